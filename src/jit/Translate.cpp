@@ -7,6 +7,7 @@
 #include "vm/abc/ExceptionTable.h"
 #include "vm/abc/ScopeTypeChain.h"
 #include "vm/abc/TraitsBindings.h"
+#include "vm/exec/MethodVerifier.h"
 #include "vmlib/NumberUtils.h"
 
 using enum BuiltinType;
@@ -292,9 +293,7 @@ void AbcToIrCompiler::writeOpWithOperand(FrameState* state, uint8_t opcode, uint
         return replaceOperands(1, callHelper(helpers.jitIsType, { loadSlotAtom(top), object(type) }), builtin(Boolean));
     case OP_astype: {
         const Ir value = callHelper(helpers.jitAsType, { loadSlotAtom(top), object(type) });
-        constexpr uint32_t kWithoutNull = TypeBits(Boolean, Int, Uint, Number, Void, Object);
-        const bool isObject = type && TypeBit(type->builtinType) & kWithoutNull;
-        return replaceWithAtom(1, value, isObject ? builtin(Object) : type);
+        return replaceWithAtom(1, value, MethodVerifier::typeAfterAs(core, type));
     }
 
     case OP_newobject: {

@@ -498,6 +498,8 @@ void AbcParser::Reader::readInstance(uint32_t index)
     const uint8_t flags = readByte();
     const bool isInterface = flags & kInterface;
     check(!isInterface || !base, 1110);
+    // Callers expect the methods of Object, which is the first class of all.
+    check(base || isInterface || !m_core->types[BuiltinType::Object], 1107);
     const uint32_t protectedNamespace = flags & kHasProtectedNamespace ? readIndex(m_pool->namespaceCount(), 1032) : 0;
     readInterfaces();
 

@@ -512,10 +512,10 @@ void TraitsBuilder::checkOverrides(TraitsBindings* bindings)
     }
     if (m_traits->isInterface())
         return;
+    // Also those of the base: this type may give one of their names to something else.
     for (uint32_t i = 0; i < m_traits->secondaryCount(); i++) {
         Traits* const interfaceType = m_traits->secondarySupertype(i);
-        if (interfaceType->isInterface() && !(m_traits->base && m_traits->base->isSubtypeOf(interfaceType))
-            && !implements(bindings, interfaceType))
+        if (interfaceType->isInterface() && !implements(bindings, interfaceType))
             failIfAsked(1053);
     }
 }
@@ -534,10 +534,13 @@ bool TraitsBuilder::implements(TraitsBindings* bindings, Traits* interfaceType)
             complete = false;
             return;
         }
+        // Who calls through an interface passes a pointer to the object, which the methods of
+        // Object don't take.
         const auto agrees = [&](uint32_t half) {
             MethodInfo* const method = bindings->method(IndexOfBinding(binding) + half);
             MethodInfo* const wanted = members->method(IndexOfBinding(member) + half);
-            return method && wanted && signaturesAgree(method, wanted);
+            return method && wanted && signaturesAgree(method, wanted)
+                && Traits::sameRepresentation(method->getSignature()->parameterType(0), interfaceType);
         };
         const bool isMethod = KindOfBinding(member) == BindingKind::Method;
         complete = complete && (!(isMethod || HasGetter(member)) || agrees(0)) && (!HasSetter(member) || agrees(1));

@@ -198,7 +198,8 @@ static MemberCache::Entry FindMember(
 {
     MemberCache& members = *toplevel->core()->members;
     Traits* const wider = FromWord<Traits>(known);
-    if (wider && wider != type && !wider->isInterface() && type->isSubtypeOf(wider)) {
+    if (wider && wider != type && !wider->isInterface() && wider->builtinType != BuiltinType::Object
+        && type->isSubtypeOf(wider)) {
         const MemberCache::Entry member = members.find(toplevel, wider, name);
         if (isBoundEarly(member.binding))
             return member;

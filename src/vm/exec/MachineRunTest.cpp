@@ -1,5 +1,6 @@
 #include "memory/PlayerEntryGuard.h"
 #include "scripts/tests/ScriptMachine.h"
+#include "tools/scriptc/AbcReader.h"
 #include "tools/testkit/HeapTest.h"
 #include "vm/AbcOpcodes.h"
 
@@ -84,4 +85,117 @@ TEST_P(MachineRunTest, RunningOutOfMemoryUnwindsPrograms)
     EXPECT_EQ(core->callStack, nullptr);
     EXPECT_EQ(core->tryFrame, nullptr);
     EXPECT_EQ(run("trace([3, 1, 2].sort());"), "1,2,3\n");
+}
+
+namespace {
+
+// A block whose members a test can give to others.
+class MembersOfBlock {
+public:
+    explicit MembersOfBlock(const std::vector<uint8_t>& block)
+    {
+        std::string error;
+        EXPECT_TRUE(scriptc::ReadAbc(block, file, error)) << error;
+    }
+
+    const std::string& textOf(uint32_t name) const { return file.strings[file.multinames[name].name]; }
+    scriptc::AbcClass& cls(const std::string& name)
+    {
+        return *std::find_if(file.classes.begin(), file.classes.end(),
+            [&](const scriptc::AbcClass& candidate) { return textOf(candidate.name) == name; });
+    }
+    scriptc::AbcTrait& member(const std::string& owner, const std::string& name)
+    {
+        std::vector<scriptc::AbcTrait>& traits = cls(owner).instanceTraits;
+        return *std::find_if(traits.begin(), traits.end(),
+            [&](const scriptc::AbcTrait& candidate) { return textOf(candidate.name) == name; });
+    }
+    scriptc::AbcMultiname& nameOf(const std::string& owner, const std::string& name)
+    {
+        return file.multinames[member(owner, name).name];
+    }
+
+    scriptc::AbcFile file;
+};
+
+} // namespace
+
+// Compilers write no such blocks. Compiled code would take numbers for addresses there.
+TEST_P(MachineRunTest, RefusesMembersThatCallersMistake)
+{
+    const std::vector<uint8_t> honest = CompileForMachine("members.sl3", R"(
+        interface Shape { function area(n:*):Boolean; }
+        class Base implements Shape {
+            protected var secret:int = 0x12345678;
+            public function area(n:*):Boolean { return n; }
+            public function get size():int { return 5; }
+        }
+        class Sub extends Base {
+            public var plain:int = 0x12345678;
+            public function inherited():int { return super.size; }
+        }
+        function ask(shape:Shape):Boolean { return shape.area(1); }
+        trace(ask(new Base()));
+        trace(ask(new Sub()), new Sub().inherited(), {}.SL3::hasOwnProperty("x"));
+    )");
+    using Members = MembersOfBlock;
+    const struct {
+        const char* what;
+        void (*change)(Members& members);
+        std::string output;
+    } cases[] = {
+        { "nothing", [](Members&) {}, "true\ntrue 5 false\n" },
+        { "a variable under an interface's name",
+            [](Members& m) { m.member("Sub", "plain").name = m.member("Shape", "area").name; },
+            "VerifyError: Error #1053\n" },
+        { "an inherited variable, by the protected namespace",
+            [](Members& m) {
+                m.nameOf("Base", "secret").name = m.nameOf("Shape", "area").name;
+                m.cls("Sub").flags |= scriptc::kHasProtected;
+                m.cls("Sub").protectedNamespace = m.nameOf("Shape", "area").ns;
+            },
+            "VerifyError: Error #1053\n" },
+        { "a method of Object for an interface",
+            [](Members& m) {
+                const auto name = std::find_if(m.file.multinames.begin(), m.file.multinames.end(),
+                    [&](const auto& n) { return m.file.strings[n.name] == "hasOwnProperty"; });
+                m.member("Shape", "area").name = uint32_t(name - m.file.multinames.begin());
+            },
+            "VerifyError: Error #1053\n" },
+        { "a getter that wants an argument",
+            [](Members& m) { m.file.methods[m.member("Base", "size").index].parameters.push_back(0); },
+            "true\nArgumentError: Error #1063\n" },
+        { "a class without a base", [](Members& m) { m.cls("Base").base = 0; }, "VerifyError: Error #1107\n" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Collector collector;
+        CollectorEntryScope scope(&collector);
+        ScriptMachine machine(&collector, kNewestCompatibilityLevel, GetParam());
+        Members members(honest);
+        c.change(members);
+        EXPECT_EQ(machine.run(WriteAbc(members.file)), c.output);
+    }
+}
+
+// Scripts can't name the scopes of functions, but other blocks can hand them out. They have neither
+// methods nor a prototype.
+TEST_P(MachineRunTest, ScopesPassForObjects)
+{
+    Collector collector;
+    CollectorEntryScope scope(&collector);
+    ScriptMachine machine(&collector, kNewestCompatibilityLevel, GetParam());
+    std::vector<uint8_t> block = CompileForMachine("scopes.sl3", R"(
+        function scope():* { var n:int = 3; const f:Function = function():int { return n; }; return this; }
+        function has(o:Object):* { return o.hasOwnProperty("n"); }
+        const s:Object = scope();
+        for each (var way:Function in [function():* { return s.n; }, function():* { return has(s); },
+                     function():* { return Object.prototype.toString.call(s); }, function():* { return s + ""; }])
+            try { trace(way()); } catch (e:ReferenceError) { trace(e.errorID); }
+    )");
+    constexpr uint8_t kThis[] = { OP_getlocal0, OP_returnvalue };
+    const auto found = std::search(block.begin(), block.end(), std::begin(kThis), std::end(kThis));
+    ASSERT_NE(found, block.end());
+    *found = OP_getlocal1; // where the function keeps its scope
+    EXPECT_EQ(machine.run(block), "3\n1069\n[object null]\n1069\n");
 }

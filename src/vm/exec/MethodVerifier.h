@@ -23,7 +23,8 @@ public:
     MethodVerifier(
         MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment);
 
-    void verify(CodeWriter* writer); // raises what is wrong
+    void verify(CodeWriter* writer);                        // raises what is wrong
+    static Traits* typeAfterAs(VMCore* core, Traits* type); // of what `as` answers
 
     MethodInfo* method() const { return m_method; }
     MethodSignatureRecord* signature() const { return m_signature; }
@@ -136,6 +137,7 @@ private:
     Name readName(uint32_t index, uint32_t above, bool allowsAttribute = true);
     uint32_t bindingOf(Traits* type, const Multiname& name);
     Traits* elementType(Traits* vector, const Name& name, uint32_t above);
+    Traits* typeOfGetter(Traits* type, uint32_t binding);
     void getProperty(uint32_t index);
     void setProperty(uint8_t opcode, uint32_t index);
     void getDescendants(uint32_t index);

@@ -221,13 +221,20 @@ void MethodVerifier::asType(const AbcInstruction& instruction)
     need(1);
     checkIndex(instruction.operand, m_pool->multinameCount());
     Traits* const type = m_pool->resolveTypeName(instruction.operand, m_toplevel);
-    if (Traits::isSubtypeForVerifier(type, m_state->fromTop(0).type()))
+    const AbstractValue& value = m_state->fromTop(0);
+    if (Traits::isSubtypeForVerifier(type, value.type()) && (value.isNotNull || Traits::typeOf(type) != String))
         return;
-    constexpr uint32_t kWithoutNull = TypeBits(Boolean, Int, Uint, Number, Void, Object);
-    Traits* const result = type && TypeBit(type->builtinType) & kWithoutNull ? builtin(Object) : type;
     m_writer->writeOpWithOperand(m_state, OP_astype, instruction.operand, type);
     pop(1);
-    push(result);
+    push(typeAfterAs(m_core, type));
+}
+
+// What isn't of the type becomes the null object, which is no null string: only that is "null"
+// when something is added to it.
+Traits* MethodVerifier::typeAfterAs(VMCore* core, Traits* type)
+{
+    constexpr uint32_t kWithoutNull = TypeBits(Boolean, Int, Uint, Number, Void, Object, String);
+    return type && TypeBit(type->builtinType) & kWithoutNull ? core->types[Object] : type;
 }
 
 void MethodVerifier::load(uint8_t opcode, BuiltinType type)
@@ -334,8 +341,12 @@ Traits* MethodVerifier::slotType(Traits* type, uint32_t slot)
     if (!type || type->pool.get() != m_pool)
         fail(1051);
     type->resolve(m_toplevel);
+    // What a base of another block declares is that block's own business.
+    Traits* foreign = type->base;
+    while (foreign && foreign->pool.get() == m_pool)
+        foreign = foreign->base;
     TraitsBindings* const bindings = type->bindings();
-    if (slot == 0 || slot > bindings->slotCount())
+    if (slot <= (foreign ? foreign->bindings()->slotCount() : 0) || slot > bindings->slotCount())
         fail(1026);
     return bindings->slot(slot - 1).type;
 }
@@ -731,10 +742,7 @@ bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint
     case OP_astypelate: {
         need(2);
         const Traits* const type = m_state->fromTop(0).type();
-        Traits* result = type ? type->instanceTraits.get() : nullptr;
-        if (result && TypeBit(result->builtinType) & TypeBits(Boolean, Int, Uint, Number, Void, Object))
-            result = builtin(Object);
-        replace(opcode, 2, result);
+        replace(opcode, 2, type ? typeAfterAs(m_core, type->instanceTraits.get()) : nullptr);
         return false;
     }
     case OP_in:
