@@ -563,7 +563,10 @@ Atom jitRestElement(Env* env, const Multiname* name, Atom key, uint32_t* array, 
     if (!*array) {
         if (key.isInt() && uint32_t(key.intValue()) < count)
             return arguments[key.intValue()];
-        *array = ToWord(env->toplevel()->newArray(arguments, count));
+        // The receiver lies before them, and arguments know the function, too.
+        *array = env->method()->has(MethodInfo::kNeedsRest)
+            ? ToWord(env->toplevel()->newArray(arguments, count))
+            : ToWord(env->createArgumentsFromNative(&arguments[-1].word, int(count)).object());
     }
     return getElement(env, Atom::Of(FromWord<VMObject>(*array)), *name, key);
 }

@@ -104,16 +104,17 @@ void ScriptVmHost::ReportUncaughtError(
         return;
     m_uncaughtErrorNesting++;
     const Atom value = exception->value();
-    if (value.isObject() && value.object()->toplevel()->getClass(CoreClass::VerifyError)->isInstance(value)) {
-        ScriptPlayer* const movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : nullptr;
-        const bool isRoot = !movie || movie == player->RootMovie();
-        abortScripts |= isRoot;
-        player->ReportCorruptSwf(isRoot ? nullptr : movie);
-    }
     const bool isHandled
         = uncaughtErrorListenerCount > 0 && !watchdog->IsOver() && UncaughtErrorEventsObject::offer(owner, value);
-    if (!isHandled)
+    if (!isHandled) {
+        if (value.isObject() && value.object()->toplevel()->getClass(CoreClass::VerifyError)->isInstance(value)) {
+            ScriptPlayer* const movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : nullptr;
+            const bool isRoot = !movie || movie == player->RootMovie();
+            abortScripts |= isRoot;
+            player->ReportCorruptSwf(isRoot ? nullptr : movie);
+        }
         RunScript([&] { writeConsoleLine(toStringValue(value)); });
+    }
     m_uncaughtErrorNesting--;
 }
 

@@ -7,6 +7,7 @@
 #include "vmlib/ArrayObject.h"
 #include "vmlib/DescribeType.h"
 #include "vmlib/Json.h"
+#include "vmlib/Proxy.h"
 #include "vmlib/StringBuilder.h"
 
 #include <algorithm>
@@ -312,7 +313,8 @@ void JsonWriter::collectNames(VMObject* object, Names& names)
     }
 }
 
-// --- Members: those of the list, else the declared ones and then the added ones.
+// --- Members: those of the list, else the declared ones and then the added ones. A proxy says itself
+// what it has.
 
 void JsonWriter::writeObject(VMObject* object, const Path* path)
 {
@@ -325,7 +327,8 @@ void JsonWriter::writeObject(VMObject* object, const Path* path)
 
     Names added;
     collectNames(object, added);
-    if (object->traits()->base) {
+    const bool isProxy = object->traits()->base && dynamic_cast<ProxyObject*>(object);
+    if (object->traits()->base && !isProxy) {
         using Describe = DescribeTypeClass;
         const Atom type = Describe::describeTypeJSON(object, Atom::Of(object),
             Describe::kIncludeVariables | Describe::kIncludeAccessors | Describe::kIncludeMetadata
@@ -337,7 +340,7 @@ void JsonWriter::writeObject(VMObject* object, const Path* path)
     const uint32_t others = added.others ? added.others->get_length() : 0;
     for (uint32_t i = 0; i < added.count + others; i++) {
         const Atom name = i < added.count ? added.kept[i] : added.others->getPropertyByIndex(i - added.count);
-        if (!name.isString() || object->isNameEnumerable(name))
+        if (isProxy || !name.isString() || object->isNameEnumerable(name))
             writeMember(object, name, members, path);
     }
     close(members, '}');

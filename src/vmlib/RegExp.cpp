@@ -42,7 +42,7 @@ static thread_local bool s_ranOutOfStack;
 // An error must not jump out of the library.
 static int GuardStack()
 {
-    if (s_compilingCore && s_compilingCore->isStackExhausted())
+    if (s_compilingCore && uintptr_t(__builtin_frame_address(0)) < s_compilingCore->realStackLimit())
         s_ranOutOfStack = true;
     return s_ranOutOfStack;
 }
@@ -232,12 +232,13 @@ bool RegExpObject::get_extended() const
 bool RegExpObject::find(IndexableUtf8StringCopy& text, int from, Match& match)
 {
     match.count = 0;
+    toplevel()->checkStack(); // a script may search again and again
     if (!m_compiled->code() || from < 0 || from > text.length())
         return false;
     // The library recurses on the machine stack and knows no end of it.
     static const int frameSize = -pcre_exec(nullptr, nullptr, nullptr, -999, -999, 0, nullptr, 0);
     const uintptr_t position = uintptr_t(__builtin_frame_address(0));
-    const uintptr_t limit = core()->stackLimit;
+    const uintptr_t limit = core()->realStackLimit(); // the one in force may serve an interrupt
     pcre_extra extra = {};
     extra.flags = PCRE_EXTRA_MATCH_LIMIT_RECURSION;
     extra.match_limit_recursion = position > limit ? (position - limit) / uint32_t(std::max(frameSize, 1)) : 1;
@@ -246,6 +247,11 @@ bool RegExpObject::find(IndexableUtf8StringCopy& text, int from, Match& match)
     if (count == PCRE_ERROR_RECURSIONLIMIT)
         core()->handleStackOverflow(toplevel());
     match.count = std::max(count, 0);
+    // With \K an expression moves the beginning, even behind the end or to what was found before.
+    if (count > 0) {
+        match.offsets[0] = std::max(match.offsets[0], from);
+        match.offsets[1] = std::max(match.offsets[1], match.offsets[0]);
+    }
     return count >= 0;
 }
 

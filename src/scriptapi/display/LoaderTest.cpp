@@ -98,12 +98,16 @@ TEST(Loader, CodeComesOnlyWhereItIsAskedFor)
 // An error that nobody catches is told to the movie's listener, and to the log without one.
 TEST(Loader, ErrorsThatNobodyCatchesAreTold)
 {
-    MovieMaker failing(15);
-    failing.Attributes(8).Abc(MoviePlayer::Compile("throw new Error('inside');")).ShowFrame();
-    const Bytes movie = failing.Finish();
+    const auto failing = [](const char* script) {
+        MovieMaker movie(15);
+        movie.Attributes(8).Abc(MoviePlayer::Compile(script)).ShowFrame();
+        return movie.Finish();
+    };
     const std::string finish = "function complete(event:Event):void { }";
-    EXPECT_EQ(PlayWithInner(movie, kLoad + finish), "Error: inside\ninit [object MovieClip]\n");
-    EXPECT_EQ(PlayWithInner(movie, R"(
+    EXPECT_EQ(PlayWithInner(failing("throw new Error('inside');"), kLoad + finish),
+        "Error: inside\ninit [object MovieClip]\n");
+    // Such an error would end the movie.
+    EXPECT_EQ(PlayWithInner(failing("throw new VerifyError('inside');"), R"(
         new Loader().contentLoaderInfo.uncaughtErrorEvents; // others don't matter
         )" + std::string(kLoad).insert(std::string(kLoad).find("loader.loadBytes"), R"(
         loader.uncaughtErrorEvents.addEventListener("uncaughtError", function (event:UncaughtErrorEvent):void {

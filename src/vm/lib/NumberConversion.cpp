@@ -35,11 +35,10 @@ Decimal::Decimal(double magnitude, NumberFormat format, int precision)
 {
     if (magnitude == 0)
         return;
-    // The generator counts from the last digit that tells the number from its neighbours;
-    // whole numbers beyond 2^53 have more in front of the point.
+    // The generator counts from the last digit that tells the number from its neighbours:
+    // whole numbers beyond 2^53 have more in front of the point, and the smallest ones few.
     constexpr int kFurtherDigits = 21;
-    const int wantedBeyond = format == NumberFormat::Fixed ? precision + kFurtherDigits : precision;
-    DoubleDigits digits(magnitude, format != NumberFormat::Shortest, wantedBeyond);
+    DoubleDigits digits(magnitude, format != NumberFormat::Shortest, precision + kFurtherDigits);
     m_exponent = digits.exponent() - 1;
 
     int wanted = kMaxDigits;
