@@ -1,4 +1,5 @@
 #include "platform/kernel/Main.h"
+#include "config/ConfigHelp.h"
 #include "config/CoreGlobals.h"
 #include "host/HostApp.h"
 #include "host/HostDialogs.h"
@@ -19,6 +20,9 @@
 
 #include "windows.h"
 
+#include <algorithm>
+#include <cstdio>
+
 static constexpr int kFailed = 1; // exit code
 
 static HostApp::Arguments ReadCommandLine()
@@ -33,6 +37,24 @@ static HostApp::Arguments ReadCommandLine()
     }
     LocalFree(parts);
     return arguments;
+}
+
+static bool AsksForHelp(const HostApp::Arguments& arguments)
+{
+    return std::ranges::any_of(arguments, [](const auto& each) { return each == "--help" || each == "-h"; });
+}
+
+static void PrintHelp()
+{
+    static constexpr char kOptions[] = "ParlavoZyrelPlayer [MOVIE [OPTION]]\n"
+                                       "Plays a movie: a file or an address.\n\n"
+                                       "  -p FILE     makes a program of its own of the movie\n"
+                                       "  -uninstall  removes the program\n"
+                                       "  --help      shows this text\n\n";
+    CharString text(kOptions);
+    DescribeConfiguration(text);
+    fputs(text.Text(), stdout);
+    fflush(stdout);
 }
 
 static int ShowCommand()
@@ -147,6 +169,10 @@ int PlatformMain(int, char**)
     CoreGlobals* globals = nullptr;
     const bool hasBegun = PlayerEntryGuard::Run(nullptr, [&] {
         arguments = ReadCommandLine();
+        if (AsksForHelp(arguments)) {
+            PrintHelp();
+            ExitProcess(0);
+        }
         globals = CoreGlobalsConstruct(memory, CoreGlobals::kOwnsHeap, services);
     });
     if (!hasBegun)

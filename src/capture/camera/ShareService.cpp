@@ -52,17 +52,20 @@ void CameraInstance::ServiceShare()
     TellFrontProgram(share);
 }
 
-// Nobody is asked again until a script wants a new share.
+// Nobody is asked again until a script wants a new share. One may already: it has heard of the end by another
+// camera.
 void CameraInstance::EndShare()
 {
     constexpr int kDenied = SettingsManager::kDenied;
+    const bool wasShared = !IsMuted();
     m_share.isPaused = false;
     m_share.width = m_share.height = 0;
     for (int i = 0; i < m_displays.Count(); i++) {
         if (SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i))))
             DetachDisplay(node);
     }
-    player.settings->SetScreenShareDecision(kDenied, false);
+    if (wasShared)
+        player.settings->SetScreenShareDecision(kDenied, false);
 }
 
 void CameraInstance::TellShare(const ScreenShareFacts& facts)

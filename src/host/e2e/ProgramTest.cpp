@@ -146,7 +146,11 @@ TEST_F(Program, WritesAProjectorThatPlays)
 // Nobody could close it.
 TEST_F(Program, EndsWithoutAMovieWhenItIsUnseen)
 {
-    EXPECT_EQ(RunningProgram(Server(), { "-u", "DISPLAY", RunningProgram::Program(), "--help" }, "env").Wait(), 1);
+    const auto runUnseen = [](const char* argument) {
+        return RunningProgram(Server(), { "-u", "DISPLAY", RunningProgram::Program(), argument }, "env").Wait();
+    };
+    EXPECT_EQ(runUnseen("/missing.swf"), 1);
+    EXPECT_EQ(runUnseen("--help"), 0);
 }
 
 TEST_F(Program, OpensMoviesFromItsMenuAndDialog)
