@@ -1,6 +1,8 @@
 #include "platform/desktop/Controls.h"
 #include "platform/desktop/Dialogs.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr DWORD kKind = 0x0f;
@@ -120,6 +122,7 @@ void PaintFocus(HDC dc, const RECT& area, const std::u16string& text, UINT forma
     DrawTextW(dc, text.c_str(), -1, &label, (format & ~DT_VCENTER) | DT_CALCRECT);
     if (format & DT_VCENTER)
         OffsetRect(&label, 0, int(area.bottom - label.bottom) / 2);
+    label.bottom = std::min(label.bottom, area.bottom);
     InflateRect(&label, 2, 1);
     const HBRUSH dots = reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNTEXT + 1));
     for (LONG y = label.top; y < label.bottom; y++) {
@@ -130,6 +133,15 @@ void PaintFocus(HDC dc, const RECT& area, const std::u16string& text, UINT forma
                 FillRect(dc, &dot, dots);
         }
     }
+}
+
+// What has no room is left out, rather than cut in the middle of its letters.
+void KeepWholeLines(HDC dc, RECT& area)
+{
+    RECT line = {};
+    DrawTextW(dc, u"X", 1, &line, DT_SINGLELINE | DT_CALCRECT);
+    if (line.bottom > 0 && area.bottom - area.top > line.bottom)
+        area.bottom -= (area.bottom - area.top) % line.bottom;
 }
 
 void PaintPushButton(HDC dc, RECT area, const std::u16string& text, bool isPressed, bool isDefault)
@@ -162,6 +174,8 @@ void Paint(HWND window)
             PaintBox(dc, area, *state, IsRadio(kind), StyleOf(window) & BS_TOP);
             area.left += kBoxSize + 4;
             const UINT format = StyleOf(window) & BS_MULTILINE ? DT_WORDBREAK : DT_VCENTER | DT_SINGLELINE;
+            if (format == DT_WORDBREAK)
+                KeepWholeLines(dc, area);
             DrawTextW(dc, text.c_str(), -1, &area, format);
             if (hasFocus)
                 PaintFocus(dc, area, text, format);

@@ -96,3 +96,18 @@ void PaintPicture(HDC dc, const RECT& rect, const IconPicture& picture)
         }
     }
 }
+
+BOOL WINAPI ImageList_Draw(HIMAGELIST list, int index, HDC dc, int x, int y, UINT)
+{
+    const ObjectRef<ImageListObject> object = FindDesktopObject<ImageListObject>(list);
+    std::shared_ptr<const IconPicture> picture;
+    if (object) {
+        std::lock_guard hold(object->lock);
+        if (index >= 0 && index < int(object->images.size()))
+            picture = object->images[size_t(index)];
+    }
+    if (!picture)
+        return FALSE;
+    PaintPicture(dc, { x, y, x + object->size.cx, y + object->size.cy }, *picture);
+    return TRUE;
+}

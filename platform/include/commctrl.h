@@ -17,6 +17,8 @@ BOOL WINAPI ImageList_Destroy(HIMAGELIST list);
 int WINAPI ImageList_ReplaceIcon(HIMAGELIST list, int index, HICON icon);
 BOOL WINAPI ImageList_Remove(HIMAGELIST list, int index); // -1: all
 int WINAPI ImageList_GetImageCount(HIMAGELIST list);
+constexpr UINT ILD_NORMAL = 0;
+BOOL WINAPI ImageList_Draw(HIMAGELIST list, int index, HDC dc, int x, int y, UINT style); // in the size of the list
 
 // ---- list views: one column with a title, and rows
 

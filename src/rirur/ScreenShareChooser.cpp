@@ -67,7 +67,13 @@ LRESULT CALLBACK ItemProcedure(HWND button, UINT message, WPARAM wParam, LPARAM 
 
 ScreenShareChooser::ScreenShareChooser(const ShareRules& rules, const ScreenShareOptions& options, int mode)
     : ShareDialog(kDialog, rules, options, mode)
+    , m_icons(ImageList_Create(GetSystemMetrics(SM_CXICON), GetSystemMetrics(SM_CYICON), ILC_COLOR32 | ILC_MASK, 0, 1))
 {
+}
+
+ScreenShareChooser::~ScreenShareChooser()
+{
+    ImageList_Destroy(m_icons);
 }
 
 bool ScreenShareChooser::Begin()
@@ -129,6 +135,7 @@ void ScreenShareChooser::Add(const ShareCandidate& candidate)
         m_dialog, reinterpret_cast<HMENU>(intptr_t(kFirstItem + m_items.size())), GetModuleHandleW(nullptr), nullptr);
     const LONG_PTR own = SetWindowLongPtrW(button, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(ItemProcedure));
     SetPropW(button, u"Own", reinterpret_cast<HANDLE>(own));
+    ImageList_ReplaceIcon(m_icons, -1, candidate.icon);
     m_items.push_back({ &candidate, std::make_unique<Thumbnail>(candidate.window, candidate.part), button });
 }
 
@@ -137,6 +144,7 @@ void ScreenShareChooser::Rebuild()
     for (const Item& item : m_items)
         DestroyWindow(item.button);
     m_items.clear();
+    ImageList_Remove(m_icons, -1);
     m_pressed = nullptr;
     Offer(m_mode, true);
     if (m_mode == kShareDesktop && IsDesktopAreaEnabled()) {
@@ -237,12 +245,11 @@ void ScreenShareChooser::Paint()
     for (const Item& item : m_items) {
         if (IsRectEmpty(&item.cell))
             continue;
-        const HICON icon = item.candidate->icon;
         FillRect(dc, &item.cell, reinterpret_cast<HBRUSH>(intptr_t(COLOR_BTNFACE + 1)));
         item.picture->Paint(dc, item.cell, item.candidate->isBlocked);
         DrawFrame(dc, item.cell, IsTicked(item) ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
-        if (icon)
-            DrawIcon(dc, item.cell.right - GetSystemMetrics(SM_CXICON), item.cell.bottom + 2, icon);
+        ImageList_Draw(m_icons, int(&item - m_items.data()), dc, item.cell.right - GetSystemMetrics(SM_CXICON),
+            item.cell.bottom + 2, ILD_NORMAL);
         if (item.candidate->windowCount > 1) { // in the lower right corner
             const std::u16string count = ToUtf16Text(std::to_string(item.candidate->windowCount));
             RECT badge = { item.cell.right - 22, item.cell.bottom - 20, item.cell.right - 2, item.cell.bottom - 2 };

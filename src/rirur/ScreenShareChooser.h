@@ -1,5 +1,6 @@
 #pragma once
 
+#include "commctrl.h"
 #include "rirur/FlatTabs.h"
 #include "rirur/ShareDialog.h"
 #include "rirur/Thumbnail.h"
@@ -10,6 +11,7 @@
 class ScreenShareChooser final : public ShareDialog {
 public:
     ScreenShareChooser(const ShareRules& rules, const ScreenShareOptions& options, int mode);
+    ~ScreenShareChooser();
 
 private:
     struct Item {
@@ -39,7 +41,8 @@ private:
 
     std::unique_ptr<CustomFlatTabCtrl> m_tabs;
     std::vector<Item> m_items;
-    RECT m_area {}; // of all cells
+    const HIMAGELIST m_icons; // one for each, all of one size
+    RECT m_area {};           // of all cells
     int m_columns = 1;
     int m_visibleRows = 1;
     int m_firstRow = 0;
