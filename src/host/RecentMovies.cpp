@@ -61,7 +61,11 @@ void ShowRecentMovies(PlatformFileSystem& files, HMENU menuBar)
         CharString label("&");
         label.AppendInt(count + 1);
         label.AppendChar(' ');
-        label.Append(path.GetUTF8());
+        for (const char* c = path.GetUTF8(); *c; c++) {
+            if (*c == '&') // else it marks a key
+                label.AppendChar('&');
+            label.AppendChar(*c);
+        }
         InsertBeforeExit(menu, UINT(kIdFirstRecent + count), ZyrelFileString(label.Text()).GetUTF16());
         count++;
     }
