@@ -245,14 +245,15 @@ void X11Pictures::AskToPaint(Window frame, Redirected& window)
 // Also when it was asked for long enough: some never paint all of it.
 bool X11Pictures::IsPainted(Window frame, Redirected& window)
 {
-    constexpr std::chrono::milliseconds kPatience { 100 };
+    // A busy program gets more time, since what follows may flicker.
+    const std::chrono::milliseconds patience(window.asked == Asked::toPaint ? 250 : 100);
     if (window.asked != Asked::nothing && !window.unpainted)
         return true;
     if (window.unpainted && ListRegion(window.unpainted).empty()) {
         CallPainted(window);
         return true;
     }
-    if (window.asked != Asked::enough && Clock::now() - window.changed >= kPatience)
+    if (window.asked != Asked::enough && Clock::now() - window.changed >= patience)
         AskToPaint(frame, window);
     return window.asked == Asked::enough;
 }
