@@ -159,7 +159,7 @@ bool SettingsManager::CheckAVAccess(ScriptObject* device, bool ask, bool screen)
 {
     SecurityContext* context = device->GetSecurityContext();
     if (context)
-        context->domain->exactSettingsLocked = true;
+        context->LockExactSettings();
     const CharString site = SiteOf(context);
     return screen ? IsScreenMuted(context, site, ask) : AreDevicesMuted(site, ask);
 }
@@ -279,7 +279,7 @@ int SettingsManager::CheckPeerAssisted(ScriptObject* object, bool ask, bool& rej
         rejected = true;
         return 1;
     }
-    context->domain->exactSettingsLocked = true;
+    context->LockExactSettings();
     const CharString site = SiteOf(context);
     SiteAccess& access = AccessOf(site.Text());
     if (access.peers == kNotAsked)

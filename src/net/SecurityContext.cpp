@@ -128,6 +128,23 @@ bool SecurityContext::MayLoadIntoLevels() const
     return CanAccess(this, player->GetRootSecurityContext(), false);
 }
 
+bool SecurityContext::HasExactSettings()
+{
+    return Exactness().value.value_or(swfVersion >= 7);
+}
+
+bool SecurityContext::SetExactSettings(bool exact)
+{
+    if (!Exactness().isLocked)
+        Exactness().value = exact;
+    return !Exactness().isLocked;
+}
+
+void SecurityContext::LockExactSettings()
+{
+    Exactness().isLocked = true;
+}
+
 bool SecurityContext::CanReplaceLevel(int level) const
 {
     const ScriptPlayer* movie = player->GetLevel(level);

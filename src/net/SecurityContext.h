@@ -6,6 +6,7 @@
 #include "player/TracedPointer.h"
 
 #include <cstdint>
+#include <optional>
 
 class CorePlayer;
 class MovieHandle;
@@ -35,6 +36,12 @@ enum AccessResult : int {
     kAccessNeedsUserAction = 11,
 };
 
+// Whether settings are kept for the exact host, as content sees it. They always are.
+struct ExactSettings {
+    std::optional<bool> value; // that content has set
+    bool isLocked = false;     // since it has used a setting or a shared object
+};
+
 // What all content of one origin shares.
 class SecurityDomain : public CollectedObject {
 public:
@@ -48,8 +55,7 @@ public:
     MovieToplevel* toplevel = nullptr;
     VMObject* domainEnvironment = nullptr;
     bool constructionAllowed = false;
-    bool exactSettings = true;
-    bool exactSettingsLocked = false;
+    ExactSettings exactSettings;        // of content up to SWF 7
     TracedPointer<SecurityDomain> next; // of the player's
 };
 
@@ -72,6 +78,9 @@ public:
     // itself to plain http only with allowInsecure.
     void AllowDomain(const char* entry, bool allowInsecure);
     bool CanReplaceLevel(int level) const;
+    bool HasExactSettings();
+    bool SetExactSettings(bool exact); // false: they are locked
+    void LockExactSettings();
 
     CharString url;
     int swfVersion = 0;
@@ -88,9 +97,11 @@ private:
     struct AllowedDomain;
 
     bool HasAllowed(const SecurityContext& accessor) const;
+    ExactSettings& Exactness() { return swfVersion <= 7 ? domain->exactSettings : m_exactSettings; }
 
     AllowedDomain* m_allowed = nullptr;
     int m_allowedCount = 0;
+    ExactSettings m_exactSettings; // of later content
 };
 
 // What is known of content when its context is made.

@@ -206,6 +206,49 @@ static void TellFirstFrames(CorePlayer& player)
     }
 }
 
+static int CountHiddenMovies(const CorePlayer& player)
+{
+    int count = 0;
+    for (int i = 0; i < player.clipCount; i++) {
+        const ScriptThread* clip = player.clips[i];
+        const SObject* top = clip && clip->rootMovie == clip ? static_cast<SObject*>(clip->node) : nullptr;
+        if (!top || clip->rootMovie->contentKind != kContentSwf)
+            continue;
+        while (top->parent)
+            top = top->parent;
+        count += top->kind != kKindStage;
+    }
+    return count;
+}
+
+// Movies off the stage play on as long as somebody has them. While the collector marks step by
+// step, frame after frame, their own scripts keep them alive; so once in a while it looks for
+// dropped ones in one go.
+static void EndDroppedMovies(CorePlayer& player, FrameLoop& loop)
+{
+    constexpr double kFirstPauseMs = 10000, kLongestPauseMs = 600000;
+    constexpr int kMany = 8; // don't wait for the time
+    const int count = CountHiddenMovies(player);
+    const double now = player.Now();
+    if (count == 0) {
+        loop.hiddenMovies = 0;
+        loop.droppedLookPause = kFirstPauseMs;
+        loop.nextDroppedLook = now + kFirstPauseMs;
+        return;
+    }
+    if (now < loop.nextDroppedLook && count < 2 * loop.hiddenMovies + kMany)
+        return;
+    if (player.vmHost)
+        player.vmHost->flushCaches();
+    if (player.collector->IsMarking()) // it has found some of them alive already
+        player.collector->CollectNow();
+    player.collector->CollectNow();
+    loop.hiddenMovies = CountHiddenMovies(player);
+    const bool hasEndedSome = loop.hiddenMovies < count;
+    loop.droppedLookPause = hasEndedSome ? kFirstPauseMs : std::min(loop.droppedLookPause * 2, kLongestPauseMs);
+    loop.nextDroppedLook = now + loop.droppedLookPause;
+}
+
 // Buttons that moved under a resting mouse change their state.
 static void UpdateRestingMouse(CorePlayer& player)
 {
@@ -292,6 +335,7 @@ void CorePlayer::DoFrame()
     RunServices(FramePhase::afterActions);
     purgeManager->NextFrame();
     listenerPurgeStamp++;
+    EndDroppedMovies(*this, *m_loop);
     FlushDeferredDeletes();
     NotifyAbort();
 }

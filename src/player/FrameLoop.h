@@ -35,8 +35,11 @@ struct FrameLoop : FixedObject {
     double streamDue = 0; // when the next stream wants to be served
     double lastRender = 0;
     double suspendedAt = 0;
-    int lateFrames = 0;  // in a row
-    int earlyFrames = 0; // in a row
+    int hiddenMovies = 0;        // off the stage, that somebody has
+    double nextDroppedLook = 0;  // when it is time to see whether he still has them
+    double droppedLookPause = 0; // ms
+    int lateFrames = 0;          // in a row
+    int earlyFrames = 0;         // in a row
     bool isInFrame = false;
     bool isDraining = false; // the main-thread queue
     bool isThrottled = false;

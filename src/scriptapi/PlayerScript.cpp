@@ -2,6 +2,7 @@
 
 #include "vm/String.h"
 #include "vm/VMCore.h"
+#include "vmglue/ScriptVmHost.h"
 #include "vmlib/TextWriter.h"
 
 void PlayerScript::trace(VMObject* global, const Atom* rest, int count)
@@ -15,4 +16,11 @@ void PlayerScript::trace(VMObject* global, const Atom* rest, int count)
         line = core->concatStrings(line, core->toStringValue(rest[i]));
     }
     core->console->writeString(line).writeChar('\n');
+}
+
+bool PlayerScript::watson(VMObject* global, int32_t id)
+{
+    constexpr int32_t kPlayer = 2272123;
+    constexpr uint32_t kAnswers = 0x1; // a player switch
+    return id == kPlayer && ScriptVmHost::Of(global)->hasPlayerSwitch(0, kAnswers);
 }

@@ -37,8 +37,14 @@ protected:
             player.RunFrames(1);
             traces += ScriptedPlayer::TakeTraces();
         }
+        player.collector->CollectNow();
+        moviesLeft = 0;
+        for (int i = 0; i < player->clipCount; i++)
+            moviesLeft += player->clips[i] && player->clips[i]->AsMovie();
         return traces;
     }
+    int moviesLeft = 0; // when the program had ended
+
     ~ScriptContent() override { std::filesystem::remove_all(m_folder); }
 
 private:
@@ -121,6 +127,33 @@ TEST_F(ScriptContent, ClipsStayThemselvesWhenMoviesAreLoaded)
                    "}});"
                    "loader.loadClip('child.swf', holder);"),
         "child _level0.holder\n50.5 -160 true\nchild _level0.holder\n50.5 -160 true\ndone\n");
+}
+
+// Each takes along what it has begun: timers, listeners and the movie that it has loaded itself.
+TEST_F(ScriptContent, LoadedMoviesDontGather)
+{
+    Write("inner.swf", Movie("Key.addListener(this); onEnterFrame = function () { seen = [this]; };"));
+    Write("child.swf",
+        Movie("Mouse.addListener({onMouseDown: function () { trace('heard'); }, clip: this});"
+              "setInterval(function () { _root.ticks++; }, 10);"
+              "createEmptyMovieClip('inner', 1).loadMovie('inner.swf');"));
+    EXPECT_EQ(Play("var left = 50; ticks = 0;"
+                   "createEmptyMovieClip('holder', 1);"
+                   "var loader = new MovieClipLoader();"
+                   "loader.addListener({onLoadInit: function (clip) {"
+                   "    if (--left > 0) { loader.loadClip('child.swf', left % 2 ? holder : 7); return; }"
+                   "    holder.unloadMovie(); loader.unloadClip(7);"
+                   "    setTimeout(function () {"
+                   "        var was = ticks;"
+                   "        setTimeout(function () {"
+                   "            trace((ticks > 0) + ' ' + (ticks == was) + ' ' + Mouse._listeners.length"
+                   "                + ' ' + Key._listeners.length + ' done');"
+                   "        }, 500);"
+                   "    }, 500);"
+                   "}});"
+                   "loader.loadClip('child.swf', holder);"),
+        "true true 0 0 done\n");
+    EXPECT_LE(moviesLeft, 4);
 }
 
 TEST_F(ScriptContent, LoadersSayWhatWentWrong)

@@ -84,8 +84,11 @@ void ScriptVmHost::queueForConstruction(SObject* node)
 
 void ScriptVmHost::queueFrameScript(SObject* clip)
 {
-    if (clip)
-        m_frameScriptQueue.Add(collector, clip);
+    if (!clip)
+        return;
+    if (clip->scriptThread)
+        clip->scriptThread->SetFlag(ScriptThread::kScriptDue, true);
+    m_frameScriptQueue.Add(collector, clip);
 }
 
 // Flags of nodes for the moment in which a queue is sorted.
@@ -160,9 +163,12 @@ void ScriptVmHost::RunFrameScripts()
                 queueFrameScript(node);
                 continue;
             }
+            // Another clip's script may have sent it elsewhere, and what stands there has run at once.
             auto* const clip = dynamic_cast<MovieClipObject*>(node->GetScriptObject());
-            if (clip && node->scriptThread)
+            if (clip && node->scriptThread && node->scriptThread->HasFlag(ScriptThread::kScriptDue)) {
+                node->scriptThread->SetFlag(ScriptThread::kScriptDue, false);
                 clip->runFrameScript(node->scriptThread->currentFrame);
+            }
             ConstructQueue();
         }
     }

@@ -20,12 +20,17 @@
 #include "vmglue/SymbolClassRegistry.h"
 #include "vmlib/ByteArray.h"
 
+MovieToplevel::~MovieToplevel()
+{
+    for (MovieHandle* const handle : m_movies)
+        handle->Release();
+}
+
 bool MovieToplevel::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_playerPool);
     m_playerClasses.gcTrace(collector);
     collector->TraceObject(m_playerDomainEnv);
-    m_movies.gcTrace(collector);
     return Toplevel::gcTrace(collector, cursor);
 }
 
@@ -114,7 +119,6 @@ void MovieToplevel::startPlayerClasses(AbcPool* pool, PlayerCodeContext* context
     m_playerPool = pool;
     m_playerClasses.init(core()->collector, pool->classCount());
     m_playerClasses.setLength(pool->classCount());
-    m_movies.init(core()->collector, 4);
     // Needed where stack or time runs out, be it while the script that makes them runs.
     playerClass<"StackOverflowError">();
     playerClass<"ScriptTimeoutError">();
@@ -299,16 +303,20 @@ ClassClosure* MovieToplevel::resolveClassByName(ScriptDomainEnv* domainEnv, Stri
 
 void MovieToplevel::registerMovie(ScriptPlayer* movie)
 {
-    m_movies.compact();
-    if (m_movies.indexOf(movie) < 0)
-        m_movies.add(movie);
+    std::erase_if(m_movies, [](MovieHandle* handle) {
+        const bool isGone = !handle->Get();
+        if (isGone)
+            handle->Release();
+        return isGone;
+    });
+    if (std::ranges::find(m_movies, movie, &MovieHandle::Get) == m_movies.end())
+        m_movies.push_back(movie->GetHandle());
 }
 
 CharacterDef* MovieToplevel::findCharacterByName(Traits* type, int kind)
 {
-    m_movies.compact();
-    for (uint32_t i = 0; i < m_movies.length(); i++) {
-        ScriptPlayer* const movie = m_movies.at(i);
+    for (const MovieHandle* const handle : m_movies) {
+        auto* const movie = static_cast<ScriptPlayer*>(handle->Get());
         CharacterDef* found = nullptr;
         for (Traits* t = type; t && !found && movie && movie->symbolClasses; t = t->base)
             found = movie->symbolClasses->findCharacter(t);
@@ -326,8 +334,8 @@ CharacterDef* MovieToplevel::findCharacterByName(Traits* type, int kind)
 
 ClassClosure* MovieToplevel::findSymbolClass(CharacterDef* character)
 {
-    for (uint32_t i = 0; i < m_movies.length(); i++) {
-        ScriptPlayer* const movie = m_movies.at(i);
+    for (const MovieHandle* const handle : m_movies) {
+        auto* const movie = static_cast<ScriptPlayer*>(handle->Get());
         ClassClosure* const cls = movie && movie->symbolClasses ? movie->symbolClasses->findClass(character) : nullptr;
         if (cls)
             return cls;

@@ -5,7 +5,10 @@
 #include "vm/ClassTable.h"
 #include "vm/Toplevel.h"
 
+#include <vector>
+
 class CharacterDef;
+class MovieHandle;
 class PlayerCodeContext;
 class ScriptPlayer;
 class ScriptThread;
@@ -28,6 +31,7 @@ struct EnumName {
 class MovieToplevel final : public Toplevel {
 public:
     using Toplevel::Toplevel;
+    ~MovieToplevel() override;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     ScriptVmHost* host() const;
@@ -106,5 +110,7 @@ private:
     TracedRef<AbcPool> m_playerPool;
     RCList<ClassClosure> m_playerClasses; // by class id
     TracedRef<ScriptDomainEnv> m_playerDomainEnv;
-    WeakList<ScriptPlayer> m_movies;
+    // Handles of the player, not weak ones of the collector: those mark what they lead to, and
+    // every movie that comes looks at all before it.
+    std::vector<MovieHandle*> m_movies;
 };

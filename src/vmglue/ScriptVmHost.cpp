@@ -9,6 +9,7 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/desktop/ClipboardHooks.h"
+#include "scriptapi/events/EventDispatcher.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/MethodEnvironment.h"
 #include "vm/ScriptDomain.h"
@@ -77,6 +78,10 @@ ScriptVmHost::ScriptVmHost(CorePlayer& player)
     ReadSettings();
     setStackLimit();
     watchdog = new ScriptWatchdog(*this);
+    player.AddUnloadService([](CorePlayer& player, ScriptThread* movie) {
+        if (movie && movie->IsSl3() && player.vmHost)
+            EventDispatcherObject::removeListenersOf(static_cast<ScriptVmHost*>(player.vmHost), movie->rootMovie);
+    });
 }
 
 void ScriptVmHost::ReadSettings()

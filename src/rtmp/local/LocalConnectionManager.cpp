@@ -1,6 +1,7 @@
 #include "rtmp/local/LocalConnectionManager.h"
 
 #include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
 #include <algorithm>
@@ -16,10 +17,16 @@ LocalConnectionEnd::~LocalConnectionEnd()
         player->localConnections->Forget(this);
 }
 
+void LocalConnectionManager::ReleaseHandle::operator()(MovieHandle* handle) const
+{
+    handle->Release();
+}
+
 void LocalConnectionManager::Attach(CorePlayer& player)
 {
     SlvmOne::Of(player).natives.SetNativeClass(2200, DispatchLocalConnectionNative);
     player.AddFrameService(FramePhase::tick, 42, ServiceAll);
+    player.AddUnloadService(OnUnload);
 }
 
 void LocalConnectionManager::Detach(CorePlayer& player)
@@ -63,7 +70,7 @@ bool LocalConnectionManager::LockFor(uint32_t ms)
 // --- Names
 
 bool LocalConnectionManager::Register(
-    const std::string& name, LocalConnectionEnd* receiver, int sandboxType, int version)
+    const std::string& name, LocalConnectionEnd* receiver, ScriptThread* movie, int sandboxType, int version)
 {
     const bool hasName = std::ranges::any_of(m_receivers, [&](const Receiver& known) { return known.end == receiver; });
     if (hasName || !LockFor(kConnectMs))
@@ -72,7 +79,8 @@ bool LocalConnectionManager::Register(
     const bool isFree = m_channel.LcdTryAddConnection({ name, version, sandboxType, GetCurrentProcessId() });
     m_channel.Unlock();
     if (isFree)
-        m_receivers.push_back({ name, receiver });
+        m_receivers.push_back(
+            { name, receiver, decltype(Receiver::movie)(movie ? movie->rootMovie->GetHandle() : nullptr) });
     return isFree;
 }
 
@@ -97,6 +105,16 @@ void LocalConnectionManager::DropNames()
             m_channel.RemoveName(receiver.name);
     }
     std::erase_if(m_receivers, [](const Receiver& receiver) { return !receiver.end; });
+}
+
+void LocalConnectionManager::OnUnload(CorePlayer& player, ScriptThread* movie)
+{
+    if (!movie || !player.localConnections)
+        return;
+    for (Receiver& receiver : player.localConnections->m_receivers) {
+        if (receiver.movie && receiver.movie->Get() == movie)
+            receiver.end = nullptr;
+    }
 }
 
 void LocalConnectionManager::Forget(LocalConnectionEnd* end)
@@ -173,7 +191,12 @@ bool LocalConnectionManager::SendNext(bool& isDelivered)
 
 void LocalConnectionManager::ServiceFrame()
 {
-    const bool hasGone = std::ranges::find(m_receivers, nullptr, &Receiver::end) != m_receivers.end();
+    bool hasGone = false;
+    for (Receiver& receiver : m_receivers) {
+        if (receiver.movie && !receiver.movie->Get())
+            receiver.end = nullptr;
+        hasGone |= !receiver.end;
+    }
     if (!hasGone && m_calls.empty() && (m_receivers.empty() || !m_channel.HasMessage()))
         return;
     if (!m_channel.Lock()) {

@@ -11,6 +11,8 @@
 
 class CorePlayer;
 class LocalConnectionManager;
+class MovieHandle;
+class ScriptThread;
 struct NativeCallRecord;
 
 // A LocalConnection object, as the manager knows it. Whoever is one leaves by himself when
@@ -37,8 +39,10 @@ public:
     explicit LocalConnectionManager(CorePlayer& player);
     ~LocalConnectionManager();
 
-    // The version is the newest that the receiver understands. False: the name is taken.
-    bool Register(const std::string& name, LocalConnectionEnd* receiver, int sandboxType, int version);
+    // The name ends with the movie. The version is the newest that the receiver understands.
+    // False: the name is taken.
+    bool Register(
+        const std::string& name, LocalConnectionEnd* receiver, ScriptThread* movie, int sandboxType, int version);
     bool Unregister(LocalConnectionEnd* receiver); // false: it had no name
     int ProtocolVersion(const std::string& name);  // the newest one for a name that nobody has yet
     // False when it is too long.
@@ -48,9 +52,13 @@ public:
     void ServiceFrame();
 
 private:
+    struct ReleaseHandle {
+        void operator()(MovieHandle* handle) const;
+    };
     struct Receiver {
         std::string name;
         LocalConnectionEnd* end; // null: to be taken from the list of names
+        std::unique_ptr<MovieHandle, ReleaseHandle> movie;
     };
     struct Call {
         std::string name;
@@ -60,6 +68,7 @@ private:
     };
 
     static bool ServiceAll(CorePlayer& player);
+    static void OnUnload(CorePlayer& player, ScriptThread* movie);
     bool LockFor(uint32_t ms);
     void DropNames();
     void TakeMessage(std::string& message);

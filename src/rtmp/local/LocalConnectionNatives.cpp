@@ -54,7 +54,7 @@ bool LocalConnectionCore::Connect(const std::string& name)
         || m_player->GetNetworkingMode() == 2)
         return false;
     return LocalConnectionManager::Of(*m_player).Register(
-        LocalConnectionName(*context, name), this, context->GetSandboxType(), kOwnVersion);
+        LocalConnectionName(*context, name), this, m_player->runningMovie, context->GetSandboxType(), kOwnVersion);
 }
 
 // The last argument comes first.

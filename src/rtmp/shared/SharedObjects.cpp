@@ -65,7 +65,9 @@ template <class Visit> void SharedObjects::ForEach(Visit visit)
 SharedObjectPlace SharedObjectPlace::Local(
     CorePlayer& player, const std::string& name, const std::string& localPath, bool isSecure)
 {
-    const SecurityContext* const context = player.CurrentContext();
+    SecurityContext* const context = player.CurrentContext();
+    if (context)
+        context->LockExactSettings();
     return { name, context ? SharedObjectFiles::PathFor(*context, name, localPath, isSecure) : "", {}, false };
 }
 

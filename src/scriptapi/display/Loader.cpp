@@ -1,7 +1,6 @@
 #include "scriptapi/display/Loader.h"
 
 #include "display/SObject.h"
-#include "display/node/SubtreeWalk.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/AsyncBitmapDecode.h"
@@ -123,7 +122,7 @@ void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* paren
 
 void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, ApplicationDomainObject* domain,
     SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, double deblocking,
-    bool allowCodeImport, String* decodingPolicy)
+    bool allowCodeImport, String* decodingPolicy, bool isSigned)
 {
     toplevel()->checkNullArgument(request, "request");
     if (request->hasDigest())
@@ -134,7 +133,9 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
 
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     const RequestContent content = request->content();
-    const RequestKind kind = securityDomain ? RequestKind::code : RequestKind::movie;
+    const RequestKind kind = securityDomain ? RequestKind::code // which needs more permission
+        : isSigned                          ? RequestKind::signedMovie
+                                            : RequestKind::movie;
     const int access
         = ValidateRequestURL(player(), caller, Utf8StringCopy(content.url).c_str(), kind, content.hasUpload);
     if (access != kAccessAllowed)
@@ -153,6 +154,8 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
         m_movie->loadKind = kLoadIntoDomain;
         m_movie->loadDomain = securityDomain->record();
     }
+    if (isSigned)
+        m_movie->loadKind |= kLoadSigned;
     m_load->body = content.body(player());
     MovieStream* const stream = new MovieStream(m_movie);
     URLRequestObject::fill(stream->params, content, m_load->body, caller, m_movie);
@@ -243,34 +246,23 @@ void LoaderObject::unloadContent(bool stops)
     m_content = nullptr;
     m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
     SObject* const gone = content->node();
-    TracedList<ScriptPlayer> movies; // with those that it has loaded itself
-    for (SObject* n = stops ? gone : nullptr; n; n = NextInSubtree(n, gone)) {
-        if (n->kind == kKindRootMovie && n->scriptThread)
-            movies.Add(core()->collector, n->scriptThread->rootMovie);
-    }
-    for (int i = 0; i < movies.Count(); i++)
-        stopMovie(movies.At(i));
+    if (stops && gone)
+        player()->StopMoviesIn(gone); // with those that it has loaded itself
     if (gone && gone->parent && gone->parent == node())
         player()->RemoveChild(gone, true);
+    // Clips of the other machine play on, shown or not, until they are taken apart.
+    if (stops && gone && gone->scriptThread && dynamic_cast<OldMovieObject*>(content))
+        player()->UnloadMovie(gone->scriptThread);
     m_info->watch(nullptr);
-}
-
-void LoaderObject::stopMovie(ScriptPlayer* movie)
-{
-    player()->media->StopChannelsOfObject(movie);
-    player()->ReleaseMovie(movie);
-    removeListenersOf(host(), movie);
-    for (int i = 0; i < player()->clipCount; i++) {
-        ScriptThread* const clip = player()->clips[i];
-        if (clip && clip->rootMovie == movie)
-            clip->StopPlaying();
-    }
 }
 
 void LoaderObject::_unload(bool stops, bool collects)
 {
     cancel();
-    unloadContent(stops);
+    // Nobody can use a movie of the other machine from here on, unless he has put it elsewhere.
+    const SObject* const shown = dynamic_cast<OldMovieObject*>(m_content.get()) ? m_content->node() : nullptr;
+    const bool isOver = shown && shown->parent == node();
+    unloadContent(stops || isOver);
     m_movie = nullptr;
     m_domain = nullptr;
     m_info->watch(nullptr);

@@ -25,7 +25,7 @@ public:
 
     void _load(URLRequestObject* request, bool checkPolicyFile, ApplicationDomainObject* domain,
         SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, double deblocking,
-        bool allowCodeImport, String* decodingPolicy);
+        bool allowCodeImport, String* decodingPolicy, bool isSigned);
     void _loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, ApplicationDomainObject* domain,
         SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, double deblocking,
         bool allowCodeImport, String* decodingPolicy);
@@ -60,7 +60,6 @@ private:
     void finish();
     void endLoad();
     void unloadContent(bool stops = false);
-    void stopMovie(ScriptPlayer* movie);
     void attach(DisplayObject* content);
     bool giveToParent();
     void softenBlocks();

@@ -50,7 +50,7 @@ TEST(TimelineClasses, PlacedObjectsHaveTheirClassesNamesAndFrames)
                     } catch (error:Error) {
                         trace(error.errorID);
                     }
-                    stop();
+                    addFrameScript(2, function ():void { trace("walker is at", currentFrame); });
                 }
             }
         })"));
@@ -64,7 +64,7 @@ TEST(TimelineClasses, PlacedObjectsHaveTheirClassesNamesAndFrames)
     EXPECT_EQ(player.Play(movie, 4),
         "walker 1 3 1 true\n2 third 3 true\n2109\n2108\n"
         "main [object Runner] true 1 1 3\nbegin 1 Opening later 2\n"
-        "frame 2 later\n3 false\n");
+        "frame 2 later\nwalker is at 3\n3 false\n"); // once, though it was playing
 }
 
 TEST(TimelineClasses, StatesOfButtonsLieByDepth)

@@ -58,9 +58,9 @@ void LocalConnectionObject::connect(String* name)
     if (name->indexOfCharCode(':') >= 0)
         toplevel()->throwArgumentError(2004);
     const SecurityContext* const context = toplevel()->getCurrentSecurityContext();
-    const bool isFree
-        = LocalConnectionManager::Of(*player()).Register(LocalConnectionName(*context, Utf8StringCopy(name).c_str()),
-            this, context->GetSandboxType(), LocalConnectionManager::kNewestVersion);
+    const bool isFree = LocalConnectionManager::Of(*player()).Register(
+        LocalConnectionName(*context, Utf8StringCopy(name).c_str()), this, toplevel()->getCurrentScriptThread(),
+        context->GetSandboxType(), LocalConnectionManager::kNewestVersion);
     if (!isFree)
         toplevel()->throwArgumentError(2082);
 }

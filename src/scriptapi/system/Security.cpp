@@ -34,15 +34,13 @@ String* SecurityClass::get_sandboxType()
 
 bool SecurityClass::get_exactSettings()
 {
-    return toplevel()->getCurrentSecurityContext()->domain->exactSettings;
+    return toplevel()->getCurrentSecurityContext()->HasExactSettings();
 }
 
 void SecurityClass::set_exactSettings(bool exact)
 {
-    SecurityDomain* const domain = toplevel()->getCurrentSecurityContext()->domain;
-    if (domain->exactSettingsLocked)
+    if (!toplevel()->getCurrentSecurityContext()->SetExactSettings(exact))
         toplevel()->throwSecurityError(2054);
-    domain->exactSettings = exact;
 }
 
 bool SecurityClass::get_disableSLVM1Loading()

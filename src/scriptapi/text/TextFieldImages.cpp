@@ -32,7 +32,7 @@ void TextFieldObject::load(LoaderObject* loader, const InlineImage& image)
     ScriptDomainEnv* const domain = ApplicationDomainObject::freshEnv(toplevel(), toplevel()->getCurrentDomainEnv());
     loader->_load(request, image.checkPolicyFile,
         ApplicationDomainObject::wrap(toplevel(), domain, toplevel()->getCurrentSecurityContext()), nullptr, nullptr,
-        kNullAtom, 0, true, core()->internCString("onDemand"));
+        kNullAtom, 0, true, core()->internCString("onDemand"), false);
 }
 
 SObject* TextFieldObject::MakeImage(const InlineImage& image)
