@@ -236,8 +236,11 @@ void SettingsManager::ResetScreenShareDecision()
     m_screenAccess = kNotAsked;
 }
 
+// A guest who was refused asks again only when the person wants something.
 void SettingsManager::ReserveScreenShare(const SecurityContext* context)
 {
+    if (m_screenAccess == kDenied && !OwnsStage(context) && !m_player.inUserEvent)
+        return;
     m_screenAccess = kNotAsked;
     m_screenSite = SiteOf(context);
 }

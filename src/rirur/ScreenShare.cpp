@@ -1,6 +1,7 @@
 #include "rirur/ScreenShare.h"
 
 #include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
 #include "host/OsFacts.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
@@ -76,6 +77,18 @@ void ScreenShare::SetCompareStep(int rows)
 
 // ---- Choosing
 
+static CorePlayer* FindPlayer()
+{
+    const CoreGlobals* const globals = CoreGlobals::Current();
+    return globals && globals->PlayerCount() > 0 ? globals->Player(0) : nullptr;
+}
+
+static const SecurityContext* FindRootContext()
+{
+    CorePlayer* const player = FindPlayer();
+    return player ? player->GetRootSecurityContext() : nullptr;
+}
+
 static constexpr struct {
     const char* name;
     int mode;
@@ -98,7 +111,8 @@ void ScreenShare::ShowShareDialog(const char* kind, const char* site)
         if (StrCmpNoCase(kind, each.name) == 0)
             mode = each.mode;
     }
-    m_picker.Open(m_findPlayerWindow(), options, mode);
+    const bool isGuest = !(SettingsManager::SiteOf(FindRootContext()) == site);
+    m_picker.Open(m_findPlayerWindow(), options, mode, isGuest ? ToUtf16Text(site) : u"");
 }
 
 bool ScreenShare::PollShareDialogResult(int& status, CharString& kind)
@@ -129,17 +143,10 @@ bool ScreenShare::TakeChooseWindowRequest()
     return true;
 }
 
-static CorePlayer* FindPlayer()
-{
-    const CoreGlobals* const globals = CoreGlobals::Current();
-    return globals && globals->PlayerCount() > 0 ? globals->Player(0) : nullptr;
-}
-
 // The meeting's own server tells about sharing; a movie of this computer has none.
 static bool FindHelp(CharString& url)
 {
-    CorePlayer* const player = FindPlayer();
-    const SecurityContext* const root = player ? player->GetRootSecurityContext() : nullptr;
+    const SecurityContext* const root = FindRootContext();
     if (!root || !root->domain->origin.GetHostRootUrl(url))
         return false;
     url.AppendFormat("bin/zyrelhelp.cgi?panel=pop_screenshare&lang=%s&prod=orvexparlavoaddin",

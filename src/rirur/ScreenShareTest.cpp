@@ -168,7 +168,7 @@ TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
     Share().options.suppressDialog = true;
     Share().ShowShareDialog("windows", "other.test");
     EXPECT_EQ(Share().Facts().windowCount, 0);
-    EXPECT_TRUE(PumpUntil([] { return FindWindowOf(u"Start Screen Sharing") != nullptr; }));
+    EXPECT_TRUE(PumpUntil([] { return FindWindowOf(u"other.test asks to see your screen") != nullptr; }));
     // The program may end while the dialog is open.
 }
 

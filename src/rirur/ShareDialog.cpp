@@ -26,11 +26,12 @@ ShareDialog::ShareDialog(
     }
 }
 
-ShareChoice ShareDialog::Run(HWND owner, std::atomic<HWND>& dialog)
+ShareChoice ShareDialog::Run(HWND owner, const std::u16string& guest, std::atomic<HWND>& dialog)
 {
     if (m_modes.empty())
         return {};
     m_openDialog = &dialog;
+    m_guest = guest;
     const INT_PTR answer
         = DialogBoxIndirectParamW(GetModuleHandleW(nullptr), &m_form, owner, Procedure, reinterpret_cast<LPARAM>(this));
     dialog = nullptr;
@@ -44,6 +45,8 @@ INT_PTR CALLBACK ShareDialog::Procedure(HWND dialog, UINT message, WPARAM wParam
         ShareDialog* const self = reinterpret_cast<ShareDialog*>(lParam);
         SetWindowLongPtrW(dialog, DWLP_USER, lParam);
         self->m_dialog = dialog;
+        if (!self->m_guest.empty())
+            SetWindowTextW(dialog, (self->m_guest + u" asks to see your screen").c_str());
         const HWND box = GetDlgItem(dialog, kFullScreenBox);
         ShowWindow(box, self->m_options.allowParticipantViewSelection ? SW_SHOW : SW_HIDE);
         SendMessageW(box, BM_SETCHECK, self->m_options.changeParticipantView ? BST_CHECKED : BST_UNCHECKED, 0);

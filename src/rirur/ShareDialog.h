@@ -29,8 +29,8 @@ public:
     ShareDialog(const ShareDialog&) = delete;
     ShareDialog& operator=(const ShareDialog&) = delete;
 
-    // dialog: its window while it is open
-    ShareChoice Run(HWND owner, std::atomic<HWND>& dialog);
+    // guest: the site that asks; empty when it is the opened movie. dialog: its window while it is open
+    ShareChoice Run(HWND owner, const std::u16string& guest, std::atomic<HWND>& dialog);
 
 protected:
     ShareDialog(const DialogResource& form, const ShareRules& rules, const ScreenShareOptions& options, int mode);
@@ -58,6 +58,7 @@ private:
     const DialogResource& m_form;
     ShareLists m_lists; // owns the icons
     std::atomic<HWND>* m_openDialog = nullptr;
+    std::u16string m_guest;
     std::vector<int> m_modes;
     ShareChoice m_choice;
 };

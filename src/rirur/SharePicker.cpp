@@ -29,7 +29,7 @@ SharePicker::~SharePicker()
     }
 }
 
-void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode)
+void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode, std::u16string guest)
 {
     constexpr uint32_t kEndingMs = 2000;
     m_isAsked = true;
@@ -38,6 +38,7 @@ void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode)
     m_owner = owner;
     m_options = options;
     m_mode = mode;
+    m_guest = std::move(guest);
     m_choice = {};
     m_isDone = false;
     m_thread.Start([](void* self) { static_cast<SharePicker*>(self)->Run(); }, this);
@@ -57,9 +58,9 @@ bool IsModeOffered(const ScreenShareOptions& options, int mode)
 void SharePicker::Run()
 {
     if (IsDwmPickerActive())
-        m_choice = ScreenShareChooser(m_rules, m_options, m_mode).Run(m_owner, m_dialog);
+        m_choice = ScreenShareChooser(m_rules, m_options, m_mode).Run(m_owner, m_guest, m_dialog);
     else
-        m_choice = PickerDialog(m_rules, m_options, m_mode).Run(m_owner, m_dialog);
+        m_choice = PickerDialog(m_rules, m_options, m_mode).Run(m_owner, m_guest, m_dialog);
     m_isDone = true;
 }
 

@@ -28,8 +28,8 @@ public:
     SharePicker& operator=(const SharePicker&) = delete;
 
     // mode: kShareDesktop, kShareWindows or kShareApplications, when that is offered. One that is
-    // open stays as it is.
-    void Open(HWND owner, const ScreenShareOptions& options, int mode);
+    // open stays as it is. guest: the site that asks, when it isn't the meeting.
+    void Open(HWND owner, const ScreenShareOptions& options, int mode, std::u16string guest);
     void Close();                         // as if it was cancelled
     bool TakeChoice(ShareChoice& choice); // false while it is open, and when there is none
 
@@ -41,6 +41,7 @@ private:
     HWND m_owner = nullptr;
     ScreenShareOptions m_options;
     int m_mode = kShareDesktop;
+    std::u16string m_guest;
     std::atomic<HWND> m_dialog = nullptr;
     ShareChoice m_choice; // the thread's until m_isDone
     std::atomic<bool> m_isDone = false;
