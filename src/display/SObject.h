@@ -219,12 +219,17 @@ public:
     // point, which moves into the pictures on the way, lies outside one of them.
     bool GetConcatenatedTransform(DrawTransform& out, IntPoint* point = nullptr);
     bool GetParentTransform(DrawTransform& out, IntPoint* point = nullptr);
+    // The same for scripts, who measure what no display shows, too: as if its outermost
+    // ancestor were a stage whose pixels are those of the screen.
+    void GetMeasuredParentTransform(DrawTransform& out);
+    // From the node's own space to its stage's, or without one to that of its outermost
+    // ancestor. Both are in twips, whatever size the window shows the stage in.
+    void GetMatrixToStage(Matrix2D& out);
     // The matrix of the ancestors alone.
     void GetConcatenatedMatrix(DrawTransform& out, bool skipPictureMatrices = false);
     void GetConcatenatedMatrixTwips(Matrix2D& out, bool relativeToRoot);
     ColorTransformData GetWorldColorTransform();
     void GetLayerOffsets(int32_t& x, int32_t& y);
-    void PointToStagePixels(IntPoint& point);
 
     IntRect GetBoundsInSpace(Matrix2D& matrix, bool ignoreOwnMatrix, bool withoutStrokes, bool for3D = false);
     IntRect GetBounds(bool inDisplaySpace, bool withoutStrokes);

@@ -2,6 +2,7 @@
 
 #include "host/HostFixture.h"
 #include "player/DisplayContext.h"
+#include "scriptapi/MoviePlayer.h"
 #include "tools/scriptc/Compiler.h"
 
 #include <string_view>
@@ -25,14 +26,43 @@ protected:
             "    clip.endFill();"
             "    clip._x = x; clip._y = 20;"
             "    return clip;"
-            "}"
-                + source };
+            "}" + source };
         const CompileResult code = CompileActions({ &file, 1 }, swfVersion);
         ASSERT_TRUE(code.ok) << code.messages;
         ActionMaker actions;
         actions.bytes.assign(code.code.begin(), code.code.end());
         MovieMaker movie(swfVersion, kWidth, kHeight, 50);
         movie.Actions(actions).ShowFrame();
+        Play(movie);
+    }
+    // The body of a Main of SL3 finds square(name, x, y) with the mouse and focus events traced
+    // that it is given.
+    void PlayMain(const std::string& body)
+    {
+        const std::string source
+            = "package {"
+              "    import zyrel.display.*; import zyrel.events.*; import zyrel.filters.*; import zyrel.geom.*;"
+              "    public class Main extends Sprite {"
+              "        public function Main() {"
+            + body
+            + "        }"
+              "        private function square(name:String, x:int, y:int, ...events):Sprite {"
+              "            const made:Sprite = new Sprite();"
+              "            made.graphics.beginFill(0xff0000); made.graphics.drawRect(0, 0, 40, 20);"
+              "            made.x = x; made.y = y; made.name = name;"
+              "            for each (var type:String in events) made.addEventListener(type, print);"
+              "            addChild(made);"
+              "            return made;"
+              "        }"
+              "        private function print(event:Event):void { trace(event.target.name + event.type); }"
+              "    }"
+              "}";
+        MovieMaker movie(15, kWidth, kHeight, 50);
+        movie.Attributes(8).Abc(MoviePlayer::Compile(source.c_str())).SymbolClass({ { 0, "Main" } }).ShowFrame();
+        Play(movie);
+    }
+    void Play(MovieMaker& movie)
+    {
         SetTraceSink([](const char* line) {
             constexpr std::string_view kMark = "TRACE: ";
             std::string_view text(line);
@@ -42,6 +72,12 @@ protected:
         });
         Start(movie);
         s_traces.clear();
+    }
+    std::string Click(int x, int y)
+    {
+        const POINT place = OnScreen(x, y);
+        m_desktop.Click(place.x, place.y);
+        return Traces();
     }
     std::string Traces()
     {
@@ -164,6 +200,94 @@ TEST_F(InputTest, FieldsHearOfTheirChangesAndMayGo)
     Pump();
     m_desktop.Type(u"abc");
     EXPECT_EQ(Traces(), "a atrue ab abtrue undefined ");
+}
+
+// It moves to another parent under the mouse, which goes on meaning it.
+TEST_F(InputTest, ObjectsHearOfTheirClicksWhereverTheyAre)
+{
+    PlayMain("const hand:Sprite = square('hand', 0, 0);"
+             "const card:Sprite = square('card', 0, 0);"
+             "hand.addChild(card);"
+             "const tell:Function = function (e:MouseEvent):void {"
+             "    trace(e.type, e.buttonDown);"
+             "    if (e.type == 'mouseDown') addChild(card);"
+             "};"
+             "card.addEventListener('mouseDown', tell); card.addEventListener('click', tell);"
+             // Buttons with one area
+             "const area:Sprite = square('area', 0, 0);"
+             "removeChild(area);"
+             "for (var i:int = 0; i < 3; i++) {"
+             "    const button:SimpleButton = new SimpleButton(null, null, null, area);"
+             "    button.x = 50 + 50 * i; button.name = 'b' + i;"
+             "    button.addEventListener('click', print);"
+             "    addChild(button);"
+             "}"
+             // A list that moves on when it is clicked
+             "const list:Sprite = new Sprite();"
+             "for (i = 0; i < 4; i++) list.addChild(square('row' + i, 0, 20 * i, 'click'));"
+             "list.scrollRect = new Rectangle(0, 0, 40, 20);"
+             "list.y = 50;"
+             "list.addEventListener('click', function (e:Event):void {"
+             "    const shown:Rectangle = list.scrollRect; shown.y += 20; list.scrollRect = shown;"
+             "});"
+             "addChild(list);");
+    EXPECT_EQ(Click(10, 10), "mouseDown true click false ");
+    std::string heard;
+    for (const int x : { 60, 110, 160 })
+        heard += Click(x, 10);
+    EXPECT_EQ(heard, "b0click b1click b2click ");
+    for (const char* const row : { "row0click ", "row1click ", "row2click " })
+        EXPECT_EQ(Click(10, 60), row);
+}
+
+TEST_F(InputTest, ObjectsGetTheFocusWhenNobodyMinds)
+{
+    PlayMain("const one:Sprite = square('one', 0, 0, 'focusIn', 'keyFocusChange', 'mouseFocusChange');"
+             "one.tabEnabled = true;"
+             "one.addChild(square('label', 0, 0));"
+             "const two:Sprite = square('two', 100, 0, 'focusIn', 'keyFocusChange', 'mouseFocusChange');"
+             "two.tabEnabled = true;"
+             "two.addEventListener('mouseFocusChange', function (e:Event):void { e.preventDefault(); });");
+    EXPECT_EQ(Click(10, 10), "onefocusIn ");
+    m_desktop.Key(VK_TAB);
+    EXPECT_EQ(Traces(), "onekeyFocusChange twofocusIn ");
+    EXPECT_EQ(Click(10, 10), "twomouseFocusChange ");
+    m_desktop.Key(VK_TAB);
+    EXPECT_EQ(Traces(), "twokeyFocusChange onefocusIn ");
+}
+
+// The stage has its own pixels, however large the window shows it.
+TEST_F(InputTest, PlacesAreThoseOfTheStage)
+{
+    PlayMain("const box:Sprite = square('box', 50, 20);"
+             "box.addEventListener('click', function (e:MouseEvent):void {"
+             "    trace(e.stageX, e.localX, box.mouseX, box.localToGlobal(new Point(1, 0)).x,"
+             "        box.hitTestPoint(60, 25), box.getBounds(stage).x);"
+             "});");
+    RECT outside, inside;
+    GetWindowRect(m_app->MainWindow(), &outside);
+    GetClientRect(m_app->MainWindow(), &inside);
+    const int frameWidth = outside.right - outside.left - inside.right;
+    const int frameHeight = outside.bottom - outside.top - inside.bottom;
+    SetWindowPos(m_app->MainWindow(), nullptr, 0, 0, 2 * kWidth + frameWidth, 2 * kHeight + frameHeight, SWP_NOZORDER);
+    Pump();
+    GetClientRect(m_app->MainWindow(), &inside);
+    ASSERT_EQ(inside.right, 2 * kWidth);
+    const int top = (inside.bottom - 2 * kHeight) / 2; // under a menu bar
+    EXPECT_EQ(Click(120, top + 50), "60 10 10 51 true 50 ");
+}
+
+TEST_F(InputTest, FiltersThatReachFartherShowWhole)
+{
+    PlayMain("const box:Sprite = square('box', 80, 40);"
+             "box.filters = [new GlowFilter(0xff00, 1, 2, 2, 10)];"
+             "box.addEventListener('click', function (e:Event):void {"
+             "    box.filters = [new GlowFilter(0xff00, 1, 30, 30, 50)];"
+             "});");
+    const uint32_t background = At(70, 50);
+    EXPECT_EQ(At(100, 50), 0xff0000u);
+    Click(100, 50);
+    EXPECT_NE(At(70, 50), background);
 }
 
 } // namespace

@@ -147,6 +147,7 @@ void WinPlayer::OnRightButton(IntPoint point)
     const int clicks = m_clicks.Count(kRightButton, DWORD(GetMessageTime()), point.x, point.y);
     if (m_stageHost->OnRightMouseDown(point.x, point.y, clicks))
         return;
+    mouseButtonDown[2] = false; // the menu hears of its release
     ShowContextMenu(point.x, point.y);
 }
 

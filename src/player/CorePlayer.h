@@ -279,6 +279,7 @@ public:
     TextSnapshot* MakeTextSnapshot(SObject* node);
     void RemoveChild(SObject* node, bool events);
     void UnlinkNode(SObject* node);  // without events
+    uint32_t unlinkCount = 0;        // how often scripts and timelines took nodes from their parents
     void DestroyNode(SObject* node); // and all below it
     // The timeline that carries a node's SL1 object; made when it has none.
     ScriptThread* EnsureTimeline(SObject* node);

@@ -186,6 +186,7 @@ void DisplayContext::UpdateNodes()
     Matrix2D toSubPixels = GetScaledMatrix();
     const MeasureScope measures;
     stage->UpdateSubtree(toSubPixels, 0);
+    ResetMouseHitCache(); // scrolled and cached content lies in its new place only now
     PlaceFocusRect();
 }
 

@@ -166,8 +166,9 @@ public:
 
     void SetFocus(SObject* node, int reason, int flags);
     SObject* GetFocusNode() const { return focusNode; }
-    // Asks the SL3 focus object; false when a listener forbids the change.
+    // Asks the object that has it, when that is one of SL3; false when a listener forbids the change.
     bool MayMoveFocus(SObject* to, bool byKey);
+    SObject* FindFocusable(SObject* node) const; // what a click on the node gives the focus to; may be null
     bool PressFocusedButton();
     void FindNeighbours(NeighbourSearch& search);
     void ClearTabIndexes(SObject* node);
@@ -207,8 +208,7 @@ public:
     bool stageFocusRect = true;
 
     SObject* focusNode = nullptr;
-    VMObject* focusObject = nullptr; // of SL3; counted
-    IntRect focusRect;               // that shows it; sub-pixels. Only for what got it by a key
+    IntRect focusRect; // that shows it; sub-pixels. Only for what got it by a key
     SavedFocus savedFocus;
     SObject* trackedNode = nullptr;
     SObject* rememberedNodes[2] = {};

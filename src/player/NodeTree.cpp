@@ -11,11 +11,16 @@
 // Where a node waits for its unload handlers: its own depth is free at once.
 static constexpr int32_t kLeavingDepth = -0x40000000;
 
-static bool IsOnStage(const SObject* node)
+static const SObject* OutermostOf(const SObject* node)
 {
     while (node->parent)
         node = node->parent;
-    return node->kind == kKindStage;
+    return node;
+}
+
+static bool IsOnStage(const SObject* node)
+{
+    return OutermostOf(node)->kind == kKindStage;
 }
 
 static bool IsSl3Node(const SObject* node)
@@ -52,10 +57,15 @@ static void SendToSubtree(CorePlayer& player, SObject* root, const char* type, b
     // Listeners may change the tree: who hears it is settled before the first one runs.
     TracedList<SObject> nodes;
     CollectSubtree(player, root, nodes);
+    const uint32_t unlinked = player.unlinkCount;
     for (int i = 0; i < nodes.Count(); i++) {
+        SObject* const node = nodes.At(i);
+        // Whatever a listener has moved away has heard of that.
+        if (player.unlinkCount != unlinked && (!node->HasAncestor(root) || !IsOnStage(root)))
+            continue;
         if (comes)
-            player.vmHost->registerBroadcasts(nodes.At(i));
-        player.vmHost->dispatchSimpleEvent(nodes.At(i), type, false, false);
+            player.vmHost->registerBroadcasts(node);
+        player.vmHost->dispatchSimpleEvent(node, type, false, false);
     }
 }
 
@@ -90,6 +100,7 @@ void CorePlayer::UnlinkNode(SObject* node)
         if (IsWithin(touchDrags[i].node, node))
             touchDrags[i].node = nullptr;
     }
+    unlinkCount++;
     if (node->parent)
         node->parent->UnlinkChild(node);
 }
@@ -120,10 +131,14 @@ void SObject::InsertChildAt(SObject* newParent, int index, bool events)
     const SObject* oldParent = parent;
     if (oldParent && oldParent != newParent && events)
         SendRemovalEvents(*player, this);
-    if (parent == newParent)
-        newParent->UnlinkChild(this);
-    else if (parent)
+    // Within one stage it keeps the mouse, which may have pressed it, and the focus.
+    const bool stays = parent && !newParent->HasAncestor(this) && OutermostOf(newParent) == OutermostOf(this);
+    if (stays) {
+        player->unlinkCount++;
+        parent->UnlinkChild(this);
+    } else if (parent) {
         player->UnlinkNode(this);
+    }
     // A listener may have moved the new parent below this node.
     if (newParent->HasAncestor(this)) {
         if (host)
@@ -140,7 +155,7 @@ void SObject::InsertChildAt(SObject* newParent, int index, bool events)
     if (oldParent == newParent || !events || !host)
         return;
     host->dispatchSimpleEvent(this, "added", true, false);
-    if (IsOnStage(this))
+    if (parent == newParent && IsOnStage(this))
         SendToSubtree(*player, this, "addedToStage", true);
 }
 

@@ -102,7 +102,7 @@ int ApplyFilter(const BitmapCall& in)
     const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
     if (isFar(area.xmin) || isFar(area.ymin))
         return kDone;
-    if (!filter->Apply(*source.bitmap->GetSurface(), rect, *in.Surface(), area, sourceBounds, scale))
+    if (!filter->ApplyAt(*source.bitmap->GetSurface(), rect, *in.Surface(), area, sourceBounds, scale))
         return kFilterFailed;
     area.IntersectWith(in.Bounds());
     if (!area.IsEmpty())

@@ -71,7 +71,7 @@ void ConvertPoint(const ClipCall& clip, bool toLocal)
 IntRect BoundsOnStage(SObject* node)
 {
     Matrix2D toStage;
-    node->GetConcatenatedMatrixTwips(toStage, false);
+    node->GetMatrixToStage(toStage);
     return node->GetBoundsInSpace(toStage, true, false);
 }
 

@@ -90,8 +90,6 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
                 toplevel->throwTypeError(2022);
             if (dispatchAdded)
                 object->dispatchAdded();
-            if (node->scriptThread && node->scriptThread->HasFrames() && !object->isMovieClip())
-                node->scriptThread->StopPlaying();
         },
         movie->context, toplevel, movie);
     nodeUnderConstruction = before;
@@ -161,15 +159,7 @@ SObject* ScriptVmHost::createDisplayNode(VMObject* object, CharacterDef* charact
     place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
     place.depth = SObject::kScriptDepth;
     place.definition = character ? character : player->EmptySprite(movie);
-    SObject* const node = place.definition ? CreateDisplayObject(*player, nullptr, place) : nullptr;
-    if (!node)
-        return nullptr;
-    if (ScriptThread* const timeline = node->scriptThread; timeline && timeline->HasFrames()) {
-        auto* const display = dynamic_cast<DisplayObject*>(object);
-        if (display && !display->isMovieClip())
-            timeline->StopPlaying();
-    }
-    return node;
+    return place.definition ? CreateDisplayObject(*player, nullptr, place) : nullptr;
 }
 
 SObject* ScriptVmHost::createOwnedNode(CharacterDef* definition)

@@ -59,6 +59,8 @@ IntRect SObject::GetCharacterBounds(bool withStrokes)
         return props->drawCommands->GetBounds(this, withStrokes);
     if (!character)
         return {};
+    if (kind == kKindMorphShape)
+        return MorphBounds(*this, withStrokes || GetSwfVersion() < 8);
     return withStrokes || GetSwfVersion() < 8 ? character->bounds : character->edgeBounds;
 }
 
@@ -68,12 +70,11 @@ IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
         return {};
     IntRect device;
     if (GetSwfVersion() < 8) {
-        device = MatrixTransformRect(
-            toDevice, kind == kKindMorphShape ? MorphBounds(*this, true) : GetCharacterBounds(true));
+        device = MatrixTransformRect(toDevice, GetCharacterBounds(true));
     } else {
         const bool morphs = kind == kKindMorphShape;
-        const IntRect edges = morphs ? MorphBounds(*this, false) : GetCharacterBounds(false);
-        const IntRect strokes = morphs ? MorphBounds(*this, true) : GetCharacterBounds(true);
+        const IntRect edges = GetCharacterBounds(false);
+        const IntRect strokes = GetCharacterBounds(true);
         constexpr int kBothKinds = kScalingStrokes | kNonScalingStrokes;
         int strokeKinds = props->drawCommands ? props->drawCommands->GetStrokeKinds() : kBothKinds;
         if (kind == kKindShape && !props->drawCommands)
@@ -190,7 +191,7 @@ IntRect SObject::GetBounds(bool inDisplaySpace, bool withoutStrokes)
 IntRect SObject::GetPixelBounds()
 {
     DrawTransform transform;
-    GetParentTransform(transform);
+    GetMeasuredParentTransform(transform);
     transform.Concat(matrix, nullptr);
 
     IntRect content;
@@ -302,9 +303,7 @@ static IntRect MeasureScale9Content(SObject& node)
         return node.GetBoundsInSpace(identity, true, true);
 
     IntRect bounds;
-    if (node.kind == kKindMorphShape)
-        bounds = MorphBounds(node, false);
-    else if (!IsText(node.kind))
+    if (!IsText(node.kind))
         bounds = node.GetCharacterBounds(false);
     const bool placed = node.GetSwfVersion() >= 12;
     for (SObject* child = node.firstChild; child; child = child->nextSibling) {

@@ -155,6 +155,8 @@ bool CorePlayer::DispatchMouseEvent(DisplayContext* display, int kind, int x, in
 
 bool CorePlayer::ExtraMouseEvent(int kind, int x, int y)
 {
+    const int button = kind == kRightMouseDown || kind == kRightMouseUp ? 2 : 1;
+    mouseButtonDown[button] = kind == kRightMouseDown || kind == kMiddleMouseDown;
     if (!vmHost || !sl3Movie || IsShuttingDown())
         return false;
     MouseSender events(*this, mainDisplay->ToStage({ x, y }));

@@ -229,4 +229,18 @@ TEST(HandWrittenMovie, ClassesAreLinked)
     EXPECT_STREQ(movie->labels[0].name, "l");
 }
 
+// Their outlines are read without a node that could keep the fills.
+TEST(HandWrittenMovie, GlyphsHaveNoStylesOfTheirOwn)
+{
+    TestPlayer player;
+    constexpr uint8_t kNewStyles = 0x40;
+    const uint8_t outline[] = { 0x11, kNewStyles, 0, 1, 20, 0, 255, 0, 0, 0x11, 0 };
+    ShapeParser glyph(player.player, nullptr, outline, 0, sizeof outline, Matrix2D());
+    glyph.SetFill(nullptr);
+    glyph.ReadStyleBits();
+    Curve edge, unused;
+    EXPECT_EQ(glyph.GetEdge(edge, unused), ShapeParser::kEnd);
+    EXPECT_TRUE(glyph.IsUnsafe());
+}
+
 } // namespace

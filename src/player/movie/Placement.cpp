@@ -170,7 +170,7 @@ static void ApplyPlacement(SObject* node, const PlaceInfo& place, bool isNew)
         node->SetBlendMode(place.blendMode);
     if (place.flags & (PlaceInfo::kHasCache | PlaceInfo::kHasBackground | PlaceInfo::kHasFilters))
         ApplyCacheParams(node, place);
-    if ((place.flags & PlaceInfo::kHasVisible) && version >= 11) {
+    if (timelineRules && (place.flags & PlaceInfo::kHasVisible) && version >= 11) {
         node->flags = place.visible ? node->flags | SObject::kVisible : node->flags & ~uint32_t(SObject::kVisible);
         node->flags |= SObject::kPlacedVisibility | SObject::kInvalidateArea;
     }

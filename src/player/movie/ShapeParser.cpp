@@ -313,6 +313,11 @@ int ShapeParser::GetStyleChange(int change)
     if (change & kLine)
         line = int(GetBits(m_lineBits));
     if (change & kNewStyles) {
+        // Outlines of glyphs are read without a node, which would keep the fills.
+        if (!node) {
+            SetParserUnsafe();
+            return kEnd;
+        }
         EndBits();
         GetStyles();
         ReadStyleBits();

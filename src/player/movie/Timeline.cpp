@@ -325,8 +325,9 @@ void ScriptThread::ShowChildren(const PlaceList& list, bool backwards)
             // Back in an earlier frame, what no tag gives has its first value again.
             if (backwards)
                 place.flags |= PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasRatio
-                    | PlaceInfo::kHasClipDepth | PlaceInfo::kHasFilters | PlaceInfo::kHasBlendMode
-                    | PlaceInfo::kHasCache | PlaceInfo::kHasBackground;
+                    | PlaceInfo::kHasClipDepth | PlaceInfo::kHasBlendMode;
+            if (backwards && !(child->flags & SObject::kScriptChanged)) // else these may be the script's
+                place.flags |= PlaceInfo::kHasFilters | PlaceInfo::kHasCache | PlaceInfo::kHasBackground;
             if (backwards && (child->flags & SObject::kPlacedVisibility) && !(place.flags & PlaceInfo::kHasVisible)) {
                 place.flags |= PlaceInfo::kHasVisible;
                 place.visible = 1;

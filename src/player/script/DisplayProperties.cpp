@@ -300,15 +300,44 @@ void CorePlayer::SetProperty(ScriptThread* clip, int number, const ScriptValue& 
 
 // ---- Between a node and the stage
 
+namespace {
+
+// What lies in space is seen on the window, whose pixels may be larger or smaller than the
+// stage's.
+struct WindowScale {
+    explicit WindowScale(const SObject* node)
+        : view(node->GetDisplay()->viewMatrix)
+        , x(MatrixGetA(view))
+        , y(MatrixGetD(view))
+    {
+    }
+    FloatPoint ToPixels(FloatPoint twips) const
+    {
+        return { float(twips.x * x + view.tx), float(twips.y * y + view.ty) };
+    }
+    FloatPoint ToTwips(FloatPoint pixels) const
+    {
+        return x == 0 || y == 0 ? FloatPoint()
+                                : FloatPoint { float((pixels.x - view.tx) / x), float((pixels.y - view.ty) / y) };
+    }
+
+    const Matrix2D& view;
+    const double x;
+    const double y;
+};
+
+} // namespace
+
 void CorePlayer::LocalToGlobal(SObject* node, IntPoint& point, bool use3D)
 {
     if (use3D && node->HasPerspective()) {
-        const FloatPoint shown = ProjectPoint(*node, { float(point.x) / 20, float(point.y) / 20 });
-        point = { RoundToInt(shown.x * 20), RoundToInt(shown.y * 20) };
+        const FloatPoint shown
+            = WindowScale(node).ToTwips(ProjectPoint(*node, { float(point.x) / 20, float(point.y) / 20 }));
+        point = { RoundToInt(shown.x), RoundToInt(shown.y) };
         return;
     }
     Matrix2D matrix;
-    node->GetConcatenatedMatrixTwips(matrix, false);
+    node->GetMatrixToStage(matrix);
     point = MatrixTransformPoint(matrix, point);
 }
 
@@ -322,12 +351,12 @@ void CorePlayer::GlobalToLocal(SObject* node, IntPoint& point, bool use3D)
 void CorePlayer::GlobalToLocalFloat(SObject* node, FloatPoint& point, bool use3D)
 {
     if (use3D && node->HasPerspective()) {
-        const FloatPoint local = UnprojectPoint(*node, { point.x / 20, point.y / 20 });
+        const FloatPoint local = UnprojectPoint(*node, WindowScale(node).ToPixels(point));
         point = { local.x * 20, local.y * 20 };
         return;
     }
     Matrix2D matrix;
-    node->GetConcatenatedMatrixTwips(matrix, false);
+    node->GetMatrixToStage(matrix);
     const double a = MatrixGetA(matrix), b = MatrixGetB(matrix), c = MatrixGetC(matrix), d = MatrixGetD(matrix);
     const double determinant = a * d - b * c;
     if (determinant == 0) {

@@ -50,6 +50,15 @@ struct BitmapFilter : FixedObject {
     // surfaces do not suit, or without memory.
     virtual bool Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
         const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const = 0;
+    // The same with the result's place in pixels of the destination, whose first pixel then has
+    // nothing to do with how far the filter reaches.
+    bool ApplyAt(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination, IntRect place,
+        const IntRect& sourceBounds, const FilterScale& scale) const
+    {
+        const IntRect whole = GetFilterRect(sourceBounds, sourceBounds, 1, scale);
+        place.Offset(whole.xmin, whole.ymin);
+        return Apply(source, sourceRect, destination, place, sourceBounds, scale);
+    }
     // Whether Apply draws every pixel of its result; others stay as they are.
     virtual bool DrawsAll() const { return false; }
 

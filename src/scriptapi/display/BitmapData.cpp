@@ -395,7 +395,7 @@ void BitmapDataObject::applyFilter(
     const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
     if (isFar(area.xmin) || isFar(area.ymin))
         return;
-    if (!filter->record().Apply(*in.from, rect, *in.to, area, sourceBounds, scale))
+    if (!filter->record().ApplyAt(*in.from, rect, *in.to, area, sourceBounds, scale))
         toplevel()->throwIllegalOperationError(2077);
     Announce(m_bitmap, area);
 }

@@ -83,6 +83,7 @@ void DisplayObject::setGeometryProperty(Property property, double value)
 {
     if (!m_node)
         return;
+    m_node->flags |= SObject::kScriptChanged;
     if (property >= kZ && !record3D())
         m_node->Make3D();
     Node3DRecord* const record = record3D();
@@ -148,6 +149,7 @@ void DisplayObject::setScaleProperty(Property property, double value)
 {
     if (!m_node)
         return;
+    m_node->flags |= SObject::kScriptChanged;
     if (property == kScaleZ && !record3D())
         m_node->Make3D();
     Node3DRecord* const record = property == kAlpha ? nullptr : record3D();
@@ -261,7 +263,7 @@ VMObject* DisplayObject::boundsIn(DisplayObject* target, bool withoutStrokes)
 static IntRect BoundsOnStage(SObject* node)
 {
     Matrix2D toStage;
-    node->GetConcatenatedMatrixTwips(toStage, false);
+    node->GetMatrixToStage(toStage);
     return node->GetBoundsInSpace(toStage, true, false);
 }
 

@@ -130,7 +130,11 @@ VMObject* DisplayObject::get_stage()
 
 VMObject* DisplayObject::get_loaderInfo()
 {
-    DisplayObject* const root = get_root();
+    DisplayObject* root = get_root();
+    if (root && root->m_node->kind == kKindStage) { // that is the client's
+        const ScriptPlayer* const client = player()->RootMovie();
+        root = client ? accessibleObjectOf(client->node) : nullptr;
+    }
     if (!root)
         return nullptr;
     ScriptPlayer* movie = PictureOf(root->m_node);

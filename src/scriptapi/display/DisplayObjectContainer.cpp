@@ -132,8 +132,7 @@ DisplayObject* ContainerObject::handOut(SObject* child)
     auto* const object = child ? dynamic_cast<DisplayObject*>(child->GetScriptObject()) : nullptr;
     if (!object || !object->getCreatorSecurityContext())
         return nullptr;
-    if (!object->isAccessible())
-        toplevel()->throwSecurityError(2121);
+    toplevel()->requireAccess(object->getCreatorSecurityContext());
     return object;
 }
 

@@ -195,6 +195,8 @@ void ShaderJobObject::start(bool waitForCompletion)
         toplevel()->throwError(1000);
     }
     m_wasStarted = true;
+    slots.width = width; // a picture has its own
+    slots.height = height;
     if (waitForCompletion) {
         work->paint(core());
         const bool wasInterrupted = work->isCancelled;

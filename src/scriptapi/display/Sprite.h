@@ -13,7 +13,7 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     VMObject* get_graphics();
-    void constructChildren(); // objects for what the timeline has placed
+    void constructChildren(); // objects for what the timeline has placed; only clips play it
     bool get_buttonMode() { return m_flags & kButtonMode; }
     void set_buttonMode(bool on) { setMouseFlag(kButtonMode, on); }
     bool get_useHandCursor() { return sharedFlag("useHandCursor", true); }

@@ -49,9 +49,25 @@ bool ListenerRecord::matches(const FunctionObject* other) const
 
 // --- ListenerGroup
 
+// The same for all closures of one method and object; few other functions share it.
+static Atom KeyOf(const FunctionObject* function)
+{
+    uint32_t key = ToWord(function);
+    if (const auto* const method = dynamic_cast<const MethodClosure*>(function))
+        key = ToWord(method->method()) + method->receiver().word * 5;
+    return Atom::OfInt(int32_t(key >> 3));
+}
+
+void ListenerGroup::init(Collector* collector)
+{
+    records.init(collector, 1);
+    m_keys.init(collector, 1);
+}
+
 bool ListenerGroup::gcTrace(Collector* collector, uint32_t)
 {
     collector->TraceObject(type);
+    m_keys.gcTrace(collector);
     return records.gcTrace(collector);
 }
 
@@ -68,26 +84,38 @@ void ListenerGroup::detach()
     walkers = 0; // of the new block
 }
 
-void ListenerGroup::add(ListenerRecord* record)
+void ListenerGroup::removeDead()
 {
-    detach();
     for (uint32_t i = records.length(); i-- > 0;) {
         if (!records.at(i)->function())
-            records.removeAt(i);
+            remove(i);
     }
+    m_roomForDead = 2 * records.length() + 8;
+}
+
+void ListenerGroup::add(ListenerRecord* record, const FunctionObject* function)
+{
+    detach();
+    if (records.length() >= m_roomForDead)
+        removeDead();
     records.add(record);
+    m_keys.add(KeyOf(function));
 }
 
 void ListenerGroup::remove(uint32_t index)
 {
     detach();
     records.removeAt(index);
+    m_keys.removeAt(index);
 }
 
 int ListenerGroup::find(const FunctionObject* function) const
 {
-    for (uint32_t i = 0; i < records.length(); i++) {
-        if (records.at(i)->matches(function))
+    const uint32_t key = KeyOf(function).word;
+    const Atom* const keys = m_keys.items();
+    const uint32_t count = m_keys.length();
+    for (uint32_t i = 0; i < count; i++) {
+        if (keys[i].word == key && records.at(i)->matches(function))
             return int(i);
     }
     return -1;
@@ -145,10 +173,10 @@ bool ListenerStore::add(
         own->type = type;
         own->priority = priority;
         own->isCapture = isCapture;
-        own->records.init(collector, 1);
+        own->init(collector);
         m_groups.insert(place, own);
     }
-    own->add(new (collector, kGCRecord | kGCFinalize) ListenerRecord(function, isWeak, context));
+    own->add(new (collector, kGCRecord | kGCFinalize) ListenerRecord(function, isWeak, context), function);
     return true;
 }
 

@@ -27,9 +27,10 @@ private:
 // The listeners of one type, phase and priority, in the order in which they came.
 class ListenerGroup final : public CollectedObject {
 public:
+    void init(Collector* collector); // before the first one comes
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
-    void add(ListenerRecord* record);
+    void add(ListenerRecord* record, const FunctionObject* function);
     void remove(uint32_t index);
     int find(const FunctionObject* function) const; // -1 when absent
 
@@ -44,6 +45,10 @@ public:
 
 private:
     void detach();
+    void removeDead();
+
+    AtomList m_keys;            // of the records' functions, so that thousands are looked through quickly
+    uint32_t m_roomForDead = 0; // records at which the dead ones go
 };
 
 // All listeners of one dispatcher.

@@ -170,7 +170,7 @@ static Matrix3DData MatrixInPixels(SObject* node)
         node->GetConcatenated3DMatrix(matrix);
     } else {
         Matrix2D flat;
-        node->GetConcatenatedMatrixTwips(flat, false);
+        node->GetMatrixToStage(flat);
         matrix.SetFrom2D(flat);
     }
     for (int i = 12; i < 15; i++)

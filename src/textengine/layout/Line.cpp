@@ -13,6 +13,9 @@ struct OpenTab {
     int kind = 0; // tle_tab_stop::Kind; 0: it keeps its width
     int32_t remaining = 0;
     int decimal = -1; // element of the decimal sign
+    // What follows the sign lies between it and the tab: a number in a line that is read from
+    // the right.
+    bool fractionFirst = false;
 };
 
 // A line up to a possible end.
@@ -88,6 +91,7 @@ private:
     void AddTab(Candidate& line, int index, int end);
     void TakeFromTab(Candidate& line, int index, int32_t grown);
     int FindDecimal(int index, const void* token);
+    bool IsReadAgainst(int start, int decimal) const;
     void AddPair(Candidate& line, int left, int right, int times);
     bool WillBeAdjusted();
     bool NeedsJustification(int lineEnd) const;
@@ -215,6 +219,15 @@ int LineBuilder::FindDecimal(int index, const void* token)
     return -1;
 }
 
+// Whether the text from the tab to the sign runs against the paragraph's direction.
+bool LineBuilder::IsReadAgainst(int start, int decimal) const
+{
+    int lowest = m_buffer[decimal].level;
+    for (int i = start; i < decimal; i++)
+        lowest = std::min<int>(lowest, m_buffer[i].level);
+    return lowest % 2 != m_buffer.paragraphLevel % 2;
+}
+
 void LineBuilder::AddTab(Candidate& line, int index, int end)
 {
     line.order.Clear();
@@ -243,6 +256,8 @@ void LineBuilder::AddTab(Candidate& line, int index, int end)
         tab.decimal = FindDecimal(end, stop.token);
         if (tab.decimal < 0)
             tab.kind = tle_tab_stop::kEnd;
+        else
+            tab.fractionFirst = IsReadAgainst(end, tab.decimal);
     }
     line.widths.AddFixed(tab.remaining);
     line.widths.Reset(); // what stands before a tab is never justified
@@ -256,7 +271,7 @@ void LineBuilder::TakeFromTab(Candidate& line, int index, int32_t grown)
     int32_t taken = grown;
     if (tab.kind == tle_tab_stop::kCentre || index == tab.decimal)
         taken = grown / 2;
-    else if (tab.kind == tle_tab_stop::kDecimal && index > tab.decimal)
+    else if (tab.kind == tle_tab_stop::kDecimal && (index > tab.decimal) != tab.fractionFirst)
         taken = 0;
     taken = std::min(tab.remaining, taken);
     tab.remaining -= taken;

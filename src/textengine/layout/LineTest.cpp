@@ -168,6 +168,34 @@ TEST_F(Lines, StopAtTabs)
     }
 }
 
+// The fraction lies next to the tab then.
+TEST_F(Lines, NumbersMeetAtTheirPointsFromTheRightToo)
+{
+    struct Host : tle_line_host {
+        bool HasTabs() override { return true; }
+        bool FindTab(int32_t width, tle_tab_stop& out) override
+        {
+            out.position = 200 * kPixel;
+            out.kind = tle_tab_stop::kDecimal;
+            return width < out.position;
+        }
+        bool IsDecimal(int textIndex, const void*) override { return text[size_t(textIndex)] == u'.'; }
+        std::u16string text;
+    } host;
+    for (const char16_t* const number : { u"1234.5", u"1.2345" }) {
+        host.text = std::u16string(u"\u05d0\t") + number;
+        const Buffer buffer = Paragraph(host.text, 1);
+        tle_line line;
+        m_end = tle_create_line(buffer.get(), 0, m_end, 400 * kPixel, false, m_justifier, &host, line);
+        const auto program = Walk(*buffer, line);
+        const int point = int(host.text.find(u'.'));
+        const auto found = std::find_if(
+            program.atoms.begin(), program.atoms.end(), [&](const auto& atom) { return atom.leftIndex == point; });
+        ASSERT_NE(found, program.atoms.end());
+        EXPECT_NEAR(program.atoms.back().right - (found->x + found->right) / 2, 200 * kPixel, 8) << host.text.length();
+    }
+}
+
 TEST_F(Lines, AreReadFromTheRightToo)
 {
     // Two Latin letters in a Hebrew line.
