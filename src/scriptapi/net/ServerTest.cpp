@@ -176,14 +176,14 @@ TEST(ScriptSockets, TalkWithServers)
                 trace(socket.readUTFBytes(5), socket.readByte(), socket.readUnsignedShort().toString(16));
         });
         socket.addEventListener("close", function (event:Event):void {
-            trace(event.type);
+            trace(event.type, socket.connected);
             trace("end");
         });
         socket.timeout = 100000000;
         socket.connect("127.0.0.1", PORT);
         )",
                   server.port),
-        "connect true\n6\nhello 0 1234\nclose\nend\n");
+        "connect true\n6\nhello 0 1234\nclose false\nend\n");
 }
 
 TEST(ScriptSockets, MessagesEndWithAZero)

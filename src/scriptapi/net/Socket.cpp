@@ -75,6 +75,7 @@ public:
     SocketStreamBuffer input;
     CharString host;
     uint16_t port = 0;
+    bool hasEnded = false; // by the server
 
 private:
     static void OnAnswer(URLAccessCheck& check)
@@ -157,7 +158,7 @@ bool ScriptSocketObject::didFailureOccur()
 
 bool ScriptSocketObject::get_connected()
 {
-    return m_connection && m_connection->socket->State() == PlatformSocket::kConnected;
+    return m_connection && !m_connection->hasEnded && m_connection->socket->State() == PlatformSocket::kConnected;
 }
 
 void ScriptSocketObject::drop()
@@ -235,6 +236,7 @@ void ScriptSocketObject::onData(uint32_t count)
 void ScriptSocketObject::onClose()
 {
     Connection* const ended = m_connection;
+    ended->hasEnded = true;
     dispatchSimpleEvent(host()->name("close"), false, false);
     if (m_connection == ended)
         drop();
