@@ -202,7 +202,8 @@ static void TellFirstFrames(CorePlayer& player)
         if (player.vmHost && (movie->node->flags & SObject::kLoaderRoot))
             player.vmHost->createSlvm1MovieObject(movie->node);
         movie->owner->OnContentReady(movie->node);
-        movie->owner->FinishInit();
+        if (movie->owner) // a listener may have ended the load
+            movie->owner->FinishInit();
     }
 }
 
