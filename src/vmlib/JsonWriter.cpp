@@ -354,6 +354,8 @@ void JsonWriter::writeDeclared(VMObject* object, const char* list, VMObject* tra
     const uint32_t count = descriptions.object()->getLength();
     for (uint32_t i = 0; i < count; i++) {
         VMObject* const member = descriptions.object()->getPropertyByIndex(i).object();
+        if (!read(member, "uri").isNull()) // an interface's name for what has a public one, too
+            continue;
         if (read(member, "access").string()->codeUnitAt(0) == 'r' && !isTransient(read(member, "metadata")))
             writeMember(object, read(member, "name"), members, path);
     }

@@ -60,6 +60,7 @@ static bool ShouldInterpretFirst(const MethodInfo* method, const MethodSignature
 {
     const ExecutionSettings& settings = method->core()->settings;
     return settings.jitFlags & kCompilesLate && settings.mode == JitMode::Default && !method->executionData
+        && method->body // those of interfaces have none
         && !HasLoop(signature->code(), signature->code() + method->codeLength());
 }
 
