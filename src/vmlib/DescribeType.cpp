@@ -210,7 +210,8 @@ void TypeDescriber::describeMember(Traits* type, String* memberName, Namespace* 
         set(member, "declaredBy", name(method->getSignature()->parameterType(0)));
         set(member, "access", Atom::Of(m_core->internStringLatin1(access)));
         MethodSignatureRecord* const signature = method->getSignature();
-        set(member, "type", name(HasGetter(binding) ? signature->returnType() : signature->parameterType(1)));
+        Traits* const written = signature->parameterCount() ? signature->parameterType(1) : nullptr;
+        set(member, "type", name(HasGetter(binding) ? signature->returnType() : written));
     }
     set(member, "name", Atom::Of(memberName));
     set(member, "uri", ns->uri()->isEmpty() ? kNullAtom : Atom::Of(ns->uri()));

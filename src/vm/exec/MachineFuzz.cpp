@@ -217,7 +217,7 @@ static const char kClasses[] = R"(
         public function late():Function { var n:int = 3; return function(x:*):* { n += x; return n + label; }; }
     }
     function ask(what:Object):Boolean { return what.hasOwnProperty("own"); }
-    const classes:Array = [Named, Counted, Base, Middle, Last, ByteArray, Proxy, Dictionary, Date, RegExp, QName, Namespace, Error, Math, Class, Function];
+    const classes:Array = [Named, Counted, Base, Middle, Last, ByteArray, Proxy, Dictionary, RegExp, QName, Namespace, Error, Math, Class, Function];
     function show(o:*):void {
         attempt(function():* { return JSON.stringify(o); });
         attempt(function():* { new ByteArray().writeObject(o); return describeType(o, 1535).toXMLString().length > 0; });

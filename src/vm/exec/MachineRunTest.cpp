@@ -129,6 +129,7 @@ TEST_P(MachineRunTest, RefusesMembersThatCallersMistake)
             protected var secret:int = 0x12345678;
             public function area(n:*):Boolean { return n; }
             public function get size():int { return 5; }
+            public function set mark(value:int):void { }
         }
         class Sub extends Base {
             public var plain:int = 0x12345678;
@@ -136,7 +137,7 @@ TEST_P(MachineRunTest, RefusesMembersThatCallersMistake)
         }
         function ask(shape:Shape):Boolean { return shape.area(1); }
         trace(ask(new Base()));
-        trace(ask(new Sub()), new Sub().inherited(), {}.SL3::hasOwnProperty("x"));
+        trace(ask(new Sub()), new Sub().inherited(), {}.SL3::hasOwnProperty("x"), JSON.stringify(new Base()));
     )");
     using Members = MembersOfBlock;
     const struct {
@@ -144,7 +145,10 @@ TEST_P(MachineRunTest, RefusesMembersThatCallersMistake)
         void (*change)(Members& members);
         std::string output;
     } cases[] = {
-        { "nothing", [](Members&) {}, "true\ntrue 5 false\n" },
+        { "nothing", [](Members&) {}, "true\ntrue 5 false {\"size\":5}\n" },
+        { "a setter that takes nothing",
+            [](Members& m) { m.file.methods[m.member("Base", "mark").index].parameters.clear(); },
+            "true\ntrue 5 false {\"size\":5}\n" },
         { "a variable under an interface's name",
             [](Members& m) { m.member("Sub", "plain").name = m.member("Shape", "area").name; },
             "VerifyError: Error #1053\n" },
