@@ -18,6 +18,7 @@
 #include "net/WinsockSession.h"
 #include "rirur/PerformanceLog.h"
 
+#include "wincon.h"
 #include "windows.h"
 
 #include <algorithm>
@@ -128,6 +129,21 @@ private:
 
 } // namespace
 
+static int EndWithoutMemory()
+{
+    fprintf(stderr, "There is not enough memory.\n");
+    return kFailed;
+}
+
+static HWND s_mainWindow;
+
+// The system shuts down, or the user logs out: what isn't written yet must not be lost.
+static BOOL WINAPI CloseMainWindow(DWORD)
+{
+    PostMessageW(s_mainWindow, WM_CLOSE, 0, 0);
+    return TRUE;
+}
+
 static int Run(HostApp& app, const HostApp::Arguments& arguments)
 {
     WinsockSession::Start();
@@ -139,7 +155,7 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
     const bool hadMemory = PlayerEntryGuard::Run(
         app.Player(), [&] { runs = app.Init(GetModuleHandleW(nullptr), ShowCommand(), arguments); });
     if (!runs)
-        ExitProcess(hadMemory ? 0 : kFailed);
+        ExitProcess(hadMemory ? 0 : UINT(EndWithoutMemory()));
 
     constexpr int kPerformanceThread = 140;
     auto* registration = new Registration; // outlives a thread that hangs
@@ -147,6 +163,8 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
     auto* performance = new PlatformThread(kPerformanceThread);
     performance->Start(PerfLogThreadProc, performance);
 
+    s_mainWindow = app.MainWindow();
+    SetConsoleCtrlHandler(CloseMainWindow, TRUE);
     const int exitCode = app.RunMessageLoop();
     performance->RequestStop();
     registration->Undo();
@@ -160,7 +178,7 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
 int PlatformMain(int, char**)
 {
     if (!PageHeap::Create())
-        return kFailed;
+        return EndWithoutMemory();
     ConnectMemoryHooks();
 
     static HostServices services;
@@ -176,11 +194,11 @@ int PlatformMain(int, char**)
         globals = CoreGlobalsConstruct(memory, CoreGlobals::kOwnsHeap, services);
     });
     if (!hasBegun)
-        return kFailed;
+        return EndWithoutMemory();
     HostApp* app = nullptr;
     const bool isMade = PlayerEntryGuard::Run(nullptr, [&] { app = new HostApp(*globals); });
     if (!isMade || !app->Player() || app->Player()->ShouldAbort())
-        return kFailed;
+        return EndWithoutMemory();
     InstallCrashFilter();
 
     // No player in this entry: one that runs out of memory can end inside the loop.

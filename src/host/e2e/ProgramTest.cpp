@@ -1,4 +1,5 @@
 #include "host/e2e/RunningProgram.h"
+#include "tools/scriptc/Compiler.h"
 #include "vp6enc/Vp6TestStream.h"
 
 #include "windows.h"
@@ -317,6 +318,28 @@ static int EndAfterItsWords(RunningProgram& program)
 }
 
 // Clips in clips, more than any memory holds.
+// So does what a stream records: all ends as if somebody had closed the window.
+TEST_F(Program, SharedObjectsSurviveTheEndOfTheSession)
+{
+    MovieMaker movie(8, kWidth, kHeight);
+    const ScriptFile script { "kept.sl2", "s = SharedObject.getLocal('kept'); s.data.a = 1;" };
+    const std::vector<uint8_t> code = CompileActions({ &script, 1 }, 8).code;
+    ActionMaker actions;
+    actions.bytes.assign(code.begin(), code.end());
+    movie.Actions(actions).ShowFrame();
+    for (const int signal : { SIGTERM, SIGHUP }) {
+        RunningProgram program(Server(), { RunningProgram::WriteMovie("shared.swf", movie.Finish()) });
+        ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+        program.Show();
+        program.Signal(signal);
+        EXPECT_EQ(program.Wait(), 0);
+        int files = 0;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(RunningProgram::Folder()))
+            files += entry.path().filename() == "kept.sol" && std::filesystem::remove(entry.path());
+        EXPECT_EQ(files, 1);
+    }
+}
+
 TEST_F(Program, EndsOrderlyWithoutMemory)
 {
     constexpr int kFailed = 1, kLevels = 8, kClips = 30;

@@ -4,6 +4,7 @@
 #include "tools/testkit/PictureTest.h"
 #include "tools/testkit/VirtualScreen.h"
 
+#include <csignal>
 #include <functional>
 #include <string>
 #include <vector>
@@ -51,7 +52,8 @@ public:
     void Drive(const std::string& commands); // of xdotool; "%w" is the window
     double ProcessorSeconds() const;         // used so far
     double MemoryMB() const;                 // of its own, without what it shares
-    int Wait(int ms = kPatienceMs);          // the exit code, minus the signal, or kStillRuns
+    void Signal(int signal) { kill(m_process, signal); }
+    int Wait(int ms = kPatienceMs); // the exit code, minus the signal, or kStillRuns
 
 private:
     unsigned long TopWindow(); // 0: none
