@@ -81,19 +81,23 @@ const FcChar8* Text(const char* text)
     return reinterpret_cast<const FcChar8*>(text);
 }
 
+using FontSet = std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)>;
+
+// Without a family all fonts. Each with one fact, or none; null without memory.
+FontSet ListFonts(const char* family, const char* fact)
+{
+    const std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)> wanted(FcPatternCreate(), FcPatternDestroy);
+    const std::unique_ptr<FcObjectSet, decltype(&FcObjectSetDestroy)> asked(FcObjectSetCreate(), FcObjectSetDestroy);
+    const bool isReady = wanted && asked && FcPatternAddBool(wanted.get(), FC_SCALABLE, FcTrue)
+        && (!family || FcPatternAddString(wanted.get(), FC_FAMILY, Text(family)))
+        && (!fact || FcObjectSetAdd(asked.get(), fact));
+    return FontSet(isReady ? FcFontList(nullptr, wanted.get(), asked.get()) : nullptr, FcFontSetDestroy);
+}
+
 bool IsInstalled(const LOGFONTW& font)
 {
-    FcPattern* wanted = FcPatternCreate();
-    FcPatternAddString(wanted, FC_FAMILY, Text(ToUtf8(NameOf(font)).c_str()));
-    FcPatternAddBool(wanted, FC_SCALABLE, FcTrue);
-    FcObjectSet* nothing = FcObjectSetCreate();
-    FcFontSet* found = FcFontList(nullptr, wanted, nothing);
-    const bool isThere = found && found->nfont > 0;
-    if (found)
-        FcFontSetDestroy(found);
-    FcObjectSetDestroy(nothing);
-    FcPatternDestroy(wanted);
-    return isThere;
+    const FontSet found = ListFonts(ToUtf8(NameOf(font)).c_str(), nullptr);
+    return found && found->nfont > 0;
 }
 
 const char* UsualFamily(BYTE pitchAndFamily)
@@ -103,10 +107,12 @@ const char* UsualFamily(BYTE pitchAndFamily)
     return (pitchAndFamily & 0xf0) == FF_ROMAN ? "serif" : "sans-serif";
 }
 
-// For the caller to destroy; null without fonts.
+// For the caller to destroy; null without fonts, and without memory.
 FcPattern* Match(const LOGFONTW& font, const char* language, char32_t character)
 {
     FcPattern* wanted = FcPatternCreate();
+    if (!wanted)
+        return nullptr;
     if (!NameOf(font).empty() && !language)
         FcPatternAddString(wanted, FC_FAMILY, Text(ToUtf8(NameOf(font)).c_str()));
     FcPatternAddString(wanted, FC_FAMILY, Text(UsualFamily(font.lfPitchAndFamily)));
@@ -115,8 +121,7 @@ FcPattern* Match(const LOGFONTW& font, const char* language, char32_t character)
     FcPatternAddInteger(wanted, FC_WEIGHT, FcWeightFromOpenType(font.lfWeight ? int(font.lfWeight) : FW_NORMAL));
     FcPatternAddInteger(wanted, FC_SLANT, font.lfItalic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
     FcPatternAddBool(wanted, FC_SCALABLE, FcTrue);
-    if (character) {
-        FcCharSet* characters = FcCharSetCreate();
+    if (FcCharSet* const characters = character ? FcCharSetCreate() : nullptr) {
         FcCharSetAddChar(characters, character);
         FcPatternAddCharSet(wanted, FC_CHARSET, characters);
         FcCharSetDestroy(characters);
@@ -132,16 +137,7 @@ FcPattern* Match(const LOGFONTW& font, const char* language, char32_t character)
 // Much faster than to look for the best font that has it.
 bool IsInAnyFont(char32_t character)
 {
-    static const FcFontSet* const fonts = [] {
-        FcPattern* wanted = FcPatternCreate();
-        FcPatternAddBool(wanted, FC_SCALABLE, FcTrue);
-        FcObjectSet* asked = FcObjectSetCreate();
-        FcObjectSetAdd(asked, FC_CHARSET);
-        FcFontSet* found = FcFontList(nullptr, wanted, asked);
-        FcObjectSetDestroy(asked);
-        FcPatternDestroy(wanted);
-        return found;
-    }();
+    static const FcFontSet* const fonts = ListFonts(nullptr, FC_CHARSET).release();
     return fonts && std::any_of(fonts->fonts, fonts->fonts + fonts->nfont, [&](FcPattern* font) {
         FcCharSet* characters = nullptr;
         return FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) == FcResultMatch
@@ -166,20 +162,12 @@ const char* LanguageInstead(const LOGFONTW& font)
 std::set<std::u16string> InstalledFamilies()
 {
     std::set<std::u16string> families;
-    FcPattern* wanted = FcPatternCreate();
-    FcPatternAddBool(wanted, FC_SCALABLE, FcTrue);
-    FcObjectSet* asked = FcObjectSetCreate();
-    FcObjectSetAdd(asked, FC_FAMILY);
-    FcFontSet* found = FcFontList(nullptr, wanted, asked);
+    const FontSet found = ListFonts(nullptr, FC_FAMILY);
     for (int i = 0; found && i < found->nfont; i++) {
         FcChar8* name = nullptr;
         if (FcPatternGetString(found->fonts[i], FC_FAMILY, 0, &name) == FcResultMatch)
             families.insert(ToUtf16(reinterpret_cast<const char*>(name)));
     }
-    if (found)
-        FcFontSetDestroy(found);
-    FcObjectSetDestroy(asked);
-    FcPatternDestroy(wanted);
     return families;
 }
 

@@ -53,7 +53,7 @@ bool SettingsStore::Load()
     m_isLoaded = true;
     if (!FindFile(m_files, path))
         return false;
-    if (!m_files.FileExists(path)) {
+    if (m_files.IsMissing(path)) {
         m_text.Clear();
         return true;
     }

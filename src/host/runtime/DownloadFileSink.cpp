@@ -44,10 +44,21 @@ FileAppendWriter* DownloadFileSink::Open(PlatformFileSystem& files)
     return nullptr;
 }
 
+// Some disks say only now that they are full.
+static bool FlushToDisk(const ZyrelFileString& path)
+{
+    const HANDLE file = CreateFileW(LongPathForm(path).Text(), GENERIC_WRITE, FILE_SHARE_READ, nullptr, OPEN_EXISTING,
+        FILE_ATTRIBUTE_NORMAL, nullptr);
+    const bool isFlushed = file != INVALID_HANDLE_VALUE && FlushFileBuffers(file);
+    if (file != INVALID_HANDLE_VALUE)
+        CloseHandle(file);
+    return isFlushed;
+}
+
 bool DownloadFileSink::Commit(FileSinkListener* listener, const char* firstText, const char* secondText)
 {
     m_finalPath.RemoveTrailingChar('.');
-    if (m_temporaryPath.IsEmpty()
+    if (m_temporaryPath.IsEmpty() || !FlushToDisk(m_temporaryPath)
         || !MoveFileExW(
             LongPathForm(m_temporaryPath).Text(), LongPathForm(m_finalPath).Text(), MOVEFILE_REPLACE_EXISTING)) {
         Abort();

@@ -237,6 +237,15 @@ bool PlatformFileSystem::FileExists(const ZyrelFileString& path)
     return FileInfo(path, info);
 }
 
+bool PlatformFileSystem::IsMissing(const ZyrelFileString& path)
+{
+    SetLastError(ERROR_SUCCESS);
+    if (FileExists(path))
+        return false;
+    const DWORD reason = GetLastError();
+    return reason == ERROR_FILE_NOT_FOUND || reason == ERROR_PATH_NOT_FOUND;
+}
+
 bool PlatformFileSystem::IsDirectory(const ZyrelFileString& path)
 {
     WIN32_FILE_ATTRIBUTE_DATA info;

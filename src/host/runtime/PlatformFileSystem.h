@@ -64,6 +64,7 @@ public:
     virtual FileStream* OpenRead(const ZyrelFileString& path);
     virtual OutputStream* OpenWrite(const ZyrelFileString& path, int mode, bool check);
     virtual bool FileExists(const ZyrelFileString& path);
+    bool IsMissing(const ZyrelFileString& path); // false, too, when nobody can say
     virtual bool FileSize(const ZyrelFileString& path, int64_t& size);
     virtual bool DeleteFilePath(const ZyrelFileString& path);
     virtual bool RenameFile(const ZyrelFileString& destination, const ZyrelFileString& source); // replaces nothing

@@ -145,7 +145,9 @@ bool SharedObjectCore::Serialize(std::string& content)
 void SharedObjectCore::Load()
 {
     ClearData();
-    if (SharedObjectFiles(*m_player->GetFileSystem()).Read(path, m_written))
+    const SharedObjectFiles::Found found = SharedObjectFiles(*m_player->GetFileSystem()).Read(path, m_written);
+    m_isUnread = found == SharedObjectFiles::Found::unreadable;
+    if (found == SharedObjectFiles::Found::content)
         ReadProperties(reinterpret_cast<const uint8_t*>(m_written.data()), m_written.size());
 }
 
@@ -179,7 +181,7 @@ private:
 SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool ask)
 {
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
-    if (path.empty() || !context)
+    if (path.empty() || !context || m_isUnread)
         return FlushResult::kFailed;
     SharedObjectFiles files(*m_player->GetFileSystem());
     std::string content;

@@ -111,6 +111,7 @@ private:
 
     const std::string m_name;
     std::string m_written;                    // what the file holds
+    bool m_isUnread = false;                  // it has a file that nobody could read
     std::map<std::string, uint8_t> m_changes; // property -> ChangeState; absent: in step
     bool m_waitsForReset = false;
     TracedPointer<NetConnectionCore> m_connection;

@@ -120,6 +120,8 @@ bool SharedObjectFiles::FindRoot(ZyrelFileString& out)
             secret = name;
     }
     m_files.EndFind(finder);
+    if (!finder && !m_files.IsMissing(out))
+        return false;
     if (secret.empty()) {
         uint8_t random[kFolderLength];
         PlatformRandomSource source;
@@ -140,16 +142,20 @@ bool SharedObjectFiles::FullPath(const std::string& path, ZyrelFileString& out)
     return true;
 }
 
-bool SharedObjectFiles::Read(const std::string& path, std::string& content)
+SharedObjectFiles::Found SharedObjectFiles::Read(const std::string& path, std::string& content)
 {
     ZyrelFileString file;
     int64_t length = 0;
-    if (!FullPath(path, file) || !m_files.FileSize(file, length) || length > kMaxFileBytes)
-        return false;
+    if (path.empty())
+        return Found::nothing;
+    if (!FullPath(path, file))
+        return Found::unreadable;
+    if (m_files.IsMissing(file) || (m_files.FileSize(file, length) && length > kMaxFileBytes))
+        return Found::nothing;
     uint32_t size = 0;
     uint8_t* const bytes = m_files.ReadFileContents(file, size);
     if (!bytes)
-        return false;
+        return Found::unreadable;
     const std::string all(reinterpret_cast<const char*>(bytes), size);
     FixedFree(bytes);
 
@@ -157,13 +163,13 @@ bool SharedObjectFiles::Read(const std::string& path, std::string& content)
     const bool isWhole = in.ReadU16() == kMagic && in.ReadU32() == in.Remaining();
     const uint8_t* const signature = in.ReadBytes(sizeof kSignature);
     if (!isWhole || !signature || memcmp(signature, kSignature, sizeof kSignature) != 0)
-        return false;
+        return Found::nothing;
     const CharString name = in.ReadString(SerialStream::kShortString);
     const std::string expected = path.substr(path.rfind('/') + 1);
     if (in.Failed() || expected != std::string(name.Text()) + ".sol")
-        return false;
+        return Found::nothing;
     content = all.substr(in.Position());
-    return true;
+    return Found::content;
 }
 
 bool SharedObjectFiles::Write(const std::string& path, const std::string& content)

@@ -25,7 +25,12 @@ public:
     static std::string FolderOf(const SecurityContext& movie); // the site's; empty without a host
     static std::string FolderOfHost(const char* host);
 
-    bool Read(const std::string& path, std::string& content);        // false: there is none, or it is damaged
+    enum class Found {
+        content,
+        nothing,    // no file, or a damaged one
+        unreadable, // for now: what is in it must stay
+    };
+    Found Read(const std::string& path, std::string& content);
     bool Write(const std::string& path, const std::string& content); // whole or not at all
     bool Delete(const std::string& path);
 

@@ -115,12 +115,35 @@ TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)
     const SecurityContext* const context = session.player.player->RootMovie()->context;
     const std::string path = SharedObjectFiles::PathFor(*context, "n", "", false);
     std::string content;
-    ASSERT_TRUE(files.Read(path, content));
+    ASSERT_EQ(files.Read(path, content), SharedObjectFiles::Found::content);
     for (size_t length = 0; length < content.size(); length++) {
         ASSERT_TRUE(files.Write(path, content.substr(0, length)));
         Session other;
         other.player.Run("trace(SharedObject.getLocal('n').data.b);");
     }
+}
+
+// A folder stands in its place for a moment.
+TEST_F(SharedObjectTest, WhatCantBeReadIsntReplaced)
+{
+    namespace fs = std::filesystem;
+    Session session;
+    session.player.Run("var s = SharedObject.getLocal('n'); s.data.a = 1; trace(s.flush());");
+    fs::path file;
+    for (const auto& entry : fs::recursive_directory_iterator(getenv("HOME"))) {
+        if (entry.path().filename() == "n.sol")
+            file = entry.path();
+    }
+    const fs::path away = file.string() + ".away";
+    fs::rename(file, away);
+    fs::create_directory(file);
+    Session other;
+    EXPECT_EQ(other.player.Run("s = SharedObject.getLocal('n'); trace(s.data.a); s.data.b = 2;"), "undefined\n");
+    fs::remove(file);
+    fs::rename(away, file);
+    EXPECT_EQ(other.player.Run("trace(s.flush());"), "false\n");
+    Session last;
+    EXPECT_EQ(last.player.Run("trace(SharedObject.getLocal('n').data.a);"), "1\n");
 }
 
 TEST_F(SharedObjectTest, ServersKeepThemTheSameForAll)

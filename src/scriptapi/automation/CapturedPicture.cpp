@@ -60,7 +60,7 @@ ZyrelFileString CapturedPicture::Save(CorePlayer& player, const char* name) cons
         return {};
     path.AppendPath(name);
     const std::string png = EncodePng(pixels, width, height);
-    if (!files.WriteFileContents(path, png.data(), uint32_t(png.size()), PlatformFileSystem::kCreate))
+    if (!files.ReplaceFileContents(path, png.data(), uint32_t(png.size())))
         return {};
     return path;
 }
