@@ -256,16 +256,18 @@ uint32_t NetConnectionCore::OnRemotingMessage(const std::string& target, const S
     if (error != std::errc() || last != target.data() + end)
         return 0;
     const std::string method = target.substr(end + 1);
-    if (method == "onResult" || method == "onStatus")
+    if (id == 0 && method == "onStatus" && value.IsObject())
+        RaiseStatus(value); // of a call that nobody waits for
+    else if (method == "onResult" || method == "onStatus")
         OnCallAnswer(id, method == "onResult", value);
     else
         RemovePendingCall(id);
     return id;
 }
 
-void NetConnectionCore::FailCall(uint32_t id)
+void NetConnectionCore::FailCall(uint32_t id, const char* code)
 {
-    OnCallAnswer(id, false, MakeInfo("NetConnection.Call.Failed", "error"));
+    OnCallAnswer(id, false, MakeInfo(code, "error"));
 }
 
 // --- Status

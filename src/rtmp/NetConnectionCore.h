@@ -101,7 +101,7 @@ public:
     bool AddHeader(const char* name, bool mustUnderstand, const ScriptValue& value);
     // The target is "/3/onResult" or "/3/onStatus"; others are calls. Answers the 3, else 0.
     uint32_t OnRemotingMessage(const std::string& target, const ScriptValue& value);
-    void FailCall(uint32_t id);
+    void FailCall(uint32_t id, const char* code);
     uint32_t Attempt() const { return m_attempt; } // another one after each connect and close
 
     void AddPendingCall(PendingCall* call);

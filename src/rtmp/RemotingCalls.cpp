@@ -16,6 +16,7 @@ static constexpr size_t kMaxWaitingBytes = 16 << 20;
 static constexpr uint32_t kMaxAnswerBytes = 16 << 20;
 static constexpr size_t kMaxUrlAddition = 1024;
 static constexpr uint32_t kUnknownLength = UINT32_MAX;
+static constexpr int kAmf3 = 3;
 
 // One request. Deletes itself when it has ended; what it brings goes to the calls that made
 // it, as long as they are there.
@@ -40,31 +41,33 @@ public:
     {
         answer.append(reinterpret_cast<const char*>(data), length);
     }
-    void OnComplete() override { End(true); }
-    void OnFailure() override { End(false); }
+    void OnComplete() override { End(nullptr); }
+    void OnFailure() override { End("NetConnection.Call.Failed"); }
+    void OnHeadersDenied() override { OnRefused(true); }
+    void OnRefused(bool) override { End("NetConnection.Call.Prohibited"); }
     void Close() override // its movie or the player goes
     {
         Cancel();
-        End(false);
+        OnFailure();
     }
     void Drop()
     {
         m_calls = nullptr;
         Cancel();
-        End(false);
+        OnFailure();
     }
 
     std::vector<uint32_t> ids;
     std::string answer;
 
 private:
-    void End(bool isWhole)
+    void End(const char* failure) // null: the answer is there
     {
         if (m_hasEnded)
             return;
         m_hasEnded = true;
         if (m_calls)
-            m_calls->OnAnswer(this, isWhole);
+            m_calls->OnAnswer(this, failure);
         m_player->deferredDeletes.Add(this, [](void* request) { delete static_cast<RemotingRequest*>(request); });
     }
 
@@ -187,15 +190,19 @@ static bool ReadSizedValue(NetConnectionCore& connection, SerialStream& in, Scri
 }
 
 // The connection may close, and this end, whenever a script runs: the answer is read first.
-void RemotingCalls::OnAnswer(RemotingRequest* request, bool isWhole)
+void RemotingCalls::OnAnswer(RemotingRequest* request, const char* failure)
 {
     std::erase(m_requests, request);
     NetConnectionCore& connection = m_connection;
     const uint32_t attempt = connection.Attempt();
-    SerialStream in(request->answer.data(), isWhole ? request->answer.size() : 0);
+    SerialStream in(request->answer.data(), failure ? 0 : request->answer.size());
     const EnterSecurityContext scope(connection.GetScriptObject());
 
-    in.ReadU16();
+    const int version = in.ReadU16();
+    if (!failure && (in.Failed() || version > kAmf3)) {
+        failure = "NetConnection.Call.BadVersion";
+        in.SetFailed();
+    }
     for (int left = in.ReadU16(); left > 0; left--) {
         const std::string name = in.ReadString(SerialStream::kShortString).Text();
         in.ReadByte();
@@ -205,7 +212,9 @@ void RemotingCalls::OnAnswer(RemotingRequest* request, bool isWhole)
         ReadHeader(name, value);
     }
     std::vector<uint32_t> unanswered = std::move(request->ids);
-    std::erase(unanswered, 0u);
+    // Nobody waits for some: the connection hears that they never arrived.
+    for (size_t unheard = std::erase(unanswered, 0u); failure && unheard > 0; unheard--)
+        connection.DispatchStatus(failure, "error");
     for (int left = in.ReadU16(); left > 0 && !in.Failed(); left--) {
         const std::string target = in.ReadString(SerialStream::kShortString).Text();
         in.ReadString(SerialStream::kShortString);
@@ -219,7 +228,7 @@ void RemotingCalls::OnAnswer(RemotingRequest* request, bool isWhole)
     }
     for (const uint32_t id : unanswered) {
         if (connection.Attempt() == attempt)
-            connection.FailCall(id);
+            connection.FailCall(id, failure ? failure : "NetConnection.Call.Failed");
     }
 }
 

@@ -35,7 +35,7 @@ private:
     };
 
     std::string TakeBody(std::vector<uint32_t>& ids);
-    void OnAnswer(RemotingRequest* request, bool isWhole);
+    void OnAnswer(RemotingRequest* request, const char* failure); // a status code; null: none
     void ReadHeader(const std::string& name, const ScriptValue& value);
 
     NetConnectionCore& m_connection;

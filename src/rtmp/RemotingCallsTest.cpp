@@ -111,8 +111,17 @@ TEST_F(RemotingCallsTest, CallsOfAFrameTravelTogether)
 TEST_F(RemotingCallsTest, EachCallOfAFailedRequestHearsOfIt)
 {
     answers = { "" };
-    EXPECT_EQ(Run("c.call('a', new R(1)); c.call('b', new R(2));", "2 failed NetConnection.Call.Failed\n"),
-        "true false\n1 failed NetConnection.Call.Failed\n2 failed NetConnection.Call.Failed\n");
+    EXPECT_EQ(Run("c.call('a', new R(1)); c.call('b', new R(2)); c.call('c');"
+                  "c.onStatus = function (info) { trace(info.level + ' ' + info.code); };",
+                  "error NetConnection.Call.Failed\n"),
+        "true false\n1 failed NetConnection.Call.Failed\n2 failed NetConnection.Call.Failed\n"
+        "error NetConnection.Call.Failed\n");
+}
+
+TEST_F(RemotingCallsTest, PagesAreNoAnswers)
+{
+    answers = { "<html></html>" };
+    EXPECT_EQ(Run("c.call('a', new R(1));", "BadVersion\n"), "true false\n1 failed NetConnection.Call.BadVersion\n");
 }
 
 TEST_F(RemotingCallsTest, WhatCameBeforeTheDamageCounts)
