@@ -1,5 +1,6 @@
 #include "display/PictureSurface.h"
 
+#include "memory/HeldMemory.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/BitmapSurface.h"
@@ -15,7 +16,9 @@ public:
         , m_display(display)
         , m_owner(owner)
         , m_stays(stays)
+        , m_heldMemory(display.player->collector)
     {
+        m_heldMemory.Set(surface.GetByteSize());
     }
 
     bool CanPurge() const override { return !m_stays && !m_display.isDrawing && !m_display.drawingIntoBitmap; }
@@ -25,6 +28,7 @@ private:
     DisplayContext& m_display;
     PictureSurface& m_owner;
     const bool m_stays;
+    HeldMemory m_heldMemory; // of a display node
 };
 
 // Whether what is there can take the content without wasting more than a quarter.

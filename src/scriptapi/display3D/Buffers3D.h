@@ -2,6 +2,7 @@
 
 #include "Player/slots/display3D.h"
 #include "gpu3d/Context3DResources.h"
+#include "memory/HeldMemory.h"
 #include "scriptapi/PlayerObjects.h"
 #include "vmlib/VectorObject.h"
 
@@ -27,14 +28,19 @@ public:
     using Base::Base;
     ~ResourceOwner3D() override { ReleaseResource(m_resource); }
 
-    Resource* resource() const { return m_resource; }               // null after dispose
-    void setResource(Resource* resource) { m_resource = resource; } // once; takes the reference
+    Resource* resource() const { return m_resource; }    // null after dispose
+    void setResource(Resource* resource, uint32_t bytes) // once; takes the reference
+    {
+        m_resource = resource;
+        m_heldMemory.Set(bytes);
+    }
 
     void dispose()
     {
         if (m_resource)
             m_resource->WaitUntilUnqueued();
         ReleaseResource(m_resource);
+        m_heldMemory.Set(0);
     }
 
 protected:
@@ -48,6 +54,7 @@ protected:
 
 private:
     Resource* m_resource = nullptr;
+    HeldMemory m_heldMemory { Collector::Of(this) };
 };
 
 class IndexBuffer3DObject final : public ResourceOwner3D<PlayerScriptObject, IndexBufferResource> {

@@ -370,7 +370,7 @@ template <class Object, class Resource>
 Object* Context3DObject::finishResource(Object* object, Resource* resource, uint32_t bytes, int error)
 {
     resource->SetBudget(bytes);
-    object->setResource(resource);
+    object->setResource(resource, bytes);
     if (!error || resource->IsValid())
         return object;
     object->dispose();

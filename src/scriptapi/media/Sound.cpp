@@ -74,7 +74,7 @@ private:
 
 SoundObject::SoundObject(ScriptVTable* vtable, VMObject* prototype)
     : EventDispatcherObject(vtable, prototype)
-    , m_data(new SoundData(player()->globals->soundLock))
+    , m_data(new SoundData(player()->globals->soundLock, core()->collector))
 {
     m_urlContext = getCreatorSecurityContext();
 }

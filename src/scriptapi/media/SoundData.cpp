@@ -15,8 +15,9 @@ static constexpr uint32_t kMp3Stereo = SoundFormat::kMp3 | SoundFormat::kBest;
 static constexpr int kHeaderBytes = 4;
 static constexpr int kOutputRate = 44100;
 
-SoundData::SoundData(CriticalSectionLock& mixerLock)
+SoundData::SoundData(CriticalSectionLock& mixerLock, Collector* collector)
     : m_lock(mixerLock)
+    , m_heldMemory(collector)
 {
     record.sampleCount = INT_MAX; // not known yet
 }
@@ -54,6 +55,7 @@ bool SoundData::reserve(uint32_t length)
             record.data = m_bytes + m_firstFrame;
     }
     FixedFree(old);
+    m_heldMemory.Set(m_capacity);
     return true;
 }
 
@@ -167,6 +169,7 @@ void SoundData::becomeSamples(uint8_t* samples, uint32_t frames)
         record.starved = 0;
     }
     FixedFree(old);
+    m_heldMemory.Set(m_capacity);
 }
 
 void SoundData::becomeScriptFed()

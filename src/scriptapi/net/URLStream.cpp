@@ -106,6 +106,7 @@ uint32_t URLStreamObject::available()
 void URLStreamObject::read(void* destination, uint32_t count)
 {
     m_buffer.Take(destination, count);
+    m_heldMemory.Set(m_buffer.Size());
 }
 
 void URLStreamObject::readBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length)
@@ -120,6 +121,7 @@ void URLStreamObject::load(URLRequestObject* request)
 {
     endLoad();
     m_buffer.Clear();
+    m_heldMemory.Set(0);
     m_isOpen = false;
     toplevel()->checkNullArgument(request, "request");
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
@@ -146,6 +148,7 @@ void URLStreamObject::close()
     available();
     endLoad();
     m_buffer.Clear();
+    m_heldMemory.Set(0);
     m_isOpen = false;
 }
 
@@ -167,6 +170,7 @@ void URLStreamObject::onData(const void* data, uint32_t length)
         return;
     }
     m_buffer.Append(data, length);
+    m_heldMemory.Set(m_buffer.Size());
     m_bytesLoaded += length;
     dispatchProgress();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "memory/HeldMemory.h"
 #include "net/SocketStreamBuffer.h"
 #include "scriptapi/events/EventDispatcher.h"
 #include "vmlib/DataStreams.h"
@@ -40,6 +41,7 @@ private:
     bool tellStatusAndEnd();
 
     SocketStreamBuffer m_buffer;
+    HeldMemory m_heldMemory { Collector::Of(this) };
     Load* m_load = nullptr; // while something comes
     double m_bytesLoaded = 0;
     double m_bytesTotal = 0;
