@@ -5,6 +5,7 @@
 #include "host/runtime/PlayerTrace.h"
 
 #include <algorithm>
+#include <utility>
 
 Mp4FileStream::Mp4FileStream(PlatformFileSystem& files, const ZyrelFileString& path)
     : m_files(files)
@@ -17,8 +18,16 @@ void Mp4FileStream::Open()
     m_file.reset(m_files.OpenWrite(m_path, PlatformFileSystem::kCreate, true));
     if (!m_file)
         throw RecordingFailure(RecordingError::cantOpen);
+    m_isOurs = true;
     PlayerTrace("Successfully opened mp4 file %s", m_path.GetUTF8());
     m_position = m_filePosition = m_size = 0;
+}
+
+void Mp4FileStream::Discard()
+{
+    m_file.reset();
+    if (std::exchange(m_isOurs, false))
+        m_files.DeleteFilePath(m_path);
 }
 
 void Mp4FileStream::Seek(int64_t offset, int origin)

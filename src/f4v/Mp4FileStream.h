@@ -44,6 +44,7 @@ public:
     size_t Write(const void* buffer, size_t count) override;
     void SetSize(uint64_t size) override;
     void Shorten(); // once it is closed and complete
+    void Discard(); // what was written here
 
 private:
     void MoveTo(int64_t position);
@@ -53,6 +54,7 @@ private:
     PlatformFileSystem& m_files;
     const ZyrelFileString m_path;
     std::unique_ptr<OutputStream> m_file;
+    bool m_isOurs = false;      // it was begun anew
     int64_t m_position = 0;     // where the next byte goes
     int64_t m_filePosition = 0; // where the file stands
     int64_t m_size = 0;

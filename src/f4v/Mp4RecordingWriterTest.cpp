@@ -4,11 +4,13 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "memory/TCMessage.h"
 #include "platform/kernel/MachineState.h"
+#include "tools/testkit/FullDisk.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <fstream>
 #include <iterator>
 #include <optional>
+#include <unistd.h>
 
 struct ErrorServices : GlobalServices {
     void ReportError(int code) override { errors.push_back(code); }
@@ -198,6 +200,17 @@ TEST_F(Mp4Recording, SaysWhenThereIsNoFile)
     Begin("elsewhere.mp4");
     EXPECT_FALSE(m_recorder->IsActive());
     EXPECT_TRUE(Content().empty());
+}
+
+TEST_F(Mp4Recording, LeavesNothingWhereItFindsNoRoom)
+{
+    const FullDisk disk;
+    Begin("full.mp4");
+    SendVideoHeader();
+    SendPicture(0);
+    m_recorder->Stop(0);
+    EXPECT_FALSE(m_services.errors.empty());
+    EXPECT_NE(access(m_path.c_str(), F_OK), 0);
 }
 
 TEST_F(Mp4Recording, ItsClockStandsStillInAPause)

@@ -80,7 +80,7 @@ TEST_F(SerialStreamTest, MessageHeaderHasTheFormOfATag)
     ASSERT_TRUE(message.Append("c", 1));
     EXPECT_EQ(memcmp(&message.header, "\x29\0\0\3\x34\x56\x78\x12\2\3\4", 11), 0);
     EXPECT_EQ(message.GetMediaKind(), 1);
-    EXPECT_EQ(message.GetTimestamp(), 0x12345678u);
+    EXPECT_EQ(message.GetTimestamp().Ms(), 0x12345678u);
     message.isResetMarker = true;
 
     TCMessage* const copy = message.Clone();

@@ -22,15 +22,15 @@ uint32_t TCMessage::Length() const
     return std::min(Get24(header.length), m_capacity);
 }
 
-uint32_t TCMessage::GetTimestamp() const
+StreamTime TCMessage::GetTimestamp() const
 {
-    return Get24(header.timestamp) | uint32_t(header.timestampHigh) << 24;
+    return StreamTime(Get24(header.timestamp) | uint32_t(header.timestampHigh) << 24);
 }
 
-void TCMessage::SetTimestamp(uint32_t ms)
+void TCMessage::SetTimestamp(StreamTime time)
 {
-    Put24(header.timestamp, ms);
-    header.timestampHigh = uint8_t(ms >> 24);
+    Put24(header.timestamp, time.Ms());
+    header.timestampHigh = uint8_t(time.Ms() >> 24);
 }
 
 uint32_t TCMessage::GetStreamId() const

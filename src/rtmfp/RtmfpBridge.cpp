@@ -335,7 +335,7 @@ void RtmfpBridge::PassMessages(const TakeControls& takeControls)
         if (!channel)
             continue;
         const std::string_view payload(reinterpret_cast<const char*>(message.Payload()), message.Length());
-        channel->flow->Send(MakeFlowMessage(message.Type(), message.GetTimestamp(), payload));
+        channel->flow->Send(MakeFlowMessage(message.Type(), message.GetTimestamp().Ms(), payload));
         channel->hasCommand |= IsCommand(message);
     }
 }

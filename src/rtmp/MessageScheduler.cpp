@@ -85,8 +85,8 @@ void MessageScheduler::DropOld(Channel& channel)
 {
     if (channel.waiting.empty())
         return;
-    const uint32_t newest = channel.waiting.back()->GetTimestamp();
-    const auto age = [newest](const TCMessage& message) { return int32_t(newest - message.GetTimestamp()); };
+    const StreamTime newest = channel.waiting.back()->GetTimestamp();
+    const auto age = [newest](const TCMessage& message) { return newest - message.GetTimestamp(); };
     if (age(*channel.waiting.front()) <= channel.ageing.limitMs)
         return;
     std::erase_if(channel.waiting, [&](const std::unique_ptr<TCMessage>& message) {

@@ -11,7 +11,7 @@ enum { kAudio = 8, kVideo = 9, kCommand = 20 };
 struct MessageSchedulerTest : HeapTest, RtmpMessageListener {
     void OnMessage(std::unique_ptr<TCMessage> message) override
     {
-        heard += std::to_string(message->Type()) + '@' + std::to_string(message->GetTimestamp()) + ' ';
+        heard += std::to_string(message->Type()) + '@' + std::to_string(message->GetTimestamp().Ms()) + ' ';
     }
 
     bool SendChunks(int count)

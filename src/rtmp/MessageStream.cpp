@@ -1,5 +1,7 @@
 #include "rtmp/MessageStream.h"
 
+#include <algorithm>
+
 static constexpr int kMaxType = 50;
 
 static uint64_t WaitingBytes(const TCMessage& message)
@@ -88,19 +90,19 @@ uint32_t MessageStream::WaitingMs()
     const LockGuard guard(m_lock);
     if (m_messages.empty())
         return 0;
-    const uint32_t span = m_messages.back()->GetTimestamp() - m_messages.front()->GetTimestamp();
-    return int32_t(span) > 0 ? span : 0; // a clock that began anew
+    const int32_t span = m_messages.back()->GetTimestamp() - m_messages.front()->GetTimestamp();
+    return uint32_t(std::max(span, 0)); // a clock may begin anew
 }
 
-void MessageStream::Drop(const std::function<bool(const TCMessage&)>& isUnwanted)
+uint32_t MessageStream::Drop(const std::function<bool(const TCMessage&)>& isUnwanted)
 {
     const LockGuard guard(m_lock);
-    std::erase_if(m_messages, [&](const std::unique_ptr<TCMessage>& message) {
+    return uint32_t(std::erase_if(m_messages, [&](const std::unique_ptr<TCMessage>& message) {
         if (!isUnwanted(*message))
             return false;
         m_waitingBytes -= WaitingBytes(*message);
         return true;
-    });
+    }));
 }
 
 void MessageStream::AdoptStreamId(uint32_t id)

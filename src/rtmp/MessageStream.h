@@ -29,8 +29,8 @@ public:
     std::unique_ptr<TCMessage> PopNext() override;
     bool IsEmpty() override;
     void Clear();
-    uint32_t WaitingMs(); // from the oldest that waits to the newest
-    void Drop(const std::function<bool(const TCMessage&)>& isUnwanted);
+    uint32_t WaitingMs();                                                   // from the oldest that waits to the newest
+    uint32_t Drop(const std::function<bool(const TCMessage&)>& isUnwanted); // answers how many went
 
     // The server has named the stream: what waits is stamped with it, too.
     void AdoptStreamId(uint32_t id);

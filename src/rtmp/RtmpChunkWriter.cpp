@@ -58,7 +58,7 @@ void RtmpChunkWriter::AppendChunk(uint32_t chunkSize, std::string& wire)
 void RtmpChunkWriter::AppendHeader(std::string& wire)
 {
     const int format = ChooseFormat();
-    const uint32_t timestamp = m_message->GetTimestamp();
+    const uint32_t timestamp = m_message->GetTimestamp().Ms();
     m_timeField = format == 0 ? timestamp : timestamp - m_lastTimestamp;
     m_lastFormat = format;
     m_lastType = uint8_t(m_message->Type());
@@ -83,7 +83,8 @@ void RtmpChunkWriter::AppendHeader(std::string& wire)
 // Never 3, a message just like the last: peers disagree on its time after format 0.
 int RtmpChunkWriter::ChooseFormat() const
 {
-    if (m_lastFormat < 0 || m_message->GetStreamId() != m_lastStreamId || m_message->GetTimestamp() < m_lastTimestamp)
+    if (m_lastFormat < 0 || m_message->GetStreamId() != m_lastStreamId
+        || m_message->GetTimestamp().Ms() < m_lastTimestamp)
         return 0;
     return m_message->Type() == m_lastType && m_message->Length() == m_lastLength ? 2 : 1;
 }

@@ -29,7 +29,7 @@ public:
     void OnMessage(std::unique_ptr<TCMessage> message) override
     {
         const char* const payload = reinterpret_cast<const char*>(message->Payload());
-        messages.push_back({ message->Type(), message->GetTimestamp(), message->GetStreamId(),
+        messages.push_back({ message->Type(), message->GetTimestamp().Ms(), message->GetStreamId(),
             std::string(payload ? payload : "", message->Length()) });
     }
 

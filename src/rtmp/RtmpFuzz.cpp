@@ -14,7 +14,7 @@ public:
         if (message->Length())
             text.append(reinterpret_cast<const char*>(message->Payload()), message->Length());
         text += char(message->Type());
-        text += std::to_string(message->GetTimestamp());
+        text += std::to_string(message->GetTimestamp().Ms());
     }
 
     std::string text;

@@ -41,7 +41,7 @@ void SplitAggregate(const TCMessage& aggregate, RtmpMessageListener& listener)
 {
     SerialStream in(aggregate.Payload(), aggregate.Length());
     bool isFirst = true;
-    uint32_t shift = 0;
+    int32_t shift = 0;
     while (in.Remaining()) {
         TCMessage::Header header;
         const uint8_t* const bytes = in.ReadBytes(sizeof header);

@@ -25,7 +25,7 @@ std::string Bytes(std::initializer_list<int> bytes)
 struct Listener : RtmpMessageListener {
     void OnMessage(std::unique_ptr<TCMessage> message) override
     {
-        heard += std::to_string(message->Type()) + "@" + std::to_string(message->GetTimestamp()) + ":"
+        heard += std::to_string(message->Type()) + "@" + std::to_string(message->GetTimestamp().Ms()) + ":"
             + std::string(reinterpret_cast<const char*>(message->Payload()), message->Length()) + " ";
     }
     std::string heard;

@@ -9,7 +9,7 @@ namespace {
 struct Recorder : StreamReceiver {
     void OnMedia(std::unique_ptr<TCMessage> message) override
     {
-        heard += std::to_string(message->GetTimestamp()) + ' ';
+        heard += std::to_string(message->GetTimestamp().Ms()) + ' ';
     }
 
     std::string heard;

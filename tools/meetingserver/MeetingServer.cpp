@@ -455,7 +455,7 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
     Published& published = m_rooms[client.room].published.at(name);
     if (kind >= 0)
         published.firsts[kind] = { message.Type(), std::string(payload) };
-    const bool isScreen = IsVideo(message) && published.screen.Take(payload, message.GetTimestamp());
+    const bool isScreen = IsVideo(message) && published.screen.Take(payload, message.GetTimestamp().Ms());
     const Client::ChunkStream channel = IsAudio(message) ? Client::kAudio
         : IsVideo(message)                               ? Client::kVideo
                                                          : Client::kData;
@@ -463,7 +463,7 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
     ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
         const bool needsWhole = isScreen && std::exchange(played.waitsForKeyFrame, false);
         if (IsWanted(played, player, message, kind >= 0))
-            player.Send(channel, message.Type(), id, message.GetTimestamp(),
+            player.Send(channel, message.Type(), id, message.GetTimestamp().Ms(),
                 needsWhole ? std::string_view(whole = published.screen.Whole()) : payload);
     });
 }

@@ -15,7 +15,7 @@ namespace {
 struct Ears : StreamReceiver {
     void OnMedia(std::unique_ptr<TCMessage> message) override
     {
-        heard += std::to_string(message->Type()) + '@' + std::to_string(message->GetTimestamp()) + ' ';
+        heard += std::to_string(message->Type()) + '@' + std::to_string(message->GetTimestamp().Ms()) + ' ';
     }
 
     std::string heard;

@@ -72,7 +72,7 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
     if (!publisher || !WantsPictures())
         return;
     if (m_session != publisher->Session())
-        m_lastTimestamp = 0;
+        m_lastTimestamp = publisher->StartTime();
     m_session = publisher->Session();
     const int codecId = device.CodecFor(publisher->videoCodec);
     *request.settings->h264 = publisher->h264;
@@ -92,9 +92,8 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
             continue;
         sent.push_back({ message->Length(), message->Payload()[0] >> 4 == 1 });
         // What time it was by the stream's clock when the picture was encoded. It never goes back.
-        const uint32_t ageMs = uint32_t(GetClockMs()) - message->GetTimestamp();
-        const uint32_t now = publisher->clock.Now();
-        m_lastTimestamp = std::max(m_lastTimestamp, now - std::min(now, ageMs));
+        const int32_t ageMs = StreamTime(uint32_t(GetClockMs())) - message->GetTimestamp();
+        m_lastTimestamp = std::max(m_lastTimestamp, StreamTime(publisher->clock.Now()) + -ageMs);
         message->SetTimestamp(m_lastTimestamp);
         publisher->Send(std::move(message));
     } while (m_encoder->IsBusy());

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "memory/StreamTime.h"
+
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -37,6 +39,6 @@ public:
 private:
     std::weak_ptr<StreamPublisher> m_publisher;
     VideoEncoder* m_encoder = nullptr;
-    uint32_t m_lastTimestamp = 0;
+    StreamTime m_lastTimestamp;
     int m_session = 0; // of the stream, that this belongs to
 };

@@ -60,7 +60,7 @@ void IncomingAudioPlayer::PlayMessage(DecoderPayload message)
     if (!m_voice)
         return PlaySound(std::move(message));
     const LockGuard guard(m_lock);
-    m_voice->Put(message->Payload() + 1, message->Length() - 1, message->GetTimestamp());
+    m_voice->Put(message->Payload() + 1, message->Length() - 1, message->GetTimestamp().Ms());
 }
 
 void IncomingAudioPlayer::BeginSilence()
@@ -93,12 +93,12 @@ void IncomingAudioPlayer::PlaySound(DecoderPayload message)
 {
     constexpr int kBlock = 2048;
     constexpr int kMostFrames = BufferTimeHistogram::kMostMs * kRate / 1000; // of one message
-    const uint32_t timestamp = message->GetTimestamp();
+    const uint32_t timestamp = message->GetTimestamp().Ms();
     m_decoder.Push(std::move(message));
     int16_t block[2 * kBlock];
     int total = 0;
     while (total < kMostFrames) {
-        int32_t time;
+        StreamTime time;
         const int made = m_decoder.Fetch(block, kBlock, time);
         if (made <= 0)
             break;

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <deque>
 #include <memory>
+#include <optional>
 
 // Decodes the messages of one stream on two threads, one for sound and one for pictures,
 // and keeps a little of both ready. Each message says its codec, which may change at any
@@ -17,8 +18,6 @@
 // Any thread may call this. Nobody pushes once it was asked to stop.
 class AsyncAVDecoder {
 public:
-    static constexpr int32_t kNewest = INT32_MAX; // for GetFrame
-
     explicit AsyncAVDecoder(CorePlayer* player);
     ~AsyncAVDecoder(); // waits for the threads; RequestStop and HasStopped spare that
     AsyncAVDecoder(const AsyncAVDecoder&) = delete;
@@ -31,15 +30,15 @@ public:
     bool Push(const DecoderPayload& message);
     void SetQueueLimit(uint32_t ms) { m_queueLimit = ms; }
     void EndOfStream(); // nothing more comes: pictures that are held back come out
-    // Drops everything; the next messages come from there.
-    void Seek(int32_t ms);
+    // Drops everything; the next messages come from there, or from anywhere.
+    void Seek(std::optional<StreamTime> time);
     void SetDeblocking(int level) { m_deblocking = level; }
     void RestartVideo(); // with another decoder, which goes on at the same picture
 
-    // The picture to be seen at that time; false when there is no other than before. With
-    // isFirst it may be one of a later time.
-    bool GetFrame(int32_t ms, bool isFirst, DecodedFrame& out);
-    int FetchAudio(int16_t* out, int frames, int32_t& timestamp);
+    // The picture to be seen at that time, without one the newest; false when there is no other
+    // than before. With isFirst it may be one of a later time.
+    bool GetFrame(std::optional<StreamTime> time, bool isFirst, DecodedFrame& out);
+    int FetchAudio(int16_t* out, int frames, StreamTime& timestamp);
 
     bool IsSoundDry();                             // all that was pushed has been fetched
     bool HasFailed() const { return m_hasFailed; } // nobody can show the pictures
@@ -78,7 +77,7 @@ private:
     CriticalSectionLock m_videoWork;
     std::unique_ptr<AVDecoderAdapter> m_video;
     int m_videoCodec = kNoCodec;
-    int32_t m_seekTime = INT32_MIN;
+    std::optional<StreamTime> m_seekTime;
     GopStore m_gop;
     DecoderPayload m_refused; // by the decoder, until its pictures were taken
 
@@ -86,8 +85,8 @@ private:
     std::deque<DecoderPayload> m_audioQueue;
     std::deque<DecoderPayload> m_videoQueue;
     std::deque<DecodedFrame> m_frames; // by the time when they are seen
-    int32_t m_requested = INT32_MIN;   // the time of the last GetFrame
-    int32_t m_shown = INT32_MIN;       // that of the picture it gave last
+    // The time of the last GetFrame, and that of the picture it gave last
+    std::optional<StreamTime> m_requested, m_shown;
     bool m_isEnding = false;
 
     PcmRing m_sound;

@@ -26,12 +26,13 @@ TEST(AsyncAVDecoder, LatePicturesCatchUp)
         }
         EXPECT_TRUE(push(i * 40, { uint8_t(isKey ? 0x17 : 0x27), 1, 0, 0, 0 }, picture));
     }
+    constexpr StreamTime kLast((kPictures - 1) * 40);
     DecodedFrame frame;
-    for (int i = 0; i < 1000 && frame.timestamp != (kPictures - 1) * 40; i++) {
-        decoder.GetFrame(AsyncAVDecoder::kNewest, false, frame);
+    for (int i = 0; i < 1000 && frame.timestamp != kLast; i++) {
+        decoder.GetFrame({}, false, frame);
         PlatformSleep(2);
     }
-    EXPECT_EQ(frame.timestamp, (kPictures - 1) * 40);
+    EXPECT_EQ(frame.timestamp.Ms(), kLast.Ms());
     EXPECT_LT(decoder.DecodedFrames(), uint32_t(kPictures / 2));
 
     const Bytes last = pictures.Encode(60);

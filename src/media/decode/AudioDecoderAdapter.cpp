@@ -81,11 +81,11 @@ int AudioDecoderAdapter::Decode(int16_t* out, int frames)
     return Convert(out, frames);
 }
 
-int AudioDecoderAdapter::Fetch(int16_t* out, int frames, int32_t& timestamp)
+int AudioDecoderAdapter::Fetch(int16_t* out, int frames, StreamTime& timestamp)
 {
     if (!m_message || !m_decoder)
         return 0;
-    timestamp = int32_t(int64_t(m_message->GetTimestamp()) + m_made * 1000 / kRate);
+    timestamp = m_message->GetTimestamp() + int32_t(m_made * 1000 / kRate);
     const int made = Decode(out, frames);
     m_made += made;
     if (made == 0)

@@ -17,7 +17,7 @@ public:
 
     void Push(DecoderPayload message); // once Fetch gives nothing more
     // So many frames, and when the first of them is to be heard. 0: the message is used up.
-    int Fetch(int16_t* out, int frames, int32_t& timestamp);
+    int Fetch(int16_t* out, int frames, StreamTime& timestamp);
     void Seek(); // the next message comes from somewhere else
 
 private:

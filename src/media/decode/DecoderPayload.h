@@ -70,7 +70,7 @@ inline bool IsKeyFrame(const TCMessage& message)
 }
 
 // When a message is to be shown: H.264 pictures come in another order than they are seen in.
-int32_t PresentationTime(const TCMessage& message);
+StreamTime PresentationTime(const TCMessage& message);
 
 // A message on its way through a decoder.
 using DecoderPayload = std::shared_ptr<const TCMessage>;

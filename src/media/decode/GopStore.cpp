@@ -2,7 +2,6 @@
 
 #include "host/runtime/PlayerTrace.h"
 
-#include <climits>
 #include <utility>
 
 void GopStore::Clear()
@@ -14,10 +13,10 @@ void GopStore::Clear()
 }
 
 // No other picture is made with these.
-void GopStore::DropDisposable(int32_t before)
+template <class IsOld> void GopStore::DropDisposable(const IsOld& isOld)
 {
     for (size_t i = m_messages.size(); i-- > 0;) {
-        if (FrameTypeOf(*m_messages[i]) != kDisposableFrame || int32_t(m_messages[i]->GetTimestamp()) >= before)
+        if (FrameTypeOf(*m_messages[i]) != kDisposableFrame || !isOld(*m_messages[i]))
             continue;
         m_bytes -= m_messages[i]->Length();
         m_messages.erase(m_messages.begin() + ptrdiff_t(i));
@@ -44,7 +43,7 @@ void GopStore::Add(const DecoderPayload& message)
 {
     const bool isKey = IsKeyFrame(*message);
     if (m_bytes > kMostBytes)
-        DropDisposable(INT_MAX);
+        DropDisposable([](const TCMessage&) { return true; });
     if (m_bytes > kMostBytes) {
         if (m_groups.size() >= 2) {
             PlayerTrace("Video::GOP Full, pruning...\n");
@@ -66,16 +65,16 @@ void GopStore::Add(const DecoderPayload& message)
     m_messages.push_back(message);
 }
 
-void GopStore::TrimBefore(int32_t ms)
+void GopStore::TrimBefore(std::optional<StreamTime> time)
 {
-    while (m_groups.size() >= 2 && int32_t(m_messages[m_groups[1]]->GetTimestamp()) <= ms)
+    while (time && m_groups.size() >= 2 && m_messages[m_groups[1]]->GetTimestamp() <= *time)
         DropFirstGroup();
 }
 
-std::vector<DecoderPayload> GopStore::TakeFor(int32_t ms)
+std::vector<DecoderPayload> GopStore::TakeFor(std::optional<StreamTime> time)
 {
-    TrimBefore(ms);
-    DropDisposable(ms);
+    TrimBefore(time);
+    DropDisposable([&](const TCMessage& message) { return time && message.GetTimestamp() < *time; });
     std::vector<DecoderPayload> all;
     if (m_header)
         all.push_back(std::move(m_header));

@@ -2,6 +2,7 @@
 
 #include "media/decode/DecoderPayload.h"
 
+#include <optional>
 #include <vector>
 
 // The messages of pictures since the last key frame or two, so that a new decoder can go on
@@ -11,13 +12,14 @@ public:
     static constexpr size_t kMostBytes = 3 << 20;
 
     void Add(const DecoderPayload& message);
-    void TrimBefore(int32_t ms);                     // pictures from then on must still be possible
-    std::vector<DecoderPayload> TakeFor(int32_t ms); // what that picture needs, in order
+    // Pictures from then on must still be possible; null: all.
+    void TrimBefore(std::optional<StreamTime> time);
+    std::vector<DecoderPayload> TakeFor(std::optional<StreamTime> time); // what that picture needs, in order
     void Clear();
 
 private:
     void DropFirstGroup();
-    void DropDisposable(int32_t before);
+    template <class IsOld> void DropDisposable(const IsOld& isOld);
 
     DecoderPayload m_header; // of H.264, from before the first group
     std::vector<DecoderPayload> m_messages;

@@ -2,8 +2,6 @@
 #include "media/TestMedia.h"
 #include "tools/testkit/HeapTest.h"
 
-#include <climits>
-
 using GopStoreTest = HeapTest;
 
 // Ten pictures, of which each third is a key frame.
@@ -12,8 +10,8 @@ TEST_F(GopStoreTest, KeepsWhatTheShownPictureIsMadeWith)
     GopStore store;
     for (int i = 0; i < 10; i++)
         store.Add(MakeMessage(9, uint32_t(i * 100), { uint8_t(i % 3 == 0 ? 0x12 : 0x22), 1 }));
-    store.TrimBefore(750);
-    const std::vector<DecoderPayload> kept = store.TakeFor(INT_MIN);
+    store.TrimBefore(StreamTime(750));
+    const std::vector<DecoderPayload> kept = store.TakeFor({});
     ASSERT_EQ(kept.size(), 4u);
-    EXPECT_EQ(kept.front()->GetTimestamp(), 600u);
+    EXPECT_EQ(kept.front()->GetTimestamp().Ms(), 600u);
 }

@@ -20,7 +20,7 @@ public:
     Taken Push(const TCMessage& message) override;
     bool GetFrame(DecodedFrame& out) override;
     void EndOfStream() override;
-    void Seek(int32_t ms) override;
+    void Seek(std::optional<StreamTime> time) override;
     const char* Descriptor() const override { return "Software,H264,MainConcept,,"; }
     bool IsReady() const { return m_kit != nullptr; }
 
@@ -36,8 +36,9 @@ private:
     const std::shared_ptr<VideoFramePool> m_pool;
     H264Decoder* const m_kit;
     AvcConfigParser m_config;
+    bool m_isUsable = true;      // what the last header says
     bool m_sendsHeaders = false; // in front of the next sample
-    int32_t m_seekTime = INT32_MIN;
+    std::optional<StreamTime> m_seekTime;
     std::vector<uint8_t> m_unit;
     std::deque<DecodedFrame> m_frames; // oldest first
 };
@@ -52,6 +53,8 @@ AVDecoderAdapter::Taken H264DecoderAdapter::Push(const TCMessage& message)
     case kAvcHeader:
         return SetConfig(message);
     case kAvcSample:
+        if (!m_isUsable)
+            return Taken::never;
         Decode(message);
         return Taken::yes;
     case kAvcEnd:
@@ -76,13 +79,13 @@ AVDecoderAdapter::Taken H264DecoderAdapter::SetConfig(const TCMessage& message)
         return Taken::yes;
     const uint8_t* const record = message.Payload() + kHeader;
     const size_t size = message.Length() - kHeader;
-    if (m_config.IsSame(record, size)) {
-        PlayerTrace("SameAVCCRejected:%d\n", int(message.GetTimestamp()));
+    if (m_isUsable && m_config.IsSame(record, size)) {
+        PlayerTrace("SameAVCCRejected:%d\n", int(message.GetTimestamp().Ms()));
         return Taken::yes;
     }
     EndOfStream(); // the pictures before it
-    if (!m_config.Parse(record, size) || !IsUsable(m_config.Sps()))
-        return Taken::never;
+    // A better one may follow before the first picture.
+    m_isUsable = m_config.Parse(record, size) && IsUsable(m_config.Sps());
     m_sendsHeaders = true;
     return Taken::yes;
 }
@@ -96,7 +99,7 @@ void H264DecoderAdapter::Decode(const TCMessage& message)
         m_unit = m_config.Headers();
     m_sendsHeaders = false;
     m_config.ConvertSample(message.Payload() + kHeader, message.Length() - kHeader, m_unit);
-    H264BeginUnit(m_kit, PresentationTime(message));
+    H264BeginUnit(m_kit, int32_t(PresentationTime(message).Ms()));
     H264PutBytes(m_kit, m_unit.data(), m_unit.size());
     TakePictures();
 }
@@ -105,10 +108,11 @@ void H264DecoderAdapter::TakePictures()
 {
     H264Picture picture;
     while (H264NextPicture(m_kit, picture)) {
-        if (picture.timeMs < m_seekTime)
+        const StreamTime time(uint32_t(picture.timeMs));
+        if (m_seekTime && time < *m_seekTime)
             continue;
         DecodedFrame frame;
-        frame.timestamp = picture.timeMs;
+        frame.timestamp = time;
         frame.buffer = m_pool->Take();
         frame.matrix = m_config.Sps().matrix;
         frame.isFullRange = m_config.Sps().isFullRange;
@@ -135,9 +139,9 @@ bool H264DecoderAdapter::GetFrame(DecodedFrame& out)
     return true;
 }
 
-void H264DecoderAdapter::Seek(int32_t ms)
+void H264DecoderAdapter::Seek(std::optional<StreamTime> time)
 {
-    m_seekTime = ms;
+    m_seekTime = time;
     m_frames.clear();
     m_sendsHeaders = true;
     H264Flush(m_kit);

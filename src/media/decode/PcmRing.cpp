@@ -11,14 +11,14 @@ int PcmRing::FreeFrames()
     return kRoom - m_frames;
 }
 
-void PcmRing::Write(int32_t timestamp, const int16_t* frames, int count)
+void PcmRing::Write(StreamTime timestamp, const int16_t* frames, int count)
 {
     const LockGuard guard(m_lock);
     m_chunks.push_back({ timestamp, { frames, frames + ptrdiff_t(count) * 2 } });
     m_frames += count;
 }
 
-void PcmRing::WriteGap(int32_t timestamp)
+void PcmRing::WriteGap(StreamTime timestamp)
 {
     const LockGuard guard(m_lock);
     if (m_chunks.empty() || !m_chunks.back().samples.empty())
@@ -43,8 +43,7 @@ void PcmRing::Clear()
 int PcmRing::ReadGap(int16_t* out, int count)
 {
     if (m_chunks.size() > 1) {
-        const int64_t length
-            = std::max<int64_t>(int64_t(m_chunks[1].timestamp) - m_chunks[0].timestamp, 0) * kRate / 1000;
+        const int64_t length = std::max<int64_t>(m_chunks[1].timestamp - m_chunks[0].timestamp, 0) * kRate / 1000;
         count = int(std::clamp<int64_t>(length - m_offset, 0, count));
     }
     std::fill_n(out, size_t(count) * 2, int16_t(0));
@@ -52,14 +51,14 @@ int PcmRing::ReadGap(int16_t* out, int count)
     return count;
 }
 
-int PcmRing::Read(int16_t* out, int count, int32_t& timestamp)
+int PcmRing::Read(int16_t* out, int count, StreamTime& timestamp)
 {
     const LockGuard guard(m_lock);
     int made = 0;
     while (made < count && !m_chunks.empty()) {
         const Chunk& chunk = m_chunks.front();
         if (made == 0)
-            timestamp = int32_t(chunk.timestamp + m_offset * 1000 / kRate);
+            timestamp = chunk.timestamp + int32_t(m_offset * 1000 / kRate);
         int read = 0;
         if (chunk.samples.empty()) {
             read = ReadGap(out + ptrdiff_t(made) * 2, count - made);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Locks.h"
+#include "memory/StreamTime.h"
 
 #include <cstdint>
 #include <deque>
@@ -13,16 +14,16 @@ public:
     static constexpr int kRoom = 11025; // frames
 
     int FreeFrames(); // of kRoom; may be below 0
-    void Write(int32_t timestamp, const int16_t* frames, int count);
-    void WriteGap(int32_t timestamp); // silence from there until the time of what follows
+    void Write(StreamTime timestamp, const int16_t* frames, int count);
+    void WriteGap(StreamTime timestamp); // silence from there until the time of what follows
 
-    int Read(int16_t* out, int count, int32_t& timestamp); // of the first one read
+    int Read(int16_t* out, int count, StreamTime& timestamp); // of the first one read
     bool IsEmpty();
     void Clear();
 
 private:
     struct Chunk {
-        int32_t timestamp;
+        StreamTime timestamp;
         std::vector<int16_t> samples; // empty: a gap
     };
 

@@ -26,8 +26,8 @@ public:
             return Taken::notNow;
         if (FrameTypeOf(message) <= 0 || FrameTypeOf(message) == kInfoFrame)
             return Taken::yes;
-        m_frame.timestamp = int32_t(message.GetTimestamp());
-        m_isWanted = m_frame.timestamp >= m_seekTime;
+        m_frame.timestamp = message.GetTimestamp();
+        m_isWanted = !m_seekTime || m_frame.timestamp >= *m_seekTime;
         Decode(message.Payload(), message.Length());
         return Taken::yes;
     }
@@ -38,10 +38,10 @@ public:
         out = std::exchange(m_frame, {});
         return true;
     }
-    void Seek(int32_t ms) override
+    void Seek(std::optional<StreamTime> time) override
     {
         m_frame = {};
-        m_seekTime = ms;
+        m_seekTime = time;
     }
 
 protected:
@@ -60,7 +60,7 @@ protected:
 
     const std::shared_ptr<VideoFramePool> m_pool;
     DecodedFrame m_frame; // waits to be taken
-    int32_t m_seekTime = INT32_MIN;
+    std::optional<StreamTime> m_seekTime;
     bool m_isWanted = true;
 };
 

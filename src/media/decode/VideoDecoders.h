@@ -4,6 +4,7 @@
 #include "media/decode/VideoFrameBuffer.h"
 
 #include <memory>
+#include <optional>
 
 class CharString;
 
@@ -21,8 +22,8 @@ public:
     virtual Taken Push(const TCMessage& message) = 0;
     virtual bool GetFrame(DecodedFrame& out) = 0;
     virtual void EndOfStream() { } // pictures that are held back come out
-    // The next message comes from somewhere else. Pictures before that time aren't wanted.
-    virtual void Seek(int32_t ms) = 0;
+    // The next message comes from somewhere else. Pictures before that time, if there is one, aren't wanted.
+    virtual void Seek(std::optional<StreamTime> time) = 0;
     virtual const char* Descriptor() const = 0; // path, codec, maker and two more; empty: none
     // How pictures are smoothed, 0 to 7; 0 leaves it to the codec.
     void SetDeblocking(int level) { m_deblocking = level; }

@@ -2,6 +2,7 @@
 
 #include "codecs/VideoFrame.h"
 #include "memory/Locks.h"
+#include "memory/StreamTime.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -29,6 +30,7 @@ public:
     VideoPlanes planes = {};
     int yPitch = 0; // of a, too
     int chromaPitch = 0;
+    size_t ByteSize() const { return m_capacity; }
     const uint32_t* Pixels() const { return static_cast<const uint32_t*>(m_memory); }
 
 private:
@@ -56,7 +58,7 @@ private:
 
 // A decoded picture on its way to the displays.
 struct DecodedFrame {
-    int32_t timestamp = 0; // ms, when it is to be shown
+    StreamTime timestamp; // when it is to be shown
     std::shared_ptr<VideoFrameBuffer> buffer;
     int matrix = 0; // a ColorMatrix
     bool isFullRange = false;

@@ -288,8 +288,10 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
         statuses.push_back({ "NetStream.Play.Start" });
     if (events & kNotFound)
         statuses.push_back({ "NetStream.Play.StreamNotFound", "error" });
-    if (events & kSeekInvalid)
+    if (events & kSeekInvalid) {
+        stream.GiveUpSeek();
         statuses.push_back({ "NetStream.Seek.InvalidTime", "error", {}, m_lastSeekable / 1000.0 });
+    }
     if (events & kSeekDone)
         statuses.push_back({ "NetStream.Seek.Notify" });
     if (isEmpty && !m_hasToldStop && stream.IsOver()) {

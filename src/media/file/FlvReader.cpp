@@ -39,7 +39,7 @@ void FlvReader::Note(const TCMessage& message, int64_t position)
     constexpr int32_t kSecond = 1000;
     if (position < m_indexed)
         return;
-    const int32_t time = int32_t(message.GetTimestamp());
+    const int32_t time = int32_t(message.GetTimestamp().Ms());
     if (!m_entries.empty() && m_entries.back().nextTime == INT32_MAX && time > m_entries.back().time)
         m_entries.back().nextTime = time;
     if (IsVideo(message) && !m_hasVideo) {
@@ -91,7 +91,7 @@ MediaFileReader::Result FlvReader::Next(Messages& out)
     m_position += kTagHeader + int64_t(message->Length()) + kTagEnd;
     Note(*message, position);
     m_indexed = std::max(m_indexed, m_position);
-    const int32_t time = int32_t(message->GetTimestamp());
+    const int32_t time = int32_t(message->GetTimestamp().Ms());
     if (time < m_skipUntil)
         return Result::done;
     m_skipUntil = INT32_MIN;

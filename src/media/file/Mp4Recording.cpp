@@ -13,6 +13,7 @@ Mp4Recording::Mp4Recording(CoreGlobals& globals, std::shared_ptr<StreamPublisher
     : m_globals(globals)
     , m_publisher(std::move(publisher))
     , m_path(path)
+    , m_claim(path)
     , m_picturesASecond(picturesASecond)
     , m_usualCodec(m_publisher->videoCodec)
 {
@@ -55,7 +56,7 @@ void Mp4Recording::Service()
     if (m_isRetired)
         return;
     if (!m_writer) {
-        if (m_globals.recordingDuration < 1)
+        if (m_globals.recordingDuration < 1 || !m_claim.Take())
             return;
         Begin();
     }

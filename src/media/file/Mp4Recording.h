@@ -1,6 +1,7 @@
 #pragma once
 
 #include "host/runtime/PlatformFileSystem.h"
+#include "media/file/RecordedFile.h"
 #include "media/file/Recording.h"
 #include "memory/ZyrelFileString.h"
 
@@ -34,6 +35,7 @@ private:
     CoreGlobals& m_globals;
     const std::shared_ptr<StreamPublisher> m_publisher;
     const ZyrelFileString m_path;
+    RecordedFile m_claim;
     const double m_picturesASecond;
     PlatformFileSystem m_files;
     std::unique_ptr<Mp4RecordingWriter> m_writer; // null until it begins

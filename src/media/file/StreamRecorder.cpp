@@ -16,6 +16,7 @@ static constexpr uint32_t kDurationAt = 29; // the number, in the first tag's pa
 StreamRecorder::StreamRecorder(std::shared_ptr<StreamPublisher> publisher, const ZyrelFileString& path)
     : m_publisher(std::move(publisher))
     , m_path(path)
+    , m_claim(path)
 {
     m_publisher->SetListener([wake = m_wake] { wake->Set(); });
     m_worker.Start(RunWorker, this);
@@ -64,28 +65,33 @@ std::unique_ptr<TCMessage> StreamRecorder::TakeNext()
 void StreamRecorder::Record()
 {
     constexpr uint32_t kLongestMs = 1000;
+    constexpr uint32_t kPatienceMs = 5;
     PlatformFileSystem files;
     files.Unrestrict(PlatformFileSystem::kUnlock);
+    while (!m_claim.Take())
+        PlatformSleep(kPatienceMs);
     m_file.reset(files.OpenWrite(m_path, PlatformFileSystem::kCreate, false));
     m_hasFailed = !m_file;
     while (m_file) {
         const bool isLast = m_isRetired; // asked first: then nothing more comes behind what is there
         while (const std::unique_ptr<TCMessage> message = m_hasFailed ? nullptr : TakeNext())
             WriteMessage(*message);
-        if (isLast || m_hasFailed) {
+        if (isLast || m_hasFailed)
             Finish();
-            return;
-        }
-        m_wake->Wait(kLongestMs);
+        else
+            m_wake->Wait(kLongestMs);
     }
+    if (m_hasBegun && m_hasFailed && !m_isWorthKeeping)
+        files.DeleteFilePath(m_path);
+    m_claim.LetGo();
 }
 
 // The header, the facts about the film and an empty tag of sound. How long it is will be
 // known at the end.
-void StreamRecorder::Begin(uint32_t timestamp)
+void StreamRecorder::Begin(StreamTime first)
 {
     m_hasBegun = true;
-    m_firstTime = timestamp;
+    m_firstTime = first;
     SerialStream header;
     header.WriteBytes("FLV\x01\0\0\0\0\x09\0\0\0\0", kFirstTag);
     m_hasFailed = !m_file->Write(header.Data(), uint32_t(header.Size()));
@@ -112,7 +118,7 @@ void StreamRecorder::Begin(uint32_t timestamp)
 
 void StreamRecorder::WriteMessage(TCMessage& message)
 {
-    const uint32_t time = message.GetTimestamp();
+    const StreamTime time = message.GetTimestamp();
     if (!m_hasBegun)
         Begin(time);
     const int type = message.Type();
@@ -120,11 +126,12 @@ void StreamRecorder::WriteMessage(TCMessage& message)
         return; // commands are for servers
     m_flags |= type == 8 ? kHasAudio : type == 9 ? kHasVideo : kHasData;
     // Another kind's first message may be a little older than the very first.
-    const uint32_t at = uint32_t(std::max(int32_t(time - m_firstTime), 0));
+    const uint32_t at = uint32_t(std::max(time - m_firstTime, 0));
     message.SetTimestamp(at);
     message.SetStreamId(0);
     if (WriteTag(message)) {
         m_duration = at;
+        m_isWorthKeeping = true;
         return;
     }
     PlayerTrace("WriteData failed\n");

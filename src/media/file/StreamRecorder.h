@@ -1,8 +1,10 @@
 #pragma once
 
 #include "host/runtime/PlatformThread.h"
+#include "media/file/RecordedFile.h"
 #include "media/file/Recording.h"
 #include "memory/Locks.h"
+#include "memory/StreamTime.h"
 #include "memory/ZyrelFileString.h"
 
 #include <atomic>
@@ -35,13 +37,14 @@ private:
     static void RunWorker(void* self);
     std::unique_ptr<TCMessage> TakeNext();
     void Record();
-    void Begin(uint32_t timestamp);
+    void Begin(StreamTime first);
     void WriteMessage(TCMessage& message);
     bool WriteTag(const TCMessage& message);
     void Finish();
 
     const std::shared_ptr<StreamPublisher> m_publisher;
     const ZyrelFileString m_path;
+    RecordedFile m_claim;
     std::shared_ptr<PlatformEvent> m_wake = std::make_shared<PlatformEvent>();
     std::atomic<bool> m_isRetired = false;
     std::atomic<bool> m_hasFailed = false;
@@ -52,7 +55,8 @@ private:
     // The worker's own
     std::unique_ptr<OutputStream> m_file;
     bool m_hasBegun = false;
-    uint32_t m_firstTime = 0;
+    bool m_isWorthKeeping = false; // it holds a message of the stream
+    StreamTime m_firstTime;
     uint32_t m_duration = 0; // ms
     uint8_t m_flags = 0;
 

@@ -57,18 +57,18 @@ DecoderPayload AppendedBytes::Next()
 
     // Where there are pictures one can only begin with a whole one.
     m_hasVideo |= IsVideo(*message);
-    const int32_t time = int32_t(message->GetTimestamp());
+    const StreamTime time = message->GetTimestamp();
     if (!m_hasVideo || IsKeyFrame(*message))
-        m_seekPoints.push_back({ time / 1000.0, m_position });
+        m_seekPoints.push_back({ time.Seconds(), m_position });
     m_read += sizeof header + length;
     m_position += int64_t(sizeof header + length);
     m_skip = kTagEnd;
 
     if (!m_isRebased)
-        m_offset = int32_t(uint32_t(time) - uint32_t(m_lastTime));
+        m_offset = int64_t(time.Ms()) - m_lastTime;
     m_isRebased = true;
-    m_lastTime = std::max(int32_t(uint32_t(time) - uint32_t(m_offset)), 0);
-    message->SetTimestamp(uint32_t(m_lastTime));
+    m_lastTime = uint32_t(std::max<int64_t>(time.Ms() - m_offset, 0));
+    message->SetTimestamp(m_lastTime);
     if (IsVideo(*message) && message->Length() > 0)
         m_videoCodec = VideoCodecOf(*message);
     return message;
@@ -96,7 +96,7 @@ void AppendedBytes::Seek(int32_t ms)
 {
     Reset(true);
     m_state = State::seeking;
-    m_lastTime = ms;
+    m_lastTime = uint32_t(ms);
     m_isRebased = false;
 }
 
@@ -108,6 +108,6 @@ DecoderPayload AppendedBytes::MakeEnd() const
     const auto message = std::make_shared<TCMessage>(uint32_t(sizeof kEnd));
     message->Append(kEnd, sizeof kEnd);
     message->header.type = 9;
-    message->SetTimestamp(uint32_t(m_lastTime));
+    message->SetTimestamp(m_lastTime);
     return message;
 }

@@ -38,8 +38,8 @@ private:
     size_t m_skip = 0; // still to come, and of no use
     int64_t m_position = 0;
     bool m_hasVideo = false;
-    int32_t m_lastTime = 0;
-    int32_t m_offset = 0;
+    uint32_t m_lastTime = 0;
+    int64_t m_offset = 0;    // of the bytes' own times to those that the stream has
     bool m_isRebased = true; // false: the next message shows the new offset
     int m_videoCodec = -1;
     std::deque<SeekPoint> m_seekPoints;

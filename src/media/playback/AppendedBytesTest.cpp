@@ -8,7 +8,7 @@ static std::string TakeAll(AppendedBytes& bytes)
 {
     std::string found;
     while (const DecoderPayload message = bytes.Next())
-        found += std::to_string(message->Type()) + "@" + std::to_string(message->GetTimestamp()) + ":"
+        found += std::to_string(message->Type()) + "@" + std::to_string(message->GetTimestamp().Ms()) + ":"
             + std::to_string(message->Length()) + " ";
     return found;
 }

@@ -142,7 +142,7 @@ static void FilmToPixels(benchmark::State& state)
     for (auto _ : state) {
         const std::unique_ptr<MemoryStore> store = MakeStore(film.flv.bytes);
         const std::unique_ptr<FlvReader> reader = FlvReader::Open(*store, false);
-        decoder.Seek(INT32_MIN);
+        decoder.Seek({});
         MediaFileReader::Messages messages;
         while (reader->Next(messages) == MediaFileReader::Result::done) { }
         for (const DecoderPayload& message : messages)
@@ -150,7 +150,7 @@ static void FilmToPixels(benchmark::State& state)
         decoder.EndOfStream();
         for (int i = 0; i < kPictures; i++) {
             DecodedFrame frame;
-            while (!decoder.GetFrame(i * 40, false, frame))
+            while (!decoder.GetFrame(StreamTime(uint32_t(i) * 40), false, frame))
                 usleep(50);
             picture->SetFrame(frame);
             picture->UpdateBitmap(&image);
@@ -186,7 +186,7 @@ static void Mp4Seek(benchmark::State& state)
     Mp4Reader reader(*store, false);
     reader.Open();
     for (auto _ : state) {
-        decoder.Seek(kSeekTo * 40);
+        decoder.Seek(StreamTime(kSeekTo * 40));
         reader.Seek(kSeekTo * 40);
         MediaFileReader::Messages messages;
         DecodedFrame frame;
@@ -196,10 +196,10 @@ static void Mp4Seek(benchmark::State& state)
                 break;
             for (const DecoderPayload& message : messages)
                 decoder.Push(message);
-            if (!messages.empty() && int(messages.back()->GetTimestamp()) >= kSeekTo * 40)
+            if (!messages.empty() && int(messages.back()->GetTimestamp().Ms()) >= kSeekTo * 40)
                 break;
         }
-        while (!decoder.GetFrame(kSeekTo * 40, true, frame))
+        while (!decoder.GetFrame(StreamTime(kSeekTo * 40), true, frame))
             usleep(50);
     }
     state.counters["goal"] = 0.83;

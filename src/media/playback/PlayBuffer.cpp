@@ -10,7 +10,7 @@ static uint64_t SizeOf(const DecoderPayload& message)
 
 static bool IsOlder(const TCMessage& a, const TCMessage& b)
 {
-    return int32_t(a.GetTimestamp() - b.GetTimestamp()) < 0;
+    return a.GetTimestamp() < b.GetTimestamp();
 }
 
 static bool IsRepeated(const TCMessage& a, const TCMessage& b)
@@ -159,8 +159,7 @@ uint32_t PlayBuffer::Span(int kind)
     const Queue& queue = m_queues[kind];
     if (queue.next == queue.messages.size())
         return 0;
-    const uint32_t span = queue.messages.back()->GetTimestamp() - queue.messages[queue.next]->GetTimestamp();
-    return std::max(span, 1u);
+    return SpanOf(queue.messages[queue.next]->GetTimestamp(), queue.messages.back()->GetTimestamp());
 }
 
 uint64_t PlayBuffer::ByteCount(int kind)
@@ -170,15 +169,15 @@ uint64_t PlayBuffer::ByteCount(int kind)
     return queue.waitingBytes - (queue.messages.size() - queue.next) * sizeof(TCMessage);
 }
 
-bool PlayBuffer::GetRange(int32_t& oldest, int32_t& newest)
+bool PlayBuffer::GetRange(StreamTime& oldest, StreamTime& newest)
 {
     const LockGuard guard(lock);
     bool found = false;
     for (const Queue& queue : m_queues) {
         if (queue.next == queue.messages.size())
             continue;
-        const int32_t first = int32_t(queue.messages[queue.next]->GetTimestamp());
-        const int32_t last = int32_t(queue.messages.back()->GetTimestamp());
+        const StreamTime first = queue.messages[queue.next]->GetTimestamp();
+        const StreamTime last = queue.messages.back()->GetTimestamp();
         oldest = found ? std::min(oldest, first) : first;
         newest = found ? std::max(newest, last) : last;
         found = true;
@@ -218,17 +217,17 @@ void PlayBuffer::TrimHistory()
     Queue* const leading = video.next > 0 ? &video : &m_queues[kAudio];
     if (leading->next == 0)
         return;
-    const uint32_t limit = leading->messages[leading->next - 1]->GetTimestamp() - m_historyMs;
+    const StreamTime newest = leading->messages[leading->next - 1]->GetTimestamp();
     size_t cut = 0;
-    for (size_t i = 0; i < leading->next && int32_t(leading->messages[i]->GetTimestamp() - limit) < 0; i++) {
+    for (size_t i = 0; i < leading->next && newest - leading->messages[i]->GetTimestamp() > int32_t(m_historyMs); i++) {
         if (leading != &video || IsKeyFrame(*leading->messages[i]))
             cut = i;
     }
     if (cut == 0)
         return;
-    const uint32_t first = leading->messages[cut]->GetTimestamp();
+    const StreamTime first = leading->messages[cut]->GetTimestamp();
     for (Queue& queue : m_queues) {
-        while (queue.next > 0 && int32_t(queue.messages.front()->GetTimestamp() - first) < 0)
+        while (queue.next > 0 && queue.messages.front()->GetTimestamp() < first)
             DropOldest(queue);
     }
 }
@@ -239,8 +238,8 @@ uint32_t PlayBuffer::HistoryLength()
     int32_t length = 0;
     for (const Queue& queue : m_queues) {
         if (queue.next > 0)
-            length = std::max(length,
-                int32_t(queue.messages[queue.next - 1]->GetTimestamp() - queue.messages.front()->GetTimestamp()));
+            length = std::max(
+                length, queue.messages[queue.next - 1]->GetTimestamp() - queue.messages.front()->GetTimestamp());
     }
     return uint32_t(length);
 }
@@ -253,20 +252,21 @@ void PlayBuffer::Rewind(Queue& queue, size_t next)
         (i < next ? queue.historyBytes : queue.waitingBytes) += SizeOf(queue.messages[i]);
 }
 
-bool PlayBuffer::SeekTo(int32_t ms)
+bool PlayBuffer::SeekTo(StreamTime time)
 {
     const LockGuard guard(lock);
-    const auto timeAt = [](const Queue& queue, size_t i) { return int32_t(queue.messages[i]->GetTimestamp()); };
+    const auto timeAt = [](const Queue& queue, size_t i) { return queue.messages[i]->GetTimestamp(); };
     const Queue& leading = m_queues[m_queues[kVideo].messages.empty() ? kAudio : kVideo];
-    if (!m_historyMs || leading.messages.empty() || ms < timeAt(leading, 0)
-        || ms > timeAt(leading, leading.messages.size() - 1))
+    if (!m_historyMs || leading.messages.empty() || time < timeAt(leading, 0)
+        || time > timeAt(leading, leading.messages.size() - 1))
         return false;
 
     DecoderPayload headers[2] = { m_headers[kAudio], m_headers[kVideo] };
     Queue& video = m_queues[kVideo];
     if (!video.messages.empty()) {
         size_t key = video.messages.size();
-        for (size_t i = 0; i < video.messages.size() && (timeAt(video, i) <= ms || key == video.messages.size()); i++) {
+        for (size_t i = 0; i < video.messages.size() && (timeAt(video, i) <= time || key == video.messages.size());
+             i++) {
             if (IsKeyFrame(*video.messages[i]))
                 key = i;
         }
@@ -281,7 +281,7 @@ bool PlayBuffer::SeekTo(int32_t ms)
     for (const int kind : { kAudio, kData, kOther }) {
         Queue& queue = m_queues[kind];
         size_t next = 0;
-        for (; next < queue.messages.size() && timeAt(queue, next) < ms; next++) {
+        for (; next < queue.messages.size() && timeAt(queue, next) < time; next++) {
             if (IsAacHeader(*queue.messages[next]))
                 headers[kAudio] = queue.messages[next];
         }
@@ -300,12 +300,12 @@ bool PlayBuffer::SeekTo(int32_t ms)
     return true;
 }
 
-int32_t PlayBuffer::FindStep(int32_t from, int frames, int kind)
+std::optional<StreamTime> PlayBuffer::FindStep(StreamTime from, int frames, int kind)
 {
     const LockGuard guard(lock);
-    std::vector<int32_t> times; // of what lies in that direction
+    std::vector<StreamTime> times; // of what lies in that direction
     for (const DecoderPayload& message : m_queues[kind].messages) {
-        const int32_t time = PresentationTime(*message);
+        const StreamTime time = PresentationTime(*message);
         const bool isShown = !IsAvcPacket(*message, kAvcHeader) && !IsAvcPacket(*message, kAvcEnd)
             && (kind != kVideo || FrameTypeOf(*message) != kInfoFrame);
         if (isShown && (frames > 0 ? time > from : time < from))
@@ -313,7 +313,7 @@ int32_t PlayBuffer::FindStep(int32_t from, int frames, int kind)
     }
     const size_t count = size_t(frames > 0 ? frames : -int64_t(frames));
     if (count == 0 || count > times.size())
-        return -1;
+        return std::nullopt;
     std::ranges::sort(times);
     return frames > 0 ? times[count - 1] : times[times.size() - count];
 }

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <vector>
 
 // The messages of a stream that plays, in a queue for each kind. Those that were played
@@ -44,16 +45,16 @@ public:
     uint64_t WaitingBytes(); // of all kinds, with what the messages themselves take
     bool IsEmpty(int kind) { return !Peek(kind); }
     // The oldest and the newest time that waits; false when there is nothing.
-    bool GetRange(int32_t& oldest, int32_t& newest);
+    bool GetRange(StreamTime& oldest, StreamTime& newest);
 
     // ---- What was played
 
     void SetHistory(uint32_t ms); // how much of it stays; 0: nothing
     uint32_t HistoryLength();     // ms
     // Goes on at that time, or at the key frame before it; false when it isn't here.
-    bool SeekTo(int32_t ms);
-    // The time of the picture that is so many behind one of that time, -1: unknown.
-    int32_t FindStep(int32_t from, int frames, int kind);
+    bool SeekTo(StreamTime time);
+    // The time of the picture that is so many behind one of that time; null: unknown.
+    std::optional<StreamTime> FindStep(StreamTime from, int frames, int kind);
 
 private:
     struct Queue {

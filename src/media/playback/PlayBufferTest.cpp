@@ -18,7 +18,7 @@ struct PlayBufferTest : HeapTest {
     {
         std::vector<uint32_t> times;
         while (const DecoderPayload message = buffer.Pop(kind))
-            times.push_back(message->GetTimestamp());
+            times.push_back(message->GetTimestamp().Ms());
         return times;
     }
 

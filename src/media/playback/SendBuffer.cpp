@@ -11,30 +11,32 @@ void SendBuffer::SetLimit(uint32_t ms)
     m_limitMs = ms ? std::max(ms, kLeastMs) : 0;
 }
 
-void SendBuffer::Put(std::unique_ptr<TCMessage> message)
+uint32_t SendBuffer::Put(std::unique_ptr<TCMessage> message)
 {
     const LockGuard guard(m_lock);
     const int kind = message->GetMediaKind();
     if (!m_limitMs || kind >= kKinds)
-        return;
+        return 0;
     const uint64_t span = Span();
-    if (span > uint64_t(m_limitMs) * 2)
-        Clear();
-    else if (span > uint64_t(m_limitMs) * 3 / 2) {
+    uint32_t dropped = 0;
+    if (span > uint64_t(m_limitMs) * 3 / 2) {
+        dropped = uint32_t(m_queues[kVideo].size());
         m_queues[kVideo].clear();
         m_waitsForKey = true;
     }
+    if (span > uint64_t(m_limitMs) * 2)
+        m_queues[kAudio].clear();
     if (kind == kVideo) {
-        if (span > m_limitMs && FrameTypeOf(*message) == kDisposableFrame)
-            return;
-        if (m_waitsForKey && FrameTypeOf(*message) != kKeyFrame)
-            return;
+        if ((span > m_limitMs && FrameTypeOf(*message) == kDisposableFrame)
+            || (m_waitsForKey && FrameTypeOf(*message) != kKeyFrame))
+            return dropped + 1;
         // A header alone shows nothing yet.
         if (!IsAvcPacket(*message, kAvcHeader))
             m_waitsForKey = false;
     }
     m_queues[kind].push_back(std::move(message));
     (kind == kVideo ? video : audio).TellTaker();
+    return dropped;
 }
 
 std::unique_ptr<TCMessage> SendBuffer::Pop(int kind)
@@ -73,22 +75,20 @@ bool SendBuffer::IsEmpty(int kind)
 uint32_t SendBuffer::Span()
 {
     const LockGuard guard(m_lock);
-    uint32_t oldest = UINT32_MAX;
-    uint32_t newest = 0;
-    for (const auto& queue : m_queues) {
-        if (queue.empty())
-            continue;
-        oldest = std::min(oldest, queue.front()->GetTimestamp());
-        newest = std::max(newest, queue.back()->GetTimestamp());
-    }
-    return oldest > newest ? 0 : std::max(newest - oldest, 1u);
+    const auto& sound = m_queues[kAudio];
+    const auto& pictures = m_queues[kVideo];
+    if (sound.empty() || pictures.empty())
+        return Span(sound.empty() ? kVideo : kAudio);
+    const StreamTime oldest = std::min(sound.front()->GetTimestamp(), pictures.front()->GetTimestamp());
+    const StreamTime newest = std::max(sound.back()->GetTimestamp(), pictures.back()->GetTimestamp());
+    return SpanOf(oldest, newest);
 }
 
 uint32_t SendBuffer::Span(int kind)
 {
     const LockGuard guard(m_lock);
     const auto& queue = m_queues[kind];
-    return queue.empty() ? 0 : std::max(queue.back()->GetTimestamp() - queue.front()->GetTimestamp(), 1u);
+    return queue.empty() ? 0 : SpanOf(queue.front()->GetTimestamp(), queue.back()->GetTimestamp());
 }
 
 uint64_t SendBuffer::ByteCount(int kind)

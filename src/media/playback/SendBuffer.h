@@ -14,8 +14,8 @@ class SendBuffer {
 public:
     enum Kind : int { kAudio, kVideo, kKinds };
 
-    void SetLimit(uint32_t ms); // 0: nothing is kept; else 500 at least
-    void Put(std::unique_ptr<TCMessage> message);
+    void SetLimit(uint32_t ms);                       // 0: nothing is kept; else 500 at least
+    uint32_t Put(std::unique_ptr<TCMessage> message); // answers how many pictures were left out for want of room
     std::unique_ptr<TCMessage> Pop(int kind);
     std::unique_ptr<TCMessage> PopOldest();
     void Clear();

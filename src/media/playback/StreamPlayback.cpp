@@ -11,11 +11,6 @@
 #include <algorithm>
 #include <cmath>
 
-static int32_t TimeOf(const TCMessage& message)
-{
-    return int32_t(message.GetTimestamp());
-}
-
 // --- Life
 
 StreamPlayback::StreamPlayback(CorePlayer& player)
@@ -46,10 +41,18 @@ bool StreamPlayback::HasRetired() const
         && std::ranges::all_of(m_endedDecoders, [](const auto& decoder) { return decoder->HasStopped(); });
 }
 
+void StreamPlayback::NoteActivity()
+{
+    const bool isActive = m_isPlaying && !m_isPaused;
+    if (isActive != std::exchange(m_isActive, isActive))
+        m_player.UpdateVideoPlaybackState(isActive);
+}
+
 // A decoder has two threads and much memory, and scripts may keep closed streams for long.
 void StreamPlayback::EndDecoding()
 {
     m_isPlaying = false;
+    NoteActivity();
     StopSound();
     std::shared_ptr<IncomingAudioPlayer> voice; // ends outside the lock
     const LockGuard feed(m_feedLock);
@@ -137,11 +140,11 @@ void StreamPlayback::PlayVoice(DecoderPayload message)
         const LockGuard feed(m_feedLock);
         voice = m_voice;
         m_hasVoice = m_isMuted = true;
-        if (m_startTime == kUnknown) {
+        if (!m_startTime.load()) {
             m_hasSound = false;
-            m_startTime = TimeOf(*message);
+            m_startTime = message->GetTimestamp();
         }
-        m_lastFed[PlayBuffer::kAudio] = TimeOf(*message);
+        m_lastFed[PlayBuffer::kAudio] = message->GetTimestamp();
     }
     statistics.NoteFed(false, message->Length(), message->GetTimestamp());
     if (message->Length() > 0)
@@ -202,9 +205,15 @@ void StreamPlayback::StartWorker()
         m_worker.Start(RunWorker, this);
 }
 
-int32_t StreamPlayback::LastFed() const
+std::optional<StreamTime> StreamPlayback::LastFed() const
 {
-    return std::max<int32_t>(m_lastFed[PlayBuffer::kAudio], m_lastFed[PlayBuffer::kVideo]);
+    return std::max(m_lastFed[PlayBuffer::kAudio].load(), m_lastFed[PlayBuffer::kVideo].load());
+}
+
+bool StreamPlayback::HasReachedLastFed() const
+{
+    const std::optional<StreamTime> fed = LastFed();
+    return !fed || m_position.load() >= *fed;
 }
 
 // The stream begins with its first message. Where that is a picture, silence comes before
@@ -214,7 +223,7 @@ bool StreamPlayback::ChooseStart()
     const DecoderPayload audio = m_isMuted ? nullptr : buffer.Peek(PlayBuffer::kAudio);
     const DecoderPayload video = buffer.Peek(PlayBuffer::kVideo);
     if (audio) {
-        const bool isPictureFirst = video && TimeOf(*video) < TimeOf(*audio);
+        const bool isPictureFirst = video && video->GetTimestamp() < audio->GetTimestamp();
         if (isPictureFirst) {
             const auto silence = std::make_shared<TCMessage>(0);
             silence->header.type = 8;
@@ -222,14 +231,14 @@ bool StreamPlayback::ChooseStart()
             m_decoder->Push(silence);
         }
         m_hasSound = true;
-        m_startTime = TimeOf(isPictureFirst ? *video : *audio);
+        m_startTime = (isPictureFirst ? video : audio)->GetTimestamp();
         return true;
     }
     const DecoderPayload first = video ? video : buffer.Peek(PlayBuffer::kData);
     if (!first || (m_bufferMs && m_isBuffering && !m_isEnded))
         return false;
     m_hasSound = false;
-    m_startTime = TimeOf(*first);
+    m_startTime = first->GetTimestamp();
     return true;
 }
 
@@ -239,10 +248,10 @@ void StreamPlayback::Feed()
     const LockGuard queues(buffer.lock);
     if (!m_isPlaying || !m_decoder)
         return;
-    if (m_startTime == kUnknown) {
+    if (!m_startTime.load()) {
         if (!ChooseStart())
             return;
-        PlayerTrace("ResetTimeOffset=%d", m_startTime.load());
+        PlayerTrace("ResetTimeOffset=%u", m_startTime.load()->Ms());
     }
     for (const int kind : { PlayBuffer::kAudio, PlayBuffer::kVideo }) {
         const bool isVideo = kind == PlayBuffer::kVideo;
@@ -250,7 +259,7 @@ void StreamPlayback::Feed()
             if ((isVideo || !m_isMuted) && !m_decoder->Push(message))
                 break;
             buffer.Pop(kind);
-            m_lastFed[kind] = TimeOf(*message);
+            m_lastFed[kind] = message->GetTimestamp();
             statistics.NoteFed(isVideo, message->Length(), message->GetTimestamp());
             if (message->Length() > 0)
                 (isVideo ? m_videoCodec : m_audioCodec) = isVideo ? VideoCodecOf(*message) : FirstByte(*message) & 0xf0;
@@ -266,24 +275,24 @@ void StreamPlayback::Feed()
 uint32_t StreamPlayback::BufferedTime(bool withPosition)
 {
     const LockGuard guard(buffer.lock);
-    int32_t oldest = 0;
-    int32_t newest = 0;
+    StreamTime oldest, newest;
     bool isThere = buffer.GetRange(oldest, newest);
-    const int32_t fed = LastFed();
-    if (withPosition && fed != kUnknown) {
-        const int32_t position = m_isClockReset && m_startTime != kUnknown ? m_startTime : m_position;
-        newest = isThere ? std::max(newest, fed) : fed;
+    const std::optional<StreamTime> fed = LastFed();
+    if (withPosition && fed) {
+        const std::optional<StreamTime> start = m_isClockReset ? m_startTime.load() : std::nullopt;
+        const StreamTime position = start.value_or(m_position);
+        newest = isThere ? std::max(newest, *fed) : *fed;
         oldest = isThere ? std::min(oldest, position) : position;
         isThere |= newest > oldest;
     }
-    return !isThere || newest < oldest ? 0 : std::max(uint32_t(newest) - uint32_t(oldest), 1u);
+    return !isThere || newest < oldest ? 0 : std::max(uint32_t(newest - oldest), 1u);
 }
 
 uint32_t StreamPlayback::QueueLength(int kind)
 {
     const LockGuard guard(buffer.lock);
-    const int32_t ahead = kind < PlayBuffer::kData ? m_lastFed[kind] - m_position : 0;
-    return buffer.Span(kind) + uint32_t(std::max(ahead, 0));
+    const std::optional<StreamTime> fed = kind < PlayBuffer::kData ? m_lastFed[kind].load() : std::nullopt;
+    return buffer.Span(kind) + uint32_t(fed ? std::max(*fed - m_position, 0) : 0);
 }
 
 bool StreamPlayback::IsOver()
@@ -301,8 +310,9 @@ DecoderPayload StreamPlayback::TakeData()
         return nullptr;
     // With no sound or picture ahead there is nothing to wait for.
     const bool isAlone = buffer.IsEmpty(PlayBuffer::kAudio) && buffer.IsEmpty(PlayBuffer::kVideo)
-        && (LastFed() == kUnknown ? bool(m_isEnded) : m_position >= LastFed());
-    const bool isDue = TimeOf(*next) <= m_position || !m_bufferMs || isAlone;
+        && (LastFed() ? HasReachedLastFed() : bool(m_isEnded));
+    const std::optional<StreamTime> reached = m_isClockReset ? m_startTime.load() : std::optional(m_position.load());
+    const bool isDue = (reached && next->GetTimestamp() <= *reached) || !m_bufferMs || isAlone;
     return isDue ? buffer.Pop(PlayBuffer::kData) : nullptr;
 }
 
@@ -318,24 +328,25 @@ void StreamPlayback::Play()
         m_decoder->SetDeblocking(m_deblocking);
         m_voice = std::make_shared<IncomingAudioPlayer>(m_player);
     }
-    Restart(kUnknown);
+    Restart();
     m_isPaused = false;
     m_isDiscarding = m_keepsBuffer = false;
     m_hasVoice = m_isMuted = false;
     m_audioCodec = m_videoCodec = kNoCodec;
-    m_position = 0;
+    m_position = StreamTime();
     statistics.Clear();
     SetBufferTime(m_bufferMs);
     m_hasPlayed = true;
     m_isPlaying = true;
+    NoteActivity();
     StartWorker();
 }
 
 void StreamPlayback::Stop()
 {
     EndDecoding();
-    Restart(kUnknown);
-    m_position = 0;
+    Restart();
+    m_position = StreamTime();
     m_pending.clear();
 }
 
@@ -370,14 +381,14 @@ void StreamPlayback::WriteSummary(const std::string& url)
     PlayerTrace("%s", line.c_str());
 }
 
-void StreamPlayback::Restart(int32_t seekTime)
+void StreamPlayback::Restart(std::optional<StreamTime> seekTime)
 {
     StopSound();
     const LockGuard feed(m_feedLock);
     buffer.Clear();
     if (m_decoder)
-        m_decoder->Seek(INT32_MIN);
-    m_lastFed[0] = m_lastFed[1] = kUnknown;
+        m_decoder->Seek({});
+    ForgetFed();
     m_hasToldEnd = false;
     m_isEnded = false;
     m_isFlushPending = false;
@@ -385,30 +396,39 @@ void StreamPlayback::Restart(int32_t seekTime)
     m_isFullAtOnce = false;
     m_isEmptyPending = m_isFullPending = false;
     m_wasFull = false;
+    if (!m_seekTarget)
+        m_positionBefore = m_position;
     m_seekTarget = seekTime;
     m_isStepping = false;
     m_showsFirst = true;
-    m_startTime = kUnknown;
+    m_startTime = std::nullopt;
     m_isClockReset = true;
-    if (seekTime != kUnknown)
-        m_position = seekTime;
+    if (seekTime)
+        m_position = *seekTime;
 }
 
-bool StreamPlayback::SeekInBuffer(int32_t ms)
+void StreamPlayback::GiveUpSeek()
+{
+    if (m_seekTarget)
+        m_position = m_positionBefore;
+    m_seekTarget.reset();
+}
+
+bool StreamPlayback::SeekInBuffer(StreamTime time)
 {
     {
         const LockGuard feed(m_feedLock);
-        if (!m_bufferMs || !m_decoder || !buffer.SeekTo(ms))
+        if (!m_bufferMs || !m_decoder || !buffer.SeekTo(time))
             return false;
         StopSound();
-        m_decoder->Seek(ms);
-        m_lastFed[0] = m_lastFed[1] = kUnknown;
+        m_decoder->Seek(time);
+        ForgetFed();
         m_hasToldEnd = false;
-        m_seekTarget = ms;
+        m_seekTarget = time;
         m_isStepping = false;
         m_showsFirst = true;
-        m_position = ms;
-        m_startTime = ms;
+        m_position = time;
+        m_startTime = time;
         m_hasSound = !buffer.IsEmpty(PlayBuffer::kAudio) && !m_isMuted;
         m_isClockReset = true;
     }
@@ -416,13 +436,13 @@ bool StreamPlayback::SeekInBuffer(int32_t ms)
     return true;
 }
 
-int32_t StreamPlayback::Step(int frames)
+std::optional<StreamTime> StreamPlayback::Step(int frames)
 {
     const int kind = m_videoCodec == kNoCodec ? PlayBuffer::kAudio : PlayBuffer::kVideo;
-    const int32_t from = m_picture.buffer ? m_picture.timestamp : int32_t(m_position);
-    const int32_t target = frames ? buffer.FindStep(from, frames, kind) : kUnknown;
-    if (target == kUnknown || !SeekInBuffer(target))
-        return kUnknown;
+    const StreamTime from = m_picture.buffer ? m_picture.timestamp : m_position.load();
+    const std::optional<StreamTime> target = buffer.FindStep(from, frames, kind);
+    if (!target || !SeekInBuffer(*target))
+        return std::nullopt;
     m_isStepping = true;
     return target;
 }
@@ -432,6 +452,7 @@ void StreamPlayback::SetPaused(bool isPaused)
     if (isPaused == m_isPaused.exchange(isPaused))
         return;
     statistics.NotePause(isPaused);
+    NoteActivity();
     if (isPaused && !m_isClockReset) {
         UpdatePosition();
         ResetClock(m_position);
@@ -467,7 +488,7 @@ void StreamPlayback::DiscardUntilBegin(bool keepsBuffer)
 
 void StreamPlayback::BeginStream()
 {
-    const int32_t seekTarget = m_seekTarget;
+    const std::optional<StreamTime> seekTarget = m_seekTarget;
     if (std::exchange(m_keepsBuffer, false)) {
         buffer.ExpectRepetition();
         GoOn();
@@ -477,11 +498,11 @@ void StreamPlayback::BeginStream()
     m_isDiscarding = false;
 }
 
-int32_t StreamPlayback::NewestTime()
+StreamTime StreamPlayback::NewestTime()
 {
     for (const int kind : { PlayBuffer::kVideo, PlayBuffer::kAudio }) {
         if (const DecoderPayload last = buffer.PeekLast(kind))
-            return TimeOf(*last);
+            return last->GetTimestamp();
     }
     return m_position;
 }
@@ -500,14 +521,14 @@ void StreamPlayback::ShowHeldPictures()
     Put(end);
 }
 
-int32_t StreamPlayback::BeginSwitch()
+StreamTime StreamPlayback::BeginSwitch()
 {
-    constexpr int64_t kLeadMs = 3000;
+    constexpr int32_t kLeadMs = 3000;
     const LockGuard feed(m_feedLock);
     const LockGuard queues(buffer.lock);
     buffer.ExpectSwitch();
-    const int32_t reached = std::max<int32_t>(LastFed(), m_position);
-    return int32_t(std::clamp<int64_t>(NewestTime(), reached, reached + kLeadMs));
+    const StreamTime reached = std::max(LastFed().value_or(m_position), m_position.load());
+    return std::clamp(NewestTime(), reached, reached + kLeadMs);
 }
 
 void StreamPlayback::QueueStatus(const char* code, std::string description)

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -65,9 +66,11 @@ public:
     bool HasPlayed() const { return m_hasPlayed; }
     void FreeDecoders(); // of what was stopped: in each tick, since their threads end when they can
     void WriteSummary(const std::string& url); // into the log, where that is asked for
-    void Restart(int32_t seekTime);            // drops what waits; goes on with what comes. -1: not a seek
-    bool SeekInBuffer(int32_t ms);
-    int32_t Step(int frames); // the time where it goes; -1: it can't
+    // Drops what waits; goes on with what comes. With a time it is a seek to there.
+    void Restart(std::optional<StreamTime> seekTime = {});
+    void GiveUpSeek(); // there is nothing: it stands where it was
+    bool SeekInBuffer(StreamTime time);
+    std::optional<StreamTime> Step(int frames); // where it goes; null: it can't
     void SetPaused(bool isPaused);
     bool IsPlaying() const { return m_isPlaying; }
     bool IsPaused() const { return m_isPaused; }
@@ -77,7 +80,8 @@ public:
     void PlayWhatIsHere() { m_isFullAtOnce = bool(m_isBuffering); } // though there should be more
     void SetMostBufferTime(uint32_t ms) { m_mostBufferMs = ms; }
     void SetHistory(uint32_t ms) { buffer.SetHistory(ms); }
-    void SetLive(bool isLive) { m_isLive = isLive; } // then it may catch up
+    void SetLive(bool isLive) { m_isLive = m_catchesUp = isLive; }
+    void SetCatchesUp() { m_catchesUp = true; } // when more waits than should
     void SetSoundTransform(const SoundTransform& transform);
     void SetDeblocking(int level);
 
@@ -85,10 +89,10 @@ public:
     // what is here.
     void DiscardUntilBegin(bool keepsBuffer = false);
     void BeginStream();
-    int32_t NewestTime(); // ms, of the pictures that have come, or of the sound where there are none
+    StreamTime NewestTime(); // of the pictures that have come, or of the sound where there are none
     void ShowHeldPictures();
-    // Another stream is to take over from here on (ms); what waits behind that still can go.
-    int32_t BeginSwitch();
+    // Another stream is to take over from here on; what waits behind that still can go.
+    StreamTime BeginSwitch();
 
     // Where it is heard.
     struct SoundPlace {
@@ -101,7 +105,7 @@ public:
     void DropPicture() { m_picture = {}; }
     DecoderPayload TakeData(); // a data message whose time has come; null: none
 
-    int32_t Position() const { return m_position; } // ms
+    StreamTime Position() const { return m_position; }
     uint32_t BufferedTime(bool withPosition = true);
     uint32_t QueueLength(int kind); // ms, with what the decoder has
     bool HasEnded() const { return m_isEnded; }
@@ -123,21 +127,22 @@ public:
 private:
     friend class StreamSoundSource;
 
-    static constexpr int32_t kUnknown = -1;
-
     bool IsVoice(const TCMessage& message) const;
     void PlayVoice(DecoderPayload message);
     void EndDecoding();
+    void NoteActivity();
     void StartWorker();
     static void RunWorker(void* self);
     void Feed();
     bool ChooseStart();
-    int32_t LastFed() const;
+    std::optional<StreamTime> LastFed() const; // to the decoder
+    bool HasReachedLastFed() const;
+    void ForgetFed() { m_lastFed[0] = m_lastFed[1] = std::nullopt; }
 
-    void ResetClock(int32_t start);
+    void ResetClock(StreamTime start);
     void StartClock(const SoundPlace& place);
     void StopSound();
-    int32_t ReadClock();
+    StreamTime ReadClock();
     void UpdatePosition();
     void CatchUp();
     void StartBuffering();
@@ -155,6 +160,7 @@ private:
     std::vector<std::unique_ptr<AsyncAVDecoder>> m_endedDecoders;
     int m_deblocking = 0;
     bool m_hasPlayed = false;
+    bool m_isActive = false;                      // it decodes, as the player was told
     std::shared_ptr<IncomingAudioPlayer> m_voice; // made with the decoder; under the feed lock
     std::atomic<bool> m_hasVoice = false;         // in place of sound for the mixer
     PlatformEvent m_wake;
@@ -167,36 +173,38 @@ private:
     bool m_keepsBuffer = false; // when the server begins anew
     std::atomic<bool> m_isBuffering = true;
     std::atomic<bool> m_isLive = false;
+    bool m_catchesUp = false;
     std::atomic<uint32_t> m_bufferMs = 0;
     uint32_t m_mostBufferMs = 0; // 0: no limit
     std::atomic<int> m_audioCodec = kNoCodec;
     std::atomic<int> m_videoCodec = kNoCodec;
 
-    CriticalSectionLock m_feedLock; // of the following; the worker holds it while it feeds
-    std::atomic<int32_t> m_lastFed[2] = { kUnknown, kUnknown };
+    CriticalSectionLock m_feedLock;                      // of the following; the worker holds it while it feeds
+    std::atomic<std::optional<StreamTime>> m_lastFed[2]; // null: nothing yet
     bool m_hasToldEnd = false;
 
     // The clock stands until it is started again, at this time: that of the first message.
     std::atomic<bool> m_isClockReset = true;
-    std::atomic<int32_t> m_startTime = kUnknown;
+    std::atomic<std::optional<StreamTime>> m_startTime;
     std::atomic<bool> m_hasSound = false;
     std::atomic<bool> m_isMuted = false; // the mixer takes no sound
     std::atomic<bool> m_isFullAtOnce = false;
 
-    std::atomic<int32_t> m_position = 0;
-    int32_t m_seekTarget = kUnknown;
+    std::atomic<StreamTime> m_position = StreamTime();
+    StreamTime m_positionBefore; // the seek
+    std::optional<StreamTime> m_seekTarget;
     bool m_isStepping = false;
     uint32_t m_clockStart = 0; // by the player's clock, without sound
     uint32_t m_lastCatchUp = 0;
-    int32_t m_lastClock = 0; // and when it was read
+    StreamTime m_lastClock; // and when it was read
     uint32_t m_lastClockTime = 0;
     DecodedFrame m_picture;
     bool m_showsFirst = true; // the next picture is shown at once
 
     CriticalSectionLock m_soundLock; // of whether the sound is on, the clock's offset and the frames fetched
     bool m_isSoundOn = false;
-    int32_t m_clockOffset = 0; // ms; added to the time played
-    uint64_t m_fetched = 0;    // frames
+    StreamTime m_clockOffset; // where the time played begins
+    uint64_t m_fetched = 0;   // frames
     std::atomic<bool> m_isSoundDry = false;
     std::atomic<int> m_catchUpDivisor = 0;
     MixerChannel* m_channel = nullptr; // one reference

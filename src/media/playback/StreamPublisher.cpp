@@ -5,6 +5,8 @@
 #include "memory/SerialStream.h"
 #include "rtmp/NetConnectionIO.h"
 
+#include <algorithm>
+
 StreamPublisher::StreamPublisher() = default;
 
 StreamPublisher::~StreamPublisher()
@@ -14,8 +16,12 @@ StreamPublisher::~StreamPublisher()
 
 void StreamPublisher::Send(std::unique_ptr<TCMessage> message)
 {
-    if (!message || !IsPublishing() || IsLeftOut(*message))
+    if (!message || !IsPublishing())
         return;
+    if (IsLeftOut(*message)) {
+        m_dropped++;
+        return;
+    }
     const int snapshotMs = m_snapshotMs;
     if (!IsVideo(*message) || message->Length() == 0 || snapshotMs == kNoSnapshot) {
         Queue(std::move(message));
@@ -29,7 +35,7 @@ void StreamPublisher::Send(std::unique_ptr<TCMessage> message)
     if (end) {
         end->Append(&codec, 1);
         end->header.type = message->Type();
-        end->SetTimestamp(message->GetTimestamp() + uint32_t(snapshotMs));
+        end->SetTimestamp(message->GetTimestamp() + snapshotMs);
     }
     const bool isPicture = !IsAvcPacket(*message, kAvcHeader);
     Queue(std::move(message));
@@ -52,12 +58,12 @@ static bool IsPicture(const TCMessage& message)
 bool StreamPublisher::IsLeftOut(const TCMessage& message)
 {
     constexpr uint32_t kLateMs = 2000;
-    constexpr uint32_t kCatchUpMs = 5000;
+    constexpr int32_t kCatchUpMs = 5000;
     if (m_isDirect || m_isLocal || m_isBuffered || !IsPicture(message))
         return false;
-    const uint32_t now = message.GetTimestamp();
+    const StreamTime now = message.GetTimestamp();
     if (!m_isCut && m_video.WaitingMs() > kLateMs && now - m_unbrokenSince > kCatchUpMs) {
-        m_video.Drop(IsPicture);
+        m_dropped += m_video.Drop(IsPicture);
         m_isCut = true;
         m_wantsKeyFrame = !IsKeyFrame(message);
     }
@@ -73,12 +79,14 @@ void StreamPublisher::Queue(std::unique_ptr<TCMessage> message)
     message->SetStreamId(m_streamId);
     const int type = message->Type();
     statistics.NoteReceived(type, message->Length());
+    if (IsPicture(*message))
+        statistics.NoteFrameShown();
     if (m_isDirect) {
         audience.Send(*message);
         return;
     }
     if (m_isLocal || m_isBuffered) {
-        m_buffer.Put(std::move(message));
+        m_dropped += m_buffer.Put(std::move(message));
         const LockGuard guard(m_listenerLock);
         if (m_listener)
             m_listener();
@@ -95,8 +103,18 @@ void StreamPublisher::SendToPeer(const TCMessage& message)
     if (!copy)
         return;
     copy->SetStreamId(m_streamId);
+    copy->SetTimestamp(uint32_t(std::max(message.GetTimestamp() - m_firstTime, 0)));
     const int kind = copy->GetMediaKind();
     (kind == 0 ? m_audio : kind == 1 ? m_video : data).Send(std::move(copy));
+}
+
+void StreamPublisher::SendSilence(StreamTime time)
+{
+    constexpr int kAudio = 8;
+    TCMessage empty(0);
+    empty.header.type = kAudio;
+    empty.SetTimestamp(time);
+    SendToPeer(empty);
 }
 
 void StreamPublisher::AddToAudience(std::shared_ptr<StreamPublisher> listener, const PeerAudience::Wishes& wishes)
@@ -123,9 +141,14 @@ void StreamPublisher::SendStreamBegin()
         channel->SendData(kUserControl, clock.Now(), sync.Data(), uint32_t(sync.Size()));
 }
 
+double StreamPublisher::TimeAt(StreamTime time) const
+{
+    return std::max(time - m_firstTime, 0) / 1000.0;
+}
+
 double StreamPublisher::CurrentTime()
 {
-    const uint32_t now = m_isPaused ? m_pausedAt.load() : clock.Now();
+    const StreamTime now = m_isPaused ? m_pausedAt.load() : Now();
     return m_isPublishing ? (now - m_startTime) / 1000.0 : 0;
 }
 
@@ -160,7 +183,9 @@ void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
         clock.Anchor(0);
     else
         clock.RunFree();
-    m_startTime = clock.Now();
+    m_startTime = Now();
+    statistics.Clear();
+    m_dropped = 0;
     m_session++;
     m_isCut = false;
     m_unbrokenSince = m_startTime.load();
@@ -191,12 +216,11 @@ void StreamPublisher::SetPaused(bool isPaused)
     if (isPaused == m_isPaused)
         return;
     if (isPaused) {
-        m_pausedAt = clock.Now();
+        m_pausedAt = Now();
         PlayerTrace("VX: Paused stream recording");
     } else {
-        PlayerTrace(
-            "VX: Resuming previously paused stream recording with time shift of %d ms", int(clock.Now() - m_pausedAt));
-        clock.Anchor(m_pausedAt);
+        PlayerTrace("VX: Resuming previously paused stream recording with time shift of %d ms", Now() - m_pausedAt);
+        clock.Anchor(m_pausedAt.load().Ms());
         m_wantsKeyFrame = true;
     }
     m_isPaused = isPaused;

@@ -41,11 +41,15 @@ public:
     bool IsDone() const { return m_isRetired || m_snapshotMs == kSnapshotSent; } // it wants no more pictures
     H264ProfileLevel h264 { 0, 21 };                                             // main thread
     double CurrentTime();                                                        // seconds since it began to publish
+    StreamTime StartTime() const { return m_startTime; }                         // by clock
 
     // To other programs, without a server between. Their streams carry it: what is sent to one
     // of those goes to its program alone.
     PeerAudience audience;
     void SendToPeer(const TCMessage& message);
+    void SendSilence(StreamTime time);                         // to a peer: no more sound comes for now
+    void SetFirstTime(StreamTime time) { m_firstTime = time; } // of who sends: a peer counts from there
+    double TimeAt(StreamTime time) const;                      // seconds, as the peer counts
     bool IsVideoBehind() { return !m_video.IsEmpty(); }
 
     // ---- The main thread
@@ -74,12 +78,14 @@ public:
 
     SendBuffer& Buffer() { return m_buffer; }
     StreamStatistics statistics;
+    uint32_t DroppedPictures() const { return m_dropped; } // that the line had no room for
 
 private:
     static constexpr int kSnapshotSent = -2;
 
     void Queue(std::unique_ptr<TCMessage> message);
     bool IsLeftOut(const TCMessage& message);
+    StreamTime Now() { return StreamTime(clock.Now()); }
 
     MessageStream m_audio;
     MessageStream m_video;
@@ -93,12 +99,14 @@ private:
     std::atomic<bool> m_isDirect = false;
     std::atomic<bool> m_isBuffered = false;
     std::atomic<bool> m_wantsKeyFrame = false;
-    std::atomic<bool> m_isCut = false;         // pictures were left out: the next one must need none
-    std::atomic<uint32_t> m_unbrokenSince = 0; // by clock
+    std::atomic<bool> m_isCut = false;                      // pictures were left out: the next one must need none
+    std::atomic<StreamTime> m_unbrokenSince = StreamTime(); // by clock
     std::atomic<int> m_snapshotMs = kNoSnapshot;
     std::atomic<uint32_t> m_streamId = 0;
-    std::atomic<uint32_t> m_startTime = 0; // by clock
-    std::atomic<uint32_t> m_pausedAt = 0;
+    std::atomic<StreamTime> m_startTime = StreamTime(); // by clock
+    std::atomic<StreamTime> m_firstTime = StreamTime();
+    std::atomic<uint32_t> m_dropped = 0;
+    std::atomic<StreamTime> m_pausedAt = StreamTime();
     CriticalSectionLock m_listenerLock;
     std::function<void()> m_listener;
     std::function<bool()> m_hasReceivers; // null: a server takes it

@@ -67,11 +67,11 @@ double ByteRateRing::MostRate(uint32_t nowMs) const
 
 // --- Bytes by the content's times
 
-void MediaRateRing::Add(uint32_t bytes, uint32_t timestamp)
+void MediaRateRing::Add(uint32_t bytes, StreamTime timestamp)
 {
     m_total += bytes;
-    m_lowest = std::min(m_lowest, timestamp);
-    m_highest = std::max(m_highest, timestamp);
+    m_lowest = m_count ? std::min(m_lowest, timestamp) : timestamp;
+    m_highest = m_count ? std::max(m_highest, timestamp) : timestamp;
     m_records[m_count++ % kRecords] = { timestamp, bytes };
 }
 
@@ -81,8 +81,8 @@ double MediaRateRing::Rate() const
     if (count == 0)
         return 0;
     double bytes = 0;
-    uint32_t lowest = UINT32_MAX;
-    uint32_t highest = 0;
+    StreamTime lowest = m_records[0].timestamp;
+    StreamTime highest = lowest;
     for (uint32_t i = 0; i < count; i++) {
         bytes += m_records[i].bytes;
         lowest = std::min(lowest, m_records[i].timestamp);
@@ -93,12 +93,14 @@ double MediaRateRing::Rate() const
 
 double MediaRateRing::AverageRate() const
 {
-    return SpanMs() > 1000 ? m_total * 1000 / SpanMs() : 0;
+    const int32_t span = m_highest - m_lowest;
+    return span > 1000 ? m_total * 1000 / span : 0;
 }
 
 double MediaRateRing::MessageRate() const
 {
-    return SpanMs() > 1000 ? m_count * 1000.0 / SpanMs() : 0;
+    const int32_t span = m_highest - m_lowest;
+    return span > 1000 ? m_count * 1000.0 / span : 0;
 }
 
 // --- All of a stream
@@ -133,12 +135,12 @@ void StreamStatistics::NoteReceived(int type, uint32_t bytes)
     m_all.Add(bytes, now);
 }
 
-void StreamStatistics::NoteFed(bool isVideo, uint32_t bytes, uint32_t timestamp)
+void StreamStatistics::NoteFed(bool isVideo, uint32_t bytes, StreamTime timestamp)
 {
     const LockGuard guard(m_lock);
     (isVideo ? m_videoContent : m_audioContent).Add(bytes, timestamp);
     if (isVideo)
-        m_videoByClock.Add(bytes, NowMs());
+        m_videoByClock.Add(bytes, StreamTime(NowMs()));
 }
 
 void StreamStatistics::NotePause(bool begins)

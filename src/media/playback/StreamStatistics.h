@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Locks.h"
+#include "memory/StreamTime.h"
 
 #include <cstdint>
 #include <vector>
@@ -33,7 +34,7 @@ private:
 // The same by the times that content names.
 class MediaRateRing {
 public:
-    void Add(uint32_t bytes, uint32_t timestamp);
+    void Add(uint32_t bytes, StreamTime timestamp);
     double Rate() const;        // of what was added last
     double AverageRate() const; // bytes a second; 0 below a second
     double MessageRate() const; // likewise
@@ -41,16 +42,13 @@ public:
 private:
     static constexpr uint32_t kRecords = 256;
     struct Record {
-        uint32_t timestamp = 0;
+        StreamTime timestamp;
         uint32_t bytes = 0;
     };
 
-    double SpanMs() const { return m_count ? double(m_highest) - m_lowest : 0; }
-
     double m_total = 0;
     uint32_t m_count = 0;
-    uint32_t m_lowest = UINT32_MAX;
-    uint32_t m_highest = 0;
+    StreamTime m_lowest, m_highest;
     Record m_records[kRecords];
 };
 
@@ -61,7 +59,7 @@ public:
 
     void Clear();
     void NoteReceived(int type, uint32_t bytes);
-    void NoteFed(bool isVideo, uint32_t bytes, uint32_t timestamp);
+    void NoteFed(bool isVideo, uint32_t bytes, StreamTime timestamp);
     void NotePause(bool begins);
     void NoteFrameShown();
 

@@ -235,8 +235,8 @@ TEST_F(Cameras, SendWhatTheySee)
         uint32_t time = 0;
         for (const std::unique_ptr<TCMessage>& message : messages) {
             EXPECT_EQ(VideoCodecOf(*message), codec);
-            EXPECT_GE(message->GetTimestamp(), time);
-            time = message->GetTimestamp();
+            EXPECT_GE(message->GetTimestamp().Ms(), time);
+            time = message->GetTimestamp().Ms();
             keys += IsKeyFrame(*message);
             decoder->Push(*message);
             DecodedFrame frame;
@@ -337,12 +337,12 @@ TEST_F(Cameras, AreRecorded)
         uint32_t longest = 0;
         for (const DecoderPayload& message : messages) {
             if (IsAudio(*message) && SecondByte(*message) == 1) {
-                EXPECT_NEAR(message->GetTimestamp(), soundTime, 300); // FLV counts from the first message
+                EXPECT_NEAR(message->GetTimestamp().Ms(), soundTime, 300); // FLV counts from the first message
             }
             if (!IsVideo(*message))
                 continue;
-            longest = std::max(longest, message->GetTimestamp() - last);
-            last = message->GetTimestamp();
+            longest = std::max(longest, message->GetTimestamp().Ms() - last);
+            last = message->GetTimestamp().Ms();
             decoder->Push(*message);
             while (decoder->GetFrame(picture)) { }
         }

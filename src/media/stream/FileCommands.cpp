@@ -20,6 +20,8 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
     if (count > 0 && arguments[0].IsNull() && MayTakeBytes()) {
         CloseStream();
         BeginToPlay();
+        m_playback->SetMostBufferTime(bufferMaxMs);
+        m_playback->SetCatchesUp();
         m_bytes = std::make_unique<AppendedBytes>();
         return false;
     }
@@ -223,7 +225,7 @@ void NetStream::SeekFile(double ms)
         return;
     const int32_t time = int32_t(std::min(std::round(ms), 2147483647.0));
     PlayerTrace("NetStream: %s Seek %x %d", m_source ? "FileStream" : "AppendBytes", streamId, time);
-    m_playback->Restart(time);
+    m_playback->Restart(StreamTime(uint32_t(time)));
     if (m_source) {
         m_source->Seek(time);
     } else {

@@ -52,9 +52,9 @@ TEST_F(FilePlay, PicturesFollowTheSound)
     constexpr int kOnePicture = 15;
     int worst = 0;
     EXPECT_TRUE(PlayUntil([&] {
-        if (Stream().Playback().Position() > 200) {
+        if (Stream().Playback().Position().Ms() > 200) {
             // Of 16 to 235 the pixels make 0 to 255.
-            const int expected = int((40 + 10 * (Stream().Playback().Position() / 100) - 16) * 255 / 219);
+            const int expected = int((40 + 10 * (Stream().Playback().Position().Ms() / 100) - 16) * 255 / 219);
             const auto difference = [&] { return std::abs(Brightness() - expected); };
             // The machine may be busy, while the time of the test stands.
             for (int i = 0; i < 300 && difference() > kOnePicture; i++) {
@@ -88,6 +88,16 @@ TEST_F(FilePlay, TheLastPictureGoesWithItsLastDisplay)
     EXPECT_EQ(stream.Picture().Width(), 64);
     stream.DetachDisplay(VideoNode());
     EXPECT_EQ(stream.Picture().Width(), 0);
+}
+
+// The collector knows what lies behind them, and nothing else keeps them.
+TEST_F(FilePlay, StreamsThatNobodyHoldsGo)
+{
+    Start("onEnterFrame = function () { for (var i = 0; i < 50; i++) last = new NetStream(nc); };");
+    player.RunFrames(20);
+    int count = 0;
+    NetStreams::Of(*player.player)->ForEach([&](NetStream*) { count++; });
+    EXPECT_LT(count, 200);
 }
 
 // Scripts may keep closed streams for long, and close many before any has begun.
@@ -124,7 +134,7 @@ TEST_F(FilePlay, LongBufferTimesKeepToTheMemory)
         flv.Tag(8, second * 1000, sound);
     Write("film.flv", flv.bytes);
     Start("ns.setBufferTime(3600); ns.play('film.flv');");
-    EXPECT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 500; }));
+    EXPECT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 500; }));
     EXPECT_LT(Stream().Playback().buffer.WaitingBytes(), PlayBuffer::kMostBytes * 3 / 4);
 }
 
@@ -139,11 +149,11 @@ TEST_F(FilePlay, SeeksAndPauses)
 {
     Write("film.flv", MakeFlv());
     Start("ns.play('film.flv');");
-    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 300; }));
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 300; }));
     Stream().Call("pause", nullptr, nullptr, 0);
-    const int paused = Stream().Playback().Position();
+    const uint32_t paused = Stream().Playback().Position().Ms();
     PlayFor(10);
-    EXPECT_EQ(Stream().Playback().Position(), paused);
+    EXPECT_EQ(Stream().Playback().Position().Ms(), paused);
 
     // While it is paused, the picture of the new place shows: that of the next key frame.
     const ScriptValue target = player->MakeNumberValue(950);
@@ -151,7 +161,7 @@ TEST_F(FilePlay, SeeksAndPauses)
     traces.clear();
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (140 - 16) * 255 / 219) < 4; }));
     EXPECT_NE(traces.find("NetStream.Seek.Notify"), std::string::npos);
-    EXPECT_EQ(Stream().Playback().Position(), 1000);
+    EXPECT_EQ(Stream().Playback().Position().Ms(), 1000);
     heard.clear();
     Stream().Call("pause", nullptr, nullptr, 0);
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
@@ -162,6 +172,7 @@ TEST_F(FilePlay, SeeksAndPauses)
     const ScriptValue tooFar = player->MakeNumberValue(5000);
     Stream().Call("seek", nullptr, &tooFar, 1);
     EXPECT_TRUE(PlayUntilTraced("NetStream.Seek.InvalidTime"));
+    EXPECT_LT(Stream().Time(), 2.1);
     const ScriptValue start = player->MakeNumberValue(0);
     Stream().Call("seek", nullptr, &start, 1);
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (40 - 16) * 255 / 219) < 4; }));
@@ -171,7 +182,7 @@ TEST_F(FilePlay, PicturesGoOnWhenAllSoundsAreStopped)
 {
     Write("film.flv", MakeFlv());
     Start("ns.play('film.flv');");
-    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 300; }));
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 300; }));
     mixer.StopAll();
     heard.clear();
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
@@ -184,7 +195,7 @@ TEST_F(FilePlay, DecodersAreReplaced)
 {
     Write("film.flv", MakeFlv());
     Start("ns.play('film.flv');");
-    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 1400; }));
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 1400; }));
     player->ResetHardwareVideoDecoders();
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (230 - 16) * 255 / 219) < 4; }));
@@ -320,7 +331,7 @@ TEST_F(FilePlay, DownloadsThatEndBadly)
         });
     };
     EXPECT_TRUE(drained([&] { return traces.ends_with("NetStream.Play.Failed\nNetStream.Play.Stop\n"); })) << traces;
-    EXPECT_GT(Stream().Playback().Position(), 500);
+    EXPECT_GT(Stream().Playback().Position().Ms(), 500);
     EXPECT_EQ(Stream().BytesTotal(), kLength);
 
     const ScriptValue noise = player->MakeString((site + "/noise").c_str());

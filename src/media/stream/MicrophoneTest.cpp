@@ -59,11 +59,11 @@ TEST_F(Microphones, SendWhatTheyHear)
             EXPECT_EQ(message->Type(), 8);
             EXPECT_EQ(message->Payload()[0], 0x42);
             EXPECT_EQ(message->Length(), 1u + 3 * 64);
-            EXPECT_GE(message->GetTimestamp(), time);
-            time = message->GetTimestamp();
+            EXPECT_GE(message->GetTimestamp().Ms(), time);
+            time = message->GetTimestamp().Ms();
             decoder.Push(std::move(message));
             int16_t block[2 * 1024];
-            int32_t when;
+            StreamTime when;
             for (int made; (made = decoder.Fetch(block, 1024, when)) > 0;)
                 heard.insert(heard.end(), block, block + 2 * made);
         }

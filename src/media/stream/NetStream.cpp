@@ -59,7 +59,9 @@ NetStream::NetStream(NetConnectionCore* connection, ScriptObject* object)
     : m_player(connection->Player())
     , m_playback(std::make_shared<StreamPlayback>(*m_player))
     , m_picture(new StreamPicture(*m_player))
+    , m_heldMemory(m_player->collector)
 {
+    m_heldMemory.Set(sizeof(StreamPlayback) + sizeof(StreamPublisher));
     m_connection = connection;
     m_object = object;
     m_player->streams.Add(this, Movie());
@@ -225,25 +227,52 @@ void NetStream::SetBackBufferTime(double seconds)
 
 bool NetStream::Step(int frames)
 {
-    const int32_t target = SeeksInBuffer() ? m_playback->Step(frames) : -1;
-    const bool isDone = target >= 0;
-    PlayerTrace("NetStream::Step %d %s", frames, isDone ? "succeeded" : "failed");
-    if (!isDone)
+    const std::optional<StreamTime> target = SeeksInBuffer() ? m_playback->Step(frames) : std::nullopt;
+    PlayerTrace("NetStream::Step %d %s", frames, target ? "succeeded" : "failed");
+    if (!target)
         return false;
     m_playback->QueueStatus("NetStream.Step.Notify");
-    const ScriptValue time = m_player->MakeNumberValue(target);
+    const ScriptValue time = m_player->MakeNumberValue(target->Ms());
     TellOfBufferSeek(&time, 1, frames > 0);
     return true;
 }
 
 double NetStream::Time() const
 {
-    return m_mode == Mode::publishing ? m_playback->publisher->CurrentTime() : m_playback->Position() / 1000.0;
+    if (m_peer && m_peer->source) // what its program plays of the publisher here
+        return m_playback->publisher->TimeAt(StreamTime(m_peer->source->clock.Now()));
+    return m_mode == Mode::publishing ? m_playback->publisher->CurrentTime() : m_playback->Position().Seconds();
+}
+
+StreamStatistics& NetStream::Statistics() const
+{
+    return m_mode == Mode::publishing ? m_playback->publisher->statistics : m_playback->statistics;
 }
 
 double NetStream::FrameRate() const
 {
-    return m_playback->statistics.ShownFrameRate();
+    return Statistics().ShownFrameRate();
+}
+
+double NetStream::DroppedFrames() const
+{
+    if (m_mode == Mode::publishing)
+        return m_playback->publisher->DroppedPictures();
+    return m_playback->Decoder() ? m_playback->Decoder()->DroppedFrames() : 0;
+}
+
+uint64_t NetStream::QueuedBytes(int kind) const
+{
+    if (m_mode != Mode::publishing)
+        return m_playback->buffer.ByteCount(kind);
+    return kind < SendBuffer::kKinds ? m_playback->publisher->Buffer().ByteCount(kind) : 0;
+}
+
+uint32_t NetStream::QueueLength(int kind) const
+{
+    if (m_mode != Mode::publishing)
+        return m_playback->QueueLength(kind);
+    return kind < SendBuffer::kKinds ? m_playback->publisher->Buffer().Span(kind) : 0;
 }
 
 double NetStream::BufferLength() const

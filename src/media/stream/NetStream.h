@@ -3,6 +3,7 @@
 #include "media/file/FileStreamSource.h"
 #include "media/playback/AppendedBytes.h"
 #include "media/playback/StreamPlayback.h"
+#include "memory/HeldMemory.h"
 #include "player/StreamRegistry.h"
 #include "player/TracedPointer.h"
 #include "rtmp/ConnectionStream.h"
@@ -62,7 +63,11 @@ public:
 
     double Time() const; // seconds
     double FrameRate() const;
-    double BufferLength() const; // ms
+    double DroppedFrames() const;
+    StreamStatistics& Statistics() const; // of what it plays or sends
+    uint64_t QueuedBytes(int kind) const; // by PlayBuffer's kinds
+    uint32_t QueueLength(int kind) const; // ms
+    double BufferLength() const;          // ms
     int64_t BytesLoaded() const { return m_source ? m_source->BytesLoaded() : 0; }
     int64_t BytesTotal() const { return m_source ? m_source->BytesTotal() : 0; }
     bool SeeksInBuffer() const;
@@ -242,6 +247,7 @@ private:
     TracedPointer<SecurityContext> m_pictureContext; // of the film that the picture is from; null: of none
     bool m_hasFinalUrl = false;
 
+    HeldMemory m_heldMemory;
     bool m_isRegistered = true; // with the player
     Mode m_mode = Mode::idle;
     std::unique_ptr<StreamPeer> m_peer;

@@ -101,10 +101,8 @@ void Construct(NativeCallRecord* call)
 
 ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)
 {
-    StreamPlayback& playback = stream.Playback();
-    StreamStatistics& statistics = playback.statistics;
+    StreamStatistics& statistics = stream.Statistics();
     using Kind = StreamStatistics::Kind;
-    const AsyncAVDecoder* const decoder = playback.Decoder();
     RtmfpBridge* const bridge = stream.Connection() ? stream.Connection()->Bridge() : nullptr;
     const RtmfpBridge::Quality quality = bridge ? bridge->QualityOf(stream.streamId) : RtmfpBridge::Quality();
     const struct {
@@ -120,14 +118,14 @@ ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)
         { "videoByteCount", statistics.ByteCount(Kind::kVideo) },
         { "dataBytesPerSecond", statistics.CurrentRate(Kind::kData) },
         { "dataByteCount", statistics.ByteCount(Kind::kData) },
-        { "droppedFrames", decoder ? decoder->DroppedFrames() : 0.0 },
+        { "droppedFrames", stream.DroppedFrames() },
         { "playbackBytesPerSecond", statistics.PlaybackRate() },
-        { "audioBufferByteLength", double(playback.buffer.ByteCount(PlayBuffer::kAudio)) },
-        { "videoBufferByteLength", double(playback.buffer.ByteCount(PlayBuffer::kVideo)) },
-        { "dataBufferByteLength", double(playback.buffer.ByteCount(PlayBuffer::kData)) },
-        { "audioBufferLength", playback.QueueLength(PlayBuffer::kAudio) / 1000.0 },
-        { "videoBufferLength", playback.QueueLength(PlayBuffer::kVideo) / 1000.0 },
-        { "dataBufferLength", playback.QueueLength(PlayBuffer::kData) / 1000.0 },
+        { "audioBufferByteLength", double(stream.QueuedBytes(PlayBuffer::kAudio)) },
+        { "videoBufferByteLength", double(stream.QueuedBytes(PlayBuffer::kVideo)) },
+        { "dataBufferByteLength", double(stream.QueuedBytes(PlayBuffer::kData)) },
+        { "audioBufferLength", stream.QueueLength(PlayBuffer::kAudio) / 1000.0 },
+        { "videoBufferLength", stream.QueueLength(PlayBuffer::kVideo) / 1000.0 },
+        { "dataBufferLength", stream.QueueLength(PlayBuffer::kData) / 1000.0 },
         { "SRTT", double(quality.roundTripMs) },
         { "audioLossRate", quality.audioLoss },
         { "videoLossRate", quality.videoLoss },

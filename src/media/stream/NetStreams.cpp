@@ -63,8 +63,7 @@ NetStreams::~NetStreams()
         while (!playback->HasRetired())
             PlatformSleep(1);
     }
-    for (const Ending& ending : m_ending)
-        FileDownload::End(m_player, ending.download);
+    FreeEnded(); // one may wait for another: all are asked first
 }
 
 void NetStreams::Add(NetStream* stream, const std::shared_ptr<StreamPlayback>& playback)

@@ -66,6 +66,8 @@ bool NetStream::SendData(const ScriptValue* arguments, int count)
     std::unique_ptr<TCMessage> message = isWritten && out.Size() <= TCMessage::kMaxLength
         ? publisher.data.MakeMessage(isAmf3 ? kData3 : kData, publisher.clock.Now(), out.Data(), uint32_t(out.Size()))
         : nullptr;
+    if (message)
+        publisher.statistics.NoteReceived(StreamStatistics::kData, message->Length());
     if (message && publisher.IsDirect())
         publisher.audience.Send(*message);
     else
@@ -171,7 +173,7 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
             return false;
         if (offset.GetNumber() < 0) {
             // Beyond what the decoder has already, and not so far that the viewer waits for it.
-            const double next = m_playback->BeginSwitch() / 1000.0;
+            const double next = m_playback->BeginSwitch().Seconds();
             PlayerTrace("NetStream::play2 Switch: time=%g Offset=%g", Time(), next);
             options.GetObject()->SetNumberMemberByName("offset", next);
             m_isSwitching = true;
@@ -216,7 +218,7 @@ bool NetStream::PauseStream(const ScriptValue* arguments, int count)
     }
     // What a live stream says meanwhile is lost.
     if (wanted != m_playback->IsPaused() && !wanted && !m_isRecorded)
-        m_playback->Restart(-1);
+        m_playback->Restart();
     m_playback->SetPaused(wanted);
     return false;
 }
@@ -249,7 +251,7 @@ void NetStream::PauseBuffered(bool wanted)
 void NetStream::SendPause(const char* name, bool isPaused)
 {
     const bool isRaw = std::string_view(name) == "pauseRaw";
-    const double ms = isRaw ? std::floor(Time()) * 1000 : m_playback->NewestTime();
+    const double ms = isRaw ? std::floor(Time()) * 1000 : m_playback->NewestTime().Ms();
     const ScriptValue values[] = { ScriptValue::FromBoolean(isPaused), m_player->MakeNumberValue(ms) };
     if (isRaw)
         PlayerTrace("NetStream::%x Sending Raw-%s at %d time", streamId, isPaused ? "pause" : "resume", int(ms));
@@ -288,8 +290,8 @@ void NetStream::ForgetServer()
 // The server goes on from the newest message that is here.
 void NetStream::Transmit(bool isOn)
 {
-    const ScriptValue values[]
-        = { ScriptValue::FromBoolean(m_playback->IsPaused()), m_player->MakeNumberValue(m_playback->NewestTime()) };
+    const ScriptValue values[] = { ScriptValue::FromBoolean(m_playback->IsPaused()),
+        m_player->MakeNumberValue(m_playback->NewestTime().Ms()) };
     SendCommand(isOn ? "startTransmit" : "stopTransmit", nullptr, values, 2);
     m_isServerResting = !isOn;
     m_playback->DiscardUntilBegin(true);
@@ -315,8 +317,9 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
     const int32_t time = ms > 0 ? int32_t(std::min(ms, 2147483647.0)) : 0;
     PlayerTrace("NetStream::seek %x %d", streamId, time);
     TellOfSeek(time);
-    const bool isForward = time >= m_playback->Position();
-    if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(time)) {
+    const StreamTime target { uint32_t(time) };
+    const bool isForward = target >= m_playback->Position();
+    if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(target)) {
         m_playback->QueueStatus("NetStream.Seek.Notify", "Seeking " + std::to_string(time) + ";client-inBufferSeek");
         m_playback->QueueStatus("NetStream.Play.Start");
         TellOfBufferSeek(arguments, count, isForward);
@@ -327,7 +330,7 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
         PlayAgain();
     }
     m_isServerResting = false;
-    m_playback->Restart(time);
+    m_playback->Restart(target);
     m_playback->DiscardUntilBegin();
     return false;
 }
@@ -401,9 +404,13 @@ void NetStream::OnStatus(const ScriptValue& info)
         m_name = text.Text();
         m_isSwitching = false;
     }
+    const int session = m_playback->publisher->Session();
     Raise(info);
-    if (code.Equals("NetStream.Publish.BadName"))
+    // The content may have tried another name at once.
+    if (code.Equals("NetStream.Publish.BadName") && session == m_playback->publisher->Session()) {
+        SendCommand("closeStream", nullptr, nullptr, 0);
         CloseStream();
+    }
 }
 
 bool NetStream::OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)

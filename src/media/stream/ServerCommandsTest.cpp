@@ -121,7 +121,7 @@ TEST_F(FilmServer, LongPausesKeepWhatHasCome)
     Play();
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
-    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 500; }));
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 500; }));
     Stream().maxPauseBufferMs = 100;
     Stream().Call("pause", nullptr, nullptr, 0);
     EXPECT_TRUE(PlayUntilTraced("NetStream.Pause.Notify"));
@@ -130,7 +130,7 @@ TEST_F(FilmServer, LongPausesKeepWhatHasCome)
     Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
     SendSound(2900);
     SendSound(3000);
-    EXPECT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 2500; }));
+    EXPECT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 2500; }));
     EXPECT_EQ(CommandsAmong({ "play", "pauseRaw", "pause" }), "play pauseRaw pause pause ");
     const std::string newest = std::string("\5\1\0\0\x40\xa6\xa8\0\0\0\0\0", 12); // null, false, 2900
     EXPECT_NE(Received().find(newest), std::string::npos);
@@ -154,15 +154,15 @@ TEST_F(FilmServer, SeeksInWhatHasCome)
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
     SendSound(100000);
-    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 1000; }));
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 1000; }));
     Call("seek", 500);
     EXPECT_TRUE(PlayUntilTraced("NetStream.Seek.Notify"));
-    EXPECT_LT(Stream().Playback().Position(), 1500);
+    EXPECT_LT(Stream().Playback().Position().Ms(), 1500);
     SendSound(100100); // on its way as the server stopped
-    EXPECT_EQ(Stream().Playback().NewestTime(), 100000);
+    EXPECT_EQ(Stream().Playback().NewestTime().Ms(), 100000);
     Call("seek", 99500);
     SendSound(100100); // not yet from where it goes on
-    EXPECT_EQ(Stream().Playback().NewestTime(), 100000);
+    EXPECT_EQ(Stream().Playback().NewestTime().Ms(), 100000);
     Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
     {
         PlayBuffer& buffer = Stream().Playback().buffer;
@@ -172,7 +172,7 @@ TEST_F(FilmServer, SeeksInWhatHasCome)
         EXPECT_EQ(buffer.ByteCount(PlayBuffer::kAudio), waiting);
     }
     SendSound(100100);
-    EXPECT_EQ(Stream().Playback().NewestTime(), 100100);
+    EXPECT_EQ(Stream().Playback().NewestTime().Ms(), 100100);
     EXPECT_EQ(CommandsAmong({ "seek", "seekRaw", "startTransmit", "stopTransmit" }),
         "seekRaw stopTransmit seekRaw startTransmit ");
 }
@@ -185,7 +185,7 @@ TEST_F(FilmServer, LiveStreamsThatCountAnewAreHeard)
     Stream().SetInBufferSeek(true);
     for (uint32_t ms = 0; ms < 2000; ms += 100)
         SendSound(60000 + ms);
-    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 61500; }));
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 61500; }));
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         Send(8, ms, PlainSound(4410, 2000));
     EXPECT_TRUE(PlayUntil([&] { return std::ranges::count(heard, 2000) >= 29 * 4410; }));
@@ -199,7 +199,7 @@ TEST_F(FilmServer, ResumedStreamsBeginOnce)
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
     SendSound(100000);
-    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 1000; }));
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 1000; }));
     Call("seek", 500);
     const ScriptValue options = Variable("options");
     Stream().Call("play2", nullptr, &options, 1);
@@ -220,7 +220,7 @@ TEST_F(FilmServer, PicturesComeBehindThoseThatWereHeld)
     ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().VideoCodec() == kAvcVideo; }));
     Stream().OnStreamEvent(ConnectionStream::kBufferEmpty);
     Send(9, 40, { 0x27, 1, 0, 0, 0 });
-    EXPECT_EQ(Stream().Playback().NewestTime(), 40);
+    EXPECT_EQ(Stream().Playback().NewestTime().Ms(), 40);
 }
 
 TEST_F(FilmServer, ResumesWithTheStreamThatBeginsAnew)
@@ -228,16 +228,16 @@ TEST_F(FilmServer, ResumesWithTheStreamThatBeginsAnew)
     Play();
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         SendSound(ms);
-    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 500; }));
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 500; }));
     const ScriptValue options = Variable("options");
     Stream().Call("play2", nullptr, &options, 1);
     EXPECT_GE(options.GetObject()->FindMemberByName("offset")->GetNumber(), 0.5);
     SendSound(3000);
-    EXPECT_EQ(Stream().Playback().NewestTime(), 2900);
+    EXPECT_EQ(Stream().Playback().NewestTime().Ms(), 2900);
     Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
     SendSound(600);
     EXPECT_TRUE(PlayUntil([&] { return Stream().Playback().buffer.IsEmpty(PlayBuffer::kAudio); }));
-    EXPECT_EQ(Stream().Playback().NewestTime(), 600);
+    EXPECT_EQ(Stream().Playback().NewestTime().Ms(), 600);
     EXPECT_EQ(CommandsAmong({ "play", "play2" }), "play play2 ");
 }
 
@@ -260,6 +260,24 @@ TEST_F(FilmServer, HeldPicturesAreSeenWhenTheServerHasNoMore)
     PlayFor(20);
     EXPECT_EQ(Brightness(), -1);
     Stream().OnStreamEvent(ConnectionStream::kBufferEmpty);
+    EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (100 - 16) * 255 / 219) < 4; }));
+}
+
+// It begins with a little noise.
+TEST_F(FilmServer, ASenselessHeaderLeavesTheFilmThatFollows)
+{
+    Play();
+    Stream().SetBufferTime(0);
+    TestPictures pictures;
+    Send(8, 0, { 0x1f, 1, 2, 3, 4, 5, 6, 7, 8, 9 });
+    Send(9, 0, { 0x17, 0, 0, 0, 0, 1, 2, 3 });
+    PlayFor(20);
+    Bytes header = { 0x17, 0, 0, 0, 0 }, sample = { 0x17, 1, 0, 0, 0 };
+    const Bytes picture = pictures.Encode(100, true);
+    Append(header, pictures.Config());
+    Append(sample, picture);
+    Send(9, 100, header);
+    Send(9, 100, sample);
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (100 - 16) * 255 / 219) < 4; }));
 }
 

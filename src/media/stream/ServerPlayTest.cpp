@@ -51,7 +51,7 @@ protected:
         Publisher().Playback().publisher->Send(MakeMessage(type, ms, payload));
     }
 
-    void SendAndPlay(double bufferTime);
+    void SendAndPlay(double bufferTime, uint32_t start);
     void DropStreamsThatPlay();
 
     MeetingServer server;
@@ -61,7 +61,7 @@ private:
     std::thread m_thread;
 };
 
-void ServerPlay::SendAndPlay(double bufferTime)
+void ServerPlay::SendAndPlay(double bufferTime, uint32_t start)
 {
     Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(" + std::to_string(bufferTime)
         + "); ns.onCue = function (a, b) { trace('cue ' + a + b); }; ns.play('film'); });");
@@ -71,12 +71,12 @@ void ServerPlay::SendAndPlay(double bufferTime)
     FlvMaker tags;
     Bytes config = { 0x17, 0, 0, 0, 0 };
     Append(config, pictures.Config());
-    Send(9, 5000, config);
+    Send(9, start, config);
     for (int i = 0; i < 15; i++) {
         Bytes picture = { uint8_t(i ? 0x27 : 0x17), 1, 0, 0, 0 };
         Append(picture, i ? pictures.Encode(60 + 10 * i) : first);
-        Send(9, uint32_t(5000 + 93 * i), picture);
-        Send(8, uint32_t(5000 + 93 * i), PlainSound(4096, 1000 + i));
+        Send(9, start + 93 * uint32_t(i), picture);
+        Send(8, start + 93 * uint32_t(i), PlainSound(4096, 1000 + i));
         PlayFor(2);
     }
     const ScriptValue cue[] = { player->MakeString("onCue"), player->MakeNumberValue(4), player->MakeString("x") };
@@ -152,12 +152,26 @@ TEST_F(ServerPlay, VoicesAreHeardAtOnce)
 
 TEST_F(ServerPlay, WhatOneSendsTheOtherSeesAndHears)
 {
-    SendAndPlay(0);
+    SendAndPlay(0, 5000);
+    EXPECT_GT(Publisher().Statistics().CurrentRate(StreamStatistics::kVideo), 0);
+    EXPECT_GT(Publisher().Statistics().CurrentRate(StreamStatistics::kData), 0);
 }
 
 TEST_F(ServerPlay, WithABufferNothingIsMissing)
 {
-    SendAndPlay(0.3);
+    SendAndPlay(0.3, 5000);
+}
+
+// The clock of who sends begins anew on the way, or has no place among numbers with a sign.
+TEST_F(ServerPlay, ClocksThatRanForWeeksDoNoHarm)
+{
+    SendAndPlay(0.3, UINT32_MAX - 700);
+}
+
+TEST_F(ServerPlay, ClocksThatRanForAMonthDoNoHarm)
+{
+    SendAndPlay(0.3, INT32_MAX - 700u);
+    EXPECT_GT(Player().Time(), INT32_MAX / 1000);
 }
 
 // Somebody turns the sound off for a while.

@@ -177,7 +177,7 @@ void NetStream::DeliverMessage(const TCMessage& message)
         }
     }
     DispatchData(name.Text(), values + 1, count - 1);
-    DispatchMediaData(message.GetTimestamp() / 1000.0, name.Text(), values + 1, count - 1);
+    DispatchMediaData(message.GetTimestamp().Seconds(), name.Text(), values + 1, count - 1);
 }
 
 void NetStream::DeliverData()

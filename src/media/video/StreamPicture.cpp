@@ -20,8 +20,14 @@ void StreamPicture::Release()
 void StreamPicture::SetFrame(const DecodedFrame& frame)
 {
     m_frame = frame;
+    NoteHeldMemory();
     m_serial = m_serial < INT32_MAX ? m_serial + 1 : 1;
     m_drawnInto = nullptr;
+}
+
+void StreamPicture::NoteHeldMemory()
+{
+    m_heldMemory.Set((m_frame.buffer ? m_frame.buffer->ByteSize() : 0) + m_drawnBytes);
 }
 
 static bool CopyPixels(BitmapImage& image, const VideoFrameBuffer& from)
@@ -69,5 +75,7 @@ bool StreamPicture::UpdateBitmap(BitmapImage* image)
             return false;
     }
     m_drawnInto = image;
+    m_drawnBytes = image->GetByteSize();
+    NoteHeldMemory();
     return true;
 }

@@ -2,7 +2,9 @@
 
 #include "media/decode/VideoFrameBuffer.h"
 #include "memory/FixedSizeHeap.h"
+#include "memory/HeldMemory.h"
 #include "player/CoreHooks.h"
+#include "player/CorePlayer.h"
 
 class YuvToRgbConverter;
 
@@ -12,6 +14,7 @@ class StreamPicture final : public VideoHooks, public FixedObject {
 public:
     explicit StreamPicture(CorePlayer& player)
         : m_player(player)
+        , m_heldMemory(player.collector)
     {
     }
 
@@ -28,11 +31,14 @@ public:
 
 private:
     ~StreamPicture() override;
+    void NoteHeldMemory();
 
     CorePlayer& m_player;
+    HeldMemory m_heldMemory; // of a stream or a camera
     int m_references = 1;
     DecodedFrame m_frame;
     int m_serial = 1;
     const BitmapImage* m_drawnInto = nullptr; // that has this frame already
+    size_t m_drawnBytes = 0;                  // of the display's image, which mostly goes when this does
     YuvToRgbConverter* m_converter = nullptr;
 };

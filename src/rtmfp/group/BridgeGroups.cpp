@@ -180,7 +180,7 @@ bool RtmfpBridge::PassToGroup(const TCMessage& message)
     const std::string payload(reinterpret_cast<const char*>(message.Payload()), message.Length());
     if (stream->second.publishes && IsStreamMedia(message))
         stream->second.group->PutMessage(
-            stream->second.name, { message.Type(), message.GetTimestamp(), payload }, GetClockMs());
+            stream->second.name, { message.Type(), message.GetTimestamp().Ms(), payload }, GetClockMs());
     return true;
 }
 
