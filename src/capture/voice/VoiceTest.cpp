@@ -125,7 +125,7 @@ TEST_F(Voices, AreHeardAsLoudWithEachCodec)
                 return;
             decoder.Push(Message(body));
             int16_t block[2 * 1024];
-            int32_t time;
+            StreamTime time;
             for (int made; (made = decoder.Fetch(block, 1024, time)) > 0;)
                 heard.insert(heard.end(), block, block + 2 * made);
         };

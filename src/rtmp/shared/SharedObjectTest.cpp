@@ -138,10 +138,13 @@ TEST_F(SharedObjectTest, WhatCantBeReadIsntReplaced)
     fs::rename(file, away);
     fs::create_directory(file);
     Session other;
-    EXPECT_EQ(other.player.Run("s = SharedObject.getLocal('n'); trace(s.data.a); s.data.b = 2;"), "undefined\n");
+    EXPECT_EQ(other.player.Run("s = SharedObject.getLocal('n'); trace(s.data.a);"
+                               "write = function () { s.data.b = 2; trace(s.flush()); };"),
+        "undefined\n");
     fs::remove(file);
     fs::rename(away, file);
-    EXPECT_EQ(other.player.Run("trace(s.flush());"), "false\n");
+    other.player.player->CallMethodByName(other.player.player->RootMovie()->GetScriptObject(), "write", nullptr, 0);
+    EXPECT_EQ(other.player.TakeTraces(), "false\n");
     Session last;
     EXPECT_EQ(last.player.Run("trace(SharedObject.getLocal('n').data.a);"), "1\n");
 }
