@@ -229,12 +229,14 @@ bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, 
 {
     CharString whole(url);
     if (extraQuery) {
-        if (int(strlen(extraQuery)) != extraLength)
+        CharString query;
+        query.AppendN(extraQuery, extraLength);
+        if (query.Length() != extraLength) // text that holds a zero
             PlayerTrace("Assert\n");
-        const int rest = whole.Length() - int(strlen(extraQuery));
-        if (rest < 0 || strcmp(whole.Text() + rest, extraQuery) != 0) {
+        const int rest = whole.Length() - query.Length();
+        if (rest < 0 || strcmp(whole.Text() + rest, query.Text()) != 0) {
             whole.AppendChar('?');
-            whole.Append(extraQuery);
+            whole.Append(query);
         }
     }
     if (!IsAsciiLetter(*whole.Text())) // a program would take it for an option

@@ -7,8 +7,8 @@ class ZyrelFileString;
 enum class RegistryRoot : int;
 
 // Hands a URL to the program that the user has for it: that of its scheme for "mailto",
-// "news" and "telnet", else the browser. The extra text becomes its query. True when a
-// program took it.
+// "news" and "telnet", else the browser. The extra bytes, which no zero ends, become its
+// query. True when a program took it.
 bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, PlatformFileSystem& files);
 
 // The steps, for tests.
