@@ -56,6 +56,11 @@ bool TakeActivation(HWND& window, HWND& old, ActivationCause cause)
             return false;
         DesktopWindow& top = TopLevelOf(*found);
         window = top.handle;
+        if (cause == ActivationCause::Program && !MayTakeKeyboard(*desktop)) {
+            if (top.style & WS_VISIBLE)
+                Order({ .kind = DisplayOrder::Flash, .window = window, .on = true });
+            return false;
+        }
         if (cause != ActivationCause::Display && top.style & WS_VISIBLE)
             Order({ .kind = DisplayOrder::Activate, .window = window, .on = cause == ActivationCause::Click });
     }
@@ -67,8 +72,11 @@ bool TakeActivation(HWND& window, HWND& old, ActivationCause cause)
         desktop->activations++;
         ShowOtherChange();
     }
-    if (window)
+    if (window) {
         desktop->foreignForeground = nullptr;
+        desktop->isElsewhere = false;
+        desktop->calledAt = 0;
+    }
     if (DesktopWindow* last = desktop->Known(old)) {
         if (desktop->Known(desktop->focus) && IsInside(*desktop->Known(desktop->focus), *last))
             last->lastFocus = desktop->focus;
@@ -129,6 +137,13 @@ bool IsActive(HWND window)
 }
 
 } // namespace
+
+bool MayTakeKeyboard(const Desktop& desktop)
+{
+    constexpr DWORD kHisWishMs = 3000;
+    return !desktop.staysBehind || !desktop.isElsewhere
+        || (desktop.calledAt && GetTickCount() - desktop.calledAt < kHisWishMs);
+}
 
 void Activate(HWND window, ActivationCause cause)
 {
@@ -216,6 +231,14 @@ BOOL WINAPI SetForegroundWindow(HWND window)
         }
     }
     Activate(window, ActivationCause::Program);
+    DesktopAccess desktop;
+    return !desktop->isElsewhere;
+}
+
+BOOL WINAPI LockSetForegroundWindow(UINT lock)
+{
+    DesktopAccess desktop;
+    desktop->staysBehind = lock == LSFW_LOCK;
     return TRUE;
 }
 
@@ -279,7 +302,10 @@ HWND WINAPI SetFocus(HWND window)
     {
         DesktopAccess desktop;
         old = desktop->focus;
-        if (old == window || (top && desktop->active != top))
+        DesktopWindow* const behind = top && desktop->active != top ? desktop->Known(top) : nullptr;
+        if (behind) // it may not come forward now: the control has the focus once it does
+            behind->lastFocus = window;
+        if (old == window || behind)
             return old;
         desktop->focus = window;
     }

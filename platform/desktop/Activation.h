@@ -2,6 +2,8 @@
 
 #include "winuser.h"
 
+struct Desktop;
+
 // Who is active, who has the keyboard and who the mouse.
 
 enum class ActivationCause { Program, Click, Display };
@@ -9,6 +11,9 @@ enum class ActivationCause { Program, Click, Display };
 // Makes a top-level window the active one and brings it to the front; null: another
 // program is in the foreground now. Sends everybody what changes for them.
 void Activate(HWND window, ActivationCause cause);
+
+// Whether a window of ours may come forward by itself. Under the lock.
+bool MayTakeKeyboard(const Desktop& desktop);
 
 // Before a window is hidden or destroyed: capture, focus and activation go on to others.
 void LeaveWindow(HWND window);

@@ -85,7 +85,8 @@ public:
     std::u16string foreignClass; // of a window of another program
     unsigned long foreignId = 0; // as the display calls it, and the frame around it
     unsigned long foreignFrame = 0;
-    POINT inFrame = {}; // where the window's rectangle begins in the frame's picture
+    POINT inFrame = {};      // where the window's rectangle begins in the frame's picture
+    bool mayBeClear = false; // it has alpha
 
     // Siblings form a list from the top of the z-order down.
     DesktopWindow* parent = nullptr; // null for top-level windows
@@ -137,6 +138,7 @@ public:
     RECT frame = {};             // around one of ours, on the screen; empty: the display draws none
     unsigned displayChanges = 0; // what the display has to be told: DisplayLink.h
     bool isOnDisplay = false;    // the display knows it: it has been shown
+    DWORD seenAt = 0;            // since when it can be seen, as GetTickCount(); 0: not yet
     RECT damage = {};            // of the store, since the display took it
 
     int Width() const { return rect.right - rect.left; }
@@ -169,6 +171,17 @@ struct Desktop {
     HWND cursorWindow = nullptr; // the top-level window under it; null: another program's
     BYTE modifiers = 0;          // kHeld... (InputEvent.h), as they entered last
     WCHAR layout[256] = {};      // what keys type by themselves; empty: those of a US keyboard
+
+    bool staysBehind = false; // LockSetForegroundWindow()
+    bool isElsewhere = false; // the user works with another program
+    DWORD calledAt = 0;       // when he last clicked on a window of ours meanwhile; 0: he has not
+    DWORD lastKey = 0;        // when one went down
+
+    // How long questions wait for somebody to look: Questions.h.
+    struct {
+        DWORD lookMs = 1000;
+        DWORD pauseMs = 500;
+    } patience;
 
     int touches = 0; // fingers on the screen
     DWORD primaryTouch = 0;

@@ -57,6 +57,8 @@ void ResetDesktop()
     desktop->modifiers = 0;
     desktop->touches = 0;
     desktop->tracked = nullptr;
+    desktop->staysBehind = desktop->isElsewhere = false;
+    desktop->patience = {};
 }
 
 } // namespace
@@ -83,6 +85,7 @@ DesktopDriver::DesktopDriver()
     StopDisplay();
     ResetDesktop();
     Idle().threadId = GetCurrentThreadId();
+    SetPatience(0, 0);
     DesktopAccess desktop;
     desktop->isTest = true;
 }
@@ -99,6 +102,12 @@ DesktopDriver::~DesktopDriver()
     ResetDesktop();
     DesktopAccess desktop;
     desktop->isTest = false;
+}
+
+void DesktopDriver::SetPatience(DWORD lookMs, DWORD pauseMs)
+{
+    DesktopAccess desktop;
+    desktop->patience = { lookMs, pauseMs };
 }
 
 void DesktopDriver::MoveTo(int x, int y)

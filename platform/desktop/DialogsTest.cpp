@@ -202,6 +202,7 @@ TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
         { MB_OK | MB_ICONERROR, VK_ESCAPE, IDOK },
         { MB_OKCANCEL, VK_ESCAPE, IDCANCEL },
         { MB_YESNO | MB_ICONQUESTION, 'N', IDNO },
+        { MB_YESNO, VK_ESCAPE, IDNO },
         { MB_YESNOCANCEL | MB_DEFBUTTON2, VK_RETURN, IDNO },
         { MB_ABORTRETRYIGNORE, 'I', IDIGNORE },
     };
@@ -210,6 +211,44 @@ TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
         m_desktop.WhenIdle([&] { m_desktop.Key(c.key); });
         EXPECT_EQ(MessageBoxA(nullptr, "Some text", "Title", c.type), c.answer);
     }
+}
+
+// A line being typed, a button being clicked and a window that hides the question answer nothing.
+TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
+{
+    constexpr DWORD kLookMs = 200, kPauseMs = 100;
+    m_desktop.SetPatience(kLookMs, kPauseMs);
+    const auto ask = [] { return MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2); };
+    const auto clickOnYes = [&] {
+        shown = GetActiveWindow();
+        ClickOn(IDYES);
+    };
+    const auto typeOn = [&] {
+        for (DWORD ms = 0; ms < 2 * kLookMs; ms += kPauseMs / 4) {
+            m_desktop.Type(u"y ");
+            Sleep(kPauseMs / 4);
+        }
+    };
+    m_desktop.WhenIdle(clickOnYes);
+    m_desktop.WhenIdle(typeOn);
+    m_desktop.WhenIdle([&] {
+        Sleep(kPauseMs);
+        m_desktop.Key(VK_ESCAPE);
+    });
+    EXPECT_EQ(ask(), IDNO);
+
+    HWND cover = nullptr;
+    m_desktop.WhenIdle([&] {
+        Sleep(kLookMs);
+        cover = m_desktop.AddForeignWindow({ .rect = { 0, 0, 1280, 800 } });
+        m_desktop.Key('Y');
+    });
+    m_desktop.WhenIdle([&] {
+        EXPECT_EQ(GetWindow(GetActiveWindow(), GW_HWNDNEXT), cover) << "it has come to the front";
+        Sleep(kLookMs);
+        clickOnYes();
+    });
+    EXPECT_EQ(ask(), IDYES);
 }
 
 TEST(UnseenDialogs, NobodyIsWaitedFor)

@@ -2,6 +2,7 @@
 
 #include "ScreenChanges.h"
 
+#include "platform/desktop/Activation.h"
 #include "platform/desktop/Desktop.h"
 #include "platform/desktop/Icons.h"
 #include "platform/desktop/InputDoor.h"
@@ -368,6 +369,7 @@ DisplayUpdate TakeDisplayUpdate()
             window->displayChanges = kEverythingChanged;
         }
         update.windows.push_back(Describe(*window));
+        update.windows.back().isUnasked = !MayTakeKeyboard(*desktop);
     }
     update.destroyed.swap(state.destroyed);
     update.orders.swap(state.orders);

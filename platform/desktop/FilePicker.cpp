@@ -2,6 +2,7 @@
 
 #include "platform/desktop/Controls.h"
 #include "platform/desktop/Dialogs.h"
+#include "platform/desktop/Questions.h"
 #include "platform/kernel/Resources.h"
 #include "platform/kernel/Text.h"
 #include "windows.h"
@@ -171,7 +172,7 @@ void AcceptFiles(HWND dialog)
         return;
     if (verdict == Verdict::Fits
         || (verdict == Verdict::Exists
-            && Ask(dialog, u"The file already exists. Do you want to replace it?", MB_YESNO))) {
+            && Ask(dialog, u"The file already exists. Do you want to replace it?", MB_YESNO | MB_DEFBUTTON2))) {
         Finish(dialog);
         return;
     }
@@ -251,6 +252,13 @@ void Begin(HWND dialog)
     ChooseFocus(dialog, GetDlgItem(dialog, kName));
 }
 
+// What somebody typed or clicked as the dialog appeared accepts no name that he never chose.
+bool IsUnseenOffer(HWND dialog, const FileState& state)
+{
+    return state.task == FileTask::Save && HasJustAppeared(dialog, DWORD(GetMessageTime()))
+        && WindowText(GetDlgItem(dialog, kName)) == ShownPath(state.parameters->lpstrFile);
+}
+
 INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
 {
     if (message == WM_INITDIALOG) {
@@ -265,6 +273,8 @@ INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lPar
         return FALSE;
     switch (LOWORD(wParam)) {
     case IDOK:
+        if (IsUnseenOffer(dialog, *state))
+            break;
         state->task == FileTask::Folder ? AcceptFolder(dialog) : AcceptFiles(dialog);
         break;
     case IDCANCEL:

@@ -31,7 +31,11 @@ FontFace::~FontFace()
 hb_font_t* FontFace::Shaper(int emHeight)
 {
     if (!m_shaper) {
-        hb_blob_t* const blob = hb_blob_create_from_file(m_file.path.c_str());
+        // The file is in memory already, and may not open a second time.
+        const FT_Stream stream = m_face->stream;
+        hb_blob_t* const blob = stream && stream->base ? hb_blob_create(reinterpret_cast<const char*>(stream->base),
+                                    unsigned(stream->size), HB_MEMORY_MODE_READONLY, nullptr, nullptr)
+                                                       : hb_blob_create_from_file(m_file.path.c_str());
         hb_face_t* const face = hb_face_create(blob, unsigned(m_file.index));
         m_shaper = hb_font_create(face);
         hb_face_destroy(face);
@@ -67,6 +71,8 @@ std::shared_ptr<FontFace> OpenFontFace(const LOGFONTW& font, char32_t character)
         return found->second;
     const std::optional<FontFile> file = FindFontFile(font, character);
     std::shared_ptr<FontFace> face = file ? OpenFile(*file) : nullptr;
+    if (file && !face) // too many files may be open now
+        return nullptr;
     if (answers->size() >= kMostAnswers)
         answers->clear();
     answers->emplace(std::move(question), face);

@@ -71,6 +71,7 @@ public:
     // Looked up and opened at the first call: a program without text pays nothing.
     // Asks for TextLock(), as long as the answer is used.
     FontGlyphs& Glyphs();
+    void Forget() { m_glyphs.reset(); } // they are looked up anew
 
     const LOGFONTW description;
 

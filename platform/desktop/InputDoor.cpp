@@ -118,6 +118,8 @@ void EnterButton(HWND window, POINT point, BYTE button, bool isDown, BYTE modifi
 {
     DesktopAccess desktop;
     NoteMouse(*desktop, window, point, modifiers);
+    if (isDown && window && desktop->isElsewhere)
+        desktop->calledAt = time | 1;
     if (MessageQueue* queue = QueueForMouse(*desktop, window)) {
         InputEvent event = MouseEvent(InputKind::Button, window, point, modifiers, time);
         event.button = button;
@@ -154,6 +156,9 @@ void EnterKey(const KeyStroke& stroke, DWORD time)
 {
     DesktopAccess desktop;
     desktop->modifiers = stroke.modifiers;
+    const DWORD quietMs = time - desktop->lastKey;
+    if (stroke.isDown)
+        desktop->lastKey = time;
     const DesktopWindow* const target = KeyTarget(*desktop);
     if (!target)
         return;
@@ -164,6 +169,7 @@ void EnterKey(const KeyStroke& stroke, DWORD time)
     event.isExtended = stroke.isExtended;
     event.isDown = stroke.isDown;
     event.isRepeat = stroke.isRepeat;
+    event.quietMs = quietMs;
     event.textLength = BYTE(std::min(stroke.text.size(), std::size(event.text)));
     std::copy_n(stroke.text.data(), event.textLength, event.text);
     Enter(*target->queue, event);
@@ -182,11 +188,14 @@ void EnterLayout(const WCHAR (&characters)[256])
     std::ranges::copy(characters, desktop->layout);
 }
 
-void EnterActivation(HWND window, unsigned activations, DWORD time)
+void EnterActivation(HWND window, unsigned activations, DWORD time, bool isNobodys)
 {
     DesktopAccess desktop;
     if (activations != desktop->activations)
         return;
+    desktop->isElsewhere = !window && !isNobodys;
+    if (window)
+        desktop->calledAt = 0;
     // The thread that loses the keyboard has to deal with it in its turn: what was
     // typed before is still on the way.
     MessageQueue* queue = window ? QueueOf(*desktop, window) : QueueOf(*desktop, desktop->active);
@@ -195,6 +204,13 @@ void EnterActivation(HWND window, unsigned activations, DWORD time)
     InputEvent event = MouseEvent(InputKind::Activation, window, desktop->cursorPoint, desktop->modifiers, time);
     event.activations = activations;
     Enter(*queue, event);
+}
+
+void EnterSeen(HWND window)
+{
+    DesktopAccess desktop;
+    if (DesktopWindow* const found = desktop->Known(window))
+        found->seenAt = GetTickCount() | 1;
 }
 
 void EnterClose(HWND window)

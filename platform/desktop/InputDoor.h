@@ -41,7 +41,9 @@ void EnterLayout(const WCHAR (&characters)[256]);
 
 // The user turned to a window of ours, or (null) to another program. activations: as
 // in the last DisplayUpdate. When the program has activated a window since, it counts.
-void EnterActivation(HWND window, unsigned activations, DWORD time);
+// isNobodys: no other program has the keyboard either.
+void EnterActivation(HWND window, unsigned activations, DWORD time, bool isNobodys = false);
+void EnterSeen(HWND window); // it has come to the screen
 void EnterClose(HWND window);
 void EnterPing(HWND window);
 // Where the window is now, and what the user or the window manager made of it.

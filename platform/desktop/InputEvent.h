@@ -42,6 +42,7 @@ struct InputEvent {
     bool isExtended; // arrows and the like, beside the number pad
     BYTE modifiers;  // kHeld..., when the event came
     int wheel;       // 120 a notch
+    DWORD quietMs;   // of Key: since the one before went down
     BYTE textLength;
     WCHAR text[kMaxKeyText]; // what the key types; for Character the first is the only one
     LPARAM keyData;          // of Character: that of its key

@@ -62,6 +62,8 @@ LPCWSTR IconOf(UINT type)
     }
 }
 
+constexpr UINT kOtherDefaults = 0x300;
+
 struct Question {
     LPCWSTR text;
     UINT type;
@@ -123,6 +125,8 @@ INT_PTR CALLBACK Answer(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
         EndDialog(dialog, id);
     else if (id == IDCANCEL && GetDlgItem(dialog, IDOK)) // a lone "OK" may be closed, too
         EndDialog(dialog, IDOK);
+    else if (id == IDCANCEL && GetDlgItem(dialog, IDNO))
+        EndDialog(dialog, IDNO);
     return TRUE;
 }
 
@@ -144,6 +148,7 @@ HWND MakeBox(HWND owner, LPCWSTR text, LPCWSTR caption, UINT type)
     dialog.title = caption;
     dialog.style = WS_CAPTION | WS_SYSMENU | DS_MODALFRAME;
     dialog.extendedStyle = type & (MB_TOPMOST | MB_SYSTEMMODAL) ? WS_EX_TOPMOST : 0;
+    dialog.isQuestion = type & kOtherDefaults; // somebody fears the first answer
     const Question question = { text, type };
     return MakeDialog(nullptr, dialog, owner, Answer, reinterpret_cast<LPARAM>(&question));
 }

@@ -40,6 +40,7 @@
     X(_NET_WM_STATE_MAXIMIZED_VERT)                                                                                    \
     X(_NET_WM_STATE_SKIP_TASKBAR)                                                                                      \
     X(_NET_WM_STRUT_PARTIAL)                                                                                           \
+    X(_NET_WM_USER_TIME)                                                                                               \
     X(_NET_WM_WINDOW_TYPE)                                                                                             \
     X(_NET_WM_WINDOW_TYPE_DESKTOP)                                                                                     \
     X(_NET_WM_WINDOW_TYPE_DIALOG)                                                                                      \

@@ -339,6 +339,8 @@ void X11Display::Drag(const DisplayOrder& order, X11Window& window)
     int x, y, insideX, insideY;
     unsigned mask;
     XQueryPointer(m_connection.x, m_connection.root, &root, &child, &x, &y, &insideX, &insideY, &mask);
+    if (!(mask & Button1Mask)) // it would hold mouse and keyboard until the next click
+        return;
     const bool isKnown
         = order.kind == DisplayOrder::Resize && order.edge > 0 && order.edge < int(std::size(kDirections));
     XUngrabPointer(m_connection.x, CurrentTime);

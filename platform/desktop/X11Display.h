@@ -84,6 +84,7 @@ private:
     void TellPlacements();
     POINT PointOf(int x, int y, unsigned long serial) const;
     HWND WindowUnder(Window id, POINT point) const;
+    bool IsMouseOverUs() const;
 
     X11Window* Find(Window id) const;
     X11Window* Find(HWND handle) const;

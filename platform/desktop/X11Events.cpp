@@ -32,6 +32,23 @@ HWND X11Display::WindowUnder(Window id, POINT point) const
     return TopLevelAt(point);
 }
 
+// As the server sees it now, frames of the window manager included.
+bool X11Display::IsMouseOverUs() const
+{
+    constexpr int kMostFrames = 8;
+    Window at = m_connection.root;
+    for (int i = 0; i < kMostFrames && at; i++) {
+        Window root, child = 0;
+        int x, y, insideX, insideY;
+        unsigned mask;
+        XQueryPointer(m_connection.x, at, &root, &child, &x, &y, &insideX, &insideY, &mask);
+        if (Find(child))
+            return true;
+        at = child;
+    }
+    return false;
+}
+
 void X11Display::TakeEvent(XEvent& event)
 {
     std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
@@ -88,6 +105,9 @@ void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
         window.Damage({ expose.x, expose.y, expose.x + expose.width, expose.y + expose.height });
         break;
     }
+    case MapNotify:
+        EnterSeen(window.Handle());
+        break;
     case ConfigureNotify:
         window.NoteRect(event.xconfigure);
         break;
@@ -168,6 +188,11 @@ void X11Display::TakeButton(const XButtonEvent& event)
     const BYTE modifiers = m_keyboard->Modifiers(event.state);
     const DWORD time = m_connection.TickOf(event.time);
     const bool isDown = event.type == ButtonPress;
+    // A menu holds mouse and keyboard until its program closes it, and that may hang.
+    if (isDown && m_held && !IsMouseOverUs()) {
+        XUngrabPointer(m_connection.x, CurrentTime);
+        XUngrabKeyboard(m_connection.x, CurrentTime);
+    }
     switch (event.button) {
     case Button1:
         EnterButton(under, point, 0, isDown, modifiers, time);
@@ -224,7 +249,11 @@ void X11Display::TellFocus()
     m_inputMethod->SetFocus(Find(m_focus));
     if (!focus)
         m_keyboard->FocusLost();
-    EnterActivation(focus, m_activations, m_connection.TickOf(m_connection.lastTime));
+    Window holder = 0;
+    int revertTo;
+    XGetInputFocus(m_connection.x, &holder, &revertTo);
+    const bool isNobodys = holder == None || holder == PointerRoot || holder == m_connection.root;
+    EnterActivation(focus, m_activations, m_connection.TickOf(m_connection.lastTime), isNobodys);
 }
 
 void X11Display::TellPlacements()

@@ -284,6 +284,11 @@ void X11Window::SetRect()
 void X11Window::Show()
 {
     m_isMapped = true;
+    const Atom userTime = m_connection.atoms._NET_WM_USER_TIME;
+    if (m_shown.isUnasked) // the window manager leaves the keyboard where it is
+        m_connection.SetNumbers(m_id, userTime, XA_CARDINAL, { 0 });
+    else
+        XDeleteProperty(m_connection.x, m_id, userTime);
     if (m_connection.HasWindowManager() || !m_shown.isMinimized)
         XMapWindow(m_connection.x, m_id);
     Damage({ 0, 0, Width(m_shown.rect), Height(m_shown.rect) });

@@ -85,7 +85,7 @@ public:
     void MoveForeignWindow(HWND window, int x, int y);
     void RemoveForeignWindow(HWND window);
     void DrawFrame(HWND window, int captionHeight); // around one of ours, where it is now
-    void Activate(HWND window); // null: another program comes to the foreground
+    void Activate(HWND window);                     // null: another program comes to the foreground
     void CloseButton(HWND window);
     void SetMonitors(const std::vector<MONITORINFO>& monitors);
     void SetPalette(bool on); // 8 bits a pixel
@@ -93,6 +93,9 @@ public:
     // Dialogs, message boxes and menus run loops of their own. Each action runs once,
     // in order, when the thread would next wait for a message.
     void WhenIdle(std::function<void()> action);
+    // How long questions look away from keys and clicks (Questions.h). Under a driver they
+    // don't, until somebody asks for it.
+    void SetPatience(DWORD lookMs, DWORD pauseMs);
 
     // Runs messages, timers that are due included, until nothing waits.
     void Pump();

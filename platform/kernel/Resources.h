@@ -59,6 +59,7 @@ struct DialogResource {
     const WCHAR* fontName;
     const DialogControlResource* controls;
     WORD controlCount;
+    bool isQuestion = false; // its answer allows, shares, overwrites or prints something
 };
 
 // Accelerators: an array; the entry's size tells how many.

@@ -111,6 +111,7 @@ INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lPar
         SetDlgItemTextW(dialog, kLast, ToText(state->pages).c_str());
         const WORD side = state->target->isPortrait ? kPortrait : kLandscape;
         SendMessageW(GetDlgItem(dialog, side), BM_SETCHECK, BST_CHECKED, 0);
+        ChooseFocus(dialog, GetDlgItem(dialog, IDCANCEL));
         CenterDialog(dialog);
         return TRUE;
     }
@@ -144,7 +145,7 @@ bool ChoosePrinter(HWND owner, int pages, PrintTarget& target)
         { u"Button", u"Cancel", IDCANCEL, kControl, 0, 148, 68, 54, 14 },
     };
     const DialogResource dialog = { u"Print", WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 210, 90, 0, nullptr,
-        controls, WORD(std::size(controls)) };
+        controls, WORD(std::size(controls)), true };
     auto* const state = new PrintState;
     state->pages = std::max(pages, 1);
     state->target = &target;

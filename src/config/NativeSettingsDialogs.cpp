@@ -18,6 +18,7 @@ enum ControlId : WORD {
     kText = 100,
     kAllow,
     kDeny,
+    kRefuse, // what it asks; closing the dialog decides nothing
     kRemember,
     kChoice, // a drop-down list
     kGain,
@@ -34,7 +35,7 @@ constexpr DWORD kNumber = WS_CHILD | WS_VISIBLE | WS_TABSTOP | WS_BORDER | ES_NU
 
 // Refusing is what Enter does.
 constexpr DialogControlResource kQuestion[] = {
-    { u"BUTTON", u"Deny", IDCANCEL, kDefaultButton, 0, 152, 84, 60, 14 },
+    { u"BUTTON", u"Deny", kRefuse, kDefaultButton, 0, 152, 84, 60, 14 },
     { u"BUTTON", u"Allow", IDOK, kButton, 0, 86, 84, 60, 14 },
     { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 52 },
     { u"BUTTON", u"Remember", kRemember, kCheckBox, 0, 8, 64, 204, 10 },
@@ -71,7 +72,7 @@ constexpr DialogControlResource kDisplay[] = {
 template <size_t N> DialogResource DialogOf(const DialogControlResource (&controls)[N])
 {
     constexpr DWORD kStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER;
-    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, 106, 8, u"MS Shell Dlg", controls, WORD(N) };
+    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, 106, 8, u"MS Shell Dlg", controls, WORD(N), true };
 }
 
 DialogResource DialogFor(const SettingsPage& page)
@@ -201,10 +202,10 @@ void ShowPage(HWND dialog, const SettingsPage& page)
     }
 }
 
-void ReadPage(HWND dialog, SettingsPage& page)
+void ReadPage(HWND dialog, SettingsPage& page, bool isRefused)
 {
     page.isAccepted = true;
-    page.allow = page.question != SettingsPage::Question::none || IsChecked(dialog, kAllow);
+    page.allow = page.question == SettingsPage::Question::none ? IsChecked(dialog, kAllow) : !isRefused;
     page.remember = IsChecked(dialog, kRemember);
     (page.panel == SettingsManager::kDisplay ? page.usesHardware : page.echoSuppression) = IsChecked(dialog, kSwitch);
     char16_t gain[8] = {};
@@ -245,11 +246,12 @@ INT_PTR CALLBACK NativeSettingsDialogs::Procedure(HWND dialog, UINT message, WPA
             if (shown.page.isAbandoned) // the player ended before there was a dialog to close
                 EndDialog(dialog, 0);
             handled = TRUE;
-        } else if (message == WM_COMMAND && (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL)) {
+        } else if (const WORD answer = LOWORD(wParam);
+                   message == WM_COMMAND && (answer == IDOK || answer == IDCANCEL || answer == kRefuse)) {
             const auto* shown = reinterpret_cast<ShownPage*>(GetWindowLongPtrW(dialog, DWLP_USER));
-            if (LOWORD(wParam) == IDOK)
-                ReadPage(dialog, shown->page);
-            EndDialog(dialog, LOWORD(wParam));
+            if (answer != IDCANCEL)
+                ReadPage(dialog, shown->page, answer == kRefuse);
+            EndDialog(dialog, answer);
             handled = TRUE;
         }
     });

@@ -288,10 +288,15 @@ TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
         EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf(url), true, false)) << url;
     }
     EXPECT_EQ(m_user.asked, 3) << "nobody is asked the same twice";
+    (*m_player)->inUserEvent = true; // he may want it now: he gave no answer then
+    EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), true, false));
+    (*m_player)->inUserEvent = false;
+    WaitForTheUser();
+    EXPECT_EQ(m_user.asked, 4);
 
     Restart();
     EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), false, false)) << "known from the start";
-    EXPECT_EQ(m_user.asked, 3);
+    EXPECT_EQ(m_user.asked, 4);
     // As people write it into the file by hand.
     m_settings->SetSetting("avalways", "1", "c.org");
     m_settings->SetSetting("avallow", "Yes", "c.org");
@@ -469,7 +474,7 @@ TEST_F(SettingsFile, UrlsStayOneArgumentOfTheBrowser)
         m_files.RegWriteString(
             RegistryRoot::currentUser, key, nullptr, ZyrelFileString(("\"" + program + "\" \"%1\"").c_str()));
         unlink(seen.c_str());
-        if (!LaunchBrowserUrl(url, "q=1", 3, m_files))
+        if (!LaunchBrowserUrl(url, "q=1 and what lies behind it", 3, m_files))
             return "refused";
         std::string line;
         for (int i = 0; i < 5000 && line.empty(); i++) {

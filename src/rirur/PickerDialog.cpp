@@ -43,7 +43,7 @@ constexpr DialogControlResource kControls[] = {
 
 constexpr DialogResource kDialog = { u"Start Screen Sharing",
     WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | WS_THICKFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0, 270, 236, 8,
-    u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
+    u"MS Shell Dlg", kControls, WORD(std::size(kControls)), true };
 
 constexpr char16_t kApproved[]
     = u"You will be able to screen share only the applications approved by your administrator";
@@ -125,7 +125,10 @@ bool PickerDialog::Begin()
     GetWindowRect(m_dialog, &size);
     m_smallest = { size.right - size.left, size.bottom - size.top };
     m_height = int(m_smallest.cy);
-    return true;
+    const bool hasList = GetWindowLongPtrW(m_list, GWL_STYLE) & WS_VISIBLE;
+    if (hasList)
+        SetFocus(m_list);
+    return !hasList;
 }
 
 // The others move up into their places.

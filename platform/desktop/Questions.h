@@ -1,0 +1,29 @@
+#pragma once
+
+#include "winuser.h"
+
+// Questions whose answer allows, shares, overwrites or prints something.
+//
+// People type and click while a dialog appears under their hands, and another window may
+// lie over what it asks. So such a dialog takes no key and no click in its first second,
+// nothing that presses a button until keys have paused for half a second, and no answer
+// while something covers it: then it comes to the front instead.
+
+class QuestionGuard {
+public:
+    // It has the keyboard from now on.
+    void NoteActive();
+    // Whether a message to the dialog, or to one of its controls, is meant for it.
+    bool IsMeant(HWND dialog, const MSG& message);
+
+private:
+    bool HaveKeysPaused();
+    void ComeForward(HWND dialog);
+
+    DWORD m_activeAt = 0; // as GetTickCount()
+    DWORD m_raisedAt = 0; // 0: never
+    bool m_havePaused = false;
+};
+
+// Whether the person had hardly seen the window at a time as GetTickCount() gives it.
+bool HasJustAppeared(HWND window, DWORD time);
