@@ -121,6 +121,7 @@ void WinPlayer::RunFrameNow()
     m_frameWaitsSince = 0;
     RunFrame(true, true);
     m_trailer.Update(false);
+    ShowDueCursor();
     m_timerFramePosted = false;
     m_frameQueued = IsFrameQueued();
 }
@@ -131,6 +132,7 @@ void WinPlayer::FinishInput()
     const bool isLate = m_frameTimerDeferred && m_frameWaitsSince > 0 && Now() - m_frameWaitsSince >= frameInterval;
     if (m_frameAfterInput || isLate)
         RunFrameNow();
+    ShowDueCursor();
     m_stageHost->Window().UpdateCaret();
 }
 

@@ -6,6 +6,7 @@
 #include "host/KeyRecords.h"
 #include "host/NativeWindowHost.h"
 #include "host/StageHost.h"
+#include "host/SystemClipboard.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/BrowserLaunch.h"
 #include "host/runtime/CodePageText.h"
@@ -226,6 +227,16 @@ void WinPlayer::UpdateMenuState(HMENU popup)
     }
 }
 
+// For the object whose menu is open, else for what has the focus.
+void WinPlayer::Edit(int key)
+{
+    const KeyEventRecord record = SpecialKeyRecord(key);
+    if (menuOwner && menuOwner != mainDisplay->focusNode)
+        m_stageHost->SendEditCommand(record, menuOwner);
+    else
+        m_stageHost->OnKeyPress(record, false);
+}
+
 void WinPlayer::PlatformMenuCommand(int command)
 {
     switch (command) {
@@ -233,7 +244,7 @@ void WinPlayer::PlatformMenuCommand(int command)
         ShowAbout();
         break;
     case kMenuFullScreen:
-        m_stageHost->SetFullScreen(true, false);
+        m_stageHost->SetFullScreenByUser(true);
         break;
     case kMenuSettings:
         settings->ShowPanel(-1);
@@ -242,19 +253,22 @@ void WinPlayer::PlatformMenuCommand(int command)
         OpenControlPanel();
         break;
     case kMenuCut:
-        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyCut), false);
+        Edit(kKeyCut);
         break;
     case kMenuCopy:
-        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyCopy), false);
+        Edit(kKeyCopy);
         break;
     case kMenuPaste:
-        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyPaste), false);
+        Edit(kKeyPaste);
         break;
     case kMenuDelete:
-        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyClear), false);
+        Edit(kKeyClear);
         break;
     case kMenuSelectAll:
-        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeySelectAll), false);
+        Edit(kKeySelectAll);
+        break;
+    case kMenuCopyLink:
+        PlatformSetClipboardText(menuLinkUrl.Text(), GetSwfVersion());
         break;
     case kMenuUndo:
         m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyUndo), false);

@@ -1,12 +1,14 @@
 #include "host/HostDialogs.h"
 
 #include "host/ResourceIds.h"
+#include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "host/runtime/WideText.h"
 #include "memory/ZyrelFileString.h"
 
 #include <algorithm>
 #include <iterator>
+#include <string_view>
 
 static constexpr char kProductName[] = "Orvex Parlavo Add-in 11.2 r385";
 static constexpr char kVersion[] = "  (11,2,385,0)";
@@ -48,6 +50,32 @@ static INT_PTR RunDialog(int number, HWND owner, DLGPROC procedure, void* parame
     if (answer == -1)
         PlayerTrace("Assert\n");
     return answer;
+}
+
+// ---- Fonts
+
+static void OpenFonts(void*)
+{
+    constexpr std::u16string_view kWord = u"Allow";
+    LOGFONTW description = {};
+    description.lfHeight = -11;
+    description.lfWeight = FW_NORMAL;
+    description.lfCharSet = DEFAULT_CHARSET;
+    description.lfPitchAndFamily = FF_SWISS;
+    std::u16string_view(u"MS Shell Dlg").copy(description.lfFaceName, LF_FACESIZE - 1);
+    const HDC dc = GetDC(nullptr);
+    for (const HGDIOBJ font : { GetStockObject(DEFAULT_GUI_FONT), HGDIOBJ(CreateFontIndirectW(&description)) }) {
+        SIZE size;
+        const HGDIOBJ old = SelectObject(dc, font);
+        GetTextExtentPoint32W(dc, kWord.data(), int(kWord.size()), &size);
+        SelectObject(dc, old);
+    }
+    ReleaseDC(nullptr, dc);
+}
+
+void KeepDialogFonts()
+{
+    StartRawThread(OpenFonts, nullptr);
 }
 
 // ---- About

@@ -1,6 +1,11 @@
 // What scripts hear of the mouse and of keys.
 
 #include "host/HostFixture.h"
+#include "host/NativeWindowHost.h"
+#include "host/ResourceIds.h"
+#include "host/StageHost.h"
+#include "platform/desktop/IconFile.h"
+#include "platform/kernel/Resources.h"
 #include "player/DisplayContext.h"
 #include "scriptapi/MoviePlayer.h"
 #include "tools/scriptc/Compiler.h"
@@ -141,6 +146,55 @@ TEST_P(InputOfVersions, TheInnermostClipIsMeant)
 }
 
 INSTANTIATE_TEST_SUITE_P(Swf, InputOfVersions, testing::Values(8, 9));
+
+// A movie that wants all of it, each frame anew.
+TEST_F(InputTest, TheDesktopBelongsToItsUser)
+{
+    Play("Stage.showMenu = true;"
+         "getURL('VXCommand:trapallkeys', 'true');"
+         "onEnterFrame = function () { Stage['displayState'] = 'fullScreen'; };");
+    const HWND window = m_app->MainWindow();
+    EXPECT_TRUE(Player().Stage().IsFullScreen());
+    m_desktop.Key(VK_ESCAPE);
+    Pump();
+    EXPECT_FALSE(Player().Stage().IsFullScreen());
+    const POINT inside = OnScreen(5, 5);
+    m_desktop.Click(inside.x, inside.y);
+    Pump();
+    EXPECT_TRUE(Player().Stage().IsFullScreen());
+    m_desktop.Key(VK_ESCAPE);
+    Pump();
+
+    const auto enter = [&](auto act) { PlayerEntryGuard::Run(&Player(), act); };
+    enter([&] {
+        EXPECT_FALSE(Player().Window()->StartMove()) << "no button is down";
+        Player().Window()->DockWindow(true, true, 100);
+    });
+    RECT docked;
+    GetWindowRect(window, &docked);
+    EXPECT_EQ(docked.right - docked.left, GetSystemMetrics(SM_CXSCREEN) / 2);
+
+    m_desktop.Activate(nullptr);
+    Pump();
+    enter([&] { Player().Window()->Activate(); });
+    EXPECT_EQ(GetActiveWindow(), nullptr) << "he works with another program";
+}
+
+TEST_F(InputTest, CursorsChangeUnderAMouseThatRests)
+{
+    Play("Key.addListener({onKeyDown: function () { if (Key.getCode() == 65) Mouse.hide(); else Mouse.show(); }});");
+    Hover(20, 40);
+    const HCURSOR arrow = GetCursor();
+    m_desktop.Key('A');
+    Pump();
+    EXPECT_EQ(GetCursor(), LoadCursorW(GetModuleHandleW(nullptr), MAKEINTRESOURCEW(kNoneCursor)));
+    const ResourceEntry* const none = FindResourceEntry(ResourceType::Cursor, kNoneCursor);
+    for (const uint32_t pixel : ReadIconFile(static_cast<const BYTE*>(none->data), none->size, 32)->pixels)
+        ASSERT_EQ(pixel, 0u);
+    m_desktop.Key('B');
+    Pump();
+    EXPECT_EQ(GetCursor(), arrow);
+}
 
 TEST_F(InputTest, KeysHaveTheirVirtualCodes)
 {

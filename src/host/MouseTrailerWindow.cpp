@@ -71,8 +71,19 @@ void MouseTrailerWindow::ApplyTransparency()
         SetLayeredWindowAttributes(m_window, kBlack, 0, LWA_COLORKEY);
 }
 
+// It lies over all windows: not over another program, and not over what the user is asked.
+bool MouseTrailerWindow::IsWelcome() const
+{
+    const HWND stage = static_cast<HWND>(m_player.GetPlayerWindow());
+    return GetForegroundWindow() == stage && !(GetWindowLongPtrW(stage, GWL_STYLE) & WS_DISABLED);
+}
+
 void MouseTrailerWindow::Update(bool force)
 {
+    if (m_window && !IsWelcome()) {
+        ShowWindow(m_window, SW_HIDE);
+        return;
+    }
     BitmapSurface* picture = Picture();
     if (!m_window || !picture)
         return;
@@ -80,7 +91,7 @@ void MouseTrailerWindow::Update(bool force)
         ApplyTransparency();
     const IntPoint place = Place();
     const bool isResized = picture->GetWidth() != m_width || picture->GetHeight() != m_height;
-    if (force || isResized || place != m_place) {
+    if (force || isResized || place != m_place || !IsWindowVisible(m_window)) {
         m_place = place;
         m_width = picture->GetWidth();
         m_height = picture->GetHeight();

@@ -22,6 +22,7 @@ public:
     void Hide();
 
 private:
+    bool IsWelcome() const;
     BitmapSurface* Picture() const; // null: the object has none
     IntPoint Place() const;
     void ApplyTransparency();

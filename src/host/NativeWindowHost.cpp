@@ -168,6 +168,8 @@ void NativeWindowHost::Restore()
         m_displayState = kStateNormal;
         return;
     }
+    if (IsIconic(m_window) && !SetForegroundWindow(m_window))
+        return;
     m_keepHidden = !IsVisible();
     ShowWindow(m_window, SW_RESTORE);
     m_keepHidden = false;
@@ -200,6 +202,8 @@ void NativeWindowHost::SetVisible(bool visible)
 
 void NativeWindowHost::Activate()
 {
+    if (IsVisible() && !SetForegroundWindow(m_window))
+        return; // its user works elsewhere, and has been told
     m_keepHidden = false;
     if (IsIconic(m_window))
         ShowWindow(m_window, SW_RESTORE);

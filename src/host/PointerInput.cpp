@@ -9,6 +9,7 @@
 #include "player/DisplayContext.h"
 #include "raster/PlayerBitmapData.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -232,8 +233,13 @@ static bool FindCursor(int kind, HCURSOR& cursor)
 bool WinPlayer::SetCursorKind(int kind)
 {
     constexpr int kDrawn = 15; // by content, which has set it itself
+    constexpr int kAsTheStageWants = -1;
     if (kind == kDrawn)
         return true;
+    if (kind == kAsTheStageWants) { // once its scripts are done
+        m_isCursorDue = true;
+        return true;
+    }
     HCURSOR cursor;
     if (!FindCursor(kind, cursor)) {
         PlayerTrace("Assert\n");
@@ -241,6 +247,20 @@ bool WinPlayer::SetCursorKind(int kind)
     }
     SetCursorIfChanged(cursor);
     return true;
+}
+
+// Without waiting for a move of the mouse. But another window under it keeps its own cursor.
+void WinPlayer::ShowDueCursor()
+{
+    if (!std::exchange(m_isCursorDue, false))
+        return;
+    const HWND stage = StageWindow();
+    POINT cursor = {};
+    RECT client = {};
+    const bool isOver = GetCursorPos(&cursor) && ScreenToClient(stage, &cursor) && GetClientRect(stage, &client)
+        && PtInRect(&client, cursor) && !(GetWindowLongPtrW(stage, GWL_STYLE) & WS_DISABLED);
+    if (isOver)
+        m_stageHost->ApplyCursor();
 }
 
 // For pictures of 32 by 32 pixels.
@@ -268,7 +288,10 @@ void* WinPlayer::CursorFromBitmap(IntPoint hotspot, PlayerBitmapData* bitmap)
         const bool isInside = x < image->width && y < image->height;
         static_cast<uint32_t*>(pixels)[i] = isInside ? image->GetPixel(x, y) : 0;
     }
-    const HBITMAP mask = CreateBitmap(kSize, kSize, 1, 1, nullptr);
+    // For a picture without any alpha, which content takes to hide the cursor.
+    BYTE clear[kSize * kSize / 8];
+    std::fill(std::begin(clear), std::end(clear), BYTE(0xff));
+    const HBITMAP mask = CreateBitmap(kSize, kSize, 1, 1, clear);
     ICONINFO parts = { FALSE, DWORD(hotspot.x), DWORD(hotspot.y), mask, colours };
     const HCURSOR cursor = CreateIconIndirect(&parts);
     DeleteObject(mask);

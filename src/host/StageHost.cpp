@@ -192,8 +192,16 @@ void StageHost::Show(const IntRect& area)
 
 // ---- Full screen
 
+void StageHost::SetFullScreenByUser(bool on)
+{
+    m_hasLeftFullScreen = !on;
+    m_window->SetFullScreen(on, false);
+}
+
 void StageHost::SetFullScreen(bool on, bool interactive)
 {
+    if (on && m_hasLeftFullScreen)
+        return;
     m_window->SetFullScreen(on, interactive);
 }
 

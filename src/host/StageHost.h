@@ -50,6 +50,9 @@ public:
 
     bool IsFullScreen() override { return m_window->IsFullScreen(); }
     void SetFullScreen(bool on, bool interactive);
+    // By its user, who decides over the movie: after he has left, it comes back only once he
+    // has clicked in the window.
+    void SetFullScreenByUser(bool on);
     void OnFullScreen(bool on); // the window has changed over: tells the scripts
     void GetStageScreenSize(int& width, int& height) override { m_window->GetScreenSize(width, height); }
 
@@ -61,6 +64,9 @@ public:
     bool IsMouseLocked();
 
     // ---- Keys
+
+    // Cut, copy and their like, as an event of the object. False when it is none for it.
+    bool SendEditCommand(const KeyEventRecord& key, SObject* target);
 
     bool OnKeyDown(const KeyEventRecord& key, bool& takenByText);
     bool OnKeyUp(const KeyEventRecord& key);
@@ -105,7 +111,6 @@ private:
 
     bool HandleFocusKey(const KeyEventRecord& key, bool& handled);
     bool EditText(const KeyEventRecord& key);
-    bool SendEditCommand(const KeyEventRecord& key);
     bool SendKey(const char* type, const KeyEventRecord& key);
     void PressText(SObject* field, int x, int y, bool down);
     bool SendToFocusedText(int x, int y, int kind);
@@ -128,6 +133,7 @@ private:
     bool m_isPanning = false;
     IntPoint m_panAnchor;
     bool m_mouseLocked = false;
+    bool m_hasLeftFullScreen = false; // the user, who hasn't clicked since
     int m_cursor = kArrow;
     SObject* m_handCursorNode = nullptr; // that was asked last; compared only
     bool m_handCursorAnswer = true;

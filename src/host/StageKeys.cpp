@@ -96,7 +96,7 @@ bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
         RenderFrame();
         return true;
     }
-    if (SendEditCommand(key))
+    if (SendEditCommand(key, m_display.focusNode))
         return true;
     bool handled = false;
     if (HandleFocusKey(key, handled))
@@ -119,12 +119,10 @@ bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
     return m_player.vmHost->dispatchTextEvent(m_display.focusNode, text.Text(), &key);
 }
 
-// Cut, copy and their like, as events of the object that has the focus.
-bool StageHost::SendEditCommand(const KeyEventRecord& key)
+bool StageHost::SendEditCommand(const KeyEventRecord& key, SObject* target)
 {
     static constexpr const char* kEvents[] = { "clear", nullptr, "cut", "copy", "paste", "selectAll" };
     const int index = key.code - kKeyClear;
-    SObject* target = m_display.focusNode;
     if (!key.special || index < 0 || index >= int(std::size(kEvents)) || !kEvents[index] || !target
         || target->GetEditText() || !m_player.vmHost || m_player.GetSwfVersion() < 10)
         return false;

@@ -144,6 +144,27 @@ TEST_F(TextInput, ItsMenuOffersWhatCanBeDone)
     EXPECT_EQ(choose(kMenuDelete), "");
 }
 
+TEST_F(TextInput, TheRightButtonPlacesTheCaretWhereOneCanWrite)
+{
+    AddField(0);
+    AddField(0);
+    AddField(RichEdit::kNoSelect | RichEdit::kReadOnly);
+    Start();
+    const auto rightClick = [this](int letter, int field) {
+        const POINT place = OnScreen(2 + letter * kLetter + 3, 40 * field + 15);
+        m_desktop.WhenIdle([this] { m_desktop.Key(VK_ESCAPE); }); // its menu
+        m_desktop.Click(place.x, place.y, MouseButton::Right);
+        Pump(20);
+    };
+    Click(0);
+    Type(u"abcd");
+    Click(0, 1);
+    rightClick(2, 0);
+    EXPECT_EQ(Type(u"-"), "ab-cd");
+    rightClick(0, 2);
+    EXPECT_EQ(Type(u"-"), "ab--cd") << "a label takes no focus";
+}
+
 TEST_F(TextInput, TheCaretGoesWithTheKeyboard)
 {
     AddField(0);

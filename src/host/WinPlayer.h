@@ -61,11 +61,13 @@ public:
     void* CreateHardware3DContext(DisplayContext* display, int mode, bool& mayComeLater, int index) override;
     bool PlatformVXCommand(const char* text, const char* argument) override;
     bool OpenUrlInBrowser(const PlayerURLRequest& request) override;
-    bool SetCursorKind(int kind) override;
+    bool SetCursorKind(int kind) override; // -1: what the stage wants by now
+    void ShowDueCursor();
     void SetWindowClientSize(int width, int height) override;
     void FillCapabilities(ScriptObject* out, int swfVersion) override;
     void FormatCapabilitiesString(CharString& out, int swfVersion) override;
     void PlatformMenuCommand(int command) override;
+    void Edit(int key);
     void DoWindowCommand(int id); // of a menu or an accelerator
     void UpdateMenuState(HMENU popup);
     void SetWindowClientSizeRestoring(int width, int height) override;
@@ -173,6 +175,7 @@ private:
     bool m_isPainting = false;
     bool m_isPrinting = false;
     bool m_releasesCapture = false;     // by itself
+    bool m_isCursorDue = false;         // scripts have changed it
     FileDialog* m_fileDialog = nullptr; // the last one
     DownloadFileSink* m_fileSink = nullptr;
     bool m_requiresDisplay = false; // it counts among those who keep the screen on

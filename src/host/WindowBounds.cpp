@@ -123,7 +123,8 @@ void NativeWindowHost::SendMouseUp()
 
 bool NativeWindowHost::StartLoop(WPARAM command)
 {
-    if (IsZoomed(m_window))
+    // Meanwhile the mouse and the keyboard of the whole desktop belong to the move.
+    if (IsZoomed(m_window) || GetAsyncKeyState(VK_LBUTTON) >= 0)
         return false;
     m_inMoveLoop = true;
     SendMouseUp();

@@ -3,6 +3,7 @@
 #include "host/NativeWindowHost.h"
 #include "host/runtime/PlayerTrace.h"
 
+#include <algorithm>
 #include <utility>
 
 static constexpr UINT kBarMessage = WM_USER + 1110;
@@ -24,8 +25,9 @@ void NativeWindowHost::DockWindow(bool dock, bool rightEdge, double widthPercent
             LeaveEdge();
         return;
     }
+    constexpr double kMostPercent = 50; // the rest is other programs'
     if (widthPercent >= 1 && widthPercent <= 100)
-        m_dockPercent = int(widthPercent);
+        m_dockPercent = int(std::min(widthPercent, kMostPercent));
     JoinEdge(rightEdge);
 }
 

@@ -91,6 +91,7 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     case WM_SETFOCUS:
     case WM_KILLFOCUS:
         SetActive(message == WM_SETFOCUS, true, true);
+        m_trailer.Update(false);
         FinishInput();
         return 0;
     case WM_SETCURSOR:

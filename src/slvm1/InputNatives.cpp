@@ -20,6 +20,7 @@
 void MouseDispatchProc(NativeCallRecord* call)
 {
     enum : int { kShow, kHide, kSetTrailer, kSetTrailerPosition, kSetTrailerMode };
+    constexpr int kAsTheStageWants = -1;
     CorePlayer& player = *call->player;
     const auto answer = [call](bool value) { call->result = ScriptValue::FromBoolean(value); };
     switch (call->method) {
@@ -28,7 +29,7 @@ void MouseDispatchProc(NativeCallRecord* call)
         call->result = player.MakeNumberValue(player.cursorHidden ? 0 : 1);
         player.hidePending = call->method == kHide && player.hideBlock;
         player.cursorHidden = call->method == kHide && !player.hideBlock;
-        player.SetCursorKind(player.cursorType);
+        player.SetCursorKind(kAsTheStageWants);
         break;
     case kSetTrailer: {
         const ScriptValue given = Argument(call, 0);

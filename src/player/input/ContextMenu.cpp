@@ -294,6 +294,7 @@ void CorePlayer::ShowContextMenu(int x, int y)
     MenuBuilder builder(*this);
     menuLinkUrl = "";
     menuLinkTarget = "";
+    menuOwner = nullptr;
     const bool modern = GetSwfVersion() >= 10;
     if (modern && owner.menu && vmHost->getMenuLink(owner.menu, menuLinkUrl, menuLinkTarget)) {
         menuOwner = owner.owner;
@@ -304,6 +305,7 @@ void CorePlayer::ShowContextMenu(int x, int y)
         else if (owner.slvm1Menu)
             AddSlvm1Items(*this, builder, owner);
         builder.Separate();
+        // The commands are about this object, whoever has the focus.
         const bool clipboard = owner.isField || (modern && owner.menu && vmHost->hasClipboardMenu(owner.menu));
         const auto addGroup = [&](const StandardGroup& group) {
             if (!mainDisplay->showMenu && !clipboard)
@@ -316,6 +318,7 @@ void CorePlayer::ShowContextMenu(int x, int y)
             }
         };
         if (clipboard) {
+            menuOwner = owner.isField ? owner.target : owner.owner;
             for (const StandardGroup& group : kClipboardGroups)
                 addGroup(group);
         } else {
@@ -327,6 +330,7 @@ void CorePlayer::ShowContextMenu(int x, int y)
     builder.AddCommand(kMenuSettings);
     builder.AddCommand(kMenuAbout);
     ShowPopupMenu(mainDisplay, builder.items, builder.count, x, y);
+    menuOwner = nullptr;
 }
 
 // ---- Commands
@@ -334,10 +338,13 @@ void CorePlayer::ShowContextMenu(int x, int y)
 static bool CanEdit(CorePlayer& player, int command)
 {
     const SObject* const focus = player.mainDisplay->focusNode;
-    if (!focus)
+    const SObject* const target = player.menuOwner ? player.menuOwner : focus;
+    if (!target)
         return false;
-    if (!focus->GetEditText()) // other objects hear of the command
+    if (!target->GetEditText()) // other objects hear of the command
         return player.vmHost && player.GetSwfVersion() >= 10;
+    if (target != focus) // nobody can write there
+        return false;
     constexpr int kCutBit = 1; // the other commands follow in order
     return focus->GetEditText()->GetEditMenuState() >> (kCutBit + command - kMenuCut) & 1;
 }

@@ -60,11 +60,13 @@ void MouseClass::show()
     showNow();
 }
 
-// Other cursors change with the next move of the mouse.
 void MouseClass::showNow()
 {
-    if (!m_current || player()->cursorHidden)
+    constexpr int kAsTheStageWants = -1;
+    if (!m_current || player()->cursorHidden) {
+        player()->SetCursorKind(kAsTheStageWants);
         return;
+    }
     const double shown = std::floor((player()->Now() - m_current->start) / m_current->pictureTime);
     player()->SetCursorIfChanged(m_current->handles[int(std::fmod(std::max(shown, 0.0), m_current->count))]);
 }
