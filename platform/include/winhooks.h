@@ -56,3 +56,9 @@ HHOOK WINAPI SetWindowsHookExW(int kind, HOOKPROC procedure, HINSTANCE module, D
 BOOL WINAPI UnhookWindowsHookEx(HHOOK hook);
 // From inside a hook: what the one set before it answers. The handle does not matter.
 LRESULT WINAPI CallNextHookEx(HHOOK hook, int code, WPARAM wParam, LPARAM lParam);
+
+// LSFW_LOCK: whoever works with another program keeps his keyboard. No window of ours takes it,
+// unless he has just clicked on one, such as a toast or the icon in the tray.
+constexpr UINT LSFW_LOCK = 1;
+constexpr UINT LSFW_UNLOCK = 2;
+BOOL WINAPI LockSetForegroundWindow(UINT lock);

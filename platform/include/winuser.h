@@ -448,11 +448,6 @@ DWORD WINAPI GetWindowThreadProcessId(HWND window, LPDWORD processId);
 
 HWND WINAPI GetForegroundWindow();
 BOOL WINAPI SetForegroundWindow(HWND window);
-// LSFW_LOCK: whoever works with another program keeps his keyboard. No window of ours takes it,
-// unless he has just clicked on one, such as a toast or the icon in the tray.
-constexpr UINT LSFW_LOCK = 1;
-constexpr UINT LSFW_UNLOCK = 2;
-BOOL WINAPI LockSetForegroundWindow(UINT lock);
 HWND WINAPI GetActiveWindow();
 HWND WINAPI GetFocus();
 HWND WINAPI SetFocus(HWND window);

@@ -12,7 +12,8 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
 {
     DesktopDriver desktop;
     const std::string base = std::filesystem::temp_directory_path() / ("print_" + std::to_string(getpid()));
-    desktop.WhenIdle([&] { desktop.Key(VK_RETURN); }); // no printer: a file
+    desktop.WhenIdle([&] { desktop.Key(VK_TAB, { VK_SHIFT }); }); // from "Cancel" to "OK"
+    desktop.WhenIdle([&] { desktop.Key(VK_RETURN); });            // no printer: a file
     desktop.WhenIdle([&] {
         desktop.Type(std::u16string(base.begin(), base.end()));
         desktop.Key(VK_RETURN);

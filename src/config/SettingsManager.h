@@ -129,7 +129,6 @@ private:
         SiteAccess* next;
         CharString site;
         int devices = kNotAsked;
-        bool mayAskAgain = false; // about devices, when the user wants it: he gave no answer
         int peers = kNotAsked;
         bool storageRefused = false;
     };

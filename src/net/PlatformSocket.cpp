@@ -89,20 +89,14 @@ int PlatformSocket::State() const
     return m_attempt ? int(m_attempt->state) : m_state;
 }
 
-// A process has only so many files, and one of them is the font in which the user is asked.
-bool PlatformSocket::HasRoomForMore(const CorePlayer* player)
-{
-    constexpr int kMostOpen = 256;
-    int open = 0;
-    for (const PlatformSocket* each = s_first; each; each = each->m_next)
-        open += each->m_player == player && (each->m_attempt || each->m_socket != INVALID_SOCKET);
-    return open < kMostOpen;
-}
-
 bool PlatformSocket::StartAttempt(const std::shared_ptr<SocketAttempt>& attempt)
 {
     static uint32_t s_lastId = 0;
-    if (m_attempt || m_state == kConnected || m_state == kClosed || !HasRoomForMore(m_player))
+    constexpr int kMostOpen = 256; // a process has only so many files, and its dialogs need some
+    int open = 0;
+    for (const PlatformSocket* each = s_first; each; each = each->m_next)
+        open += each->m_player == m_player && (each->m_attempt || each->m_socket != INVALID_SOCKET);
+    if (m_attempt || m_state == kConnected || m_state == kClosed || open >= kMostOpen)
         return false;
     attempt->id = ++s_lastId;
     attempt->state = attempt->addresses.empty() ? kResolving : kConnecting;

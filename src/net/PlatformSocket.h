@@ -89,7 +89,6 @@ protected:
 private:
     friend class SocketNotifyWindow;
 
-    static bool HasRoomForMore(const CorePlayer* player);
     static PlatformSocket* FindByAttempt(uint32_t id);
     static PlatformSocket* FindBySocket(SOCKET socket);
     bool StartAttempt(const std::shared_ptr<SocketAttempt>& attempt);
