@@ -122,7 +122,7 @@ void ScriptScene::Play(ScriptedPlayer& player)
         player->DispatchClipEvents(1u << event, true);
         player->BroadcastEvent("Mouse", ClipEventHandlerName(event), nullptr, 0, true);
         player->UpdateDrag(x, y);
-        player->UpdateButton(player->GetMainDisplay()->HitTestAtPoint({ x, y }, 1), down, 0);
+        player->UpdateButton(player->GetMainDisplay()->HitTestAtPoint({ x, y }, 0), down, 0);
         player->DoActions(false);
         isDown = down;
     };
