@@ -36,7 +36,14 @@ bool EnterForHit(SObject& node, const HitSearch& search, HitPlace& outer, HitPla
             && node.props->cacheSurface->HasOwnPicture() && maskNode->HasAncestor(&node);
         DrawTransform chain;
         maskNode->GetConcatenatedMatrix(chain, insideOwnPicture);
-        if (!maskNode->HitTestShape(chain, outer.point))
+        // The mask has its place on the device, the point one in the pictures around the node.
+        IntPoint point = outer.point;
+        if (!node.Has3DTransform()) {
+            int32_t x, y;
+            node.GetLayerOffsets(x, y);
+            point = { WrapAdd(point.x, x), WrapAdd(point.y, y) };
+        }
+        if (!maskNode->HitTestShape(chain, point))
             return false;
     }
 

@@ -72,6 +72,15 @@ TEST(HitTest, MasksHideWhatTheyDontCover)
     EXPECT_EQ(shown.Hit(20, 45), shown.Child(2));
     EXPECT_EQ(shown.Hit(30, 45), shown.Child(3));
     EXPECT_EQ(shown.Hit(20, 70), nullptr);
+
+    // The same within a picture that begins elsewhere
+    shown.Root()->matrix.tx = 400;
+    shown.Root()->EnsureCacheSurface().current.flags |= CacheParams::kCacheAsBitmap;
+    shown.Root()->SetDirty(SObject::kChanged);
+    shown.Update();
+    EXPECT_EQ(shown.Hit(40, 45), shown.Child(2));
+    EXPECT_EQ(shown.Hit(50, 45), shown.Child(3));
+    EXPECT_EQ(shown.Hit(40, 70), nullptr);
 }
 
 TEST(HitTest, FindsWhatHasLeftTheOldBoundsOfItsParent)
