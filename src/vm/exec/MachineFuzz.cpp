@@ -217,7 +217,37 @@ static const char kClasses[] = R"(
         public function late():Function { var n:int = 3; return function(x:*):* { n += x; return n + label; }; }
     }
     function ask(what:Object):Boolean { return what.hasOwnProperty("own"); }
-    const classes:Array = [Named, Counted, Base, Middle, Last, ByteArray, Proxy, Dictionary, RegExp, QName, Namespace, Error, Math, Class, Function];
+    class Bytes extends ByteArray {
+        private var ends:int = 7;
+        override public function writeInt(value:int):void { super.writeInt(value + ends); }
+        override public function readUTFBytes(length:uint):String { return super.readUTFBytes(length) + ends; }
+        override public function get length():uint { return super.length; }
+        override public function set length(value:uint):void { super.length = value + 1; }
+    }
+    dynamic class List extends Array {
+        public var head:Object = "head";
+        override SL3 function pop():* { return super.pop() + head; }
+        override SL3 function indexOf(what:*, from:* = 0):int { return super.indexOf(what, from) + 1; }
+    }
+    class Fault extends Error {
+        public var cause:Error;
+        public function Fault(text:String = "fault") { super(text, 5); cause = this; }
+        override public function getStackTrace():String { return super.getStackTrace() + name; }
+    }
+    class Watched extends Proxy {
+        private var seen:uint;
+        override zyrel_proxy function getProperty(name:*):* { return name + ++seen; }
+        override zyrel_proxy function callProperty(name:*, ...rest):* { return rest.length + seen; }
+        override zyrel_proxy function nextNameIndex(index:int):int { return index < 3 ? index + 1 : 0; }
+        override zyrel_proxy function nextName(index:int):String { return "n" + index; }
+    }
+    function handle(b:ByteArray, a:Array, e:Error, p:Proxy):void {
+        attempt(function():* { b.writeInt(5); b.length += 2; b.position = 0; return b.readInt() + b.readUTFBytes(1); });
+        attempt(function():* { a.push(1, 2, e); return a.indexOf(2) + a.pop() + a.length + a.concat(a).length; });
+        attempt(function():* { return e.message + e.errorID + (e.getStackTrace() == null) + e; });
+        attempt(function():* { const any:* = p; return any.x + any.run(1, 2) + any[3]; });
+    }
+    const classes:Array = [Named, Counted, Base, Middle, Last, Bytes, List, Fault, Watched, ByteArray, Proxy, Dictionary, RegExp, QName, Namespace, Error, Math, Class, Function];
     function show(o:*):void {
         attempt(function():* { return JSON.stringify(o); });
         attempt(function():* { new ByteArray().writeObject(o); return describeType(o, 1535).toXMLString().length > 0; });
@@ -238,6 +268,7 @@ static const char kClasses[] = R"(
         attempt(function():* { return ask(n) + "" + ask(c) + ask(<x own="1"/>) + ask("text") + ask(5); });
         attempt(function():* { return b.hasOwnProperty("own") + "" + (b as Middle).owner.name; });
     }
+    for (var turn:int = 0; turn < 5; turn++) handle(new Bytes(), new List(), new Fault(), new Watched());
     for each (var cls:* in classes) {
         attempt(function():* { return new cls() is cls; });
         attempt(function():* { return cls(new Last()) != null; });
