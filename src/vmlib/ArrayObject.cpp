@@ -529,8 +529,6 @@ bool ArrayObject::spliceDense(uint32_t start, uint32_t insertCount, uint32_t del
         return false;
 
     const bool takesFront = start == 0 && insertCount == 0;
-    if (!takesFront)
-        dropShifted();
     const uint32_t position = m_shifted + start - uint32_t(m_denseStart);
     if (deleteCount > 0) {
         deleted->m_dense.spliceFromList(0, deleteCount, 0, m_dense, position);
