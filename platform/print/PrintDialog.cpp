@@ -12,7 +12,7 @@
 
 namespace {
 
-enum : WORD { kPrinters = 100, kFirst, kLast, kPortrait, kLandscape };
+enum : WORD { kPrinters = 100, kFirst, kLast, kPortrait, kLandscape, kLabel };
 
 constexpr int kPatienceMs = 300; // with a print service that doesn't answer
 
@@ -133,11 +133,11 @@ bool ChoosePrinter(HWND owner, int pages, PrintTarget& target)
         return false;
     constexpr DWORD kControl = WS_VISIBLE | WS_TABSTOP;
     const DialogControlResource controls[] = {
-        { u"Static", u"&Printer:", 1, WS_VISIBLE, 0, 6, 9, 44, 10 },
+        { u"Static", u"&Printer:", kLabel, WS_VISIBLE, 0, 6, 9, 44, 10 },
         { u"ComboBox", u"", kPrinters, kControl | CBS_DROPDOWNLIST, 0, 52, 7, 150, 80 },
-        { u"Static", u"P&ages:", 2, WS_VISIBLE, 0, 6, 29, 44, 10 },
+        { u"Static", u"P&ages:", kLabel, WS_VISIBLE, 0, 6, 29, 44, 10 },
         { u"Edit", u"", kFirst, kControl | WS_BORDER, 0, 52, 27, 30, 13 },
-        { u"Static", u"to", 3, WS_VISIBLE, 0, 88, 29, 12, 10 },
+        { u"Static", u"to", kLabel, WS_VISIBLE, 0, 88, 29, 12, 10 },
         { u"Edit", u"", kLast, kControl | WS_BORDER, 0, 102, 27, 30, 13 },
         { u"Button", u"P&ortrait", kPortrait, kControl | WS_GROUP | BS_AUTORADIOBUTTON, 0, 52, 46, 60, 11 },
         { u"Button", u"&Landscape", kLandscape, WS_VISIBLE | BS_AUTORADIOBUTTON, 0, 116, 46, 66, 11 },

@@ -53,6 +53,6 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
     for (const char* end : { ".pdf", ".txt", ".ppm" })
         std::filesystem::remove(base + end);
 
-    desktop.WhenIdle([&] { desktop.Key(VK_ESCAPE); });
+    desktop.WhenIdle([&] { desktop.Key(VK_RETURN); }); // "Cancel" has the focus
     EXPECT_FALSE(ChoosePrinter(nullptr, 1, target));
 }
