@@ -202,6 +202,8 @@ void NativeWindowHost::SetVisible(bool visible)
 
 void NativeWindowHost::Activate()
 {
+    if (GetWindowLongPtrW(m_window, GWL_STYLE) & WS_DISABLED)
+        return; // a question is open, and stays in front
     if (IsVisible() && !SetForegroundWindow(m_window))
         return; // its user works elsewhere, and has been told
     m_keepHidden = false;
