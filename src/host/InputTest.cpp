@@ -286,7 +286,15 @@ TEST_F(InputTest, ObjectsHearOfTheirClicksWhereverTheyAre)
              "list.addEventListener('click', function (e:Event):void {"
              "    const shown:Rectangle = list.scrollRect; shown.y += 20; list.scrollRect = shown;"
              "});"
-             "addChild(list);");
+             "addChild(list);"
+             // A picture behind a mask, which glows under the mouse
+             "const thumb:Sprite = square('thumb', 100, 50, 'click');"
+             "const frame:Sprite = square('frame', 0, 0);"
+             "thumb.graphics.clear();"
+             "thumb.addChild(square('picture', 0, 0)).mask = thumb.addChild(frame);"
+             "thumb.mouseChildren = false;"
+             "thumb.filters = [new GlowFilter()];");
+    EXPECT_EQ(Click(120, 60), "thumbclick ");
     EXPECT_EQ(Click(10, 10), "mouseDown true click false ");
     std::string heard;
     for (const int x : { 60, 110, 160 })
