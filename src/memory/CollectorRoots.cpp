@@ -1,5 +1,6 @@
 #include "memory/Collector.h"
 
+#include "memory/HeapPoison.h"
 #include "memory/MemoryHooks.h"
 
 #include <algorithm>
@@ -65,12 +66,22 @@ void Collector::ResetUnwindWordsAddedSince(const uintptr_t saved[8])
 
 // --- Roots and callbacks
 
+// Padding and the rest of the block would go on naming what its former user pointed to.
+READS_ANY_MEMORY static void ClearWords(void* start, const void* end)
+{
+    for (volatile uint32_t* word = static_cast<uint32_t*>(start); word < end; word++)
+        *word = 0;
+}
+
 CollectorRoot::CollectorRoot(Collector* collector)
     : CollectorRoot(collector, nullptr, 0)
 {
     const void* const block = FixedSizeHeap::FindBlockStart(this);
-    if (MemoryAssert(block))
-        SetRange(block, FixedSizeHeap::UsableSize(block));
+    if (!MemoryAssert(block))
+        return;
+    SetRange(block, FixedSizeHeap::UsableSize(block));
+    // Nothing that lies behind a base or a member has been constructed yet.
+    ClearWords(this + 1, static_cast<const char*>(block) + m_bytes);
 }
 
 CollectorRoot::CollectorRoot(Collector* collector, const void* start, size_t bytes)

@@ -119,6 +119,33 @@ TEST_F(CollectorTest, TheStackHoldsByAnyPointerIntoAnObject)
     EXPECT_EQ(destroyed, 2);
 }
 
+// A block that becomes a root may have been full of pointers.
+TEST_F(CollectorTest, RootsHoldNothingThatTheirMemoryNamedBefore)
+{
+    struct Root : CollectorRoot {
+        using CollectorRoot::CollectorRoot;
+        void* notSetYet[20];
+    };
+    static int destroyed;
+    destroyed = 0;
+    std::vector<std::unique_ptr<Root>> roots(3000); // freed blocks rest for a while
+    RunWithoutTraces([&] {
+        Node* const node = new (collector(), kNodeFlags) Node(&destroyed);
+        std::vector<void**> blocks(roots.size());
+        for (void**& block : blocks) {
+            block = static_cast<void**>(FixedAlloc(sizeof(Root)));
+            std::fill_n(block, sizeof(Root) / sizeof(void*), node);
+        }
+        for (void** const block : blocks)
+            FixedFree(block);
+        std::fill(blocks.begin(), blocks.end(), nullptr);
+    });
+    for (auto& root : roots)
+        root = std::make_unique<Root>(collector());
+    collector()->CollectNow();
+    EXPECT_EQ(destroyed, 1);
+}
+
 TEST_F(CollectorTest, ACycleOfCountedObjectsDiesOnce)
 {
     static int destroyed;
