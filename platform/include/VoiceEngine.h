@@ -23,6 +23,8 @@ struct VoiceEngineOptions {
     int echoPathMs = 128;    // how long echoes take at most
     bool isNonLinear = true; // loudspeakers distort: what is left of echoes is turned down
     bool suppressesNoise = true;
+
+    bool operator==(const VoiceEngineOptions&) const = default;
 };
 
 // With a recording device of waveIn. Null when it doesn't open.

@@ -381,8 +381,8 @@ VoiceEngineOptions VoiceEngineGetOptions(VoiceEngine* engine)
 void VoiceEngineSetOptions(VoiceEngine* engine, const VoiceEngineOptions& options)
 {
     const std::lock_guard hold(engine->lock);
+    engine->isChanged |= engine->options != options; // what it has learned of the room stays otherwise
     engine->options = options;
-    engine->isChanged = true;
 }
 
 bool VoiceEngineRead(VoiceEngine* engine, int rate, int16_t* samples, int count, bool& hasVoice)

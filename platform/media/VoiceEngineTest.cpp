@@ -81,6 +81,31 @@ TEST(EchoCanceller, TakesOutWhatIsPlayed)
     }
 }
 
+// Steady tones mislead its filter.
+TEST(EchoCanceller, AddsNothingOfItsOwn)
+{
+    constexpr int kBlock = EchoCanceller::kBlock;
+    const auto tone = [](int i, double step, int pause) { return i / pause % 2 ? 0 : 6000 * std::sin(i * step); };
+    for (const bool suppressesNoise : { false, true }) {
+        VoiceEngineOptions options;
+        options.suppressesNoise = suppressesNoise;
+        EchoCanceller canceller(options);
+        double before = 0;
+        for (int block = 0; block < 400; block++) {
+            int16_t recorded[kBlock], played[kBlock], clean[kBlock];
+            for (int i = 0; i < kBlock; i++) {
+                const int at = block * kBlock + i;
+                recorded[i] = int16_t(tone(at, 0.17, 12000) / 2);
+                played[i] = int16_t(tone(at, 0.17, 16000));
+            }
+            canceller.Process(recorded, played, clean);
+            const double energy = Energy(recorded, kBlock);
+            ASSERT_LE(Energy(clean, kBlock), std::max(energy, before) + 1) << block;
+            before = energy;
+        }
+    }
+}
+
 TEST(VoiceEngine, PlaysAndRecordsAtOnce)
 {
     std::vector<int16_t> heard(16000);
