@@ -207,7 +207,8 @@ Vp6EncoderSettings TVp6Compressor::SettingsFor(const Tuning& tuning) const
     settings.SetSize(m_width, m_height);
     settings.FrameRate = settings.OutputFrameRate = 24; // until the times of the pictures tell
     settings.TargetBitRate = tuning.bitRate / 1024;
-    settings.KeyFrameDataTarget = 200;
+    // Half a second's worth on fast lines: else still pages get blurred with each key frame.
+    settings.KeyFrameDataTarget = std::max(200, settings.TargetBitRate / 2);
     settings.DropFramesWaterMark = 10;
     settings.ResampleDownWaterMark = settings.ResampleUpWaterMark = 0;
     settings.UnderShootPct = 95;

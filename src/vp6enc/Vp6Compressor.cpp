@@ -49,10 +49,13 @@ void Vp6Compressor::RecordFrame()
     m_statistics.Write(m_record);
 }
 
-// A key frame is worth more, the longer the frames behind it profit.
+// A key frame is worth more, the longer the frames behind it profit. What quantiser still pictures
+// have climbed to says nothing about it.
 int Vp6Compressor::ChooseKeyQuantiser(bool isPlanned) const
 {
-    if (m_pass != 2 || isPlanned || m_rate.fixed >= 0)
+    if (m_rate.fixed < 0 && m_pass != 2)
+        return m_rate.ChooseQuantiser(m_frame, m_rate.target);
+    if (isPlanned || m_rate.fixed >= 0)
         return m_rate.KeyQuantiser(isPlanned);
     const int64_t bits = m_rate.bitsPerInterFrame;
     const int usual = m_rate.ChooseQuantiser(m_frame, bits);
@@ -181,6 +184,7 @@ bool Vp6Compressor::CodeFirstFrame(const Vp6SourceImage& picture)
 {
     if (!PrepareKeyPicture(picture))
         return false;
+    m_rate.StartKeyFrame(m_speedClass);
     m_rate.Restart();
     m_decision.analysis = {};
     if (!m_settings.AutoKeyFrameEnabled)
@@ -202,11 +206,10 @@ bool Vp6Compressor::CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned)
     ChooseScalingLevel();
     if (!PrepareKeyPicture(picture))
         return false;
-    m_rate.floor = m_rate.nominal;
+    m_rate.StartKeyFrame(m_speedClass);
     StartHeader(true);
     m_frame = { Vp6RateControl::Kind::key, m_decision.SurveyIntra(), m_state.Blocks() };
     m_rate.target = m_rate.keyFrameBits;
-    m_rate.StartKeyFrame();
     const int quantiser = ChooseKeyQuantiser(isPlanned);
     SetQuantiser(m_pass == 2 ? quantiser : m_rate.LimitKey(quantiser));
     m_goldenInterval = m_pass == 2 ? 4 : 8;
@@ -267,8 +270,10 @@ bool Vp6Compressor::IsSceneChange()
         return false;
     const auto differs
         = [](uint64_t a, uint64_t before) { return Percent(a > before ? a - before : before - a, before) > 40; };
+    // Of a camera's noise before a plain wall, nothing is ever like the frame before.
+    const auto isNew = [](const Vp6FrameAnalysis& frame) { return frame.intraError * 5 < frame.interError * 6; };
     return differs(now.interError, m_before.interError) || differs(now.intraError, m_before.intraError)
-        || now.intraError * 5 < now.interError * 6;
+        || (isNew(now) && !isNew(m_before));
 }
 
 // Whether the golden frame should become this one, and what it may take then. The frames
@@ -400,6 +405,7 @@ bool Vp6Compressor::CodeFrame()
     while (!(m_size = m_writer.Write(m_output, m_room))) {
         if (!header.quantiser) {
             m_state.models = before;
+            m_state.ForgetStillBlocks();
             return false;
         }
         SetQuantiser(header.quantiser / 2);
@@ -421,9 +427,9 @@ void Vp6Compressor::Requantise()
     const int64_t target = m_rate.target;
     int64_t most, least;
     m_rate.GetWindow(isKey, m_pass, m_settings, least, most);
-    int lowest = isKey ? std::max(m_rate.floor, 20) : m_rate.floor;
+    int lowest = isKey ? std::max(m_rate.floor, Vp6RateControl::kCoarsestKey) : m_rate.floor;
     int highest = std::min(m_rate.ceiling, 60);
-    const bool once = m_speedClass == Vp6SpeedClass::realTime && m_rate.hasBuffer;
+    const bool once = m_speedClass == Vp6SpeedClass::realTime && m_rate.hasBuffer && !isKey;
     for (;;) {
         const uint64_t start = Vp6Microseconds();
         m_state.predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);

@@ -28,7 +28,9 @@ public:
     void RequestRecoveryFrame() { m_wantsRecovery = true; } // one that needs the golden frame alone
     void RequestGoldenFrame() { m_refreshesGolden = true; }
     bool SetReference(const Vp6SourceImage& picture); // for previous and golden frame
-    void SetScaling(const Vp6Scaling& scaling);       // from the next frame on, which is a key frame
+    // The next frame is coded as if everything might have changed: it comes out the same, but later.
+    void ForgetStillBlocks() { m_state.ForgetStillBlocks(); }
+    void SetScaling(const Vp6Scaling& scaling); // from the next frame on, which is a key frame
     void SetParameter(int id, int32_t value);
 
     // Gives the bytes written, 0 for a frame that is left out; isKey is only written otherwise.

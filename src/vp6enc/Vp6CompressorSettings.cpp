@@ -177,6 +177,7 @@ bool Vp6Compressor::SetReference(const Vp6SourceImage& picture)
         source[0].pixels, source[1].pixels, source[2].pixels });
     m_state.header.refreshesGolden = true;
     m_state.TakeOver();
+    m_state.ForgetStillBlocks();
     return true;
 }
 

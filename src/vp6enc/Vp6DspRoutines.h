@@ -91,14 +91,17 @@ void Vp6AddTransformed(
     const Vp6DspRoutines& routines, int16_t* coefficients, int extent, uint8_t* target, ptrdiff_t pitch);
 
 // The same with the DC by itself, which most blocks have alone. End is the position in the scan
-// behind the last coefficient, and extent what the scan order says of it.
-inline void Vp6AddDifferences(const Vp6DspRoutines& routines, int16_t* coefficients, int dc, int end, int extent,
+// behind the last coefficient, and extent what the scan order says of it. False: nothing changed.
+inline bool Vp6AddDifferences(const Vp6DspRoutines& routines, int16_t* coefficients, int dc, int end, int extent,
     uint8_t* target, ptrdiff_t pitch)
 {
     if (end > 1) {
         coefficients[0] = int16_t(dc);
         Vp6AddTransformed(routines, coefficients, extent, target, pitch);
-    } else if (const int difference = extent <= 1 ? int16_t((dc + 15) >> 5) : Vp6TransformDc(int16_t(dc))) {
-        routines.AddConstant(difference, target, pitch);
+        return true;
     }
+    const int difference = extent <= 1 ? int16_t((dc + 15) >> 5) : Vp6TransformDc(int16_t(dc));
+    if (difference)
+        routines.AddConstant(difference, target, pitch);
+    return difference;
 }

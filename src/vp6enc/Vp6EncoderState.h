@@ -59,6 +59,24 @@ constexpr int Vp6TypeBehind(int token)
     return token < 2 ? token : 2;
 }
 
+// What is known of a macroblock from the frame before. Where the picture stands still, it holds on.
+struct Vp6StillMacroblock {
+    struct Pair {
+        bool isStill;      // the picture has there what it had
+        uint8_t quantiser; // the index that left the prediction as it was, plus 1; 0: none did
+        int16_t dcs[2];    // of what the blocks differed by from it
+    };
+    static constexpr int kUnknown = -1;
+
+    bool HasStillLuma() const { return pairs[0].isStill && pairs[1].isStill; }
+    bool HasStillReference() const { return pairs[0].quantiser && pairs[1].quantiser; }
+
+    Pair pairs[3]; // two of luma, then chroma
+    int intraError;
+    int previousErrors[4]; // without a vector, by block; the last one may be unknown
+    int goldenError;
+};
+
 struct Vp6TokenCounts {
     uint32_t dc[2][kVp6TokenCount];
     uint32_t ac[3][2][6][kVp6TokenCount]; // by the size before, plane and band
@@ -104,6 +122,9 @@ struct Vp6EncoderState : FixedObject {
     }
     // The new frame becomes the previous one, and the golden one where the header says so.
     void TakeOver();
+    void ForgetStillBlocks();
+    // Compares a macroblock of the picture with the one before, and keeps what still holds.
+    Vp6StillMacroblock& FindChanges(int column, int row);
 
     int Blocks() const { return header.rows * header.columns * 6; }
     int Macroblocks() const { return header.rows * header.columns; }
@@ -112,16 +133,19 @@ struct Vp6EncoderState : FixedObject {
     Vp6FrameHeader header; // of the frame in work
     bool isErrorResilient = false;
     BorderedPlane source[3]; // the picture to be coded; without borders
+    BorderedPlane before[3]; // the one of the previous frame
     Vp6FrameBuffer frames[3];
     int previous = 0;
     int golden = 0;
-    int next = 1; // the one that is being made
+    int next = 1;              // the one that is being made
+    bool hasNewGolden = false; // since the previous frame
 
     Vp6Models models;
     Vp6Quantiser quantiser;
     Vp6BlockPredictor predictor;
     Vp6VectorGrid vectors;
     Vp6MacroblockRecord* macroblocks = nullptr;
+    Vp6StillMacroblock* still = nullptr;
 
     Vp6TokenRecord* tokens = nullptr; // block by block, without gaps
     Vp6TokenCounts tokenCounts;

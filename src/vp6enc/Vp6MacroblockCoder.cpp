@@ -60,11 +60,31 @@ void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
         const uint8_t* const sources[2]
             = { planes[0]->At(target.x, target.y), planes[1]->At(target.x + target.apart, target.y) };
         alignas(32) int16_t coefficients[2][64];
-        uint64_t large[2];
-        m_metrics.TransformPair(sources, planes[0]->pitch, { target.samples[0], target.samples[1] }, target.pitch,
-            m_state.quantiser.GetLeastAc(), coefficients, large);
-        for (int i = 0; i < 2; i++)
-            CodeBlock(column, first + i, reference, coefficients[i], large[i], target.samples[i], target.pitch);
+        uint64_t large[2] = {};
+        const Vp6Quantiser& quantiser = m_state.quantiser;
+        Vp6StillMacroblock::Pair& pair = m_state.still[row * m_state.header.columns + column].pairs[first / 2];
+        const bool isStill = record.mode == kInterNoMv && pair.isStill && pair.quantiser == quantiser.GetIndex() + 1;
+        if (!isStill) {
+            m_metrics.TransformPair(sources, planes[0]->pitch, { target.samples[0], target.samples[1] }, target.pitch,
+                quantiser.GetLeastAc(), coefficients, large);
+            pair.dcs[0] = coefficients[0][0];
+            pair.dcs[1] = coefficients[1][0];
+        }
+        bool isChanged = record.mode != kInterNoMv;
+        for (int i = 0; i < 2; i++) {
+            if (isStill) {
+                coefficients[i][0] = pair.dcs[i];
+                const int predicted = m_neighbours.Predict(column, first + i, reference);
+                // A level of the DC makes others more likely.
+                if (!quantiser.IsDcZero(pair.dcs[i] - predicted * quantiser.GetDcStep())) {
+                    m_metrics.Transform(sources[i], planes[i]->pitch, target.samples[i], target.pitch, coefficients[i]);
+                    large[i] = m_metrics.FindLarge(coefficients[i], quantiser.GetLeastAc());
+                }
+            }
+            isChanged
+                |= CodeBlock(column, first + i, reference, coefficients[i], large[i], target.samples[i], target.pitch);
+        }
+        pair.quantiser = isChanged ? 0 : uint8_t(quantiser.GetIndex() + 1);
     }
 }
 
@@ -86,7 +106,7 @@ void Vp6MacroblockCoder::PredictPair(const Vp6MacroblockRecord& record, const Vp
     }
 }
 
-void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference, int16_t* coefficients, uint64_t large,
+bool Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference, int16_t* coefficients, uint64_t large,
     uint8_t* target, ptrdiff_t targetPitch)
 {
     const Vp6Quantiser& quantiser = m_state.quantiser;
@@ -111,8 +131,8 @@ void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference
         m_levels[index] = 0;
         m_coefficientCounts[index]++;
     }
-    Vp6AddDifferences(m_routines, m_dequantised, dc * quantiser.GetDcStep(), end, m_state.models.scan.extent[end],
-        target, targetPitch);
+    return Vp6AddDifferences(m_routines, m_dequantised, dc * quantiser.GetDcStep(), end,
+        m_state.models.scan.extent[end], target, targetPitch);
 }
 
 // What becomes of a block without levels, as most are; the result is like that of TokenizeBlock.

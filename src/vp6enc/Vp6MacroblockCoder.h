@@ -30,7 +30,8 @@ private:
     void CodeMacroblock(int column, int row);
     void PredictPair(const Vp6MacroblockRecord& record, const Vp6BlockPair& source, int first, const Vp6Motion& motion,
         const Vp6BlockPair& target) const;
-    void CodeBlock(int column, int block, Vp6Reference reference, int16_t* coefficients, uint64_t large,
+    // False: the prediction is all that there is.
+    bool CodeBlock(int column, int block, Vp6Reference reference, int16_t* coefficients, uint64_t large,
         uint8_t* target, ptrdiff_t targetPitch);
     int AddEmptyBlock(int plane, int neighbours);
     int TokenizeBlock(const int16_t* levels, uint64_t found, int plane, int neighbours);

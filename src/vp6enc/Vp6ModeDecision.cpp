@@ -152,6 +152,25 @@ int Vp6ModeDecision::InterError(
         source.At(at.x, at.y), source.pitch, bound, blockErrors);
 }
 
+// The same, which is known already where nothing has changed.
+int Vp6ModeDecision::KnownError(Vp6StillMacroblock& still, const Macroblock& place, Vp6MbMode mode, Vp6Vector vector,
+    int bound, int (&blockErrors)[4]) const
+{
+    constexpr int kUnknown = Vp6StillMacroblock::kUnknown;
+    if (mode == kInterNoMv) {
+        if (still.previousErrors[3] == kUnknown)
+            InterError(place, mode, vector, bound, still.previousErrors);
+        std::copy_n(still.previousErrors, 4, blockErrors);
+        return blockErrors[0] + blockErrors[1] + (blockErrors[3] == kUnknown ? 0 : blockErrors[2] + blockErrors[3]);
+    }
+    if (mode == kGoldenNoMv && still.goldenError != kUnknown)
+        return still.goldenError;
+    const int error = InterError(place, mode, vector, bound, blockErrors);
+    if (mode == kGoldenNoMv && blockErrors[3] != kUnknown)
+        still.goldenError = error;
+    return error;
+}
+
 int Vp6ModeDecision::VectorCost(Vp6Vector difference, int error) const
 {
     return m_prices.OfVector(difference) * (m_vectorWeight + (std::min(error, kNever) >> 13));
@@ -164,7 +183,10 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
     const int quantiser = m_state.header.quantiser;
     Macroblock place = { column, row, m_state.vectors.Find(column, row, kVp6PreviousFrame),
         m_state.vectors.Find(column, row, kVp6GoldenFrame) };
-    place.intraError = IntraError(column, row);
+    Vp6StillMacroblock& still = m_state.FindChanges(column, row);
+    if (still.intraError == Vp6StillMacroblock::kUnknown)
+        still.intraError = IntraError(column, row);
+    place.intraError = still.intraError;
     place.intraCost = m_prices.OfMode(m_lastMode, kIntra) * m_modeWeight + place.intraError;
     place.best
         = IntraScale(quantiser) * (place.intraCost >> 7) + (m_lastMode == kIntra ? m_intraBias >> 1 : m_intraBias);
@@ -180,7 +202,7 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
         const int price = m_prices.OfMode(m_lastMode, mode) * m_modeWeight;
         if (price > place.best)
             return false;
-        const int cost = price + InterError(place, mode, vector, place.best - price, blockErrors);
+        const int cost = price + KnownError(still, place, mode, vector, place.best - price, blockErrors);
         if (cost < place.best) {
             place.best = cost;
             place.record.mode = mode;
@@ -496,6 +518,7 @@ uint64_t Vp6ModeDecision::SurveyIntra()
 {
     std::fill(std::begin(m_histogram), std::end(m_histogram), uint32_t(m_state.Blocks() / 4));
     analysis.modeBits = 0;
+    m_state.ForgetStillBlocks();
     uint64_t sum = 0;
     for (int row = 0; row < m_state.header.rows; row++) {
         for (int column = 0; column < m_state.header.columns; column++) {

@@ -92,6 +92,8 @@ private:
     int IntraError(int column, int row) const;
     // Goes no further than the bound: then the result has reached it, and the last error may be below 0.
     int InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int bound, int (&blockErrors)[4]) const;
+    int KnownError(Vp6StillMacroblock& still, const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int bound,
+        int (&blockErrors)[4]) const;
     int VectorCost(Vp6Vector difference, int error) const;
     int FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6Vector& vector) const;
     void TryNewVector(Macroblock& place, Vp6MbMode mode);

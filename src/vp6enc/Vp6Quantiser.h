@@ -14,11 +14,13 @@ public:
 
     int GetLeastAc() const { return m_acZeros[0]; } // below, a coefficient is 0 wherever it stands
 
+    bool IsDcZero(int coefficient) const { return std::abs(coefficient) < m_dcZeros; }
+
     // Coefficients row by row, with a bit for each that is large enough; levels in zigzag order, all 0
     // before. The result has a bit for each level that isn't 0.
     uint64_t QuantiseBlock(const int16_t* coefficients, uint64_t large, int16_t* levels) const
     {
-        const bool hasDc = std::abs(coefficients[0]) >= m_dcZeros;
+        const bool hasDc = !IsDcZero(coefficients[0]);
         return hasDc || large > 1 ? QuantiseLarge(coefficients, large, hasDc, levels) : 0;
     }
 

@@ -170,6 +170,13 @@ int Vp6RateControl::KeyQuantiser(bool isPlanned) const
     return fixed >= 0 ? std::min(index, 63) : Limit(index);
 }
 
+// Whoever waits for a live picture rather has a coarse one than none.
+void Vp6RateControl::StartKeyFrame(Vp6SpeedClass speedClass)
+{
+    floor = speedClass == Vp6SpeedClass::realTime ? std::min(nominal, kCoarsestKey) : nominal;
+    m_keyFactor = 1;
+}
+
 void Vp6RateControl::GetWindow(
     bool isKey, int pass, const Vp6EncoderSettings& settings, int64_t& least, int64_t& most) const
 {

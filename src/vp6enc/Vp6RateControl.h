@@ -40,8 +40,9 @@ public:
     int Limit(int quantiser) const { return std::clamp(quantiser, floor, std::max(ceiling, floor)); }
     // Between these sizes a frame is as large as it should be.
     void GetWindow(bool isKey, int pass, const Vp6EncoderSettings& settings, int64_t& least, int64_t& most) const;
-    void StartKeyFrame() { m_keyFactor = 1; }
-    int LimitKey(int quantiser) const { return fixed >= 0 ? quantiser : std::clamp(quantiser, 20, 60); }
+    void StartKeyFrame(Vp6SpeedClass speedClass);
+    static constexpr int kCoarsestKey = 20;
+    int LimitKey(int quantiser) const { return fixed >= 0 ? quantiser : std::clamp(quantiser, kCoarsestKey, 60); }
     // A key frame's quantiser by those of the frames before it.
     int KeyQuantiser(bool isPlanned) const;
     static int KeyStep(int quantiser);

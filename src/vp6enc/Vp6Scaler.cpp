@@ -5,8 +5,9 @@
 #include <cstring>
 #include <utility>
 
+// All keep the shape: many show a picture by its size.
 const Vp6Scaling kVp6Scalings[kVp6ScalingLevels]
-    = { { 1, 1, 1, 1 }, { 5, 4, 1, 1 }, { 5, 4, 5, 4 }, { 5, 3, 5, 4 }, { 5, 3, 5, 3 }, { 2, 1, 2, 1 } };
+    = { { 1, 1, 1, 1 }, { 1, 1, 1, 1 }, { 5, 4, 5, 4 }, { 5, 4, 5, 4 }, { 5, 3, 5, 3 }, { 2, 1, 2, 1 } };
 
 bool Vp6Scaling::IsSound() const
 {

@@ -32,6 +32,7 @@ public:
         return { m_width, m_height, m_width, m_width / 2, y, y + luma, y + luma * 5 / 4, nullptr };
     }
     const std::vector<uint8_t>& Samples() const { return m_samples; }
+    std::vector<uint8_t>& Samples() { return m_samples; }
 
 private:
     static int Noise(int x, int y)
