@@ -321,13 +321,21 @@ Matrix2D DisplayContext::GetScaledMatrix() const
     return scaled;
 }
 
+// A 16.16 scale is cut, a twentieth to 3276: at the usual sizes the whole number is meant.
+static double TwipsPerPixel(double scale)
+{
+    const double whole = std::round(1 / scale);
+    return int(65536 / whole) == int(scale * 65536) ? whole : 1 / scale;
+}
+
 IntPoint DisplayContext::ToStage(IntPoint pixel) const
 {
     const double scaleX = MatrixGetA(viewMatrix);
     const double scaleY = MatrixGetD(viewMatrix);
     if (scaleX == 0 || scaleY == 0)
         return { 0, 0 };
-    return { RoundToInt((pixel.x - viewMatrix.tx) / scaleX), RoundToInt((pixel.y - viewMatrix.ty) / scaleY) };
+    return { RoundToInt((pixel.x - viewMatrix.tx) * TwipsPerPixel(scaleX)),
+        RoundToInt((pixel.y - viewMatrix.ty) * TwipsPerPixel(scaleY)) };
 }
 
 void DisplayContext::SetBackgroundColor(uint32_t argb)

@@ -29,7 +29,10 @@ bool GetFieldScroll(
     CorePlayer& player, ScriptThread* target, const ScriptValue& variable, const ScriptValue& member, ScriptValue& out)
 {
     const bool isScroll = IsNamed(member, "scroll");
-    RichEdit* const field = isScroll || IsNamed(member, "maxscroll") ? FindFieldOf(player, target, variable) : nullptr;
+    if ((!isScroll && !IsNamed(member, "maxscroll")) || !FindFieldOf(player, target, variable))
+        return false;
+    player.SyncVariableBindings(); // the same script may have set the text
+    RichEdit* const field = FindFieldOf(player, target, variable);
     if (!field)
         return false;
     field->CheckTransform();

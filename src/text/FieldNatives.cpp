@@ -389,6 +389,8 @@ void DispatchTextFieldNative(NativeCallRecord* call)
         kLastLook = 309,
     };
     CorePlayer& player = *call->player;
+    if (player.HasBoundFields()) // the same script may have set a variable that the field shows
+        player.SyncVariableBindings();
     if (call->method > 0 && call->method <= 2 * kPropertyCount) {
         const int property = (call->method - 1) / 2;
         if (!(call->method & 1))
