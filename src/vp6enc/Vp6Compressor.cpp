@@ -131,6 +131,7 @@ size_t Vp6Compressor::Compress(const Vp6SourceImage& picture, uint8_t* output, s
         RecordFrame();
 
     const Vp6FrameHeader& header = m_state.header;
+    m_stillFrames = int64_t(m_size) * 8 * 16 < m_rate.bitsPerFrame ? m_stillFrames + 1 : 0;
     isKey = header.isKey;
     if (header.isKey)
         m_wantsKey = false;
@@ -223,7 +224,7 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
     m_rate.SetTarget();
     if (m_rate.MustDrop())
         return false;
-    if (m_settings.AutoKeyFrameEnabled && m_rate.framesSinceKey >= m_rate.spacingLimit)
+    if (m_settings.AutoKeyFrameEnabled && (m_rate.framesSinceKey >= m_rate.spacingLimit || MayGrow()))
         return CodeKeyFrame(picture, true);
     if (!m_input.Take(picture, m_scaling, m_settings.NoiseSensitivity, false, m_state))
         return false;

@@ -60,6 +60,7 @@ private:
     int ChooseKeyQuantiser(bool isPlanned) const;
     bool PrepareKeyPicture(const Vp6SourceImage& picture);
     void ChooseScalingLevel();
+    bool MayGrow() const;
     bool CodeFirstFrame(const Vp6SourceImage& picture);
     bool CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned);
     bool CodeInterFrame(const Vp6SourceImage& picture);
@@ -100,6 +101,7 @@ private:
     int64_t m_goldenBoost = 0; // percent
     int m_goldenShare = 0;     // of macroblocks, smoothed
     int m_staticShare = 100;
+    int m_stillFrames = 0; // in a row, that held next to nothing
 
     int m_inputWidth = 0;
     int m_inputHeight = 0;

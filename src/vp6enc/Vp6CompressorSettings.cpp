@@ -217,8 +217,25 @@ void Vp6Compressor::ChooseScalingLevel()
     const int64_t level = m_rate.limitedLevel;
     const int64_t optimal = m_rate.optimalLevel;
     const int64_t before = m_rate.limitedLevelAtKey;
+    const auto move = [&](int step) { // to the next size
+        const Vp6Scaling& now = kVp6Scalings[m_scalingLevel];
+        int next = m_scalingLevel;
+        while (next >= 0 && next < kVp6ScalingLevels && kVp6Scalings[next] == now)
+            next += step;
+        m_scalingLevel = std::clamp(next, 0, kVp6ScalingLevels - 1);
+    };
     if (level < optimal * m_settings.ResampleDownWaterMark / 100 && level <= before)
-        m_scalingLevel = std::min(m_scalingLevel + 1, kVp6ScalingLevels - 1);
+        move(1);
     else if (level > optimal * 110 / 100 || (level > optimal * m_settings.ResampleUpWaterMark / 100 && level >= before))
-        m_scalingLevel = std::max(m_scalingLevel - 1, 0);
+        move(-1);
+}
+
+// A live picture that was made smaller for want of bits needn't wait for the next planned key frame
+// once it stands still: of a page, the text would stay blurred for a minute.
+bool Vp6Compressor::MayGrow() const
+{
+    constexpr int kSeconds = 2;
+    return m_scaling.ChangesSize() && !m_hasCustomScaling && m_speedClass == Vp6SpeedClass::realTime && m_pass == 0
+        && m_rate.hasBuffer && m_rate.limitedLevel >= m_rate.maximumLevel
+        && m_stillFrames > kSeconds * m_rate.frameRate;
 }

@@ -285,6 +285,25 @@ TEST_F(Vp6Compressing, SmallerPicturesAtLowRates)
     }
 }
 
+TEST_F(Vp6Compressing, StillPagesSoonHaveTheirWholeSize)
+{
+    settings.SetSize(320, 240);
+    settings.TargetBitRate = 60;
+    settings.AllowSpatialResampling = 1;
+    settings.FrameRate = 24;
+    settings.QuickCompress = 2;
+    settings.Mode = 0;
+    settings.BufferLevelUnit = 1000;
+    stepMs = 1000; // as they are shared
+    Open();
+    const Vp6TestPicture page(320, 240, 0, true);
+    ASSERT_GT(Code(page), 0u);
+    EXPECT_LT(decoder->GetHeader().Width(), 320);
+    for (int frame = 0; frame < 60; frame++)
+        Code(page);
+    EXPECT_EQ(decoder->GetHeader().Width(), 320);
+}
+
 TEST_F(Vp6Compressing, RecoveryFramesNeedNoPreviousFrame)
 {
     settings.ErrorResilientMode = 1;

@@ -1,6 +1,5 @@
 #include "vp6enc/Vp6EncoderState.h"
 
-#include <cstring>
 #include <utility>
 
 void Vp6TokenCounts::ApplyHuffman()
@@ -56,34 +55,21 @@ bool Vp6EncoderState::Resize(int width, int height)
 void Vp6EncoderState::ForgetStillBlocks()
 {
     constexpr int kUnknown = Vp6StillMacroblock::kUnknown;
-    std::fill_n(still, Macroblocks(), Vp6StillMacroblock { {}, kUnknown, { 0, 0, 0, kUnknown }, kUnknown });
+    std::fill_n(
+        still, Macroblocks(), Vp6StillMacroblock { false, false, {}, kUnknown, { 0, 0, 0, kUnknown }, kUnknown });
 }
 
-static bool IsSame(const BorderedPlane& plane, const BorderedPlane& other, Vp6BlockPlace at)
-{
-    const uint8_t* samples = plane.At(at.x, at.y);
-    const uint8_t* others = other.At(at.x, at.y);
-    uint64_t differences = 0;
-    for (int y = 0; y < 8; y++, samples += plane.pitch, others += other.pitch) {
-        uint64_t rows[2];
-        memcpy(rows, samples, 8);
-        memcpy(rows + 1, others, 8);
-        differences |= rows[0] ^ rows[1];
-    }
-    return !differences;
-}
-
-Vp6StillMacroblock& Vp6EncoderState::FindChanges(int column, int row)
+Vp6StillMacroblock& Vp6EncoderState::FindChanges(const Vp6MetricRoutines& metrics, int column, int row)
 {
     Vp6StillMacroblock& known = still[row * header.columns + column];
-    for (int i = 0; i < 3; i++) {
-        known.pairs[i].isStill = true;
-        for (int block = 2 * i; block < 2 * i + 2; block++) {
-            const int plane = block < 4 ? 0 : block - 3;
-            known.pairs[i].isStill &= IsSame(source[plane], before[plane], Vp6PlaceOf(column, row, block));
-        }
-    }
-    if (!known.HasStillLuma())
+    const auto isSame = [&](int plane, int size, auto sumOfDifferences) {
+        const int x = column * size, y = row * size;
+        return !sumOfDifferences(
+            source[plane].At(x, y), source[plane].pitch, before[plane].At(x, y), before[plane].pitch);
+    };
+    known.hasStillLuma = isSame(0, 16, metrics.Sad16x16);
+    known.hasStillChroma = isSame(1, 8, metrics.Sad8x8) && isSame(2, 8, metrics.Sad8x8);
+    if (!known.hasStillLuma)
         known.intraError = known.goldenError = known.previousErrors[3] = Vp6StillMacroblock::kUnknown;
     if (!known.HasStillReference())
         known.previousErrors[3] = Vp6StillMacroblock::kUnknown;

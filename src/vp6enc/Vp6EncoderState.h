@@ -62,15 +62,16 @@ constexpr int Vp6TypeBehind(int token)
 // What is known of a macroblock from the frame before. Where the picture stands still, it holds on.
 struct Vp6StillMacroblock {
     struct Pair {
-        bool isStill;      // the picture has there what it had
         uint8_t quantiser; // the index that left the prediction as it was, plus 1; 0: none did
         int16_t dcs[2];    // of what the blocks differed by from it
     };
     static constexpr int kUnknown = -1;
 
-    bool HasStillLuma() const { return pairs[0].isStill && pairs[1].isStill; }
+    bool IsStill(int pair) const { return pair < 2 ? hasStillLuma : hasStillChroma; }
     bool HasStillReference() const { return pairs[0].quantiser && pairs[1].quantiser; }
 
+    bool hasStillLuma; // the picture has there what it had
+    bool hasStillChroma;
     Pair pairs[3]; // two of luma, then chroma
     int intraError;
     int previousErrors[4]; // without a vector, by block; the last one may be unknown
@@ -124,7 +125,7 @@ struct Vp6EncoderState : FixedObject {
     void TakeOver();
     void ForgetStillBlocks();
     // Compares a macroblock of the picture with the one before, and keeps what still holds.
-    Vp6StillMacroblock& FindChanges(int column, int row);
+    Vp6StillMacroblock& FindChanges(const Vp6MetricRoutines& metrics, int column, int row);
 
     int Blocks() const { return header.rows * header.columns * 6; }
     int Macroblocks() const { return header.rows * header.columns; }

@@ -62,8 +62,10 @@ void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
         alignas(32) int16_t coefficients[2][64];
         uint64_t large[2] = {};
         const Vp6Quantiser& quantiser = m_state.quantiser;
-        Vp6StillMacroblock::Pair& pair = m_state.still[row * m_state.header.columns + column].pairs[first / 2];
-        const bool isStill = record.mode == kInterNoMv && pair.isStill && pair.quantiser == quantiser.GetIndex() + 1;
+        Vp6StillMacroblock& known = m_state.still[row * m_state.header.columns + column];
+        Vp6StillMacroblock::Pair& pair = known.pairs[first / 2];
+        const bool isStill
+            = record.mode == kInterNoMv && known.IsStill(first / 2) && pair.quantiser == quantiser.GetIndex() + 1;
         if (!isStill) {
             m_metrics.TransformPair(sources, planes[0]->pitch, { target.samples[0], target.samples[1] }, target.pitch,
                 quantiser.GetLeastAc(), coefficients, large);
@@ -96,6 +98,17 @@ void Vp6MacroblockCoder::PredictPair(const Vp6MacroblockRecord& record, const Vp
         for (uint8_t* samples : target.samples) {
             for (int y = 0; y < 8; y++)
                 memset(samples + y * target.pitch, kMiddle, 8);
+        }
+    } else if (record.mode == kInterNoMv) {
+        const bool areNeighbours = source.apart == 8;
+        for (int y = 0; y < 8; y++) {
+            const ptrdiff_t from = y * source.pitch, to = y * target.pitch;
+            if (areNeighbours) {
+                memcpy(target.samples[0] + to, source.samples[0] + from, 16);
+            } else {
+                memcpy(target.samples[0] + to, source.samples[0] + from, 8);
+                memcpy(target.samples[1] + to, source.samples[1] + from, 8);
+            }
         }
     } else if (record.mode == kInterFourMv && first < 4) {
         for (int i = 0; i < 2; i++)

@@ -183,7 +183,7 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
     const int quantiser = m_state.header.quantiser;
     Macroblock place = { column, row, m_state.vectors.Find(column, row, kVp6PreviousFrame),
         m_state.vectors.Find(column, row, kVp6GoldenFrame) };
-    Vp6StillMacroblock& still = m_state.FindChanges(column, row);
+    Vp6StillMacroblock& still = m_state.FindChanges(m_metrics, column, row);
     if (still.intraError == Vp6StillMacroblock::kUnknown)
         still.intraError = IntraError(column, row);
     place.intraError = still.intraError;
