@@ -10,7 +10,7 @@ namespace {
 int64_t MonotonicNanoseconds()
 {
     timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
+    clock_gettime(CLOCK_BOOTTIME, &now); // with the time that the machine slept
     return int64_t(now.tv_sec) * 1'000'000'000 + now.tv_nsec;
 }
 

@@ -223,7 +223,7 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
             m_sockets.ReceiveInto(*m_endpoint);
         const bool isClosing = m_isClosing; // asked first: what was sent before the close is then in the channels
         RunRequests();
-        PassMessages(takeControls);
+        const bool hasMore = PassMessages(takeControls);
         ReleaseLate();
         ServiceGroups();
         TakeFromGroups();
@@ -237,7 +237,7 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
         for (const RtmfpEndpoint::Datagram& datagram : datagrams)
             m_sockets.Send(datagram);
         const bool hasRoom = !datagrams.empty() && !m_scheduler.IsEmpty(); // in the flows, for more
-        hasCome = m_sockets.Wait(hasRoom || m_hasEnded ? 0 : SleepMs(isClosing), *wake);
+        hasCome = m_sockets.Wait(hasMore || hasRoom || m_hasEnded ? 0 : SleepMs(isClosing), *wake);
     }
     m_isActive = false;
     // Peers would else wait for two minutes before they gave up.
@@ -284,14 +284,11 @@ RtmfpSession* RtmfpBridge::SessionOf(uint32_t streamId)
 
 // Flows overtake each other, so media waits until the commands that were sent before it have
 // come: a server that has yet to hear "publish" takes none.
-bool RtmfpBridge::TakesMessage(uint32_t id, const TCMessage& message)
+bool RtmfpBridge::TakesMessage(uint32_t id, const TCMessage& message) const
 {
     const uint32_t streamId = message.GetStreamId();
-    for (auto& [other, channel] : m_channels) {
-        channel.hasCommand = channel.hasCommand && channel.flow->IsOpen() && !channel.flow->IsEmpty();
-        if (channel.hasCommand && IsPlayable(message) && channel.streamId == streamId)
-            return false;
-    }
+    if (IsPlayable(message) && m_commanded.contains(streamId))
+        return false;
     const auto channel = m_channels.find(id);
     return channel == m_channels.end() || channel->second.streamId != streamId || !channel->second.flow->IsOpen()
         || channel->second.flow->IsWritable();
@@ -321,23 +318,37 @@ RtmfpBridge::Channel* RtmfpBridge::ChannelFor(uint32_t id, int priority, const T
     return &channel;
 }
 
-void RtmfpBridge::PassMessages(const TakeControls& takeControls)
+// True when there may be more: what the network brings and takes comes in between, however much is sent.
+bool RtmfpBridge::PassMessages(const TakeControls& takeControls)
 {
+    constexpr int kMost = 256;
     if (!m_server && !m_params.host.empty())
-        return;
+        return false;
     for (const std::string& control : takeControls())
         SendControl(control);
     const auto takes = [this](uint32_t id, const TCMessage& message) { return TakesMessage(id, message); };
+    m_commanded.clear();
+    for (auto& [id, channel] : m_channels) {
+        channel.hasCommand = channel.hasCommand && channel.flow->IsOpen() && !channel.flow->IsEmpty();
+        if (channel.hasCommand)
+            m_commanded.insert(channel.streamId);
+    }
     MessageScheduler::Whole next;
-    while (m_scheduler.PopMessage(takes, next)) {
+    for (int i = 0; i < kMost; i++) {
+        if (!m_scheduler.PopMessage(takes, next))
+            return false;
         const TCMessage& message = *next.message;
         Channel* const channel = PassToGroup(message) ? nullptr : ChannelFor(next.channel, next.priority, message);
         if (!channel)
             continue;
         const std::string_view payload(reinterpret_cast<const char*>(message.Payload()), message.Length());
         channel->flow->Send(MakeFlowMessage(message.Type(), message.GetTimestamp().Ms(), payload));
-        channel->hasCommand |= IsCommand(message);
+        if (IsCommand(message)) {
+            channel->hasCommand = true;
+            m_commanded.insert(channel->streamId);
+        }
     }
+    return true;
 }
 
 // Events of streams between peers are of no interest to the server.
@@ -399,8 +410,11 @@ void RtmfpBridge::OnSessionEnded(RtmfpSession& session)
     EndPeerStreams([&](const PeerStream& stream) { return stream.sessionId == session.id; }, PeerEvent::ended);
     const auto [first, last] = m_groupFlows.equal_range(session.id);
     for (auto flow = first; flow != last; ++flow) {
-        if (const std::shared_ptr<RtmfpGroup> group = flow->second.group.lock())
+        if (const std::shared_ptr<RtmfpGroup> group = flow->second.group.lock()) {
             group->RemoveNeighbor(flow->second.peerId);
+            if (session.HasLostTouch())
+                group->AddMember(flow->second.peerId);
+        }
     }
     m_groupFlows.erase(session.id);
     if (&session != m_server)
@@ -411,11 +425,14 @@ void RtmfpBridge::OnSessionEnded(RtmfpSession& session)
 
 void RtmfpBridge::OnOpenFailed(const std::string& target)
 {
-    if (target == m_params.uri)
+    if (target == m_params.uri) {
         m_hasEnded = true;
-    else
-        EndPeerStreams(
-            [&](const PeerStream& stream) { return !stream.sessionId && stream.peerId == target; }, PeerEvent::failed);
+        return;
+    }
+    EndPeerStreams(
+        [&](const PeerStream& stream) { return !stream.sessionId && stream.peerId == target; }, PeerEvent::failed);
+    for (const std::shared_ptr<RtmfpGroup>& group : Groups())
+        group->OnCallFailed(target);
 }
 
 // The end that called hangs up when it has no more streams there.

@@ -14,6 +14,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -109,11 +110,11 @@ private:
     void NoteQualities();
 
     // Sending
-    void PassMessages(const TakeControls& takeControls);
+    bool PassMessages(const TakeControls& takeControls);
     RtmfpSession* SessionOf(uint32_t streamId);
     RtmfpSession* FindSession(uint32_t id) const;
     Channel* ChannelFor(uint32_t id, int priority, const TCMessage& message);
-    bool TakesMessage(uint32_t channel, const TCMessage& message);
+    bool TakesMessage(uint32_t channel, const TCMessage& message) const;
     void SendControl(const std::string& payload);
     bool IsReliable(uint32_t streamId, int priority) const;
 
@@ -181,6 +182,7 @@ private:
     uint32_t m_peerSilenceMs = 0;     // that the server wants for peers; 0: the usual
     bool m_hasEnded = false;
     std::map<uint32_t, Channel> m_channels; // by the scheduler's number
+    std::set<uint32_t> m_commanded;         // streams with commands on their way
     std::map<uint32_t, PeerStream> m_peerStreams;
     std::map<uint32_t, GroupStream> m_groupStreams;
     std::map<std::string, std::vector<std::unique_ptr<GroupBeacon>>> m_beacons; // by groups

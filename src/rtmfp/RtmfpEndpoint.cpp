@@ -20,6 +20,7 @@ static constexpr size_t kMaxUnproven = 32;
 static constexpr size_t kMaxUnprovenOfOne = 8; // address
 static constexpr size_t kMaxRefusedOfOne = 8;  // likewise: finding out costs the work of a session
 static constexpr size_t kMaxAnswered = 1000;   // in the life of a cookie
+static constexpr size_t kMaxAnsweredOfOne = kMaxAnswered / 10;
 // Nobody gets more than he sent until he has proved his address, or else datagrams in a
 // stranger's name would flood that stranger. So hellos are as long as what they ask for.
 static constexpr size_t kHelloSize = 500;
@@ -149,12 +150,17 @@ bool RtmfpEndpoint::MayTry(const RtmfpAddress& address) const
     return address.IsUnicast() || (address.IsLoopback() && address.port && IsServerClose());
 }
 
-size_t RtmfpEndpoint::CountPeers() const
+size_t RtmfpEndpoint::CountSessions(const std::string& but) const
 {
-    const auto counts
-        = [](const auto& session) { return !session->far.isServer && (session->isInitiator || session->WasOpened()); };
-    return size_t(
-        std::ranges::count_if(m_sessions, counts) + std::ranges::count(m_openings, false, &Opening::isServer));
+    return size_t(std::ranges::count_if(m_sessions, [&](const auto& session) {
+        return !session->far.isServer && !session->HasEnded() && (but.empty() || session->far.peerId != but);
+    }));
+}
+
+size_t RtmfpEndpoint::CountPeers(const std::string& but) const
+{
+    const auto isCalled = [&](const Opening& opening) { return !opening.isServer && opening.target != but; };
+    return CountSessions(but) + size_t(std::ranges::count_if(m_openings, isCalled));
 }
 
 RtmfpSession* RtmfpEndpoint::FindPeer(std::string_view peerId) const
@@ -244,7 +250,8 @@ void RtmfpEndpoint::AnswerHello(const RtmfpAddress& to, std::string_view tag, si
     AppendVluText(answer, MakeCookie(to, m_nowMs));
     answer += m_identity.certificate;
     std::string datagram = SealStartup(m_startup, 0, kResponderHello, answer, 0);
-    if (datagram.size() <= size && CountPeers() < m_settings.maxPeers)
+    // Whoever calls may be one who is being called: all members of a group do so at once.
+    if (datagram.size() <= size && CountSessions() < m_settings.maxPeers)
         m_datagrams.push_back({ to, std::move(datagram) });
 }
 
@@ -317,15 +324,17 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
         return;
     }
     const std::string peerId = DigestOf(certificate);
-    const auto isUnproven = [](const auto& session) { return !session->WasOpened(); };
+    const auto isUnproven = [](const auto& session) { return !session->WasOpened() && !session->isInitiator; };
     const auto isNeighbor
         = [&](const auto& session) { return isUnproven(session) && session->far.address.bytes == from.bytes; };
     const auto wasRefused
         = [&](const Answered& answered) { return answered.answer.empty() && answered.address.bytes == from.bytes; };
-    if (CountPeers() >= m_settings.maxPeers || std::ranges::count_if(m_sessions, isUnproven) >= ptrdiff_t(kMaxUnproven)
+    // A peer that comes anew takes the place of its own session.
+    if (CountPeers(peerId) >= m_settings.maxPeers
+        || std::ranges::count_if(m_sessions, isUnproven) >= ptrdiff_t(kMaxUnproven)
         || std::ranges::count_if(m_sessions, isNeighbor) >= ptrdiff_t(kMaxUnprovenOfOne)
-        || std::ranges::count_if(m_answered, wasRefused) >= ptrdiff_t(kMaxRefusedOfOne)
-        || m_answered.size() >= kMaxAnswered || peerId == PeerId() || (!m_settings.isServer && KeepsCallTo(peerId)))
+        || std::ranges::count_if(m_answered, wasRefused) >= ptrdiff_t(kMaxRefusedOfOne) || peerId == PeerId()
+        || (!m_settings.isServer && KeepsCallTo(peerId)))
         return;
 
     std::unique_ptr<KeyAgreement> newKeys;
@@ -340,7 +349,7 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
         return;
     if (!MakeSessionKeys(keys, own, component, certificate, false, made)
         || (!m_settings.isServer && (!made.isProven || !made.IsGuarded()))) {
-        m_answered.push_back({ m_nowMs, farSessionId, from, {} });
+        Remember({ m_nowMs, farSessionId, from, {} });
         return;
     }
     const bool endsCall = !m_settings.isServer && EndCallTo(peerId);
@@ -350,7 +359,7 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     AppendVluText(answer, own);
     answer += kSignature;
     SendStartup(from, farSessionId, kResponderKeying, answer);
-    m_answered.push_back({ m_nowMs, farSessionId, from, std::move(answer) });
+    Remember({ m_nowMs, farSessionId, from, std::move(answer) });
     m_sessions.push_back(std::make_unique<RtmfpSession>(sessionId, false,
         RtmfpSession::Far { farSessionId, from, made.isProven ? peerId : std::string() }, made, m_listener, m_nowMs));
     RtmfpSession& session = *m_sessions.back();
@@ -359,6 +368,17 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     else
         session.whenProven = [this, &session] { EndOthers(session); };
     session.endsCall = endsCall;
+}
+
+// So that nobody locks others out, an address that has come often loses its own oldest first.
+void RtmfpEndpoint::Remember(Answered answered)
+{
+    const auto isSame = [&](const Answered& other) { return other.address.bytes == answered.address.bytes; };
+    if (std::ranges::count_if(m_answered, isSame) >= ptrdiff_t(kMaxAnsweredOfOne))
+        m_answered.erase(std::ranges::find_if(m_answered, isSame));
+    else if (m_answered.size() >= kMaxAnswered)
+        m_answered.pop_front();
+    m_answered.push_back(std::move(answered));
 }
 
 // Two that call each other at once keep the call of the one with the lower ID.

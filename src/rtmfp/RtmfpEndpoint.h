@@ -51,8 +51,9 @@ public:
     // When a session with that peer stands already, nothing follows.
     // A known address makes the server unnecessary.
     bool OpenPeer(const std::string& peerId, uint64_t nowMs, const RtmfpAddress* known = nullptr);
-    RtmfpSession* FindPeer(std::string_view peerId) const; // null without a session that stands
-    bool IsServerClose() const;                            // it runs on this machine
+    RtmfpSession* FindPeer(std::string_view peerId) const;              // null without a session that stands
+    bool HasRoom() const { return CountPeers() < m_settings.maxPeers; } // for another peer
+    bool IsServerClose() const;                                         // it runs on this machine
 
     void Receive(const RtmfpAddress& from, std::string_view datagram, uint64_t nowMs);
     std::vector<Datagram> Advance(uint64_t nowMs);
@@ -110,7 +111,9 @@ private:
     std::string MakeRandom(size_t size);
     uint32_t MakeSessionId();
     bool MayTry(const RtmfpAddress& address) const;
-    size_t CountPeers() const;
+    size_t CountSessions(const std::string& but = {}) const; // with peers, proven or not
+    size_t CountPeers(const std::string& but = {}) const;    // with those that are being called, too
+    void Remember(Answered answered);
     bool KeepsCallTo(const std::string& peerId) const;
     bool EndCallTo(const std::string& peerId);                         // false: there was none
     const RtmfpSession* FindStanding(const std::string& peerId) const; // opened or not
@@ -124,7 +127,7 @@ private:
     std::string m_cookieKey;
     uint64_t m_nowMs = 0;
     std::list<Opening> m_openings;
-    std::list<Answered> m_answered;
+    std::list<Answered> m_answered; // the oldest first
     std::list<std::unique_ptr<RtmfpSession>> m_sessions;
     std::vector<Datagram> m_datagrams;
     uint64_t m_forwardedSecond = 0;

@@ -18,6 +18,7 @@ static constexpr uint64_t kEndedFlowMs = 60000;
 static constexpr uint64_t kStepsMs[] = { 500, 1000, 2000, 4000, 8000 }; // between tries
 static constexpr uint64_t kPatienceMs = 10000;                          // with an end that says nothing
 static constexpr uint64_t kAgainMs = 1000;                              // so often it is asked then
+static constexpr uint64_t kSoonAgainMs = 300;                           // or after a pause of this machine
 
 RtmfpSession::RtmfpSession(
     uint32_t id, bool isInitiator, Far far, const RtmfpSessionKeys& keys, RtmfpListener& listener, uint64_t nowMs)
@@ -34,6 +35,7 @@ RtmfpSession::RtmfpSession(
     , m_patienceMs(this->far.isServer ? 90000 : kPatienceMs)
     , m_lastHeardMs(nowMs)
     , m_pingedMs(nowMs)
+    , m_calledMs(nowMs)
 {
     if (isInitiator) // the other end believes it with the first packet that comes
         SendChunk(kPing, {});
@@ -145,6 +147,10 @@ void RtmfpSession::OnChunk(uint8_t type, std::string_view payload)
     switch (type) {
     case kPing:
         SendChunk(kPingReply, payload);
+        break;
+    case kPingReply:
+        if (payload == m_question)
+            m_question.clear();
         break;
     case kUserData:
     case kNextUserData:
@@ -309,10 +315,16 @@ std::shared_ptr<RtmfpSendFlow> RtmfpSession::ChooseFlow()
 {
     constexpr double kUrgentPackets = 16;
     std::shared_ptr<RtmfpSendFlow> best;
+    m_isPaced = false;
     for (const auto& flow : m_sendFlows) {
-        if (double(m_underWay) < m_window + (flow->options.isUrgent ? kUrgentPackets : 0)
-            && (!best || flow->options.priority > best->options.priority) && flow->NextToSend())
+        const bool isUrgent = flow->options.isUrgent;
+        if (double(m_underWay) >= m_window + (isUrgent ? kUrgentPackets : 0)
+            || (best && flow->options.priority <= best->options.priority) || !flow->NextToSend())
+            continue;
+        if (isUrgent || m_credit >= 1)
             best = flow;
+        else
+            m_isPaced = true;
     }
     return best;
 }
@@ -341,6 +353,7 @@ bool RtmfpSession::AppendUserData(std::string& packet)
     m_sent.push_back(std::move(sent));
     m_nextPacket++;
     m_underWay++;
+    m_credit = std::max(m_credit - 1, 0.0);
     return isPressing;
 }
 
@@ -385,7 +398,9 @@ bool RtmfpSession::MakeDatagram(uint64_t nowMs, std::string& datagram)
 void RtmfpSession::Advance(uint64_t nowMs, bool takesMessages)
 {
     m_nowMs = nowMs;
+    NoticePause();
     FindLosses();
+    Pace();
     std::erase_if(m_sendFlows, [](const auto& flow) { return flow->IsDone(); });
     if (takesMessages)
         Deliver();
@@ -419,21 +434,35 @@ void RtmfpSession::SetSilenceLimit(uint32_t ms)
     m_patienceMs = kPatienceMs;
 }
 
-// A bad line loses some of the questions and answers, but not all. After a pause of this machine
-// the other end is asked first, too.
+// After a long pause of this machine the other end has most likely given up. What it said before may still arrive, so
+// only the answer to a question tells.
+void RtmfpSession::NoticePause()
+{
+    if (m_nowMs - m_calledMs >= m_silenceLimitMs) {
+        m_question.clear();
+        AppendBigEndian(m_question, m_nowMs, 8);
+        m_askedMs = m_nowMs;
+        m_pingedMs = 0;
+    }
+    m_calledMs = m_nowMs;
+}
+
+// A bad line loses some of the questions and answers, but not all.
 void RtmfpSession::AskWhetherItIsThere()
 {
-    if (m_nowMs - m_lastHeardMs < m_silenceLimitMs) {
+    const bool hasPaused = !m_question.empty();
+    if (!hasPaused && m_nowMs - m_lastHeardMs < m_silenceLimitMs) {
         m_askedMs = 0;
         return;
     }
     if (!m_askedMs)
         m_askedMs = m_nowMs;
-    if (m_nowMs - m_askedMs >= m_patienceMs) {
+    if (m_nowMs - m_askedMs >= (hasPaused ? kAgainMs + 2 * RoundTripMs() : m_patienceMs)) {
+        m_hasLostTouch = true;
         End();
-    } else if (m_nowMs - m_pingedMs >= kAgainMs) {
+    } else if (m_nowMs - m_pingedMs >= (hasPaused ? kSoonAgainMs : kAgainMs)) {
         m_pingedMs = m_nowMs;
-        SendChunk(kPing, {});
+        SendChunk(kPing, m_question);
     }
 }
 
@@ -457,6 +486,10 @@ uint64_t RtmfpSession::NextCallMs() const
 {
     uint64_t next = m_state == State::open ? std::max(m_lastHeardMs + m_silenceLimitMs, m_pingedMs + kAgainMs)
                                            : m_pingedMs + kStepsMs[std::min<size_t>(m_pings, std::size(kStepsMs) - 1)];
+    if (!m_question.empty())
+        next = std::min(next, m_pingedMs + kSoonAgainMs);
+    if (m_isPaced)
+        next = std::min(next, m_paceMs + 1);
     if (m_answerMs)
         next = std::min(next, m_answerMs);
     if (m_probeMs)

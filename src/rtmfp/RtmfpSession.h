@@ -65,7 +65,8 @@ public:
     void Close(); // what waits in flows is lost
     void End();   // without a word to the other end
     bool IsOpen() const { return m_state == State::open; }
-    bool IsIdle() const; // everything that was sent has come
+    bool HasLostTouch() const { return m_hasLostTouch; } // it ended since the other end said nothing more
+    bool IsIdle() const;                                 // everything that was sent has come
     uint32_t RoundTripMs() const { return uint32_t(m_roundTripMs); }
 
     // ---- For the endpoint
@@ -111,11 +112,12 @@ private:
     void OnHeard(uint64_t packet);
     bool IsPending(const Sent& sent) const;
     void FindLosses();
+    void Pace();
     void OnLoss(uint64_t packet, bool isTimeout);
     void SendProbes();
     void KeepAlive();
+    void NoticePause();
     void AskWhetherItIsThere();
-    bool IsCrowded() const;
     uint64_t TimeoutMs() const;
     uint64_t OvertakenMs() const;
     uint64_t SilentMs() const;
@@ -132,6 +134,7 @@ private:
     State m_state = State::unproven;
     bool m_wasOpened = false;
     bool m_hasFarClosed = false; // it still gets an answer
+    bool m_hasLostTouch = false;
     uint64_t m_nowMs;
     std::deque<std::string> m_chunks; // to send before all else
 
@@ -143,6 +146,9 @@ private:
     uint64_t m_highestHeard = 0;
     uint64_t m_underWay = 0; // packets
     double m_window = 4;     // likewise
+    double m_credit = 0;     // packets that may go out now
+    uint64_t m_paceMs = 0;   // when they were counted
+    bool m_isPaced = false;  // more waits for the next millisecond
     bool m_hasLost = false;  // since then the window grows slowly
     uint64_t m_lossSeen = 0; // losses up to this packet have shrunk the window
     int m_timeouts = 0;      // in a row
@@ -159,12 +165,11 @@ private:
     uint64_t m_lastFlow = 0, m_lastNumber = 0, m_lastForward = 0; // of the packet's last user data
 
     // Time
-    uint64_t m_silenceLimitMs; // then it is asked for a word
-    uint64_t m_patienceMs;     // then it has gone
-    uint64_t m_askedMs = 0;    // since when; 0: it isn't
-    double m_roundTripMs = 0;
+    uint64_t m_silenceLimitMs;  // then it is asked for a word
+    uint64_t m_patienceMs;      // then it has gone
+    uint64_t m_askedMs = 0;     // since when; 0: it isn't
+    double m_roundTripMs = 500; // until an echo tells, or for good where none comes
     double m_deviationMs = 0;
-    double m_shortestMs = 0;
     bool m_hasRoundTrip = false;
     uint16_t m_farStamp = 0;
     uint64_t m_farStampMs = 0;
@@ -172,4 +177,6 @@ private:
     uint64_t m_lastHeardMs;
     uint64_t m_pingedMs; // or closed
     int m_pings = 0;
+    uint64_t m_calledMs;    // by the endpoint, which does so often
+    std::string m_question; // that has to be answered after a pause; empty: none
 };

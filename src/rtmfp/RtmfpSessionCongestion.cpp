@@ -22,11 +22,6 @@ void RtmfpSession::OnStamps(const RtmfpPacketHead& head)
     const double sample = double(uint16_t(m_nowMs / kStampMs - head.echo) * kStampMs);
     if (!(head.flags & kHasEcho) || sample > kLongest)
         return;
-    // Slowly longer, for when the way has changed.
-    if (!m_hasRoundTrip || sample < m_shortestMs)
-        m_shortestMs = sample;
-    else
-        m_shortestMs += (sample - m_shortestMs) / 1000;
     if (m_hasRoundTrip) {
         m_deviationMs += (std::abs(sample - m_roundTripMs) - m_deviationMs) / 4;
         m_roundTripMs += (sample - m_roundTripMs) / 8;
@@ -82,19 +77,14 @@ void RtmfpSession::OnHeard(uint64_t packet)
     m_repeats = 0;
     // One that isn't filled says nothing about what more would do.
     if (double(m_underWay) >= m_window / 2)
-        m_window += !m_hasLost ? 1 : (IsCrowded() ? 1 : 4) / m_window;
+        m_window += m_hasLost ? 1 / m_window : 1;
     m_underWay--;
 }
 
-// Where round trips are as short as ever, no queue is full: a line that loses some just does.
-bool RtmfpSession::IsCrowded() const
-{
-    return m_roundTripMs > m_shortestMs * 1.5 + 4 * kStampMs;
-}
-
+// The other end may wait with its answer.
 uint64_t RtmfpSession::TimeoutMs() const
 {
-    const double usual = m_hasRoundTrip ? m_roundTripMs + 4 * m_deviationMs : 1000;
+    const double usual = m_roundTripMs + 4 * m_deviationMs + double(kAnswerMs);
     return uint64_t(std::clamp(usual * double(1 << std::min(m_timeouts, 6)), 250.0, 10000.0));
 }
 
@@ -150,6 +140,21 @@ void RtmfpSession::FindLosses()
     }
 }
 
+// What there is room for goes out bit by bit: all at once it would overflow short queues, most of all after a loss.
+void RtmfpSession::Pace()
+{
+    constexpr double kBurst = 8;
+    constexpr double kLongestMs = 20; // then this machine was late, and the line empty
+    constexpr double kNearMs = 2 * kStampMs;
+    const double passed = double(m_nowMs - m_paceMs);
+    m_paceMs = m_nowMs;
+    const double perMs = m_window * (m_hasLost ? 1.25 : 2) / std::max(m_roundTripMs, 1.0);
+    if (m_roundTripMs < kNearMs)
+        m_credit = m_window + 1;
+    else
+        m_credit = std::min(m_credit + passed * perMs, std::max(kBurst, std::min(passed, kLongestMs) * perMs));
+}
+
 void RtmfpSession::OnLoss(uint64_t packet, bool isTimeout)
 {
     if (packet <= m_lossSeen)
@@ -157,5 +162,5 @@ void RtmfpSession::OnLoss(uint64_t packet, bool isTimeout)
     m_timeouts += isTimeout;
     m_hasLost = true;
     m_lossSeen = m_nextPacket - 1;
-    m_window = std::max(2.0, m_window * (IsCrowded() || isTimeout ? 0.5 : 0.875));
+    m_window = std::max(2.0, m_window / 2);
 }

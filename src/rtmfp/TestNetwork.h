@@ -82,6 +82,23 @@ public:
         return Add(settings);
     }
 
+    // What all who send to one place share. A datagram that finds the queue full is lost.
+    struct Line {
+        double bytesPerMs = 0;
+        size_t queueBytes = 0;
+        double freeMs = 0; // when the queue is empty again
+
+        bool Take(uint64_t nowMs, size_t size)
+        {
+            freeMs = std::max(freeMs, double(nowMs));
+            if ((freeMs - double(nowMs)) * bytesPerMs + double(size) > double(queueBytes))
+                return false;
+            freeMs += double(size) / bytesPerMs;
+            return true;
+        }
+    };
+    std::map<uint8_t, Line> lines; // by the last byte of the address that they lead to
+
     // False: it didn't come to that in so many ms.
     bool RunUntil(const std::function<bool()>& isDone, uint64_t limitMs)
     {
@@ -139,8 +156,12 @@ private:
             seen.push_back(datagram.bytes);
         if (int(random() % 100) < lossPercent || (loses && loses(from, datagram)))
             return;
+        const auto line = lines.find(datagram.to.bytes[3]);
+        if (line != lines.end() && !line->second.Take(now, datagram.bytes.size()))
+            return;
         for (int copies = int(random() % 100) < repeatPercent ? 2 : 1; copies > 0; copies--) {
-            const uint64_t arrivesMs = now + delayMs + (spreadMs ? random() % spreadMs : 0);
+            const uint64_t queuedMs = line == lines.end() ? 0 : uint64_t(line->second.freeMs) - now;
+            const uint64_t arrivesMs = now + delayMs + queuedMs + (spreadMs ? random() % spreadMs : 0);
             m_underWay.emplace(arrivesMs, Parcel { from.address, datagram.to, datagram.bytes });
         }
     }

@@ -121,8 +121,10 @@ void RtmfpBridge::ServiceGroups()
         for (const std::string& peerId : group->MembersToCall()) {
             if (RtmfpSession* const session = m_endpoint->FindPeer(peerId))
                 Greet(*group, *session);
-            else
+            else if (m_endpoint->HasRoom())
                 m_endpoint->OpenPeer(peerId, GetClockMs());
+            else
+                group->AddMember(peerId); // for when somebody leaves
         }
         FindNeighbors(*group);
         group->Advance(GetClockMs());

@@ -48,8 +48,9 @@ public:
     };
     using Send = std::function<void(const std::string& peerId, std::string message)>;
 
-    explicit GroupStreams(Send send)
-        : m_send(std::move(send))
+    GroupStreams(std::string ownPeerId, Send send)
+        : m_ownPeerId(std::move(ownPeerId))
+        , m_send(std::move(send))
     {
     }
 
@@ -71,6 +72,7 @@ public:
     void Unsubscribe(const std::string& name);
     std::vector<Message> TakeMessages(const std::string& name); // in order, for the subscriber
 
+    std::vector<std::string> PublishedNames() const;
     std::vector<Event> TakeEvents() { return std::exchange(m_events, {}); }
 
     double parameters[kParameters] = { 4, 8, 2, 0.1, 2.5, 0 };
@@ -84,6 +86,11 @@ private:
         uint64_t toldMs = 0;  // 0: never
         bool pushes = false;  // to us
 
+        // Nobody tells of what is far back, and of the newest it may yet have to tell.
+        bool MayHave(uint64_t number) const
+        {
+            return Has(number) || number + 64 < highest || (pushes && number > highest);
+        }
         bool Has(uint64_t number) const
         {
             return number == highest
@@ -93,6 +100,7 @@ private:
     struct Missing {
         uint64_t sinceMs;
         uint64_t askedMs; // or when it came to be missing
+        uint32_t questions = 0;
     };
     struct Stream {
         std::map<uint64_t, Message> messages; // by number
@@ -101,10 +109,11 @@ private:
         std::map<uint64_t, Missing> missing;
         size_t bytes = 0;
         uint64_t highest = 0;
-        uint64_t next = 0; // for the subscriber; 0: it waits for the first
+        uint64_t settled = 0; // what is missing up to here isn't wanted
+        uint64_t next = 0;    // for the subscriber; 0: it waits for the first
         uint64_t toldMs = 0, toldHighest = 0;
         uint64_t publisherMs = 0; // when it was last heard of
-        uint32_t word = 0;        // its newest: it counts them
+        uint32_t word = 0;        // its newest: it counts them, so that old news loses
         std::vector<Message> ready;
         Traffic traffic;
         bool isOwn = false;
@@ -123,17 +132,20 @@ private:
     void Keep(const std::string& name, Stream& stream, uint64_t number, Message message, const std::string& from);
     void Push(
         const std::string& name, Stream& stream, uint64_t number, const Message& message, const std::string& from);
-    void Deliver(Stream& stream, uint64_t nowMs);
+    static void Miss(Stream& stream, uint64_t first, uint64_t last, uint64_t nowMs);
+    static void TakeHave(Stream& stream, const Neighbor& neighbor, uint64_t nowMs);
+    void Deliver(Stream& stream);
     void Hand(Stream& stream, const Message& message);
     void TellHave(const std::string& name, Stream& stream, uint64_t nowMs);
     void AskForMissing(const std::string& name, Stream& stream, uint64_t nowMs);
     void DropOld(Stream& stream, uint64_t nowMs);
-    void SetPublished(const std::string& name, Stream& stream, bool isPublished, const std::string& from);
+    void SetPublished(const std::string& name, Stream& stream, bool isPublished);
     void TellPublished(const std::string& name, const Stream& stream, const std::string& from);
     void TakePublished(const std::string& peerId, const std::string& name, Stream& stream, bool isPublished,
         uint32_t word, uint64_t nowMs);
     void WatchPublisher(const std::string& name, Stream& stream, uint64_t nowMs);
 
+    const std::string m_ownPeerId;
     const Send m_send;
     std::set<std::string> m_neighbors;
     std::map<std::string, Stream> m_streams;

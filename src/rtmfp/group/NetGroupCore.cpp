@@ -19,7 +19,10 @@ NetGroupCore::NetGroupCore(NetConnectionCore* connection, ScriptObject* object, 
     m_object = object;
 }
 
-NetGroupCore::~NetGroupCore() = default;
+NetGroupCore::~NetGroupCore()
+{
+    Leave();
+}
 
 NetGroupCore* NetGroupCore::Create(NetConnectionCore* connection, ScriptObject* object, const std::string& specifier)
 {
@@ -46,6 +49,8 @@ NetGroupCore* NetGroupCore::Of(const ScriptObject* object)
 
 void NetGroupCore::Leave()
 {
+    if (m_group)
+        m_group->RemoveListener();
     m_group.reset();
     m_isWaiting = false;
 }
@@ -81,7 +86,24 @@ GroupEntry EnterGroup(
     if (!specifier.isWithoutPeers && settings && settings->CheckPeerAssisted(asking, true, isRejected) != 0)
         return isRejected ? GroupEntry::rejected : GroupEntry::waits;
     group = bridge->JoinGroup(specifier);
+    if (group->MayAskServer())
+        NetGroupCore::AskForMembers(connection, group);
     return GroupEntry::joined;
+}
+
+// The answer goes to an object that no script sees: a stream may be in the group without a NetGroup.
+void NetGroupCore::AskForMembers(NetConnectionCore& connection, const std::shared_ptr<RtmfpGroup>& group)
+{
+    CorePlayer& player = *connection.Player();
+    ScriptObject* const answered = player.NewObject();
+    if (!answered->BecomeNative(ScriptObject::kNetGroup, nullptr, nullptr))
+        return;
+    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+    auto* const core = new (player.collector, kFlags) NetGroupCore(&connection, answered, {});
+    core->m_asking = group;
+    answered->SetNativeObject(core);
+    const ScriptValue id = player.MakeString(HexOf(group->specifier.id).c_str());
+    connection.Call("groupMembers", answered, &id, 1);
 }
 
 void NetGroupCore::Enter()
@@ -94,24 +116,22 @@ void NetGroupCore::Enter()
         RaiseOnConnection("NetGroup.Connect.Rejected", "error");
     if (!m_group)
         return;
-    if (m_group->specifier.hasServerChannel) {
-        const ScriptValue id = m_player->MakeString(HexOf(m_group->specifier.id).c_str());
-        m_connection->Call("groupMembers", m_object, &id, 1);
-    }
+    m_group->AddListener();
     RaiseOnConnection("NetGroup.Connect.Success", "status");
 }
 
 void NetGroupCore::OnMembers(const ScriptValue& peerIds)
 {
     constexpr int kMost = 1000;
-    for (int i = 0; m_group && i < kMost; i++) {
+    const std::shared_ptr<RtmfpGroup> group = m_asking.lock();
+    for (int i = 0; group && i < kMost; i++) {
         const ScriptValue member = m_connection->MemberOf(peerIds, std::to_string(i).c_str());
         if (!member.IsString())
             return;
         CharString text;
         m_player->ToStringInto(member, text);
         if (std::string peerId; ReadPeerId(text.Text(), peerId))
-            m_group->AddMember(peerId);
+            group->AddMember(peerId);
     }
 }
 

@@ -31,6 +31,7 @@ public:
     const std::shared_ptr<RtmfpGroup>& Group() const { return m_group; } // null before it has joined, and afterwards
     NetConnectionCore* Connection() const { return m_connection; }
     void Leave();
+    static void AskForMembers(NetConnectionCore& connection, const std::shared_ptr<RtmfpGroup>& group);
     void OnMembers(const ScriptValue& peerIds); // that the server knows
 
     // ---- With values of scripts. The texts are what they get as an answer.
@@ -64,7 +65,8 @@ private:
     CountedPointer<ScriptObject> m_object;
     const std::string m_specifier;
     std::shared_ptr<RtmfpGroup> m_group;
-    bool m_isWaiting = true; // for the user to allow it
+    std::weak_ptr<RtmfpGroup> m_asking; // the server, about its members
+    bool m_isWaiting = true;            // for the user to allow it
 };
 
 void DispatchNetGroupNative(NativeCallRecord* call);

@@ -68,7 +68,8 @@ static std::string_view ReadText(SerialStream& in)
 RtmfpGroup::RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId)
     : specifier(specifier)
     , ownPeerId(std::move(ownPeerId))
-    , m_streams([this](const std::string& peerId, std::string message) { Send(peerId, std::move(message)); })
+    , m_streams(
+          this->ownPeerId, [this](const std::string& peerId, std::string message) { Send(peerId, std::move(message)); })
     , m_coverage(ComputeCoverage(false) + ComputeCoverage(true))
 {
     for (const std::string& peerId : specifier.peerIds)
@@ -85,18 +86,30 @@ void RtmfpGroup::AddMember(const std::string& peerId)
     const LockGuard guard(m_lock);
     if (peerId.size() == kPeerIdSize && peerId != ownPeerId && !specifier.isWithoutPeers
         && m_members.size() < kMostMembers && !m_neighbors.contains(peerId))
-        m_members[peerId] = true;
+        m_members[peerId].isWorthACall = true;
 }
 
 std::vector<std::string> RtmfpGroup::MembersToCall()
 {
     const LockGuard guard(m_lock);
     std::vector<std::string> peerIds;
-    for (auto& [peerId, isWorthACall] : m_members) {
-        if (std::exchange(isWorthACall, false))
+    for (auto& [peerId, member] : m_members) {
+        if (std::exchange(member.isWorthACall, false))
             peerIds.push_back(peerId);
     }
     return peerIds;
+}
+
+void RtmfpGroup::OnCallFailed(const std::string& peerId)
+{
+    constexpr int kMostCalls = 3;
+    const LockGuard guard(m_lock);
+    const auto member = m_members.find(peerId);
+    if (member == m_members.end() || m_neighbors.contains(peerId))
+        return;
+    member->second.isWorthACall = true;
+    if (++member->second.failedCalls == kMostCalls)
+        m_members.erase(member);
 }
 
 bool RtmfpGroup::Knows(const std::string& peerId)
@@ -119,11 +132,11 @@ void RtmfpGroup::AddNeighbor(const std::string& peerId)
     AppendText(news, HexOf(peerId));
     SendToAll(news, {});
     m_neighbors[peerId].address = DigestOf(specifier.id + peerId);
-    m_members[peerId] = false;
+    m_members[peerId] = {};
     Send(peerId, std::move(greeting));
     TellHave(peerId);
     m_streams.AddNeighbor(peerId);
-    m_events.push_back({ GroupEvent::neighborCame, HexOf(peerId) });
+    Tell({ GroupEvent::neighborCame, HexOf(peerId) });
     NoteCoverage();
 }
 
@@ -136,7 +149,7 @@ void RtmfpGroup::RemoveNeighbor(const std::string& peerId)
     m_streams.RemoveNeighbor(peerId);
     m_mayAsk |= std::erase_if(m_requests, [&](const auto& request) { return request.second.peerId == peerId; }) > 0;
     std::erase_if(m_asked, [&](const auto& asked) { return asked.second.peerId == peerId; });
-    m_events.push_back({ GroupEvent::neighborWent, HexOf(peerId) });
+    Tell({ GroupEvent::neighborWent, HexOf(peerId) });
     NoteCoverage();
 }
 
@@ -208,7 +221,7 @@ void RtmfpGroup::NoteCoverage()
     if (coverage == m_coverage)
         return;
     m_coverage = std::move(coverage);
-    m_events.push_back({ GroupEvent::coverage });
+    Tell({ GroupEvent::coverage });
 }
 
 // --- Sending
@@ -243,6 +256,31 @@ std::vector<RtmfpGroup::Outgoing> RtmfpGroup::TakeOutgoing()
 {
     const LockGuard guard(m_lock);
     return std::exchange(m_outgoing, {});
+}
+
+// Streams can be in a group for which nobody hears anything. Who comes later hears who is there.
+void RtmfpGroup::AddListener()
+{
+    const LockGuard guard(m_lock);
+    if (m_listeners++)
+        return;
+    for (const auto& [peerId, neighbor] : m_neighbors)
+        Tell({ GroupEvent::neighborCame, HexOf(peerId) });
+    for (const std::string& name : m_streams.PublishedNames())
+        Tell({ GroupEvent::published, name });
+}
+
+void RtmfpGroup::RemoveListener()
+{
+    const LockGuard guard(m_lock);
+    if (--m_listeners == 0)
+        m_events.clear();
+}
+
+void RtmfpGroup::Tell(GroupEvent event)
+{
+    if (m_listeners)
+        m_events.push_back(std::move(event));
 }
 
 std::vector<GroupEvent> RtmfpGroup::TakeEvents()
@@ -336,8 +374,7 @@ RtmfpGroup::Sent RtmfpGroup::Route(
     }
     if (m_isExact && address != own)
         return Sent::noRoute;
-    m_events.push_back(
-        { GroupEvent::sentTo, AddressOf(from.empty() ? ownPeerId : from), std::string(value), 0, 0, from.empty() });
+    Tell({ GroupEvent::sentTo, AddressOf(from.empty() ? ownPeerId : from), std::string(value), 0, 0, from.empty() });
     return Sent::sent;
 }
 
@@ -399,7 +436,7 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
         Count(kPostIn, value.size(), nowMs);
         Count(kPostControlIn, message.size() - value.size(), nowMs);
         if (IsNew(messageId, nowMs)) {
-            m_events.push_back({ GroupEvent::posting, messageId, std::string(value) });
+            Tell({ GroupEvent::posting, messageId, std::string(value) });
             SendPost(std::string(message), value.size(), peerId);
         }
         break;
@@ -418,7 +455,7 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
     }
     case kDirect:
         Count(kRouteIn, message.size(), nowMs);
-        m_events.push_back({ GroupEvent::sentTo, AddressOf(peerId), std::string(ReadRest(in)) });
+        Tell({ GroupEvent::sentTo, AddressOf(peerId), std::string(ReadRest(in)) });
         break;
     case kHave: {
         NumberRanges has;
@@ -439,7 +476,7 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
         if (in.Failed() || m_asked.size() >= kMostAsked)
             return !in.Failed();
         m_asked[m_nextRequest] = { peerId, id, index };
-        m_events.push_back({ GroupEvent::wanted, {}, {}, index, m_nextRequest++ });
+        Tell({ GroupEvent::wanted, {}, {}, index, m_nextRequest++ });
         break;
     }
     case kObject:
@@ -560,7 +597,7 @@ void RtmfpGroup::AskForObjects(uint64_t nowMs)
         AppendNumber(message, double(index));
         AppendNumber(message, double(index));
         Send(peerId, std::move(message), kObjectsOut);
-        m_events.push_back({ GroupEvent::askedFor, {}, {}, double(index) });
+        Tell({ GroupEvent::askedFor, {}, {}, double(index) });
     }
 }
 
@@ -574,7 +611,7 @@ void RtmfpGroup::OnObject(const std::string& peerId, double id, std::string_view
     m_requests.erase(request);
     m_denials.erase(uint64_t(id));
     m_wants.Remove(uint64_t(id), uint64_t(id));
-    m_events.push_back({ GroupEvent::received, {}, std::string(value), id });
+    Tell({ GroupEvent::received, {}, std::string(value), id });
 }
 
 // Another one may have it, too.
@@ -594,7 +631,7 @@ void RtmfpGroup::Deny(uint64_t index, const std::string& peerId)
         return;
     m_denials.erase(index);
     m_wants.Remove(index, index);
-    m_events.push_back({ GroupEvent::notReceived, {}, {}, double(index) });
+    Tell({ GroupEvent::notReceived, {}, {}, double(index) });
 }
 
 void RtmfpGroup::AnswerRequest(uint32_t requestId, const std::string_view* value)
@@ -617,7 +654,7 @@ void RtmfpGroup::AnswerRequest(uint32_t requestId, const std::string_view* value
 void RtmfpGroup::TellOfStreams()
 {
     for (const GroupStreams::Event& event : m_streams.TakeEvents())
-        m_events.push_back({ event.isPublished ? GroupEvent::published : GroupEvent::unpublished, event.name });
+        Tell({ event.isPublished ? GroupEvent::published : GroupEvent::unpublished, event.name });
 }
 
 bool RtmfpGroup::Publish(const std::string& name, uint64_t nowMs)

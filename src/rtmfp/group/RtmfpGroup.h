@@ -64,6 +64,8 @@ public:
 
     void AddMember(const std::string& peerId); // one that is worth a call
     std::vector<std::string> MembersToCall();
+    void OnCallFailed(const std::string& peerId);
+    bool MayAskServer() { return specifier.hasServerChannel && !m_hasAskedServer.exchange(true); } // who is in it: once
     bool Knows(const std::string& peerId);
     void AddNeighbor(const std::string& peerId);
     void RemoveNeighbor(const std::string& peerId);
@@ -79,6 +81,8 @@ public:
     bool Take(const std::string& peerId, std::string_view message, uint64_t nowMs);
     void Advance(uint64_t nowMs);
     std::vector<Outgoing> TakeOutgoing();
+    void AddListener(); // without one there are no events
+    void RemoveListener();
     std::vector<GroupEvent> TakeEvents();
     bool HasEvents();
     bool IsFull(); // of events: then neighbours have to wait
@@ -153,17 +157,24 @@ private:
     bool ChooseObject(uint64_t& index, std::string& peerId) const;
     void OnObject(const std::string& peerId, double id, std::string_view value);
     void TellOfStreams();
+    void Tell(GroupEvent event);
     void Deny(uint64_t index, const std::string& peerId);
 
     CriticalSectionLock m_lock;
     GroupStreams m_streams;
     std::map<std::string, Neighbor> m_neighbors;
-    std::map<std::string, bool> m_members; // worth a call: true
+    struct Member {
+        bool isWorthACall = false;
+        int failedCalls = 0;
+    };
+    std::map<std::string, Member> m_members; // that are known
     std::vector<Outgoing> m_outgoing;
     std::vector<GroupEvent> m_events;
+    int m_listeners = 0;
     std::set<std::string> m_seenPosts;
     std::deque<std::pair<uint64_t, std::string>> m_postTimes; // the same, the oldest first
     std::string m_coverage;
+    std::atomic<bool> m_hasAskedServer = false;
     std::atomic<bool> m_isExact = true;
     std::atomic<bool> m_isLowestFirst = false;
 
