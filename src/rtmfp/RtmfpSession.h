@@ -113,6 +113,7 @@ private:
     bool IsPending(const Sent& sent) const;
     void FindLosses();
     void Pace();
+    bool HasLongQueue() const;
     void OnLoss(uint64_t packet, bool isTimeout);
     void SendProbes();
     void KeepAlive();
@@ -170,6 +171,7 @@ private:
     uint64_t m_askedMs = 0;     // since when; 0: it isn't
     double m_roundTripMs = 500; // until an echo tells, or for good where none comes
     double m_deviationMs = 0;
+    double m_shortestMs = 0;
     bool m_hasRoundTrip = false;
     uint16_t m_farStamp = 0;
     uint64_t m_farStampMs = 0;

@@ -22,6 +22,11 @@ void RtmfpSession::OnStamps(const RtmfpPacketHead& head)
     const double sample = double(uint16_t(m_nowMs / kStampMs - head.echo) * kStampMs);
     if (!(head.flags & kHasEcho) || sample > kLongest)
         return;
+    // Slowly longer, for when the way has changed.
+    if (!m_hasRoundTrip || sample < m_shortestMs)
+        m_shortestMs = sample;
+    else
+        m_shortestMs += (sample - m_shortestMs) / 10000;
     if (m_hasRoundTrip) {
         m_deviationMs += (std::abs(sample - m_roundTripMs) - m_deviationMs) / 4;
         m_roundTripMs += (sample - m_roundTripMs) / 8;
@@ -77,8 +82,15 @@ void RtmfpSession::OnHeard(uint64_t packet)
     m_repeats = 0;
     // One that isn't filled says nothing about what more would do.
     if (double(m_underWay) >= m_window / 2)
-        m_window += m_hasLost ? 1 / m_window : 1;
+        m_window += m_hasLost ? (HasLongQueue() ? 1.7 : 1) / m_window : 1;
     m_underWay--;
+}
+
+// Where a second's worth waits in the line, losses are so rare that whoever came late would get his share only after
+// minutes. Going down further and up faster comes to the same share, but sooner, and the queue still doesn't run empty.
+bool RtmfpSession::HasLongQueue() const
+{
+    return m_hasRoundTrip && m_roundTripMs > 6 * m_shortestMs + 40;
 }
 
 // The other end may wait with its answer.
@@ -162,5 +174,5 @@ void RtmfpSession::OnLoss(uint64_t packet, bool isTimeout)
     m_timeouts += isTimeout;
     m_hasLost = true;
     m_lossSeen = m_nextPacket - 1;
-    m_window = std::max(2.0, m_window / 2);
+    m_window = std::max(2.0, m_window * (HasLongQueue() ? 0.2 : 0.5));
 }

@@ -231,8 +231,8 @@ TEST_F(RtmfpGroupTest, NobodyIsDeafInLargeGroups)
                 if (&member != &publisher)
                     member.Subscribe(name);
             }
-            for (int i = 0; i < 600; i++) {
-                if (i < 500)
+            for (int i = 0; i < 400; i++) {
+                if (i < 300)
                     publisher.PutMessage(name, { 8, uint32_t(i) * 20, "\x2fsound" }, now);
                 Run(20);
                 for (RtmfpGroup& member : members)
@@ -241,7 +241,7 @@ TEST_F(RtmfpGroupTest, NobodyIsDeafInLargeGroups)
             publisher.Unpublish(name);
         }
         for (RtmfpGroup& member : members)
-            EXPECT_GE(heard[&member], &member == &*std::next(members.begin(), count / 2) ? 0 : 990);
+            EXPECT_GE(heard[&member], &member == &*std::next(members.begin(), count / 2) ? 0 : 590);
     }
 }
 

@@ -151,6 +151,49 @@ join(enter, function (info:Object):void {
         "false\n");
 }
 
+// Most members only want to hear, and have no NetGroup. They find each other all the same, up to the limit.
+TEST_F(SL3Peers, StreamsReachAllMembersOfAGroup)
+{
+    EXPECT_EQ(TracesUntil(R"(
+const MEMBERS:int = 9;
+const specifier:GroupSpecifier = new GroupSpecifier("hall");
+specifier.multicastEnabled = specifier.serverChannelEnabled = true;
+const kept:Array = [], heard:Object = {};
+var count:int = 0;
+
+function enter(connection:NetConnection):void {
+    const number:int = kept.length;
+    const stream:NetStream = new NetStream(connection, specifier.toString());
+    kept.push(stream);
+    stream.client = { hear: function ():void {
+        if (heard[number])
+            return;
+        heard[number] = true;
+        if (++count == MEMBERS - 1)
+            trace("all hear");
+    } };
+    connection.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+        if (event.info.code == "NetStream.Connect.Success" && number == 0) {
+            stream.publish("talk");
+            talk(connection, stream);
+        } else if (event.info.code == "NetStream.Connect.Success") {
+            stream.play("talk");
+        }
+    });
+    if (kept.length < MEMBERS)
+        join(enter);
+}
+function talk(connection:NetConnection, stream:NetStream):void {
+    stream.send("hear");
+    if (count < MEMBERS - 1)
+        connection.call("echo", new Responder(function (answer:*):void { talk(connection, stream); }), 0);
+}
+join(enter);
+)",
+                  "all hear\n"),
+        "all hear\n");
+}
+
 // Without a server, where the machine's network passes on what is said to many.
 TEST_F(SL3Peers, GroupsFindTheirMembersOnTheNetwork)
 {
