@@ -5,6 +5,7 @@
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/Amf.h"
 
+#include <atomic>
 #include <gtest/gtest.h>
 #include <mutex>
 
@@ -21,8 +22,10 @@ struct RemotingCallsTest : testing::Test {
         if (head.starts_with("GET /crossdomain.xml ")) {
             TestServer::Send(socket,
                 "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<cross-domain-policy>"
-                "<allow-access-from domain='*'/><allow-http-request-headers-from domain='*' headers='*'/>"
-                "</cross-domain-policy>");
+                    + std::string(isOpen ? "<allow-access-from domain='*'/>"
+                                           "<allow-http-request-headers-from domain='*' headers='*'/>"
+                                         : "")
+                    + "</cross-domain-policy>");
             return;
         }
         const size_t length = head.find("Content-Length: ");
@@ -79,6 +82,7 @@ struct RemotingCallsTest : testing::Test {
     std::vector<std::string> answers;
     std::vector<std::string> requests;
     bool isAmf = false;
+    std::atomic<bool> isOpen = true; // to movies of other sites
     ScriptedPlayer player;
     TestServer server { [this](int socket) { Serve(socket); } };
 };
@@ -122,6 +126,13 @@ TEST_F(RemotingCallsTest, PagesAreNoAnswers)
 {
     answers = { "<html></html>" };
     EXPECT_EQ(Run("c.call('a', new R(1));", "BadVersion\n"), "true false\n1 failed NetConnection.Call.BadVersion\n");
+}
+
+TEST_F(RemotingCallsTest, SitesMayWantNoCalls)
+{
+    isOpen = false;
+    EXPECT_EQ(Run("c.call('a', new R(1));", "Prohibited\n"), "true false\n1 failed NetConnection.Call.Prohibited\n");
+    EXPECT_TRUE(requests.empty());
 }
 
 TEST_F(RemotingCallsTest, WhatCameBeforeTheDamageCounts)

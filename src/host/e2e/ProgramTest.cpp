@@ -317,7 +317,6 @@ static int EndAfterItsWords(RunningProgram& program)
     return code;
 }
 
-// Clips in clips, more than any memory holds.
 // So does what a stream records: all ends as if somebody had closed the window.
 TEST_F(Program, SharedObjectsSurviveTheEndOfTheSession)
 {
@@ -340,6 +339,7 @@ TEST_F(Program, SharedObjectsSurviveTheEndOfTheSession)
     }
 }
 
+// Clips in clips, more than any memory holds.
 TEST_F(Program, EndsOrderlyWithoutMemory)
 {
     constexpr int kFailed = 1, kLevels = 8, kClips = 30;

@@ -123,7 +123,7 @@ TEST_F(Cameras, ObeyWhoeverMayUseThem)
 
 TEST_F(Cameras, TellHowScreensAreShared)
 {
-    struct : ScreenShareHooks {
+    static struct : ScreenShareHooks { // the registry still tells it something at its end
         void SetCompareStep(int newRows) override { rows = newRows; }
         int rows = 0;
     } share;

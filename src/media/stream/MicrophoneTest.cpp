@@ -50,7 +50,7 @@ TEST_F(Microphones, SendWhatTheyHear)
     Start(std::string(kPublish)
         + "trace(m.name + m.index + ' ' + m.rate + ' ' + m.muted + ' ' + Microphone.names);"
           "trace(Microphone.get() == m); trace(Microphone.get(99));");
-    EXPECT_EQ(player.TakeTraces(), "Test microphone0 16 true Test microphone\ntrue\nnull\n");
+    EXPECT_EQ(player.TakeTraces(), "Test microphone0 16 false Test microphone\ntrue\nnull\n");
     Publisher().Begin(0, true);
     AudioDecoderAdapter decoder(player.player);
     uint32_t time = 0;

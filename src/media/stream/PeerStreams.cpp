@@ -180,7 +180,7 @@ void NetStream::PublishToPeers(const ScriptValue& wanted)
     m_playback->publisher->Begin(0, false);
     const std::string description = Plain(name) + " is now published.";
     ForEachPeerStream(int(Role::subscriber), [&](NetStream& subscriber) {
-        if (subscriber.m_peer->name == name && Attach(subscriber))
+        if (m_peer && subscriber.m_peer->name == name && Attach(subscriber))
             subscriber.TellPeer("status", "NetStream.Play.PublishNotify", description);
     });
     m_statuses.push_back({ "NetStream.Publish.Start", "status", description });
@@ -317,7 +317,7 @@ bool NetStream::OnPeerCommand(const char* name, const ScriptValue* arguments, in
     } else {
         return false;
     }
-    if (m_peer->source)
+    if (m_peer && m_peer->source) // scripts were asked, which may have ended it
         m_peer->source->AddToAudience(m_playback->publisher, wishes);
     return true;
 }

@@ -45,6 +45,7 @@ protected:
             + "/app'); ns = new NetStream(nc); ns.setBufferTime(1); v.attachVideo(ns);"
               "ns.onStatus = function (info) { trace(info.code); };"
               "options = { streamName: 'film', transition: 'resume' };"
+              "refused = { code: 'NetStream.Publish.BadName', level: 'error' };"
               "join = function (port) { other = new NetConnection(); other.onStatus = function () { trace('joined'); };"
               "  other.connect('rtmp://127.0.0.1:' + port + '/app'); };");
         m_isConnected = true;
@@ -144,6 +145,17 @@ TEST_F(FilmServer, ClosedStreamsAreResumedByTheServer)
     Stream().Call("pause", nullptr, &no, 1);
     EXPECT_TRUE(PlayUntil([&] { return Stream().Channel()->IsEmpty(); }));
     EXPECT_EQ(CommandsAmong({ "play", "closeStream", "pause" }), "play closeStream pause ");
+}
+
+TEST_F(FilmServer, RefusedNamesAreClosed)
+{
+    Play();
+    Call("publish", 1);
+    const ScriptValue info = Variable("refused");
+    Stream().OnCommand("onStatus", &info, 1, nullptr);
+    EXPECT_EQ(Stream().Time(), 0);
+    EXPECT_TRUE(PlayUntil([&] { return Stream().Channel()->IsEmpty(); }));
+    EXPECT_EQ(CommandsAmong({ "play", "publish", "closeStream" }), "play publish closeStream ");
 }
 
 // Where the film is here already, the server only hears of it, and how much it is to send.

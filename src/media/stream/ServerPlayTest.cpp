@@ -238,11 +238,33 @@ TEST_F(StreamTest, StreamsGoFromOneProgramToAnother)
           "};"
           "  sender.publish('talk');"
           "  join(function (nc) { ben = nc; receiver = make(nc, ann.getId());"
-          "    receiver.hear = function (word) { trace(word); receiver.close(); };"
+          "    receiver.hear = function (word) { trace(word); if (word == 'end') receiver.close(); };"
           "    receiver.onStatus = function (info) { trace(info.code); };"
           "  }, function (code) { if (code == 'NetStream.Connect.Success') receiver.play('talk'); }); });");
-    EXPECT_TRUE(PlayUntil([&] { return traces.find("NetStream.Play.Stop") != std::string::npos; }));
-    EXPECT_EQ(traces, "asked true\nNetStream.Play.Reset\nNetStream.Play.Start\nyou\nNetStream.Play.Stop\n");
+    ASSERT_TRUE(PlayUntilTraced("you\n"));
+    const auto stream = [&](const char* name) {
+        return NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName(name)->GetObject());
+    };
+    // The listener's time began as he came, however long the publisher's machine has run.
+    StreamPublisher& publisher = *stream("sender")->Playback().publisher;
+    const StreamTime begin { publisher.clock.Now() };
+    for (int i = 0; i < 10; i++)
+        publisher.Send(MakeMessage(8, (begin + 93 * i).Ms(), PlainSound(4096, 1000)));
+    PlayBuffer& buffer = stream("receiver")->Playback().buffer;
+    const auto isLast = [&](bool hasSound) {
+        const DecoderPayload last = buffer.PeekLast(PlayBuffer::kAudio);
+        return last && (last->Length() > 0) == hasSound;
+    };
+    EXPECT_TRUE(PlayUntil([&] { return isLast(true) && stream("receiver")->Time() > 0.5; }));
+    EXPECT_LT(stream("receiver")->Time(), 20);
+    // Who wants no more sound hears that there is none.
+    const ScriptValue no = ScriptValue::FromBoolean(false);
+    stream("receiver")->Call("receiveAudio", nullptr, &no, 1);
+    EXPECT_TRUE(PlayUntil([&] { return isLast(false); }));
+    const ScriptValue last[] = { player->MakeString("hear"), player->MakeString("end") };
+    EXPECT_TRUE(stream("sender")->SendData(last, 2));
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Play.Stop"));
+    EXPECT_EQ(traces, "asked true\nNetStream.Play.Reset\nNetStream.Play.Start\nyou\nend\nNetStream.Play.Stop\n");
     server.Stop();
     thread.join();
 }

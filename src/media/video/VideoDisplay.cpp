@@ -16,7 +16,8 @@ namespace {
 
 class SorensonVideoDisplay final : public VideoDisplay {
 public:
-    SorensonVideoDisplay()
+    explicit SorensonVideoDisplay(Collector* collector)
+        : VideoDisplay(collector)
     {
         const LockGuard guard(SorensonTablesLock());
         h263_dequant_table_acquire();
@@ -64,8 +65,9 @@ private:
 
 class Vp6VideoDisplay final : public VideoDisplay {
 public:
-    explicit Vp6VideoDisplay(bool hasAlpha)
-        : m_hasAlpha(hasAlpha)
+    Vp6VideoDisplay(Collector* collector, bool hasAlpha)
+        : VideoDisplay(collector)
+        , m_hasAlpha(hasAlpha)
     {
     }
     ~Vp6VideoDisplay() override
@@ -136,6 +138,8 @@ private:
 
 class ScreenVideoDisplay final : public VideoDisplay {
 public:
+    using VideoDisplay::VideoDisplay;
+
     // Each brings the blocks that have changed, so the first frame may still be seen in the last.
     bool IsKeyFrame(const uint8_t*, int) override { return false; }
 
@@ -176,14 +180,15 @@ private:
 VideoDisplay* VideoDisplay::Create(SObject* node)
 {
     enum : uint8_t { kSorenson = 2, kScreen = 3, kVp6 = 4, kVp6Alpha = 5 };
+    Collector* const collector = Collector::Of(node);
     switch (node->character->video.codec) {
     case kSorenson:
-        return new SorensonVideoDisplay;
+        return new SorensonVideoDisplay(collector);
     case kScreen:
-        return new ScreenVideoDisplay;
+        return new ScreenVideoDisplay(collector);
     case kVp6:
     case kVp6Alpha:
-        return new Vp6VideoDisplay(node->character->video.codec == kVp6Alpha);
+        return new Vp6VideoDisplay(collector, node->character->video.codec == kVp6Alpha);
     default:
         return nullptr;
     }
@@ -209,5 +214,8 @@ bool VideoDisplay::Decode(SObject* node, const uint8_t* data, int length)
 
 bool VideoDisplay::UpdateBitmap(BitmapImage* image)
 {
-    return m_hasPicture && Draw(*image);
+    if (!m_hasPicture || !Draw(*image))
+        return false;
+    m_heldMemory.Set(2 * image->GetByteSize()); // the decoder's frames take about as much
+    return true;
 }

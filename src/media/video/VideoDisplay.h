@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/FixedSizeHeap.h"
+#include "memory/HeldMemory.h"
 #include "player/CoreHooks.h"
 
 // Turns the frames of a video that lies in a movie into its node's bitmap. Counted; on the
@@ -16,6 +17,11 @@ public:
     bool UpdateBitmap(BitmapImage* image) override;
 
 protected:
+    explicit VideoDisplay(Collector* collector)
+        : m_heldMemory(collector)
+    {
+    }
+
     // Of the node's character: pixels, and the Video object's deblocking from 0 to 7.
     struct Wanted {
         int width;
@@ -28,4 +34,5 @@ protected:
 private:
     int m_references = 1;
     bool m_hasPicture = false;
+    HeldMemory m_heldMemory; // of a display node
 };

@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "host/runtime/Clock.h"
 #include "media/TestMedia.h"
+#include "media/stream/NetStream.h"
 #include "raster/BitmapImage.h"
 #include "scriptapi/MoviePlayer.h"
 #include "tools/meetingserver/MeetingServer.h"
@@ -57,8 +58,8 @@ join(function (sender:NetStream):void {
 
 namespace {
 
-// Half a second of one brightness, with sound. Or of two views side by side, a black and a white one.
-Bytes MakeFilm(bool isStereo = false)
+// Tenths of a second of one brightness, with sound. Or of two views side by side, a black and a white one.
+Bytes MakeFilm(bool isStereo = false, int tenths = 5)
 {
     TestPictures pictures;
     FlvMaker flv;
@@ -66,7 +67,7 @@ Bytes MakeFilm(bool isStereo = false)
     Bytes luma(TestPictures::kWidth * TestPictures::kHeight, 126);
     for (size_t i = 0; isStereo && i < luma.size(); i++)
         luma[i] = i % TestPictures::kWidth < TestPictures::kWidth / 2 ? 16 : 235;
-    for (int i = 0; i < 5; i++) {
+    for (int i = 0; i < tenths; i++) {
         Bytes picture;
         if (isStereo)
             picture = { 0, 0, 0, 11, 6, 45, 7, 0x81, 0x81, 0x01, 0x55, 0x55, 0x56, 0x80, 0x80 };
@@ -228,6 +229,25 @@ TEST(SL3Streams, BytesShowOnTheStage)
     EXPECT_TRUE(stage.traces.starts_with("2004\npoint 0 ")) << stage.traces;
     EXPECT_TRUE(stage.traces.ends_with("\nmeta 7 7 true\n")) << stage.traces;
     EXPECT_NEAR(stage.Brightness(), 128, 4);
+}
+
+// Whoever appends more than the longest buffer hears it a little faster.
+TEST(SL3Streams, AppendedBytesCatchUp)
+{
+    constexpr double kGained = 0.15; // seconds
+    StreamStage stage;
+    stage.Start("stream.bufferTimeMax = 0.5; stream.play(null);");
+    NetStream* const stream = stage.player->RootMovie()->node->firstChild->props->videoStream;
+    ASSERT_TRUE(stream);
+    const Bytes film = MakeFilm(false, 80);
+    stream->AppendBytes(film.data(), uint32_t(film.size()));
+    double least = 0, ahead = 0; // of what the device has played
+    stage.PlayUntil([&] {
+        ahead = stream->Time() - double(TestPlayer::clockMs) / 1000;
+        least = std::min(least, ahead);
+        return ahead > least + kGained;
+    });
+    EXPECT_GT(ahead, least + kGained);
 }
 
 static void ShowBelowTheStage(const Bytes& film, uint32_t colour)
