@@ -6,6 +6,8 @@
 
 enum class TextAlign : int32_t { left = 0, right = 1, center = 2, justify = 3 };
 
+constexpr int kBulletIndent = 720; // twips by which lines with a bullet begin later
+
 // Lengths are twips; indent and leading may be negative.
 struct ParagraphFormat : FixedObject {
     bool Equals(const ParagraphFormat& other) const

@@ -125,9 +125,9 @@ void RichEdit::AutoSizeFrame()
         int64_t margins = 0;
         for (const EditLine& line : m_lines) {
             const ParagraphFormat& paragraph = ParagraphAt(line.start);
-            margins = std::max(margins,
-                std::max<int64_t>(int64_t(ToDevice(paragraph.indent)) + ToDevice(paragraph.leftMargin), 0)
-                    + ToDevice(paragraph.rightMargin));
+            const int64_t left = int64_t(ToDevice(paragraph.indent)) + ToDevice(paragraph.leftMargin)
+                + ToDevice(paragraph.blockIndent) + (paragraph.bullet ? ToDevice(kBulletIndent) : 0);
+            margins = std::max(margins, std::max<int64_t>(left, 0) + ToDevice(paragraph.rightMargin));
         }
         width += margins;
     }

@@ -132,7 +132,6 @@ int32_t RichEdit::NextTab(int at, int32_t x)
 // Without alignment; room is what the line has from there on.
 int32_t RichEdit::LineStartX(const EditLine& line, int32_t* room) const
 {
-    constexpr int kBulletIndent = 720; // twips
     const ParagraphFormat& paragraph = ParagraphAt(line.start);
     const bool isFirst = line.start == 0 || IsParagraphEnd(line.start - 1);
     int64_t left = int64_t(isFirst ? ToDevice(paragraph.indent) : 0) + ToDevice(paragraph.blockIndent)

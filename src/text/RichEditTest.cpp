@@ -157,6 +157,11 @@ TEST(RichEdit, FitsItsFrame)
             EXPECT_EQ(frame, (IntRect { c.xmin, c.xmax, 0, 1080 }));
         }
     }
+    ShownField list({ .flags = RichEdit::kReadOnly | RichEdit::kHtml, .text = "<li>ab</li>" }, { 100, 2100, 0, 400 });
+    list.edit->SetAutoSize(RichEdit::AutoSize::left);
+    IntRect frame;
+    list.edit->GetBounds(frame);
+    EXPECT_EQ(frame.xmax, 1180 + kBulletIndent);
 }
 
 TEST(RichEdit, ReadsAndWritesText)
