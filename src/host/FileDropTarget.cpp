@@ -99,7 +99,7 @@ void FileDropTarget::Move(POINT point)
 {
     ScreenToClient(m_window, &point);
     m_point = { int(point.x), int(point.y) };
-    SObject* const node = m_stage.AcceptsInput() ? m_stage.Player().FileDropTarget(m_point) : nullptr;
+    SObject* const node = m_stage.AcceptsInput() ? m_stage.Player().MouseTarget(m_point) : nullptr;
     auto* const under = node ? dynamic_cast<InteractiveObject*>(node->GetScriptObject()) : nullptr;
     if (under == m_target)
         return;

@@ -7,6 +7,7 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/input/UserEvent.h"
 #include "raster/PlayerBitmapData.h"
 
 #include <algorithm>
@@ -70,12 +71,14 @@ bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPA
     case WM_RBUTTONDBLCLK:
         OnRightButton(point);
         return true;
-    case WM_RBUTTONUP:
+    case WM_RBUTTONUP: {
+        const UserEvent event(*this, MouseTarget(point));
         BroadcastEvent("Mouse", "onRightMouseUp", nullptr, 0, true);
         releaseMouse();
         if (wantsExtraButtons)
             ExtraMouseEvent(kRightUp, point.x, point.y);
         return true;
+    }
     case WM_MBUTTONDOWN:
     case WM_MBUTTONDBLCLK:
         if (wantsExtraButtons)

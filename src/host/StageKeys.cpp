@@ -9,6 +9,7 @@
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/input/KeyEventRecord.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/text/ImeClient.h"
 
@@ -32,6 +33,7 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
     if (m_player.NotifyAbort())
         return false;
     const TelemetrySpan span(m_player.telemetry, ".sl.key.down");
+    const UserEvent event(m_player, m_display.focusNode);
     m_player.keyRecord = key;
     m_player.keyRecord.pressed = true;
     m_keyLocation = key.location;
@@ -52,14 +54,13 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
         m_keysDown--;
     if (m_player.NotifyAbort())
         return false;
-    m_player.inUserEvent = true;
+    const UserEvent event(m_player, m_display.focusNode);
     m_player.keyRecord = key;
     m_player.keyRecord.pressed = false;
     m_player.keyRecord.location = m_keyLocation;
     SendKey("keyUp", m_player.keyRecord);
     bool handled = m_player.DispatchClipEvents(1u << kEventKeyUp, true);
     handled |= m_player.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
-    m_player.inUserEvent = false;
     return handled;
 }
 
@@ -67,6 +68,7 @@ void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
 {
     const auto* const movie = static_cast<const ScriptThread*>(target->scriptThread);
     const SecurityContext* const receiver = movie ? movie->GetScriptContext() : nullptr;
+    const UserEvent event(m_player, target);
     ImeClient::Announce(m_player, text, target);
     char* const utf8 = UTF16ToUTF8Dup(text.c_str());
     const ScriptValue told = m_player.MakeString(utf8);
@@ -92,6 +94,7 @@ bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
         if (!rightAfterKeyDown)
             return false;
     }
+    const UserEvent event(m_player, m_display.focusNode);
     if (m_player.PressKeyOnButtons(key.code)) {
         RenderFrame();
         return true;

@@ -7,10 +7,12 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -53,6 +55,7 @@ bool StageHost::OnMouseDown(int x, int y, int modifiers)
     m_hasLeftFullScreen = false;
     bool handled = false;
     if (AcceptsInput()) {
+        const UserEvent event(m_player, m_player.MouseTarget({ x, y }));
         m_player.mousePosition = { x, y };
         handled |= m_player.DispatchClipEvents(1u << kEventMouseDown, true);
         handled |= m_player.BroadcastEvent("Mouse", "onMouseDown", nullptr, 0, true);
@@ -82,7 +85,7 @@ bool StageHost::OnMouseUp(int x, int y, int modifiers)
     m_mouseDown = false;
     bool handled = false;
     if (AcceptsInput()) {
-        m_player.inUserEvent = true;
+        const UserEvent event(m_player, m_player.MouseTarget({ x, y }));
         m_player.mousePosition = { x, y };
         handled |= m_player.DispatchClipEvents(1u << kEventMouseUp, true);
         handled |= m_player.BroadcastEvent("Mouse", "onMouseUp", nullptr, 0, true);
@@ -95,7 +98,6 @@ bool StageHost::OnMouseUp(int x, int y, int modifiers)
         else
             handled |= UpdateButtons(x, y, false, modifiers, true);
         handled |= m_player.DispatchMouseEvent(&m_display, kUp, x, y, modifiers, nullptr);
-        m_player.inUserEvent = false;
     }
     m_buttonPressed = false;
     return handled;
@@ -254,6 +256,7 @@ bool StageHost::OnRightMouseDown(int x, int y, int modifiers)
     if (IsMouseLocked())
         x = y = 0;
     const TelemetrySpan span(m_player.telemetry, ".sl.mouse.downright");
+    const UserEvent event(m_player, m_player.MouseTarget({ x, y }));
     bool handled = false;
     bool cancelled = false;
     if (m_player.GetSwfVersion() >= 15)
@@ -320,6 +323,9 @@ bool StageHost::OnTouch(const TouchRecord& record)
     if (m_player.NotifyAbort() || !AcceptsInput())
         return false;
     const IntPoint point = { RoundToInt(record.stageX), RoundToInt(record.stageY) };
+    std::optional<UserEvent> event;
+    if (record.phases & (kBegins | kEnds))
+        event.emplace(m_player, m_player.MouseTarget(point));
     IntRect view;
     const bool isInside = m_window->GetViewRect(view) && view.ContainsPoint(point);
     bool handled = false;

@@ -117,13 +117,7 @@ bool SecurityContext::CanAccess(const SecurityContext* accessor, const SecurityC
     return false;
 }
 
-bool SecurityContext::CanAccessRoot() const
-{
-    const SecurityContext* root = player->GetRootSecurityContext();
-    return (root && root->swfVersion < 9 && swfVersion < 9) || CanAccess(this, root, false);
-}
-
-bool SecurityContext::MayLoadIntoLevels() const
+bool SecurityContext::OwnsStage() const
 {
     return CanAccess(this, player->GetRootSecurityContext(), false);
 }

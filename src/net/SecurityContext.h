@@ -56,6 +56,7 @@ public:
     VMObject* domainEnvironment = nullptr;
     bool constructionAllowed = false;
     ExactSettings exactSettings;        // of content up to SWF 7
+    double lastUserEventMs = -1e9; // that hit something of its own
     TracedPointer<SecurityDomain> next; // of the player's
 };
 
@@ -72,8 +73,9 @@ public:
 
     static bool CanAccess(const SecurityContext* accessor, const SecurityContext* accessed, bool report);
     static int CheckAccessTo(const SecurityContext* accessor, const SecurityContext* accessed);
-    bool CanAccessRoot() const;
-    bool MayLoadIntoLevels() const;
+    // Whether it may access the opened movie, and with it change the window, the sound and all
+    // else that there is once. Content that may not is a guest.
+    bool OwnsStage() const;
     // Lets content of a host reach this one: "*", a host or a URL. An https movie opens
     // itself to plain http only with allowInsecure.
     void AllowDomain(const char* entry, bool allowInsecure);

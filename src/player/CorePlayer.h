@@ -349,7 +349,7 @@ public:
     bool UpdateButton(SObject* under, bool down, int flags);
     // Button actions and clips that wait for this key; true when one ran.
     bool PressKeyOnButtons(int keyCode);
-    SObject* FileDropTarget(IntPoint point);
+    SObject* MouseTarget(IntPoint point); // that an event there goes to; null: none
 
     // ---- Quality, view, full screen
 
@@ -486,7 +486,8 @@ public:
     uintptr_t secondaryContext = 0;
     uintptr_t securityWarnings = 0;
     uintptr_t securityViolations = 1;
-    uintptr_t isPasting = 0; // scripts may read the clipboard
+    uintptr_t isPasting = 0;   // scripts may read the clipboard
+    uintptr_t inUserEvent = 0; // the UserEvent that is being handled
 
     // Full screen
     bool fullScreenPermitted = true;

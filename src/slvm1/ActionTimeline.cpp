@@ -315,7 +315,7 @@ void ActionRun::QueueRequest(PlayerURLRequest* request)
 {
     const SecurityContext* context = m_player.CurrentContext();
     const bool isLevel = m_player.LevelFromTarget(request->target.Text()) >= 0;
-    const bool isRefused = isLevel && context && !context->MayLoadIntoLevels();
+    const bool isRefused = isLevel && context && !context->OwnsStage();
     request->movie = m_entry->clip;
     request->context = m_player.CurrentContext();
     request->previousContext = reinterpret_cast<SecurityContext*>(m_player.secondaryContext);

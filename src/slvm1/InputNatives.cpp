@@ -5,6 +5,7 @@
 #include "display/SObjectProps.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/FieldScroll.h"
@@ -79,12 +80,10 @@ void MouseDispatchProc(NativeCallRecord* call)
 // ---- Key
 
 // Whether the running code may know what is typed now: keys go to what has the focus.
-static bool MayHearKeys(const CorePlayer& player, const DisplayContext* display)
+static bool MayHearKeys(CorePlayer& player, const DisplayContext* display)
 {
-    const SObject* focus = display ? display->GetFocusNode() : nullptr;
-    const ScriptThread* owner = focus ? static_cast<ScriptThread*>(focus->scriptThread) : nullptr;
-    const SecurityContext* receiver = owner ? owner->GetScriptContext() : nullptr;
-    return !receiver || SecurityContext::CanAccess(player.CurrentContext(), receiver, false);
+    const SObject* const focus = display ? display->GetFocusNode() : nullptr;
+    return !focus || SecurityContext::CanAccess(player.CurrentContext(), OwnerOf(player, focus), false);
 }
 
 void KeyDispatchProc(NativeCallRecord* call)
@@ -158,7 +157,8 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
     if (call->argumentCount != 1)
         return;
     // Else a loaded movie takes over the password that is being typed.
-    if (!call->player->inUserEvent && !MayHearKeys(*call->player, &display)) {
+    CorePlayer& player = *call->player;
+    if (!MayHearKeys(player, &display) && !IsInOwnUserEvent(player, player.CurrentContext())) {
         call->result = ScriptValue::FromBoolean(false);
         return;
     }
@@ -189,7 +189,8 @@ void SelectionDispatchProc(NativeCallRecord* call)
     if (!display)
         return;
     const SObject* focus = display->GetFocusNode();
-    EditTextHooks* field = focus ? focus->GetEditText() : nullptr;
+    // Where the selection lies tells how long a password is.
+    EditTextHooks* field = focus && MayHearKeys(player, display) ? focus->GetEditText() : nullptr;
     switch (call->method) {
     case kGetBeginIndex:
     case kGetEndIndex:

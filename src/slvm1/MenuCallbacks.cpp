@@ -2,7 +2,10 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/input/UserEvent.h"
 #include "slvm1/MenuItemCallback.h"
+
+#include <optional>
 
 namespace {
 
@@ -15,15 +18,15 @@ public:
 
     bool Invoke(bool user) final
     {
-        const bool before = m_player.inUserEvent;
-        m_player.inUserEvent |= user;
-        const bool isDone = Run();
-        m_player.inUserEvent = before;
-        return isDone;
+        std::optional<UserEvent> event;
+        if (user)
+            event.emplace(m_player, Owner());
+        return Run();
     }
 
 protected:
     virtual bool Run() = 0;
+    virtual SecurityContext* Owner() { return m_player.GetRootSecurityContext(); } // of the item
 
     CorePlayer& m_player;
 };
@@ -71,6 +74,7 @@ private:
         m_player.ProcessUrlRequests();
         return true;
     }
+    SecurityContext* Owner() override { return m_onSelect ? m_onSelect->GetEffectiveSecurityContext() : nullptr; }
 
     CountedPointer<ScriptObject> m_item;
     CountedPointer<ScriptObject> m_onSelect;
@@ -96,6 +100,7 @@ private:
         m_player.ProcessUrlRequests();
         return true;
     }
+    SecurityContext* Owner() override { return OwnerOf(m_player, m_owner); }
 
     CountedPointer<VMObject> m_item;
     TracedPointer<SObject> m_mouseTarget;

@@ -104,7 +104,7 @@ bool CameraInstance::IsMuted(bool ask) const
     const CameraManager& source = *m_device->Source();
     if (source.virtualMode == CameraManager::kStage) {
         const SecurityContext* const context = Object()->GetEffectiveSecurityContext();
-        return !context || !context->CanAccessRoot();
+        return !context || !context->OwnsStage();
     }
     return player.settings->CheckAVAccess(Object(), ask, m_device->IsScreenSource());
 }

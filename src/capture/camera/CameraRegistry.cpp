@@ -93,7 +93,7 @@ CameraDevice* CameraRegistry::FindDefault()
 CameraInstance* CameraRegistry::GetCamera(const char* name)
 {
     const SecurityContext* const caller = m_player.CurrentContext();
-    if (name && StrCmpNoCase(name, "Stage") == 0 && !(caller && caller->CanAccessRoot()))
+    if (name && StrCmpNoCase(name, "Stage") == 0 && !(caller && caller->OwnsStage()))
         return nullptr;
     CameraDevice* const device = name ? m_cameras.FindCamera(name) : FindDefault();
     if (!device)

@@ -76,7 +76,7 @@ Microphone* MicrophoneRegistry::FindDevice(int index)
 MicrophoneInstance* MicrophoneRegistry::GetMicrophone(int index)
 {
     const SecurityContext* const caller = m_player.CurrentContext();
-    if (index == Microphone::kStage && !(caller && caller->CanAccessRoot()))
+    if (index == Microphone::kStage && !(caller && caller->OwnsStage()))
         return nullptr;
     const bool isDefault = index == kDefault;
     Microphone* const microphone = FindDevice(isDefault ? FindDefault() : index);

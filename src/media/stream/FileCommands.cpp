@@ -181,7 +181,7 @@ bool NetStream::RecordFile(const ScriptValue* arguments, int count)
     const SecurityContext* const caller = m_player->CurrentContext();
     const NetStreams* const streams = NetStreams::Of(*m_player);
     ZyrelFileString path;
-    if (count < 1 || !caller || !caller->CanAccessRoot() || !streams
+    if (count < 1 || !caller || !caller->OwnsStage() || !streams
         || !streams->saveLocations->GetSaveLocation(arguments[0], path) || path.IsEmpty())
         return false;
     const std::string_view name = path.GetUTF8();

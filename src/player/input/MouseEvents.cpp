@@ -237,7 +237,10 @@ bool CorePlayer::DispatchGestureEvent(DisplayContext* display, const GestureReco
     return handled;
 }
 
-SObject* CorePlayer::FileDropTarget(IntPoint point)
+SObject* CorePlayer::MouseTarget(IntPoint point)
 {
-    return vmHost ? FindEventTarget(*this, mainDisplay, point.x, point.y) : mainDisplay->HitTestAtPoint(point, 0);
+    if (vmHost)
+        return FindEventTarget(*this, mainDisplay, point.x, point.y);
+    SObject* const target = mainDisplay->HitTestAtPoint(point, 0);
+    return target ? target : mainDisplay->FindContentAt(point); // which may listen to the mouse itself
 }

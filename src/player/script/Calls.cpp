@@ -2,10 +2,12 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "swf/SParser.h"
 
 #include <cstring>
+#include <optional>
 
 // What DefineFunction2 asks for, in the order of the registers that it fills.
 enum FunctionFlag : uint16_t {
@@ -481,11 +483,11 @@ bool CorePlayer::BroadcastEvent(
     count = std::min(count, kMaxArguments);
     for (int i = 0; i < count; i++)
         all[i + 1] = argumentValues[i];
-    const bool wasInUserEvent = inUserEvent;
-    inUserEvent |= userEvent;
+    std::optional<UserEvent> inEvent;
+    if (userEvent && !inUserEvent)
+        inEvent.emplace(*this, static_cast<SecurityContext*>(nullptr));
     ScriptValue heard;
     CallMethodByName(object, "broadcastMessage", all, count + 1, &heard);
-    inUserEvent = wasInUserEvent;
     return ToBoolean(heard);
 }
 

@@ -51,7 +51,6 @@ struct ScriptMachine {
     bool legacyPaths = false;
     bool settingUpGlobals = false; // InitGlobalObject runs
     bool inTimers = false;
-    bool inUserEvent = false;
 
     NameTable names;
     KnownNames known;

@@ -8,6 +8,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/input/UserEvent.h"
 #include "raster/RRasterizer.h"
 #include "scriptapi/display/Stage3D.h"
 #include "scriptapi/display/Window.h"
@@ -89,7 +90,8 @@ bool StageObject::mayTakeFocus(const DisplayObject* object)
     const DisplayContext* const display = object->getDisplay();
     const auto* const focused
         = display && display->focusNode ? dynamic_cast<DisplayObject*>(display->focusNode->GetScriptObject()) : nullptr;
-    return !focused || focused->isAccessible() || object->player()->inUserEvent;
+    return !focused || focused->isAccessible()
+        || IsInOwnUserEvent(*object->player(), object->toplevel()->getCurrentSecurityContext());
 }
 
 // --- 3D content and films below the stage

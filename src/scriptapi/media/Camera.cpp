@@ -99,7 +99,7 @@ CameraObject* CameraClass::getCamera(String* name)
         const EnterSecurityContext scope(player(), caller);
         camera = cameras->GetCamera(text ? text->c_str() : nullptr);
     }
-    if (isStage && !caller->CanAccessRoot())
+    if (isStage && !caller->OwnsStage())
         toplevel()->throwSecurityError(2070);
     if (!camera)
         return nullptr;

@@ -1,0 +1,62 @@
+#include "player/input/UserEvent.h"
+
+#include "display/SObject.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include <utility>
+
+SecurityContext* OwnerOf(CorePlayer& player, const SObject* node)
+{
+    for (; node && node->kind != kKindStage; node = node->parent) {
+        if (VMObject* const object = node->GetScriptObject())
+            return player.vmHost->getSecurityContext(object);
+        if (const ScriptThread* const clip = node->scriptThread)
+            return clip->GetScriptContext();
+    }
+    return player.GetRootSecurityContext();
+}
+
+UserEvent::UserEvent(CorePlayer& player, const SObject* hit)
+    : UserEvent(player, OwnerOf(player, hit))
+{
+}
+
+UserEvent::UserEvent(CorePlayer& player, SecurityContext* owner)
+    : owner(owner)
+    , m_player(player)
+    , m_outer(std::exchange(player.inUserEvent, uintptr_t(this)))
+{
+    if (owner)
+        owner->domain->lastUserEventMs = player.Now();
+}
+
+UserEvent::~UserEvent()
+{
+    m_player.inUserEvent = m_outer;
+}
+
+static UserEvent* Running(const CorePlayer& player)
+{
+    return reinterpret_cast<UserEvent*>(player.inUserEvent);
+}
+
+bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller)
+{
+    const UserEvent* const event = Running(player);
+    return event && (!caller || SecurityContext::CanAccess(caller, event->owner, false));
+}
+
+bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller)
+{
+    if (!caller || caller->OwnsStage())
+        return true;
+    return IsInOwnUserEvent(player, caller) && !std::exchange(Running(player)->hasOpenedDialog, true);
+}
+
+bool HadOwnUserEvent(CorePlayer& player, const SecurityContext* caller)
+{
+    constexpr double kAnswerMs = 5000;
+    return !caller || player.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
+}
