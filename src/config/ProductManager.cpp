@@ -107,14 +107,6 @@ void ProductManager::ReleaseObject(ReleasableProductObject* object, int argument
 
 // ---- Natives
 
-// Starting and fetching programs is for the meeting's own content.
-static bool MayChangeProducts(CorePlayer& player)
-{
-    const SecurityContext* context = player.CurrentContext();
-    return context
-        && (context->IsPrivileged() || SecurityContext::CanAccess(context, player.GetRootSecurityContext(), true));
-}
-
 static CharString TextArgument(NativeCallRecord* call, int index)
 {
     CharString text;
@@ -127,7 +119,7 @@ static bool StartDownload(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     ScriptObject* object = call->argumentCount > 0 ? player.ToObject(call->arguments[0]) : nullptr;
-    if (!object || !MayChangeProducts(player))
+    if (!object)
         return false;
     if (!player.products)
         player.products = ProductManagerNew(&player);
@@ -156,8 +148,7 @@ void DispatchProductNative(NativeCallRecord* call)
         break;
     case 2:
     case 6:
-        call->result.SetBoolean(
-            MayChangeProducts(player) && ProductLaunch(name.Text(), TextArgument(call, 1).Text(), &player, inAddIns));
+        call->result.SetBoolean(ProductLaunch(name.Text(), TextArgument(call, 1).Text(), &player, inAddIns));
         break;
     case 3:
         call->result.SetBoolean(StartDownload(call));

@@ -212,8 +212,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.settings->dialogs = &SettingsPanels();
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
-    SlvmOne::Of(player).natives.SetNativeClass(1999, DispatchAccessibilityNative);
-    SlvmOne::Of(player).natives.SetNativeClass(2700, StageCaptureDispatchProc);
+    SlvmOne::Of(player).natives.SetNativeClass(1999, DispatchAccessibilityNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(2700, StageCaptureDispatchProc, NativeCallers::owner);
     player.AddFrameService(FramePhase::afterRender, 20, CaptureStages);
     PlayerSounds::Attach(new PlayerMedia(player));
     CameraRegistry::Attach(player);

@@ -7,6 +7,13 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ZyrelFileString.h"
 
+bool WinPlayer::IsInFront()
+{
+    DWORD process = 0;
+    GetWindowThreadProcessId(GetForegroundWindow(), &process);
+    return process == GetCurrentProcessId();
+}
+
 // ---- Touch
 
 int WinPlayer::GetDigitizerKind()

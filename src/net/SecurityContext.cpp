@@ -4,6 +4,7 @@
 #include "net/ForbiddenPorts.h"
 #include "net/PolicyFileManager.h"
 #include "player/CorePlayer.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
@@ -299,7 +300,7 @@ int ValidateRequestURL(
     if (!context || context->IsPrivileged())
         return kAccessAllowed;
 
-    const bool inUserEvent = userEvent < 0 ? player->inUserEvent : userEvent != 0;
+    const bool inUserEvent = userEvent < 0 ? IsUserInitiated(*player, context) : userEvent != 0;
     const int type = context->GetSandboxType();
     if (target.IsLocal() && (type == kRemote || (type == kLocalWithNetwork && !IsOwnModule(base, target, kind))))
         return kAccessLocalResource;

@@ -56,7 +56,8 @@ public:
     VMObject* domainEnvironment = nullptr;
     bool constructionAllowed = false;
     ExactSettings exactSettings;        // of content up to SWF 7
-    double lastUserEventMs = -1e9; // that hit something of its own
+    double lastUserEventMs = -1e9;      // that hit something of its own
+    bool mayOpenDialog = false;         // none has been opened since
     TracedPointer<SecurityDomain> next; // of the player's
 };
 

@@ -5,6 +5,7 @@
 #include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
 #include "player/UploadBody.h"
+#include "player/input/UserEvent.h"
 
 #include <cstring>
 #include <utility>
@@ -110,7 +111,8 @@ void URLStreamRequest::OnPermission(const URLAccessCheck& check)
 bool URLStreamRequest::OpenNetwork()
 {
     if (params.userEvent < 0)
-        params.userEvent = m_player->inUserEvent; // it may be over when an answer or a redirect comes
+        params.userEvent
+            = IsUserInitiated(*m_player, params.context); // it may be over when an answer or a redirect comes
     if (params.postData)
         m_body.assign(reinterpret_cast<const char*>(params.postData), params.postLength);
     params.postData = nullptr;

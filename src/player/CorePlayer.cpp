@@ -60,8 +60,8 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     , m_presweep(*this)
 {
     collector->player = this;
-    for (uintptr_t* word : { &currentContext, &secondaryContext, &securityWarnings, &securityViolations, &isPasting,
-             &inUserEvent })
+    for (uintptr_t* word :
+        { &currentContext, &secondaryContext, &securityWarnings, &securityViolations, &isPasting, &inUserEvent })
         collector->AddUnwindWord(word);
     startTime = Now();
     limitFramerate = globals->config.limitFramerate;

@@ -333,6 +333,8 @@ public:
     void StartDrag(
         ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom);
     void StopDrag();
+    // Whether the caller may end the drag that goes on, or begin another: it may be of somebody else's object.
+    bool MayEndDrag(const SecurityContext* caller, int touchPointId = -1);
     bool UpdateDrag(int x, int y);
     void StartTouchDrag(int id, ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top,
         double right, double bottom);

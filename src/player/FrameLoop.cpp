@@ -6,6 +6,7 @@
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
@@ -277,6 +278,8 @@ void CorePlayer::RunFrame(bool fromTimer, bool render)
     const bool stays = shuttingDown || suspendCount > 0 || m_loop->isInFrame || NotifyAbort();
     if (!stays) {
         m_loop->isInFrame = true;
+        // A dialog or a window on its way runs frames while an event is being handled.
+        const SecuritySwitchScope noEvent(inUserEvent, false);
         if (IsFrameDue())
             DoFrame();
         if (render && !IsShuttingDown())

@@ -58,6 +58,7 @@ public:
     virtual void SetWindowClientSize(int width, int height) { }
     virtual void SetWindowClientSizeRestoring(int width, int height) { } // of a minimised one, too
     virtual bool StageHasFocus() { return false; }
+    virtual bool IsInFront() { return true; }        // the person works with this program
     virtual void* GetTopWindow() { return nullptr; } // handles, for dialogs
     virtual void* GetOwnerWindow() { return nullptr; }
     virtual void* GetPlayerWindow() { return nullptr; }

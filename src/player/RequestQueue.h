@@ -30,7 +30,7 @@ private:
     void FetchAnswer(PlayerURLRequest& request);
     void UnloadTarget(PlayerURLRequest& request, int level);
     void Requeue(const PlayerURLRequest& request);
-    bool MayNavigateUnasked();
+    bool MayNavigateUnasked(const SecurityContext* caller);
 
     CorePlayer& m_player;
     PlayerURLRequest* m_first = nullptr;

@@ -172,7 +172,7 @@ bool RequestQueue::RunHostCommand(PlayerURLRequest& request)
     // elsewhere commands nothing: it would end the program that shows it.
     static constexpr const char* kOpenCommands[] = { "allowscale", "exec", "quit", "fullscreen", "trapAllKeys" };
     bool allowed = m_player.OutboundScriptingPermitted(request.context, false);
-    if (!allowed && SecurityContext::CanAccess(request.context, m_player.GetRootSecurityContext(), false)) {
+    if (!allowed && request.context && request.context->OwnsStage()) {
         for (const char* open : kOpenCommands)
             allowed |= strcmp(open, command) == 0;
     }
@@ -200,7 +200,11 @@ bool RequestQueue::RunScriptCommand(PlayerURLRequest& request)
     if (!what && !(what = SkipPrefixNoCase(request.url.Text(), "Print:")))
         return false;
     flags |= strcmp(what, "#bmax") == 0 ? kPrintOneSize : strcmp(what, "#bframe") == 0 ? kPrintOwnSizes : 0;
-    if (ScriptThread* clip = request.movie ? m_player.FindTarget(request.movie, request.target.Text()) : nullptr)
+    ScriptThread* const clip = request.movie ? m_player.FindTarget(request.movie, request.target.Text()) : nullptr;
+    const SecurityContext* const caller = request.context;
+    const bool mayPrint = !caller || caller->OwnsStage()
+        || (request.userInitiated && std::exchange(caller->domain->mayOpenDialog, false));
+    if (clip && mayPrint)
         m_player.Print(clip, flags);
     return true;
 }
@@ -247,12 +251,13 @@ private:
 
 } // namespace
 
-// Once a second: each address starts a browser, or asks a question, over the user's work.
-bool RequestQueue::MayNavigateUnasked()
+// Each address starts a browser, or asks a question, over the user's work. But hosts send
+// their attendees to a page.
+bool RequestQueue::MayNavigateUnasked(const SecurityContext* caller)
 {
-    constexpr double kPauseMs = 1000;
+    constexpr double kPauseMs = 10000;
     const double now = m_player.Now();
-    if (now < m_nextNavigation)
+    if (now < m_nextNavigation || (caller && !caller->OwnsStage()))
         return false;
     m_nextNavigation = now + kPauseMs;
     return true;
@@ -297,7 +302,7 @@ void RequestQueue::Serve(PlayerURLRequest& request)
         FetchAnswer(request);
     } else if (loads) {
         m_player.LoadFile(request.target.Text(), request.url.Text(), &request);
-    } else if (request.userInitiated || MayNavigateUnasked()) {
+    } else if (request.userInitiated || MayNavigateUnasked(request.context)) {
         // A relative address could pass for an option on the browser's command line.
         CrackedURL base, address;
         if (request.context)

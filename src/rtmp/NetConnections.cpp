@@ -16,8 +16,8 @@ static NetConnections* s_first;
 void NetConnections::Attach(CorePlayer& player)
 {
     new NetConnections(player);
-    SlvmOne::Of(player).natives.SetNativeClass(2100, DispatchNetConnectionNative);
-    SlvmOne::Of(player).natives.SetNativeClass(2108, DispatchNetGroupNative);
+    SlvmOne::Of(player).natives.SetNativeClass(2100, DispatchNetConnectionNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(2108, DispatchNetGroupNative, NativeCallers::anybody);
     player.AddFrameService(FramePhase::tick, 40, ServiceAll);
 }
 

@@ -5,9 +5,9 @@
 #include "memory/ChainHashTable.h"
 #include "memory/Numbers.h"
 #include "player/movie/ScriptPlayer.h"
-#include "swf/ActionCodes.h"
 #include "slvm1/ActionConstantPool.h"
 #include "slvm1/SlvmOne.h"
+#include "swf/ActionCodes.h"
 #include "swf/SParser.h"
 
 #include <bit>
@@ -353,7 +353,8 @@ void ActionRun::Execute(int action)
         StartDrag();
         break;
     case kActionEndDrag:
-        player.StopDrag();
+        if (player.MayEndDrag(player.CurrentContext()))
+            player.StopDrag();
         break;
     case kActionGetURL:
         GetURL();

@@ -6,8 +6,10 @@
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerURLRequest.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NativeCallers.h"
 #include "slvm1/ActionRun.h"
 #include "swf/SParser.h"
 
@@ -140,12 +142,14 @@ void ActionRun::StartDrag()
         bounds[i] = m_player.ToInteger(Pop());
     ScriptThread* clip
         = path.GetString()->Length() > 0 ? m_player.FindTarget(Target(), path, CorePlayer::kPlacedTarget) : Target();
-    if (clip)
+    if (clip && m_player.MayEndDrag(m_player.CurrentContext()))
         m_player.StartDrag(clip, lockCenter, hasBounds, bounds[3], bounds[2], bounds[1], bounds[0]);
 }
 
 void ActionRun::ToggleQuality()
 {
+    if (!MayCall(m_player, NativeCallers::owner, m_player.CurrentContext()))
+        return;
     m_player.SetQuality(
         m_player.quality == 2 ? 0 : 2, m_player.qualityBest, m_player.qualityAuto, m_player.qualityLinear);
     ScriptThread* clip = Target();
@@ -320,7 +324,7 @@ void ActionRun::QueueRequest(PlayerURLRequest* request)
     request->context = m_player.CurrentContext();
     request->previousContext = reinterpret_cast<SecurityContext*>(m_player.secondaryContext);
     request->madeByScript = true;
-    request->userInitiated = m_player.inUserEvent;
+    request->userInitiated = IsUserInitiated(m_player, context);
     if (isRefused || !m_player.QueueURLRequest(request))
         delete request;
 }

@@ -215,8 +215,9 @@ void StartDrag(const ClipCall& clip)
     double bounds[4] = {};
     for (int i = 0; hasBounds && i < 4; i++)
         bounds[i] = clip.player.ToInteger(Argument(call, i + 1));
-    clip.player.StartDrag(
-        clip.timeline, clip.player.ToBoolean(Argument(call, 0)), hasBounds, bounds[0], bounds[1], bounds[2], bounds[3]);
+    const bool lockCenter = clip.player.ToBoolean(Argument(call, 0));
+    if (clip.player.MayEndDrag(clip.player.CurrentContext()))
+        clip.player.StartDrag(clip.timeline, lockCenter, hasBounds, bounds[0], bounds[1], bounds[2], bounds[3]);
 }
 
 void GetBytes(const ClipCall& clip, bool total)
@@ -362,7 +363,8 @@ void MovieClipDispatchProc(NativeCallRecord* call)
         StartDrag(clip);
         break;
     case kStopDrag:
-        player.StopDrag();
+        if (player.MayEndDrag(player.CurrentContext()))
+            player.StopDrag();
         break;
     case kGetNextHighestDepth:
         GetNextHighestDepth(clip);

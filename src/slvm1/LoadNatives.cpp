@@ -4,6 +4,7 @@
 #include "memory/Unicode.h"
 #include "net/HttpHeaders.h"
 #include "player/PlayerURLRequest.h"
+#include "player/input/UserEvent.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -119,7 +120,7 @@ void LoadDispatchProc(NativeCallRecord* call)
     request->movie = CallingClip(call);
     request->context = player.CurrentContext();
     request->madeByScript = true;
-    request->userInitiated = player.inUserEvent;
+    request->userInitiated = IsUserInitiated(player, player.CurrentContext());
     if (player.QueueURLRequest(request))
         call->result = ScriptValue::FromBoolean(true);
     else

@@ -18,6 +18,27 @@
 
 // ---- The table
 
+// Who may call them. Accessors have two numbers, the setter the second one.
+static constexpr auto kAnybody = NativeCallers::anybody, kOwner = NativeCallers::owner;
+static constexpr MethodCallers::Method kInputMethod[] = { { 1, kOwner }, { 3, kOwner }, { 4, kOwner }, { 5, kOwner } };
+static constexpr MethodCallers::Method kPrinting[] = { { 100, NativeCallers::dialog } };
+static constexpr MethodCallers::Method kStage[] = { { 2, kOwner }, { 4, kOwner }, { 6, kOwner }, { 8, kOwner },
+    { 10, kOwner }, { 12, kOwner }, { 101, kOwner }, { 103, kOwner }, { 105, kOwner }, { 107, kOwner } };
+static constexpr MethodCallers::Method kSystem[] = { { 0, NativeCallers::dialog }, { 4, kOwner } };
+static constexpr MethodCallers::Method kTextRenderer[]
+    = { { 0, kOwner }, { 1, kOwner }, { 3, kOwner }, { 5, kOwner }, { 11, kOwner } };
+static constexpr MethodCallers::Method kTestConfiguration[] = { { 0, kOwner } };
+static constexpr MethodCallers::Method kProducts[] = { { 2, kOwner }, { 3, kOwner }, { 6, kOwner } };
+
+NativeCallers MethodCallers::Of(int method) const
+{
+    for (size_t i = 0; i < m_count; i++) {
+        if (m_restricted[i].number == method)
+            return m_restricted[i].callers;
+    }
+    return m_others;
+}
+
 // What a class does whose folder isn't there.
 static void DoNothing(NativeCallRecord*) { }
 
@@ -28,103 +49,101 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         1066, 1067, 1100, 1101, 1102, 1103, 1105, 1106, 1107, 1108, 1109, 1110, 1111, 1112, 1999, 2100, 2101, 2102,
         2104, 2106, 2107, 2108, 2109, 2150, 2151, 2198, 2200, 2201, 2204, 2205, 2341, 2401, 2700, 2800, 2900 };
     static_assert(std::ranges::is_sorted(kNumbers) && kNumbers[kClassCount - 1] == 2900);
-    static constexpr Entry kOwnClasses[] = {
-        { 1, PropFlagsDispatchProc },
-        { 2, SetupContextDispatchProc },
-        { 3, ConversionDispatchProc },
-        { 4, SetNativeDispatchProc },
-        { 5, MouseDispatchProc },
-        { 9, SetRenderAfterEventFlag },
-        { 11, CapabilitiesDispatchProc },
-        { 12, DispatchSystemSecurityNative },
-        { 13, ImeDispatchProc },
-        { 15, PolicyResolverDispatchProc },
-        { 100, GlobalDispatchProc },
-        { 101, ObjectDispatchProc },
-        { 102, LetterCaseDispatchProc },
-        { 103, DateDispatchProc },
-        { 104, DispatchTextFieldNative },
-        { 105, ButtonDispatchProc },
-        { 106, NumberDispatchProc },
-        { 107, BooleanDispatchProc },
-        { 110, DispatchTextFormatNative },
-        { 111, PrintJobDispatchProc },
-        { 112, MovieClipLoaderDispatchProc },
-        { 113, DispatchStyleSheetNative },
-        { 200, MathDispatchProc },
-        { 250, TimerDispatchProc },
-        { 251, StringDispatchProc },
-        { 252, ArrayDispatchProc },
-        { 253, XmlDispatchProc },
-        { 300, XmlTokensDispatchProc },
-        { 301, LoadDispatchProc },
-        { 400, DispatchXMLSocketNative },
-        { 500, SoundDispatchProc },
-        { 600, SelectionDispatchProc },
-        { 666, StageDispatchProc },
-        { 700, ColorDispatchProc },
-        { 800, KeyDispatchProc },
-        { 900, MovieClipDispatchProc },
-        { 901, DrawingDispatchProc },
-        { 1066, ClipboardDispatchProc },
-        { 1067, TextSnapshotDispatchProc },
-        { 1100, BitmapDataDispatchProc },
-        { 1101, DropShadowFilterDispatchProc },
-        { 1102, BlurFilterDispatchProc },
-        { 1103, GlowFilterDispatchProc },
-        { 1105, ColorTransformDispatchProc },
-        { 1106, TransformDispatchProc },
-        { 1107, BevelFilterDispatchProc },
-        { 1108, GradientFilterDispatchProc },
-        { 1109, ConvolutionFilterDispatchProc },
-        { 1110, ColorMatrixFilterDispatchProc },
-        { 1111, DisplacementMapFilterDispatchProc },
-        { 1112, BitmapFilterDispatchProc },
-        { 2107, DispatchSystemNative },
-        { 2109, DispatchEmptyNative },
-        { 2150, DispatchTextRendererNative },
-        { 2151, DispatchTextRendererNative },
-        { 2198, PageSupportDispatchProc },
-        { 2341, ServiceChannelDispatchProc },
-        { 2401, AssetCacheDispatchProc },
-        { 2800, ActionGeneratorDispatchProc },
-        { 2900, TestConfigurationDispatchProc },
-        { 2201, DispatchProductNative },
+    static constexpr struct {
+        int classNumber;
+        NativeRoutine procedure;
+        MethodCallers callers; // no row without it
+    } kOwnClasses[] = {
+        { 1, PropFlagsDispatchProc, kAnybody },
+        { 2, SetupContextDispatchProc, kAnybody },
+        { 3, ConversionDispatchProc, kAnybody },
+        { 4, SetNativeDispatchProc, kAnybody },
+        { 5, MouseDispatchProc, kOwner },
+        { 9, SetRenderAfterEventFlag, kAnybody },
+        { 11, CapabilitiesDispatchProc, kAnybody },
+        { 12, DispatchSystemSecurityNative, kAnybody },
+        { 13, ImeDispatchProc, kInputMethod },
+        { 15, PolicyResolverDispatchProc, kAnybody },
+        { 100, GlobalDispatchProc, kAnybody },
+        { 101, ObjectDispatchProc, kAnybody },
+        { 102, LetterCaseDispatchProc, kAnybody },
+        { 103, DateDispatchProc, kAnybody },
+        { 104, DispatchTextFieldNative, kAnybody },
+        { 105, ButtonDispatchProc, kAnybody },
+        { 106, NumberDispatchProc, kAnybody },
+        { 107, BooleanDispatchProc, kAnybody },
+        { 110, DispatchTextFormatNative, kAnybody },
+        { 111, PrintJobDispatchProc, kPrinting },
+        { 112, MovieClipLoaderDispatchProc, kAnybody },
+        { 113, DispatchStyleSheetNative, kAnybody },
+        { 200, MathDispatchProc, kAnybody },
+        { 250, TimerDispatchProc, kAnybody },
+        { 251, StringDispatchProc, kAnybody },
+        { 252, ArrayDispatchProc, kAnybody },
+        { 253, XmlDispatchProc, kAnybody },
+        { 300, XmlTokensDispatchProc, kAnybody },
+        { 301, LoadDispatchProc, kAnybody },
+        { 400, DispatchXMLSocketNative, kAnybody },
+        { 500, SoundDispatchProc, kAnybody },
+        { 600, SelectionDispatchProc, kAnybody },
+        { 666, StageDispatchProc, kStage },
+        { 700, ColorDispatchProc, kAnybody },
+        { 800, KeyDispatchProc, kAnybody },
+        { 900, MovieClipDispatchProc, kAnybody },
+        { 901, DrawingDispatchProc, kAnybody },
+        { 1066, ClipboardDispatchProc, NativeCallers::clipboard },
+        { 1067, TextSnapshotDispatchProc, kAnybody },
+        { 1100, BitmapDataDispatchProc, kAnybody },
+        { 1101, DropShadowFilterDispatchProc, kAnybody },
+        { 1102, BlurFilterDispatchProc, kAnybody },
+        { 1103, GlowFilterDispatchProc, kAnybody },
+        { 1105, ColorTransformDispatchProc, kAnybody },
+        { 1106, TransformDispatchProc, kAnybody },
+        { 1107, BevelFilterDispatchProc, kAnybody },
+        { 1108, GradientFilterDispatchProc, kAnybody },
+        { 1109, ConvolutionFilterDispatchProc, kAnybody },
+        { 1110, ColorMatrixFilterDispatchProc, kAnybody },
+        { 1111, DisplacementMapFilterDispatchProc, kAnybody },
+        { 1112, BitmapFilterDispatchProc, kAnybody },
+        { 2107, DispatchSystemNative, kSystem },
+        { 2109, DispatchEmptyNative, kAnybody },
+        { 2150, DispatchTextRendererNative, kTextRenderer },
+        { 2151, DispatchTextRendererNative, kTextRenderer },
+        { 2198, PageSupportDispatchProc, kAnybody },
+        { 2341, ServiceChannelDispatchProc, kAnybody },
+        { 2401, AssetCacheDispatchProc, kAnybody },
+        { 2800, ActionGeneratorDispatchProc, kAnybody },
+        { 2900, TestConfigurationDispatchProc, kTestConfiguration },
+        { 2201, DispatchProductNative, kProducts },
     };
     for (int i = 0; i < kClassCount; i++)
         m_entries[i] = { kNumbers[i], DoNothing };
-    for (const Entry& own : kOwnClasses)
-        SetNativeClass(own.classNumber, own.procedure);
+    for (const auto& own : kOwnClasses)
+        SetNativeClass(own.classNumber, own.procedure, own.callers);
 }
 
-SlvmOneNativeTable::Entry* SlvmOneNativeTable::FindEntry(int classNumber)
+const SlvmOneNativeTable::Entry* SlvmOneNativeTable::Find(int classNumber) const
 {
-    Entry* end = m_entries + kClassCount;
-    Entry* entry = std::lower_bound(
+    const Entry* end = m_entries + kClassCount;
+    const Entry* entry = std::lower_bound(
         m_entries, end, classNumber, [](const Entry& entry, int number) { return entry.classNumber < number; });
     return entry != end && entry->classNumber == classNumber ? entry : nullptr;
 }
 
-void SlvmOneNativeTable::SetNativeClass(int classNumber, NativeRoutine procedure)
+void SlvmOneNativeTable::SetNativeClass(int classNumber, NativeRoutine procedure, MethodCallers callers)
 {
-    if (Entry* entry = FindEntry(classNumber))
-        entry->procedure = procedure;
-}
-
-NativeRoutine SlvmOneNativeTable::Find(int classNumber) const
-{
-    const Entry* entry = const_cast<SlvmOneNativeTable*>(this)->FindEntry(classNumber);
-    return entry ? entry->procedure : nullptr;
+    if (const Entry* entry = Find(classNumber))
+        m_entries[entry - m_entries] = { classNumber, procedure, callers };
 }
 
 void CreateNativeScriptObject(CorePlayer* player, int classNumber, int method, bool constructor, ScriptValue& result)
 {
-    const NativeRoutine procedure = SlvmOne::Of(*player).natives.Find(classNumber);
-    if (!procedure)
+    const SlvmOneNativeTable::Entry* const found = SlvmOne::Of(*player).natives.Find(classNumber);
+    if (!found)
         return;
     ScriptObject* function = ScriptObject::Create(player);
-    function->SetNativeFunction(procedure);
-    function->SetNativeData(uintptr_t(uint32_t(method)));
+    function->SetNativeFunction(found->procedure);
+    function->SetNativeData(NativeMethodData(method, found->callers.Of(method)));
     player->SetObjectClass(function, player->known.function, true);
     if (constructor) {
         ScriptObject* prototype = player->NewObject();
@@ -149,7 +168,7 @@ static void SLnativeFunction(NativeCallRecord* call)
 void DefineNativeGlobals(CorePlayer* player, ScriptObject* global)
 {
     constexpr int kObjectClass = 101, kObjectConstructor = 9;
-    const NativeRoutine objectProcedure = SlvmOne::Of(*player).natives.Find(kObjectClass);
+    const NativeRoutine objectProcedure = SlvmOne::Of(*player).natives.Find(kObjectClass)->procedure;
     const auto define = [player, global](const ScriptValue& name, NativeRoutine routine, int method) {
         ScriptObject* function = ScriptObject::Create(player);
         function->SetNativeFunction(routine);

@@ -1,8 +1,36 @@
 #pragma once
 
+#include "player/script/NativeCallers.h"
 #include "slvm1/ScriptValue.h"
 
+#include <cstddef>
 #include <cstdint>
+
+// Who may call the methods of a class: all the same, or some of them only this one.
+class MethodCallers {
+public:
+    struct Method {
+        int number;
+        NativeCallers callers;
+    };
+
+    constexpr MethodCallers(NativeCallers all)
+        : m_others(all)
+    {
+    }
+    template <size_t count>
+    constexpr MethodCallers(const Method (&restricted)[count]) // which live as long as the program
+        : m_restricted(restricted)
+        , m_count(count)
+    {
+    }
+    NativeCallers Of(int method) const;
+
+private:
+    const Method* m_restricted = nullptr;
+    size_t m_count = 0;
+    NativeCallers m_others = NativeCallers::anybody;
+};
 
 // The built-in classes of SL1 and SL2 content are numbers, and so are their methods: a
 // function object calls its class's procedure with the number of the method.
@@ -11,21 +39,20 @@
 // what it was given before it touches native data.
 class SlvmOneNativeTable {
 public:
-    SlvmOneNativeTable();
-
-    // For classes of the folders above; before the first script runs.
-    void SetNativeClass(int classNumber, NativeRoutine procedure);
-    NativeRoutine Find(int classNumber) const; // null for a number that no class has
-
-private:
-    static constexpr int kClassCount = 74;
-
     struct Entry {
         int classNumber;
         NativeRoutine procedure;
+        MethodCallers callers = NativeCallers::anybody;
     };
 
-    Entry* FindEntry(int classNumber);
+    SlvmOneNativeTable();
+
+    // For classes of the folders above; before the first script runs.
+    void SetNativeClass(int classNumber, NativeRoutine procedure, MethodCallers callers);
+    const Entry* Find(int classNumber) const; // null for a number that no class has
+
+private:
+    static constexpr int kClassCount = 74;
 
     Entry m_entries[kClassCount]; // by ascending number
 };

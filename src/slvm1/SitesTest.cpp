@@ -14,10 +14,28 @@ class CommandedPlayer : public CorePlayer {
         PlayerTrace("TRACE: %s\n", text);
         return true;
     }
+    void MouseTrailerOn() override { PlayerTrace("TRACE: trailer\n"); }
+    void Print(ScriptThread*, int) override { PlayerTrace("TRACE: prints\n"); }
+    PagePrinter* ChoosePrinter() override
+    {
+        PlayerTrace("TRACE: printer\n");
+        return nullptr;
+    }
+};
+
+struct TracingServices : SlvmOneServices {
+    void SetClipboardText(const char* text) override { PlayerTrace("TRACE: copies %s\n", text); }
+    void SetFullScreen(DisplayContext&, bool) override { PlayerTrace("TRACE: full screen\n"); }
+    bool SetImeEnabled(bool) override
+    {
+        PlayerTrace("TRACE: input method\n");
+        return true;
+    }
 };
 
 class Sites : public testing::Test {
 protected:
+    Sites() { SlvmOne::Of(*m_player.player).services = &m_services; }
     // The meeting's own movie, with an empty clip for what it loads.
     void Start(const std::string& source)
     {
@@ -49,7 +67,7 @@ protected:
         return ScriptedPlayer::TakeTraces();
     }
 
-private:
+    TracingServices m_services;
     ScriptedPlayer m_player { TestPlayer::MakePlayer<CommandedPlayer> };
 };
 
@@ -95,6 +113,46 @@ TEST_F(Sites, StrangersDontCommandTheProgram)
     Start("getURL('VXCommand:fullscreen', 'false');");
     LoadFrom("http://stranger/movie.swf", "getURL('VXCommand:quit', ''); getURL('VXCommand:fullscreen', 'true');");
     EXPECT_EQ(RunFrames(3), "VXCommand:fullscreen\n");
+}
+
+// Old movies set it at their start, so nobody tells them.
+constexpr char kSettings[] = R"(
+    _quality = 'LOW'; _highquality = 0; _soundbuftime = 9; _focusrect = false; toggleHighQuality();
+    Stage.scaleMode = 'noScale'; Stage.align = 'TL'; Stage.showMenu = false; Stage.displayState = 'fullScreen';
+    Stage.fullScreenSourceRect = new zyrel.geom.Rectangle(0, 0, 9, 9);
+    System.useCodepage = true; System.IME.setEnabled(false); System.setClipboard('text'); System.showSettings(0);
+    zyrel.text.TextRenderer.maxLevel = 7; zyrel.text.TextRenderer.displayMode = 'lcd';
+    Mouse.hide(); Mouse.setTrailer(this); stopDrag(); getURL('print:#bmax', '');
+    var job = new PrintJob(); job.start(); delete job;
+    var sound = new Sound(); sound.setVolume(7); sound.setPan(20);
+)";
+
+TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
+{
+    Start("function state() {"
+          "    return [_quality, _soundbuftime, _focusrect, Stage.scaleMode, Stage.align, Stage.showMenu,"
+          "        Stage.fullScreenSourceRect, System.useCodepage, new Sound().getVolume(), new Sound().getPan(),"
+          "        zyrel.text.TextRenderer.maxLevel, zyrel.text.TextRenderer.displayMode].join();"
+          "}"
+          "var before = state(); startDrag('holder');"
+          "onEnterFrame = function () {"
+          "    if (state() != before) trace(before + ' ' + state());"
+          "    var guest = '' + holder.text;"
+          "};");
+    LoadFrom("http://stranger/movie.swf",
+        std::string(kSettings)
+            + "System.security.allowDomain('test'); trace(sound.getVolume()); var text = {toString: Mouse.hide}; "
+              "trace('ready');");
+    EXPECT_EQ(RunFrames(3), "7\nready\n");
+    EXPECT_NE(m_player->drag.node, nullptr);
+    EXPECT_FALSE(m_player->cursorHidden);
+
+    // And the meeting's own movie may.
+    LoadFrom("http://test/other", kSettings);
+    const std::string heard = RunFrames(3);
+    for (const char* const done : { "trailer", "copies text", "full screen", "input method", "prints", "printer" })
+        EXPECT_NE(heard.find(done), std::string::npos) << done << " " << heard;
+    EXPECT_EQ(m_player->drag.node, nullptr);
 }
 
 TEST_F(Sites, StrangersStopNoTimers)

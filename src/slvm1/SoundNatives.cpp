@@ -166,8 +166,11 @@ struct Target {
         : loaded(sound.loadedId >= 0 ? call->player->FindMovieById(sound.loadedId) : nullptr)
         , clip(loaded)
     {
+        const SecurityContext* const caller = call->player->CurrentContext();
         if (!clip && !sound.target.IsEmpty())
             clip = call->player->FindTarget(CallingClip(call), sound.target.Text(), CorePlayer::kPlacedTarget);
+        else if (!clip && caller && !caller->OwnsStage())
+            clip = caller->owner ? caller->owner->Get() : nullptr; // all sounds of a guest are his own
         transform = clip ? &clip->GetSoundControl()->transform : &call->player->globalTransform;
     }
 
@@ -477,6 +480,8 @@ bool MayChange(const NativeCallRecord* call, const Target& target)
 {
     CorePlayer& player = *call->player;
     const ScriptPlayer* movie = target.clip ? static_cast<ScriptPlayer*>(target.clip->rootMovie) : nullptr;
+    if (!target.clip)
+        return MayCall(player, NativeCallers::owner, player.CurrentContext());
     if (!movie || !movie->context || SecurityContext::CanAccess(player.CurrentContext(), movie->context, false))
         return true;
     LogInsecureRequest(&player, movie->url.Text(), player.CurrentContext());

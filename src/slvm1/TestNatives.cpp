@@ -63,8 +63,7 @@ void TestConfigurationDispatchProc(NativeCallRecord* call)
         call->result = player.MakeString("[AutomationConfiguration]");
     } else if (call->method == kGetDeviceConfiguration) {
         call->result.SetNull();
-    } else if (call->method == kGetTestConfiguration && player.globals->testAutomation && !text.IsEmpty()
-        && SecurityContext::CanAccess(player.CurrentContext(), player.GetRootSecurityContext(), false)) {
+    } else if (call->method == kGetTestConfiguration && player.globals->testAutomation && !text.IsEmpty()) {
         call->result = player.MakeString(text.Text());
     }
 }

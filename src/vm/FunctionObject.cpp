@@ -30,8 +30,23 @@ Atom FunctionObject::get_coerced_receiver(Atom receiver)
     return !type || Traits::acceptsKindOf(receiver, type) ? receiver : toplevel()->coerceAtom(receiver, type);
 }
 
+// Makes the binder of a function the one whose code runs, while it does.
+class BinderFrame {
+public:
+    explicit BinderFrame(const FunctionObject& function)
+    {
+        CodeContext* const binder = function.binder();
+        if (binder && binder != function.core()->innermostCodeContext())
+            m_frame.Enter(function.core(), binder);
+    }
+
+private:
+    NativeMethodFrame m_frame;
+};
+
 Atom FunctionObject::call(int argc, Atom* argv)
 {
+    const BinderFrame frame(*this);
     argv[0] = get_coerced_receiver(argv[0]);
     return m_method->call(argc, argv);
 }
@@ -63,12 +78,14 @@ CodeContext* FunctionObject::getFunctionCodeContext()
 
 Atom FunctionObject::call(Atom receiver, const Atom* arguments, int count)
 {
+    const BinderFrame frame(*this);
     return core()->execution->call(m_method, get_coerced_receiver(receiver), count, arguments);
 }
 
 Atom FunctionObject::apply(Atom receiver, Atom arguments)
 {
     constexpr uint32_t kMaxArguments = 16000000; // a larger frame would end the player
+    const BinderFrame frame(*this);
     receiver = get_coerced_receiver(receiver);
     if (arguments.isNullOrUndefined())
         return m_method->call(receiver);
@@ -146,10 +163,11 @@ static VMObject* TargetOf(Atom weak)
     return static_cast<VMObject*>(WeakHandle::Get(FromWord<WeakHandle>(weak.word & ~7u)));
 }
 
-MethodClosure::MethodClosure(
-    ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver, bool isWeak)
+MethodClosure::MethodClosure(ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver,
+    CodeContext* binder, bool isWeak)
     : FunctionObject(vtable, delegate, method)
     , m_receiver(receiver)
+    , m_binder(binder)
     , m_isWeak(isWeak)
 {
 }
@@ -157,6 +175,7 @@ MethodClosure::MethodClosure(
 bool MethodClosure::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceAtom(m_receiver.get().word);
+    collector->TraceObject(m_binder);
     return FunctionObject::gcTrace(collector, cursor);
 }
 
@@ -164,6 +183,12 @@ Atom MethodClosure::receiver() const
 {
     return m_isWeak ? Atom::Of(TargetOf(m_receiver)) : m_receiver.get();
 }
+
+CodeContext* MethodClosure::getFunctionCodeContext()
+{
+    return m_binder ? m_binder.get() : FunctionObject::getFunctionCodeContext();
+}
+
 Atom MethodClosure::construct(int, Atom*)
 {
     toplevel()->throwTypeError(1064, core()->errorArgumentText(method()));
@@ -175,7 +200,7 @@ MethodClosure* MethodClosure::weakCopy()
         return this;
     const Atom weak = WeakAtom(receiver().object());
     return new (Collector::Of(this), kGCTracedObject, traits()->extraSize())
-        MethodClosure(vtable(), delegate(), method(), weak, true);
+        MethodClosure(vtable(), delegate(), method(), weak, m_binder, true);
 }
 
 // --- MethodClosureClass
@@ -192,12 +217,15 @@ MethodClosure* MethodClosureClass::closureOf(MethodEnvironment* method, Atom rec
     Collector* const collector = Collector::Of(this);
     if (!method->m_closures)
         method->m_closures = WeakKeyHashtable::create(collector);
+    CodeContext* const binder = method->pool()->isBuiltin() ? core()->innermostCodeContext() : nullptr;
     const Atom known = method->m_closures->get(receiver);
-    if (VMObject* const closure = known.isDouble() ? TargetOf(known) : nullptr)
-        return static_cast<MethodClosure*>(closure);
+    auto* const present = static_cast<MethodClosure*>(known.isDouble() ? TargetOf(known) : nullptr);
+    const CodeContext* const taker = present ? present->binder() : nullptr;
+    if (present && (taker == binder || (taker && binder && taker->domainEnv() == binder->domainEnv())))
+        return present;
     ScriptVTable* const type = instanceVTable();
     MethodClosure* const closure = new (collector, kGCTracedObject, type->traits->extraSize())
-        MethodClosure(type, prototype(), method, receiver);
+        MethodClosure(type, prototype(), method, receiver, binder);
     // Held weakly: the closure keeps the receiver, which is the key.
     method->m_closures->put(receiver, WeakAtom(closure));
     return closure;

@@ -18,6 +18,7 @@ public:
     CodeContext* getFunctionCodeContext() override;
     // What the function sees as its receiver: the global object for null and undefined.
     virtual Atom get_coerced_receiver(Atom receiver);
+    virtual CodeContext* binder() const { return nullptr; } // that calls run for; null: for the caller
 
     // Natives
     Atom call(Atom receiver, const Atom* arguments, int count);
@@ -43,14 +44,17 @@ public:
     VMObject* newEmptyFunction();
 };
 
-// A method taken off its object: called, it still runs on that object.
+// A method taken off its object: called, it still runs on that object. A built-in one also
+// runs for whoever took it, else what a guest hands to others does its work with their rights.
 class MethodClosure : public FunctionObject {
 public:
-    MethodClosure(
-        ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver, bool isWeak = false);
+    MethodClosure(ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver,
+        CodeContext* binder, bool isWeak = false);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     Atom construct(int argc, Atom* argv) override; // 1064
+    CodeContext* getFunctionCodeContext() override;
+    CodeContext* binder() const override { return m_binder; }
     Atom get_coerced_receiver(Atom) override { return receiver(); }
 
     Atom receiver() const; // null once it was collected
@@ -59,6 +63,7 @@ public:
 
 private:
     AtomSlot m_receiver; // or its weak handle, with the kind of a double
+    TracedRef<CodeContext> m_binder;
     bool m_isWeak;
 };
 
@@ -66,5 +71,6 @@ class MethodClosureClass final : public ClassClosure {
 public:
     explicit MethodClosureClass(ScriptVTable* classVTable);
 
-    MethodClosure* closureOf(MethodEnvironment* method, Atom receiver); // the same one as long as it lives
+    // The same one as long as it lives; of a built-in method each site has its own.
+    MethodClosure* closureOf(MethodEnvironment* method, Atom receiver);
 };

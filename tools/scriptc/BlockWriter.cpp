@@ -3,6 +3,7 @@
 #include "tools/scriptc/Imports.h"
 #include "tools/scriptc/MethodWriter.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace scriptc {
@@ -250,12 +251,18 @@ std::vector<uint32_t> BlockWriter::WriteMetadata(const std::vector<MetadataInfo>
 {
     std::vector<uint32_t> indexes;
     for (const MetadataInfo& entry : metadata) {
+        // Where the C++ side is declared and whom it serves matters to nobody who reads the block.
+        const auto isForBuild = [&entry](const auto& item) {
+            return entry.name == "native"
+                && (item.first == "header" || item.first == "callers" || item.first == "refusal");
+        };
+        if (!entry.items.empty() && std::ranges::all_of(entry.items, isForBuild))
+            continue;
         AbcMetadata record;
         record.name = abc.String(entry.name);
-        for (const auto& [key, value] : entry.items) {
-            // Where the C++ side is declared matters to nobody who reads the block.
-            if (entry.name != "native" || key != "header")
-                record.items.emplace_back(key.empty() ? 0 : abc.String(key), abc.String(value));
+        for (const auto& item : entry.items) {
+            if (!isForBuild(item))
+                record.items.emplace_back(item.first.empty() ? 0 : abc.String(item.first), abc.String(item.second));
         }
         indexes.push_back(uint32_t(abc.file.metadata.size()));
         abc.file.metadata.push_back(std::move(record));

@@ -22,6 +22,7 @@ struct CompileOptions {
     // marks then, its members may be native, and the C++ that binds those is written.
     std::string embeddedName;             // Builtin, Player
     std::string nativeFolder;             // of its native headers, below src
+    std::string callerCheck;              // the header that declares MayCall; empty: everybody may call its natives
     std::string sourceRoot;               // folder of its sources
     std::vector<std::string> importNames; // of the blocks above
 };

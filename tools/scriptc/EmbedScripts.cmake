@@ -1,20 +1,21 @@
 # Compiles scripts into a library of the program:
 #
 #   embed_scripts(vmlib     NAME Builtin SOURCES scripts/builtin/sources.txt)
-#   embed_scripts(scriptapi NAME Player  SOURCES scripts/player IMPORTS Builtin)
+#   embed_scripts(scriptapi NAME Player  SOURCES scripts/player IMPORTS Builtin
+#                 CALLERS scriptapi/CallerCheck.h)
 #   embed_actions(slvm1     NAME GlobalSetupMovie SOURCES scripts/setup/setup.sl2 SWF 8)
 #
 # The first argument is the library; its folder below src/ holds the native headers
-# (NATIVES names another one). What is generated lies in the build folder's
-# generated/<NAME>/, where every library finds it as "<NAME>/Ids.h" and so on:
-# see tools/scriptc/NativeWriter.h. SOURCES is a list of files, or a folder whose files
-# all take part. embed_actions gives a movie as the array
+# (NATIVES names another one), and CALLERS is the header that checks who may call them.
+# What is generated lies in the build folder's generated/<NAME>/, where every library finds
+# it as "<NAME>/Ids.h" and so on: see tools/scriptc/NativeWriter.h. SOURCES is a list of
+# files, or a folder whose files all take part. embed_actions gives a movie as the array
 # <NAME> in "<NAME>.h".
 
 set(HOUSE_GENERATED ${CMAKE_BINARY_DIR}/generated)
 
 function(embed_scripts library)
-  cmake_parse_arguments(ARG "" "NAME;SOURCES;NATIVES" "IMPORTS" ${ARGN})
+  cmake_parse_arguments(ARG "" "NAME;SOURCES;NATIVES;CALLERS" "IMPORTS" ${ARGN})
   if(NOT ARG_NATIVES)
     string(REPLACE "_" "/" ARG_NATIVES ${library})
   endif()
@@ -57,10 +58,14 @@ function(embed_scripts library)
     list(APPEND imports -i ${HOUSE_GENERATED}/${import}/Abc.abc)
     list(APPEND imported_blocks ${HOUSE_GENERATED}/${import}/Abc.abc)
   endforeach()
+  set(callers)
+  if(ARG_CALLERS)
+    set(callers --callers ${ARG_CALLERS})
+  endif()
   house_run_scriptc(${library} ${ARG_NAME}
     OUTPUTS ${sources} ${headers} ${out}/Abc.abc
     DEPENDS ${imported_blocks} ${files}
-    ARGUMENTS @${ARG_SOURCES} ${imports} -Werror --embed ${ARG_NAME} --natives ${ARG_NATIVES})
+    ARGUMENTS @${ARG_SOURCES} ${imports} -Werror --embed ${ARG_NAME} --natives ${ARG_NATIVES} ${callers})
 endfunction()
 
 function(embed_actions library)

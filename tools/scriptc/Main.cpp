@@ -22,6 +22,7 @@ scriptc @FOLDER [options]       all scripts of a folder and those below it
   -i FILE                       a compiled block whose definitions are used
   --embed NAME --natives FOLDER --out FOLDER
                                 a block for the program, and the C++ that binds its natives
+  --callers HEADER              each of these natives says who may call it
   --actions --swf N             for the first script machine
   --movie FILE [--class NAME] [--swf N] [--network]
                                 a movie of one frame; from a file it may use the network,
@@ -105,6 +106,8 @@ Options ReadOptions(int argc, char** argv)
             options.compile.embeddedName = value();
         else if (word == "--natives")
             options.compile.nativeFolder = value();
+        else if (word == "--callers")
+            options.compile.callerCheck = value();
         else if (word == "--out")
             options.folder = value();
         else if (word == "--actions")

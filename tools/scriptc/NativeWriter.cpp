@@ -393,11 +393,34 @@ private:
                 + std::to_string(word) + ") : nullptr, " + rest + "int(argc - " + count + ") : 0";
         }
         call += "(" + arguments + ")";
-        std::string text = "\n" + ThunkHead(method) + "\n{\n";
+        std::string text = "\n" + ThunkHead(method) + "\n{\n" + CallerCheck(function);
         if (signature.result == &m_world.types.void_)
             return text + "    " + call + ";\n    return AtomResult(kUndefinedAtom);\n}\n";
         const char* const convert = NativeType(m_world, signature.result) == "Atom" ? "AtomResult" : "Result";
         return text + "    return " + (GivesNumber(m_world, function) ? call : convert + ("(" + call + ")")) + ";\n}\n";
+    }
+
+    std::string CallerCheck(const FunctionInfo& function)
+    {
+        if (m_options.callerCheck.empty())
+            return "";
+        const MetadataInfo* const own = FindMetadata(function.metadata, "native");
+        const bool isOwn = own && !own->Get("callers").empty();
+        const auto mark = [&](std::string_view key) {
+            return isOwn ? own->Get(key) : function.owner ? NativeMetadata(*function.owner, key) : std::string_view();
+        };
+        const std::string callers(mark("callers"));
+        if (callers.empty())
+            Error(function, "who may call it? [native(callers=...)] is missing, here or at the class");
+        if (callers.empty() || callers == "anybody")
+            return "";
+        const std::string refusal(mark("refusal"));
+        return "    if (!MayCall(env, NativeCallers::" + callers + ", "
+            + (refusal.empty()          ? "NativeRefusal(NativeCallers::" + callers + ")"
+                    : refusal == "none" ? "0"
+                                        : refusal)
+            + ")) [[unlikely]]\n        return "
+            + (NativeType(m_world, function.signature.result) == "Atom" ? "AtomResult(kUndefinedAtom)" : "0") + ";\n";
     }
 
     // The function that does the work, up to its arguments.
@@ -598,6 +621,8 @@ private:
         }
         std::string text
             = "#include \"" + m_options.embeddedName + "/slots/" + name + ".h\"\n#include \"vmlib/NativeBinding.h\"\n";
+        if (!m_options.callerCheck.empty())
+            headers.insert(m_options.callerCheck);
         for (const std::string& import : m_options.importNames)
             text += "#include \"" + import + "/NativeTypes.h\"\n";
         for (const std::string& header : headers)

@@ -15,6 +15,14 @@ namespace scriptc {
 //
 // A folder is that of the sources below the block's, with dots; "main" for the
 // block's own and for what lies elsewhere. A native member without C++ side doesn't compile.
+//
+// Where a header for it is given (--callers), each native says who may call it, by a mark of
+// its own or of its class, and the thunks ask there before they call:
+//
+//   [native(cls="MouseClass", methods="auto", callers="anybody")]     all of the class
+//   [native(callers="owner")]                                         one of them
+//   [native(callers="owner", refusal="2110")]    the error that others get; "none": nothing
+//                                                happens, and the result is 0, false or null
 std::vector<GeneratedFile> WriteNatives(const World& world, const std::vector<ClassInfo*>& classes, const AbcFile& file,
     const std::vector<uint8_t>& block, const CompileOptions& options, Messages& messages);
 

@@ -24,7 +24,7 @@ void CameraRegistry::Attach(CorePlayer& player)
 {
     player.cameras = new CameraRegistry(player);
     player.settings->devices = player.cameras;
-    SlvmOne::Of(player).natives.SetNativeClass(2102, DispatchCameraNative);
+    SlvmOne::Of(player).natives.SetNativeClass(2102, DispatchCameraNative, NativeCallers::anybody);
     player.AddFrameService(FramePhase::tick, 46, ServiceAll);
 }
 

@@ -18,7 +18,7 @@
 void MicrophoneRegistry::Attach(CorePlayer& player)
 {
     player.microphones = new MicrophoneRegistry(player);
-    SlvmOne::Of(player).natives.SetNativeClass(2104, DispatchMicrophoneNative);
+    SlvmOne::Of(player).natives.SetNativeClass(2104, DispatchMicrophoneNative, NativeCallers::anybody);
     player.AddFrameService(FramePhase::tick, 47, ServiceAll);
 }
 

@@ -19,8 +19,8 @@ void NetStreams::Attach(CorePlayer& player)
 {
     new NetStreams(player);
     SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
-    natives.SetNativeClass(2101, DispatchNetStreamNative);
-    natives.SetNativeClass(667, DispatchVideoNative);
+    natives.SetNativeClass(2101, DispatchNetStreamNative, NativeCallers::anybody);
+    natives.SetNativeClass(667, DispatchVideoNative, NativeCallers::anybody);
     player.AddFrameService(FramePhase::tick, 45, ServiceAll);
 }
 

@@ -1,7 +1,9 @@
 // Display objects that follow the mouse or a finger.
 
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"
@@ -85,6 +87,15 @@ static void EndDrag(CorePlayer& player, DragState& drag, IntPoint pointer)
     node->SetDropTargetPath(path.IsEmpty() ? nullptr : path.Text());
 }
 
+static DragState* FindTouchDrag(CorePlayer& player, int id)
+{
+    for (int i = 0; i < player.touchDragCount; i++) {
+        if (player.touchDrags[i].touchPointId == id)
+            return &player.touchDrags[i];
+    }
+    return nullptr;
+}
+
 void CorePlayer::StartDrag(
     ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom)
 {
@@ -98,21 +109,20 @@ void CorePlayer::StopDrag()
     EndDrag(*this, drag, mousePosition);
 }
 
+bool CorePlayer::MayEndDrag(const SecurityContext* caller, int touchPointId)
+{
+    const DragState* const state = touchPointId < 0 ? &drag : FindTouchDrag(*this, touchPointId);
+    const SObject* const dragged = state ? state->node : nullptr;
+    return !caller || !dragged || caller->OwnsStage()
+        || SecurityContext::CanAccess(caller, OwnerOf(*this, dragged), false);
+}
+
 bool CorePlayer::UpdateDrag(int x, int y)
 {
     return FollowPointer(*this, drag, { x, y });
 }
 
 // ---- By touch
-
-static DragState* FindTouchDrag(CorePlayer& player, int id)
-{
-    for (int i = 0; i < player.touchDragCount; i++) {
-        if (player.touchDrags[i].touchPointId == id)
-            return &player.touchDrags[i];
-    }
-    return nullptr;
-}
 
 void CorePlayer::StartTouchDrag(
     int id, ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom)

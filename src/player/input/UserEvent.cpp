@@ -4,6 +4,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NativeCallers.h"
 
 #include <utility>
 
@@ -28,8 +29,10 @@ UserEvent::UserEvent(CorePlayer& player, SecurityContext* owner)
     , m_player(player)
     , m_outer(std::exchange(player.inUserEvent, uintptr_t(this)))
 {
-    if (owner)
+    if (owner) {
         owner->domain->lastUserEventMs = player.Now();
+        owner->domain->mayOpenDialog = true;
+    }
 }
 
 UserEvent::~UserEvent()
@@ -37,9 +40,9 @@ UserEvent::~UserEvent()
     m_player.inUserEvent = m_outer;
 }
 
-static UserEvent* Running(const CorePlayer& player)
+static const UserEvent* Running(const CorePlayer& player)
 {
-    return reinterpret_cast<UserEvent*>(player.inUserEvent);
+    return reinterpret_cast<const UserEvent*>(player.inUserEvent);
 }
 
 bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller)
@@ -48,15 +51,37 @@ bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller)
     return event && (!caller || SecurityContext::CanAccess(caller, event->owner, false));
 }
 
+bool IsUserInitiated(const CorePlayer& player, const SecurityContext* caller)
+{
+    return player.inUserEvent && (!caller || caller->OwnsStage() || IsInOwnUserEvent(player, caller));
+}
+
 bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller)
 {
     if (!caller || caller->OwnsStage())
         return true;
-    return IsInOwnUserEvent(player, caller) && !std::exchange(Running(player)->hasOpenedDialog, true);
+    return IsInOwnUserEvent(player, caller) && std::exchange(Running(player)->owner->domain->mayOpenDialog, false);
 }
 
-bool HadOwnUserEvent(CorePlayer& player, const SecurityContext* caller)
+bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller)
 {
     constexpr double kAnswerMs = 5000;
-    return !caller || player.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
+    if (!caller || caller->OwnsStage())
+        return player.IsInFront();
+    return player.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
+}
+
+bool MayCall(CorePlayer& player, NativeCallers callers, const SecurityContext* caller)
+{
+    switch (callers) {
+    case NativeCallers::anybody:
+        break;
+    case NativeCallers::owner:
+        return !caller || caller->OwnsStage();
+    case NativeCallers::dialog:
+        return MayOpenDialog(player, caller);
+    case NativeCallers::clipboard:
+        return MayFillClipboard(player, caller);
+    }
+    return true;
 }

@@ -11,8 +11,7 @@ class SObject;
 //
 // Everybody hears clicks and keys. So a guest, content that may not access the opened
 // movie (SecurityContext::OwnsStage), is believed only when the event hit something of
-// his own. Code without a context is the program itself and may do all of this.
-
+// his own. Code without a context is the program itself.
 class UserEvent {
 public:
     UserEvent(CorePlayer& player, const SObject* hit); // null: the stage
@@ -22,24 +21,28 @@ public:
     UserEvent& operator=(const UserEvent&) = delete;
 
     SecurityContext* const owner; // of what was hit; null: nobody's
-    bool hasOpenedDialog = false;
 
 private:
     CorePlayer& m_player;
     const uintptr_t m_outer;
 };
 
-// Whose code a display object belongs to.
+// Whose a display object is.
 SecurityContext* OwnerOf(CorePlayer& player, const SObject* node);
 
-// Whether an event is being handled that hit something the caller may access.
+// Whether an event is being handled that hit something which the caller may access.
 bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller);
+
+// Whether what the caller does now was asked for by the person: the opened movie answers
+// for all that is on the stage, a guest for his own.
+bool IsUserInitiated(const CorePlayer& player, const SecurityContext* caller);
 
 // Whether the caller may open a dialog now: of files, printers, settings or devices. The
 // opened movie may do so by itself, since clients do when their server asks; a guest opens
-// one in each user event of his own. Ask only when it is opened then: true uses the event up.
+// one in each user event of his own. Ask once, when it is about to open: true uses it up.
 bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller);
 
-// Whether a user event of the caller's own was handled a moment ago: his server may have to
-// answer before he fills the clipboard.
-bool HadOwnUserEvent(CorePlayer& player, const SecurityContext* caller);
+// The opened movie while the program is in front, else it would replace what the person
+// copies elsewhere. A guest within five seconds of a user event of his own: his server may
+// have to answer first.
+bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller);

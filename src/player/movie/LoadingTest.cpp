@@ -480,22 +480,29 @@ struct Browser : CorePlayer {
     std::string opened;
 };
 
-TEST(Loading, ScriptsOpenOneAddressASecondUnasked)
+TEST(Loading, OnlyTheOpenedMovieOpensAddressesUnaskedAndSeldom)
 {
     TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<Browser>);
+    MovieMaker opened(9);
+    opened.ShowFrame();
+    player.Load(opened.Finish());
+    player.RunFrames(1);
     Browser& browser = static_cast<Browser&>(*player.player);
-    const auto open = [&](const char* url, bool byUser) {
+    const auto open = [&](const char* url, bool byUser, const char* movie = "http://test/movie") {
         PlayerURLRequest* request = new PlayerURLRequest(player.player);
         request->url = url;
-        request->context = player->securityContexts->GetContextForUrl("http://a.org/movie", 9);
+        request->context = player->securityContexts->GetContextForUrl(movie, 9);
         request->userInitiated = byUser;
         player->GetURL(request);
     };
+    open("http://a.org/0", false, "http://guest/movie");
     for (int i = 0; i < 300; i++)
         open("http://a.org/1", false);
     open("http://a.org/2", true);
-    open("http://a.org/3", true);
-    TestPlayer::clockMs += 1000;
+    open("http://a.org/3", true, "http://guest/movie");
+    TestPlayer::clockMs += 9999;
+    open("http://a.org/0", false);
+    TestPlayer::clockMs += 1;
     open("http://a.org/4", false);
     EXPECT_EQ(browser.opened, "http://a.org/1http://a.org/2http://a.org/3http://a.org/4");
 }

@@ -7,6 +7,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NativeCallers.h"
 #include "player/script/ScriptNumbers.h"
 
 #include "display/SObject.h"
@@ -270,6 +271,9 @@ void CorePlayer::SetProperty(ScriptThread* clip, int number, const ScriptValue& 
     const bool isSettable = (number >= kX && number <= kYScale) || (number >= kAlpha && number <= kRotation)
         || number == kName || (number >= kHighQuality && number <= kQuality);
     if (!node || !isSettable)
+        return;
+    const bool isOfPlayer = number >= kHighQuality && (number != kFocusRect || clip->AsMovie());
+    if (isOfPlayer && !MayCall(*this, NativeCallers::owner, CurrentContext()))
         return;
     if (number < kTarget)
         node->flags |= SObject::kScriptChanged;

@@ -60,7 +60,7 @@ ExternalCallback::ExternalCallback(CorePlayer& player, const std::string& name)
 void ExternalCalls::Attach(CorePlayer& player)
 {
     new ExternalCalls(player);
-    SlvmOne::Of(player).natives.SetNativeClass(14, DispatchExternalInterfaceNative);
+    SlvmOne::Of(player).natives.SetNativeClass(14, DispatchExternalInterfaceNative, NativeCallers::anybody);
     player.AddUnloadService(OnUnload);
 }
 

@@ -42,8 +42,9 @@ void FileReferenceService::Attach(CorePlayer& player)
 {
     player.fileReferences = new FileReferenceService(player);
     SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
-    natives.SetNativeClass(2204, DispatchFileReferenceNative);
-    natives.SetNativeClass(2205, DispatchFileReferenceListNative);
+    static constexpr MethodCallers::Method kDialogs[] = { { 0, NativeCallers::dialog }, { 2, NativeCallers::dialog } };
+    natives.SetNativeClass(2204, DispatchFileReferenceNative, kDialogs);
+    natives.SetNativeClass(2205, DispatchFileReferenceListNative, kDialogs);
     player.AddFrameService(FramePhase::tick, 46, ServiceAll);
     if (NetStreams* const streams = NetStreams::Of(player))
         streams->saveLocations = player.fileReferences;
@@ -77,8 +78,10 @@ FileReferenceService::~FileReferenceService()
 
 bool FileReferenceService::IsDialogOpen() const
 {
-    constexpr double kRestMs = 2000; // but what the user does counts at once
-    return m_choice || (!m_player.inUserEvent && m_player.Now() < m_cancelledMs + kRestMs);
+    // Whoever refuses isn't asked again at once, and after the second time only when he wants it.
+    constexpr double kRestMs = 2000;
+    const bool rests = m_refusals > 1 || m_player.Now() < m_cancelledMs + kRestMs;
+    return m_choice || (rests && !m_player.inUserEvent);
 }
 
 bool FileReferenceService::Choose(
@@ -123,6 +126,7 @@ void FileReferenceService::TakeChoice()
             = [](void* list, const char* path) { static_cast<std::vector<CharString>*>(list)->emplace_back(path); };
         system->CollectOpenedFiles(add, &paths);
     }
+    m_refusals = paths.empty() ? m_refusals + 1 : 0;
     if (paths.empty())
         m_cancelledMs = m_player.Now();
     for (const CharString& path : paths)

@@ -52,6 +52,7 @@ private:
     CorePlayer& m_player;
     std::unique_ptr<Choice> m_choice;
     double m_cancelledMs = -INFINITY;
+    int m_refusals = 0; // one after the other
     std::vector<Offer> m_offers;
     std::vector<FileReference*> m_busy;
 };

@@ -24,7 +24,7 @@ void LocalConnectionManager::ReleaseHandle::operator()(MovieHandle* handle) cons
 
 void LocalConnectionManager::Attach(CorePlayer& player)
 {
-    SlvmOne::Of(player).natives.SetNativeClass(2200, DispatchLocalConnectionNative);
+    SlvmOne::Of(player).natives.SetNativeClass(2200, DispatchLocalConnectionNative, NativeCallers::anybody);
     player.AddFrameService(FramePhase::tick, 42, ServiceAll);
     player.AddUnloadService(OnUnload);
 }

@@ -14,7 +14,7 @@ static SharedObjects* s_first;
 void SharedObjects::Attach(CorePlayer& player)
 {
     new SharedObjects(player);
-    SlvmOne::Of(player).natives.SetNativeClass(2106, DispatchSharedObjectNative);
+    SlvmOne::Of(player).natives.SetNativeClass(2106, DispatchSharedObjectNative, NativeCallers::anybody);
     player.AddFrameService(FramePhase::tick, 41, ServiceAll);
     player.AddUnloadService(OnUnload);
 }

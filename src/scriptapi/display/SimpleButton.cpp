@@ -132,6 +132,8 @@ DisplayObject* SimpleButtonObject::state(int state) const
 
 void SimpleButtonObject::setState(State state, DisplayObject* object)
 {
+    if (object && object->node() && object->node()->kind == kKindStage)
+        toplevel()->throwArgumentError(2150);
     const int shown = node() ? int((node()->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift) : 0;
     m_states[state] = object;
     if (state == shownState() && node())

@@ -89,27 +89,29 @@ void SpriteObject::startDrag(bool lockCenter, RectangleObject* given)
 {
     ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
     const DragBounds bounds(given);
-    if (timeline)
+    if (timeline && player()->MayEndDrag(toplevel()->getCurrentSecurityContext()))
         player()->StartDrag(timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
 }
 
 void SpriteObject::stopDrag()
 {
-    player()->StopDrag();
+    if (player()->MayEndDrag(toplevel()->getCurrentSecurityContext()))
+        player()->StopDrag();
 }
 
 void SpriteObject::startTouchDrag(int32_t touchPointID, bool lockCenter, RectangleObject* given)
 {
     ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
     const DragBounds bounds(given);
-    if (timeline)
+    if (timeline && player()->MayEndDrag(toplevel()->getCurrentSecurityContext(), touchPointID))
         player()->StartTouchDrag(
             touchPointID, timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
 }
 
 void SpriteObject::stopTouchDrag(int32_t touchPointID)
 {
-    player()->StopTouchDrag(touchPointID);
+    if (player()->MayEndDrag(toplevel()->getCurrentSecurityContext(), touchPointID))
+        player()->StopTouchDrag(touchPointID);
 }
 
 // --- Its timeline's sounds

@@ -72,17 +72,10 @@ void StageObject::dispatchRender()
     }
 }
 
-void StageObject::requireOwnerPermissions()
-{
-    const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
-    if (!SecurityContext::CanAccess(caller, player()->GetRootSecurityContext(), true))
-        toplevel()->throwSecurityError(2070);
-}
-
 void StageObject::checkOwner(DisplayObject* object)
 {
-    if (auto* const stage = dynamic_cast<StageObject*>(object))
-        stage->requireOwnerPermissions();
+    if (dynamic_cast<StageObject*>(object) && !object->toplevel()->getCurrentSecurityContext()->OwnsStage())
+        object->toplevel()->throwSecurityError(2070);
 }
 
 bool StageObject::mayTakeFocus(const DisplayObject* object)
@@ -113,7 +106,6 @@ ObjectVectorObject* StageObject::makePlanes(
 
 ObjectVectorObject* StageObject::get_stage3Ds()
 {
-    requireOwnerPermissions();
     if (!m_stage3DList)
         m_stage3DList = makePlanes(m_stage3Ds, toplevel()->playerClass<"Stage3D">(), createStage3D);
     return m_stage3DList;
@@ -121,7 +113,6 @@ ObjectVectorObject* StageObject::get_stage3Ds()
 
 ObjectVectorObject* StageObject::get_stageVideos()
 {
-    requireOwnerPermissions();
     if (!m_stageVideoList)
         m_stageVideoList = makePlanes(m_stageVideos, toplevel()->playerClass<"StageVideo">(), createStageVideo);
     return m_stageVideoList;
@@ -216,13 +207,11 @@ int StageObject::listPictures(StagePicture (&pictures)[kMaxPictures])
 
 double StageObject::get_frameRate()
 {
-    requireOwnerPermissions();
     return player()->frameRate;
 }
 
 void StageObject::set_frameRate(double rate)
 {
-    requireOwnerPermissions();
     constexpr double kSlowest = 0.01, kFastest = 1000;
     if (rate == rate)
         player()->SetFrameRate(std::clamp(rate, kSlowest, kFastest));
@@ -242,13 +231,11 @@ void StageObject::setLayout(int mask, int bits)
 
 String* StageObject::get_scaleMode()
 {
-    requireOwnerPermissions();
     return toplevel()->lookupEnumName(kScaleModes, "scaleMode", m_display->layout & DisplayContext::kScaleModeMask);
 }
 
 void StageObject::set_scaleMode(String* mode)
 {
-    requireOwnerPermissions();
     setLayout(DisplayContext::kScaleModeMask, toplevel()->lookupEnumValue(kScaleModes, "scaleMode", mode));
 }
 
@@ -265,7 +252,6 @@ constexpr Edge kEdges[] = { { 'T', DisplayContext::kAlignTop }, { 'B', DisplayCo
 
 String* StageObject::get_align()
 {
-    requireOwnerPermissions();
     char letters[std::size(kEdges) + 1] = {};
     char* end = letters;
     for (const Edge& edge : kEdges) {
@@ -277,7 +263,6 @@ String* StageObject::get_align()
 
 void StageObject::set_align(String* edges)
 {
-    requireOwnerPermissions();
     toplevel()->checkNullArgument(edges, "align");
     int bits = 0, all = 0;
     for (const Edge& edge : kEdges) {
@@ -291,7 +276,6 @@ void StageObject::set_align(String* edges)
 
 int32_t StageObject::get_stageWidth()
 {
-    requireOwnerPermissions();
     int width = 0, height = 0;
     if (m_display)
         m_display->GetStageSize(width, height);
@@ -300,7 +284,6 @@ int32_t StageObject::get_stageWidth()
 
 int32_t StageObject::get_stageHeight()
 {
-    requireOwnerPermissions();
     int width = 0, height = 0;
     if (m_display)
         m_display->GetStageSize(width, height);
@@ -327,13 +310,11 @@ void StageObject::set_stageHeight(int32_t height)
 
 bool StageObject::get_showDefaultContextMenu()
 {
-    requireOwnerPermissions();
     return m_display->showMenu;
 }
 
 void StageObject::set_showDefaultContextMenu(bool on)
 {
-    requireOwnerPermissions();
     if (m_display->showMenu == on)
         return;
     m_display->showMenu = on;
@@ -346,14 +327,12 @@ static constexpr EnumName kQualities[] = { { "LOW", 0x00 }, { "MEDIUM", 0x01 }, 
 
 String* StageObject::get_quality()
 {
-    requireOwnerPermissions();
     return core()->internStringLatin1(player()->GetQualityName());
 }
 
 void StageObject::set_quality(String* quality)
 {
     constexpr int kLevel = 0x7, kAuto = 0x8, kBest = 0x10, kLinear = 0x20;
-    requireOwnerPermissions();
     toplevel()->checkNullArgument(quality, "quality");
     const String* const name = quality->toUpperCase();
     for (const EnumName& known : kQualities) {
@@ -387,13 +366,11 @@ bool StageObject::isFocusInaccessible()
 
 bool StageObject::get_stageFocusRect()
 {
-    requireOwnerPermissions();
     return m_display->stageFocusRect;
 }
 
 void StageObject::set_stageFocusRect(bool on)
 {
-    requireOwnerPermissions();
     m_display->stageFocusRect = on;
 }
 
@@ -414,19 +391,16 @@ bool StageObject::get_fullScreenEnabled()
 
 void StageObject::set_fullScreenEnabled(bool isEnabled)
 {
-    requireOwnerPermissions();
     player()->fullScreenEnabled = isEnabled;
 }
 
 String* StageObject::get_displayState()
 {
-    requireOwnerPermissions();
     return core()->internStringLatin1(m_display->stageHost->IsFullScreen() ? "fullScreen" : "normal");
 }
 
 void StageObject::set_displayState(String* state)
 {
-    requireOwnerPermissions();
     const int wanted = toplevel()->lookupEnumValue(kDisplayStates, "displayState", state);
     const SettingsManager* const settings = player()->settings;
     const int panel = settings ? settings->OpenPanel() : int(SettingsManager::kNoPanel);
@@ -439,13 +413,11 @@ void StageObject::set_displayState(String* state)
 
 bool StageObject::get_mouseLock()
 {
-    requireOwnerPermissions();
     return SlvmOne::Of(*player()).services->IsMouseLocked(*m_display);
 }
 
 void StageObject::set_mouseLock(bool on)
 {
-    requireOwnerPermissions();
     if (!m_display->stageHost->IsFullScreen())
         toplevel()->throwError(3707);
     SlvmOne::Of(*player()).services->SetMouseLock(*m_display, on);
@@ -453,7 +425,6 @@ void StageObject::set_mouseLock(bool on)
 
 VMObject* StageObject::get_window()
 {
-    requireOwnerPermissions();
     if (!m_window) {
         m_window = createWindow(toplevel()->playerClass<"Window">());
         m_window->setStage(this);
@@ -463,21 +434,18 @@ VMObject* StageObject::get_window()
 
 VMObject* StageObject::get_fullScreenSourceRect()
 {
-    requireOwnerPermissions();
     const IntRect& rect = player()->fullScreenRect;
     return rect.IsEmpty() ? nullptr : toplevel()->makeRectangle(rect.xmin, rect.ymin, rect.Width(), rect.Height());
 }
 
 void StageObject::set_fullScreenSourceRect(RectangleObject* rect)
 {
-    requireOwnerPermissions();
     const IntRect given = rect ? rect->toIntRect() : IntRect();
     player()->SetFullScreenRect(given.xmax < given.xmin || given.ymax < given.ymin ? IntRect() : given);
 }
 
 uint32_t StageObject::get_fullScreenWidth()
 {
-    requireOwnerPermissions();
     int width = 0, height = 0;
     m_display->stageHost->GetStageScreenSize(width, height);
     return uint32_t(width);
@@ -485,7 +453,6 @@ uint32_t StageObject::get_fullScreenWidth()
 
 uint32_t StageObject::get_fullScreenHeight()
 {
-    requireOwnerPermissions();
     int width = 0, height = 0;
     m_display->stageHost->GetStageScreenSize(width, height);
     return uint32_t(height);
@@ -500,7 +467,6 @@ uint32_t StageObject::get_color()
 
 void StageObject::set_color(uint32_t color)
 {
-    requireOwnerPermissions();
     m_display->SetBackgroundColor(0xff000000 | (color & 0xffffff));
 }
 
@@ -514,13 +480,11 @@ static constexpr EnumName kCorrections[] = { { "default", 0 }, { "on", 1 }, { "o
 
 String* StageObject::get_colorCorrection()
 {
-    requireOwnerPermissions();
     return toplevel()->lookupEnumName(kCorrections, "colorCorrection", m_colorCorrection);
 }
 
 void StageObject::set_colorCorrection(String* correction)
 {
-    requireOwnerPermissions();
     m_colorCorrection = toplevel()->lookupEnumValue(kCorrections, "colorCorrection", correction);
 }
 

@@ -2,7 +2,6 @@
 
 #include "config/CoreGlobals.h"
 #include "player/CorePlayer.h"
-#include "scriptapi/display/Stage.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
 
@@ -51,11 +50,8 @@ void ToastWindowObject::set_period(double ms)
     periodMs = std::max(TruncateToInt(ms), 0);
 }
 
-// It lies above all windows and bears the program's name.
 void ToastWindowObject::show()
 {
-    if (host()->stageObject)
-        host()->stageObject->requireOwnerPermissions();
     if (ToastHooks* const toasts = player()->globals->toasts)
         toasts->Show(*this, static_cast<VMObject*>(this), *player(), toplevel()->getCurrentScriptThread());
 }

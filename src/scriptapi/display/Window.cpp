@@ -26,16 +26,10 @@ StageObject* WindowObject::get_stage()
     return m_stage;
 }
 
-HostWindowInterface* WindowObject::window() const
+HostWindowInterface* WindowObject::hostWindow() const
 {
     DisplayContext* const display = m_stage->display();
     return display ? SlvmOne::Of(*player()).services->GetWindow(*display) : nullptr;
-}
-
-HostWindowInterface* WindowObject::ownWindow()
-{
-    m_stage->requireOwnerPermissions();
-    return window();
 }
 
 // --- Title and taskbar
@@ -43,63 +37,63 @@ HostWindowInterface* WindowObject::ownWindow()
 String* WindowObject::get_title()
 {
     CharString title;
-    if (HostWindowInterface* const shown = window())
+    if (HostWindowInterface* const shown = hostWindow())
         shown->GetTitle(title);
     return core()->newStringUTF8(title.Text(), title.Length());
 }
 
 void WindowObject::set_title(String* title)
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->SetTitle(title ? Utf8StringCopy(title).c_str() : "");
 }
 
 int32_t WindowObject::get_maxProgress()
 {
-    HostWindowInterface* const shown = window();
+    HostWindowInterface* const shown = hostWindow();
     return shown ? TruncateToInt(shown->GetProgressMaximum()) : 0;
 }
 
 void WindowObject::set_maxProgress(int32_t value)
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->SetProgressMaximum(std::max(value, 0));
 }
 
 int32_t WindowObject::get_progress()
 {
-    HostWindowInterface* const shown = window();
+    HostWindowInterface* const shown = hostWindow();
     return shown ? TruncateToInt(shown->GetProgressValue()) : 0;
 }
 
 void WindowObject::set_progress(int32_t value)
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->SetProgressValue(std::max(value, 0));
 }
 
 String* WindowObject::get_progressState()
 {
-    HostWindowInterface* const shown = window();
+    HostWindowInterface* const shown = hostWindow();
     const char* const name = shown ? shown->GetProgressStateName() : "";
     return core()->internStringLatin1(*name ? name : "none");
 }
 
 void WindowObject::set_progressState(String* state)
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->SetProgressStateByName(state ? Utf8StringCopy(state).c_str() : "none");
 }
 
 void WindowObject::set_taskbarOverlayText(String* text)
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->SetOverlayText(text ? Utf8StringCopy(text).c_str() : "");
 }
 
 void WindowObject::set_URLToOpenOnClose(String* url)
 {
-    HostWindowInterface* const window = ownWindow();
+    HostWindowInterface* const window = hostWindow();
     if (window && url)
         window->SetURLToOpenOnClose(Utf8StringCopy(url).c_str());
 }
@@ -109,14 +103,14 @@ void WindowObject::set_URLToOpenOnClose(String* url)
 VMObject* WindowObject::get_bounds()
 {
     IntRect bounds = { 0, 0, 0, 0 };
-    if (HostWindowInterface* const shown = window())
+    if (HostWindowInterface* const shown = hostWindow())
         shown->GetBounds(bounds);
     return toplevel()->makeRectangle(bounds.xmin, bounds.ymin, bounds.Width(), bounds.Height());
 }
 
 void WindowObject::set_bounds(RectangleObject* given)
 {
-    HostWindowInterface* const window = ownWindow();
+    HostWindowInterface* const window = hostWindow();
     toplevel()->checkNullArgument(given, "bounds");
     if (!window)
         return;
@@ -133,20 +127,20 @@ void WindowObject::set_bounds(RectangleObject* given)
 VMObject* WindowObject::get__minSize()
 {
     double width = 0, height = 0;
-    if (HostWindowInterface* const shown = window())
+    if (HostWindowInterface* const shown = hostWindow())
         shown->GetMinSize(width, height);
     return toplevel()->makePoint(width, height);
 }
 
 void WindowObject::set__minSize(PointObject* size)
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->SetMinSize(size->slots.x, size->slots.y);
 }
 
 void WindowObject::startMove()
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->StartMove();
 }
 
@@ -177,7 +171,7 @@ void WindowObject::startResize(String* edges)
     isBad |= (bits & kBothSides) == kBothSides || (bits & kBothEnds) == kBothEnds;
     if (isStrict && isBad)
         toplevel()->throwArgumentError(2004);
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->StartResize(bits);
 }
 
@@ -186,7 +180,7 @@ VMObject* WindowObject::globalToScreen(PointObject* point)
     if (!point)
         return nullptr;
     double x = point->slots.x, y = point->slots.y;
-    if (HostWindowInterface* const shown = window())
+    if (HostWindowInterface* const shown = hostWindow())
         shown->GlobalToScreen(x, y);
     return toplevel()->makePoint(x, y);
 }
@@ -198,7 +192,7 @@ String* WindowObject::get_displayState()
     static constexpr EnumName kStates[] = { { "normal", HostWindowInterface::kStateNormal },
         { "minimized", HostWindowInterface::kStateMinimized }, { "maximized", HostWindowInterface::kStateMaximized },
         { "dockedLeft", HostWindowInterface::kDockedLeft }, { "dockedRight", HostWindowInterface::kDockedRight } };
-    HostWindowInterface* const window = ownWindow();
+    HostWindowInterface* const window = hostWindow();
     const int state = window ? window->GetDisplayState() : int(HostWindowInterface::kStateNormal);
     for (const EnumName& known : kStates) {
         if (known.value == state)
@@ -210,7 +204,7 @@ String* WindowObject::get_displayState()
 // At an edge of the screen other windows leave it room.
 bool WindowObject::dockWindow(bool dock, bool right, uint32_t width)
 {
-    HostWindowInterface* const window = ownWindow();
+    HostWindowInterface* const window = hostWindow();
     if (!window)
         return false;
     const auto isDocked = [window] {
@@ -227,54 +221,54 @@ bool WindowObject::dockWindow(bool dock, bool right, uint32_t width)
 
 void WindowObject::minimize()
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->Minimize();
 }
 
 void WindowObject::maximize()
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->Maximize();
 }
 
 void WindowObject::restore()
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->Restore();
 }
 
 void WindowObject::close()
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->Close();
 }
 
 bool WindowObject::get_visible()
 {
-    return window() && window()->IsVisible();
+    return hostWindow() && hostWindow()->IsVisible();
 }
 
 void WindowObject::set_visible(bool visible)
 {
-    HostWindowInterface* const window = ownWindow();
+    HostWindowInterface* const window = hostWindow();
     if (window && window->IsVisible() != visible)
         window->SetVisible(visible);
 }
 
 void WindowObject::activate()
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->Activate();
 }
 
 bool WindowObject::get_alwaysInFront()
 {
-    return window() && window()->IsAlwaysInFront();
+    return hostWindow() && hostWindow()->IsAlwaysInFront();
 }
 
 void WindowObject::set_alwaysInFront(bool inFront)
 {
-    HostWindowInterface* const window = ownWindow();
+    HostWindowInterface* const window = hostWindow();
     if (window && window->IsClosed())
         toplevel()->throwArgumentError(2004);
     if (window && window->IsAlwaysInFront() != inFront)
@@ -283,12 +277,12 @@ void WindowObject::set_alwaysInFront(bool inFront)
 
 bool WindowObject::get_transparent()
 {
-    HostWindowInterface* const window = ownWindow();
+    HostWindowInterface* const window = hostWindow();
     return window && window->IsTransparent();
 }
 
 void WindowObject::set_transparent(bool on)
 {
-    if (HostWindowInterface* const window = ownWindow())
+    if (HostWindowInterface* const window = hostWindow())
         window->SetTransparent(on);
 }

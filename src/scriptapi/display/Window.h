@@ -51,8 +51,7 @@ public:
     void set__minSize(PointObject* size);
 
 private:
-    HostWindowInterface* window() const; // null without one
-    HostWindowInterface* ownWindow();    // 2070 for others than the stage's owner
+    HostWindowInterface* hostWindow() const; // null without one
 
     CountedRef<StageObject> m_stage;
 };

@@ -177,12 +177,6 @@ void ScreenCameraObject::setPrograms(int32_t which, String* names)
         changed->SetApplicationList(ScreenShareHooks::ApplicationList(which), std::move(list));
 }
 
-void ScreenCameraObject::requireOwner()
-{
-    if (!shareToChange())
-        toplevel()->throwSecurityError(2070);
-}
-
 // An administrator may allow sharing in some meetings only.
 void ScreenCameraObject::requireDomain()
 {

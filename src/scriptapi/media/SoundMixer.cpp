@@ -31,18 +31,6 @@ bool SoundMixerClass::areSoundsInaccessible()
     return mixer && mixer->AreSoundsInaccessible(caller);
 }
 
-// What belongs to the whole player is for those who may touch its root movie.
-void SoundMixerClass::requireRootAccess()
-{
-    constexpr int kOld = 9; // older content always may
-    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
-    SecurityContext* const root = player()->GetRootSecurityContext();
-    if (root && caller->swfVersion < kOld && root->swfVersion < kOld)
-        return;
-    if (!SecurityContext::CanAccess(caller, root, false))
-        toplevel()->throwSecurityError(2070);
-}
-
 int32_t SoundMixerClass::get_bufferTime()
 {
     return player()->soundBufferMs;
@@ -51,7 +39,6 @@ int32_t SoundMixerClass::get_bufferTime()
 void SoundMixerClass::set_bufferTime(int32_t ms)
 {
     toplevel()->checkNonNegative(ms, "bufferTime");
-    requireRootAccess();
     player()->soundBufferMs = ms;
 }
 
@@ -63,7 +50,6 @@ SoundTransformObject* SoundMixerClass::get_soundTransform()
 void SoundMixerClass::set_soundTransform(SoundTransformObject* value)
 {
     toplevel()->checkNullArgument(value, "sndTransform");
-    requireRootAccess();
     player()->globalTransform = value->ToPlayerTransform();
 }
 

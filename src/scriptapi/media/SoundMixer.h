@@ -17,7 +17,4 @@ public:
     void set_bufferTime(int32_t ms);
     SoundTransformObject* get_soundTransform();
     void set_soundTransform(SoundTransformObject* value);
-
-private:
-    void requireRootAccess();
 };

@@ -3,6 +3,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
+#include "player/input/UserEvent.h"
 #include "scriptapi/net/URLRequest.h"
 
 #include <memory>
@@ -35,7 +36,7 @@ std::unique_ptr<PlayerURLRequest> MakeRequest(const RequestContent& content, Mov
         made->headers = Utf8StringCopy(content.headers).c_str();
     made->movie = toplevel->getCurrentScriptThread();
     made->context = toplevel->getCurrentSecurityContext();
-    made->userInitiated = player->inUserEvent;
+    made->userInitiated = IsUserInitiated(*player, made->context);
     return made;
 }
 

@@ -2,16 +2,8 @@
 
 #include "capture/camera/PlatformCameraManager.h"
 #include "config/CoreGlobals.h"
-#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "vm/String.h"
-
-void ApplicationControllerClass::requireOwner()
-{
-    const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
-    if (!SecurityContext::CanAccess(caller, player()->GetRootSecurityContext(), true))
-        toplevel()->throwSecurityError(2070);
-}
 
 ScreenShareHooks& ApplicationControllerClass::share() const
 {
@@ -24,19 +16,16 @@ ScreenShareHooks& ApplicationControllerClass::share() const
 
 bool ApplicationControllerClass::get_controlling()
 {
-    requireOwner();
     return player()->globals->controlling;
 }
 
 void ApplicationControllerClass::set_controlling(bool isControlling)
 {
-    requireOwner();
     player()->globals->controlling = isControlling;
 }
 
 void ApplicationControllerClass::nameController(String* name)
 {
-    requireOwner();
     ScreenShareHooks& hooks = share();
     const Utf8StringCopy text(name);
     hooks.SetControllerName(text.c_str());
@@ -44,13 +33,11 @@ void ApplicationControllerClass::nameController(String* name)
 
 void ApplicationControllerClass::sendMouse(double x, double y, int32_t event)
 {
-    requireOwner();
     share().InjectMouseEvent(x, y, ScreenShareHooks::MouseEvent(event));
 }
 
 void ApplicationControllerClass::sendKey(int32_t keyCode, bool isUp)
 {
-    requireOwner();
     share().InjectKeyEvent(keyCode, isUp);
 }
 
@@ -63,12 +50,10 @@ void ApplicationControllerClass::sendText(String* text)
 
 void ApplicationControllerClass::imePosition(double x, double y)
 {
-    requireOwner();
     share().SetImePosition(x, y);
 }
 
 void ApplicationControllerClass::imeCaretMessageFrequency(double intervalMs)
 {
-    requireOwner();
     share().SetCaretInterval(intervalMs);
 }

@@ -25,7 +25,7 @@ public:
     void sendText(String* text);
     void imePosition(double x, double y);
     void imeCaretMessageFrequency(double intervalMs);
-    void requireOwner(); // SecurityError 2070 for others
+    void requireOwner() { } // for script, which is asked who it is before
 
 private:
     ScreenShareHooks& share() const; // TypeError 2501 before there is anything to share with

@@ -51,8 +51,7 @@ bool SecurityClass::get_disableSLVM1Loading()
 void SecurityClass::set_disableSLVM1Loading(bool disable)
 {
     const ScriptPlayer* const root = player()->RootMovie();
-    if (!root || !root->isSl3
-        || !SecurityContext::CanAccess(toplevel()->getCurrentSecurityContext(), root->context, true))
+    if (!root || !root->isSl3)
         toplevel()->throwSecurityError(2110);
     if (player()->globals->config.disableSLVM1Loading == 0) // the administrator decides
         player()->disableSLVM1Loading = disable;

@@ -7,7 +7,6 @@
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "scriptapi/display/Stage.h"
 #include "scriptapi/system/Devices.h"
 #include "scriptapi/system/IME.h"
 #include "slvm1/SlvmOne.h"
@@ -154,11 +153,8 @@ static void RestartWith(String* url)
         UnregisterApplicationRestart();
 }
 
-// It decides what opens after a crash, so only the stage's owner may set it.
 void SystemClass::set_crashHandlingURL(String* url)
 {
-    if (host()->stageObject)
-        host()->stageObject->requireOwnerPermissions();
     m_crashUrl = url;
     RestartWith(url);
 }

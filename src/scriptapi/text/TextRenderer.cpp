@@ -1,6 +1,7 @@
 #include "scriptapi/text/TextRenderer.h"
 
 #include "display/SObject.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
@@ -64,8 +65,8 @@ void TextRendererClass::set_antiAliasType(String* value)
 
 void TextRendererClass::beginTable(String* fontName, int32_t style)
 {
-    ScriptThread* const movie
-        = player()->GetSwfVersion() < 10 ? player()->RootMovie() : toplevel()->getCurrentScriptThread();
+    const bool isForAll = player()->GetSwfVersion() < 10 && toplevel()->getCurrentSecurityContext()->OwnsStage();
+    ScriptThread* const movie = isForAll ? player()->RootMovie() : toplevel()->getCurrentScriptThread();
     ScriptPlayer* const root = movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
     if (!root)
         return;

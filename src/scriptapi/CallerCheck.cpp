@@ -1,0 +1,17 @@
+#include "scriptapi/CallerCheck.h"
+
+#include "vm/MethodEnvironment.h"
+#include "vmglue/MovieToplevel.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptVmHost.h"
+
+bool MayCall(MethodEnvironment* env, NativeCallers callers, int refusal)
+{
+    auto* const host = static_cast<ScriptVmHost*>(env->core());
+    const auto* const caller = static_cast<const PlayerCodeContext*>(host->innermostCodeContext());
+    if (MayCall(*host->player, callers, caller ? caller->security() : nullptr))
+        return true;
+    if (refusal)
+        static_cast<MovieToplevel*>(env->toplevel())->throwSecurityError(refusal);
+    return false;
+}

@@ -1,0 +1,311 @@
+// What a movie of another site can't do to the one that shows it.
+
+#include "scriptapi/MoviePlayer.h"
+#include "scriptapi/MovieServer.h"
+
+#include <filesystem>
+#include <fstream>
+#include <regex>
+#include <set>
+
+namespace {
+
+// The host hands over its stage and window, and looks at all that there is once.
+constexpr char kHost[] = R"(
+    package {
+        import zyrel.*;
+        import zyrel.display.*;
+        import zyrel.events.*;
+        import zyrel.media.*;
+        import zyrel.net.*;
+        import zyrel.system.*;
+        import zyrel.text.TextRenderer;
+        import zyrel.ui.*;
+
+        public class Host extends Sprite {
+            private const loader:Loader = new Loader();
+
+            public function Host() {
+                const events:EventDispatcher = loader.contentLoaderInfo.sharedEvents;
+                events.addEventListener("ready", function (event:Event):void {
+                    const before:String = state();
+                    events.dispatchEvent(new Gift(stage, stage.window));
+                    trace(state() == before ? "unchanged" : before + "\n" + state());
+                });
+                events.addEventListener("text", function (event:Object):void {
+                    const before:int = numChildren;
+                    addChild(new Sprite());
+                    try { String(event.value); } catch (error:Error) { trace("toString", error.errorID); }
+                    trace(numChildren - before);
+                });
+                addChild(loader);
+                loader.load(new URLRequest("URL"));
+            }
+
+            private function state():String {
+                return [stage.frameRate, stage.scaleMode, stage.align, stage.quality, stage.color, stage.stageFocusRect,
+                    stage.showDefaultContextMenu, stage.fullScreenSourceRect, stage.fullScreenEnabled,
+                    stage.colorCorrection, stage.numChildren, System.useCodePage, System.throttling,
+                    SoundMixer.bufferTime, SoundMixer.soundTransform.volume, RecordingParams.duration,
+                    RecordingParams.isPaused(), Mouse.cursor, Multitouch.mapTouchToMouse, TextRenderer.displayMode,
+                    TextRenderer.maxLevel, TextRenderer.antiAliasType, ScreenCamera.allowParticipantViewSelection,
+                    ApplicationController.controlling, Security.disableSLVM1Loading].join();
+            }
+        }
+    }
+    import zyrel.events.Event;
+
+    class Gift extends Event {
+        public var stage:Object, window:Object;
+
+        public function Gift(stage:Object, window:Object) {
+            super("gift");
+            this.stage = stage;
+            this.window = window;
+        }
+    }
+)";
+
+constexpr char kGuest[] = R"(
+    package {
+        import zyrel.*;
+        import zyrel.automation.*;
+        import zyrel.desktop.*;
+        import zyrel.display.*;
+        import zyrel.events.*;
+        import zyrel.geom.*;
+        import zyrel.media.*;
+        import zyrel.net.*;
+        import zyrel.orvex.ProductManager;
+        import zyrel.printing.PrintJob;
+        import zyrel.system.*;
+        import zyrel.text.TextRenderer;
+        import zyrel.ui.*;
+        import zyrel.utils.ByteArray;
+
+        public class Guest extends Sprite {
+            private var stage_:Object, window:Object;
+
+            public function Guest() {
+                loaderInfo.sharedEvents.addEventListener("gift", take);
+                loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));
+            }
+
+            private function take(event:Object):void {
+                stage_ = event.stage;
+                window = event.window;
+                const refused:Array = [];
+                for (var i:int = 0; i < LOUD.length; i++) {
+                    try {
+                        LOUD[i]();
+                        trace("allowed", i);
+                    } catch (error:SecurityError) {
+                        refused.push(error.errorID);
+                    }
+                }
+                trace(refused);
+                for (i = 0; i < QUIET.length; i++) {
+                    try { QUIET[i](); } catch (error:Error) { trace("quiet", i, error); }
+                }
+            }
+
+            // These tell that they are refused.
+            private const LOUD:Array = [
+                function ():void { stage_.frameRate = 99; },
+                function ():void { stage_.scaleMode = "noScale"; },
+                function ():void { stage_.align = "TL"; },
+                function ():void { stage_.stageWidth = 9; },
+                function ():void { stage_.stageHeight = 9; },
+                function ():void { stage_.showDefaultContextMenu = false; },
+                function ():void { stage_.stageFocusRect = false; },
+                function ():void { stage_.quality = "LOW"; },
+                function ():void { stage_.displayState = "fullScreen"; },
+                function ():void { stage_.fullScreenSourceRect = new Rectangle(0, 0, 9, 9); },
+                function ():void { stage_.fullScreenWidth + stage_.fullScreenHeight; },
+                function ():void { stage_.color = 9; },
+                function ():void { stage_.fullScreenEnabled = false; },
+                function ():void { stage_.colorCorrection = "on"; },
+                function ():void { stage_.mouseLock = true; },
+                function ():void { stage_.window; },
+                function ():void { stage_.stage3Ds; },
+                function ():void { stage_.stageVideos; },
+                function ():void { stage_.removeChildren(); },
+                function ():void { stage_.simulatedDisplayState; }, // requireOwnerPermissions
+                function ():void { window.title = "x"; },
+                function ():void { window.maxProgress = 9; },
+                function ():void { window.progress = 9; },
+                function ():void { window.progressState = "error"; },
+                function ():void { window.taskbarOverlayText = "x"; },
+                function ():void { window.URLToOpenOnClose = "http://x/"; },
+                function ():void { window.bounds = new Rectangle(0, 0, 9, 9); },
+                function ():void { window.displayState; },
+                function ():void { window.dockWindow(); },
+                function ():void { window.minimize(); },
+                function ():void { window.maximize(); },
+                function ():void { window.restore(); },
+                function ():void { window.close(); },
+                function ():void { window.visible = false; },
+                function ():void { window.startMove(); },
+                function ():void { window.startResize(); },
+                function ():void { window.activate(); },
+                function ():void { window.alwaysInFront = true; },
+                function ():void { window.transparent = true; },
+                function ():void { window.minSize = new Point(9, 9); }, // _minSize
+                function ():void { new ToastWindow().show(); },
+                function ():void { RecordingParams.progress = 9; },
+                function ():void { RecordingParams.errorCode = 9; },
+                function ():void { RecordingParams.duration = 9; },
+                function ():void { RecordingParams.pauseOfflineRecording(); },
+                function ():void { RecordingParams.resumeOfflineRecording(); },
+                function ():void { new Diagnostics(); Diagnostics.enableLogging(true); },
+                function ():void { Diagnostics.setLogSize(9); },
+                function ():void { SoundMixer.bufferTime = 9; },
+                function ():void { SoundMixer.soundTransform = new SoundTransform(0); },
+                function ():void { System.useCodePage = true; },
+                function ():void { System.throttling = !System.throttling; },
+                function ():void { System.crashHandlingURL = "http://x/"; },
+                function ():void { Security.disableSLVM1Loading = true; },
+                function ():void { ScreenCamera.allowParticipantViewSelection = true; },
+                function ():void { ApplicationController.controlling = !ApplicationController.controlling; },
+                function ():void { ApplicationController.setControllerName("x"); }, // nameController
+                function ():void { ApplicationController.mouseDown(0, 0); }, // sendMouse
+                function ():void { ApplicationController.keyDown(9); }, // sendKey
+                function ():void { ApplicationController.imeInput("x"); }, // sendText, requireOwner
+                function ():void { ApplicationController.imePosition(0, 0); },
+                function ():void { ApplicationController.imeCaretMessageFrequency(9); },
+                function ():void { new StageCapture().clipRect = new Rectangle(0, 0, 9, 9); }, // _stage, _checksum, _save
+                function ():void { new FileReference().browse(); },
+                function ():void { new FileReferenceList().browse(); },
+                function ():void { new FileReference().download(new URLRequest("x")); },
+                function ():void { new FileReference().save(new ByteArray()); } // saveAs
+            ];
+
+            // These do nothing: harmless content sets them at its start.
+            private const QUIET:Array = [
+                function ():void { Mouse.hide(); },
+                function ():void { Mouse.show(); },
+                function ():void { Mouse.cursor = "hand"; },
+                function ():void {
+                    const data:MouseCursorData = new MouseCursorData();
+                    data.data = new <BitmapData>[new BitmapData(9, 9)];
+                    Mouse.registerCursor("x", data); // _register
+                    Mouse.unregisterCursor("x");
+                },
+                function ():void { Multitouch.inputMode = "gesture"; },
+                function ():void { Multitouch.mapTouchToMouse = false; },
+                function ():void { TextRenderer.maxLevel = 7; },
+                function ():void { TextRenderer.displayMode = TextRenderer.displayMode == "lcd" ? "crt" : "lcd"; },
+                function ():void { TextRenderer.antiAliasType = "on"; },
+                function ():void { IME.enabled = false; },
+                function ():void { IME.conversionMode = "UNKNOWN"; },
+                function ():void { IME.setCompositionString("x"); },
+                function ():void { IME.doConversion(); },
+                function ():void { IME.compositionSelectionChanged(0, 0); },
+                function ():void { IME.compositionAbandoned(); },
+                function ():void { System.setClipboard("x"); },
+                function ():void { Security.showSettings(); },
+                function ():void { if (new PrintJob().start()) trace("prints"); },
+                function ():void {
+                    const product:ProductManager = new ProductManager("x");
+                    if (product.launch() || product.download()) // doDownload
+                        trace("launched");
+                },
+                function ():void { if (Configuration.testAutomationConfiguration) trace("configured"); }
+            ];
+        }
+    }
+)";
+
+std::string Replaced(std::string text, const std::string& from, const std::string& to)
+{
+    return text.replace(text.find(from), from.size(), to);
+}
+
+// What both trace until the host says the last word.
+std::string Visit(const char* guest, const std::string& end)
+{
+    MovieMaker movie(15);
+    movie.Attributes(8).Abc(MoviePlayer::Compile(guest)).SymbolClass({ { 0, "Guest" } }).ShowFrame();
+    const MovieServer server({ { "/guest", movie.Finish() } });
+    MoviePlayer player;
+    std::string output = player.Run(Replaced(kHost, "URL\"", server.Url("/guest") + "\"").c_str(), "Host");
+    player.WaitFor([&] {
+        player.RunFrames(1);
+        return (output += MoviePlayer::TakeOutput()).ends_with(end);
+    });
+    return output;
+}
+
+TEST(Guests, ChangeNothingThatIsThereOnce)
+{
+    EXPECT_EQ(Visit(kGuest, "changed\n"), "unchanged\n");
+}
+
+// Natives that are for the owner alone, from the marks of the scripts.
+std::set<std::string> RestrictedNatives()
+{
+    static const std::regex kMark("callers=\"(\\w+)\""), kNative("native function (?:[gs]et )?(\\w+)"),
+        kType("^    [a-z ]*class (\\w+)");
+    std::set<std::string> names;
+    for (const auto& file : std::filesystem::recursive_directory_iterator("scripts/player")) {
+        std::ifstream lines(file.path());
+        std::string ofClass, own, type;
+        for (std::string line; std::getline(lines, line);) {
+            std::smatch found;
+            if (std::regex_search(line, found, kMark))
+                (line.starts_with("        ") ? own : ofClass) = found[1];
+            if (std::regex_search(line, found, kType))
+                type = found[1];
+            if (!std::regex_search(line, found, kNative))
+                continue;
+            if ((own.empty() ? ofClass : own) != "anybody")
+                names.insert(found[1]);
+            own.clear();
+        }
+    }
+    return names;
+}
+
+TEST(Guests, TryEachNativeThatIsNotForThem)
+{
+    // They need an object that nobody gives away.
+    static const std::set<std::string> kOthers = {};
+    for (const std::string& name : RestrictedNatives()) {
+        if (!kOthers.contains(name))
+            EXPECT_NE(std::string(kGuest).find(name), std::string::npos) << name;
+    }
+}
+
+// What is taken off its object works for whoever took it.
+TEST(Guests, HandOverNoBuiltInFunctionThatWorksForTheHost)
+{
+    EXPECT_EQ(Visit(R"(
+        package {
+            import zyrel.display.*;
+            import zyrel.events.*;
+
+            public class Guest extends Sprite {
+                public function Guest() {
+                    loaderInfo.sharedEvents.addEventListener("gift", function (event:Object):void {
+                        loaderInfo.sharedEvents.dispatchEvent(new Text({toString: event.stage.removeChildren}));
+                    });
+                    loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));
+                }
+            }
+        }
+        import zyrel.events.Event;
+
+        class Text extends Event {
+            public var value:Object;
+
+            public function Text(value:Object) {
+                super("text");
+                this.value = value;
+            }
+        }
+    )",
+                  "changed\n"),
+        "toString 2070\n1\nunchanged\n");
+}
+
+} // namespace
