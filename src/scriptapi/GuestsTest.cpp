@@ -76,7 +76,7 @@ constexpr char kGuest[] = R"(
         import zyrel.geom.*;
         import zyrel.media.*;
         import zyrel.net.*;
-        import zyrel.orvex.ProductManager;
+        import orvex.utils.ProductManager;
         import zyrel.printing.PrintJob;
         import zyrel.system.*;
         import zyrel.text.TextRenderer;
@@ -94,16 +94,12 @@ constexpr char kGuest[] = R"(
             private function take(event:Object):void {
                 stage_ = event.stage;
                 window = event.window;
-                const refused:Array = [];
                 for (var i:int = 0; i < LOUD.length; i++) {
                     try {
                         LOUD[i]();
                         trace("allowed", i);
-                    } catch (error:SecurityError) {
-                        refused.push(error.errorID);
-                    }
+                    } catch (error:SecurityError) { }
                 }
-                trace(refused);
                 for (i = 0; i < QUIET.length; i++) {
                     try { QUIET[i](); } catch (error:Error) { trace("quiet", i, error); }
                 }
@@ -165,7 +161,6 @@ constexpr char kGuest[] = R"(
                 function ():void { System.throttling = !System.throttling; },
                 function ():void { System.crashHandlingURL = "http://x/"; },
                 function ():void { Security.disableSLVM1Loading = true; },
-                function ():void { ScreenCamera.allowParticipantViewSelection = true; },
                 function ():void { ApplicationController.controlling = !ApplicationController.controlling; },
                 function ():void { ApplicationController.setControllerName("x"); }, // nameController
                 function ():void { ApplicationController.mouseDown(0, 0); }, // sendMouse
@@ -173,7 +168,7 @@ constexpr char kGuest[] = R"(
                 function ():void { ApplicationController.imeInput("x"); }, // sendText, requireOwner
                 function ():void { ApplicationController.imePosition(0, 0); },
                 function ():void { ApplicationController.imeCaretMessageFrequency(9); },
-                function ():void { new StageCapture().clipRect = new Rectangle(0, 0, 9, 9); }, // _stage, _checksum, _save
+                function ():void { new StageCapture().clipRect = new Rectangle(0, 0, 9, 9); }, // _stage, _read, _render, _checksum, _save
                 function ():void { new FileReference().browse(); },
                 function ():void { new FileReferenceList().browse(); },
                 function ():void { new FileReference().download(new URLRequest("x")); },
@@ -203,6 +198,29 @@ constexpr char kGuest[] = R"(
                 function ():void { IME.compositionSelectionChanged(0, 0); },
                 function ():void { IME.compositionAbandoned(); },
                 function ():void { System.setClipboard("x"); },
+                function ():void {
+                    const board:Clipboard = Clipboard.generalClipboard;
+                    board.clear();
+                    board.clearData(ClipboardFormats.TEXT_FORMAT);
+                    board.setData(ClipboardFormats.TEXT_FORMAT, "x"); // putString
+                    board.setData(ClipboardFormats.HTML_FORMAT, "x"); // putHTML
+                    board.setData(ClipboardFormats.RICH_TEXT_FORMAT, new ByteArray()); // putRTF
+                    board.setData("x", {}); // putObjectReference, putByteArray
+                    board.setDataHandler("x", function ():void { }); // nativeSetHandler
+                },
+                function ():void {
+                    ScreenCamera.allowParticipantViewSelection = true;
+                    const share:ScreenCamera = new ScreenCamera();
+                    share.accuracy = 9;
+                    share.cursorDataMessage = "x";
+                    share.cursorDataMessageFrequency = 9; // cursorInterval
+                    share.pause = true;
+                    share.closeDialog();
+                    share.suppressDialog = true; // setOption
+                    share.disabledCaptureType = "desktop"; // disableType
+                    share.showDialog(); // askAnew
+                    try { share.applicationBlacklist = []; } catch (error:TypeError) { } // setPrograms
+                },
                 function ():void { Security.showSettings(); },
                 function ():void { if (new PrintJob().start()) trace("prints"); },
                 function ():void {
@@ -253,7 +271,7 @@ std::set<std::string> RestrictedNatives()
         for (std::string line; std::getline(lines, line);) {
             std::smatch found;
             if (std::regex_search(line, found, kMark))
-                (line.starts_with("        ") ? own : ofClass) = found[1];
+                (line.starts_with("        [") ? own : ofClass) = found[1];
             if (std::regex_search(line, found, kType))
                 type = found[1];
             if (!std::regex_search(line, found, kNative))
@@ -268,12 +286,8 @@ std::set<std::string> RestrictedNatives()
 
 TEST(Guests, TryEachNativeThatIsNotForThem)
 {
-    // They need an object that nobody gives away.
-    static const std::set<std::string> kOthers = {};
-    for (const std::string& name : RestrictedNatives()) {
-        if (!kOthers.contains(name))
-            EXPECT_NE(std::string(kGuest).find(name), std::string::npos) << name;
-    }
+    for (const std::string& name : RestrictedNatives())
+        EXPECT_NE(std::string(kGuest).find(name), std::string::npos) << name;
 }
 
 // What is taken off its object works for whoever took it.

@@ -1,6 +1,7 @@
 // What the movies of two sites may do to each other.
 
 #include "net/SecurityContext.h"
+#include "player/input/UserEvent.h"
 #include "slvm1/ScriptedPlayer.h"
 
 #include <gtest/gtest.h>
@@ -153,6 +154,37 @@ TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
     for (const char* const done : { "trailer", "copies text", "full screen", "input method", "prints", "printer" })
         EXPECT_NE(heard.find(done), std::string::npos) << done << " " << heard;
     EXPECT_EQ(m_player->drag.node, nullptr);
+}
+
+// Everybody hears the click into the meeting's password field.
+TEST_F(Sites, StrangersNeedAnEventThatHitThem)
+{
+    Start("");
+    LoadFrom("http://stranger/movie.swf", "stop();");
+    RunFrames(2);
+    CorePlayer& player = *m_player.player;
+    ScriptThread* const guest = player.FindTarget(player.RootMovie(), "holder", CorePlayer::kUncheckedTarget);
+    const SecurityContext* const stranger = guest->GetScriptContext();
+    const SecurityContext* const host = player.GetRootSecurityContext();
+    ASSERT_FALSE(stranger->OwnsStage());
+    EXPECT_TRUE(MayOpenDialog(player, host));
+    {
+        const UserEvent event(player, player.RootMovie()->node);
+        EXPECT_FALSE(MayOpenDialog(player, stranger) || IsUserInitiated(player, stranger));
+        EXPECT_FALSE(MayFillClipboard(player, stranger));
+        EXPECT_TRUE(IsUserInitiated(player, host));
+    }
+    {
+        const UserEvent event(player, guest->node);
+        EXPECT_TRUE(IsInOwnUserEvent(player, stranger));
+        EXPECT_FALSE(IsInOwnUserEvent(player, host));
+        EXPECT_TRUE(MayOpenDialog(player, stranger));
+        EXPECT_FALSE(MayOpenDialog(player, stranger)); // one for each event
+    }
+    EXPECT_FALSE(IsUserInitiated(player, stranger));
+    EXPECT_TRUE(MayFillClipboard(player, stranger)); // his server answers
+    TestPlayer::clockMs += 5001;
+    EXPECT_FALSE(MayFillClipboard(player, stranger));
 }
 
 TEST_F(Sites, StrangersStopNoTimers)
