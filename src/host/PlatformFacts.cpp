@@ -11,7 +11,7 @@ bool WinPlayer::IsInFront()
 {
     DWORD process = 0;
     GetWindowThreadProcessId(GetForegroundWindow(), &process);
-    return process == GetCurrentProcessId();
+    return !process || process == GetCurrentProcessId();
 }
 
 // ---- Touch
