@@ -313,12 +313,12 @@ void RtmfpSession::AppendAnswers(std::string& packet)
 // Sound needs so little that it goes out though the network seems full.
 std::shared_ptr<RtmfpSendFlow> RtmfpSession::ChooseFlow()
 {
-    constexpr double kUrgentPackets = 16;
+    constexpr uint64_t kUrgentPackets = 32;
     std::shared_ptr<RtmfpSendFlow> best;
     m_isPaced = false;
     for (const auto& flow : m_sendFlows) {
         const bool isUrgent = flow->options.isUrgent;
-        if (double(m_underWay) >= m_window + (isUrgent ? kUrgentPackets : 0)
+        if ((isUrgent ? m_urgent >= kUrgentPackets : double(m_underWay) >= m_window)
             || (best && flow->options.priority <= best->options.priority) || !flow->NextToSend())
             continue;
         if (isUrgent || m_credit >= 1)
@@ -338,6 +338,7 @@ bool RtmfpSession::AppendUserData(std::string& packet)
         RtmfpSendFlow::Fragment* fragment = flow->NextToSend();
         for (; fragment && packet.size() + flow->ChunkSize(*fragment) <= kMaxPacket; fragment = flow->NextToSend()) {
             isPressing |= flow->options.isUrgent && flow->WasSent(*fragment);
+            sent.isUrgent &= flow->options.isUrgent;
             flow->AppendChunk(*fragment, behind, packet);
             flow->OnSent(*fragment, m_nextPacket);
             sent.fragments.emplace_back(flow->id, fragment->number);
@@ -350,10 +351,14 @@ bool RtmfpSession::AppendUserData(std::string& packet)
     }
     if (sent.fragments.empty())
         return false;
+    if (sent.isUrgent) {
+        m_urgent++;
+    } else {
+        m_underWay++;
+        m_credit = std::max(m_credit - 1, 0.0);
+    }
     m_sent.push_back(std::move(sent));
     m_nextPacket++;
-    m_underWay++;
-    m_credit = std::max(m_credit - 1, 0.0);
     return isPressing;
 }
 

@@ -94,6 +94,7 @@ private:
         uint64_t number;
         uint64_t sentMs;
         bool isHeard = false;
+        bool isUrgent = true;                                 // nothing but sound
         std::vector<std::pair<uint64_t, uint64_t>> fragments; // flow and number
     };
 
@@ -113,6 +114,7 @@ private:
     bool IsPending(const Sent& sent) const;
     void FindLosses();
     void Pace();
+    void NoteGone(const Sent& sent);
     bool HasLongQueue() const;
     void OnLoss(uint64_t packet, bool isTimeout);
     void SendProbes();
@@ -146,6 +148,7 @@ private:
     uint64_t m_nextPacket = 1;
     uint64_t m_highestHeard = 0;
     uint64_t m_underWay = 0; // packets
+    uint64_t m_urgent = 0;   // others, with nothing but sound
     double m_window = 4;     // likewise
     double m_credit = 0;     // packets that may go out now
     uint64_t m_paceMs = 0;   // when they were counted

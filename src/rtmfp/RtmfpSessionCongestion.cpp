@@ -81,9 +81,14 @@ void RtmfpSession::OnHeard(uint64_t packet)
     m_timeouts = 0;
     m_repeats = 0;
     // One that isn't filled says nothing about what more would do.
-    if (double(m_underWay) >= m_window / 2)
-        m_window += m_hasLost ? (HasLongQueue() ? 1.7 : 1) / m_window : 1;
-    m_underWay--;
+    if (double(m_underWay) >= m_window / 2 && !m_sent[packet - first].isUrgent)
+        m_window += !m_hasLost ? 1 : (HasLongQueue() ? 1.7 : 1) / m_window;
+    NoteGone(m_sent[packet - first]);
+}
+
+void RtmfpSession::NoteGone(const Sent& sent)
+{
+    (sent.isUrgent ? m_urgent : m_underWay)--;
 }
 
 // Where a second's worth waits in the line, losses are so rare that whoever came late would get his share only after
@@ -147,7 +152,7 @@ void RtmfpSession::FindLosses()
                 m_repeats++;
         }
         if (!oldest.isHeard)
-            m_underWay--;
+            NoteGone(oldest);
         m_sent.pop_front();
     }
 }
