@@ -1,5 +1,7 @@
 #include "AccessKit.h"
 #include "DesktopDriver.h"
+#include "platform/desktop/Dialogs.h"
+#include "platform/kernel/Resources.h"
 #include "tools/testkit/VirtualScreen.h"
 #include "windows.h"
 
@@ -113,7 +115,35 @@ tea = window.get_child_at_index(2)
 print(Atspi.Selection.get_n_selected_children(tea), Atspi.Selection.select_child(tea, 0))
 time.sleep(0.3)
 print(Atspi.Selection.get_selected_child(tea, 0).get_name())
+dialog = app.get_child_at_index(1)
+print(dialog.get_role_name(), dialog.get_name())
+for i in range(dialog.get_child_count()):
+    child = dialog.get_child_at_index(i)
+    print(child.get_role_name(), child.get_name())
+always = dialog.get_child_at_index(2)
+print(Atspi.Action.do_action(always, 0), Atspi.Component.grab_focus(dialog.get_child_at_index(1)))
+time.sleep(0.5)
+always.clear_cache()
+print(always.get_state_set().contains(Atspi.StateType.CHECKED))
 )";
+
+// Asks something: its texts and controls are the system's.
+HWND MakeQuestion()
+{
+    constexpr DWORD kControl = WS_VISIBLE | WS_TABSTOP;
+    static constexpr DialogControlResource kControls[] = {
+        { u"Static", u"Who may &see you?", 1, WS_VISIBLE, 0, 5, 5, 90, 10 },
+        { u"Edit", u"Ann", 2, kControl, 0, 5, 20, 90, 12 },
+        { u"Button", u"&Always", 3, kControl | BS_AUTOCHECKBOX, 0, 5, 40, 90, 12 },
+        { u"ListBox", u"", 4, kControl, 0, 5, 60, 90, 20 },
+    };
+    const DialogResource dialog
+        = { u"Camera", WS_CAPTION, 0, 0, 0, 100, 90, 0, nullptr, kControls, WORD(std::size(kControls)) };
+    const HWND window = MakeDialog(
+        nullptr, dialog, nullptr, [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; }, 0);
+    ShowWindow(window, SW_SHOW);
+    return window;
+}
 
 } // namespace
 
@@ -126,6 +156,7 @@ TEST(Access, ReadersFindNameAndPress)
                 "--method", "org.freedesktop.DBus.Properties.Set", "org.a11y.Status", "IsEnabled", "<true>" }),
         &status, 0);
     ASSERT_EQ(status, 0);
+    const HWND question = MakeQuestion();
     WNDCLASSEXW windowClass {};
     windowClass.cbSize = sizeof windowClass;
     windowClass.lpfnWndProc = DefWindowProcW;
@@ -158,9 +189,18 @@ TEST(Access, ReadersFindNameAndPress)
         "Press True\n"
         "Done\n"
         "0 True\n"
-        "green\n")
+        "green\n"
+        "dialog Camera\n"
+        "label Who may see you?\n"
+        "entry Who may see you?\n"
+        "check box Always\n"
+        "list \n"
+        "True True\n"
+        "True\n")
         << std::string(std::istreambuf_iterator<char>(errors), {});
     EXPECT_EQ(form.pressed, 1);
+    EXPECT_EQ(GetFocus(), GetDlgItem(question, 2));
+    DestroyWindow(question);
     ShowToReaders(window, nullptr);
     for (const char* end : { ".py", ".txt", ".err" })
         std::filesystem::remove(file + end);

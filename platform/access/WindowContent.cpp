@@ -1,7 +1,7 @@
 #include "platform/access/WindowContent.h"
 
-#include "platform/desktop/Desktop.h"
-#include "platform/kernel/Text.h"
+#include "platform/access/DialogContent.h"
+#include "platform/desktop/Dialogs.h"
 #include "winbase.h"
 
 #include <atomic>
@@ -30,6 +30,8 @@ struct ContentState {
     std::map<HWND, AccessibleWindow*> contents;
     HWND server = nullptr; // brings their thread the questions
     std::deque<std::shared_ptr<Question>> questions;
+    std::map<WPARAM, std::shared_ptr<Question>> forDialogs; // by number
+    WPARAM lastNumber = 0;
     std::atomic<void (*)(HWND)> changed = nullptr;
 };
 
@@ -46,6 +48,15 @@ AccessibleWindow* ContentOf(HWND window)
     return found == State().contents.end() ? nullptr : found->second;
 }
 
+void Answer(Question& question, AccessibleWindow* content)
+{
+    const bool answer = content && question.ask(*content);
+    std::lock_guard answering(question.lock);
+    question.answer = answer;
+    question.isAnswered = true;
+    question.answered.notify_all();
+}
+
 void AnswerQuestions()
 {
     for (;;) {
@@ -55,12 +66,7 @@ void AnswerQuestions()
         const std::shared_ptr<Question> question = State().questions.front();
         State().questions.pop_front();
         hold.unlock();
-        AccessibleWindow* const content = ContentOf(question->window);
-        const bool answer = content && question->ask(*content);
-        std::lock_guard answering(question->lock);
-        question->answer = answer;
-        question->isAnswered = true;
-        question->answered.notify_all();
+        Answer(*question, ContentOf(question->window));
     }
 }
 
@@ -82,15 +88,17 @@ HWND MakeServer()
     return CreateWindowExW(0, windowClass.lpszClassName, u"", WS_POPUP, 0, 0, 0, 0, nullptr, nullptr, nullptr, nullptr);
 }
 
-AccessibleFacts FactsOfFrame(HWND window)
+// For windows that leave WM_GETOBJECT to the system. number: 0 when nobody waits any more.
+void AnswerForDialog(HWND window, WPARAM number)
 {
-    AccessibleFacts facts;
-    facts.role = ROLE_SYSTEM_CLIENT;
-    WCHAR title[256] = u"";
-    GetWindowTextW(window, title, int(std::size(title)));
-    facts.name = ToUtf8(title);
-    GetWindowRect(window, &facts.place);
-    return facts;
+    std::unique_lock hold(State().lock);
+    const auto found = State().forDialogs.find(number);
+    if (found == State().forDialogs.end() || State().contents.contains(window))
+        return;
+    const std::shared_ptr<Question> question = found->second;
+    hold.unlock();
+    DialogContent content(window);
+    Answer(*question, &content);
 }
 
 } // namespace
@@ -101,7 +109,8 @@ std::vector<HWND> ShownWindows()
     DesktopAccess desktop;
     for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
         const bool isPopup = each->extendedStyle & (WS_EX_NOACTIVATE | WS_EX_TRANSPARENT);
-        if (!each->IsForeign() && IsShown(*each) && !isPopup)
+        const bool isMessage = each->windowClass && each->windowClass->name == u"TrayBalloon";
+        if (!each->IsForeign() && each->style & WS_VISIBLE && (!isPopup || isMessage)) // minimised ones, too
             windows.push_back(each->handle);
     }
     return windows;
@@ -113,18 +122,38 @@ bool IsActiveWindow(HWND window)
     return desktop->active == window;
 }
 
+bool TellsChanges(HWND window)
+{
+    return ContentOf(window);
+}
+
+// The window either brings its content now, or answers for its controls.
+static void Introduce(const std::shared_ptr<Question>& question)
+{
+    ContentState& state = State();
+    std::unique_lock hold(state.lock);
+    const WPARAM number = ++state.lastNumber;
+    state.forDialogs[number] = question;
+    hold.unlock();
+    DWORD_PTR answer = 0;
+    constexpr LPARAM kClient = -4;
+    SendMessageTimeoutW(
+        question->window, WM_GETOBJECT, number, kClient, SMTO_ABORTIFHUNG, UINT(kPatience.count()), &answer);
+    hold.lock();
+    state.forDialogs.erase(number);
+}
+
 bool AskWindow(HWND window, std::function<bool(AccessibleWindow&)> ask)
 {
-    if (!ContentOf(window)) {
-        DWORD_PTR answer = 0;
-        constexpr LPARAM kClient = -4;
-        SendMessageTimeoutW(window, WM_GETOBJECT, 0, kClient, SMTO_ABORTIFHUNG, UINT(kPatience.count()), &answer);
-        if (!ContentOf(window))
-            return false;
-    }
     const auto question = std::make_shared<Question>();
     question->window = window;
     question->ask = std::move(ask);
+    if (!ContentOf(window)) {
+        Introduce(question);
+        std::lock_guard hold(question->lock);
+        if (question->isAnswered || !ContentOf(window))
+            return question->answer;
+    }
     {
         std::lock_guard hold(State().lock);
         State().questions.push_back(question);
@@ -142,15 +171,13 @@ std::vector<AccessibleFacts> DescribeWindow(HWND window)
         content.Describe(*objects);
         return !objects->empty();
     });
-    if (isKnown)
-        return *objects;
-    // A window without such content, a dialog for one, has at least its title.
-    return ContentOf(window) ? std::vector<AccessibleFacts>() : std::vector { FactsOfFrame(window) };
+    return isKnown ? *objects : std::vector<AccessibleFacts>();
 }
 
 void SetChangeListener(void (*changed)(HWND))
 {
     State().changed = changed;
+    SetObjectAnswer(AnswerForDialog);
 }
 
 void ShowToReaders(HWND window, AccessibleWindow* content)

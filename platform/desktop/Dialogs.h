@@ -27,3 +27,6 @@ void CollectGroup(HWND control, WindowHandles& group);
 bool HandleDialogKey(HWND dialog, const MSG& message);
 // The first control that Tab leads to; null when there is none.
 HWND FirstTabStop(HWND dialog);
+
+// Answers WM_GETOBJECT where a window leaves it to the system, on the window's thread.
+void SetObjectAnswer(void (*answer)(HWND window, WPARAM question));

@@ -1,0 +1,201 @@
+#include "platform/access/DialogContent.h"
+
+#include "commctrl.h"
+#include "platform/desktop/ListBox.h"
+#include "platform/kernel/Text.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+// Below a control's handle its ids count the rows of a list, from 1.
+constexpr int kRowBits = 16;
+
+std::u16string ClassOf(HWND window)
+{
+    DesktopAccess desktop;
+    const DesktopWindow* const found = desktop->Known(window);
+    return found && found->windowClass ? found->windowClass->name : std::u16string();
+}
+
+// Takes the mark of the underlined letter out of a text, and answers the letter.
+char16_t TakeMnemonic(std::u16string& text)
+{
+    char16_t letter = 0;
+    for (size_t mark = text.find(u'&'); mark < text.size(); mark = text.find(u'&', mark + 1)) {
+        text.erase(mark, 1);
+        if (!letter && mark < text.size() && text[mark] != u'&')
+            letter = text[mark];
+    }
+    return letter;
+}
+
+int CountCharacters(std::u16string_view text)
+{
+    return int(std::ranges::count_if(text, [](char16_t unit) { return (unit & 0xfc00) != 0xdc00; }));
+}
+
+class ControlWalk {
+public:
+    explicit ControlWalk(std::vector<AccessibleFacts>& objects)
+        : m_objects(objects)
+    {
+    }
+
+    void Walk(HWND parent);
+
+private:
+    void Add(HWND control);
+    void AddButton(HWND control, AccessibleFacts& facts);
+    void AddField(HWND control, AccessibleFacts& facts);
+    void AddRows(HWND list, const ListState& state, bool hasBoxes);
+    static void TakeName(HWND control, AccessibleFacts& facts);
+
+    std::vector<AccessibleFacts>& m_objects;
+    std::string m_label; // belongs to the field after it
+};
+
+void ControlWalk::Walk(HWND parent)
+{
+    for (HWND each = GetWindow(parent, GW_CHILD); each; each = GetWindow(each, GW_HWNDNEXT)) {
+        if (!(StyleOf(each) & WS_VISIBLE))
+            continue;
+        Add(each);
+        Walk(each); // parts of dialogs are dialogs
+    }
+}
+
+void ControlWalk::TakeName(HWND control, AccessibleFacts& facts)
+{
+    std::u16string text = WindowText(control);
+    if (const char16_t letter = TakeMnemonic(text))
+        facts.shortcut = "Alt+" + ToUtf8({ &letter, 1 });
+    facts.name = ToUtf8(text);
+}
+
+void ControlWalk::AddButton(HWND control, AccessibleFacts& facts)
+{
+    constexpr DWORD kKinds = 0xf;
+    const DWORD kind = StyleOf(control) & kKinds;
+    const bool isRadio = kind == BS_RADIOBUTTON || kind == BS_AUTORADIOBUTTON;
+    const bool hasBox = isRadio || kind == BS_CHECKBOX || kind == BS_AUTOCHECKBOX;
+    TakeName(control, facts);
+    if (kind == BS_GROUPBOX) {
+        facts.role = ROLE_SYSTEM_GROUPING;
+        return;
+    }
+    facts.role = isRadio ? ROLE_SYSTEM_RADIOBUTTON : hasBox ? ROLE_SYSTEM_CHECKBUTTON : ROLE_SYSTEM_PUSHBUTTON;
+    facts.action = "Press";
+    if (hasBox && SendMessageW(control, BM_GETCHECK, 0, 0) == LRESULT(BST_CHECKED))
+        facts.state |= STATE_SYSTEM_CHECKED;
+}
+
+void ControlWalk::AddField(HWND control, AccessibleFacts& facts)
+{
+    const DWORD style = StyleOf(control);
+    std::u16string text = WindowText(control);
+    if (style & ES_PASSWORD) {
+        text.assign(text.size(), u'*');
+        facts.state |= STATE_SYSTEM_PROTECTED;
+    }
+    if (style & ES_READONLY)
+        facts.state |= STATE_SYSTEM_READONLY;
+    DWORD begin = 0, end = 0;
+    SendMessageW(control, EM_GETSEL, reinterpret_cast<WPARAM>(&begin), reinterpret_cast<LPARAM>(&end));
+    const std::u16string_view view = text;
+    facts.role = ROLE_SYSTEM_TEXT;
+    facts.hasText = true;
+    facts.value = ToUtf8(text);
+    facts.selectionStart = CountCharacters(view.substr(0, begin));
+    facts.selectionEnd = CountCharacters(view.substr(0, end));
+}
+
+void ControlWalk::AddRows(HWND list, const ListState& state, bool hasBoxes)
+{
+    constexpr size_t kMostRows = 1000;
+    const int64_t id = m_objects.back().id;
+    const bool hasFocus = GetFocus() == list;
+    for (size_t i = 0; i < std::min(state.items.size(), kMostRows); i++) {
+        AccessibleFacts row { .id = id + int64_t(i) + 1, .parent = id, .role = ROLE_SYSTEM_LISTITEM };
+        row.name = ToUtf8(state.items[i].text);
+        row.state = (state.items[i].isSelected ? STATE_SYSTEM_SELECTED : 0)
+            | (hasFocus && state.current == int(i) ? STATE_SYSTEM_FOCUSED : 0);
+        if (hasBoxes
+            && SendMessageW(list, LVM_GETITEMSTATE, i, LVIS_STATEIMAGEMASK) == LRESULT(INDEXTOSTATEIMAGEMASK(2)))
+            row.state |= STATE_SYSTEM_CHECKED;
+        m_objects.push_back(std::move(row));
+    }
+}
+
+void ControlWalk::Add(HWND control)
+{
+    const std::u16string kind = ClassOf(control);
+    const DWORD style = StyleOf(control);
+    AccessibleFacts facts { .id = int64_t(reinterpret_cast<INT_PTR>(control)) << kRowBits };
+    GetWindowRect(control, &facts.place);
+    facts.state = (GetFocus() == control ? STATE_SYSTEM_FOCUSED : 0) | (style & WS_TABSTOP ? STATE_SYSTEM_FOCUSABLE : 0)
+        | (style & WS_DISABLED ? STATE_SYSTEM_UNAVAILABLE : 0);
+    const ListState* const list = StateOf<ListState>(control);
+    if (kind == u"Button") {
+        AddButton(control, facts);
+    } else if (kind == u"Edit") {
+        AddField(control, facts);
+        facts.name = std::exchange(m_label, {});
+    } else if (kind == u"ComboBox" && list) {
+        facts.role = ROLE_SYSTEM_COMBOBOX;
+        facts.name = std::exchange(m_label, {});
+        facts.hasText = true;
+        facts.state |= STATE_SYSTEM_READONLY;
+        if (list->current >= 0 && list->Has(WPARAM(list->current)))
+            facts.value = ToUtf8(list->items[size_t(list->current)].text);
+    } else if (list) {
+        facts.role = ROLE_SYSTEM_LIST;
+        facts.name = std::exchange(m_label, {});
+        facts.hasElements = true;
+    } else {
+        TakeName(control, facts);
+        if (facts.name.empty())
+            return; // an icon, or a part of the dialog
+        facts.role = ROLE_SYSTEM_STATICTEXT;
+        facts.state |= STATE_SYSTEM_READONLY;
+        m_label = facts.name;
+    }
+    m_objects.push_back(std::move(facts));
+    if (list && kind != u"ComboBox")
+        AddRows(control, *list, kind == u"SysListView32");
+}
+
+} // namespace
+
+void DialogContent::Describe(std::vector<AccessibleFacts>& objects)
+{
+    AccessibleFacts& frame = objects.emplace_back();
+    frame.role = ClassOf(m_window) == u"#32770" ? ROLE_SYSTEM_DIALOG : ROLE_SYSTEM_CLIENT;
+    frame.name = ToUtf8(WindowText(m_window));
+    GetWindowRect(m_window, &frame.place);
+    ControlWalk(objects).Walk(m_window);
+}
+
+HWND DialogContent::ControlOf(int64_t id) const
+{
+    const HWND control = reinterpret_cast<HWND>(INT_PTR(id >> kRowBits));
+    return control && GetAncestor(control, GA_ROOT) == m_window ? control : nullptr;
+}
+
+// Posted: what it leads to may take long, another dialog for one.
+bool DialogContent::Press(int64_t id)
+{
+    const HWND control = ControlOf(id);
+    return control && ClassOf(control) == u"Button" && !(StyleOf(control) & WS_DISABLED)
+        && PostMessageW(control, BM_CLICK, 0, 0);
+}
+
+bool DialogContent::Select(int64_t id, unsigned how)
+{
+    const HWND control = how == SELFLAG_TAKEFOCUS ? ControlOf(id) : nullptr;
+    if (!control || StyleOf(control) & WS_DISABLED)
+        return false;
+    SetFocus(control);
+    return GetFocus() == control;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "AccessKit.h"
+
+// What readers find in a window that has no content of its own to show them: its title, and the
+// system's controls in it. Used on the window's thread.
+class DialogContent final : public AccessibleWindow {
+public:
+    explicit DialogContent(HWND window)
+        : m_window(window)
+    {
+    }
+
+    void Describe(std::vector<AccessibleFacts>& objects) override;
+    bool Press(int64_t id) override;
+    bool Select(int64_t id, unsigned how) override; // the focus only: lists are chosen from by keys
+
+private:
+    HWND ControlOf(int64_t id) const; // null: it has gone
+
+    const HWND m_window;
+};
