@@ -5,9 +5,11 @@
 #include "platform/desktop/Questions.h"
 #include "platform/kernel/Resources.h"
 #include "platform/kernel/Text.h"
+#include "shlobj.h"
 #include "windows.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace {
 
@@ -16,6 +18,31 @@ enum : WORD { kFolder = 100, kList, kNameLabel, kName, kFilter };
 constexpr WCHAR kUp[] = u"..";
 
 thread_local DWORD t_error = 0;
+
+// Where files were chosen last. Dialogs run on several threads.
+class SharedFolder {
+public:
+    std::u16string Get()
+    {
+        std::lock_guard hold(m_lock);
+        return m_path;
+    }
+    void Set(const std::u16string& path)
+    {
+        std::lock_guard hold(m_lock);
+        m_path = path;
+    }
+
+private:
+    std::mutex m_lock;
+    std::u16string m_path;
+};
+
+SharedFolder& LastFolder()
+{
+    static SharedFolder* const folder = new SharedFolder;
+    return *folder;
+}
 
 struct FileState : WindowState {
     FileTask task = FileTask::Open;
@@ -101,7 +128,7 @@ void OfferName(HWND dialog)
     SetFocus(name);
 }
 
-enum class Verdict { Fits, Missing, NoFolder, Exists };
+enum class Verdict { Fits, Missing, NoFolder, Exists, Scattered };
 
 Verdict Judge(const FileState& state, const std::u16string& path)
 {
@@ -145,6 +172,9 @@ Verdict JudgeTyped(HWND dialog, bool& isComplete)
     std::vector<std::u16string> paths;
     isComplete = ReadTyped(dialog, paths);
     for (size_t i = 0; isComplete && i < paths.size(); i++) {
+        // The answer names one folder for all.
+        if (ParentOf(paths[i]) != ParentOf(paths[0]))
+            return Verdict::Scattered;
         const Verdict verdict = Judge(*StateOfDialog(dialog), paths[i]);
         if (verdict != Verdict::Fits)
             return verdict;
@@ -159,7 +189,10 @@ void Finish(HWND dialog)
     if (!ReadTyped(dialog, paths))
         return;
     state->parameters->nFilterIndex = DWORD(state->filter + 1);
-    const bool fits = WriteFiles(*state->parameters, state->folder, paths);
+    const std::u16string folder = ParentOf(paths[0]);
+    const bool fits = WriteFiles(*state->parameters, folder, paths);
+    if (fits)
+        LastFolder().Set(folder);
     t_error = fits ? 0 : FNERR_BUFFERTOOSMALL;
     EndDialog(dialog, fits ? IDOK : IDCANCEL);
 }
@@ -180,6 +213,8 @@ void AcceptFiles(HWND dialog)
         Ask(dialog, u"The file does not exist. Check its name.", MB_OK);
     else if (verdict == Verdict::NoFolder)
         Ask(dialog, u"The folder does not exist. Check its name.", MB_OK);
+    else if (verdict == Verdict::Scattered)
+        Ask(dialog, u"Files that are opened together lie in one folder. Check their names.", MB_OK);
     OfferName(dialog);
 }
 
@@ -233,9 +268,13 @@ void AddPart(HWND dialog)
 
 std::u16string FirstFolder(const OPENFILENAMEW& parameters)
 {
-    const std::u16string given(View(parameters.lpstrInitialDir));
-    if (!given.empty() && IsFolder(given))
-        return FullPath(u"", given);
+    WCHAR documents[MAX_PATH] = u"";
+    SHGetFolderPathW(nullptr, CSIDL_PERSONAL, nullptr, 0, documents);
+    for (const std::u16string& each :
+        { std::u16string(View(parameters.lpstrInitialDir)), LastFolder().Get(), std::u16string(documents) }) {
+        if (!each.empty() && IsFolder(each))
+            return FullPath(u"", each);
+    }
     return FullPath(u".", u"");
 }
 

@@ -72,6 +72,18 @@ TEST_F(FileDialogTest, TypedNamesLeadToFiles)
     EXPECT_EQ(std::u16string(buffer, expected.size()), expected);
 
     buffer[0] = 0;
+    parameters.lpstrInitialDir = nullptr; // it begins where files were chosen last
+    Answer({ u"\"inner\\d.swf\" \"a.swf\"", u"", u"\"" + folder + u"\\inner\\d.swf\"", u"" });
+    m_desktop.WhenIdle([] {});
+    ASSERT_TRUE(GetOpenFileNameW(&parameters)); // no answer can name files of two folders
+    EXPECT_EQ(std::u16string(buffer), folder + u"\\inner\\d.swf");
+    buffer[0] = 0;
+    Answer({ u"d.swf" });
+    ASSERT_TRUE(GetOpenFileNameW(&parameters));
+    EXPECT_EQ(std::u16string(buffer), folder + u"\\inner\\d.swf");
+
+    buffer[0] = 0;
+    parameters.lpstrInitialDir = folder.c_str();
     parameters.nMaxFile = 8;
     Answer({ u"a.swf" });
     EXPECT_FALSE(GetOpenFileNameW(&parameters));
@@ -123,15 +135,13 @@ TEST_F(FileDialogTest, TheHookOwnsAPartOfTheDialog)
 
 TEST_F(FileDialogTest, FoldersAreChosen)
 {
-    ASSERT_TRUE(SetCurrentDirectoryW(folder.c_str()));
     BROWSEINFOW information {};
     information.ulFlags = BIF_RETURNONLYFSDIRS;
-    Answer({ u"inner" });
+    Answer({ folder + u"\\inner" });
     const LPITEMIDLIST item = SHBrowseForFolderW(&information);
     ASSERT_TRUE(item);
     WCHAR path[MAX_PATH];
     EXPECT_TRUE(SHGetPathFromIDListW(item, path));
     EXPECT_EQ(std::u16string(path), folder + u"\\inner");
     CoTaskMemFree(item);
-    SetCurrentDirectoryW(u"\\");
 }

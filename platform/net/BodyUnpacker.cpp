@@ -1,12 +1,13 @@
 #include "platform/net/BodyUnpacker.h"
 
-#include <strings.h>
+#include "platform/kernel/Text.h"
+
 #include <zlib.h>
 
 bool BodyUnpacker::Knows(const std::string& coding)
 {
     for (const char* known : { "gzip", "x-gzip", "deflate" }) {
-        if (strcasecmp(coding.c_str(), known) == 0)
+        if (EqualIgnoringCase(coding, known))
             return true;
     }
     return false;

@@ -1,9 +1,10 @@
 #include "platform/net/HttpAnswer.h"
 
+#include "platform/kernel/Text.h"
+
 #include <algorithm>
 #include <charconv>
 #include <cstring>
-#include <strings.h>
 
 constexpr size_t kMaxHeadBytes = 65536;
 constexpr size_t kMaxHeadLines = 256;
@@ -90,7 +91,7 @@ bool HttpAnswer::ReadHead(bool expectBody)
 const std::string* HttpAnswer::Find(const char* name) const
 {
     for (const auto& [key, value] : m_headers) {
-        if (strcasecmp(key.c_str(), name) == 0)
+        if (EqualIgnoringCase(key, name))
             return &value;
     }
     return nullptr;
@@ -102,11 +103,11 @@ bool HttpAnswer::ChooseBody(bool expectBody)
         return true;
     if (const std::string* coding = Find("Transfer-Encoding")) {
         m_body = Body::chunked;
-        return strcasecmp(coding->c_str(), "chunked") == 0;
+        return EqualIgnoringCase(*coding, "chunked");
     }
     m_body = Body::untilClose;
     for (const auto& [key, value] : m_headers) {
-        if (strcasecmp(key.c_str(), "Content-Length") != 0)
+        if (!EqualIgnoringCase(key, "Content-Length"))
             continue;
         uint64_t length = 0;
         // Two lengths would leave it to each reader where the answer ends.

@@ -1,9 +1,9 @@
 #include "platform/net/HttpRequest.h"
 
+#include "platform/kernel/Text.h"
 #include "platform/net/CookieJar.h"
 
 #include <openssl/evp.h>
-#include <strings.h>
 
 // ---- The connection that waits
 
@@ -137,7 +137,7 @@ bool HttpRequest::Send(size_t bodyLength)
 void HttpRequest::KeepCookies() const
 {
     for (const auto& [name, value] : m_answer->Headers()) {
-        if (strcasecmp(name.c_str(), "Set-Cookie") == 0)
+        if (EqualIgnoringCase(name, "Set-Cookie"))
             CookieJar::Shared().Set(m_server->host, path, value);
     }
 }
@@ -160,7 +160,7 @@ HttpRequest::Outcome HttpRequest::ReadHead()
         return Outcome::failed;
     const std::string* wanted = m_answer->Find("WWW-Authenticate");
     if (status == 401 && !m_sendsLogin && !options.login.user.empty() && wanted
-        && strncasecmp(wanted->c_str(), "Basic", 5) == 0) {
+        && EqualIgnoringCase(std::string_view(*wanted).substr(0, 5), "Basic")) {
         m_sendsLogin = true;
         return Outcome::again;
     }
