@@ -53,6 +53,11 @@ void* WeakHandles::Target(const WeakHandle* handle)
     return target;
 }
 
+void* WeakHandles::Look(const WeakHandle* handle)
+{
+    return handle ? FromWord<void>(handle->m_target) : nullptr;
+}
+
 void WeakHandles::Clear(void* object, uint8_t& state)
 {
     if (!(state & kHasHandle))

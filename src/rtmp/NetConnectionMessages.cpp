@@ -1,5 +1,6 @@
 #include "config/CoreGlobals.h"
 #include "memory/SerialStream.h"
+#include "memory/WeakHandles.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "rtmfp/RtmfpBridge.h"
@@ -37,7 +38,7 @@ void NetConnectionCore::ServiceFrame()
     HandleWaiting(m_player->Now() + kMessagesMs);
     // Scripts run here: streams come, which join the end, and go.
     for (int i = 0; i < m_streams.Count(); i++) {
-        if (auto* const stream = static_cast<ConnectionStream*>(WeakHandle::Get(m_streams.At(i))))
+        if (auto* const stream = static_cast<ConnectionStream*>(WeakHandles::Look(m_streams.At(i))))
             stream->ServiceFrame();
         else
             m_streams.RemoveAt(i--);

@@ -1,6 +1,7 @@
 #include "rtmp/NetConnections.h"
 
 #include "host/runtime/Clock.h"
+#include "memory/WeakHandles.h"
 #include "player/CorePlayer.h"
 #include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnectionCore.h"
@@ -67,7 +68,7 @@ int NetConnections::CountOpen() const
 {
     int count = 0;
     for (int i = 0; i < m_connections.Count(); i++) {
-        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
+        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
         count += connection && connection->IO();
     }
     return count;
@@ -104,7 +105,7 @@ void NetConnections::Service()
 {
     // Scripts run here and make further connections, which join the end.
     for (int i = 0; i < m_connections.Count(); i++) {
-        if (auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i))))
+        if (auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i))))
             connection->ServiceFrame();
         else
             m_connections.RemoveAt(i--);

@@ -231,6 +231,26 @@ TEST(SL3Streams, BytesShowOnTheStage)
     EXPECT_NEAR(stage.Brightness(), 128, 4);
 }
 
+// The collector marks for longer than a frame, and each frame all streams are served.
+TEST(SL3Streams, DroppedOnesGoWhileOthersCome)
+{
+    constexpr int kFrames = 150, kInAFrame = 20;
+    StreamStage stage;
+    stage.Start("addEventListener('enterFrame', function (event:Object):void {"
+                "  for (var i:int = 0; i < "
+        + std::to_string(kInAFrame) + "; i++) new NetStream(connection); });");
+    int most = 0;
+    for (int i = 0; i < kFrames; i++) {
+        stage.player.RunFrames(1);
+        if (i % 10) // to look keeps them, too
+            continue;
+        int count = 0;
+        NetStreams::Of(*stage.player.player)->ForEach([&](NetStream*) { count++; });
+        most = std::max(most, count);
+    }
+    EXPECT_LT(most, kFrames * kInAFrame / 10);
+}
+
 // Whoever appends more than the longest buffer hears it a little faster.
 TEST(SL3Streams, AppendedBytesCatchUp)
 {
