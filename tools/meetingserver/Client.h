@@ -52,6 +52,9 @@ public:
     const int id;
     std::string room; // empty until it has connected
     std::string name;
+    std::string secret;     // by which it is known when it returns; may be empty
+    bool isListed = false;  // among the room's people
+    int64_t lastHereMs = 0; // when it said that it is here; 0: it doesn't do that
     bool speaksAmf3 = false;
     std::map<uint32_t, Stream> streams;
     uint32_t nextStream = 1;

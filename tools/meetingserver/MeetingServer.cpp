@@ -1,5 +1,6 @@
 #include "tools/meetingserver/MeetingServer.h"
 
+#include "host/runtime/Clock.h"
 #include "tools/meetingserver/Amf.h"
 
 #include <algorithm>
@@ -99,6 +100,7 @@ void MeetingServer::Run()
         if (handles[1].revents)
             Accept();
         m_datagramClients->Step();
+        ListWhoIsHeard();
     }
 }
 
@@ -134,11 +136,45 @@ void MeetingServer::Drop(Client& client)
     if (!client.room.empty()) {
         RoomObjects& objects = *m_rooms[client.room].objects;
         objects.OnClientGone(client.id);
-        objects.Set("people", std::to_string(client.id), "");
+        List(client, false);
     }
     for (auto& [group, members] : m_groups)
         members.erase(client.id);
     m_clients.remove_if([&](const auto& other) { return other.get() == &client; });
+}
+
+void MeetingServer::List(Client& client, bool isHere)
+{
+    if (client.isListed == isHere)
+        return;
+    client.isListed = isHere;
+    m_rooms[client.room].objects->Set(
+        "people", std::to_string(client.id), isHere ? AmfWriter().Text(client.name).bytes : "");
+}
+
+// Connections notice late that somebody has vanished, and may come to life again.
+void MeetingServer::ListWhoIsHeard()
+{
+    constexpr int64_t kSilenceMs = 3000;
+    const auto now = int64_t(GetClockMs());
+    for (const auto& client : m_clients) {
+        if (client->lastHereMs)
+            List(*client, now - client->lastHereMs < kSilenceMs);
+    }
+}
+
+// Who returns has a new connection while the old one may not have ended yet.
+void MeetingServer::DismissFormerSelf(const Client& client)
+{
+    for (const auto& other : m_clients) {
+        if (other.get() == &client || other->room != client.room || client.secret.empty()
+            || other->secret != client.secret)
+            continue;
+        while (!other->streams.empty())
+            EndStream(*other, other->streams.begin()->first);
+        other->lastHereMs = 1; // unless it is heard again
+        List(*other, false);
+    }
 }
 
 Client* MeetingServer::Find(int id)
@@ -219,6 +255,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     client.name = command.arguments.Text();
     if (client.name.size() > kLongestName)
         client.name.resize(StartOfLetter(client.name, kLongestName));
+    client.secret = command.arguments.Text();
     Room& room = m_rooms[client.room];
     if (!room.objects) {
         room.objects = std::make_unique<RoomObjects>([this](int id, const std::string& message) {
@@ -236,7 +273,8 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     info.Name("clientId").Number(client.id).EndObject();
     client.SendCommand(0, Answer("_result", command.transaction, properties.bytes, info.bytes));
     client.Greet();
-    room.objects->Set("people", std::to_string(client.id), AmfWriter().Text(client.name).bytes);
+    DismissFormerSelf(client);
+    List(client, true);
 }
 
 // What clients take for the server's own word, or what every connection can do by itself.
@@ -275,6 +313,8 @@ void MeetingServer::OnCall(Client& client, Command& command)
             client.SetPlace(place);
     } else if (command.name == "groupMembers") {
         result = JoinGroup(client, command.arguments.Text());
+    } else if (command.name == "here") {
+        client.lastHereMs = int64_t(GetClockMs());
     } else if (command.name == "echo") {
         result = command.arguments.Value();
     } else if (command.name == "tell" || command.name == "tellAll") {

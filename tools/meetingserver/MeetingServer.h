@@ -18,7 +18,9 @@
 // client connects to is its room. In a room it
 // - relays the streams that clients publish to those that play them;
 // - keeps the shared objects. One of them, "people", is the server's own: the id of each
-//   client, and the name that it gave when it connected;
+//   client, and the name that it gave when it connected. A second argument is a secret by
+//   which the server knows who returns: what is left of him goes at once. Who calls "here"
+//   does so every second, and isn't listed while he is silent;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
 //   that method on one client or on all others, unless it is the connection's own or
 //   somebody says too much at once; "echo" answers its argument;
@@ -54,6 +56,9 @@ private:
     void Accept();
     void Serve(SocketClient& client, short events);
     void Drop(Client& client);
+    void List(Client& client, bool isHere);
+    void ListWhoIsHeard();
+    void DismissFormerSelf(const Client& client);
     Client* Find(int id);
 
     void OnMessage(Client& client, std::unique_ptr<TCMessage> message);

@@ -2,6 +2,7 @@
 
 #include "rtmp/NetConnectionIO.h"
 #include "rtmp/NetConnections.h"
+#include "rtmp/shared/SharedObjects.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/Amf.h"
 #include "tools/meetingserver/RoomObjects.h"
@@ -25,10 +26,12 @@ struct MeetingServerTest : testing::Test {
     MeetingServerTest()
     {
         NetConnections::Attach(*player.player);
+        SharedObjects::Attach(*player.player);
         thread = std::thread([this] { server.Run(); });
     }
     ~MeetingServerTest() override
     {
+        SharedObjects::Detach(*player.player);
         NetConnections::Detach(*player.player);
         server.Stop();
         thread.join();
@@ -107,6 +110,35 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
           "ann = join('Ann');");
     EXPECT_TRUE(TracesUntil("echo 5\n")) << traces;
     EXPECT_EQ(traces, "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\nBen hears you2\necho 5\n");
+}
+
+// He may be quicker than the news that his old connection has ended.
+TEST_F(MeetingServerTest, WhoReturnsIsListedOnce)
+{
+    player.Run("var all = [], names = ['Ann', 'Ben', 'Ben', 'Cleo']; function join() { var name = names[all.length];"
+               "  var c = new NetConnection(); all.push(c); c.onStatus = listen; c.connect('"
+        + Address()
+        + "', name, 'secret of ' + name); }"
+          "function listen() { if (all.length == 1) { people = SharedObject.getRemote('people', this.uri, false);"
+          "    people.onSync = show; people.connect(this); }"
+          "  if (all.length < names.length) join(); }"
+          "function show() { var now = []; for (var id in people.data) now.push(people.data[id]);"
+          "  trace(now.sort().join()); }"
+          "join();");
+    EXPECT_TRUE(TracesUntil("Ann,Ben,Cleo\n")) << traces;
+    EXPECT_EQ(traces.find("Ben,Ben"), traces.npos) << traces;
+}
+
+TEST_F(MeetingServerTest, WhoFallsSilentIsntListedUntilHeSpeaks)
+{
+    player.Run(
+        "var ann = new NetConnection(), count = 0; ann.onStatus = function (info) {"
+        "  people = SharedObject.getRemote('people', ann.uri, false);"
+        "  people.onSync = function () { var names = 'list'; for (var id in people.data) names += people.data[id];"
+        "    trace(names); if (names == 'list' && ++count == 1) ann.call('here', null); };"
+        "  people.connect(ann); ann.call('here', null); }; ann.connect('"
+        + Address() + "', 'Ann');");
+    EXPECT_TRUE(TracesUntil("listAnn\nlist\nlistAnn\n")) << traces;
 }
 
 TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)

@@ -35,8 +35,8 @@ package {
 }
 )";
 
-// "Record", and "Stop", which stands there afterwards.
-constexpr char kRecord[] = "mousemove --window %w 500 573 click 1";
+// "Record", and "Stop recording", which stands there afterwards.
+constexpr char kRecord[] = "mousemove --window %w 390 567 click 1";
 
 void BeginRecording(Participant& person, const std::string& path) // and some seconds of it
 {
@@ -62,11 +62,11 @@ void EndRecording(Participant& person, const std::string& path)
 // Ben works on the window that Ann shows, but only once she lets him.
 void WorkOnShare(Participant& ann, Participant& ben)
 {
-    constexpr char kClickOnWindow[] = "mousemove --window %w 150 200 click 1";
-    constexpr char kAsk[] = "mousemove --window %w 380 573 click 1";
+    constexpr char kClickOnWindow[] = "mousemove --window %w 150 300 click 1";
+    constexpr char kAsk[] = "mousemove --window %w 480 567 click 1";
     constexpr char kLetHim[] = "search --onlyvisible --name ^Your.screen$ mousemove --window %1 40 76 click 1";
     // "Asking…" is shorter than what the button says before and afterwards.
-    const auto isAsking = [&] { return !IsNear(ben.Program().PixelAt(315, 560), Participant::kButton); };
+    const auto isAsking = [&] { return !IsNear(ben.Program().PixelAt(536, 554), Participant::kButton); };
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !isAsking(); }));
     ann.CountClicks(); // her own
     ben.Drive(kClickOnWindow);
@@ -83,6 +83,16 @@ void WorkOnShare(Participant& ann, Participant& ben)
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ann.CountClicks() == 1; }));
 }
 
+// By mouse and by keyboard.
+void MuteForAWhile(Participant& ann, Participant& ben, const Participant::Look& look)
+{
+    ann.Drive("mousemove --window %w 50 567 click 1");
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Hears(look.hertz); }));
+    EXPECT_TRUE(ben.Sees(look.colour));
+    ann.Drive("key Tab key shift+Tab key Return");
+    EXPECT_TRUE(ben.Meets(look));
+}
+
 } // namespace
 
 TEST(Meeting, GoesOnWhateverHappens)
@@ -96,8 +106,12 @@ TEST(Meeting, GoesOnWhateverHappens)
     ASSERT_TRUE(ann.Meets(kBen));
     ASSERT_TRUE(ben.Meets(kAnn));
 
+    MuteForAWhile(ann, ben, kAnn);
+
     const std::string film = RunningProgram::Folder() + "/film.mp4";
+    EXPECT_FALSE(ben.IsWarned());
     BeginRecording(ann, film);
+    EXPECT_TRUE(ben.IsWarned());
 
     // Ann shows a window for a while. In the question of what to share: windows, the first, share.
     ASSERT_TRUE(ann.ClickOnShare(true));

@@ -109,7 +109,7 @@ bool Participant::Start(const std::string& address, const Look& look)
 
 bool Participant::Come(const std::string& movie, const RunningServer& server, const Look& look)
 {
-    return Start(movie + "?name=" + m_name + "&server=" + server.Address(), look) && WaitUntil(kPatienceMs, [&] {
+    return Start(movie + "?name=Sam&server=" + server.Address(), look) && WaitUntil(kPatienceMs, [&] {
         Drive(kAllow);
         return Sees(look.colour);
     });
@@ -129,11 +129,21 @@ bool Participant::Sees(uint32_t colour)
 bool Participant::ClickOnShare(bool isSharing)
 {
     // "Stop sharing" is shorter than "Share my screen".
-    const auto says = [&] { return IsNear(m_program->PixelAt(555, 573), kButton) != isSharing; };
+    const auto says = [&] { return IsNear(m_program->PixelAt(328, 554), kButton) != isSharing; };
     return WaitUntil(kPatienceMs, [&] {
-        Drive("mousemove --window %w 585 573 click 1"); // the share's icon may lie over its right half
+        Drive("mousemove --window %w 230 567 click 1");
         return WaitUntil(kPatienceMs / 4, says);
     });
+}
+
+bool Participant::IsWarned()
+{
+    constexpr uint32_t kAlarm = 0xb3363c;
+    constexpr int kMiddle = 18, kLength = 100;
+    int found = 0;
+    for (int x = 1; x < kLength; x++)
+        found += IsNear(m_program->PixelAt(-x, kMiddle), kAlarm);
+    return found > 0;
 }
 
 // Whether some tenth of the last two seconds is mostly that tone.

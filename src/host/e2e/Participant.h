@@ -9,7 +9,7 @@
 // the demo.
 //
 // A person is known by the colour behind the face that his camera shows, and by the pitch of
-// what his microphone hears.
+// what his microphone hears. To each other they all have one name.
 
 // The demo's server, for as long as this lives.
 class RunningServer {
@@ -52,6 +52,7 @@ public:
     void Vanish() { m_program.reset(); }
     bool Sees(uint32_t colour);
     bool Hears(int hertz) const;
+    bool IsWarned(); // by red words in the upper right corner
     bool Meets(const Look& other);
     void OpenWindow(uint32_t colour);
     int CountClicks(); // on that window, since the last time
