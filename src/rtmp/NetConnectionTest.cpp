@@ -268,6 +268,17 @@ TEST_F(NetConnectionTest, DroppedObjectsLeaveTheirServers)
     server.Wait(); // for good, if the connection had stayed
 }
 
+// Whoever comes back again and again may never close anything.
+TEST_F(NetConnectionTest, DroppedObjectsLeaveRoomForOthers)
+{
+    RtmpTestServer server({ .wire = kAccepted });
+    EXPECT_EQ(Run("function join() { var c = new NetConnection(); return " + Connect(server)
+                  + " } var n = 0; for (var i = 0; i < 150; i++) n += join(); trace(n);"),
+        "150\n");
+    EndConnections();
+    server.Wait();
+}
+
 // --- Streams
 
 namespace {

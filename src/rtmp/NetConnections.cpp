@@ -76,7 +76,11 @@ int NetConnections::CountOpen() const
 
 bool NetConnections::HasRoom() const
 {
-    return CountOpen() + int(m_closing.size()) < kMaxOpen;
+    const auto isRoomLeft = [this] { return CountOpen() + int(m_closing.size()) < kMaxOpen; };
+    if (isRoomLeft())
+        return true;
+    m_player.collector->CollectNow(); // those that nobody has any more end with it
+    return isRoomLeft();
 }
 
 void NetConnections::OnNetworkChange()
