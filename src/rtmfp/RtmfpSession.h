@@ -115,7 +115,7 @@ private:
     void FindLosses();
     void Pace();
     void NoteGone(const Sent& sent);
-    bool HasLongQueue() const;
+    double KeptOnLoss() const; // of the window
     void OnLoss(uint64_t packet, bool isTimeout);
     void SendProbes();
     void KeepAlive();

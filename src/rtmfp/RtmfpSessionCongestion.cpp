@@ -82,7 +82,7 @@ void RtmfpSession::OnHeard(uint64_t packet)
     m_repeats = 0;
     // One that isn't filled says nothing about what more would do.
     if (double(m_underWay) >= m_window / 2 && !m_sent[packet - first].isUrgent)
-        m_window += !m_hasLost ? 1 : (HasLongQueue() ? 1.7 : 1) / m_window;
+        m_window += !m_hasLost ? 1 : 2 * (1 - KeptOnLoss()) / m_window;
     NoteGone(m_sent[packet - first]);
 }
 
@@ -91,11 +91,13 @@ void RtmfpSession::NoteGone(const Sent& sent)
     (sent.isUrgent ? m_urgent : m_underWay)--;
 }
 
-// Where a second's worth waits in the line, losses are so rare that whoever came late would get his share only after
-// minutes. Going down further and up faster comes to the same share, but sooner, and the queue still doesn't run empty.
-bool RtmfpSession::HasLongQueue() const
+// Half, as everybody does. But where a second's worth waits in the line, losses are so rare that whoever came late
+// would get his share only after minutes. Going down nearly to what is under way without the queue, and up faster,
+// comes to the same share sooner.
+double RtmfpSession::KeptOnLoss() const
 {
-    return m_hasRoundTrip && m_roundTripMs > 6 * m_shortestMs + 40;
+    const bool hasLongQueue = m_hasRoundTrip && m_roundTripMs > 6 * m_shortestMs + 40;
+    return hasLongQueue ? std::clamp(2 * m_shortestMs / m_roundTripMs, 0.08, 0.3) : 0.5;
 }
 
 // The other end may wait with its answer.
@@ -179,5 +181,5 @@ void RtmfpSession::OnLoss(uint64_t packet, bool isTimeout)
     m_timeouts += isTimeout;
     m_hasLost = true;
     m_lossSeen = m_nextPacket - 1;
-    m_window = std::max(2.0, m_window * (HasLongQueue() ? 0.2 : 0.5));
+    m_window = std::max(2.0, m_window * KeptOnLoss());
 }
