@@ -61,6 +61,7 @@ TEST_F(MenusTest, PopupsAnswerWhatWasChosen)
     } cases[] = {
         { { VK_DOWN, VK_RETURN }, 11 },
         { { VK_DOWN, VK_DOWN, VK_RIGHT, VK_RETURN }, 21 },
+        { { VK_DOWN, VK_UP, VK_UP, VK_RIGHT, VK_RETURN }, 21 }, // up from the top leads to the end
         { { 'M', 'D' }, 21 },
         { { 'G', VK_ESCAPE }, 0 },
         { { 'M', VK_ESCAPE, 'O' }, 11 },

@@ -464,6 +464,17 @@ public:
         }
         return input;
     }
+    // As the server has it: a program's own copy of the layout may be older.
+    bool IsOnSomeKey(KeySym symbol)
+    {
+        int first, last, perCode;
+        XDisplayKeycodes(m_display, &first, &last);
+        KeySym* const all = XGetKeyboardMapping(m_display, KeyCode(first), last - first + 1, &perCode);
+        KeySym* const end = all + ptrdiff_t(last - first + 1) * perCode;
+        const bool isThere = std::find(all, end, symbol) != end;
+        XFree(all);
+        return isThere;
+    }
     // By somebody else.
     bool IsKeyboardHeld()
     {
@@ -623,10 +634,7 @@ TEST_F(WindowManagerTest, InputReachesOtherPrograms)
     const std::string typed = "71 ffe1 41 10020ac 101f600 ";
     EXPECT_TRUE(PumpUntil([&] { return hears(typed); })) << heard;
     // Then the user has his own layout again.
-    EXPECT_TRUE(PumpUntil([&] {
-        other.TakeInput();
-        return XKeysymToKeycode(other.m_display, 0x101f600) == 0;
-    }));
+    EXPECT_TRUE(PumpUntil([&] { return !other.IsOnSomeKey(0x101f600); }));
 }
 
 // As that of an icon in the tray does.
