@@ -95,6 +95,18 @@ TEST_F(TextInput, EditsWithKeysAndMouse)
     Click(0, 2);
     Type(u"x");
     EXPECT_EQ(Text(2), "");
+
+    // A character of two halves is one for the keys.
+    Click(0);
+    PlayerEntryGuard::Run(&Player(), [this] {
+        auto* const field = static_cast<RichEdit*>(Player().RootMovie()->node->GetChildAt(0)->GetEditText());
+        field->ReplaceText(0, field->GetText().Length(), u"a\U0001f600b", 4);
+    });
+    Key(VK_END);
+    Key(VK_LEFT);
+    Key(VK_LEFT);
+    EXPECT_EQ(Type(u"x"), "ax\xf0\x9f\x98\x80\x62");
+    EXPECT_EQ(Key(VK_DELETE), "axb");
 }
 
 TEST_F(TextInput, SelectsWithTheMouse)
