@@ -24,12 +24,12 @@ static constexpr char kPrefix[] = "VXCommand:";
 
 static bool IsHostCommand(const char* text)
 {
-    return strncasecmp(text, kPrefix, sizeof kPrefix - 1) == 0;
+    return SkipPrefixNoCase(text, kPrefix);
 }
 
 static bool IsTrue(const char* argument)
 {
-    return strcasecmp(argument, "true") == 0 || strcasecmp(argument, "yes") == 0 || atof(argument) != 0;
+    return CStringsEqualNoCase(argument, "true") || CStringsEqualNoCase(argument, "yes") || atof(argument) != 0;
 }
 
 // ---- Commands of content

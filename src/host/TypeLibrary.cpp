@@ -1,13 +1,13 @@
 #include "host/TypeLibrary.h"
 
 #include "host/runtime/PlatformFileSystem.h"
+#include "memory/CStrings.h"
 
 #include "oleauto.h"
 #include "windows.h"
 
 #include <cstdio>
 #include <cstring>
-#include <strings.h>
 
 namespace {
 
@@ -74,7 +74,7 @@ bool FindFile(
         text.Truncate(int(last - text.Text()));
     file.exists = files.FileExists(ZyrelFileString(text.Text()));
     file.isThisProgram
-        = file.exists && GetModulePath(nullptr, program) && strcasecmp(program.GetUTF8(), text.Text()) == 0;
+        = file.exists && GetModulePath(nullptr, program) && CStringsEqualNoCase(program.GetUTF8(), text.Text());
     return true;
 }
 

@@ -1,8 +1,9 @@
 #include "vm/LocaleIdTable.h"
 
+#include "memory/CStrings.h"
+
 #include <algorithm>
 #include <cstdio>
-#include <strings.h>
 
 namespace {
 
@@ -66,7 +67,7 @@ constexpr LocaleId kLocales[] = {
 uint32_t LocaleIdTable::lcidFromName(const char* name)
 {
     for (const LocaleId& locale : kLocales) {
-        if (strcasecmp(locale.name, name) == 0)
+        if (CStringsEqualNoCase(locale.name, name))
             return locale.lcid;
     }
     return 0;

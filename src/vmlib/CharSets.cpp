@@ -1,10 +1,10 @@
 #include "vmlib/CharSets.h"
 
+#include "memory/CStrings.h"
 #include "vm/String.h"
 
 #include <charconv>
 #include <cstring>
-#include <strings.h>
 
 namespace {
 
@@ -41,12 +41,12 @@ int CodePageOfCharSet(const String* name)
 {
     const Utf8StringCopy text(name);
     for (const CharSet& set : kCharSets) {
-        if (strcasecmp(text.c_str(), set.name) == 0)
+        if (CStringsEqualNoCase(text.c_str(), set.name))
             return set.codePage;
     }
     for (const CharSet& set : kNumberedCharSets) {
         const size_t prefix = strlen(set.name);
-        if (strncasecmp(text.c_str(), set.name, prefix) != 0)
+        if (!SkipPrefixNoCase(text.c_str(), set.name))
             continue;
         uint16_t number = 0;
         const char* const end = text.c_str() + text.length();

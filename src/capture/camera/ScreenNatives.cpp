@@ -7,13 +7,13 @@
 #include "capture/camera/PlatformCameraManager.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
+#include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>
-#include <cctype>
 
 namespace {
 
@@ -105,7 +105,7 @@ void SetWhitelist(const NativeCallRecord* call, ScreenShareHooks& share, ScriptO
         CharString text;
         call->player->ToStringInto(element, text);
         std::string name = text.Text();
-        std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+        std::transform(name.begin(), name.end(), name.begin(), ToLowerAscii);
         names.push_back(std::move(name));
     }
     share.SetApplicationList(ScreenShareHooks::kWhitelist, std::move(names));
