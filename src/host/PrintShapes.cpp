@@ -1,5 +1,6 @@
 #include "host/PrintShapes.h"
 
+#include "display/DisplaySurface.h"
 #include "display/SObject.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
@@ -85,6 +86,23 @@ void PrintAreas(PrintedPages* pages, const REdge* allEdges, const RFillStyle* al
         AddEdges(edges, isWinding, allEdges, fill);
         PrintArea(pages, edges, ColorOf(*fill), isWinding);
     }
+}
+
+// How far shadows, glows and blurs may reach beyond the bounds, in pixels of the stage.
+int FilterReach(const SObject& node)
+{
+    if (!HasStackSpace())
+        return 0;
+    int inside = 0;
+    for (const SObject* child = node.firstChild; child; child = child->nextSibling)
+        inside = std::max(inside, FilterReach(*child));
+    const DisplaySurface* const surface = node.PeekDisplaySurface();
+    if (!surface || !surface->filters.first)
+        return inside;
+    constexpr int kSide = 100, kMostReach = 4096;
+    const IntRect reached = surface->filters.GetFilterRect({ 0, kSide, 0, kSide }, {});
+    const int own = std::max({ -reached.xmin, -reached.ymin, reached.xmax - kSide, reached.ymax - kSide, 0 });
+    return std::min(inside + own, kMostReach);
 }
 
 struct Picture {
@@ -310,7 +328,9 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform)
     own.xmax += 20; // where the border of a field lies
     own.ymax += 20;
     Matrix2D matrix = transform.matrix;
-    const IntRect units = MatrixTransformRect(matrix, own);
+    IntRect units = MatrixTransformRect(matrix, own);
+    const int reach = int(FilterReach(node) * m_scale * kUnits);
+    units = { units.xmin - reach, units.xmax + reach, units.ymin - reach, units.ymax + reach };
     const double left = std::max(units.xmin / kUnits, 0.0), top = std::max(units.ymin / kUnits, 0.0);
     const double width = std::min(units.xmax / kUnits, m_area.Width() / 20.0 * m_scale) - left;
     const double height = std::min(units.ymax / kUnits, m_area.Height() / 20.0 * m_scale) - top;
