@@ -77,7 +77,7 @@ FileDialog::FileDialog(const FileDialogRequest& request, HWND owner, bool saves)
     }
     for (int i = 0; i < request.filterCount; i++)
         types.Add(request.filters[i].description.Text(), request.filters[i].pattern.Text());
-    if (!saves && request.filterCount > 0 && IsDocConversionEnabled()) {
+    if (request.filterCount > 0 && IsDocConversionEnabled()) {
         types.Add("Microsoft Word files (*.doc, *.docx, *.rtf, *.txt)", "*.doc; *.docx; *.rtf; *.txt");
         types.Add("Microsoft Excel files (*.xls, *.xlsx)", "*.xls; *.xlsx");
     }

@@ -1,6 +1,7 @@
 #include "host/FileDropTarget.h"
 
 #include "display/SObject.h"
+#include "host/HostApp.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "memory/PlayerEntryGuard.h"
@@ -65,7 +66,12 @@ HRESULT FileDropTarget::Drop(IDataObject*, DWORD, POINTL point, DWORD* effect)
         Move(point);
         Tell("dragFileDrop");
     });
-    m_files.clear();
+    const auto files = std::exchange(m_files, {});
+    HostApp* const app = HostApp::Current();
+    // An empty window plays what is dropped on it.
+    if (app && files.size() == 1 && !m_stage.Player().RootMovie()
+        && app->MainWindow() == GetAncestor(m_window, GA_ROOT))
+        app->OpenMovie(files[0].Text());
     *effect = DROPEFFECT_COPY;
     return S_OK;
 }

@@ -2,6 +2,7 @@
 
 #include "host/FileDropTarget.h"
 #include "host/HostFixture.h"
+#include "player/movie/ScriptPlayer.h"
 #include "scriptapi/MoviePlayer.h"
 
 namespace {
@@ -80,4 +81,19 @@ TEST_F(FileDrops, ObjectsHearNamesUntilTheFilesAreDropped)
     m_desktop.DropFiles();
     Pump(300);
     EXPECT_EQ(g_traces, "dragFileDrop box 30 2 a b.txt\nhello\n");
+}
+
+class EmptyWindow : public HostTest { };
+
+TEST_F(EmptyWindow, PlaysWhatIsDroppedOnIt)
+{
+    Start(HostApp::Arguments { "program" });
+    MovieMaker movie(8, 200, 100, 50);
+    movie.ShowFrame();
+    const std::string path = WriteMovie(movie, "what? a movie.swf");
+    const POINT point = OnScreen(30, 20);
+    m_desktop.DragFiles(point.x, point.y, { std::u16string(path.begin(), path.end()) });
+    Pump(20);
+    m_desktop.DropFiles();
+    EXPECT_TRUE(PumpUntil([this] { return Player().RootMovie() && Player().RootMovie()->isComplete; }));
 }

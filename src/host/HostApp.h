@@ -36,8 +36,9 @@ public:
     // The first movie's size is known: the window takes it, held to the screen.
     void FitWindowToMovie(int width, int height);
     void ShowMainWindow();
-    void ForgetPlayer();        // it is being destroyed
-    void SayWhyItEnded() const; // when that was in the middle of the message loop
+    void OpenMovie(const char* location); // and remember it
+    void ForgetPlayer();                  // it is being destroyed
+    void SayWhyItEnded() const;           // when that was in the middle of the message loop
     void ShowAbout();
     void ShowMenuBar(bool show);
 
@@ -66,7 +67,6 @@ private:
     bool DoCommand(int id);
     void UpdateMenu(HMENU popup) const;
     bool OpenLocation(const char* location); // false, and the user knows, when there is no movie
-    void OpenMovie(const char* location);    // and remember it
     void OpenRecentMovie(int id);
     void AskAndOpen();
     void AskAndMakeProjector();

@@ -222,11 +222,10 @@ bool PlatformFileSystem::FileInfo(const ZyrelFileString& path, WIN32_FILE_ATTRIB
     const char* text = path.GetUTF8();
     if (strncmp(text, "\\\\?\\", 4) == 0)
         text += 4;
-    if (strpbrk(text, "*?"))
-        return false;
+    const bool mayBeOthers = strpbrk(text, "*?"); // for a search they stand for any letters
     SystemTables& system = *paths.system;
     const WideText longPath = LongPathForm(path);
-    return InfoOfOpenFile(system, longPath.Text(), out) || InfoOfEntry(system, longPath.Text(), out)
+    return InfoOfOpenFile(system, longPath.Text(), out) || (!mayBeOthers && InfoOfEntry(system, longPath.Text(), out))
         || (system.kernel32.getFileAttributesEx
             && system.kernel32.getFileAttributesEx(longPath.Text(), GetFileExInfoStandard, &out));
 }
