@@ -144,6 +144,7 @@ void WinPlayer::IdleTick()
         return;
     m_lastIdleTick = now;
     IdleWork();
+    KeepDisplayOn(now);
 }
 
 void WinPlayer::OnFrameMessage(HWND window, UINT message, WPARAM wParam)

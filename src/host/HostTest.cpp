@@ -69,7 +69,9 @@ TEST_F(HostTest, ScalesAndFillsTheScreen)
         PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(on, false); });
         Pump();
     };
+    EXPECT_EQ(m_globals->powerRequestCount, 0);
     setFullScreen(true);
+    EXPECT_TRUE(PumpUntil([this] { return m_globals->powerRequestCount == 1; })) << "the screen stays on";
     EXPECT_EQ(m_desktop.Screen().At(630, 400), 0xff0000u);
     EXPECT_EQ(m_desktop.Screen().At(650, 400), 0xffffffu);
     setFullScreen(false);

@@ -1,10 +1,15 @@
 // What the player asks about touch hardware and power, and input that scripts make.
 
+#include "capture/camera/CameraRegistry.h"
+#include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
 #include "host/runtime/PlayerTrace.h"
+#include "media/playback/StreamPlayback.h"
+#include "media/stream/NetStream.h"
+#include "media/stream/NetStreams.h"
 #include "memory/ZyrelFileString.h"
 
 bool WinPlayer::IsInFront()
@@ -154,6 +159,43 @@ void WinPlayer::ClearDisplayRequired()
         return;
     CloseHandle(globals->powerRequest);
     globals->powerRequest = nullptr;
+}
+
+bool WinPlayer::IsWatched()
+{
+    if (m_stageHost->IsFullScreen() || (cameras && cameras->IsCapturing())
+        || (microphones && microphones->IsListening()))
+        return true;
+    bool isWatched = false;
+    if (NetStreams* const streams = NetStreams::Of(*this)) {
+        streams->ForEach([&](const NetStream* stream) {
+            const StreamPlayback& playback = stream->Playback();
+            const bool isFilm = playback.VideoCodec() != kNoCodec && playback.AudioCodec() != kNoCodec;
+            isWatched
+                |= playback.IsPlaying() && !playback.IsPaused() && !playback.HasEnded() && (stream->IsLive() || isFilm);
+        });
+    }
+    return isWatched;
+}
+
+void WinPlayer::KeepDisplayOn(uint64_t now)
+{
+    constexpr uint64_t kLetGoMs = 10000, kSaverMs = 30000;
+    if (IsWatched())
+        m_neededDisplayAt = now;
+    if (!m_neededDisplayAt)
+        return;
+    if (now - m_neededDisplayAt >= kLetGoMs) {
+        m_neededDisplayAt = 0;
+        ClearDisplayRequired();
+        return;
+    }
+    if (IsPowerRequestAvailable())
+        SetDisplayRequired();
+    if (m_requiresDisplay || now - m_keptSaverAwayAt < kSaverMs)
+        return;
+    m_keptSaverAwayAt = now;
+    KeepScreenSaverAway();
 }
 
 // Setting the time-out anew restarts the count of idle seconds.

@@ -132,6 +132,8 @@ private:
     void RunFrameNow();
     void FinishInput();
     void IdleTick();
+    bool IsWatched(); // a film, a meeting, or anything in full screen
+    void KeepDisplayOn(uint64_t now);
     bool IsFrameQueued() const;
     void LeaveCoveredFullScreen();
     static void CALLBACK OnMultimediaTimer(UINT timer, UINT, DWORD_PTR player, DWORD_PTR, DWORD_PTR);
@@ -172,6 +174,8 @@ private:
     bool m_frameTimerDeferred = false;              // timer 1 runs it once no input waits
     double m_frameWaitsSince = 0;                   // behind input; 0: none does
     uint64_t m_lastIdleTick;
+    uint64_t m_neededDisplayAt = 0; // ms; when somebody last watched something
+    uint64_t m_keptSaverAwayAt = 0; // ms
 
     bool m_isPainting = false;
     bool m_isPrinting = false;

@@ -13,7 +13,6 @@
 #include "slvm1/SlvmOne.h"
 
 #include <algorithm>
-#include <cctype>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -59,15 +58,20 @@ bool CameraRegistry::ServiceAll(CorePlayer& player)
     return isDrawn;
 }
 
+bool CameraRegistry::IsCapturing() const
+{
+    return std::ranges::any_of(m_instances, &CameraInstance::IsCapturing);
+}
+
 // Drivers that only pass on what other programs show are nobody's first choice.
 static bool IsSecondChoice(const std::string& name)
 {
     std::string lower = name;
-    std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    std::transform(lower.begin(), lower.end(), lower.begin(), ToLowerAscii);
     if (lower.find("vfw") != std::string::npos)
         return true;
     constexpr std::string_view kWord = "ati";
-    const auto isLetter = [&](size_t at) { return at < lower.size() && std::isalpha(uint8_t(lower[at])); };
+    const auto isLetter = [&](size_t at) { return at < lower.size() && IsAsciiLetter(lower[at]); };
     for (size_t at = lower.find(kWord); at != std::string::npos; at = lower.find(kWord, at + 1)) {
         if (!(at > 0 && isLetter(at - 1)) && !isLetter(at + kWord.size()))
             return true;

@@ -29,6 +29,7 @@ public:
     CameraInstance* GetCamera(const char* name);
     ScriptObject* GetNames(); // an array
     void ScanHardware();      // scripts ask for it; a vanished camera goes, or is kept while one uses it
+    bool IsCapturing() const; // whether one is
     // The stream sends this camera, and no other; null: none.
     void AttachStream(CameraInstance* camera, const std::shared_ptr<StreamPublisher>& publisher);
     // For the running code to change something of it, or of the next one. Null: it doesn't own the stage. What is

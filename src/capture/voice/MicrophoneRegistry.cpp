@@ -34,6 +34,11 @@ MicrophoneRegistry::MicrophoneRegistry(CorePlayer& player)
 {
 }
 
+bool MicrophoneRegistry::IsListening() const
+{
+    return std::ranges::any_of(m_instances, &MicrophoneInstance::IsListening);
+}
+
 MicrophoneRegistry::~MicrophoneRegistry()
 {
     for (MicrophoneInstance* const instance : m_instances)

@@ -30,6 +30,7 @@ public:
     // have it.
     MicrophoneInstance* GetMicrophone(int index);
     const std::vector<std::string>& GetNames(); // of the devices, looked for again
+    bool IsListening() const;                   // whether one is
     // With an echo canceller or without. What scripts have is of no use after a change.
     void UseEnhanced(bool isOn);
 
