@@ -78,6 +78,7 @@ TEST(StreamPublisher, PicturesStayLiveOnANarrowLine)
     EXPECT_LE(latest * kPictureMs, 6000u);
     EXPECT_GE(headers, kPictures / 50 - 2); // the last ones may still wait
     EXPECT_GT(pictures, kPictures / 4);
+    EXPECT_GT(publisher.statistics.ShownFrameRate(), 0);
     EXPECT_NEAR(publisher.DroppedPictures(), kPictures - pictures, kPictures / 50 + 20); // some still wait
     EXPECT_LT(keys, kPictures * kPictureMs / 5000 + 2);                                  // they are large
     publisher.Connect(nullptr, 0);
