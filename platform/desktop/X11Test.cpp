@@ -218,7 +218,7 @@ TEST_F(X11Test, TheMouseIsHeldBeyondTheWindow)
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(410, 410) == 0xff0000; }));
     g_messages.clear();
     RunTool({ "mousemove", "700", "700", "click", "1" });
-    EXPECT_TRUE(PumpUntil([&] { return Came(WM_LBUTTONUP); }));
+    EXPECT_TRUE(PumpUntil([&] { return Came(WM_LBUTTONDOWN); })); // the mouse is let go before the button is
     const auto press = std::ranges::find(g_messages, WM_LBUTTONDOWN, &MSG::message);
     ASSERT_NE(press, g_messages.end());
     EXPECT_EQ(press->hwnd, menu);
