@@ -484,6 +484,28 @@ TEST_F(CacheTest, KeepsWhatWasUsedLast)
     EXPECT_LE(AaCacheGetUse(*m_cache).bytes, 3500u);
 }
 
+// Text grows and shrinks for long: the images of the last sizes are there, and no others.
+TEST_F(CacheTest, LivesWithAThousandSizes)
+{
+    constexpr uint32_t kMostBytes = 20000;
+    Make(kMostBytes, 100);
+    std::mt19937 random(1);
+    std::vector<uint32_t> sizes; // the last one used first
+    for (uint32_t stamp = 0; stamp < 5000; stamp++) {
+        const uint32_t size = random() % (stamp % 2 ? 1000 : 12);
+        const auto known = std::ranges::find(sizes, size);
+        if (known != sizes.end())
+            sizes.erase(known);
+        ASSERT_TRUE(Find(size, true, stamp) || Insert(size, stamp));
+        sizes.insert(sizes.begin(), size);
+        const AaCacheUse use = AaCacheGetUse(*m_cache);
+        ASSERT_LE(use.bytes, kMostBytes + 100);
+        ASSERT_GE(use.count, std::min<size_t>(sizes.size(), 15));
+        for (uint32_t i = 0; i < std::min<size_t>(sizes.size(), 50); i++)
+            ASSERT_EQ(Find(sizes[i]) != nullptr, i < use.count) << "step " << stamp << ", place " << i;
+    }
+}
+
 TEST_F(CacheTest, PurgesUpToAnImageInUse)
 {
     Make(100000, 100);
