@@ -177,8 +177,12 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
 
     m_desktop.Activate(nullptr);
     Pump();
-    enter([&] { Player().Window()->Activate(); });
+    enter([&] {
+        Player().Window()->Activate();
+        Player().Stage().Window().SetFullScreen(true, true);
+    });
     EXPECT_EQ(GetActiveWindow(), nullptr) << "he works with another program";
+    EXPECT_FALSE(Player().Stage().IsFullScreen());
 }
 
 TEST_F(InputTest, CursorsChangeUnderAMouseThatRests)

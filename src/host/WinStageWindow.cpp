@@ -150,6 +150,9 @@ void WinStageWindow::SetFullScreen(bool on, bool interactive)
         m_isInteractive = on && interactive;
         return;
     }
+    const LONG_PTR style = GetWindowLongPtrW(m_window, GWL_STYLE);
+    if (on && style & WS_VISIBLE && !(style & WS_DISABLED) && !SetForegroundWindow(m_window))
+        return; // its user works elsewhere, and has been told
     // The new size must already find the new state.
     m_isFullScreen = on;
     m_isInteractive = on && interactive;

@@ -30,9 +30,13 @@ private:
     void FetchAnswer(PlayerURLRequest& request);
     void UnloadTarget(PlayerURLRequest& request, int level);
     void Requeue(const PlayerURLRequest& request);
+    bool MayLoadInto(int level, const PlayerURLRequest& request);
     bool MayNavigateUnasked(const SecurityContext* caller);
+    bool MayNavigateOnceMore();
 
     CorePlayer& m_player;
     PlayerURLRequest* m_first = nullptr;
     double m_nextNavigation = 0; // when a script may open an address unasked again
+    double m_clickedAt = -1e9;   // when the person's last wish opened its first page
+    int m_pagesOfClick = 0;
 };

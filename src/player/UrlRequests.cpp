@@ -263,6 +263,26 @@ bool RequestQueue::MayNavigateUnasked(const SecurityContext* caller)
     return true;
 }
 
+// A click opens a page or two, not hundreds.
+bool RequestQueue::MayNavigateOnceMore()
+{
+    constexpr double kClickMs = 1000;
+    constexpr int kPages = 4;
+    const double now = m_player.Now();
+    if (now - m_clickedAt >= kClickMs) {
+        m_clickedAt = now;
+        m_pagesOfClick = 0;
+    }
+    return m_pagesOfClick++ < kPages;
+}
+
+// Who replaces the opened movie owns the stage. Loaders of SL1 and SL2 have levels of their own.
+bool RequestQueue::MayLoadInto(int level, const PlayerURLRequest& request)
+{
+    const SecurityContext* const caller = request.context;
+    return !caller || caller->OwnsStage() || (request.madeByScript && caller->CanReplaceLevel(level));
+}
+
 void RequestQueue::Serve(PlayerURLRequest& request)
 {
     if (request.stream) {
@@ -282,6 +302,8 @@ void RequestQueue::Serve(PlayerURLRequest& request)
     const bool readsData = request.targetObject || request.targetRef || (flags & PlayerURLRequest::kVariables)
         || ((flags & PlayerURLRequest::kFromScript) && request.target.IsEmpty() && !request.picture);
     const int level = m_player.LevelFromTarget(request.target.Text());
+    if (level >= 0 && !MayLoadInto(level, request))
+        return;
     const bool loads = !readsData && (level >= 0 || (flags & PlayerURLRequest::kFromScript));
     if (loads && request.url.IsEmpty()) {
         UnloadTarget(request, level);
@@ -302,7 +324,7 @@ void RequestQueue::Serve(PlayerURLRequest& request)
         FetchAnswer(request);
     } else if (loads) {
         m_player.LoadFile(request.target.Text(), request.url.Text(), &request);
-    } else if (request.userInitiated || MayNavigateUnasked(request.context)) {
+    } else if (request.userInitiated ? MayNavigateOnceMore() : MayNavigateUnasked(request.context)) {
         // A relative address could pass for an option on the browser's command line.
         CrackedURL base, address;
         if (request.context)
@@ -353,6 +375,7 @@ void RequestQueue::Requeue(const PlayerURLRequest& request)
     again->flags = request.flags;
     again->movie = request.movie;
     again->context = request.context;
+    again->madeByScript = request.madeByScript;
     m_player.QueueURLRequest(again);
 }
 

@@ -259,6 +259,32 @@ TEST(Guests, ChangeNothingThatIsThereOnce)
     EXPECT_EQ(Visit(kGuest, "changed\n"), "unchanged\n");
 }
 
+// Whose movie is the opened one owns the stage.
+TEST(Guests, DontReplaceTheOpenedMovie)
+{
+    EXPECT_EQ(Visit(R"(
+        package {
+            import zyrel.display.*;
+            import zyrel.events.*;
+            import zyrel.net.*;
+
+            public class Guest extends Sprite {
+                private var left:int = 9;
+
+                public function Guest() {
+                    navigateToURL(new URLRequest(loaderInfo.url), "_level0");
+                    addEventListener("enterFrame", function (event:Event):void {
+                        if (--left == 0)
+                            loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));
+                    });
+                }
+            }
+        }
+    )",
+                  "changed\n"),
+        "unchanged\n");
+}
+
 // Natives that are for the owner alone, from the marks of the scripts.
 std::set<std::string> RestrictedNatives()
 {

@@ -505,6 +505,10 @@ TEST(Loading, OnlyTheOpenedMovieOpensAddressesUnaskedAndSeldom)
     TestPlayer::clockMs += 1;
     open("http://a.org/4", false);
     EXPECT_EQ(browser.opened, "http://a.org/1http://a.org/2http://a.org/3http://a.org/4");
+    browser.opened.clear();
+    for (int i = 0; i < 300; i++) // in one click
+        open("5", true, "http://b.org/movie");
+    EXPECT_EQ(browser.opened, "http://b.org/5http://b.org/5http://b.org/5http://b.org/5");
 }
 
 // A movie that reads files could send away what it has read.
