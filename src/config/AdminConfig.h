@@ -86,7 +86,6 @@ struct AdminConfig {
     CharString swfSignRootCert;
 
     // Sound and video. Rates, qualities and frequencies are 0 when not set.
-    bool overrideGPUValidation = false;
     bool convert8kAnd16kAudio = false;
     bool ss_UseVP6 = false; // screen sharing
     bool ss_UseH264 = false;

@@ -103,7 +103,6 @@ public:
     // Whether the share is that of the site, or there is none. Others may neither pause it nor
     // go on with it.
     bool MayControlScreenShare(const SecurityContext* context) const;
-    bool OwnsStage(const SecurityContext* context) const; // whether it may do what the opened movie may
     void SetScreenShareDecision(int state, bool flag);
     void SetScreenShareType(const char* kind); // of the running movie
     // Tells the script side whether it may. kind: "Camera" or "Microphone".
@@ -138,7 +137,7 @@ private:
     const char* FindValue(const char* name, const char* site);
     SiteAccess& AccessOf(const char* site);
     int RememberedAnswer(const char* site, const char* whether, const char* answer);
-    bool AreDevicesMuted(const CharString& site, bool ask);
+    bool AreDevicesMuted(const SecurityContext* context, const CharString& site, bool ask);
     bool IsScreenMuted(const SecurityContext* context, const CharString& site, bool ask);
     void DecideDevices(const char* site, bool allow);
     bool IsStorageSettled(const SettingsPage& page, bool& allowed);

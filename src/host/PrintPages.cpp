@@ -8,6 +8,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "player/DisplayContext.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/PlainArray.h"
 
@@ -28,7 +29,7 @@ PrintPages::PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPage
 PrintPages* PrintPages::Ask(WinPlayer& player, int pages)
 {
     static bool s_wasRefused = false;
-    if (s_wasRefused && !player.inUserEvent)
+    if (s_wasRefused && !IsUserInitiated(player, player.CurrentContext()))
         return nullptr;
     PrintTarget target;
     player.SuspendPlayback();

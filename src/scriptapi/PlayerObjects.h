@@ -13,14 +13,16 @@
 //    calls their members by the names of the script's; one that is missing or has another
 //    signature doesn't compile:
 //
-//        [native(instance="SpriteObject", methods="auto", gc="exact")]
+//        [native(instance="SpriteObject", methods="auto", gc="exact", callers="anybody")]
 //        public class Sprite extends DisplayObjectContainer {
 //            public native function get buttonMode():Boolean;   // bool get_buttonMode()
 //            public native function startDrag(lockCenter:Boolean = false, bounds:Rectangle = null):void;
 //
 //    cls="SpriteClass" as well where there are static natives. construct="native" for
 //    classes whose objects only the player makes: createSprite(cls) is generated then, in
-//    "Player/slots/<package>.h". Numbers of classes and methods are generated; C++ names a
+//    "Player/slots/<package>.h". callers="..." says who may call natives, for the class or
+//    for one: the kinds are those of player/script/NativeCallers.h. A native without it
+//    doesn't build. Others get an error, or with refusal="none" nothing. Numbers of classes and methods are generated; C++ names a
 //    class with toplevel()->playerClass<"Sprite">().
 //
 //    No other class of the program may have the name of an instance type: the linker keeps

@@ -138,7 +138,8 @@ void CameraRegistry::AttachStream(CameraInstance* camera, const std::shared_ptr<
 
 ScreenShareHooks* CameraRegistry::ShareToChange()
 {
-    if (!m_player.settings->OwnsStage(m_player.CurrentContext()))
+    const SecurityContext* const caller = m_player.CurrentContext();
+    if (!caller || !caller->OwnsStage())
         return nullptr;
     if (!std::exchange(m_hasChangedShare, true))
         m_player.streams.Add(&m_shareChanges, m_player.RootMovie());
