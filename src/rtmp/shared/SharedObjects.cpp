@@ -1,6 +1,7 @@
 #include "rtmp/shared/SharedObjects.h"
 
 #include "memory/SerialStream.h"
+#include "memory/WeakHandles.h"
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -52,10 +53,10 @@ SharedObjects::~SharedObjects()
 // --- The list
 
 // Scripts may run in the visit: objects come, which join the end, and go.
-template <class Visit> void SharedObjects::ForEach(Visit visit)
+template <class Visit> void SharedObjects::ForEach(Visit visit, void* (*read)(const WeakHandle*))
 {
     for (int i = 0; i < m_objects.Count(); i++) {
-        if (auto* const object = static_cast<SharedObjectCore*>(WeakHandle::Get(m_objects.At(i))))
+        if (auto* const object = static_cast<SharedObjectCore*>(read(m_objects.At(i))))
             visit(object);
         else
             m_objects.RemoveAt(i--);
@@ -139,7 +140,7 @@ int64_t SharedObjects::UsageOf(const std::string& url)
 bool SharedObjects::ServiceAll(CorePlayer& player)
 {
     if (SharedObjects* const objects = Of(player))
-        objects->ForEach([&](SharedObjectCore* object) { object->ServiceFrame(player.Now()); });
+        objects->ForEach([&](SharedObjectCore* object) { object->ServiceFrame(player.Now()); }, &WeakHandles::Look);
     return false;
 }
 

@@ -54,7 +54,7 @@ private:
     std::string FolderFor(const std::string& url); // empty: refused
     static bool ServiceAll(CorePlayer& player);
     static void OnUnload(CorePlayer& player, ScriptThread* movie);
-    template <class Visit> void ForEach(Visit visit);
+    template <class Visit> void ForEach(Visit visit, void* (*read)(const WeakHandle*) = &WeakHandle::Get);
     void NoteChange(ScriptObject* owner, const ScriptValue& name, int depth);
     void WriteAll();
 
