@@ -2,6 +2,7 @@
 
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/MovieServer.h"
+#include "tools/testkit/SoundHome.h"
 
 #include <filesystem>
 #include <fstream>
@@ -38,6 +39,11 @@ constexpr char kHost[] = R"(
                     try { String(event.value); } catch (error:Error) { trace("toString", error.errorID); }
                     trace(numChildren - before);
                 });
+                const square:Sprite = new Sprite();
+                square.graphics.beginFill(0);
+                square.graphics.drawRect(0, 0, 100, 100);
+                addChild(square);
+                loader.x = 100;
                 addChild(loader);
                 loader.load(new URLRequest("URL"));
             }
@@ -239,8 +245,8 @@ std::string Replaced(std::string text, const std::string& from, const std::strin
     return text.replace(text.find(from), from.size(), to);
 }
 
-// What both trace until the host says the last word.
-std::string Visit(const char* guest, const std::string& end)
+// What both trace until the host says the last word, and while the mouse then goes through these columns.
+std::string Visit(const char* guest, const std::string& end, std::initializer_list<int> mouse = {})
 {
     MovieMaker movie(15);
     movie.Attributes(8).Abc(MoviePlayer::Compile(guest)).SymbolClass({ { 0, "Guest" } }).ShowFrame();
@@ -251,7 +257,11 @@ std::string Visit(const char* guest, const std::string& end)
         player.RunFrames(1);
         return (output += MoviePlayer::TakeOutput()).ends_with(end);
     });
-    return output;
+    constexpr int kMove = 1;
+    player.RunFrames(1); // now it stands on the stage
+    for (const int x : mouse)
+        player->DispatchMouseEvent(player->GetMainDisplay(), kMove, x, 50, 0, nullptr);
+    return output + MoviePlayer::TakeOutput();
 }
 
 TEST(Guests, ChangeNothingThatIsThereOnce)
@@ -346,6 +356,40 @@ TEST(Guests, HandOverNoBuiltInFunctionThatWorksForTheHost)
     )",
                   "changed\n"),
         "toString 2070\n1\nunchanged\n");
+}
+
+// Its own square lies beside that of the host.
+TEST(Guests, HearAndSeeNothingOfTheHost)
+{
+    const SoundHome home({});
+    EXPECT_EQ(Visit(R"(
+        package {
+            import zyrel.display.*;
+            import zyrel.events.*;
+            import zyrel.media.Microphone;
+
+            public class Guest extends Sprite {
+                public function Guest() {
+                    const square:Sprite = new Sprite();
+                    square.graphics.beginFill(0);
+                    square.graphics.drawRect(0, 0, 100, 100);
+                    square.addEventListener("mouseOver", print);
+                    square.addEventListener("mouseOut", print);
+                    addChild(square);
+                    loaderInfo.sharedEvents.addEventListener("gift", function (event:Object):void {
+                        trace(Microphone.getMicrophone(-2)); // what the host plays
+                        try { event.stage.addEventListener("mouseMove", print); } catch (error:Error) { trace(error.errorID); }
+                    });
+                    loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));
+                }
+                private function print(event:MouseEvent):void {
+                    trace(event.type, event.relatedObject, event.isRelatedObjectInaccessible);
+                }
+            }
+        }
+    )",
+                  "changed\n", { 50, 60, 150, 50 }),
+        "null\n2070\nunchanged\nmouseOver null true\nmouseOut null true\n");
 }
 
 } // namespace

@@ -88,6 +88,58 @@ TEST(TextFieldEvents, AskBeforeTextComes)
     EXPECT_FALSE(node->parent);
 }
 
+// Only to fields that take them, and only text that one of them has given.
+TEST(TextFieldClipboard, CarriesFormats)
+{
+    SquareFont font;
+    MoviePlayer player;
+    player->deviceText = &font;
+    player.Run(R"(
+        package {
+            import zyrel.display.Sprite;
+            import zyrel.events.Event;
+            import zyrel.text.*;
+
+            public class Main extends Sprite {
+                public function Main() {
+                    for (var i:int = 0; i < 3; i++) {
+                        const field:TextField = new TextField();
+                        field.type = "input";
+                        field.useRichTextClipboard = i < 2;
+                        addChild(field);
+                    }
+                    const first:TextField = TextField(getChildAt(0));
+                    first.htmlText = "a<b>bc</b>d";
+                    first.setSelection(1, 3);
+                    addEventListener("enterFrame", print);
+                }
+                private function print(event:Event):void {
+                    for (var i:int = 1; i < 3; i++) {
+                        const field:TextField = TextField(getChildAt(i));
+                        if (field.length)
+                            trace(field.text, field.getTextFormat(0, 1).bold);
+                        field.text = "";
+                    }
+                }
+            }
+        })",
+        "Main");
+    const auto press = [&](int field, SpecialKey key) {
+        bool changed = false;
+        player->RootMovie()->node->GetChildAt(field)->GetEditText()->OnKey({ .code = key, .special = true }, changed);
+    };
+    press(0, kKeyCopy);
+    press(1, kKeyPaste);
+    press(2, kKeyPaste);
+    player.RunFrames(1);
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "bc true\nbc false\n");
+
+    TextServices::Of(*player.player).clipboard->SetRichText("plain", "<b>somebody else's</b>");
+    press(1, kKeyPaste);
+    player.RunFrames(1);
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "plain false\n");
+}
+
 TEST(TextFieldLines, AreKnownBeforeTheFieldIsSeen)
 {
     SquareFont font;
