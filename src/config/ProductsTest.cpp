@@ -9,6 +9,7 @@
 #include "net/SecurityContext.h"
 #include "platform/kernel/MachineState.h"
 #include "platform/net/TestNginx.h"
+#include "player/script/NativeCallers.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include "Ciphers.h"
@@ -185,6 +186,8 @@ TEST_F(Products, AreFetchedOnlyWhenTheUserAndTheContentMay)
     ScriptObject* object = ScriptObject::Create(player());
 
     const auto download = [&](SecurityContext* context, const char* fileName) {
+        if (!MayCall(*player(), NativeCallers::owner, context)) // as the machine asks before it calls
+            return false;
         EnterSecurityContext scope(player(), context);
         ScriptValue arguments[] = { ScriptValue::FromObject(object), player()->MakeString("helper"),
             player()->MakeString("Get\nit"), player()->MakeString(fileName) };

@@ -120,7 +120,7 @@ bool SecurityContext::CanAccess(const SecurityContext* accessor, const SecurityC
 
 bool SecurityContext::OwnsStage() const
 {
-    return CanAccess(this, player->GetRootSecurityContext(), false);
+    return IsPrivileged() || CanAccess(this, player->GetRootSecurityContext(), false);
 }
 
 bool SecurityContext::HasExactSettings()
