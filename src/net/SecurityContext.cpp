@@ -143,7 +143,9 @@ void SecurityContext::LockExactSettings()
 bool SecurityContext::CanReplaceLevel(int level) const
 {
     const ScriptPlayer* movie = player->GetLevel(level);
-    return !movie || CanAccess(this, movie->context, false) || CanAccess(this, movie->loaderContext, false);
+    if (!movie) // a new one lies over all others, where no mask of the opened movie holds
+        return !player->GetLevel(0) || OwnsStage();
+    return CanAccess(this, movie->context, false) || CanAccess(this, movie->loaderContext, false);
 }
 
 // ---- The player's contexts

@@ -143,7 +143,7 @@ TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
     LoadFrom("http://stranger/movie.swf",
         std::string(kSettings)
             + "System.security.allowDomain('test'); trace(sound.getVolume()); var text = {toString: Mouse.hide}; "
-              "new MovieClipLoader().unloadClip(0); "
+              "new MovieClipLoader().unloadClip(0); if (new MovieClipLoader().loadClip('x', 9)) trace('covers'); "
               "trace('ready');");
     EXPECT_EQ(RunFrames(3), "7\nready\n");
     EXPECT_NE(m_player->drag.node, nullptr);
