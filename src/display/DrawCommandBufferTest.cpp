@@ -135,6 +135,20 @@ TEST_F(DrawCommandBufferTest, CopiesForAnotherNode)
     EXPECT_EQ(Paint().At(60, 30), inside);
 }
 
+TEST_F(DrawCommandBufferTest, LinesChangeTheirFillOnTheWay)
+{
+    Show();
+    PlayerBitmapData* green = PlayerBitmapData::Create(shown->player, 8, 8, false, 0x00ff00);
+    pen->LineStyle(node, 10, 0xff0000, 100, false, 0, 0);
+    pen->MoveTo(node, { 200, 400 });
+    pen->LineTo(node, { 800, 400 });
+    pen->BeginBitmapFill(node, new BitmapDataLink(green), Matrix2D(), false, false, true);
+    pen->LineTo(node, { 1600, 400 });
+    MemorySurface& picture = Paint();
+    EXPECT_EQ(picture.At(20, 20) & 0xffffff, 0xff0000u);
+    EXPECT_EQ(picture.At(60, 20) & 0xffffff, 0x00ff00u);
+}
+
 TEST_F(DrawCommandBufferTest, PutsBitmapsOnTriangles)
 {
     Show();

@@ -70,19 +70,19 @@ void DrawingEdges::Run()
             break;
         case DrawCommand::kGradientFill:
             if (c->As<GradientFillCommand>().isLineStyle)
-                m_lineSource = m_lineStyle ? c : nullptr;
+                SetLineSource(c);
             else
                 SetFill(c);
             break;
         case DrawCommand::kBitmapFill:
             if (c->As<BitmapFillCommand>().isLineStyle)
-                m_lineSource = m_lineStyle ? c : nullptr;
+                SetLineSource(c);
             else
                 SetFill(c);
             break;
         case DrawCommand::kShaderFill:
             if (c->As<ShaderFillCommand>().isLineStyle)
-                m_lineSource = m_lineStyle ? c : nullptr;
+                SetLineSource(c);
             else
                 SetFill(c);
             break;
@@ -171,6 +171,13 @@ void DrawingEdges::SetLineStyle(const LineStyleCommand& style)
     m_lineWidth = m_form == Form::bounds
         ? style.thickness
         : LineWidthToDevice(style.thickness, style.flags, m_transform.matrix, m_scale9, m_node->GetDisplay());
+}
+
+// What is drawn from here on looks like that; what was drawn before keeps its look.
+void DrawingEdges::SetLineSource(const DrawCommand* source)
+{
+    m_writer.EndLine();
+    m_lineSource = m_lineStyle ? source : nullptr;
 }
 
 void DrawingEdges::BeginLine()

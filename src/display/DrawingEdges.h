@@ -38,6 +38,7 @@ private:
     void AddCurve(const Place& control, const Place& to);
     void AddCubic(FloatPoint c1, FloatPoint c2, FloatPoint to);
     void Add(const Curve& curve, const Curve& mapped, bool stroked);
+    void SetLineSource(const DrawCommand* source);
     void BeginLine();
 
     void SetFill(const DrawCommand* source);

@@ -18,7 +18,8 @@ int RichEdit::CharUnder(IntPoint point)
     int32_t top;
     bool isInside;
     FindLineAtY(point.y, top, isInside);
-    const bool isHit = isInside && column < m_lines[line].count && point.x >= from && point.x < to;
+    // Where two characters meet belongs to the first, as for every other question about a point.
+    const bool isHit = isInside && column < m_lines[line].count && point.x >= from && point.x <= to;
     return isHit ? m_lines[line].start + column : -1;
 }
 

@@ -341,6 +341,21 @@ TEST(RichEdit, SelectsTheWordThatIsClickedTwice)
     }
 }
 
+TEST(RichEdit, LinksHaveNoGaps)
+{
+    const ShownField field({ .flags = RichEdit::kHtml }, { 0, 6000, 0, 1200 });
+    field.edit->SetHtml("a<a href='x'>bcd</a>e");
+    int hit = 0, first = -1, last = -1;
+    for (int x = 0; x < 6000; x++) {
+        if (field.edit->HasLinkAtPoint(x, 500)) {
+            first = hit++ ? first : x;
+            last = x;
+        }
+    }
+    EXPECT_EQ(hit, last - first + 1);
+    EXPECT_NEAR(hit, 3 * ShownField::kWidth, 1);
+}
+
 TEST(RichEdit, TellsWhereItStands)
 {
     ShownField field({ .text = "a\rb\rc\rd" }, Wide(4));

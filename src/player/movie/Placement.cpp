@@ -205,8 +205,11 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
     }
     if (old->flags & SObject::kPlacedVisibility)
         inherit(PlaceInfo::kHasVisible, merged.visible, (old->flags & SObject::kVisible) != 0);
-    if (!(merged.flags & PlaceInfo::kHasName))
+    if (!(merged.flags & PlaceInfo::kHasName)) {
         merged.name = old->name;
+        if (old->flags & SObject::kNoNameProperty)
+            merged.flags |= PlaceInfo::kNoNameProperty;
+    }
     merged.flags |= PlaceInfo::kHasName;
     return merged;
 }
@@ -217,11 +220,16 @@ static void NameNode(CorePlayer& player, SObject* node, const ScriptPlayer* movi
         node->SetName(player.MakeName(place.nameText));
     else if (!place.name.IsUndefined())
         node->SetName(player.ToName(place.name));
-    const bool isNamed = node->kind == kKindSprite || node->kind == kKindButton || node->kind == kKindEditText;
-    if (node->name.IsUndefined() && isNamed && !(movie && movie->isSl3)) {
+    // Authors use names as keys, so all that scripts of the second machine see have one. It is
+    // no property of the parent: a class has none for it.
+    const bool isSl3 = movie && movie->isSl3;
+    const bool isNamed = isSl3 || node->kind == kKindSprite || node->kind == kKindButton || node->kind == kKindEditText;
+    if (node->name.IsUndefined() && isNamed) {
         CharString name;
         name.Format("instance%d", ++player.instanceCount);
         node->SetName(player.MakeName(name.Text()));
+        if (isSl3)
+            node->flags |= SObject::kNoNameProperty;
     }
 }
 
