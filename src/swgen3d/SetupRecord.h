@@ -62,7 +62,7 @@ struct alignas(16) SetupRecord {
     int32_t firstRow;
     int32_t endRow;
     uint32_t spans; // the address of row 0's; there are those from one row before the first to one behind the last
-    int32_t reserved;
+    int32_t area;   // in pixels, roughly
     float quadX[4]; // columns of a quad's pixels, less that of the reference vertex
     float quadY[4];
     uint64_t frontMask; // all ones when the triangle shows its front

@@ -221,6 +221,30 @@ TEST_F(SoftRenderers, GiveBackWhatLargeTrianglesNeeded)
     EXPECT_LT(PageHeap::Get()->PagesInUse(), before + kFewPages);
 }
 
+// The first triangle itself sets the flag: it lies in the picture.
+TEST_F(SoftRenderers, StopBehindALargeTriangle)
+{
+    TestProgram program(kPixelProgram);
+    program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
+    Scene scene;
+    scene.vertexProgram = PassingProgram().Make();
+    scene.pixelProgram = program.Make();
+    const Float4 blues[] = { { 0, 0, 1 / 255.0f, 0 }, { 0, 0, 0, 0 } };
+    for (const Float4& blue : blues) {
+        for (const Float4& place : { Float4 { -1, -1, 0.5f, 1 }, Float4 { -1, 1, 0.5f, 1 }, Float4 { 1, 1, 0.5f, 1 } })
+            scene.vertices.push_back({ place, { blue, blue }, {} });
+    }
+    scene.indexes = { 0, 1, 2, 3, 4, 5 };
+    SceneTarget target(200, 200, kA8R8G8B8);
+    target.colour.ClearColor(0, 0, 0, 0, 0);
+    const uint8_t* const pixel = target.colour.LockInternal(20, 20, 0, SurfaceLock::kRead);
+    target.colour.UnlockInternal();
+    renderer->SetStopFlag(reinterpret_cast<const std::atomic<bool>*>(pixel));
+    DrawWithRenderer(*renderer, scene, target);
+    renderer->SetStopFlag(nullptr);
+    EXPECT_EQ(*pixel, 1);
+}
+
 TEST_F(SoftRenderers, TakeTheLastVertexForAnyBehindIt)
 {
     TestProgram program(kPixelProgram);

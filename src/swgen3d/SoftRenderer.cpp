@@ -180,8 +180,11 @@ void SoftRenderer::DrawCluster(int group, int cluster)
 {
     for (int i = 0; i < BatchesOf(group); i++) {
         const TriangleBatch& batch = m_batches[i];
-        if (batch.Count() && !IsStopped())
-            CurrentPixelRoutine()(&state, batch.Records(), batch.Count(), cluster);
+        for (int first = 0; first < batch.Count() && !IsStopped();) {
+            const int count = batch.CountToLarge(first);
+            CurrentPixelRoutine()(&state, batch.Record(first), count, cluster);
+            first += count;
+        }
     }
 }
 

@@ -54,8 +54,24 @@ SetupRecord* TriangleBatch::NextRecord(int firstRow, int endRow)
     return record;
 }
 
-void TriangleBatch::AddRecord(const SetupRecord& record, int32_t recordSize, int area)
+SetupRecord* TriangleBatch::Record(int number) const
 {
+    return reinterpret_cast<SetupRecord*>(m_records + number * (m_usedBytes / m_count));
+}
+
+int TriangleBatch::CountToLarge(int first) const
+{
+    constexpr int kLargeArea = 64 * 64;
+
+    int end = m_area > kLargeArea ? first + 1 : m_count;
+    while (end < m_count && Record(end - 1)->area <= kLargeArea)
+        end++;
+    return end - first;
+}
+
+void TriangleBatch::AddRecord(SetupRecord& record, int32_t recordSize, int area)
+{
+    record.area = area;
     m_count++;
     m_usedBytes += recordSize;
     m_usedSpans += record.endRow - record.firstRow + kRowsAround;

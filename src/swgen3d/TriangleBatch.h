@@ -20,10 +20,13 @@ public:
     // Room for a triangle of rows [first, end), or null when there is no memory. It belongs to the
     // batch once it is added.
     SetupRecord* NextRecord(int firstRow, int endRow);
-    void AddRecord(const SetupRecord& record, int32_t recordSize, int area);
+    void AddRecord(SetupRecord& record, int32_t recordSize, int area);
 
     SetupRecord* Records() const { return reinterpret_cast<SetupRecord*>(m_records); }
+    SetupRecord* Record(int number) const; // they all have one size
     int Count() const { return m_count; }
+    // From the first one on, up to and with the next that takes long to draw.
+    int CountToLarge(int first) const;
     int Area() const { return m_area; } // in pixels, roughly
 
 private:
