@@ -4,6 +4,7 @@
 #include "display/node/FilterTime.h"
 #include "raster/PurgeManager.h"
 #include "raster/RRasterizer.h"
+#include "raster/filters/DropShadowFilter.h"
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"
 
@@ -178,6 +179,15 @@ TEST(Pictures, ScrollTheirPixels)
     shown.Update();
     EXPECT_EQ(shown.picture.At(28, 12), 0xffffffffu);
     EXPECT_EQ(shown.picture.At(28, 16), 0xff800000u);
+
+    surface.filters.Append(new DropShadowFilter); // sees all that has moved
+    surface.layoutChanged = true;
+    for (const int scrollX : { 60, 260 }) {
+        surface.current.scrollX = scrollX;
+        clip->SetDirty(SObject::kChanged);
+        shown.Update();
+    }
+    EXPECT_EQ(shown.picture.At(11, 15), 0xff400000u);
 }
 
 TEST(Pictures, MaskEachOtherByAlpha)

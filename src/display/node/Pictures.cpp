@@ -147,7 +147,8 @@ static void DropPicture(SObject& node, uint32_t& inherited)
 }
 
 // When nothing but the scroll rectangle has moved, the pixels move with it and only what
-// comes into view is drawn.
+// comes into view is drawn. Filtered pixels don't move: what a filter makes of them depends
+// on where the picture ends.
 static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
 {
     DisplaySurface& picture = *self.props->cacheSurface;
@@ -157,7 +158,7 @@ static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
     const bool isClip = self.kind == kKindSprite || self.kind == kKindRootMovie;
     if (picture.current == picture.applied || picture.current != scrolled || !picture.HasOwnPicture()
         || !picture.GetPixels() || picture.forceRedraw || picture.layoutChanged || picture.showsSpace || !isClip
-        || self.props->drawCommands || self.props->maskLink || MatrixHasRotation(toDevice))
+        || self.props->drawCommands || self.props->maskLink || picture.filters.first || MatrixHasRotation(toDevice))
         return;
 
     const int unit = picture.pixelScale;
