@@ -22,9 +22,9 @@ public:
 };
 
 // Writes into a file in memory; each sample's bytes are its number.
-class Recording {
+class WrittenFile {
 public:
-    explicit Recording(uint32_t movieTimescale = 1000, bool isFragmented = false)
+    explicit WrittenFile(uint32_t movieTimescale = 1000, bool isFragmented = false)
     {
         const OrvxF4VDate now(2024, 2, 29, 12, 30, 59);
         writer = Writer::Create(file, { isFragmented, 0, now, now, {}, 1, 1, movieTimescale }, &allocator);
@@ -84,7 +84,7 @@ public:
 
 TEST(F4VWriter, FilesHoldWhatWasPutIn)
 {
-    Recording recording;
+    WrittenFile recording;
     TrackHandle video = recording.Add(kVideo);
     TrackHandle audio = recording.Add(kAudio, 44100);
     struct Put {
@@ -144,7 +144,7 @@ TEST(F4VWriter, FilesHoldWhatWasPutIn)
 
 TEST(F4VWriter, FragmentsHoldWhatWasPutIn)
 {
-    Recording recording(1000, true);
+    WrittenFile recording(1000, true);
     TrackHandle tracks[] = { recording.Add(kVideo), recording.Add(kAudio, 44100) };
     struct Put {
         int64_t time;
@@ -200,7 +200,7 @@ TEST(F4VWriter, FragmentsHoldWhatWasPutIn)
 
 TEST(F4VWriter, GapsBecomeEdits)
 {
-    Recording recording;
+    WrittenFile recording;
     TrackHandle track = recording.Add(kVideo);
     const auto gap = [&](int64_t time) { return recording.Put(track, kVideo, time, 0, 0, OrvxF4VSampleInfo::kGap); };
     EXPECT_EQ(gap(100), 0); // before the first sample: nothing
@@ -227,7 +227,7 @@ TEST(F4VWriter, GapsBecomeEdits)
 
 TEST(F4VWriter, RefusesWhatDoesNotFit)
 {
-    Recording recording;
+    WrittenFile recording;
     TrackHandle track = recording.Add(kVideo, 1000, 3);
     EXPECT_EQ(recording.Put(track, kAudio, 0), kWrongHandler);
     EXPECT_EQ(recording.Put(track, kVideo, 0, 0), kEmptySample);
@@ -250,7 +250,7 @@ TEST(F4VWriter, RefusesWhatDoesNotFit)
 
 TEST(F4VWriter, FullDisksAndCrashesLeaveTheFileWhole)
 {
-    Recording recording;
+    WrittenFile recording;
     TrackHandle track = recording.Add(kVideo);
     for (int i = 0; i < 5; i++)
         recording.Put(track, kVideo, i * 40 + i % 2);
@@ -271,7 +271,7 @@ TEST(F4VWriter, FullDisksAndCrashesLeaveTheFileWhole)
 
 TEST(F4VWriter, DescriptionsFillTheirRoom)
 {
-    Recording recording;
+    WrittenFile recording;
     TrackHandle track = recording.Add(kVideo);
     const SampleDescriptionHandle second = recording.Describe(track, kVideo);
     EXPECT_EQ(second->index, 2u);
@@ -294,7 +294,7 @@ TEST(F4VWriter, DescriptionsFillTheirRoom)
 
 TEST(F4VReader, ReadsTheWritersFiles)
 {
-    Recording recording;
+    WrittenFile recording;
     TrackHandle track = recording.Add(kVideo, 1000, 1000, OrvxF4VTrackInfo::kWithDependencies);
     recording.Add(kAudio);
     recording.Put(track, kVideo, 0, 10, -40);
@@ -376,7 +376,7 @@ TEST(F4VReader, DamagedFilesEndInAnError)
 
 TEST(F4VReader, AnyByteMayBeWrong)
 {
-    Recording recording;
+    WrittenFile recording;
     TrackHandle track = recording.Add(kVideo, 1000, 4, OrvxF4VTrackInfo::kWithDependencies);
     for (int i = 0; i < 4; i++)
         recording.Put(track, kVideo, i * i);

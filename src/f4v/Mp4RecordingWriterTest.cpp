@@ -17,9 +17,9 @@ struct ErrorServices : GlobalServices {
     std::vector<int> errors;
 };
 
-class Mp4Recording : public HeapTest {
+class RecordedMp4 : public HeapTest {
 protected:
-    Mp4Recording()
+    RecordedMp4()
     {
         m_globals.emplace(m_services);
         m_globals->Initialise();
@@ -27,7 +27,7 @@ protected:
         m_files.emplace();
         m_files->Unrestrict(PlatformFileSystem::kUnlock);
     }
-    ~Mp4Recording() override
+    ~RecordedMp4() override
     {
         m_recorder.reset();
         m_files.reset();
@@ -79,7 +79,7 @@ protected:
     std::string m_path;
 };
 
-TEST_F(Mp4Recording, HoldsSoundAndPicture)
+TEST_F(RecordedMp4, HoldsSoundAndPicture)
 {
     Begin();
     ASSERT_TRUE(m_recorder->IsActive());
@@ -121,7 +121,7 @@ TEST_F(Mp4Recording, HoldsSoundAndPicture)
     EXPECT_TRUE(m_services.errors.empty());
 }
 
-TEST_F(Mp4Recording, FollowsAStreamThatChanges)
+TEST_F(RecordedMp4, FollowsAStreamThatChanges)
 {
     Begin("changes.mp4", 5);
     m_recorder->SetVideoSize(640, 480);
@@ -146,7 +146,7 @@ TEST_F(Mp4Recording, FollowsAStreamThatChanges)
 }
 
 // Descriptions have limited room. Pictures that would need another one are left out.
-TEST_F(Mp4Recording, DescribesEveryPictureAsItIs)
+TEST_F(RecordedMp4, DescribesEveryPictureAsItIs)
 {
     constexpr uint8_t kFirst = 10, kSecond = 11;
     Begin();
@@ -172,7 +172,7 @@ TEST_F(Mp4Recording, DescribesEveryPictureAsItIs)
     EXPECT_EQ(samples.back().description, 2u);
 }
 
-TEST_F(Mp4Recording, ForgivesAFewStepsBackInTime)
+TEST_F(RecordedMp4, ForgivesAFewStepsBackInTime)
 {
     Begin();
     SendVideoHeader();
@@ -189,7 +189,7 @@ TEST_F(Mp4Recording, ForgivesAFewStepsBackInTime)
     EXPECT_EQ(CheckMp4(Content()).tracks.at(0).samples.size(), 2u);
 }
 
-TEST_F(Mp4Recording, SaysWhenThereIsNoFile)
+TEST_F(RecordedMp4, SaysWhenThereIsNoFile)
 {
     Begin("no folder/meeting.mp4");
     EXPECT_FALSE(m_recorder->IsActive());
@@ -202,7 +202,7 @@ TEST_F(Mp4Recording, SaysWhenThereIsNoFile)
     EXPECT_TRUE(Content().empty());
 }
 
-TEST_F(Mp4Recording, LeavesNothingWhereItFindsNoRoom)
+TEST_F(RecordedMp4, LeavesNothingWhereItFindsNoRoom)
 {
     const FullDisk disk;
     Begin("full.mp4");
@@ -213,7 +213,7 @@ TEST_F(Mp4Recording, LeavesNothingWhereItFindsNoRoom)
     EXPECT_NE(access(m_path.c_str(), F_OK), 0);
 }
 
-TEST_F(Mp4Recording, ItsClockStandsStillInAPause)
+TEST_F(RecordedMp4, ItsClockStandsStillInAPause)
 {
     Begin();
     EXPECT_EQ(m_globals->GetRecordingTime(0), 0);
