@@ -12,7 +12,7 @@ using namespace orvx::f4v;
 
 static constexpr uint32_t kTimescale = 1000;
 static constexpr int kThreadNameId = 141;
-static constexpr char kTrackName[] = "MainConcept";
+static constexpr char kTrackName[] = "Orvex Parlavo";
 
 Mp4RecordingWriter::Mp4RecordingWriter(
     CoreGlobals& globals, PlatformFileSystem& files, const ZyrelFileString& path, int maxVideo, int maxAudio)

@@ -21,7 +21,7 @@ public:
     bool GetFrame(DecodedFrame& out) override;
     void EndOfStream() override;
     void Seek(std::optional<StreamTime> time) override;
-    const char* Descriptor() const override { return "Software,H264,MainConcept,,"; }
+    const char* Descriptor() const override { return "Software,H264,OpenH264,,"; }
     bool IsReady() const { return m_kit != nullptr; }
 
 private:
