@@ -136,10 +136,10 @@ public:
     WorkerPool* workerPool = nullptr;
 
     CharString screenShareConfigText;
-    bool testAutomation = false; // nothing here switches it on
+    bool testAutomation = false; // only tests switch it on
     ZyrelFileString captureFolder;
 
-    bool touchOverride = false; // Multitouch then reports support; nothing here switches it on
+    bool touchOverride = false; // unused: the window knows whether there is touch
     int touchInputMode = 0;
     bool controlling = false;    // set by script
     bool throttling = false;     // set by script

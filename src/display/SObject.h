@@ -124,7 +124,7 @@ public:
     int GetListedChildCount();
     SObject* GetListedChild(int index);
 
-    // Three that player/ defines.
+    // Defined in player/NodeTree.cpp.
     void InsertChildAt(SObject* newParent, int index, bool events);
     void UpdateButtonState(CorePlayer* player, int state, bool force);
     void RemoveFromParent(bool events);

@@ -21,11 +21,13 @@ struct ResourceBudget {
 
 static constexpr uint32_t kMegabyte = 1 << 20;
 static constexpr ResourceBudget kBudgets[int(ResourceKind::kCount)] = {
-    {}, { 512 * kMegabyte, 4096 }, // textures
-    { 256 * kMegabyte, 4096 },     // cube textures
-    {}, { 16 * kMegabyte, 4096 },  // programs, each one byte
-    { 128 * kMegabyte, 4096 },     // index buffers
-    { 256 * kMegabyte, 4096 },     // vertex buffers
+    {},                        // kNone
+    { 512 * kMegabyte, 4096 }, // kTexture
+    { 256 * kMegabyte, 4096 }, // kCubeTexture
+    {},                        // no kind has this number
+    { 16 * kMegabyte, 4096 },  // kProgram; each counts as one byte
+    { 128 * kMegabyte, 4096 }, // kIndexBuffer
+    { 256 * kMegabyte, 4096 }, // kVertexBuffer
 };
 
 bool Context3DResourceLimits::Reserve(ResourceKind kind, uint32_t bytes)

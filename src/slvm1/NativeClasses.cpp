@@ -39,7 +39,7 @@ NativeCallers MethodCallers::Of(int method) const
     return m_others;
 }
 
-// What a class does whose folder isn't there.
+// What a class does until the folder that has its natives calls SetNativeClass.
 static void DoNothing(NativeCallRecord*) { }
 
 SlvmOneNativeTable::SlvmOneNativeTable()

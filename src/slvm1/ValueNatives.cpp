@@ -80,70 +80,92 @@ void BooleanDispatchProc(NativeCallRecord* call)
 
 void MathDispatchProc(NativeCallRecord* call)
 {
+    enum : int {
+        kAbs,
+        kMin,
+        kMax,
+        kSin,
+        kCos,
+        kAtan2,
+        kTan,
+        kExp,
+        kLog,
+        kSqrt,
+        kRound,
+        kRandom,
+        kFloor,
+        kCeil,
+        kAtan,
+        kAsin,
+        kAcos,
+        kPow,
+        kIsNaN,
+        kIsFinite
+    };
     CorePlayer& player = *call->player;
     const double x = call->argumentCount > 0 ? player.ToNumber(call->arguments[0]) : GetNaN();
     const double y = call->argumentCount > 1 ? player.ToNumber(call->arguments[1]) : GetNaN();
     const bool isOrdered = !IsNaN(x) && !IsNaN(y);
     double result = 0;
     switch (call->method) {
-    case 0:
+    case kAbs:
         result = std::fabs(x);
         break;
-    case 1:
+    case kMin:
         result = call->argumentCount == 0 ? GetInfinity() : !isOrdered ? GetNaN() : y <= x ? y : x;
         break;
-    case 2:
+    case kMax:
         result = call->argumentCount == 0 ? -GetInfinity() : !isOrdered ? GetNaN() : y < x ? x : y;
         break;
-    case 3:
+    case kSin:
         result = std::sin(x);
         break;
-    case 4:
+    case kCos:
         result = std::cos(x);
         break;
-    case 5:
+    case kAtan2:
         result = std::atan2(x, y);
         break;
-    case 6:
+    case kTan:
         result = std::tan(x);
         break;
-    case 7:
+    case kExp:
         result = std::exp(x);
         break;
-    case 8:
+    case kLog:
         result = std::log(x);
         break;
-    case 9:
+    case kSqrt:
         result = std::sqrt(x);
         break;
-    case 10:
+    case kRound:
         result = RoundHalfUp(x);
         break;
-    case 11:
+    case kRandom:
         result = player.globals->random.Next() * (1.0 / 2147483648.0);
         break;
-    case 12:
+    case kFloor:
         result = std::floor(x);
         break;
-    case 13:
+    case kCeil:
         result = std::ceil(x);
         break;
-    case 14:
+    case kAtan:
         result = std::atan(x);
         break;
-    case 15:
+    case kAsin:
         result = std::atan2(x, std::sqrt(1 - x * x));
         break;
-    case 16:
+    case kAcos:
         result = std::atan2(std::sqrt(1 - x * x), x);
         break;
-    case 17: // a NaN exponent and 1 to an infinite power are NaN here
+    case kPow: // a NaN exponent and 1 to an infinite power are NaN here
         result = IsNaN(y) || (std::fabs(x) == 1 && std::isinf(y)) ? GetNaN() : std::pow(x, y);
         break;
-    case 18:
+    case kIsNaN:
         call->result = ScriptValue::FromBoolean(IsNaN(x));
         return;
-    case 19:
+    case kIsFinite:
         call->result = ScriptValue::FromBoolean(std::isfinite(x));
         return;
     default:
@@ -191,6 +213,7 @@ static const char* MarkupEntity(char c)
 
 void GlobalDispatchProc(NativeCallRecord* call)
 {
+    enum : int { kEscape, kUnescape, kParseInt, kParseFloat, kTrace };
     CorePlayer& player = *call->player;
     if (call->argumentCount < 1)
         return;
@@ -198,26 +221,26 @@ void GlobalDispatchProc(NativeCallRecord* call)
     char* text = player.ToString(call->arguments[0]);
     CharString out;
     switch (call->method) {
-    case 0:
+    case kEscape:
         out.AppendEscaped(text, version, false, player.useCodePage);
         call->result = MakeText(call, out.Text());
         break;
-    case 1: {
+    case kUnescape: {
         const char* next = text;
         while (*next)
             UrlDecodeStep(next, out, version);
         call->result = player.MakeStringForVersion(out.Text(), player.useCodePage ? 5 : version);
         break;
     }
-    case 2:
+    case kParseInt:
         call->result = player.MakeNumberValue(ParseInt(call, text));
         break;
-    case 3: {
+    case kParseFloat: {
         double number;
         call->result = player.MakeNumberValue(ParseDecimalNumber(text, true, number) ? number : GetNaN());
         break;
     }
-    case 4:
+    case kTrace:
         for (const char* c = text; *c; c++) {
             if (const char* entity = MarkupEntity(*c))
                 out.Append(entity);
@@ -234,8 +257,9 @@ void GlobalDispatchProc(NativeCallRecord* call)
 
 void ConversionDispatchProc(NativeCallRecord* call)
 {
+    enum : int { kToString, kToNumber, kToBoolean, kToObject, kToRadix };
     CorePlayer& player = *call->player;
-    if (call->method == 4) {
+    if (call->method == kToRadix) {
         const int radix = call->argumentCount > 0 ? player.ToInteger(call->arguments[0]) : 10;
         call->result = NumberText(call, player.ToNumber(call->thisValue), radix);
         return;
@@ -244,19 +268,19 @@ void ConversionDispatchProc(NativeCallRecord* call)
         return;
     const ScriptValue& given = call->arguments[0];
     switch (call->method) {
-    case 0: {
+    case kToString: {
         CharString text;
         player.ToStringInto(given, text);
         call->result = MakeText(call, text.Text());
         break;
     }
-    case 1:
+    case kToNumber:
         call->result = player.MakeNumberValue(player.ToNumber(given));
         break;
-    case 2:
+    case kToBoolean:
         call->result = ScriptValue::FromBoolean(player.ToBoolean(given));
         break;
-    case 3:
+    case kToObject:
         player.ToObjectValue(given, call->result);
         break;
     }

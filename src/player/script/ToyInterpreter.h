@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-// Enough of an interpreter to prove that the core can carry one: it drains the lists
-// and runs a few actions.
+// For tests of player/ only, which slvm1/ lies beside: it drains the lists and runs a few
+// actions. The program's interpreter is SlvmOne.
 class ToyInterpreter : public SlvmOneHooks {
 public:
     CorePlayer* player = nullptr;

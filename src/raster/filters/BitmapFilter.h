@@ -6,9 +6,9 @@
 class BitmapSurface;
 class SParser;
 
-// A new one also needs its name in GetClassName, its script class (scripts/player/filters/,
-// scriptapi/filters/), and for SL1 and SL2 display/ScriptFilters.cpp and slvm1/FilterNatives.cpp.
-// The numbers up to 7 are also those of the records in movies.
+// A new one also belongs in GetClassName, FilterReader.cpp, scripts/player/filters/ and scriptapi/filters/ (see
+// create()); for SL1 and SL2 in display/ScriptFilters.cpp, ScriptObject::kLastFilter, slvm1/FilterNatives.cpp and
+// NativeClasses.cpp, and scripts/setup/setup.sl2. The numbers up to 7 are also those of the records in movies.
 enum FilterType : int {
     kDropShadowFilter = 0,
     kBlurFilter = 1,
