@@ -405,10 +405,10 @@ const ParagraphFormat& RichEdit::ParagraphAt(int index) const
     return format ? *format : currentParaFormat;
 }
 
-int RichEdit::GetRunEnd(int index) const
+int RichEdit::GetRunEnd(int index, int limit) const
 {
     const EditChar& first = m_text[index];
-    while (++index < m_text.Count() && m_text[index].charFormat == first.charFormat
+    while (++index < limit && m_text[index].charFormat == first.charFormat
         && m_text[index].paraFormat == first.paraFormat) { }
     return index;
 }

@@ -168,8 +168,8 @@ public:
     uint32_t AddParaFormat(const ParagraphFormat& format) { return m_paraFormats.Add(format); }
     const TextFormatRecord& FormatAt(int index) const { return *m_charFormats.Get(int(m_text[index].charFormat)); }
     const ParagraphFormat& ParagraphAt(int index) const; // that of the next text behind the last character
-    // The end of the run from there on that shares both formats.
-    int GetRunEnd(int index) const;
+    // The end of the run from there on that shares both formats, or the limit when that comes first.
+    int GetRunEnd(int index, int limit) const;
     // Gives each run of that range the formats that change makes of its own.
     template <class Change> void ChangeFormats(int start, int end, const Change& change);
     const TextFormatRecord* GetCharFormat(int index) const { return m_charFormats.Get(index); }
@@ -472,7 +472,7 @@ void RefreshStyledFields(CorePlayer& player, const CountedGCObject* sheet);
 template <class Change> void RichEdit::ChangeFormats(int start, int end, const Change& change)
 {
     for (int at = start; at < end;) {
-        const int runEnd = std::min(GetRunEnd(at), end);
+        const int runEnd = GetRunEnd(at, end);
         TextFormatRecord format = FormatAt(at);
         ParagraphFormat paragraph = ParagraphAt(at);
         change(format, paragraph);

@@ -89,9 +89,14 @@ void RichEdit::LayOutLines(const LineRange& old, const TextRange& changed, int g
     const bool isLast = last + 1 == m_lines.Count();
     if (isLast && (to == 0 || from == to || IsParagraphEnd(to - 1)))
         lines.Add({ to, 0 });
-    m_lines.Remove(first, last + 1 - first);
-    std::copy_n(lines.begin(), lines.Count(), m_lines.Insert(first, lines.Count()));
-    for (int i = first + lines.Count(); i < m_lines.Count(); i++)
+    // Most changes leave all lines behind them alone, and a field may have many thousand.
+    const int more = lines.Count() - (last + 1 - first);
+    if (more > 0)
+        m_lines.Insert(first, more);
+    else if (more < 0)
+        m_lines.Remove(first, -more);
+    std::copy_n(lines.begin(), lines.Count(), m_lines.begin() + first);
+    for (int i = first + lines.Count(); growth && i < m_lines.Count(); i++)
         m_lines[i].start += growth;
     m_textWidth = -1;
     m_autoSized = false;

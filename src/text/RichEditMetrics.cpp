@@ -326,7 +326,7 @@ int RichEdit::VisibleLineCount()
 
 void RichEdit::SetScroll(int line)
 {
-    line = std::clamp(line, 0, CalcMaxScrollV());
+    line = line > 0 ? std::min(line, CalcMaxScrollV()) : 0;
     if (line != m_scroll) {
         m_scroll = line;
         LookChanges();

@@ -111,7 +111,7 @@ void GetTextFormatRange(TextFormatData& data, RichEdit& field, int start, int en
     start = std::clamp(start, 0, field.GetTextLength());
     end = std::clamp(end, start, field.GetTextLength());
     const int version = field.GetSwfVersion();
-    for (int at = start; at < end && (at == start || data.mask != 0); at = field.GetRunEnd(at)) {
+    for (int at = start; at < end && (at == start || data.mask != 0); at = field.GetRunEnd(at, end)) {
         TextFormatData run;
         run.CaptureFrom(field.FormatAt(at), version);
         run.CaptureFrom(field.ParagraphAt(at));

@@ -16,6 +16,7 @@
 #include "scriptapi/display/SLVM1Movie.h"
 #include "scriptapi/display/SimpleButton.h"
 #include "scriptapi/display/Sprite.h"
+#include "scriptapi/events/ListenerStore.h"
 #include "scriptapi/filters/BitmapFilter.h"
 #include "scriptapi/geom/Matrix3D.h"
 #include "vm/ScriptDomain.h"
@@ -288,7 +289,9 @@ bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, bool b
     if (interruptReason)
         return false;
     auto* const object = static_cast<DisplayObject*>(target->GetScriptObject());
-    return object && object->dispatchSimpleEvent(internStringLatin1(type), bubbles, cancelable);
+    String* const typeName = internStringLatin1(type);
+    return object && (ListenerStore::mayAnybodyHear(typeName, !bubbles) || object->hasListeners(typeName))
+        && object->dispatchSimpleEvent(typeName, bubbles, cancelable);
 }
 
 void ScriptVmHost::registerBroadcasts(SObject* node)

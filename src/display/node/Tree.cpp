@@ -347,6 +347,8 @@ void SObject::SetName(const ScriptValue& newName)
 
 bool SObject::HasAncestor(const SObject* node) const
 {
+    if (node && node != this && !node->firstChild)
+        return false;
     for (const SObject* p = this; p; p = p->parent) {
         if (p == node)
             return true;

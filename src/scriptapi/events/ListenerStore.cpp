@@ -6,6 +6,8 @@
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
 
+#include <bitset>
+
 // --- ListenerRecord
 
 ListenerRecord::ListenerRecord(FunctionObject* function, bool isWeak, PlayerCodeContext* context)
@@ -135,6 +137,20 @@ bool ListenerStore::gcTrace(Collector* collector, uint32_t)
     return m_groups.gcTrace(collector);
 }
 
+// Bits of types that somebody has listened for, and of those with a listener for the way down. Types share
+// them, so one may be set without need; a string that lies where another did does no harm either.
+static std::bitset<1024> s_heardTypes[2];
+
+static size_t BitOf(const String* type)
+{
+    return ToWord(type) * 0x9e3779b1u >> 22;
+}
+
+bool ListenerStore::mayAnybodyHear(const String* type, bool isCapture)
+{
+    return s_heardTypes[isCapture][BitOf(type)];
+}
+
 bool ListenerStore::has(const String* type, const SecurityContext* asking) const
 {
     for (uint32_t i = 0; i < m_groups.length(); i++) {
@@ -154,6 +170,9 @@ bool ListenerStore::has(const String* type, const SecurityContext* asking) const
 bool ListenerStore::add(
     String* type, FunctionObject* function, bool isCapture, int32_t priority, bool isWeak, PlayerCodeContext* context)
 {
+    s_heardTypes[0].set(BitOf(type));
+    if (isCapture)
+        s_heardTypes[1].set(BitOf(type));
     Collector* const collector = Collector::Of(this);
     ListenerGroup* own = nullptr;
     uint32_t place = m_groups.length(); // behind all groups of the same or a higher priority

@@ -57,6 +57,10 @@ public:
     static ListenerStore* create(Collector* collector);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
+    // False when nothing in the program has ever listened for the type; or, when isCapture is set, for its
+    // way down to the target.
+    static bool mayAnybodyHear(const String* type, bool isCapture);
+
     // Whether there are living listeners, of code that this one may know of; null: of any.
     // Types are interned.
     bool has(const String* type, const SecurityContext* asking = nullptr) const;

@@ -357,7 +357,7 @@ VMObject* TextFieldObject::getTextRuns(int32_t beginIndex, int32_t endIndex)
     if (endIndex < beginIndex)
         toplevel()->throwArgumentErrorNamed(2005, "TextField");
     while (beginIndex < endIndex && edit()) {
-        const int next = std::min(edit()->GetRunEnd(beginIndex), endIndex);
+        const int next = edit()->GetRunEnd(beginIndex, endIndex);
         const Atom run = Atom::Of(
             Construct(toplevel()->playerClass<"TextRun">(), beginIndex, next, getTextFormat(beginIndex, next)));
         runs->push(&run, 1);
