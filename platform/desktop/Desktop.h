@@ -191,6 +191,7 @@ struct Desktop {
         POINT point = {}; // in the client area
         SIZE size = {};
         bool isShown = false;
+        bool isBlack = false; // it changes no pixel, and only says where it stands
     } caret;
 
     ScreenFacts screens;

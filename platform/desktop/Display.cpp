@@ -134,6 +134,7 @@ void DescribeCaret(Desktop& desktop, DisplayUpdate& update)
     const POINT point = { origin.x + desktop.caret.point.x, origin.y + desktop.caret.point.y };
     const RECT caret = { point.x, point.y, point.x + desktop.caret.size.cx, point.y + desktop.caret.size.cy };
     update.caretWindow = TopLevelOf(*window).handle;
+    update.isCaretSeen = !desktop.caret.isBlack;
     update.caret = Intersection(caret, VisibleRegion(*window, false).Bounds());
 }
 

@@ -107,6 +107,7 @@ struct DisplayUpdate {
     HWND menuMode = nullptr;    // sees all clicks, those on other programs included
     HWND caretWindow = nullptr; // the top-level window that shows the caret
     RECT caret = {};            // in its store
+    bool isCaretSeen = true;
 };
 DisplayUpdate TakeDisplayUpdate();
 

@@ -412,7 +412,7 @@ void X11Display::MoveCaret(const DisplayUpdate& update)
     m_caretWindow = update.caretWindow;
     m_caret = update.caret;
     if (X11Window* window = Find(m_caretWindow)) {
-        window->SetCaret(m_caret, m_isCaretOn);
+        window->SetCaret(m_caret, m_isCaretOn && update.isCaretSeen);
         if (hasMoved)
             m_inputMethod->MoveSpot(*window, m_caret);
     }

@@ -61,10 +61,10 @@ protected:
         return window;
     }
 
-    // Runs messages until it holds, 5 seconds at most.
-    template <class Holds> bool PumpUntil(Holds holds)
+    // Runs messages until it holds, or for too long.
+    template <class Holds> bool PumpUntil(Holds holds, DWORD mostMs = 5000)
     {
-        const DWORD end = GetTickCount() + 5000;
+        const DWORD end = GetTickCount() + mostMs;
         while (!holds()) {
             if (GetTickCount() > end)
                 return false;
@@ -122,6 +122,24 @@ TEST_F(X11Test, WindowsAppearAndTakeMouseAndKeys)
     }));
     EXPECT_EQ(text, u"aB1;é€");
     EXPECT_EQ(GetFocus(), window);
+}
+
+// A black one is there for input methods alone.
+TEST_F(X11Test, CaretsLookLikeTheirPicture)
+{
+    const HWND window = Show(u"first", { 0, 0, 300, 200 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
+    CreateCaret(window, nullptr, 2, 10);
+    SetCaretPos(20, 20);
+    ShowCaret(window);
+    EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(21, 25) == 0x00ffff; }));
+    const HBITMAP black = CreateBitmap(1, 1, 1, 1, nullptr);
+    CreateCaret(window, black, 0, 0);
+    SetCaretPos(50, 50);
+    ShowCaret(window);
+    EXPECT_FALSE(PumpUntil([&] { return ScreenPixel(50, 50) != 0xff0000; }, 1200));
+    EXPECT_EQ(ScreenPixel(21, 25), 0xff0000u);
+    DeleteObject(black);
 }
 
 // Keys are named by what they type in the user's layout, so shortcuts are where they say.
