@@ -58,7 +58,8 @@ constexpr char kHost[] = R"(
                 return [stage.frameRate, stage.scaleMode, stage.align, stage.quality, stage.color, stage.stageFocusRect,
                     stage.showDefaultContextMenu, stage.fullScreenSourceRect, stage.fullScreenEnabled,
                     stage.colorCorrection, stage.numChildren, System.useCodePage, System.throttling,
-                    SoundMixer.bufferTime, SoundMixer.soundTransform.volume, RecordingParams.duration,
+                    SoundMixer.bufferTime, SoundMixer.soundTransform.volume, new SimpleButton().soundTransform.volume,
+                    stage.transform.perspectiveProjection.fieldOfView, RecordingParams.duration,
                     RecordingParams.isPaused(), Mouse.cursor, Multitouch.mapTouchToMouse, TextRenderer.displayMode,
                     TextRenderer.maxLevel, TextRenderer.antiAliasType, ScreenCamera.allowParticipantViewSelection,
                     ApplicationController.controlling, Security.disableSLVM1Loading].join();
@@ -110,7 +111,10 @@ constexpr char kGuest[] = R"(
                     try {
                         LOUD[i]();
                         trace("allowed", i);
-                    } catch (error:SecurityError) { }
+                    } catch (error:Error) {
+                        if (!(error is SecurityError))
+                            trace("loud", i, error);
+                    }
                 }
                 for (i = 0; i < QUIET.length; i++) {
                     try { QUIET[i](); } catch (error:Error) { trace("quiet", i, error); }
@@ -138,6 +142,9 @@ constexpr char kGuest[] = R"(
                 function ():void { stage_.stage3Ds; },
                 function ():void { stage_.stageVideos; },
                 function ():void { stage_.removeChildren(); },
+                function ():void { stage_.blendShader = null; },
+                function ():void { stage_.transform.perspectiveProjection.fieldOfView = 9; },
+                function ():void { stage_.transform.perspectiveProjection.projectionCenter = new Point(9, 9); },
                 function ():void { stage_.simulatedDisplayState; }, // requireOwnerPermissions
                 function ():void { window.title = "x"; },
                 function ():void { window.maxProgress = 9; },
@@ -169,8 +176,6 @@ constexpr char kGuest[] = R"(
                 function ():void { Diagnostics.setLogSize(9); },
                 function ():void { SoundMixer.bufferTime = 9; },
                 function ():void { SoundMixer.soundTransform = new SoundTransform(0); },
-                function ():void { System.useCodePage = true; },
-                function ():void { System.throttling = !System.throttling; },
                 function ():void { System.crashHandlingURL = "http://x/"; },
                 function ():void { Security.disableSLVM1Loading = true; },
                 function ():void { ApplicationController.controlling = !ApplicationController.controlling; },
@@ -209,6 +214,9 @@ constexpr char kGuest[] = R"(
                 function ():void { IME.doConversion(); },
                 function ():void { IME.compositionSelectionChanged(0, 0); },
                 function ():void { IME.compositionAbandoned(); },
+                function ():void { new SimpleButton().soundTransform = new SoundTransform(0); },
+                function ():void { System.useCodePage = true; },
+                function ():void { System.throttling = !System.throttling; },
                 function ():void { System.setClipboard("x"); },
                 function ():void {
                     const board:Clipboard = Clipboard.generalClipboard;

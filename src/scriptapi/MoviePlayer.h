@@ -31,8 +31,9 @@
 //   EXPECT_EQ(player.Run("trace(1 + 1);"), "2\n");
 class MoviePlayer : public TestPlayer {
 public:
-    MoviePlayer()
-        : m_surfaces(player)
+    explicit MoviePlayer(Make make = MakePlayer<CorePlayer>)
+        : TestPlayer(nullptr, nullptr, make)
+        , m_surfaces(player)
         , m_voices(globals)
     {
         SlvmOne::Attach(*player);

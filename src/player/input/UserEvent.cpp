@@ -66,7 +66,9 @@ bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller)
 bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller)
 {
     constexpr double kAnswerMs = 5000;
-    if (!caller || caller->OwnsStage())
+    if (!caller) // it asks for what content has promised, since another program pastes it
+        return true;
+    if (caller->OwnsStage())
         return player.IsInFront();
     return player.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
 }

@@ -9,9 +9,10 @@
 namespace {
 
 // Holds one text, and values of scripts as bytes.
-struct MemoryClipboard : ClipboardHooks {
+struct MemoryClipboard : ClipboardHooks, CollectorRoot {
     explicit MemoryClipboard(VMCore* core)
-        : core(core)
+        : CollectorRoot(core->collector)
+        , core(core)
     {
     }
 
@@ -39,12 +40,21 @@ struct MemoryClipboard : ClipboardHooks {
     void SetHandler(String* format, FunctionObject* handler) override
     {
         handlers[std::string(Utf8StringCopy(format).view())] = handler;
+        lastHandler = handler;
     }
 
     VMCore* const core;
     std::map<std::string, FunctionObject*> handlers; // which the script keeps
+    FunctionObject* lastHandler = nullptr;
     static inline std::string s_text;
     static inline std::map<std::string, std::string> s_values;
+};
+
+// Its user may go on to another program.
+struct LeftPlayer : CorePlayer {
+    using CorePlayer::CorePlayer;
+    bool IsInFront() override { return s_isInFront; }
+    static inline bool s_isInFront;
 };
 
 std::string RunPasting(const std::string& program, bool isPasting)
@@ -91,6 +101,28 @@ TEST(ScriptClipboard, IsReadWhileTheUserPastes)
     const std::string program = "trace(read('qen:text'), read('own'), read('own', 'cloneOnly'));";
     EXPECT_EQ(RunPasting(program, false), "2179 2179 2179\n");
     EXPECT_EQ(RunPasting(program, true), "secret 2030 2030\n");
+}
+
+TEST(ScriptClipboard, KeepsItsPromiseToOtherPrograms)
+{
+    const auto before = std::exchange(
+        ClipboardHooks::make, [](ScriptVmHost& host) -> ClipboardHooks* { return new MemoryClipboard(&host); });
+    {
+        LeftPlayer::s_isInFront = true;
+        MoviePlayer player(TestPlayer::MakePlayer<LeftPlayer>);
+        player.Run(R"(
+            import zyrel.desktop.Clipboard;
+            Clipboard.generalClipboard.setDataHandler("qen:text", function ():String { return "promised"; });
+        )");
+        LeftPlayer::s_isInFront = false;
+        auto* const host = static_cast<ScriptVmHost*>(player.services.vmHost);
+        host->RunScript([&] {
+            Atom receiver = kUndefinedAtom;
+            static_cast<MemoryClipboard&>(*host->clipboard).lastHandler->call(0, &receiver);
+        });
+    }
+    ClipboardHooks::make = before;
+    EXPECT_EQ(MemoryClipboard::s_text, "promised");
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "display/SObject.h"
 #include "player/DisplayContext.h"
+#include "scriptapi/display/Stage.h"
 #include "scriptapi/geom/Matrix3D.h"
 #include "scriptapi/geom/Point.h"
 
@@ -23,6 +24,13 @@ void PerspectiveProjectionObject::attachToNode(SObject* node)
 PerspectiveProjectionData& PerspectiveProjectionObject::currentRecord()
 {
     return m_node && m_node->props->perspective ? *m_node->props->perspective : m_own;
+}
+
+// A guest may look at the stage's, which shows everybody's 3D content.
+void PerspectiveProjectionObject::checkOwner()
+{
+    if (m_node)
+        StageObject::checkOwner(dynamic_cast<DisplayObject*>(m_node->GetScriptObject()));
 }
 
 void PerspectiveProjectionObject::update()
@@ -59,6 +67,7 @@ void PerspectiveProjectionObject::set_fieldOfView(double degrees)
 {
     if (!(degrees > 0 && degrees < 180))
         toplevel()->throwArgumentError(2182);
+    checkOwner();
     currentRecord().fieldOfView = degrees * std::numbers::pi / 180;
     update();
 }
@@ -72,6 +81,7 @@ VMObject* PerspectiveProjectionObject::get_projectionCenter()
 void PerspectiveProjectionObject::set_projectionCenter(PointObject* point)
 {
     toplevel()->checkNullArgument(point, "point");
+    checkOwner();
     currentRecord().centre = { float(point->slots.x), float(point->slots.y) };
     update();
 }

@@ -28,7 +28,8 @@ public:
     VMObject* toMatrix3D();
 
 private:
-    void update(); // after a change
+    void checkOwner(); // before a change
+    void update();     // after it
 
     TracedPointer<SObject> m_node;
     PerspectiveProjectionData m_own;

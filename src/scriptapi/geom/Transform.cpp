@@ -129,6 +129,7 @@ VMObject* TransformObject::get_matrix3D()
     SObject* const node = getDisplayNode();
     if (!node || !node->Has3DTransform())
         return nullptr;
+    StageObject::checkOwner(m_displayObject); // a change of the matrix moves its node
     if (!node->props->matrix3DObject) {
         auto* const matrix = static_cast<Matrix3DObject*>(Construct(toplevel()->playerClass<"Matrix3D">()));
         matrix->setOwner(node);
