@@ -82,6 +82,11 @@ TEST(PlayerTrace, CutsLongLinesAndPassesTheAnswerOn)
     EXPECT_TRUE(PlayerTrace("%s", std::string(3000, 'x').c_str()));
     EXPECT_EQ(line, std::string(2047, 'x'));
 
+#ifdef HOUSE_CHECKED
+    PlayerTrace("Assert\n");
+    EXPECT_TRUE(line.starts_with("Assert at 0x")) << line;
+#endif
+
     const MemoryHooks before = memoryHooks;
     ConnectMemoryHooks();
     MemoryAssert(false);
