@@ -5,6 +5,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "platform/kernel/MachineState.h"
+#include "player/input/UserEvent.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -288,10 +289,14 @@ TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
         EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf(url), true, false)) << url;
     }
     EXPECT_EQ(m_user.asked, 3) << "nobody is asked the same twice";
-    (*m_player)->inUserEvent = true; // he may want it now: he gave no answer then
-    EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), true, false));
-    (*m_player)->inUserEvent = false;
-    WaitForTheUser();
+    ScriptObject* const closed = ObjectOf("http://a.org/x");
+    for (SecurityContext* const hit :
+        { ObjectOf("https://b.org/x")->GetSecurityContext(), closed->GetSecurityContext() }) {
+        EXPECT_EQ(m_user.asked, 3) << "a click on something else";
+        const UserEvent click(*m_player->player, hit); // he may want it now: he gave no answer then
+        EXPECT_TRUE(m_settings->CheckAVAccess(closed, true, false));
+        WaitForTheUser();
+    }
     EXPECT_EQ(m_user.asked, 4);
 
     Restart();

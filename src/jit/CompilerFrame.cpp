@@ -99,13 +99,13 @@ void AbcToIrCompiler::linkFrame()
     static_assert(sizeof(CallStackLink) == 24);
     m_link = head->writeStackAlloc(sizeof(CallStackLink));
     const Ir outer = loadWord(coreConstant, offsetof(VMCore, callStack));
-    const Ir zero = constant(0); // the upper half of addresses
+    const Ir zero = constant(0); // also the upper half of addresses
     const auto store
         = [&](Ir value, size_t offset) { head->writeStore(IrStore32, value, m_link, int32_t(offset), kAreaRegion); };
     store(outer, offsetof(CallStackLink, outer));
     store(zero, offsetof(CallStackLink, outer) + 4);
     store(m_env, offsetof(CallStackLink, owner));
-    store(zero, offsetof(CallStackLink, owner) + 4);
+    store(zero, offsetof(CallStackLink, apiVersion));
     head->writeStore(IrStore32, m_link, coreConstant, int32_t(offsetof(VMCore, callStack)), kObjectRegion);
 
     // While an interrupt is pending, the limit is the highest address.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "memory/Address.h"
+
 #include <cstdint>
 
 class CodeContext;
@@ -12,20 +14,18 @@ class VMCore;
 // that jump out put the chain back by themselves.
 struct CallStackLink {
     CallStackLink* outer;
-    uintptr_t owner;         // a MethodEnvironment, or with kNative a CodeContext; and the flags
+    uint32_t owner;          // the word of a MethodEnvironment, or with kNative a CodeContext; and the flags
+    uint32_t apiVersion;     // VMCore::currentApiVersion seen from here; 0: nobody has asked
     Namespace* xmlNamespace; // the default of E4X, with kHasXmlNamespace
 
-    static constexpr uintptr_t kNative = 1;
-    static constexpr uintptr_t kHasXmlNamespace = 2;
+    static constexpr uint32_t kNative = 1;
+    static constexpr uint32_t kHasXmlNamespace = 2;
 
     MethodEnvironment* method() const // null for native code
     {
-        return owner & kNative ? nullptr : reinterpret_cast<MethodEnvironment*>(owner & ~uintptr_t(3));
+        return owner & kNative ? nullptr : FromWord<MethodEnvironment>(owner & ~3u);
     }
-    CodeContext* nativeContext() const
-    {
-        return owner & kNative ? reinterpret_cast<CodeContext*>(owner & ~uintptr_t(3)) : nullptr;
-    }
+    CodeContext* nativeContext() const { return owner & kNative ? FromWord<CodeContext>(owner & ~3u) : nullptr; }
 };
 
 // Makes a code context the innermost one while native code calls script.

@@ -208,16 +208,25 @@ void VMCore::postsweep()
 
 uint32_t VMCore::currentApiVersion()
 {
-    for (const CallStackLink* link = callStack; link; link = link->outer) {
+    uint32_t version = 0;
+    CallStackLink* link = callStack;
+    for (; link && !version; link = link->outer) {
+        version = link->apiVersion;
+        if (version)
+            break;
         if (const CodeContext* const context = link->nativeContext()) {
             if (Toplevel* const toplevel = context->domainEnv()->findToplevel())
-                return toplevel->getApiVersion();
-        } else if (const MethodEnvironment* const env = link->method()) {
-            if (!env->pool()->isBuiltin())
-                return env->pool()->apiVersion();
+                version = toplevel->getApiVersion();
+        } else if (const MethodEnvironment* const env = link->method(); env && !env->pool()->isBuiltin()) {
+            version = env->pool()->apiVersion();
         }
     }
-    return getContentVersion();
+    if (!version)
+        return getContentVersion();
+    // Built-in code may call itself thousands of times: nobody walks the same links twice.
+    for (CallStackLink* inner = callStack; inner != link; inner = inner->outer)
+        inner->apiVersion = version;
+    return version;
 }
 
 bool VMCore::isNamespaceVisible(const Namespace* ns)
@@ -281,7 +290,8 @@ NativeMethodFrame::~NativeMethodFrame()
 void NativeMethodFrame::Enter(VMCore* core, CodeContext* context)
 {
     m_link.xmlNamespace = core->defaultXmlNamespace();
-    m_link.owner = reinterpret_cast<uintptr_t>(context) | CallStackLink::kNative | CallStackLink::kHasXmlNamespace;
+    m_link.owner = ToWord(context) | CallStackLink::kNative | CallStackLink::kHasXmlNamespace;
+    m_link.apiVersion = 0;
     m_link.outer = core->callStack;
     core->callStack = &m_link;
     m_core = core;

@@ -94,7 +94,7 @@ private:
 // that leads to it.
 struct RunningMethod {
     RunningMethod(MethodEnvironment* env, InterpreterCode* code, void* memory)
-        : link { code->core->callStack, reinterpret_cast<uintptr_t>(env), nullptr }
+        : link { code->core->callStack, ToWord(env), 0, nullptr }
         , env(env)
         , code(code)
         , values(memory, code->frameWords)
