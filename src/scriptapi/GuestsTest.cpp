@@ -214,6 +214,7 @@ constexpr char kGuest[] = R"(
                 function ():void { IME.doConversion(); },
                 function ():void { IME.compositionSelectionChanged(0, 0); },
                 function ():void { IME.compositionAbandoned(); },
+                function ():void { if (!stage_.frameRate) trace("stands"); }, // animations go by it
                 function ():void { new SimpleButton().soundTransform = new SoundTransform(0); },
                 function ():void { System.useCodePage = true; },
                 function ():void { System.throttling = !System.throttling; },
