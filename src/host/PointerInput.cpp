@@ -72,7 +72,7 @@ bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPA
         OnRightButton(point);
         return true;
     case WM_RBUTTONUP: {
-        const UserEvent event(*this, MouseTarget(point));
+        const UserEvent event(*this, MouseTarget(point), UserEvent::kRest);
         BroadcastEvent("Mouse", "onRightMouseUp", nullptr, 0, true);
         releaseMouse();
         if (wantsExtraButtons)

@@ -54,7 +54,7 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
         m_keysDown--;
     if (m_player.NotifyAbort())
         return false;
-    const UserEvent event(m_player, m_display.focusNode);
+    const UserEvent event(m_player, m_display.focusNode, UserEvent::kRest);
     m_player.keyRecord = key;
     m_player.keyRecord.pressed = false;
     m_player.keyRecord.location = m_keyLocation;
@@ -94,7 +94,7 @@ bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
         if (!rightAfterKeyDown)
             return false;
     }
-    const UserEvent event(m_player, m_display.focusNode);
+    const UserEvent event(m_player, m_display.focusNode, UserEvent::kRest);
     if (m_player.PressKeyOnButtons(key.code)) {
         RenderFrame();
         return true;

@@ -85,7 +85,7 @@ bool StageHost::OnMouseUp(int x, int y, int modifiers)
     m_mouseDown = false;
     bool handled = false;
     if (AcceptsInput()) {
-        const UserEvent event(m_player, m_player.MouseTarget({ x, y }));
+        const UserEvent event(m_player, m_player.MouseTarget({ x, y }), UserEvent::kRest);
         m_player.mousePosition = { x, y };
         handled |= m_player.DispatchClipEvents(1u << kEventMouseUp, true);
         handled |= m_player.BroadcastEvent("Mouse", "onMouseUp", nullptr, 0, true);
@@ -325,7 +325,8 @@ bool StageHost::OnTouch(const TouchRecord& record)
     const IntPoint point = { RoundToInt(record.stageX), RoundToInt(record.stageY) };
     std::optional<UserEvent> event;
     if (record.phases & (kBegins | kEnds))
-        event.emplace(m_player, m_player.MouseTarget(point));
+        event.emplace(
+            m_player, m_player.MouseTarget(point), record.phases & kBegins ? UserEvent::kPress : UserEvent::kRest);
     IntRect view;
     const bool isInside = m_window->GetViewRect(view) && view.ContainsPoint(point);
     bool handled = false;

@@ -180,7 +180,8 @@ TEST_F(Sites, StrangersNeedAnEventThatHitThem)
         EXPECT_TRUE(IsInOwnUserEvent(player, stranger));
         EXPECT_FALSE(IsInOwnUserEvent(player, host));
         EXPECT_TRUE(MayOpenDialog(player, stranger));
-        EXPECT_FALSE(MayOpenDialog(player, stranger)); // one for each event
+        const UserEvent release(player, guest->node, UserEvent::kRest);
+        EXPECT_FALSE(MayOpenDialog(player, stranger)); // one for each click
     }
     EXPECT_FALSE(IsUserInitiated(player, stranger));
     EXPECT_TRUE(MayFillClipboard(player, stranger)); // his server answers

@@ -19,19 +19,19 @@ SecurityContext* OwnerOf(CorePlayer& player, const SObject* node)
     return player.GetRootSecurityContext();
 }
 
-UserEvent::UserEvent(CorePlayer& player, const SObject* hit)
-    : UserEvent(player, OwnerOf(player, hit))
+UserEvent::UserEvent(CorePlayer& player, const SObject* hit, Part part)
+    : UserEvent(player, OwnerOf(player, hit), part)
 {
 }
 
-UserEvent::UserEvent(CorePlayer& player, SecurityContext* owner)
+UserEvent::UserEvent(CorePlayer& player, SecurityContext* owner, Part part)
     : owner(owner)
     , m_player(player)
     , m_outer(std::exchange(player.inUserEvent, uintptr_t(this)))
 {
     if (owner) {
         owner->domain->lastUserEventMs = player.Now();
-        owner->domain->mayOpenDialog = true;
+        owner->domain->mayOpenDialog |= part == kPress;
     }
 }
 

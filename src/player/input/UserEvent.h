@@ -14,8 +14,12 @@ class SObject;
 // his own. Code without a context is the program itself.
 class UserEvent {
 public:
-    UserEvent(CorePlayer& player, const SObject* hit); // null: the stage
-    UserEvent(CorePlayer& player, SecurityContext* owner);
+    // The release of a button or key, and what it types, belong to the press: all of it
+    // together allows a guest one dialog.
+    enum Part { kPress, kRest };
+
+    UserEvent(CorePlayer& player, const SObject* hit, Part part = kPress); // null: the stage
+    UserEvent(CorePlayer& player, SecurityContext* owner, Part part = kPress);
     ~UserEvent();
     UserEvent(const UserEvent&) = delete;
     UserEvent& operator=(const UserEvent&) = delete;
@@ -39,7 +43,7 @@ bool IsUserInitiated(const CorePlayer& player, const SecurityContext* caller);
 
 // Whether the caller may open a dialog now: of files, printers, settings or devices. The
 // opened movie may do so by itself, since clients do when their server asks; a guest opens
-// one in each user event of his own. Ask once, when it is about to open: true uses it up.
+// one for each click or key of his own. Ask once, when it is about to open: true uses it up.
 bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller);
 
 // The opened movie while the program is in front, else it would replace what the person
