@@ -5,6 +5,7 @@
 #include "host/NativeWindowHost.h"
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
+#include "net/SecurityContext.h"
 #include "platform/desktop/IconFile.h"
 #include "platform/kernel/Resources.h"
 #include "player/DisplayContext.h"
@@ -208,6 +209,21 @@ TEST_F(InputTest, KeysHaveTheirVirtualCodes)
     for (int key : { VK_LEFT, VK_SPACE, VK_RETURN, VK_F1, VK_SHIFT, VK_TAB })
         m_desktop.Key(key);
     EXPECT_EQ(Traces(), "37 32 13 112 16 9 ");
+}
+
+// Each wish allows a guest one dialog.
+TEST_F(InputTest, AHeldKeyIsOneWish)
+{
+    Play("");
+    bool& isWish = Player().GetRootSecurityContext()->domain->mayOpenDialog;
+    const HWND window = m_app->MainWindow();
+    std::string wishes;
+    for (const UINT message : { WM_KEYDOWN, WM_KEYDOWN, WM_KEYUP, WM_KEYDOWN }) {
+        isWish = false;
+        SendMessageW(window, message, 'A', 1);
+        wishes += isWish ? "yes " : "no ";
+    }
+    EXPECT_EQ(wishes, "yes no no yes ");
 }
 
 TEST_F(InputTest, KeysMoveTheFocusAndPressWhatHasIt)

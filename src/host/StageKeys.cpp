@@ -33,7 +33,9 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
     if (m_player.NotifyAbort())
         return false;
     const TelemetrySpan span(m_player.telemetry, ".sl.key.down");
-    const UserEvent event(m_player, m_display.focusNode);
+    const KeyEventRecord& last = m_player.keyRecord;
+    const bool repeats = last.pressed && last.scriptKeyCode == key.scriptKeyCode; // held: no new wish
+    const UserEvent event(m_player, m_display.focusNode, repeats ? UserEvent::kRest : UserEvent::kPress);
     m_player.keyRecord = key;
     m_player.keyRecord.pressed = true;
     m_keyLocation = key.location;
