@@ -161,7 +161,8 @@ bool MayBrowse(const NativeCallRecord* call)
     constexpr int kNoNetworking = 2;
     CorePlayer& player = *call->player;
     return player.CurrentContext() && player.GetNetworkingMode() != kNoNetworking
-        && MayUploadFiles(player, player.CurrentContext()) && !player.fileReferences->IsDialogOpen();
+        && MayUploadFiles(player, player.CurrentContext())
+        && !player.fileReferences->IsDialogOpen(player.CurrentContext());
 }
 
 // False when the running code may not ask for the address.
@@ -202,7 +203,8 @@ bool Download(const NativeCallRecord* call, FileReference& file)
     FileDialogRequest request;
     request.kind = FileDialogRequest::kDownload;
     request.name = TextArgument(call, 1);
-    if (!MayDownloadFiles(*call->player, call->player->CurrentContext()) || call->player->fileReferences->IsDialogOpen()
+    if (!MayDownloadFiles(*call->player, call->player->CurrentContext())
+        || call->player->fileReferences->IsDialogOpen(call->player->CurrentContext())
         || !IsHarmlessFileName(request.name.Text()) || !ReadAddress(call, params))
         return false;
     return file.Download(params, {}, request);

@@ -4,6 +4,7 @@
 #include "host/runtime/PlatformThread.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/input/UserEvent.h"
 #include "slvm1/SlvmOne.h"
 
 #include <utility>
@@ -76,18 +77,31 @@ FileReferenceService::~FileReferenceService()
 
 // --- Choosing
 
-bool FileReferenceService::IsDialogOpen() const
+// Local files are sites of their own.
+static std::string SiteOf(const SecurityContext* context)
+{
+    CharString origin;
+    if (!context)
+        return {};
+    return GetURLOrigin(context->GetUrl().Text(), origin) && !context->domain->origin.IsLocal()
+        ? origin.Text()
+        : context->GetUrl().Text();
+}
+
+bool FileReferenceService::IsDialogOpen(const SecurityContext* caller) const
 {
     // Whoever refuses isn't asked again at once, and after the second time only when he wants it.
     constexpr double kRestMs = 2000;
-    const bool rests = m_refusals > 1 || m_player.Now() < m_cancelledMs + kRestMs;
-    return m_choice || (rests && !m_player.inUserEvent);
+    const auto refused = m_refusals.find(SiteOf(caller));
+    const bool rests = refused != m_refusals.end()
+        && (refused->second.count > 1 || m_player.Now() < refused->second.lastMs + kRestMs);
+    return m_choice || (rests && !IsUserInitiated(m_player, caller));
 }
 
 bool FileReferenceService::Choose(
     FileDialogRequest& request, bool saves, FileChooser& chooser, const void* object, const SecurityContext* caller)
 {
-    if (IsDialogOpen())
+    if (IsDialogOpen(caller))
         return false;
     const CrackedURL* const origin = caller ? &caller->domain->origin : nullptr;
     request.host = !origin || origin->host.IsEmpty() ? CharString("local") : origin->host;
@@ -126,9 +140,8 @@ void FileReferenceService::TakeChoice()
             = [](void* list, const char* path) { static_cast<std::vector<CharString>*>(list)->emplace_back(path); };
         system->CollectOpenedFiles(add, &paths);
     }
-    m_refusals = paths.empty() ? m_refusals + 1 : 0;
-    if (paths.empty())
-        m_cancelledMs = m_player.Now();
+    Refusals& refusals = m_refusals[SiteOf(choice->caller)];
+    refusals = paths.empty() ? Refusals { m_player.Now(), refusals.count + 1 } : Refusals();
     for (const CharString& path : paths)
         NoteChoice(path.Text(), choice->thread->saves ? FileReference::kOwn : FileReference::kOpened, choice->caller);
     choice->chooser.OnChosen(paths);
@@ -147,17 +160,6 @@ bool FileReferenceService::ServiceAll(CorePlayer& player)
 }
 
 // --- What was chosen
-
-// Local files are sites of their own.
-static std::string SiteOf(const SecurityContext* context)
-{
-    CharString origin;
-    if (!context)
-        return {};
-    return GetURLOrigin(context->GetUrl().Text(), origin) && !context->domain->origin.IsLocal()
-        ? origin.Text()
-        : context->GetUrl().Text();
-}
 
 void FileReferenceService::NoteChoice(const char* path, int marks, const SecurityContext* site)
 {

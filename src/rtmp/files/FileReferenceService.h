@@ -4,6 +4,7 @@
 #include "rtmp/files/FileReference.h"
 
 #include <cmath>
+#include <map>
 #include <memory>
 
 // The files that a player's user has chosen, and the dialog in which he does: there is one
@@ -19,9 +20,9 @@ public:
     PlatformOperations* system; // that shows the dialogs
     UploadHooks* uploads;       // never null
 
-    // Or was cancelled a moment ago: who asks again and again would never let the user reach the
-    // program's window.
-    bool IsDialogOpen() const;
+    // Or the caller's last one was cancelled a moment ago: who asks again and again would never
+    // let the user reach the program's window.
+    bool IsDialogOpen(const SecurityContext* caller) const;
     // The chooser is part of the collected object, which stays until it was told. False when
     // no dialog opens.
     bool Choose(FileDialogRequest& request, bool saves, FileChooser& chooser, const void* object,
@@ -46,13 +47,17 @@ private:
         int marks;
     };
 
+    struct Refusals {
+        double lastMs = -INFINITY;
+        int count = 0; // one after the other
+    };
+
     static bool ServiceAll(CorePlayer& player);
     void TakeChoice();
 
     CorePlayer& m_player;
     std::unique_ptr<Choice> m_choice;
-    double m_cancelledMs = -INFINITY;
-    int m_refusals = 0; // one after the other
+    std::map<std::string, Refusals> m_refusals; // by site
     std::vector<Offer> m_offers;
     std::vector<FileReference*> m_busy;
 };

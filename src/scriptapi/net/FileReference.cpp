@@ -128,7 +128,7 @@ void FileReferenceObject::checkName(String* name)
 
 static void CheckDialog(MovieToplevel* toplevel, CorePlayer* player)
 {
-    if (player->fileReferences->IsDialogOpen())
+    if (player->fileReferences->IsDialogOpen(toplevel->getCurrentSecurityContext()))
         toplevel->throwIllegalOperationError(2041);
 }
 
