@@ -37,7 +37,7 @@ TEST(AsyncAVDecoder, LatePicturesCatchUp)
 
     const Bytes last = pictures.Encode(60);
     int pushed = 0;
-    while (pushed < 2000 && push(kPictures * 40, { 0x27, 1, 0, 0, 0 }, last))
+    while (pushed < 2000 && push(kPictures * 40 + pushed, { 0x27, 1, 0, 0, 0 }, last)) // nobody asks for them
         pushed++;
     EXPECT_LT(pushed, 2000);
 }
