@@ -265,20 +265,20 @@ TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
     m_desktop.WhenIdle(clickOnYes);
     m_desktop.WhenIdle(typeOn);
     m_desktop.WhenIdle([&] {
-        Sleep(kPauseMs);
+        Sleep(3 * kPauseMs);
         m_desktop.Key(VK_ESCAPE);
     });
     EXPECT_EQ(ask(), IDNO);
 
     HWND cover = nullptr;
     m_desktop.WhenIdle([&] {
-        Sleep(kLookMs);
+        Sleep(2 * kLookMs);
         cover = m_desktop.AddForeignWindow({ .rect = { 0, 0, 1280, 800 } });
         m_desktop.Key('Y');
     });
     m_desktop.WhenIdle([&] {
         EXPECT_EQ(GetWindow(GetActiveWindow(), GW_HWNDNEXT), cover) << "it has come to the front";
-        Sleep(kLookMs);
+        Sleep(2 * kLookMs);
         clickOnYes();
     });
     EXPECT_EQ(ask(), IDYES);
