@@ -25,7 +25,7 @@ package {
             });
             toast.show();
             toast.show();
-            const timed:ToastWindow = new ToastWindow("Timed", 0xff0000, "soon gone", false, null, null, "timer", 100);
+            const timed:ToastWindow = new ToastWindow("Timed", 0xff0000, "soon gone", false, null, null, "timer", 3000);
             timed.show();
         }
     }

@@ -267,7 +267,7 @@ TEST_F(Program, UninstallsItselfUnlessItRuns)
         running.Drive("key Return");
         EXPECT_EQ(refused.Wait(), 0);
         EXPECT_TRUE(std::filesystem::exists(installed));
-        running.Drive("windowfocus %w key ctrl+q");
+        running.Drive("windowfocus --sync %w key ctrl+q");
         EXPECT_EQ(running.Wait(), 0);
     }
     EXPECT_EQ(RunningProgram(Server(), { "-uninstall" }, installed).Wait(), 0);
@@ -325,7 +325,7 @@ TEST_F(Program, SharedObjectsSurviveTheEndOfTheSession)
     const std::vector<uint8_t> code = CompileActions({ &script, 1 }, 8).code;
     ActionMaker actions;
     actions.bytes.assign(code.begin(), code.end());
-    movie.Actions(actions).ShowFrame();
+    movie.Place(movie.Square(Pixels(30), 0xff0000), 1).Actions(actions).ShowFrame();
     for (const int signal : { SIGTERM, SIGHUP }) {
         RunningProgram program(Server(), { RunningProgram::WriteMovie("shared.swf", movie.Finish()) });
         ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));

@@ -1,5 +1,6 @@
 #include "host/e2e/RunningProgram.h"
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -163,11 +164,12 @@ Picture RunningProgram::Show()
 {
     constexpr int kQuietMs = 100;
     Picture last = Take(m_server.display, m_window);
-    WaitUntil(1000, [&] {
+    WaitUntil(kPatienceMs, [&] {
         usleep(kQuietMs * 1000);
         Picture next = Take(m_server.display, m_window);
         std::swap(last, next);
-        return last.pixels == next.pixels;
+        const bool isPainted = std::ranges::adjacent_find(last.pixels, std::not_equal_to()) != last.pixels.end();
+        return isPainted && last.pixels == next.pixels;
     });
     return last;
 }

@@ -46,7 +46,7 @@ public:
     bool WaitForWindow(); // of any size
     bool WaitForDialog(); // or a menu: another window on top
     bool WaitForNoDialog();
-    Picture Show();                 // the window, once it has stopped changing or a second has passed
+    Picture Show();                 // the window, once it shows something and has stopped changing
     uint32_t PixelAt(int x, int y); // 0xRRGGBB; negative: from the right, from the bottom
     bool WaitForPixel(int x, int y, uint32_t rgb, int ms = kPatienceMs);
     void Drive(const std::string& commands); // of xdotool; "%w" is the window

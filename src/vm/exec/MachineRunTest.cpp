@@ -30,8 +30,10 @@ TEST_P(MachineRunTest, ProgramsCanBeInterrupted)
         const std::vector<uint8_t> block = CompileForMachine("endless.sl3", program);
         std::atomic<bool> hasEnded = false;
         std::thread watch([&] {
-            while (!hasEnded) { // a request that comes before the program is forgotten
-                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            // A request that comes before the program is forgotten; the next one leaves time to tell the error.
+            for (std::chrono::milliseconds pause(50); !hasEnded; pause *= 2) {
+                for (auto waited = pause; waited.count() > 0 && !hasEnded; waited -= std::chrono::milliseconds(10))
+                    std::this_thread::sleep_for(std::chrono::milliseconds(10));
                 machine.core()->requestInterrupt(1);
             }
         });
