@@ -4,18 +4,21 @@
 
 #include "windows.h"
 
+#include <algorithm>
 #include <cstring>
 
-static constexpr uint32_t kTimerMask = 0x7FFFFFFF;
+static constexpr uint64_t kFirstMost = 0x7FFFFFFF;
 
 MillisecondClock::MillisecondClock(const Timers& timers)
     : m_timers(timers)
+    , m_timerMs(timers.timerMs())
+    , m_skippedMs(m_timerMs & ~kFirstMost)
 {
     const int64_t timerStep = MeasureStep();
     int64_t frequency, baseCount;
     if (timerStep <= 1 || !timers.counterFrequency(&frequency) || frequency <= 0 || !timers.counter(&baseCount))
         return;
-    m_baseMs = timers.timerMs() & kTimerMask;
+    m_baseMs = ReadTimer();
     m_baseCount = baseCount;
     m_frequency = frequency;
     if (MeasureStep() > timerStep)
@@ -32,11 +35,22 @@ int64_t MillisecondClock::MeasureStep() const
     return int64_t(now - start);
 }
 
+// The timer begins anew after 49 days. Another thread may have read it a little later.
+uint64_t MillisecondClock::ReadTimer() const
+{
+    uint64_t last = m_timerMs;
+    int32_t passed;
+    do
+        passed = std::max(int32_t(m_timers.timerMs() - uint32_t(last)), 0);
+    while (passed > 0 && !m_timerMs.compare_exchange_weak(last, last + uint64_t(passed)));
+    return last + uint64_t(passed) - m_skippedMs;
+}
+
 uint64_t MillisecondClock::Now() const
 {
     int64_t count;
     if (m_frequency == 0 || !m_timers.counter(&count))
-        return m_timers.timerMs() & kTimerMask;
+        return ReadTimer();
     // In two steps: a nanosecond counter times 1000 would overflow after 100 days.
     const int64_t ticks = count - m_baseCount;
     return m_baseMs + uint64_t(ticks / m_frequency * 1000 + ticks % m_frequency * 1000 / m_frequency);

@@ -1,10 +1,10 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
-// The player's clock in milliseconds, from an arbitrary start. Callers that keep
-// the low 32 bits compare differences. Where the system's timer is precise enough
-// by itself, the value wraps at 2^31.
+// The player's clock in milliseconds, from an arbitrary start. It never falls back;
+// callers that keep the low 32 bits compare differences.
 uint64_t GetClockMs();
 uint64_t GetPerformanceTime(); // the same clock
 
@@ -23,9 +23,12 @@ public:
 
 private:
     int64_t MeasureStep() const;
+    uint64_t ReadTimer() const;
 
     const Timers m_timers;
-    int64_t m_frequency = 0; // 0: the counter isn't used
+    mutable std::atomic<uint64_t> m_timerMs; // as it was read last, with the rounds that its 32 bits have made
+    const uint64_t m_skippedMs;              // so that the first values are small
+    int64_t m_frequency = 0;                 // 0: the counter isn't used
     int64_t m_baseCount = 0;
     uint64_t m_baseMs = 0;
 };

@@ -54,10 +54,12 @@ TEST(Clock, UsesTheCounterOnlyWhenItIsFiner)
         while (next == start)
             next = clock.Now();
         EXPECT_EQ(next - start, c.step);
-        microseconds += INT64_C(400) * 86400 * 1000000;
-        const uint64_t later = clock.Now() - next;
-        const bool usesCounter = c.timerStepMs > 1 && c.step == 1;
-        EXPECT_EQ(later > INT_MAX, usesCounter); // only the timer's value wraps
+        constexpr int64_t kDays = 400, kDayMs = 86400000;
+        for (int i = 0; i < kDays; i++) {
+            microseconds += kDayMs * 1000;
+            clock.Now();
+        }
+        EXPECT_NEAR(double(clock.Now() - next), double(kDays * kDayMs), 1000);
     }
 }
 
