@@ -72,7 +72,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     MakeActionLists();
     defaultProps = SObjectProps::Create(this, true);
     stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
-    purgeManager = new PurgeManager;
+    purgeManager = new PurgeManager(collector);
     mainDisplay = new (kZeroFill) DisplayContext(this);
     displays.Add(mainDisplay);
     ApplyQuality(quality);

@@ -22,8 +22,9 @@ void PurgeableItem::Touch()
         m_manager->Touch(*this);
 }
 
-PurgeManager::PurgeManager()
-    : m_thread(GetCurrentThreadId())
+PurgeManager::PurgeManager(Collector* collector)
+    : m_heldMemory(collector)
+    , m_thread(GetCurrentThreadId())
 {
     if (PageHeap* heap = PageHeap::Get())
         heap->AddStatusListener(this);
@@ -70,6 +71,7 @@ void PurgeManager::Register(PurgeableItem& item)
     m_bytes[0] += item.m_bytes;
     m_bytes[item.m_kind] += item.m_bytes;
     m_counts[item.m_kind]++;
+    NoteHeldMemory();
 }
 
 void PurgeManager::Unregister(PurgeableItem& item)
@@ -79,6 +81,13 @@ void PurgeManager::Unregister(PurgeableItem& item)
     m_bytes[0] -= item.m_bytes;
     m_bytes[item.m_kind] -= item.m_bytes;
     m_counts[item.m_kind]--;
+    NoteHeldMemory();
+}
+
+// Surfaces are reported by who has them.
+void PurgeManager::NoteHeldMemory()
+{
+    m_heldMemory.Set(m_bytes[PurgeableItem::kCharacterPixels] + m_bytes[PurgeableItem::kMipLevel]);
 }
 
 void PurgeManager::Touch(PurgeableItem& item)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/FixedSizeHeap.h"
+#include "memory/HeldMemory.h"
 #include "memory/Locks.h"
 #include "memory/PageHeap.h"
 
@@ -69,7 +70,7 @@ public:
     static constexpr uint32_t kAgeLimit = 300; // frames
     static constexpr uint32_t kEverything = 0xffffffff;
 
-    PurgeManager();
+    explicit PurgeManager(Collector* collector);
     ~PurgeManager() override; // items that still exist are on their own
     PurgeManager(const PurgeManager&) = delete;
     PurgeManager& operator=(const PurgeManager&) = delete;
@@ -94,6 +95,7 @@ private:
     void Unlink(PurgeableItem& item);
     size_t Walk(uint32_t age, size_t bytes);
     void OnMemoryStatus(int status) override;
+    void NoteHeldMemory();
 
     uint32_t m_clock = 0;
     size_t m_bytes[PurgeableItem::kMaxKind + 1] = {}; // 0: all
@@ -102,6 +104,7 @@ private:
     PurgeableItem* m_oldest = nullptr;
     PurgeableItem* m_next = nullptr; // of a walk under way
     bool m_isWalking = false;
+    HeldMemory m_heldMemory; // of loaded movies
     CriticalSectionLock m_lock;
     const uint32_t m_thread;
     std::atomic<bool> m_isMemoryShort { false }; // another thread ran short of it

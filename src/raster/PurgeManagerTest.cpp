@@ -28,7 +28,7 @@ public:
     Item* alongWith = nullptr;
 };
 
-class PurgeManagerTest : public HeapTest {
+class PurgeManagerTest : public CollectorTest {
 protected:
     void Frames(int count)
     {
@@ -36,8 +36,17 @@ protected:
             manager->NextFrame();
     }
 
-    std::optional<PurgeManager> manager { std::in_place };
+    std::optional<PurgeManager> manager { std::in_place, collector() };
 };
+
+TEST_F(PurgeManagerTest, TheCollectorHearsOfTheImagesOfMovies)
+{
+    {
+        const Item image(&*manager, size_t(collector()->budgetBasePages) * 4096);
+        EXPECT_EQ(collector()->Imminence(), 1);
+    }
+    EXPECT_LT(collector()->Imminence(), 1);
+}
 
 TEST_F(PurgeManagerTest, PurgesWhatNobodyUsedForThreeHundredFrames)
 {
