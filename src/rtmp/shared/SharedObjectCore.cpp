@@ -187,13 +187,12 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
     std::string content;
     if (!Serialize(content)) // what the file has is better than nothing
         return FlushResult::kFailed;
-    if (content == m_written && minDiskSpace <= 0)
-        return FlushResult::kWritten;
-    if (content.empty()) {
+    if (content.empty() && !m_written.empty()) {
         files.Delete(path);
         m_written.clear();
-        return FlushResult::kWritten;
     }
+    if (content == m_written && minDiskSpace <= 0)
+        return FlushResult::kWritten;
 
     const CharString site = SettingsManager::SiteOf(context);
     const int64_t limit = m_player->settings->StorageLimitBytes(site.Text());
@@ -206,7 +205,7 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
             m_player->settings->AskForStorage(site.Text(), needed, new RoomAnswer(this));
         return ask ? FlushResult::kPending : FlushResult::kFailed;
     }
-    if (!files.Write(path, content))
+    if (content != m_written && !files.Write(path, content))
         return FlushResult::kFailed;
     m_written = content;
     return FlushResult::kWritten;

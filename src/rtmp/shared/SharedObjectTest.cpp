@@ -133,8 +133,8 @@ TEST_F(SharedObjectTest, LargeOnesAskFirst)
     }
     Session session;
     EXPECT_EQ(session.player.Run("var s = SharedObject.getLocal('n'); var t = 'a'; while (t.length < 200000) t += t;"
-                                 "s.data.t = t; trace(s.flush());"),
-        "pending\n");
+                                 "trace(s.flush(200000)); s.data.t = t; trace(s.flush());"),
+        "pending\npending\n");
 }
 
 TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)

@@ -87,13 +87,14 @@ struct UploadServer {
             ? "<cross-domain-policy><allow-access-from domain='*'/></cross-domain-policy>"
             : "fetched";
         const std::string status = text.find("/none") != text.npos ? "404 No" : "200 OK";
+        const size_t missing = text.find("/half") != text.npos ? body.size() : 0;
         if (isUpload) {
             const std::lock_guard guard(lock);
             upload = text;
         }
         TestServer::Send(socket,
             "HTTP/1.1 " + status + "\r\nContent-Type: text/xml\r\nConnection: close\r\nContent-Length: "
-                + std::to_string(body.size()) + "\r\n\r\n" + body);
+                + std::to_string(body.size() + missing) + "\r\n\r\n" + body);
     } };
 };
 
@@ -264,9 +265,13 @@ TEST_F(FilesTest, FailedDownloadsLeaveTheFile)
 {
     UploadServer site;
     const std::string address = "http://127.0.0.1:" + std::to_string(site.server.port);
-    EXPECT_EQ(Run(std::string(kFile) + "file.download(new URLRequest('" + address
-                  + "/none')); function next(type:String):void { if (type == 'ioError') trace('end'); }"),
-        "select \nhttpStatus 404\nioError 2038\nend\n");
+    EXPECT_EQ(
+        Run(std::string(kFile) + "const paths:Array = ['/none', '/half'];"
+            + "function begin():void { file.download(new URLRequest('" + address
+            + "' + paths.shift())); }"
+              "begin();"
+              "function next(type:String):void { if (type == 'ioError') paths.length ? begin() : trace('end'); }"),
+        "select \nhttpStatus 404\nioError 2038\nselect \nopen \nhttpStatus 200\nioError 2038\nend\n");
     EXPECT_EQ(Content(), "hello");
 }
 
