@@ -19,12 +19,14 @@ void BufferTimeHistogram::AddSample(uint32_t nowMs, uint32_t timestamp, int dura
 {
     constexpr int kStretchMs = 10000;
     // Senders count from anywhere, so only differences mean something.
-    const int64_t lateness = int32_t(nowMs - timestamp);
+    const uint32_t lateness = nowMs - timestamp;
     Stretch& stretch = m_stretches[m_current];
-    if (!stretch.isRunning)
-        stretch.first = stretch.most = lateness;
+    if (!stretch.isRunning) {
+        stretch.first = lateness;
+        stretch.most = 0;
+    }
     stretch.isRunning = true;
-    stretch.most = std::max(stretch.most, lateness);
+    stretch.most = std::max(stretch.most, int32_t(lateness - stretch.first));
     m_durationMs += durationMs;
     if (m_durationMs > kStretchMs) {
         m_current = (m_current + 1) % kStretches;

@@ -20,11 +20,11 @@ public:
 private:
     struct Stretch {
         bool isRunning;
-        int64_t first; // lateness, of the run
-        int64_t most;
-        int64_t sum; // of what earlier runs spread over
+        uint32_t first; // lateness, of the run
+        int32_t most;   // later than that
+        int64_t sum;    // of what earlier runs spread over
 
-        int64_t Spread() const { return isRunning ? most - first + sum : sum; }
+        int64_t Spread() const { return isRunning ? most + sum : sum; }
     };
     static constexpr int kStretches = 16;
 

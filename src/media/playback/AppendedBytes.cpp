@@ -64,10 +64,13 @@ DecoderPayload AppendedBytes::Next()
     m_position += int64_t(sizeof header + length);
     m_skip = kTagEnd;
 
-    if (!m_isRebased)
-        m_offset = int64_t(time.Ms()) - m_lastTime;
+    if (!m_isRebased) {
+        m_first = time;
+        m_firstTime = m_lastTime;
+    }
     m_isRebased = true;
-    m_lastTime = uint32_t(std::max<int64_t>(time.Ms() - m_offset, 0));
+    // Another kind's first message may be a little older than the very first.
+    m_lastTime = m_first ? uint32_t(std::max<int64_t>(m_firstTime + int64_t(time - *m_first), 0)) : time.Ms();
     message->SetTimestamp(m_lastTime);
     if (IsVideo(*message) && message->Length() > 0)
         m_videoCodec = VideoCodecOf(*message);

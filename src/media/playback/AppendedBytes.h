@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <vector>
 
 // FLV bytes that scripts hand over piece by piece, cut into messages. What follows a reset
@@ -39,8 +40,10 @@ private:
     int64_t m_position = 0;
     bool m_hasVideo = false;
     uint32_t m_lastTime = 0;
-    int64_t m_offset = 0;    // of the bytes' own times to those that the stream has
-    bool m_isRebased = true; // false: the next message shows the new offset
+    // The bytes' own time behind the last reset, and the stream's at the same place; null: they are the same
+    std::optional<StreamTime> m_first;
+    uint32_t m_firstTime = 0;
+    bool m_isRebased = true; // false: the next message shows it
     int m_videoCodec = -1;
     std::deque<SeekPoint> m_seekPoints;
 };

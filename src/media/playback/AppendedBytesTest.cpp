@@ -46,6 +46,17 @@ TEST(AppendedBytes, CutsPiecesIntoMessages)
     EXPECT_EQ(points, "10@30 5000@65 10@30 5000@65 10@0 5000@35 ");
 }
 
+TEST(AppendedBytes, TimesMayBeginAnew)
+{
+    const Bytes film = FlvMaker().Tag(9, -20, { 0x12, 1 }).Tag(9, 20, { 0x12, 1 }).bytes;
+    AppendedBytes bytes;
+    for (const char* const found : { "9@4294967276:2 9@20:2 ", "9@20:2 9@60:2 " }) {
+        bytes.Append(film.data(), film.size());
+        EXPECT_EQ(TakeAll(bytes), found);
+        bytes.Reset(true);
+    }
+}
+
 TEST(AppendedBytes, TakesNothingElse)
 {
     const Bytes noise(100, 'x');

@@ -90,7 +90,7 @@ void StreamPlayback::StartClock(const SoundPlace& place)
         m_isSoundOn = m_hasSound;
         m_isSoundDry = false;
     }
-    m_clockStart = m_lastClockTime = ClockMs();
+    m_clockStart = m_lastClockTime = m_lastCatchUp = ClockMs();
     m_lastClock = start;
     m_isClockReset = false;
     PlayerTrace("ResetTime=%u", start.Ms());
@@ -181,11 +181,13 @@ void StreamPlayback::CatchUp()
         if (divisor)
             m_channel->EnableShifter();
         m_catchUpDivisor = divisor;
-    } else if (divisor && ClockMs() - m_lastCatchUp >= uint32_t(divisor)) {
-        const LockGuard guard(m_soundLock);
-        m_clockOffset = m_clockOffset + 1;
-        m_lastCatchUp = ClockMs();
+        return;
     }
+    const uint32_t passed = ClockMs() - m_lastCatchUp;
+    const uint32_t skipped = divisor ? passed / uint32_t(divisor) : 0;
+    m_lastCatchUp += divisor ? skipped * uint32_t(divisor) : passed;
+    const LockGuard guard(m_soundLock);
+    m_clockOffset = m_clockOffset + int32_t(skipped);
 }
 
 // --- Buffering

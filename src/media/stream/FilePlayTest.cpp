@@ -100,6 +100,20 @@ TEST_F(FilePlay, StreamsThatNobodyHoldsGo)
     EXPECT_LT(count, 200);
 }
 
+TEST_F(FilePlay, ThePlayerCountsDecodersAtWork)
+{
+    static std::string counts;
+    SetTraceSink([](const char* line) {
+        if (const char* const count = strstr(line, "m_numActiveVideoCodecs = "))
+            counts += *(strchr(count, '=') + 2);
+        return true;
+    });
+    Write("film.flv", MakeFlv());
+    Start("other = new NetStream(nc); other.play('film.flv'); ns.play('film.flv'); ns.pause(true); ns.pause(false);"
+          "ns.pause(false); ns.close(); ns.close(); other.pause();");
+    EXPECT_EQ(counts, "121210");
+}
+
 // Scripts may keep closed streams for long, and close many before any has begun.
 TEST_F(FilePlay, ClosedStreamsKeepNoThreads)
 {

@@ -207,6 +207,28 @@ TEST_F(ServerPlay, PicturesGoOnWithoutSound)
     }
 }
 
+// However seldom the movie has a frame.
+TEST_F(ServerPlay, PicturesThatWaitTooLongCatchUp)
+{
+    Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(0.1); ns.play('film'); });");
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    StreamPlayback& playback = Player().Playback();
+    playback.SetMostBufferTime(300);
+    constexpr uint32_t kStart = 5000, kPictures = 150, kPictureMs = 40;
+    for (uint32_t i = 0; i < kPictures; i++)
+        Send(9, kStart + i * kPictureMs, { 0x12, 1 });
+    ASSERT_TRUE(PlayUntil([&] { return playback.Position().Ms() > kStart + 100; }));
+    const auto ahead = [&] { return playback.Position().Ms() - TestPlayer::clockMs; };
+    const double before = ahead();
+    constexpr int kTwoSeconds = 43, kGainMs = 90;
+    PlayFor(kTwoSeconds);
+    for (int i = 0; i < 400 && ahead() - before < kGainMs; i++) {
+        player->RunFrame(true, false); // what is late itself may still come
+        PlatformSleep(5);
+    }
+    EXPECT_GT(ahead() - before, kGainMs);
+}
+
 TEST_F(ServerPlay, StreamsCanGoAtAnyTime)
 {
     DropStreamsThatPlay();
