@@ -20,7 +20,7 @@ namespace {
 constexpr int kKeyA = 38, kKeyEnter = 36, kKeySpace = 65;
 
 // Each "a" adds a character to the composition, the space bar converts the last one, and Enter
-// ends it. Other keys go through.
+// ends it. Other keys end it as well, and go through.
 class TestMethod {
 public:
     TestMethod()
@@ -86,18 +86,24 @@ private:
             m_text += "\xe3\x81\x82";
             Draw(method, context);
         } else if (key->detail == kKeyEnter && isPress && !m_text.empty()) {
-            const std::string result = std::exchange(m_text, std::string());
-            Draw(method, context);
-            xcb_im_preedit_done_callback(method, context);
-            size_t length = 0;
-            char* const text = xcb_utf8_to_compound_text(result.data(), result.size(), &length);
-            xcb_im_commit_string(method, context, XCB_XIM_LOOKUP_CHARS, text, uint32_t(length), 0);
-            free(text);
+            Commit(method, context);
         } else if (key->detail == kKeySpace && !m_text.empty()) {
             Draw(method, context, isPress);
         } else if (key->detail != kKeyA) {
+            if (isPress && !m_text.empty())
+                Commit(method, context);
             xcb_im_forward_event(method, context, key);
         }
+    }
+    void Commit(xcb_im_t* method, xcb_im_input_context_t* context)
+    {
+        const std::string result = std::exchange(m_text, std::string());
+        Draw(method, context);
+        xcb_im_preedit_done_callback(method, context);
+        size_t length = 0;
+        char* const text = xcb_utf8_to_compound_text(result.data(), result.size(), &length);
+        xcb_im_commit_string(method, context, XCB_XIM_LOOKUP_CHARS, text, uint32_t(length), 0);
+        free(text);
     }
     void Draw(xcb_im_t* method, xcb_im_input_context_t* context, bool isConverted = false)
     {
@@ -148,6 +154,8 @@ LRESULT CALLBACK NoteText(HWND window, UINT message, WPARAM wParam, LPARAM lPara
     }
     if (message == WM_CHAR)
         s_typed += WCHAR(wParam);
+    if (message == WM_LBUTTONDOWN)
+        s_typed += u'|';
     return DefWindowProcW(window, message, wParam, lParam);
 }
 
@@ -235,6 +243,25 @@ TEST(InputMethod, ComposesInTheProgramsWindow)
         PressKeys("a");
         EXPECT_TRUE(PumpUntil([] { return s_typed == u"a"; }));
         DestroyWindow(window);
+
+        // Dialogs show no compositions. Their text comes in its order all the same, and before a click.
+        const HWND dialog
+            = CreateWindowExW(0, u"#32770", u"", WS_POPUP, 10, 10, 200, 100, nullptr, nullptr, nullptr, nullptr);
+        SetWindowLongPtrW(dialog, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(NoteText));
+        ShowWindow(dialog, SW_SHOW);
+        SetFocus(dialog);
+        PumpUntil([start = GetTickCount()] { return GetTickCount() - start > 300; });
+        PressKeys("1"); // ends what was left
+        EXPECT_TRUE(PumpUntil([] { return s_typed.ends_with(u'1'); }));
+        s_typed.clear();
+        PressKeys("a 5 a a 6 a");
+        PumpUntil([] { return s_typed.ends_with(u'6'); });
+        EXPECT_EQ(s_typed, u"\u30425\u3042\u30426");
+        int status = -1;
+        waitpid(Spawn({ "xdotool", "mousemove", "50", "50", "click", "1" }), &status, 0);
+        PumpUntil([] { return s_typed.ends_with(u'|'); });
+        EXPECT_EQ(s_typed, u"\u30425\u3042\u30426\u3042|");
+        DestroyWindow(dialog);
         StopDisplay();
     }
     unsetenv("DISPLAY");

@@ -16,11 +16,11 @@
 // method that has stopped for good never lets its thread go.
 
 struct ComposerOrder {
-    enum Kind { Key, Focus, Spot, Clear, Forget } kind;
+    enum Kind { Key, Focus, Spot, Clear, Finish, Forget } kind;
     Window window = 0;
     bool isShownByProgram = false; // what is composed there
     XKeyEvent key {};
-    unsigned number = 0; // of the key
+    unsigned number = 0; // of a key, or of a wish to finish
     POINT spot {};       // where candidates appear
 };
 
@@ -43,10 +43,10 @@ struct ComposerMail {
     std::mutex lock; // guards the rest
     std::vector<ComposerOrder> orders;
     std::vector<ComposerAnswer> answers;
-    unsigned done = 0; // the last key that the method has seen
+    unsigned done = 0; // the last number that the method is through with
     bool isStopping = false;
-    bool hasEnded = false; // there is no method, or none any more
-    std::condition_variable ended;
+    bool hasEnded = false;        // there is no method, or none any more
+    std::condition_variable news; // it has ended or finished
 };
 
 void RunComposer(const std::shared_ptr<ComposerMail>& mail);

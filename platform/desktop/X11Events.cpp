@@ -130,6 +130,9 @@ void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
             m_keyboard->TakeKey(event.xkey, window);
         break;
     case ButtonPress:
+        m_inputMethod->Finish();
+        TakeComposed();
+        [[fallthrough]];
     case ButtonRelease:
         TellFocus();
         TakeButton(event.xbutton);
@@ -240,13 +243,14 @@ void X11Display::NoteFocus(const XFocusChangeEvent& event, X11Window& window)
 void X11Display::TellFocus()
 {
     const X11Window* window = Find(m_focus);
+    m_inputMethod->SetFocus(window);
+    TakeComposed(); // what the window still gets
     const HWND focus = window ? window->Handle() : nullptr;
     const bool mayBeOld = Clock::now() < m_focusSettles;
     if (focus == m_toldFocus || mayBeOld)
         return;
     m_toldFocus = focus;
     m_focusSettles = Clock::time_point::min();
-    m_inputMethod->SetFocus(Find(m_focus));
     if (!focus)
         m_keyboard->FocusLost();
     Window holder = 0;

@@ -26,6 +26,7 @@ public:
     Clock::time_point PatienceEnds() const; // max(): it owes nothing
 
     void SetFocus(const X11Window* window);
+    void Finish();                                             // what is composed belongs where the caret still is
     void MoveSpot(const X11Window& window, const RECT& caret); // where candidates appear
     void Clear(const X11Window& window);                       // the program has taken what there was
     void Forget(const X11Window& window);                      // it goes, or wants no input method
@@ -44,6 +45,9 @@ private:
     std::shared_ptr<ComposerMail> m_mail; // null: no method
     std::thread m_thread;
     bool m_hasTried = false;
+    Clock::time_point m_returns = Clock::time_point::max(); // one that has gone: from then on it is looked for
+    bool m_mayCompose = false;
+    XKeyEvent m_lastKey {};
     Window m_focused = 0;
     ComposerOrder m_spot { .kind = ComposerOrder::Spot };
     std::deque<AskedKey> m_asked;
@@ -51,6 +55,9 @@ private:
     bool m_isSilent = false;   // up to that key nothing is expected any more
     std::u16string m_composed; // as last heard
 };
+
+// With the compose table of the user's language.
+XIM OpenInputMethod(::Display* x, const char* modifiers);
 
 // What a key types in a context, without control characters.
 std::u16string LookUpText(XIC context, XKeyEvent& event);

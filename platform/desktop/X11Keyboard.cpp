@@ -4,7 +4,6 @@
 #include "winuser.h"
 
 #include <algorithm>
-#include <clocale>
 #include <utility>
 
 #include "platform/desktop/X11InputMethod.h"
@@ -279,10 +278,7 @@ void X11Keyboard::FocusLost()
 bool X11Keyboard::OpenInputMethod(X11Window& window)
 {
     if (!std::exchange(m_hasTriedMethod, true)) {
-        // X takes the encoding from here; the rest of the program's texts do not depend on it.
-        std::setlocale(LC_CTYPE, "C.UTF-8");
-        XSetLocaleModifiers("@im=none");
-        m_method = XOpenIM(m_connection.x, nullptr, nullptr, nullptr);
+        m_method = ::OpenInputMethod(m_connection.x, "@im=none");
     }
     if (m_method && !window.inputContext) {
         window.inputContext = XCreateIC(m_method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow,

@@ -8,6 +8,7 @@
 #include "text/RichEdit.h"
 
 #include "imm.h"
+#include "platform/desktop/InputDoor.h"
 
 namespace {
 
@@ -95,6 +96,13 @@ TEST_F(TextInput, EditsWithKeysAndMouse)
     Click(0, 2);
     Type(u"x");
     EXPECT_EQ(Text(2), "");
+
+    // After a dead key the space bar types its accent, and no space.
+    Click(0);
+    EnterKey({ .key = VK_SPACE, .text = u"'" }, GetTickCount());
+    EnterKey({ .key = VK_SPACE, .isDown = false }, GetTickCount());
+    Pump(20);
+    EXPECT_EQ(Text(), ">\r'hello,Worl");
 
     // A character of two halves is one for the keys.
     Click(0);
@@ -292,8 +300,9 @@ TEST_F(TextInput, ShowsWhatAnInputMethodComposes)
     Key(VK_END);
     EXPECT_EQ(Key(VK_BACK), "atwo");
 
-    // What is being composed stays when the user goes elsewhere.
-    m_desktop.ComposeText(u"x", 1);
+    // What is being composed stays when the user goes elsewhere, as far as it fits.
+    static_cast<RichEdit*>(Player().RootMovie()->node->GetChildAt(0)->GetEditText())->maxChars = 5;
+    m_desktop.ComposeText(u"xyz", 3);
     Pump(20);
     Click(0, 1);
     EXPECT_EQ(Text(), "atwox");

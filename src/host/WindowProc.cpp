@@ -233,6 +233,13 @@ bool WinPlayer::HandleAddInMessage(HWND window, UINT message, WPARAM wParam, LPA
 
 // ---- Keys
 
+// After a dead key the space bar types that key's own character: no space as well.
+static bool TypesOther(int key)
+{
+    MSG typed;
+    return key == VK_SPACE && PeekMessageW(&typed, nullptr, WM_CHAR, WM_CHAR, PM_NOREMOVE) && typed.wParam != VK_SPACE;
+}
+
 void WinPlayer::OnKeyMessage(int key, bool down)
 {
     const KeyEventRecord record = BuildKeyEventRecord(key, true);
@@ -243,7 +250,7 @@ void WinPlayer::OnKeyMessage(int key, bool down)
     bool takenByText = false;
     m_stageHost->OnKeyDown(record, takenByText);
     // Characters follow as messages of their own.
-    if (!takenByText && record.special)
+    if (!takenByText && record.special && !TypesOther(key))
         m_stageHost->OnKeyPress(record, true);
 }
 

@@ -476,6 +476,11 @@ void RichEdit::CommitComposition(const char16_t* units, int count)
         m_composition = Selection();
         InsertText(text.begin(), text.Count(), Input::typed);
         ScrollCaretIntoView();
+        if (m_lacksKeyboard) {
+            m_savedSelection = m_selection;
+            if (!alwaysShowSelection)
+                m_selection = Selection();
+        }
     }
     UpdateVariable();
     if (text.Count() > 0)

@@ -228,7 +228,7 @@ void RichEdit::MoveCaret(Move move, bool extends)
 
 void RichEdit::OnFocus(bool gained)
 {
-    const bool keepsComposed = !gained && !m_composition.IsEmpty();
+    const Selection composed = gained ? Selection() : m_composition;
     m_lacksKeyboard = !gained;
     {
         const Operation operation(*this);
@@ -246,10 +246,14 @@ void RichEdit::OnFocus(bool gained)
         }
     }
     LookChanges(); // the caret and the colour of the selection
-    if (keepsComposed && m_node && !m_player->IsShuttingDown() && !m_player->unloading) {
-        UpdateVariable();
-        TellChange();
-    }
+    if (composed.IsEmpty() || !m_node || m_player->IsShuttingDown() || m_player->unloading)
+        return;
+    // It stays as far as the field's limits and its listeners let it.
+    PlainArray<char16_t> units;
+    for (int i = composed.start; i < composed.end; i++)
+        units.Add(GetCharAt(i));
+    m_composition = composed;
+    CommitComposition(units.begin(), units.Count());
 }
 
 // ---- The mouse
