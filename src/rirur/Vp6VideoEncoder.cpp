@@ -103,8 +103,9 @@ TCMessage* TVp6Compressor::Collect(int bandwidth, int& measure)
 }
 
 // Administrators, and then the own settings, come before what scripts ask for.
-TVp6Compressor::Tuning TVp6Compressor::TuningFor(const CameraSettings& camera, bool isScreen) const
+TVp6Compressor::Tuning TVp6Compressor::TuningFor(const VideoEncodeRequest& request, bool isScreen) const
 {
+    const CameraSettings& camera = *request.settings;
     constexpr int64_t kHighestBitRate = 1048576;
     constexpr int kShortestInterval = 3;
     const int64_t bitRate = camera.bandwidth > 0 ? int64_t(camera.bandwidth) * 8 : kHighestBitRate;
@@ -113,6 +114,7 @@ TVp6Compressor::Tuning TVp6Compressor::TuningFor(const CameraSettings& camera, b
     tuning.quality = camera.quality;
     tuning.keyFrameInterval = camera.keyFrameInterval;
     tuning.bitRate = int(std::min<int64_t>(bitRate, kHighestBitRate));
+    tuning.frameRate = int(std::clamp(request.frameRate, 1.0f, 60.0f) + 0.5f);
     tuning.spatialResampling = camera.spatialResampling != 0;
     // What is out of range changes nothing.
     const auto take = [](int& value, int wanted, int least, int most) {
@@ -150,7 +152,7 @@ void TVp6Compressor::HandOver(const VideoEncodeRequest& request, bool isScreen)
     m_picture.assign(frame.data, frame.data + size_t(frame.rowBytes) * size_t(frame.height));
     m_width = frame.width;
     m_height = frame.height;
-    m_tuning = TuningFor(*request.settings, isScreen);
+    m_tuning = TuningFor(request, isScreen);
     const CoreGlobals* const globals = CoreGlobals::Current();
     m_tracesTimes = globals && globals->config.ss_DisplayTimes;
     m_lastSerial = request.settings->frameSerial;
@@ -205,7 +207,7 @@ Vp6EncoderSettings TVp6Compressor::SettingsFor(const Tuning& tuning) const
     const auto coarseness = [](int quality) { return kFinest - quality * kFinest / 100; };
     Vp6EncoderSettings settings;
     settings.SetSize(m_width, m_height);
-    settings.FrameRate = settings.OutputFrameRate = 24; // until the times of the pictures tell
+    settings.FrameRate = settings.OutputFrameRate = tuning.frameRate; // until the times of the pictures tell
     settings.TargetBitRate = tuning.bitRate / 1024;
     // Half a second's worth on fast lines: else still pages get blurred with each key frame.
     settings.KeyFrameDataTarget = std::max(200, settings.TargetBitRate / 2);

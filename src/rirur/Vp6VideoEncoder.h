@@ -37,7 +37,8 @@ private:
         int performance = 0;
         int quality = 0;
         int keyFrameInterval = 0;
-        int bitRate = 0; // a second
+        int bitRate = 0;   // a second
+        int frameRate = 0; // that is wished for
         int autoKeyFrameThreshold = 80;
         int noiseSensitivity = 0;
         int sharpness = 4;
@@ -47,7 +48,7 @@ private:
         bool operator==(const Tuning&) const = default;
     };
 
-    Tuning TuningFor(const CameraSettings& camera, bool isScreen) const;
+    Tuning TuningFor(const VideoEncodeRequest& request, bool isScreen) const;
     Vp6EncoderSettings SettingsFor(const Tuning& tuning) const;
     TCMessage* Collect(int bandwidth, int& measure);
     void HandOver(const VideoEncodeRequest& request, bool isScreen);

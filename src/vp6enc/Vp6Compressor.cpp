@@ -11,6 +11,7 @@ constexpr uint8_t kGoldenSteps[64] = { 20, 22, 23, 23, 23, 24, 25, 26, 27, 27, 2
     26, 26, 26, 26, 25, 25, 25, 25, 24, 24, 23, 23, 22, 21, 21, 20, 20, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10, 9, 8, 7,
     6, 6, 5, 5, 4, 4, 4, 3, 3, 2, 1, 0, 0, 0 };
 constexpr int kFinest = 63;
+constexpr int kGood = 44; // for reading
 
 uint32_t Percent(uint64_t part, uint64_t whole)
 {
@@ -91,6 +92,7 @@ size_t Vp6Compressor::CompressTimed(
 {
     constexpr double kSecond = 10000000;
     if (m_measuredRate > 0.00001 && !m_firstPending && time100ns > m_lastTime) {
+        m_sinceLast += double(time100ns - m_lastTime) / kSecond;
         m_measuredRate = (kSecond / double(time100ns - m_lastTime) + 7 * m_measuredRate) / 8;
         m_streamRate = int(std::min(m_measuredRate + 0.5, 1000.0));
         m_rate.SetFrameRate(m_streamRate / (m_decimation + 1));
@@ -113,6 +115,13 @@ size_t Vp6Compressor::Compress(const Vp6SourceImage& picture, uint8_t* output, s
     m_output = output;
     m_room = room;
     m_size = 0;
+    if (m_sinceLast > 0)
+        m_rate.AddTime(m_sinceLast);
+    else
+        m_sinceLast = 1.0 / m_rate.frameRate;
+    m_sinceKey += m_sinceLast;
+    m_sinceChange += m_sinceLast;
+    m_sinceLast = 0;
     if (m_pass == 2)
         PlanFrame();
     bool isCoded;
@@ -131,12 +140,14 @@ size_t Vp6Compressor::Compress(const Vp6SourceImage& picture, uint8_t* output, s
         RecordFrame();
 
     const Vp6FrameHeader& header = m_state.header;
-    m_stillFrames = int64_t(m_size) * 8 * 16 < m_rate.bitsPerFrame ? m_stillFrames + 1 : 0;
     isKey = header.isKey;
-    if (header.isKey)
+    if (header.isKey) {
         m_wantsKey = false;
-    else if (!header.refreshesGolden)
+        m_keyBits = int64_t(m_size) * 8;
+        m_sinceKey = 0;
+    } else if (!header.refreshesGolden) {
         m_rate.AddToAverage(header.quantiser);
+    }
     if (header.refreshesGolden) {
         m_goldenCountdown = m_goldenInterval;
         m_goldenQuantiser = header.quantiser;
@@ -183,6 +194,7 @@ void Vp6Compressor::SetQuantiser(int index)
 
 bool Vp6Compressor::CodeFirstFrame(const Vp6SourceImage& picture)
 {
+    m_state.refinement = {};
     if (!PrepareKeyPicture(picture))
         return false;
     m_rate.StartKeyFrame(m_speedClass);
@@ -203,14 +215,17 @@ bool Vp6Compressor::CodeFirstFrame(const Vp6SourceImage& picture)
 
 bool Vp6Compressor::CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned)
 {
+    m_state.refinement = {};
     m_wantsKey = true; // until one is out
-    ChooseScalingLevel();
+    ChooseScalingLevel(isPlanned);
     if (!PrepareKeyPicture(picture))
         return false;
     m_rate.StartKeyFrame(m_speedClass);
     StartHeader(true);
     m_frame = { Vp6RateControl::Kind::key, m_decision.SurveyIntra(), m_state.Blocks() };
-    m_rate.target = m_rate.keyFrameBits;
+    // While nothing moves, nobody minds waiting for a finer one.
+    m_rate.target
+        = isPlanned && IsAtRest(1) ? std::max(m_rate.bitsPerSecond, m_rate.keyFrameBits) : m_rate.keyFrameBits;
     const int quantiser = ChooseKeyQuantiser(isPlanned);
     SetQuantiser(m_pass == 2 ? quantiser : m_rate.LimitKey(quantiser));
     m_goldenInterval = m_pass == 2 ? 4 : 8;
@@ -224,16 +239,27 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
     m_rate.SetTarget();
     if (m_rate.MustDrop())
         return false;
-    if (m_settings.AutoKeyFrameEnabled && (m_rate.framesSinceKey >= m_rate.spacingLimit || MayGrow()))
+    if (m_settings.AutoKeyFrameEnabled && IsKeyFrameDue())
         return CodeKeyFrame(picture, true);
     if (!m_input.Take(picture, m_scaling, m_settings.NoiseSensitivity, false, m_state))
         return false;
 
     m_before = m_decision.analysis;
-    if (!m_settings.NoAdaptiveGolden && m_rate.hasBuffer && m_state.quantiser.GetIndex() < 60
+    PlanRefinement();
+    const bool isRefining = m_state.refinement.isOn;
+    if (m_settings.AutoKeyFrameEnabled && MayGrow()) {
+        m_scalingLevel = 0;
+        return CodeKeyFrame(picture, true);
+    }
+    if (!isRefining && !m_settings.NoAdaptiveGolden && m_rate.hasBuffer && m_state.quantiser.GetIndex() < 60
         && m_rate.framesSinceKey >= m_goldenInterval)
         AnalyseGolden();
     const auto choose = [&](uint64_t error, uint64_t modeBits) {
+        if (isRefining) {
+            m_frame = { Vp6RateControl::Kind::refining, error, m_state.Blocks() };
+            SetQuantiser(ChooseRefiningQuantiser());
+            return;
+        }
         const int fixed = ChooseFixedQuantiser();
         m_frame = { m_state.header.refreshesGolden ? Vp6RateControl::Kind::golden : Vp6RateControl::Kind::inter, error,
             m_state.Blocks() };
@@ -241,6 +267,14 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
         SetQuantiser(fixed >= 0 ? fixed : m_rate.ChooseQuantiser(m_frame, forTokens));
     };
     choose(m_before.interError, m_before.modeBits);
+    m_state.scroll.Forget();
+    if (!isRefining && m_speedClass != Vp6SpeedClass::best && m_speedClass != Vp6SpeedClass::bestAlike)
+        m_state.scroll.Search(m_state.source[0], m_state.before[0]);
+    if (m_state.scroll.HasFound()) {
+        m_hasStillParts = true;
+        m_state.header.smoothsEdges = false; // text would lose its edges step by step
+        m_rate.target = std::max(m_rate.target, m_rate.BitsForRefining() / 3);
+    }
     m_state.predictor = Vp6BlockPredictor(
         m_state.header.profile, m_state.header.filters, m_state.header.smoothsEdges, m_state.header.quantiser);
     m_decision.DecideFrame({ m_speedClass, m_settings.Speed, m_rate.frameRate,
@@ -257,6 +291,33 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
     if (m_state.header.version >= kVp6Version8)
         AdaptFilters();
     return CodeFrame();
+}
+
+// While next to nothing changes in a live picture, the line makes it finer, piece by piece from the
+// top. All of it at once would stop the line, or take many small steps.
+void Vp6Compressor::PlanRefinement()
+{
+    constexpr int kBitsOfChange = 1200; // of a macroblock with text
+    const int changed = m_state.FindChanges(Vp6Metrics());
+    m_hasStillParts = 4 * changed < 3 * m_state.Macroblocks();
+    const int64_t changes = int64_t(changed) * kBitsOfChange;
+    const int64_t bits = m_rate.BitsForRefining();
+    m_state.refinement = { IsLive() && !m_wantsRecovery && changes <= bits, bits - changes };
+    if (changes)
+        m_sinceChange = 0;
+}
+
+// First everything becomes good to read, and then as fine as it may be.
+int Vp6Compressor::ChooseRefiningQuantiser() const
+{
+    return m_rate.Limit(IsGood() ? 60 : kGood);
+}
+
+bool Vp6Compressor::IsGood() const
+{
+    const int good = m_rate.Limit(kGood);
+    const auto isCoarse = [=](const Vp6StillMacroblock& known) { return known.IsStill() && known.finest <= good; };
+    return std::none_of(m_state.still, m_state.still + m_state.Macroblocks(), isCoarse);
 }
 
 bool Vp6Compressor::IsSceneChange()
@@ -407,8 +468,10 @@ bool Vp6Compressor::CodeFrame()
         if (!header.quantiser) {
             m_state.models = before;
             m_state.ForgetStillBlocks();
+            m_state.ForgetQuality();
             return false;
         }
+        m_state.refinement = {};
         SetQuantiser(header.quantiser / 2);
         m_state.predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);
         m_coder.CodeFrame();
@@ -430,13 +493,16 @@ void Vp6Compressor::Requantise()
     m_rate.GetWindow(isKey, m_pass, m_settings, least, most);
     int lowest = isKey ? std::max(m_rate.floor, Vp6RateControl::kCoarsestKey) : m_rate.floor;
     int highest = std::min(m_rate.ceiling, 60);
-    const bool once = m_speedClass == Vp6SpeedClass::realTime && m_rate.hasBuffer && !isKey;
+    // Text moves as it is or not at all, so that its error tells little about what it takes.
+    constexpr int kTries = 4;
+    const bool isMeasured = isKey || m_speedClass != Vp6SpeedClass::realTime || !m_rate.hasBuffer;
+    int tries = m_hasStillParts && !m_state.refinement.isOn ? kTries : 1;
     for (;;) {
         const uint64_t start = Vp6Microseconds();
         m_state.predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);
         m_coder.CodeFrame();
         m_codingTime.Add(start);
-        if (once)
+        if (!isMeasured && --tries == 0)
             return;
         // The decisions about the next frame use the prices, too.
         const int64_t size = m_tokenPrices.Build(m_state.tokenCounts) + int64_t(m_decision.analysis.modeBits / 64);

@@ -59,11 +59,17 @@ private:
     void PlanFrame();
     int ChooseKeyQuantiser(bool isPlanned) const;
     bool PrepareKeyPicture(const Vp6SourceImage& picture);
-    void ChooseScalingLevel();
+    void ChooseScalingLevel(bool isPlanned);
+    bool IsLive() const;
+    bool IsAtRest(double seconds) const;
     bool MayGrow() const;
+    bool IsKeyFrameDue() const;
     bool CodeFirstFrame(const Vp6SourceImage& picture);
     bool CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned);
     bool CodeInterFrame(const Vp6SourceImage& picture);
+    void PlanRefinement();
+    int ChooseRefiningQuantiser() const;
+    bool IsGood() const;
     bool IsSceneChange();
     void AnalyseGolden();
     int ChooseFixedQuantiser();
@@ -101,7 +107,12 @@ private:
     int64_t m_goldenBoost = 0; // percent
     int m_goldenShare = 0;     // of macroblocks, smoothed
     int m_staticShare = 100;
-    int m_stillFrames = 0; // in a row, that held next to nothing
+    // Seconds until the frame in work.
+    double m_sinceLast = 0; // 0: nobody has told
+    double m_sinceKey = 0;
+    double m_sinceChange = 0;
+    int64_t m_keyBits = 0;        // of the last one
+    bool m_hasStillParts = false; // as screens have, and cameras never
 
     int m_inputWidth = 0;
     int m_inputHeight = 0;
@@ -110,8 +121,9 @@ private:
     Vp6Scaling m_customScaling;
     bool m_hasCustomScaling = false;
     int m_scalingLevel = 0;
-    int m_decimation = 0; // frames left out behind each one
-    int m_leftOut = 0;    // that are still to come
+    int m_levelOfRate = 0; // that suits pictures of which all is new
+    int m_decimation = 0;  // frames left out behind each one
+    int m_leftOut = 0;     // that are still to come
 
     int m_streamRate = 0;      // frames a second that come
     double m_measuredRate = 0; // the same, more exactly

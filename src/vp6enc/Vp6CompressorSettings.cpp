@@ -178,6 +178,7 @@ bool Vp6Compressor::SetReference(const Vp6SourceImage& picture)
     m_state.header.refreshesGolden = true;
     m_state.TakeOver();
     m_state.ForgetStillBlocks();
+    m_state.ForgetQuality();
     return true;
 }
 
@@ -208,12 +209,18 @@ void Vp6Compressor::AdaptToRate()
     m_scalingLevel = 0;
     while (m_scalingLevel < kVp6ScalingLevels - 1 && bits * (m_decimation + 1) <= kLeastBits[m_scalingLevel])
         m_scalingLevel++;
+    m_levelOfRate = m_scalingLevel;
 }
 
-void Vp6Compressor::ChooseScalingLevel()
+void Vp6Compressor::ChooseScalingLevel(bool isPlanned)
 {
     if (!m_rate.hasBuffer || m_pass == 2)
         return;
+    if (IsLive()) {
+        if (!isPlanned || !m_hasStillParts)
+            m_scalingLevel = m_levelOfRate;
+        return;
+    }
     const int64_t level = m_rate.limitedLevel;
     const int64_t optimal = m_rate.optimalLevel;
     const int64_t before = m_rate.limitedLevelAtKey;
@@ -230,12 +237,34 @@ void Vp6Compressor::ChooseScalingLevel()
         move(-1);
 }
 
+bool Vp6Compressor::IsLive() const
+{
+    return m_speedClass == Vp6SpeedClass::realTime && m_rate.hasBuffer && m_pass == 0 && m_rate.fixed < 0;
+}
+
+// Who hasn't moved for a while won't so soon.
+bool Vp6Compressor::IsAtRest(double seconds) const
+{
+    constexpr double kLeast = 1;
+    return IsLive() && m_sinceChange >= std::max(seconds, kLeast);
+}
+
 // A live picture that was made smaller for want of bits needn't wait for the next planned key frame
 // once it stands still: of a page, the text would stay blurred for a minute.
 bool Vp6Compressor::MayGrow() const
 {
-    constexpr int kSeconds = 2;
-    return m_scaling.ChangesSize() && !m_hasCustomScaling && m_speedClass == Vp6SpeedClass::realTime && m_pass == 0
-        && m_rate.hasBuffer && m_rate.limitedLevel >= m_rate.maximumLevel
-        && m_stillFrames > kSeconds * m_rate.frameRate;
+    constexpr double kLongest = 6; // seconds, for the larger frame
+    const double growth = double(m_inputWidth) * m_inputHeight / (m_state.Macroblocks() * 256.0);
+    const double seconds = double(m_keyBits) * growth / double(m_rate.bitsPerSecond);
+    return m_scaling.ChangesSize() && !m_hasCustomScaling && IsAtRest(seconds) && IsGood() && seconds <= kLongest;
+}
+
+// Key frames of pages are large, and come less often than planned on slow lines: most of the time
+// there shall be a good picture, not one that becomes so.
+bool Vp6Compressor::IsKeyFrameDue() const
+{
+    constexpr double kRest = 8, kMotion = 16; // times what the last one took
+    const double seconds = double(m_keyBits) / double(m_rate.bitsPerSecond);
+    return m_rate.framesSinceKey >= m_rate.spacingLimit
+        && (!IsLive() || !m_hasStillParts || m_sinceKey >= (IsAtRest(2 * seconds) ? kRest : kMotion) * seconds);
 }

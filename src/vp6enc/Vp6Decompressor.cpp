@@ -239,7 +239,7 @@ const Vp6FrameBuffer* Vp6Decompressor::AtDisplaySize(const Vp6FrameBuffer& pictu
         const int scaledHeight = std::min(source.height * down.ratio / down.scale, target.height);
         uint8_t* place = target.At((target.width - scaledWidth) / 2, (target.height - scaledHeight) / 2);
         if (!m_scaler.Scale({ source.pixels, source.pitch, source.width, source.height }, place, target.pitch,
-                scaledWidth, scaledHeight, across.ratio, across.scale, down.ratio, down.scale))
+                scaledWidth, scaledHeight))
             return nullptr;
     }
     return &m_display;

@@ -43,7 +43,8 @@ bool Vp6EncoderState::Resize(int width, int height)
         FixedAlloc(sizeof(Vp6MacroblockRecord) * size_t(Macroblocks()), kZeroFill | kMayFail));
     tokens = static_cast<Vp6TokenRecord*>(
         FixedAlloc(sizeof(Vp6TokenRecord) * size_t(Blocks()) * kTokensOfBlock, kMayFail));
-    still = static_cast<Vp6StillMacroblock*>(FixedAlloc(sizeof(Vp6StillMacroblock) * size_t(Macroblocks()), kMayFail));
+    still = static_cast<Vp6StillMacroblock*>(
+        FixedAlloc(sizeof(Vp6StillMacroblock) * size_t(Macroblocks()), kZeroFill | kMayFail));
     done = done && vectors.Create(header.columns, header.rows) && macroblocks && tokens && still;
     if (done)
         ForgetStillBlocks();
@@ -55,27 +56,43 @@ bool Vp6EncoderState::Resize(int width, int height)
 void Vp6EncoderState::ForgetStillBlocks()
 {
     constexpr int kUnknown = Vp6StillMacroblock::kUnknown;
-    std::fill_n(
-        still, Macroblocks(), Vp6StillMacroblock { false, false, {}, kUnknown, { 0, 0, 0, kUnknown }, kUnknown });
+    for (int i = 0; i < Macroblocks(); i++)
+        still[i] = { false, false, {}, kUnknown, { 0, 0, 0, kUnknown }, kUnknown, still[i].finest };
 }
 
-Vp6StillMacroblock& Vp6EncoderState::FindChanges(const Vp6MetricRoutines& metrics, int column, int row)
+void Vp6EncoderState::ForgetQuality()
 {
-    Vp6StillMacroblock& known = still[row * header.columns + column];
-    const auto isSame = [&](int plane, int size, auto sumOfDifferences) {
-        const int x = column * size, y = row * size;
+    for (int i = 0; i < Macroblocks(); i++)
+        still[i].finest = 0;
+}
+
+int Vp6EncoderState::FindChanges(const Vp6MetricRoutines& metrics)
+{
+    constexpr int kUnknown = Vp6StillMacroblock::kUnknown;
+    const auto isSame = [&](int plane, int x, int y, auto sumOfDifferences) {
         return !sumOfDifferences(
             source[plane].At(x, y), source[plane].pitch, before[plane].At(x, y), before[plane].pitch);
     };
-    known.hasStillLuma = isSame(0, 16, metrics.Sad16x16);
-    known.hasStillChroma = isSame(1, 8, metrics.Sad8x8) && isSame(2, 8, metrics.Sad8x8);
-    if (!known.hasStillLuma)
-        known.intraError = known.goldenError = known.previousErrors[3] = Vp6StillMacroblock::kUnknown;
-    if (!known.HasStillReference())
-        known.previousErrors[3] = Vp6StillMacroblock::kUnknown;
-    if (hasNewGolden)
-        known.goldenError = Vp6StillMacroblock::kUnknown;
-    return known;
+    int changed = 0;
+    for (int row = 0; row < header.rows; row++) {
+        for (int column = 0; column < header.columns; column++) {
+            Vp6StillMacroblock& known = StillAt(column, row);
+            known.hasStillLuma = isSame(0, column * 16, row * 16, metrics.Sad16x16);
+            known.hasStillChroma
+                = isSame(1, column * 8, row * 8, metrics.Sad8x8) && isSame(2, column * 8, row * 8, metrics.Sad8x8);
+            if (!known.hasStillLuma)
+                known.intraError = known.goldenError = known.previousErrors[3] = kUnknown;
+            if (!known.HasStillReference())
+                known.previousErrors[3] = kUnknown;
+            if (hasNewGolden)
+                known.goldenError = kUnknown;
+            if (!known.IsStill()) {
+                known.finest = 0;
+                changed++;
+            }
+        }
+    }
+    return changed;
 }
 
 void Vp6EncoderState::TakeOver()

@@ -4,6 +4,7 @@
 #include "vp6enc/Vp6FrameHeader.h"
 #include "vp6enc/Vp6Models.h"
 #include "vp6enc/Vp6Quantiser.h"
+#include "vp6enc/Vp6ScrollSearch.h"
 #include "vp6enc/Vp6VectorGrid.h"
 
 #include <algorithm>
@@ -62,12 +63,15 @@ constexpr int Vp6TypeBehind(int token)
 // What is known of a macroblock from the frame before. Where the picture stands still, it holds on.
 struct Vp6StillMacroblock {
     struct Pair {
+        static constexpr uint8_t kUntried = 255; // the prediction was left as it was without a look
+
         uint8_t quantiser; // the index that left the prediction as it was, plus 1; 0: none did
         int16_t dcs[2];    // of what the blocks differed by from it
     };
     static constexpr int kUnknown = -1;
 
     bool IsStill(int pair) const { return pair < 2 ? hasStillLuma : hasStillChroma; }
+    bool IsStill() const { return hasStillLuma && hasStillChroma; }
     bool HasStillReference() const { return pairs[0].quantiser && pairs[1].quantiser; }
 
     bool hasStillLuma; // the picture has there what it had
@@ -76,6 +80,13 @@ struct Vp6StillMacroblock {
     int intraError;
     int previousErrors[4]; // without a vector, by block; the last one may be unknown
     int goldenError;
+    uint8_t finest; // quantiser that it was coded with since the picture changed there, plus 1
+};
+
+// What becomes of blocks that stand still: left as they are, unless the frame has bits for them.
+struct Vp6Refinement {
+    bool isOn = false;
+    int64_t bits = 0; // for blocks that are still coarser than the frame
 };
 
 struct Vp6TokenCounts {
@@ -124,12 +135,15 @@ struct Vp6EncoderState : FixedObject {
     // The new frame becomes the previous one, and the golden one where the header says so.
     void TakeOver();
     void ForgetStillBlocks();
-    // Compares a macroblock of the picture with the one before, and keeps what still holds.
-    Vp6StillMacroblock& FindChanges(const Vp6MetricRoutines& metrics, int column, int row);
+    void ForgetQuality(); // of what was coded so far
+    // Compares the picture with the one before, and keeps what still holds. Gives how many macroblocks
+    // changed.
+    int FindChanges(const Vp6MetricRoutines& metrics);
 
     int Blocks() const { return header.rows * header.columns * 6; }
     int Macroblocks() const { return header.rows * header.columns; }
     Vp6MacroblockRecord& At(int column, int row) { return macroblocks[row * header.columns + column]; }
+    Vp6StillMacroblock& StillAt(int column, int row) { return still[row * header.columns + column]; }
 
     Vp6FrameHeader header; // of the frame in work
     bool isErrorResilient = false;
@@ -144,6 +158,8 @@ struct Vp6EncoderState : FixedObject {
     Vp6Models models;
     Vp6Quantiser quantiser;
     Vp6BlockPredictor predictor;
+    Vp6Refinement refinement;
+    Vp6ScrollSearch scroll;
     Vp6VectorGrid vectors;
     Vp6MacroblockRecord* macroblocks = nullptr;
     Vp6StillMacroblock* still = nullptr;

@@ -31,6 +31,7 @@ void Vp6MacroblockCoder::CodeFrame()
     std::fill(std::begin(m_coefficientCounts), std::end(m_coefficientCounts), 0u);
     for (int i = 0; i < 64; i++)
         m_positions[m_state.models.scan.order[i]] = uint8_t(i);
+    m_refiningBits = 0;
     m_neighbours.StartFrame();
     for (int row = 0; row < m_state.header.rows; row++) {
         m_neighbours.StartRow();
@@ -46,6 +47,12 @@ void Vp6MacroblockCoder::CodeFrame()
 void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
 {
     const Vp6MacroblockRecord& record = m_state.At(column, row);
+    Vp6StillMacroblock& known = m_state.StillAt(column, row);
+    if (MayLeave(record, known)) {
+        LeaveMacroblock(column, row);
+        return;
+    }
+    const Vp6TokenRecord* const start = m_next;
     const Vp6Reference reference = kVp6ReferenceOfMode[record.mode];
     const Vp6FrameBuffer& frame = m_state.frames[m_state.next];
     const bool hasFour = record.mode == kInterFourMv;
@@ -62,7 +69,6 @@ void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
         alignas(32) int16_t coefficients[2][64];
         uint64_t large[2] = {};
         const Vp6Quantiser& quantiser = m_state.quantiser;
-        Vp6StillMacroblock& known = m_state.still[row * m_state.header.columns + column];
         Vp6StillMacroblock::Pair& pair = known.pairs[first / 2];
         const bool isStill
             = record.mode == kInterNoMv && known.IsStill(first / 2) && pair.quantiser == quantiser.GetIndex() + 1;
@@ -87,6 +93,37 @@ void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
                 |= CodeBlock(column, first + i, reference, coefficients[i], large[i], target.samples[i], target.pitch);
         }
         pair.quantiser = isChanged ? 0 : uint8_t(quantiser.GetIndex() + 1);
+    }
+    const uint8_t fineness = uint8_t(m_state.quantiser.GetIndex() + 1);
+    known.finest = record.mode == kInterNoMv ? std::max(known.finest, fineness) : fineness;
+    constexpr int kTokensOfEmpty = 12, kBitsOfToken = 5;
+    if (known.IsStill())
+        m_refiningBits += (m_next - start - kTokensOfEmpty) * kBitsOfToken;
+}
+
+// What stands still and is as fine as the frame has nothing to gain; the rest waits for its turn.
+bool Vp6MacroblockCoder::MayLeave(const Vp6MacroblockRecord& record, const Vp6StillMacroblock& known) const
+{
+    return m_state.refinement.isOn && record.mode == kInterNoMv && known.IsStill()
+        && (known.finest > m_state.quantiser.GetIndex() || m_refiningBits >= m_state.refinement.bits);
+}
+
+void Vp6MacroblockCoder::LeaveMacroblock(int column, int row)
+{
+    const Vp6MacroblockRecord& record = m_state.At(column, row);
+    const Vp6FrameBuffer& frame = m_state.frames[m_state.next];
+    Vp6StillMacroblock& known = m_state.StillAt(column, row);
+    for (int first = 0; first < 6; first += 2) {
+        const Vp6BlockPair target(frame, column, row, first);
+        PredictPair(record, { m_state.Previous(), column, row, first }, first, {}, target);
+        bool isChanged = false;
+        for (int i = 0; i < 2; i++) {
+            alignas(32) int16_t nothing[64];
+            nothing[0] = 0;
+            isChanged |= CodeBlock(column, first + i, kVp6PreviousFrame, nothing, 0, target.samples[i], target.pitch);
+        }
+        uint8_t& quantiser = known.pairs[first / 2].quantiser;
+        quantiser = isChanged ? 0 : quantiser ? quantiser : Vp6StillMacroblock::Pair::kUntried;
     }
 }
 

@@ -28,6 +28,8 @@ private:
     };
 
     void CodeMacroblock(int column, int row);
+    bool MayLeave(const Vp6MacroblockRecord& record, const Vp6StillMacroblock& known) const;
+    void LeaveMacroblock(int column, int row);
     void PredictPair(const Vp6MacroblockRecord& record, const Vp6BlockPair& source, int first, const Vp6Motion& motion,
         const Vp6BlockPair& target) const;
     // False: the prediction is all that there is.
@@ -43,6 +45,7 @@ private:
     Vp6TokenRecord* m_next = nullptr;
     Run m_emptyDcs[2];
     Run m_emptyAcs[2];
+    int64_t m_refiningBits = 0;            // about what blocks took that became finer
     uint8_t m_positions[64];               // in the scan, by zigzag index
     uint32_t m_coefficientCounts[64] = {}; // of blocks, by zigzag index
     alignas(16) int16_t m_levels[64] = {}; // all 0 between blocks; so are these

@@ -183,13 +183,21 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
     const int quantiser = m_state.header.quantiser;
     Macroblock place = { column, row, m_state.vectors.Find(column, row, kVp6PreviousFrame),
         m_state.vectors.Find(column, row, kVp6GoldenFrame) };
-    Vp6StillMacroblock& still = m_state.FindChanges(m_metrics, column, row);
+    Vp6StillMacroblock& still = m_state.StillAt(column, row);
     if (still.intraError == Vp6StillMacroblock::kUnknown)
         still.intraError = IntraError(column, row);
     place.intraError = still.intraError;
     place.intraCost = m_prices.OfMode(m_lastMode, kIntra) * m_modeWeight + place.intraError;
     place.best
         = IntraScale(quantiser) * (place.intraCost >> 7) + (m_lastMode == kIntra ? m_intraBias >> 1 : m_intraBias);
+    if (m_state.refinement.isOn && still.IsStill()) {
+        int errors[4];
+        place.record.mode = kInterNoMv;
+        place.best = m_prices.OfMode(m_lastMode, kInterNoMv) * m_modeWeight
+            + KnownError(still, place, kInterNoMv, {}, kNoBound, errors);
+        Settle(place);
+        return;
+    }
     if (m_usesTrials) {
         DecideByTrials(place);
         Settle(place);
@@ -227,6 +235,8 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
         tryVector(kGoldenNearest, place.golden.nearest, unused);
     if (place.golden.hasNear)
         tryVector(kGoldenNear, place.golden.near, unused);
+    if (!m_goldenOnly)
+        TryScroll(place);
     m_histogram[std::min(place.best >> kBinBits, kBins)]++;
 
     if (!m_goldenOnly && place.best > m_newVectorLimit)
@@ -268,12 +278,40 @@ void Vp6ModeDecision::TryNewVector(Macroblock& place, Vp6MbMode mode)
     const Vp6Vector predicted = (mode == kGoldenNewMv ? place.golden : place.previous).Predictor();
     Vp6Vector vector;
     const int error = FindNewVector(place, mode, vector);
+    if (!Vp6Prices::HasCode(vector - predicted))
+        return;
     const int cost = error + price + VectorCost(vector - predicted, error);
     if (cost < place.best) {
         place.best = cost;
         place.record.mode = mode;
         place.record.vector = vector;
     }
+}
+
+// Vectors are coded against those beside them, so a long one takes several macroblocks to get to.
+// These look no better for it, but all others behind them do.
+void Vp6ModeDecision::TryScroll(Macroblock& place)
+{
+    static constexpr int kStep = 252; // in whole pixels
+    const int price = m_prices.OfMode(m_lastMode, kInterNewMv) * m_modeWeight;
+    const Vp6Vector vector = { 0, int16_t(m_state.scroll.DistanceAt(place.column * 16) * 4) };
+    const Vp6Vector nearest = place.previous.nearest, near = place.previous.near;
+    if (vector.IsZero() || price > place.best || vector == nearest || vector == near)
+        return;
+    const Vp6Vector predicted = place.previous.Predictor();
+    int unused[4];
+    const int error = InterError(place, kInterNewMv, vector, place.best - price, unused);
+    const int cost = error + price + VectorCost(vector - predicted, error);
+    if (cost >= place.best)
+        return;
+    place.record.mode = kInterNewMv;
+    place.record.vector = vector;
+    place.best = cost;
+    const Vp6Vector way = vector - predicted;
+    if (Vp6Prices::HasCode(way))
+        return;
+    const auto step = [](int from, int distance) { return int16_t(from + std::clamp(distance, -kStep, kStep)); };
+    place.record.vector = Vp6Vector { step(predicted.x, way.x), step(predicted.y, way.y) };
 }
 
 void Vp6ModeDecision::TryFourVectors(Macroblock& place, Candidate* candidates, int count)
@@ -311,7 +349,8 @@ void Vp6ModeDecision::TryFourVectors(Macroblock& place, Candidate* candidates, i
                 = m_predictor.Look(reference, at, m_predictor.MotionOf(vector, true), room);
             const int error = m_modeWeight * kBlockModePrice
                 + m_metrics.Variance8x8(source.At(at.x, at.y), source.pitch, other.samples, other.pitch);
-            offer(kInterNewMv, vector, error + VectorCost(vector - predicted, error));
+            if (Vp6Prices::HasCode(vector - predicted))
+                offer(kInterNewMv, vector, error + VectorCost(vector - predicted, error));
         }
         if (best >= place.best)
             return;
@@ -519,6 +558,7 @@ uint64_t Vp6ModeDecision::SurveyIntra()
     std::fill(std::begin(m_histogram), std::end(m_histogram), uint32_t(m_state.Blocks() / 4));
     analysis.modeBits = 0;
     m_state.ForgetStillBlocks();
+    m_state.ForgetQuality();
     uint64_t sum = 0;
     for (int row = 0; row < m_state.header.rows; row++) {
         for (int column = 0; column < m_state.header.columns; column++) {

@@ -97,6 +97,7 @@ private:
     int VectorCost(Vp6Vector difference, int error) const;
     int FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6Vector& vector) const;
     void TryNewVector(Macroblock& place, Vp6MbMode mode);
+    void TryScroll(Macroblock& place);
     void TryFourVectors(Macroblock& place, Candidate* candidates, int count);
     void DecideByTrials(Macroblock& place);
     void TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int (&blockErrors)[4]);

@@ -38,15 +38,5 @@ bool Vp6PictureInput::TakePlane(const uint8_t* samples, ptrdiff_t stride, int wi
             memcpy(target.At(0, y), samples + y * stride, size_t(target.width));
         return true;
     }
-    const int scaledWidth = std::min(scaling.WidthOf(width), target.width);
-    const int scaledHeight = std::min(scaling.HeightOf(height), target.height);
-    if (!m_scaler.Scale({ samples, stride, width, height }, target.pixels, target.pitch, scaledWidth, scaledHeight,
-            scaling.hRatio, scaling.hScale, scaling.vRatio, scaling.vScale))
-        return false;
-    // The last samples go on up to whole macroblocks.
-    for (int y = 0; y < scaledHeight; y++)
-        memset(target.At(scaledWidth, y), *target.At(scaledWidth - 1, y), size_t(target.width - scaledWidth));
-    for (int y = scaledHeight; y < target.height; y++)
-        memcpy(target.At(0, y), target.At(0, scaledHeight - 1), size_t(target.width));
-    return true;
+    return m_scaler.Scale({ samples, stride, width, height }, target.pixels, target.pitch, target.width, target.height);
 }

@@ -6,7 +6,7 @@
 struct Vp6Prices {
     uint32_t sameMode[kVp6ModeCount]; // as the macroblock before
     uint32_t otherMode[kVp6ModeCount];
-    uint16_t differences[2][511]; // of a vector's components, from -255 on
+    uint16_t differences[2][511]; // of a vector's components, from -kLongest on
 
     void Build(const Vp6Models& models);
 
@@ -14,9 +14,15 @@ struct Vp6Prices {
     {
         return int(mode == previous ? sameMode[mode] : otherMode[mode]);
     }
-    int OfVector(Vp6Vector difference) const
+    static constexpr int kLongest = 255; // difference that there is a code for
+    static bool HasCode(Vp6Vector difference)
     {
-        return differences[0][difference.x + 255] + differences[1][difference.y + 255];
+        return std::abs(difference.x) <= kLongest && std::abs(difference.y) <= kLongest;
+    }
+    int OfVector(Vp6Vector difference) const // without a code, as the longest
+    {
+        const auto index = [](int distance) { return std::clamp(distance, -kLongest, kLongest) + kLongest; };
+        return differences[0][index(difference.x)] + differences[1][index(difference.y)];
     }
 };
 

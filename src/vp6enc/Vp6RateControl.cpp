@@ -231,6 +231,23 @@ void Vp6RateControl::SetTarget()
         floor = std::max(ceiling - 1, 0);
 }
 
+void Vp6RateControl::AddTime(double seconds)
+{
+    constexpr double kLongest = 60;
+    const int64_t more = int64_t(std::min(seconds, kLongest) * double(bitsPerSecond)) - bitsPerFrame;
+    level += more;
+    limitedLevel = std::min(limitedLevel + more * maxAllowedDatarate / 100, maximumLevel);
+    if (!maxAllowedDatarate)
+        limitedLevel = level;
+}
+
+// As much as the line carries before anybody misses a change.
+int64_t Vp6RateControl::BitsForRefining() const
+{
+    const int64_t debt = std::min<int64_t>(limitedLevel - startingLevel, 0);
+    return std::max<int64_t>(bitsPerSecond * 3 / 10 + debt, 0);
+}
+
 bool Vp6RateControl::MustDrop()
 {
     if (mayDrop && hasBuffer)
@@ -270,7 +287,7 @@ void Vp6RateControl::AddFrame(const Frame& frame, int64_t bits, int quantiser)
     const bool isKey = frame.kind == Kind::key;
     if (isKey)
         KeepBooks(bits);
-    else
+    else if (frame.kind != Kind::refining)
         UpdateCorrection(frame, bits, quantiser);
     bytesProduced += bits / 8;
     consecutiveDrops = 0;

@@ -12,7 +12,7 @@
 // frames get coarser, and then are dropped.
 class Vp6RateControl {
 public:
-    enum class Kind : uint8_t { inter, golden, key };
+    enum class Kind : uint8_t { inter, golden, key, refining };
 
     // What is known of a frame before it is coded.
     struct Frame {
@@ -35,7 +35,10 @@ public:
     // ---- Before a frame
 
     void SetTarget(); // of an inter frame, and the limits of its quantiser
-    bool MustDrop();  // then it takes what a frame that isn't sent leaves
+    // The line has carried bits for so long since the last frame: those may come at any time.
+    void AddTime(double seconds);
+    int64_t BitsForRefining() const; // a picture that stands still
+    bool MustDrop();                 // then it takes what a frame that isn't sent leaves
     int ChooseQuantiser(const Frame& frame, int64_t target) const;
     int Limit(int quantiser) const { return std::clamp(quantiser, floor, std::max(ceiling, floor)); }
     // Between these sizes a frame is as large as it should be.

@@ -2,7 +2,7 @@
 #include "memory/FixedSizeHeap.h"
 
 #include <algorithm>
-#include <cstring>
+#include <iterator>
 #include <utility>
 
 // All keep the shape: many show a picture by its size.
@@ -16,115 +16,88 @@ bool Vp6Scaling::IsSound() const
     return isSound(hScale, hRatio) && isSound(vScale, vRatio);
 }
 
-namespace {
-
-// Groups of inputs that become groups of outputs, each a mix of two neighbours: the first one's
-// index and the second one's part of 256.
-struct Group {
-    int inputs;
-    int outputs;
-    struct {
-        int8_t index;
-        uint8_t weight;
-    } mixes[5];
-};
-
-constexpr Group kGroups[] = {
-    { 5, 4, { { 0, 0 }, { 1, 64 }, { 2, 128 }, { 3, 192 } } },
-    { 5, 3, { { 0, 0 }, { 1, 171 }, { 3, 85 } } },
-    { 2, 1, { { 0, 0 } } },
-    { 4, 5, { { 0, 0 }, { 0, 205 }, { 1, 154 }, { 2, 102 }, { 3, 51 } } },
-    { 3, 5, { { 0, 0 }, { 0, 154 }, { 1, 51 }, { 1, 205 }, { 2, 102 } } },
-    { 2, 3, { { 0, 0 }, { 0, 171 }, { 1, 85 } } },
-    { 1, 2, { { 0, 0 }, { 0, 128 } } },
-};
-
-} // namespace
-
 Vp6Scaler::~Vp6Scaler()
 {
-    FixedFree(m_taps);
-    FixedFree(m_rows);
+    Reserve(0, 0, 0);
 }
 
-void Vp6Scaler::MakeTaps(Tap* taps, int count, int inputs, int ratio, int scale)
+bool Vp6Scaler::Reserve(size_t mixes, size_t weights, size_t rowWidth)
 {
-    const Group* group = std::find_if(
-        std::begin(kGroups), std::end(kGroups), [&](const Group& g) { return g.inputs * ratio == g.outputs * scale; });
-    for (int i = 0; i < count; i++) {
-        Tap& tap = taps[i];
-        if (group != std::end(kGroups)) {
-            const auto& mix = group->mixes[i % group->outputs];
-            tap = { i / group->outputs * group->inputs + mix.index, mix.weight << 8 };
-        } else {
-            const int64_t place = int64_t(i) * scale;
-            tap = { int32_t(place / ratio), int32_t(place % ratio * 65536 / ratio) };
-        }
-        // The last input stands for those behind it.
-        if (tap.index >= inputs - 1)
-            tap = { inputs - 1, 0 };
-    }
-}
-
-bool Vp6Scaler::Reserve(int width, int height)
-{
-    if (width + height <= m_reserved)
+    const size_t wanted[] = { mixes, weights, rowWidth };
+    if (std::equal(wanted, std::end(wanted), m_reserved))
         return true;
-    m_reserved = 0;
-    FixedFree(std::exchange(m_taps, nullptr));
-    FixedFree(std::exchange(m_rows, nullptr));
-    m_taps = static_cast<Tap*>(FixedAlloc(sizeof(Tap) * size_t(width + height), kMayFail));
-    m_rows = static_cast<uint8_t*>(FixedAlloc(size_t(width + height) * kRows, kMayFail));
-    if (!m_taps || !m_rows)
+    std::fill(std::begin(m_reserved), std::end(m_reserved), 0);
+    FixedFree(std::exchange(m_mixes, nullptr));
+    FixedFree(std::exchange(m_weights, nullptr));
+    FixedFree(std::exchange(m_row, nullptr));
+    if (!mixes)
+        return true;
+    m_mixes = static_cast<Mix*>(FixedAlloc(sizeof(Mix) * mixes, kMayFail));
+    m_weights = static_cast<uint32_t*>(FixedAlloc(sizeof(uint32_t) * weights, kMayFail));
+    m_row = static_cast<uint32_t*>(FixedAlloc(sizeof(uint32_t) * rowWidth, kMayFail));
+    if (!m_mixes || !m_weights || !m_row)
         return false;
-    m_reserved = width + height;
+    std::copy(wanted, std::end(wanted), m_reserved);
     return true;
 }
 
-const uint8_t* Vp6Scaler::ScaledRow(const Area& source, int row, int width)
+void Vp6Scaler::MakeMixes(Mix* mixes, uint32_t* weights, int inputs, int outputs)
 {
-    uint8_t* scaled = m_rows + row % kRows * width;
-    if (m_rowNumbers[row % kRows] == row)
-        return scaled;
-    m_rowNumbers[row % kRows] = row;
-    const uint8_t* from = source.samples + row * source.stride;
-    for (int x = 0; x < width; x++) {
-        const Tap& tap = m_taps[x];
-        const int first = from[tap.index];
-        const int second = tap.weight ? from[tap.index + 1] : 0;
-        scaled[x] = uint8_t((first * (65536 - tap.weight) + second * tap.weight + 32768) >> 16);
+    constexpr int64_t kWhole = 65536;
+    for (int i = 0; i < outputs; i++) {
+        Mix& mix = mixes[i];
+        mix.weights = weights;
+        if (outputs > inputs) {
+            const int64_t place = (2 * i + 1) * kWhole * inputs / (2 * outputs) - kWhole / 2;
+            const int64_t inside = std::clamp<int64_t>(place, 0, (inputs - 1) * kWhole);
+            const uint32_t second = uint32_t(inside % kWhole);
+            mix.first = int32_t(inside / kWhole);
+            mix.count = second ? 2 : 1;
+            *weights++ = uint32_t(kWhole) - second;
+            if (second)
+                *weights++ = second;
+            continue;
+        }
+        // In parts of which each input has as many as there are outputs.
+        const int64_t start = int64_t(i) * inputs, end = start + inputs;
+        mix.first = int32_t(start / outputs);
+        mix.count = int32_t((end - 1) / outputs) - mix.first + 1;
+        int64_t done = 0;
+        for (int k = 0; k < mix.count; k++) {
+            const int64_t covered = std::min(end, int64_t(mix.first + k + 1) * outputs) - start;
+            const int64_t part = covered * kWhole / inputs;
+            *weights++ = uint32_t(part - done);
+            done = part;
+        }
     }
-    return scaled;
 }
 
-bool Vp6Scaler::Scale(const Area& source, uint8_t* target, ptrdiff_t targetPitch, int width, int height, int ratioX,
-    int scaleX, int ratioY, int scaleY)
+bool Vp6Scaler::Scale(const Area& source, uint8_t* target, ptrdiff_t targetPitch, int width, int height)
 {
-    if (!Reserve(width, height))
+    const size_t across = size_t(width) * size_t(MostInputs(source.width, width));
+    const size_t down = size_t(height) * size_t(MostInputs(source.height, height));
+    if (!Reserve(size_t(width + height), across + down, size_t(source.width)))
         return false;
-    MakeTaps(m_taps, width, source.width, ratioX, scaleX);
-    Tap* column = m_taps + width;
-    MakeTaps(column, height, source.height, ratioY, scaleY);
-    std::fill(std::begin(m_rowNumbers), std::end(m_rowNumbers), -1);
-    const bool halves = scaleY == 2 * ratioY;
+    Mix* const rows = m_mixes + width;
+    MakeMixes(m_mixes, m_weights, source.width, width);
+    MakeMixes(rows, m_weights + across, source.height, height);
     for (int y = 0; y < height; y++, target += targetPitch) {
-        const Tap& tap = column[y];
-        const uint8_t* first = ScaledRow(source, tap.index, width);
-        if (halves && y > 0 && tap.index + 1 < source.height) {
-            const uint8_t* above = ScaledRow(source, tap.index - 1, width);
-            const uint8_t* below = ScaledRow(source, tap.index + 1, width);
-            for (int x = 0; x < width; x++)
-                target[x] = uint8_t((3 * (above[x] + below[x]) + 10 * first[x] + 8) >> 4);
-            continue;
+        const Mix& mix = rows[y];
+        std::fill_n(m_row, source.width, 128u);
+        for (int k = 0; k < mix.count; k++) {
+            const uint8_t* const from = source.samples + (mix.first + k) * source.stride;
+            const uint32_t weight = mix.weights[k];
+            for (int x = 0; x < source.width; x++)
+                m_row[x] += from[x] * weight;
         }
-        if (!tap.weight) {
-            memcpy(target, first, size_t(width));
-            continue;
+        // These have 16 bits, and so do the weights.
+        for (int x = 0; x < width; x++) {
+            const Mix& columns = m_mixes[x];
+            uint32_t sum = 1u << 23;
+            for (int k = 0; k < columns.count; k++)
+                sum += (m_row[columns.first + k] >> 8) * columns.weights[k];
+            target[x] = uint8_t(sum >> 24);
         }
-        const uint8_t* second = ScaledRow(source, tap.index + 1, width);
-        const int weight = tap.weight;
-        for (int x = 0; x < width; x++)
-            target[x] = uint8_t((first[x] * (65536 - weight) + second[x] * weight + 32768) >> 16);
     }
     return true;
 }

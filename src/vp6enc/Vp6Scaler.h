@@ -3,6 +3,8 @@
 #include "codecs/BorderedPlane.h"
 #include "vp6enc/Vp6SourceImage.h"
 
+#include <algorithm>
+
 // Makes pictures smaller for low rates, and large again for showing them.
 
 // A size times ratio, divided by scale.
@@ -24,8 +26,9 @@ struct Vp6Scaling {
 constexpr int kVp6ScalingLevels = 6;
 extern const Vp6Scaling kVp6Scalings[kVp6ScalingLevels];
 
-// Fills the target's visible samples, whatever the sizes. Scaling by 4/5, 3/5, 2/3 or 1/2 in either
-// direction has weights of its own.
+// Maps the whole source onto the whole target, whatever their sizes, so that a picture stays in its
+// place as the size in which it is coded changes. Each sample of a smaller one is the mean of what it
+// covers; larger ones lie between their neighbours.
 class Vp6Scaler {
 public:
     ~Vp6Scaler();
@@ -33,30 +36,28 @@ public:
     Vp6Scaler(const Vp6Scaler&) = delete;
     Vp6Scaler& operator=(const Vp6Scaler&) = delete;
 
-    // From a source of width x height, whose rows are stride apart, to width x height samples at the
-    // target. The ratio is that of the whole picture. False without memory.
     struct Area {
         const uint8_t* samples;
         ptrdiff_t stride;
         int width;
         int height;
     };
-    bool Scale(const Area& source, uint8_t* target, ptrdiff_t targetPitch, int width, int height, int ratioX,
-        int scaleX, int ratioY, int scaleY);
+    // To width x height samples at the target. False without memory.
+    bool Scale(const Area& source, uint8_t* target, ptrdiff_t targetPitch, int width, int height);
 
 private:
-    struct Tap { // one output's two neighbouring inputs, and the second one's part of 65536
-        int32_t index;
-        int32_t weight;
+    // What an output is made of: so many inputs, from the first on. All weights together are 65536.
+    struct Mix {
+        int32_t first;
+        int32_t count;
+        const uint32_t* weights;
     };
-    static void MakeTaps(Tap* taps, int count, int inputs, int ratio, int scale);
-    bool Reserve(int width, int height);
-    const uint8_t* ScaledRow(const Area& source, int row, int width);
+    static int MostInputs(int inputs, int outputs) { return std::max(inputs / outputs + 2, 2); }
+    static void MakeMixes(Mix* mixes, uint32_t* weights, int inputs, int outputs);
+    bool Reserve(size_t mixes, size_t weights, size_t rowWidth);
 
-    Tap* m_taps = nullptr; // of a row, then of a column
-    static constexpr int kRows = 3;
-
-    uint8_t* m_rows = nullptr; // the last ones that were scaled
-    int m_rowNumbers[kRows];
-    int m_reserved = 0;
+    Mix* m_mixes = nullptr; // of a row, then of a column
+    uint32_t* m_weights = nullptr;
+    uint32_t* m_row = nullptr; // what the rows of an output have together
+    size_t m_reserved[3] = {};
 };
