@@ -164,6 +164,14 @@ void ShapePrinter::SetPageMatrix(Matrix2D& out) const
     out.ty = -RoundToInt(m_area.ymin * size);
 }
 
+std::vector<const SObject*> ShapePrinter::FindPictures()
+{
+    PrintedPages* const pages = std::exchange(m_pages, nullptr);
+    Print(false);
+    m_pages = pages;
+    return std::exchange(m_pictures, {});
+}
+
 void ShapePrinter::Print(bool asPixels)
 {
     CorePlayer& player = *m_clip.GetPlayer();
@@ -188,6 +196,18 @@ struct ShapePrinter::Mask {
     std::vector<PrintedEdge> edges {};
     bool isWinding = false;
 };
+
+void ShapePrinter::BeginMask(const Mask& mask) const
+{
+    if (m_pages)
+        BeginPrintedMask(m_pages, mask.edges, mask.isWinding);
+}
+
+void ShapePrinter::EndMask() const
+{
+    if (m_pages)
+        EndPrintedMask(m_pages);
+}
 
 // False when it is made of several areas, which may overlap.
 bool ShapePrinter::AddOutline(SObject& mask, DrawTransform& transform, Mask& outline) const
@@ -257,16 +277,17 @@ void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
         return;
     }
     if (mask.isThere)
-        BeginPrintedMask(m_pages, mask.edges, mask.isWinding);
+        BeginMask(mask);
     PrintUnmasked(node, transform);
     if (mask.isThere)
-        EndPrintedMask(m_pages);
+        EndMask();
 }
 
 void ShapePrinter::PrintUnmasked(SObject& node, DrawTransform& transform)
 {
     if (node.kind == kKindEditText && IsPrintedAsText(node)) {
-        PrintField(node, transform);
+        if (m_pages)
+            PrintField(node, transform);
         return;
     }
     Masks clipLayers;
@@ -277,7 +298,8 @@ void ShapePrinter::PrintUnmasked(SObject& node, DrawTransform& transform)
         PrintAsPicture(node, transform);
         return;
     }
-    PrintAreas(m_pages, node.cachedEdges, node.cachedFills);
+    if (m_pages)
+        PrintAreas(m_pages, node.cachedEdges, node.cachedFills);
     PrintChildren(node, transform, clipLayers);
 }
 
@@ -287,11 +309,11 @@ void ShapePrinter::PrintChildren(SObject& node, DrawTransform& transform, const 
     auto next = clipLayers.begin();
     for (SObject* child = node.firstChild; child; child = child->nextSibling) {
         while (!ends.empty() && child->depth > ends.back()) {
-            EndPrintedMask(m_pages);
+            EndMask();
             ends.pop_back();
         }
         if (child->props->clipDepth) {
-            BeginPrintedMask(m_pages, next->edges, next->isWinding);
+            BeginMask(*next);
             ends.push_back(child->props->clipDepth);
             ++next;
             continue;
@@ -303,7 +325,7 @@ void ShapePrinter::PrintChildren(SObject& node, DrawTransform& transform, const 
         PrintNode(*child, own);
     }
     for (size_t i = 0; i < ends.size(); i++)
-        EndPrintedMask(m_pages);
+        EndMask();
 }
 
 // Its box, and the text in its own font.
@@ -315,8 +337,12 @@ void ShapePrinter::PrintField(SObject& node, DrawTransform& transform)
     PrintedWords(m_pages, m_clip, m_area, m_scale).AddVisible(node, transform.colorTransform);
 }
 
-void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform) const
+void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform)
 {
+    if (!m_pages) {
+        m_pictures.push_back(&node);
+        return;
+    }
     // The part of the paper that it covers.
     CorePlayer& player = *node.GetPlayer();
     TextHooks* const outlines = player.text;

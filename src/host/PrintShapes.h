@@ -20,12 +20,16 @@ public:
     ShapePrinter(const ShapePrinter&) = delete;
     ShapePrinter& operator=(const ShapePrinter&) = delete;
 
+    // The nodes that will come as pictures, with all that they hold.
+    std::vector<const SObject*> FindPictures();
     void Print(bool asPixels); // asPixels: all of it is one picture
 
 private:
     struct Mask;
     using Masks = std::vector<Mask>;
 
+    void BeginMask(const Mask& mask) const;
+    void EndMask() const;
     void SetPageMatrix(Matrix2D& out) const;
     bool AddOutline(SObject& mask, DrawTransform& transform, Mask& outline) const;
     bool FindMask(SObject& node, Mask& mask) const;
@@ -34,9 +38,10 @@ private:
     void PrintNode(SObject& node, DrawTransform& transform);
     void PrintUnmasked(SObject& node, DrawTransform& transform);
     void PrintField(SObject& node, DrawTransform& transform);
-    void PrintAsPicture(SObject& node, const DrawTransform& transform) const;
+    void PrintAsPicture(SObject& node, const DrawTransform& transform);
 
-    PrintedPages* const m_pages;
+    PrintedPages* m_pages; // null: it is only found out what comes as a picture
+    std::vector<const SObject*> m_pictures;
     SObject& m_clip;
     const IntRect m_area;
     const double m_scale;

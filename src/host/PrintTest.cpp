@@ -145,6 +145,7 @@ TEST_F(PrintPagesTest, ScriptsPrintWhatTheyLike)
     MovieMaker movie(11, 200, 100, 50);
     movie.Attributes(8).Abc(MoviePlayer::Compile(R"(package {
         import zyrel.display.*;
+        import zyrel.filters.GlowFilter;
         import zyrel.printing.*;
         import zyrel.text.TextField;
         import zyrel.text.engine.*;
@@ -161,8 +162,16 @@ TEST_F(PrintPagesTest, ScriptsPrintWhatTheyLike)
                 const line:TextLine = new TextBlock(agenda).createTextLine();
                 line.y = 60;
                 page.addChild(line);
+                const group:Sprite = new Sprite(); // comes as a picture
+                const heading:TextField = new TextField();
+                heading.text = "Shining";
+                heading.y = 100;
+                group.addChild(heading);
+                group.filters = [new GlowFilter()];
+                page.addChild(group);
                 if (job.start()) {
                     job.addPage(page);
+                    page.removeChild(group);
                     page.removeChild(line);
                     field.text = "page " + job.pageWidth + " " + job.orientation;
                     job.addPage(page);
@@ -175,7 +184,8 @@ TEST_F(PrintPagesTest, ScriptsPrintWhatTheyLike)
     AnswerDialogs();
     Start(movie);
     EXPECT_EQ(PrintedText(), // which marks what is read from right to left
-        "Minutes of the meeting\n\nWhat to talk about \u202b\u05d0\u05d1\u05d2\u202c\n\n\fpage 595 portrait\n\n\f");
+        "Minutes of the meeting\n\nWhat to talk about \u202b\u05d0\u05d1\u05d2\u202c\n\nShining\n\n\fpage 595 "
+        "portrait\n\n\f");
 }
 
 TEST_F(PrintPagesTest, FieldsLookAsOnTheStage)
