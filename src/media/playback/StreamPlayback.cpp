@@ -302,6 +302,18 @@ bool StreamPlayback::IsOver()
     return BufferedTime() == 0;
 }
 
+// Of what waits, before the worker has chosen.
+std::optional<StreamTime> StreamPlayback::BeginsAt()
+{
+    std::optional<StreamTime> time = m_startTime;
+    for (const int kind : { PlayBuffer::kAudio, PlayBuffer::kVideo }) {
+        const DecoderPayload first = m_startTime.load() ? nullptr : buffer.Peek(kind);
+        if (first)
+            time = std::min(time.value_or(first->GetTimestamp()), first->GetTimestamp());
+    }
+    return time;
+}
+
 DecoderPayload StreamPlayback::TakeData()
 {
     const LockGuard guard(buffer.lock);
@@ -311,7 +323,7 @@ DecoderPayload StreamPlayback::TakeData()
     // With no sound or picture ahead there is nothing to wait for.
     const bool isAlone = buffer.IsEmpty(PlayBuffer::kAudio) && buffer.IsEmpty(PlayBuffer::kVideo)
         && (LastFed() ? HasReachedLastFed() : bool(m_isEnded));
-    const std::optional<StreamTime> reached = m_isClockReset ? m_startTime.load() : std::optional(m_position.load());
+    const std::optional<StreamTime> reached = m_isClockReset ? BeginsAt() : std::optional(m_position.load());
     const bool isDue = (reached && next->GetTimestamp() <= *reached) || !m_bufferMs || isAlone;
     return isDue ? buffer.Pop(PlayBuffer::kData) : nullptr;
 }

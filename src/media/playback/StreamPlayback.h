@@ -135,6 +135,7 @@ private:
     static void RunWorker(void* self);
     void Feed();
     bool ChooseStart();
+    std::optional<StreamTime> BeginsAt();
     std::optional<StreamTime> LastFed() const; // to the decoder
     bool HasReachedLastFed() const;
     void ForgetFed() { m_lastFed[0] = m_lastFed[1] = std::nullopt; }

@@ -421,7 +421,6 @@ void NetStream::ServiceFrame()
         return;
     }
     ServicePause();
-    DeliverData();
     bool isUnreadable = false;
     SecurityContext* const context = GetMediaContext(isUnreadable);
     SObject* const place = m_soundClip ? static_cast<SObject*>(m_soundClip->node) : nullptr;
@@ -435,6 +434,7 @@ void NetStream::ServiceFrame()
         CloseStream();
         told.swap(m_statuses);
     }
+    DeliverData(); // what a film says of itself comes before the news that it is here
     RaiseStatuses();
     if (m_playback->IsPlaying() && !m_playback->IsPaused())
         m_player->AskForService(m_player->Now() + (m_playback->VideoCodec() == kNoCodec ? kSoundMs : kPictureMs));

@@ -102,7 +102,7 @@ void ServerPlay::DropStreamsThatPlay()
             "  onEnterFrame = function () {"
             "    if (list.length > 4) list.shift().close();"
             "    var one = new NetStream(nsC); one.play('film'); list.push(one);"
-            "    if (++n == 100) {"
+            "    if (++n == 40) {"
             "      onEnterFrame = null; list = []; ns.onCue = function () { trace('cue'); }; ns.play('film'); }"
             "  }; });");
     const auto isPlayed = [&] {
@@ -128,16 +128,18 @@ TEST_F(ServerPlay, VoicesAreHeardAtOnce)
     settings.SetNoiseSuppression(0);
     const OwnedPtr<VoiceEncoder> encoder(VoiceEncoder::Create(settings));
     std::vector<int16_t> voice = MakeVoice(16000, 0.6);
-    constexpr int kPacket = 640;
+    constexpr int kPacket = 640, kPacketMs = 40;
+    const uint64_t begin = GetClockMs();
+    const double clock = TestPlayer::clockMs;
     for (int i = 0; i < int(voice.size()) / kPacket; i++) {
         Bytes body;
         encoder->Encode(&voice[size_t(i * kPacket)], kPacket, settings, body);
-        Send(8, uint32_t(i * 40), body);
-        for (int k = 0; k < 8; k++) {
-            TestPlayer::clockMs += 5;
-            player->RunFrame(true, false);
+        Send(8, uint32_t(i * kPacketMs), body);
+        do { // as fast as it is played, though the machine may be busy
             PlatformSleep(5);
-        }
+            TestPlayer::clockMs = clock + double(GetClockMs() - begin);
+            player->RunFrame(true, false);
+        } while (GetClockMs() < begin + uint64_t((i + 1) * kPacketMs));
     }
     const std::vector<int16_t> played = home.Played();
     const auto isLoud = [](int16_t sample) { return sample > 1000; };

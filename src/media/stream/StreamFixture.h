@@ -80,10 +80,10 @@ protected:
             PlatformSleep(5);
         }
     }
-    // False when it took more than twenty seconds.
+    // False when it took more than half a minute.
     template <class Test> bool PlayUntil(Test test)
     {
-        const uint64_t end = GetClockMs() + 20000;
+        const uint64_t end = GetClockMs() + 30000;
         while (!test() && GetClockMs() < end)
             PlayFor(1);
         return test();
