@@ -61,8 +61,9 @@ public:
 
     void Begin(uint32_t bufferMs, bool isLocal);
     void End();
-    void Retire() { m_isRetired = true; }              // it won't begin again: cameras let go of it
-    void SetPaused(bool isPaused);                     // of a recording
+    void Retire() { m_isRetired = true; } // it won't begin again: cameras let go of it
+    void SetPaused(bool isPaused);        // of a recording
+    bool IsPaused() const { return m_isPaused; }
     void SetReceivers(std::function<bool()> areThere); // of a group, until it begins anew; any thread asks
     void SetBufferTime(uint32_t ms);                   // a file's stays as it is
     static constexpr int kNoSnapshot = -1;

@@ -308,19 +308,16 @@ TEST_F(Cameras, AreRecorded)
         + "nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); ns.attachVideo(c);"
           "ns.onStatus = function(i) { trace(i.code); };");
     NetStream& stream = *NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject());
-    const auto pause = [&](bool isPaused) {
-        const ScriptValue flag = ScriptValue::FromBoolean(isPaused);
-        stream.Call("pause", nullptr, &flag, 1);
-    };
+    const ScriptValue yes = ScriptValue::FromBoolean(true);
     for (const char* const name : { "/film.flv", "/film.mp4" }) {
         SCOPED_TRACE(name);
         stream.Record(ZyrelFileString((Folder() + name).c_str()));
         ASSERT_TRUE(PlayUntil([&] { return stream.Time() > kSeconds / 2; }));
-        pause(true);
+        stream.Call("pause", nullptr, &yes, 1);
         const double paused = stream.Time();
         PlayFor(60);
         EXPECT_EQ(stream.Time(), paused);
-        pause(false);
+        stream.Call("pause", nullptr, nullptr, 0); // the other way round
         StreamPublisher& publisher = *stream.Playback().publisher;
         const uint32_t soundTime = publisher.clock.Now();
         publisher.Send(MakeMessage(8, soundTime, { 0xaf, 0, 0x12, 0x10 }));

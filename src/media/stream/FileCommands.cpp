@@ -117,10 +117,10 @@ void NetStream::NoteFinalUrl()
 void NetStream::PauseFile(const ScriptValue* arguments, int count)
 {
     constexpr int kTellsPauses = 12;
-    const bool isPaused = m_playback->IsPaused();
+    const bool isPaused = m_recording ? m_playback->publisher->IsPaused() : m_playback->IsPaused();
     const bool wanted = count > 0 && arguments[0].IsBoolean() ? arguments[0].GetBoolean() : !isPaused;
     if (m_recording)
-        m_recording->SetPaused(count > 0 && arguments[0].IsBoolean() && arguments[0].GetBoolean());
+        m_recording->SetPaused(wanted);
     if (m_mode != Mode::playing || wanted == isPaused)
         return;
     PlayerTrace("NetStream::%s %x", wanted ? "pause" : "resume", streamId);

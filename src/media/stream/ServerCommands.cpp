@@ -103,6 +103,11 @@ void NetStream::SendBufferTime()
 bool NetStream::CallServer(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
 {
     const std::string_view command(name);
+    if (command == "pause" && !ArgumentAt(arguments, count, 0).IsBoolean()) { // servers want to hear which
+        const ScriptValue values[] = { ScriptValue::FromBoolean(!m_playback->IsPaused()),
+            count > 1 ? arguments[1] : m_player->MakeNumberValue(Time() * 1000) };
+        return CallServer(name, responder, values, 2);
+    }
     if (CallPeer(name, arguments, count))
         return true;
     if (command == "play")
@@ -110,7 +115,8 @@ bool NetStream::CallServer(const char* name, ScriptObject* responder, const Scri
     else if (command == "publish")
         Publish(arguments, count);
     else if (((command == "play2" || command == "loadMetadata") && Play2(arguments, count, responder))
-        || (command == "seek" && SeekStream(arguments, count)) || (command == "pause" && PauseStream(arguments, count)))
+        || (command == "seek" && SeekStream(arguments, count))
+        || (command == "pause" && PauseStream(arguments[0].GetBoolean())))
         return true;
     return SendCommand(name, responder, arguments, count);
 }
@@ -201,10 +207,8 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
     return CallServer("play", responder, values, given);
 }
 
-bool NetStream::PauseStream(const ScriptValue* arguments, int count)
+bool NetStream::PauseStream(bool wanted)
 {
-    const ScriptValue flag = ArgumentAt(arguments, count, 0);
-    const bool wanted = flag.IsBoolean() ? flag.GetBoolean() : !m_playback->IsPaused();
     PlayerTrace("NetStream::%s %x", wanted ? "pause" : "resume", streamId);
     if (m_mode == Mode::idle && !wanted) {
         PlayAgain();

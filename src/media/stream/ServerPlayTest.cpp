@@ -231,6 +231,16 @@ TEST_F(ServerPlay, PicturesThatWaitTooLongCatchUp)
     EXPECT_GT(ahead() - before, kGainMs);
 }
 
+TEST_F(ServerPlay, PausesTakeTurns)
+{
+    Connect("join('ns', function (ns) { ns.play('film'); });");
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    for (const char* const told : { "ns NetStream.Pause.Notify", "ns NetStream.Unpause.Notify" }) {
+        Player().Call("pause", nullptr, nullptr, 0);
+        EXPECT_TRUE(PlayUntilTraced(told));
+    }
+}
+
 TEST_F(ServerPlay, StreamsCanGoAtAnyTime)
 {
     DropStreamsThatPlay();
