@@ -1,5 +1,6 @@
 #include "platform/access/AccessibleNodes.h"
 
+#include "platform/access/Announcements.h"
 #include "platform/access/NodeText.h"
 #include "platform/access/WindowContent.h"
 
@@ -539,6 +540,8 @@ gboolean TellChanges(gpointer given)
             g_signal_emit_by_name(&parent->second->parent, "children-changed::add",
                 PlaceAmongSiblings(known.objects, now), NodeOf(window, now.id), nullptr);
     }
+    if (const std::string news = known.isActive ? FindNews(before, known.objects) : std::string(); !news.empty())
+        Announce(NodeOf(window, 0), news);
     known.askedAt = askedAt;
     return G_SOURCE_REMOVE;
 }
