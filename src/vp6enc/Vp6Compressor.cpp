@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -115,12 +116,12 @@ size_t Vp6Compressor::Compress(const Vp6SourceImage& picture, uint8_t* output, s
     m_output = output;
     m_room = room;
     m_size = 0;
-    if (m_sinceLast > 0)
-        m_rate.AddTime(m_sinceLast);
-    else
+    if (m_sinceLast <= 0)
         m_sinceLast = 1.0 / m_rate.frameRate;
+    m_rate.AddTime(m_sinceLast);
     m_sinceKey += m_sinceLast;
     m_sinceChange += m_sinceLast;
+    m_sincePage += m_sinceLast;
     m_sinceLast = 0;
     if (m_pass == 2)
         PlanFrame();
@@ -144,6 +145,7 @@ size_t Vp6Compressor::Compress(const Vp6SourceImage& picture, uint8_t* output, s
     if (header.isKey) {
         m_wantsKey = false;
         m_keyBits = int64_t(m_size) * 8;
+        m_pageQuantiser = header.quantiser;
         m_sinceKey = 0;
     } else if (!header.refreshesGolden) {
         m_rate.AddToAverage(header.quantiser);
@@ -245,8 +247,7 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
         return false;
 
     m_before = m_decision.analysis;
-    PlanRefinement();
-    const bool isRefining = m_state.refinement.isOn;
+    const bool isRefining = PlanRefinement();
     if (m_settings.AutoKeyFrameEnabled && MayGrow()) {
         m_scalingLevel = 0;
         return CodeKeyFrame(picture, true);
@@ -258,20 +259,23 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
         if (isRefining) {
             m_frame = { Vp6RateControl::Kind::refining, error, m_state.Blocks() };
             SetQuantiser(ChooseRefiningQuantiser());
+            m_pageQuantiser = m_rate.Limit(kGood);
             return;
         }
         const int fixed = ChooseFixedQuantiser();
         m_frame = { m_state.header.refreshesGolden ? Vp6RateControl::Kind::golden : Vp6RateControl::Kind::inter, error,
             m_state.Blocks() };
         const int64_t forTokens = m_rate.target - int64_t(modeBits / 64);
-        SetQuantiser(fixed >= 0 ? fixed : m_rate.ChooseQuantiser(m_frame, forTokens));
+        SetQuantiser(fixed >= 0 ? fixed
+                : IsPage()      ? m_rate.Limit(m_pageQuantiser)
+                                : m_rate.ChooseQuantiser(m_frame, forTokens));
     };
     choose(m_before.interError, m_before.modeBits);
     m_state.scroll.Forget();
     if (!isRefining && m_speedClass != Vp6SpeedClass::best && m_speedClass != Vp6SpeedClass::bestAlike)
         m_state.scroll.Search(m_state.source[0], m_state.before[0]);
     if (m_state.scroll.HasFound()) {
-        m_hasStillParts = true;
+        m_sincePage = 0;
         m_state.header.smoothsEdges = false; // text would lose its edges step by step
         m_rate.target = std::max(m_rate.target, m_rate.BitsForRefining() / 3);
     }
@@ -290,21 +294,34 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
     choose(analysis.interError, analysis.modeBits);
     if (m_state.header.version >= kVp6Version8)
         AdaptFilters();
-    return CodeFrame();
+    return CodeFrame() || (std::exchange(m_isTooLarge, false) && CodeKeyFrame(picture, false));
 }
 
-// While next to nothing changes in a live picture, the line makes it finer, piece by piece from the
-// top. All of it at once would stop the line, or take many small steps.
-void Vp6Compressor::PlanRefinement()
+// A page that has grown while it stood still, and of which much is new, is coded smaller again.
+bool Vp6Compressor::IsTooLarge()
+{
+    return IsLive() && !m_state.header.isKey && m_settings.AutoKeyFrameEnabled && m_settings.AllowSpatialResampling
+        && !m_hasCustomScaling && !(kVp6Scalings[m_levelOfRate] == m_scaling)
+        && m_tokenPrices.Build(m_state.tokenCounts) > m_rate.bitsPerSecond;
+}
+
+// What stands still in a live picture becomes finer piece by piece, from the top. All of it at once
+// would stop the line, or take many small steps. Gives whether next to nothing else is to do.
+bool Vp6Compressor::PlanRefinement()
 {
     constexpr int kBitsOfChange = 1200; // of a macroblock with text
     const int changed = m_state.FindChanges(Vp6Metrics());
-    m_hasStillParts = 4 * changed < 3 * m_state.Macroblocks();
+    if (4 * changed < 3 * m_state.Macroblocks())
+        m_sincePage = 0;
     const int64_t changes = int64_t(changed) * kBitsOfChange;
     const int64_t bits = m_rate.BitsForRefining();
-    m_state.refinement = { IsLive() && !m_wantsRecovery && changes <= bits, bits - changes };
-    if (changes)
+    const bool isAlmostStill = IsLive() && !m_wantsRecovery && changes <= bits;
+    const bool isPage = IsPage() && !m_wantsRecovery;
+    m_state.refinement = { isAlmostStill || isPage, isAlmostStill ? bits - changes : m_rate.target / 3 };
+    constexpr int kCaret = 4; // macroblocks
+    if (changed > kCaret)
         m_sinceChange = 0;
+    return isAlmostStill;
 }
 
 // First everything becomes good to read, and then as fine as it may be.
@@ -327,7 +344,9 @@ bool Vp6Compressor::IsSceneChange()
     const int middle = macroblocks > 1 ? 2 * macroblocks / 3 : 1;
     const int changed = std::min(now.changedInMiddle * 100 / std::max(middle, 1), 100);
     m_staticShare = 100 - changed;
-    if (changed <= m_settings.AutoKeyFrameThreshold || m_rate.framesSinceKey < m_settings.MinimumDistanceToKeyFrame
+    // On a slow line, a few frames can be many seconds.
+    const double distance = std::max<double>(m_rate.framesSinceKey, m_sinceKey * m_settings.FrameRate);
+    if (changed <= m_settings.AutoKeyFrameThreshold || distance < m_settings.MinimumDistanceToKeyFrame
         || now.intraError >= 2 * now.interError || now.intraError >= now.interError + uint64_t(macroblocks) * 2000)
         return false;
     const auto differs
@@ -454,7 +473,13 @@ bool Vp6Compressor::CodeFrame()
     const bool isWide = header.IsWide() && !m_state.isErrorResilient;
     UseBands(isWide && m_frameNumber > 1);
 
-    Requantise();
+    if (m_frame.kind == Vp6RateControl::Kind::inter && IsPage())
+        FitPage();
+    else
+        Requantise();
+    m_isTooLarge = IsTooLarge();
+    if (m_isTooLarge)
+        return false;
     if (isWide && m_speedClass != Vp6SpeedClass::realTime) {
         UseBands(true);
         m_coder.CodeFrame();
@@ -468,7 +493,6 @@ bool Vp6Compressor::CodeFrame()
         if (!header.quantiser) {
             m_state.models = before;
             m_state.ForgetStillBlocks();
-            m_state.ForgetQuality();
             return false;
         }
         m_state.refinement = {};
@@ -478,9 +502,46 @@ bool Vp6Compressor::CodeFrame()
     }
     m_writingTime.Add(start);
     m_rate.AddFrame(m_frame, int64_t(m_size) * 8, header.quantiser);
+    m_state.NoteQuality();
     m_state.TakeOver();
     m_prices.Build(m_state.models);
     return true;
+}
+
+void Vp6Compressor::CodeOnce()
+{
+    const Vp6FrameHeader& header = m_state.header;
+    const uint64_t start = Vp6Microseconds();
+    m_state.predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);
+    m_coder.CodeFrame();
+    m_codingTime.Add(start);
+}
+
+// Text moves as it is or not at all, so that its error tells little about what it takes. What the
+// frame before took tells more.
+void Vp6Compressor::FitPage()
+{
+    constexpr int kTries = 4, kStep = 3;
+    int64_t most, least;
+    m_rate.GetWindow(false, m_pass, m_settings, least, most);
+    const int highest = std::min(m_rate.ceiling, 60);
+    int fitting = -1;
+    int drop = 4;
+    for (int tries = kTries;; tries--) {
+        CodeOnce();
+        const int index = m_state.header.quantiser;
+        const int64_t size = m_tokenPrices.Build(m_state.tokenCounts) + int64_t(m_decision.analysis.modeBits / 64);
+        const bool fits = size <= most;
+        if (index == fitting || tries == 0 || (fits ? size >= least || index >= highest : index <= m_rate.floor))
+            break;
+        if (fits)
+            fitting = index;
+        SetQuantiser(fits      ? std::min(index + kStep, highest)
+                : fitting >= 0 ? fitting
+                               : std::max(index - drop, m_rate.floor));
+        drop *= 3;
+    }
+    m_pageQuantiser = m_state.header.quantiser;
 }
 
 // Codes the frame until its size fits the target, or no quantiser does it better.
@@ -493,16 +554,10 @@ void Vp6Compressor::Requantise()
     m_rate.GetWindow(isKey, m_pass, m_settings, least, most);
     int lowest = isKey ? std::max(m_rate.floor, Vp6RateControl::kCoarsestKey) : m_rate.floor;
     int highest = std::min(m_rate.ceiling, 60);
-    // Text moves as it is or not at all, so that its error tells little about what it takes.
-    constexpr int kTries = 4;
-    const bool isMeasured = isKey || m_speedClass != Vp6SpeedClass::realTime || !m_rate.hasBuffer;
-    int tries = m_hasStillParts && !m_state.refinement.isOn ? kTries : 1;
+    const bool once = m_speedClass == Vp6SpeedClass::realTime && m_rate.hasBuffer && !isKey;
     for (;;) {
-        const uint64_t start = Vp6Microseconds();
-        m_state.predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);
-        m_coder.CodeFrame();
-        m_codingTime.Add(start);
-        if (!isMeasured && --tries == 0)
+        CodeOnce();
+        if (once)
             return;
         // The decisions about the next frame use the prices, too.
         const int64_t size = m_tokenPrices.Build(m_state.tokenCounts) + int64_t(m_decision.analysis.modeBits / 64);

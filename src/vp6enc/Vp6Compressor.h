@@ -61,20 +61,24 @@ private:
     bool PrepareKeyPicture(const Vp6SourceImage& picture);
     void ChooseScalingLevel(bool isPlanned);
     bool IsLive() const;
+    bool IsPage() const;
     bool IsAtRest(double seconds) const;
     bool MayGrow() const;
     bool IsKeyFrameDue() const;
     bool CodeFirstFrame(const Vp6SourceImage& picture);
     bool CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned);
     bool CodeInterFrame(const Vp6SourceImage& picture);
-    void PlanRefinement();
+    bool PlanRefinement();
     int ChooseRefiningQuantiser() const;
     bool IsGood() const;
     bool IsSceneChange();
+    bool IsTooLarge();
     void AnalyseGolden();
     int ChooseFixedQuantiser();
     void AdaptFilters();
     bool CodeFrame(); // whose modes and first quantiser are settled
+    void CodeOnce();
+    void FitPage();
     void Requantise();
     void UseBands(bool custom);
     void SetQuantiser(int index);
@@ -108,11 +112,14 @@ private:
     int m_goldenShare = 0;     // of macroblocks, smoothed
     int m_staticShare = 100;
     // Seconds until the frame in work.
+    static constexpr double kNever = 1e9;
     double m_sinceLast = 0; // 0: nobody has told
     double m_sinceKey = 0;
     double m_sinceChange = 0;
-    int64_t m_keyBits = 0;        // of the last one
-    bool m_hasStillParts = false; // as screens have, and cameras never
+    double m_sincePage = kNever; // had parts that stood still or were scrolled, as cameras never have
+    int64_t m_keyBits = 0;       // of the last one
+    int m_pageQuantiser = 0;     // that suited the last frame
+    bool m_isTooLarge = false;   // the frame just coded, for its line
 
     int m_inputWidth = 0;
     int m_inputHeight = 0;

@@ -217,7 +217,7 @@ void Vp6Compressor::ChooseScalingLevel(bool isPlanned)
     if (!m_rate.hasBuffer || m_pass == 2)
         return;
     if (IsLive()) {
-        if (!isPlanned || !m_hasStillParts)
+        if (!isPlanned || !IsPage())
             m_scalingLevel = m_levelOfRate;
         return;
     }
@@ -240,6 +240,12 @@ void Vp6Compressor::ChooseScalingLevel(bool isPlanned)
 bool Vp6Compressor::IsLive() const
 {
     return m_speedClass == Vp6SpeedClass::realTime && m_rate.hasBuffer && m_pass == 0 && m_rate.fixed < 0;
+}
+
+bool Vp6Compressor::IsPage() const
+{
+    constexpr double kMemory = 10;
+    return IsLive() && m_sincePage < kMemory;
 }
 
 // Who hasn't moved for a while won't so soon.
@@ -266,5 +272,5 @@ bool Vp6Compressor::IsKeyFrameDue() const
     constexpr double kRest = 8, kMotion = 16; // times what the last one took
     const double seconds = double(m_keyBits) / double(m_rate.bitsPerSecond);
     return m_rate.framesSinceKey >= m_rate.spacingLimit
-        && (!IsLive() || !m_hasStillParts || m_sinceKey >= (IsAtRest(2 * seconds) ? kRest : kMotion) * seconds);
+        && (!IsPage() || m_sinceKey >= (IsAtRest(2 * seconds) ? kRest : kMotion) * seconds);
 }

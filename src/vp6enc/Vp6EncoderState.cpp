@@ -57,7 +57,16 @@ void Vp6EncoderState::ForgetStillBlocks()
 {
     constexpr int kUnknown = Vp6StillMacroblock::kUnknown;
     for (int i = 0; i < Macroblocks(); i++)
-        still[i] = { false, false, {}, kUnknown, { 0, 0, 0, kUnknown }, kUnknown, still[i].finest };
+        still[i] = { false, false, {}, kUnknown, { 0, 0, 0, kUnknown }, kUnknown, false, still[i].finest };
+}
+
+void Vp6EncoderState::NoteQuality()
+{
+    const uint8_t fineness = uint8_t(quantiser.GetIndex() + 1);
+    for (int i = 0; i < Macroblocks(); i++) {
+        if (!still[i].isLeft)
+            still[i].finest = macroblocks[i].mode == kInterNoMv ? std::max(still[i].finest, fineness) : fineness;
+    }
 }
 
 void Vp6EncoderState::ForgetQuality()

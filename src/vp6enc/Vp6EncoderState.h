@@ -80,6 +80,7 @@ struct Vp6StillMacroblock {
     int intraError;
     int previousErrors[4]; // without a vector, by block; the last one may be unknown
     int goldenError;
+    bool isLeft;    // as it was, in the frame in work
     uint8_t finest; // quantiser that it was coded with since the picture changed there, plus 1
 };
 
@@ -135,6 +136,7 @@ struct Vp6EncoderState : FixedObject {
     // The new frame becomes the previous one, and the golden one where the header says so.
     void TakeOver();
     void ForgetStillBlocks();
+    void NoteQuality();   // of the frame in work
     void ForgetQuality(); // of what was coded so far
     // Compares the picture with the one before, and keeps what still holds. Gives how many macroblocks
     // changed.

@@ -48,7 +48,8 @@ void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
 {
     const Vp6MacroblockRecord& record = m_state.At(column, row);
     Vp6StillMacroblock& known = m_state.StillAt(column, row);
-    if (MayLeave(record, known)) {
+    known.isLeft = MayLeave(record, known);
+    if (known.isLeft) {
         LeaveMacroblock(column, row);
         return;
     }
@@ -94,8 +95,6 @@ void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
         }
         pair.quantiser = isChanged ? 0 : uint8_t(quantiser.GetIndex() + 1);
     }
-    const uint8_t fineness = uint8_t(m_state.quantiser.GetIndex() + 1);
-    known.finest = record.mode == kInterNoMv ? std::max(known.finest, fineness) : fineness;
     constexpr int kTokensOfEmpty = 12, kBitsOfToken = 5;
     if (known.IsStill())
         m_refiningBits += (m_next - start - kTokensOfEmpty) * kBitsOfToken;

@@ -293,25 +293,28 @@ void Vp6ModeDecision::TryNewVector(Macroblock& place, Vp6MbMode mode)
 void Vp6ModeDecision::TryScroll(Macroblock& place)
 {
     static constexpr int kStep = 252; // in whole pixels
+    constexpr int kFine = 500000;     // hardly more than noise
+    const int distance = m_state.scroll.DistanceAt(place.column * 16) * 4;
     const int price = m_prices.OfMode(m_lastMode, kInterNewMv) * m_modeWeight;
-    const Vp6Vector vector = { 0, int16_t(m_state.scroll.DistanceAt(place.column * 16) * 4) };
-    const Vp6Vector nearest = place.previous.nearest, near = place.previous.near;
-    if (vector.IsZero() || price > place.best || vector == nearest || vector == near)
-        return;
     const Vp6Vector predicted = place.previous.Predictor();
-    int unused[4];
-    const int error = InterError(place, kInterNewMv, vector, place.best - price, unused);
-    const int cost = error + price + VectorCost(vector - predicted, error);
-    if (cost >= place.best)
-        return;
-    place.record.mode = kInterNewMv;
-    place.record.vector = vector;
-    place.best = cost;
-    const Vp6Vector way = vector - predicted;
-    if (Vp6Prices::HasCode(way))
-        return;
-    const auto step = [](int from, int distance) { return int16_t(from + std::clamp(distance, -kStep, kStep)); };
-    place.record.vector = Vp6Vector { step(predicted.x, way.x), step(predicted.y, way.y) };
+    // Pictures that were made smaller also move by halves.
+    for (const int more : { 0, 2, -2 }) {
+        const Vp6Vector vector = { 0, int16_t(distance + more) };
+        if (!distance || place.best <= std::max(price, kFine))
+            return;
+        if (vector == place.previous.nearest || vector == place.previous.near)
+            continue;
+        int unused[4];
+        const int error = InterError(place, kInterNewMv, vector, place.best - price, unused);
+        const int cost = error + price + VectorCost(vector - predicted, error);
+        if (cost >= place.best)
+            continue;
+        const auto step = [](int from, int to) { return int16_t(from + std::clamp(to - from, -kStep, kStep)); };
+        const bool hasCode = Vp6Prices::HasCode(vector - predicted);
+        place.best = cost;
+        place.record.mode = kInterNewMv;
+        place.record.vector = hasCode ? vector : Vp6Vector { step(predicted.x, vector.x), step(predicted.y, vector.y) };
+    }
 }
 
 void Vp6ModeDecision::TryFourVectors(Macroblock& place, Candidate* candidates, int count)

@@ -234,18 +234,14 @@ void Vp6RateControl::SetTarget()
 void Vp6RateControl::AddTime(double seconds)
 {
     constexpr double kLongest = 60;
-    const int64_t more = int64_t(std::min(seconds, kLongest) * double(bitsPerSecond)) - bitsPerFrame;
+    constexpr int64_t kMostSpare = 3; // tenths of a second, after which somebody would miss a change
+    const int64_t carried = int64_t(std::min(seconds, kLongest) * double(bitsPerSecond));
+    const int64_t more = carried - bitsPerFrame;
     level += more;
     limitedLevel = std::min(limitedLevel + more * maxAllowedDatarate / 100, maximumLevel);
     if (!maxAllowedDatarate)
         limitedLevel = level;
-}
-
-// As much as the line carries before anybody misses a change.
-int64_t Vp6RateControl::BitsForRefining() const
-{
-    const int64_t debt = std::min<int64_t>(limitedLevel - startingLevel, 0);
-    return std::max<int64_t>(bitsPerSecond * 3 / 10 + debt, 0);
+    m_spare = std::min(m_spare + carried, bitsPerSecond * kMostSpare / 10);
 }
 
 bool Vp6RateControl::MustDrop()
@@ -289,6 +285,7 @@ void Vp6RateControl::AddFrame(const Frame& frame, int64_t bits, int quantiser)
         KeepBooks(bits);
     else if (frame.kind != Kind::refining)
         UpdateCorrection(frame, bits, quantiser);
+    m_spare -= bits;
     bytesProduced += bits / 8;
     consecutiveDrops = 0;
     overshoot = 0;

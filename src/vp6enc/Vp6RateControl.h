@@ -35,10 +35,10 @@ public:
     // ---- Before a frame
 
     void SetTarget(); // of an inter frame, and the limits of its quantiser
-    // The line has carried bits for so long since the last frame: those may come at any time.
+    // So long has the line carried bits since the last frame, for those may come at any time.
     void AddTime(double seconds);
-    int64_t BitsForRefining() const; // a picture that stands still
-    bool MustDrop();                 // then it takes what a frame that isn't sent leaves
+    int64_t BitsForRefining() const { return std::max<int64_t>(m_spare, 0); } // what stands still
+    bool MustDrop(); // then it takes what a frame that isn't sent leaves
     int ChooseQuantiser(const Frame& frame, int64_t target) const;
     int Limit(int quantiser) const { return std::clamp(quantiser, floor, std::max(ceiling, floor)); }
     // Between these sizes a frame is as large as it should be.
@@ -105,6 +105,7 @@ private:
     double m_interFactor = 1;
     double m_keyFactor = 0.4;
     double m_goldenFactor = 2;
+    int64_t m_spare = 0; // what the line could carry at once; below 0, it is still busy
     int64_t m_quantiserSum = 0;
     int m_interFrames = 0;
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-static constexpr int kLeast = 16;
+static constexpr int kLeastHeight = 64;
 static constexpr int kFarthest = 512;
 static constexpr uint32_t kNothing = UINT32_MAX;
 
@@ -35,7 +35,7 @@ void Vp6ScrollSearch::Search(const BorderedPlane& picture, const BorderedPlane& 
             m_top++;
         while (m_bottom > m_top && m_now[size_t(m_bottom - 1)] == m_before[size_t(m_bottom - 1)])
             m_bottom--;
-        const int distance = m_bottom - m_top >= 4 * kLeast ? FindDistance(last) : 0;
+        const int distance = m_bottom - m_top >= kLeastHeight ? FindDistance(last) : 0;
         m_distances[size_t(strip)] = distance;
         last = distance ? distance : last;
         m_hasFound |= distance != 0;
@@ -58,12 +58,12 @@ uint32_t Vp6ScrollSearch::Compare(int distance) const
 
 int Vp6ScrollSearch::FindDistance(int guess) const
 {
-    const uint32_t enough = Compare(0) / 4;
+    const uint32_t enough = Compare(0) / 2;
     if (guess && Compare(guess) < enough)
         return guess;
     uint32_t least = enough;
     int found = 0;
-    for (int distance = kLeast; distance <= kFarthest; distance++) {
+    for (int distance = 1; distance <= kFarthest; distance++) {
         for (const int each : { distance, -distance }) {
             const uint32_t difference = Compare(each);
             if (difference < least) {

@@ -5,14 +5,15 @@
 #include <cstdint>
 #include <vector>
 
-// Finds how far pages were scrolled, which is farther than a search around each macroblock reaches.
+// Finds how far pages were scrolled: often farther than a search around each macroblock reaches, and lines of text
+// mislead that.
 //
 // It compares the sums of rows, strip by strip: beside a page there may be others.
 class Vp6ScrollSearch {
 public:
     static constexpr int kStripWidth = 64;
 
-    // Compares a picture with the one before. Less than a macroblock isn't looked for.
+    // Compares a picture with the one before.
     void Search(const BorderedPlane& picture, const BorderedPlane& before);
     void Forget() { m_distances.clear(); }
 
