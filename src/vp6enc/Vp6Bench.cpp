@@ -18,19 +18,22 @@ static constexpr int kBitsPerSecond = 1000000;
 
 using Frames = std::vector<std::vector<uint8_t>>;
 
-static const std::vector<Vp6TestPicture>& Pictures()
+static std::vector<Vp6TestPicture> MakePictures(bool isPage)
 {
-    static const std::vector<Vp6TestPicture> pictures = [] {
-        if (!PageHeap::Get())
-            PageHeap::Create();
-        // Always the same work, whatever else the machine does.
-        Vp6Microseconds = [] { return uint64_t(0); };
-        std::vector<Vp6TestPicture> made;
-        for (int i = 0; i < 120; i++)
-            made.emplace_back(kWidth, kHeight, i);
-        return made;
-    }();
-    return pictures;
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    // Always the same work, whatever else the machine does.
+    Vp6Microseconds = [] { return uint64_t(0); };
+    std::vector<Vp6TestPicture> made;
+    for (int i = 0; i < 120; i++)
+        made.emplace_back(kWidth, kHeight, i, isPage);
+    return made;
+}
+
+static const std::vector<Vp6TestPicture>& Pictures(bool isPage = false)
+{
+    static const std::vector<Vp6TestPicture> pictures[2] = { MakePictures(false), MakePictures(true) };
+    return pictures[isPage];
 }
 
 static size_t BytesOf(const Frames& frames)
@@ -41,7 +44,7 @@ static size_t BytesOf(const Frames& frames)
     return bytes;
 }
 
-static Frames EncodeVp6()
+template <bool isPage = false> static Frames EncodeVp6()
 {
     Vp6EncoderSettings settings;
     settings.SetSize(kWidth, kHeight);
@@ -56,7 +59,7 @@ static Frames EncodeVp6()
     std::unique_ptr<Vp6Compressor> encoder(Vp6Compressor::Create(settings));
     std::vector<uint8_t> output(Vp6Compressor::GetMostBytes(kWidth, kHeight));
     Frames frames;
-    for (const Vp6TestPicture& picture : Pictures()) {
+    for (const Vp6TestPicture& picture : Pictures(isPage)) {
         bool isKey;
         const size_t size = encoder->Compress(picture.Image(), output.data(), output.size(), isKey);
         frames.emplace_back(output.data(), output.data() + size);
@@ -64,7 +67,7 @@ static Frames EncodeVp6()
     return frames;
 }
 
-static Frames EncodeReference()
+template <bool isPage = false> static Frames EncodeReference()
 {
     ISVCEncoder* encoder;
     WelsCreateSVCEncoder(&encoder);
@@ -72,7 +75,7 @@ static Frames EncodeReference()
     encoder->SetOption(ENCODER_OPTION_TRACE_LEVEL, &quiet);
     SEncParamExt parameters;
     encoder->GetDefaultParams(&parameters);
-    parameters.iUsageType = CAMERA_VIDEO_REAL_TIME;
+    parameters.iUsageType = isPage ? SCREEN_CONTENT_REAL_TIME : CAMERA_VIDEO_REAL_TIME;
     parameters.iPicWidth = kWidth;
     parameters.iPicHeight = kHeight;
     parameters.fMaxFrameRate = kFrameRate;
@@ -86,7 +89,7 @@ static Frames EncodeReference()
     parameters.sSpatialLayers[0].iSpatialBitrate = kBitsPerSecond;
     encoder->InitializeExt(&parameters);
     Frames frames;
-    for (const Vp6TestPicture& picture : Pictures()) {
+    for (const Vp6TestPicture& picture : Pictures(isPage)) {
         const Vp6SourceImage image = picture.Image();
         SSourcePicture source = {};
         source.iColorFormat = videoFormatI420;
@@ -160,9 +163,16 @@ static void Vp6Encode(benchmark::State& state, Frames (*encode)())
     state.counters["bytes"] = double(bytes) / double(Pictures().size());
     state.counters["goal"] = 1;
 }
-BENCHMARK_CAPTURE(Vp6Encode, , EncodeVp6)->Name("Vp6Encode")->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(Vp6Encode, , EncodeReference)
+BENCHMARK_CAPTURE(Vp6Encode, , EncodeVp6<>)->Name("Vp6Encode")->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Vp6Encode, , EncodeReference<>)
     ->Name("Vp6Encode/reference")
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+// A page of text on which a line changes now and then.
+BENCHMARK_CAPTURE(Vp6Encode, , EncodeVp6<true>)->Name("Vp6EncodePage")->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Vp6Encode, , EncodeReference<true>)
+    ->Name("Vp6EncodePage/reference")
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
@@ -174,8 +184,11 @@ static void Vp6Decode(benchmark::State& state, Frames (*encode)(), void (*decode
     state.counters["bytes"] = double(BytesOf(frames)) / double(frames.size());
     state.counters["goal"] = 1;
 }
-BENCHMARK_CAPTURE(Vp6Decode, , EncodeVp6, DecodeVp6)->Name("Vp6Decode")->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(Vp6Decode, , EncodeReference, DecodeReference)
+BENCHMARK_CAPTURE(Vp6Decode, , EncodeVp6<>, DecodeVp6)
+    ->Name("Vp6Decode")
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Vp6Decode, , EncodeReference<>, DecodeReference)
     ->Name("Vp6Decode/reference")
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);

@@ -272,7 +272,7 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
     };
     choose(m_before.interError, m_before.modeBits);
     m_state.scroll.Forget();
-    if (!isRefining && m_speedClass != Vp6SpeedClass::best && m_speedClass != Vp6SpeedClass::bestAlike)
+    if (!isRefining && IsPage())
         m_state.scroll.Search(m_state.source[0], m_state.before[0]);
     if (m_state.scroll.HasFound()) {
         m_sincePage = 0;

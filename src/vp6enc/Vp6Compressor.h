@@ -116,7 +116,7 @@ private:
     double m_sinceLast = 0; // 0: nobody has told
     double m_sinceKey = 0;
     double m_sinceChange = 0;
-    double m_sincePage = kNever; // had parts that stood still or were scrolled, as cameras never have
+    double m_sincePage = kNever; // had parts that stood still or were scrolled, as no camera has
     int64_t m_keyBits = 0;       // of the last one
     int m_pageQuantiser = 0;     // that suited the last frame
     bool m_isTooLarge = false;   // the frame just coded, for its line
