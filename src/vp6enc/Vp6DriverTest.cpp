@@ -5,6 +5,7 @@
 #include "vp6enc/Vp6Trace.h"
 
 #include <cmath>
+#include <random>
 #include <vector>
 
 namespace {
@@ -183,6 +184,34 @@ TEST_F(Vp6Driver, PicturesComeBackUpright)
             ASSERT_EQ(Send(ICM_VP6_GET_RECONSTRUCTION, Param(&shown), Param(back.data())), 0);
             EXPECT_LT(MeanDifference(pixels, back), 4);
         }
+    }
+}
+
+TEST_F(Vp6Driver, RowsThatStayedComeOutAsIfTheyWereNew)
+{
+    constexpr int kWidth = 37, kHeight = 21;
+    Vp6InputConverter kept;
+    ASSERT_TRUE(kept.Prepare(kWidth, kHeight));
+    std::mt19937 random(1);
+    std::vector<uint8_t> bits;
+    for (int i = 0; i < 40; i++) {
+        const int bytes = i < 20 ? 3 : 4;
+        if (i % 20 == 0)
+            bits = Slopes(kWidth, kHeight, bytes);
+        for (int k = 0; k < 3; k++)
+            bits[random() % bits.size()] = uint8_t(random());
+        Vp6InputConverter fresh;
+        ASSERT_TRUE(fresh.Prepare(kWidth, i < 10 ? kHeight : -kHeight));
+        if (i == 10)
+            kept.SetTopDown();
+        for (Vp6InputConverter* const each : { &kept, &fresh })
+            ASSERT_TRUE(each->Convert(0, bytes * 8, bits.data()));
+        const Vp6SourceImage &mine = kept.GetImage(), &other = fresh.GetImage();
+        const size_t size = size_t(mine.width) * size_t(mine.height);
+        EXPECT_EQ(memcmp(mine.y, other.y, size), 0) << i;
+        EXPECT_EQ(memcmp(mine.u, other.u, size / 4), 0) << i;
+        EXPECT_EQ(memcmp(mine.v, other.v, size / 4), 0) << i;
+        EXPECT_TRUE(bytes == 3 || memcmp(mine.alpha, other.alpha, size) == 0) << i;
     }
 }
 

@@ -1,7 +1,9 @@
 #include "vp6enc/Vp6InputConverter.h"
+#include "memory/FixedSizeHeap.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 enum : int { kY, kU, kV, kAlpha };
 
@@ -52,6 +54,8 @@ void Vp6InputConverter::Destroy()
     for (BorderedPlane& plane : m_planes)
         plane.Destroy();
     m_empty.Destroy();
+    FixedFree(std::exchange(m_last, nullptr));
+    m_lastSize = 0;
     m_image = {};
     m_width = m_height = 0;
 }
@@ -60,6 +64,7 @@ bool Vp6InputConverter::Prepare(int width, int height)
 {
     constexpr int kMostPixels = 255 * 16; // that a frame can have in a row
     m_isTopDown = height < 0;
+    m_lastSize = 0;
     height = height < 0 ? -height : height;
     if (width == m_width && height == m_height)
         return true;
@@ -91,6 +96,8 @@ bool Vp6InputConverter::Convert(uint32_t compression, int bitCount, const uint8_
     if (!layout || !m_width || !bits)
         return false;
     m_image.alpha = nullptr;
+    if (layout->kind != Layout::rgb)
+        m_lastSize = 0;
     if (layout->kind == Layout::planar)
         ConvertPlanar(*layout, bits);
     else if (layout->kind == Layout::packed)
@@ -190,11 +197,31 @@ void Vp6InputConverter::ConvertRgb(const Layout& layout, const uint8_t* bits)
     const int size = layout.bytes;
     const ptrdiff_t pitch = (ptrdiff_t(m_width) * size + 3) & ~ptrdiff_t(3);
     const bool hasAlpha = size == 4;
+    const size_t whole = size_t(pitch) * size_t(m_height);
+    const bool hasLast = m_last && m_lastSize == whole;
+    if (!hasLast) {
+        FixedFree(m_last);
+        m_last = static_cast<uint8_t*>(FixedAlloc(whole, kMayFail));
+        m_lastSize = whole;
+    }
+    // Gives whether the bytes are those of the last bitmap, and keeps them.
+    const auto isKnown = [&](const uint8_t* row) {
+        uint8_t* const last = m_last ? m_last + (row - bits) : nullptr;
+        if (last && hasLast && !memcmp(last, row, size_t(pitch)))
+            return true;
+        if (last)
+            memcpy(last, row, size_t(pitch));
+        return false;
+    };
     for (int y = 0; y < m_height; y += 2) {
-        const uint8_t* rows[2];
+        const auto rowAt
+            = [&](int row) { return bits + StoredRow(std::min(row, m_height - 1), m_height, true) * pitch; };
+        const uint8_t* const rows[2] = { rowAt(y), rowAt(y + 1) };
+        const bool areKnown[2] = { isKnown(rows[0]), isKnown(rows[1]) };
+        if (areKnown[0] && areKnown[1])
+            continue;
         for (int i = 0; i < 2; i++) {
             const int row = std::min(y + i, m_height - 1);
-            rows[i] = bits + StoredRow(row, m_height, true) * pitch;
             uint8_t* luma = m_planes[kY].At(0, row);
             const uint8_t* pixel = rows[i];
             for (int x = 0; x < m_width; x++, pixel += size)

@@ -24,7 +24,11 @@ public:
 
     // A negative height says top-down. Keeps what it has for the same size. False without memory.
     bool Prepare(int width, int height);
-    void SetTopDown() { m_isTopDown = true; }
+    void SetTopDown()
+    {
+        m_lastSize = m_isTopDown ? m_lastSize : 0;
+        m_isTopDown = true;
+    }
 
     // False for what isn't accepted.
     bool Convert(uint32_t compression, int bitCount, const uint8_t* bits);
@@ -51,4 +55,6 @@ private:
     BorderedPlane m_planes[4]; // y, u, v, alpha
     BorderedPlane m_empty;     // chroma of the alpha image
     Vp6SourceImage m_image;
+    uint8_t* m_last = nullptr; // bitmap of colours; what it still has needn't be converted again
+    size_t m_lastSize = 0;     // 0: there is none
 };
