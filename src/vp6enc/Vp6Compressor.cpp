@@ -65,6 +65,25 @@ int Vp6Compressor::ChooseKeyQuantiser(bool isPlanned) const
     return usual + std::min(m_rate.KeyStep(usual), better - usual);
 }
 
+// Many show a picture by its size. Of those about as large, in whole macroblocks, this finds the one
+// whose shape is most like that of the whole picture. Decoders make them up to twice as large.
+static void KeepShape(int columns, int rows, int& width, int& height)
+{
+    const int wanted = width / 16;
+    double least = 1;
+    for (int i = 0; i <= wanted / 8; i++) { // the nearest ones first
+        const int across = wanted + (i % 2 ? i / 2 + 1 : -i / 2);
+        const double exact = double(across) * rows / columns;
+        const int down = int(exact + 0.5);
+        const double error = std::abs(down - exact) / exact;
+        if (error >= least || 2 * across < columns || 2 * down < rows)
+            continue;
+        least = error;
+        width = across * 16;
+        height = down * 16;
+    }
+}
+
 // Key frames can have another size than the frames before.
 bool Vp6Compressor::PrepareKeyPicture(const Vp6SourceImage& picture)
 {
@@ -75,8 +94,10 @@ bool Vp6Compressor::PrepareKeyPicture(const Vp6SourceImage& picture)
         scaling = kVp6Scalings[m_scalingLevel];
     if (!(scaling == m_scaling)) {
         const auto whole = [](int size) { return (size + 15) & ~15; };
-        const int width = whole(scaling.WidthOf(m_inputWidth));
-        const int height = whole(scaling.HeightOf(m_inputHeight));
+        int width = whole(scaling.WidthOf(m_inputWidth));
+        int height = whole(scaling.HeightOf(m_inputHeight));
+        if (scaling.ChangesSize() && !m_hasCustomScaling)
+            KeepShape(m_inputWidth / 16, m_inputHeight / 16, width, height);
         if (!m_state.Resize(width, height))
             return false;
         m_scaling = scaling;

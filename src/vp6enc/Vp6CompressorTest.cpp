@@ -348,6 +348,7 @@ TEST_F(Vp6Compressing, PicturesStayInPlaceAsTheirSizeChanges)
         EXPECT_NEAR(sumX / all / luma.width * 640, 580, 0.5) << luma.width;
         EXPECT_NEAR(sumY / all / luma.height * 368, 320, 0.5) << luma.height;
         EXPECT_NE(luma.width, lastWidth);
+        EXPECT_NEAR(double(luma.width) / luma.height, 640.0 / 368, 0.02);
         lastWidth = luma.width;
     }
 }
