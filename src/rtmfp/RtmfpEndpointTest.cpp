@@ -598,16 +598,14 @@ TEST(RtmfpSession, EndsThatEchoNoStampsGetEverythingOnce)
     EXPECT_EQ(flow->GetSrtt(), 500u);
 }
 
-// On a line that would carry 950 KB a second.
-TEST(RtmfpEndpoint, FarLinesAreFilled)
+// Bytes a second of a stream that always has more to say.
+static double RateOver(TestNetwork& net, double bytesPerMs)
 {
-    TestNetwork net(43);
     Node& server = net.AddServer();
     Node& ann = net.Add();
-    net.delayMs = 100;
-    net.lines[server.address.bytes[3]] = { 1000, 100000 };
+    net.lines[server.address.bytes[3]] = { bytesPerMs, 100000 };
     ann.Call(server);
-    ASSERT_TRUE(net.RunUntil([&] { return server.last && ann.last; }, 10000));
+    EXPECT_TRUE(net.RunUntil([&] { return server.last && ann.last; }, 10000));
     const auto flow = ann.last->OpenFlow({ "x" });
     const std::string message(16000, 'm');
     for (int ms = 0; ms < 20000; ms++) {
@@ -615,34 +613,100 @@ TEST(RtmfpEndpoint, FarLinesAreFilled)
             flow->Send(message);
         net.Run(1);
     }
-    EXPECT_GT(BytesOf(server.heard["x"]), 20 * 600000u);
+    return double(BytesOf(server.heard["x"])) / 20;
 }
 
-// Whether its queue is short or long, two who share a line share it fairly.
+// A meeting needs 150 KB a second for a voice, a camera and a screen.
+TEST(RtmfpEndpoint, FarLinesAreFilled)
+{
+    const struct {
+        int lossPercent;
+        uint32_t bytesPerMs;
+        double atLeast;
+    } cases[] = { { 0, 1000, 600000 }, { 2, 1000, 150000 }, { 2, 250, 150000 }, { 5, 1000, 120000 } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.lossPercent << " % of " << c.bytesPerMs);
+        TestNetwork net(43);
+        net.delayMs = 100;
+        net.lossPercent = c.lossPercent;
+        EXPECT_GT(RateOver(net, c.bytesPerMs), c.atLeast);
+    }
+}
+
+// A sender as they are everywhere: one packet more in each round trip, half of them on a loss.
+struct UsualSender {
+    void Send(TestNetwork::Line& line, uint64_t now)
+    {
+        constexpr size_t kPacket = 1200;
+        constexpr uint64_t kWayMs = 40;
+        for (; !underWay.empty() && underWay.begin()->first <= now; underWay.erase(underWay.begin())) {
+            const auto& [sentMs, hasCome] = underWay.begin()->second;
+            if (hasCome) {
+                bytes += kPacket;
+                window += hasLost ? 1 / window : 1;
+            } else if (sentMs >= lossMs) {
+                hasLost = true;
+                lossMs = now;
+                window = std::max(window / 2, 2.0);
+            }
+        }
+        while (double(underWay.size()) < window) {
+            const bool hasCome = line.Take(now, kPacket);
+            underWay.emplace(uint64_t(line.freeMs) + kWayMs, std::pair(now, hasCome));
+        }
+    }
+
+    std::multimap<uint64_t, std::pair<uint64_t, bool>> underWay; // by when it is known what became of them
+    double window = 4;
+    bool hasLost = false;
+    uint64_t lossMs = 0;
+    size_t bytes = 0;
+};
+
+// Whether the queue of their line is short or holds a second's worth, and whoever came first.
 TEST(RtmfpEndpoint, NobodyTakesTheWholeLine)
 {
-    for (const size_t queueBytes : { 10000, 100000 }) {
-        SCOPED_TRACE(queueBytes);
-        TestNetwork net(47);
-        Node& server = net.AddServer();
-        net.lines[server.address.bytes[3]] = { 250, queueBytes };
-        std::vector<std::shared_ptr<RtmfpSendFlow>> flows;
-        for (const char* const name : { "ann", "ben" }) {
-            Node& node = net.Add();
-            node.Call(server);
-            ASSERT_TRUE(net.RunUntil([&] { return node.last != nullptr; }, 10000));
-            flows.push_back(node.last->OpenFlow({ name }));
+    enum Other { equal, usual, usualThatWasThere };
+    for (const size_t queueBytes : { 10000, 100000, 250000 }) {
+        for (const Other other : { equal, usual, usualThatWasThere }) {
+            SCOPED_TRACE(testing::Message() << queueBytes << ", other " << other);
+            TestNetwork net(47);
+            Node& server = net.AddServer();
+            TestNetwork::Line& line = net.lines[server.address.bytes[3]] = { 250, queueBytes };
+            UsualSender sender;
+            std::vector<std::pair<Node*, std::shared_ptr<RtmfpSendFlow>>> flows;
+            const std::string message(16000, 'm');
+            const auto run = [&](int forMs, bool sends) {
+                for (int ms = 0; ms < forMs; ms++) {
+                    for (auto& [node, flow] : flows) {
+                        if (!flow && node->last)
+                            flow = node->last->OpenFlow({ node == flows.front().first ? "ann" : "ben" });
+                        while (flow && flow->IsWritable())
+                            flow->Send(message);
+                    }
+                    if (sends)
+                        sender.Send(line, net.now);
+                    net.Run(1);
+                }
+                const double ann = double(BytesOf(std::exchange(server.heard["ann"], {})));
+                const double ben = double(BytesOf(std::exchange(server.heard["ben"], {})));
+                return std::pair(ann, ben + double(std::exchange(sender.bytes, 0)));
+            };
+            const auto come = [&] {
+                Node& node = net.Add();
+                node.Call(server);
+                flows.emplace_back(&node, nullptr);
+            };
+            if (other != usualThatWasThere)
+                come();
+            run(20000, other == usualThatWasThere);
+            if (other != usual)
+                come();
+            run(5000, other != equal);
+            const auto [ann, ben] = run(55000, other != equal);
+            EXPECT_GT(ann + ben, 0.85 * 250 * 55000);
+            // A third, but in a minute one loss more or less counts.
+            EXPECT_GT(std::min(ann, ben), (ann + ben) * 0.28) << ann << " and " << ben;
         }
-        const std::string message(16000, 'm');
-        for (int ms = 0; ms < 40000; ms++) {
-            for (const auto& flow : flows) {
-                while (flow->IsWritable())
-                    flow->Send(message);
-            }
-            net.Run(1);
-        }
-        const double ann = double(BytesOf(server.heard["ann"])), ben = double(BytesOf(server.heard["ben"]));
-        EXPECT_GT(ann + ben, 0.85 * 250 * 40000);
-        EXPECT_GT(std::min(ann, ben), (ann + ben) / 3);
     }
 }

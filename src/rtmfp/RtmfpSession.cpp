@@ -339,6 +339,7 @@ bool RtmfpSession::AppendUserData(std::string& packet)
         for (; fragment && packet.size() + flow->ChunkSize(*fragment) <= kMaxPacket; fragment = flow->NextToSend()) {
             isPressing |= flow->options.isUrgent && flow->WasSent(*fragment);
             sent.isUrgent &= flow->options.isUrgent;
+            sent.isRepeated |= flow->WasSent(*fragment);
             flow->AppendChunk(*fragment, behind, packet);
             flow->OnSent(*fragment, m_nextPacket);
             sent.fragments.emplace_back(flow->id, fragment->number);

@@ -93,8 +93,9 @@ private:
     struct Sent { // a packet with user data
         uint64_t number;
         uint64_t sentMs;
-        bool isHeard = false;
+        uint64_t heardMs = 0;                                 // 0: not yet
         bool isUrgent = true;                                 // nothing but sound
+        bool isRepeated = false;                              // some of it was sent before
         std::vector<std::pair<uint64_t, uint64_t>> fragments; // flow and number
     };
 
@@ -110,12 +111,16 @@ private:
     void Deliver();
     uint64_t RoomFor(const RtmfpReceiveFlow& flow) const;
     void AnswerBy(RtmfpReceiveFlow& flow, uint64_t dueMs);
+    Sent* FindUnheard(uint64_t packet);
     void OnHeard(uint64_t packet);
+    void MeasureWay(const Sent& sent);
     bool IsPending(const Sent& sent) const;
     void FindLosses();
     void Pace();
     void NoteGone(const Sent& sent);
+    bool IsCrowded() const;
     double KeptOnLoss() const; // of the window
+    double Growth() const;     // likewise, in a round trip
     void OnLoss(uint64_t packet, bool isTimeout);
     void SendProbes();
     void KeepAlive();
@@ -153,7 +158,8 @@ private:
     double m_credit = 0;     // packets that may go out now
     uint64_t m_paceMs = 0;   // when they were counted
     bool m_isPaced = false;  // more waits for the next millisecond
-    bool m_hasLost = false;  // since then the window grows slowly
+    int m_fullQueues = 0;    // that lost something; since the first the window grows slowly
+    double m_lostShare = 0;  // of the last hundred packets or so
     uint64_t m_lossSeen = 0; // losses up to this packet have shrunk the window
     int m_timeouts = 0;      // in a row
     int m_repeats = 0;       // since something was heard
@@ -174,7 +180,8 @@ private:
     uint64_t m_askedMs = 0;     // since when; 0: it isn't
     double m_roundTripMs = 500; // until an echo tells, or for good where none comes
     double m_deviationMs = 0;
-    double m_shortestMs = 0;
+    double m_shortestMs = 0; // of packets whose answers didn't wait; 0: none has come
+    double m_longestMs = 0;  // likewise
     bool m_hasRoundTrip = false;
     uint16_t m_farStamp = 0;
     uint64_t m_farStampMs = 0;

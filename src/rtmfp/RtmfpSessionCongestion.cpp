@@ -22,11 +22,6 @@ void RtmfpSession::OnStamps(const RtmfpPacketHead& head)
     const double sample = double(uint16_t(m_nowMs / kStampMs - head.echo) * kStampMs);
     if (!(head.flags & kHasEcho) || sample > kLongest)
         return;
-    // Slowly longer, for when the way has changed.
-    if (!m_hasRoundTrip || sample < m_shortestMs)
-        m_shortestMs = sample;
-    else
-        m_shortestMs += (sample - m_shortestMs) / 10000;
     if (m_hasRoundTrip) {
         m_deviationMs += (std::abs(sample - m_roundTripMs) - m_deviationMs) / 4;
         m_roundTripMs += (sample - m_roundTripMs) / 8;
@@ -67,23 +62,45 @@ void RtmfpSession::OnAcknowledgement(SerialStream& in, bool isBitmap)
             flow->OnDelivered(first, last, m_nowMs, packets);
         }
     }
+    // The second of two is answered at once.
+    if (const Sent* const last = packets.size() > 1 ? FindUnheard(std::ranges::max(packets)) : nullptr)
+        MeasureWay(*last);
     for (const uint64_t packet : packets)
         OnHeard(packet);
 }
 
-void RtmfpSession::OnHeard(uint64_t packet)
+// Both ends forget slowly, for when the way has changed.
+void RtmfpSession::MeasureWay(const Sent& sent)
+{
+    if (sent.isRepeated) // an earlier copy may have been heard
+        return;
+    const auto sample = double(std::max<uint64_t>(m_nowMs - sent.sentMs, 1));
+    const bool isShortest = !m_shortestMs || sample < m_shortestMs;
+    m_shortestMs = isShortest ? sample : m_shortestMs + (sample - m_shortestMs) / 10000;
+    m_longestMs = sample > m_longestMs ? sample : m_longestMs + (sample - m_longestMs) / 2000;
+}
+
+RtmfpSession::Sent* RtmfpSession::FindUnheard(uint64_t packet)
 {
     const uint64_t first = m_sent.empty() ? packet + 1 : m_sent.front().number;
-    if (packet < first || packet - first >= m_sent.size() || m_sent[packet - first].isHeard)
+    const bool isKnown = packet >= first && packet - first < m_sent.size() && !m_sent[packet - first].heardMs;
+    return isKnown ? &m_sent[packet - first] : nullptr;
+}
+
+void RtmfpSession::OnHeard(uint64_t packet)
+{
+    Sent* const sent = FindUnheard(packet);
+    if (!sent)
         return;
-    m_sent[packet - first].isHeard = true;
+    sent->heardMs = m_nowMs;
     m_highestHeard = std::max(m_highestHeard, packet);
     m_timeouts = 0;
     m_repeats = 0;
+    m_lostShare -= m_lostShare / 100;
     // One that isn't filled says nothing about what more would do.
-    if (double(m_underWay) >= m_window / 2 && !m_sent[packet - first].isUrgent)
-        m_window += !m_hasLost ? 1 : 2 * (1 - KeptOnLoss()) / m_window;
-    NoteGone(m_sent[packet - first]);
+    if (double(m_underWay) >= m_window / 2 && !sent->isUrgent)
+        m_window += Growth() / m_window;
+    NoteGone(*sent);
 }
 
 void RtmfpSession::NoteGone(const Sent& sent)
@@ -91,13 +108,41 @@ void RtmfpSession::NoteGone(const Sent& sent)
     (sent.isUrgent ? m_urgent : m_underWay)--;
 }
 
-// Half, as everybody does. But where a second's worth waits in the line, losses are so rare that whoever came late
-// would get his share only after minutes. Going down nearly to what is under way without the queue, and up faster,
-// comes to the same share sooner.
+// What was sent right behind a lost packet tells: if the queue had no room, it waited nearly as long as anybody does.
+// If it didn't wait, the line just loses some, and nobody would gain if this end went slower.
+bool RtmfpSession::IsCrowded() const
+{
+    constexpr int kWitnesses = 3;
+    constexpr double kShortestQueueMs = 3;
+    constexpr double kMostlyFull = 0.7;
+    constexpr double kMostOfBadLines = 0.1;
+    int witnesses = 0;
+    double waitedMs = m_longestMs - m_shortestMs;
+    const double fullMs = std::max(kShortestQueueMs, waitedMs * kMostlyFull);
+    for (auto sent = m_sent.begin(); sent != m_sent.end() && witnesses < kWitnesses; ++sent) {
+        if (!sent->heardMs || sent->isRepeated)
+            continue;
+        waitedMs = std::min(waitedMs, double(sent->heardMs - sent->sentMs) - m_shortestMs);
+        witnesses++;
+    }
+    return !witnesses || !m_shortestMs || waitedMs > fullMs || m_lostShare > kMostOfBadLines;
+}
+
+// What is under way without the queue, but half at most, as everybody does. Long queues lose so rarely that whoever
+// came late would else get his share only after minutes.
 double RtmfpSession::KeptOnLoss() const
 {
-    const bool hasLongQueue = m_hasRoundTrip && m_roundTripMs > 6 * m_shortestMs + 40;
-    return hasLongQueue ? std::clamp(2 * m_shortestMs / m_roundTripMs, 0.08, 0.3) : 0.5;
+    return m_shortestMs ? std::clamp(m_shortestMs / std::max(m_roundTripMs, 1.0), 0.15, 0.5) : 0.5;
+}
+
+double RtmfpSession::Growth() const
+{
+    if (!m_fullQueues)
+        return m_window;
+    // Comes to the same share as one packet, and half on loss.
+    const double fair = 3 * (1 - KeptOnLoss()) / (1 + KeptOnLoss());
+    // The first loss comes early where others have filled the queue.
+    return m_fullQueues == 1 ? std::max(m_window / 16, fair) : fair;
 }
 
 // The other end may wait with its answer.
@@ -153,7 +198,7 @@ void RtmfpSession::FindLosses()
             else
                 m_repeats++;
         }
-        if (!oldest.isHeard)
+        if (!oldest.heardMs)
             NoteGone(oldest);
         m_sent.pop_front();
     }
@@ -167,7 +212,7 @@ void RtmfpSession::Pace()
     constexpr double kNearMs = 2 * kStampMs;
     const double passed = double(m_nowMs - m_paceMs);
     m_paceMs = m_nowMs;
-    const double perMs = m_window * (m_hasLost ? 1.25 : 2) / std::max(m_roundTripMs, 1.0);
+    const double perMs = m_window * (m_fullQueues ? 1.25 : 2) / std::max(m_roundTripMs, 1.0);
     if (m_roundTripMs < kNearMs)
         m_credit = m_window + 1;
     else
@@ -176,10 +221,13 @@ void RtmfpSession::Pace()
 
 void RtmfpSession::OnLoss(uint64_t packet, bool isTimeout)
 {
+    constexpr double kKeptOnBadLines = 0.97;
+    m_lostShare += (1 - m_lostShare) / 100;
     if (packet <= m_lossSeen)
         return;
+    const bool isCrowded = isTimeout || IsCrowded();
     m_timeouts += isTimeout;
-    m_hasLost = true;
+    m_fullQueues += isCrowded;
     m_lossSeen = m_nextPacket - 1;
-    m_window = std::max(2.0, m_window * KeptOnLoss());
+    m_window = std::max(2.0, m_window * (isCrowded ? KeptOnLoss() : kKeptOnBadLines));
 }
