@@ -13,7 +13,7 @@
 
 namespace {
 
-enum : WORD { kFolder = 100, kList, kNameLabel, kName, kFilter };
+enum : WORD { kFolder = 100, kList, kNameLabel, kName, kFilter, kFilterLabel };
 
 constexpr WCHAR kUp[] = u"..";
 
@@ -342,6 +342,7 @@ HWND MakeFileDialog(FileTask task, OPENFILENAMEW& parameters, LPWSTR chosen)
         { u"Static", isFolder ? u"&Folder:" : u"File &name:", kNameLabel, WS_VISIBLE, 0, 6, 156, 44, 10 },
         { u"Edit", u"", kName, kControl | WS_BORDER | ES_AUTOHSCROLL, 0, 52, 154, 180, 13 },
         { u"Button", accept, IDOK, kControl | BS_DEFPUSHBUTTON, 0, 240, 154, 54, 14 },
+        { u"Static", u"&Type:", kFilterLabel, isFolder ? 0 : WS_VISIBLE, 0, 6, 174, 44, 10 },
         { u"ComboBox", u"", kFilter, (isFolder ? 0 : kControl) | CBS_DROPDOWNLIST, 0, 52, 172, 180, 80 },
         { u"Button", u"Cancel", IDCANCEL, kControl, 0, 240, 172, 54, 14 },
     };

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>
+#include <unicode/uchar.h>
 
 namespace {
 
@@ -16,6 +17,14 @@ constexpr int kMaxKept = 1023;    // larger ones are drawn from their outlines e
 constexpr FT_Int32 kOutline = FT_LOAD_NO_BITMAP | FT_LOAD_NO_HINTING;
 constexpr size_t kMaxGlyphs = 4096;
 constexpr size_t kMaxCoverage = 8 << 20; // bytes of one font's pictures
+
+// Marks of direction, joiners and the like: some fonts have pictures of them.
+bool IsInvisible(char32_t character)
+{
+    constexpr char32_t kSoftHyphen = 0xad;
+    return character != kSoftHyphen && u_hasBinaryProperty(UChar32(character), UCHAR_DEFAULT_IGNORABLE_CODE_POINT)
+        && !u_isalpha(UChar32(character));
+}
 
 void CopyCoverage(const FT_Bitmap& bitmap, Glyph& glyph)
 {
@@ -114,7 +123,7 @@ const Glyph& FontGlyphs::Of(GlyphName name)
 Glyph FontGlyphs::Render(GlyphName name)
 {
     Glyph glyph;
-    if (name < u' ')
+    if (name < u' ' || (name >> 32 == 0 && IsInvisible(char32_t(name))))
         return glyph;
     const bool isLarge = m_emHeight > kMaxKept;
     const FT_Int32 flags = FT_LOAD_RENDER | (m_isSmooth ? FT_LOAD_TARGET_LIGHT : FT_LOAD_TARGET_MONO);

@@ -10,6 +10,7 @@
 
 TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
 {
+    setenv("CUPS_SERVER", "/nowhere", 1); // a machine without printers
     DesktopDriver desktop;
     const std::string base = std::filesystem::temp_directory_path() / ("print_" + std::to_string(getpid()));
     desktop.WhenIdle([&] { desktop.Key(VK_TAB, { VK_SHIFT }); }); // from "Cancel" to "OK"

@@ -12,6 +12,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlatformThread.h"
 #include "player/DisplayContext.h"
+#include "rirur/AddInSettings.h"
 
 #include <cstring>
 
@@ -155,6 +156,15 @@ TEST_F(HostDialogs, FilesAreChosenForMovies)
     request.filters = &filter;
     request.filterCount = 1;
     request.path = m_folder.c_str();
+    WriteRirurFlag(kCustomKey, u"DocConversion", true);
+    std::u16string types;
+    m_desktop.WhenIdle([&] {
+        constexpr int kTypes = 104;
+        const HWND list = GetDlgItem(GetForegroundWindow(), kTypes);
+        WCHAR type[100] = {};
+        for (int i = 0; SendMessageW(list, CB_GETLBTEXT, WPARAM(i), reinterpret_cast<LPARAM>(type)) != CB_ERR; i++)
+            types += type + std::u16string(1, u'\n');
+    });
     std::vector<std::string> paths;
     const auto add
         = [](void* list, const char* path) { static_cast<std::vector<std::string>*>(list)->emplace_back(path); };
@@ -164,6 +174,9 @@ TEST_F(HostDialogs, FilesAreChosenForMovies)
         ASSERT_TRUE(Player().RunOpenDialog());
         Player().CollectOpenedFiles(add, &paths);
     });
+    WriteRirurFlag(kCustomKey, u"DocConversion", false);
+    EXPECT_EQ(
+        types, u"Texts\nMicrosoft Word files (*.doc, *.docx, *.rtf, *.txt)\nMicrosoft Excel files (*.xls, *.xlsx)\n");
     ASSERT_EQ(paths.size(), 2u);
     EXPECT_TRUE(paths[1].ends_with("\\b.txt")) << paths[1];
 

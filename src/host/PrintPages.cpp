@@ -11,6 +11,7 @@
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/PlainArray.h"
+#include "text/RichEdit.h"
 
 #include <algorithm>
 
@@ -64,6 +65,10 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixel
     const uint32_t ground = clip->kind == kKindRootMovie ? clip->GetDisplay()->backgroundColor : kWhite;
     const PrintedEdge sides[]
         = { { 0, 0, 0, 0, 0, height, true, false }, { width, 0, 0, 0, width, height, true, false } };
+    for (SObject* node = clip; node; node = NextInSubtree(node, clip)) {
+        if (auto* const field = static_cast<RichEdit*>(node->GetEditText()))
+            field->ChooseForPaper();
+    }
     BeginPrintedPage(m_pages, width, height);
     ShapePrinter shapes(m_pages, *clip, area, scale);
     AddHiddenText(clip, area, scale, asPixels ? std::vector<const SObject*> { clip } : shapes.FindPictures());

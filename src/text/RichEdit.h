@@ -212,6 +212,7 @@ public:
     int CalcMaxScrollV();
     int32_t CalcMaxScrollH();
     int VisibleLineCount();
+    void ChooseForPaper();  // which has lines of another height: it shows what the stage shows now
     int32_t ScrollOffset(); // the height of the lines above
     int GetScroll() const { return m_scroll; }
     void SetScroll(int line);
@@ -452,6 +453,7 @@ private:
     AutoSize m_autoSize = AutoSize::none;
     bool m_autoSized = false; // since the last layout
     int m_scroll = 0;
+    Selection m_onPaper;
     int32_t m_hscroll = 0;
     int32_t m_textWidth = -1;     // unknown, and so is the next
     int32_t m_textRight = 0;      // the farthest end of a line

@@ -233,16 +233,20 @@ void RichEdit::PaintField(const IntRect& box, bool withText)
     if (!UsesOutlines() || CalcMaxScrollH() > 0)
         m_renderer->ClipTo(m_textArea);
 
-    m_scroll = std::min(m_scroll, CalcMaxScrollV());
+    const bool isOnPaper = !m_onPaper.IsEmpty() && m_node->GetDisplay()->vectorPrint;
+    if (!isOnPaper)
+        m_scroll = std::min(m_scroll, CalcMaxScrollV());
     const bool isFocused = IsFocused();
     const Paint paint = { isFocused, HasSelection() && m_composition.IsEmpty() && (isFocused || alwaysShowSelection),
         std::min(m_selection.start, m_selection.end), std::max(m_selection.start, m_selection.end) };
     const bool hasCaret = IsEditable() && !(m_flags & kNoCaret) && isFocused && !m_lacksKeyboard && !HasSelection();
     const int caretLine = hasCaret ? LineOf(m_selection.end) : -1;
     int32_t y = m_textArea.ymin;
-    for (int i = m_scroll; i < m_lines.Count() && y < m_textArea.ymax; i++) {
+    const int first = isOnPaper ? LineOf(m_onPaper.start) : m_scroll;
+    for (int i = first; i < m_lines.Count() && y < m_textArea.ymax; i++) {
         const EditLine& line = Measured(i);
-        if (i > m_scroll && int64_t(y) + line.ascent + line.descent > m_textArea.ymax)
+        const bool fits = int64_t(y) + line.ascent + line.descent <= m_textArea.ymax;
+        if (isOnPaper ? line.start >= m_onPaper.end : i > first && !fits)
             break;
         PaintLine(paint, i, y);
         PaintClauses(i, y);

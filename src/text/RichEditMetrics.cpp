@@ -324,6 +324,14 @@ int RichEdit::VisibleLineCount()
     return std::max(line - m_scroll, 1);
 }
 
+void RichEdit::ChooseForPaper()
+{
+    CheckTransform();
+    const int last = std::min(m_scroll + VisibleLineCount(), m_lines.Count()) - 1;
+    m_onPaper = last < m_scroll ? Selection()
+                                : Selection { m_lines[m_scroll].start, m_lines[last].start + m_lines[last].count };
+}
+
 void RichEdit::SetScroll(int line)
 {
     line = line > 0 ? std::min(line, CalcMaxScrollV()) : 0;

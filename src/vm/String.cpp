@@ -1,5 +1,6 @@
 #include "vm/String.h"
 
+#include "memory/Unicode.h"
 #include "vm/VMCore.h"
 #include "vm/lib/NumberConversion.h"
 #include "vmlib/TextWriter.h"
@@ -695,8 +696,13 @@ void String::writeTo(TextWriter& writer) const
     if (isAscii()) {
         writer.writeText({ reinterpret_cast<const char*>(latin1()), size_t(m_length) });
     } else {
-        for (int i = 0; i < m_length; i++)
-            writer.writeUnit(codeUnitAt(i));
+        for (int i = 0; i < m_length; i++) {
+            char bytes[4];
+            const int count = EncodeUTF8Char(codeUnitAt(i), i + 1 < m_length ? codeUnitAt(i + 1) : u'\0', bytes);
+            if (codeUnitAt(i))
+                writer.writeText({ bytes, size_t(count) });
+            i += count == 4;
+        }
     }
     KeepAlive(this);
 }

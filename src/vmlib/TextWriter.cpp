@@ -51,22 +51,6 @@ TextWriter& TextWriter::writeChar(char character)
     return character ? writeText({ &character, 1 }) : *this;
 }
 
-TextWriter& TextWriter::writeUnit(char16_t unit)
-{
-    if (unit < 0x80)
-        return writeChar(char(unit));
-    char bytes[3];
-    int count = 0;
-    if (unit < 0x800) {
-        bytes[count++] = char(0xc0 | unit >> 6);
-    } else {
-        bytes[count++] = char(0xe0 | unit >> 12);
-        bytes[count++] = char(0x80 | (unit >> 6 & 0x3f));
-    }
-    bytes[count++] = char(0x80 | (unit & 0x3f));
-    return writeText({ bytes, size_t(count) });
-}
-
 TextWriter& TextWriter::writeInt(int32_t value)
 {
     char digits[12];

@@ -51,7 +51,6 @@ public:
     TextWriter& writeText(std::string_view text);
     TextWriter& writeString(const String* text); // "(null)" for null
     TextWriter& writeChar(char character);       // a zero writes nothing
-    TextWriter& writeUnit(char16_t unit);        // as its UTF-8 bytes
     TextWriter& writeInt(int32_t value);
     TextWriter& writeHex(uint32_t value); // without leading zeros; digits are upper case
     TextWriter& writeHexDigit(uint32_t value);
