@@ -133,11 +133,14 @@ print(dialog.get_role_name(), dialog.get_name())
 for i in range(dialog.get_child_count()):
     child = dialog.get_child_at_index(i)
     print(child.get_role_name(), child.get_name())
-always = dialog.get_child_at_index(2)
+print(Atspi.Text.get_text(dialog.get_child_at_index(4), 0, -1))
+always, never = dialog.get_child_at_index(2), dialog.get_child_at_index(5)
+Atspi.Action.do_action(never, 0)
 print(Atspi.Action.do_action(always, 0), Atspi.Component.grab_focus(dialog.get_child_at_index(1)))
 time.sleep(0.5)
-always.clear_cache()
-print(always.get_state_set().contains(Atspi.StateType.CHECKED))
+for box in (always, never):
+    box.clear_cache()
+    print(box.get_state_set().contains(Atspi.StateType.CHECKED))
 )";
 
 // Asks something: its texts and controls are the system's.
@@ -149,6 +152,8 @@ HWND MakeQuestion()
         { u"Edit", u"Ann", 2, kControl, 0, 5, 20, 90, 12 },
         { u"Button", u"&Always", 3, kControl | BS_AUTOCHECKBOX, 0, 5, 40, 90, 12 },
         { u"ListBox", u"", 4, kControl, 0, 5, 60, 90, 20 },
+        { u"Edit", u"secret", 5, kControl | ES_PASSWORD, 0, 5, 80, 40, 10 },
+        { u"Button", u"Never", 6, kControl | WS_DISABLED | BS_AUTOCHECKBOX, 0, 50, 80, 40, 10 },
     };
     const DialogResource dialog
         = { u"Camera", WS_CAPTION, 0, 0, 0, 100, 90, 0, nullptr, kControls, WORD(std::size(kControls)) };
@@ -211,8 +216,12 @@ TEST(Access, ReadersFindNameAndPress)
         "entry Who may see you?\n"
         "check box Always\n"
         "list \n"
+        "password text \n"
+        "check box Never\n"
+        "******\n"
         "True True\n"
-        "True\n")
+        "True\n"
+        "False\n")
         << std::string(std::istreambuf_iterator<char>(errors), {});
     EXPECT_EQ(form.pressed, 2);
     EXPECT_EQ(GetFocus(), GetDlgItem(question, 2));

@@ -224,6 +224,24 @@ TEST_F(DialogsTest, ColoursComeFromSquaresAndNumbers)
     EXPECT_FALSE(ChooseColorW(&colour));
 }
 
+TEST_F(DialogsTest, FieldsCopyNoPasswordsAndTakeOnlyDigits)
+{
+    const auto make = [](LPCWSTR text, DWORD style) {
+        return CreateWindowExW(
+            0, u"Edit", text, WS_POPUP | WS_VISIBLE | style, 0, 0, 100, 20, nullptr, nullptr, nullptr, nullptr);
+    };
+    const HWND plain = make(u"a1 2", 0), password = make(u"7654", ES_PASSWORD), number = make(u"", ES_NUMBER);
+    for (const auto& [field, key] : { std::pair(plain, 'C'), { password, 'C' }, { password, 'X' }, { number, 'V' } }) {
+        SetForegroundWindow(field);
+        SetFocus(field);
+        m_desktop.Key('A', { VK_CONTROL });
+        m_desktop.Key(key, { VK_CONTROL });
+        m_desktop.Pump();
+    }
+    EXPECT_EQ(WindowText(number), u"12");
+    EXPECT_EQ(WindowText(password), u"7654");
+}
+
 TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
 {
     const struct {
@@ -271,17 +289,20 @@ TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
     EXPECT_EQ(ask(), IDNO);
 
     HWND cover = nullptr;
+    bool isAskedAgain = false;
     m_desktop.WhenIdle([&] {
         Sleep(2 * kLookMs);
         cover = m_desktop.AddForeignWindow({ .rect = { 0, 0, 1280, 800 } });
         m_desktop.Key('Y');
     });
     m_desktop.WhenIdle([&] {
+        isAskedAgain = true;
         EXPECT_EQ(GetWindow(GetActiveWindow(), GW_HWNDNEXT), cover) << "it has come to the front";
         Sleep(2 * kLookMs);
         clickOnYes();
     });
     EXPECT_EQ(ask(), IDYES);
+    EXPECT_TRUE(isAskedAgain);
 }
 
 TEST(UnseenDialogs, NobodyIsWaitedFor)

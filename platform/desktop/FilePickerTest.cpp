@@ -107,6 +107,13 @@ TEST_F(FileDialogTest, SavingAsksBeforeItReplaces)
     std::memcpy(buffer, u"a?", 6);
     EXPECT_FALSE(GetSaveFileNameW(&parameters));
     EXPECT_EQ(CommDlgExtendedError(), FNERR_INVALIDFILENAME);
+
+    // A name that he hasn't even seen is nobody's choice.
+    std::memcpy(buffer, u"n", 4);
+    m_desktop.SetPatience(10000, 0);
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
+    EXPECT_FALSE(GetSaveFileNameW(&parameters));
 }
 
 TEST_F(FileDialogTest, TheHookOwnsAPartOfTheDialog)

@@ -1,4 +1,5 @@
 #include "platform/desktop/WindowLog.h"
+#include "winhooks.h"
 
 #include <atomic>
 #include <thread>
@@ -96,6 +97,13 @@ TEST_F(InputTest, ClicksActivateAndDialogsComeFirst)
     DWORD process;
     GetWindowThreadProcessId(foreign, &process);
     EXPECT_EQ(process, 42u);
+
+    // Whoever works there keeps his keyboard, where the program wants that.
+    LockSetForegroundWindow(LSFW_LOCK);
+    EXPECT_FALSE(SetForegroundWindow(dialog));
+    EXPECT_EQ(GetForegroundWindow(), foreign);
+    LockSetForegroundWindow(LSFW_UNLOCK);
+    EXPECT_TRUE(SetForegroundWindow(dialog));
 }
 
 TEST_F(InputTest, KeysBecomeMessagesAndText)

@@ -55,6 +55,7 @@ TEST(Locales, RoundAndGroupNumbers)
         { u"nan", 0, 1, 0, "" },
         { u"1.2.3", 0, 1, 0, "" },
         { u"", 0, 1, 0, "" },
+        { u"1", 0xffffffff, 1, 0, "" },
     };
     for (const auto& c : cases) {
         const NUMBERFMTW format = { c.digits, c.leadingZero, c.grouping, point, comma, 1 };

@@ -4,8 +4,10 @@
 #include "platform/kernel/Text.h"
 #include "shellapi.h"
 #include "winbase.h"
+#include "wincon.h"
 #include "winreg.h"
 
+#include <atomic>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -232,6 +234,25 @@ TEST_F(Processes, AnAddressIsOneArgument)
     EXPECT_EQ(open("unknown-scheme:x"), 31);
     EXPECT_EQ(open("\\etc\\passwd"), 31);
     EXPECT_EQ(open("\\missing"), 31);
+}
+
+TEST(Process, HearsWhoAsksItToEndUnlessThatIsIgnored)
+{
+    static std::atomic<DWORD> heard;
+    std::signal(SIGHUP, SIG_IGN); // as "nohup" does
+    EXPECT_TRUE(SetConsoleCtrlHandler(
+        [](DWORD event) -> BOOL {
+            heard = event;
+            return TRUE;
+        },
+        TRUE));
+    EXPECT_EQ(std::signal(SIGHUP, SIG_DFL), SIG_IGN);
+    raise(SIGTERM);
+    for (int tries = 0; tries < 10000 && !heard; tries++)
+        Sleep(1);
+    EXPECT_EQ(heard, CTRL_SHUTDOWN_EVENT);
+    for (const int signal : { SIGTERM, SIGINT })
+        std::signal(signal, SIG_DFL);
 }
 
 TEST(Process, KnowsItself)

@@ -1,6 +1,7 @@
 #include "platform/kernel/Wait.h"
 #include "winbase.h"
 
+#include <algorithm>
 #include <atomic>
 
 namespace {
@@ -38,10 +39,13 @@ TEST(Handles, ClosedOnesAreFoundOut)
 
 TEST(Handles, WithoutRoomForOneNoThreadStarts)
 {
+    const HANDLE closed = CreateEventW(nullptr, TRUE, TRUE, nullptr);
+    CloseHandle(closed);
     std::vector<HANDLE> events;
     while (HANDLE event = CreateEventW(nullptr, TRUE, TRUE, nullptr))
         events.push_back(event);
     EXPECT_EQ(GetLastError(), ERROR_TOO_MANY_OPEN_FILES);
+    EXPECT_EQ(std::ranges::count(events, closed), 0); // whoever still has it must not reach another's
     static std::atomic<bool> hasRun;
     const auto run = [](void*) -> DWORD { return hasRun = true; };
     EXPECT_EQ(CreateThread(nullptr, 0, run, nullptr, 0, nullptr), nullptr);

@@ -51,6 +51,9 @@ struct Client {
 
 TEST(WinInet, AnswersEndWhereTheySay)
 {
+    std::string manyLines = "HTTP/1.1 200 OK\r\n";
+    for (int i = 0; i < 1000; i++)
+        manyLines += "X: y\r\n";
     const struct {
         std::string answer;
         std::string body; // "-": no answer at all
@@ -66,6 +69,7 @@ TEST(WinInet, AnswersEndWhereTheySay)
         { "HTTP/1.1 200 OK\r\nContent-Length: 1\r\nContent-Length: 2\r\n\r\nab", "-" },
         { "HTTP/1.1 204 None\r\n\r\nab", "" },
         { "HTTP/1.1 200 OK\r\nX: " + std::string(70000, 'x') + "\r\n\r\n", "-" },
+        { manyLines + "\r\n", "-" },
         { "SSH-2.0\r\n", "-" },
     };
     for (const auto& c : cases) {
@@ -220,6 +224,35 @@ TEST(WinInet, KeepsAConnectionForTheNextRequest)
         InternetCloseHandle(session);
     }
     EXPECT_EQ(script.connections, 3); // the third answer closes, the fourth leaves bytes behind it
+}
+
+// A kept connection may end while a request is on its way. The server may have done what that asked for.
+TEST(WinInet, SendsNothingTwiceThatChangesTheServer)
+{
+    std::string seen;
+    std::string answers;
+    {
+        TestServer server([&seen](int socket) { // answers one request, and ends with the next
+            for (const char* answer : { "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", "" }) {
+                const std::string head = TestServer::ReadUntil(socket, "\r\n\r\n");
+                seen += head.substr(0, head.find(' ')) + ' ';
+                TestServer::Send(socket, answer);
+            }
+        });
+        const HINTERNET session = InternetOpenA("agent", INTERNET_OPEN_TYPE_DIRECT, nullptr, nullptr, 0);
+        const HINTERNET host
+            = InternetConnectA(session, "127.0.0.1", server.port, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
+        for (const char* method : { "GET", "GET", "POST" }) {
+            const HINTERNET request
+                = HttpOpenRequestA(host, method, "/", nullptr, nullptr, nullptr, INTERNET_FLAG_KEEP_CONNECTION, 0);
+            answers += HttpSendRequestA(request, nullptr, 0, nullptr, 0) ? "yes " : "no ";
+            InternetCloseHandle(request);
+        }
+        InternetCloseHandle(host);
+        InternetCloseHandle(session);
+    }
+    EXPECT_EQ(answers, "yes yes no ");
+    EXPECT_EQ(seen, "GET GET GET POST ");
 }
 
 TEST(WinInet, SendsTheLoginWhenTheServerAsks)
