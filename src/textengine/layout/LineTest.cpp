@@ -316,6 +316,17 @@ TEST_F(Lines, PartWordsByHyphens)
     EXPECT_FALSE(line.isHyphenated);
 }
 
+// Whoever walks through them calls himself for each.
+TEST_F(Lines, HoldGroupsInGroupsToALimit)
+{
+    const Buffer buffer = Paragraph(u"a");
+    for (int i = 0; i < 100; i++)
+        tle_buffer_make_group(buffer.get(), 0, 1);
+    EXPECT_EQ(buffer->status, 0u);
+    tle_buffer_make_group(buffer.get(), 0, 1);
+    EXPECT_EQ(tle_kind_of(buffer->status), kTleBadArgument);
+}
+
 TEST_F(Lines, OutliveTheEndOfMemory)
 {
     const std::u16string text = u"one (two) fi\u0301\u05d0\u05d1 three\tfour \u0915\u094d\u0937";
