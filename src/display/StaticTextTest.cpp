@@ -72,6 +72,24 @@ TEST_F(StaticTextTest, JoinsItsLines)
     EXPECT_EQ(Chars(node, 6, 2), "g");
 }
 
+TEST_F(StaticTextTest, ReadsNoNumbersOfMoreThan32Bits)
+{
+    constexpr int kDefineText = 11;
+    for (const uint8_t bits : { 8, 33 }) {
+        SmallMovie own(10);
+        const int letters = own.Font("Letters", { { 'a', 500, ShapeMaker() } }, 800, 200);
+        const int text = own.Character(kDefineText,
+            { 0, 0, 8, bits, 0x88, uint8_t(letters), uint8_t(letters >> 8), 200, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0 });
+        own.Place(text, 1).ShowFrame();
+        ShownMovie seen(own);
+        char16_t* units = nullptr;
+        bool newLineSeen;
+        const bool isRead = seen.Child(1)->GetStaticTextChars(0, 9, nullptr, units, newLineSeen) && units && *units;
+        FixedFree(units);
+        EXPECT_EQ(isRead, bits <= 32);
+    }
+}
+
 TEST_F(StaticTextTest, TellsWhereItsGlyphsAre)
 {
     movie.Place(movie.StaticText(kAll, { Line("abc", 400, 1024) }), 1, 0, 200);

@@ -304,6 +304,8 @@ TEST_F(AacTest, SilenceStandsInForABadFrame)
     Player player({ kAacRaw, kAacLowComplexity, 44100, 2 });
     const AacOutputFormat output { 6, 2, 1, 1 };
     EXPECT_EQ(player.decoder.SetOutputFormat(&output), kAacOk);
+    const AacOutputFormat wide { 6, 65, 1, 1 };
+    EXPECT_EQ(player.decoder.SetOutputFormat(&wide), kAacUnsupported);
     for (int i = 0; i < 3; i++)
         EXPECT_EQ(player.Play(Pair(0, sound, sound).Bytes()), kAacOk);
     EXPECT_NE(player.channels[1].back(), 0);

@@ -221,6 +221,9 @@ TEST(GifDecoder, ShowsTheFirstImageOnItsScreen)
         0x2c, 1, 0, 0, 0, 2, 0, 2, 0, 0,                                                       //
         2, 3, 0x0c, 0x10, 0x05, 0 };                                                           // clear, 1, 0, 0, 1, end
     EXPECT_EQ(Decode(GifDecoder(file.data(), int(file.size()))), (Pixels { 0, 0xff00ff00, 0, 0 }));
+    Bytes endless(file.begin(), file.end() - 6);
+    endless.insert(endless.end(), { 2, 2, 0xcc, 0x71, 0 }); // clear, 1, 7, 0, 7: a string that begins with itself
+    EXPECT_EQ(Decode(GifDecoder(endless.data(), int(endless.size()))), Pixels());
     file[21] = 5; // a control block of the wrong size
     EXPECT_EQ(Decode(GifDecoder(file.data(), int(file.size()))), Pixels());
 }
