@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <atomic>
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <random>
@@ -66,6 +67,18 @@ TEST_F(SettingsFile, KeepsTheUsersSettingsFirstAndChangedSitesLast)
     EXPECT_STREQ(damaged.Find(nullptr, "gain"), "9");
     EXPECT_EQ(damaged.Find("a.org", "avallow"), nullptr);
     EXPECT_STREQ(damaged.Find("c.org", "avallow"), "true");
+}
+
+TEST_F(SettingsFile, ReplacesNoFileThatItCouldNotRead)
+{
+    SettingsStore store(m_files);
+    EXPECT_TRUE(store.Set("a.org", "avallow", "true"));
+    const uintmax_t size = std::filesystem::file_size(FileName());
+    std::filesystem::resize_file(FileName(), 300 << 20); // too large
+    EXPECT_FALSE(store.Set("b.org", "avallow", "true"));
+    std::filesystem::resize_file(FileName(), size);
+    EXPECT_TRUE(store.Set("b.org", "avallow", "true"));
+    EXPECT_EQ(Content(), "[a.org]\r\navallow=true\r\n[b.org]\r\navallow=true\r\n");
 }
 
 TEST_F(SettingsFile, ForgetsTheSitesThatStayedTheSameForLongest)
@@ -347,6 +360,18 @@ TEST_F(Privacy, TheScreenBelongsToTheSiteThatAsked)
     EXPECT_TRUE(m_settings->CheckAVAccess(screen, true, true));
     EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
     EXPECT_EQ(m_devices.calls, "pick:fullScreen shared pick:windows pick:fullScreen ");
+
+    // Who was refused waits until the user wants something of his.
+    m_devices.picked = SettingsManager::kDenied;
+    EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
+    m_devices.calls.clear();
+    m_settings->ReserveScreenShare(other->GetSecurityContext());
+    EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
+    EXPECT_EQ(m_devices.calls, "");
+    const UserEvent click(*m_player->player, other->GetSecurityContext());
+    m_settings->ReserveScreenShare(other->GetSecurityContext());
+    EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
+    EXPECT_EQ(m_devices.calls, "pick:fullScreen ");
 }
 
 TEST_F(Privacy, PeersNeedAnAnswer)

@@ -160,6 +160,22 @@ TEST(PlatformSocket, SaysWhenNobodyIsThere)
     socket->Release();
 }
 
+TEST(PlatformSocket, LeavesFilesToOthers)
+{
+    constexpr int kMost = 256;
+    TestServer server([](int) {});
+    SocketPlayer player;
+    std::vector<PlatformSocket*> sockets;
+    int opened = 0;
+    for (int i = 0; i < kMost + 10; i++) {
+        sockets.push_back(new PlatformSocket(player.player, nullptr));
+        opened += sockets.back()->Connect("127.0.0.1", server.port, 5000);
+    }
+    EXPECT_EQ(opened, kMost);
+    for (PlatformSocket* const socket : sockets)
+        socket->Release();
+}
+
 TEST(PlatformSecureSocket, SpeaksOnlyToTheRightServer)
 {
     TrustedIdentity();
