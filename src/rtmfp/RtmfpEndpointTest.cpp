@@ -311,12 +311,13 @@ TEST(RtmfpEndpoint, WhoIsRefusedOftenIsHeardNoMore)
         return ReadChunk(in, chunk) ? std::string(chunk.payload) : std::string();
     };
     uint32_t session = 0;
-    const auto isAccepted = [&](const RtmfpAddress& from, const std::string& certificate) {
+    const auto isAccepted = [&](const RtmfpAddress& from, const std::string& certificate, uint64_t afterMs = 0) {
         std::string hello, keying;
         AppendOption(hello, 10, "rtmfp://server/app");
         const std::string cookies = ask(from, kInitiatorHello, char(hello.size()) + hello + std::string(16, 't'));
         SerialStream in(cookies.data(), cookies.size());
         ReadVluText(in);
+        net.Run(afterMs);
         AppendBigEndian(keying, ++session, 4);
         AppendVluText(keying, ReadVluText(in));
         AppendVluText(keying, certificate);
@@ -333,6 +334,14 @@ TEST(RtmfpEndpoint, WhoIsRefusedOftenIsHeardNoMore)
     EXPECT_TRUE(isAccepted(other, ann.certificate));
     net.Run(31000);
     EXPECT_TRUE(isAccepted(address, ann.certificate));
+
+    // Nor is a cookie good for ever, or an address for many sessions that nobody opens.
+    EXPECT_FALSE(isAccepted(other, ann.certificate, 120000));
+    for (int i = 0; i < 8; i++) {
+        other.port++;
+        EXPECT_TRUE(isAccepted(other, ann.certificate)) << i;
+    }
+    EXPECT_FALSE(isAccepted(other, ann.certificate));
 }
 
 TEST(RtmfpEndpoint, UnreliableFlowsGoOnBehindALoss)

@@ -113,6 +113,19 @@ TEST_F(RtmfpGroupTest, PostsReachEveryMemberOnce)
     EXPECT_FALSE(members.front().Post("id", "hello", now)); // it isn't that sort of group
 }
 
+TEST_F(RtmfpGroupTest, WhoNeverAnswersIsCalledThreeTimes)
+{
+    RtmfpGroup group(GroupSpecifier(kSpecifier), std::string(kPeerIdSize, 'a'));
+    const std::vector<std::string> gone = { std::string(kPeerIdSize, 'b') };
+    group.AddMember(gone[0]);
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(group.MembersToCall(), gone);
+        EXPECT_TRUE(group.MembersToCall().empty());
+        group.OnCallFailed(gone[0]);
+    }
+    EXPECT_TRUE(group.MembersToCall().empty());
+}
+
 TEST_F(RtmfpGroupTest, MessagesFindTheNearestMember)
 {
     Join(kSpecifier, 3);

@@ -185,6 +185,7 @@ TEST_F(LocalConnectionTest, CallsArriveInOrder)
     const std::string first
         = player.Run("ear = new LocalConnection(); n = 0; ear.take = function (i, o) {"
                      "  if (i != n) trace('out of order ' + i); if (++n == 20) trace(o.x + ' ' + arguments.length); };"
+                     "ear.onStatus = function () { trace('pretended'); }; ear.last = function () { trace('last'); };"
                      "trace(ear.connect('"
             + own
             + "')); trace(ear.connect('x:y'));"
@@ -202,4 +203,14 @@ TEST_F(LocalConnectionTest, CallsArriveInOrder)
               "out.send('_nobody"
             + own + "', 'take');");
     EXPECT_EQ(first + TracesUntil("5 2\n"), "true\nfalse\nfalse\nfalse test\nnobody\n5 2\n");
+
+    // Other programs write there, too.
+    const SecurityContext& sender = *player->GetRootSecurityContext();
+    for (const char* const method : { "onStatus", "last" }) {
+        SerialStream out;
+        WriteLocalHeader(out, sender, own, method, 4, 0);
+        LocalConnectionManager::Of(*player.player)
+            .Queue(nullptr, own, std::string(reinterpret_cast<const char*>(out.Data()), out.Size()));
+    }
+    EXPECT_EQ(TracesUntil("last\n"), "last\n");
 }
