@@ -83,6 +83,8 @@ void Vp6ModeDecision::Prepare(const Conditions& conditions)
         AdaptSpeed(conditions);
     else
         m_speed = 4;
+    if (m_state.scroll.HasFound()) // what else is new was nowhere before
+        m_windowLimit = kNever;
     m_usesTrials = isBest || conditions.speedClass == Vp6SpeedClass::bestAlike;
     if (m_usesTrials)
         m_trials.StartFrame(tenths);
@@ -190,6 +192,9 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
     place.intraCost = m_prices.OfMode(m_lastMode, kIntra) * m_modeWeight + place.intraError;
     place.best
         = IntraScale(quantiser) * (place.intraCost >> 7) + (m_lastMode == kIntra ? m_intraBias >> 1 : m_intraBias);
+    // Text that shows through other text is worse than a blurred one.
+    if (m_state.refinement.isOn)
+        place.best -= place.best / 4;
     if (m_state.refinement.isOn && still.IsStill()) {
         int errors[4];
         place.record.mode = kInterNoMv;
@@ -288,32 +293,50 @@ void Vp6ModeDecision::TryNewVector(Macroblock& place, Vp6MbMode mode)
     }
 }
 
-// Vectors are coded against those beside them, so a long one takes several macroblocks to get to.
-// These look no better for it, but all others behind them do.
+// Vectors are coded against those beside them, so a long one takes several macroblocks to get to. Where
+// there is nothing to see, that does no harm, so empty parts of the page move, too.
 void Vp6ModeDecision::TryScroll(Macroblock& place)
 {
-    static constexpr int kStep = 252; // in whole pixels
-    constexpr int kFine = 500000;     // hardly more than noise
+    constexpr int kFine = 500000; // hardly more than noise
+    constexpr int kEmpty = 100000;
     const int distance = m_state.scroll.DistanceAt(place.column * 16) * 4;
-    const int price = m_prices.OfMode(m_lastMode, kInterNewMv) * m_modeWeight;
+    if (!distance)
+        return;
     const Vp6Vector predicted = place.previous.Predictor();
+    const auto stepTo = [&](Vp6Vector vector) {
+        static constexpr int kStep = 252; // in whole pixels
+        const auto step = [](int from, int to) { return int16_t(from + std::clamp(to - from, -kStep, kStep)); };
+        return Vp6Prices::HasCode(vector - predicted)
+            ? vector
+            : Vp6Vector { step(predicted.x, vector.x), step(predicted.y, vector.y) };
+    };
+    int unused[4];
+    if (place.best <= kFine) {
+        const Vp6Vector vector = stepTo({ 0, int16_t(distance) });
+        const Vp6MbMode mode = vector == place.previous.nearest ? kInterNearest : kInterNewMv;
+        const int error = InterError(place, mode, vector, kEmpty, unused);
+        if (error < kEmpty) {
+            place.best = error + m_prices.OfMode(m_lastMode, mode) * m_modeWeight;
+            place.record.mode = mode;
+            place.record.vector = vector;
+        }
+        return;
+    }
+    const int price = m_prices.OfMode(m_lastMode, kInterNewMv) * m_modeWeight;
     // Pictures that were made smaller also move by halves.
     for (const int more : { 0, 2, -2 }) {
         const Vp6Vector vector = { 0, int16_t(distance + more) };
-        if (!distance || place.best <= std::max(price, kFine))
+        if (place.best <= std::max(price, kFine))
             return;
         if (vector == place.previous.nearest || vector == place.previous.near)
             continue;
-        int unused[4];
         const int error = InterError(place, kInterNewMv, vector, place.best - price, unused);
         const int cost = error + price + VectorCost(vector - predicted, error);
         if (cost >= place.best)
             continue;
-        const auto step = [](int from, int to) { return int16_t(from + std::clamp(to - from, -kStep, kStep)); };
-        const bool hasCode = Vp6Prices::HasCode(vector - predicted);
         place.best = cost;
         place.record.mode = kInterNewMv;
-        place.record.vector = hasCode ? vector : Vp6Vector { step(predicted.x, vector.x), step(predicted.y, vector.y) };
+        place.record.vector = stepTo(vector);
     }
 }
 
