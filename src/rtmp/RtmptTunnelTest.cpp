@@ -1,6 +1,7 @@
 #include "rtmp/RtmptTunnel.h"
 
 #include "platform/net/TestServer.h"
+#include "platform/net/TrustedIdentity.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/RtmpLink.h"
 #include "slvm1/ScriptedPlayer.h"
@@ -58,6 +59,35 @@ struct Listener : RtmpMessageListener {
 };
 
 } // namespace
+
+TEST(RtmpTransport, SecretConnectionsGoThroughAProxyThatAsksForAName)
+{
+    TestPlayer player;
+    TrustedIdentity();
+    const TestIdentity identity("meet.test", &TrustedAuthority(), "DNS:meet.test");
+    std::string asked;
+    {
+        TestServer proxy([&](int socket) {
+            asked = TestServer::ReadUntil(socket, "\r\n\r\n");
+            const bool isKnown = asked.find("Proxy-Authorization: Basic YW5uOnNlY3JldA==\r\n") != std::string::npos;
+            TestServer::Send(socket, isKnown ? "HTTP/1.1 200 OK\r\nVia: a\r\n\r\n" : "HTTP/1.1 407 Who\r\n\r\n");
+            if (isKnown)
+                identity.Serve(socket, [](SSL* session) { SSL_write(session, "hello", 5); });
+        });
+        for (const std::string login : { "ann:secret@", "" }) {
+            setenv("https_proxy", ("http://" + login + "127.0.0.1:" + std::to_string(proxy.port)).c_str(), 1);
+            RtmpSecureTransport transport(ProxyUse::connect);
+            EXPECT_EQ(transport.Connect("meet.test", 443, 5000), !login.empty());
+            char text[6] = {};
+            for (int done = 0, count = 1; !login.empty() && done < 5 && count >= 0; done += std::max(count, 0))
+                count = transport.Read(text + done, uint32_t(5 - done), 5000);
+            EXPECT_STREQ(text, login.empty() ? "" : "hello");
+            transport.Close();
+        }
+        unsetenv("https_proxy");
+    }
+    EXPECT_TRUE(asked.starts_with("CONNECT meet.test:443 HTTP/1.0\r\n")) << asked;
+}
 
 TEST(RtmptTunnel, CarriesAConnectionInRequests)
 {
