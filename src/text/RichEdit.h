@@ -316,6 +316,7 @@ private:
     void ReadDefaults(const EditTextDefinition& definition);
     bool IsParagraphEnd(int index) const;
     int LineOf(int index) const;
+    bool IsOnPaper() const; // what is drawn now
     LineRange ParagraphLines(int start, int end) const;
     void LayOutLines(const LineRange& old, const TextRange& changed, int growth);
     void Reflow();

@@ -70,6 +70,11 @@ bool RichEdit::CheckTransform()
     return moved || scaled;
 }
 
+bool RichEdit::IsOnPaper() const
+{
+    return m_node && !m_onPaper.IsEmpty() && m_node->GetDisplay()->vectorPrint;
+}
+
 void RichEdit::SetTextArea(const IntRect& area)
 {
     const bool wraps = m_flags & kWordWrap;
@@ -83,7 +88,8 @@ void RichEdit::SetTextArea(const IntRect& area)
     if (resized || GetSwfVersion() <= 7)
         Reflow();
     ForgetPlaces();
-    m_scroll = std::clamp(m_scroll, 0, CalcMaxScrollV());
+    if (!IsOnPaper())
+        m_scroll = std::clamp(m_scroll, 0, CalcMaxScrollV());
     m_hscroll = std::clamp(m_hscroll, 0, CalcMaxScrollH());
 }
 
@@ -233,7 +239,7 @@ void RichEdit::PaintField(const IntRect& box, bool withText)
     if (!UsesOutlines() || CalcMaxScrollH() > 0)
         m_renderer->ClipTo(m_textArea);
 
-    const bool isOnPaper = !m_onPaper.IsEmpty() && m_node->GetDisplay()->vectorPrint;
+    const bool isOnPaper = IsOnPaper();
     if (!isOnPaper)
         m_scroll = std::min(m_scroll, CalcMaxScrollV());
     const bool isFocused = IsFocused();

@@ -358,7 +358,11 @@ bool RichEdit::GetLineMetrics(int index, LineMetrics& out)
     const EditLine& line = Measured(index);
     const int32_t x = CharX(index, 0);
     const double leading = ToFieldPixels(line.leading);
-    out = { ToFieldPixels(x), ToFieldPixels(CharX(index, line.count) - x), ToFieldPixels(line.height),
+    // From where the field begins, wherever on the stage that is.
+    IntRect start = { x, x, m_textArea.ymin, m_textArea.ymin };
+    if (!UsesOutlines())
+        start = MatrixTransformRect(m_inverseMatrix, start);
+    out = { start.xmin / 20.0, ToFieldPixels(CharX(index, line.count) - x), ToFieldPixels(line.height),
         ToFieldPixels(line.ascent), ToFieldPixels(line.descent),
         line.leading < 0 && GetSwfVersion() >= 10 ? -leading : leading };
     return true;
