@@ -435,14 +435,18 @@ void RtmfpBridge::OnOpenFailed(const std::string& target)
         group->OnCallFailed(target);
 }
 
+bool RtmfpBridge::IsUsed(const RtmfpSession& session) const
+{
+    const auto isOfPeer = [&](const auto& stream) { return stream.second.peerId == session.far.peerId; };
+    return m_groupFlows.contains(session.id) || std::ranges::any_of(m_peerStreams, isOfPeer);
+}
+
 // The end that called hangs up when it has no more streams there.
 void RtmfpBridge::CloseIdlePeers()
 {
     for (const auto& session : m_endpoint->Sessions()) {
-        const bool isUsed = m_groupFlows.contains(session->id)
-            || std::ranges::any_of(
-                m_peerStreams, [&](const auto& stream) { return stream.second.peerId == session->far.peerId; });
-        if (session->IsOpen() && !session->far.isServer && session->isInitiator && !isUsed && session->IsIdle())
+        if (session->IsOpen() && !session->far.isServer && session->isInitiator && !IsUsed(*session)
+            && session->IsIdle())
             session->Close();
     }
 }

@@ -134,6 +134,7 @@ private:
     void Release(const FlowKey& key);
     void ReleaseLate();
     void EndPeerStreams(const std::function<bool(const PeerStream&)>& isMeant, PeerEvent::Kind kind);
+    bool IsUsed(const RtmfpSession& session) const; // by a stream or a group
     void CloseIdlePeers();
 
     // Groups
@@ -149,6 +150,7 @@ private:
     };
     void ServiceGroups();
     void FindNeighbors(RtmfpGroup& group);
+    void MakeRoom(const std::vector<std::shared_ptr<RtmfpGroup>>& groups);
     void LeaveGroupStream(uint32_t streamId);
     bool PassToGroup(const TCMessage& message);
     void TakeFromGroups();
@@ -186,6 +188,8 @@ private:
     std::map<uint32_t, PeerStream> m_peerStreams;
     std::map<uint32_t, GroupStream> m_groupStreams;
     std::map<std::string, std::vector<std::unique_ptr<GroupBeacon>>> m_beacons; // by groups
+    std::map<std::string, RtmfpAddress> m_heardAt;                              // by peers: those that beacons told of
+    uint64_t m_madeRoomMs = 0;
     std::map<FlowKey, Incoming> m_incoming;
     std::map<uint32_t, std::array<bool, 3>> m_isReliable;      // by streams: sound, pictures, data; others are
     std::multimap<uint32_t, GroupFlow> m_groupFlows;           // by their sessions

@@ -251,7 +251,9 @@ void RtmfpEndpoint::AnswerHello(const RtmfpAddress& to, std::string_view tag, si
     answer += m_identity.certificate;
     std::string datagram = SealStartup(m_startup, 0, kResponderHello, answer, 0);
     // Whoever calls may be one who is being called: all members of a group do so at once.
-    if (datagram.size() <= size && CountSessions() < m_settings.maxPeers)
+    if (CountSessions() >= m_settings.maxPeers)
+        m_hasRefused = true;
+    else if (datagram.size() <= size)
         m_datagrams.push_back({ to, std::move(datagram) });
 }
 

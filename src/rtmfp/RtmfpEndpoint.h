@@ -9,6 +9,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 // One end of a network of programs that talk to each other by datagrams, each pair in a
@@ -51,9 +52,9 @@ public:
     // When a session with that peer stands already, nothing follows.
     // A known address makes the server unnecessary.
     bool OpenPeer(const std::string& peerId, uint64_t nowMs, const RtmfpAddress* known = nullptr);
-    RtmfpSession* FindPeer(std::string_view peerId) const;              // null without a session that stands
-    bool HasRoom() const { return CountPeers() < m_settings.maxPeers; } // for another peer
-    bool IsServerClose() const;                                         // it runs on this machine
+    RtmfpSession* FindPeer(std::string_view peerId) const;            // null without a session that stands
+    bool TakeRefusal() { return std::exchange(m_hasRefused, false); } // somebody called who found no room
+    bool IsServerClose() const;                                       // it runs on this machine
 
     void Receive(const RtmfpAddress& from, std::string_view datagram, uint64_t nowMs);
     std::vector<Datagram> Advance(uint64_t nowMs);
@@ -132,4 +133,5 @@ private:
     std::vector<Datagram> m_datagrams;
     uint64_t m_forwardedSecond = 0;
     int m_forwardedCount = 0;
+    bool m_hasRefused = false;
 };

@@ -24,6 +24,7 @@ RtmfpSession::RtmfpSession(
     uint32_t id, bool isInitiator, Far far, const RtmfpSessionKeys& keys, RtmfpListener& listener, uint64_t nowMs)
     : id(id)
     , isInitiator(isInitiator)
+    , madeMs(nowMs)
     , far(std::move(far))
     , nearNonce(keys.nearNonce)
     , farNonce(keys.farNonce)

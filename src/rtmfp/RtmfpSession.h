@@ -51,6 +51,7 @@ public:
 
     const uint32_t id; // at this end
     const bool isInitiator;
+    const uint64_t madeMs;
     const Far far;
     const std::string nearNonce, farNonce;
     size_t maxMessage = RtmfpSendFlow::kMaxMessage;

@@ -91,10 +91,10 @@ void RtmfpBridge::OnGroupLeft(RtmfpSession& session, const RtmfpReceiveFlow& flo
     });
 }
 
-// Of two that hear each other, the one with the lower ID calls.
 void RtmfpBridge::FindNeighbors(RtmfpGroup& group)
 {
     constexpr size_t kMostBeacons = 4;
+    constexpr size_t kMostHeard = 32;
     const std::vector<RtmfpAddress>& places = group.specifier.multicastAddresses;
     std::vector<std::unique_ptr<GroupBeacon>>& beacons = m_beacons[group.specifier.id];
     while (!group.specifier.isWithoutPeers && beacons.size() < std::min(places.size(), kMostBeacons))
@@ -103,11 +103,37 @@ void RtmfpBridge::FindNeighbors(RtmfpGroup& group)
         beacon->Speak(m_sockets, GetClockMs());
         std::string peerId;
         RtmfpAddress address;
-        if (!beacon->Hear(peerId, address) || peerId <= group.ownPeerId)
+        if (!beacon->Hear(peerId, address) || peerId.empty() || peerId == group.ownPeerId)
             continue;
+        if (m_heardAt.size() >= kMostHeard && !m_heardAt.contains(peerId))
+            m_heardAt.erase(m_heardAt.begin());
+        m_heardAt[peerId] = address;
         group.AddMember(peerId);
-        if (!m_endpoint->FindPeer(peerId))
-            m_endpoint->OpenPeer(peerId, GetClockMs(), &address);
+    }
+}
+
+// Somebody called in vain. Whoever came for nothing makes room for him, or else a neighbour who finds others.
+void RtmfpBridge::MakeRoom(const std::vector<std::shared_ptr<RtmfpGroup>>& groups)
+{
+    constexpr uint64_t kPeriodMs = 2000;
+    const uint64_t now = GetClockMs();
+    if (now - m_madeRoomMs < kPeriodMs || !m_endpoint->TakeRefusal())
+        return;
+    m_madeRoomMs = now;
+    for (const auto& session : m_endpoint->Sessions()) {
+        if (session->IsOpen() && !session->far.isServer && now - session->madeMs > kPeriodMs && !IsUsed(*session)) {
+            session->Close();
+            return;
+        }
+    }
+    for (const std::shared_ptr<RtmfpGroup>& group : groups) {
+        const std::string peerId = group->NeighborToSpare(m_params.maxPeers);
+        RtmfpSession* const session = m_endpoint->FindPeer(peerId);
+        const auto isMeant = [&](const auto& stream) { return stream.second.peerId == peerId; };
+        if (!session || m_groupFlows.count(session->id) > 1 || std::ranges::any_of(m_peerStreams, isMeant))
+            continue;
+        session->Close();
+        return;
     }
 }
 
@@ -117,14 +143,14 @@ void RtmfpBridge::ServiceGroups()
     std::erase_if(m_beacons, [&](const auto& beacons) {
         return std::ranges::none_of(groups, [&](const auto& group) { return group->specifier.id == beacons.first; });
     });
+    MakeRoom(groups);
     for (const std::shared_ptr<RtmfpGroup>& group : groups) {
-        for (const std::string& peerId : group->MembersToCall()) {
+        for (const std::string& peerId : group->MembersToCall(m_params.maxPeers)) {
+            const auto heard = m_heardAt.find(peerId);
             if (RtmfpSession* const session = m_endpoint->FindPeer(peerId))
                 Greet(*group, *session);
-            else if (m_endpoint->HasRoom())
-                m_endpoint->OpenPeer(peerId, GetClockMs());
-            else
-                group->AddMember(peerId); // for when somebody leaves
+            else if (!m_endpoint->OpenPeer(peerId, GetClockMs(), heard == m_heardAt.end() ? nullptr : &heard->second))
+                group->PutOffCall(peerId);
         }
         FindNeighbors(*group);
         group->Advance(GetClockMs());
@@ -142,8 +168,13 @@ void RtmfpBridge::ServiceGroups()
     }
     for (auto flow = m_groupFlows.begin(); flow != m_groupFlows.end();) {
         const auto current = flow++;
-        if (!current->second.group.expired())
+        const std::shared_ptr<RtmfpGroup> group = current->second.group.lock();
+        if (group && current->second.out->IsOpen())
             continue;
+        if (group) { // the other end is no member
+            group->RemoveNeighbor(current->second.peerId);
+            group->OnCallFailed(current->second.peerId);
+        }
         current->second.out->Finish();
         m_groupFlows.erase(current);
     }

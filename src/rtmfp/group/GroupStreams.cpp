@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr size_t kMostStreams = 64;
+static constexpr size_t kMostStreams = 64; // that neighbours tell of
+static constexpr size_t kMostOwn = 64;     // beside them
 static constexpr size_t kMostName = 256;
 static constexpr size_t kMostBytes = 16 << 20; // of one stream
 static constexpr uint64_t kReceiverMs = 5000;
@@ -28,12 +29,12 @@ static bool IsKeyFrame(const GroupStreams::Message& message)
     return !message.payload.empty() && uint8_t(message.payload[0]) >> 4 == 1;
 }
 
-GroupStreams::Stream* GroupStreams::Find(const std::string& name, bool mayMake)
+GroupStreams::Stream* GroupStreams::Find(const std::string& name, size_t most)
 {
     const auto found = m_streams.find(name);
     if (found != m_streams.end())
         return &found->second;
-    return mayMake && m_streams.size() < kMostStreams ? &m_streams[name] : nullptr;
+    return m_streams.size() < most ? &m_streams[name] : nullptr;
 }
 
 std::string GroupStreams::Head(MessageType type, const std::string& name)
@@ -81,7 +82,7 @@ void GroupStreams::RemoveNeighbor(const std::string& peerId)
 
 bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
 {
-    Stream* const stream = name.empty() || name.size() > kMostName ? nullptr : Find(name, true);
+    Stream* const stream = name.empty() || name.size() > kMostName ? nullptr : Find(name, kMostStreams + kMostOwn);
     if (!stream || (stream->isPublished && !stream->isOwn))
         return false;
     stream->isOwn = true;
@@ -96,7 +97,7 @@ bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
 
 void GroupStreams::Unpublish(const std::string& name)
 {
-    Stream* const stream = Find(name, false);
+    Stream* const stream = Find(name);
     if (!stream || !stream->isOwn)
         return;
     stream->isOwn = false;
@@ -161,7 +162,7 @@ void GroupStreams::TakePublished(
 
 void GroupStreams::Put(const std::string& name, Message message, uint64_t nowMs)
 {
-    Stream* const stream = Find(name, false);
+    Stream* const stream = Find(name);
     if (!stream || !stream->isOwn)
         return;
     message.heldMs = nowMs;
@@ -185,7 +186,7 @@ GroupStreams::Traffic GroupStreams::GetTraffic(const std::string& name) const
 
 void GroupStreams::Subscribe(const std::string& name)
 {
-    Stream* const stream = name.size() > kMostName ? nullptr : Find(name, true);
+    Stream* const stream = name.size() > kMostName ? nullptr : Find(name, kMostStreams + kMostOwn);
     if (!stream || stream->isSubscribed)
         return;
     stream->isSubscribed = true;
@@ -197,7 +198,7 @@ void GroupStreams::Subscribe(const std::string& name)
 
 void GroupStreams::Unsubscribe(const std::string& name)
 {
-    if (Stream* const stream = Find(name, false)) {
+    if (Stream* const stream = Find(name)) {
         stream->isSubscribed = false;
         stream->ready.clear();
     }
@@ -205,7 +206,7 @@ void GroupStreams::Unsubscribe(const std::string& name)
 
 std::vector<GroupStreams::Message> GroupStreams::TakeMessages(const std::string& name)
 {
-    Stream* const stream = Find(name, false);
+    Stream* const stream = Find(name);
     return stream ? std::exchange(stream->ready, {}) : std::vector<Message>();
 }
 
@@ -362,7 +363,7 @@ bool GroupStreams::Take(const std::string& peerId, std::string_view bytes, uint6
     const std::string name(ReadView(in, nameSize));
     if (in.Failed() || name.empty() || name.size() > kMostName)
         return false;
-    Stream* const stream = Find(name, true);
+    Stream* const stream = Find(name, kMostStreams);
     if (!stream)
         return true;
     if (type == kPublished) {

@@ -122,7 +122,7 @@ private:
         bool waitsForKey = true;
     };
 
-    Stream* Find(const std::string& name, bool mayMake);
+    Stream* Find(const std::string& name, size_t most = 0); // a new one while there are fewer
     void SendMedia(const std::string& peerId, const std::string& name, Stream& stream, uint64_t number,
         const Message& message, uint64_t nowMs, Traffic::Messages Traffic::*kind);
     void SendControl(const std::string& peerId, Stream& stream, std::string message, uint64_t nowMs);

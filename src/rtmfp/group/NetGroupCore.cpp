@@ -50,7 +50,7 @@ NetGroupCore* NetGroupCore::Of(const ScriptObject* object)
 void NetGroupCore::Leave()
 {
     if (m_group)
-        m_group->RemoveListener();
+        m_group->RemoveListener(m_listener);
     m_group.reset();
     m_isWaiting = false;
 }
@@ -116,7 +116,7 @@ void NetGroupCore::Enter()
         RaiseOnConnection("NetGroup.Connect.Rejected", "error");
     if (!m_group)
         return;
-    m_group->AddListener();
+    m_listener = m_group->AddListener();
     RaiseOnConnection("NetGroup.Connect.Success", "status");
 }
 
@@ -261,7 +261,7 @@ void NetGroupCore::ServiceFrame()
     const std::shared_ptr<RtmfpGroup> group = m_group;
     if (!group)
         return;
-    for (const GroupEvent& event : group->TakeEvents()) {
+    for (const GroupEvent& event : group->TakeEvents(m_listener)) {
         if (m_group != group) // a script has left it
             return;
         OnEvent(event);

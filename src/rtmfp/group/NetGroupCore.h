@@ -65,6 +65,7 @@ private:
     CountedPointer<ScriptObject> m_object;
     const std::string m_specifier;
     std::shared_ptr<RtmfpGroup> m_group;
+    int m_listener = 0;                 // of its events
     std::weak_ptr<RtmfpGroup> m_asking; // the server, about its members
     bool m_isWaiting = true;            // for the user to allow it
 };

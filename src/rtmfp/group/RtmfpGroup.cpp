@@ -5,16 +5,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <tuple>
 #include <utility>
 
 static constexpr size_t kMostHints = 32;     // in a greeting
 static constexpr size_t kMostMembers = 1000; // known
+static constexpr uint64_t kGreetingMs = 10000;
 static constexpr size_t kMostSeenPosts = 10000;
 static constexpr uint64_t kSeenPostMs = 300000;
 static constexpr int kMostHops = 16;
 static constexpr uint64_t kObjectMs = 5000; // then another neighbour is asked
 static constexpr size_t kMostRequests = 8;  // of ours at once
-static constexpr size_t kMostAsked = 1000;  // of neighbours, unanswered
+static constexpr size_t kMostAsked = 32;    // of a neighbour, unanswered
 static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
 
 enum MessageType : uint8_t {
@@ -85,19 +88,48 @@ void RtmfpGroup::AddMember(const std::string& peerId)
 {
     const LockGuard guard(m_lock);
     if (peerId.size() == kPeerIdSize && peerId != ownPeerId && !specifier.isWithoutPeers
-        && m_members.size() < kMostMembers && !m_neighbors.contains(peerId))
+        && (m_members.size() < kMostMembers || m_members.contains(peerId)) && !m_neighbors.contains(peerId)) {
         m_members[peerId].isWorthACall = true;
+        m_mayCall = true;
+    }
 }
 
-std::vector<std::string> RtmfpGroup::MembersToCall()
+// Where all have room for each other, everybody talks to everybody. Else a few whom each calls at random hold the
+// group together, and there is room for those who come later.
+size_t RtmfpGroup::WantedNeighbors(size_t maxNeighbors) const
+{
+    return m_members.size() <= maxNeighbors ? maxNeighbors : std::max<size_t>((maxNeighbors - 1) / 2, 1);
+}
+
+std::vector<std::string> RtmfpGroup::MembersToCall(size_t maxNeighbors)
 {
     const LockGuard guard(m_lock);
     std::vector<std::string> peerIds;
-    for (auto& [peerId, member] : m_members) {
-        if (std::exchange(member.isWorthACall, false))
-            peerIds.push_back(peerId);
+    if (!std::exchange(m_mayCall, false))
+        return peerIds;
+    size_t has = m_neighbors.size();
+    std::vector<std::tuple<int, size_t, std::string>> candidates; // each member has another order
+    for (const auto& [peerId, member] : m_members) {
+        has += member.isCalled;
+        if (member.isWorthACall && !member.isCalled)
+            candidates.emplace_back(member.failedCalls, std::hash<std::string>()(ownPeerId + peerId), peerId);
+    }
+    std::ranges::sort(candidates);
+    for (const auto& [failedCalls, order, peerId] : candidates) {
+        if (has++ >= WantedNeighbors(maxNeighbors))
+            break;
+        m_members[peerId] = { false, true, failedCalls };
+        peerIds.push_back(peerId);
     }
     return peerIds;
+}
+
+std::string RtmfpGroup::NeighborToSpare(size_t maxNeighbors)
+{
+    const LockGuard guard(m_lock);
+    if (m_neighbors.size() <= std::max<size_t>((maxNeighbors - 1) / 2, 1))
+        return {};
+    return std::next(m_neighbors.begin(), ptrdiff_t(m_spared++ % m_neighbors.size()))->first;
 }
 
 void RtmfpGroup::OnCallFailed(const std::string& peerId)
@@ -108,8 +140,18 @@ void RtmfpGroup::OnCallFailed(const std::string& peerId)
     if (member == m_members.end() || m_neighbors.contains(peerId))
         return;
     member->second.isWorthACall = true;
+    member->second.isCalled = false;
+    m_mayCall = true;
     if (++member->second.failedCalls == kMostCalls)
         m_members.erase(member);
+}
+
+void RtmfpGroup::PutOffCall(const std::string& peerId)
+{
+    const LockGuard guard(m_lock);
+    const auto member = m_members.find(peerId);
+    if (member != m_members.end() && !m_neighbors.contains(peerId))
+        member->second = { true, false, member->second.failedCalls };
 }
 
 bool RtmfpGroup::Knows(const std::string& peerId)
@@ -118,17 +160,23 @@ bool RtmfpGroup::Knows(const std::string& peerId)
     return m_members.contains(peerId);
 }
 
-void RtmfpGroup::AddNeighbor(const std::string& peerId)
+std::string RtmfpGroup::Greeting() const
 {
-    const LockGuard guard(m_lock);
-    if (specifier.isWithoutPeers || m_neighbors.contains(peerId))
-        return;
-    std::string greeting(1, char(kHello)), news = greeting;
+    std::string greeting(1, char(kHello));
     size_t hints = 0;
     for (const auto& [known, neighbor] : m_neighbors) {
         if (hints++ < kMostHints)
             AppendText(greeting, HexOf(known));
     }
+    return greeting;
+}
+
+void RtmfpGroup::AddNeighbor(const std::string& peerId)
+{
+    const LockGuard guard(m_lock);
+    if (specifier.isWithoutPeers || m_neighbors.contains(peerId))
+        return;
+    std::string greeting = Greeting(), news(1, char(kHello));
     AppendText(news, HexOf(peerId));
     SendToAll(news, {});
     m_neighbors[peerId].address = DigestOf(specifier.id + peerId);
@@ -146,6 +194,7 @@ void RtmfpGroup::RemoveNeighbor(const std::string& peerId)
     if (!m_neighbors.erase(peerId))
         return;
     m_members.erase(peerId);
+    m_mayCall = true;
     m_streams.RemoveNeighbor(peerId);
     m_mayAsk |= std::erase_if(m_requests, [&](const auto& request) { return request.second.peerId == peerId; }) > 0;
     std::erase_if(m_asked, [&](const auto& asked) { return asked.second.peerId == peerId; });
@@ -259,40 +308,40 @@ std::vector<RtmfpGroup::Outgoing> RtmfpGroup::TakeOutgoing()
 }
 
 // Streams can be in a group for which nobody hears anything. Who comes later hears who is there.
-void RtmfpGroup::AddListener()
+int RtmfpGroup::AddListener()
 {
     const LockGuard guard(m_lock);
-    if (m_listeners++)
-        return;
+    std::vector<GroupEvent>& events = m_events[m_nextListener];
     for (const auto& [peerId, neighbor] : m_neighbors)
-        Tell({ GroupEvent::neighborCame, HexOf(peerId) });
+        events.push_back({ GroupEvent::neighborCame, HexOf(peerId) });
     for (const std::string& name : m_streams.PublishedNames())
-        Tell({ GroupEvent::published, name });
+        events.push_back({ GroupEvent::published, name });
+    return m_nextListener++;
 }
 
-void RtmfpGroup::RemoveListener()
+void RtmfpGroup::RemoveListener(int listener)
 {
     const LockGuard guard(m_lock);
-    if (--m_listeners == 0)
-        m_events.clear();
+    m_events.erase(listener);
 }
 
 void RtmfpGroup::Tell(GroupEvent event)
 {
-    if (m_listeners)
-        m_events.push_back(std::move(event));
+    for (auto& [listener, events] : m_events)
+        events.push_back(event);
 }
 
-std::vector<GroupEvent> RtmfpGroup::TakeEvents()
+std::vector<GroupEvent> RtmfpGroup::TakeEvents(int listener)
 {
     const LockGuard guard(m_lock);
-    return std::exchange(m_events, {});
+    const auto events = m_events.find(listener);
+    return events == m_events.end() ? std::vector<GroupEvent>() : std::exchange(events->second, {});
 }
 
 bool RtmfpGroup::HasEvents()
 {
     const LockGuard guard(m_lock);
-    return !m_events.empty();
+    return std::ranges::any_of(m_events, [](const auto& events) { return !events.second.empty(); });
 }
 
 bool RtmfpGroup::IsFull()
@@ -301,8 +350,10 @@ bool RtmfpGroup::IsFull()
     constexpr size_t kEventCost = 200; // beside its value
     const LockGuard guard(m_lock);
     size_t bytes = 0;
-    for (const GroupEvent& event : m_events)
-        bytes += event.value.size() + kEventCost;
+    for (const auto& [listener, events] : m_events) {
+        for (const GroupEvent& event : events)
+            bytes += event.value.size() + kEventCost;
+    }
     return bytes > kMostBytes;
 }
 
@@ -473,8 +524,11 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
     case kRequest: {
         const double index = ReadNumber(in);
         const double id = ReadNumber(in);
-        if (in.Failed() || m_asked.size() >= kMostAsked)
-            return !in.Failed();
+        if (in.Failed())
+            return false;
+        const auto isOfSame = [&](const auto& asked) { return asked.second.peerId == peerId; };
+        if (std::ranges::count_if(m_asked, isOfSame) >= ptrdiff_t(kMostAsked))
+            m_asked.erase(std::ranges::find_if(m_asked, isOfSame)); // he has long given up
         m_asked[m_nextRequest] = { peerId, id, index };
         Tell({ GroupEvent::wanted, {}, {}, index, m_nextRequest++ });
         break;
@@ -502,6 +556,12 @@ void RtmfpGroup::Advance(uint64_t nowMs)
     m_nowMs = nowMs;
     while (!m_postTimes.empty() && m_postTimes.front().first + kSeenPostMs < nowMs)
         ForgetPost();
+    // So that everybody always knows some who could take the place of neighbours that go.
+    if (nowMs - m_greetedMs >= kGreetingMs) {
+        m_greetedMs = nowMs;
+        m_mayCall = true;
+        SendToAll(Greeting(), {});
+    }
     AskForObjects(nowMs);
     m_streams.Advance(nowMs);
 }
@@ -540,9 +600,10 @@ void RtmfpGroup::ChangeWant(bool adds, uint64_t first, uint64_t last)
     m_mayAsk = true;
 }
 
-// Among the places where what is wanted and what neighbours have begin to overlap.
+// Among the first places where what is wanted and what neighbours have begin to overlap.
 bool RtmfpGroup::ChooseObject(uint64_t& index, std::string& peerId) const
 {
+    int left = 200; // neighbours may tell of a thousand ranges each
     size_t fewest = SIZE_MAX;
     const auto consider = [&](uint64_t candidate) {
         const auto denials = m_denials.find(candidate);
@@ -561,13 +622,19 @@ bool RtmfpGroup::ChooseObject(uint64_t& index, std::string& peerId) const
     };
     for (const auto& [first, last] : m_wants.Get()) {
         for (const auto& [id, neighbor] : m_neighbors) {
-            for (const auto& [from, to] : neighbor.has.Get()) {
-                uint64_t candidate = std::max(first, from);
-                while (candidate <= std::min(last, to)
-                    && (m_requests.contains(candidate) || m_denials.contains(candidate)))
+            const std::map<uint64_t, uint64_t>& ranges = neighbor.has.Get();
+            auto range = ranges.upper_bound(first);
+            if (range != ranges.begin())
+                --range;
+            for (; range != ranges.end() && range->first <= last && left > 0; ++range) {
+                uint64_t candidate = std::max(first, range->first);
+                const uint64_t end = std::min(last, range->second);
+                while (candidate <= end && (m_requests.contains(candidate) || m_denials.contains(candidate)))
                     candidate++;
-                if (candidate <= std::min(last, to))
+                if (candidate <= end) {
                     consider(candidate);
+                    left--;
+                }
             }
         }
     }

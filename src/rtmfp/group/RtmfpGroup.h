@@ -38,9 +38,9 @@ struct GroupEvent {
     bool isOwn = false;
 };
 
-// A small group in which each member talks to all others that it knows. Messages are posted
-// to everybody, sent to the member nearest to an address, or to neighbours; objects with
-// numbers go from those who have them to those who want them.
+// A group in which each member talks to all others that it knows, or in a large one to some, who
+// hand on what is meant for all. Messages are posted to everybody, sent to the member nearest to an
+// address, or to neighbours; objects with numbers go from those who have them to those who want them.
 //
 // It has no thread and no network. Any thread may call it; whoever owns the sessions hands
 // it what comes from neighbours, and sends them what TakeOutgoing answers.
@@ -63,12 +63,15 @@ public:
     // ---- Who is in it
 
     void AddMember(const std::string& peerId); // one that is worth a call
-    std::vector<std::string> MembersToCall();
+    std::vector<std::string> MembersToCall(size_t maxNeighbors);
     void OnCallFailed(const std::string& peerId);
+    void PutOffCall(const std::string& peerId); // since there is no room for it yet
     bool MayAskServer() { return specifier.hasServerChannel && !m_hasAskedServer.exchange(true); } // who is in it: once
     bool Knows(const std::string& peerId);
     void AddNeighbor(const std::string& peerId);
     void RemoveNeighbor(const std::string& peerId);
+    // One whom this member can do without, when somebody else needs the place; empty: none.
+    std::string NeighborToSpare(size_t maxNeighbors);
     size_t NeighborCount();
     double EstimatedMemberCount();
     std::string AddressOf(std::string_view peerId) const; // in the group, 64 digits
@@ -81,9 +84,9 @@ public:
     bool Take(const std::string& peerId, std::string_view message, uint64_t nowMs);
     void Advance(uint64_t nowMs);
     std::vector<Outgoing> TakeOutgoing();
-    void AddListener(); // without one there are no events
-    void RemoveListener();
-    std::vector<GroupEvent> TakeEvents();
+    int AddListener(); // its number; each hears of everything
+    void RemoveListener(int listener);
+    std::vector<GroupEvent> TakeEvents(int listener);
     bool HasEvents();
     bool IsFull(); // of events: then neighbours have to wait
 
@@ -142,6 +145,8 @@ private:
         double index;
     };
 
+    size_t WantedNeighbors(size_t maxNeighbors) const;
+    std::string Greeting() const;
     std::string Coverage(bool isUpper);
     std::string ComputeCoverage(bool isUpper) const;
     void NoteCoverage();
@@ -165,12 +170,16 @@ private:
     std::map<std::string, Neighbor> m_neighbors;
     struct Member {
         bool isWorthACall = false;
+        bool isCalled = false;
         int failedCalls = 0;
     };
     std::map<std::string, Member> m_members; // that are known
+    bool m_mayCall = false;                  // somebody may have become worth a call
+    uint64_t m_greetedMs = 0;                // when neighbours heard last who the others are
+    size_t m_spared = 0;
     std::vector<Outgoing> m_outgoing;
-    std::vector<GroupEvent> m_events;
-    int m_listeners = 0;
+    std::map<int, std::vector<GroupEvent>> m_events; // by listeners
+    int m_nextListener = 1;
     std::set<std::string> m_seenPosts;
     std::deque<std::pair<uint64_t, std::string>> m_postTimes; // the same, the oldest first
     std::string m_coverage;
