@@ -1,5 +1,6 @@
 #include "DesktopDriver.h"
 #include "PrintKit.h"
+#include "tools/testkit/FullDisk.h"
 #include "tools/testkit/VirtualScreen.h"
 #include "windows.h"
 
@@ -53,6 +54,16 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
     EXPECT_EQ(bytes.substr(at, 3), std::string("\xff\0\0", 3));
     for (const char* end : { ".pdf", ".txt", ".ppm" })
         std::filesystem::remove(base + end);
+
+    {
+        const FullDisk full;
+        PrintedPages* const unwritten = BeginPrinting(target, "A test");
+        ASSERT_TRUE(unwritten);
+        BeginPrintedPage(unwritten, 595, 842);
+        EndPrintedPage(unwritten);
+        EXPECT_FALSE(EndPrinting(unwritten));
+    }
+    EXPECT_FALSE(std::filesystem::exists(base + ".pdf")) << "half a file";
 
     desktop.WhenIdle([&] { desktop.Key(VK_RETURN); }); // "Cancel" has the focus
     EXPECT_FALSE(ChoosePrinter(nullptr, 1, target));

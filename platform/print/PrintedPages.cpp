@@ -18,6 +18,7 @@ struct PrintedPages {
     PrintTarget target;
     std::string title;
     std::string path; // of the PDF file; one that goes to a printer is removed afterwards
+    FILE* file;
     cairo_surface_t* surface;
     cairo_t* page;
 };
@@ -40,13 +41,21 @@ PrintedPages* BeginPrinting(const PrintTarget& target, const char* title)
         return nullptr;
     const double width = target.isPortrait ? target.width : target.height;
     const double height = target.isPortrait ? target.height : target.width;
-    cairo_surface_t* const surface = cairo_pdf_surface_create(path.c_str(), width, height);
+    FILE* const file = fopen(path.c_str(), "wb");
+    if (!file)
+        return nullptr;
+    const auto write = [](void* to, const unsigned char* bytes, unsigned count) {
+        return fwrite(bytes, 1, count, static_cast<FILE*>(to)) == count ? CAIRO_STATUS_SUCCESS
+                                                                        : CAIRO_STATUS_WRITE_ERROR;
+    };
+    cairo_surface_t* const surface = cairo_pdf_surface_create_for_stream(write, file, width, height);
     if (cairo_surface_status(surface) != CAIRO_STATUS_SUCCESS) {
         cairo_surface_destroy(surface);
+        fclose(file);
         return nullptr;
     }
     cairo_pdf_surface_set_metadata(surface, CAIRO_PDF_METADATA_TITLE, title);
-    return new PrintedPages { target, title, path, surface, cairo_create(surface) };
+    return new PrintedPages { target, title, path, file, surface, cairo_create(surface) };
 }
 
 void BeginPrintedPage(PrintedPages* pages, double width, double height)
@@ -252,10 +261,12 @@ bool EndPrinting(PrintedPages* given)
     cairo_surface_finish(pages->surface);
     isDone &= cairo_surface_status(pages->surface) == CAIRO_STATUS_SUCCESS;
     cairo_surface_destroy(pages->surface);
-    if (!pages->target.printer.empty()) {
-        isDone = isDone
-            && cupsPrintFile(pages->target.printer.c_str(), pages->path.c_str(), pages->title.c_str(), 0, nullptr) > 0;
+    isDone &= fclose(pages->file) == 0; // a full disk may show itself only now
+    const bool isForPrinter = !pages->target.printer.empty();
+    if (isDone && isForPrinter)
+        isDone
+            = cupsPrintFile(pages->target.printer.c_str(), pages->path.c_str(), pages->title.c_str(), 0, nullptr) > 0;
+    if (!isDone || isForPrinter)
         remove(pages->path.c_str());
-    }
     return isDone;
 }
