@@ -36,6 +36,11 @@ TEST_F(ScriptStringTest, AMillionJoinsFlatten)
     EXPECT_EQ(left.Length(), 1000000);
     EXPECT_EQ(UnitsOf(left), std::u16string(1000000, u'x'));
     EXPECT_TRUE(left.Equals(right));
+
+    ScriptStringRef longest = piece;
+    for (int i = 0; i < 40; i++)
+        longest.Append(longest);
+    EXPECT_EQ(longest.Length(), 1 << 28);
 }
 
 // The collector runs all the time, and finds the strings on this stack only.

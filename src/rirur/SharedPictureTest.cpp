@@ -212,6 +212,14 @@ TEST_F(Sharing, AnAreaHidesWhatTheDesktopHides)
         EXPECT_FALSE(m_windows.MayClickAt({ 50, 50 }));
         m_rules.SetUserBlacklist({});
     }
+    ShareSelection narrow;
+    narrow.mode = kShareArea;
+    narrow.area = { 0, 0, 96, 200 };
+    m_rules.SetBlacklist({ "another" });
+    m_rules.Guard(narrow, true);
+    m_windows.Select(narrow);
+    EXPECT_TRUE(m_windows.MayClickAt({ 50, 50 }));
+    EXPECT_FALSE(m_windows.MayClickAt({ 150, 50 }));
 }
 
 TEST_F(Sharing, ADesktopShowsAllButTheMeeting)

@@ -112,6 +112,22 @@ TEST_F(RemotingCallsTest, CallsOfAFrameTravelTogether)
     EXPECT_TRUE(requests[1].starts_with("POST /gate?s=1 "));
 }
 
+TEST_F(RemotingCallsTest, SlowServersGetFewRequests)
+{
+    const std::string none = Counted(0) + Counted(0) + Counted(0);
+    answers
+        = { none, none, none, none, Counted(0) + Counted(0) + Counted(1) + Answer("/2/onResult", Sized(Text("end"))) };
+    std::unique_lock answersNothing(mutex);
+    std::string heard = Run("n = 0; onEnterFrame = function () {"
+                            "  if (++n < 10) c.call('a'); else if (n == 10) c.call('b', new R(1)); };",
+        "\n");
+    player.RunFrames(12);
+    answersNothing.unlock();
+    player.WaitFor([&] { return (heard += player.TakeTraces()).ends_with("end\n"); });
+    EXPECT_EQ(heard, "true false\n1 end\n");
+    EXPECT_EQ(requests.size(), 5u);
+}
+
 TEST_F(RemotingCallsTest, EachCallOfAFailedRequestHearsOfIt)
 {
     answers = { "" };

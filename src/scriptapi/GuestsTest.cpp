@@ -19,6 +19,7 @@ constexpr char kHost[] = R"(
         import zyrel.*;
         import zyrel.display.*;
         import zyrel.events.*;
+        import zyrel.geom.Matrix3D;
         import zyrel.media.*;
         import zyrel.net.*;
         import zyrel.system.*;
@@ -41,6 +42,7 @@ constexpr char kHost[] = R"(
                     try { String(event.value); } catch (error:Error) { trace("toString", error.errorID); }
                     trace(numChildren - before);
                 });
+                stage.transform.matrix3D = new Matrix3D();
                 const square:Sprite = new Sprite();
                 square.graphics.beginFill(0);
                 square.graphics.drawRect(0, 0, 100, 100);
@@ -145,6 +147,7 @@ constexpr char kGuest[] = R"(
                 function ():void { stage_.blendShader = null; },
                 function ():void { stage_.transform.perspectiveProjection.fieldOfView = 9; },
                 function ():void { stage_.transform.perspectiveProjection.projectionCenter = new Point(9, 9); },
+                function ():void { stage_.transform.matrix3D; },
                 function ():void { stage_.simulatedDisplayState; }, // requireOwnerPermissions
                 function ():void { window.title = "x"; },
                 function ():void { window.maxProgress = 9; },

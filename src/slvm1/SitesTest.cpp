@@ -75,6 +75,8 @@ protected:
 TEST_F(Sites, StrangersSeeAndChangeNothing)
 {
     Start("var password = 'secret'; createEmptyMovieClip('box', 2); box.inner = 'secret';"
+          "createTextField('field', 3, 0, 0, 50, 20); field.type = 'input'; field.text = 'secret';"
+          "Selection.setFocus(field); trace(Selection.getFocus());"
           "onEnterFrame = function () {"
           "    if (password != 'secret' || box.extra || box._x) trace('changed');"
           "    password = ''; if (password != '') trace('locked'); password = 'secret';"
@@ -86,7 +88,7 @@ TEST_F(Sites, StrangersSeeAndChangeNothing)
         "        eval('_root.box'), _root._width, _root._name, _root.hasOwnProperty('password'),"
         "        LoadVars.prototype.toString.call(_root), Object.prototype.hasOwnProperty.call(_root, 'password'),"
         "        MovieClip.prototype.getInstanceAtDepth.call(_root, 2), targetPath('_root.box'),"
-        "        MovieClip.prototype.getBounds.call(_root)];"
+        "        MovieClip.prototype.getBounds.call(_root), Selection.getEndIndex() + 1, Selection.getFocus()];"
         "    for (var i = 0; i < found.length; i++)"
         "        if (found[i] && found[i] != 'undefined') trace(i + ' ' + found[i]);"
         "    for (var name in _root) trace(name);"
@@ -106,7 +108,7 @@ TEST_F(Sites, StrangersSeeAndChangeNothing)
         "look();"
         "onEnterFrame = function () { look(); onEnterFrame = null; };"
         "id = setInterval(function () { look(); clearInterval(id); }, 1);");
-    EXPECT_EQ(RunFrames(3), "looked\nlooked\nlooked\n");
+    EXPECT_EQ(RunFrames(3), "_level0.field\nlooked\nlooked\nlooked\n");
 }
 
 TEST_F(Sites, StrangersDontCommandTheProgram)
@@ -138,7 +140,7 @@ TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
           "var before = state(); startDrag('holder');"
           "onEnterFrame = function () {"
           "    if (state() != before) trace(before + ' ' + state());"
-          "    var guest = '' + holder.text;"
+          "    var guest = '' + holder.text; holder.text.toString();"
           "};");
     LoadFrom("http://stranger/movie.swf",
         std::string(kSettings)
@@ -161,7 +163,7 @@ TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
 TEST_F(Sites, StrangersNeedAnEventThatHitThem)
 {
     Start("");
-    LoadFrom("http://stranger/movie.swf", "stop();");
+    LoadFrom("http://stranger/movie.swf", "onEnterFrame = function () { getURL('print:', ''); };");
     RunFrames(2);
     CorePlayer& player = *m_player.player;
     ScriptThread* const guest = player.FindTarget(player.RootMovie(), "holder", CorePlayer::kUncheckedTarget);
@@ -179,9 +181,13 @@ TEST_F(Sites, StrangersNeedAnEventThatHitThem)
         const UserEvent event(player, guest->node);
         EXPECT_TRUE(IsInOwnUserEvent(player, stranger));
         EXPECT_FALSE(IsInOwnUserEvent(player, host));
+        EXPECT_EQ(RunFrames(2), ""); // that become due meanwhile
         EXPECT_TRUE(MayOpenDialog(player, stranger));
-        const UserEvent release(player, guest->node, UserEvent::kRest);
-        EXPECT_FALSE(MayOpenDialog(player, stranger)); // one for each click
+        {
+            const UserEvent release(player, guest->node, UserEvent::kRest);
+            EXPECT_FALSE(MayOpenDialog(player, stranger)); // one for each click
+        }
+        EXPECT_TRUE(IsInOwnUserEvent(player, stranger));
     }
     EXPECT_FALSE(IsUserInitiated(player, stranger));
     EXPECT_TRUE(MayFillClipboard(player, stranger)); // his server answers

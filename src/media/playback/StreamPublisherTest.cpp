@@ -28,6 +28,18 @@ TEST(StreamPublisher, GoesOnWithAnotherBufferTime)
     publisher.Send(MakeMessage(9, 80, key));
     EXPECT_EQ(buffered(), 6u);
 
+    // Behind a gap nothing shows before the next key picture.
+    const Bytes change = { 0x22, 1, 2 };
+    publisher.Send(MakeMessage(9, 2000, change));
+    EXPECT_EQ(buffered(), 9u);
+    for (const uint32_t ms : { 2040, 2080, 2120 }) {
+        publisher.Send(MakeMessage(9, ms, change));
+        EXPECT_EQ(buffered(), 0u);
+    }
+    publisher.Send(MakeMessage(9, 2160, key));
+    publisher.Send(MakeMessage(9, 2200, change));
+    EXPECT_EQ(buffered(), 6u);
+
     // A slow disk gets more time than a server, whatever the script says.
     publisher.Begin(0, true);
     publisher.SetBufferTime(100);
