@@ -379,6 +379,25 @@ TEST(SlvmOne, AttachedSoundsTellTheirTags)
     EXPECT_EQ(ScriptedPlayer::TakeTraces(), "trueMy song7\n40\n");
 }
 
+// Two kinds with one number would take each other's data for their own.
+TEST(SlvmOne, NativesLeaveObjectsOfOtherClassesAlone)
+{
+    ScriptedPlayer player;
+    EXPECT_EQ(player.Run(R"(
+        var makers = [TextFormat, TextField.StyleSheet, XMLSocket, XML, Sound, Date, Color, MovieClipLoader];
+        var classes = [103, 110, 112, 113, 253, 400, 500, 700];
+        for (var i = 0; i < makers.length; i++) {
+            for (var k = 0; k < classes.length; k++) {
+                var made = new makers[i]();
+                for (var method = 0; method < 12; method++) SLnative(classes[k], method).apply(made, ["7"]);
+            }
+        }
+        var format = new TextFormat("_sans", 12);
+        XMLSocket.prototype.close.call(format);
+        trace(format.size);)"),
+        "12\n");
+}
+
 TEST(SlvmOne, OnlyTrustedContentTalksToServicesOfTheMachine)
 {
     TestServer server([](int socket) {

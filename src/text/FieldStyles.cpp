@@ -10,7 +10,7 @@
 #include "text/FormatObjects.h"
 #include "text/RichEditOperation.h"
 
-static constexpr int kStyleSheetKind = 23; // of objects, for BecomeNative
+static constexpr int kStyleSheetKind = 44; // of objects, for BecomeNative; no other class may have it
 
 void RichEdit::SetStyleSheet(CountedGCObject* sheet)
 {

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int kFormatKind = 18; // of objects, for BecomeNative
+constexpr int kFormatKind = 43; // of objects, for BecomeNative; no other class may have it
 constexpr int kFormatClass = 110;
 constexpr int kGetTextExtent = 43; // its method
 
