@@ -157,9 +157,11 @@ void ControlWalk::Add(HWND control)
         TakeName(control, facts);
         if (facts.name.empty())
             return; // an icon, or a part of the dialog
-        facts.role = ROLE_SYSTEM_STATICTEXT;
-        facts.state |= STATE_SYSTEM_READONLY;
-        m_label = facts.name;
+        // What takes the focus, but is none of the system's controls, shows one of several pages.
+        const bool isTab = style & WS_TABSTOP;
+        facts.role = isTab ? ROLE_SYSTEM_PAGETAB : ROLE_SYSTEM_STATICTEXT;
+        facts.state |= isTab ? STATE_SYSTEM_SELECTED : STATE_SYSTEM_READONLY;
+        m_label = isTab ? std::string() : facts.name;
     }
     m_objects.push_back(std::move(facts));
     if (list && kind != u"ComboBox")

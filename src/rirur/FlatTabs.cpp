@@ -32,7 +32,7 @@ CustomFlatTabCtrl::~CustomFlatTabCtrl()
 void CustomFlatTabCtrl::Add(const std::u16string& text)
 {
     m_tabs.push_back(text);
-    InvalidateRect(m_window, nullptr, TRUE);
+    ShowSelected();
 }
 
 void CustomFlatTabCtrl::Select(int index)
@@ -40,8 +40,15 @@ void CustomFlatTabCtrl::Select(int index)
     if (index < 0 || index >= int(m_tabs.size()) || index == m_selected)
         return;
     m_selected = index;
-    InvalidateRect(m_window, nullptr, TRUE);
+    ShowSelected();
     SendMessageW(GetParent(m_window), kChanged, WPARAM(index), 0);
+}
+
+// Who can't see the tabs hears the window's text.
+void CustomFlatTabCtrl::ShowSelected()
+{
+    SetWindowTextW(m_window, m_tabs[size_t(m_selected)].c_str());
+    InvalidateRect(m_window, nullptr, TRUE);
 }
 
 void CustomFlatTabCtrl::SetHot(int index)
@@ -113,6 +120,9 @@ void CustomFlatTabCtrl::Paint()
         if (!isSelected)
             FillRect(dc, &under, line);
         DrawTextW(dc, m_tabs[size_t(i)].c_str(), -1, &tab, DT_SINGLELINE | DT_CENTER | DT_VCENTER);
+        const RECT focus = { tab.left + 8, tab.bottom - 5, tab.right - 8, tab.bottom - 3 };
+        if (isSelected && GetFocus() == m_window)
+            FillRect(dc, &focus, reinterpret_cast<HBRUSH>(intptr_t(COLOR_HIGHLIGHT + 1)));
     }
     const RECT rest = { left, all.bottom - 1, all.right, all.bottom };
     FillRect(dc, &rest, line);
@@ -136,6 +146,10 @@ LRESULT CustomFlatTabCtrl::Handle(UINT message, WPARAM wParam, LPARAM lParam)
         return 0;
     case WM_ERASEBKGND:
         return TRUE;
+    case WM_SETFOCUS:
+    case WM_KILLFOCUS:
+        InvalidateRect(m_window, nullptr, TRUE);
+        return 0;
     case WM_GETDLGCODE:
         return DLGC_WANTARROWS;
     case WM_LBUTTONDOWN:

@@ -23,6 +23,7 @@ public:
 private:
     static LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
+    void ShowSelected();
     void Paint();
     int TabWidth(HDC dc) const;
     int TabAt(int x) const; // -1: none

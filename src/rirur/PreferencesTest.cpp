@@ -13,7 +13,6 @@
 namespace {
 
 enum : int {
-    kTabs = 400,
     kDesktopArea = 412,
     kBlacklist = 414,
     kSaveTheme = 419,
@@ -59,7 +58,17 @@ TEST_F(Preferences, PagesThatWereSeenAreKept)
     EXPECT_TRUE(IsDesktopAreaEnabled());
 
     m_desktop.AddForeignWindow({ { 0, 0, 60, 60 }, u"Other", u"Class", GetCurrentProcessId(), RGB(1, 2, 3), {} });
-    Open({ [&](HWND dialog) { Click(dialog, kTabs, 150, 5); }, [&](HWND dialog) { Click(dialog, kDesktopArea); },
+    std::u16string page;
+    Open({ [&](HWND dialog) {
+              m_desktop.Key(VK_TAB, { VK_SHIFT }); // to the tabs
+              m_desktop.Key(VK_RIGHT);
+          },
+        [&](HWND dialog) {
+            WCHAR text[20] = {};
+            GetWindowTextW(GetFocus(), text, 20);
+            page = text;
+            Click(dialog, kDesktopArea);
+        },
         [&](HWND dialog) {
             RECT place;
             GetWindowRect(GetDlgItem(dialog, kCrosshair), &place);
@@ -69,6 +78,7 @@ TEST_F(Preferences, PagesThatWereSeenAreKept)
             m_desktop.Release();
         },
         [&](HWND dialog) { Click(dialog, IDOK); } });
+    EXPECT_EQ(page, u"Screen Share") << "which readers say";
     EXPECT_FALSE(IsDesktopAreaEnabled());
     EXPECT_EQ(ReadUserBlacklist(true), std::vector<std::u16string> { u"rirur_tests" });
 }
