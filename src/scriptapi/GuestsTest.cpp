@@ -28,6 +28,7 @@ constexpr char kHost[] = R"(
 
         public class Host extends Sprite {
             private const loader:Loader = new Loader();
+            private const clear:Function = stage.removeChildren;
 
             public function Host() {
                 const events:EventDispatcher = loader.contentLoaderInfo.sharedEvents;

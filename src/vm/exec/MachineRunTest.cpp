@@ -126,10 +126,10 @@ public:
 TEST_P(MachineRunTest, RefusesMembersThatCallersMistake)
 {
     const std::vector<uint8_t> honest = CompileForMachine("members.sl3", R"(
-        interface Shape { function area(n:*):Boolean; }
+        interface Shape { function area(n:* = undefined):Boolean; }
         class Base implements Shape {
             protected var secret:int = 0x12345678;
-            public function area(n:*):Boolean { return n; }
+            public function area(n:* = undefined):Boolean { return n; }
             public function get size():int { return 5; }
             public function set mark(value:int):void { }
         }
