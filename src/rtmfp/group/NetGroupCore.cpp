@@ -52,7 +52,16 @@ void NetGroupCore::Leave()
     if (m_group)
         m_group->RemoveListener(m_listener);
     m_group.reset();
+    m_changes.clear();
     m_isWaiting = false;
+}
+
+void NetGroupCore::Change(std::function<void(RtmfpGroup&)> change)
+{
+    if (m_group)
+        change(*m_group);
+    else if (m_isWaiting)
+        m_changes.push_back(std::move(change));
 }
 
 void NetGroupCore::OnConnectionEnded()
@@ -117,6 +126,8 @@ void NetGroupCore::Enter()
     if (!m_group)
         return;
     m_listener = m_group->AddListener();
+    for (const auto& change : std::exchange(m_changes, {}))
+        change(*m_group);
     RaiseOnConnection("NetGroup.Connect.Success", "status");
 }
 

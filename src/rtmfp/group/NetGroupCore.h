@@ -5,8 +5,10 @@
 #include "rtmp/ConnectionStream.h"
 #include "slvm1/ScriptValue.h"
 
+#include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 class CorePlayer;
 class NetConnectionCore;
@@ -29,6 +31,7 @@ public:
     static NetGroupCore* Of(const ScriptObject* object); // null for any other object
 
     const std::shared_ptr<RtmfpGroup>& Group() const { return m_group; } // null before it has joined, and afterwards
+    void Change(std::function<void(RtmfpGroup&)> change);                // now, or when it has joined
     NetConnectionCore* Connection() const { return m_connection; }
     void Leave();
     static void AskForMembers(NetConnectionCore& connection, const std::shared_ptr<RtmfpGroup>& group);
@@ -65,9 +68,10 @@ private:
     CountedPointer<ScriptObject> m_object;
     const std::string m_specifier;
     std::shared_ptr<RtmfpGroup> m_group;
-    int m_listener = 0;                 // of its events
-    std::weak_ptr<RtmfpGroup> m_asking; // the server, about its members
-    bool m_isWaiting = true;            // for the user to allow it
+    int m_listener = 0;                                      // of its events
+    std::weak_ptr<RtmfpGroup> m_asking;                      // the server, about its members
+    std::vector<std::function<void(RtmfpGroup&)>> m_changes; // that wait for it
+    bool m_isWaiting = true;                                 // for the user to allow it
 };
 
 void DispatchNetGroupNative(NativeCallRecord* call);

@@ -47,7 +47,7 @@ void Construct(NativeCallRecord* call)
 }
 
 // Numbers of objects, ends included.
-void UpdateObjects(NativeCallRecord* call, RtmfpGroup& group)
+void UpdateObjects(NativeCallRecord* call, NetGroupCore& core)
 {
     constexpr double kMost = 9007199254740992;
     const double first = NumberArgument(call, 1);
@@ -55,10 +55,38 @@ void UpdateObjects(NativeCallRecord* call, RtmfpGroup& group)
     if (!(first >= 0 && last >= first && last <= kMost))
         return;
     const bool adds = call->player->ToBoolean(Argument(call, 0));
-    if (call->method == kUpdateHave)
-        group.ChangeHave(adds, uint64_t(first), uint64_t(last));
-    else
-        group.ChangeWant(adds, uint64_t(first), uint64_t(last));
+    const auto change = call->method == kUpdateHave ? &RtmfpGroup::ChangeHave : &RtmfpGroup::ChangeWant;
+    core.Change([=](RtmfpGroup& group) { (group.*change)(adds, uint64_t(first), uint64_t(last)); });
+}
+
+// What scripts may say of a group before they are in it.
+void Prepare(NativeCallRecord* call, NetGroupCore& core)
+{
+    switch (call->method) {
+    case kSetReceiveMode:
+        core.Change([isExact = TextArgument(call, 0) != "nearest"](RtmfpGroup& group) { group.SetExact(isExact); });
+        break;
+    case kSetReplicationStrategy:
+        core.Change([isLowestFirst = TextArgument(call, 0) == "lowestFirst"](
+                        RtmfpGroup& group) { group.SetLowestFirst(isLowestFirst); });
+        break;
+    case kUpdateHave:
+    case kUpdateWant:
+        UpdateObjects(call, core);
+        break;
+    case kAddNeighbor:
+    case kAddMemberHint: {
+        std::string peerId;
+        const bool isGood
+            = ReadPeerId(TextArgument(call, 0), peerId) && !(core.Group() && core.Group()->ownPeerId == peerId);
+        if (isGood)
+            core.Change([peerId](RtmfpGroup& group) { group.AddMember(peerId); });
+        call->result.SetBoolean(isGood);
+        break;
+    }
+    default:
+        break;
+    }
 }
 
 void Dispatch(NativeCallRecord* call, NetGroupCore& core, RtmfpGroup& group)
@@ -78,14 +106,8 @@ void Dispatch(NativeCallRecord* call, NetGroupCore& core, RtmfpGroup& group)
     case kGetReceiveMode:
         answer(group.IsExact() ? "exact" : "nearest");
         break;
-    case kSetReceiveMode:
-        group.SetExact(TextArgument(call, 0) != "nearest");
-        break;
     case kGetReplicationStrategy:
         answer(group.IsLowestFirst() ? "lowestFirst" : "rarestFirst");
-        break;
-    case kSetReplicationStrategy:
-        group.SetLowestFirst(TextArgument(call, 0) == "lowestFirst");
         break;
     case kGetEstimatedMemberCount:
         call->result = player.MakeNumberValue(group.EstimatedMemberCount());
@@ -99,10 +121,6 @@ void Dispatch(NativeCallRecord* call, NetGroupCore& core, RtmfpGroup& group)
     case kGetCoverageTo:
         answer(group.CoverageTo());
         break;
-    case kUpdateHave:
-    case kUpdateWant:
-        UpdateObjects(call, group);
-        break;
     case kWriteRequested: {
         const ScriptValue object = Argument(call, 1);
         core.AnswerRequest(uint32_t(TruncatedArgument(call, 0)), &object);
@@ -111,16 +129,8 @@ void Dispatch(NativeCallRecord* call, NetGroupCore& core, RtmfpGroup& group)
     case kDenyRequested:
         core.AnswerRequest(uint32_t(TruncatedArgument(call, 0)), nullptr);
         break;
-    case kAddNeighbor:
-    case kAddMemberHint: {
-        std::string peerId;
-        const bool isGood = ReadPeerId(TextArgument(call, 0), peerId) && peerId != group.ownPeerId;
-        if (isGood)
-            group.AddMember(peerId);
-        call->result.SetBoolean(isGood);
-        break;
-    }
     default:
+        Prepare(call, core);
         break;
     }
 }
@@ -145,4 +155,8 @@ void DispatchNetGroupNative(NativeCallRecord* call)
         Dispatch(call, *core, *group);
     else if (call->method >= kPost && call->method <= kSendToNeighbor)
         call->result = call->player->MakeString("error");
+    else if (call->method == kGetEstimatedMemberCount || call->method == kGetNeighborCount)
+        call->result = call->player->MakeNumberValue(0);
+    else
+        Prepare(call, *core);
 }

@@ -123,11 +123,11 @@ TEST_F(RtmfpGroupTest, WhoNeverAnswersIsCalledThreeTimes)
     const std::vector<std::string> gone = { std::string(kPeerIdSize, 'b') };
     group.AddMember(gone[0]);
     for (int i = 0; i < 3; i++) {
-        EXPECT_EQ(group.MembersToCall(), gone);
-        EXPECT_TRUE(group.MembersToCall().empty());
+        EXPECT_EQ(group.MembersToCall(8), gone);
+        EXPECT_TRUE(group.MembersToCall(8).empty());
         group.OnCallFailed(gone[0]);
     }
-    EXPECT_TRUE(group.MembersToCall().empty());
+    EXPECT_TRUE(group.MembersToCall(8).empty());
 }
 
 TEST_F(RtmfpGroupTest, MessagesFindTheNearestMember)

@@ -173,9 +173,11 @@ function enter(connection:NetConnection):void {
     const group:NetGroup = new NetGroup(connection, specifier.toString());
     const name:String = ["Ann", "Ben"][groups.length];
     groups.push(group);
+    group.replicationStrategy = NetGroupReplicationStrategy.LOWEST_FIRST; // it isn't in the group yet
     group.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
         if (event.info.code == "NetGroup.Neighbor.Connect" && name == "Ann")
-            trace(name, group.neighborCount, group.estimatedMemberCount, group.post({ word: "hello" }).length);
+            trace(name, group.neighborCount, group.estimatedMemberCount, group.replicationStrategy,
+                group.post({ word: "hello" }).length);
         else if (event.info.code == "NetGroup.Posting.Notify")
             trace(name, event.info.message.word, group.sendToAllNeighbors("thanks"));
         else if (event.info.code == "NetGroup.SendTo.Notify")
@@ -188,7 +190,8 @@ join(enter, function (info:Object):void {
 });
 )",
                   "false\n"),
-        "G:01000103010c080e667269656e647300\nNetGroup.Connect.Success true\nAnn 1 2 64\nBen hello sent\nAnn thanks "
+        "G:01000103010c080e667269656e647300\nNetGroup.Connect.Success true\nAnn 1 2 lowestFirst 64\nBen hello "
+        "sent\nAnn thanks "
         "false\n");
 }
 
