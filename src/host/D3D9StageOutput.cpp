@@ -210,16 +210,17 @@ void D3D9StageOutput::PresentFrame(bool)
         Compose(layout, isWhole ? layout.source : changes.Get(i));
     m_device->EndScene();
 
+    // In one piece: else people see the changes one after the other.
+    IntRect shown = isWhole ? IntRect { 0, m_size.x, 0, m_size.y } : changes.Get(0);
+    for (int i = 1; i < count; i++)
+        shown.UnionWith(changes.Get(i));
+    const RECT area = ToRECT(shown);
     auto* const listener = static_cast<StageCaptureListener*>(GetPlayer()->GetStageCaptureListener());
-    for (int i = 0; i < count; i++) {
-        const IntRect shown = isWhole ? IntRect { 0, m_size.x, 0, m_size.y } : changes.Get(i);
-        const RECT area = ToRECT(shown);
-        if (listener)
-            listener->BeforePresent(*m_surface, shown, 1);
-        m_swapChain->Present(&area, &area, nullptr, nullptr, 0);
-        if (listener)
-            listener->AfterPresent(*m_surface, shown, 1);
-    }
+    if (listener)
+        listener->BeforePresent(*m_surface, shown, 1);
+    m_swapChain->Present(&area, &area, nullptr, nullptr, 0);
+    if (listener)
+        listener->AfterPresent(*m_surface, shown, 1);
 }
 
 // Makes a part of the window anew: the stage, and what lies below it.

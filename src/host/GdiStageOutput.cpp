@@ -23,6 +23,7 @@ GdiStageOutput::GdiStageOutput(StageHost& host, WinStageWindow& window, int form
 
 GdiStageOutput::~GdiStageOutput()
 {
+    EndPicture();
     delete m_surface;
 }
 
@@ -105,7 +106,15 @@ void GdiStageOutput::PresentRect(int x, int y, int width, int height)
         listener->AfterPresent(*m_surface, shown, 1);
     SelectObject(source, old);
     DeleteDC(source);
-    m_window.ReleaseDC();
+    if (std::exchange(m_isInPicture, true))
+        m_window.ReleaseDC();
+}
+
+// All that a frame changed appears at once.
+void GdiStageOutput::EndPicture()
+{
+    if (std::exchange(m_isInPicture, false))
+        m_window.ReleaseDC();
 }
 
 // A layered window takes its whole picture at once.
@@ -133,6 +142,7 @@ static COLORREF ToColorRef(uint32_t rgb)
 
 void GdiStageOutput::PresentFrame(bool)
 {
+    EndPicture();
     if (!IsStretched() || !m_surface || !m_surface->Section())
         return;
     IntRect source, destination, bars[2];

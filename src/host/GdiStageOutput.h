@@ -32,10 +32,12 @@ private:
     bool IsNowFullScreen() const; // and was made for a window
     bool IsStretched() const;
     void UpdateLayered(void* window, void* source); // HWND, HDC
+    void EndPicture();
 
     StageHost& m_stageHost;
     WinStageWindow& m_window;
     const int m_format;
     const bool m_madeFullScreen;
     GdiBitmapSurface* m_surface = nullptr;
+    bool m_isInPicture = false; // holds the window's device context from its first rectangle on
 };

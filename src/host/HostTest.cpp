@@ -8,6 +8,7 @@
 #include "host/Projector.h"
 #include "host/StageHost.h"
 #include "host/TimerPeriod.h"
+#include "platform/desktop/DisplayLink.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapSurface.h"
@@ -101,27 +102,34 @@ TEST_F(HostTest, ScalesAndFillsTheScreen)
 TEST_F(HostTest, ListenersHearWhatIsShown)
 {
     struct Listener : StageCaptureListener {
-        void BeforePresent(BitmapSurface&, const IntRect& rect, int) override { before.push_back(rect); }
+        void BeforePresent(BitmapSurface&, const IntRect& rect, int) override
+        {
+            before.push_back(rect);
+            for (const ShownWindow& window : TakeDisplayUpdate().windows)
+                pictures += !IsRectEmpty(&window.damage);
+        }
         void AfterPresent(BitmapSurface& stage, const IntRect& rect, int) override
         {
             after.push_back(rect);
             width = stage.GetWidth();
         }
         std::vector<IntRect> before, after;
+        size_t pictures = 0; // that the display was told of
         int width = 0;
     };
     MovieMaker movie(8, kWidth, kHeight, 50);
-    movie.Place(movie.Square(200, 0xff0000), 1).ShowFrame();
-    movie.Move(1, 400, 0).ShowFrame();
+    const int square = movie.Square(200, 0xff0000);
+    movie.Place(square, 1).Place(square, 2, 3000, 1800).ShowFrame();
+    movie.Move(1, 400, 0).Move(2, 3400, 1800).ShowFrame();
     Start(movie);
     Listener listener;
     Player().stageCaptureListener = &listener;
-    Pump(100);
+    EXPECT_TRUE(PumpUntil([&] { return listener.before.size() >= 10; }));
     Player().stageCaptureListener = nullptr;
-    ASSERT_FALSE(listener.before.empty());
     EXPECT_EQ(listener.before, listener.after);
     EXPECT_LT(listener.before.back().Width(), kWidth); // only what has changed
     EXPECT_EQ(listener.width, kWidth);
+    EXPECT_LE(listener.pictures, listener.before.size() / 2 + 1) << "two changes of one picture appear together";
 }
 
 TEST_F(HostTest, ButtonsHearTheMouse)
