@@ -125,7 +125,7 @@ public:
 
     // ---- of top-level windows
     std::shared_ptr<WindowStore> store; // its whole picture; null until it is first shown
-    bool isPlacedByDisplay = false;     // the window manager chooses where it appears
+    bool isPlacedByDisplay = false;     // the window manager chooses where it appears, and has not told yet
     RECT normalRect = {};               // while neither minimised nor maximised
     bool maximizeOnRestore = false;
     HWND lastFocus = nullptr;        // what had the focus when it was last active

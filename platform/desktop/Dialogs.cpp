@@ -318,6 +318,12 @@ void CenterDialog(HWND dialog)
     SetWindowPos(dialog, nullptr, inside((around.left + around.right - width) / 2, width, work.left, work.right),
         inside((around.top + around.bottom - height) / 2, height, work.top, work.bottom), 0, 0,
         SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+    // Where the owner appears may not be known yet: then the window manager brings them together.
+    DesktopAccess desktop;
+    const DesktopWindow* const known = desktop->Known(owner);
+    DesktopWindow* const placed = desktop->Known(dialog);
+    if (known && placed && known->style & WS_VISIBLE)
+        placed->isPlacedByDisplay = known->isPlacedByDisplay;
 }
 
 INT_PTR WINAPI DialogBoxIndirectParamW(

@@ -299,6 +299,14 @@ TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
         isAskedAgain = true;
         EXPECT_EQ(GetWindow(GetActiveWindow(), GW_HWNDNEXT), cover) << "it has come to the front";
         Sleep(2 * kLookMs);
+        m_desktop.AddForeignWindow({ .rect = { 0, 0, 900, 800 } }); // always above
+        m_desktop.Key('Y');
+    });
+    m_desktop.WhenIdle([&] {
+        RECT place;
+        GetWindowRect(GetActiveWindow(), &place);
+        EXPECT_GE(place.left, 900) << "it has gone where it is seen";
+        Sleep(2 * kLookMs);
         clickOnYes();
     });
     EXPECT_EQ(ask(), IDYES);

@@ -28,7 +28,8 @@ struct IconPicture {
     int width = 0;
     int height = 0;
     POINT hotspot = {};
-    std::vector<uint32_t> pixels; // 0xAARRGGBB, not premultiplied
+    std::vector<uint32_t> pixels;              // 0xAARRGGBB, not premultiplied
+    std::shared_ptr<const IconPicture> larger; // the same for those who show windows in a large size, or null
 };
 
 // A top-level window as the display has to show it.
@@ -63,17 +64,17 @@ struct ShownWindow {
 
 struct DisplayOrder {
     enum Kind {
-        Activate,       // bring to the foreground
-        Restack,        // below other; null: to the top, or to the bottom with on
-        Move,           // the user drags it
-        Resize,         // edge: 1 left, 2 right, 3 top, ... as in SC_SIZE
-        Warp,           // the cursor, from one point to another
-        FindCursor,     // while it is over another program
-        WatchOthers,    // tell the windows of other programs from now on
-        Flash,          // ask for the user's attention, or stop
-        Pong,           // the program answered
-        KeepAwake,      // the display stays on
-        UserActive,     // the time to the screen saver begins anew
+        Activate,    // bring to the foreground
+        Restack,     // below other; null: to the top, or to the bottom with on
+        Move,        // the user drags it
+        Resize,      // edge: 1 left, 2 right, 3 top, ... as in SC_SIZE
+        Warp,        // the cursor, from one point to another
+        FindCursor,  // while it is over another program
+        WatchOthers, // tell the windows of other programs from now on
+        Flash,       // ask for the user's attention, or stop
+        Pong,        // the program answered
+        KeepAwake,   // the display stays on
+        UserActive,  // the time to the screen saver begins anew
         Beep,
         Dock,           // into the tray, now or when there is one
         PressButton,    // of the mouse, as if the user did it: edge 1 left, 2 middle, 3 right, 4 and 5 the wheel

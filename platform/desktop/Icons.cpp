@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int kUsualSize = 32;
+constexpr int kLargeSize = 96;
 
 // The system's own cursors; each is made once and never destroyed.
 HCURSOR SystemCursor(LONG_PTR shape)
@@ -30,6 +31,18 @@ HICON AddIcon(std::shared_ptr<const IconPicture> picture, bool isShared)
     return picture ? static_cast<HICON>(AddHandle(new IconObject(0, std::move(picture), isShared))) : nullptr;
 }
 
+std::shared_ptr<const IconPicture> ReadPictures(const ResourceEntry& file)
+{
+    const BYTE* const data = static_cast<const BYTE*>(file.data);
+    const std::shared_ptr<const IconPicture> usual = ReadIconFile(data, file.size, kUsualSize);
+    const std::shared_ptr<const IconPicture> large = ReadIconFile(data, file.size, kLargeSize);
+    if (!usual || large->width <= usual->width)
+        return usual;
+    auto both = std::make_shared<IconPicture>(*usual);
+    both->larger = large;
+    return both;
+}
+
 // Each is made once, as the program never destroys it. Null, with an error, when there is none.
 HICON LoadPicture(ResourceType type, WORD number)
 {
@@ -39,9 +52,7 @@ HICON LoadPicture(ResourceType type, WORD number)
     HICON& icon = (*made)[{ type, number }];
     if (!icon) {
         const ResourceEntry* entry = FindResourceEntry(type, number);
-        icon = AddIcon(entry ? ReadIconFile(static_cast<const BYTE*>(entry->data), entry->size, kUsualSize)
-                             : SystemIcon(type == ResourceType::Icon ? number : 0),
-            true);
+        icon = AddIcon(entry ? ReadPictures(*entry) : SystemIcon(type == ResourceType::Icon ? number : 0), true);
     }
     if (!icon)
         SetLastError(ERROR_RESOURCE_NAME_NOT_FOUND);

@@ -314,6 +314,14 @@ UINT KindOf(const InputEvent& event)
     }
 }
 
+// A window that waits for its dialog may be chosen in a taskbar.
+static void ActivateDialogOf(HWND window)
+{
+    const bool isWaiting = GetWindowLongPtrW(window, GWL_STYLE) & WS_DISABLED;
+    if (const HWND dialog = isWaiting ? ActivePopupOf(window) : nullptr)
+        Activate(dialog, ActivationCause::Program);
+}
+
 bool TakeInput(const MessageFilter& filter, bool remove, MSG& message)
 {
     MessageQueue& queue = OwnQueue();
@@ -326,6 +334,7 @@ bool TakeInput(const MessageFilter& filter, bool remove, MSG& message)
             if (!taken.event.window)
                 ForgetHeldKeys();
             Activate(taken.event.window, ActivationCause::Display);
+            ActivateDialogOf(taken.event.window);
             break;
         case Taken::OfDisabled:
             if (const HWND popup = ActivePopupOf(taken.reading.top))

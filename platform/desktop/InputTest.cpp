@@ -94,6 +94,11 @@ TEST_F(InputTest, ClicksActivateAndDialogsComeFirst)
     EXPECT_EQ(Pumped(), "d:ACTIVATEAPP s:ACTIVATEAPP f:ACTIVATEAPP d:KILLFOCUS");
     EXPECT_EQ(GetForegroundWindow(), foreign);
     EXPECT_EQ(GetActiveWindow(), nullptr);
+    m_desktop.Activate(first); // in a taskbar
+    Pumped();
+    EXPECT_EQ(GetForegroundWindow(), dialog);
+    m_desktop.Activate(foreign);
+    Pumped();
     DWORD process;
     GetWindowThreadProcessId(foreign, &process);
     EXPECT_EQ(process, 42u);

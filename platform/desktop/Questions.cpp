@@ -144,6 +144,47 @@ bool IsCovered(HWND dialog)
     return hidden * kLeastShare > area;
 }
 
+// Some windows stay above all others: then it goes to where they hide least of it.
+void MoveIntoSight(HWND dialog)
+{
+    POINT best;
+    {
+        DesktopAccess desktop;
+        const DesktopWindow* const window = desktop->Known(dialog);
+        if (!window)
+            return;
+        const RECT content = ContentOf(*window);
+        const auto hiddenAt = [&](POINT point) {
+            const RECT moved = Moved(content, point.x - window->rect.left, point.y - window->rect.top);
+            int64_t hidden = 0;
+            for (const DesktopWindow* each = window->above; each; each = each->above) {
+                if (IsShown(*each) && !each->mayBeClear && !BelongsTo(*desktop, *each, *window))
+                    hidden += AreaOf(Intersection(each->rect, moved));
+            }
+            return hidden;
+        };
+        const RECT frame = Union(window->rect, window->frame);
+        const POINT inFrame = { window->rect.left - frame.left, window->rect.top - frame.top };
+        best = { window->rect.left, window->rect.top };
+        int64_t least = hiddenAt(best);
+        for (const Monitor& monitor : desktop->screens.monitors) {
+            const LONG right = monitor.work.right - frame.right + frame.left;
+            const LONG bottom = monitor.work.bottom - frame.bottom + frame.top;
+            for (const LONG x : { (monitor.work.left + right) / 2, monitor.work.left, right }) {
+                for (const LONG y : { (monitor.work.top + bottom) / 2, monitor.work.top, bottom }) {
+                    const POINT point = { x + inFrame.x, y + inFrame.y };
+                    const int64_t hidden = hiddenAt(point);
+                    if (hidden < least) {
+                        least = hidden;
+                        best = point;
+                    }
+                }
+            }
+        }
+    }
+    SetWindowPos(dialog, nullptr, int(best.x), int(best.y), 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
 } // namespace
 
 bool HasJustAppeared(HWND window, DWORD time)
@@ -169,6 +210,8 @@ bool QuestionGuard::HaveKeysPaused()
 
 void QuestionGuard::ComeForward(HWND dialog)
 {
+    if (m_raisedAt)
+        MoveIntoSight(dialog);
     SetWindowPos(dialog, HWND_TOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
     m_raisedAt = GetTickCount() | 1;
 }

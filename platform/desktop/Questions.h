@@ -7,7 +7,8 @@
 // People type and click while a dialog appears under their hands, and another window may
 // lie over what it asks. So such a dialog takes no key and no click in its first second,
 // nothing that presses a button until keys have paused for half a second, and no answer
-// while something covers it: then it comes to the front instead.
+// while something covers it: then it comes to the front instead, and the next time goes to
+// where it can be seen.
 
 class QuestionGuard {
 public:

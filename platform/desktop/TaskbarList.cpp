@@ -87,6 +87,8 @@ std::shared_ptr<const IconPicture> MarkIcon(std::shared_ptr<const IconPicture> i
         marked->width = marked->height = kUsualSize;
         marked->pixels.resize(size_t(kUsualSize) * kUsualSize);
     }
+    if (marked->larger)
+        marked->larger = MarkIcon(marked->larger, marks);
     const LONG width = marked->width, height = marked->height;
     const LONG bar = marks.state == TBPF_NOPROGRESS ? 0 : std::max<LONG>(height / 6, 1);
     if (marks.overlay && marks.overlay->width > 0 && marks.overlay->height > 0)

@@ -43,6 +43,9 @@ void Carry(const WindowReport& report)
                                  : WindowForm::Normal,
         PositionSource::Display, &report.rect);
     TakeRect(report.window, report.rect);
+    DesktopAccess desktop;
+    if (DesktopWindow* const found = desktop->Known(report.window))
+        found->isPlacedByDisplay = false;
 }
 
 } // namespace

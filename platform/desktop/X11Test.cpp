@@ -342,6 +342,24 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
     EXPECT_TRUE(Came(WM_CLOSE));
 }
 
+// Also before the program knows where the manager has put the owner.
+TEST_F(WindowManagerTest, DialogsAppearOverTheirOwners)
+{
+    const HWND owner = CreateWindowExW(
+        0, u"Noted", u"owner", WS_OVERLAPPEDWINDOW, CW_USEDEFAULT, 0, 500, 400, nullptr, nullptr, nullptr, nullptr);
+    static RECT s_guessed;
+    s_guessed = RectOf(owner);
+    ShowWindow(owner, SW_SHOW);
+    SetTimer(owner, 1, 30000, [](HWND, UINT, UINT_PTR, DWORD) { PostQuitMessage(0); });
+    SetTimer(owner, 2, 50, [](HWND window, UINT, UINT_PTR, DWORD) {
+        const RECT around = RectOf(window), dialog = RectOf(GetActiveWindow());
+        const LONG aside = around.left + around.right - dialog.left - dialog.right;
+        if (around.left != s_guessed.left && GetActiveWindow() != window && std::abs(aside) < 10)
+            EndDialog(GetActiveWindow(), IDYES);
+    });
+    EXPECT_EQ(MessageBoxA(owner, "Some text", "Title", MB_YESNOCANCEL), IDYES);
+}
+
 TEST_F(WindowManagerTest, KnowsTheWindowsOfOtherPrograms)
 {
     const HWND own = Show(u"own", { 100, 80, 400, 280 });

@@ -119,7 +119,9 @@ void X11Window::Update(const ShownWindow& shown, Window owner, const ScreenFacts
             && monitor.rect.right == shown.rect.right && monitor.rect.bottom == shown.rect.bottom;
     };
     const bool wasFullScreen = m_isFullScreen;
-    m_isFullScreen = !HasFrame(shown.style) && !m_isPopup && std::ranges::any_of(screens.monitors, isWhole);
+    // Once it is, the manager sizes it: some take two monitors for one.
+    m_isFullScreen = !HasFrame(shown.style) && !m_isPopup
+        && ((wasFullScreen && !(changes & kRectChanged)) || std::ranges::any_of(screens.monitors, isWhole));
 
     if (changes & kTitleChanged) {
         const std::string title = ToUtf8(shown.title);
@@ -259,8 +261,11 @@ void X11Window::SetIcon(const IconPicture* icon)
         XDeleteProperty(m_connection.x, m_id, property);
         return;
     }
-    std::vector<long> values { icon->width, icon->height };
-    values.insert(values.end(), icon->pixels.begin(), icon->pixels.end());
+    std::vector<long> values;
+    for (; icon; icon = icon->larger.get()) {
+        values.insert(values.end(), { icon->width, icon->height });
+        values.insert(values.end(), icon->pixels.begin(), icon->pixels.end());
+    }
     m_connection.SetNumbers(m_id, property, XA_CARDINAL, values);
 }
 

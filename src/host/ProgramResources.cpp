@@ -18,7 +18,7 @@ namespace {
 
 // ---- Pictures
 
-constexpr IconFile<32> kIconFile(ProgramIconColour, false, 0, 0);
+constexpr IconFile<32, 96> kIconFile(ProgramIconColour, false, 0, 0);
 constexpr IconFile<32> kPanFile(PanCursorColour, true, 8, 8);
 constexpr IconFile<32> kNoneFile(NoColour, true, 0, 0);
 
@@ -151,7 +151,7 @@ template <class T> constexpr ResourceEntry Record(ResourceType type, WORD number
     return { type, number, 0, &record, DWORD(sizeof record) };
 }
 
-constexpr ResourceEntry File(ResourceType type, WORD number, const IconFile<32>& file)
+template <int... sizes> constexpr ResourceEntry File(ResourceType type, WORD number, const IconFile<sizes...>& file)
 {
     return { type, number, 0, file.bytes.data(), DWORD(file.bytes.size()) };
 }
