@@ -363,6 +363,15 @@ TEST_F(FilePlay, DownloadsThatEndBadly)
     EXPECT_FALSE(isLoading);
 }
 
+TEST_F(FilePlay, ClosingInAHandlerLeavesWhatPlaysNext)
+{
+    Write("film.flv", MakeFlv());
+    Start("again = 3; ns.onStatus = function (info) {"
+          "  if (info.code == 'NetStream.Play.Start' && again-- > 0) { this.close(); this.play('film.flv'); }"
+          "  trace(info.code); }; ns.play('film.flv');");
+    EXPECT_TRUE(PlayUntilTraced("Play.Stop")) << traces;
+}
+
 TEST_F(FilePlay, ScriptsMayCloseAStreamWhileItSpeaks)
 {
     Write("film.flv", MakeFlv());

@@ -446,9 +446,11 @@ bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValu
 {
     if (!m_connection)
         return false;
+    const std::string_view command(name);
+    if (command == "play" || command == "play2" || command == "publish")
+        FinishClose(); // else it would end what begins now
     if (!IsLocal())
         return CallServer(name, responder, arguments, count);
-    const std::string_view command(name);
     if (command == "play")
         return PlayFile(arguments, count);
     if (command == "play2" || command == "loadMetadata")

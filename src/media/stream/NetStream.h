@@ -228,6 +228,7 @@ private:
     void DeliverMessage(const TCMessage& message);
     void DeliverSeekPoints();
     void AfterDispatch();
+    void FinishClose(); // that a script asked for while it heard of something
     void ClearFacts();
     void ShowPicture();
     void TellOfPicture();
