@@ -58,6 +58,7 @@ RichEdit::RichEdit(SObject* node)
     : m_player(node->GetPlayer())
     , m_renderer(m_player->deviceText->NewEditTextRenderer(*this))
     , m_hasPlatformFonts(bool(m_renderer))
+    , m_heldMemory(m_player->collector)
 {
     m_node = node;
     if (!m_renderer)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
+#include "memory/HeldMemory.h"
 #include "memory/OwnedPtr.h"
 #include "player/CoreHooks.h"
 #include "player/TracedPointer.h"
@@ -320,6 +321,7 @@ private:
     LineRange ParagraphLines(int start, int end) const;
     void LayOutLines(const LineRange& old, const TextRange& changed, int growth);
     void Reflow();
+    void NoteHeldMemory();
     // Until a line begins where isAsBefore says that the rest is known. Between start and end
     // paragraphs end only in the range of that name.
     template <class Test>
@@ -411,6 +413,7 @@ private:
 
     PlainArray<EditChar> m_text;
     PlainArray<EditLine> m_lines;
+    HeldMemory m_heldMemory; // by these two
     FormatTable<TextFormatRecord> m_charFormats;
     FormatTable<ParagraphFormat> m_paraFormats;
     Selection m_selection;

@@ -53,6 +53,12 @@ void RichEdit::Reflow()
         lines.Add({ m_text.Count(), 0 });
     m_lines = lines;
     m_scroll = std::min(m_scroll, m_lines.Count() - 1);
+    NoteHeldMemory();
+}
+
+void RichEdit::NoteHeldMemory()
+{
+    m_heldMemory.Set(size_t(m_text.Count()) * sizeof(EditChar) + size_t(m_lines.Count()) * sizeof(EditLine));
 }
 
 // The lines of all paragraphs that the range touches.
@@ -102,6 +108,7 @@ void RichEdit::LayOutLines(const LineRange& old, const TextRange& changed, int g
     m_autoSized = false;
     m_columns.line = -1;
     m_scroll = std::min(m_scroll, m_lines.Count() - 1);
+    NoteHeldMemory();
 }
 
 int32_t RichEdit::RightLimit(const EditLine& line) const

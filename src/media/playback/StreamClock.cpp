@@ -267,6 +267,7 @@ bool StreamPlayback::Tick(const SoundPlace& place, std::vector<StreamStatus>& st
     if (!m_isPlaying)
         return false;
     StartWorker();
+    NoteHeldMemory();
     if (m_decoder->HasFailed()) {
         Stop();
         statuses.push_back({ "NetStream.Play.Failed" });

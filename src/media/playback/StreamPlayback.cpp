@@ -15,6 +15,7 @@
 
 StreamPlayback::StreamPlayback(CorePlayer& player)
     : m_player(player)
+    , m_heldMemory(player.collector)
 {
     m_soundRecord.format = SoundFormat::kBest;
 }
@@ -48,10 +49,17 @@ void StreamPlayback::NoteActivity()
         m_player.UpdateVideoPlaybackState(isActive);
 }
 
+void StreamPlayback::NoteHeldMemory()
+{
+    constexpr size_t kDecoder = 2 << 20; // with its threads, about
+    m_heldMemory.Set(kDecoder + buffer.WaitingBytes());
+}
+
 // A decoder has two threads and much memory, and scripts may keep closed streams for long.
 void StreamPlayback::EndDecoding()
 {
     m_isPlaying = false;
+    m_heldMemory.Set(0);
     NoteActivity();
     StopSound();
     std::shared_ptr<IncomingAudioPlayer> voice; // ends outside the lock
@@ -350,6 +358,7 @@ void StreamPlayback::Play()
     SetBufferTime(m_bufferMs);
     m_hasPlayed = true;
     m_isPlaying = true;
+    NoteHeldMemory();
     NoteActivity();
     StartWorker();
 }

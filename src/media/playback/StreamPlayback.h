@@ -5,6 +5,7 @@
 #include "media/playback/PlayBuffer.h"
 #include "media/playback/StreamPublisher.h"
 #include "media/playback/StreamStatistics.h"
+#include "memory/HeldMemory.h"
 #include "player/CoreHooks.h"
 #include "rtmp/StreamReceiver.h"
 
@@ -130,6 +131,7 @@ private:
     bool IsVoice(const TCMessage& message) const;
     void PlayVoice(DecoderPayload message);
     void EndDecoding();
+    void NoteHeldMemory();
     void NoteActivity();
     void StartWorker();
     static void RunWorker(void* self);
@@ -199,6 +201,7 @@ private:
     uint32_t m_lastCatchUp = 0;
     StreamTime m_lastClock; // and when it was read
     uint32_t m_lastClockTime = 0;
+    HeldMemory m_heldMemory; // while it plays
     DecodedFrame m_picture;
     bool m_showsFirst = true; // the next picture is shown at once
 
