@@ -76,9 +76,7 @@ void BM_ShareToOtherScreen(benchmark::State& state)
             Participant &ann = meeting->ann, &ben = meeting->ben;
             const auto isShared = [&] { return IsNear(ben.Program().PixelAt(220, 260), kShared); };
             ann.ClickOnShare(true);
-            ann.Program().WaitForDialog();
-            // Windows, the first
-            ann.Drive("mousemove 212 175 click 1 sleep 0.2 mousemove 208 234 click 1 sleep 0.2 mousemove 470 506");
+            ann.ChooseWindow();
             const Clock::time_point start = Clock::now();
             ann.Drive("click 1");
             if (!WaitUntil(kPatienceMs, isShared))

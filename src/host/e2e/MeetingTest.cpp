@@ -59,14 +59,18 @@ void EndRecording(Participant& person, const std::string& path)
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return std::filesystem::file_size(path) < kRoom; }));
 }
 
+// There is no window manager that would keep in front what is shared.
+constexpr char kShowWindow[] = "search --name ^Drawing$ windowraise %1";
+
 // Ben works on the window that Ann shows, but only once she lets him.
 void WorkOnShare(Participant& ann, Participant& ben)
 {
     constexpr char kClickOnWindow[] = "mousemove --window %w 150 300 click 1";
     constexpr char kAsk[] = "mousemove --window %w 480 567 click 1";
     constexpr char kLetHim[] = "search --onlyvisible --name ^Your.screen$ mousemove --window %1 40 76 click 1";
-    // "Asking…" is shorter than what the button says before and afterwards.
-    const auto isAsking = [&] { return !IsNear(ben.Program().PixelAt(536, 554), Participant::kButton); };
+    // "Asking…" is shorter than what the button says before and afterwards, so the row of buttons ends earlier. By how
+    // much depends on the quality, which a program lowers that comes too late with its pictures.
+    const auto isAsking = [&] { return !IsNear(ben.Program().PixelAt(618, 554), Participant::kButton); };
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !isAsking(); }));
     ann.CountClicks(); // her own
     ben.Drive(kClickOnWindow);
@@ -77,10 +81,11 @@ void WorkOnShare(Participant& ann, Participant& ben)
         return !isAsking();
     }));
     EXPECT_EQ(ann.CountClicks(), 0);
-    // There is no window manager that would keep it in front.
-    ann.Drive("search --name ^Drawing$ windowraise %1");
-    ben.Drive(kClickOnWindow);
-    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ann.CountClicks() == 1; }));
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] {
+        ann.Drive(kShowWindow);
+        ben.Drive(kClickOnWindow);
+        return WaitUntil(kPatienceMs / 10, [&] { return ann.CountClicks() > 0; });
+    }));
 }
 
 // By mouse and by keyboard.
@@ -111,15 +116,16 @@ TEST(Meeting, GoesOnWhateverHappens)
     const std::string film = RunningProgram::Folder() + "/film.mp4";
     EXPECT_FALSE(ben.IsWarned());
     BeginRecording(ann, film);
-    EXPECT_TRUE(ben.IsWarned());
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ben.IsWarned(); }));
 
-    // Ann shows a window for a while. In the question of what to share: windows, the first, share.
+    // Ann shows a window for a while.
     ASSERT_TRUE(ann.ClickOnShare(true));
-    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return ann.Program().WaitForDialog(); }));
-    EXPECT_TRUE(ben.Sees(kAnn.colour)); // until she has chosen
+    ASSERT_TRUE(ann.ChooseWindow());
+    EXPECT_TRUE(ben.Sees(kAnn.colour)); // until she shares it
+    ann.Drive("click 1");
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] {
-        ann.Drive("mousemove 212 175 click 1 mousemove 208 234 click 1 mousemove 470 506 click 1");
-        return WaitUntil(kPatienceMs / 4, [&] { return ben.Sees(kShared); });
+        ann.Drive(kShowWindow);
+        return ben.Sees(kShared);
     }));
     WorkOnShare(ann, ben);
     ASSERT_TRUE(ann.ClickOnShare(false));

@@ -136,6 +136,17 @@ bool Participant::ClickOnShare(bool isSharing)
     });
 }
 
+bool Participant::ChooseWindow()
+{
+    const auto hasList = [&] { return m_program->ScreenPixelAt(212, 175) == 0; }; // "Windows" has its dot
+    const bool isChosen = m_program->WaitForDialog() && WaitUntil(kPatienceMs, [&] {
+        Drive("mousemove 212 175 click 1"); // the question looks away from the first ones
+        return WaitUntil(kPatienceMs / 20, hasList);
+    });
+    Drive("mousemove 208 234 click 1 mousemove 470 506");
+    return isChosen;
+}
+
 bool Participant::IsWarned()
 {
     constexpr uint32_t kAlarm = 0xb3363c;

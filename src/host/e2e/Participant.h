@@ -58,6 +58,7 @@ public:
     int CountClicks(); // on that window, since the last time
     void Drive(const std::string& commands);
     bool ClickOnShare(bool isSharing); // until the button says so
+    bool ChooseWindow();               // the first, in the question of what to share; the mouse is on "Share" then
     RunningProgram& Program() { return *m_program; }
 
 private:

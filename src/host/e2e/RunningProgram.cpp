@@ -122,7 +122,13 @@ bool RunningProgram::WaitForDialog()
 {
     return WaitUntil(kPatienceMs, [&] {
         const unsigned long top = TopWindow();
-        return top && top != m_window;
+        XWindowAttributes attributes;
+        if (!top || top == m_window || !XGetWindowAttributes(m_server.display, top, &attributes))
+            return false;
+        Window focus = 0;
+        int revertTo;
+        XGetInputFocus(m_server.display, &focus, &revertTo);
+        return attributes.override_redirect || focus == top;
     });
 }
 
@@ -174,21 +180,31 @@ Picture RunningProgram::Show()
     return last;
 }
 
-uint32_t RunningProgram::PixelAt(int x, int y)
+static uint32_t PixelOf(Display* display, Window window, int x, int y)
 {
     XWindowAttributes attributes;
-    if (!XGetWindowAttributes(m_server.display, m_window, &attributes))
+    if (!XGetWindowAttributes(display, window, &attributes))
         return 0;
     x += x < 0 ? attributes.width : 0;
     y += y < 0 ? attributes.height : 0;
     if (x < 0 || y < 0 || x >= attributes.width || y >= attributes.height)
         return 0;
-    XImage* image = XGetImage(m_server.display, m_window, x, y, 1, 1, AllPlanes, ZPixmap);
+    XImage* image = XGetImage(display, window, x, y, 1, 1, AllPlanes, ZPixmap);
     if (!image)
         return 0;
     const uint32_t rgb = uint32_t(XGetPixel(image, 0, 0)) & 0xffffff;
     XDestroyImage(image);
     return rgb;
+}
+
+uint32_t RunningProgram::PixelAt(int x, int y)
+{
+    return PixelOf(m_server.display, m_window, x, y);
+}
+
+uint32_t RunningProgram::ScreenPixelAt(int x, int y)
+{
+    return PixelOf(m_server.display, DefaultRootWindow(m_server.display), x, y);
 }
 
 bool RunningProgram::WaitForPixel(int x, int y, uint32_t rgb, int ms)

@@ -44,10 +44,11 @@ public:
     // At most kPatienceMs, like all that wait
     bool WaitForWindow(int width, int height, int ms = kPatienceMs);
     bool WaitForWindow(); // of any size
-    bool WaitForDialog(); // or a menu: another window on top
+    bool WaitForDialog(); // that takes keys; or for a menu or a toast
     bool WaitForNoDialog();
-    Picture Show();                 // the window, once it shows something and has stopped changing
-    uint32_t PixelAt(int x, int y); // 0xRRGGBB; negative: from the right, from the bottom
+    Picture Show();                       // the window, once it shows something and has stopped changing
+    uint32_t PixelAt(int x, int y);       // 0xRRGGBB; negative: from the right, from the bottom
+    uint32_t ScreenPixelAt(int x, int y); // also of dialogs
     bool WaitForPixel(int x, int y, uint32_t rgb, int ms = kPatienceMs);
     void Drive(const std::string& commands); // of xdotool; "%w" is the window
     double ProcessorSeconds() const;         // used so far
