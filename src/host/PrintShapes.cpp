@@ -294,12 +294,15 @@ void ShapePrinter::PrintUnmasked(SObject& node, DrawTransform& transform)
     const bool isPlain = IsPlain(node) && FindClipLayers(node, transform, clipLayers);
     if (isPlain)
         node.BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
-    if (!isPlain || !AreAreas(node.cachedFills)) {
+    const bool hasAreas = isPlain && AreAreas(node.cachedFills);
+    if (!isPlain || (!hasAreas && !node.firstChild)) {
         PrintAsPicture(node, transform);
         return;
     }
-    if (m_pages)
+    if (m_pages && hasAreas)
         PrintAreas(m_pages, node.cachedEdges, node.cachedFills);
+    else if (m_pages)
+        PrintGround(node, transform);
     PrintChildren(node, transform, clipLayers);
 }
 
@@ -335,6 +338,21 @@ void ShapePrinter::PrintField(SObject& node, DrawTransform& transform)
     if (const ShapeList* const box = node.GetEditText()->GetBoxShapes())
         PrintAreas(m_pages, box->edges, box->fills);
     PrintedWords(m_pages, m_clip, m_area, m_scale).AddVisible(node, transform.colorTransform);
+}
+
+// What a node draws behind its children, which stay sharp before a gradient or a bitmap.
+void ShapePrinter::PrintGround(SObject& node, const DrawTransform& transform)
+{
+    std::vector<SObject*> hidden;
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
+        if (child->flags & SObject::kVisible)
+            hidden.push_back(child);
+    }
+    for (SObject* const child : hidden)
+        child->flags &= ~SObject::kVisible;
+    PrintAsPicture(node, transform);
+    for (SObject* const child : hidden)
+        child->flags |= SObject::kVisible;
 }
 
 void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform)

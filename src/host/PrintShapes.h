@@ -38,6 +38,7 @@ private:
     void PrintNode(SObject& node, DrawTransform& transform);
     void PrintUnmasked(SObject& node, DrawTransform& transform);
     void PrintField(SObject& node, DrawTransform& transform);
+    void PrintGround(SObject& node, const DrawTransform& transform);
     void PrintAsPicture(SObject& node, const DrawTransform& transform);
 
     PrintedPages* m_pages; // null: it is only found out what comes as a picture
