@@ -31,6 +31,10 @@ SParserBuffer* SParserBuffer::Adopt(uint8_t* data, int size)
     SParserBuffer* buffer = new SParserBuffer(data, size);
     buffer->m_ownsData = 1;
     buffer->m_isInHeap = true;
+    buffer->m_committed = size;
+    buffer->m_collector = Collector::Current();
+    if (buffer->m_collector)
+        buffer->m_collector->SignalExternalAlloc(size_t(size));
     return buffer;
 }
 
