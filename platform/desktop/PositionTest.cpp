@@ -127,3 +127,41 @@ TEST_F(PositionTest, MonitorsAndBars)
     EXPECT_TRUE(SHAppBarMessage(ABM_SETPOS, &bar));
     EXPECT_EQ(TextOf(bar.rc), "1100 0 1280 800");
 }
+
+TEST_F(PositionTest, BalloonsLieOnTheMonitorOfTheirIcon)
+{
+    m_desktop.SetMonitors({ { sizeof(MONITORINFO), { 0, 0, 1280, 800 }, { 0, 0, 1280, 800 }, MONITORINFOF_PRIMARY },
+        { sizeof(MONITORINFO), { 1280, 0, 3200, 1080 }, { 1280, 0, 3200, 1040 }, 0 } });
+    NOTIFYICONDATAW data {};
+    data.cbSize = sizeof data;
+    data.hWnd = MakeShown(u"w");
+    data.uFlags = NIF_TIP | NIF_INFO;
+    data.uTimeout = 60000;
+    std::copy_n(u"Icon", 5, data.szTip);
+    std::copy_n(u"News", 5, data.szInfoTitle);
+    ASSERT_TRUE(Shell_NotifyIconW(NIM_ADD, &data));
+    const auto find = [](std::u16string_view wanted) {
+        std::pair search { wanted, HWND() };
+        EnumWindows(
+            [](HWND window, LPARAM parameter) -> BOOL {
+                auto& [start, found] = *reinterpret_cast<std::pair<std::u16string_view, HWND>*>(parameter);
+                WCHAR title[16];
+                GetWindowTextW(window, title, 16);
+                if (std::u16string_view(title).starts_with(start))
+                    found = window;
+                return !found;
+            },
+            LPARAM(&search));
+        return search.second;
+    };
+    const HWND icon = find(u"Icon"), balloon = find(u"News");
+    ASSERT_TRUE(icon && balloon);
+    MoveWindow(icon, 1290, 10, 24, 24, TRUE); // where a panel has it
+    for (int i = 0; i < 3000 && !IsWindowVisible(balloon); i++) {
+        Sleep(5);
+        m_desktop.Pump();
+    }
+    EXPECT_EQ(RectOf(balloon).left, 1280);
+    EXPECT_GT(RectOf(balloon).top, 34) << "above there is no room";
+    EXPECT_TRUE(Shell_NotifyIconW(NIM_DELETE, &data));
+}

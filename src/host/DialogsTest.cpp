@@ -67,7 +67,7 @@ std::string ItemText(HMENU menu, int id)
 
 TEST_F(HostDialogs, OpensMoviesAndRemembersThem)
 {
-    const std::string red = WriteMovie(Movie(0xff0000), "red.swf"), blue = WriteMovie(Movie(0x0000ff), "blue.swf");
+    const std::string red = WriteMovie(Movie(0xff0000), "red.swf"), blue = WriteMovie(Movie(0x0000ff), "blue&dark.swf");
     Start(HostApp::Arguments { "program" });
     const HMENU bar = GetMenu(m_app->MainWindow());
     ASSERT_TRUE(bar);
@@ -79,7 +79,7 @@ TEST_F(HostDialogs, OpensMoviesAndRemembersThem)
     Command(kIdOpen);
     Pump(100);
     EXPECT_EQ(Corner(), 0x0000ffu);
-    EXPECT_EQ(ItemText(bar, kIdFirstRecent), "&1 " + blue);
+    EXPECT_EQ(ItemText(bar, kIdFirstRecent), "&1 " + (m_folder / "blue&&dark.swf").string()) << "else it marks a key";
     EXPECT_EQ(ItemText(bar, kIdFirstRecent + 1), "&2 " + red);
     Command(kIdClose);
     EXPECT_EQ(Corner(), 0xffffffu);
