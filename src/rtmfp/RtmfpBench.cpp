@@ -278,8 +278,7 @@ void Flow(benchmark::State& state, double (*measure)(int lossPercent), int lossP
     for (auto _ : state)
         state.SetIterationTime(kBytes / std::max(measure(lossPercent), 1.0));
     state.SetBytesProcessed(int64_t(kBytes));
-    // Whoever shares lines with others slows down on losses, and on this machine he never gets any.
-    state.counters["goal"] = lossPercent ? 0.3 : 1;
+    state.counters["goal"] = lossPercent ? 1.5 : 1;
 }
 
 } // namespace
