@@ -186,6 +186,26 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     EXPECT_FALSE(Player().Stage().IsFullScreen());
 }
 
+TEST_F(InputTest, TrailersLieOverNoOtherProgram)
+{
+    Play("var clip = square('tail', 0); clip.cacheAsBitmap = true; Mouse.setTrailer(clip);");
+    const auto isShown = [&] {
+        Pump();
+        bool found = false;
+        EnumWindows(
+            [](HWND window, LPARAM found) {
+                const LONG_PTR style = GetWindowLongPtrW(window, GWL_EXSTYLE);
+                *reinterpret_cast<bool*>(found) |= style & WS_EX_TRANSPARENT && IsWindowVisible(window);
+                return TRUE;
+            },
+            LPARAM(&found));
+        return found;
+    };
+    EXPECT_TRUE(isShown());
+    m_desktop.Activate(nullptr);
+    EXPECT_FALSE(isShown());
+}
+
 TEST_F(InputTest, CursorsChangeUnderAMouseThatRests)
 {
     Play("Key.addListener({onKeyDown: function () { if (Key.getCode() == 65) Mouse.hide(); else Mouse.show(); }});");

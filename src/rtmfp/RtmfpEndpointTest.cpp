@@ -225,6 +225,7 @@ TEST(RtmfpEndpoint, GuardsThatAreAgreedOn)
         odd.CallPeer(ann);
         net.Run(3000);
         EXPECT_EQ(odd.opened == 2, c.withPeer);
+        EXPECT_EQ(ann.endpoint->Sessions().size(), 1u + c.withServer + c.withPeer);
         EXPECT_EQ(server.heard["x"].size() + oddServer.heard["x"].size(), 1u);
     }
 }

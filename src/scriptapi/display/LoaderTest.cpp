@@ -154,14 +154,15 @@ TEST(Loader, SymbolsOfTheWrongKindHarmOnlyTheirMovie)
     end.Fill(end.Solid(0xffff0000)).Rectangle(200, 200, 700, 700);
     const int button = movie.Morph(start, end), field = movie.Morph(start, end), clip = movie.Morph(start, end);
     const int drawing = movie.Morph(start, end);
-    movie.SymbolClass({ { button, "Button" }, { field, "Field" }, { clip, "Clip" }, { drawing, "Drawing" } });
+    movie.SymbolClass(
+        { { button, "Button" }, { field, "Field" }, { clip, "Clip" }, { drawing, "Drawing" }, { 0, "Field" } });
     movie.Place(button, 1).Place(field, 2).Place(clip, 3).Place(drawing, 4).ShowFrame();
     EXPECT_EQ(PlayWithInner(movie.Finish(), std::string(kLoad) + R"(
         function complete(event:Event):void {
             setTimeout(trace, 1, "goes on");
         })"),
-        "InvalidSWFError: Error #2136\nInvalidSWFError: Error #2136\nInvalidSWFError: Error #2136\n"
-        "InvalidSWFError: Error #2136\n"
+        "TypeError: Error #2023\nInvalidSWFError: Error #2136\nInvalidSWFError: Error #2136\n"
+        "InvalidSWFError: Error #2136\nInvalidSWFError: Error #2136\n"
         "init [object MovieClip]\ngoes on\n");
 }
 
