@@ -114,8 +114,9 @@ size_t Vp6Compressor::CompressTimed(
 {
     constexpr double kSecond = 10000000;
     if (m_measuredRate > 0.00001 && !m_firstPending && time100ns > m_lastTime) {
-        m_sinceLast += double(time100ns - m_lastTime) / kSecond;
-        m_measuredRate = (kSecond / double(time100ns - m_lastTime) + 7 * m_measuredRate) / 8;
+        const double interval = double(time100ns - m_lastTime) / kSecond;
+        m_sinceLast += interval;
+        m_measuredRate = (1 / interval + 7 * m_measuredRate) / 8;
         m_streamRate = int(std::min(m_measuredRate + 0.5, 1000.0));
         m_rate.SetFrameRate(m_streamRate / (m_decimation + 1));
     } else {
@@ -365,9 +366,7 @@ bool Vp6Compressor::IsSceneChange()
     const int middle = macroblocks > 1 ? 2 * macroblocks / 3 : 1;
     const int changed = std::min(now.changedInMiddle * 100 / std::max(middle, 1), 100);
     m_staticShare = 100 - changed;
-    // On a slow line, a few frames can be many seconds.
-    const double distance = std::max<double>(m_rate.framesSinceKey, m_sinceKey * m_settings.FrameRate);
-    if (changed <= m_settings.AutoKeyFrameThreshold || distance < m_settings.MinimumDistanceToKeyFrame
+    if (changed <= m_settings.AutoKeyFrameThreshold || m_rate.framesSinceKey < m_settings.MinimumDistanceToKeyFrame
         || now.intraError >= 2 * now.interError || now.intraError >= now.interError + uint64_t(macroblocks) * 2000)
         return false;
     const auto differs

@@ -244,7 +244,7 @@ bool Vp6Compressor::IsLive() const
 
 bool Vp6Compressor::IsPage() const
 {
-    constexpr double kMemory = 10;
+    constexpr double kMemory = 600; // a film may fill the screen
     return IsLive() && m_sincePage < kMemory;
 }
 
@@ -265,12 +265,14 @@ bool Vp6Compressor::MayGrow() const
     return m_scaling.ChangesSize() && !m_hasCustomScaling && IsAtRest(seconds) && IsGood() && seconds <= kLongest;
 }
 
-// Key frames of pages are large, and come less often than planned on slow lines: most of the time
+// Key frames of screens are large, and come less often than planned on slow lines: most of the time
 // there shall be a good picture, not one that becomes so.
 bool Vp6Compressor::IsKeyFrameDue() const
 {
+    constexpr double kShort = 0.4;
     constexpr double kRest = 8, kMotion = 16; // times what the last one took
     const double seconds = double(m_keyBits) / double(m_rate.bitsPerSecond);
+    const bool mayWait = IsPage() && seconds > kShort;
     return m_rate.framesSinceKey >= m_rate.spacingLimit
-        && (!IsPage() || m_sinceKey >= (IsAtRest(2 * seconds) ? kRest : kMotion) * seconds);
+        && (!mayWait || m_sinceKey >= (IsAtRest(2 * seconds) ? kRest : kMotion) * seconds);
 }
