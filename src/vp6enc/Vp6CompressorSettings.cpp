@@ -266,13 +266,14 @@ bool Vp6Compressor::MayGrow() const
 }
 
 // Key frames of screens are large, and come less often than planned on slow lines: most of the time
-// there shall be a good picture, not one that becomes so.
+// there shall be a good picture, not one that becomes so. But who joins sees nothing until one comes.
 bool Vp6Compressor::IsKeyFrameDue() const
 {
     constexpr double kShort = 0.4;
     constexpr double kRest = 8, kMotion = 16; // times what the last one took
+    constexpr double kNewcomers = 20;         // seconds
     const double seconds = double(m_keyBits) / double(m_rate.bitsPerSecond);
     const bool mayWait = IsPage() && seconds > kShort;
     return m_rate.framesSinceKey >= m_rate.spacingLimit
-        && (!mayWait || m_sinceKey >= (IsAtRest(2 * seconds) ? kRest : kMotion) * seconds);
+        && (!mayWait || m_sinceKey >= std::min((IsAtRest(2 * seconds) ? kRest : kMotion) * seconds, kNewcomers));
 }

@@ -360,16 +360,19 @@ TEST_F(Vp6Compressing, StillPagesAreGoodToRead)
     settings.ForceKeyFrameEvery = settings.KeyFrameFrequency = 15;
     Open();
     const Vp6TestPicture page(320, 240, 0, true);
-    int good = 0, keys = 0;
+    int good = 0, keys = 0, wait = 0, longestWait = 0;
     constexpr int kFrames = 600;
     size_t bytes = 0;
     for (int frame = 0; frame < kFrames; frame++) {
         bytes += Code(page);
         keys += isKey;
+        wait = isKey ? 0 : wait + 1;
+        longestWait = std::max(longestWait, wait);
         good += decoder->GetHeader().Width() == 320 && Loss(page) < 30;
     }
     EXPECT_GT(good, kFrames * 2 / 3);
     EXPECT_GT(keys, 3);
+    EXPECT_LE(longestWait, 200) << "newcomers see nothing before";
     EXPECT_LT(bytes * 8, 60 * 1024 * kFrames / 10);
 }
 
