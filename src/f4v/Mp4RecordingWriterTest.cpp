@@ -177,16 +177,18 @@ TEST_F(RecordedMp4, ForgivesAFewStepsBackInTime)
     Begin();
     SendVideoHeader();
     SendPicture(100);
-    for (int i = 0; i < 5; i++)
-        SendPicture(50);
-    SendPicture(200);
+    for (const int later : { 200, 250 }) {
+        for (int i = 0; i < 5; i++)
+            SendPicture(50);
+        SendPicture(later);
+    }
     for (int i = 0; i < 6; i++)
         SendPicture(60);
     SendPicture(300); // too late
     m_recorder->Stop(0);
     EXPECT_EQ(m_services.errors, std::vector<int> { 119 });
     EXPECT_EQ(CheckMp4(Content()).fault, "");
-    EXPECT_EQ(CheckMp4(Content()).tracks.at(0).samples.size(), 2u);
+    EXPECT_EQ(CheckMp4(Content()).tracks.at(0).samples.size(), 3u);
 }
 
 TEST_F(RecordedMp4, SaysWhenThereIsNoFile)

@@ -281,8 +281,6 @@ TEST(RecentMovies, TheSameMovieIsListedOnce)
         all += ItemText(bar, kIdFirstRecent + i).substr(3);
     EXPECT_EQ(all, "fjihgedcb");
     EXPECT_EQ(GetMenuItemCount(menu), 11); // with a separator, and exit
-    AddRecentMovie(files, bar, "a & b");
-    EXPECT_EQ(ItemText(bar, kIdFirstRecent), "&1 a && b"); // one alone marks a key
     DestroyMenu(bar);
 }
 

@@ -104,6 +104,23 @@ void PlayForAWhile(const std::vector<uint8_t>& movie)
         slots[workers - 1]->WaitIdle();
 }
 
+TEST(StreamRegistry, ForgetsWhoGoesAndNobodyElse)
+{
+    struct Stream : RegisteredStream {
+        void Close() override { }
+    } streams[3];
+    StreamRegistry registry;
+    int ids[3];
+    for (int i = 0; i < 3; i++)
+        ids[i] = registry.Add(&streams[i], nullptr);
+    for (const int gone : { 1, 2, 0 }) {
+        EXPECT_EQ(registry.Find(ids[gone]), &streams[gone]);
+        registry.Remove(&streams[gone]);
+        EXPECT_EQ(registry.Find(ids[gone]), nullptr);
+    }
+    EXPECT_TRUE(registry.IsEmpty());
+}
+
 TEST(CorePlayer, LeavesNothingBehind)
 {
     MovieMaker movie(8);
