@@ -283,3 +283,29 @@ TEST_F(SoftRenderers, DrawNothingOutsideOfTheirTarget)
     }
     EXPECT_EQ(Compare(target, untouched, 0).pixels, 0);
 }
+
+// From left to right each triangle goes away from the eye, by more than what is seen.
+TEST_F(SoftRenderers, DrawNothingTooNearOrTooFar)
+{
+    TestProgram program(kPixelProgram);
+    program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
+    Random random(9);
+    Scene scene = RandomMesh(random, 1);
+    scene.pixelProgram = program.Make();
+    const struct {
+        float nearest, farthest;
+        int columns;
+    } cases[]
+        = { { 0, 1, kWidth }, { 0, 2, kWidth / 2 }, { -1, 1, kWidth / 2 }, { -1, 2, kWidth / 3 }, { 1.1f, 2, 0 } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.columns);
+        const float step = c.farthest - c.nearest;
+        scene.vertices[0].position = { -1, -1, c.nearest, 1 };
+        scene.vertices[1].position = { -1, 3, c.nearest, 1 };
+        scene.vertices[2].position = { 3, -1, c.nearest + 2 * step, 1 };
+        SceneTarget target(kWidth, kHeight, kA8R8G8B8);
+        SceneTarget untouched(kWidth, kHeight, kA8R8G8B8);
+        DrawWithRenderer(*renderer, scene, target);
+        EXPECT_NEAR(Compare(target, untouched, 0).pixels, c.columns * kHeight, kHeight);
+    }
+}
