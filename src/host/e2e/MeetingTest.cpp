@@ -111,6 +111,8 @@ TEST(Meeting, GoesOnWhateverHappens)
     ASSERT_TRUE(ann.Meets(kBen));
     ASSERT_TRUE(ben.Meets(kAnn));
 
+    EXPECT_FALSE(ben.HasScreenSaver()) << "so is a meeting";
+
     MuteForAWhile(ann, ben, kAnn);
 
     const std::string film = RunningProgram::Folder() + "/film.mp4";
@@ -138,10 +140,12 @@ TEST(Meeting, GoesOnWhateverHappens)
     ASSERT_TRUE(viewer.Start(CompileMovie(RunningProgram::Folder() + "/Film.sl3", "Film", false), kBenAnew));
     EXPECT_TRUE(viewer.Meets(kAnn));
     EXPECT_TRUE(viewer.Meets(kBen));
+    EXPECT_FALSE(viewer.HasScreenSaver()) << "a film is seen";
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return viewer.Sees(kShared); }));
     viewer.Vanish();
 
     ben.Vanish();
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ben.HasScreenSaver(); })) << "nobody needs his screen now";
     ASSERT_TRUE(ben.Come(movie, server, kBenAnew));
     EXPECT_TRUE(ann.Meets(kBenAnew));
     EXPECT_TRUE(ben.Meets(kAnn));

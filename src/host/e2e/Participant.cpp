@@ -1,11 +1,14 @@
 #include "host/e2e/Participant.h"
 
+#include <chrono>
 #include <cmath>
 #include <fstream>
+#include <thread>
 
 // Behind the others: they don't stand its macros.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/extensions/scrnsaver.h>
 
 static constexpr int kMovieWidth = 550, kMovieHeight = 400;
 static constexpr char kServer[] = "build/release/tools/meetingserver/meetingserver";
@@ -145,6 +148,17 @@ bool Participant::ChooseWindow()
     });
     Drive("mousemove 208 234 click 1 mousemove 470 506");
     return isChosen;
+}
+
+bool Participant::HasScreenSaver()
+{
+    constexpr int kSeconds = 1;
+    Display* const display = m_screen.display;
+    XSetScreenSaver(display, kSeconds, 0, DontPreferBlanking, DefaultExposures);
+    XSync(display, False);
+    std::this_thread::sleep_for(std::chrono::seconds(kSeconds + 2));
+    XScreenSaverInfo info {};
+    return XScreenSaverQueryInfo(display, DefaultRootWindow(display), &info) && info.state == ScreenSaverOn;
 }
 
 bool Participant::IsWarned()

@@ -52,7 +52,8 @@ public:
     void Vanish() { m_program.reset(); }
     bool Sees(uint32_t colour);
     bool Hears(int hertz) const;
-    bool IsWarned(); // by red words in the upper right corner
+    bool HasScreenSaver(); // which comes here after a second without keys and mouse
+    bool IsWarned();       // by red words in the upper right corner
     bool Meets(const Look& other);
     void OpenWindow(uint32_t colour);
     int CountClicks(); // on that window, since the last time
