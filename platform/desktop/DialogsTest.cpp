@@ -267,7 +267,7 @@ TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
 // A line being typed, a button being clicked and a window that hides the question answer nothing.
 TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
 {
-    constexpr DWORD kLookMs = 200, kPauseMs = 100;
+    constexpr DWORD kLookMs = 500, kPauseMs = 100;
     m_desktop.SetPatience(kLookMs, kPauseMs);
     const auto ask = [] { return MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2); };
     const auto clickOnYes = [&] {

@@ -81,7 +81,7 @@ std::shared_ptr<const IconPicture> PictureOf(HICON icon)
     return object ? object->picture : nullptr;
 }
 
-ShownWindow Describe(DesktopWindow& window)
+ShownWindow Describe(Desktop& desktop, DesktopWindow& window)
 {
     const unsigned changes = std::exchange(window.displayChanges, 0);
     ShownWindow shown {};
@@ -104,7 +104,8 @@ ShownWindow Describe(DesktopWindow& window)
     if (changes & kTitleChanged)
         shown.title = window.title;
     if (changes & kIconChanged)
-        shown.icon = window.taskbarMarks ? MarkIcon(IconOf(window), *window.taskbarMarks) : IconOf(window);
+        shown.icon
+            = window.taskbarMarks ? MarkIcon(IconOf(desktop, window), *window.taskbarMarks) : IconOf(desktop, window);
     shown.store = window.store;
     shown.damage = std::exchange(window.damage, {});
     shown.hasOwnAlpha = !window.hasLayerAttributes;
@@ -140,14 +141,18 @@ void DescribeCaret(Desktop& desktop, DisplayUpdate& update)
 
 } // namespace
 
-std::shared_ptr<const IconPicture> IconOf(const DesktopWindow& window)
+std::shared_ptr<const IconPicture> IconOf(Desktop& desktop, const DesktopWindow& window)
 {
     if (const auto picture = PictureOf(window.icon))
         return picture;
     if (!window.windowClass) // the desktop's own
         return nullptr;
-    const auto picture = PictureOf(window.windowClass->icon);
-    return picture ? picture : PictureOf(window.windowClass->smallIcon);
+    if (const auto picture = PictureOf(window.windowClass->icon))
+        return picture;
+    if (const auto picture = PictureOf(window.windowClass->smallIcon))
+        return picture;
+    const DesktopWindow* const owner = desktop.Known(window.owner); // whose dialog it is
+    return owner ? IconOf(desktop, *owner) : nullptr;
 }
 
 void StartDisplay()
@@ -369,7 +374,7 @@ DisplayUpdate TakeDisplayUpdate()
             window->isOnDisplay = true;
             window->displayChanges = kEverythingChanged;
         }
-        update.windows.push_back(Describe(*window));
+        update.windows.push_back(Describe(*desktop, *window));
         update.windows.back().isUnasked = !MayTakeKeyboard(*desktop);
     }
     update.destroyed.swap(state.destroyed);

@@ -48,4 +48,4 @@ bool ReadDisplay(const RECT& rect, uint32_t* pixels, size_t pitch);
 bool ReadOtherWindow(unsigned long frame, const RECT& rect, uint32_t* pixels, size_t pitch);
 bool ReadShownCursor(ShownCursor& cursor);
 std::shared_ptr<const IconPicture> ReadOtherIcon(unsigned long window);
-std::shared_ptr<const IconPicture> IconOf(const DesktopWindow& window); // one of this program
+std::shared_ptr<const IconPicture> IconOf(Desktop& desktop, const DesktopWindow& window); // one of this program

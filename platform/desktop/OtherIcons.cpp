@@ -32,7 +32,7 @@ HICON WINAPI ExtractAssociatedIconW(HINSTANCE, LPWSTR path, LPWORD)
         DesktopAccess desktop;
         for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
             if (isOwn && !each->foreignId) {
-                if (const std::shared_ptr<const IconPicture> picture = IconOf(*each))
+                if (const std::shared_ptr<const IconPicture> picture = IconOf(*desktop, *each))
                     return static_cast<HICON>(AddHandle(new IconObject(0, picture)));
             }
             if (each->foreignId)

@@ -1,3 +1,4 @@
+#include "platform/desktop/DisplayLink.h"
 #include "platform/desktop/WindowLog.h"
 
 #include "shellapi.h"
@@ -126,6 +127,23 @@ TEST_F(PositionTest, MonitorsAndBars)
     EXPECT_FALSE(SHAppBarMessage(ABM_NEW, &bar));
     EXPECT_TRUE(SHAppBarMessage(ABM_SETPOS, &bar));
     EXPECT_EQ(TextOf(bar.rc), "1100 0 1280 800");
+}
+
+TEST_F(PositionTest, DialogsHaveTheIconOfTheirOwner)
+{
+    WNDCLASSEXW marked {};
+    marked.cbSize = sizeof marked;
+    marked.lpfnWndProc = DefWindowProcW;
+    marked.hIcon = LoadIconW(nullptr, IDI_INFORMATION);
+    marked.lpszClassName = u"Marked";
+    RegisterClassExW(&marked);
+    const HWND owner = CreateWindowExW(
+        0, u"Marked", u"", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0, 300, 200, nullptr, nullptr, nullptr, nullptr);
+    MakeShown(u"d", WS_POPUP | WS_CAPTION, owner);
+    const DisplayUpdate update = TakeDisplayUpdate();
+    ASSERT_EQ(update.windows.size(), 2u);
+    EXPECT_TRUE(update.windows[0].icon);
+    EXPECT_EQ(update.windows[1].icon, update.windows[0].icon);
 }
 
 TEST_F(PositionTest, BalloonsLieOnTheMonitorOfTheirIcon)
