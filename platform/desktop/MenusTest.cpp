@@ -111,4 +111,8 @@ TEST_F(MenusTest, ItemsAreFoundInPopupsToo)
     EXPECT_TRUE(RemoveMenu(file, 13, MF_BYCOMMAND)) << "a separator";
     EXPECT_EQ(GetSubMenu(file, 1), more);
     EXPECT_FALSE(RemoveMenu(file, 9, MF_BYPOSITION));
+
+    Add(more, u"Again", 0, file); // which holds it
+    EXPECT_EQ(CheckMenuItem(bar, 99, MF_CHECKED), DWORD(-1));
+    EXPECT_TRUE(RemoveMenu(more, UINT(GetMenuItemCount(more) - 1), MF_BYPOSITION));
 }

@@ -322,6 +322,13 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
         "mousemove", "300", "170", "sleep", "0.1", "mouseup", "1" });
     EXPECT_TRUE(PumpUntil([&] { return isAt({ 150, 180, 450, 380 }); }));
 
+    // When the button is up already, nobody drags.
+    SendMessageW(window, WM_SYSCOMMAND, SC_MOVE, 0);
+    g_messages.clear();
+    RunTool({ "mousemove", "300", "250", "key", "a" });
+    EXPECT_TRUE(PumpUntil([&] { return Came(WM_KEYDOWN); }));
+    EXPECT_TRUE(isAt({ 150, 180, 450, 380 }));
+
     ShowWindow(window, SW_MINIMIZE);
     EXPECT_TRUE(PumpUntil([&] { return !isRedAt(300, 300); }));
     EXPECT_EQ(GetActiveWindow(), nullptr);

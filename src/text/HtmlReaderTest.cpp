@@ -52,6 +52,24 @@ TEST(HtmlReader, FormatsText)
     }
 }
 
+// Each letter has a format of its own, which is written within that of the letter before.
+TEST(HtmlReader, ReadsWhatIsWrittenOfManyFormats)
+{
+    std::string html;
+    for (int i = 1; i <= 1000; i++)
+        html += "<font color='#" + std::to_string(100000 + i) + "'>a</font>";
+    const ShownField field({ .flags = int(RichEdit::kHtml), .text = html.c_str() }, { 0, 2000, 0, 1000 });
+    const std::string written = field.edit->GetHtmlText().Text();
+    int depth = 0, deepest = 0;
+    for (size_t i = 0; i < written.size(); i++) {
+        depth += int(written.compare(i, 5, "<FONT") == 0) - int(written.compare(i, 6, "</FONT") == 0);
+        deepest = std::max(deepest, depth);
+    }
+    EXPECT_LT(deepest, 300);
+    const ShownField again({ .flags = int(RichEdit::kHtml), .text = written.c_str() }, { 0, 2000, 0, 1000 });
+    EXPECT_EQ(Runs(*again.edit), Runs(*field.edit));
+}
+
 TEST(HtmlReader, FormatsParagraphs)
 {
     const ShownField field(
