@@ -85,6 +85,10 @@ TEST(PlatformSocket, CarriesBytesAndTellsTheEnd)
     socket->Send("early ", 6); // goes out with the connection
     EXPECT_TRUE(player.WaitForSockets([&] { return listener.heard == "connect "; }));
     EXPECT_EQ(socket->State(), PlatformSocket::kConnected);
+    ASSERT_TRUE(player.WaitForSockets([&] { return listener.progress.second && !socket->Pending(); }));
+    listener.progress = {};
+    player.WaitForSockets([] { return false; }, 20);
+    EXPECT_EQ(listener.progress.second, 0u); // nothing new
     socket->Send("end", 3);
     EXPECT_EQ(socket->Pending(), 3u);
     socket->Flush();
