@@ -242,6 +242,25 @@ TEST(RoomObjects, ClientsDontChangeTheServersOwn)
     EXPECT_EQ(answers, 2);
 }
 
+// Else anybody could show a picture of his own in another's place.
+TEST(RoomObjects, NobodyTellsFactsAboutAnother)
+{
+    int answers = 0;
+    RoomObjects objects([&](int, const std::string&) { answers++; });
+    const auto say = [&](int client, std::string_view event) {
+        answers = 0;
+        objects.OnMessage(client, std::string("\0\1n\0\0\0\7", 7) + std::string(8, 0) + std::string(event));
+        return answers;
+    };
+    const std::string_view use("\1\0\0\0\0", 5), change("\3\0\0\0\7\0\0031 x\5\1", 12), del("\12\0\0\0\5\0\0031 x", 10);
+    say(1, use);
+    say(2, use);
+    EXPECT_EQ(say(2, change) + say(2, del), 0);
+    EXPECT_EQ(say(1, change), 2);
+    objects.OnClientGone(1);
+    EXPECT_EQ(say(2, del), 1); // what is left of him anybody may clear away
+}
+
 // Else each of them would keep the other's value.
 TEST(RoomObjects, TheFirstOfTwoChangesAtOnceWins)
 {

@@ -33,6 +33,13 @@ std::string Named(const std::string& name, std::string_view value = {})
     return bytes.append(name).append(value);
 }
 
+// "NUMBER FACT" tells something about the client of that number, such as where its picture comes from.
+bool IsAboutAnother(int client, std::string_view property, const std::vector<int>& users)
+{
+    return std::ranges::any_of(
+        users, [&](int user) { return user != client && property.starts_with(std::to_string(user) + " "); });
+}
+
 } // namespace
 
 void RoomObjects::Answer(int client, const std::string& name, const Object& object, const std::string& events)
@@ -54,7 +61,8 @@ void RoomObjects::OnMessage(int client, std::string_view message)
         const auto type = Event(in.Big(1));
         const std::string_view content = in.Bytes(in.Big(4));
         AmfReader event(content);
-        if (object.isOwn && (type == kRequestChange || type == kRequestDelete))
+        if ((type == kRequestChange || type == kRequestDelete)
+            && (object.isOwn || IsAboutAnother(client, AmfReader(content).ShortText(), object.users)))
             continue;
         if (type == kUse) {
             Use(client, name, object);

@@ -9,6 +9,8 @@
 
 // The shared objects of a room: what one client changes, all that use the object hear.
 // Of two that change a property at once, the first wins; the other one hears its value.
+// What begins with a client's number and a space is about that client: while it uses the
+// object, the others only read it.
 class RoomObjects {
 public:
     using Send = std::function<void(int client, const std::string& message)>; // the payload of a message
