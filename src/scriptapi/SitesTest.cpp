@@ -252,6 +252,31 @@ TEST(Sites, AStrangerHoldsTheMeetingTwice)
     EXPECT_EQ(output + MoviePlayer::TakeOutput(), "holds\nholds\nstopped\n");
 }
 
+// Whoever looks for his printer takes longer than a script may.
+class SlowlyAnsweredPlayer : public CorePlayer {
+    using CorePlayer::CorePlayer;
+    PagePrinter* ChoosePrinter() override
+    {
+        SuspendPlayback();
+        Sleep(2100);
+        ResumePlayback(true);
+        return nullptr;
+    }
+};
+
+TEST(Scripts, AreNotToBlameForTheTimeOfADialog)
+{
+    MoviePlayer player(TestPlayer::MakePlayer<SlowlyAnsweredPlayer>);
+    player->SetScriptLimits(0, 2);
+    EXPECT_EQ(player.Run(R"(
+        import zyrel.printing.PrintJob;
+        trace(new PrintJob().start());
+        const end:Number = new Date().time + 600;
+        while (new Date().time < end) { }
+        trace("goes on");)"),
+        "false\ngoes on\n");
+}
+
 // The time of a frame is up when the stranger has just begun.
 TEST(Sites, AStrangerIsNotToBlameForASlowMeeting)
 {

@@ -202,6 +202,8 @@ TEST_F(Vp6Compressing, StillBlocksComeOutAsIfTheyWereNew)
             const Vp6TestPicture wall(480, 96, frame);
             if (frame / 10 % 2) // something moves before it
                 std::copy_n(wall.Samples().begin(), 480 * 30, picture.Samples().begin());
+            if (frame % 10 == 7) // another colour, as bright
+                std::fill_n(picture.Samples().begin() + 480 * 96, 240 * 30, 90);
             plain->ForgetStillBlocks();
             for (Vp6Compressor* const coder : { compressor.get(), plain.get() }) {
                 std::vector<uint8_t>& bytes = output[coder == plain.get()];
