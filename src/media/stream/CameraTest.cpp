@@ -195,8 +195,10 @@ std::vector<std::unique_ptr<TCMessage>> Cameras::Record(int codec, int count)
     publisher.Begin(0, true);
     std::vector<std::unique_ptr<TCMessage>> messages;
     PlayUntil([&] {
-        while (std::unique_ptr<TCMessage> message = publisher.NextOutgoing())
+        while (std::unique_ptr<TCMessage> message = publisher.NextOutgoing()) {
+            EXPECT_LE(message->GetTimestamp().Ms(), publisher.clock.Now()); // from the past
             messages.push_back(std::move(message));
+        }
         return int(messages.size()) >= count;
     });
     publisher.End();
