@@ -146,4 +146,26 @@ TEST(Time, ATimerThatIsAlwaysBusyHoldsNobodyUp)
     timeKillEvent(busy);
 }
 
+TEST(Time, LateTimersLeaveOutWhatTheyMissed)
+{
+    struct Calls {
+        std::atomic<int> count = 0;
+        std::atomic<DWORD> lateUntil = 0;
+    } calls;
+    const auto work = [](UINT, UINT, DWORD_PTR user, DWORD_PTR, DWORD_PTR) {
+        Calls& calls = *reinterpret_cast<Calls*>(user);
+        if (calls.count == 0) {
+            Sleep(300);
+            calls.lateUntil = timeGetTime();
+        }
+        calls.count++;
+    };
+    const UINT timer = timeSetEvent(10, 0, work, DWORD_PTR(&calls), TIME_PERIODIC);
+    while (calls.count < 10)
+        Sleep(1);
+    const int count = calls.count;
+    EXPECT_LE(count, int(timeGetTime() - calls.lateUntil) / 10 + 5);
+    timeKillEvent(timer);
+}
+
 } // namespace
