@@ -111,6 +111,28 @@ TEST_F(CompiledPrograms, ComputeWithoutCallsWhereTypesAreKnown)
     EXPECT_LT(lines.size(), 120u); // variables are stored only where somebody reads them
 }
 
+TEST_F(CompiledPrograms, KeepTheNumbersOfLoopsInRegisters)
+{
+    const std::vector<std::string> lines = CodeOfF(R"(
+        function f(n:int):Number {
+            var x:Number = 0.5;
+            var sum:Number = 0;
+            for (var i:int = 0; i < n; i++) {
+                x = 3.7 * x * (1 - x);
+                sum += x;
+            }
+            return sum;
+        }
+        f(10);
+    )",
+        ExecutionSettings().jitFlags);
+    const auto usesFrame = [](const std::string& line) {
+        return line.find("xmm") != std::string::npos && line.find("rbp") != std::string::npos;
+    };
+    // Only over the call for an interrupt.
+    EXPECT_LE(std::count_if(lines.begin(), lines.end(), usesFrame), 4) << testing::PrintToString(lines);
+}
+
 // Or content could write its own machine code, as constants that are entered in their middle.
 TEST_F(CompiledPrograms, HideTheConstantsOfContent)
 {

@@ -321,12 +321,15 @@ NativeEntry AbcToIrCompiler::emitNativeCode()
         codeUnit.last = m_bodyEnd->writeOp1(IrKeepAlive, m_slots);
     if (stores.hasKindStores() || m_tryFrame)
         codeUnit.last = m_bodyEnd->writeOp1(IrKeepAlive, m_kinds);
+    const uint32_t flags = core->settings.jitFlags;
+    const bool hasVariables = m_hasLoops && flags & ExecutionSettings::kSse2;
+    const RegisterVariables variables = hasVariables ? stores.chooseVariables() : RegisterVariables {};
     generalArena.releaseAll();
 
-    const uint32_t flags = core->settings.jitFlags;
     const X86Assembler::Options options { &CodeRandom::get(), bool(flags & ExecutionSettings::kRandomTraps),
         bool(flags & ExecutionSettings::kRandomNops), !(flags & ExecutionSettings::kSse2) };
     m_assembler.emplace(m_allocator, &irArena, options);
+    m_assembler->setVariables(variables);
     if (m_assembler->assemble(&codeUnit) != X86Assembler::Error::None)
         return {};
     compilee->codeReferences = takeReferences();

@@ -1,5 +1,7 @@
 #include "jit/DeadStores.h"
 
+#include <algorithm>
+
 // Each pass brings what is read behind a jump backwards to one more of a chain of them. Code
 // that needs more passes was made to take long; it keeps its stores.
 static constexpr uint32_t kMaxPasses = 16;
@@ -10,6 +12,7 @@ DeadStores::DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handl
     , m_handler(handler)
     , m_labels(arena, 256 + codeLength / 4)
     , m_live(arena, areas.count)
+    , m_usage(arena->allocZeroed<Usage>(areas.count))
 {
 }
 
@@ -45,6 +48,8 @@ DeadStores::LiveSets& DeadStores::setsOf(const IrInstruction* label)
     if (const uint32_t known = m_labels.find(ToWord(label)))
         return *FromWord<LiveSets>(known);
     LiveSets* const sets = m_arena->make<LiveSets>(m_arena, m_areas.count);
+    sets->next = m_firstLabel;
+    m_firstLabel = sets;
     m_labels.set(ToWord(label), ToWord(sets));
     return *sets;
 }
@@ -52,8 +57,34 @@ DeadStores::LiveSets& DeadStores::setsOf(const IrInstruction* label)
 void DeadStores::jumpTo(const IrInstruction* label)
 {
     LiveSets& sets = setsOf(label);
+    const bool isBehindHandler = m_handler && setsOf(m_handler).placedIn != m_pass;
+    if (sets.placedIn != m_pass && !sets.isInLoop && !isBehindHandler) {
+        sets.isInLoop = true;
+        m_loopDepth++;
+    }
     sets.awaitedIn = m_pass;
     m_live.unite(sets);
+}
+
+void DeadStores::placeLabel(IrInstruction* label)
+{
+    LiveSets& sets = setsOf(label);
+    if (sets.unite(m_live) && sets.awaitedIn == m_pass)
+        m_hasGrown = true;
+    if (sets.isInLoop)
+        m_loopDepth--;
+    sets.isInLoop = false;
+    sets.placedIn = m_pass;
+    sets.label = label;
+}
+
+void DeadStores::countUse(uint32_t slot)
+{
+    constexpr uint32_t kMaxDepth = 5;
+    constexpr uint32_t kMaxUses = 1u << 30;
+    if (m_loopDepth > 0)
+        m_usage[slot].inLoops
+            = std::min(m_usage[slot].inLoops + (1u << 3 * std::min(m_loopDepth, kMaxDepth)), kMaxUses);
 }
 
 // The function behind a call may read a variable whose address it gets.
@@ -64,10 +95,12 @@ void DeadStores::readAddress(const IrInstruction* value)
         offset = value->operand(2)->intValue();
         value = value->operand(1);
     }
-    if (value == m_areas.values)
+    if (value == m_areas.values) {
         m_live.values.set(uint32_t(offset / 8));
-    else if (value == m_areas.kinds)
+        m_usage[offset / 8].isInFrame = true;
+    } else if (value == m_areas.kinds) {
         m_live.kinds.set(uint32_t(offset));
+    }
 }
 
 void DeadStores::visitCall(const IrInstruction* call)
@@ -77,6 +110,15 @@ void DeadStores::visitCall(const IrInstruction* call)
         jumpTo(m_handler);
     for (int i = function.argumentCount(); i-- > 0;)
         readAddress(call->argumentFromEnd(i));
+}
+
+void DeadStores::visitLoad(uint32_t slot, IrOp op, bool removes)
+{
+    m_live.values.set(slot);
+    if (op != IrLoadDouble)
+        m_usage[slot].isInFrame = true;
+    if (removes)
+        countUse(slot);
 }
 
 void DeadStores::visitStore(IrInstruction* store, bool removes)
@@ -91,6 +133,8 @@ void DeadStores::visitStore(IrInstruction* store, bool removes)
         return;
     }
     live.reset(slot);
+    if (isValue && removes)
+        countUse(slot);
     (isValue ? m_hasValueStores : m_hasKindStores) |= removes;
 }
 
@@ -106,7 +150,7 @@ void DeadStores::visit(IrInstruction* instruction, bool removes)
     case IrLoad32:
     case IrLoadDouble:
         if (instruction->base() == m_areas.values)
-            m_live.values.set(uint32_t(instruction->displacement() / 8));
+            visitLoad(uint32_t(instruction->displacement() / 8), instruction->op(), removes);
         else if (instruction->base() == m_areas.kinds)
             m_live.kinds.set(uint32_t(instruction->displacement()));
         break;
@@ -138,13 +182,37 @@ void DeadStores::visit(IrInstruction* instruction, bool removes)
         for (uint32_t i = 0; i < instruction->targetCount(); i++)
             jumpTo(instruction->target(i));
         break;
-    case IrLabel: {
-        LiveSets& sets = setsOf(instruction);
-        if (sets.unite(m_live) && sets.awaitedIn == m_pass)
-            m_hasGrown = true;
+    case IrLabel:
+        placeLabel(instruction);
         break;
-    }
     default:
         break;
     }
+}
+
+RegisterVariables DeadStores::chooseVariables()
+{
+    RegisterVariables chosen { m_areas.values, m_handler };
+    if (m_keepsAll || !m_hasValueStores)
+        return chosen;
+    const auto usesOf = [this](uint32_t slot) { return m_usage[slot].isInFrame ? 0 : m_usage[slot].inLoops; };
+    while (chosen.count < RegisterVariables::kMaxCount) {
+        uint32_t best = 0;
+        for (uint32_t i = 1; i < m_areas.count; i++) {
+            if (usesOf(i) > usesOf(best))
+                best = i;
+        }
+        if (usesOf(best) == 0)
+            break;
+        m_usage[best].inLoops = 0;
+        chosen.places[chosen.count++] = int32_t(best * 8);
+    }
+    for (const LiveSets* sets = m_firstLabel; sets; sets = sets->next) {
+        uint32_t bits = 0;
+        for (uint32_t i = 0; i < chosen.count; i++)
+            bits |= uint32_t(sets->values.get(uint32_t(chosen.places[i] / 8))) << i;
+        if (sets->label)
+            sets->label->setAssemblerBits(bits);
+    }
+    return chosen;
 }

@@ -2,9 +2,10 @@
 
 #include "jit/IrBuffer.h"
 #include "jit/JitContainers.h"
+#include "jit/RegisterVariables.h"
 
-// Leaves out stores to variables that nobody reads again, and clears the bits that belong to the
-// assembler.
+// Leaves out stores to variables that nobody reads again, clears the bits that belong to the
+// assembler, and finds the variables that are worth a register of their own.
 class DeadStores {
 public:
     // Variables, 8 bytes each, and the bytes that tell their kinds.
@@ -19,6 +20,7 @@ public:
     DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler, uint32_t codeLength);
 
     void remove(IrInstruction* last, bool hasLoops);
+    RegisterVariables chooseVariables(); // afterwards
 
     bool hasValueStores() const { return m_hasValueStores; } // any that are left
     bool hasKindStores() const { return m_hasKindStores; }
@@ -40,15 +42,26 @@ private:
         JitBitSet values;
         JitBitSet kinds;
         uint32_t awaitedIn = 0; // the last pass that read a jump to the label
+        uint32_t placedIn = 0;  // the last pass that read the label
+        bool isInLoop = false;  // the code being read lies between it and a jump back to it
+        IrInstruction* label = nullptr;
+        LiveSets* next = nullptr;
+    };
+    struct Usage {
+        uint32_t inLoops; // how often it is used there; in inner ones more
+        bool isInFrame;   // somebody reads something else than a double, or wants its address
     };
 
     void pass(IrInstruction* last, bool removes);
     void visit(IrInstruction* instruction, bool removes);
+    void visitLoad(uint32_t slot, IrOp op, bool removes);
     void visitStore(IrInstruction* store, bool removes);
     void visitCall(const IrInstruction* call);
     void readAddress(const IrInstruction* value);
     LiveSets& setsOf(const IrInstruction* label);
     void jumpTo(const IrInstruction* label);
+    void placeLabel(IrInstruction* label);
+    void countUse(uint32_t slot);
 
     JitArena* m_arena;
     const Areas m_areas;
@@ -60,4 +73,7 @@ private:
     bool m_keepsAll = false; // not all is known that is read
     bool m_hasValueStores = false;
     bool m_hasKindStores = false;
+    LiveSets* m_firstLabel = nullptr;
+    Usage* const m_usage;
+    uint32_t m_loopDepth = 0; // in the pass that removes
 };

@@ -94,6 +94,7 @@ void X86Assembler::writePrologue(IrCodeUnit* unit)
 void X86Assembler::writeReturn(IrInstruction* instruction)
 {
     releaseAll(); // what is behind a return is reached through labels
+    m_liveVariables = 0;
     m_code.ret();
     m_code.pop(RBP);
     for (const X86Register reg : kSaved)
@@ -135,6 +136,7 @@ void X86Assembler::writeLabel(IrInstruction* label)
     LabelState* const state = stateOf(label);
     if (isKnown)
         establish(*state, true); // a loop jumps here
+    m_liveVariables = label->assemblerBits();
     state->address = m_code.position();
 }
 
@@ -210,8 +212,10 @@ void X86Assembler::writeBranch(IrInstruction* instruction)
         m_error = Error::LabelMissing;
     } else if (op == IrJump) {
         releaseAll(); // what is behind is reached through labels
+        m_liveVariables = label->assemblerBits();
         jumpToLabel(prepareJump(label, false), nullptr);
     } else {
+        m_liveVariables |= label->assemblerBits();
         writeJumpIf(condition, op == IrJumpIfTrue, prepareJump(label, true), nullptr);
         writeCompare(condition, instruction);
     }
@@ -225,6 +229,7 @@ void X86Assembler::writeArithmeticOrJump(IrInstruction* instruction)
         return;
     }
     constexpr X86Condition kOverflow = X86Condition::Overflow;
+    m_liveVariables |= label->assemblerBits();
     jumpToLabel(prepareJump(label, true), &kOverflow);
     writeArithmetic(instruction);
 }
@@ -233,6 +238,7 @@ void X86Assembler::writeJumpTable(IrInstruction* instruction)
 {
     const uint32_t count = instruction->targetCount();
     uint32_t* const addresses = m_data->allocZeroed<uint32_t>(count);
+    uint32_t liveVariables = 0;
     for (uint32_t i = 0; i < count; i++) {
         const uint32_t known = instruction->target(i) ? m_labels.find(ToWord(instruction->target(i))) : 0;
         const LabelState* const state = FromWord<LabelState>(known);
@@ -243,7 +249,9 @@ void X86Assembler::writeJumpTable(IrInstruction* instruction)
             return;
         }
         addresses[i] = ToWord(state->address);
+        liveVariables |= instruction->target(i)->assemblerBits();
     }
+    m_liveVariables = liveVariables;
     releaseAll();
     // A jump through memory would read 64 bits.
     const int reg = use(instruction->operand(1), kGeneralRegisters);

@@ -3,6 +3,7 @@
 #include "jit/FrameSlotTable.h"
 #include "jit/IrBuffer.h"
 #include "jit/JitContainers.h"
+#include "jit/RegisterVariables.h"
 #include "jit/X86Code.h"
 
 // Turns the intermediate code of one method into machine code.
@@ -46,6 +47,7 @@ public:
     // destructor on its way, so the assembler belongs to somebody who outlasts that.
     X86Assembler(CodeBlockAllocator* allocator, JitArena* arena, const Options& options = {});
 
+    void setVariables(const RegisterVariables& variables); // before that
     // Sets the entry of the unit, or nothing when there is an error. To be called once.
     Error assemble(IrCodeUnit* unit);
 
@@ -127,6 +129,9 @@ private:
     void writeCompareValue(IrInstruction* instruction);
     void writeCall(IrInstruction* instruction);
     void writeArgument(IrInstruction* value, int reg);
+    static int registerOf(uint32_t variable) { return kRegisterCount - 1 - int(variable); }
+    int variableOf(const IrInstruction* access) const; // its number; -1: it is in the frame
+    void moveVariables(uint32_t variables, uint32_t op);
     void saveOverCall();
     void writeNop();
 
@@ -166,6 +171,10 @@ private:
     FrameSlotTable m_slots;
     int m_outgoingBytes = 0; // arguments on the stack
     int m_scratchSlot = 0;
+
+    RegisterVariables m_variables;
+    RegisterSet m_forValues = ~0u; // the registers that belong to no variable
+    uint32_t m_liveVariables = 0;  // that later code reads; a bit for each
 
     JitHashMap m_labels;
     JitPairMap m_constants;

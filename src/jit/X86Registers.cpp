@@ -142,7 +142,7 @@ int X86Assembler::leastNeeded(RegisterSet allowed) const
 
 X86Assembler::RegisterSet X86Assembler::freeRegisters() const
 {
-    RegisterSet free = kAllRegisters;
+    RegisterSet free = kAllRegisters & m_forValues;
     for (int reg = 0; reg < kRegisterCount; reg++) {
         if (m_values[reg])
             free &= ~SetOf(reg);
