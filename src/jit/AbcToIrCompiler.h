@@ -173,7 +173,12 @@ private:
     bool getVectorLength(uint32_t vector, const MethodInfo* getter, Traits* type);
     bool getVectorElement(uint32_t vector, const Multiname& name, uint32_t key, Traits* type);
     bool setVectorElement(uint32_t vector, const Multiname& name, uint32_t key);
-    Ir arrayElement(Ir array, Ir index, Label& otherwise);
+    Ir arrayElement(Ir array, Ir index, Label& otherwise, Ir& place);
+    void storeElement(Ir object, Ir place, Ir old, Ir value, const Traits* type);
+    bool isObjectVector(uint32_t vector) const;
+    Ir vectorLength(Ir vector);
+    Ir vectorElement(Ir vector, Ir index, Label& otherwise, Ir& place);
+    bool takesAsItIs(uint32_t vector, Traits* type) const;
     void getSuper(uint32_t name, Traits* type);
     void setSuper(uint32_t name);
     void findProperty(uint8_t opcode, uint32_t name);

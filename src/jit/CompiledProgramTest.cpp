@@ -133,6 +133,63 @@ TEST_F(CompiledPrograms, KeepTheNumbersOfLoopsInRegisters)
     EXPECT_LE(std::count_if(lines.begin(), lines.end(), usesFrame), 4) << testing::PrintToString(lines);
 }
 
+TEST_F(CompiledPrograms, ReadAndWriteElementsWhereTheyAre)
+{
+    const std::vector<uint8_t> program = CompileForMachine("elements.sl3", R"(
+        class A { public var n:int; public function A(n:int) { this.n = n; } public function toString():String { return "a" + n; } }
+        class B extends A { public function B(n:int) { super(n); } }
+        interface I {}
+        class C extends B implements I { public function C(n:int) { super(n); } }
+        function tell(name:String, f:Function):void {
+            try { trace(name, f()); } catch (e:Error) { trace(name, e.errorID); }
+        }
+        function swap(v:Vector.<A>, i:int, j:int):String {
+            const a:A = v[i];
+            v[i] = v[j];
+            v[j] = a;
+            return v.length + ":" + v;
+        }
+        function fill(v:Vector.<A>, i:Number, b:B):String { v[i] = b; return v.length + ":" + v; }
+        function put(v:Vector.<*>, i:uint, x:*):String { v[i] = x; return v.length + ":" + v + typeof v[i]; }
+        function name(v:Vector.<String>, i:int, s:String):String { v[i] = s; return v + typeof v[i] + (v[i] === null); }
+        function flag(v:Vector.<Boolean>, i:int, b:Boolean):String { v[i] = b; return v + typeof v[i]; }
+        function any(v:Vector.<Object>, i:int, o:Object):String { v[i] = o; return v + typeof v[i] + (v[i] === null); }
+        function face(v:Vector.<I>, i:int, c:C):String { v[i] = c; return "" + v; }
+        function set(a:Array, i:int, x:*):String { const old:* = a[i]; a[i] = x; return old + ">" + a.length + ":" + a; }
+        const list:Vector.<A> = new <A>[new A(1), new B(2), null];
+        for (var i:int = -1; i < 5; i++) {
+            tell("swap", function():* { return swap(list, 0, i); });
+            tell("fill", function():* { return fill(list, i, new C(i)); });
+            tell("half", function():* { return fill(list, i + 0.5, null); });
+            tell("shift", function():* { return list.shift(); });
+            list.length += 1;
+            tell("new", function():* { return swap(list, 0, list.length - 1); });
+            tell("put", function():* { return put(Vector.<*>(list), i, i & 1 ? "text" : new C(i)); });
+        }
+        const strings:Vector.<String> = new <String>["x", null];
+        const flags:Vector.<Boolean> = new <Boolean>[true];
+        const objects:Vector.<Object> = new <Object>[1, "2"];
+        const faces:Vector.<I> = new <I>[null];
+        for each (var s:* in ["t", null, undefined, 5, true, 1e10, new C(9)]) {
+            tell("string", function():* { return name(strings, 0, s); });
+            tell("flag", function():* { return flag(flags, 0, s); });
+            tell("object", function():* { return any(objects, 1, s); });
+            tell("face", function():* { return face(faces, 0, s); });
+        }
+        const late:Array = [];
+        for (i = 3; i < 9; i++) tell("late", function():* { return set(late, i, i); });
+        for (i = -2; i < 10; i++) {
+            for each (var x:* in [null, undefined, true, 7, 268435456, 0.5, "s", new C(i)])
+                tell("set", function():* { return set(late, i, x); });
+            if (i & 1) late.shift(); else delete late[i];
+        }
+    )");
+    const std::string expected = run(program, { JitMode::InterpretAll, 0 });
+    EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags }), expected);
+    EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags, true, 50 }), expected);
+    EXPECT_GT(std::count(expected.begin(), expected.end(), '\n'), 150) << expected;
+}
+
 // Or content could write its own machine code, as constants that are entered in their middle.
 TEST_F(CompiledPrograms, HideTheConstantsOfContent)
 {

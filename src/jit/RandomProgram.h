@@ -38,6 +38,7 @@ private:
     void statement(int depth);
     void block(int depth, int statements);
     void assignment(int depth);
+    void listChange(int depth);
     void loop(int depth);
     void choice(int depth);
     void trial(int depth);

@@ -184,6 +184,7 @@ struct VectorForm {
     CallDescriptor HelperCalls::*set;
 };
 
+using AtomBlock = ListData<AtomItems>;
 using IntBlock = IntList::Block;
 using DoubleBlock = DoubleList::Block;
 
@@ -198,6 +199,11 @@ const VectorForm kVectorForms[] = {
         &HelperCalls::jitVectorDoubleSet },
 };
 
+// Vectors of objects have a queue: a list, and how many places in front are empty.
+constexpr size_t kQueueList = ObjectVectorObject::itemsOffset();
+constexpr size_t kQueueFront = kQueueList + sizeof(AtomList);
+static_assert(std::is_standard_layout_v<AtomQueue> && sizeof(AtomQueue) == sizeof(AtomList) + sizeof(uint32_t));
+
 const VectorForm* FormOf(const Traits* type)
 {
     for (const VectorForm& form : kVectorForms) {
@@ -211,8 +217,13 @@ const VectorForm* FormOf(const Traits* type)
 
 bool AbcToIrCompiler::getVectorLength(uint32_t vector, const MethodInfo* getter, Traits* type)
 {
+    const bool isBuiltin = getter->pool.get() == core->builtinPool;
+    if (isBuiltin && BuiltinMethod(getter->id) == BuiltinMethod::Vector_object_get_length && isObjectVector(vector)) {
+        replaceOperands(1, vectorLength(loadSlotWord(vector)), type);
+        return true;
+    }
     const VectorForm* const form = FormOf(valueAt(vector).type());
-    if (!form || getter->pool.get() != core->builtinPool || uint32_t(getter->id) != uint32_t(form->getLength))
+    if (!form || !isBuiltin || uint32_t(getter->id) != uint32_t(form->getLength))
         return false;
     const Ir block = loadWord(loadSlotWord(vector), form->items);
     replaceOperands(1, loadWord(block, form->length), type);
@@ -270,19 +281,76 @@ bool AbcToIrCompiler::setVectorElement(uint32_t vector, const Multiname& name, u
     return true;
 }
 
-// Of a dense array that begins at 0, unless it is a hole.
-IrInstruction* AbcToIrCompiler::arrayElement(Ir array, Ir index, Label& otherwise)
+// Of a dense array, unless it is a hole. An array that isn't dense has an empty list, and what lies
+// in front of the run is 0 like a hole.
+IrInstruction* AbcToIrCompiler::arrayElement(Ir array, Ir index, Label& otherwise, Ir& place)
 {
-    using Data = ListData<AtomItems>;
-    const Ir start = loadWord(array, ArrayLayout::kDenseStart);
-    jumpUnless(isConstant(head->writeOp2(IrOrInt, start, loadWord(array, ArrayLayout::kShifted)), 0), otherwise);
     const Ir data = loadWord(array, ArrayLayout::kItems);
     jumpIf(isConstant(data, 0), otherwise);
-    jumpUnless(compare(IrLtUint, index, loadWord(data, offsetof(Data, length))), otherwise);
-    const Ir place = head->writeOp2(IrAddInt, data, head->writeOp2(IrShlInt, index, constant(2)));
-    const Ir element = loadWord(place, offsetof(Data, items));
+    const Ir start = loadWord(array, ArrayLayout::kDenseStart);
+    const Ir first = head->writeOp2(IrSubInt, start, loadWord(array, ArrayLayout::kShifted)); // of the list
+    const Ir position = head->writeOp2(IrSubInt, index, first);
+    jumpUnless(compare(IrLtUint, position, loadWord(data, offsetof(AtomBlock, length))), otherwise);
+    place = head->writeOp2(IrAddInt, data, head->writeOp2(IrShlInt, position, constant(2)));
+    const Ir element = loadWord(place, offsetof(AtomBlock, items));
     jumpIf(isConstant(element, 0), otherwise);
     return element;
+}
+
+// --- Vectors of objects
+
+bool AbcToIrCompiler::isObjectVector(uint32_t vector) const
+{
+    Traits* const type = valueAt(vector).type();
+    return type && builtin(VectorObject) && type->isSubtypeOf(builtin(VectorObject));
+}
+
+IrInstruction* AbcToIrCompiler::vectorLength(Ir vector)
+{
+    const Ir length = loadWord(loadWord(vector, kQueueList), offsetof(AtomBlock, length));
+    return head->writeOp2(IrSubInt, length, loadWord(vector, kQueueFront));
+}
+
+IrInstruction* AbcToIrCompiler::vectorElement(Ir vector, Ir index, Label& otherwise, Ir& place)
+{
+    jumpUnless(compare(IrLtUint, index, vectorLength(vector)), otherwise);
+    const Ir position = head->writeOp2(IrAddInt, index, loadWord(vector, kQueueFront));
+    const Ir shifted = head->writeOp2(IrShlInt, position, constant(2));
+    place = head->writeOp2(IrAddInt, loadWord(vector, kQueueList), shifted);
+    const Ir element = loadWord(place, offsetof(AtomBlock, items));
+    return selectValue(isConstant(element, 0), constant(int32_t(kNullAtom.word)), element); // 0 after a new length
+}
+
+// A vector converts what it is given, unless that has the type of its elements. Vector.<*> stands
+// for vectors of all types.
+bool AbcToIrCompiler::takesAsItIs(uint32_t vector, Traits* type) const
+{
+    Traits* const element = isObjectVector(vector) ? valueAt(vector).type()->typeParameter.get() : nullptr;
+    const SlotKind kind = kindOf(type);
+    const bool isPlain = kind == SlotKind::Object || kind == SlotKind::String || kind == SlotKind::Boolean;
+    return element && type && isPlain && type->isSubtypeOf(element);
+}
+
+// Over an old one, of an object that lists its elements in a block of its own. type: of the value.
+void AbcToIrCompiler::storeElement(Ir object, Ir place, Ir old, Ir value, const Traits* type)
+{
+    // The collector wants to hear only of what has an address.
+    Label hasAddress;
+    Label isDone;
+    if (!HoldsPointer(kindOf(type)) || kindOf(type) == SlotKind::Atom) {
+        static_assert(uint32_t(AtomKind::Undefined) == 4 && uint32_t(AtomKind::Double) == 7);
+        jumpIf(isConstant(head->writeOp2(IrAndInt, old, constant(4)), 0), hasAddress);
+        if (Traits::typeOf(type) != Boolean) {
+            const Ir kind = head->writeOp2(IrAndInt, value, constant(7));
+            jumpUnless(compare(IrLtUint, head->writeOp2(IrXorInt, kind, constant(4)), constant(3)), hasAddress);
+        }
+        head->writeStore(IrStore32, value, place, int32_t(offsetof(AtomBlock, items)), kObjectRegion);
+        jump(isDone);
+        placeLabel(hasAddress);
+    }
+    const Ir slot = head->writeOp2(IrAddInt, place, constant(int32_t(offsetof(AtomBlock, items))));
+    callHelper(helpers.jitStoreAtom, { coreConstant, object, slot, value });
+    placeLabel(isDone);
 }
 
 void AbcToIrCompiler::getElement(const Multiname& name, Traits* type)
@@ -298,20 +366,22 @@ void AbcToIrCompiler::getElement(const Multiname& name, Traits* type)
     }
     if (getVectorElement(receiver, name, key, type))
         return;
+    const bool isVector = isObjectVector(receiver);
 
     const CallDescriptor& get = keyType == Int ? helpers.jitGetIndexedInt
         : keyType == Uint                      ? helpers.jitGetIndexedUint
                                                : helpers.jitGetIndexedNumber;
     const Ir object = loadSlotAtom(receiver);
     const auto getSlowly = [&] { return callHelper(get, { m_env, object, address(&name), loadSlotNative(key) }); };
-    if (!m_specialise || valueAt(receiver).builtinType() != Array)
+    if (!m_specialise || (valueAt(receiver).builtinType() != Array && !isVector))
         return replaceWithAtom(2, getSlowly(), type);
-    const Ir array = loadSlotWord(receiver);
+    const Ir list = loadSlotWord(receiver);
     Label slowly;
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
     if (const Ir index = indexAsInt(key, slowly)) {
-        meet(meeting, arrayElement(array, index, slowly));
+        Ir place = nullptr;
+        meet(meeting, isVector ? vectorElement(list, index, slowly, place) : arrayElement(list, index, slowly, place));
         placeLabel(slowly);
     }
     meet(meeting, getSlowly(), true);
@@ -334,7 +404,25 @@ void AbcToIrCompiler::setElement(const Multiname& name)
                                          : helpers.jitSetIndexedNumber;
     const Ir object = loadSlotAtom(receiver);
     const Ir keyValue = isIndex ? loadSlotNative(key) : loadSlotAtom(key);
-    callHelper(set, { m_env, object, address(&name), keyValue, loadSlotAtom(fromTop(0)) });
+    const Ir value = loadSlotAtom(fromTop(0));
+    const auto setSlowly = [&] { callHelper(set, { m_env, object, address(&name), keyValue, value }); };
+    const bool isVector = takesAsItIs(receiver, valueAt(fromTop(0)).type());
+    if (!m_specialise || !isIndex || (valueAt(receiver).builtinType() != Array && !isVector))
+        return setSlowly();
+    const Ir list = loadSlotWord(receiver);
+    Label slowly;
+    Label isDone;
+    beginSlowPath();
+    if (const Ir index = indexAsInt(key, slowly)) {
+        Ir place = nullptr;
+        const Ir old = isVector ? vectorElement(list, index, slowly, place) : arrayElement(list, index, slowly, place);
+        storeElement(list, place, old, value, valueAt(fromTop(0)).type());
+        jump(isDone);
+        placeLabel(slowly);
+    }
+    setSlowly();
+    placeLabel(isDone);
+    endSlowPath();
 }
 
 // --- The base class

@@ -199,7 +199,18 @@ IrInstruction* AbcToIrCompiler::toBoolean(uint32_t index)
     }
     if (kindAt(index) == SlotKind::Object)
         return isConstant(isConstant(value, 0), 0);
-    return callHelper(helpers.jitToBoolean, { boxQuickly(value, valueAt(index).type()) });
+    const Ir atom = boxQuickly(value, valueAt(index).type());
+    if (!m_specialise || atom->op() == IrConstInt)
+        return callHelper(helpers.jitToBoolean, { atom });
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    storeByKind(head->writeOp2(IrShrUint, atom, constant(3)), meeting.area, 0, kAreaRegion);
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
+    jumpIf(isConstant(kind, int32_t(AtomKind::Boolean)), meeting.end);
+    meet(meeting, callHelper(helpers.jitToBoolean, { atom }), true);
+    const Ir isTrue = result(meeting);
+    endSlowPath();
+    return isTrue;
 }
 
 IrInstruction* AbcToIrCompiler::toString(uint32_t index, bool keepsNull)
