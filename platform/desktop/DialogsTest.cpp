@@ -264,7 +264,7 @@ TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
     }
 }
 
-// A line being typed, a button being clicked and a window that hides the question answer nothing.
+// A line being typed, a button being clicked, however often, and a window that hides the question answer nothing.
 TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
 {
     constexpr DWORD kLookMs = 500, kPauseMs = 100;
@@ -277,6 +277,7 @@ TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
     const auto typeOn = [&] {
         for (DWORD ms = 0; ms < 2 * kLookMs; ms += kPauseMs / 4) {
             m_desktop.Type(u"y ");
+            ClickOn(IDYES);
             Sleep(kPauseMs / 4);
         }
     };

@@ -208,6 +208,15 @@ bool QuestionGuard::HaveKeysPaused()
     return m_havePaused = m_havePaused || queue.lastKey.quietMs >= desktop->patience.pauseMs;
 }
 
+// Some movies ask people to click as fast as they can, and then ask for the camera.
+bool QuestionGuard::HaveClicksPaused(DWORD time)
+{
+    DesktopAccess desktop;
+    const bool havePaused = !m_missedAt || !IsWithin(time, m_missedAt, desktop->patience.pauseMs);
+    m_missedAt = havePaused ? 0 : time | 1;
+    return havePaused;
+}
+
 void QuestionGuard::ComeForward(HWND dialog)
 {
     if (m_raisedAt)
@@ -225,9 +234,12 @@ bool QuestionGuard::IsMeant(HWND dialog, const MSG& message)
     if (!lookMs)
         return true;
     if (HasJustAppeared(dialog, message.time) || (m_raisedAt && IsWithin(message.time, m_raisedAt, lookMs))
-        || (isKey && IsWithin(message.time, m_activeAt, lookMs)))
+        || (isKey && IsWithin(message.time, m_activeAt, lookMs))) {
+        if (!isKey)
+            m_missedAt = message.time | 1;
         return false;
-    const bool hasPaused = !isKey || HaveKeysPaused();
+    }
+    const bool hasPaused = isKey ? HaveKeysPaused() : HaveClicksPaused(message.time);
     if (isKey && !MayAnswer(message))
         return true;
     if (!hasPaused)

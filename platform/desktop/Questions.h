@@ -6,9 +6,9 @@
 //
 // People type and click while a dialog appears under their hands, and another window may
 // lie over what it asks. So such a dialog takes no key and no click in its first second,
-// nothing that presses a button until keys have paused for half a second, and no answer
-// while something covers it: then it comes to the front instead, and the next time goes to
-// where it can be seen.
+// nothing that presses a button until keys have paused for half a second, no click of a row
+// that began before it could be read, and no answer while something covers it: then it comes
+// to the front instead, and the next time goes to where it can be seen.
 
 class QuestionGuard {
 public:
@@ -19,10 +19,12 @@ public:
 
 private:
     bool HaveKeysPaused();
+    bool HaveClicksPaused(DWORD time);
     void ComeForward(HWND dialog);
 
     DWORD m_activeAt = 0; // as GetTickCount()
     DWORD m_raisedAt = 0; // 0: never
+    DWORD m_missedAt = 0; // when the last click came too early; 0: none did
     bool m_havePaused = false;
 };
 
