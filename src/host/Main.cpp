@@ -169,6 +169,7 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
     performance->RequestStop();
     registration->Undo();
     app.Teardown();
+    SetConsoleCtrlHandler([](DWORD) { return FALSE; }, TRUE); // nothing is left to write
     app.SayWhyItEnded();
     delete performance;
     CloseHandle(mutex);
