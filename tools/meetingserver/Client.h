@@ -46,7 +46,8 @@ public:
     virtual std::string PeerId() const { return {}; } // by which they find it; empty: not at all
     void SendCommand(uint32_t streamId, std::string_view payload) { Send(kCommands, 20, streamId, 0, payload); }
     void SendStreamBegin(uint32_t streamId);
-    // Whether it may have a call passed on now: who floods others keeps them from hearing anybody.
+    // Whether a call or a change of shared objects may be passed on now: who floods others keeps them from hearing
+    // anybody.
     bool MayCall(size_t bytes);
 
     const int id;

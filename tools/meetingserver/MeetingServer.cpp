@@ -198,7 +198,8 @@ void MeetingServer::OnMessage(Client& client, std::unique_ptr<TCMessage> message
         return;
     } else if (type == 19 || type == 16) {
         const std::string_view payload = PayloadOf(*message);
-        m_rooms[client.room].objects->OnMessage(client.id, payload.substr(type == 16 && !payload.empty()));
+        if (client.MayCall(payload.size()))
+            m_rooms[client.room].objects->OnMessage(client.id, payload.substr(type == 16 && !payload.empty()));
     } else if (type == 8 || type == 9 || type == 15 || type == 18) {
         Relay(client, *message);
     }

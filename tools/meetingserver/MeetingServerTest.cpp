@@ -261,6 +261,28 @@ TEST(RoomObjects, NobodyTellsFactsAboutAnother)
     EXPECT_EQ(say(2, del), 1); // what is left of him anybody may clear away
 }
 
+// Else nobody could come in any more.
+TEST(RoomObjects, NobodyFillsTheRoom)
+{
+    int answers = 0;
+    RoomObjects objects([&](int, const std::string&) { answers++; });
+    const auto write = [&](int client, char property, size_t size) {
+        answers = 0;
+        std::string event(1, '\3');
+        AppendBig(event, 3 + size, 4);
+        event += std::string("\0\1", 2) + property + std::string(size, 'x');
+        objects.OnMessage(client, std::string("\0\1n\0\0\0\7", 7) + std::string(8, 0) + event);
+        return answers;
+    };
+    objects.OnMessage(1, std::string("\0\1n", 3) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use
+    constexpr size_t kHalf = RoomObjects::kMostOfOneClient / 2;
+    EXPECT_EQ(write(1, 'a', kHalf), 1);
+    EXPECT_EQ(write(1, 'a', kHalf), 1) << "in place of the first";
+    EXPECT_EQ(write(1, 'b', kHalf), 0);
+    EXPECT_EQ(write(2, 'b', kHalf), 1);
+    EXPECT_EQ(write(1, 'a', 1) + write(1, 'c', kHalf), 2);
+}
+
 // Else each of them would keep the other's value.
 TEST(RoomObjects, TheFirstOfTwoChangesAtOnceWins)
 {

@@ -96,10 +96,20 @@ void RoomObjects::Use(int client, const std::string& name, Object& object)
 void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Object& object,
     const std::string& property, const std::string& value)
 {
-    Property& changed = object.properties[property];
-    if (changed.version > heard && changed.client != client)
+    const auto known = object.properties.find(property);
+    const bool isNew = known == object.properties.end();
+    if (!isNew && known->second.version > heard && known->second.client != client)
         return; // the other one's value is on its way to this client
-    changed = { value, ++object.version, client };
+    const auto sizeWith
+        = [&](const std::string& content) { return sizeof(Property) + property.size() + content.size(); };
+    const size_t before = isNew ? 0 : sizeWith(known->second.value);
+    const size_t freed = isNew || known->second.client != client ? 0 : before;
+    if (client != kServer && m_stored[client] - freed + sizeWith(value) > kMostOfOneClient)
+        return;
+    if (!isNew)
+        m_stored[known->second.client] -= before;
+    m_stored[client] += sizeWith(value);
+    object.properties[property] = { value, ++object.version, client };
     const std::string event
         = value.empty() ? MakeEvent(kDelete, Named(property)) : MakeEvent(kChange, Named(property, value));
     for (const int user : std::vector(object.users))
@@ -109,7 +119,7 @@ void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Ob
 void RoomObjects::Set(const std::string& object, const std::string& property, const std::string& value)
 {
     m_objects[object].isOwn = true;
-    Change(-1, UINT32_MAX, object, m_objects[object], property, value);
+    Change(kServer, UINT32_MAX, object, m_objects[object], property, value);
 }
 
 void RoomObjects::OnClientGone(int client)

@@ -10,9 +10,12 @@
 // The shared objects of a room: what one client changes, all that use the object hear.
 // Of two that change a property at once, the first wins; the other one hears its value.
 // What begins with a client's number and a space is about that client: while it uses the
-// object, the others only read it.
+// object, the others only read it. Nobody stores more than his share, since whoever comes
+// later has to hear it all first.
 class RoomObjects {
 public:
+    static constexpr size_t kMostOfOneClient = 1 << 20; // bytes
+
     using Send = std::function<void(int client, const std::string& message)>; // the payload of a message
 
     explicit RoomObjects(Send send)
@@ -27,6 +30,8 @@ public:
     void Set(const std::string& object, const std::string& property, const std::string& value);
 
 private:
+    static constexpr int kServer = -1; // in place of a client
+
     struct Property {
         std::string value;    // as it came; empty: deleted
         uint32_t version = 0; // of the object when it changed
@@ -46,5 +51,6 @@ private:
         const std::string& value);
 
     std::map<std::string, Object> m_objects;
+    std::map<int, size_t> m_stored; // by client: the bytes of what it was the last to change
     const Send m_send;
 };
