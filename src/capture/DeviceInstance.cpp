@@ -2,6 +2,10 @@
 #include "capture/DeviceEventHooks.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/StreamRegistry.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptObject.h"
 
 DeviceInstance::DeviceInstance(CorePlayer& player, int kind, const char* className, bool isDefault)
     : CollectorRoot(player.collector)
@@ -9,7 +13,7 @@ DeviceInstance::DeviceInstance(CorePlayer& player, int kind, const char* classNa
     , isDefault(isDefault)
 {
     m_object = ScriptObject::Create(&player);
-    player.SetObjectClassByName(m_object, className);
+    player.classes.SetObjectClassByName(m_object, className);
     m_object->BecomeNative(kind, this, nullptr);
 }
 
@@ -60,5 +64,5 @@ void DeviceInstance::TellActivity(bool isActive)
     }
     ScriptValue argument;
     argument.SetBoolean(isActive);
-    player.CallMethodByName(m_object, "onActivity", &argument, 1);
+    player.calls.CallMethodByName(m_object, "onActivity", &argument, 1);
 }

@@ -6,6 +6,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 
 #include <cstring>
 #include <utility>
@@ -111,14 +112,14 @@ static CharString TextArgument(NativeCallRecord* call, int index)
 {
     CharString text;
     if (index < call->argumentCount && !call->arguments[index].IsUndefined() && !call->arguments[index].IsNull())
-        call->player->ToStringInto(call->arguments[index], text);
+        call->player->values.ToStringInto(call->arguments[index], text);
     return text;
 }
 
 static bool StartDownload(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
-    ScriptObject* object = call->argumentCount > 0 ? player.ToObject(call->arguments[0]) : nullptr;
+    ScriptObject* object = call->argumentCount > 0 ? player.values.ToObject(call->arguments[0]) : nullptr;
     if (!object)
         return false;
     if (!player.products)
@@ -156,7 +157,7 @@ void DispatchProductNative(NativeCallRecord* call)
     case 4:
     case 7:
         ProductVersionText(version, name.Text(), &player, inAddIns);
-        call->result = player.MakeString(version.Text());
+        call->result = player.values.MakeString(version.Text());
         break;
     }
 }

@@ -4,6 +4,7 @@
 #include "config/ProductManager.h"
 #include "memory/Collector.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptCalls.h"
 #include "player/script/ScriptObject.h"
 
 #include <algorithm>
@@ -184,5 +185,5 @@ void ProductTask::Finish(int level)
         return;
     information->SetNumberMemberByName("level", level);
     const ScriptValue argument = ScriptValue::FromObject(information);
-    m_player->CallMethodByName(object, "onStatus", &argument, 1);
+    m_player->calls.CallMethodByName(object, "onStatus", &argument, 1);
 }

@@ -9,7 +9,9 @@
 #include "net/SecurityContext.h"
 #include "platform/kernel/MachineState.h"
 #include "platform/net/TestNginx.h"
+#include "player/FrameLoop.h"
 #include "player/script/NativeCallers.h"
+#include "player/script/ScriptValues.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include "Ciphers.h"
@@ -189,8 +191,8 @@ TEST_F(Products, AreFetchedOnlyWhenTheUserAndTheContentMay)
         if (!MayCall(*player(), NativeCallers::owner, context)) // as the machine asks before it calls
             return false;
         EnterSecurityContext scope(player(), context);
-        ScriptValue arguments[] = { ScriptValue::FromObject(object), player()->MakeString("helper"),
-            player()->MakeString("Get\nit"), player()->MakeString(fileName) };
+        ScriptValue arguments[] = { ScriptValue::FromObject(object), player()->values.MakeString("helper"),
+            player()->values.MakeString("Get\nit"), player()->values.MakeString(fileName) };
         NativeCallRecord call;
         call.player = player();
         call.arguments = arguments;
@@ -210,15 +212,15 @@ TEST_F(Products, AreFetchedOnlyWhenTheUserAndTheContentMay)
     levels = "";
     ScriptObject* onStatus = ScriptObject::Create(player());
     onStatus->SetNativeFunction([](NativeCallRecord* call) {
-        ScriptObject* information = call->player->ToObject(call->arguments[0]);
-        levels += std::to_string(call->player->ToInteger(*information->FindMemberByName("level"))) + " ";
+        ScriptObject* information = call->player->values.ToObject(call->arguments[0]);
+        levels += std::to_string(call->player->values.ToInteger(*information->FindMemberByName("level"))) + " ";
     });
     object->SetMemberByName("onStatus", ScriptValue::FromObject(onStatus));
     for (const bool allow : { false, true }) {
         user.allow = allow;
         EXPECT_TRUE(download(own, "sub/helper.z"));
         while (!player()->settings->CanShowPanel())
-            player()->DrainMainThreadQueue(100);
+            player()->frames.DrainMainThreadQueue(100);
     }
     EXPECT_EQ(user.seen, "localhost:1: Get it");
     EXPECT_EQ(levels.substr(0, 2), "1 ");
@@ -251,8 +253,8 @@ TEST_F(Products, ArriveOverASecureConnection)
     ScriptObject* object = ScriptObject::Create(player());
     ScriptObject* onStatus = ScriptObject::Create(player());
     onStatus->SetNativeFunction([](NativeCallRecord* call) {
-        ScriptObject* information = call->player->ToObject(call->arguments[0]);
-        level = call->player->ToInteger(*information->FindMemberByName("level"));
+        ScriptObject* information = call->player->values.ToObject(call->arguments[0]);
+        level = call->player->values.ToInteger(*information->FindMemberByName("level"));
     });
     object->SetMemberByName("onStatus", ScriptValue::FromObject(onStatus));
     const struct {

@@ -8,7 +8,9 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/input/UserEvent.h"
+#include "player/script/ScriptCalls.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 
 #include <cstring>
 #include <utility>
@@ -99,7 +101,7 @@ ScriptValue SettingsManager::GetSetting(const char* name, const char* site)
         value.SetBoolean(GetBool(name, site));
         break;
     case SettingType::text:
-        value = m_player.MakeString(text);
+        value = m_player.values.MakeString(text);
         break;
     }
     return value;
@@ -209,7 +211,7 @@ void SettingsManager::NotifyStatus(ScriptObject* device, const char* kind, bool 
     information->SetStringMemberByName("code", code.Text());
     information->SetStringMemberByName("level", kLevel);
     const ScriptValue argument = ScriptValue::FromObject(information);
-    m_player.CallMethodByName(device, "onStatus", &argument, 1);
+    m_player.calls.CallMethodByName(device, "onStatus", &argument, 1);
 }
 
 // ---- The screen

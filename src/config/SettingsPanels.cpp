@@ -8,6 +8,8 @@
 #include "memory/Locks.h"
 #include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/input/PlayerInput.h"
 
 #include <atomic>
 #include <utility>
@@ -43,7 +45,7 @@ public:
         {
             LockGuard guard(m_lock);
             if (m_manager)
-                m_manager->m_player.PostToMainThread(std::exchange(message, nullptr));
+                m_manager->m_player.frames.PostToMainThread(std::exchange(message, nullptr));
         }
         delete message;
     }
@@ -120,10 +122,10 @@ int SettingsManager::PanelState() const
 // The user needs the mouse for a panel: a movie that hides it waits until the end.
 void SettingsManager::KeepCursor(bool keep)
 {
-    m_player.hideBlock = keep;
-    if (!keep && m_player.hidePending) {
-        m_player.hidePending = false;
-        m_player.cursorHidden = true;
+    m_player.input.hideBlock = keep;
+    if (!keep && m_player.input.hidePending) {
+        m_player.input.hidePending = false;
+        m_player.input.cursorHidden = true;
     }
 }
 

@@ -5,6 +5,8 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "platform/kernel/MachineState.h"
+#include "player/FrameLoop.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/TestPlayer.h"
@@ -251,7 +253,7 @@ protected:
     {
         for (int i = 0; i < 5000 && !m_settings->CanShowPanel(); i++) {
             PlatformSleep(1);
-            (*m_player)->DrainMainThreadQueue(100);
+            (*m_player)->frames.DrainMainThreadQueue(100);
         }
         ASSERT_TRUE(m_settings->CanShowPanel());
     }
@@ -458,13 +460,13 @@ TEST_F(Privacy, PanelsChangeTheUsersSettings)
     for (const int panel : { 2, 5, -1 }) {
         m_settings->ShowPanel(panel);
         EXPECT_FALSE(m_settings->CanShowPanel());
-        EXPECT_TRUE((*m_player)->hideBlock);
-        (*m_player)->hidePending = true;
+        EXPECT_TRUE((*m_player)->input.hideBlock);
+        (*m_player)->input.hidePending = true;
         m_settings->ShowPanel(0); // not while one is open
         WaitForTheUser();
     }
     EXPECT_EQ(m_user.asked, 3);
-    EXPECT_TRUE((*m_player)->cursorHidden && !(*m_player)->hideBlock);
+    EXPECT_TRUE((*m_player)->input.cursorHidden && !(*m_player)->input.hideBlock);
     EXPECT_EQ(m_settings->GetInt("gain"), 71);
     EXPECT_TRUE(m_settings->GetSetting("safefullscreen").IsNumber());
     EXPECT_EQ(m_settings->GetInt("safefullscreen"), 1);

@@ -1,5 +1,6 @@
 #include "display/GlyphTables.h"
 #include "display/ShownMovie.h"
+#include "player/movie/PlaceInfo.h"
 #include "swf/SParser.h"
 #include "tools/testkit/Fuzz.h"
 

@@ -8,6 +8,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"
 #include "raster/RRasterizer.h"
@@ -212,7 +213,7 @@ void DisplaySurface::ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, con
 void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
 {
     m_isFiltered = false;
-    if (!filters.first || (display->isDrawing && FilterTime::IsUp(display->player->Now())))
+    if (!filters.first || (display->isDrawing && FilterTime::IsUp(display->player->frames.Now())))
         return;
     const FilterScale scale = GetFilterScale();
     const int wide = filteredRect.Width(), high = filteredRect.Height();

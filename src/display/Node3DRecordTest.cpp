@@ -4,6 +4,7 @@
 #include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
 #include "display/ShownMovie.h"
+#include "player/StagePoints.h"
 #include "raster/RRasterizer.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
@@ -126,19 +127,18 @@ TEST(PointsInSpace, GoThereAndBack)
     movie.Place(movie.Square(800, 0xff0000), 1, 0, 0).ShowFrame();
     ShownMovie shown(movie);
     SObject& node = *shown.Child(1);
-    CorePlayer& player = *node.GetPlayer();
     node.Make3D();
     node.props->cacheSurface->record3D->matrix.MakeAxisRotation(1, 0.7f, true);
     node.props->cacheSurface->record3D->matrix.MakeTranslation(900, 500, 400, false);
 
     // What lies farther away comes closer to the middle of the stage, (1200, 900).
     IntPoint origin = { 0, 0 };
-    player.LocalToGlobal(&node, origin, true);
+    LocalToGlobal(&node, origin, true);
     EXPECT_EQ(origin, (IntPoint { 944, 559 })); // not (900, 500)
     for (const IntPoint place : { IntPoint { 0, 0 }, IntPoint { 800, 0 }, IntPoint { 333, 555 } }) {
         IntPoint point = place;
-        player.LocalToGlobal(&node, point, true);
-        player.GlobalToLocal(&node, point, true);
+        LocalToGlobal(&node, point, true);
+        GlobalToLocal(&node, point, true);
         EXPECT_NEAR(point.x, place.x, 3);
         EXPECT_NEAR(point.y, place.y, 3);
     }

@@ -2,6 +2,7 @@
 #include "display/Node3DRecord.h"
 #include "display/ShownMovie.h"
 #include "display/node/FilterTime.h"
+#include "player/script/DisplayProperties.h"
 #include "raster/PurgeManager.h"
 #include "raster/RRasterizer.h"
 #include "raster/filters/DropShadowFilter.h"
@@ -58,7 +59,7 @@ TEST(Pictures, ShowWhatScriptsScaleAndTurn)
         { SObject::kRotation, 90, "10,20-61,61" },
     };
     for (const auto& c : cases) {
-        shown->SetDisplayProperty(shown.Child(1), c.property, c.value);
+        shown->properties.SetDisplayProperty(shown.Child(1), c.property, c.value);
         EXPECT_EQ(shown.Update(), c.changed) << c.property;
     }
 }

@@ -3,7 +3,11 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/script/ActionFrame.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"
@@ -52,51 +56,52 @@ public:
     }
     void Number(double& out)
     {
-        Take([&](const ScriptValue& value) { out = m_player.ToNumber(value); });
+        Take([&](const ScriptValue& value) { out = m_player.values.ToNumber(value); });
     }
     void Number(float& out)
     {
-        Take([&](const ScriptValue& value) { out = float(m_player.ToNumber(value)); });
+        Take([&](const ScriptValue& value) { out = float(m_player.values.ToNumber(value)); });
     }
     void Angle(double& out) // degrees
     {
         constexpr double kHalfTurn = 3.14159265358979323846;
-        Take([&](const ScriptValue& value) { out = std::fmod(m_player.ToNumber(value), 360) * kHalfTurn / 180; });
+        Take(
+            [&](const ScriptValue& value) { out = std::fmod(m_player.values.ToNumber(value), 360) * kHalfTurn / 180; });
     }
     void Color(uint32_t& out) // keeps the alpha
     {
         Take([&](const ScriptValue& value) {
-            out = (out & 0xff000000) | (uint32_t(m_player.ToInteger(value)) & 0xffffff);
+            out = (out & 0xff000000) | (uint32_t(m_player.values.ToInteger(value)) & 0xffffff);
         });
     }
     void Alpha(uint32_t& out)
     {
         Take([&](const ScriptValue& value) {
-            out = (out & 0xffffff) | uint32_t(Clamp(m_player.ToNumber(value), 1) * 255) << 24;
+            out = (out & 0xffffff) | uint32_t(Clamp(m_player.values.ToNumber(value), 1) * 255) << 24;
         });
     }
     void Blur(double& out)
     {
-        Take([&](const ScriptValue& value) { out = Clamp(m_player.ToNumber(value), 255); });
+        Take([&](const ScriptValue& value) { out = Clamp(m_player.values.ToNumber(value), 255); });
     }
     void Strength(int& out)
     {
-        Take([&](const ScriptValue& value) { out = int(Clamp(m_player.ToNumber(value) * 256, 65280)); });
+        Take([&](const ScriptValue& value) { out = int(Clamp(m_player.values.ToNumber(value) * 256, 65280)); });
     }
     void Integer(int& out, int most)
     {
-        Take([&](const ScriptValue& value) { out = std::clamp(m_player.ToInteger(value), 0, most); });
+        Take([&](const ScriptValue& value) { out = std::clamp(m_player.values.ToInteger(value), 0, most); });
     }
     void Quality(int& out) { Integer(out, 15); }
     void Boolean(bool& out)
     {
-        Take([&](const ScriptValue& value) { out = m_player.ToBoolean(value); });
+        Take([&](const ScriptValue& value) { out = m_player.values.ToBoolean(value); });
     }
     void Type(DropShadowFilter& filter)
     {
         Take([&](const ScriptValue& value) {
             CharString text;
-            m_player.ToStringInto(value, text);
+            m_player.values.ToStringInto(value, text);
             filter.inner = CStringsEqualNoCase(text.Text(), "inner");
             filter.onTop = !filter.inner && !CStringsEqualNoCase(text.Text(), "outer");
         });
@@ -113,7 +118,7 @@ public:
     double Element(ScriptObject& array, int index, double missing = 0)
     {
         ScriptValue element;
-        return array.GetElement(index, element) ? m_player.ToNumber(element) : missing;
+        return array.GetElement(index, element) ? m_player.values.ToNumber(element) : missing;
     }
 
 private:
@@ -244,9 +249,9 @@ BitmapFilter* NewDisplacementMap(Arguments& in, CorePlayer& player)
     DisplacementMapFilter filter;
     const ScriptObject* bitmap = nullptr;
     in.Take([&](const ScriptValue& value) { bitmap = value.IsObject() ? value.GetObject() : nullptr; });
-    in.Take([&](const ScriptValue& value) { player.ReadPointObject(value, filter.mapPoint); });
+    in.Take([&](const ScriptValue& value) { player.values.ReadPointObject(value, filter.mapPoint); });
     for (int* component : { &filter.componentX, &filter.componentY })
-        in.Take([&](const ScriptValue& value) { *component = player.ToInteger(value); });
+        in.Take([&](const ScriptValue& value) { *component = player.values.ToInteger(value); });
     for (float* scale : { &filter.scaleX, &filter.scaleY }) {
         constexpr float kMost = 65535;
         in.Number(*scale);
@@ -254,7 +259,7 @@ BitmapFilter* NewDisplacementMap(Arguments& in, CorePlayer& player)
     }
     in.Take([&](const ScriptValue& value) {
         CharString name;
-        player.ToStringInto(value, name);
+        player.values.ToStringInto(value, name);
         filter.mode = DisplacementModeFromString(name.Text());
     });
     if (in.Left() > 0)
@@ -327,15 +332,15 @@ void AppendScriptFilters(ScriptObject& array, FilterList& list)
 
 ScriptObject* MakeScriptFilters(const FilterList& list, CorePlayer& player, ScriptThread* movie)
 {
-    ScriptObject* const array = player.NewArray();
+    ScriptObject* const array = player.classes.NewArray();
     for (const BitmapFilter* filter = list.first; filter; filter = filter->next) {
         CallRequest request;
         request.target = movie;
         request.construct = true;
         ScriptValue made;
-        player.GetVariable(movie, player.MakeName(filter->GetClassName()), request.function);
+        player.variables.GetVariable(movie, player.values.MakeName(filter->GetClassName()), request.function);
         if (request.function.IsObject())
-            player.CallFunction(request, nullptr, 0, &made);
+            player.calls.CallFunction(request, nullptr, 0, &made);
         if (made.IsObject())
             SetScriptFilter(*made.GetObject(), ObjectKindOf(filter->GetType()), filter->Clone());
         array->PushElement(made);

@@ -1,7 +1,10 @@
 #include "display/ScriptFilters.h"
 
 #include "player/script/ActionFrame.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"
@@ -21,11 +24,11 @@ class ScriptFilters : public testing::Test {
 protected:
     enum Kind { kShadow = 28, kBlur, kGlow, kBevel, kGradientGlow, kGradientBevel, kConvolution, kMatrix, kMap };
 
-    ScriptValue N(double value) { return player->MakeNumberValue(value); }
-    ScriptValue Text(const char* text) { return player->MakeName(text); }
+    ScriptValue N(double value) { return player->values.MakeNumberValue(value); }
+    ScriptValue Text(const char* text) { return player->values.MakeName(text); }
     ScriptValue Array(std::initializer_list<double> values)
     {
-        ScriptObject* const array = player->NewArray();
+        ScriptObject* const array = player->classes.NewArray();
         for (double value : values)
             array->PushElement(N(value));
         return ScriptValue::FromObject(array);
@@ -138,7 +141,7 @@ TEST_F(ScriptFilters, MatricesAndBlursTakeTheirArguments)
 
 TEST_F(ScriptFilters, MapsAreTakenFromTheirObjectsLast)
 {
-    ScriptObject* const bitmap = player->NewObject();
+    ScriptObject* const bitmap = player->classes.NewObject();
     static PlayerBitmapData* s_later;
     const auto release = [](void* data) { static_cast<PlayerBitmapData*>(data)->Release(nullptr); };
     ASSERT_TRUE(bitmap->BecomeNative(
@@ -146,21 +149,21 @@ TEST_F(ScriptFilters, MapsAreTakenFromTheirObjectsLast)
     s_later = PlayerBitmapData::Create(player.player, 3, 3, false, 0);
 
     // What the number is made from gives the object another bitmap.
-    ScriptObject* const number = player->NewObject();
-    ScriptObject* const valueOf = player->NewObject();
+    ScriptObject* const number = player->classes.NewObject();
+    ScriptObject* const valueOf = player->classes.NewObject();
     number->SetMemberByName("bitmap", ScriptValue::FromObject(bitmap));
     valueOf->SetNativeFunction([](NativeCallRecord* call) {
-        const ScriptValue* held = call->thisValue.GetObject()->FindMember(call->player->MakeName("bitmap"));
+        const ScriptValue* held = call->thisValue.GetObject()->FindMember(call->player->values.MakeName("bitmap"));
         ScriptObject* const object = held->GetObject();
         auto* const old = object->NativeDataAs<PlayerBitmapData>();
         if (old != s_later) {
             object->SetNativeData(s_later);
             old->Release(nullptr);
         }
-        call->result = call->player->MakeNumberValue(2);
+        call->result = call->player->values.MakeNumberValue(2);
     });
     number->SetMemberByName("valueOf", ScriptValue::FromObject(valueOf));
-    ScriptObject* const point = player->NewObject();
+    ScriptObject* const point = player->classes.NewObject();
     point->SetMemberByName("x", N(3));
     point->SetMemberByName("y", N(-4));
 
@@ -185,13 +188,13 @@ TEST_F(ScriptFilters, ListsBecomeArraysAndBack)
     movie.ShowFrame();
     ScriptPlayer* const root = player.Load(movie.Finish());
     player.RunFrames(1);
-    ScriptObject* const package = player->NewObject();
-    ScriptObject* const filters = player->NewObject();
-    ScriptObject* const constructor = player->NewObject();
+    ScriptObject* const package = player->classes.NewObject();
+    ScriptObject* const filters = player->classes.NewObject();
+    ScriptObject* const constructor = player->classes.NewObject();
     constructor->SetNativeFunction([](NativeCallRecord*) {});
     filters->SetMemberByName("BlurFilter", ScriptValue::FromObject(constructor));
     package->SetMemberByName("filters", ScriptValue::FromObject(filters));
-    player->SetVariable(root, Text("zyrel"), ScriptValue::FromObject(package));
+    player->variables.SetVariable(root, Text("zyrel"), ScriptValue::FromObject(package));
 
     FilterList list;
     auto* const blur = new BlurFilter;
@@ -216,7 +219,7 @@ TEST_F(ScriptFilters, ListsBecomeArraysAndBack)
     EXPECT_TRUE(back.first->Equals(*blur));
 
     // An object of another built-in class stays what it is.
-    ScriptObject* const other = player->NewArray();
+    ScriptObject* const other = player->classes.NewArray();
     SetScriptFilter(*other, kBlur, new BlurFilter);
     EXPECT_EQ(other->GetKind(), ScriptObject::kArray);
 }

@@ -4,6 +4,7 @@
 #include "memory/Locks.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
+#include "player/PlayerView.h"
 #include "raster/BitmapSurface.h"
 
 // ---- The list of resources
@@ -150,7 +151,7 @@ int StageOutput::ComputePresentRects(IntRect& source, IntRect& destination, IntR
         *screenSize = { width, height };
     source = destination = { 0, width, 0, height };
 
-    const IntRect& stage = m_player->fullScreenRect;
+    const IntRect& stage = m_player->view.fullScreenRect;
     const int stageWidth = stage.Width();
     const int stageHeight = stage.Height();
     if (!fullScreen || stage.IsEmpty() || stageWidth <= 0 || stageHeight <= 0)

@@ -7,6 +7,7 @@
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptClasses.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -357,7 +358,7 @@ bool RunInfo::Add(const StaticGlyphInfo& glyph)
 {
     if (glyph.index < from || glyph.index > to)
         return glyph.index <= to;
-    ScriptObject* object = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
     if (!object) {
         PlayerTrace("Assert\n");
         return false;
@@ -393,7 +394,7 @@ bool RunInfo::Add(const StaticGlyphInfo& glyph)
 
 ScriptObject* TextSnapshot::GetTextRunInfo(int from, int to)
 {
-    ScriptObject* array = m_player->NewArray();
+    ScriptObject* array = m_player->classes.NewArray();
     if (!array)
         return nullptr;
     ForEachRun(from, to, [&](SObject* node, const Run&, int localFrom, int localTo, int) {

@@ -4,6 +4,7 @@
 #include "player/DisplayContext.h"
 #include "player/input/WindowHooks.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 
@@ -15,7 +16,7 @@ void DispatchAccessibilityNative(NativeCallRecord* call)
     if (call->method == kSendEvent) {
         const uint32_t child = uint32_t(TruncatedArgument(call, 1));
         const uint32_t event = uint32_t(TruncatedArgument(call, 2));
-        const bool inessential = player.ToBoolean(Argument(call, 3));
+        const bool inessential = player.values.ToBoolean(Argument(call, 3));
         SObject* const node = call->argumentCount >= 3 ? NodeOf(call, Argument(call, 0)) : nullptr;
         WindowHooks* const window = node ? WindowHooks::Of(node->GetDisplay()->stageHost) : nullptr;
         if (window)

@@ -215,7 +215,7 @@ void D3D9StageOutput::PresentFrame(bool)
     for (int i = 1; i < count; i++)
         shown.UnionWith(changes.Get(i));
     const RECT area = ToRECT(shown);
-    auto* const listener = static_cast<StageCaptureListener*>(GetPlayer()->GetStageCaptureListener());
+    auto* const listener = GetPlayer()->stageCaptureListener;
     if (listener)
         listener->BeforePresent(*m_surface, shown, 1);
     m_swapChain->Present(&area, &area, nullptr, nullptr, 0);

@@ -12,6 +12,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlatformThread.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 #include "rirur/AddInSettings.h"
 
 #include <cstring>
@@ -133,7 +134,7 @@ TEST_F(HostDialogs, QuestionsAreAnswered)
     for (const int key : { 'Y', 'N' }) {
         m_desktop.WhenIdle([&] { m_desktop.Key(key, { VK_MENU }); });
         Inside([&] { EXPECT_EQ(Player().AskAbortSlowScript(), key == 'Y'); });
-        EXPECT_EQ(Player().suspendCount, 0);
+        EXPECT_EQ(Player().frames.suspendCount, 0);
     }
     const auto warn = [&] {
         return Player().ShowSecurityWarning("a.very.long.name.example.com", "C:\\folder\\program.exe", false);

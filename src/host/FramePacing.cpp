@@ -7,6 +7,7 @@
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 
 #include <utility>
 
@@ -67,8 +68,8 @@ void WinPlayer::StopWindowTimers()
 
 int WinPlayer::TimerPeriodAdapt(double ms)
 {
-    const int least = limitFramerate && !streamDeadlinePending ? 10 : 1;
-    return m_timerPeriod.Adapt(ms, least, frameInterval, GetClockMs());
+    const int least = frames.limitFramerate && !frames.streamDeadlinePending ? 10 : 1;
+    return m_timerPeriod.Adapt(ms, least, frames.frameInterval, GetClockMs());
 }
 
 // ---- Frames wait for input
@@ -84,7 +85,7 @@ bool WinPlayer::FrameMessageGate(HWND window, UINT message, WPARAM wParam)
 {
     m_frameQueued = IsFrameQueued();
     const bool isFrameTimer = message == WM_TIMER && wParam == kFrameTimer;
-    const bool waitedEnough = m_frameWaitsSince > 0 && Now() - m_frameWaitsSince >= frameInterval;
+    const bool waitedEnough = m_frameWaitsSince > 0 && frames.Now() - m_frameWaitsSince >= frames.frameInterval;
     const bool inputWaits = HIWORD(GetQueueStatus(QS_INPUT)) != 0;
     if (!inputWaits && message == kFrameMessage && m_frameTimerDeferred && !waitedEnough)
         return true; // the timer runs it
@@ -104,7 +105,7 @@ bool WinPlayer::FrameMessageGate(HWND window, UINT message, WPARAM wParam)
     if (message == WM_TIMER && !isFrameTimer)
         return true;
     if (m_frameWaitsSince == 0)
-        m_frameWaitsSince = Now();
+        m_frameWaitsSince = frames.Now();
     MSG input;
     if (PeekMessageW(&input, window, 0, 0, PM_NOREMOVE | PM_QS_INPUT)) {
         m_frameAfterInput = true;
@@ -119,7 +120,7 @@ void WinPlayer::RunFrameNow()
 {
     m_frameAfterInput = false;
     m_frameWaitsSince = 0;
-    RunFrame(true, true);
+    frames.RunFrame(true, true);
     m_trailer.Update(false);
     ShowDueCursor();
     m_timerFramePosted = false;
@@ -129,7 +130,8 @@ void WinPlayer::RunFrameNow()
 // Every input handler ends here.
 void WinPlayer::FinishInput()
 {
-    const bool isLate = m_frameTimerDeferred && m_frameWaitsSince > 0 && Now() - m_frameWaitsSince >= frameInterval;
+    const bool isLate
+        = m_frameTimerDeferred && m_frameWaitsSince > 0 && frames.Now() - m_frameWaitsSince >= frames.frameInterval;
     if (m_frameAfterInput || isLate)
         RunFrameNow();
     ShowDueCursor();

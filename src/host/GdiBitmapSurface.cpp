@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryStats.h"
+#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 
 #include <algorithm>

@@ -9,6 +9,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CharString.h"
 #include "player/DisplayContext.h"
+#include "player/PlayerView.h"
 
 #include <utility>
 
@@ -79,7 +80,7 @@ bool GdiStageOutput::Resize(int viewWidth, int viewHeight, int, int)
 
 bool GdiStageOutput::IsStretched() const
 {
-    return m_stageHost.IsFullScreen() && !GetPlayer()->fullScreenRect.IsEmpty();
+    return m_stageHost.IsFullScreen() && !GetPlayer()->view.fullScreenRect.IsEmpty();
 }
 
 void GdiStageOutput::PresentRect(int x, int y, int width, int height)
@@ -94,7 +95,7 @@ void GdiStageOutput::PresentRect(int x, int y, int width, int height)
     const HDC target = m_window.AcquireDC();
     const HDC source = CreateCompatibleDC(target);
     const IntRect shown = { x, x + width, y, y + height };
-    auto* listener = static_cast<StageCaptureListener*>(GetPlayer()->GetStageCaptureListener());
+    auto* listener = GetPlayer()->stageCaptureListener;
     if (listener)
         listener->BeforePresent(*m_surface, shown, 1);
     const HGDIOBJ old = SelectObject(source, m_surface->Section());
@@ -164,7 +165,7 @@ void GdiStageOutput::PresentFrame(bool)
     }
     DeleteObject(brush);
     m_window.ReleaseDC();
-    if (auto* listener = static_cast<StageCaptureListener*>(GetPlayer()->GetStageCaptureListener()))
+    if (auto* listener = GetPlayer()->stageCaptureListener)
         listener->AfterPresent(*m_surface, source, 1);
 }
 

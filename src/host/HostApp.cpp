@@ -17,6 +17,7 @@
 #include "net/CrackedURL.h"
 #include "platform/desktop/Desktop.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include "AccessKit.h"
@@ -268,7 +269,7 @@ static bool FileUrlWithQuery(const char* location, CharString& url)
 void HostApp::LoadLocation(const char* location)
 {
     CharString url;
-    m_player->LoadMovie(FileUrlWithQuery(location, url) ? url.Text() : location, true);
+    m_player->movies.LoadMovie(FileUrlWithQuery(location, url) ? url.Text() : location, true);
 }
 
 // Whether the file begins like something that can be shown.
@@ -315,7 +316,7 @@ void HostApp::PlayAppendedMovie()
         return;
     m_playsAppendedMovie = true;
     m_globals.GetLocalPlaybackMode().SetMode(LocalPlaybackMode::kAppendedMovie);
-    ScriptPlayer* movie = m_player->OpenLayer(0);
+    ScriptPlayer* movie = m_player->movies.OpenLayer(0);
     ZyrelFileString program;
     GetModulePath(nullptr, program);
     FileUrlOf(program.GetUTF8(), movie->url);

@@ -14,7 +14,10 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 #include "player/PlayerURLRequest.h"
+#include "player/PlayerView.h"
+#include "player/input/ContextMenu.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include <cstdlib>
@@ -159,10 +162,10 @@ bool WinPlayer::OpenUrlInBrowser(const PlayerURLRequest& request)
         PlayerTrace("Assert\n");
         return false;
     }
-    SuspendPlayback();
+    frames.SuspendPlayback();
     const bool done = LaunchBrowserUrl(
         request.url.Text(), reinterpret_cast<const char*>(request.postData), request.postLength, *GetFileSystem());
-    ResumePlayback(done);
+    frames.ResumePlayback();
     return done;
 }
 
@@ -205,10 +208,10 @@ constexpr MenuAction kMenuActions[] = {
 void WinPlayer::DoWindowCommand(int id)
 {
     if (id == kIdZoomIn) // about the middle
-        ZoomBy(mainDisplay, 0x8000);
+        view.ZoomBy(mainDisplay, 0x8000);
     for (const MenuAction& action : kMenuActions) {
         if (action.id == id)
-            DoMenuCommand(action.command);
+            menu.DoMenuCommand(action.command);
     }
     const bool zooms
         = id == kIdZoomOut || id == kIdZoomIn || id == kIdZoomInHere || id == kIdShowAll || id == kIdActualSize;
@@ -219,9 +222,9 @@ void WinPlayer::DoWindowCommand(int id)
 // What the player offers now, as a popup opens.
 void WinPlayer::UpdateMenuState(HMENU popup)
 {
-    EnableMenuItem(popup, kIdZoomIn, MF_BYCOMMAND | (GetMenuState(kMenuZoomIn).enabled ? MF_ENABLED : MF_GRAYED));
+    EnableMenuItem(popup, kIdZoomIn, MF_BYCOMMAND | (menu.GetMenuState(kMenuZoomIn).enabled ? MF_ENABLED : MF_GRAYED));
     for (const MenuAction& action : kMenuActions) {
-        const MenuItemState state = GetMenuState(action.command);
+        const MenuItemState state = menu.GetMenuState(action.command);
         EnableMenuItem(popup, UINT(action.id), MF_BYCOMMAND | (state.enabled ? MF_ENABLED : MF_GRAYED));
         CheckMenuItem(popup, UINT(action.id), MF_BYCOMMAND | (state.checked ? MF_CHECKED : MF_UNCHECKED));
     }
@@ -231,8 +234,8 @@ void WinPlayer::UpdateMenuState(HMENU popup)
 void WinPlayer::Edit(int key)
 {
     const KeyEventRecord record = SpecialKeyRecord(key);
-    if (menuOwner && menuOwner != mainDisplay->focusNode)
-        m_stageHost->SendEditCommand(record, menuOwner);
+    if (menu.menuOwner && menu.menuOwner != mainDisplay->focusNode)
+        m_stageHost->SendEditCommand(record, menu.menuOwner);
     else
         m_stageHost->OnKeyPress(record, false);
 }
@@ -268,7 +271,7 @@ void WinPlayer::PlatformMenuCommand(int command)
         Edit(kKeySelectAll);
         break;
     case kMenuCopyLink:
-        PlatformSetClipboardText(menuLinkUrl.Text(), GetSwfVersion());
+        PlatformSetClipboardText(menu.menuLinkUrl.Text(), GetSwfVersion());
         break;
     case kMenuUndo:
         m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyUndo), false);

@@ -10,7 +10,10 @@
 #include "host/TimerPeriod.h"
 #include "platform/desktop/DisplayLink.h"
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "raster/BitmapSurface.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
@@ -48,9 +51,9 @@ TEST_F(HostTest, HandsVariablesToItsMovie)
         ScriptPlayer* root = Player().RootMovie();
         ASSERT_TRUE(root && root->isComplete && root->parameters);
         ScriptValue colour;
-        ASSERT_TRUE(Player().GetMemberByName(root->parameters, "colour", colour));
+        ASSERT_TRUE(Player().variables.GetMemberByName(root->parameters, "colour", colour));
         CharString text;
-        Player().ToStringInto(colour, text);
+        Player().values.ToStringInto(colour, text);
         EXPECT_STREQ(text.Text(), "dark red");
     });
 }
@@ -159,8 +162,8 @@ TEST_F(HostTest, ButtonsHearTheMouse)
     EXPECT_EQ(At(25, 25), 0x00ff00u);
     m_desktop.Key('A');
     Pump();
-    EXPECT_EQ(Player().keyRecord.scriptKeyCode, 'A');
-    EXPECT_FALSE(Player().keyRecord.pressed);
+    EXPECT_EQ(Player().input.keyRecord.scriptKeyCode, 'A');
+    EXPECT_FALSE(Player().input.keyRecord.pressed);
 }
 
 TEST_F(HostTest, ScriptsDrawAndHearMouseAndKeys)
@@ -256,9 +259,9 @@ TEST_F(HostTest, TestsOfOldContentGetPicturesOfWhatChanges)
     Pump(200);
     PlayerEntryGuard::Run(&Player(), [&] {
         ScriptValue names;
-        Player().GetMemberByName(Player().RootMovie()->GetScriptObject(), "names", names);
+        Player().variables.GetMemberByName(Player().RootMovie()->GetScriptObject(), "names", names);
         CharString text;
-        Player().ToStringInto(names, text);
+        Player().values.ToStringInto(names, text);
         EXPECT_STREQ(text.Text(), "shot_0.pngtrueshot_1.pngtrue");
     });
     EXPECT_TRUE(std::filesystem::exists(m_folder / "shot_1.png"));

@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/input/PlayerInput.h"
 #include "raster/BitmapSurface.h"
 
 #include <cstring>
@@ -18,7 +19,7 @@ static HINSTANCE Instance()
 
 void MouseTrailerWindow::Show()
 {
-    if (m_window || !m_player.trailer.node)
+    if (m_window || !m_player.input.trailer.node)
         return;
     WNDCLASSEXW description = {};
     description.cbSize = sizeof description;
@@ -47,14 +48,14 @@ void MouseTrailerWindow::Hide()
 
 BitmapSurface* MouseTrailerWindow::Picture() const
 {
-    const SObject* node = m_player.trailer.node;
+    const SObject* node = m_player.input.trailer.node;
     const DisplaySurface* drawn = node ? node->PeekDisplaySurface() : nullptr;
     return drawn && drawn->surface && drawn->surface->IsValid() ? drawn->surface : nullptr;
 }
 
 IntPoint MouseTrailerWindow::Place() const
 {
-    const MouseTrailer& trailer = m_player.trailer;
+    const MouseTrailer& trailer = m_player.input.trailer;
     POINT cursor = {};
     if (!trailer.isFixed)
         GetCursorPos(&cursor);
@@ -64,7 +65,7 @@ IntPoint MouseTrailerWindow::Place() const
 void MouseTrailerWindow::ApplyTransparency()
 {
     constexpr COLORREF kBlack = 0;
-    m_transparency = m_player.trailer.transparency;
+    m_transparency = m_player.input.trailer.transparency;
     if (m_transparency >= 0 && m_transparency <= 255)
         SetLayeredWindowAttributes(m_window, kBlack, BYTE(255 - m_transparency), LWA_COLORKEY | LWA_ALPHA);
     else
@@ -87,7 +88,7 @@ void MouseTrailerWindow::Update(bool force)
     BitmapSurface* picture = Picture();
     if (!m_window || !picture)
         return;
-    if (m_transparency != m_player.trailer.transparency)
+    if (m_transparency != m_player.input.trailer.transparency)
         ApplyTransparency();
     const IntPoint place = Place();
     const bool isResized = picture->GetWidth() != m_width || picture->GetHeight() != m_height;

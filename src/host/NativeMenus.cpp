@@ -1,4 +1,5 @@
 #include "host/NativeMenus.h"
+#include "player/input/ContextMenu.h"
 
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
@@ -281,7 +282,7 @@ bool WinPlayer::ShowPopupMenu(DisplayContext*, const PopupMenuItem* items, int c
         if (item.callback)
             item.callback->Invoke(true);
         else
-            DoMenuCommand(item.command);
+            menu.DoMenuCommand(item.command);
     }
     for (int i = 0; i < count; i++)
         DecrementCount(items[i].callback);

@@ -12,6 +12,8 @@
 #include "memory/ZyrelFileString.h"
 #include "net/CrackedURL.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 
 #include <utility>
 
@@ -129,7 +131,7 @@ void NativeWindowHost::Close()
 
 void NativeWindowHost::LoadMovie(const char* url)
 {
-    m_player.LoadMovie(url, true);
+    m_player.movies.LoadMovie(url, true);
 }
 
 // Any other kind of URL could start a program.
@@ -386,7 +388,7 @@ void NativeWindowHost::OnSized(WPARAM kind)
             : kind == SIZE_MAXIMIZED            ? kStateMaximized
                                                 : kStateNormal;
     }
-    m_player.SetThrottled(kind == SIZE_MINIMIZED && !m_player.HasStageCaptureListener());
+    m_player.frames.SetThrottled(kind == SIZE_MINIMIZED && !m_player.stageCaptureListener);
     if (kind == SIZE_MINIMIZED)
         return;
     m_stageHost.UpdateBackBuffer();

@@ -6,6 +6,9 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ScriptValue.h"
 
 #include <algorithm>
@@ -25,14 +28,14 @@ public:
     bool IsStub() override
     {
         ScriptValue value;
-        return m_player.GetMemberByName(m_object, "stub", value) && m_player.ToBoolean(value);
+        return m_player.variables.GetMemberByName(m_object, "stub", value) && m_player.values.ToBoolean(value);
     }
     std::string Text(const char* method, uint32_t child) override
     {
         ScriptValue answer;
         CharString text;
         if (Ask(method, { double(child) }, answer) && !answer.IsUndefined())
-            m_player.ToStringInto(answer, text);
+            m_player.values.ToStringInto(answer, text);
         return text.Text();
     }
     int Number(const char* method, uint32_t child) override { return ToNumber(method, { double(child) }); }
@@ -48,7 +51,7 @@ public:
         ScriptValue answer;
         return Ask("isLabeledBy", { double(text.Height()), double(text.Width()), double(text.ymin), double(text.xmin) },
                    answer)
-            && m_player.ToBoolean(answer);
+            && m_player.values.ToBoolean(answer);
     }
     IntRect Place(uint32_t child) override;
 
@@ -59,7 +62,7 @@ private:
     {
         ScriptValue answer;
         const bool isAnswered = Ask(method, numbers, answer);
-        return isCall ? isAnswered : isAnswered ? TruncateToInt(m_player.ToNumber(answer)) : 0;
+        return isCall ? isAnswered : isAnswered ? TruncateToInt(m_player.values.ToNumber(answer)) : 0;
     }
 
     CorePlayer& m_player;
@@ -69,14 +72,16 @@ private:
 bool OldImplementation::Ask(const char* method, std::initializer_list<double> numbers, ScriptValue& answer)
 {
     ScriptValue value;
-    if (!m_player.GetMemberByName(m_object, method, value) || !value.IsObject() || !value.GetObject()->IsFunction())
+    if (!m_player.variables.GetMemberByName(m_object, method, value) || !value.IsObject()
+        || !value.GetObject()->IsFunction())
         return false;
-    m_object->SetMemberByName("errno", m_player.MakeNumberValue(0));
+    m_object->SetMemberByName("errno", m_player.values.MakeNumberValue(0));
     ScriptValue arguments[4];
-    std::ranges::transform(numbers, arguments, [this](double number) { return m_player.MakeNumberValue(number); });
-    if (!m_player.CallMethodByName(m_object, method, arguments, int(numbers.size()), &answer))
+    std::ranges::transform(
+        numbers, arguments, [this](double number) { return m_player.values.MakeNumberValue(number); });
+    if (!m_player.calls.CallMethodByName(m_object, method, arguments, int(numbers.size()), &answer))
         return false;
-    return m_player.GetMemberByName(m_object, "errno", value) && m_player.ToNumber(value) == 0;
+    return m_player.variables.GetMemberByName(m_object, "errno", value) && m_player.values.ToNumber(value) == 0;
 }
 
 IntRect OldImplementation::Place(uint32_t child)
@@ -92,9 +97,9 @@ IntRect OldImplementation::Place(uint32_t child)
     const char* const names[] = { "x", "y", "width", "height" };
     for (size_t i = 0; i < std::size(names); i++) {
         ScriptValue value;
-        if (!answer.IsObject() || !m_player.GetMemberByName(answer.GetObject(), names[i], value))
+        if (!answer.IsObject() || !m_player.variables.GetMemberByName(answer.GetObject(), names[i], value))
             return {};
-        values[i] = TruncateToInt(m_player.ToNumber(value));
+        values[i] = TruncateToInt(m_player.values.ToNumber(value));
     }
     const auto [x, y, width, height] = values;
     return width > 0 && height > 0 ? IntRect { x, WrapAdd(x, width), y, WrapAdd(y, height) } : IntRect();
@@ -111,7 +116,7 @@ std::vector<uint32_t> OldImplementation::Ids(const char* method)
     for (int i = 0; i < count; i++) {
         ScriptValue value;
         list->GetElement(i, value);
-        if (const int id = TruncateToInt(m_player.ToNumber(value)); IsAccessId(id))
+        if (const int id = TruncateToInt(m_player.values.ToNumber(value)); IsAccessId(id))
             ids.push_back(uint32_t(id));
     }
     return ids;

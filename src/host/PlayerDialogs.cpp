@@ -12,6 +12,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 
 #include <utility>
 
@@ -38,9 +39,9 @@ static int ShowMessage(HWND owner, int text, int caption, UINT type)
 // The script stands still in the middle, so nothing else of the movie may run.
 bool WinPlayer::AskAbortSlowScript()
 {
-    SuspendPlayback();
+    frames.SuspendPlayback();
     const int answer = ShowMessage(StageWindow(), kSlowScriptQuestion, kPlayerName, MB_ICONWARNING | MB_YESNO);
-    ResumePlayback();
+    frames.ResumePlayback();
     mainDisplay->InvalidateStage();
     return answer == IDYES;
 }

@@ -7,7 +7,11 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/PlayerView.h"
+#include "player/input/ContextMenu.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
+#include "player/script/ScriptCalls.h"
 #include "raster/PlayerBitmapData.h"
 
 #include <algorithm>
@@ -22,18 +26,18 @@ static IntPoint PointOf(LPARAM lParam)
 // In full screen, to where the point lies in the source rectangle that fills the screen.
 IntPoint WinPlayer::MapToSourceRect(IntPoint point) const
 {
-    if (!m_stageHost->IsFullScreen() || fullScreenRect.IsEmpty() || m_stageHost->IsMouseLocked())
+    if (!m_stageHost->IsFullScreen() || view.fullScreenRect.IsEmpty() || m_stageHost->IsMouseLocked())
         return point;
     int width, height;
     m_stageHost->GetStageScreenSize(width, height);
-    const float scaleX = float(width) / float(fullScreenRect.Width());
-    const float scaleY = float(height) / float(fullScreenRect.Height());
+    const float scaleX = float(width) / float(view.fullScreenRect.Width());
+    const float scaleY = float(height) / float(view.fullScreenRect.Height());
     float scale = scaleY;
     if (scaleY > scaleX) {
         scale = scaleX;
-        point.y -= (height - RoundToInt(scaleX * float(fullScreenRect.Height()))) / 2;
+        point.y -= (height - RoundToInt(scaleX * float(view.fullScreenRect.Height()))) / 2;
     } else {
-        point.x -= (width - RoundToInt(scaleY * float(fullScreenRect.Width()))) / 2;
+        point.x -= (width - RoundToInt(scaleY * float(view.fullScreenRect.Width()))) / 2;
     }
     return { RoundToInt(float(point.x) / scale), RoundToInt(float(point.y) / scale) };
 }
@@ -72,22 +76,22 @@ bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPA
         OnRightButton(point);
         return true;
     case WM_RBUTTONUP: {
-        const UserEvent event(*this, MouseTarget(point), UserEvent::kRest);
-        BroadcastEvent("Mouse", "onRightMouseUp", nullptr, 0, true);
+        const UserEvent event(*this, input.MouseTarget(point), UserEvent::kRest);
+        calls.BroadcastEvent("Mouse", "onRightMouseUp", nullptr, 0, true);
         releaseMouse();
         if (wantsExtraButtons)
-            ExtraMouseEvent(kRightUp, point.x, point.y);
+            input.ExtraMouseEvent(kRightUp, point.x, point.y);
         return true;
     }
     case WM_MBUTTONDOWN:
     case WM_MBUTTONDBLCLK:
         if (wantsExtraButtons)
-            ExtraMouseEvent(kMiddleDown, point.x, point.y);
+            input.ExtraMouseEvent(kMiddleDown, point.x, point.y);
         return true;
     case WM_MBUTTONUP:
         releaseMouse();
         if (wantsExtraButtons)
-            ExtraMouseEvent(kMiddleUp, point.x, point.y);
+            input.ExtraMouseEvent(kMiddleUp, point.x, point.y);
         return true;
     case WM_MOUSELEAVE:
         m_stageHost->OnMouseLeave(true);
@@ -146,13 +150,13 @@ void WinPlayer::OnMouseWheel(HWND window, WPARAM wParam, LPARAM lParam)
 void WinPlayer::OnRightButton(IntPoint point)
 {
     constexpr int kRightDown = 6, kRightButton = 2;
-    if (GetSwfVersion() >= 15 && ExtraMouseEvent(kRightDown, point.x, point.y))
+    if (GetSwfVersion() >= 15 && input.ExtraMouseEvent(kRightDown, point.x, point.y))
         return;
     const int clicks = m_clicks.Count(kRightButton, DWORD(GetMessageTime()), point.x, point.y);
     if (m_stageHost->OnRightMouseDown(point.x, point.y, clicks))
         return;
-    mouseButtonDown[2] = false; // the menu hears of its release
-    ShowContextMenu(point.x, point.y);
+    input.mouseButtonDown[2] = false; // the menu hears of its release
+    menu.ShowContextMenu(point.x, point.y);
 }
 
 // ---- Touch

@@ -8,6 +8,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/PlainArray.h"
@@ -33,9 +34,9 @@ PrintPages* PrintPages::Ask(WinPlayer& player, int pages)
     if (s_wasRefused && !IsUserInitiated(player, player.CurrentContext()))
         return nullptr;
     PrintTarget target;
-    player.SuspendPlayback();
+    player.frames.SuspendPlayback();
     const bool isChosen = ::ChoosePrinter(static_cast<HWND>(player.GetDialogParentWindow()), pages, target);
-    player.ResumePlayback();
+    player.frames.ResumePlayback();
     s_wasRefused = !isChosen;
     PrintedPages* const printed = isChosen ? BeginPrinting(target, "Zyrel") : nullptr;
     return printed ? new PrintPages(player, target, printed) : nullptr;
@@ -49,9 +50,9 @@ PrintPages::~PrintPages()
     const HWND owner = static_cast<HWND>(m_player.GetDialogParentWindow());
     if (!IsWindowVisible(owner)) // the program ends
         return;
-    m_player.SuspendPlayback();
+    m_player.frames.SuspendPlayback();
     MessageBoxW(owner, u"The pages could not be printed.", u"Orvex Parlavo", MB_OK | MB_ICONWARNING);
-    m_player.ResumePlayback();
+    m_player.frames.ResumePlayback();
 }
 
 bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixels)

@@ -5,7 +5,6 @@
 #include "display/StaticText.h"
 #include "host/SystemFonts.h"
 #include "memory/Unicode.h"
-#include "player/CorePlayer.h"
 #include "text/RichEdit.h"
 #include "text/TextLineNode.h"
 

@@ -4,6 +4,8 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "slvm1/ScriptValue.h"
@@ -59,19 +61,19 @@ AccessProperties::AccessProperties(SObject& node)
     ScriptObject* const properties = own.GetObject();
     const EnterSecurityContext context(properties);
     const auto read = [&](const char* member, ScriptValue& value) {
-        return player.GetMemberByName(properties, member, value) && !value.IsUndefined();
+        return player.variables.GetMemberByName(properties, member, value) && !value.IsUndefined();
     };
     ScriptValue value;
     for (const auto& [member, text] :
         { std::pair("name", &name), std::pair("description", &description), std::pair("shortcut", &shortcut) }) {
         CharString read1;
         if (read(member, value))
-            player.ToStringInto(value, read1);
+            player.values.ToStringInto(value, read1);
         *text = read1.Text();
     }
-    isSilent = read("silent", value) && player.ToBoolean(value);
-    isSimple = read("forceSimple", value) && player.ToBoolean(value);
-    noAutoLabeling = read("noAutoLabeling", value) && player.ToBoolean(value);
+    isSilent = read("silent", value) && player.values.ToBoolean(value);
+    isSimple = read("forceSimple", value) && player.values.ToBoolean(value);
+    noAutoLabeling = read("noAutoLabeling", value) && player.values.ToBoolean(value);
 }
 
 // ---- Components

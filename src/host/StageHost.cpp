@@ -9,7 +9,11 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/PlayerView.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
 #include "raster/BitmapSurface.h"
 
 #include <utility>
@@ -18,7 +22,7 @@ StageHost::StageHost(WinPlayer& player, DisplayContext& display)
     : m_player(player)
     , m_display(display)
     , m_window(new StageWindow(*this))
-    , m_windowMode(player.windowMode)
+    , m_windowMode(player.view.windowMode)
 {
 }
 
@@ -137,7 +141,7 @@ BitmapSurface* StageHost::CreateSurface(int width, int height, int format, int f
 
 void StageHost::RenderFrame()
 {
-    if (m_player.suspendCount > 0)
+    if (m_player.frames.suspendCount > 0)
         return;
     if (m_player.vmHost)
         m_player.vmHost->broadcastRender(m_display.stageObject);
@@ -162,7 +166,7 @@ void StageHost::RenderFrame()
             m_presenter->PresentRect(drawn[i].xmin, drawn[i].ymin, drawn[i].Width(), drawn[i].Height());
         m_presenter->PresentFrame(false);
     }
-    m_player.RunRenderCallbacks(m_presenter);
+    m_player.frames.RunRenderCallbacks(m_presenter);
 }
 
 void StageHost::DrawChanges()
@@ -211,7 +215,7 @@ void StageHost::OnFullScreen(bool on)
     if (m_player.vmHost)
         m_player.vmHost->dispatchFullScreen(m_display.stageObject, on);
     const ScriptValue state = ScriptValue::FromBoolean(on);
-    m_player.BroadcastEvent("Stage", "onFullScreen", &state, 1, false);
+    m_player.calls.BroadcastEvent("Stage", "onFullScreen", &state, 1, false);
 }
 
 // ---- The cursor
@@ -235,12 +239,12 @@ int StageHost::ComputeCursor()
 {
     constexpr int kAutomatic = 5;
     constexpr int kOverLink = 1, kOverText = 2;
-    if ((m_player.cursorHidden && !m_player.hideBlock) || IsMouseLocked())
+    if ((m_player.input.cursorHidden && !m_player.input.hideBlock) || IsMouseLocked())
         return m_cursor = kNoCursor;
-    if (m_player.cursorType != 0 && m_player.cursorType != kAutomatic)
-        return m_cursor = m_player.cursorType;
+    if (m_player.input.cursorType != 0 && m_player.input.cursorType != kAutomatic)
+        return m_cursor = m_player.input.cursorType;
 
-    SObject* under = HitTest(m_player.mousePosition.x, m_player.mousePosition.y);
+    SObject* under = HitTest(m_player.input.mousePosition.x, m_player.input.mousePosition.y);
     SObject* button = under;
     while (button && button->kind != kKindButton && !button->IsButtonLike())
         button = button->parent;

@@ -9,8 +9,13 @@
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/input/KeyEventRecord.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "scriptapi/text/ImeClient.h"
 
 #include <iterator>
@@ -33,15 +38,15 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
     if (m_player.NotifyAbort())
         return false;
     const TelemetrySpan span(m_player.telemetry, ".sl.key.down");
-    const KeyEventRecord& last = m_player.keyRecord;
+    const KeyEventRecord& last = m_player.input.keyRecord;
     const bool repeats = last.pressed && last.scriptKeyCode == key.scriptKeyCode; // held: no new wish
     const UserEvent event(m_player, m_display.focusNode, repeats ? UserEvent::kRest : UserEvent::kPress);
-    m_player.keyRecord = key;
-    m_player.keyRecord.pressed = true;
+    m_player.input.keyRecord = key;
+    m_player.input.keyRecord.pressed = true;
     m_keyLocation = key.location;
     m_textTookKey = SendKey("keyDown", key);
-    bool handled = m_player.DispatchClipEvents(1u << kEventKeyDown, true);
-    handled |= m_player.BroadcastEvent("Key", "onKeyDown", nullptr, 0, false);
+    bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyDown, true);
+    handled |= m_player.calls.BroadcastEvent("Key", "onKeyDown", nullptr, 0, false);
     takenByText = m_textTookKey;
     return handled;
 }
@@ -57,12 +62,12 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
     if (m_player.NotifyAbort())
         return false;
     const UserEvent event(m_player, m_display.focusNode, UserEvent::kRest);
-    m_player.keyRecord = key;
-    m_player.keyRecord.pressed = false;
-    m_player.keyRecord.location = m_keyLocation;
-    SendKey("keyUp", m_player.keyRecord);
-    bool handled = m_player.DispatchClipEvents(1u << kEventKeyUp, true);
-    handled |= m_player.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
+    m_player.input.keyRecord = key;
+    m_player.input.keyRecord.pressed = false;
+    m_player.input.keyRecord.location = m_keyLocation;
+    SendKey("keyUp", m_player.input.keyRecord);
+    bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyUp, true);
+    handled |= m_player.calls.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
     return handled;
 }
 
@@ -73,7 +78,7 @@ void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
     const UserEvent event(m_player, target);
     ImeClient::Announce(m_player, text, target);
     char* const utf8 = UTF16ToUTF8Dup(text.c_str());
-    const ScriptValue told = m_player.MakeString(utf8);
+    const ScriptValue told = m_player.values.MakeString(utf8);
     FixedFree(utf8);
     for (SecurityDomain* domain = m_player.securityContexts->FirstDomain(); domain; domain = domain->next) {
         if (!domain->globalObject)
@@ -81,9 +86,9 @@ void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
         const EnterSecurityContext own(domain->globalObject);
         ScriptValue system, ime;
         if ((!receiver || SecurityContext::CanAccess(m_player.CurrentContext(), receiver, false))
-            && m_player.GetMemberByName(domain->globalObject, "System", system) && system.IsObject()
-            && m_player.GetMemberByName(system.GetObject(), "IME", ime) && ime.IsObject())
-            m_player.BroadcastEvent(ime.GetObject(), "onIMEComposition", &told, 1, true);
+            && m_player.variables.GetMemberByName(domain->globalObject, "System", system) && system.IsObject()
+            && m_player.variables.GetMemberByName(system.GetObject(), "IME", ime) && ime.IsObject())
+            m_player.calls.BroadcastEvent(ime.GetObject(), "onIMEComposition", &told, 1, true);
     }
 }
 
@@ -97,7 +102,7 @@ bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
             return false;
     }
     const UserEvent event(m_player, m_display.focusNode, UserEvent::kRest);
-    if (m_player.PressKeyOnButtons(key.code)) {
+    if (m_player.input.PressKeyOnButtons(key.code)) {
         RenderFrame();
         return true;
     }
@@ -118,8 +123,8 @@ bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
     text.AppendChar(char(key.code)); // of the code page's first half
     if (key.code >= 0x80) {
         const char16_t unit = char16_t(key.code);
-        const ScriptValue character = m_player.MakeName(&unit, 1);
-        m_player.ToStringInto(character, text);
+        const ScriptValue character = m_player.values.MakeName(&unit, 1);
+        m_player.values.ToStringInto(character, text);
     }
     return m_player.vmHost->dispatchTextEvent(m_display.focusNode, text.Text(), &key);
 }
@@ -184,8 +189,8 @@ bool StageHost::EditText(const KeyEventRecord& key)
         if (m_player.vmHost && m_player.GetSwfVersion() >= 9) {
             m_player.vmHost->dispatchSimpleEvent(node, "change", true, false);
         } else {
-            m_player.frameList->PushAction(static_cast<ScriptThread*>(node->scriptThread), kEventChanged);
-            m_player.DoActions(false);
+            m_player.machine.frameList->PushAction(static_cast<ScriptThread*>(node->scriptThread), kEventChanged);
+            m_player.machine.DoActions(false);
         }
     }
     if (taken && node == m_display.focusNode) // the script may have removed it

@@ -3,6 +3,7 @@
 #include "display/SObject.h"
 #include "host/HostFixture.h"
 #include "player/DisplayContext.h"
+#include "player/input/ContextMenu.h"
 #include "player/input/MenuCommands.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/RichEdit.h"
@@ -184,11 +185,11 @@ TEST_F(TextInput, ItsMenuOffersWhatCanBeDone)
     const auto offered = [this] {
         std::string commands;
         for (int command = kMenuCut; command <= kMenuSelectAll; command++)
-            commands += Player().GetMenuState(command).enabled ? "+" : "-";
+            commands += Player().menu.GetMenuState(command).enabled ? "+" : "-";
         return commands;
     };
     const auto choose = [this](int command) {
-        PlayerEntryGuard::Run(&Player(), [&] { Player().DoMenuCommand(command); });
+        PlayerEntryGuard::Run(&Player(), [&] { Player().menu.DoMenuCommand(command); });
         Pump(20);
         return Text();
     };

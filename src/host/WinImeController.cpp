@@ -4,6 +4,7 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "player/DisplayContext.h"
+#include "player/StagePoints.h"
 #include "text/PlainArray.h"
 #include "text/RichEdit.h"
 
@@ -272,7 +273,7 @@ bool WinImeController::FindPlace(RichEdit* field, int start, int end, IntRect& o
     const Matrix2D& view = m_host.Display().viewMatrix; // twips of the stage to pixels
     for (IntPoint* corner : { &top, &bottom }) {
         if (field)
-            m_host.Player().LocalToGlobal(field->GetNode(), *corner);
+            LocalToGlobal(field->GetNode(), *corner);
         *corner = { view.tx + int(corner->x * MatrixGetA(view)), view.ty + int(corner->y * MatrixGetD(view)) };
     }
     out = { top.x, bottom.x, top.y, bottom.y };

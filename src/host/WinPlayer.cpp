@@ -10,6 +10,7 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 
 #include <utility>
 
@@ -23,7 +24,7 @@ WinPlayer::WinPlayer(CoreGlobals& globals, Collector& collector, int flags)
     // The core made the display before there was anybody to ask for its host.
     mainDisplay->MakeStageHost();
     m_stageHost = static_cast<StageHost*>(mainDisplay->stageHost);
-    mouseState = -1; // outside, until it comes in
+    input.mouseState = -1; // outside, until it comes in
 }
 
 WinPlayer::~WinPlayer()

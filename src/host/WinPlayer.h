@@ -72,7 +72,7 @@ public:
     void DoWindowCommand(int id); // of a menu or an accelerator
     void UpdateMenuState(HMENU popup);
     void SetWindowClientSizeRestoring(int width, int height) override;
-    void RequestQuit() override { quitRequested = true; } // at the next frame
+    void RequestQuit() override { m_quitRequested = true; } // at the next frame
     void* GetTopWindow() override { return StageWindow(); }
     void* GetOwnerWindow() override { return StageWindow(); }
     void* GetPlayerWindow() override { return StageWindow(); }
@@ -177,6 +177,7 @@ private:
     uint64_t m_neededDisplayAt = 0; // ms; when somebody last watched something
     uint64_t m_keptSaverAwayAt = 0; // ms
 
+    bool m_quitRequested = false;
     bool m_isPainting = false;
     bool m_isPrinting = false;
     bool m_releasesCapture = false;     // by itself

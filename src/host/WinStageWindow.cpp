@@ -9,6 +9,8 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/PlayerView.h"
+#include "player/input/PlayerInput.h"
 
 #include <algorithm>
 
@@ -68,14 +70,14 @@ void WinStageWindow::Paint()
 
 bool WinStageWindow::GetViewRect(IntRect& out) const
 {
-    const IntRect& source = m_host.Player().fullScreenRect;
+    const IntRect& source = m_host.Player().view.fullScreenRect;
     if (m_isFullScreen && !source.IsEmpty()) {
         out = { 0, source.Width(), 0, source.Height() };
         return true;
     }
     // A minimised window has no inside, but who listens to the stage still sees it.
     const BitmapSurface* const stage = m_host.Display().surface;
-    if (stage && IsIconic(m_window) && m_host.Player().HasStageCaptureListener()) {
+    if (stage && IsIconic(m_window) && m_host.Player().stageCaptureListener) {
         out = { 0, stage->GetWidth(), 0, stage->GetHeight() };
         return true;
     }
@@ -177,7 +179,7 @@ void WinStageWindow::Enter()
     m_savedRect = IsZoomed(m_window) ? placement.rcNormalPosition : m_rectBefore;
     if (NativeWindowHost* window = m_host.NativeWindow()) {
         // A stretched picture has no alpha.
-        m_wasTransparent = window->IsTransparent() && !m_host.Player().fullScreenRect.IsEmpty();
+        m_wasTransparent = window->IsTransparent() && !m_host.Player().view.fullScreenRect.IsEmpty();
         if (m_wasTransparent)
             window->SetTransparent(false);
     }
@@ -223,7 +225,7 @@ void WinStageWindow::UpdateMousePosition()
     RECT client;
     if (!GetCursorPos(&cursor) || !ScreenToClient(m_window, &cursor) || !GetClientRect(m_window, &client))
         return;
-    m_host.Player().mousePosition = { int(std::clamp(cursor.x, client.left, client.right)),
+    m_host.Player().input.mousePosition = { int(std::clamp(cursor.x, client.left, client.right)),
         int(std::clamp(cursor.y, client.top, client.bottom)) };
 }
 

@@ -1,6 +1,7 @@
 // Where a window lies, how large it may be, and how its user moves it.
 
 #include "host/NativeWindowHost.h"
+#include "player/input/PlayerInput.h"
 
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
@@ -117,7 +118,7 @@ void NativeWindowHost::GlobalToScreen(double& x, double& y)
 void NativeWindowHost::SendMouseUp()
 {
     m_stageHost.Window().UpdateMousePosition();
-    const IntPoint point = m_player.mousePosition;
+    const IntPoint point = m_player.input.mousePosition;
     PostMessageW(m_window, WM_LBUTTONUP, MK_LBUTTON, MAKELPARAM(point.x, point.y));
 }
 

@@ -12,6 +12,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ZyrelFileString.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 
 #include "imm.h"
 
@@ -35,13 +36,13 @@ void WinPlayer::HandleQueueMessage(HWND window, UINT message, WPARAM wParam)
     constexpr int kDrainMs = 200;
     switch (message) {
     case kQueueMessage:
-        DrainMainThreadQueue(kDrainMs);
+        frames.DrainMainThreadQueue(kDrainMs);
         break;
     case WM_ACTIVATEAPP:
         SetActive(wParam != 0, false, true);
         break;
     default:
-        if (quitRequested)
+        if (m_quitRequested)
             PostQuitMessage(0);
         OnFrameMessage(window, message, wParam);
         break;

@@ -2,6 +2,7 @@
 
 #include "host/runtime/DynamicLibrary.h"
 #include "player/CorePlayer.h"
+#include "player/RequestTexts.h"
 
 #include <algorithm>
 #include <cstring>
@@ -69,7 +70,7 @@ HttpConnection::HttpConnection(CorePlayer* player, ThreadEvents* events, const c
     , m_agent(agent)
 {
     if (player)
-        player->GetCustomCookies(m_playerCookies);
+        GetCustomCookies(*player, m_playerCookies);
 }
 
 HttpConnection::~HttpConnection()

@@ -1,4 +1,6 @@
 #include "net/HttpConnection.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 
 #include "net/HttpHeaders.h"
 #include "platform/net/TestServer.h"
@@ -89,11 +91,11 @@ TEST_F(HttpConnections, LetNothingSlipIntoTheRequest)
     Answering server;
     server.answers = { "200 OK\r\n\r\n", "200 OK\r\n\r\n" };
     TestServer listener([&server](int socket) { server(socket); });
-    ScriptObject* cookies = m_player->NewArray();
+    ScriptObject* cookies = m_player->classes.NewArray();
     const char* pairs[] = { "good", "1", "ba\rd", "2", "bad", "3;4", "other", "5" };
     for (int i = 0; i < 8; i++)
-        cookies->SetElement(i, m_player->MakeString(pairs[i]));
-    m_player->GetGlobalObject(true)->SetMemberByName("_customCookies", ScriptValue::FromObject(cookies));
+        cookies->SetElement(i, m_player->values.MakeString(pairs[i]));
+    m_player->classes.GetGlobalObject(true)->SetMemberByName("_customCookies", ScriptValue::FromObject(cookies));
     HttpConnection connection(m_player.player, nullptr);
     ASSERT_TRUE(connection.Open("127.0.0.1", listener.port, false, false));
     EXPECT_FALSE(connection.SendRequestHead("GET /x", "/", 0, ""));

@@ -2,6 +2,7 @@
 
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 
 #include <algorithm>
 #include <cstring>
@@ -115,7 +116,7 @@ static CharString ElementText(ScriptObject* list, int index)
     CharString text;
     list->GetElement(index, value);
     if (value.IsString())
-        list->GetPlayer()->ToStringInto(value, text);
+        list->GetPlayer()->values.ToStringInto(value, text);
     return text;
 }
 

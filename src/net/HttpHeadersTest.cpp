@@ -1,4 +1,6 @@
 #include "net/HttpHeaders.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 
 #include "tools/testkit/TestPlayer.h"
 
@@ -27,9 +29,9 @@ TEST(HttpHeaders, OfScriptsPassOnlyWhenHarmless)
     };
     TestPlayer player;
     for (const auto& c : cases) {
-        ScriptObject* list = player->NewArray();
+        ScriptObject* list = player->classes.NewArray();
         for (size_t i = 0; i < c.pairs.size(); i++)
-            list->SetElement(int(i), player->MakeString(c.pairs[i]));
+            list->SetElement(int(i), player->values.MakeString(c.pairs[i]));
         CharString text;
         const bool built = BuildRequestHeaders(c.type, list, text);
         EXPECT_EQ(built, c.text != nullptr) << c.type;

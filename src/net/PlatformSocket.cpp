@@ -3,7 +3,6 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
 #include "net/SocketNotifyWindow.h"
-#include "player/CorePlayer.h"
 
 #include <algorithm>
 #include <utility>

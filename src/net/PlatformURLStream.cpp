@@ -5,6 +5,7 @@
 #include "net/URLStream.h"
 #include "net/URLWorkers.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 
 #include <utility>
 
@@ -166,7 +167,7 @@ bool PlatformURLStream::Post()
     message->items = std::move(m_items);
     m_items.clear();
     m_unread++;
-    m_player->PostToMainThread(message);
+    m_player->frames.PostToMainThread(message);
     return true;
 }
 

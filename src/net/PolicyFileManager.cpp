@@ -7,6 +7,8 @@
 #include "net/URLAccessCheck.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
+#include "player/FrameLoop.h"
 
 #include <algorithm>
 #include <cstring>
@@ -58,7 +60,7 @@ public:
         , m_manager(manager)
         , m_server(server)
         , m_file(file)
-        , m_endTime(manager.m_player->Now() + kFetchMs)
+        , m_endTime(manager.m_player->frames.Now() + kFetchMs)
     {
         // Nothing stays of an earlier attempt.
         file.finalUrl = file.url;
@@ -72,7 +74,7 @@ public:
 
     void CheckTime()
     {
-        if (m_player->Now() >= m_endTime)
+        if (m_player->frames.Now() >= m_endTime)
             End(false);
     }
 
@@ -227,7 +229,7 @@ PolicyFileManager::PolicyFileManager(CorePlayer* player)
     : m_player(player)
     , m_sockets(new SocketPolicies(player))
 {
-    player->AddFrameService(FramePhase::tick, 35, ServiceAll);
+    player->frames.AddFrameService(FramePhase::tick, 35, ServiceAll);
 }
 
 PolicyFileManager::~PolicyFileManager() = default;
@@ -336,7 +338,7 @@ void PolicyFileManager::CheckPolicy(URLAccessCheck* check)
     }
     Server& server = EnsureServer(check->targetUrl);
     for (const auto& file : server.files) {
-        if (file->state == File::kFailed && m_player->Now() >= file->endTime + kFailureMs)
+        if (file->state == File::kFailed && m_player->frames.Now() >= file->endTime + kFailureMs)
             file->state = File::kWanted;
     }
     server.waiting.push_back(check);
@@ -369,7 +371,7 @@ void PolicyFileManager::Advance(Server& server)
 
 void PolicyFileManager::OnFetched(Server& server, File& file)
 {
-    file.endTime = m_player->Now();
+    file.endTime = m_player->frames.Now();
     const char* path = file.finalUrl.path.Text();
     const char* slash = strrchr(path, '/');
     file.folder.Assign(path, slash ? int(slash - path) + 1 : 0);

@@ -7,7 +7,9 @@
 #include "net/URLStream.h"
 #include "platform/net/TestServer.h"
 #include "platform/net/TrustedIdentity.h"
+#include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -289,15 +291,16 @@ TEST_F(PolicyTest, MoviesLoadTheirModulesUnasked)
         const std::vector<uint8_t> bytes = movie.Finish();
         site.Set(path, std::string(bytes.begin(), bytes.end()), "application/octet-stream");
     }
-    const auto hasLevel = [&](int level) { return player->GetLevel(level) && player->GetLevel(level)->isComplete; };
-    player->LoadMovie(site.Url("/a/movie").c_str(), true);
+    const auto hasLevel
+        = [&](int level) { return player->movies.GetLevel(level) && player->movies.GetLevel(level)->isComplete; };
+    player->movies.LoadMovie(site.Url("/a/movie").c_str(), true);
     ASSERT_TRUE(player.WaitFor([&] { return hasLevel(0) && player->GetRootSecurityContext(); }));
     EXPECT_EQ(player->GetRootSecurityContext()->GetSandboxType(), kRemote);
     auto* request = new PlayerURLRequest(player.player);
     request->url = "../b/module";
     request->target = "_level1";
     request->context = player->GetRootSecurityContext();
-    player->GetURL(request);
+    player->requests.ServeNow(request);
     EXPECT_TRUE(player.WaitFor([&] { return hasLevel(1); }));
     EXPECT_EQ(site.TakeRequests(), "/a/movie /b/module ");
 }
@@ -310,7 +313,7 @@ TEST_F(PolicyTest, LocalMoviesNeedPermissionForSounds)
     request->url = site.Url("/sound").c_str();
     request->loadFlags = kLoadSound;
     request->context = player->securityContexts->GetContextForUrl("file:///movie", 10, { nullptr, false, true });
-    player->GetURL(request);
+    player->requests.ServeNow(request);
     std::string seen;
     EXPECT_TRUE(player.WaitFor([&] { return !(seen += site.TakeRequests()).empty(); }));
     EXPECT_EQ(seen, "/crossdomain.xml ");

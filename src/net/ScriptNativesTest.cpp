@@ -6,6 +6,10 @@
 #include "net/SecurityNatives.h"
 #include "net/XMLSocketNatives.h"
 #include "platform/net/TestServer.h"
+#include "player/ContentRules.h"
+#include "player/FrameLoop.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <atomic>
@@ -29,7 +33,7 @@ struct ScriptNatives : testing::Test {
         ScriptValue arguments[4];
         NativeCallRecord call;
         for (const char* text : texts)
-            arguments[call.argumentCount++] = player->MakeString(text);
+            arguments[call.argumentCount++] = player->values.MakeString(text);
         call.player = player.player;
         call.arguments = arguments;
         call.method = method;
@@ -42,10 +46,10 @@ struct ScriptNatives : testing::Test {
     // Writes down what it hears.
     ScriptObject* MakeSocket(SecurityContext* context)
     {
-        ScriptObject* object = player->NewObject();
+        ScriptObject* object = player->classes.NewObject();
         object->SetSecurityContext(context);
         const auto handle = [&](const char* name, NativeRoutine routine) {
-            ScriptObject* function = player->NewObject();
+            ScriptObject* function = player->classes.NewObject();
             function->SetNativeFunction(routine);
             object->SetMemberByName(name, ScriptValue::FromObject(function));
         };
@@ -67,7 +71,7 @@ struct ScriptNatives : testing::Test {
             MSG message;
             while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE))
                 DispatchMessageW(&message);
-            player->DrainMainThreadQueue(100);
+            player->frames.DrainMainThreadQueue(100);
             PlatformSocket::ServiceAll(*player.player);
             Sleep(1);
         }
@@ -137,7 +141,7 @@ TEST_F(ScriptNatives, XMLSocketsExchangeTexts)
     call(1, { "nobody hears this" });
 
     // An object of another kind is none.
-    ScriptObject* sound = player->NewObject();
+    ScriptObject* sound = player->classes.NewObject();
     sound->SetKind(ScriptObject::kSound);
     sound->SetNativeData(uintptr_t(8));
     EXPECT_FALSE(Call(DispatchXMLSocketNative, 0, context, sound, { "127.0.0.1", portText.c_str() }).GetBoolean());
@@ -179,8 +183,8 @@ TEST_F(ScriptNatives, XMLSocketsReachOnlyListedHosts)
             return strcmp(reinterpret_cast<const char*>(a), reinterpret_cast<const char*>(b)) == 0;
         });
     hosts.Insert(uintptr_t("127.0.0.1"), 1);
-    player->socketHostList = &hosts;
-    player->socketHostListInForce = true;
+    player->rules.socketHostList = &hosts;
+    player->rules.socketHostListInForce = true;
     const std::string port = std::to_string(server.port);
     for (const char* host : { "127.1", "localhost" }) {
         const bool isListed = strcmp(host, "127.1") == 0; // the usual form of an address counts
@@ -189,7 +193,7 @@ TEST_F(ScriptNatives, XMLSocketsReachOnlyListedHosts)
         EXPECT_EQ(begun.GetBoolean(), isListed) << host;
         Call(DispatchXMLSocketNative, 2, context, object, {});
     }
-    player->socketHostList = nullptr;
+    player->rules.socketHostList = nullptr;
 }
 
 struct NetworkCounter : NetworkListener {

@@ -3,7 +3,9 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/ForbiddenPorts.h"
 #include "net/PolicyFileManager.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 
@@ -142,9 +144,9 @@ void SecurityContext::LockExactSettings()
 
 bool SecurityContext::CanReplaceLevel(int level) const
 {
-    const ScriptPlayer* movie = player->GetLevel(level);
+    const ScriptPlayer* movie = player->movies.GetLevel(level);
     if (!movie) // a new one lies over all others, where no mask of the opened movie holds
-        return !player->GetLevel(0) || OwnsStage();
+        return !player->movies.GetLevel(0) || OwnsStage();
     return CanAccess(this, movie->context, false) || CanAccess(this, movie->loaderContext, false);
 }
 
@@ -294,7 +296,7 @@ int ValidateRequestURL(
         return kAccessForbiddenScheme;
     }
     const bool isNavigation = kind == RequestKind::navigation;
-    if (context && (player->networkingMode == 2 || (player->networkingMode == 1 && isNavigation)))
+    if (context && (player->rules.networkingMode == 2 || (player->rules.networkingMode == 1 && isNavigation)))
         return kAccessNetworkingMode;
     // A socket's policy names its ports.
     if (kind != RequestKind::socket && IsForbiddenPort(target))

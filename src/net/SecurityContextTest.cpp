@@ -2,6 +2,7 @@
 
 #include "net/HttpHeaders.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -88,7 +89,7 @@ TEST(SecurityContext, TheProgramsOwnMovieMayDoEverything)
     TestPlayer player;
     MovieMaker movie(10);
     movie.ShowFrame();
-    ScriptPlayer* root = player->OpenLayer(0);
+    ScriptPlayer* root = player->movies.OpenLayer(0);
     root->url = "file:///program";
     root->isAppended = true;
     TestPlayer::Push(root, movie.Finish());

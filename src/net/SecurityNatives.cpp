@@ -3,6 +3,7 @@
 #include "net/PolicyFileManager.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptValues.h"
 
 void DispatchSystemSecurityNative(NativeCallRecord* call)
 {
@@ -14,12 +15,12 @@ void DispatchSystemSecurityNative(NativeCallRecord* call)
     if (!context || call->method < kAllowDomain || call->method > kSandboxType)
         return;
     if (call->method == kSandboxType) {
-        call->result = player.MakeString(kTypes[context->GetSandboxType()]);
+        call->result = player.values.MakeString(kTypes[context->GetSandboxType()]);
         return;
     }
     for (int i = 0; i < call->argumentCount; i++) {
         CharString text;
-        player.ToStringInto(call->arguments[i], text);
+        player.values.ToStringInto(call->arguments[i], text);
         if (text.IsEmpty() || text.Equals("null") || text.Equals("undefined"))
             continue;
         if (call->method == kLoadPolicyFile)

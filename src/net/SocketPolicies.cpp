@@ -6,6 +6,7 @@
 #include "net/SecureTransport.h"
 #include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 
 #include <algorithm>
 #include <cstring>
@@ -111,7 +112,7 @@ void SocketPolicies::Query::Run(const std::shared_ptr<Query>& self)
     }
     const LockGuard guard(lock);
     if (player)
-        player->PostToMainThread(new Message(self));
+        player->frames.PostToMainThread(new Message(self));
 }
 
 void SocketPolicies::Query::Detach()
@@ -214,7 +215,8 @@ void SocketPolicies::Check(URLAccessCheck* check)
             answer = each.get();
     }
     const bool isKnown = answer && !answer->query
-        && (answer->address.kind != PlatformSocketAddress::kNone || m_player->Now() < answer->endTime + kRefusalMs);
+        && (answer->address.kind != PlatformSocketAddress::kNone
+            || m_player->frames.Now() < answer->endTime + kRefusalMs);
     if (isKnown) {
         Reply(check, answer->address);
         return;
@@ -262,7 +264,7 @@ void SocketPolicies::OnAnswered(Query& query)
         if (answer->query.get() != &query)
             continue;
         answer->address = query.address;
-        answer->endTime = m_player->Now();
+        answer->endTime = m_player->frames.Now();
         answer->query.reset();
         for (URLAccessCheck* check : std::exchange(answer->waiting, {}))
             Reply(check, answer->address);

@@ -2,6 +2,7 @@
 
 #include "net/PolicyFileManager.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 
 #include <memory>
 
@@ -38,7 +39,7 @@ void PostAnswer(URLAccessCheck* check, bool isAllowed, int result)
     check->result = result;
     if (!isAllowed)
         LogInsecureRequest(check->player, check->url.Text(), check->context);
-    check->player->PostToMainThread(new AnswerMessage(check));
+    check->player->frames.PostToMainThread(new AnswerMessage(check));
 }
 
 // The program's own requests, and those to the content's own server.

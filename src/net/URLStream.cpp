@@ -4,7 +4,9 @@
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
-#include "player/UploadBody.h"
+#include "player/RequestQueue.h"
+#include "player/StreamRegistry.h"
+#include "player/RequestTexts.h"
 #include "player/input/UserEvent.h"
 
 #include <cstring>
@@ -13,7 +15,7 @@
 URLStreamRequest::~URLStreamRequest()
 {
     Cancel();
-    m_player->ForgetStreamRequest(this);
+    m_player->requests.DropStream(this);
 }
 
 void URLStreamRequest::Cancel()

@@ -1,4 +1,5 @@
 #include "net/URLStream.h"
+#include "player/FrameLoop.h"
 
 #include "net/HttpHeaders.h"
 #include "platform/net/TestServer.h"
@@ -286,7 +287,7 @@ TEST(URLStream, CancelledRequestsSayNothingMore)
     }
     const size_t length = listener.bytes.size();
     player.WaitFor([&asked] { return asked.load(); });
-    player->DrainMainThreadQueue(100);
+    player->frames.DrainMainThreadQueue(100);
     EXPECT_EQ(listener.bytes.size(), length);
     EXPECT_FALSE(listener.ended);
 }

@@ -5,8 +5,14 @@
 #include "net/PolicyFileManager.h"
 #include "net/URLAccessCheck.h"
 #include "net/XMLSocketNatives.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
+#include "player/FrameLoop.h"
+#include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptValues.h"
 
 #include <algorithm>
 #include <cstring>
@@ -53,14 +59,14 @@ bool XMLSocketConnection::Connect(const char* given, int port, uint32_t timeoutM
 {
     const CharString host = NormalizeHost(given);
     SecurityContext* context = m_object->GetEffectiveSecurityContext();
-    const bool isListed = !m_player->socketHostListInForce
-        || (m_player->socketHostList && m_player->socketHostList->Lookup(uintptr_t(host.Text())));
-    if (!context || !isListed || m_player->networkingMode == 2 || port < 1 || port > 65535
+    const bool isListed = !m_player->rules.socketHostListInForce
+        || (m_player->rules.socketHostList && m_player->rules.socketHostList->Lookup(uintptr_t(host.Text())));
+    if (!context || !isListed || m_player->rules.networkingMode == 2 || port < 1 || port > 65535
         || context->GetSandboxType() == kLocalWithFile)
         return false;
     m_host = host;
     m_port = uint16_t(port);
-    m_endTime = m_player->Now() + timeoutMs;
+    m_endTime = m_player->frames.Now() + timeoutMs;
     CharString url;
     url.Format("xmlsocket://%s:%d", host.Text(), port);
     URLAccessCheck* check = new URLAccessCheck(m_player, context, url.Text(), OnAnswer);
@@ -78,7 +84,7 @@ void XMLSocketConnection::OnAnswer(URLAccessCheck& check)
 
 void XMLSocketConnection::OnPermission(const URLAccessCheck& check)
 {
-    const double left = m_endTime - m_player->Now();
+    const double left = m_endTime - m_player->frames.Now();
     const bool hasAddress = check.address.kind != PlatformSocketAddress::kNone;
     const bool isOnItsWay = check.isAllowed && left > 0
         && (hasAddress ? m_socket->Connect(check.address, uint32_t(left))
@@ -102,7 +108,7 @@ void XMLSocketConnection::OnConnect(bool connected)
 void XMLSocketConnection::Call(const char* method, const ScriptValue* argument)
 {
     const EnterSecurityContext scope(m_object);
-    m_player->CallMethodByName(m_object, method, argument, argument ? 1 : 0);
+    m_player->calls.CallMethodByName(m_object, method, argument, argument ? 1 : 0);
 }
 
 void XMLSocketConnection::OnData(bool failed, const uint8_t* bytes, uint32_t count)
@@ -126,7 +132,7 @@ void XMLSocketConnection::OnData(bool failed, const uint8_t* bytes, uint32_t cou
         char* text
             = DecodeToUTF8(m_message.data(), int(m_message.size()), m_player->useCodePage ? kTextSystem : kTextUTF8);
         m_message.clear();
-        const ScriptValue argument = m_player->MakeStringForVersion(text, 6);
+        const ScriptValue argument = m_player->values.MakeStringForVersion(text, 6);
         FixedFree(text);
         Call("onData", &argument);
     }
@@ -155,7 +161,7 @@ static CharString HostOf(NativeCallRecord* call, const SecurityContext* context)
     CharString host;
     const ScriptValue* given = call->argumentCount > 0 ? &call->arguments[0] : nullptr;
     if (given && !given->IsNull() && !given->IsUndefined())
-        call->player->ToStringInto(*given, host);
+        call->player->values.ToStringInto(*given, host);
     return host.IsEmpty() && context ? context->domain->origin.host : host;
 }
 
@@ -168,9 +174,9 @@ static bool Connect(NativeCallRecord* call, ScriptObject* object)
         && !object->BecomeNative(ScriptObject::kXmlSocket, nullptr, nullptr))
         return false;
     const CharString host = HostOf(call, object->GetEffectiveSecurityContext());
-    const int port = call->argumentCount > 1 ? player.ToInteger(call->arguments[1]) : 0;
+    const int port = call->argumentCount > 1 ? player.values.ToInteger(call->arguments[1]) : 0;
     const ScriptValue* timeout = object->FindMemberByName("timeout");
-    const int timeoutMs = timeout ? player.ToInteger(*timeout) : 0;
+    const int timeoutMs = timeout ? player.values.ToInteger(*timeout) : 0;
     ScriptThread* movie = call->thread ? static_cast<ScriptThread*>(call->thread->rootMovie) : nullptr;
     auto* connection = new XMLSocketConnection(&player, object, movie);
     if (connection->Connect(host.Text(), port, timeoutMs > 0 ? uint32_t(timeoutMs) : kUsualTimeoutMs))
@@ -192,7 +198,7 @@ void DispatchXMLSocketNative(NativeCallRecord* call)
     case 1:
         if (connection && call->argumentCount > 0) {
             CharString text;
-            call->player->ToStringInto(call->arguments[0], text);
+            call->player->values.ToStringInto(call->arguments[0], text);
             // Reading the value may have run a script that closed it.
             if (XMLSocketConnection::Of(object) == connection)
                 connection->Send(text.Text());

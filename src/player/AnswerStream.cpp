@@ -3,8 +3,13 @@
 #include "memory/GrowArray.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestTexts.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
 
 #include <cstring>
 
@@ -79,13 +84,13 @@ void AnswerStream::Finish(bool success)
         const EnterSecurityContext scope(object);
         char* text = success ? DecodeText() : nullptr;
         if (m_isClip && text) {
-            player->DecodeUrlVariables(object, text, player->GetSwfVersion(), 0);
+            DecodeUrlVariables(object, text, player->GetSwfVersion());
             if (ScriptThread* clip = object->GetClip())
                 clip->HandleClipEvent(1u << kEventData);
-            player->DoActions(false);
+            player->machine.DoActions(false);
         } else if (!m_isClip) {
-            const ScriptValue argument = text ? player->MakeStringForVersion(text, 6) : ScriptValue();
-            player->CallMethodByName(object, "onData", &argument, 1);
+            const ScriptValue argument = text ? player->values.MakeStringForVersion(text, 6) : ScriptValue();
+            player->calls.CallMethodByName(object, "onData", &argument, 1);
         }
         FixedFree(text);
     }

@@ -1,5 +1,22 @@
 #include "player/CorePlayer.h"
 
+#include "player/ContentRules.h"
+#include "player/DeferredDeleteList.h"
+#include "player/MediaActivity.h"
+#include "player/MovieLevels.h"
+#include "player/NodeTree.h"
+#include "player/PlayerView.h"
+#include "player/StreamRegistry.h"
+#include "player/input/ContextMenu.h"
+#include "player/input/PlayerInput.h"
+#include "player/script/DisplayProperties.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
+
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "config/PlayerTelemetry.h"
@@ -19,7 +36,6 @@
 #include "player/FrameLoop.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
-#include "player/SoundActivity.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/PurgeManager.h"
 
@@ -38,44 +54,119 @@ static DeviceTextHooks s_noDeviceText;
 
 // ---- Making and ending a player
 
-CorePlayer::PresweepCallback::PresweepCallback(CorePlayer& player)
-    : CollectorCallback(player.collector)
-    , player(player)
-{
-}
+namespace {
+
+// Names and bound fields keep nothing alive.
+struct WeakTables : CollectorCallback {
+    WeakTables(Collector* collector, NameTable& names, VariableBindings& bindings)
+        : CollectorCallback(collector)
+        , collector(collector)
+        , names(names)
+        , bindings(bindings)
+    {
+    }
+    void presweep() override
+    {
+        names.Presweep();
+        bindings.DropDead(collector);
+    }
+
+    Collector* collector;
+    NameTable& names;
+    VariableBindings& bindings;
+};
+
+} // namespace
+
+struct CorePlayer::Parts : CollectorRoot {
+    Parts(CorePlayer& player, Collector* collector, int flags)
+        : CollectorRoot(collector)
+        , machine(player, collector)
+        , values(player)
+        , calls(player)
+        , targets(player)
+        , variables(player)
+        , classes(player)
+        , properties(player)
+        , movies(player)
+        , requests(player)
+        , tree(player)
+        , frames(player, !(flags & kNoTimerThread))
+        , input(player)
+        , menu(player)
+        , view(player)
+        , activity(player)
+        , rules(player)
+        , weakTables(collector, machine.names, variables.bindings)
+    {
+    }
+
+    ScriptMachine machine;
+    ScriptValues values;
+    ScriptCalls calls;
+    ScriptTargets targets;
+    ScriptVariables variables;
+    ScriptClasses classes;
+    DisplayProperties properties;
+    MovieLevels movies;
+    RequestQueue requests;
+    NodeTree tree;
+    FrameLoop frames;
+    PlayerInput input;
+    ContextMenu menu;
+    PlayerView view;
+    MediaActivity activity;
+    ContentRules rules;
+    StreamRegistry streams;
+    DeferredDeleteList deferredDeletes;
+    WeakTables weakTables;
+};
 
 CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int flags)
     : CollectorRoot(&collectorGiven)
-    , ScriptMachine(&collectorGiven)
+    , m_parts(new Parts(*this, &collectorGiven, flags))
     , globals(&globalsGiven)
     , collector(&collectorGiven)
+    , machine(m_parts->machine)
+    , values(m_parts->values)
+    , calls(m_parts->calls)
+    , targets(m_parts->targets)
+    , variables(m_parts->variables)
+    , classes(m_parts->classes)
+    , properties(m_parts->properties)
+    , movies(m_parts->movies)
+    , requests(m_parts->requests)
+    , tree(m_parts->tree)
+    , frames(m_parts->frames)
+    , input(m_parts->input)
+    , menu(m_parts->menu)
+    , view(m_parts->view)
+    , activity(m_parts->activity)
+    , rules(m_parts->rules)
+    , streams(m_parts->streams)
+    , deferredDeletes(m_parts->deferredDeletes)
     , slvmOne(&s_noScripts)
     , media(&s_noMedia)
     , text(&s_noText)
     , deviceText(&s_noDeviceText)
-    , playerFlags(flags)
-    , m_loop(new FrameLoop)
-    , m_requests(new RequestQueue(*this))
-    , m_sounds(new SoundActivity)
-    , m_presweep(*this)
 {
     collector->player = this;
     for (uintptr_t* word :
         { &currentContext, &secondaryContext, &securityWarnings, &securityViolations, &isPasting, &inUserEvent })
         collector->AddUnwindWord(word);
-    startTime = Now();
-    limitFramerate = globals->config.limitFramerate;
-    disableSLVM1Loading = globals->config.disableSLVM1Loading == 1;
+    frames.startTime = frames.Now();
+    frames.limitFramerate = globals->config.limitFramerate;
+    movies.disableSLVM1Loading = globals->config.disableSLVM1Loading == 1;
     securityContexts = new SecurityContextTable(this);
     policyFiles = new PolicyFileManager(this);
-    AddFrameService(FramePhase::tick, 30, PlatformSocket::ServiceAll);
-    MakeActionLists();
-    defaultProps = SObjectProps::Create(this, true);
-    stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
+    frames.AddFrameService(FramePhase::tick, 30, PlatformSocket::ServiceAll);
+    machine.MakeActionLists();
+    tree.defaultProps = SObjectProps::Create(this, true);
+    tree.stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
     purgeManager = new PurgeManager(collector);
     mainDisplay = new (kZeroFill) DisplayContext(this);
     displays.Add(mainDisplay);
-    ApplyQuality(quality);
+    view.ApplyQuality(view.quality);
     settings = new SettingsManager(*this);
     globals->AddPlayer(this);
     const CharString& address = globals->config.telemetryAddress;
@@ -92,7 +183,7 @@ CorePlayer::~CorePlayer()
     delete urlWorkers;
     delete settings; // its dialogs may post until then
     delete std::exchange(policyFiles, nullptr);
-    m_mainThread.Clear();
+    frames.DropMessages();
     delete m_backgroundWork;
     displays.Remove(mainDisplay);
     mainDisplay->Release();
@@ -100,23 +191,13 @@ CorePlayer::~CorePlayer()
     FlushDeferredDeletes();
     PlatformSocket::DropAll(*this);
     // What scripts dropped may still ask for the player when it goes.
-    actionFrame = nullptr;
-    initList = constructList = frameList = nextFrameList = nullptr;
-    delete m_loop;
-    delete m_requests;
-    delete m_sounds;
-    delete stageCharacter;
+    machine.actionFrame = nullptr;
+    machine.initList = machine.constructList = machine.frameList = machine.nextFrameList = nullptr;
+    delete tree.stageCharacter;
     delete purgeManager;
-    delete fileSystem;
+    delete m_fileSystem;
     collector->player = nullptr;
-}
-
-void CorePlayer::MakeActionLists()
-{
-    initList = ActionList::Create(this);
-    constructList = ActionList::Create(this);
-    frameList = ActionList::Create(this);
-    nextFrameList = ActionList::Create(this);
+    delete m_parts;
 }
 
 void CorePlayer::Shutdown()
@@ -124,81 +205,28 @@ void CorePlayer::Shutdown()
     if (shuttingDown)
         return;
     shuttingDown = true;
-    StopFrameTimer();
+    frames.StopFrameTimer();
     ResetPlayer(true);
-    for (int i = 0; i < m_unloadServiceCount; i++)
-        m_unloadServices[i](*this, nullptr);
+    movies.RunUnloadServices(nullptr);
 }
 
 void CorePlayer::ResetPlayer(bool unload)
 {
     unloading = true;
     if (unload)
-        UnloadEverything();
-    drag = DragState();
-    touchDragCount = 0;
-    overNode = nullptr;
-    overText = nullptr;
-    pressedNode = nullptr;
+        movies.UnloadEverything();
+    input.Reset();
     mainDisplay->SetFocus(nullptr, 0, 0);
     slvmOne->PrintJobComplete(false);
     media->StopPlayer();
-    m_requests->DropAllOf(nullptr);
+    requests.DropAllOf(nullptr);
     streams.CloseStreamsOf(nullptr);
-    EndScripts();
-    rootMovieStarted = false;
-    suppressScriptTimeout = false;
+    machine.EndScripts();
+    movies.rootMovieStarted = false;
     abortStatus = false;
     m_quitSent = false;
-    m_limitsSet = false;
-    m_scriptTimeout = 0;
-    maxRecursionDepth = 256;
     unloading = false;
     FlushDeferredDeletes();
-}
-
-// Levels go from the highest down, so that the root movie hears of all others.
-void CorePlayer::UnloadEverything()
-{
-    while (ScriptPlayer* movie = levels.Last()) {
-        if (UnloadMovie(movie))
-            continue;
-        // An unfinished sort only makes requests wait; this is the end.
-        movie->SetFlag(ScriptThread::kSorting, false);
-    }
-    while (ScriptPlayer* sound = sounds.Last())
-        UnloadMovie(sound);
-    CloseLoads(nullptr);
-    DoActions(false);
-    DropLeavingNodes();
-}
-
-// Of the movie and of the libraries that it waits for; null: all.
-void CorePlayer::CloseLoads(const ScriptPlayer* movie)
-{
-    for (int i = 0; i < clipCount; i++) {
-        ScriptPlayer* loading = clips[i] ? clips[i]->AsMovie() : nullptr;
-        const ScriptPlayer* importer = loading;
-        while (importer && movie && importer != movie)
-            importer = importer->importer;
-        if (importer)
-            loading->Close();
-    }
-}
-
-void CorePlayer::EndScripts()
-{
-    while (actionFrame)
-        PopActionContext();
-    for (ActionList* list : { initList, constructList, frameList, nextFrameList }) {
-        list->Clear();
-        list->closed = false;
-    }
-    for (ScrivelStack* stack : { &operands, &exceptions, &registers, &arguments })
-        stack->Truncate(0);
-    scriptsAborted = false;
-    throwState = 0;
-    frameCount = 0;
 }
 
 // ---- Aborting
@@ -236,7 +264,7 @@ bool CorePlayer::NotifyAbort()
 {
     if (!abortStatus)
         return false;
-    if (!m_quitSent && drainDepth == 0 && callDepth == 0) {
+    if (!m_quitSent && machine.drainDepth == 0) {
         constexpr int kRootMovieFailed = 110;
         m_quitSent = true;
         globals->services.ReportError(kRootMovieFailed);
@@ -246,6 +274,26 @@ bool CorePlayer::NotifyAbort()
         }
     }
     return true;
+}
+
+void CorePlayer::SetActive(bool active, bool window, bool application)
+{
+    if (active == m_active)
+        return;
+    m_active = active;
+    SafeList::Iterator walk;
+    walk.Begin(displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        if (display->focusNode && display->focusNode->GetEditText())
+            display->focusNode->GetEditText()->OnFocus(active);
+        if (active)
+            display->stageHost->OnFocusGained();
+        else
+            display->stageHost->OnFocusLost();
+    }
+    walk.Release();
+    if (vmHost)
+        vmHost->broadcastActivation(active);
 }
 
 int CorePlayer::CheckStackSpace()
@@ -267,14 +315,6 @@ uintptr_t CorePlayer::StackBase()
 
 // ---- Services of the player
 
-void CorePlayer::AddUnloadService(void (*run)(CorePlayer& player, ScriptThread* movie))
-{
-    if (m_unloadServiceCount < int(std::size(m_unloadServices)))
-        m_unloadServices[m_unloadServiceCount++] = run;
-    else
-        PlayerTrace("Assert\n");
-}
-
 VmHostHooks* CorePlayer::EnsureVmHost()
 {
     if (!vmHost && !IsShuttingDown())
@@ -284,9 +324,9 @@ VmHostHooks* CorePlayer::EnsureVmHost()
 
 PlatformFileSystem* CorePlayer::GetFileSystem()
 {
-    if (!fileSystem)
-        fileSystem = new PlatformFileSystem;
-    return fileSystem;
+    if (!m_fileSystem)
+        m_fileSystem = new PlatformFileSystem;
+    return m_fileSystem;
 }
 
 namespace {
@@ -310,43 +350,34 @@ BackgroundWorkManager* CorePlayer::GetBackgroundWorkManager()
     if (!m_backgroundWork) {
         const auto wakeMain = [](void* player) {
             auto* owner = static_cast<CorePlayer*>(player);
-            owner->PostToMainThread(new FinishWork(owner));
+            owner->frames.PostToMainThread(new FinishWork(owner));
         };
         m_backgroundWork = new BackgroundWorkManager(wakeMain, this);
     }
     return m_backgroundWork;
 }
 
-void CorePlayer::Presweep()
-{
-    names.Presweep();
-    m_bindings.DropDead(collector);
-}
-
 void CorePlayer::FlushDeferredDeletes()
 {
-    if (callDepth == 0 && drainDepth == 0)
+    if (machine.drainDepth == 0)
         deferredDeletes.Flush();
-}
-
-WorkerPool* CorePlayer::GetWorkerPool()
-{
-    return globals->workerPool;
 }
 
 void CorePlayer::IdleWork()
 {
-    constexpr double kPrintIdleMs = 15000;
     // The caret blinks: the field is drawn again and looks at the clock.
     SObject* focus = mainDisplay->focusNode;
     if (focus && focus->GetEditText() && m_active)
         focus->SetDirty(SObject::kChanged);
     media->CloseIfIdle();
-    if (sl3PrintJobRuns && Now() - lastPrintTime >= kPrintIdleMs) {
-        PlayerTrace("Cleanup unfinished SL3 PrintJob\n");
-        slvmOne->PrintJobComplete(false);
-        sl3PrintJobRuns = false;
-    }
+    slvmOne->EndIdlePrintJob();
+}
+
+void CorePlayer::ShowCaretNow()
+{
+    const SObject* focus = mainDisplay->focusNode;
+    if (focus && focus->GetEditText())
+        focus->GetEditText()->OnFocus(true);
 }
 
 // ---- Traces
@@ -373,4 +404,67 @@ void CorePlayer::TraceOutput(const char* line)
         PlayerTrace("TRACE: %s\n", clean.Text());
     if (telemetry)
         telemetry->WriteString(".trace", clean.Text());
+}
+
+CorePlayer* CorePlayer::Of(const void* collected)
+{
+    const Collector* collector = Collector::Of(collected);
+    return collector ? collector->player : nullptr;
+}
+
+ScriptPlayer* CorePlayer::RootMovie() const
+{
+    return movies.GetLevel(0);
+}
+
+SObject* CorePlayer::GetStageNode() const
+{
+    return mainDisplay->stage;
+}
+
+int CorePlayer::GetSwfVersion()
+{
+    if (machine.actionFrame && machine.actionFrame->swfVersion)
+        return machine.actionFrame->swfVersion;
+    const ScriptPlayer* root = RootMovie();
+    return root && root->swfVersion ? root->swfVersion : 15;
+}
+
+SecurityContext* CorePlayer::GetRootSecurityContext()
+{
+    const ScriptPlayer* root = RootMovie();
+    return root ? static_cast<SecurityContext*>(root->context) : nullptr;
+}
+
+// ---- What the rasteriser asks
+
+WorkerPool* CorePlayer::GetWorkerPool()
+{
+    return globals->workerPool;
+}
+
+GlyphHooks* CorePlayer::GetGlyphHooks()
+{
+    return text;
+}
+
+uint64_t CorePlayer::GetTelemetryTime()
+{
+    return telemetry && telemetry->IsActive() ? telemetry->GetTimestamp() : 0;
+}
+
+SurfaceHooks* CorePlayer::GetSurfaceHooks()
+{
+    return mainDisplay->stageHost;
+}
+
+int CorePlayer::GetPixelScale()
+{
+    return mainDisplay->pixelScale;
+}
+
+void CorePlayer::WriteSpan(const char* name, uint64_t start)
+{
+    if (telemetry)
+        telemetry->WriteSpan(name, start, false, false);
 }

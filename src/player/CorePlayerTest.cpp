@@ -3,6 +3,7 @@
 #include "memory/BackgroundWork.h"
 #include "memory/WorkerPool.h"
 #include "platform/kernel/MachineState.h"
+#include "player/FrameLoop.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -62,9 +63,9 @@ TEST(CorePlayer, EachFrameWakesItOnce)
     int frames = 0, wakes = 0;
     while (frames < kFrames && wakes < 10 * kFrames) {
         ASSERT_FALSE(static_cast<TimedPlayer*>(player.player)->frame.Wait(60000));
-        const double due = player->nextFrameTime;
-        player->RunFrame(true, false);
-        frames += player->nextFrameTime != due;
+        const double due = player->frames.nextFrameTime;
+        player->frames.RunFrame(true, false);
+        frames += player->frames.nextFrameTime != due;
         wakes++;
     }
     EXPECT_LT(wakes, 2 * kFrames);

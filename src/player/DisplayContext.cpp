@@ -6,8 +6,11 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
+#include "player/NodeTree.h"
+#include "player/PlayerView.h"
 #include "player/StagePlaneHooks.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
 #include "raster/RRasterizer.h"
 
 #include "display/Painting.h"
@@ -104,7 +107,7 @@ DisplayContext::DisplayContext(CorePlayer* player)
     , m_root(player->collector)
 {
     stage = CreateSObject(player);
-    stage->character = player->stageCharacter;
+    stage->character = player->tree.stageCharacter;
     stage->kind = kKindStage;
     stage->flags |= SObject::kVisible;
     MatrixIdentity(stage->matrix, player);
@@ -247,7 +250,7 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     isDrawing = true;
     rasterizer->Attach(target, &region, pixelScale);
     rasterizer->ResetPaint();
-    const bool transparent = (player->windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
+    const bool transparent = (player->view.windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
     AddBackground(*this, transparent, presenter && presenter->LaysPictures() && target == surface);
     DrawTransform transform;
     transform.Reset(player);
@@ -357,7 +360,7 @@ void DisplayContext::SetTransparent(bool transparent)
 int GetAntialiasScale(const DisplayContext* display, const CorePlayer* player)
 {
     if (!display && player)
-        display = player->GetMainDisplay();
+        display = player->mainDisplay;
     return display ? display->pixelScale : 4;
 }
 
@@ -379,7 +382,7 @@ void DisplayContext::RecalcStageLayout(int reason)
     const auto side = [](int64_t length) { return double(std::max<int64_t>(length, 1)); };
     const bool fullScreen = stageHost->IsFullScreen();
     IntRect source = stageRect;
-    const IntRect& wanted = player->fullScreenRect;
+    const IntRect& wanted = player->view.fullScreenRect;
     if (fullScreen && !wanted.IsEmpty())
         source = { wanted.xmin * 20, wanted.xmax * 20, wanted.ymin * 20, wanted.ymax * 20 };
     if (source.IsEmpty())
@@ -440,7 +443,7 @@ void DisplayContext::OnResize()
     GetStageSize(width, height);
     if ((width == oldWidth && height == oldHeight) || player->IsShuttingDown() || player->unloading)
         return;
-    player->BroadcastEvent("Stage", "onResize", nullptr, 0, false);
+    player->calls.BroadcastEvent("Stage", "onResize", nullptr, 0, false);
     if (player->vmHost)
         player->vmHost->dispatchResize(stageObject);
 }

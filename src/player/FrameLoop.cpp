@@ -1,6 +1,5 @@
-// The frame loop: when a frame runs, and what happens in it, in which order.
-
 #include "player/FrameLoop.h"
+
 #include "config/CoreGlobals.h"
 #include "config/PlayerTelemetry.h"
 #include "host/runtime/PlatformThread.h"
@@ -8,8 +7,15 @@
 #include "memory/MemoryHooks.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
 #include "player/DisplayContext.h"
+#include "player/MediaActivity.h"
+#include "player/MovieLevels.h"
+#include "player/PlayerView.h"
+#include "player/RequestQueue.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
 #include "raster/PurgeManager.h"
 
 #include "display/SObject.h"
@@ -20,25 +26,27 @@
 #include <utility>
 
 static constexpr double kNever = 4294967295.0;
+static constexpr double kMinRenderIntervalMs = 10;
 static constexpr double kThrottledRate = 2; // of a hidden stage
 
 // ---- The clock and the timer thread
 
-double CorePlayer::Now()
+double FrameLoop::Now()
 {
     // The system's clock may wrap at 2^31; frame times go on rising.
     const double clock = double(memoryHooks.clockMs());
-    if (clock < m_loop->lastClock)
-        m_loop->clockOffset = m_loop->clockOffset + 2147483648.0;
-    m_loop->lastClock = clock;
-    return clock + m_loop->clockOffset;
+    if (clock < m_lastClock)
+        m_clockOffset = m_clockOffset + 2147483648.0;
+    m_lastClock = clock;
+    return clock + m_clockOffset;
 }
 
 // Wakes the main thread for each frame: one message at a time.
 class FrameTimer : public FixedObject {
 public:
-    explicit FrameTimer(CorePlayer& player)
+    FrameTimer(CorePlayer& player, const FrameLoop& loop)
         : m_player(player)
+        , m_loop(loop)
         , m_thread(121)
     {
         m_thread.Start([](void* timer) { static_cast<FrameTimer*>(timer)->Run(); }, this);
@@ -61,8 +69,8 @@ private:
         constexpr int kFirstWaits = 30; // at a steady pace until the movie has settled
         constexpr double kFirstWaitMs = 16.67;
         for (int round = 0; !m_thread.IsStopRequested(); round++) {
-            const double now = double(memoryHooks.clockMs()) + m_player.m_loop->clockOffset;
-            const double ms = round < kFirstWaits ? kFirstWaitMs : m_player.nextWakeTime - now;
+            const double now = double(memoryHooks.clockMs()) + m_loop.m_clockOffset;
+            const double ms = round < kFirstWaits ? kFirstWaitMs : m_loop.nextWakeTime - now;
             wake.Wait(uint32_t(std::ceil(std::clamp(ms, 0.0, 1000.0)))); // cut off, it would spin
             if (m_thread.IsStopRequested())
                 return;
@@ -72,88 +80,100 @@ private:
     }
 
     CorePlayer& m_player;
+    const FrameLoop& m_loop;
     PlatformThread m_thread;
 };
 
-void CorePlayer::StartFrameTimer()
+struct FrameLoop::RenderCallback : FixedObject {
+    void* object;
+    void (*run)(void* object, void* presenter);
+};
+
+FrameLoop::FrameLoop(CorePlayer& player, bool hasTimerThread)
+    : m_player(player)
+    , m_hasTimerThread(hasTimerThread)
 {
-    if (!m_loop->timer && !(playerFlags & kNoTimerThread)) {
-        m_loop->timer = new FrameTimer(*this);
-        if (!m_loop->timer->IsRunning()) {
-            delete m_loop->timer;
-            m_loop->timer = nullptr;
-        }
-    }
-    TimerPeriodOn(frameInterval);
-    if (!m_loop->timer)
-        StartWindowTimers(int(frameInterval), 400);
 }
 
-void CorePlayer::StopFrameTimer()
+void FrameLoop::StartFrameTimer()
+{
+    if (!m_timer && m_hasTimerThread) {
+        m_timer = new FrameTimer(m_player, *this);
+        if (!m_timer->IsRunning()) {
+            delete m_timer;
+            m_timer = nullptr;
+        }
+    }
+    m_player.TimerPeriodOn(frameInterval);
+    if (!m_timer)
+        m_player.StartWindowTimers(int(frameInterval), 400);
+}
+
+void FrameLoop::StopFrameTimer()
 {
     FrameTimer* timer;
     {
-        const LockGuard guard(m_loop->timerLock); // other threads may be asking for a tick
-        timer = std::exchange(m_loop->timer, nullptr);
+        const LockGuard guard(m_timerLock); // other threads may be asking for a tick
+        timer = std::exchange(m_timer, nullptr);
     }
     if (timer)
         delete timer;
     else
-        StopWindowTimers();
-    TimerPeriodOff();
+        m_player.StopWindowTimers();
+    m_player.TimerPeriodOff();
 }
 
-void CorePlayer::RequestImmediateTick()
+void FrameLoop::RequestImmediateTick()
 {
     nextWakeTime = 0;
-    const LockGuard guard(m_loop->timerLock);
-    if (m_loop->timer)
-        m_loop->timer->wake.Set();
+    const LockGuard guard(m_timerLock);
+    if (m_timer)
+        m_timer->wake.Set();
 }
 
-void CorePlayer::AskForService(double dueMs)
+void FrameLoop::AskForService(double dueMs)
 {
-    m_loop->streamDue = std::min(m_loop->streamDue, dueMs);
-    streamDeadlinePending = m_loop->streamDue != kNever;
+    m_streamDue = std::min(m_streamDue, dueMs);
+    streamDeadlinePending = m_streamDue != kNever;
 }
 
-void CorePlayer::SetFrameRate(double rate)
+void FrameLoop::SetFrameRate(double rate)
 {
     if (std::isnan(rate))
         return;
     frameRate = std::clamp(rate, 0.01, 1000.0);
-    frameInterval = 1000 / (m_loop->isThrottled ? std::min(frameRate, kThrottledRate) : frameRate);
-    if (!rootMovieStarted)
+    frameInterval = 1000 / (m_isThrottled ? std::min(frameRate, kThrottledRate) : frameRate);
+    if (!m_player.movies.rootMovieStarted)
         return;
-    if (m_loop->timer) {
+    if (m_timer) {
         nextFrameTime = Now() + frameInterval;
         RequestImmediateTick();
     } else {
-        StopWindowTimers();
-        StartWindowTimers(int(frameInterval), 400);
+        m_player.StopWindowTimers();
+        m_player.StartWindowTimers(int(frameInterval), 400);
     }
 }
 
 // ---- Services
 
-void CorePlayer::AddFrameService(FramePhase phase, int order, bool (*run)(CorePlayer& player))
+void FrameLoop::AddFrameService(FramePhase phase, int order, bool (*run)(CorePlayer& player))
 {
-    if (m_loop->serviceCount == FrameLoop::kMaxServices) {
+    if (m_serviceCount == FrameLoop::kMaxServices) {
         PlayerTrace("Assert\n");
         return;
     }
-    int index = m_loop->serviceCount++;
-    for (; index > 0 && m_loop->services[index - 1].order > order; index--)
-        m_loop->services[index] = m_loop->services[index - 1];
-    m_loop->services[index] = { phase, order, run };
+    int index = m_serviceCount++;
+    for (; index > 0 && m_services[index - 1].order > order; index--)
+        m_services[index] = m_services[index - 1];
+    m_services[index] = { phase, order, run };
 }
 
-bool CorePlayer::RunServices(FramePhase phase)
+bool FrameLoop::RunServices(FramePhase phase)
 {
     bool answer = false;
-    for (int i = 0; i < m_loop->serviceCount; i++) {
-        if (m_loop->services[i].phase == phase)
-            answer |= m_loop->services[i].run(*this);
+    for (int i = 0; i < m_serviceCount; i++) {
+        if (m_services[i].phase == phase)
+            answer |= m_services[i].run(m_player);
     }
     return answer;
 }
@@ -189,14 +209,14 @@ static void SettleNewTimelines(CorePlayer& player, bool sl3)
 
 static void TellFirstFrames(CorePlayer& player)
 {
-    if (!std::exchange(player.hasUntoldMovies, false))
+    if (!std::exchange(player.movies.hasUntoldMovies, false))
         return;
     for (int i = 0; i < player.clipCount; i++) {
         ScriptPlayer* movie = player.clips[i] ? player.clips[i]->AsMovie() : nullptr;
         if (!movie || !movie->owner || movie->ownerTold || movie->IsSl3() || !movie->node)
             continue;
         if (movie->HasFlag(ScriptThread::kNew)) {
-            player.hasUntoldMovies = true;
+            player.movies.hasUntoldMovies = true;
             continue;
         }
         movie->ownerTold = true;
@@ -226,29 +246,29 @@ static int CountHiddenMovies(const CorePlayer& player)
 // Movies off the stage play on as long as somebody has them. While the collector marks step by
 // step, frame after frame, their own scripts keep them alive; so once in a while it looks for
 // dropped ones in one go.
-static void EndDroppedMovies(CorePlayer& player, FrameLoop& loop)
+void FrameLoop::EndDroppedMovies()
 {
     constexpr double kFirstPauseMs = 10000, kLongestPauseMs = 600000;
     constexpr int kMany = 8; // don't wait for the time
-    const int count = CountHiddenMovies(player);
-    const double now = player.Now();
+    const int count = CountHiddenMovies(m_player);
+    const double now = Now();
     if (count == 0) {
-        loop.hiddenMovies = 0;
-        loop.droppedLookPause = kFirstPauseMs;
-        loop.nextDroppedLook = now + kFirstPauseMs;
+        m_hiddenMovies = 0;
+        m_droppedLookPause = kFirstPauseMs;
+        m_nextDroppedLook = now + kFirstPauseMs;
         return;
     }
-    if (now < loop.nextDroppedLook && count < 2 * loop.hiddenMovies + kMany)
+    if (now < m_nextDroppedLook && count < 2 * m_hiddenMovies + kMany)
         return;
-    if (player.vmHost)
-        player.vmHost->flushCaches();
-    if (player.collector->IsMarking()) // it has found some of them alive already
-        player.collector->CollectNow();
-    player.collector->CollectNow();
-    loop.hiddenMovies = CountHiddenMovies(player);
-    const bool hasEndedSome = loop.hiddenMovies < count;
-    loop.droppedLookPause = hasEndedSome ? kFirstPauseMs : std::min(loop.droppedLookPause * 2, kLongestPauseMs);
-    loop.nextDroppedLook = now + loop.droppedLookPause;
+    if (m_player.vmHost)
+        m_player.vmHost->flushCaches();
+    if (m_player.collector->IsMarking()) // it has found some of them alive already
+        m_player.collector->CollectNow();
+    m_player.collector->CollectNow();
+    m_hiddenMovies = CountHiddenMovies(m_player);
+    const bool hasEndedSome = m_hiddenMovies < count;
+    m_droppedLookPause = hasEndedSome ? kFirstPauseMs : std::min(m_droppedLookPause * 2, kLongestPauseMs);
+    m_nextDroppedLook = now + m_droppedLookPause;
 }
 
 // Buttons that moved under a resting mouse change their state.
@@ -257,9 +277,9 @@ static void UpdateRestingMouse(CorePlayer& player)
     SafeList::Iterator walk;
     walk.Begin(player.displays);
     while (auto* display = walk.Next<DisplayContext>()) {
-        if (std::exchange(display->changedUnderMouse, false) && player.mouseState >= 0)
+        if (std::exchange(display->changedUnderMouse, false) && player.input.mouseState >= 0)
             display->stageHost->UpdateButtons(
-                player.mousePosition.x, player.mousePosition.y, player.mouseState == 1, 0, false);
+                player.input.mousePosition.x, player.input.mousePosition.y, player.input.mouseState == 1, 0, false);
     }
 }
 
@@ -273,44 +293,44 @@ static void NotifyDisplays(CorePlayer& player)
 
 // ---- One tick
 
-void CorePlayer::RunFrame(bool fromTimer, bool render)
+void FrameLoop::RunFrame(bool fromTimer, bool render)
 {
-    const bool stays = shuttingDown || suspendCount > 0 || m_loop->isInFrame || NotifyAbort();
+    const bool stays = m_player.shuttingDown || suspendCount > 0 || m_isInFrame || m_player.NotifyAbort();
     if (!stays) {
-        m_loop->isInFrame = true;
+        m_isInFrame = true;
         // A dialog or a window on its way runs frames while an event is being handled.
-        const SecuritySwitchScope noEvent(inUserEvent, false);
+        const SecuritySwitchScope noEvent(m_player.inUserEvent, false);
         if (IsFrameDue())
             DoFrame();
-        if (render && !IsShuttingDown())
+        if (render && !m_player.IsShuttingDown())
             RenderWhenDue();
-        NotifyDisplays(*this);
+        NotifyDisplays(m_player);
         PlanNextTick();
-        m_loop->isInFrame = false;
+        m_isInFrame = false;
     } else {
         constexpr double kRestMs = 100; // the frame that is due would wake the timer over and over
         nextWakeTime = Now() + kRestMs;
     }
-    if (m_loop->timer)
-        m_loop->timer->frameDone.Set();
+    if (m_timer)
+        m_timer->frameDone.Set();
 }
 
-bool CorePlayer::IsFrameDue()
+bool FrameLoop::IsFrameDue()
 {
-    m_loop->streamDue = kNever;
+    m_streamDue = kNever;
     streamDeadlinePending = false;
-    m_loop->renderAsked |= RunServices(FramePhase::tick);
-    SendSoundCompletions();
-    if (globals->devicesChanged) {
-        globals->devicesChanged = false;
-        const ScriptPlayer* root = RootMovie();
-        if (vmHost && root)
-            vmHost->dispatchDeviceChange(root->node);
+    m_renderAsked |= RunServices(FramePhase::tick);
+    m_player.activity.SendSoundCompletions();
+    if (m_player.globals->devicesChanged) {
+        m_player.globals->devicesChanged = false;
+        const ScriptPlayer* root = m_player.RootMovie();
+        if (m_player.vmHost && root)
+            m_player.vmHost->dispatchDeviceChange(root->node);
     }
-    return rootMovieStarted && Now() >= nextFrameTime;
+    return m_player.movies.rootMovieStarted && Now() >= nextFrameTime;
 }
 
-void CorePlayer::DoFrame()
+void FrameLoop::DoFrame()
 {
     // A frame that was missed is not made up for.
     nextFrameTime += frameInterval;
@@ -318,65 +338,64 @@ void CorePlayer::DoFrame()
     if (nextFrameTime < now)
         nextFrameTime = now + frameInterval;
 
-    AdvanceTimelines(*this);
+    AdvanceTimelines(m_player);
     SafeList::Iterator displayWalk;
-    displayWalk.Begin(displays);
+    displayWalk.Begin(m_player.displays);
     while (auto* display = displayWalk.Next<DisplayContext>()) {
-        if (vmHost)
-            vmHost->broadcastEnterFrame(display->stageObject);
+        if (m_player.vmHost)
+            m_player.vmHost->broadcastEnterFrame(display->stageObject);
     }
     displayWalk.Release();
     RunServices(FramePhase::afterTimelines);
-    frameList->AppendAll(*nextFrameList);
-    DoActions(false);
-    SettleNewTimelines(*this, false);
-    if (vmHost)
-        vmHost->runFrameActions();
-    SettleNewTimelines(*this, true);
-    TellFirstFrames(*this);
-    ProcessUrlRequests();
-    UpdateRestingMouse(*this);
+    m_player.machine.frameList->AppendAll(*m_player.machine.nextFrameList);
+    m_player.machine.DoActions(false);
+    SettleNewTimelines(m_player, false);
+    if (m_player.vmHost)
+        m_player.vmHost->runFrameActions();
+    SettleNewTimelines(m_player, true);
+    TellFirstFrames(m_player);
+    m_player.requests.Process();
+    UpdateRestingMouse(m_player);
     RunServices(FramePhase::afterActions);
-    purgeManager->NextFrame();
-    listenerPurgeStamp++;
-    EndDroppedMovies(*this, *m_loop);
-    FlushDeferredDeletes();
-    NotifyAbort();
+    m_player.purgeManager->NextFrame();
+    EndDroppedMovies();
+    m_player.FlushDeferredDeletes();
+    m_player.NotifyAbort();
 }
 
 // ---- Pictures
 
-void CorePlayer::RenderDisplays()
+void FrameLoop::RenderDisplays()
 {
     SafeList::Iterator walk;
-    walk.Begin(displays);
+    walk.Begin(m_player.displays);
     while (auto* display = walk.Next<DisplayContext>()) {
         FilterTime::BeginFrame();
         display->stageHost->RenderFrame();
         if (FilterTime::EndFrame())
             display->InvalidateStage();
     }
-    m_loop->renderAsked = false;
-    m_loop->lastRender = Now();
+    m_renderAsked = false;
+    m_lastRender = Now();
 }
 
-void CorePlayer::RenderAfterEvent()
+void FrameLoop::RenderAfterEvent()
 {
     if (!renderAfterEvent)
         return;
     renderAfterEvent = false;
-    const TelemetrySpan span(telemetry, ".rend.forceUpdate", true);
-    if (!IsShuttingDown() && suspendCount == 0)
+    const TelemetrySpan span(m_player.telemetry, ".rend.forceUpdate", true);
+    if (!m_player.IsShuttingDown() && suspendCount == 0)
         RenderDisplays();
 }
 
-void CorePlayer::RenderWhenDue()
+void FrameLoop::RenderWhenDue()
 {
-    m_loop->renderPutOff = false;
-    bool needed = m_loop->renderAsked;
+    m_renderPutOff = false;
+    bool needed = m_renderAsked;
     bool printing = false;
     SafeList::Iterator walk;
-    walk.Begin(displays);
+    walk.Begin(m_player.displays);
     while (auto* display = walk.Next<DisplayContext>()) {
         needed |= display->renderNeeded;
         printing |= display->printing;
@@ -384,8 +403,8 @@ void CorePlayer::RenderWhenDue()
     walk.Release();
     if (!needed || printing)
         return;
-    if (Now() - m_loop->lastRender < minRenderInterval) {
-        m_loop->renderPutOff = true;
+    if (Now() - m_lastRender < kMinRenderIntervalMs) {
+        m_renderPutOff = true;
         return;
     }
     RenderDisplays();
@@ -393,135 +412,120 @@ void CorePlayer::RenderWhenDue()
 }
 
 // Quality follows lateness: down after a few late frames, up after many early ones.
-void CorePlayer::AdaptQuality()
+void FrameLoop::AdaptQuality()
 {
     constexpr int kLateFrames = 4;
     constexpr int kEarlyFrames = 60;
-    if (!qualityAuto)
+    if (!m_player.view.qualityAuto)
         return;
     const double left = nextFrameTime - Now();
-    m_loop->lateFrames = left < 0 ? m_loop->lateFrames + 1 : 0;
-    m_loop->earlyFrames = left > frameInterval / 2 ? m_loop->earlyFrames + 1 : 0;
-    if (m_loop->lateFrames >= kLateFrames && quality > 0) {
-        ApplyQuality(quality - 1);
-        m_loop->lateFrames = 0;
-    } else if (m_loop->earlyFrames >= kEarlyFrames && quality < m_wantedQuality) {
-        ApplyQuality(quality + 1);
-        m_loop->earlyFrames = 0;
+    m_lateFrames = left < 0 ? m_lateFrames + 1 : 0;
+    m_earlyFrames = left > frameInterval / 2 ? m_earlyFrames + 1 : 0;
+    if (m_lateFrames >= kLateFrames && m_player.view.quality > 0) {
+        m_player.view.ApplyQuality(m_player.view.quality - 1);
+        m_lateFrames = 0;
+    } else if (m_earlyFrames >= kEarlyFrames && m_player.view.quality < m_player.view.GetWantedQuality()) {
+        m_player.view.ApplyQuality(m_player.view.quality + 1);
+        m_earlyFrames = 0;
     }
 }
 
-void CorePlayer::AddRenderCallback(void* object, void (*run)(void* object, void* presenter))
+void FrameLoop::AddRenderCallback(void* object, void (*run)(void* object, void* presenter))
 {
-    FrameLoop::RenderCallback* callback = new FrameLoop::RenderCallback;
+    RenderCallback* callback = new RenderCallback;
     callback->object = object;
     callback->run = run;
-    m_loop->renderCallbacks.Add(callback);
+    m_renderCallbacks.Add(callback);
 }
 
-void CorePlayer::RemoveRenderCallback(void* object)
+void FrameLoop::RemoveRenderCallback(void* object)
 {
     SafeList::Iterator walk;
-    walk.Begin(m_loop->renderCallbacks);
-    while (auto* callback = walk.Next<FrameLoop::RenderCallback>()) {
+    walk.Begin(m_renderCallbacks);
+    while (auto* callback = walk.Next<RenderCallback>()) {
         if (callback->object != object)
             continue;
-        m_loop->renderCallbacks.Remove(callback);
-        deferredDeletes.Add(callback, [](void* thing) { delete static_cast<FrameLoop::RenderCallback*>(thing); });
+        m_renderCallbacks.Remove(callback);
+        m_player.deferredDeletes.Add(callback, [](void* thing) { delete static_cast<RenderCallback*>(thing); });
     }
 }
 
-void CorePlayer::RunRenderCallbacks(void* presenter)
+void FrameLoop::RunRenderCallbacks(void* presenter)
 {
     RunServices(FramePhase::afterRender);
     SafeList::Iterator walk;
-    walk.Begin(m_loop->renderCallbacks);
-    while (auto* callback = walk.Next<FrameLoop::RenderCallback>())
+    walk.Begin(m_renderCallbacks);
+    while (auto* callback = walk.Next<RenderCallback>())
         callback->run(callback->object, presenter);
 }
 
 // ---- Planning
 
-void CorePlayer::PlanNextTick()
+void FrameLoop::PlanNextTick()
 {
-    double next = rootMovieStarted ? nextFrameTime : kNever;
-    next = std::min({ next, slvmOne->NextFastDue(), m_loop->streamDue });
-    if (m_loop->renderPutOff)
-        next = std::min(next, m_loop->lastRender + minRenderInterval);
+    double next = m_player.movies.rootMovieStarted ? nextFrameTime : kNever;
+    next = std::min({ next, m_player.slvmOne->NextFastDue(), m_streamDue });
+    if (m_renderPutOff)
+        next = std::min(next, m_lastRender + kMinRenderIntervalMs);
     nextWakeTime = next;
-    TimerPeriodAdapt(next - Now());
+    m_player.TimerPeriodAdapt(next - Now());
 }
 
-// ---- Suspension and activity
+// ---- Suspension
 
-void CorePlayer::SuspendPlayback()
+void FrameLoop::SuspendPlayback()
 {
     if (suspendCount++ > 0)
         return;
-    m_loop->suspendedAt = Now();
-    if (vmHost)
-        vmHost->pauseWatchdog();
+    m_suspendedAt = Now();
+    if (m_player.vmHost)
+        m_player.vmHost->pauseWatchdog();
 }
 
-void CorePlayer::ResumePlayback(bool result)
+void FrameLoop::ResumePlayback()
 {
     if (suspendCount == 0 || --suspendCount > 0)
         return;
     // The time of a dialog is not the script's.
-    const double away = Now() - m_loop->suspendedAt;
+    const double away = Now() - m_suspendedAt;
     nextFrameTime += away;
-    drainStartTime += away;
-    if (vmHost)
-        vmHost->resumeWatchdog();
+    m_player.machine.drainStartTime += away;
+    if (m_player.vmHost)
+        m_player.vmHost->resumeWatchdog();
     RequestImmediateTick();
     // The wake-up for what came meanwhile found a player that rested.
     if (!m_mainThread.IsEmpty())
-        PostQueueMessage();
+        m_player.PostQueueMessage();
 }
 
-void CorePlayer::SetThrottled(bool throttled)
+void FrameLoop::SetThrottled(bool throttled)
 {
-    if (throttled == m_loop->isThrottled || (throttled && (!globals->throttling || !sl3Movie)))
+    if (throttled == m_isThrottled || (throttled && (!m_player.globals->throttling || !m_player.movies.sl3Movie)))
         return;
-    m_loop->isThrottled = throttled;
+    m_isThrottled = throttled;
     SetFrameRate(frameRate);
-    if (vmHost)
-        vmHost->broadcastThrottle(throttled ? "throttle" : "resume", 1000 / frameInterval);
-}
-
-void CorePlayer::SetActive(bool active, bool window, bool application)
-{
-    if (active == m_active)
-        return;
-    m_active = active;
-    SafeList::Iterator walk;
-    walk.Begin(displays);
-    while (auto* display = walk.Next<DisplayContext>()) {
-        if (display->focusNode && display->focusNode->GetEditText())
-            display->focusNode->GetEditText()->OnFocus(active);
-        if (active)
-            display->stageHost->OnFocusGained();
-        else
-            display->stageHost->OnFocusLost();
-    }
-    walk.Release();
-    if (vmHost)
-        vmHost->broadcastActivation(active);
+    if (m_player.vmHost)
+        m_player.vmHost->broadcastThrottle(throttled ? "throttle" : "resume", 1000 / frameInterval);
 }
 
 // ---- The main-thread queue
 
-void CorePlayer::PostToMainThread(MainThreadMessage* message)
+void FrameLoop::PostToMainThread(MainThreadMessage* message)
 {
     if (m_mainThread.Add(message))
-        PostQueueMessage();
+        m_player.PostQueueMessage();
 }
 
-void CorePlayer::DrainMainThreadQueue(int ms)
+void FrameLoop::DropMessages()
 {
-    if (m_loop->isDraining || suspendCount > 0)
+    m_mainThread.Clear();
+}
+
+void FrameLoop::DrainMainThreadQueue(int ms)
+{
+    if (m_isDraining || suspendCount > 0)
         return;
-    m_loop->isDraining = true;
+    m_isDraining = true;
     const double end = Now() + ms;
     while (MainThreadMessage* message = m_mainThread.Take()) {
         message->Run();
@@ -529,7 +533,7 @@ void CorePlayer::DrainMainThreadQueue(int ms)
         if (Now() >= end || suspendCount > 0)
             break;
     }
-    m_loop->isDraining = false;
+    m_isDraining = false;
     if (!m_mainThread.IsEmpty())
-        PostQueueMessage();
+        m_player.PostQueueMessage();
 }

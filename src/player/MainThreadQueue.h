@@ -3,7 +3,7 @@
 #include "memory/FixedSizeHeap.h"
 #include "memory/Locks.h"
 
-// A job for the player's main thread; CorePlayer::PostToMainThread takes it from any thread.
+// A job for the player's main thread; FrameLoop::PostToMainThread takes it from any thread.
 class MainThreadMessage : public FixedObject {
 public:
     virtual ~MainThreadMessage() = default;

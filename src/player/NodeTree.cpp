@@ -1,9 +1,13 @@
-// How nodes join the display tree and leave it, with the events that scripts see.
+#include "player/NodeTree.h"
 
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ButtonRecords.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 
 #include "display/SObject.h"
 #include "display/TextSnapshot.h"
@@ -57,11 +61,11 @@ static void SendToSubtree(CorePlayer& player, SObject* root, const char* type, b
     // Listeners may change the tree: who hears it is settled before the first one runs.
     TracedList<SObject> nodes;
     CollectSubtree(player, root, nodes);
-    const uint32_t unlinked = player.unlinkCount;
+    const uint32_t unlinked = player.tree.unlinkCount;
     for (int i = 0; i < nodes.Count(); i++) {
         SObject* const node = nodes.At(i);
         // Whatever a listener has moved away has heard of that.
-        if (player.unlinkCount != unlinked && (!node->HasAncestor(root) || !IsOnStage(root)))
+        if (player.tree.unlinkCount != unlinked && (!node->HasAncestor(root) || !IsOnStage(root)))
             continue;
         if (comes)
             player.vmHost->registerBroadcasts(node);
@@ -86,34 +90,26 @@ static bool IsWithin(const SObject* node, const SObject* root)
 }
 
 // Takes a node off the tree, whoever holds on to it.
-void CorePlayer::UnlinkNode(SObject* node)
+void NodeTree::UnlinkNode(SObject* node)
 {
     DisplayContext* display = node->GetDisplay();
     if (display && IsWithin(display->focusNode, node))
         display->SetFocus(nullptr, 0, 0);
-    for (SObject** tracked : { &drag.node, &overNode, &overText, &pressedNode, &mouseOverTarget, &mouseDownTarget,
-             &touchDownTarget, &rightDownTarget, &middleDownTarget, &lastClickTarget }) {
-        if (IsWithin(*tracked, node))
-            *tracked = nullptr;
-    }
-    for (int i = 0; i < touchDragCount; i++) {
-        if (IsWithin(touchDrags[i].node, node))
-            touchDrags[i].node = nullptr;
-    }
+    m_player.input.ForgetNode(node);
     unlinkCount++;
     if (node->parent)
         node->parent->UnlinkChild(node);
 }
 
-void CorePlayer::RemoveChild(SObject* node, bool events)
+void NodeTree::RemoveChild(SObject* node, bool events)
 {
     if (node->flags & SObject::kRemovalEvents) {
-        if (vmHost)
-            vmHost->throwError(2094);
+        if (m_player.vmHost)
+            m_player.vmHost->throwError(2094);
         return;
     }
     if (events)
-        SendRemovalEvents(*this, node);
+        SendRemovalEvents(m_player, node);
     UnlinkNode(node);
     node->depth = SObject::kScriptDepth;
     node->flags |= SObject::kPlacedWithoutParent;
@@ -134,10 +130,10 @@ void SObject::InsertChildAt(SObject* newParent, int index, bool events)
     // Within one stage it keeps the mouse, which may have pressed it, and the focus.
     const bool stays = parent && !newParent->HasAncestor(this) && OutermostOf(newParent) == OutermostOf(this);
     if (stays) {
-        player->unlinkCount++;
+        player->tree.unlinkCount++;
         parent->UnlinkChild(this);
     } else if (parent) {
-        player->UnlinkNode(this);
+        player->tree.UnlinkNode(this);
     }
     // A listener may have moved the new parent below this node.
     if (newParent->HasAncestor(this)) {
@@ -172,8 +168,8 @@ static void ReleaseClips(CorePlayer& player, SObject* root)
         clip->StopPlaying();
         player.slvmOne->CancelTimersOfClip(clip);
     }
-    if (IsWithin(player.drag.node, root))
-        player.StopDrag();
+    if (IsWithin(player.input.drag.node, root))
+        player.input.StopDrag();
 }
 
 // From now on references to these clips mean whatever stands at their paths.
@@ -186,17 +182,25 @@ static void ForgetClips(CorePlayer& player, SObject* root)
             clip->ClearHandle();
         if (!clip || !clip->scriptObject || !clip->scriptObject->HasRef())
             continue;
-        player.GetTargetPath(path, clip, '.');
+        player.targets.GetTargetPath(path, clip, '.');
         clip->scriptObject->GetBoundTargetRef()->RememberPath(path.Text());
     }
 }
 
-void CorePlayer::DestroyNode(SObject* node)
+void NodeTree::DestroyNode(SObject* node)
 {
-    ForgetClips(*this, node);
+    ForgetClips(m_player, node);
     node->DestroyChildren();
     UnlinkNode(node);
     node->Release();
+}
+
+void NodeTree::DropLeavingNodes()
+{
+    while (SObject* node = leavingNodes.Last()) {
+        leavingNodes.RemoveAt(leavingNodes.Count() - 1);
+        DestroyNode(node);
+    }
 }
 
 void SObject::RemoveFromParent(bool events)
@@ -207,7 +211,7 @@ void SObject::RemoveFromParent(bool events)
     if (IsSl3Node(this)) {
         if (player->vmHost)
             player->vmHost->clearTimelineName(this);
-        player->RemoveChild(this, events);
+        player->tree.RemoveChild(this, events);
         return;
     }
     ReleaseClips(*player, this);
@@ -215,7 +219,7 @@ void SObject::RemoveFromParent(bool events)
     if (scriptThread)
         mustUnload |= scriptThread->HandleClipEvent(1u << kEventUnload);
     if (!mustUnload) {
-        player->DestroyNode(this);
+        player->tree.DestroyNode(this);
         return;
     }
     if (scriptThread)
@@ -227,7 +231,7 @@ void SObject::RemoveFromParent(bool events)
         depth = kLeavingDepth;
         holder->LinkChildByDepth(this);
     }
-    player->leavingNodes.Add(player->collector, this);
+    player->tree.leavingNodes.Add(player->collector, this);
 }
 
 // ---- Buttons
@@ -284,17 +288,17 @@ void SObject::UpdateButtonState(CorePlayer* player, int state, bool force)
 
 // ---- What SL1 scripts do with clips
 
-void CorePlayer::RemoveClip(ScriptThread* clip)
+void NodeTree::RemoveClip(ScriptThread* clip)
 {
     if (!clip || !clip->node)
         return;
     if (clip->AsMovie())
-        UnloadMovie(clip);
+        m_player.movies.UnloadMovie(clip);
     else
         clip->node->RemoveFromParent(true);
 }
 
-void CorePlayer::SwapDepths(SObject* node, int depth)
+void NodeTree::SwapDepths(SObject* node, int depth)
 {
     SObject* parent = node->parent;
     if (!parent || node->depth == depth)
@@ -313,14 +317,13 @@ void CorePlayer::SwapDepths(SObject* node, int depth)
     }
 }
 
-TextSnapshot* CorePlayer::MakeTextSnapshot(SObject* node)
+TextSnapshot* NodeTree::MakeTextSnapshot(SObject* node)
 {
-    TextSnapshot* snapshot = TextSnapshot::Create(this, node);
+    TextSnapshot* snapshot = TextSnapshot::Create(&m_player, node);
     return snapshot && snapshot->GetRunCount() > 0 ? snapshot : nullptr;
 }
 
-ScriptThread* CorePlayer::DuplicateClip(
-    ScriptThread* clip, const ScriptValue& name, int depth, ScriptObject* initObject)
+ScriptThread* NodeTree::DuplicateClip(ScriptThread* clip, const ScriptValue& name, int depth, ScriptObject* initObject)
 {
     constexpr int kMaxDepth = 0x7efffffc;
     SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
@@ -333,7 +336,7 @@ ScriptThread* CorePlayer::DuplicateClip(
     place.depth = depth;
     place.matrix = node->matrix;
     place.colorTransform = node->props->colorTransform;
-    place.name = ToName(name);
+    place.name = m_player.values.ToName(name);
     place.clipActions = clip->clipActions;
     place.clipActionsLength = clip->clipActionsLength;
     place.clipActionsMovie = clip->clipActionsMovie;
@@ -341,6 +344,17 @@ ScriptThread* CorePlayer::DuplicateClip(
     place.scaledLike = node;
     if (initObject)
         place.initObject = ScriptValue::FromObject(initObject);
-    SObject* copy = CreateDisplayObject(*this, node->parent, place);
+    SObject* copy = CreateDisplayObject(m_player, node->parent, place);
     return copy ? static_cast<ScriptThread*>(copy->scriptThread) : nullptr;
+}
+
+CharacterDef* NodeTree::EmptySprite(ScriptThread* movie)
+{
+    CharacterDef* character = movie->FindCharacter(kIdEmptySprite);
+    if (character)
+        return character;
+    character = movie->CreateCharacter(kIdEmptySprite);
+    character->kind = kKindSprite;
+    character->tagCode = kTagPlayerMade;
+    return character;
 }

@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryStats.h"
+#include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -146,7 +147,7 @@ void HoldOpen(benchmark::State& state)
         for (int i = 0; i < count; i++) {
             const SObject* node = CreateDisplayObject(*player.player, root->node, attach);
             node->scriptThread->GetScriptObject();
-            player->RemoveClip(node->scriptThread);
+            player->tree.RemoveClip(node->scriptThread);
             player.RunFrames(1);
         }
     };

@@ -1,5 +1,10 @@
 // The stage in its window: layout, dirty rectangles, and the keyboard focus.
 
+#include "player/NodeTree.h"
+#include "player/PlayerView.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -38,7 +43,7 @@ TEST_F(StageInWindow, IsScaledAndAligned)
     MovieMaker movie(8, 100, 100);
     movie.Place(movie.Square(200, 0xff), 1).ShowFrame();
     player.Load(movie.Finish());
-    DisplayContext& display = *player->GetMainDisplay();
+    DisplayContext& display = *player->mainDisplay;
     using D = DisplayContext;
     const struct {
         int width, height, layout;
@@ -72,20 +77,20 @@ TEST_F(StageInWindow, ZoomKeepsThePointInView)
     MovieMaker movie(8, 200, 100);
     movie.ShowFrame();
     player.Load(movie.Finish());
-    const DisplayContext& display = *player->GetMainDisplay();
+    const DisplayContext& display = *player->mainDisplay;
     const auto pixelOf = [&](int x, int y) { return MatrixTransformPoint(display.viewMatrix, { x * 20, y * 20 }); };
-    player->ZoomBy(nullptr, 0x8000);
+    player->view.ZoomBy(nullptr, 0x8000);
     EXPECT_EQ(pixelOf(100, 50), (IntPoint { 100, 50 }));
     EXPECT_EQ(pixelOf(50, 25), (IntPoint { 0, 0 }));
-    player->ShowAll();
+    player->view.ShowAll();
     const IntPoint about = { 150, 50 };
-    player->ZoomBy(nullptr, 0x4000, &about);
+    player->view.ZoomBy(nullptr, 0x4000, &about);
     EXPECT_EQ(pixelOf(150, 50), (IntPoint { 100, 50 })); // comes to the middle
     for (int i = 0; i < 10; i++)
-        player->ZoomBy(nullptr, 0x8000);
+        player->view.ZoomBy(nullptr, 0x8000);
     EXPECT_EQ(display.zoomFactor, 20);
     for (int i = 0; i < 10; i++)
-        player->ZoomBy(nullptr, 0x20000);
+        player->view.ZoomBy(nullptr, 0x20000);
     EXPECT_EQ(display.zoomFactor, 1);
     EXPECT_EQ(pixelOf(0, 0), (IntPoint { 0, 0 }));
 }
@@ -125,11 +130,11 @@ TEST_F(StageInWindow, FocusWalksInTabOrder)
     movie.Place(button, 3, 2000, 1000, "c").Place(button, 4, 0, 1000, "d").ShowFrame();
     ScriptThread* root = player.Load(movie.Finish());
     player.RunFrames(1);
-    DisplayContext& display = *player->GetMainDisplay();
+    DisplayContext& display = *player->mainDisplay;
     const auto name = [&] {
         CharString text;
         if (display.focusNode)
-            player->ToStringInto(display.focusNode->name, text);
+            player->values.ToStringInto(display.focusNode->name, text);
         return std::string(text.Text());
     };
     std::string order;
@@ -148,8 +153,8 @@ TEST_F(StageInWindow, FocusWalksInTabOrder)
     EXPECT_EQ(name(), "a");
 
     // Indexes put the others out of reach.
-    player->FindTarget(root, "d")->node->SetTabIndex(1);
-    player->FindTarget(root, "a")->node->SetTabIndex(2);
+    player->targets.FindTarget(root, "d")->node->SetTabIndex(1);
+    player->targets.FindTarget(root, "a")->node->SetTabIndex(2);
     order.clear();
     for (int i = 0; i < 3; i++) {
         display.FocusNext(false);
@@ -157,17 +162,17 @@ TEST_F(StageInWindow, FocusWalksInTabOrder)
     }
     EXPECT_EQ(order, "dad");
 
-    player->RemoveClip(player->FindTarget(root, "d"));
+    player->tree.RemoveClip(player->targets.FindTarget(root, "d"));
     EXPECT_EQ(display.focusNode, nullptr);
 
     // A getter may take away the very object that is asked.
     const auto leave = [](NativeCallRecord* call) {
-        call->player->RemoveClip(call->player->TargetOfObject(call->thisValue));
+        call->player->tree.RemoveClip(call->player->calls.TargetOfObject(call->thisValue));
         call->result = ScriptValue::FromBoolean(true);
     };
-    player->FindTarget(root, "c")->GetScriptObject()->AddNativeProperty("tabEnabled", leave, 0, 1);
+    player->targets.FindTarget(root, "c")->GetScriptObject()->AddNativeProperty("tabEnabled", leave, 0, 1);
     display.FocusNext(false);
-    EXPECT_EQ(player->FindTarget(root, "c"), nullptr);
+    EXPECT_EQ(player->targets.FindTarget(root, "c"), nullptr);
 }
 
 } // namespace

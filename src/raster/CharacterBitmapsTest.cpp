@@ -1,5 +1,7 @@
 // The images of a movie's bitmap characters: decoded when needed, purged and restored.
 
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "player/movie/AsyncBitmapDecode.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/PurgeManager.h"
@@ -157,7 +159,7 @@ TEST_F(CharacterBitmapsTest, AreSharedUntilAPixelIsWanted)
 
     // The character goes, and its data with it; the bitmaps stay.
     player->RootMovie()->RemoveCharacter(character);
-    player->UnloadMovie(player->RootMovie());
+    player->movies.UnloadMovie(player->RootMovie());
     player.collector->CollectNow();
     other->SyncForPixelAccess();
     EXPECT_EQ(PixelsOf(other->image), pixels);
@@ -242,7 +244,7 @@ TEST_F(CharacterBitmapsTest, AreDecodedInTheBackground)
     ASSERT_TRUE(image->AcquireBits());
     image->ReleaseBits();
     player.RunFrames(1);
-    player->DrainMainThreadQueue(1000);
+    player->frames.DrainMainThreadQueue(1000);
     EXPECT_EQ(loader.content, nullptr);
     host.bitmap->Release(nullptr);
 

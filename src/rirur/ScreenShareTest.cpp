@@ -12,6 +12,7 @@
 #include "media/playback/StreamPublisher.h"
 #include "memory/TCMessage.h"
 #include "net/SecurityContext.h"
+#include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapImage.h"
 #include "scriptapi/MoviePlayer.h"

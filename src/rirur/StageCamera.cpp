@@ -6,6 +6,7 @@
 #include "host/runtime/Clock.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 #include "raster/BitmapSurface.h"
 #include "rirur/ScreenCaptureSource.h"
 
@@ -40,7 +41,7 @@ void StageCamera::Start(const CaptureFormat&)
     if (m_player || !globals || globals->PlayerCount() == 0)
         return;
     m_player = globals->Player(0);
-    m_player->stageCaptureListener = static_cast<StageCaptureListener*>(this);
+    m_player->stageCaptureListener = this;
     m_hasNews = true;
 }
 
@@ -56,7 +57,7 @@ void StageCamera::Tick()
 {
     constexpr uint64_t kRepeatMs = 1000;
     if (m_player)
-        m_player->SetThrottled(false); // its window may have been minimised before
+        m_player->frames.SetThrottled(false); // its window may have been minimised before
     if (m_player && (m_hasNews || GetClockMs() - m_takenMs >= kRepeatMs))
         Device()->CaptureFrame();
 }

@@ -3,6 +3,8 @@
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "rtmp/CommandMessage.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnections.h"
@@ -109,7 +111,7 @@ public:
         const ScriptValue* const value = m_object->FindMemberByName(name);
         CharString text;
         if (value && value->IsString())
-            m_object->GetPlayer()->ToStringInto(*value, text);
+            m_object->GetPlayer()->values.ToStringInto(*value, text);
         return text.Text();
     }
     int Number(const char* name, int usual) const
@@ -181,7 +183,7 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
         return true;
     }
     CharString text;
-    m_player->ToStringInto(given, text);
+    m_player->values.ToStringInto(given, text);
     if (StrCmpNoCase(text.Text(), "rtmfp:") == 0)
         return ConnectToGroups();
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
@@ -240,7 +242,7 @@ bool NetConnectionCore::SendConnect(const CrackedURL& url, const ScriptValue* ar
     // The root movie's address may hold a ticket to the meeting, which is for its own server.
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
 
-    ScriptObject* const facts = m_player->NewObject();
+    ScriptObject* const facts = m_player->classes.NewObject();
     const ScriptValue value = ScriptValue::FromObject(facts);
     facts->SetStringMemberByName("app", app.c_str());
     facts->SetStringMemberByName("zyrelVer", "WIN 11,2,385,0");

@@ -2,6 +2,10 @@
 
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/CommandMessage.h"
 #include "rtmp/NetConnections.h"
@@ -188,8 +192,8 @@ bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, ui
         return false;
     const uint32_t attempt = m_attempt;
     ScriptValue values[kMaxValues];
-    values[0] = m_player->MakeString(name);
-    values[1] = m_player->MakeNumberValue(id);
+    values[0] = m_player->values.MakeString(name);
+    values[1] = m_player->values.MakeNumberValue(id);
     values[2] = object;
     std::copy_n(arguments, count, values + kFirstArgument);
     // The server learns only by "connect" what else it may expect.
@@ -247,7 +251,7 @@ uint32_t NetConnectionCore::OnRemotingMessage(const std::string& target, const S
     const size_t end = target.rfind('/');
     if (end == target.npos) {
         ScriptValue unused;
-        CallClient(m_player->MakeString(target.c_str()), &value, 1, &unused);
+        CallClient(m_player->values.MakeString(target.c_str()), &value, 1, &unused);
         return 0;
     }
     const size_t start = end ? target.rfind('/', end - 1) + 1 : 0; // behind a slash, or the first
@@ -275,12 +279,12 @@ void NetConnectionCore::FailCall(uint32_t id, const char* code)
 void NetConnectionCore::DispatchStatus(const char* code, const char* level, uint32_t streamId)
 {
     m_statuses.push_back({ code, level, streamId });
-    m_player->RequestImmediateTick();
+    m_player->frames.RequestImmediateTick();
 }
 
 ScriptValue NetConnectionCore::MakeInfo(const char* code, const char* level)
 {
-    ScriptObject* const info = m_player->NewObject();
+    ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("code", code);
     info->SetStringMemberByName("level", level);
     return ScriptValue::FromObject(info);
@@ -291,10 +295,10 @@ bool NetConnectionCore::RaiseStatus(const ScriptValue& info)
     const auto handles = [&](ScriptObject* object) {
         const ScriptValue* const handler = object->FindMemberByName("onStatus");
         return handler && handler->IsObject() && handler->GetObject()->IsFunction()
-            && m_player->CallMethodByName(object, "onStatus", &info, 1);
+            && m_player->calls.CallMethodByName(object, "onStatus", &info, 1);
     };
     if (handles(m_object))
         return true;
-    const ScriptValue* const system = m_player->GetGlobalObject()->FindMemberByName("System");
+    const ScriptValue* const system = m_player->classes.GetGlobalObject()->FindMemberByName("System");
     return system && system->IsObject() && handles(system->GetObject());
 }

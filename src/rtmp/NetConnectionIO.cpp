@@ -1,7 +1,6 @@
 #include "rtmp/NetConnectionIO.h"
 
 #include "host/runtime/PlatformThread.h"
-#include "player/CorePlayer.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/RtmpLink.h"
 

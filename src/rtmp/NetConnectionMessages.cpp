@@ -3,6 +3,9 @@
 #include "memory/WeakHandles.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/CommandMessage.h"
@@ -35,7 +38,7 @@ void NetConnectionCore::ServiceFrame()
             info.GetObject()->SetMemberByName("stream", ScriptValue::FromObject(stream->GetScriptObject()));
         RaiseStatus(info);
     }
-    HandleWaiting(m_player->Now() + kMessagesMs);
+    HandleWaiting(m_player->frames.Now() + kMessagesMs);
     // Scripts run here: streams come, which join the end, and go.
     for (int i = 0; i < m_streams.Count(); i++) {
         if (auto* const stream = static_cast<ConnectionStream*>(WeakHandles::Look(m_streams.At(i))))
@@ -63,8 +66,8 @@ void NetConnectionCore::HandleWaiting(double endMs)
         else
             OnMessage(*m_current);
         m_current.reset();
-        if (m_player->Now() > endMs) {
-            m_player->RequestImmediateTick();
+        if (m_player->frames.Now() > endMs) {
+            m_player->frames.RequestImmediateTick();
             return;
         }
     }
@@ -140,7 +143,7 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
     const int argumentCount = std::max(count - kFirstArgument, 0);
 
     CharString name;
-    m_player->ToStringInto(values[0], name);
+    m_player->values.ToStringInto(values[0], name);
     const uint32_t streamId = message.GetStreamId();
     const bool isResult = name.Equals("_result");
     if (isResult || name.Equals("_error")) {
@@ -186,7 +189,7 @@ void NetConnectionCore::TellPlaces()
     none.SetNull();
     int count = 0;
     for (const std::string& place : bridge->GetNames().places)
-        places[count++] = m_player->MakeString(place.c_str());
+        places[count++] = m_player->values.MakeString(place.c_str());
     SendCommand(nullptr, "setPeerInfo", 0, none, places, count);
 }
 
@@ -204,7 +207,7 @@ void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptVal
 
 void NetConnectionCore::CallResponder(ScriptObject* responder, bool isResult, const ScriptValue& value)
 {
-    m_player->CallMethodByName(responder, isResult ? "onResult" : "onStatus", &value, 1);
+    m_player->calls.CallMethodByName(responder, isResult ? "onResult" : "onStatus", &value, 1);
 }
 
 // A server may call what the content has written for it, and close; no other built-in.
@@ -212,8 +215,8 @@ bool NetConnectionCore::CallClient(
     const ScriptValue& name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
     CharString text;
-    m_player->ToStringInto(name, text);
-    const ScriptValue* const member = m_object->FindMember(m_player->ToName(name));
+    m_player->values.ToStringInto(name, text);
+    const ScriptValue* const member = m_object->FindMember(m_player->values.ToName(name));
     ScriptObject* const method = member && member->IsObject() ? member->GetObject() : nullptr;
     const bool isCallable = method && (method->AsScriptFunction() || (method->IsFunction() && text.Equals("close")));
     if (!isCallable)
@@ -221,7 +224,7 @@ bool NetConnectionCore::CallClient(
     CallRequest request;
     request.thisValue = ScriptValue::FromObject(m_object);
     request.function = ScriptValue::FromObject(method);
-    m_player->CallFunction(request, arguments, count, result);
+    m_player->calls.CallFunction(request, arguments, count, result);
     return true;
 }
 

@@ -1,4 +1,5 @@
 #include "rtmp/NetConnectionNatives.h"
+#include "player/script/ScriptValues.h"
 
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionCore.h"
@@ -38,7 +39,7 @@ int RestCount(const NativeCallRecord* call, int first)
 bool Call(NativeCallRecord* call, NetConnectionCore* connection)
 {
     CharString name;
-    call->player->ToStringInto(Argument(call, 0), name);
+    call->player->values.ToStringInto(Argument(call, 0), name);
     const ScriptValue responder = Argument(call, 1);
     return connection->Call(
         name.Text(), responder.IsObject() ? responder.GetObject() : nullptr, Rest(call, 2), RestCount(call, 2));
@@ -49,9 +50,10 @@ void AnswerName(NativeCallRecord* call, const RtmfpBridge* bridge)
 {
     static constexpr std::string PeerNames::*kNames[]
         = { &PeerNames::nearId, &PeerNames::farId, &PeerNames::nearNonce, &PeerNames::farNonce };
-    const std::string name = bridge && bridge->IsActive() ? bridge->GetNames().*kNames[call->method - kNearId] : std::string();
+    const std::string name
+        = bridge && bridge->IsActive() ? bridge->GetNames().*kNames[call->method - kNearId] : std::string();
     if (!name.empty())
-        call->result = call->player->MakeString(name.c_str());
+        call->result = call->player->values.MakeString(name.c_str());
 }
 
 } // namespace
@@ -82,21 +84,21 @@ void DispatchNetConnectionNative(NativeCallRecord* call)
         break;
     case kAddHeader: {
         CharString name;
-        call->player->ToStringInto(Argument(call, 0), name);
-        const bool mustUnderstand = call->player->ToBoolean(Argument(call, 1));
+        call->player->values.ToStringInto(Argument(call, 0), name);
+        const bool mustUnderstand = call->player->values.ToBoolean(Argument(call, 1));
         connection->AddHeader(name.Text(), mustUnderstand, Argument(call, 2));
         break;
     }
     case kConnectedProxyType:
         if (const char* const type = connection->ConnectedProxyType())
-            call->result = call->player->MakeString(type);
+            call->result = call->player->values.MakeString(type);
         break;
     case kUsingTls:
         call->result.SetBoolean(connection->UsesTls());
         break;
     case kProtocol:
         if (const char* const name = connection->ProtocolName())
-            call->result = call->player->MakeString(name);
+            call->result = call->player->values.MakeString(name);
         break;
     case kNearId:
     case kFarId:

@@ -2,6 +2,9 @@
 
 #include "host/runtime/PlatformThread.h"
 #include "net/CrackedURL.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/ProxyDiscovery.h"
@@ -143,7 +146,7 @@ TEST_F(NetConnectionTest, ServersLearnTheAddressOfTheMovieThatAsks)
         "onEnterFrame = function () { if (!_global.ready) return; onEnterFrame = null; "
         + Connect(server) + " };");
     player->RootMovie()->url = "http://test/movie?ticket=1"; // the connection belongs to another's content
-    player->GetGlobalObject()->SetBooleanMemberByName("ready", true);
+    player->classes.GetGlobalObject()->SetBooleanMemberByName("ready", true);
     player.RunFrames(1);
     EXPECT_EQ(TracesUntil("Closed\n"), "NetConnection.Connect.Success\nNetConnection.Connect.Closed\n");
     server.Wait();
@@ -262,7 +265,7 @@ TEST_F(NetConnectionTest, DroppedObjectsLeaveTheirServers)
     RtmpTestServer server({ .wire = kAccepted });
     Run(Connect(server));
     EXPECT_EQ(TracesUntil("true\n"), "NetConnection.Connect.Success true\n");
-    player->SetVariable(player->RootMovie(), player->MakeName("c"), ScriptValue());
+    player->variables.SetVariable(player->RootMovie(), player->values.MakeName("c"), ScriptValue());
     player.RunFrames(2);
     player.collector->CollectNow();
     server.Wait(); // for good, if the connection had stayed
@@ -307,14 +310,14 @@ TEST_F(NetConnectionTest, StreamsHearWhatIsForThem)
     RtmpTestServer server({ .wire = kAccepted + begin + status });
     TestStream::heard.clear();
     Run("_global.c = c;");
-    ScriptObject* const global = player.player->GetGlobalObject();
+    ScriptObject* const global = player.player->classes.GetGlobalObject();
     NetConnectionCore* const core = NetConnectionCore::Of(global->FindMemberByName("c")->GetObject());
     ASSERT_TRUE(core);
     auto* const stream = new (player.player->collector, kGCZeroFill | kGCPointers | kGCFinalize) TestStream;
     stream->streamId = 5;
     core->AddStream(stream);
     const std::string url = "rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/app";
-    EXPECT_TRUE(core->Connect(player.player->MakeString(url.c_str()), nullptr, 0));
+    EXPECT_TRUE(core->Connect(player.player->values.MakeString(url.c_str()), nullptr, 0));
     player.WaitFor([] { return TestStream::heard.ends_with("o "); });
     core->Close();
     EXPECT_EQ(TestStream::heard, "0 onStatus1o ended ");

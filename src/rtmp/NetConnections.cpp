@@ -3,6 +3,7 @@
 #include "host/runtime/Clock.h"
 #include "memory/WeakHandles.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnectionNatives.h"
@@ -19,7 +20,7 @@ void NetConnections::Attach(CorePlayer& player)
     new NetConnections(player);
     SlvmOne::Of(player).natives.SetNativeClass(2100, DispatchNetConnectionNative, NativeCallers::anybody);
     SlvmOne::Of(player).natives.SetNativeClass(2108, DispatchNetGroupNative, NativeCallers::anybody);
-    player.AddFrameService(FramePhase::tick, 40, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, 40, ServiceAll);
 }
 
 void NetConnections::Detach(CorePlayer& player)

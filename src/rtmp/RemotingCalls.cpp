@@ -5,7 +5,10 @@
 #include "net/URLAccessCheck.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
+#include "player/FrameLoop.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
 #include "slvm1/Amf0Serializer.h"
 
@@ -120,7 +123,7 @@ bool RemotingCalls::Call(const char* name, uint32_t id, const ScriptValue* argum
     if (message.Failed() || waiting > kMaxWaitingBytes || m_waiting.size() == UINT16_MAX)
         return false;
     m_waiting.push_back({ id, TextOf(message) });
-    m_connection.Player()->RequestImmediateTick();
+    m_connection.Player()->frames.RequestImmediateTick();
     return true;
 }
 
@@ -238,7 +241,7 @@ void RemotingCalls::ReadHeader(const std::string& name, const ScriptValue& value
     if (name != "AppendToGatewayUrl" || !value.IsString())
         return;
     CharString text;
-    m_connection.Player()->ToStringInto(value, text);
+    m_connection.Player()->values.ToStringInto(value, text);
     const std::string addition = text.Text();
     const std::string whole = m_url + addition;
     CrackedURL before, after;

@@ -2,6 +2,7 @@
 
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "rtmp/RtmpChunkReader.h"
 
 static uint64_t SizeOf(const TCMessage& message)
@@ -45,7 +46,7 @@ void StreamInbox::Put(std::unique_ptr<TCMessage> message)
             m_waiting.push_back(std::move(message));
             if (stream)
                 m_busy[stream]++;
-            m_player->RequestImmediateTick();
+            m_player->frames.RequestImmediateTick();
             return;
         }
     }
@@ -62,7 +63,7 @@ void StreamInbox::WakePlayer()
 {
     const LockGuard guard(m_lock);
     if (m_player)
-        m_player->RequestImmediateTick();
+        m_player->frames.RequestImmediateTick();
 }
 
 // --- The main thread

@@ -1,6 +1,7 @@
 // What a movie of another site can't do to the one that shows it.
 
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/MovieServer.h"
@@ -279,8 +280,8 @@ std::string Visit(const char* guest, const std::string& end, std::initializer_li
     constexpr int kMove = 1;
     player.RunFrames(1); // now it stands on the stage
     for (const int x : mouse)
-        player->DispatchMouseEvent(player->GetMainDisplay(), kMove, x, 50, 0, nullptr);
-    DisplayContext& display = *player->GetMainDisplay();
+        player->input.DispatchMouseEvent(player->mainDisplay, kMove, x, 50, 0, nullptr);
+    DisplayContext& display = *player->mainDisplay;
     if (SObject* const focus = display.focusNode) {
         const UserEvent tab(*player.player, focus);
         display.FocusNext(false);

@@ -2,6 +2,7 @@
 
 #include "memory/ScriptString.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptValues.h"
 #include "swf/SParser.h"
 
 #include <cstring>
@@ -46,10 +47,10 @@ ScriptValue ActionConstantPool::At(int index, int swfVersion)
     if (entry.value.IsUndefined()) {
         const char* text = reinterpret_cast<const char*>(m_buffer->Data()) + entry.offset;
         CorePlayer* player = CorePlayer::Of(this);
-        entry.value = player->MakeStringForVersion(text, swfVersion);
+        entry.value = player->values.MakeStringForVersion(text, swfVersion);
         // Most are names of variables and members: looked up once, not each time they are used.
         if (swfVersion >= 6 && entry.value.GetString()->Length() <= kLongestName)
-            entry.value = player->ToName(entry.value);
+            entry.value = player->values.ToName(entry.value);
     }
     return entry.value;
 }

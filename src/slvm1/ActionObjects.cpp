@@ -3,7 +3,14 @@
 #include "display/SObject.h"
 #include "memory/ChainHashTable.h"
 #include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ActionConstantPool.h"
 #include "slvm1/ActionRun.h"
 #include "slvm1/FieldScroll.h"
@@ -16,10 +23,10 @@
 
 void ActionRun::GetVariable()
 {
-    const ScriptValue name = m_player.ToName(Pop());
+    const ScriptValue name = m_values.ToName(Pop());
     ScriptValue value;
-    const bool isFound = m_player.GetVariable(Target(), name, value);
-    if (m_player.HasBoundFields()) {
+    const bool isFound = m_player.variables.GetVariable(Target(), name, value);
+    if (!m_player.variables.bindings.IsEmpty()) {
         ScriptValue variable, member;
         if (!isFound && SplitScrollPath(m_player, name, variable, member))
             GetFieldScroll(m_player, Target(), variable, member, value);
@@ -31,13 +38,13 @@ void ActionRun::GetVariable()
 void ActionRun::RememberVariable(ScriptThread* clip, const ScriptValue& name, const ScriptValue& value)
 {
     if (!value.IsObject() && !value.IsClipRef() && !value.IsUndefined())
-        m_readVariables[m_nextRead++ % std::size(m_readVariables)] = { m_player.operands.Count(), value, clip, name };
+        m_readVariables[m_nextRead++ % std::size(m_readVariables)] = { m_machine.operands.Count(), value, clip, name };
 }
 
 const ActionRun::ReadVariable* ActionRun::VariableOf(const ScriptValue& value) const
 {
     for (const ReadVariable& read : m_readVariables) {
-        if (read.place == m_player.operands.Count() && read.value.Word() == value.Word())
+        if (read.place == m_machine.operands.Count() && read.value.Word() == value.Word())
             return &read;
     }
     return nullptr;
@@ -46,28 +53,28 @@ const ActionRun::ReadVariable* ActionRun::VariableOf(const ScriptValue& value) c
 void ActionRun::SetVariable()
 {
     const ScriptValue value = Pop();
-    const ScriptValue name = m_player.ToName(Pop());
+    const ScriptValue name = m_values.ToName(Pop());
     ScriptValue variable, member;
-    if (!m_player.HasBoundFields() || !SplitScrollPath(m_player, name, variable, member)
+    if (!!m_player.variables.bindings.IsEmpty() || !SplitScrollPath(m_player, name, variable, member)
         || !SetFieldScroll(m_player, Target(), variable, member, value))
-        m_player.SetVariable(Target(), name, value);
+        m_player.variables.SetVariable(Target(), name, value);
 }
 
 void ActionRun::DefineLocal()
 {
     const ScriptValue value = Pop();
-    const ScriptValue name = m_player.ToName(Pop());
+    const ScriptValue name = m_values.ToName(Pop());
     if (KeepsLocals()) {
         if (ScriptObject* locals = m_frame->GetActivation())
             locals->SetMember(name, value, kDontDelete);
     } else {
-        m_player.SetVariable(Target(), name, value);
+        m_player.variables.SetVariable(Target(), name, value);
     }
 }
 
 void ActionRun::DefineLocal2()
 {
-    const ScriptValue name = m_player.ToName(Pop());
+    const ScriptValue name = m_values.ToName(Pop());
     if (KeepsLocals()) {
         ScriptObject* locals = m_frame->GetActivation();
         if (locals && !locals->FindProperty(name, true))
@@ -75,8 +82,8 @@ void ActionRun::DefineLocal2()
         return;
     }
     ScriptValue found;
-    if (!m_player.GetVariable(Target(), name, found))
-        m_player.SetVariable(Target(), name, ScriptValue());
+    if (!m_player.variables.GetVariable(Target(), name, found))
+        m_player.variables.SetVariable(Target(), name, ScriptValue());
 }
 
 // ---- Members
@@ -96,8 +103,8 @@ void ActionRun::GetMember()
         PushValue(element);
         return;
     }
-    const ScriptValue name = m_player.ToName(key);
-    if (const ReadVariable* const variable = m_player.HasBoundFields() ? VariableOf(value) : nullptr) {
+    const ScriptValue name = m_values.ToName(key);
+    if (const ReadVariable* const variable = !m_player.variables.bindings.IsEmpty() ? VariableOf(value) : nullptr) {
         ScriptValue scroll;
         if (GetFieldScroll(m_player, variable->clip, variable->name, name, scroll)) {
             PushValue(scroll);
@@ -105,14 +112,14 @@ void ActionRun::GetMember()
         }
     }
     // Loops over a text ask for its length each time; that needs no String object.
-    if (value.IsString() && name.Word() == m_player.known.length.Word()) {
+    if (value.IsString() && name.Word() == m_machine.known.length.Word()) {
         PushValue(ScriptValue().InitInt(value.GetString()->Length(), &m_player));
         return;
     }
-    ScriptObject* object = m_player.ToObject(value);
+    ScriptObject* object = m_values.ToObject(value);
     ScriptValue member;
-    m_player.GetMember(object, name, member);
-    if (m_player.HasBoundFields() && object && object->GetClip())
+    m_player.variables.GetMember(object, name, member);
+    if (!m_player.variables.bindings.IsEmpty() && object && object->GetClip())
         RememberVariable(object->GetClip(), name, member);
     PushValue(member);
 }
@@ -122,7 +129,7 @@ static bool IsNews(CorePlayer& player, const ScriptProperty* property, const Scr
 {
     if (!property || property->HasAccessor() || !ScriptValue::SameKind(property->value, value))
         return true;
-    return !value.IsUndefined() && !value.IsNull() && !player.Equals(property->value, value);
+    return !value.IsUndefined() && !value.IsNull() && !player.values.Equals(property->value, value);
 }
 
 void ActionRun::SetMember()
@@ -134,16 +141,16 @@ void ActionRun::SetMember()
         target.GetObject()->SetElement(key.GetInteger(), value);
         return;
     }
-    const ScriptValue name = m_player.ToName(key);
-    const ReadVariable* const variable = m_player.HasBoundFields() ? VariableOf(target) : nullptr;
+    const ScriptValue name = m_values.ToName(key);
+    const ReadVariable* const variable = !m_player.variables.bindings.IsEmpty() ? VariableOf(target) : nullptr;
     if (variable && SetFieldScroll(m_player, variable->clip, variable->name, name, value))
         return;
-    ScriptObject* object = m_player.ToObject(target);
+    ScriptObject* object = m_values.ToObject(target);
     if (!object || name.GetString()->Length() == 0)
         return;
     const bool isShared = object->GetKind() == ScriptObject::kSharedObjectData || object->GetOwnerCount() > 0;
     if (!isShared) {
-        m_player.SetMember(object, name, value);
+        m_player.variables.SetMember(object, name, value);
         return;
     }
     const ScriptProperty* before = object->FindProperty(name, true);
@@ -151,21 +158,22 @@ void ActionRun::SetMember()
     ScriptObject* replaced = before && before->value.IsObject() ? before->value.GetObject() : nullptr;
     if (replaced && !(value.IsObject() && value.GetObject() == replaced))
         replaced->RemoveOwner(object);
-    m_player.SetMember(object, name, value);
+    m_player.variables.SetMember(object, name, value);
     if (isNews)
         SlvmOne::Of(m_player).services->SharedDataChanged(object, name);
 }
 
 void ActionRun::Delete(bool hasObject)
 {
-    const ScriptValue name = m_player.ToName(Pop());
+    const ScriptValue name = m_values.ToName(Pop());
     ScriptThread* target = Target();
     if (!target)
         target = m_player.RootMovie();
-    ScriptObject* object = hasObject ? m_player.ToObject(Pop()) : nullptr;
+    ScriptObject* object = hasObject ? m_values.ToObject(Pop()) : nullptr;
     // Old content deletes variables with whatever stands in front of the name.
     const bool isVariable = !hasObject || (!object && target && target->GetSwfVersion() < 7);
-    const bool deleted = isVariable ? m_player.DeleteVariable(target, name) : object && object->DeleteMember(name);
+    const bool deleted
+        = isVariable ? m_player.variables.DeleteVariable(target, name) : object && object->DeleteMember(name);
     PushValue(ScriptValue::FromBoolean(deleted));
 }
 
@@ -180,7 +188,7 @@ void ActionRun::Enumerate(const ScriptValue& value)
     ScriptObject* object = value.IsClipRef() ? value.GetClipRef()->Get() : nullptr;
     if (!object)
         return;
-    const SObject* node = m_player.MayScript(object->GetClip()) ? object->GetNativePeer() : nullptr;
+    const SObject* node = m_player.targets.MayScript(object->GetClip()) ? object->GetNativePeer() : nullptr;
     for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child; child = child->nextSibling) {
         if (child->name.IsName() && IsNewName(seen, child->name))
             PushValue(child->name);
@@ -192,7 +200,7 @@ void ActionRun::Enumerate(const ScriptValue& value)
 bool ActionRun::IsNewName(ChainHashTable& seen, const ScriptValue& name) const
 {
     const ScriptName* key = ScriptName::Of(name);
-    const uintptr_t word = uintptr_t(m_player.swf7Rules ? key : key->Folded()) >> 3;
+    const uintptr_t word = uintptr_t(m_machine.swf7Rules ? key : key->Folded()) >> 3;
     return !seen.Lookup(word) && seen.Insert(word, 1);
 }
 
@@ -200,7 +208,7 @@ void ActionRun::EnumerateProperties(ScriptObject* object, ChainHashTable& seen)
 {
     for (int depth = 0; object; object = object->ProtoObject()) {
         if (++depth > ScriptObject::kMaxProtoDepth) {
-            m_player.AbortScripts();
+            m_machine.AbortScripts();
             return;
         }
         ScriptPropertyIterator properties(object);
@@ -215,12 +223,12 @@ void ActionRun::EnumerateProperties(ScriptObject* object, ChainHashTable& seen)
 
 void ActionRun::InitArray()
 {
-    const int count = CutCount(m_player.ToNumber(Pop()));
+    const int count = CutCount(m_values.ToNumber(Pop()));
     if (count < 0) {
         PushValue(ScriptValue());
         return;
     }
-    ScriptObject* array = m_player.NewArray();
+    ScriptObject* array = m_player.classes.NewArray();
     for (int i = 0; i < count; i++)
         array->SetElement(i, Pop());
     PushValue(ScriptValue::FromObject(array));
@@ -228,15 +236,15 @@ void ActionRun::InitArray()
 
 void ActionRun::InitObject()
 {
-    const int count = CutCount(m_player.ToNumber(Pop()));
+    const int count = CutCount(m_values.ToNumber(Pop()));
     if (count < 0) {
         PushValue(ScriptValue());
         return;
     }
-    ScriptObject* object = m_player.NewObject();
-    for (int i = 0; i < count && m_player.operands.Count() > 0; i++) {
+    ScriptObject* object = m_player.classes.NewObject();
+    for (int i = 0; i < count && m_machine.operands.Count() > 0; i++) {
         const ScriptValue value = Pop();
-        object->SetMember(m_player.ToName(Pop()), value);
+        object->SetMember(m_values.ToName(Pop()), value);
     }
     PushValue(ScriptValue::FromObject(object));
 }
@@ -282,7 +290,7 @@ void ActionRun::DefineFunction(bool hasRegisters)
     for (int i = 0; i < count; i++) {
         ScriptFunction::Parameter& parameter = function->parameters[i];
         parameter.registerNumber = hasRegisters ? uint8_t(GetByte()) : uint8_t(0);
-        parameter.name = player.ToName(player.MakeStringForVersion(GetText(), m_frame->swfVersion));
+        parameter.name = player.values.ToName(player.values.MakeStringForVersion(GetText(), m_frame->swfVersion));
     }
     const int bodySize = GetWord();
     if (m_overrun) {
@@ -298,33 +306,33 @@ void ActionRun::DefineFunction(bool hasRegisters)
     if (m_entry->clip && !function->movie)
         function->movie = m_entry->clip->GetHandle();
 
-    ScriptObject* prototype = player.NewObject();
-    player.SetObjectClass(function, player.known.function, true);
-    prototype->SetMember(player.known.constructor, ScriptValue::FromObject(function), kDontEnum | kDontDelete);
-    function->SetMember(player.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
+    ScriptObject* prototype = player.classes.NewObject();
+    player.classes.SetObjectClass(function, player.machine.known.function, true);
+    prototype->SetMember(player.machine.known.constructor, ScriptValue::FromObject(function), kDontEnum | kDontDelete);
+    function->SetMember(player.machine.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
 
     const ScriptValue value = ScriptValue::FromObject(function);
     if (!*name) {
         PushValue(value);
         return;
     }
-    const ScriptValue key = player.ToName(player.MakeStringForVersion(name, m_frame->swfVersion));
+    const ScriptValue key = player.values.ToName(player.values.MakeStringForVersion(name, m_frame->swfVersion));
     ScriptObject* locals = KeepsLocals() && m_frame->swfVersion >= 6 ? m_frame->GetActivation() : nullptr;
     if (locals)
         locals->SetMember(key, value, kDontDelete);
     else
-        player.SetVariable(Target(), key, value);
+        player.variables.SetVariable(Target(), key, value);
 }
 
 void ActionRun::Call(bool construct)
 {
     CallRequest request;
-    request.function = m_player.ToName(Pop());
-    request.argumentCount = CutCount(m_player.ToNumber(Pop()));
+    request.function = m_values.ToName(Pop());
+    request.argumentCount = CutCount(m_values.ToNumber(Pop()));
     request.target = Target();
     request.construct = construct;
-    if (m_player.CallFunction(request) == CallResult::none) {
-        m_player.operands.Truncate(m_player.operands.Count() - std::max(request.argumentCount, 0));
+    if (m_player.calls.CallFunction(request) == CallResult::none) {
+        m_machine.operands.Truncate(m_machine.operands.Count() - std::max(request.argumentCount, 0));
         PushValue(ScriptValue());
     }
 }
@@ -332,21 +340,21 @@ void ActionRun::Call(bool construct)
 void ActionRun::CallMethod(bool construct)
 {
     const ScriptValue method = Pop();
-    ScriptObject* object = m_player.ToObject(Pop()); // a stranger's function finds out what it may do
+    ScriptObject* object = m_values.ToObject(Pop()); // a stranger's function finds out what it may do
     CallRequest request;
-    request.argumentCount = std::max(CutCount(m_player.ToNumber(Pop())), 0);
+    request.argumentCount = std::max(CutCount(m_values.ToNumber(Pop())), 0);
     request.thisValue = ScriptValue::Referring(object);
     request.construct = construct;
     CallResult result = CallResult::none;
     if (!request.thisValue.IsUndefined()) {
-        const bool isObjectItself = method.IsUndefined() && m_player.swf7Rules;
-        request.function = isObjectItself ? m_player.known.empty : m_player.ToName(method);
+        const bool isObjectItself = method.IsUndefined() && m_machine.swf7Rules;
+        request.function = isObjectItself ? m_machine.known.empty : m_values.ToName(method);
         ScriptThread* clip = object->GetClip();
         request.target = clip ? clip : Target();
-        result = m_player.CallFunction(request);
+        result = m_player.calls.CallFunction(request);
     }
     if (result == CallResult::none) {
-        m_player.operands.Truncate(m_player.operands.Count() - request.argumentCount);
+        m_machine.operands.Truncate(m_machine.operands.Count() - request.argumentCount);
         PushValue(ScriptValue());
     }
 }
@@ -357,21 +365,21 @@ void ActionRun::CastOp()
 {
     const ScriptValue value = Pop();
     const ScriptValue constructor = Pop();
-    PushValue(m_player.InstanceOf(value, constructor) ? value : ScriptValue::FromWord(ScriptValue::kNull));
+    PushValue(m_player.classes.InstanceOf(value, constructor) ? value : ScriptValue::FromWord(ScriptValue::kNull));
 }
 
 static ScriptObject* PrototypeOf(CorePlayer& player, ScriptObject* constructor)
 {
-    const ScriptValue* prototype = constructor ? constructor->FindMember(player.known.prototype) : nullptr;
+    const ScriptValue* prototype = constructor ? constructor->FindMember(player.machine.known.prototype) : nullptr;
     return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
 }
 
 void ActionRun::ImplementsOp()
 {
-    ScriptObject* prototype = PrototypeOf(m_player, m_player.ToObject(Pop()));
-    const int count = CutCount(m_player.ToNumber(Pop()));
+    ScriptObject* prototype = PrototypeOf(m_player, m_values.ToObject(Pop()));
+    const int count = CutCount(m_values.ToNumber(Pop()));
     for (int i = 0; i < count; i++) {
-        ScriptObject* constructor = m_player.ToObject(Pop());
+        ScriptObject* constructor = m_values.ToObject(Pop());
         if (prototype && PrototypeOf(m_player, constructor))
             prototype->AddInterface(constructor);
     }
@@ -379,13 +387,13 @@ void ActionRun::ImplementsOp()
 
 void ActionRun::Extends()
 {
-    ScriptObject* superclass = m_player.ToObject(Pop());
-    ScriptObject* subclass = m_player.ToObject(Pop());
+    ScriptObject* superclass = m_values.ToObject(Pop());
+    ScriptObject* subclass = m_values.ToObject(Pop());
     if (!superclass || !subclass)
         return;
     ScriptObject* prototype = ScriptObject::Create(&m_player);
     if (ScriptObject* above = PrototypeOf(m_player, superclass))
         prototype->SetProto(above, 0);
     prototype->SetConstructorLink(superclass);
-    subclass->SetMember(m_player.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
+    subclass->SetMember(m_machine.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
 }

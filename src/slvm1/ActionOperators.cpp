@@ -4,8 +4,11 @@
 #include "memory/Numbers.h"
 #include "memory/ScriptString.h"
 #include "memory/Unicode.h"
-#include "swf/ActionCodes.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ActionRun.h"
+#include "swf/ActionCodes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -22,35 +25,35 @@ void ActionRun::Add2()
         return;
     }
     if (a.IsNumber() && b.IsNumber()) {
-        m_player.PushNumber(a.GetNumber() + b.GetNumber());
+        m_machine.PushNumber(a.GetNumber() + b.GetNumber());
         return;
     }
     const int mode = m_frame->swfVersion <= 5 ? 1 : 0;
     ScriptValue left, right;
-    m_player.ToPrimitive(a, left, mode);
-    m_player.ToPrimitive(b, right, mode);
+    m_values.ToPrimitive(a, left, mode);
+    m_values.ToPrimitive(b, right, mode);
     if (!left.IsString() && !right.IsString()) {
-        m_player.PushNumber(m_player.ToNumber(left) + m_player.ToNumber(right));
+        m_machine.PushNumber(m_values.ToNumber(left) + m_values.ToNumber(right));
         return;
     }
-    left = m_player.ToScriptString(left);
-    right = m_player.ToScriptString(right);
+    left = m_values.ToScriptString(left);
+    right = m_values.ToScriptString(right);
     ScriptString* joined = ScriptString::Join(m_player.collector, left.GetString(), right.GetString());
     if (!joined)
         joined = left.GetString();
     if (joined->Length() > 0xffff)
-        m_player.actionCounter = 0xffff; // long texts take time: the clock is looked at now
+        m_machine.actionCounter = 0xffff; // long texts take time: the clock is looked at now
     PushValue(ScriptValue().InitStringHandle(joined));
 }
 
 void ActionRun::Divide()
 {
-    const double b = m_player.ToNumber(Pop());
-    const double a = m_player.ToNumber(Pop());
+    const double b = m_values.ToNumber(Pop());
+    const double a = m_values.ToNumber(Pop());
     if (b == 0 && m_frame->legacy)
-        PushValue(m_player.MakeStringForVersion("#ERROR#", m_frame->swfVersion));
+        PushValue(m_values.MakeStringForVersion("#ERROR#", m_frame->swfVersion));
     else
-        m_player.PushNumber(a / b);
+        m_machine.PushNumber(a / b);
 }
 
 void ActionRun::Increment(int by)
@@ -59,20 +62,20 @@ void ActionRun::Increment(int by)
     if (value.IsInteger())
         PushValue(ScriptValue().InitInt(value.GetInteger() + by, &m_player));
     else
-        m_player.PushNumber(m_player.ToNumber(value) + by);
+        m_machine.PushNumber(m_values.ToNumber(value) + by);
 }
 
 void ActionRun::RandomNumber()
 {
-    const double max = m_player.ToNumber(Pop());
+    const double max = m_values.ToNumber(Pop());
     const int limit = max >= 1 ? int(std::min(max, 2147483647.0)) : 0;
-    m_player.PushNumber(limit > 0 ? m_player.globals->random.Next() % limit : 0);
+    m_machine.PushNumber(limit > 0 ? m_player.globals->random.Next() % limit : 0);
 }
 
 void ActionRun::Bitwise(int action)
 {
-    const int32_t b = m_player.ToInteger(Pop());
-    const int32_t a = m_player.ToInteger(Pop());
+    const int32_t b = m_values.ToInteger(Pop());
+    const int32_t a = m_values.ToInteger(Pop());
     const int shift = b & 31;
     int32_t result = 0;
     switch (action) {
@@ -108,7 +111,7 @@ void ActionRun::Bitwise(int action)
 
 void ActionRun::Less2(const ScriptValue& a, const ScriptValue& b)
 {
-    const int less = m_player.Less(a, b);
+    const int less = m_values.Less(a, b);
     if (less < 0)
         PushValue(ScriptValue());
     else
@@ -121,16 +124,16 @@ void ActionRun::Equals2()
     ScriptValue a = Pop();
     if (m_frame->swfVersion <= 5) {
         const ScriptValue right = b, left = a;
-        m_player.ToPrimitive(left, a, 1);
-        m_player.ToPrimitive(right, b, 1);
+        m_values.ToPrimitive(left, a, 1);
+        m_values.ToPrimitive(right, b, 1);
     }
-    PushTruth(m_player.Equals(a, b));
+    PushTruth(m_values.Equals(a, b));
 }
 
 void ActionRun::CompareTexts(int action)
 {
-    char* b = m_player.ToString(Pop());
-    char* a = m_player.ToString(Pop());
+    char* b = m_values.ToString(Pop());
+    char* a = m_values.ToString(Pop());
     const int order = CompareActionStrings(a, b, m_frame->swfVersion);
     FixedFree(a);
     FixedFree(b);
@@ -157,8 +160,8 @@ static int CountCharacters(const char* text, bool multibyte)
 
 void ActionRun::StringAdd()
 {
-    const ScriptValue b = m_player.ToScriptString(Pop());
-    const ScriptValue a = m_player.ToScriptString(Pop());
+    const ScriptValue b = m_values.ToScriptString(Pop());
+    const ScriptValue a = m_values.ToScriptString(Pop());
     ScriptString* joined = ScriptString::Join(m_player.collector, a.GetString(), b.GetString());
     PushValue(ScriptValue().InitStringHandle(joined ? joined : a.GetString()));
 }
@@ -167,18 +170,18 @@ void ActionRun::StringLength(bool multibyte)
 {
     const ScriptValue value = Pop();
     if (m_frame->swfVersion >= 6) {
-        PushValue(ScriptValue().InitInt(m_player.ToScriptString(value).GetString()->Length(), &m_player));
+        PushValue(ScriptValue().InitInt(m_values.ToScriptString(value).GetString()->Length(), &m_player));
         return;
     }
-    char* text = m_player.ToString(value);
+    char* text = m_values.ToString(value);
     PushValue(ScriptValue().InitInt(CountCharacters(text, multibyte), &m_player));
     FixedFree(text);
 }
 
 void ActionRun::StringExtract(bool multibyte)
 {
-    int count = m_player.ToInteger(Pop());
-    const int index = m_player.ToInteger(Pop());
+    int count = m_values.ToInteger(Pop());
+    const int index = m_values.ToInteger(Pop());
     const ScriptValue value = Pop();
     const auto cut = [&count, index](int length) {
         const int start = std::clamp(index > 0 ? index - 1 : 0, 0, length);
@@ -188,12 +191,12 @@ void ActionRun::StringExtract(bool multibyte)
     };
     if (m_frame->swfVersion >= 6) {
         ScriptStringRef text;
-        text.Init(m_player.ToScriptString(value).GetString());
+        text.Init(m_values.ToScriptString(value).GetString());
         const int start = cut(text.Length());
         PushValue(ScriptValue().InitStringHandle(text.Substring(start, start + count).Get()));
         return;
     }
-    char* text = m_player.ToString(value);
+    char* text = m_values.ToString(value);
     const int start = cut(CountCharacters(text, multibyte));
     const char* from = text;
     for (int i = 0; i < start; i++)
@@ -202,7 +205,7 @@ void ActionRun::StringExtract(bool multibyte)
     for (int i = 0; i < count; i++)
         to = NextCharacter(to, multibyte);
     text[to - text] = 0;
-    PushValue(m_player.MakeStringForVersion(from, m_frame->swfVersion));
+    PushValue(m_values.MakeStringForVersion(from, m_frame->swfVersion));
     FixedFree(text);
 }
 
@@ -211,27 +214,27 @@ void ActionRun::CharToAscii(bool multibyte)
     const ScriptValue value = Pop();
     if (m_frame->swfVersion >= 6) {
         int length = 0;
-        const char16_t* units = m_player.ToScriptString(value).GetString()->GetBuffer(&length);
+        const char16_t* units = m_values.ToScriptString(value).GetString()->GetBuffer(&length);
         uint32_t code = length > 0 ? units[0] : 0;
         const bool isHigh = (code & 0xfc00) == 0xd800;
         if (isHigh && length > 1 && (units[1] & 0xfc00) == 0xdc00)
             code = 0x10000 + ((code & 0x3ff) << 10 | (units[1] & 0x3ff));
         else if ((code & 0xf800) == 0xd800)
             code = 0xfffd;
-        m_player.PushNumber(code);
+        m_machine.PushNumber(code);
         return;
     }
-    char* text = m_player.ToString(value);
+    char* text = m_values.ToString(value);
     int code = uint8_t(text[0]);
     if (NextCharacter(text, multibyte) == text + 2)
         code = code * 256 + uint8_t(text[1]);
     FixedFree(text);
-    m_player.PushNumber(code);
+    m_machine.PushNumber(code);
 }
 
 void ActionRun::AsciiToChar(bool multibyte)
 {
-    const int code = m_player.ToInteger(Pop());
+    const int code = m_values.ToInteger(Pop());
     if (m_frame->swfVersion >= 6) {
         char16_t unit = char16_t(code);
         if ((unit & 0xfc00) == 0xd800)
@@ -246,5 +249,5 @@ void ActionRun::AsciiToChar(bool multibyte)
         text[0] = char(code >> 8);
         text[1] = char(code);
     }
-    PushValue(m_player.MakeStringForVersion(text, m_frame->swfVersion));
+    PushValue(m_values.MakeStringForVersion(text, m_frame->swfVersion));
 }

@@ -4,7 +4,14 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
 #include "memory/Numbers.h"
+#include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ActionConstantPool.h"
 #include "slvm1/SlvmOne.h"
 #include "swf/ActionCodes.h"
@@ -17,6 +24,8 @@
 
 ActionRun::ActionRun(CorePlayer& player, ActionFrame* frame, ActionEntry* entry, ScriptValue* sharedRegisters)
     : m_player(player)
+    , m_machine(player.machine)
+    , m_values(player.values)
     , m_frame(frame)
     , m_entry(entry)
     , m_sharedRegisters(sharedRegisters)
@@ -34,8 +43,8 @@ ActionRun::Outcome ActionRun::Run()
 {
     CorePlayer& player = m_player;
     for (;;) {
-        if ((m_frame->tryBlock || player.throwState) && !SettleTries())
-            return player.throwState == 1 ? Outcome::thrown : Outcome::returned;
+        if ((m_frame->tryBlock || player.machine.throwState) && !SettleTries())
+            return player.machine.throwState == 1 ? Outcome::thrown : Outcome::returned;
         if (const ScopeNode* scope = m_frame->scopeChain; scope && scope->start >= 0)
             DropExpiredScopes();
         if (m_position < 0) {
@@ -45,7 +54,7 @@ ActionRun::Outcome ActionRun::Run()
         const int action = PeekByte(m_position);
         if (action == 0)
             return Outcome::finished;
-        player.actionPosition = m_position;
+        player.machine.actionPosition = m_position;
         m_operand = m_next = m_position + 1;
         if (action >= 0x80) {
             m_operand = m_position + 3;
@@ -65,9 +74,9 @@ ActionRun::Outcome ActionRun::Run()
         m_position = m_next;
         if (m_ended)
             return Outcome::returned;
-        if (++player.actionCounter == 0)
-            player.CheckScriptStuck();
-        if (player.actionFrame != m_frame || player.scriptsAborted || player.abortStatus) {
+        if (++player.machine.actionCounter == 0)
+            player.machine.CheckScriptStuck();
+        if (player.machine.actionFrame != m_frame || player.machine.scriptsAborted || player.abortStatus) {
             m_entry->resume = m_position;
             return Outcome::suspended;
         }
@@ -120,7 +129,7 @@ int ActionRun::CutCount(double count) const
 {
     if (!(count > -1)) // NaN is 0
         return count <= -1 ? -1 : 0;
-    return count < m_player.operands.Count() ? int(count) : m_player.operands.Count();
+    return count < m_machine.operands.Count() ? int(count) : m_machine.operands.Count();
 }
 
 // ---- Registers, scopes, constants
@@ -128,7 +137,7 @@ int ActionRun::CutCount(double count) const
 ScriptValue* ActionRun::Register(int index)
 {
     if (index < m_frame->registerCount)
-        return &m_player.registers.At(m_frame->registerBase + index);
+        return &m_machine.registers.At(m_frame->registerBase + index);
     return index < kSharedRegisters ? &m_sharedRegisters[index] : nullptr;
 }
 
@@ -137,13 +146,13 @@ void ActionRun::StoreRegister()
     ScriptValue* slot = Register(GetByte());
     if (!slot)
         return;
-    if (m_player.operands.Count() == 0) {
+    if (m_machine.operands.Count() == 0) {
         slot->CopyRaw(Pop()); // which reports it
     } else if (PeekByte(m_next) == kActionPop) {
         slot->CopyRaw(Pop());
         m_next++;
     } else {
-        slot->CopyRaw(m_player.operands.Top());
+        slot->CopyRaw(m_machine.operands.Top());
     }
 }
 
@@ -160,7 +169,7 @@ void ActionRun::DropExpiredScopes()
 void ActionRun::With()
 {
     const int size = GetWord();
-    ScriptObject* object = m_player.ToObject(Pop());
+    ScriptObject* object = m_values.ToObject(Pop());
     ScopeNode* chain = m_frame->scopeChain;
     if (!object || !chain || chain->depth >= ScopeNode::kMaxDepth) {
         m_next = size < m_limit - m_next ? m_next + size : m_limit;
@@ -187,7 +196,7 @@ static void KeepConstantPool(ScriptPlayer* movie, int position, ActionConstantPo
 void ActionRun::ConstantPool()
 {
     // A loaded movie keeps its pools: loops over frames run the same records again.
-    ScriptThread* code = m_player.codeMovie;
+    ScriptThread* code = m_machine.codeMovie;
     ScriptPlayer* movie = code ? static_cast<ScriptPlayer*>(code->rootMovie) : nullptr;
     if (movie && movie->buffer != m_entry->code)
         movie = nullptr;
@@ -211,10 +220,10 @@ void ActionRun::Push()
     while (m_operand < m_next && !m_corrupt) {
         switch (GetByte()) {
         case 0:
-            PushValue(m_player.MakeStringForVersion(GetText(), m_frame->swfVersion));
+            PushValue(m_values.MakeStringForVersion(GetText(), m_frame->swfVersion));
             break;
         case 1:
-            m_player.PushNumber(std::bit_cast<float>(GetDWord()));
+            m_machine.PushNumber(std::bit_cast<float>(GetDWord()));
             break;
         case 2:
             PushValue(ScriptValue::FromWord(ScriptValue::kNull));
@@ -234,7 +243,7 @@ void ActionRun::Push()
             break;
         case 6: {
             const uint64_t high = GetDWord();
-            m_player.PushNumber(std::bit_cast<double>(high << 32 | GetDWord()));
+            m_machine.PushNumber(std::bit_cast<double>(high << 32 | GetDWord()));
             break;
         }
         case 7:
@@ -353,8 +362,8 @@ void ActionRun::Execute(int action)
         StartDrag();
         break;
     case kActionEndDrag:
-        if (player.MayEndDrag(player.CurrentContext()))
-            player.StopDrag();
+        if (player.input.MayEndDrag(player.CurrentContext()))
+            player.input.StopDrag();
         break;
     case kActionGetURL:
         GetURL();
@@ -371,12 +380,12 @@ void ActionRun::Execute(int action)
     case kActionSubtract:
     case kActionMultiply:
     case kActionModulo: {
-        const double b = player.ToNumber(Pop());
-        const double a = player.ToNumber(Pop());
-        player.PushNumber(action == kActionAdd ? a + b
-                : action == kActionSubtract    ? a - b
-                : action == kActionMultiply    ? a * b
-                                               : NumberModulo(a, b));
+        const double b = player.values.ToNumber(Pop());
+        const double a = player.values.ToNumber(Pop());
+        player.machine.PushNumber(action == kActionAdd ? a + b
+                : action == kActionSubtract            ? a - b
+                : action == kActionMultiply            ? a * b
+                                                       : NumberModulo(a, b));
         break;
     }
     case kActionDivide:
@@ -392,16 +401,16 @@ void ActionRun::Execute(int action)
         Increment(-1);
         break;
     case kActionToNumber:
-        player.PushNumber(player.ToNumber(Pop()));
+        player.machine.PushNumber(player.values.ToNumber(Pop()));
         break;
     case kActionToInteger:
-        PushValue(ScriptValue().InitInt(player.ToInteger(Pop()), &player));
+        PushValue(ScriptValue().InitInt(player.values.ToInteger(Pop()), &player));
         break;
     case kActionRandomNumber:
         RandomNumber();
         break;
     case kActionGetTime:
-        player.PushNumber(std::floor(player.Now() - player.startTime));
+        player.machine.PushNumber(std::floor(player.frames.Now() - player.frames.startTime));
         break;
     case kActionBitAnd:
     case kActionBitOr:
@@ -413,8 +422,8 @@ void ActionRun::Execute(int action)
         break;
     case kActionEquals:
     case kActionLess: {
-        const double b = player.ToNumber(Pop());
-        const double a = player.ToNumber(Pop());
+        const double b = player.values.ToNumber(Pop());
+        const double a = player.values.ToNumber(Pop());
         PushTruth(action == kActionEquals ? a == b : a < b);
         break;
     }
@@ -435,18 +444,18 @@ void ActionRun::Execute(int action)
     case kActionStrictEquals: {
         const ScriptValue b = Pop();
         const ScriptValue a = Pop();
-        PushTruth(ScriptValue::SameKind(a, b) && player.Equals(a, b));
+        PushTruth(ScriptValue::SameKind(a, b) && player.values.Equals(a, b));
         break;
     }
     case kActionAnd:
     case kActionOr: {
-        const bool b = player.ToBoolean(Pop());
-        const bool a = player.ToBoolean(Pop());
+        const bool b = player.values.ToBoolean(Pop());
+        const bool a = player.values.ToBoolean(Pop());
         PushTruth(action == kActionAnd ? a && b : a || b);
         break;
     }
     case kActionNot:
-        PushValue(ScriptValue::FromBoolean(!player.ToBoolean(Pop())));
+        PushValue(ScriptValue::FromBoolean(!player.values.ToBoolean(Pop())));
         break;
 
     // Texts
@@ -475,10 +484,10 @@ void ActionRun::Execute(int action)
         AsciiToChar(action == kActionMBAsciiToChar);
         break;
     case kActionToString:
-        PushValue(player.ToScriptString(Pop()));
+        PushValue(player.values.ToScriptString(Pop()));
         break;
     case kActionTypeOf:
-        PushValue(player.MakeStringForVersion(player.TypeOf(Pop()), m_frame->swfVersion));
+        PushValue(player.values.MakeStringForVersion(player.values.TypeOf(Pop()), m_frame->swfVersion));
         break;
 
     // The stack, registers and constants
@@ -486,7 +495,7 @@ void ActionRun::Execute(int action)
         Push();
         break;
     case kActionPop:
-        if (player.operands.Count() > 0)
+        if (player.machine.operands.Count() > 0)
             Pop();
         break;
     case kActionPushDuplicate: {
@@ -536,7 +545,7 @@ void ActionRun::Execute(int action)
         break;
     case kActionEnumerate: {
         ScriptValue value;
-        player.GetVariable(Target(), player.ToName(Pop()), value);
+        player.variables.GetVariable(Target(), player.values.ToName(Pop()), value);
         Enumerate(value);
         break;
     }
@@ -568,7 +577,7 @@ void ActionRun::Execute(int action)
         break;
     case kActionInstanceOf: {
         const ScriptValue constructor = Pop();
-        PushTruth(player.InstanceOf(Pop(), constructor));
+        PushTruth(player.classes.InstanceOf(Pop(), constructor));
         break;
     }
     case kActionCastOp:
@@ -587,7 +596,7 @@ void ActionRun::Execute(int action)
         break;
     case kActionIf: {
         const int offset = GetWord();
-        if (player.ToBoolean(Pop()))
+        if (player.values.ToBoolean(Pop()))
             Branch(offset);
         break;
     }

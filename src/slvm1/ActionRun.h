@@ -1,10 +1,11 @@
 #pragma once
 
-#include "player/CorePlayer.h"
 #include "player/script/ActionFrame.h"
+#include "player/script/ScriptMachine.h"
 #include "slvm1/TryBlock.h"
 
 class ChainHashTable;
+class ScriptValues;
 struct PlayerURLRequest;
 
 // Runs one block of actions, from its start or from where a call left it, up to its end or
@@ -129,12 +130,14 @@ private:
     void RememberVariable(ScriptThread* clip, const ScriptValue& name, const ScriptValue& value);
     const ReadVariable* VariableOf(const ScriptValue& value) const; // that has just been popped; null: none
 
-    ScriptValue Pop() { return m_player.operands.Pop(); }
-    void PushValue(const ScriptValue& value) { m_player.operands.Push(value); }
+    ScriptValue Pop() { return m_machine.operands.Pop(); }
+    void PushValue(const ScriptValue& value) { m_machine.operands.Push(value); }
     int CutCount(double count) const; // to what the operand stack holds; -1 for a negative count
     bool KeepsLocals() const { return m_frame->isFunctionFrame && !m_frame->activation.IsUndefined(); }
 
     CorePlayer& m_player;
+    ScriptMachine& m_machine;
+    ScriptValues& m_values;
     ActionFrame* const m_frame;
     ActionEntry* const m_entry;
     ScriptValue* const m_sharedRegisters;

@@ -2,6 +2,7 @@
 
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
 
 namespace {
 ScriptObject* ObjectOf(ScriptThread* movie)
@@ -32,10 +33,10 @@ void ActionTargetScope::Enter(CorePlayer* player, ScriptThread* movie, ScriptThr
         return;
     m_entered = true;
     m_player = player;
-    m_runningObject = ObjectOf(player->runningMovie);
-    m_codeObject = ObjectOf(player->codeMovie);
-    player->codeMovie = codeMovie;
-    player->SetRunningMovie(movie);
+    m_runningObject = ObjectOf(player->machine.runningMovie);
+    m_codeObject = ObjectOf(player->machine.codeMovie);
+    player->machine.codeMovie = codeMovie;
+    player->machine.SetRunningMovie(movie);
 }
 
 void ActionTargetScope::Leave()
@@ -44,18 +45,18 @@ void ActionTargetScope::Leave()
         return;
     m_entered = false;
     ScriptThread* running = m_runningObject ? m_runningObject->GetClip() : nullptr;
-    m_player->SetRunningMovie(running ? running : m_player->RootMovie());
-    m_player->codeMovie = m_codeObject ? m_codeObject->GetClip() : nullptr;
-    m_player->actionPosition = -1;
+    m_player->machine.SetRunningMovie(running ? running : m_player->RootMovie());
+    m_player->machine.codeMovie = m_codeObject ? m_codeObject->GetClip() : nullptr;
+    m_player->machine.actionPosition = -1;
     m_runningObject = m_codeObject = nullptr;
 }
 
 ScriptThread* ActionTargetScope::FindThreadForCode(CorePlayer* player, const ActionEntry& entry)
 {
-    if (!entry.code || entry.function || player->settingUpGlobals)
+    if (!entry.code || entry.function || player->machine.settingUpGlobals)
         return nullptr;
-    if (HoldsCode(player->runningMovie, entry))
-        return player->runningMovie;
+    if (HoldsCode(player->machine.runningMovie, entry))
+        return player->machine.runningMovie;
     if (HoldsCode(entry.clip, entry))
         return entry.clip;
     for (int i = 0; i < player->clipCount; i++)

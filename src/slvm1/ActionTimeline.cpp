@@ -4,12 +4,21 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
 #include "player/PlayerURLRequest.h"
+#include "player/PlayerView.h"
+#include "player/RequestQueue.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/DisplayProperties.h"
 #include "player/script/NativeCallers.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ActionRun.h"
 #include "swf/SParser.h"
 
@@ -24,7 +33,7 @@ ScriptThread* ActionRun::Target() const
 
 ScriptThread* ActionRun::PopTarget()
 {
-    return m_player.FindTarget(Target(), m_player.ToName(Pop()), CorePlayer::kPlacedTarget);
+    return m_player.targets.FindTarget(Target(), m_values.ToName(Pop()), ScriptTargets::kPlacedTarget);
 }
 
 static ScriptThread* ParentOf(const ScriptThread* clip)
@@ -59,16 +68,16 @@ bool ActionRun::ResolvesLikeOldContent(bool& hasMovie) const
 void ActionRun::SetTarget(const char* path)
 {
     m_frame->hasTarget = *path != 0;
-    m_frame->target = *path && m_entry->clip ? m_player.FindTarget(m_entry->clip, path) : nullptr;
+    m_frame->target = *path && m_entry->clip ? m_player.targets.FindTarget(m_entry->clip, path) : nullptr;
 }
 
 void ActionRun::SetTarget2()
 {
-    char* path = m_player.ToString(Pop());
+    char* path = m_values.ToString(Pop());
     bool hasMovie;
-    m_player.legacyPaths = ResolvesLikeOldContent(hasMovie);
+    m_machine.legacyPaths = ResolvesLikeOldContent(hasMovie);
     SetTarget(path);
-    m_player.legacyPaths = false;
+    m_machine.legacyPaths = false;
     if (!hasMovie)
         m_frame->target = nullptr;
     FixedFree(path);
@@ -83,8 +92,8 @@ void ActionRun::TargetPath()
         return;
     }
     CharString path;
-    m_player.GetTargetPath(path, clip, '.');
-    PushValue(m_player.MakeStringForVersion(path.Text(), clip->GetSwfVersion()));
+    m_player.targets.GetTargetPath(path, clip, '.');
+    PushValue(m_values.MakeStringForVersion(path.Text(), clip->GetSwfVersion()));
 }
 
 // ---- Clips
@@ -96,31 +105,31 @@ static int TruncateIndex(double number)
 
 void ActionRun::GetProperty()
 {
-    const int index = TruncateIndex(m_player.ToNumber(Pop()));
+    const int index = TruncateIndex(m_values.ToNumber(Pop()));
     ScriptThread* clip = PopTarget();
     ScriptValue value;
     if (clip)
-        m_player.GetProperty(clip, index, value);
+        m_player.properties.GetProperty(clip, index, value);
     PushValue(value);
 }
 
 void ActionRun::SetProperty()
 {
     const ScriptValue value = Pop();
-    const int index = TruncateIndex(m_player.ToNumber(Pop()));
+    const int index = TruncateIndex(m_values.ToNumber(Pop()));
     if (ScriptThread* clip = PopTarget())
-        m_player.SetProperty(clip, index, value);
+        m_player.properties.SetProperty(clip, index, value);
 }
 
 void ActionRun::CloneSprite()
 {
-    const int depth = m_player.ToInteger(Pop());
-    const ScriptValue name = m_player.ToName(Pop());
-    const ScriptValue source = m_player.ToName(Pop());
+    const int depth = m_values.ToInteger(Pop());
+    const ScriptValue name = m_values.ToName(Pop());
+    const ScriptValue source = m_values.ToName(Pop());
     PlayerTrace("CloneSprite\n");
-    ScriptThread* clip = depth >= 0 ? m_player.FindTarget(Target(), source) : nullptr;
+    ScriptThread* clip = depth >= 0 ? m_player.targets.FindTarget(Target(), source) : nullptr;
     if (clip)
-        m_player.DuplicateClip(clip, name, depth, nullptr);
+        m_player.tree.DuplicateClip(clip, name, depth, nullptr);
 }
 
 void ActionRun::RemoveSprite()
@@ -129,29 +138,30 @@ void ActionRun::RemoveSprite()
     const int end = m_player.GetSwfVersion() < 9 ? 1064960 : 2130706416;
     ScriptThread* clip = PopTarget();
     if (clip && clip->node && clip->node->depth >= kFirstScriptDepth && clip->node->depth < end)
-        m_player.RemoveClip(clip);
+        m_player.tree.RemoveClip(clip);
 }
 
 void ActionRun::StartDrag()
 {
-    const ScriptValue path = m_player.ToName(Pop());
-    const bool lockCenter = m_player.ToInteger(Pop()) != 0;
-    const bool hasBounds = m_player.ToInteger(Pop()) == 1;
+    const ScriptValue path = m_values.ToName(Pop());
+    const bool lockCenter = m_values.ToInteger(Pop()) != 0;
+    const bool hasBounds = m_values.ToInteger(Pop()) == 1;
     int bounds[4] = {}; // y2, x2, y1, x1
     for (int i = 0; hasBounds && i < 4; i++)
-        bounds[i] = m_player.ToInteger(Pop());
-    ScriptThread* clip
-        = path.GetString()->Length() > 0 ? m_player.FindTarget(Target(), path, CorePlayer::kPlacedTarget) : Target();
-    if (clip && m_player.MayEndDrag(m_player.CurrentContext()))
-        m_player.StartDrag(clip, lockCenter, hasBounds, bounds[3], bounds[2], bounds[1], bounds[0]);
+        bounds[i] = m_values.ToInteger(Pop());
+    ScriptThread* clip = path.GetString()->Length() > 0
+        ? m_player.targets.FindTarget(Target(), path, ScriptTargets::kPlacedTarget)
+        : Target();
+    if (clip && m_player.input.MayEndDrag(m_player.CurrentContext()))
+        m_player.input.StartDrag(clip, lockCenter, hasBounds, bounds[3], bounds[2], bounds[1], bounds[0]);
 }
 
 void ActionRun::ToggleQuality()
 {
     if (!MayCall(m_player, NativeCallers::owner, m_player.CurrentContext()))
         return;
-    m_player.SetQuality(
-        m_player.quality == 2 ? 0 : 2, m_player.qualityBest, m_player.qualityAuto, m_player.qualityLinear);
+    m_player.view.SetQuality(m_player.view.quality == 2 ? 0 : 2, m_player.view.qualityBest, m_player.view.qualityAuto,
+        m_player.view.qualityLinear);
     ScriptThread* clip = Target();
     DisplayContext* display = clip && clip->node ? clip->node->GetDisplay() : nullptr;
     if (display)
@@ -160,7 +170,7 @@ void ActionRun::ToggleQuality()
 
 void ActionRun::Trace()
 {
-    char* text = m_player.ToString(Pop());
+    char* text = m_values.ToString(Pop());
     m_player.TraceOutput(text);
     FixedFree(text);
 }
@@ -181,8 +191,8 @@ void ActionRun::GotoFrame2()
     constexpr int kPlay = 1, kSceneBias = 2;
     const int flags = GetByte();
     const int bias = flags & kSceneBias ? GetWord() : 0;
-    char* text = m_player.ToString(Pop());
-    const FrameTarget target = m_player.ResolveFrame(text, Target());
+    char* text = m_values.ToString(Pop());
+    const FrameTarget target = m_player.targets.ResolveFrame(text, Target());
     FixedFree(text);
     if (!target.clip)
         return;
@@ -203,8 +213,8 @@ void ActionRun::WaitForFrame()
 void ActionRun::WaitForFrame2()
 {
     const int skip = GetByte();
-    char* text = m_player.ToString(Pop());
-    const FrameTarget target = m_player.ResolveFrame(text, Target());
+    char* text = m_values.ToString(Pop());
+    const FrameTarget target = m_player.targets.ResolveFrame(text, Target());
     FixedFree(text);
     if (target.clip && Target() && target.clip->FramesLoaded() < target.frame)
         m_frame->skipCount = skip;
@@ -213,11 +223,11 @@ void ActionRun::WaitForFrame2()
 // Runs the scripts of another frame now; the timeline stays where it is.
 void ActionRun::CallFrame()
 {
-    char* text = m_player.ToString(Pop());
-    const FrameTarget target = m_player.ResolveFrame(text, Target());
+    char* text = m_values.ToString(Pop());
+    const FrameTarget target = m_player.targets.ResolveFrame(text, Target());
     FixedFree(text);
-    if (m_player.frameCount >= m_player.maxRecursionDepth) {
-        m_player.AbortScripts();
+    if (m_machine.frameCount >= m_machine.maxRecursionDepth) {
+        m_machine.AbortScripts();
         return;
     }
     ScriptThread* clip = target.clip;
@@ -299,11 +309,11 @@ void AppendVariables(CharString& out, ScriptObject* object, int swfVersion, bool
         if (property->attributes & kDontEnum)
             continue;
         CharString name, value;
-        player->ToStringInto(property->name, name);
+        player->values.ToStringInto(property->name, name);
         if (name.Text()[0] == '$')
             continue;
         if (const ScriptValue* found = object->ReadProperty(property))
-            player->ToStringInto(*found, value);
+            player->values.ToStringInto(*found, value);
         if (!isFirst)
             out.AppendChar('&');
         else if (asQuery)
@@ -318,14 +328,14 @@ void AppendVariables(CharString& out, ScriptObject* object, int swfVersion, bool
 void ActionRun::QueueRequest(PlayerURLRequest* request)
 {
     const SecurityContext* context = m_player.CurrentContext();
-    const bool isLevel = m_player.LevelFromTarget(request->target.Text()) >= 0;
+    const bool isLevel = m_player.targets.LevelFromTarget(request->target.Text()) >= 0;
     const bool isRefused = isLevel && context && !context->OwnsStage();
     request->movie = m_entry->clip;
     request->context = m_player.CurrentContext();
     request->previousContext = reinterpret_cast<SecurityContext*>(m_player.secondaryContext);
     request->madeByScript = true;
     request->userInitiated = IsUserInitiated(m_player, context);
-    if (isRefused || !m_player.QueueURLRequest(request))
+    if (isRefused || !m_player.requests.Add(request))
         delete request;
 }
 
@@ -337,8 +347,8 @@ void ActionRun::GetURL()
     request->url = url;
     request->target = target;
     if (IsPrintCommand(url)) {
-        if (ScriptThread* clip = m_player.FindTarget(Target(), target))
-            m_player.GetTargetPath(request->target, clip, '/');
+        if (ScriptThread* clip = m_player.targets.FindTarget(Target(), target))
+            m_player.targets.GetTargetPath(request->target, clip, '/');
     }
     const SecurityContext* context = m_player.CurrentContext();
     if (context && context->GetSandboxType() == kLocalWithFile && !CutLocalUrl(request->url))
@@ -351,7 +361,7 @@ void ActionRun::GetURL()
 // is no such clip.
 bool ActionRun::NormaliseTarget(CharString& target, int& flags)
 {
-    const auto isLevel = [this, &target] { return m_player.LevelFromTarget(target.Text()) >= 0; };
+    const auto isLevel = [this, &target] { return m_player.targets.LevelFromTarget(target.Text()) >= 0; };
     if (isLevel()) {
         flags &= ~PlayerURLRequest::kFromScript;
         return true;
@@ -362,17 +372,18 @@ bool ActionRun::NormaliseTarget(CharString& target, int& flags)
         && (current->GetSwfVersion() >= 8 || (parent && parent->GetSwfVersion() >= 8));
     if (target.Equals("/") && !isNewRoot) {
         flags &= ~PlayerURLRequest::kFromScript;
-        ScriptThread* root = current ? m_player.FindTarget(current, "/", CorePlayer::kPlacedTarget) : nullptr;
+        ScriptThread* root
+            = current ? m_player.targets.FindTarget(current, "/", ScriptTargets::kPlacedTarget) : nullptr;
         if (root)
-            m_player.GetTargetPath(target, root, '/');
+            m_player.targets.GetTargetPath(target, root, '/');
         if (!root || target.Equals("/"))
             target = "_level0";
         return true;
     }
-    ScriptThread* clip = m_player.FindTarget(current, target.Text(), CorePlayer::kPlacedTarget);
+    ScriptThread* clip = m_player.targets.FindTarget(current, target.Text(), ScriptTargets::kPlacedTarget);
     if (!clip)
         return false;
-    m_player.GetTargetPath(target, clip, '/');
+    m_player.targets.GetTargetPath(target, clip, '/');
     if (target.Equals("/"))
         target = "_level0";
     if (isLevel())
@@ -399,27 +410,27 @@ void ActionRun::GetURL2()
 {
     int flags = GetByte();
     const int method = flags & PlayerURLRequest::kMethodMask;
-    const ScriptValue targetValue = m_player.ToName(Pop());
-    const ScriptValue urlValue = m_player.ToName(Pop());
+    const ScriptValue targetValue = m_values.ToName(Pop());
+    const ScriptValue urlValue = m_values.ToName(Pop());
     CharString url, target;
-    m_player.ToStringInto(urlValue, url);
-    m_player.ToStringInto(targetValue, target);
+    m_values.ToStringInto(urlValue, url);
+    m_values.ToStringInto(targetValue, target);
     if (IsPrintCommand(url.Text())) {
-        if (ScriptThread* clip = m_player.FindTarget(Target(), target.Text()))
-            m_player.GetTargetPath(target, clip, '/');
+        if (ScriptThread* clip = m_player.targets.FindTarget(Target(), target.Text()))
+            m_player.targets.GetTargetPath(target, clip, '/');
     }
     const bool intoClip = flags & PlayerURLRequest::kFromScript;
     if (intoClip) {
         bool hasMovie;
-        m_player.legacyPaths = ResolvesLikeOldContent(hasMovie);
+        m_machine.legacyPaths = ResolvesLikeOldContent(hasMovie);
         const bool found = NormaliseTarget(target, flags);
-        m_player.legacyPaths = false;
+        m_machine.legacyPaths = false;
         if (!found)
             return;
     }
     if (flags & PlayerURLRequest::kVariables) {
-        ScriptThread* clip = m_player.FindTarget(Target(), target.Text(), CorePlayer::kUncheckedTarget);
-        if (!m_player.MayScript(clip))
+        ScriptThread* clip = m_player.targets.FindTarget(Target(), target.Text(), ScriptTargets::kUncheckedTarget);
+        if (!m_player.targets.MayScript(clip))
             return;
     }
     PlayerURLRequest* request = new PlayerURLRequest(&m_player);

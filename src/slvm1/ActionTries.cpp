@@ -4,6 +4,11 @@
 // exception stack, 2 a return, whose value lies on the operand stack. Before each action
 // SettleTries takes it one step further.
 
+#include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ActionRun.h"
 
 enum ThrowState : int { kNothing = 0, kException = 1, kReturn = 2 };
@@ -32,35 +37,35 @@ void ActionRun::Try()
         block->hasCatch = true;
         block->catchRange = take(catchSize);
         block->catchRegister = catchRegister;
-        block->catchName = m_player.MakeName(catchName);
+        block->catchName = m_values.MakeName(catchName);
     }
     if (hasFinally)
         block->finallyRange = take(finallySize);
-    block->stackDepth = m_player.operands.Count();
+    block->stackDepth = m_machine.operands.Count();
     block->outer = m_frame->tryBlock;
     m_frame->tryBlock = block;
 }
 
 void ActionRun::Throw()
 {
-    m_player.exceptions.Push(Pop());
-    m_player.throwState = kException;
+    m_machine.exceptions.Push(Pop());
+    m_machine.throwState = kException;
 }
 
 void ActionRun::Return()
 {
     // A function that returns without a value on the stack returns undefined.
-    if (m_player.operands.Count() <= m_frame->stackStart)
+    if (m_machine.operands.Count() <= m_frame->stackStart)
         PushValue(ScriptValue());
     if (m_frame->tryBlock)
-        m_player.throwState = kReturn;
+        m_machine.throwState = kReturn;
     else
         m_ended = true;
 }
 
 void ActionRun::DropPendingException(bool keepNewest)
 {
-    ScrivelStack& exceptions = m_player.exceptions;
+    ScrivelStack& exceptions = m_machine.exceptions;
     const ScriptValue newest = keepNewest ? exceptions.Pop() : ScriptValue();
     if (exceptions.Count() > 0)
         exceptions.Pop();
@@ -70,7 +75,7 @@ void ActionRun::DropPendingException(bool keepNewest)
 
 bool ActionRun::SettleTries()
 {
-    int& state = m_player.throwState;
+    int& state = m_machine.throwState;
     // Several blocks may end at one place, so this goes on until nothing changes.
     for (;;) {
         TryBlock* block = m_frame->tryBlock;
@@ -82,7 +87,7 @@ bool ActionRun::SettleTries()
                 continue;
             state = block->savedThrowState;
             if (state == kReturn) // nothing that the finally block left may cover the value
-                m_player.operands.Truncate(block->stackDepth + 1);
+                m_machine.operands.Truncate(block->stackDepth + 1);
             continue;
         }
         if (!block)
@@ -104,16 +109,16 @@ bool ActionRun::SettleTries()
 
 void ActionRun::EnterCatch(TryBlock& block)
 {
-    const ScriptValue value = m_player.exceptions.Pop();
-    m_player.throwState = kNothing;
-    m_player.operands.Truncate(block.stackDepth);
+    const ScriptValue value = m_machine.exceptions.Pop();
+    m_machine.throwState = kNothing;
+    m_machine.operands.Truncate(block.stackDepth);
     m_position = block.catchRange.start;
     if (block.catchRegister >= 0) {
         const int count = m_frame->registerCount > 0 ? m_frame->registerCount : kSharedRegisters;
         if (block.catchRegister < count)
             Register(block.catchRegister)->CopyRaw(value);
     } else {
-        ScriptObject* scope = m_player.NewObject();
+        ScriptObject* scope = m_player.classes.NewObject();
         scope->SetMember(block.catchName, value);
         ScopeNode* node = ScopeNode::Create(&m_player, ScriptValue::FromObject(scope), m_frame->scopeChain);
         node->start = block.catchRange.start;
@@ -130,11 +135,11 @@ void ActionRun::EnterCatch(TryBlock& block)
 
 void ActionRun::EnterFinally(TryBlock& block)
 {
-    int& state = m_player.throwState;
+    int& state = m_machine.throwState;
     const ScriptValue returned = state == kReturn ? Pop() : ScriptValue();
-    m_player.operands.Truncate(block.stackDepth);
+    m_machine.operands.Truncate(block.stackDepth);
     if (state == kReturn) {
-        m_player.operands.Grow(block.stackDepth - m_player.operands.Count());
+        m_machine.operands.Grow(block.stackDepth - m_machine.operands.Count());
         PushValue(returned);
     }
     block.isActive = true;

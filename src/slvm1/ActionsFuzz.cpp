@@ -1,3 +1,5 @@
+#include "player/ContentRules.h"
+#include "player/script/ScriptMachine.h"
 #include "slvm1/Amf0Serializer.h"
 #include "slvm1/SlvmOne.h"
 #include "tools/moviemaker/MovieMaker.h"
@@ -34,8 +36,8 @@ FUZZ_TARGET(Actions)
     TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<ImpatientPlayer>);
     SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 40); } });
     SlvmOne::Attach(*player.player);
-    player->networkingMode = 2; // nothing is fetched
-    player->SetScriptStuckTimeout(1000);
+    player->rules.networkingMode = 2; // nothing is fetched
+    player->machine.SetScriptStuckTimeout(1000);
     player.Load(movie.Finish());
     player.RunFrames(3);
     player.collector->CollectNow();

@@ -5,6 +5,11 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NameTable.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/XmlNode.h"
 #include "vm/DateValue.h"
@@ -80,14 +85,14 @@ static bool IsFunction(const ScriptValue& value)
 // The registered class that made the object.
 ScriptObject* Amf0Serializer::ClassOf(ScriptObject* object)
 {
-    const ScriptValue* maker = object->FindMember(m_player->known.constructor);
+    const ScriptValue* maker = object->FindMember(m_player->machine.known.constructor);
     if (!maker)
-        maker = object->FindMember(m_player->known.constructorLink);
+        maker = object->FindMember(m_player->machine.known.constructorLink);
     ScriptObject* constructor = maker && maker->IsObject() ? maker->GetObject() : nullptr;
     if (!constructor || !constructor->GetRegisteredClassName().IsString())
         return nullptr;
     char* name = constructor->GetRegisteredClassName().CopyStringUtf8();
-    const bool isKnown = m_player->FindRegisteredClass(name, m_player->CurrentContext()) != nullptr;
+    const bool isKnown = m_player->classes.FindRegisteredClass(name, m_player->CurrentContext()) != nullptr;
     FixedFree(name);
     return isKnown ? constructor : nullptr;
 }
@@ -152,7 +157,7 @@ int Amf0Serializer::MarkerOf(const ScriptValue& value)
 
 void Amf0Serializer::WriteText(const ScriptValue& text, int kind)
 {
-    char* bytes = m_player->ToString(text);
+    char* bytes = m_player->values.ToString(text);
     stream.WriteString(bytes, kind);
     FixedFree(bytes);
 }
@@ -226,8 +231,8 @@ void Amf0Serializer::WriteBody(int marker, const ScriptValue& value)
     AddReference(object);
     if (marker == kTypedObject) {
         ScriptObject* constructor = ClassOf(object);
-        WriteText(
-            constructor ? constructor->GetRegisteredClassName() : m_player->known.empty, SerialStream::kShortString);
+        WriteText(constructor ? constructor->GetRegisteredClassName() : m_player->machine.known.empty,
+            SerialStream::kShortString);
     }
     if (marker == kStrictArray) {
         WriteElements(object);
@@ -249,7 +254,7 @@ void Amf0Serializer::WriteMembers(ScriptObject* object)
                 continue;
             const ScriptValue name = property->name;
             const ScriptName* known = ScriptName::Of(name);
-            const uintptr_t key = uintptr_t(m_player->swf7Rules ? known : known->Folded()) >> 3;
+            const uintptr_t key = uintptr_t(m_player->machine.swf7Rules ? known : known->Folded()) >> 3;
             const ScriptValue* found = object->ReadProperty(property);
             if (!found || IsFunction(*found) || seen.Lookup(key))
                 continue;
@@ -302,7 +307,7 @@ int Amf0Serializer::ReadValue(ScriptValue& out, bool resets)
 int Amf0Serializer::ReadNamedValue(ScriptValue& name, ScriptValue& out, bool resets)
 {
     const CharString text = stream.ReadString(SerialStream::kShortString);
-    name = m_player->ToName(m_player->MakeString(text.Text()));
+    name = m_player->values.ToName(m_player->values.MakeString(text.Text()));
     return ReadValue(out, resets);
 }
 
@@ -310,11 +315,11 @@ void Amf0Serializer::ReadBody(int marker, ScriptValue& out)
 {
     const auto makeText = [this](int kind) {
         const CharString text = stream.ReadString(kind);
-        return m_player->MakeStringForVersion(text.Text(), m_player->GetSwfVersion());
+        return m_player->values.MakeStringForVersion(text.Text(), m_player->GetSwfVersion());
     };
     switch (marker) {
     case kNumber:
-        out = m_player->MakeNumberValue(stream.ReadDouble());
+        out = m_player->values.MakeNumberValue(stream.ReadDouble());
         break;
     case kBoolean:
         out = ScriptValue::FromBoolean(stream.ReadByte() != 0);
@@ -377,21 +382,22 @@ void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
             stream.SetFailed();
             count = 0;
         }
-        object = m_player->NewArray();
+        object = m_player->classes.NewArray();
         object->SetLength(int(std::min(count, 0x7fffffffu)), true);
     } else {
         object = ScriptObject::Create(m_player);
         if (marker == kTypedObject) {
             const CharString name = stream.ReadString(SerialStream::kShortString);
-            constructor = m_player->FindRegisteredClass(name.Text(), m_player->CurrentContext());
+            constructor = m_player->classes.FindRegisteredClass(name.Text(), m_player->CurrentContext());
         }
-        const ScriptValue* prototype = constructor ? constructor->FindMember(m_player->known.prototype) : nullptr;
+        const ScriptValue* prototype
+            = constructor ? constructor->FindMember(m_player->machine.known.prototype) : nullptr;
         if (constructor) {
             object->SetMember(
-                m_player->known.constructor, ScriptValue::FromObject(constructor), kDontEnum | kDontDelete);
+                m_player->machine.known.constructor, ScriptValue::FromObject(constructor), kDontEnum | kDontDelete);
             object->SetProto(prototype && prototype->IsObject() ? prototype->GetObject() : nullptr, 0);
         } else if (marker == kObject || m_player->GetSwfVersion() > 7) {
-            m_player->SetObjectClass(object, m_player->known.object);
+            m_player->classes.SetObjectClass(object, m_player->machine.known.object);
         }
     }
     out = ScriptValue::FromObject(object);
@@ -412,7 +418,7 @@ void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
     request.function = ScriptValue::FromObject(constructor);
     request.construct = true;
     request.object = object;
-    m_player->CallFunction(request, nullptr, 0, nullptr);
+    m_player->calls.CallFunction(request, nullptr, 0, nullptr);
 }
 
 void Amf0Serializer::ReadElements(ScriptObject* array, uint32_t count)
@@ -433,10 +439,10 @@ void Amf0Serializer::ReadDate(ScriptValue& out)
     CallRequest request;
     request.construct = true;
     out = ScriptValue();
-    if (!m_player->GetVariable(m_player->RootMovie(), m_player->MakeName("Date"), request.function))
+    if (!m_player->variables.GetVariable(m_player->RootMovie(), m_player->values.MakeName("Date"), request.function))
         return;
     ScriptValue made;
-    m_player->CallFunction(request, nullptr, 0, &made);
+    m_player->calls.CallFunction(request, nullptr, 0, &made);
     // Content may have put another class in its place.
     if (!made.IsObject() || made.GetObject()->GetKind() != ScriptObject::kDate)
         return;
@@ -448,7 +454,7 @@ void Amf0Serializer::ReadXml(ScriptValue& out)
 {
     const CharString text = stream.ReadString(SerialStream::kLongString);
     ScriptObject* object = ScriptObject::Create(m_player);
-    m_player->SetObjectClassByName(object, "XML");
+    m_player->classes.SetObjectClassByName(object, "XML");
     object->BecomeNative(ScriptObject::kXml, nullptr, nullptr);
     XmlDocument* document = XmlDocument::Create(m_player);
     document->SetObject(object);

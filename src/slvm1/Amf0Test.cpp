@@ -1,3 +1,4 @@
+#include "player/script/ScriptValues.h"
 #include "slvm1/Amf0Serializer.h"
 #include "slvm1/ScriptedPlayer.h"
 
@@ -11,7 +12,7 @@ void Copy(NativeCallRecord* call)
     Amf0Serializer writer(call->player, call->argumentCount > 1);
     writer.WriteValue(call->arguments[0], true);
     if (writer.stream.Failed()) {
-        call->result = call->player->MakeString("failed");
+        call->result = call->player->values.MakeString("failed");
         return;
     }
     Amf0Serializer reader(call->player, writer.stream.Data(), size_t(writer.stream.Size()));
@@ -25,7 +26,7 @@ void Bytes(NativeCallRecord* call)
     CharString text;
     for (uint64_t i = 0; i < writer.stream.Size(); i++)
         text.AppendHexByte(writer.stream.Data()[i]);
-    call->result = call->player->MakeString(text.Text());
+    call->result = call->player->values.MakeString(text.Text());
 }
 
 TEST(Amf0Serializer, ValuesComeBackAsTheyWere)

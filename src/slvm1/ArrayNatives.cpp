@@ -1,6 +1,10 @@
 // Array (class 252).
 
 #include "memory/CharString.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ArraySort.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -76,7 +80,7 @@ void Construct(NativeCallRecord* call)
         if (!array || !array->BecomeNative(ScriptObject::kArray, nullptr, nullptr))
             return;
     } else {
-        array = call->player->NewArray();
+        array = call->player->classes.NewArray();
         call->result = ScriptValue::FromObject(array);
     }
     const bool isLength = call->argumentCount == 1 && call->arguments[0].IsNumber();
@@ -90,7 +94,7 @@ void Concat(NativeCallRecord* call, ScriptObject* array)
     const int length = array->GetLength();
     if (length > kMaxArrayWork)
         return;
-    ScriptObject* joined = call->player->NewArray();
+    ScriptObject* joined = call->player->classes.NewArray();
     AppendElements(joined, array, 0, length);
     for (int i = 0; i < call->argumentCount; i++) {
         const ScriptValue& given = call->arguments[i];
@@ -108,12 +112,12 @@ void Concat(NativeCallRecord* call, ScriptObject* array)
 void Slice(NativeCallRecord* call, ScriptObject* array)
 {
     const int length = std::max(array->GetLength(), 0);
-    const int start = HasArgument(call, 0) ? Position(call->player->ToInteger(call->arguments[0]), length) : 0;
-    int end = HasArgument(call, 1) ? Position(call->player->ToInteger(call->arguments[1]), length) : length;
+    const int start = HasArgument(call, 0) ? Position(call->player->values.ToInteger(call->arguments[0]), length) : 0;
+    int end = HasArgument(call, 1) ? Position(call->player->values.ToInteger(call->arguments[1]), length) : length;
     end = std::max(end, start);
     if (end - start > kMaxArrayWork)
         return;
-    ScriptObject* part = call->player->NewArray();
+    ScriptObject* part = call->player->classes.NewArray();
     part->SetLength(end - start, true);
     for (int i = start; i < end; i++)
         part->SetElement(i - start, ElementOf(array, i));
@@ -126,16 +130,16 @@ void Splice(NativeCallRecord* call, ScriptObject* array)
     const int length = std::max(array->GetLength(), 0);
     if (!HasArgument(call, 0) || length > kMaxArrayWork)
         return;
-    const int start = Position(player.ToInteger(call->arguments[0]), length);
+    const int start = Position(player.values.ToInteger(call->arguments[0]), length);
     int deleted = length - start;
     if (call->argumentCount > 1) {
-        const int given = player.ToInteger(call->arguments[1]);
+        const int given = player.values.ToInteger(call->arguments[1]);
         if (call->arguments[1].IsUndefined() || given < 0)
             return;
         deleted = std::min(given, deleted);
     }
-    ScriptObject* kept = player.NewArray();
-    ScriptObject* removed = player.NewArray();
+    ScriptObject* kept = player.classes.NewArray();
+    ScriptObject* removed = player.classes.NewArray();
     AppendElements(kept, array, 0, start);
     AppendElements(removed, array, start, start + deleted);
     for (int i = 2; i < call->argumentCount; i++)
@@ -161,20 +165,20 @@ void Join(NativeCallRecord* call, ScriptObject* array)
     CorePlayer& player = *call->player;
     SlvmOne& machine = SlvmOne::Of(player);
     if (IsBeingJoined(machine, array)) {
-        call->result = player.MakeString("");
+        call->result = player.values.MakeString("");
         return;
     }
     const JoinedArray joined(machine, array);
     CharString separator(",");
     if (call->method == kJoin && call->argumentCount > 0)
-        player.ToStringInto(call->arguments[0], separator);
+        player.values.ToStringInto(call->arguments[0], separator);
     const int length = array->GetLength();
     LoopGuard guard(player);
     CharString text, element;
     for (int i = 0; i < length && guard.Next(); i++) {
         if (i > 0)
             text.Append(separator);
-        player.ToStringInto(ElementOf(array, i), element);
+        player.values.ToStringInto(ElementOf(array, i), element);
         if (element.Length() > kLongest - text.Length())
             break;
         text.Append(element);
@@ -200,7 +204,7 @@ void TellSharedObject(NativeCallRecord* call, ScriptObject* array)
     const bool isReader
         = call->method == kConcat || call->method == kSlice || call->method == kJoin || call->method == kToString;
     if (isShared && !isReader)
-        SlvmOne::Of(*call->player).services->SharedDataChanged(array, call->player->known.length);
+        SlvmOne::Of(*call->player).services->SharedDataChanged(array, call->player->machine.known.length);
 }
 
 } // namespace
@@ -220,7 +224,7 @@ void ArrayDispatchProc(NativeCallRecord* call)
     case kPush:
         for (int i = 0; i < call->argumentCount; i++)
             array->PushElement(call->arguments[i]);
-        call->result = player.MakeNumberValue(array->GetLength());
+        call->result = player.values.MakeNumberValue(array->GetLength());
         break;
     case kPop:
         array->PopElement(call->result);
@@ -239,7 +243,7 @@ void ArrayDispatchProc(NativeCallRecord* call)
             array->ShiftElements(call->argumentCount);
         for (int i = 0; i < call->argumentCount; i++)
             array->SetElement(i, call->arguments[i]);
-        call->result = player.MakeNumberValue(array->GetLength());
+        call->result = player.values.MakeNumberValue(array->GetLength());
         break;
     case kSlice:
         Slice(call, array);

@@ -2,6 +2,11 @@
 
 #include "memory/ScriptString.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>
@@ -110,8 +115,10 @@ double ArraySorter::CompareFields(const ScriptValue& a, const ScriptValue& b)
         return CompareValues(a, b, fields[0].options);
     for (int i = 0; i < fieldCount; i++) {
         ScriptValue left, right;
-        const bool hasLeft = m_player.GetMember(a.GetObject(), fields[i].name, left, CorePlayer::kNoResolve);
-        const bool hasRight = m_player.GetMember(b.GetObject(), fields[i].name, right, CorePlayer::kNoResolve);
+        const bool hasLeft
+            = m_player.variables.GetMember(a.GetObject(), fields[i].name, left, ScriptVariables::kNoResolve);
+        const bool hasRight
+            = m_player.variables.GetMember(b.GetObject(), fields[i].name, right, ScriptVariables::kNoResolve);
         const int order = hasLeft || hasRight ? CompareValues(left, right, fields[i].options) : 0;
         if (order != 0)
             return order;
@@ -144,8 +151,8 @@ double ArraySorter::Compare(uint32_t a, uint32_t b)
         request.function = function;
         request.target = m_call.thread;
         ScriptValue result;
-        m_player.CallFunction(request, arguments, 2, &result);
-        return m_player.ToNumber(result);
+        m_player.calls.CallFunction(request, arguments, 2, &result);
+        return m_player.values.ToNumber(result);
     }
     if (fields)
         return CompareFields(m_values[a], m_values[b]);
@@ -203,7 +210,7 @@ void ArraySorter::Sort()
             waiting[count++] = { low, high };
     };
     wait(0, m_count - 1);
-    while (count > 0 && !m_player.scriptsAborted && m_player.throwState != 1) {
+    while (count > 0 && !m_player.machine.scriptsAborted && m_player.machine.throwState != 1) {
         const Range range = waiting[--count];
         if (range.high == range.low + 1) {
             if (Compare(m_order[range.low], m_order[range.high]) > 0)
@@ -230,9 +237,9 @@ bool ArraySorter::HasEqualNeighbours()
 void ArraySorter::Answer()
 {
     if (options & kReturnIndexes) {
-        ScriptObject* indexes = m_player.NewArray();
+        ScriptObject* indexes = m_player.classes.NewArray();
         for (int i = 0; i < m_count; i++)
-            indexes->PushElement(m_player.MakeNumberValue(m_order[i]));
+            indexes->PushElement(m_player.values.MakeNumberValue(m_order[i]));
         m_call.result = ScriptValue::FromObject(indexes);
         return;
     }
@@ -260,10 +267,10 @@ void ArraySorter::Run()
         movie->SetFlag(ScriptThread::kSorting, false);
     if (reverse)
         std::reverse(m_order, m_order + m_count);
-    if (m_player.scriptsAborted || m_player.throwState == 1)
+    if (m_player.machine.scriptsAborted || m_player.machine.throwState == 1)
         ; // what is half sorted stays as it was
     else if ((options & kUnique) && HasEqualNeighbours())
-        m_call.result = m_player.MakeNumberValue(0);
+        m_call.result = m_player.values.MakeNumberValue(0);
     else
         Answer();
     m_player.collector->ScratchPop(m_values);
@@ -311,15 +318,15 @@ void SortArrayOn(NativeCallRecord* call, ScriptObject* array)
     if (isList || !names.IsObject()) {
         sorter.fieldCount = count;
         const bool hasList = isList && isArray(given) && given.GetObject()->GetLength() == count;
-        const int common = !given.IsObject() && (isList || given.IsNumber()) ? player.ToInteger(given) : 0;
+        const int common = !given.IsObject() && (isList || given.IsNumber()) ? player.values.ToInteger(given) : 0;
         for (int i = 0; i < count; i++) {
             ScriptValue name = names, own;
             if (isList)
                 names.GetObject()->GetElement(i, name);
-            fields[i].name.CopyRaw(player.ToName(name));
+            fields[i].name.CopyRaw(player.values.ToName(name));
             if (hasList)
                 given.GetObject()->GetElement(i, own);
-            fields[i].options = hasList ? player.ToInteger(own) : common & ~kDescending;
+            fields[i].options = hasList ? player.values.ToInteger(own) : common & ~kDescending;
         }
         sorter.options = (hasList && count > 0 ? fields[0].options : common) & ~kDescending;
         sorter.reverse = common & kDescending;

@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptValues.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/pixels/ArgbSpans.h"
@@ -63,11 +64,11 @@ struct BitmapCall {
 
     int Integer(int index, int otherwise = 0) const
     {
-        return index < call->argumentCount ? player.ToInteger(call->arguments[index]) : otherwise;
+        return index < call->argumentCount ? player.values.ToInteger(call->arguments[index]) : otherwise;
     }
     bool Boolean(int index, bool otherwise) const
     {
-        return index < call->argumentCount ? player.ToBoolean(call->arguments[index]) : otherwise;
+        return index < call->argumentCount ? player.values.ToBoolean(call->arguments[index]) : otherwise;
     }
     double Number(int index) const { return NumberArgument(call, index); }
     void Trace(int code) const { PlayerTrace("Failure %f\n", double(code)); }

@@ -1,5 +1,7 @@
 // Methods of BitmapData that take pixels from another bitmap, or from elsewhere in the same one.
 
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/BitmapCall.h"
 
 #include "display/ScriptFilters.h"
@@ -22,8 +24,8 @@ struct Source {
 
     int Read(const BitmapCall& to)
     {
-        const bool hasRect = to.player.ReadRectangleObject(Argument(to.call, 1), rect);
-        if (!to.player.ReadPointObject(Argument(to.call, 2), at))
+        const bool hasRect = to.player.values.ReadRectangleObject(Argument(to.call, 1), rect);
+        if (!to.player.values.ReadPointObject(Argument(to.call, 2), at))
             at = {};
         bitmap = BitmapOf(to.call, Argument(to.call, 0), true);
         if (!bitmap)
@@ -52,7 +54,7 @@ int CopyPixels(const BitmapCall& in)
         return kNotRun;
     IntPoint alphaAt;
     const bool usesAlpha = in.call->argumentCount >= 5;
-    if (usesAlpha && !in.player.ReadPointObject(in.call->arguments[4], alphaAt))
+    if (usesAlpha && !in.player.values.ReadPointObject(in.call->arguments[4], alphaAt))
         alphaAt = {};
     const bool merges = in.Boolean(5, false);
     if (const int failure = source.Read(in))
@@ -95,7 +97,7 @@ int ApplyFilter(const BitmapCall& in)
     rect.IntersectWith(sourceBounds);
     const FilterScale scale;
     IntRect area = rect.IsEmpty() ? rect : filter->GetFilterRect(sourceBounds, rect, 1, scale);
-    if (area.IsEmpty() || !in.player.IsValidBitmapSize(area.Width(), area.Height()))
+    if (area.IsEmpty() || !IsValidBitmapSize(area.Width(), area.Height(), in.player.GetSwfVersion()))
         return kFilterFailed;
     area.Offset(WrapSub(source.at.x, rect.xmin), WrapSub(source.at.y, rect.ymin));
     // So far away nothing meets the bitmap, and the far edges may have wrapped.
@@ -158,7 +160,7 @@ int PaletteMap(const BitmapCall& in)
         for (int j = 0; j < count; j++) {
             ScriptValue color;
             list->GetElement(j, color);
-            colors[i][j] = uint32_t(in.player.ToInteger(color));
+            colors[i][j] = uint32_t(in.player.values.ToInteger(color));
         }
         tables[i] = colors[i];
     }
@@ -179,7 +181,7 @@ int Threshold(const BitmapCall& in)
     if (in.call->argumentCount < 5)
         return kNotRun;
     CharString name;
-    in.player.ToStringInto(in.call->arguments[3], name);
+    in.player.values.ToStringInto(in.call->arguments[3], name);
     int comparison = 0;
     for (int i = 0; i < 6; i++) {
         if (name.Equals(kNames[i]))

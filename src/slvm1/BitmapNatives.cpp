@@ -6,6 +6,9 @@
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "raster/DrawTransform.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/BitmapFilter.h"
@@ -40,10 +43,11 @@ void Construct(NativeCallRecord* call)
     ScriptObject* object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
     PlayerBitmapData* bitmap = nullptr;
     if (call->argumentCount >= 2 && object) {
-        const int width = player.ToInteger(call->arguments[0]);
-        const int height = player.ToInteger(call->arguments[1]);
-        const bool isTransparent = call->argumentCount < 3 || player.ToBoolean(call->arguments[2]);
-        const uint32_t color = call->argumentCount < 4 ? 0xffffffff : uint32_t(player.ToInteger(call->arguments[3]));
+        const int width = player.values.ToInteger(call->arguments[0]);
+        const int height = player.values.ToInteger(call->arguments[1]);
+        const bool isTransparent = call->argumentCount < 3 || player.values.ToBoolean(call->arguments[2]);
+        const uint32_t color
+            = call->argumentCount < 4 ? 0xffffffff : uint32_t(player.values.ToInteger(call->arguments[3]));
         bitmap = PlayerBitmapData::Create(&player, width, height, isTransparent, color, false);
     }
     if (!bitmap || !bitmap->HasPixels()) {
@@ -69,7 +73,7 @@ void LoadBitmap(NativeCallRecord* call, ScriptObject* constructor)
     ScriptThread* caller = CallingClip(call);
     if (call->argumentCount < 1 || !caller)
         return;
-    char* name = player.ToString(call->arguments[0]);
+    char* name = player.values.ToString(call->arguments[0]);
     const CharacterDef* character = caller->FindExportedCharacter(name);
     FixedFree(name);
     if (!character || character->kind != kKindBitmap || !character->image)
@@ -79,7 +83,7 @@ void LoadBitmap(NativeCallRecord* call, ScriptObject* constructor)
         bitmap->Release(nullptr);
         return;
     }
-    const ScriptValue* prototype = constructor->FindMember(player.known.prototype);
+    const ScriptValue* prototype = constructor->FindMember(player.machine.known.prototype);
     call->result = Wrap(player, prototype && prototype->IsObject() ? prototype->GetObject() : nullptr, bitmap);
 }
 
@@ -93,7 +97,7 @@ int Draw(const BitmapCall& in)
     DrawTransform transform;
     transform.Reset(&in.player);
     const ScriptValue matrix = Argument(call, 1);
-    if (!matrix.IsUndefined() && !matrix.IsNull() && !in.player.ReadMatrixObject(matrix, transform.matrix)) {
+    if (!matrix.IsUndefined() && !matrix.IsNull() && !in.player.values.ReadMatrixObject(matrix, transform.matrix)) {
         PlayerTrace("Image.draw Failure %f\n", double(kNoMatrix));
         return kNoMatrix;
     }
@@ -107,13 +111,13 @@ int Draw(const BitmapCall& in)
         mode = number > kBlendNormal && number < kBlendShader ? number : int(kBlendNormal);
     } else if (blend.IsString()) {
         CharString name;
-        in.player.ToStringInto(blend, name);
+        in.player.values.ToStringInto(blend, name);
         mode = std::max(BlendModeFromName(name.Text()), int(kBlendNormal));
     }
     if (mode != kBlendNormal)
         transform.layers.Push(uint8_t(mode));
     IntRect clip;
-    if (!in.player.ReadRectangleObject(Argument(call, 4), clip))
+    if (!in.player.values.ReadRectangleObject(Argument(call, 4), clip))
         clip = in.Bounds();
     const bool smoothing = in.Boolean(5, false);
 
@@ -136,7 +140,7 @@ int Draw(const BitmapCall& in)
 int FillRect(const BitmapCall& in)
 {
     IntRect rect;
-    if (in.call->argumentCount < 2 || !in.player.ReadRectangleObject(in.call->arguments[0], rect))
+    if (in.call->argumentCount < 2 || !in.player.values.ReadRectangleObject(in.call->arguments[0], rect))
         return kNotRun;
     const int color = in.Integer(1);
     rect.IntersectWith(in.Bounds());
@@ -151,7 +155,7 @@ int ApplyColorTransform(const BitmapCall& in)
     double colors[8];
     if (in.call->argumentCount < 2)
         return kNotRun;
-    const bool hasRect = in.player.ReadRectangleObject(in.call->arguments[0], rect);
+    const bool hasRect = in.player.values.ReadRectangleObject(in.call->arguments[0], rect);
     if (!hasRect || !ReadColorTransformValue(in.call->arguments[1], colors)) {
         const int failure = hasRect ? -3 : -2;
         PlayerTrace("Failure %d\n", failure);
@@ -218,11 +222,11 @@ int PerlinNoise(const BitmapCall& in)
         ScriptValue point = offsets, x, y;
         if (isArray && (i >= list->GetLength() || !list->GetElement(i, point)))
             break;
-        if (!point.IsObject() || !in.player.GetMember(point.GetObject(), in.player.known.xName, x)
-            || !in.player.GetMember(point.GetObject(), in.player.known.yName, y))
+        if (!point.IsObject() || !in.player.variables.GetMember(point.GetObject(), in.player.machine.known.xName, x)
+            || !in.player.variables.GetMember(point.GetObject(), in.player.machine.known.yName, y))
             continue;
-        offsetsX[i] = in.player.ToNumber(x);
-        offsetsY[i] = in.player.ToNumber(y);
+        offsetsX[i] = in.player.values.ToNumber(x);
+        offsetsY[i] = in.player.values.ToNumber(y);
     }
     if (!in.Surface() || !in.bitmap->PerlinNoise(in.Bounds(), noise))
         return kNotRun;
@@ -252,7 +256,7 @@ int HitTest(const BitmapCall& in)
     IntPoint first;
     if (call->argumentCount < 3)
         return kNotRun;
-    if (!in.player.ReadPointObject(call->arguments[0], first)) {
+    if (!in.player.values.ReadPointObject(call->arguments[0], first)) {
         PlayerTrace("Failure %d\n", -2);
         return -2;
     }
@@ -260,12 +264,12 @@ int HitTest(const BitmapCall& in)
     IntRect rect;
     IntPoint point;
     bool isHit;
-    if (in.player.ReadRectangleObject(call->arguments[2], rect)) {
+    if (in.player.values.ReadRectangleObject(call->arguments[2], rect)) {
         isHit = in.bitmap->HitTestRect(alpha, first, rect);
-    } else if (in.player.ReadPointObject(call->arguments[2], point)) {
+    } else if (in.player.values.ReadPointObject(call->arguments[2], point)) {
         isHit = in.bitmap->HitTestPoint(alpha, first, point);
     } else {
-        if (call->argumentCount > 3 && !in.player.ReadPointObject(call->arguments[3], point))
+        if (call->argumentCount > 3 && !in.player.values.ReadPointObject(call->arguments[3], point))
             return -4;
         const int otherAlpha = std::clamp(in.Integer(4, 1), 0, 255);
         const PlayerBitmapData* other = BitmapOf(call, call->arguments[2], true);
@@ -280,7 +284,7 @@ int HitTest(const BitmapCall& in)
 int GenerateFilterRect(const BitmapCall& in)
 {
     IntRect rect;
-    if (in.call->argumentCount < 2 || !in.player.ReadRectangleObject(in.call->arguments[0], rect))
+    if (in.call->argumentCount < 2 || !in.player.values.ReadRectangleObject(in.call->arguments[0], rect))
         return kNotRun;
     const ScriptValue& given = in.call->arguments[1];
     const BitmapFilter* filter = given.IsObject() ? GetScriptFilter(*given.GetObject()) : nullptr;
@@ -341,7 +345,7 @@ int AccessPixel(const BitmapCall& in)
     if (!isSetter) {
         const uint32_t pixel = in.bitmap->GetPixel(x, y);
         const bool hasAlpha = in.call->method == kGetPixel32;
-        in.call->result = in.player.MakeNumberValue(hasAlpha ? int32_t(pixel) : int32_t(pixel & 0xffffff));
+        in.call->result = in.player.values.MakeNumberValue(hasAlpha ? int32_t(pixel) : int32_t(pixel & 0xffffff));
         return kNotRun;
     }
     if (x < 0 || y < 0 || x >= in.bitmap->GetWidth() || y >= in.bitmap->GetHeight())
@@ -412,14 +416,14 @@ void BitmapDataDispatchProc(NativeCallRecord* call)
             Construct(call);
         return;
     }
-    ScriptObject* object = player.ToObject(call->thisValue);
+    ScriptObject* object = player.values.ToObject(call->thisValue);
     if (!object)
         return;
     if (call->method == kLoadBitmap) {
         LoadBitmap(call, object);
         return;
     }
-    call->result = player.MakeNumberValue(kNotRun);
+    call->result = player.values.MakeNumberValue(kNotRun);
     PlayerBitmapData* bitmap
         = object->GetKind() == ScriptObject::kBitmapData ? object->NativeDataAs<PlayerBitmapData>() : nullptr;
     if (!bitmap || !bitmap->HasPixels())
@@ -431,5 +435,5 @@ void BitmapDataDispatchProc(NativeCallRecord* call)
     const int code = Run({ call, player, bitmap });
     // Methods with a result of another kind have stored it.
     if (code != kNotRun && call->result.Word() == before.Word())
-        call->result = player.MakeNumberValue(code);
+        call->result = player.values.MakeNumberValue(code);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "player/CorePlayer.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 
 class SObject;
@@ -13,7 +14,7 @@ struct ClipCall {
     ScriptThread* timeline;
     SObject* node;
 
-    void Answer(double number) const { call->result = player.MakeNumberValue(number); }
+    void Answer(double number) const { call->result = player.values.MakeNumberValue(number); }
     void AnswerBoolean(bool value) const { call->result = ScriptValue::FromBoolean(value); }
 };
 

@@ -4,8 +4,16 @@
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
+#include "player/StagePoints.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "raster/BitmapDataLink.h"
 #include "slvm1/ClipCall.h"
 #include "slvm1/ClipOperations.h"
@@ -56,16 +64,17 @@ void ConvertPoint(const ClipCall& clip, bool toLocal)
         ? clip.call->arguments[0].GetObject()
         : nullptr;
     ScriptValue x, y;
-    if (!object || !player.GetMember(object, player.known.xName, x) || !player.GetMember(object, player.known.yName, y)
-        || !x.IsNumber() || !y.IsNumber() || IsRemoved(clip.node))
+    if (!object || !player.variables.GetMember(object, player.machine.known.xName, x)
+        || !player.variables.GetMember(object, player.machine.known.yName, y) || !x.IsNumber() || !y.IsNumber()
+        || IsRemoved(clip.node))
         return;
     IntPoint point = { ToTwips(x.GetNumber()), ToTwips(y.GetNumber()) };
     if (toLocal)
-        player.GlobalToLocal(clip.node, point);
+        GlobalToLocal(clip.node, point);
     else
-        player.LocalToGlobal(clip.node, point);
-    player.SetMember(object, player.known.xName, player.MakeNumberValue(point.x / 20.0));
-    player.SetMember(object, player.known.yName, player.MakeNumberValue(point.y / 20.0));
+        LocalToGlobal(clip.node, point);
+    player.variables.SetMember(object, player.machine.known.xName, player.values.MakeNumberValue(point.x / 20.0));
+    player.variables.SetMember(object, player.machine.known.yName, player.values.MakeNumberValue(point.y / 20.0));
 }
 
 IntRect BoundsOnStage(SObject* node)
@@ -91,7 +100,7 @@ bool HitTest(const ClipCall& clip)
     IntPoint point = { ToTwips(NumberArgument(call, 0)), ToTwips(NumberArgument(call, 1)) };
     if (IsRemoved(clip.node))
         return false;
-    if (!clip.player.ToBoolean(Argument(call, 2)))
+    if (!clip.player.values.ToBoolean(Argument(call, 2)))
         return !bounds.IsEmpty() && bounds.ContainsPoint(point);
     const DisplayContext* display = clip.node->GetDisplay();
     if (!display)
@@ -115,14 +124,14 @@ void GetBounds(const ClipCall& clip, bool withoutStrokes)
             IntRect mapped;
             for (int i = 0; i < 4; i++) {
                 IntPoint corner = { i & 1 ? bounds.xmax : bounds.xmin, i & 2 ? bounds.ymax : bounds.ymin };
-                player.LocalToGlobal(clip.node, corner);
-                player.GlobalToLocal(space, corner);
+                LocalToGlobal(clip.node, corner);
+                GlobalToLocal(space, corner);
                 mapped.AddPoint(corner);
             }
             bounds = mapped;
         }
     }
-    ScriptObject* out = player.NewObject();
+    ScriptObject* out = player.classes.NewObject();
     out->SetNumberMemberByName("xMin", bounds.xmin / 20.0);
     out->SetNumberMemberByName("xMax", bounds.xmax / 20.0);
     out->SetNumberMemberByName("yMin", bounds.ymin / 20.0);
@@ -147,7 +156,7 @@ void SwapDepths(const ClipCall& clip)
         depth = other->depth;
     }
     if (depth >= 0 && depth <= kMaxStoredDepth && clip.node->depth <= kMaxStoredDepth && !clip.timeline->AsMovie())
-        clip.player.SwapDepths(clip.node, depth);
+        clip.player.tree.SwapDepths(clip.node, depth);
 }
 
 void GetNextHighestDepth(const ClipCall& clip)
@@ -163,12 +172,12 @@ void GetNextHighestDepth(const ClipCall& clip)
 void GetInstanceAtDepth(const ClipCall& clip)
 {
     const ScriptValue given = Argument(clip.call, 0);
-    const int depth = clip.player.ToInteger(given);
+    const int depth = clip.player.values.ToInteger(given);
     if (given.IsUndefined() || depth > kMaxStoredDepth - kScriptDepthBase)
         return;
     const SObject* child = clip.node->FindChildByDepth(StoredDepth(depth));
     ScriptThread* timeline = child ? static_cast<ScriptThread*>(child->scriptThread) : nullptr;
-    if (timeline && clip.player.MayScript(timeline))
+    if (timeline && clip.player.targets.MayScript(timeline))
         clip.call->result.InitMovieClipRef(timeline);
 }
 
@@ -178,9 +187,10 @@ void Duplicate(const ClipCall& clip)
     if (call->argumentCount < 1)
         return;
     CorePlayer& player = clip.player;
-    const ScriptValue name = player.ToName(call->arguments[0]);
-    const int depth = StoredDepth(player.ToInteger(Argument(call, 1)));
-    ScriptThread* copy = player.DuplicateClip(clip.timeline, name, depth, player.ToObject(Argument(call, 2)));
+    const ScriptValue name = player.values.ToName(call->arguments[0]);
+    const int depth = StoredDepth(player.values.ToInteger(Argument(call, 1)));
+    ScriptThread* copy
+        = player.tree.DuplicateClip(clip.timeline, name, depth, player.values.ToObject(Argument(call, 2)));
     if (copy && player.GetSwfVersion() >= 6)
         clip.call->result.InitMovieClipRef(copy);
 }
@@ -189,7 +199,7 @@ void Remove(const ClipCall& clip)
 {
     const int end = clip.player.GetSwfVersion() < 9 ? 0x104000 : 0x7efffff0;
     if (clip.node->depth >= kScriptDepthBase && clip.node->depth < end)
-        clip.player.RemoveClip(clip.timeline);
+        clip.player.tree.RemoveClip(clip.timeline);
 }
 
 // ---- Playing
@@ -198,8 +208,8 @@ void GotoFrame(const ClipCall& clip, bool plays)
 {
     if (clip.call->argumentCount < 1)
         return;
-    char* text = clip.player.ToString(clip.call->arguments[0]);
-    const FrameTarget target = clip.player.ResolveFrame(text, clip.timeline);
+    char* text = clip.player.values.ToString(clip.call->arguments[0]);
+    const FrameTarget target = clip.player.targets.ResolveFrame(text, clip.timeline);
     FixedFree(text);
     if (!target.clip)
         return;
@@ -214,10 +224,10 @@ void StartDrag(const ClipCall& clip)
     const bool hasBounds = !Argument(call, 1).IsUndefined();
     double bounds[4] = {};
     for (int i = 0; hasBounds && i < 4; i++)
-        bounds[i] = clip.player.ToInteger(Argument(call, i + 1));
-    const bool lockCenter = clip.player.ToBoolean(Argument(call, 0));
-    if (clip.player.MayEndDrag(clip.player.CurrentContext()))
-        clip.player.StartDrag(clip.timeline, lockCenter, hasBounds, bounds[0], bounds[1], bounds[2], bounds[3]);
+        bounds[i] = clip.player.values.ToInteger(Argument(call, i + 1));
+    const bool lockCenter = clip.player.values.ToBoolean(Argument(call, 0));
+    if (clip.player.input.MayEndDrag(clip.player.CurrentContext()))
+        clip.player.input.StartDrag(clip.timeline, lockCenter, hasBounds, bounds[0], bounds[1], bounds[2], bounds[3]);
 }
 
 void GetBytes(const ClipCall& clip, bool total)
@@ -258,11 +268,11 @@ void AttachBitmap(const ClipCall& clip)
         PlayerTrace("attachBitmap failure : NOT ENOUGH ARGUMENTS\n");
         return;
     }
-    const int depth = StoredDepth(player.ToInteger(call->arguments[1]));
+    const int depth = StoredDepth(player.values.ToInteger(call->arguments[1]));
     CharString snapping;
     if (call->argumentCount > 2)
-        player.ToStringInto(call->arguments[2], snapping);
-    const bool smoothing = player.ToBoolean(Argument(call, 3));
+        player.values.ToStringInto(call->arguments[2], snapping);
+    const bool smoothing = player.values.ToBoolean(Argument(call, 3));
     PlayerBitmapData* bitmap = BitmapOf(call, call->arguments[0], false);
     if (IsRemoved(clip.node) || !bitmap || !bitmap->HasPixels() || depth < 0 || depth > kMaxStoredDepth)
         return;
@@ -303,7 +313,7 @@ void MovieClipDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     ScriptThread* timeline = ClipOf(call, call->thisValue);
-    if (!timeline || !timeline->node || (UsesContent(call->method) && !player.MayScript(timeline)))
+    if (!timeline || !timeline->node || (UsesContent(call->method) && !player.targets.MayScript(timeline)))
         return;
     const ClipCall clip = { call, player, timeline, timeline->node };
     switch (call->method) {
@@ -363,8 +373,8 @@ void MovieClipDispatchProc(NativeCallRecord* call)
         StartDrag(clip);
         break;
     case kStopDrag:
-        if (player.MayEndDrag(player.CurrentContext()))
-            player.StopDrag();
+        if (player.input.MayEndDrag(player.CurrentContext()))
+            player.input.StopDrag();
         break;
     case kGetNextHighestDepth:
         GetNextHighestDepth(clip);

@@ -4,8 +4,14 @@
 #include "display/SObject.h"
 #include "display/SObjectProps.h"
 #include "host/runtime/PlayerTrace.h"
+#include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "raster/BitmapDataLink.h"
 #include "slvm1/NativeArguments.h"
 
@@ -26,7 +32,7 @@ int32_t ToTwips(double pixels)
 
 ScriptThread* CallingClip(const NativeCallRecord* call)
 {
-    return call->thread ? call->thread : call->player->TargetOfObject(ScriptValue());
+    return call->thread ? call->thread : call->player->calls.TargetOfObject(ScriptValue());
 }
 
 ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value)
@@ -34,13 +40,13 @@ ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value)
     CorePlayer& player = *call->player;
     if (value.IsClipRef()) {
         ScriptThread* clip = value.GetClipRef()->GetClip();
-        return player.MayPlace(clip) ? clip : nullptr;
+        return player.targets.MayPlace(clip) ? clip : nullptr;
     }
     if (!value.IsString())
         return nullptr;
     // Methods of clips run in their clip, but their paths begin where the script stands.
-    ScriptThread* caller = player.actionFrame ? player.TargetOfObject(ScriptValue()) : CallingClip(call);
-    return player.FindTarget(caller, player.ToName(value), CorePlayer::kPlacedTarget);
+    ScriptThread* caller = player.machine.actionFrame ? player.calls.TargetOfObject(ScriptValue()) : CallingClip(call);
+    return player.targets.FindTarget(caller, player.values.ToName(value), ScriptTargets::kPlacedTarget);
 }
 
 SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value)
@@ -86,15 +92,15 @@ static bool Construct(NativeCallRecord* call, const char* path, const double* nu
     CallRequest request;
     request.target = CallingClip(call);
     request.construct = true;
-    if (!player.GetVariable(request.target, player.MakeName(path), request.function)) {
+    if (!player.variables.GetVariable(request.target, player.values.MakeName(path), request.function)) {
         PlayerTrace("Assert\n");
         return false;
     }
     ScriptValue arguments[kMost];
     for (int i = 0; i < count; i++)
-        arguments[i] = player.MakeNumberValue(numbers[i]);
+        arguments[i] = player.values.MakeNumberValue(numbers[i]);
     ScriptValue made;
-    if (!request.function.IsObject() || !player.CallFunction(request, arguments, count, &made))
+    if (!request.function.IsObject() || !player.calls.CallFunction(request, arguments, count, &made))
         return false;
     call->result = made;
     return true;
@@ -156,7 +162,7 @@ void SetScale9Grid(NativeCallRecord* call, SObject* node)
 {
     IntRect grid;
     if (call->argumentCount == 1 && call->arguments[0].IsObject()
-        && call->player->ReadRectangleObject(call->arguments[0], grid)) {
+        && call->player->values.ReadRectangleObject(call->arguments[0], grid)) {
         for (int32_t* edge : { &grid.xmin, &grid.xmax, &grid.ymin, &grid.ymax })
             *edge = WrapMul(*edge, 20);
     }
@@ -182,18 +188,18 @@ void AttachClip(NativeCallRecord* call, ScriptThread* parent, bool fromLibrary)
     ScriptThread* caller = CallingClip(call);
     PlaceInfo place;
     if (fromLibrary) {
-        char* symbol = player.ToString(call->arguments[0]);
+        char* symbol = player.values.ToString(call->arguments[0]);
         place.definition = caller ? caller->FindExportedCharacter(symbol) : nullptr;
         FixedFree(symbol);
     } else if (parent->rootMovie) {
-        place.definition = player.EmptySprite(parent->rootMovie);
+        place.definition = player.tree.EmptySprite(parent->rootMovie);
     }
     place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
-    place.name = player.ToName(call->arguments[nameIndex]);
-    place.depth = StoredDepth(player.ToInteger(call->arguments[nameIndex + 1]));
+    place.name = player.values.ToName(call->arguments[nameIndex]);
+    place.depth = StoredDepth(player.values.ToInteger(call->arguments[nameIndex + 1]));
     if (!parent->node || !place.definition || place.depth > kMaxStoredDepth || (place.depth < 0 && isModern))
         return;
-    if (ScriptObject* init = fromLibrary ? player.ToObject(Argument(call, 3)) : nullptr)
+    if (ScriptObject* init = fromLibrary ? player.values.ToObject(Argument(call, 3)) : nullptr)
         place.initObject.InitObject(init);
     const SObject* node = CreateDisplayObject(player, parent->node, place);
     if (node && isModern)

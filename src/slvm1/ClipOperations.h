@@ -17,7 +17,7 @@ constexpr int kMaxStoredDepth = 0x7efffffc;
 int StoredDepth(double scriptDepth);
 
 // The clip that a value stands for or names, seen from the clip whose script makes the call;
-// null without one, or when the running code may not even place it (CorePlayer::MayPlace).
+// null without one, or when the running code may not even place it (ScriptTargets::MayPlace).
 ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value);
 SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value);
 ScriptThread* CallingClip(const NativeCallRecord* call); // or the clip whose method it is

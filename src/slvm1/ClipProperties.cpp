@@ -5,6 +5,10 @@
 #include "display/SObjectProps.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ClipCall.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeClasses.h"
@@ -28,7 +32,7 @@ void SetLockRoot(const ClipCall& clip)
 {
     if (clip.call->argumentCount < 1)
         return;
-    if (clip.player.ToBoolean(clip.call->arguments[0]))
+    if (clip.player.values.ToBoolean(clip.call->arguments[0]))
         clip.node->flags |= SObject::kLockRoot;
     else
         clip.node->flags &= ~uint32_t(SObject::kLockRoot);
@@ -53,7 +57,7 @@ void OpaqueBackground(const ClipCall& clip, bool isSetter)
     const ScriptValue given = Argument(clip.call, 0);
     if (given.IsNumber()) {
         params.flags |= CacheParams::kOpaqueBackground;
-        params.backgroundColor = 0xff000000 | (uint32_t(clip.player.ToInteger(given)) & 0xffffff);
+        params.backgroundColor = 0xff000000 | (uint32_t(clip.player.values.ToInteger(given)) & 0xffffff);
     } else {
         params.flags &= ~uint32_t(CacheParams::kOpaqueBackground);
     }
@@ -64,7 +68,7 @@ void ScrollRect(const ClipCall& clip, bool isSetter)
 {
     const ScriptValue given = Argument(clip.call, 0);
     IntRect rect;
-    if (isSetter && given.IsObject() && (!clip.player.ReadRectangleObject(given, rect) || IsRemoved(clip.node)))
+    if (isSetter && given.IsObject() && (!clip.player.values.ReadRectangleObject(given, rect) || IsRemoved(clip.node)))
         return;
     DisplaySurface& surface = clip.node->EnsureCacheSurface();
     CacheParams& params = surface.current;
@@ -92,12 +96,13 @@ void GetTransform(const ClipCall& clip)
     CallRequest request;
     request.target = CallingClip(clip.call);
     request.construct = true;
-    if (!player.GetVariable(request.target, player.MakeName("zyrel.geom.Transform"), request.function)) {
+    if (!player.variables.GetVariable(
+            request.target, player.values.MakeName("zyrel.geom.Transform"), request.function)) {
         PlayerTrace("Assert\n");
         return;
     }
     const ScriptValue argument = ScriptValue().InitMovieClipRef(clip.timeline);
-    player.CallFunction(request, &argument, 1, &clip.call->result);
+    player.calls.CallFunction(request, &argument, 1, &clip.call->result);
 }
 
 // Takes over the look of the clip that another Transform views.
@@ -109,7 +114,7 @@ void SetTransform(const ClipCall& clip)
         return;
     ScriptObjectRef* reference = object->NativeDataAs<ScriptObjectRef>();
     const ScriptThread* viewed = reference ? reference->GetClip() : nullptr;
-    if (!viewed || !viewed->node || !clip.player.MayPlace(viewed))
+    if (!viewed || !viewed->node || !clip.player.targets.MayPlace(viewed))
         return;
     clip.node->SetMatrix(viewed->node->matrix);
     clip.node->SetColorTransform(viewed->node->props->colorTransform);
@@ -120,7 +125,7 @@ void AccessTabIndex(NativeCallRecord* call, SObject* node, bool isSetter)
 {
     if (!isSetter) {
         if (node->props->tabIndex != -1)
-            call->result = call->player->MakeNumberValue(node->props->tabIndex);
+            call->result = call->player->values.MakeNumberValue(node->props->tabIndex);
     } else if (call->argumentCount > 0) {
         const ScriptValue& given = call->arguments[0];
         node->SetTabIndex(given.IsNull() || given.IsUndefined() ? -1 : TruncatedArgument(call, 0));
@@ -132,7 +137,7 @@ void AccessBlendMode(NativeCallRecord* call, SObject* node, bool isSetter)
     if (isSetter)
         node->SetBlendModeFromValue(Argument(call, 0));
     else if (const char* name = node->GetBlendModeName())
-        call->result = call->player->MakeString(name);
+        call->result = call->player->values.MakeString(name);
 }
 
 } // namespace
@@ -182,7 +187,7 @@ void RunClipAccessor(const ClipCall& clip, int method)
         AccessBlendMode(call, clip.node, method != kBlendMode);
         break;
     case kForceSmoothing + 1:
-        clip.node->SetForceSmoothing(clip.player.ToBoolean(Argument(call, 0)));
+        clip.node->SetForceSmoothing(clip.player.values.ToBoolean(Argument(call, 0)));
         break;
     }
 }
@@ -227,7 +232,7 @@ void ButtonDispatchProc(NativeCallRecord* call)
         AccessTabIndex(call, node, call->method == kSetTabIndex);
         break;
     case kGetDepth:
-        call->result = player.MakeNumberValue(node->depth - kScriptDepthBase);
+        call->result = player.values.MakeNumberValue(node->depth - kScriptDepthBase);
         break;
     case kGetGrid:
         if (node->GetSwfVersion() >= 8)

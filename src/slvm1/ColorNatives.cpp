@@ -5,6 +5,10 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -33,11 +37,11 @@ ScriptThread* TargetOf(NativeCallRecord* call)
     CorePlayer& player = *call->player;
     ScriptObject* object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
     ScriptValue target;
-    if (!object || !player.GetMemberByName(object, "target", target) || target.IsUndefined())
+    if (!object || !player.variables.GetMemberByName(object, "target", target) || target.IsUndefined())
         return nullptr;
     ScriptThread* clip = target.IsClipRef()
         ? ClipOf(call, target)
-        : player.FindTarget(CallingClip(call), player.ToName(target), CorePlayer::kPlacedTarget);
+        : player.targets.FindTarget(CallingClip(call), player.values.ToName(target), ScriptTargets::kPlacedTarget);
     if (!clip || !clip->node)
         return nullptr;
     // The player's own content keeps its colours.
@@ -52,10 +56,10 @@ void ReadTransform(CorePlayer& player, ScriptObject* object, ColorTransformData&
     for (const Channel& channel : kChannels) {
         const char percent[] = { channel.letter, 'a', 0 }, offset[] = { channel.letter, 'b', 0 };
         ScriptValue value;
-        if (player.GetMemberByName(object, percent, value))
-            colors.*channel.multiplier = int16_t(TruncateToInt(player.ToNumber(value) * 256 / 100));
-        if (player.GetMemberByName(object, offset, value))
-            colors.*channel.offset = int16_t(player.ToInteger(value));
+        if (player.variables.GetMemberByName(object, percent, value))
+            colors.*channel.multiplier = int16_t(TruncateToInt(player.values.ToNumber(value) * 256 / 100));
+        if (player.variables.GetMemberByName(object, offset, value))
+            colors.*channel.offset = int16_t(player.values.ToInteger(value));
     }
 }
 
@@ -73,7 +77,7 @@ void ColorDispatchProc(NativeCallRecord* call)
     case kSetRGB: {
         if (call->argumentCount < 1)
             return;
-        const int rgb = player.ToInteger(call->arguments[0]);
+        const int rgb = player.values.ToInteger(call->arguments[0]);
         colors.rMul = colors.gMul = colors.bMul = 0;
         colors.rAdd = int16_t(rgb >> 16 & 255);
         colors.gAdd = int16_t(rgb >> 8 & 255);
@@ -81,18 +85,18 @@ void ColorDispatchProc(NativeCallRecord* call)
         break;
     }
     case kSetTransform: {
-        ScriptObject* given = player.ToObject(Argument(call, 0));
+        ScriptObject* given = player.values.ToObject(Argument(call, 0));
         if (!given)
             return;
         ReadTransform(player, given, colors);
         break;
     }
     case kGetRGB:
-        call->result = player.MakeNumberValue(
+        call->result = player.values.MakeNumberValue(
             int32_t(uint32_t(colors.rAdd) << 16 | uint32_t(colors.gAdd) << 8 | uint32_t(colors.bAdd)));
         return;
     case kGetTransform: {
-        ScriptObject* out = player.NewObject();
+        ScriptObject* out = player.classes.NewObject();
         for (const Channel& channel : kChannels) {
             const char percent[] = { channel.letter, 'a', 0 }, offset[] = { channel.letter, 'b', 0 };
             out->SetNumberMemberByName(percent, colors.*channel.multiplier * 100 / 256.0);
@@ -138,7 +142,7 @@ void ConstructColorTransform(NativeCallRecord* call)
     } else if (call->argumentCount == 1) {
         ReadColorTransformValue(call->arguments[0], numbers.values);
     }
-    ScriptObject* object = call->player->ToObject(call->thisValue);
+    ScriptObject* object = call->player->values.ToObject(call->thisValue);
     if (!object)
         return;
     void* block = FixedAlloc(sizeof numbers);
@@ -182,14 +186,14 @@ void ColorTransformDispatchProc(NativeCallRecord* call)
         return;
     if (call->method == kRgb) {
         const auto offset = [values](int channel) { return uint32_t(TruncateToInt(values[channel + 1])); };
-        call->result = player.MakeNumberValue(int32_t(
+        call->result = player.values.MakeNumberValue(int32_t(
             offset(ColorNumbers::kRed) << 16 | offset(ColorNumbers::kGreen) << 8 | offset(ColorNumbers::kBlue)));
     } else if (call->method == kRgb + 1) {
-        numbers.SetRgb(player.ToInteger(call->arguments[0]));
+        numbers.SetRgb(player.values.ToInteger(call->arguments[0]));
     } else if (isSetter) {
-        values[kPlaces[index]] = player.ToNumber(call->arguments[0]);
+        values[kPlaces[index]] = player.values.ToNumber(call->arguments[0]);
     } else {
-        call->result = player.MakeNumberValue(values[kPlaces[index]]);
+        call->result = player.values.MakeNumberValue(values[kPlaces[index]]);
     }
 }
 
@@ -225,7 +229,7 @@ void TransformDispatchProc(NativeCallRecord* call)
     const ScriptObject* object = ThisOfKind(call, ScriptObject::kTransform);
     ScriptObjectRef* reference = object ? object->NativeDataAs<ScriptObjectRef>() : nullptr;
     const ScriptThread* clip = reference ? reference->GetClip() : nullptr;
-    SObject* node = clip && call->player->MayPlace(clip) ? static_cast<SObject*>(clip->node) : nullptr;
+    SObject* node = clip && call->player->targets.MayPlace(clip) ? static_cast<SObject*>(clip->node) : nullptr;
     if (!node)
         return;
     switch (call->method) {
@@ -234,7 +238,7 @@ void TransformDispatchProc(NativeCallRecord* call)
         break;
     case kMatrix + 1: {
         Matrix2D matrix;
-        if (!call->player->ReadMatrixObject(Argument(call, 0), matrix) || IsRemoved(node))
+        if (!call->player->values.ReadMatrixObject(Argument(call, 0), matrix) || IsRemoved(node))
             return;
         node->SetMatrix(matrix);
         NoteScriptedChange(node, SObject::kChanged);

@@ -1,6 +1,7 @@
 // Scripts that load movies, variables and XML from files.
 
 #include "platform/net/TestServer.h"
+#include "player/MovieLevels.h"
 #include "slvm1/ScriptedPlayer.h"
 
 #include <filesystem>
@@ -30,7 +31,7 @@ protected:
     std::string PlayFrom(const std::string& url)
     {
         ScriptedPlayer player;
-        player->LoadMovie(url.c_str(), true);
+        player->movies.LoadMovie(url.c_str(), true);
         std::string traces;
         for (int i = 0; i < 200 && traces.find("done") == std::string::npos; i++) {
             player.WaitFor([i, &rounds = m_rounds] { return ++rounds % 20 == 0; });

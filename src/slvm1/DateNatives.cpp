@@ -1,6 +1,8 @@
 // Date (class 103).
 
 #include "slvm1/DateNatives.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 
 #include "host/runtime/SystemTime.h"
 #include "memory/Numbers.h"
@@ -91,7 +93,7 @@ struct Parts {
     explicit Parts(const NativeCallRecord* call)
     {
         for (; count < 7 && count < call->argumentCount && !call->arguments[count].IsUndefined(); count++)
-            values[count] = call->player->ToNumber(call->arguments[count]);
+            values[count] = call->player->values.ToNumber(call->arguments[count]);
     }
     double Or(int index, double otherwise) const { return index < count ? values[index] : otherwise; }
 
@@ -193,7 +195,7 @@ void Construct(NativeCallRecord* call, const Parts& parts)
         time = VersionOfCall(call) >= 8 ? std::floor(GetUtcTimeMs() + 0.5) : GetUtcTimeMs();
     else if (parts.count > 1)
         time = Calendar::utcFromLocal(TimeFromParts(parts));
-    if (ScriptObject* object = call->player->ToObject(call->thisValue))
+    if (ScriptObject* object = call->player->values.ToObject(call->thisValue))
         HoldNumber(object, ScriptObject::kDate, time);
 }
 
@@ -206,7 +208,7 @@ void DateDispatchProc(NativeCallRecord* call)
     const auto answerText = [&](double time) {
         CharString text;
         FormatDateTime(time, text, DateForm::full);
-        call->result = player.MakeStringForVersion(text.Text(), version);
+        call->result = player.values.MakeStringForVersion(text.Text(), version);
     };
     if (call->method == kConstructor && !call->constructing) {
         answerText(GetUtcTimeMs());
@@ -215,7 +217,7 @@ void DateDispatchProc(NativeCallRecord* call)
     Parts parts(call);
     if (call->method == kUTC) {
         if (parts.count >= 2)
-            call->result = player.MakeNumberValue(TimeFromParts(parts));
+            call->result = player.values.MakeNumberValue(TimeFromParts(parts));
         return;
     }
     if (call->method == kConstructor) {
@@ -258,5 +260,5 @@ void DateDispatchProc(NativeCallRecord* call)
         result = time = TimeClip(isUtc ? changed : Calendar::utcFromLocal(changed));
     }
     }
-    call->result = player.MakeNumberValue(result);
+    call->result = player.values.MakeNumberValue(result);
 }

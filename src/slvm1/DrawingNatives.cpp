@@ -3,6 +3,9 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "raster/BitmapDataLink.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
@@ -46,7 +49,7 @@ struct Drawing {
         if (index >= call->argumentCount)
             return false;
         CharString text;
-        player.ToStringInto(call->arguments[index], text);
+        player.values.ToStringInto(call->arguments[index], text);
         return text.Equals(wanted);
     }
     IntPoint Point(int index) const
@@ -57,11 +60,11 @@ struct Drawing {
     {
         if (index >= call->argumentCount)
             return 100;
-        return version < 8 ? player.ToInteger(call->arguments[index]) : NumberArgument(call, index);
+        return version < 8 ? player.values.ToInteger(call->arguments[index]) : NumberArgument(call, index);
     }
     int Whole(const ScriptValue& value) const // below SWF 8 only numbers count
     {
-        return version >= 8 || value.IsNumber() ? player.ToInteger(value) : 0;
+        return version >= 8 || value.IsNumber() ? player.values.ToInteger(value) : 0;
     }
 };
 
@@ -80,11 +83,11 @@ void LineStyle(const Drawing& in)
     };
     const bool noLine = !in.Has(0);
     const int thickness = noLine ? 1 : TruncatedArgument(in.call, 0);
-    const int rgb = in.player.ToInteger(Argument(in.call, 1));
+    const int rgb = in.player.values.ToInteger(Argument(in.call, 1));
     const double alpha = in.Alpha(2);
     int flags = 0, miterLimit = 0;
     if (in.version >= 8) {
-        if (in.player.ToBoolean(Argument(in.call, 3)))
+        if (in.player.values.ToBoolean(Argument(in.call, 3)))
             flags |= kHinting;
         if (in.IsText(4, "vertical"))
             flags |= kVertical;
@@ -112,7 +115,7 @@ void LineStyle(const Drawing& in)
 void BeginFill(const Drawing& in)
 {
     const bool noFill = !in.Has(0);
-    const uint32_t rgb = noFill ? 0xffffff : uint32_t(in.player.ToInteger(in.call->arguments[0])) & 0xffffff;
+    const uint32_t rgb = noFill ? 0xffffff : uint32_t(in.player.values.ToInteger(in.call->arguments[0])) & 0xffffff;
     const double alpha = in.Alpha(1);
     if (DrawCommandBuffer* commands = in.Commands())
         commands->BeginFill(in.node, rgb, alpha, noFill);
@@ -124,9 +127,9 @@ bool ReadMembers(const Drawing& in, ScriptObject* object, const char* const (&na
 {
     for (int i = 0; i < kCount; i++) {
         ScriptValue value;
-        if (!in.player.GetMemberByName(object, names[i], value))
+        if (!in.player.variables.GetMemberByName(object, names[i], value))
             return false;
-        out[i] = in.player.ToNumber(value);
+        out[i] = in.player.values.ToNumber(value);
     }
     return true;
 }
@@ -136,14 +139,14 @@ constexpr double kGradientUnit = 20 / 32768.0;
 
 bool ReadGradientMatrix(const Drawing& in, const ScriptValue& value, Matrix2D& out)
 {
-    if (in.player.ReadMatrixObject(value, out))
+    if (in.player.values.ReadMatrixObject(value, out))
         return true;
     ScriptObject* object = value.GetObject();
     ScriptValue type;
     MatrixIdentity(out, &in.player);
-    if (in.player.GetMemberByName(object, "matrixType", type)) {
+    if (in.player.variables.GetMemberByName(object, "matrixType", type)) {
         CharString name;
-        in.player.ToStringInto(type, name);
+        in.player.values.ToStringInto(type, name);
         double box[5];
         if (!name.Equals("box") || !ReadMembers(in, object, { "x", "y", "w", "h", "r" }, box))
             return false;
@@ -206,7 +209,7 @@ void BeginGradient(const Drawing& in, bool isLine)
         lists[1]->GetElement(i, alpha);
         lists[2]->GetElement(i, ratio);
         colors[i] = uint32_t(in.Whole(color)) & 0xffffff;
-        alphas[i] = in.version >= 8 ? in.player.ToNumber(alpha) : in.Whole(alpha);
+        alphas[i] = in.version >= 8 ? in.player.values.ToNumber(alpha) : in.Whole(alpha);
         ratios[i] = in.Whole(ratio);
     }
     if (!ReadGradientMatrix(in, call->arguments[4], matrix))
@@ -221,13 +224,13 @@ void BeginBitmapFill(const Drawing& in)
     if (call->argumentCount < 1)
         return;
     Matrix2D matrix;
-    if (in.player.ReadMatrixObject(Argument(call, 1), matrix))
+    if (in.player.values.ReadMatrixObject(Argument(call, 1), matrix))
         MatrixSet(matrix, MatrixGetA(matrix) * 20, MatrixGetB(matrix) * 20, MatrixGetC(matrix) * 20,
             MatrixGetD(matrix) * 20, matrix.tx, matrix.ty);
     else
         MatrixSetScaleFloat(20, 20, matrix);
-    const bool repeats = call->argumentCount < 3 || in.player.ToBoolean(call->arguments[2]);
-    const bool smoothing = in.player.ToBoolean(Argument(call, 3));
+    const bool repeats = call->argumentCount < 3 || in.player.values.ToBoolean(call->arguments[2]);
+    const bool smoothing = in.player.values.ToBoolean(Argument(call, 3));
     PlayerBitmapData* bitmap = BitmapOf(call, call->arguments[0], false);
     DrawCommandBuffer* commands = in.Commands();
     if (!commands || !bitmap || !bitmap->HasPixels())
@@ -244,7 +247,7 @@ void DrawingDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     ScriptThread* clip = ClipOf(call, call->thisValue);
-    SObject* node = clip && player.MayScript(clip) ? static_cast<SObject*>(clip->node) : nullptr;
+    SObject* node = clip && player.targets.MayScript(clip) ? static_cast<SObject*>(clip->node) : nullptr;
     if (!node)
         return;
     switch (call->method) {

@@ -2,6 +2,9 @@
 
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>
@@ -10,11 +13,11 @@
 RichEdit* FindFieldOf(CorePlayer& player, ScriptThread* target, const ScriptValue& variable)
 {
     CharString name, path;
-    player.ToStringInto(variable, name);
-    if (!target || !player.ResolveVariablePath(target, name.Text(), path))
+    player.values.ToStringInto(variable, name);
+    if (!target || !player.variables.ResolveVariablePath(target, name.Text(), path))
         return nullptr;
-    auto* const field = static_cast<RichEdit*>(player.FindBoundField(path.Text()));
-    return field && field->GetMovie() && player.MayScript(field->GetMovie()) ? field : nullptr;
+    auto* const field = static_cast<RichEdit*>(player.variables.bindings.Find(path.Text()));
+    return field && field->GetMovie() && player.targets.MayScript(field->GetMovie()) ? field : nullptr;
 }
 
 static bool IsNamed(const ScriptValue& member, const char* name)
@@ -31,12 +34,12 @@ bool GetFieldScroll(
     const bool isScroll = IsNamed(member, "scroll");
     if ((!isScroll && !IsNamed(member, "maxscroll")) || !FindFieldOf(player, target, variable))
         return false;
-    player.SyncVariableBindings(); // the same script may have set the text
+    player.variables.bindings.SyncChanged(); // the same script may have set the text
     RichEdit* const field = FindFieldOf(player, target, variable);
     if (!field)
         return false;
     field->CheckTransform();
-    out = player.MakeNumberValue((isScroll ? field->GetScroll() : field->CalcMaxScrollV()) + 1);
+    out = player.values.MakeNumberValue((isScroll ? field->GetScroll() : field->CalcMaxScrollV()) + 1);
     return true;
 }
 
@@ -45,9 +48,9 @@ bool SetFieldScroll(CorePlayer& player, ScriptThread* target, const ScriptValue&
 {
     if (!IsNamed(member, "scroll") || !FindFieldOf(player, target, variable))
         return false;
-    const int line = player.ToInteger(value);
+    const int line = player.values.ToInteger(value);
     // The text may have changed in the same script, and the conversion may have removed the field.
-    player.SyncVariableBindings();
+    player.variables.bindings.SyncChanged();
     if (RichEdit* const field = FindFieldOf(player, target, variable)) {
         field->CheckTransform();
         field->SetScroll(std::max(line, 1) - 1);
@@ -58,13 +61,13 @@ bool SetFieldScroll(CorePlayer& player, ScriptThread* target, const ScriptValue&
 bool SplitScrollPath(CorePlayer& player, const ScriptValue& path, ScriptValue& variable, ScriptValue& member)
 {
     CharString text;
-    player.ToStringInto(path, text);
+    player.values.ToStringInto(path, text);
     const char* const dot = strrchr(text.Text(), '.');
     if (!dot || (!CStringsEqualNoCase(dot, ".scroll") && !CStringsEqualNoCase(dot, ".maxscroll")))
         return false;
     CharString owner;
     owner.Assign(text.Text(), int(dot - text.Text()));
-    variable = player.MakeName(owner.Text());
-    member = player.MakeName(dot + 1);
+    variable = player.values.MakeName(owner.Text());
+    member = player.values.MakeName(dot + 1);
     return true;
 }

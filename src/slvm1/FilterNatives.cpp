@@ -1,6 +1,9 @@
 // The filter classes: one procedure for each, all over the same table of properties.
 
 #include "display/ScriptFilters.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"
@@ -40,7 +43,7 @@ public:
     void Number(double& field, double most = 0) // 0: any
     {
         if (isSetter)
-            field = most > 0 ? Clamp(player.ToNumber(given), most) : player.ToNumber(given);
+            field = most > 0 ? Clamp(player.values.ToNumber(given), most) : player.values.ToNumber(given);
         else
             Answer(field);
     }
@@ -50,20 +53,20 @@ public:
             Answer(field);
             return;
         }
-        const float value = float(player.ToNumber(given));
+        const float value = float(player.values.ToNumber(given));
         field = most == 0 ? value : std::isnan(value) ? 0 : std::clamp(value, -most, most);
     }
     void Angle(double& field)
     {
         if (isSetter)
-            field = std::fmod(player.ToNumber(given), 360) / kDegrees;
+            field = std::fmod(player.values.ToNumber(given), 360) / kDegrees;
         else
             Answer(field * kDegrees);
     }
     void Integer(int& field, int least, int most)
     {
         if (isSetter)
-            field = std::clamp(player.ToInteger(given), least, most);
+            field = std::clamp(player.values.ToInteger(given), least, most);
         else
             Answer(field);
     }
@@ -71,43 +74,43 @@ public:
     void Strength(int& field)
     {
         if (isSetter)
-            field = int(Clamp(player.ToNumber(given) * 256, 65280));
+            field = int(Clamp(player.values.ToNumber(given) * 256, 65280));
         else
             Answer(field / 256.0);
     }
     void Color(uint32_t& field)
     {
         if (isSetter)
-            field = (field & 0xff000000) | (uint32_t(player.ToInteger(given)) & 0xffffff);
+            field = (field & 0xff000000) | (uint32_t(player.values.ToInteger(given)) & 0xffffff);
         else
             Answer(field & 0xffffff);
     }
     void Alpha(uint32_t& field)
     {
         if (isSetter)
-            field = (field & 0xffffff) | uint32_t(Clamp(player.ToNumber(given), 1) * 255) << 24;
+            field = (field & 0xffffff) | uint32_t(Clamp(player.values.ToNumber(given), 1) * 255) << 24;
         else
             Answer((field >> 24) / 255.0);
     }
     void Boolean(bool& field, bool isInverse = false)
     {
         if (isSetter)
-            field = player.ToBoolean(given) != isInverse;
+            field = player.values.ToBoolean(given) != isInverse;
         else
             call->result = ScriptValue::FromBoolean(field != isInverse);
     }
     void Type(DropShadowFilter& filter)
     {
         if (!isSetter) {
-            call->result = player.MakeString(filter.onTop ? "full" : filter.inner ? "inner" : "outer");
+            call->result = player.values.MakeString(filter.onTop ? "full" : filter.inner ? "inner" : "outer");
             return;
         }
         CharString text;
-        player.ToStringInto(given, text);
+        player.values.ToStringInto(given, text);
         filter.inner = text.Equals("inner");
         filter.onTop = !filter.inner && !text.Equals("outer");
     }
-    void Answer(double value) { call->result = player.MakeNumberValue(value); }
+    void Answer(double value) { call->result = player.values.MakeNumberValue(value); }
 
     ScriptObject* GivenArray() const
     {
@@ -117,13 +120,13 @@ public:
     double Element(ScriptObject* array, int index, double missing = 0)
     {
         ScriptValue element;
-        return array->GetElement(index, element) ? player.ToNumber(element) : missing;
+        return array->GetElement(index, element) ? player.values.ToNumber(element) : missing;
     }
     template <class Value> void AnswerList(int count, Value value)
     {
-        ScriptObject* list = player.NewArray();
+        ScriptObject* list = player.classes.NewArray();
         for (int i = 0; i < count; i++)
-            list->PushElement(player.MakeNumberValue(value(i)));
+            list->PushElement(player.values.MakeNumberValue(value(i)));
         call->result = ScriptValue::FromObject(list);
     }
 
@@ -186,7 +189,8 @@ void AccessGradient(Accessor& access, GradientFilter& filter, Property property)
         if (property == kColors) {
             ScriptValue color;
             list->GetElement(i, color);
-            record.colors[i] = (record.colors[i] & 0xff000000) | (uint32_t(access.player.ToInteger(color)) & 0xffffff);
+            record.colors[i]
+                = (record.colors[i] & 0xff000000) | (uint32_t(access.player.values.ToInteger(color)) & 0xffffff);
         } else if (property == kAlphas) {
             const double alpha = i < length ? Clamp(access.Element(list, i, 1) * 255 + 0.5, 255) : 255;
             record.colors[i] = (record.colors[i] & 0xffffff) | uint32_t(alpha) << 24;
@@ -257,7 +261,7 @@ void AccessShadow(Accessor& access, DropShadowFilter& filter, Property property)
 BitmapFilter* Begin(NativeCallRecord* call, int objectKind, int constructor, int& property)
 {
     if (call->method == constructor) {
-        ScriptObject* object = call->constructing ? call->player->ToObject(call->thisValue) : nullptr;
+        ScriptObject* object = call->constructing ? call->player->values.ToObject(call->thisValue) : nullptr;
         // A second construction would take the filter from under a running setter.
         if (object && GetScriptFilter(*object))
             return nullptr;
@@ -426,7 +430,7 @@ void DisplacementMapFilterDispatchProc(NativeCallRecord* call)
             NewPointObject(call, filter.mapPoint.x, filter.mapPoint.y);
         } else {
             IntPoint point;
-            player.ReadPointObject(access.given, point);
+            player.values.ReadPointObject(access.given, point);
             filter.mapPoint = point;
         }
         break;
@@ -443,11 +447,11 @@ void DisplacementMapFilterDispatchProc(NativeCallRecord* call)
         break;
     case kMode: {
         if (!access.isSetter) {
-            call->result = player.MakeString(DisplacementModeToString(filter.mode));
+            call->result = player.values.MakeString(DisplacementModeToString(filter.mode));
             break;
         }
         CharString name;
-        player.ToStringInto(access.given, name);
+        player.values.ToStringInto(access.given, name);
         filter.mode = DisplacementModeFromString(name.Text());
         break;
     }

@@ -5,8 +5,11 @@
 #include "display/SObjectProps.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/FieldScroll.h"
 #include "slvm1/NativeArguments.h"
@@ -27,9 +30,9 @@ void MouseDispatchProc(NativeCallRecord* call)
     switch (call->method) {
     case kShow:
     case kHide:
-        call->result = player.MakeNumberValue(player.cursorHidden ? 0 : 1);
-        player.hidePending = call->method == kHide && player.hideBlock;
-        player.cursorHidden = call->method == kHide && !player.hideBlock;
+        call->result = player.values.MakeNumberValue(player.input.cursorHidden ? 0 : 1);
+        player.input.hidePending = call->method == kHide && player.input.hideBlock;
+        player.input.cursorHidden = call->method == kHide && !player.input.hideBlock;
         player.SetCursorKind(kAsTheStageWants);
         break;
     case kSetTrailer: {
@@ -37,7 +40,7 @@ void MouseDispatchProc(NativeCallRecord* call)
         const bool isRemoved = call->argumentCount > 0 && given.IsUndefined();
         SObject* node = given.IsClipRef() ? NodeOf(call, given) : nullptr;
         if (isRemoved || node) {
-            player.trailer.node = node;
+            player.input.trailer.node = node;
             if (node)
                 player.MouseTrailerOn();
             else
@@ -56,15 +59,15 @@ void MouseDispatchProc(NativeCallRecord* call)
         IntPoint place = { TruncatedArgument(call, 0), TruncatedArgument(call, 1) };
         if (!isFixed)
             place = { std::clamp(place.x, -100, 100), std::clamp(place.y, -100, 100) };
-        player.trailer.place = place;
-        player.trailer.isFixed = isFixed;
+        player.input.trailer.place = place;
+        player.input.trailer.isFixed = isFixed;
         player.MouseTrailerUpdate(true);
         answer(true);
         break;
     }
     case kSetTrailerMode:
         if (call->argumentCount > 0) {
-            player.trailer.transparency = std::clamp(TruncatedArgument(call, 0), 0, 255);
+            player.input.trailer.transparency = std::clamp(TruncatedArgument(call, 0), 0, 255);
             player.MouseTrailerUpdate(true);
         }
         answer(call->argumentCount > 0);
@@ -85,14 +88,14 @@ void KeyDispatchProc(NativeCallRecord* call)
 {
     enum : int { kGetAscii, kGetCode, kIsDown, kIsToggled, kIsAccessible };
     CorePlayer& player = *call->player;
-    const int code = player.ToInteger(Argument(call, 0));
+    const int code = player.values.ToInteger(Argument(call, 0));
     const bool mayKnow = MayHearKeys(player, player.mainDisplay);
     switch (call->method) {
     case kGetAscii:
-        call->result = player.MakeNumberValue(mayKnow ? player.keyRecord.Character() : 0);
+        call->result = player.values.MakeNumberValue(mayKnow ? player.input.keyRecord.Character() : 0);
         break;
     case kGetCode:
-        call->result = player.MakeNumberValue(mayKnow ? std::max(player.keyRecord.scriptKeyCode, 0) : 0);
+        call->result = player.values.MakeNumberValue(mayKnow ? std::max(player.input.keyRecord.scriptKeyCode, 0) : 0);
         break;
     case kIsDown:
         call->result = ScriptValue::FromBoolean(mayKnow && player.IsKeyDown(code));
@@ -127,15 +130,15 @@ void GetFocus(NativeCallRecord* call, const DisplayContext& display)
     if (field && node->parent)
         owner = static_cast<ScriptThread*>(static_cast<SObject*>(node->parent)->scriptThread);
     call->result.SetNull();
-    if (!owner || !player.MayScript(owner))
+    if (!owner || !player.targets.MayScript(owner))
         return;
     CharString path;
-    player.GetTargetPath(path, owner, '.');
+    player.targets.GetTargetPath(path, owner, '.');
     if (field) {
         path.Append(".");
         path.Append(field->GetVariableName());
     }
-    call->result = player.MakeStringForVersion(path.Text(), owner->GetSwfVersion());
+    call->result = player.values.MakeStringForVersion(path.Text(), owner->GetSwfVersion());
 }
 
 bool MayTakeFocus(SObject* node)
@@ -164,7 +167,7 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
         RichEdit* field = node || !given.IsString() ? nullptr : FindFieldOf(*call->player, CallingClip(call), given);
         if (field)
             node = field->GetNode();
-        else if (!node || !call->player->MayScript(node->scriptThread) || !MayTakeFocus(node)) {
+        else if (!node || !call->player->targets.MayScript(node->scriptThread) || !MayTakeFocus(node)) {
             call->result = ScriptValue::FromBoolean(false);
             return;
         }
@@ -197,7 +200,7 @@ void SelectionDispatchProc(NativeCallRecord* call)
         const int index = call->method == kGetBeginIndex ? std::min(state.selectionStart, state.selectionEnd)
             : call->method == kGetEndIndex               ? std::max(state.selectionStart, state.selectionEnd)
                                                          : state.selectionEnd;
-        call->result = player.MakeNumberValue(index);
+        call->result = player.values.MakeNumberValue(index);
         break;
     }
     case kGetFocus:
@@ -208,8 +211,8 @@ void SelectionDispatchProc(NativeCallRecord* call)
         break;
     case kSetSelection:
         if (call->argumentCount == 2 && field) {
-            const int start = player.ToInteger(call->arguments[0]);
-            const int end = player.ToInteger(call->arguments[1]);
+            const int start = player.values.ToInteger(call->arguments[0]);
+            const int end = player.values.ToInteger(call->arguments[1]);
             if (focus->GetEditText() == field) // else a conversion ran a script that removed it
                 SlvmOne::Of(player).services->SelectText(field, start, end);
         }
@@ -234,7 +237,7 @@ void ImeDispatchProc(NativeCallRecord* call)
     const ScriptValue given = Argument(call, 0);
     CharString text;
     if (given.IsString())
-        player.ToStringInto(given, text);
+        player.values.ToStringInto(given, text);
     const DisplayContext* display = DisplayOf(call);
     bool answer = false;
     switch (call->method) {
@@ -245,7 +248,7 @@ void ImeDispatchProc(NativeCallRecord* call)
         answer = given.IsBoolean() && services.SetImeEnabled(given.GetBoolean());
         break;
     case kGetConversionMode:
-        call->result = player.MakeString(services.GetImeMode());
+        call->result = player.values.MakeString(services.GetImeMode());
         return;
     case kSetConversionMode:
         answer = given.IsString() && services.SetImeMode(text.Text());

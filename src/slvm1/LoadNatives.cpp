@@ -4,7 +4,12 @@
 #include "memory/Unicode.h"
 #include "net/HttpHeaders.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
+#include "player/RequestTexts.h"
 #include "player/input/UserEvent.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -28,10 +33,10 @@ bool ReadPayload(NativeCallRecord* call, Parts& parts)
     CorePlayer& player = *call->player;
     CharString method;
     if (call->argumentCount > 2)
-        player.ToStringInto(call->arguments[2], method);
+        player.values.ToStringInto(call->arguments[2], method);
     const bool isGet = CStringsEqualNoCase(method.Text(), "GET");
     parts.flags = isGet ? PlayerURLRequest::kGet : PlayerURLRequest::kPost;
-    player.ToStringInto(call->thisValue, parts.payload);
+    player.values.ToStringInto(call->thisValue, parts.payload);
     if (player.useCodePage && player.GetSwfVersion() >= 6) {
         char* converted = ConvertUtf8ToSystemCodePage(parts.payload.Text());
         parts.payload = converted;
@@ -47,11 +52,11 @@ bool ReadPayload(NativeCallRecord* call, Parts& parts)
     if (!object)
         return false;
     ScriptValue type, headers;
-    player.GetMemberByName(object, "contentType", type);
-    player.GetMemberByName(object, "_customHeaders", headers);
+    player.variables.GetMemberByName(object, "contentType", type);
+    player.variables.GetMemberByName(object, "_customHeaders", headers);
     CharString contentType("application/x-www-form-urlencoded");
     if (type.IsString())
-        player.ToStringInto(type, contentType);
+        player.values.ToStringInto(type, contentType);
     return BuildRequestHeaders(contentType.Text(), headers.IsObject() ? headers.GetObject() : nullptr, parts.headers);
 }
 
@@ -61,7 +66,7 @@ bool ReadRequest(NativeCallRecord* call, Parts& parts)
     const bool needsTarget = call->method == kSendAndLoad;
     if (call->argumentCount < (needsTarget ? 2 : 1) || (needsTarget && !call->arguments[1].IsObject()))
         return false;
-    player.ToStringInto(call->arguments[0], parts.url);
+    player.values.ToStringInto(call->arguments[0], parts.url);
     if (SkipPrefixNoCase(parts.url.Text(), "asfunction:"))
         return false;
     if (call->method != kLoad && !ReadPayload(call, parts))
@@ -76,7 +81,7 @@ bool ReadRequest(NativeCallRecord* call, Parts& parts)
         if (second.IsUndefined() || second.IsNull())
             parts.flags |= PlayerURLRequest::kFromScript;
         else
-            player.ToStringInto(second, parts.window);
+            player.values.ToStringInto(second, parts.window);
         break;
     case kSendAndLoad:
         parts.flags |= PlayerURLRequest::kFromScript | PlayerURLRequest::kVariables;
@@ -92,12 +97,12 @@ void LoadDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     if (call->method == kDecode) {
-        ScriptObject* object = player.ToObject(call->thisValue);
+        ScriptObject* object = player.values.ToObject(call->thisValue);
         if (!object || call->argumentCount < 1)
             return;
         CharString text;
-        player.ToStringInto(call->arguments[0], text);
-        player.DecodeUrlVariables(object, text.Text(), player.GetSwfVersion(), 0);
+        player.values.ToStringInto(call->arguments[0], text);
+        DecodeUrlVariables(object, text.Text(), player.GetSwfVersion());
         return;
     }
     Parts parts;
@@ -121,7 +126,7 @@ void LoadDispatchProc(NativeCallRecord* call)
     request->context = player.CurrentContext();
     request->madeByScript = true;
     request->userInitiated = IsUserInitiated(player, player.CurrentContext());
-    if (player.QueueURLRequest(request))
+    if (player.requests.Add(request))
         call->result = ScriptValue::FromBoolean(true);
     else
         delete request;

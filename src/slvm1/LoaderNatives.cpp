@@ -6,9 +6,15 @@
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
+#include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -38,7 +44,7 @@ public:
     {
         m_loaded += count;
         CorePlayer* player = m_loader->GetPlayer();
-        Tell("onLoadProgress", 2, player->MakeNumberValue(m_loaded), player->MakeNumberValue(m_total));
+        Tell("onLoadProgress", 2, player->values.MakeNumberValue(m_loaded), player->values.MakeNumberValue(m_total));
     }
     void OnDataComplete() override { Tell("onLoadComplete", 1, Status(), {}); }
     void FinishInit() override { Tell("onLoadInit", 0, {}, {}); }
@@ -48,9 +54,9 @@ public:
         const char* reason = errorId == kNotVerified ? "InvalidSignedMovie"
             : m_isOpen                               ? "LoadNeverCompleted"
                                                      : "URLNotFound";
-        Tell("onLoadError", 2, m_loader->GetPlayer()->MakeString(reason), Status());
+        Tell("onLoadError", 2, m_loader->GetPlayer()->values.MakeString(reason), Status());
         if (m_emptyLevel && m_emptyLevel->node)
-            m_loader->GetPlayer()->UnloadMovie(m_emptyLevel);
+            m_loader->GetPlayer()->movies.UnloadMovie(m_emptyLevel);
     }
     void OnSecurityError(int errorId) override { OnLoadError(errorId); }
     void OnContentDenied(const char*, bool) override { OnLoadError(0); }
@@ -62,10 +68,10 @@ private:
     void MakeLevel()
     {
         CorePlayer* player = m_loader->GetPlayer();
-        const int level = player->LevelFromTarget(m_path.Text());
-        if (level <= 0 || player->GetLevel(level))
+        const int level = player->targets.LevelFromTarget(m_path.Text());
+        if (level <= 0 || player->movies.GetLevel(level))
             return;
-        m_emptyLevel = player->OpenLayer(level);
+        m_emptyLevel = player->movies.OpenLayer(level);
         m_emptyLevel->context = m_loader->GetSecurityContext();
         m_emptyLevel->swfVersion = m_emptyLevel->context ? m_emptyLevel->context->swfVersion : player->GetSwfVersion();
         PlaceInfo place;
@@ -74,14 +80,15 @@ private:
         place.depth = level;
         CreateDisplayObject(*player, player->GetStageNode(), place);
     }
-    ScriptValue Status() const { return m_loader->GetPlayer()->MakeNumberValue(m_status); }
+    ScriptValue Status() const { return m_loader->GetPlayer()->values.MakeNumberValue(m_status); }
     void Tell(const char* event, int count, const ScriptValue& first, const ScriptValue& second)
     {
         CorePlayer* player = m_loader->GetPlayer();
-        ScriptThread* target = player->FindTarget(player->RootMovie(), m_path.Text(), CorePlayer::kUncheckedTarget);
+        ScriptThread* target
+            = player->targets.FindTarget(player->RootMovie(), m_path.Text(), ScriptTargets::kUncheckedTarget);
         const ScriptValue arguments[] = { ScriptValue().InitMovieClipRef(target), first, second };
         const EnterSecurityContext scope(m_loader);
-        player->BroadcastEvent(m_loader, event, arguments, count + 1, false);
+        player->calls.BroadcastEvent(m_loader, event, arguments, count + 1, false);
     }
 
     CountedPointer<ScriptObject> m_loader;
@@ -102,20 +109,20 @@ bool ReadTarget(NativeCallRecord* call, const ScriptValue& value, PlayerURLReque
         request.target.Format("_level%d", TruncateToInt(value.GetNumber()));
     } else if (value.IsClipRef()) {
         ScriptThread* clip = value.GetClipRef()->GetClip();
-        if (!clip || !player.MayPlace(clip))
+        if (!clip || !player.targets.MayPlace(clip))
             return false;
-        player.GetTargetPath(request.target, clip, '/');
+        player.targets.GetTargetPath(request.target, clip, '/');
         if (request.target.Equals("/"))
             request.target = "_level0";
     } else if (value.IsString()) {
         CharString path;
-        player.ToStringInto(value, path);
-        if (!player.ResolveTargetPath(path.Text(), request))
+        player.values.ToStringInto(value, path);
+        if (!player.targets.ResolveTargetPath(path.Text(), request))
             return false;
     } else {
         return false;
     }
-    const int level = player.LevelFromTarget(request.target.Text());
+    const int level = player.targets.LevelFromTarget(request.target.Text());
     const SecurityContext* context = player.CurrentContext();
     return !replaces || level < 0 || !context || context->CanReplaceLevel(level);
 }
@@ -132,7 +139,7 @@ PlayerURLRequest* NewRequest(const NativeCallRecord* call)
 
 bool Queue(PlayerURLRequest* request)
 {
-    if (request->player->QueueURLRequest(request))
+    if (request->player->requests.Add(request))
         return true;
     delete request;
     return false;
@@ -148,7 +155,7 @@ void LoadClip(NativeCallRecord* call, ScriptObject* loader)
     if (!call->arguments[0].IsString())
         return;
     PlayerURLRequest* request = NewRequest(call);
-    player.ToStringInto(call->arguments[0], request->url);
+    player.values.ToStringInto(call->arguments[0], request->url);
     const bool isCommand = SkipPrefixNoCase(request->url.Text(), "asfunction:");
     if (isCommand || !ReadTarget(call, call->arguments[1], *request, true)) {
         delete request;
@@ -156,7 +163,8 @@ void LoadClip(NativeCallRecord* call, ScriptObject* loader)
     }
     const ScriptValue third = Argument(call, 2);
     const ScriptValue* checks = loader->FindMemberByName("checkPolicyFile");
-    request->checkPolicyFile = (third.IsBoolean() && third.GetBoolean()) || (checks && player.ToBoolean(*checks));
+    request->checkPolicyFile
+        = (third.IsBoolean() && third.GetBoolean()) || (checks && player.values.ToBoolean(*checks));
     request->listener = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize)
         ClipLoadListener(loader, request->target.Text());
     call->result = ScriptValue::FromBoolean(Queue(request));
@@ -169,12 +177,12 @@ void GetProgress(NativeCallRecord* call)
     const ScriptValue given = Argument(call, 0);
     ScriptThread* clip = nullptr;
     if (given.IsNumber())
-        clip = player.GetLevel(TruncateToInt(given.GetNumber()));
+        clip = player.movies.GetLevel(TruncateToInt(given.GetNumber()));
     else if (given.IsClipRef() || given.IsString())
         clip = ClipOf(call, given);
     else
         return;
-    ScriptObject* progress = player.NewObject();
+    ScriptObject* progress = player.classes.NewObject();
     call->result = ScriptValue::FromObject(progress);
     const ScriptPlayer* movie = clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
     if (!movie)
@@ -206,7 +214,7 @@ void Construct(NativeCallRecord* call)
     ScriptObject* object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
     if (!object || !object->BecomeNative(ScriptObject::kMovieClipLoader, nullptr, nullptr))
         return;
-    ScriptObject* listeners = player.NewArray();
+    ScriptObject* listeners = player.classes.NewArray();
     listeners->PushElement(ScriptValue::FromObject(object));
     object->SetMemberByName("_listeners", ScriptValue::FromObject(listeners), kDontEnum | kDontDelete);
     const SecurityContext* context = object->GetSecurityContext();

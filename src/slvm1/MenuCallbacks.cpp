@@ -2,7 +2,11 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/RequestQueue.h"
+#include "player/input/ContextMenu.h"
 #include "player/input/UserEvent.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptObject.h"
 #include "slvm1/MenuItemCallback.h"
 
 #include <optional>
@@ -42,7 +46,7 @@ public:
 private:
     bool Run() override
     {
-        m_player.DoMenuCommand(m_command);
+        m_player.menu.DoMenuCommand(m_command);
         return true;
     }
 
@@ -68,10 +72,10 @@ private:
         const ScriptValue arguments[] = { ScriptValue().InitObject(target), ScriptValue().InitObject(m_item) };
         CallRequest request;
         request.function = ScriptValue::FromObject(m_onSelect);
-        request.target = m_player.TargetOfObject(arguments[0]);
-        m_player.CallFunction(request, arguments, 2, nullptr);
+        request.target = m_player.calls.TargetOfObject(arguments[0]);
+        m_player.calls.CallFunction(request, arguments, 2, nullptr);
         // So that a link that it opened needn't wait for the next frame.
-        m_player.ProcessUrlRequests();
+        m_player.requests.Process();
         return true;
     }
     SecurityContext* Owner() override { return m_onSelect ? m_onSelect->GetEffectiveSecurityContext() : nullptr; }
@@ -97,7 +101,7 @@ private:
         if (!m_item || !m_mouseTarget || !m_owner || !m_player.vmHost)
             return false;
         m_player.vmHost->dispatchContextMenuEvent(m_item, m_owner, m_mouseTarget);
-        m_player.ProcessUrlRequests();
+        m_player.requests.Process();
         return true;
     }
     SecurityContext* Owner() override { return OwnerOf(m_player, m_owner); }

@@ -1,6 +1,7 @@
 #include "slvm1/NativeArguments.h"
 
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptValues.h"
 
 int VersionOfCall(const NativeCallRecord* call)
 {
@@ -19,5 +20,5 @@ ScriptString* TextOf(CorePlayer& player, const ScriptValue& value)
     const ScriptObject* object = value.IsObject() ? value.GetObject() : nullptr;
     if (object && object->GetKind() == ScriptObject::kString)
         return object->NativeDataAs<ScriptString>();
-    return player.ToScriptString(value).GetString();
+    return player.values.ToScriptString(value).GetString();
 }

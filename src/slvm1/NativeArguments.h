@@ -1,6 +1,9 @@
 #pragma once
 
 #include "player/CorePlayer.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ScriptValue.h"
 
 // Reading the arguments of a native call. What is missing is undefined.
@@ -12,7 +15,7 @@ inline ScriptValue Argument(const NativeCallRecord* call, int index)
 
 inline double NumberArgument(const NativeCallRecord* call, int index)
 {
-    return call->player->ToNumber(Argument(call, index));
+    return call->player->values.ToNumber(Argument(call, index));
 }
 
 inline int TruncatedArgument(const NativeCallRecord* call, int index)
@@ -42,8 +45,8 @@ public:
     {
         if (++m_rounds & 0xffff)
             return true;
-        m_player.CheckScriptStuck();
-        return !m_player.scriptsAborted;
+        m_player.machine.CheckScriptStuck();
+        return !m_player.machine.scriptsAborted;
     }
 
 private:

@@ -7,6 +7,10 @@
 #include "net/XMLSocketNatives.h"
 #include "player/CorePlayer.h"
 #include "player/script/Capabilities.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/RenderAfterEvent.h"
 #include "slvm1/SlvmOne.h"
@@ -144,11 +148,13 @@ void CreateNativeScriptObject(CorePlayer* player, int classNumber, int method, b
     ScriptObject* function = ScriptObject::Create(player);
     function->SetNativeFunction(found->procedure);
     function->SetNativeData(NativeMethodData(method, found->callers.Of(method)));
-    player->SetObjectClass(function, player->known.function, true);
+    player->classes.SetObjectClass(function, player->machine.known.function, true);
     if (constructor) {
-        ScriptObject* prototype = player->NewObject();
-        prototype->SetMember(player->known.constructor, ScriptValue::FromObject(function), kDontEnum | kDontDelete);
-        function->SetMember(player->known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
+        ScriptObject* prototype = player->classes.NewObject();
+        prototype->SetMember(
+            player->machine.known.constructor, ScriptValue::FromObject(function), kDontEnum | kDontDelete);
+        function->SetMember(
+            player->machine.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
     }
     result = ScriptValue::FromObject(function);
 }
@@ -178,22 +184,22 @@ void DefineNativeGlobals(CorePlayer* player, ScriptObject* global)
     };
     ScriptObject* constructors[2];
     ScriptObject* prototypes[2];
-    const ScriptValue* const names[] = { &player->known.object, &player->known.function };
+    const ScriptValue* const names[] = { &player->machine.known.object, &player->machine.known.function };
     for (int i = 0; i < 2; i++) {
         constructors[i] = define(*names[i], objectProcedure, kObjectConstructor);
         prototypes[i] = ScriptObject::Create(player);
         prototypes[i]->SetMember(
-            player->known.constructor, ScriptValue::FromObject(constructors[i]), kDontEnum | kDontDelete);
+            player->machine.known.constructor, ScriptValue::FromObject(constructors[i]), kDontEnum | kDontDelete);
         constructors[i]->SetMember(
-            player->known.prototype, ScriptValue::FromObject(prototypes[i]), kDontEnum | kDontDelete);
+            player->machine.known.prototype, ScriptValue::FromObject(prototypes[i]), kDontEnum | kDontDelete);
     }
     prototypes[1]->SetProto(prototypes[0], 0);
     ScriptObject* const functions[]
-        = { constructors[0], constructors[1], define(player->MakeName("SLnative"), SLnativeFunction, 0),
-              define(player->MakeName("SLconstructor"), SLnativeFunction, 1) };
+        = { constructors[0], constructors[1], define(player->values.MakeName("SLnative"), SLnativeFunction, 0),
+              define(player->values.MakeName("SLconstructor"), SLnativeFunction, 1) };
     for (ScriptObject* function : functions)
-        player->SetObjectClass(function, player->known.function, true);
-    player->SetObjectClass(global, player->known.object);
+        player->classes.SetObjectClass(function, player->machine.known.function, true);
+    player->classes.SetObjectClass(global, player->machine.known.object);
 }
 
 // ---- Member lists
@@ -249,14 +255,14 @@ private:
 void SetNativeDispatchProc(NativeCallRecord* call)
 {
     CorePlayer* player = call->player;
-    ScriptObject* object = call->argumentCount >= 3 ? player->ToObject(call->arguments[0]) : nullptr;
+    ScriptObject* object = call->argumentCount >= 3 ? player->values.ToObject(call->arguments[0]) : nullptr;
     if (!object)
         return;
-    const int classNumber = player->ToInteger(call->arguments[1]);
+    const int classNumber = player->values.ToInteger(call->arguments[1]);
     CharString list;
-    player->ToStringInto(call->arguments[2], list);
+    player->values.ToStringInto(call->arguments[2], list);
     // The numbers wrap like those of the functions that they make.
-    uint32_t method = call->argumentCount >= 4 ? uint32_t(player->ToInteger(call->arguments[3])) : 0;
+    uint32_t method = call->argumentCount >= 4 ? uint32_t(player->values.ToInteger(call->arguments[3])) : 0;
     NameList names(list);
     CharString entry;
     while (names.Next(entry)) {
@@ -273,7 +279,7 @@ void SetNativeDispatchProc(NativeCallRecord* call)
         }
         ScriptValue setter;
         CreateNativeScriptObject(player, classNumber, int(method + 1), false, setter);
-        object->AddGetterSetter(player->MakeName(name), function.GetObject(), setter.GetObject(), attributes);
+        object->AddGetterSetter(player->values.MakeName(name), function.GetObject(), setter.GetObject(), attributes);
         method += 2;
     }
 }
@@ -282,11 +288,11 @@ void SetNativeDispatchProc(NativeCallRecord* call)
 void PropFlagsDispatchProc(NativeCallRecord* call)
 {
     CorePlayer* player = call->player;
-    ScriptObject* object = call->argumentCount >= 3 ? player->ToObject(call->arguments[0]) : nullptr;
+    ScriptObject* object = call->argumentCount >= 3 ? player->values.ToObject(call->arguments[0]) : nullptr;
     if (!object || object->IsForeign())
         return;
-    const int set = player->ToInteger(call->arguments[2]) & 0xffff;
-    const int clear = call->argumentCount > 3 ? player->ToInteger(call->arguments[3]) & 0xffff : 0;
+    const int set = player->values.ToInteger(call->arguments[2]) & 0xffff;
+    const int clear = call->argumentCount > 3 ? player->values.ToInteger(call->arguments[3]) & 0xffff : 0;
     if (!set && !clear) {
         object->SetLength(0, true);
         return;
@@ -301,16 +307,16 @@ void PropFlagsDispatchProc(NativeCallRecord* call)
         return;
     }
     CharString list, name;
-    player->ToStringInto(call->arguments[1], list);
+    player->values.ToStringInto(call->arguments[1], list);
     NameList names(list);
     while (names.Next(name)) {
-        if (ScriptProperty* property = object->FindProperty(player->MakeName(name.Text()), false))
+        if (ScriptProperty* property = object->FindProperty(player->values.MakeName(name.Text()), false))
             apply(property);
     }
 }
 
 void SetupContextDispatchProc(NativeCallRecord* call)
 {
-    const ActionFrame* frame = call->player->actionFrame;
+    const ActionFrame* frame = call->player->machine.actionFrame;
     call->result = ScriptValue::FromBoolean(frame && frame->isSetupContext);
 }

@@ -1,6 +1,12 @@
 // Object and Function (class 101).
 
 #include "memory/CStrings.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 
@@ -35,7 +41,7 @@ void Construct(NativeCallRecord* call)
     const ScriptValue given = Argument(call, 0);
     if (!given.IsUndefined() && !given.IsNull()) {
         ScriptValue object;
-        call->player->ToObjectValue(given, object);
+        call->player->values.ToObjectValue(given, object);
         call->result = object;
         call->constructing = 0;
     } else if (!call->constructing) {
@@ -51,11 +57,11 @@ bool RegisterClass(NativeCallRecord* call)
     ScriptObject* constructor = FunctionOf(given);
     if (!constructor && !given.IsNull() && !given.IsUndefined())
         return false;
-    char* name = call->player->ToString(call->arguments[0]);
+    char* name = call->player->values.ToString(call->arguments[0]);
     if (constructor)
-        call->player->RegisterClass(name, constructor);
+        call->player->classes.RegisterClass(name, constructor);
     else
-        call->player->RegisterClass(name, nullptr);
+        call->player->classes.RegisterClass(name, nullptr);
     FixedFree(name);
     return true;
 }
@@ -76,56 +82,56 @@ void CallOrApply(NativeCallRecord* call, ScriptObject* function)
     CorePlayer& player = *call->player;
     if (!function->IsFunction())
         return;
-    ScriptObject* self = player.ToObject(Argument(call, 0));
+    ScriptObject* self = player.values.ToObject(Argument(call, 0));
     if (!self)
-        self = player.GetGlobalObject();
+        self = player.classes.GetGlobalObject();
     if (!self)
         return;
-    const int base = player.operands.Count();
+    const int base = player.machine.operands.Count();
     int count = std::max(call->argumentCount - 1, 0);
     if (call->method == kCall) {
         for (int i = count; i > 0; i--)
-            player.operands.Push(call->arguments[i]);
+            player.machine.operands.Push(call->arguments[i]);
     } else {
         constexpr int kMaxArguments = 1 << 16;
-        ScriptObject* list = player.ToObject(Argument(call, 1));
+        ScriptObject* list = player.values.ToObject(Argument(call, 1));
         count = list ? std::clamp(list->GetLength(), 0, kMaxArguments) : 0;
         for (int i = count - 1; i >= 0; i--) {
             ScriptValue value;
             list->GetElement(i, value);
-            player.operands.Push(value);
+            player.machine.operands.Push(value);
         }
     }
     const CallResult how
-        = player.InvokeFunction(ScriptValue::Referring(self), ScriptValue::FromObject(function), count);
+        = player.calls.InvokeFunction(ScriptValue::Referring(self), ScriptValue::FromObject(function), count);
     if (how == CallResult::framePushed)
-        player.DoActions(true);
-    if (how != CallResult::none && player.operands.Count() > base)
-        call->result = player.operands.Top();
-    player.operands.Truncate(base);
+        player.machine.DoActions(true);
+    if (how != CallResult::none && player.machine.operands.Count() > base)
+        call->result = player.machine.operands.Top();
+    player.machine.operands.Truncate(base);
 }
 
 void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
 {
     CorePlayer& player = *call->player;
     ScriptValue found;
-    player.GetMemberByName(object, "_listeners", found);
+    player.variables.GetMemberByName(object, "_listeners", found);
     ScriptObject* listeners = found.IsObject() ? found.GetObject() : nullptr;
     if (!listeners || call->argumentCount < 1)
         return;
-    const ScriptValue method = player.ToName(call->arguments[0]);
+    const ScriptValue method = player.values.ToName(call->arguments[0]);
     const auto tell = [&](const ScriptValue& listener) {
-        ScriptObject* target = player.ToObject(listener);
+        ScriptObject* target = player.values.ToObject(listener);
         if (!target)
             return;
         CallRequest request;
         request.thisValue = ScriptValue::Referring(target);
         request.function = method;
-        player.CallFunction(request, call->arguments + 1, call->argumentCount - 1, nullptr);
+        player.calls.CallFunction(request, call->arguments + 1, call->argumentCount - 1, nullptr);
         call->result = ScriptValue::FromBoolean(true);
     };
     LoopGuard guard(player);
-    if (!player.swf7Rules) { // old content sees the list change under its hands
+    if (!player.machine.swf7Rules) { // old content sees the list change under its hands
         ScriptValue listener;
         for (int i = 0; i < listeners->GetLength() && guard.Next(); i++) {
             listener = ScriptValue();
@@ -136,15 +142,15 @@ void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
     }
     constexpr int kMaxListeners = 1 << 20;
     const int count = std::clamp(listeners->GetLength(), 0, kMaxListeners);
-    const int base = player.operands.Count();
+    const int base = player.machine.operands.Count();
     for (int i = 0; i < count; i++) {
         ScriptValue listener;
         listeners->GetElement(i, listener);
-        player.operands.Push(listener);
+        player.machine.operands.Push(listener);
     }
-    for (int i = 0; i < count && guard.Next() && base + i < player.operands.Count(); i++)
-        tell(player.operands.At(base + i));
-    player.operands.Truncate(base);
+    for (int i = 0; i < count && guard.Next() && base + i < player.machine.operands.Count(); i++)
+        tell(player.machine.operands.At(base + i));
+    player.machine.operands.Truncate(base);
 }
 
 } // namespace
@@ -156,7 +162,7 @@ void ObjectDispatchProc(NativeCallRecord* call)
         Construct(call);
         return;
     }
-    ScriptObject* object = player.ToObject(call->thisValue);
+    ScriptObject* object = player.values.ToObject(call->thisValue);
     if (!object)
         return;
     const auto answer = [call](bool value) { call->result = ScriptValue::FromBoolean(value); };
@@ -164,34 +170,34 @@ void ObjectDispatchProc(NativeCallRecord* call)
     switch (call->method) {
     case kWatch:
         answer(call->argumentCount >= 2
-            && object->Watch(player.ToName(call->arguments[0]), FunctionOf(call->arguments[1]), Argument(call, 2),
-                player.swf7Rules));
+            && object->Watch(player.values.ToName(call->arguments[0]), FunctionOf(call->arguments[1]),
+                Argument(call, 2), player.machine.swf7Rules));
         break;
     case kUnwatch:
-        answer(hasArgument && object->Unwatch(player.ToName(call->arguments[0])));
+        answer(hasArgument && object->Unwatch(player.values.ToName(call->arguments[0])));
         break;
     case kAddProperty:
         answer(call->argumentCount >= 3 && call->arguments[0].IsString()
-            && object->AddGetterSetter(
-                player.ToName(call->arguments[0]), FunctionOf(call->arguments[1]), FunctionOf(call->arguments[2]), 0));
+            && object->AddGetterSetter(player.values.ToName(call->arguments[0]), FunctionOf(call->arguments[1]),
+                FunctionOf(call->arguments[2]), 0));
         break;
     case kValueOf:
         call->result = call->thisValue;
         break;
     case kToString:
-        call->result = player.MakeStringForVersion(
+        call->result = player.values.MakeStringForVersion(
             object->IsFunction() ? "[type Function]" : "[object Object]", VersionOfCall(call));
         break;
     case kHasOwnProperty:
     case kIsPropertyEnumerable: {
         const int excluding = call->method == kHasOwnProperty ? kNotOwnMember : kDontEnum;
         const ScriptProperty* property
-            = hasArgument ? object->FindProperty(player.ToName(call->arguments[0]), true) : nullptr;
+            = hasArgument ? object->FindProperty(player.values.ToName(call->arguments[0]), true) : nullptr;
         answer(property && !(property->attributes & excluding));
         break;
     }
     case kIsPrototypeOf:
-        answer(hasArgument && IsPrototypeOf(object, player.ToObject(call->arguments[0])));
+        answer(hasArgument && IsPrototypeOf(object, player.values.ToObject(call->arguments[0])));
         break;
     case kRegisterClass:
         answer(RegisterClass(call));

@@ -4,6 +4,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
@@ -42,7 +43,6 @@ void PrintJob::End(CorePlayer& player)
     if (!job)
         return;
     PlayerTrace("PrintJobComplete() called\n");
-    player.sl3PrintJobRuns = false;
     delete job;
 }
 
@@ -53,6 +53,16 @@ void PrintJob::EndOld(CorePlayer& player)
         End(player);
 }
 
+void PrintJob::EndIdle(CorePlayer& player)
+{
+    constexpr double kIdleMs = 15000;
+    const PrintJob* const job = SlvmOne::Of(player).printJob;
+    if (!job || !job->m_isSl3 || !job->m_activeAt || player.frames.Now() - job->m_activeAt < kIdleMs)
+        return;
+    PlayerTrace("Cleanup unfinished SL3 PrintJob\n");
+    End(player);
+}
+
 bool PrintJob::Fail()
 {
     End(m_player);
@@ -61,8 +71,7 @@ bool PrintJob::Fail()
 
 void PrintJob::NoteActivity()
 {
-    m_player.sl3PrintJobRuns = m_isSl3;
-    m_player.lastPrintTime = m_player.Now();
+    m_activeAt = m_player.frames.Now();
 }
 
 bool PrintJob::Start()

@@ -19,6 +19,7 @@ public:
     static PrintJob* Of(const CorePlayer& player, CollectedObject* owner); // null: it has ended, or never began
     static void End(CorePlayer& player);                                   // sends what was printed
     static void EndOld(CorePlayer& player);                                // unless SL3 content has it
+    static void EndIdle(CorePlayer& player); // of SL3 content, when nothing has happened for a while
 
     // Each ends the job when it fails.
     bool Start(); // asks the user
@@ -47,4 +48,5 @@ private:
     CollectedObject* m_started = nullptr; // the owner, which stays from then on
     OwnedPtr<PagePrinter> m_printer;
     const bool m_isSl3;
+    double m_activeAt = 0; // when it last did something; 0: it hasn't started
 };

@@ -1,6 +1,10 @@
 // PrintJob (class 111).
 
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -18,8 +22,8 @@ ScriptValue GetMeasure(CorePlayer& player, const PrintJob& job, int getter)
         = { &PrintJob::PaperHeight, &PrintJob::PaperWidth, &PrintJob::PageHeight, &PrintJob::PageWidth };
     const int index = getter / 2;
     if (index < int(std::size(kMeasures)))
-        return player.MakeNumberValue((job.*kMeasures[index])());
-    return job.Orientation() ? player.MakeString(job.Orientation()) : player.MakeNumberValue(0);
+        return player.values.MakeNumberValue((job.*kMeasures[index])());
+    return job.Orientation() ? player.values.MakeString(job.Orientation()) : player.values.MakeNumberValue(0);
 }
 
 // A clip, its path, or the number of a level.
@@ -28,13 +32,13 @@ ScriptThread* FindPrinted(const NativeCallRecord* call, const ScriptValue& targe
     CorePlayer& player = *call->player;
     ScriptThread* clip = nullptr;
     if (target.IsNumber()) {
-        clip = player.GetLevel(TruncateToInt(target.GetNumber()));
+        clip = player.movies.GetLevel(TruncateToInt(target.GetNumber()));
     } else if (target.IsString()) {
-        clip = player.FindTarget(CallingClip(call), player.ToName(target));
+        clip = player.targets.FindTarget(CallingClip(call), player.values.ToName(target));
     } else if (target.IsClipRef()) {
         clip = target.GetClipRef()->GetClip();
     }
-    return clip && player.MayScript(clip) ? clip : nullptr;
+    return clip && player.targets.MayScript(clip) ? clip : nullptr;
 }
 
 bool ReadArea(CorePlayer& player, ScriptObject* object, IntRect& area)
@@ -43,7 +47,7 @@ bool ReadArea(CorePlayer& player, ScriptObject* object, IntRect& area)
     int32_t* const edges[] = { &area.xmin, &area.xmax, &area.ymin, &area.ymax };
     for (int i = 0; i < int(std::size(kNames)); i++) {
         ScriptValue value;
-        if (!player.GetMemberByName(object, kNames[i], value) || !value.IsNumber())
+        if (!player.variables.GetMemberByName(object, kNames[i], value) || !value.IsNumber())
             return false;
         *edges[i] = ToTwips(value.GetNumber());
     }
@@ -60,8 +64,8 @@ bool AddPage(const NativeCallRecord* call, ScriptObject* object)
     ScriptValue asBitmap;
     if (areaArgument.IsObject() && ReadArea(player, areaArgument.GetObject(), area))
         page.area = &area;
-    if (options.IsObject() && player.GetMemberByName(options.GetObject(), "printAsBitmap", asBitmap))
-        page.asBitmap = player.ToBoolean(asBitmap);
+    if (options.IsObject() && player.variables.GetMemberByName(options.GetObject(), "printAsBitmap", asBitmap))
+        page.asBitmap = player.values.ToBoolean(asBitmap);
     if (frame.IsNumber() && frame.GetNumber() >= 1)
         page.frame = TruncateToInt(frame.GetNumber()) - 1;
     page.clip = FindPrinted(call, Argument(call, 0));
@@ -76,7 +80,7 @@ void PrintJobDispatchProc(NativeCallRecord* call)
     enum { kConstructor = 0, kLastGetter = 9, kStart = 100, kAddPage, kSend };
     CorePlayer& player = *call->player;
     if (call->method == kConstructor) {
-        ScriptObject* const object = call->constructing ? player.ToObject(call->thisValue) : nullptr;
+        ScriptObject* const object = call->constructing ? player.values.ToObject(call->thisValue) : nullptr;
         if (!object)
             return;
         object->AddNativeProperties(kGetters, PrintJobDispatchProc, 1);

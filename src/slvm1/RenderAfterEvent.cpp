@@ -1,9 +1,10 @@
 #include "slvm1/RenderAfterEvent.h"
 
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "slvm1/ScriptValue.h"
 
 void SetRenderAfterEventFlag(NativeCallRecord* call)
 {
-    call->player->renderAfterEvent = true;
+    call->player->frames.renderAfterEvent = true;
 }

@@ -1,6 +1,7 @@
 // Programs with their expected output beside them: each file of scripts/tests/actions is a
 // test, once for each version that its first line names: //! swf=5,6,8
 
+#include "player/script/ScriptMachine.h"
 #include "slvm1/ScriptScene.h"
 
 #include <algorithm>
@@ -49,9 +50,9 @@ TEST_P(ScriptPrograms, Run)
         ScriptScene(text, version).Play(player);
         EXPECT_EQ(ScriptedPlayer::TakeTraces(), script.output);
     }
-    EXPECT_EQ(player->operands.Count(), 0);
-    EXPECT_EQ(player->registers.Count(), 0);
-    EXPECT_EQ(player->arguments.Count(), 0);
+    EXPECT_EQ(player->machine.operands.Count(), 0);
+    EXPECT_EQ(player->machine.registers.Count(), 0);
+    EXPECT_EQ(player->machine.arguments.Count(), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Actions, ScriptPrograms, testing::ValuesIn(Programs()), [](const auto& info) {

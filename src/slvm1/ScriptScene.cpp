@@ -1,4 +1,7 @@
 #include "slvm1/ScriptScene.h"
+#include "player/input/PlayerInput.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
 
 #include "memory/CStrings.h"
 
@@ -117,13 +120,13 @@ void ScriptScene::Play(ScriptedPlayer& player)
 
     bool isDown = false;
     const auto mouse = [&](int x, int y, bool down) {
-        player->mousePosition = { x, y };
+        player->input.mousePosition = { x, y };
         const int event = down == isDown ? int(kEventMouseMove) : down ? int(kEventMouseDown) : int(kEventMouseUp);
-        player->DispatchClipEvents(1u << event, true);
-        player->BroadcastEvent("Mouse", ClipEventHandlerName(event), nullptr, 0, true);
-        player->UpdateDrag(x, y);
-        player->UpdateButton(player->GetMainDisplay()->HitTestAtPoint({ x, y }, 0), down, 0);
-        player->DoActions(false);
+        player->input.DispatchClipEvents(1u << event, true);
+        player->calls.BroadcastEvent("Mouse", ClipEventHandlerName(event), nullptr, 0, true);
+        player->input.UpdateDrag(x, y);
+        player->input.UpdateButton(player->mainDisplay->HitTestAtPoint({ x, y }, 0), down, 0);
+        player->machine.DoActions(false);
         isDown = down;
     };
     for (const std::string& step : m_steps) {
@@ -141,9 +144,9 @@ void ScriptScene::Play(ScriptedPlayer& player)
         } else if (what == "down" || what == "up") {
             mouse(a, b, what == "down");
         } else if (what == "key") {
-            player->keyRecord.scriptKeyCode = a;
-            player->DispatchClipEvents(1u << kEventKeyDown, true);
-            player->BroadcastEvent("Key", "onKeyDown", nullptr, 0, false);
+            player->input.keyRecord.scriptKeyCode = a;
+            player->input.DispatchClipEvents(1u << kEventKeyDown, true);
+            player->calls.BroadcastEvent("Key", "onKeyDown", nullptr, 0, false);
         } else if (what == "frames") {
             player.RunFrames(a);
         } else if (what == "collect") {

@@ -4,7 +4,13 @@
 #include "net/SecurityContext.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>
@@ -23,7 +29,7 @@ ScriptTimer::ScriptTimer(
     , m_owner(owner ? owner->GetHandle() : nullptr)
 {
     this->context = context;
-    m_idealTime = player->Now();
+    m_idealTime = player->frames.Now();
     Rearm();
 }
 
@@ -40,23 +46,23 @@ bool ScriptTimer::HasOwner() const
 
 double ScriptTimer::EffectiveInterval() const
 {
-    return player->limitFramerate ? std::max(kTickMs, intervalMs) : intervalMs;
+    return player->frames.limitFramerate ? std::max(kTickMs, intervalMs) : intervalMs;
 }
 
 bool ScriptTimer::IsFast() const
 {
-    return EffectiveInterval() < player->frameInterval;
+    return EffectiveInterval() < player->frames.frameInterval;
 }
 
 // Each time follows from the one before, not from when that was noticed: a timer of 20 ms
 // fires 50 times a second on average, also when it has to wait for frames.
 void ScriptTimer::Rearm()
 {
-    const double now = player->Now();
+    const double now = player->frames.Now();
     const double interval = EffectiveInterval();
     m_idealTime += interval;
     m_firesWithFrame = false;
-    if (!player->limitFramerate || !IsFast()) {
+    if (!player->frames.limitFramerate || !IsFast()) {
         if (m_idealTime < now) // what was missed isn't made up for
             m_idealTime = now + interval;
         m_due = m_idealTime;
@@ -64,8 +70,8 @@ void ScriptTimer::Rearm()
     }
     m_idealTime = std::max(m_idealTime, now);
     const double tick = std::max(std::ceil(m_idealTime / kTickMs - 0.01), std::floor(now / kTickMs) + 1);
-    m_firesWithFrame = tick == std::floor(player->nextFrameTime / kTickMs);
-    m_due = m_firesWithFrame ? player->nextFrameTime : tick * kTickMs;
+    m_firesWithFrame = tick == std::floor(player->frames.nextFrameTime / kTickMs);
+    m_due = m_firesWithFrame ? player->frames.nextFrameTime : tick * kTickMs;
 }
 
 // ---- The table
@@ -123,13 +129,13 @@ void ScriptTimerTable::PurgeCancelled()
 
 void ScriptTimerTable::FireOne(ScriptTimer& timer, Pass pass)
 {
-    if (timer.isCancelled || (pass == Pass::between && timer.EffectiveInterval() > m_player.frameInterval))
+    if (timer.isCancelled || (pass == Pass::between && timer.EffectiveInterval() > m_player.frames.frameInterval))
         return;
     if (!timer.HasTarget() || !timer.HasOwner()) {
         timer.isCancelled = true;
         return;
     }
-    if (std::floor(timer.DueTime()) > m_player.Now())
+    if (std::floor(timer.DueTime()) > m_player.frames.Now())
         return;
     const TelemetrySpan span(m_player.telemetry, ".sl.timer");
     timer.Rearm();
@@ -143,7 +149,7 @@ void ScriptTimerTable::Fire(Pass pass)
     if (m_firing || m_timers.Count() == 0)
         return;
     m_firing = true;
-    m_player.inTimers = true;
+    m_player.machine.inTimers = true;
     VmHostHooks* const host = m_player.vmHost;
     const bool isTimed = host && host->startWatchdog(); // many slow callbacks are one slow script
     // A callback may add timers, which changes the table.
@@ -163,7 +169,7 @@ void ScriptTimerTable::Fire(Pass pass)
     if (isTimed)
         host->stopWatchdog();
     m_firing = false;
-    m_player.inTimers = false;
+    m_player.machine.inTimers = false;
     PurgeCancelled();
 }
 
@@ -215,11 +221,11 @@ void IntervalTimer::OnFire()
     const EnterSecurityContext own(player, maker);
     ScriptObject* list = arguments.GetObject();
     const int count = list->GetLength();
-    const int base = player->operands.Count();
+    const int base = player->machine.operands.Count();
     for (int i = count - 1; i >= 0; i--) {
         ScriptValue value;
         list->GetElement(i, value);
-        player->operands.Push(value);
+        player->machine.operands.Push(value);
     }
     CallRequest request;
     request.function = method.IsUndefined() ? target : method;
@@ -227,18 +233,18 @@ void IntervalTimer::OnFire()
         request.thisValue = target;
     request.target = player->RootMovie();
     request.argumentCount = count;
-    if (player->CallFunction(request) == CallResult::framePushed)
-        player->DoActions(true);
-    player->operands.Truncate(base);
-    player->RenderAfterEvent();
+    if (player->calls.CallFunction(request) == CallResult::framePushed)
+        player->machine.DoActions(true);
+    player->machine.operands.Truncate(base);
+    player->frames.RenderAfterEvent();
 }
 
 // The movie that a new timer ends with: whose code runs, or who defined the function.
 ScriptThread* OwnerOfTimers(const CorePlayer& player)
 {
-    if (player.codeMovie || !player.actionFrame)
-        return player.codeMovie;
-    const ScriptFunction* function = player.actionFrame->function;
+    if (player.machine.codeMovie || !player.machine.actionFrame)
+        return player.machine.codeMovie;
+    const ScriptFunction* function = player.machine.actionFrame->function;
     return function && function->movie ? function->movie->Get() : nullptr;
 }
 
@@ -246,22 +252,22 @@ void SetTimer(NativeCallRecord* call, bool repeats)
 {
     CorePlayer& player = *call->player;
     ScriptObject* object = call->arguments[0].IsObject() || call->arguments[0].IsClipRef()
-        ? player.ToObject(call->arguments[0])
+        ? player.values.ToObject(call->arguments[0])
         : nullptr;
     if (!object)
         return;
     int next = 1;
     ScriptValue method;
     if (!object->IsFunction()) {
-        method = player.ToName(call->arguments[next++]);
+        method = player.values.ToName(call->arguments[next++]);
         if (Argument(call, next).IsUndefined())
             return;
     }
-    const double interval = player.ToInteger(call->arguments[next++]);
+    const double interval = player.values.ToInteger(call->arguments[next++]);
     SecurityContext* context = player.CurrentContext();
-    if (!player.CanAccessObject(object, 0))
+    if (!player.targets.CanAccessObject(object, 0))
         return;
-    ScriptObject* list = player.NewArray();
+    ScriptObject* list = player.classes.NewArray();
     for (; next < call->argumentCount; next++)
         list->PushElement(call->arguments[next]);
     // Older content may end what newer content began.
@@ -272,7 +278,7 @@ void SetTimer(NativeCallRecord* call, bool repeats)
     timer->target.InitObject(object);
     timer->method = method;
     timer->arguments = ScriptValue::FromObject(list);
-    call->result = player.MakeNumberValue(player.timers->AddTimer(timer));
+    call->result = player.values.MakeNumberValue(player.machine.timers->AddTimer(timer));
 }
 
 } // namespace
@@ -281,11 +287,11 @@ void TimerDispatchProc(NativeCallRecord* call)
 {
     enum : int { kSetInterval, kClear, kSetTimeout };
     CorePlayer& player = *call->player;
-    if (!player.timers)
+    if (!player.machine.timers)
         return;
     if (call->method == kClear) {
         if (!Argument(call, 0).IsUndefined())
-            player.timers->Cancel(player.ToInteger(call->arguments[0]), player.CurrentContext());
+            player.machine.timers->Cancel(player.values.ToInteger(call->arguments[0]), player.CurrentContext());
     } else if (call->method == kSetInterval || call->method == kSetTimeout) {
         if (!Argument(call, 1).IsUndefined())
             SetTimer(call, call->method == kSetInterval);

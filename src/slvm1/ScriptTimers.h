@@ -12,7 +12,7 @@ class ScriptTimerTable;
 class SecurityContext;
 
 // Something that a script wants to happen again and again, or once. Times are those of
-// CorePlayer::Now.
+// FrameLoop::Now.
 //
 // A timer whose interval is shorter than a frame is fast: it also fires between the frames.
 class ScriptTimer : public CollectedObject {

@@ -5,7 +5,9 @@
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ScriptValueCell.h"
 
 #include <cstring>
@@ -148,19 +150,19 @@ ScriptValue& ScriptValue::InitInt(int32_t value, CorePlayer* player)
 {
     if (value >= kMinInteger && value <= kMaxInteger)
         return Init(uint32_t(value) << 3);
-    return Init(player->MakeNumberValue(value).m_word);
+    return Init(player->values.MakeNumberValue(value).m_word);
 }
 
 ScriptValue& ScriptValue::InitUint(uint32_t value, CorePlayer* player)
 {
     if (value <= uint32_t(kMaxInteger))
         return Init(value << 3);
-    return Init(player->MakeNumberValue(value).m_word);
+    return Init(player->values.MakeNumberValue(value).m_word);
 }
 
 ScriptValue& ScriptValue::InitDouble(double value, CorePlayer* player)
 {
-    return Init(player->MakeNumberValue(value).m_word);
+    return Init(player->values.MakeNumberValue(value).m_word);
 }
 
 ScriptValue& ScriptValue::InitString8(CorePlayer* player, const CharString& text, int swfVersion)
@@ -205,12 +207,12 @@ ScriptValue& ScriptValue::InitMovieClipRef(ScriptThread* clip)
 
 ScriptValue& ScriptValue::InitNewObject(CorePlayer* player)
 {
-    return InitObject(player->NewObject());
+    return InitObject(player->classes.NewObject());
 }
 
 ScriptValue& ScriptValue::InitNewArray(CorePlayer* player)
 {
-    return InitObject(player->NewArray());
+    return InitObject(player->classes.NewArray());
 }
 
 void ScriptValue::SetInt(int32_t value, CorePlayer* player)
@@ -220,7 +222,7 @@ void ScriptValue::SetInt(int32_t value, CorePlayer* player)
 
 void ScriptValue::SetDouble(double value, CorePlayer* player)
 {
-    Store(player->MakeNumberValue(value).m_word);
+    Store(player->values.MakeNumberValue(value).m_word);
 }
 
 void ScriptValue::SetString8(CorePlayer* player, const CharString& text, int swfVersion)
@@ -245,12 +247,12 @@ void ScriptValue::SetObject(ScriptObject* object)
 
 void ScriptValue::SetNewObject(CorePlayer* player)
 {
-    SetObject(player->NewObject());
+    SetObject(player->classes.NewObject());
 }
 
 void ScriptValue::SetNewArray(CorePlayer* player)
 {
-    SetObject(player->NewArray());
+    SetObject(player->classes.NewArray());
 }
 
 void ScriptValue::SetTagged(CorePlayer* player, const ScriptValue& value, const ScriptValue& tag)

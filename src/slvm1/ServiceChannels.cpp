@@ -1,4 +1,5 @@
 #include "slvm1/ServiceChannels.h"
+#include "player/script/ScriptValues.h"
 
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
@@ -61,7 +62,7 @@ void ServiceChannelDispatchProc(NativeCallRecord* call)
         call->result = ScriptValue::FromBoolean(channels.Close(port));
     } else if (call->method == kAsk && call->argumentCount > 1) {
         CharString question;
-        player.ToStringInto(call->arguments[1], question);
-        call->result = player.MakeString(channels.Ask(port, question.Text()).c_str());
+        player.values.ToStringInto(call->arguments[1], question);
+        call->result = player.values.MakeString(channels.Ask(port, question.Text()).c_str());
     }
 }

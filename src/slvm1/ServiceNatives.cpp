@@ -5,6 +5,11 @@
 #include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
 #include "net/XMLTextParser.h"
+#include "player/ContentRules.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 
@@ -20,14 +25,14 @@ void PolicyResolverDispatchProc(NativeCallRecord* call)
     if (call->method != 0 || !context || !Argument(call, 0).IsString())
         return;
     CharString url;
-    player.ToStringInto(call->arguments[0], url);
+    player.values.ToStringInto(call->arguments[0], url);
     const auto tell = [](URLAccessCheck& check) {
         ScriptObject* target = check.target->Get();
         if (!target)
             return;
         const EnterSecurityContext scope(target);
-        const ScriptValue address = check.player->MakeString(check.url.Text());
-        check.player->BroadcastEvent(
+        const ScriptValue address = check.player->values.MakeString(check.url.Text());
+        check.player->calls.BroadcastEvent(
             target, check.isAllowed ? "onResolveSuccess" : "onResolveFailure", &address, 1, false);
     };
     URLAccessCheck* check = new URLAccessCheck(&player, context, url.Text(), tell);
@@ -44,26 +49,26 @@ void XmlTokensDispatchProc(NativeCallRecord* call)
     if (call->argumentCount != 3 || !call->arguments[1].IsObject())
         return;
     ScriptObject* list = call->arguments[1].GetObject();
-    const bool ignoresWhite = player.ToBoolean(call->arguments[2]);
+    const bool ignoresWhite = player.values.ToBoolean(call->arguments[2]);
     const EnterSecurityContext scope(call->thisValue.IsObject() ? call->thisValue.GetObject() : list);
     CharString text;
-    player.ToStringInto(call->arguments[0], text);
+    player.values.ToStringInto(call->arguments[0], text);
     XMLTextParser parser(text.Text(), text.Length(), player.GetSwfVersion(), &player, ignoresWhite);
     XMLToken token;
     int result;
     for (int i = 0; (result = parser.GetNext(token)) == XMLTextParser::kToken; i++) {
-        ScriptObject* attributes = player.NewObject();
+        ScriptObject* attributes = player.classes.NewObject();
         for (const XMLToken::Attribute* attribute = token.attributes; attribute; attribute = attribute->next)
             attributes->SetStringMemberByName(attribute->name.Text(), attribute->value.Text());
         const bool isElement = token.kind == XMLToken::kElement;
-        ScriptObject* object = player.NewObject();
+        ScriptObject* object = player.classes.NewObject();
         object->SetNumberMemberByName("type", token.kind);
         object->SetStringMemberByName("value", isElement ? token.name.Text() : token.text.Text());
         object->SetBooleanMemberByName("empty", token.isEmpty);
         object->SetMemberByName("attrs", ScriptValue::FromObject(attributes));
         list->SetElement(i, ScriptValue::FromObject(object));
     }
-    call->result = player.MakeNumberValue(result == XMLTextParser::kEnd ? 0 : result);
+    call->result = player.values.MakeNumberValue(result == XMLTextParser::kEnd ? 0 : result);
 }
 
 // RemoteLSOUsage (class 2198)
@@ -75,7 +80,7 @@ void PageSupportDispatchProc(NativeCallRecord* call)
     if (call->method != kGetUrlPageSupport || !current || !current->IsPrivileged())
         return;
     SecurityContext* found = nullptr;
-    call->result = ScriptValue::FromBoolean(!player.LookupURLSecurityContext(nullptr, found));
+    call->result = ScriptValue::FromBoolean(!player.rules.LookupURLSecurityContext(nullptr, found));
 }
 
 // AssetCache (class 2401), for the player's own content only.
@@ -89,5 +94,5 @@ void AssetCacheDispatchProc(NativeCallRecord* call)
     if (call->method == kPurge)
         player.globals->GetAssetCache()->Purge();
     else if (call->method == kGetDiskUsage)
-        call->result = player.MakeNumberValue(player.globals->GetAssetCache()->GetDiskUsage());
+        call->result = player.values.MakeNumberValue(player.globals->GetAssetCache()->GetDiskUsage());
 }

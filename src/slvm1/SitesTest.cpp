@@ -1,7 +1,9 @@
 // What the movies of two sites may do to each other.
 
 #include "net/SecurityContext.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
+#include "player/script/ScriptTargets.h"
 #include "slvm1/ScriptedPlayer.h"
 
 #include <gtest/gtest.h>
@@ -52,7 +54,7 @@ protected:
         movie->level = ScriptPlayer::kNoLevel;
         movie->url = url;
         movie->loaderContext = m_player->GetRootSecurityContext();
-        movie->targetObject = m_player->FindTarget(m_player->RootMovie(), "holder")->GetScriptObject();
+        movie->targetObject = m_player->targets.FindTarget(m_player->RootMovie(), "holder")->GetScriptObject();
         TestPlayer::Push(movie, content);
         movie->SetDataComplete(true, 0);
     }
@@ -148,15 +150,15 @@ TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
               "new MovieClipLoader().unloadClip(0); if (new MovieClipLoader().loadClip('x', 9)) trace('covers'); "
               "trace('ready');");
     EXPECT_EQ(RunFrames(3), "7\nready\n");
-    EXPECT_NE(m_player->drag.node, nullptr);
-    EXPECT_FALSE(m_player->cursorHidden);
+    EXPECT_NE(m_player->input.drag.node, nullptr);
+    EXPECT_FALSE(m_player->input.cursorHidden);
 
     // And the meeting's own movie may.
     LoadFrom("http://test/other", kSettings);
     const std::string heard = RunFrames(3);
     for (const char* const done : { "trailer", "copies text", "full screen", "input method", "prints", "printer" })
         EXPECT_NE(heard.find(done), std::string::npos) << done << " " << heard;
-    EXPECT_EQ(m_player->drag.node, nullptr);
+    EXPECT_EQ(m_player->input.drag.node, nullptr);
 }
 
 // Everybody hears the click into the meeting's password field.
@@ -166,7 +168,8 @@ TEST_F(Sites, StrangersNeedAnEventThatHitThem)
     LoadFrom("http://stranger/movie.swf", "onEnterFrame = function () { getURL('print:', ''); };");
     RunFrames(2);
     CorePlayer& player = *m_player.player;
-    ScriptThread* const guest = player.FindTarget(player.RootMovie(), "holder", CorePlayer::kUncheckedTarget);
+    ScriptThread* const guest
+        = player.targets.FindTarget(player.RootMovie(), "holder", ScriptTargets::kUncheckedTarget);
     const SecurityContext* const stranger = guest->GetScriptContext();
     const SecurityContext* const host = player.GetRootSecurityContext();
     ASSERT_FALSE(stranger->OwnsStage());

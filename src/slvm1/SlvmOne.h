@@ -11,6 +11,7 @@ class DisplayContext;
 class EditTextHooks;
 class HostWindowInterface;
 class PrintJob;
+class ScriptMachine;
 class ScriptObject;
 class ScriptThread;
 struct JoinedArray;
@@ -61,6 +62,7 @@ public:
     double NextFastDue() override;
     void CancelTimersOfClip(ScriptThread* clip) override;
     void PrintJobComplete(bool onlyOld) override;
+    void EndIdlePrintJob() override;
     MenuItemCallback* MakeCommandCallback(int command) override;
     MenuItemCallback* MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect) override;
     MenuItemCallback* MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner) override;
@@ -80,5 +82,6 @@ private:
     void EndScripts();
 
     CorePlayer& m_player;
+    ScriptMachine& m_machine;
     SlvmOneHooks* m_before; // what the player had
 };

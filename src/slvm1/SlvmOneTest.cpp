@@ -2,6 +2,9 @@
 
 #include "net/SecurityContext.h"
 #include "platform/net/TestServer.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
+#include "player/script/ScriptMachine.h"
 #include "slvm1/Id3Reader.h"
 #include "slvm1/ScriptedPlayer.h"
 
@@ -65,7 +68,7 @@ TEST(SlvmOne, ComparisonsDecideTheJumpBehindThem)
         code = code + jump + Raw({ int(trace.bytes.size()), 0 }) + trace + ActionMaker().Trace("end");
         ScriptedPlayer player;
         EXPECT_EQ(player.Run(code), nots == 1 ? "passed\nend\n" : "end\n") << nots;
-        EXPECT_EQ(player->operands.Count(), 0);
+        EXPECT_EQ(player->machine.operands.Count(), 0);
     }
 }
 
@@ -107,10 +110,10 @@ TEST(SlvmOne, HostileCodeStaysWithinItsBlock)
             SCOPED_TRACE(test.what);
             ScriptedPlayer player;
             player.Run(test.code, version, 2);
-            EXPECT_EQ(player->actionFrame, nullptr);
-            EXPECT_EQ(player->drainDepth, 0);
-            EXPECT_EQ(player->operands.Count(), 0);
-            EXPECT_EQ(player->exceptions.Count(), 0);
+            EXPECT_EQ(player->machine.actionFrame, nullptr);
+            EXPECT_EQ(player->machine.drainDepth, 0);
+            EXPECT_EQ(player->machine.operands.Count(), 0);
+            EXPECT_EQ(player->machine.exceptions.Count(), 0);
         }
     }
 }
@@ -142,10 +145,12 @@ TEST(SlvmOne, EndlessScriptsEnd)
         ScriptedPlayer player(TestPlayer::MakePlayer<ImpatientPlayer>);
         SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 5000); } });
         EXPECT_EQ(player.Run(test.source, 8, 2), "a\n");
-        EXPECT_TRUE(player->scriptsAborted);
+        EXPECT_TRUE(player->machine.scriptsAborted);
         EXPECT_EQ(static_cast<ImpatientPlayer*>(player.player)->asked, test.asked);
-        EXPECT_EQ(player->frameCount, 0);
-        EXPECT_EQ(player->operands.Count() + player->registers.Count() + player->arguments.Count(), 0);
+        EXPECT_EQ(player->machine.frameCount, 0);
+        EXPECT_EQ(
+            player->machine.operands.Count() + player->machine.registers.Count() + player->machine.arguments.Count(),
+            0);
     }
 }
 
@@ -160,7 +165,7 @@ TEST(SlvmOne, MoviesStateTheirLimits)
     player.Load(movie.Finish());
     player.RunFrames(1);
     EXPECT_EQ(player.TakeTraces(), "deep\n");
-    EXPECT_EQ(player->GetScriptStuckTimeout(), kSeconds * 1000);
+    EXPECT_EQ(player->machine.GetScriptStuckTimeout(), kSeconds * 1000);
 }
 
 TEST(SlvmOne, TextsWithoutEndAreCut)
@@ -190,7 +195,7 @@ TEST(SlvmOne, TimersFireUntilTheyAreCleared)
         player.collector->CollectNow();
     }
     EXPECT_EQ(player.TakeTraces(), "object!\ntick1\ntick2\n");
-    EXPECT_EQ(player->operands.Count(), 0);
+    EXPECT_EQ(player->machine.operands.Count(), 0);
 }
 
 // A frame of 83 ms is no part of the interval.
@@ -199,15 +204,15 @@ TEST(SlvmOne, TimersKeepTheirPace)
     ScriptedPlayer player;
     player.RunFrames(1);
     player.Run("var n = 0; setInterval(function () { n++; }, 100); setInterval(function () { trace(n); }, 10000);");
-    const double start = player->Now();
+    const double start = player->frames.Now();
     player.RunFrames(125);
     const int ticks = std::stoi(player.TakeTraces());
     EXPECT_GE(ticks, 98);
     EXPECT_LE(ticks, 100);
 
     player.Run("setTimeout(function () { }, 70);"); // fires between the frames, but not yet
-    EXPECT_GE(player->slvmOne->NextFastDue(), player->Now() + 69);
-    EXPECT_GT(player->Now(), start + 10000);
+    EXPECT_GE(player->slvmOne->NextFastDue(), player->frames.Now() + 69);
+    EXPECT_GT(player->frames.Now(), start + 10000);
 }
 
 TEST(SlvmOne, TimersEndWithTheirClip)
@@ -219,7 +224,7 @@ TEST(SlvmOne, TimersEndWithTheirClip)
     EXPECT_EQ(player.Run(source, 8, 1), "");
     player.RunFrames(1);
     EXPECT_NE(player.TakeTraces(), "");
-    player->UnloadMovie(player->RootMovie());
+    player->movies.UnloadMovie(player->RootMovie());
     player.RunFrames(3);
     EXPECT_EQ(player.TakeTraces(), "");
 }
@@ -243,7 +248,7 @@ TEST(SlvmOne, ExceptionsThatNobodyCatchesEndWithTheirEvent)
     EXPECT_EQ(player.Run(source, 8, 1), "2\nheld\n");
     player.RunFrames(2);
     EXPECT_EQ(player.TakeTraces(), "later\nframe\nframe\n");
-    EXPECT_EQ(player->throwState, 0);
+    EXPECT_EQ(player->machine.throwState, 0);
 }
 
 TEST(SlvmOne, ClipsOfARegisteredClassGetItsMethods)

@@ -6,8 +6,17 @@
 #include "memory/CodePoints.h"
 #include "memory/GrowArray.h"
 #include "net/SecurityContext.h"
+#include "player/FrameLoop.h"
+#include "player/MediaActivity.h"
+#include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/Id3Reader.h"
 #include "slvm1/NativeArguments.h"
@@ -56,7 +65,7 @@ struct ForgetSound : MainThreadMessage {
         , id(id)
     {
     }
-    void Run() override { player->UnloadMovie(player->FindMovieById(id)); }
+    void Run() override { player->movies.UnloadMovie(player->movies.FindMovieById(id)); }
 
     CorePlayer* player;
     int id;
@@ -74,7 +83,7 @@ struct Sound : FixedObject {
         Sound* sound = static_cast<Sound*>(data);
         CorePlayer* player = sound->collector->player;
         if (sound->loadedId >= 0 && player && !player->IsShuttingDown())
-            player->PostToMainThread(new ForgetSound(player, sound->loadedId));
+            player->frames.PostToMainThread(new ForgetSound(player, sound->loadedId));
         delete sound;
     }
 
@@ -142,14 +151,14 @@ struct Given {
             break;
         case kStop:
         case kAttachSound:
-            player.ToStringInto(call->arguments[0], name);
+            player.values.ToStringInto(call->arguments[0], name);
             break;
         case kSetTransform:
-            ScriptObject* object = player.ToObject(call->arguments[0]);
+            ScriptObject* object = player.values.ToObject(call->arguments[0]);
             for (size_t i = 0; object && i < std::size(kTransformMembers); i++) {
                 ScriptValue value;
-                if (player.GetMemberByName(object, kTransformMembers[i].name, value))
-                    transform[i] = player.ToInteger(value);
+                if (player.variables.GetMemberByName(object, kTransformMembers[i].name, value))
+                    transform[i] = player.values.ToInteger(value);
             }
         }
     }
@@ -163,15 +172,16 @@ struct Given {
 // What a call works on.
 struct Target {
     Target(const NativeCallRecord* call, const Sound& sound)
-        : loaded(sound.loadedId >= 0 ? call->player->FindMovieById(sound.loadedId) : nullptr)
+        : loaded(sound.loadedId >= 0 ? call->player->movies.FindMovieById(sound.loadedId) : nullptr)
         , clip(loaded)
     {
         const SecurityContext* const caller = call->player->CurrentContext();
         if (!clip && !sound.target.IsEmpty())
-            clip = call->player->FindTarget(CallingClip(call), sound.target.Text(), CorePlayer::kPlacedTarget);
+            clip = call->player->targets.FindTarget(
+                CallingClip(call), sound.target.Text(), ScriptTargets::kPlacedTarget);
         else if (!clip && caller && !caller->OwnsStage())
             clip = caller->owner ? caller->owner->Get() : nullptr; // all sounds of a guest are his own
-        transform = clip ? &clip->GetSoundControl()->transform : &call->player->globalTransform;
+        transform = clip ? &clip->GetSoundControl()->transform : &call->player->activity.globalTransform;
     }
 
     ScriptPlayer* loaded; // the file of the last loadSound
@@ -217,7 +227,7 @@ void GetId3(NativeCallRecord* call, const Sound& sound, const Target& target)
     }
     const SoundRecord* mp3 = AttachedMp3(AttachedCharacter(call, target, sound));
     const uint8_t* old = sound.HasId3v1() ? sound.id3v1 : FindId3v1(mp3);
-    ScriptObject* out = player.NewObject();
+    ScriptObject* out = player.classes.NewObject();
     if (old)
         AddId3v1(out, old);
     bool isFound = old;
@@ -232,7 +242,7 @@ void GetId3(NativeCallRecord* call, const Sound& sound, const Target& target)
 void TellOfId3(ScriptObject* object)
 {
     const ScriptValue arguments[] = { ScriptValue::FromBoolean(true) };
-    object->GetPlayer()->CallMethodByName(object, "onID3", arguments, 1);
+    object->GetPlayer()->calls.CallMethodByName(object, "onID3", arguments, 1);
 }
 
 // Collects the tags of a sound that loads, and tells the object when one is whole.
@@ -297,7 +307,7 @@ private:
         if (ScriptObject* const sound = GetSoundObject()) {
             const ScriptValue arguments[] = { ScriptValue::FromBoolean(success) };
             const EnterSecurityContext scope(sound);
-            sound->GetPlayer()->CallMethodByName(sound, "onLoad", arguments, 1);
+            sound->GetPlayer()->calls.CallMethodByName(sound, "onLoad", arguments, 1);
         }
         m_isLoading = false;
         m_isStreaming &= success;
@@ -320,7 +330,7 @@ void AddProperties(ScriptObject* object)
     object->AddNativeProperty("duration", SoundDispatchProc, kGetDuration, kSetDuration);
     object->AddNativeProperty("position", SoundDispatchProc, kGetPosition, kSetPosition);
     ScriptObject* prototype = object->ProtoObject();
-    if (prototype && !prototype->FindProperty(object->GetPlayer()->MakeName("id3"), true))
+    if (prototype && !prototype->FindProperty(object->GetPlayer()->values.MakeName("id3"), true))
         prototype->AddNativeProperty("id3", SoundDispatchProc, kGetId3, kGetId3 + 1);
 }
 
@@ -330,17 +340,17 @@ void LoadSound(NativeCallRecord* call, ScriptObject* object, Sound& sound)
     if (call->argumentCount < 1)
         return;
     CharString url;
-    player.ToStringInto(call->arguments[0], url);
+    player.values.ToStringInto(call->arguments[0], url);
     const ScriptValue streaming = Argument(call, 1);
-    const bool isStream = call->argumentCount == 2 && player.ToBoolean(streaming);
+    const bool isStream = call->argumentCount == 2 && player.values.ToBoolean(streaming);
     if (sound.loadedId >= 0)
-        player.UnloadMovie(player.FindMovieById(sound.loadedId));
+        player.movies.UnloadMovie(player.movies.FindMovieById(sound.loadedId));
     memset(sound.id3v1, 0, sizeof sound.id3v1);
     sound.id3v2.Clear();
     sound.id3v2Size = 0;
     sound.id3v2Told = false;
     sound.attached = 1;
-    sound.loadedId = player.TakeMovieId();
+    sound.loadedId = player.movies.TakeMovieId();
     AddProperties(object);
     SoundLoadListener* listener
         = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize) SoundLoadListener(object, isStream);
@@ -358,7 +368,7 @@ void LoadSound(NativeCallRecord* call, ScriptObject* object, Sound& sound)
     request->context = player.CurrentContext();
     request->madeByScript = true;
     request->listener = listener;
-    if (!player.QueueURLRequest(request))
+    if (!player.requests.Add(request))
         delete request;
 }
 
@@ -419,7 +429,7 @@ void GetTime(NativeCallRecord* call, const ScriptObject* object, const Sound& so
         const double position = object->GetPosition() / 44100.0 * 1000;
         time = target.loaded && time > 0 ? std::min(position, time) : position;
     }
-    call->result = call->player->MakeNumberValue(std::floor(time + 0.5));
+    call->result = call->player->values.MakeNumberValue(std::floor(time + 0.5));
 }
 
 void AttachSound(
@@ -464,13 +474,13 @@ void SetVolume(int method, const Given& given, SoundTransform& transform)
 
 void Construct(NativeCallRecord* call)
 {
-    ScriptObject* object = call->player->ToObject(call->thisValue);
+    ScriptObject* object = call->player->values.ToObject(call->thisValue);
     if (!object)
         return;
     CharString path;
     const ScriptValue given = Argument(call, 0);
     if (!given.IsUndefined() && !given.IsNull())
-        call->player->ToStringInto(given, path);
+        call->player->values.ToStringInto(given, path);
     Sound* sound = new Sound(call->player);
     sound->target = path;
     object->BecomeNative(ScriptObject::kSound, sound, Sound::Destroy);
@@ -504,13 +514,13 @@ void SoundDispatchProc(NativeCallRecord* call)
         return;
     const Given given(call);
     const Target target(call, *sound);
-    const auto answer = [&](double number) { call->result = player.MakeNumberValue(number); };
+    const auto answer = [&](double number) { call->result = player.values.MakeNumberValue(number); };
     switch (call->method) {
     case kGetPan:
         answer(PanOf(*target.transform));
         break;
     case kGetTransform: {
-        ScriptObject* out = player.NewObject();
+        ScriptObject* out = player.classes.NewObject();
         for (const TransformMember& member : kTransformMembers)
             out->SetNumberMemberByName(member.name, target.transform->*member.field);
         call->result = ScriptValue::FromObject(out);
@@ -555,7 +565,7 @@ void SoundDispatchProc(NativeCallRecord* call)
         break;
     case kSetCheckPolicyFile:
         if (call->argumentCount > 0)
-            sound->checkPolicyFile = player.ToBoolean(call->arguments[0]);
+            sound->checkPolicyFile = player.values.ToBoolean(call->arguments[0]);
         break;
     case kGetId3:
         GetId3(call, *sound, target);

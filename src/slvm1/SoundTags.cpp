@@ -2,6 +2,9 @@
 
 #include "memory/CodePoints.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/Id3Reader.h"
 #include "slvm1/NativeArguments.h"
 
@@ -64,10 +67,10 @@ bool AddId3v2(CorePlayer& player, ScriptObject* out, const uint8_t* data, int le
             continue;
         }
         if (!comments) {
-            comments = player.NewArray();
+            comments = player.classes.NewArray();
             out->SetMemberByName("COMM", ScriptValue::FromObject(comments));
         }
-        comments->PushElement(player.MakeString(shown.Text()));
+        comments->PushElement(player.values.MakeString(shown.Text()));
     }
     return true;
 }

@@ -7,7 +7,12 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
+#include "player/PlayerView.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 #include "raster/BitmapSurface.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
@@ -48,7 +53,7 @@ constexpr int kAlignMask = 0xf0;
 void GetStage(NativeCallRecord* call, DisplayContext& display)
 {
     CorePlayer& player = *call->player;
-    const auto answerText = [&](const char* text) { call->result = player.MakeString(text); };
+    const auto answerText = [&](const char* text) { call->result = player.values.MakeString(text); };
     int width = 0, height = 0;
     switch (call->method) {
     case kScaleMode: {
@@ -68,7 +73,7 @@ void GetStage(NativeCallRecord* call, DisplayContext& display)
     case kWidth:
     case kHeight:
         display.GetStageSize(width, height);
-        call->result = player.MakeNumberValue(call->method == kWidth ? width : height);
+        call->result = player.values.MakeNumberValue(call->method == kWidth ? width : height);
         break;
     case kShowMenu:
         call->result = ScriptValue::FromBoolean(display.showMenu);
@@ -77,11 +82,11 @@ void GetStage(NativeCallRecord* call, DisplayContext& display)
         answerText(display.stageHost->IsFullScreen() ? "fullScreen" : "normal");
         break;
     case kFullScreenSourceRect: {
-        const IntRect& rect = player.fullScreenRect;
+        const IntRect& rect = player.view.fullScreenRect;
         call->result.SetNull();
         if (rect.IsEmpty())
             break;
-        ScriptObject* out = player.NewObject();
+        ScriptObject* out = player.classes.NewObject();
         out->SetNumberMemberByName("xMin", rect.xmin);
         out->SetNumberMemberByName("xMax", rect.xmax);
         out->SetNumberMemberByName("yMin", rect.ymin);
@@ -92,7 +97,7 @@ void GetStage(NativeCallRecord* call, DisplayContext& display)
     case kFullScreenHeight:
     case kFullScreenWidth:
         display.stageHost->GetStageScreenSize(width, height);
-        call->result = player.MakeNumberValue(call->method == kFullScreenWidth ? width : height);
+        call->result = player.values.MakeNumberValue(call->method == kFullScreenWidth ? width : height);
         break;
     case kWmodeGpu:
         call->result = ScriptValue::FromBoolean(display.surface && display.surface->GetGpuTarget());
@@ -113,8 +118,8 @@ void SetDisplayState(CorePlayer& player, DisplayContext& display, const char* st
     SlvmOneServices& services = *SlvmOne::Of(player).services;
     if (CStringsEqualNoCase(state, "normal"))
         services.SetFullScreen(display, false);
-    else if (CStringsEqualNoCase(state, "fullScreen") && player.fullScreenPermitted && player.fullScreenEnabled
-        && !player.globals->config.fullScreenDisable)
+    else if (CStringsEqualNoCase(state, "fullScreen") && player.view.fullScreenPermitted
+        && player.view.fullScreenEnabled && !player.globals->config.fullScreenDisable)
         services.SetFullScreen(display, true);
 }
 
@@ -125,7 +130,7 @@ void SetStage(NativeCallRecord* call, DisplayContext& display)
     const int getter = call->method - 1;
     CharString text;
     if (getter == kScaleMode || getter == kAlign || getter == kDisplayState)
-        player.ToStringInto(given, text);
+        player.values.ToStringInto(given, text);
     switch (getter) {
     case kScaleMode: {
         int mode = kShowAll;
@@ -147,18 +152,18 @@ void SetStage(NativeCallRecord* call, DisplayContext& display)
     }
     case kWidth:
     case kHeight: {
-        const int size = player.ToInteger(given);
+        const int size = player.values.ToInteger(given);
         if (size <= 0 || (display.layout & DisplayContext::kScaleModeMask) != kNoScale)
             break;
         const bool isHeight = getter == kHeight;
         int width, height;
         display.GetStageSize(width, height);
-        player.SetStageSize(isHeight ? width : size, isHeight ? size : height, isHeight);
+        player.view.SetStageSize(isHeight ? width : size, isHeight ? size : height, isHeight);
         display.OnResize();
         break;
     }
     case kShowMenu: {
-        const bool show = player.ToBoolean(given);
+        const bool show = player.values.ToBoolean(given);
         if (show == display.showMenu)
             break;
         display.showMenu = show;
@@ -173,9 +178,9 @@ void SetStage(NativeCallRecord* call, DisplayContext& display)
         if (display.stageHost->IsFullScreen())
             break;
         IntRect rect;
-        player.ReadRectangleObject(given, rect);
+        player.values.ReadRectangleObject(given, rect);
         rect.Validate();
-        player.SetFullScreenRect(rect);
+        player.view.SetFullScreenRect(rect);
         break;
     }
     }
@@ -219,14 +224,14 @@ void TextSnapshotDispatchProc(NativeCallRecord* call)
     } kCounts[kMethods]
         = { { 1, 1 }, { 0, 0 }, { 3, 3 }, { 2, 2 }, { 2, 3 }, { 0, 1 }, { 2, 3 }, { 3, 3 }, { 1, 1 }, { 2, 2 } };
     CorePlayer& player = *call->player;
-    ScriptObject* object = player.ToObject(call->thisValue);
+    ScriptObject* object = player.values.ToObject(call->thisValue);
     if (!object || call->method < 0 || call->method >= kMethods || call->argumentCount < kCounts[call->method].least
         || call->argumentCount > kCounts[call->method].most)
         return;
     if (call->method == kConstructor) {
         SObject* node = call->arguments[0].IsClipRef() ? NodeOf(call, call->arguments[0]) : nullptr;
-        TextSnapshot* made = call->constructing && node && player.MayScript(node->scriptThread)
-            ? player.MakeTextSnapshot(node)
+        TextSnapshot* made = call->constructing && node && player.targets.MayScript(node->scriptThread)
+            ? player.tree.MakeTextSnapshot(node)
             : nullptr;
         if (made && object->BecomeNative(ScriptObject::kTextSnapshot, nullptr, nullptr))
             object->SetNativeObject(made);
@@ -236,12 +241,12 @@ void TextSnapshotDispatchProc(NativeCallRecord* call)
         = object->GetKind() == ScriptObject::kTextSnapshot ? object->NativeDataAs<TextSnapshot>() : nullptr;
     if (!snapshot)
         return;
-    const auto integer = [&](int index) { return player.ToInteger(Argument(call, index)); };
-    const auto boolean = [&](int index) { return player.ToBoolean(Argument(call, index)); };
+    const auto integer = [&](int index) { return player.values.ToInteger(Argument(call, index)); };
+    const auto boolean = [&](int index) { return player.values.ToBoolean(Argument(call, index)); };
     const auto answerText = [&](const ScriptStringRef& text) { call->result.SetStringHandle(text.Get()); };
     switch (call->method) {
     case kGetCount:
-        call->result = player.MakeNumberValue(snapshot->GetCharCount());
+        call->result = player.values.MakeNumberValue(snapshot->GetCharCount());
         break;
     case kSetSelected:
         snapshot->SetSelected(integer(0), WrapSub(integer(1), 1), boolean(2));
@@ -258,14 +263,14 @@ void TextSnapshotDispatchProc(NativeCallRecord* call)
     case kHitTest: {
         const double x = NumberArgument(call, 0), y = NumberArgument(call, 1);
         const double distance = call->argumentCount > 2 ? NumberArgument(call, 2) : 0;
-        call->result = player.MakeNumberValue(snapshot->HitTestTextNearPos(x, y, distance));
+        call->result = player.values.MakeNumberValue(snapshot->HitTestTextNearPos(x, y, distance));
         break;
     }
     case kFindText: {
         const int start = integer(0);
         ScriptStringRef wanted;
         wanted.Init(TextOf(player, call->arguments[1]));
-        call->result = player.MakeNumberValue(snapshot->FindText(start, wanted, boolean(2)));
+        call->result = player.values.MakeNumberValue(snapshot->FindText(start, wanted, boolean(2)));
         break;
     }
     case kSetSelectColor:
@@ -289,7 +294,7 @@ void ClipboardDispatchProc(NativeCallRecord* call)
 {
     if (call->method != 0 || call->argumentCount != 1)
         return;
-    char* text = call->player->ToString(call->arguments[0]);
+    char* text = call->player->values.ToString(call->arguments[0]);
     SlvmOne::Of(*call->player).services->SetClipboardText(text);
     FixedFree(text);
 }

@@ -2,6 +2,10 @@
 
 #include "memory/Numbers.h"
 #include "memory/ScriptString.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 
@@ -58,7 +62,8 @@ void Construct(NativeCallRecord* call)
     if (!object || !object->BecomeNative(ScriptObject::kString, nullptr, nullptr))
         return;
     object->SetNativeObject(text);
-    object->SetMember(player.known.length, player.MakeNumberValue(text->Length()), kDontEnum | kDontDelete);
+    object->SetMember(
+        player.machine.known.length, player.values.MakeNumberValue(text->Length()), kDontEnum | kDontDelete);
 }
 
 void Find(NativeCallRecord* call, const ScriptStringRef& text, bool backwards)
@@ -67,7 +72,7 @@ void Find(NativeCallRecord* call, const ScriptStringRef& text, bool backwards)
         return;
     const ScriptStringRef needle = MakeRef(TextOf(*call->player, call->arguments[0]));
     const int last = text.Length() - needle.Length();
-    int start = HasArgument(call, 1) ? call->player->ToInteger(call->arguments[1]) : backwards ? last : 0;
+    int start = HasArgument(call, 1) ? call->player->values.ToInteger(call->arguments[1]) : backwards ? last : 0;
     const char16_t* units = text.GetBuffer(nullptr);
     const char16_t* wanted = needle.GetBuffer(nullptr);
     const auto matches = [&](int i) { return std::equal(wanted, wanted + needle.Length(), units + i); };
@@ -79,7 +84,7 @@ void Find(NativeCallRecord* call, const ScriptStringRef& text, bool backwards)
         for (int i = std::max(start, 0); i <= last && found < 0; i++)
             found = matches(i) ? i : -1;
     }
-    call->result = call->player->MakeNumberValue(found);
+    call->result = call->player->values.MakeNumberValue(found);
 }
 
 void Cut(NativeCallRecord* call, const ScriptStringRef& text)
@@ -87,8 +92,8 @@ void Cut(NativeCallRecord* call, const ScriptStringRef& text)
     if (call->argumentCount < 1)
         return;
     const int64_t length = text.Length();
-    int64_t from = call->player->ToInteger(call->arguments[0]);
-    int64_t to = HasArgument(call, 1) ? call->player->ToInteger(call->arguments[1]) : length;
+    int64_t from = call->player->values.ToInteger(call->arguments[0]);
+    int64_t to = HasArgument(call, 1) ? call->player->values.ToInteger(call->arguments[1]) : length;
     if (call->method == kSubstring) {
         to = std::clamp<int64_t>(to, 0, length);
         from = std::max<int64_t>(from, 0);
@@ -134,8 +139,8 @@ void SplitOld(NativeCallRecord* call, const ScriptStringRef& text, ScriptObject*
 void Split(NativeCallRecord* call, const ScriptStringRef& text)
 {
     CorePlayer& player = *call->player;
-    const int limit = HasArgument(call, 1) ? player.ToInteger(call->arguments[1]) : 0x7fffffff;
-    ScriptObject* parts = player.NewArray();
+    const int limit = HasArgument(call, 1) ? player.values.ToInteger(call->arguments[1]) : 0x7fffffff;
+    ScriptObject* parts = player.classes.NewArray();
     call->result = ScriptValue::FromObject(parts);
     if (player.GetSwfVersion() < 6 && call->thread) {
         SplitOld(call, text, parts, limit);
@@ -177,7 +182,7 @@ void FromCharCode(NativeCallRecord* call)
     char* bytes = reinterpret_cast<char*>(units);
     int count = 0;
     for (int i = 0; i < call->argumentCount; i++) {
-        const int code = player.ToInteger(call->arguments[i]) & 0xffff;
+        const int code = player.values.ToInteger(call->arguments[i]) & 0xffff;
         if (code == 0)
             break;
         if (version >= 6) {
@@ -231,17 +236,17 @@ void StringDispatchProc(NativeCallRecord* call)
         call->result = ValueOf(text.ToLowerCase());
         break;
     case kCharAt: {
-        const int index = player.ToInteger(Argument(call, 0));
+        const int index = player.values.ToInteger(Argument(call, 0));
         const bool isInside = index >= 0 && index < text.Length();
         call->result = isInside ? ValueOf(text.Substring(index, index + 1))
                                 : ScriptValue().InitStringHandle(player.collector->EmptyScriptString());
         break;
     }
     case kCharCodeAt: {
-        const int index = player.ToInteger(Argument(call, 0));
+        const int index = player.values.ToInteger(Argument(call, 0));
         const bool isOldEmpty = text.Length() == 0 && index >= 0;
-        call->result
-            = player.MakeNumberValue(isOldEmpty ? (player.GetSwfVersion() < 6 ? 0 : GetNaN()) : text.CharCodeAt(index));
+        call->result = player.values.MakeNumberValue(
+            isOldEmpty ? (player.GetSwfVersion() < 6 ? 0 : GetNaN()) : text.CharCodeAt(index));
         break;
     }
     case kConcat: {

@@ -3,6 +3,9 @@
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/input/TestActions.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 
@@ -12,19 +15,19 @@ static void DoAction(CorePlayer& player, const ScriptValue& action)
         return;
     const auto member = [&](const char* name) {
         ScriptValue value;
-        player.GetMember(action.GetObject(), player.MakeName(name), value);
+        player.variables.GetMember(action.GetObject(), player.values.MakeName(name), value);
         return value;
     };
     const ScriptValue type = member("type");
     if (!type.IsString())
         return;
     CharString text;
-    player.ToStringInto(type, text);
+    player.values.ToStringInto(type, text);
     if (IsTestKey(text.Text()))
-        DoTestKey(player, text.Text(), player.ToInteger(member("keyCode")));
+        DoTestKey(player, text.Text(), player.values.ToInteger(member("keyCode")));
     else
-        DoTestMouse(player, text.Text(), player.ToNumber(member("stageX")), player.ToNumber(member("stageY")),
-            player.ToInteger(member("delta")));
+        DoTestMouse(player, text.Text(), player.values.ToNumber(member("stageX")),
+            player.values.ToNumber(member("stageY")), player.values.ToInteger(member("delta")));
 }
 
 // zyrel.automation.ActionGenerator (class 2800)
@@ -36,7 +39,7 @@ void ActionGeneratorDispatchProc(NativeCallRecord* call)
     if (call->method == kValueOf) {
         call->result = call->thisValue;
     } else if (call->method == kToString) {
-        call->result = player.MakeString("[ActionGenerator]");
+        call->result = player.values.MakeString("[ActionGenerator]");
     } else if (!player.globals->testAutomation) {
         return;
     } else if (call->method == kGenerateAction) {
@@ -60,10 +63,10 @@ void TestConfigurationDispatchProc(NativeCallRecord* call)
     if (call->method == kValueOf) {
         call->result = call->thisValue;
     } else if (call->method == kToString) {
-        call->result = player.MakeString("[AutomationConfiguration]");
+        call->result = player.values.MakeString("[AutomationConfiguration]");
     } else if (call->method == kGetDeviceConfiguration) {
         call->result.SetNull();
     } else if (call->method == kGetTestConfiguration && player.globals->testAutomation && !text.IsEmpty()) {
-        call->result = player.MakeString(text.Text());
+        call->result = player.values.MakeString(text.Text());
     }
 }

@@ -5,6 +5,8 @@
 #include "memory/Numbers.h"
 #include "memory/Unicode.h"
 #include "player/script/ScriptNumbers.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 
@@ -14,7 +16,7 @@
 
 static ScriptValue MakeText(const NativeCallRecord* call, const char* text)
 {
-    return call->player->MakeStringForVersion(text, call->player->GetSwfVersion());
+    return call->player->values.MakeStringForVersion(text, call->player->GetSwfVersion());
 }
 
 // ---- Numbers (class 106) and booleans (class 107)
@@ -35,10 +37,10 @@ void NumberDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     if (call->method == kConstructor) {
-        const double number = call->argumentCount > 0 ? player.ToNumber(call->arguments[0]) : 0;
+        const double number = call->argumentCount > 0 ? player.values.ToNumber(call->arguments[0]) : 0;
         if (!call->constructing)
-            call->result = player.MakeNumberValue(number);
-        else if (ScriptObject* object = player.ToObject(call->thisValue))
+            call->result = player.values.MakeNumberValue(number);
+        else if (ScriptObject* object = player.values.ToObject(call->thisValue))
             HoldNumber(object, ScriptObject::kNumber, number);
         return;
     }
@@ -47,7 +49,7 @@ void NumberDispatchProc(NativeCallRecord* call)
         return;
     const double number = *object->NativeDataAs<double>();
     if (call->method == kValueOf)
-        call->result = player.MakeNumberValue(number);
+        call->result = player.values.MakeNumberValue(number);
     else if (call->method == kToString)
         call->result = NumberText(call, number, call->argumentCount > 0 ? TruncatedArgument(call, 0) : 10);
 }
@@ -56,11 +58,11 @@ void BooleanDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     if (call->method == kConstructor) {
-        const bool value = call->argumentCount > 0 && player.ToBoolean(call->arguments[0]);
+        const bool value = call->argumentCount > 0 && player.values.ToBoolean(call->arguments[0]);
         if (!call->constructing && call->argumentCount > 0) {
             call->result = ScriptValue::FromBoolean(value);
         } else if (call->constructing) {
-            ScriptObject* object = player.ToObject(call->thisValue);
+            ScriptObject* object = player.values.ToObject(call->thisValue);
             if (object && object->BecomeNative(ScriptObject::kBoolean, nullptr, nullptr))
                 object->SetNativeData(uintptr_t(value));
         }
@@ -103,8 +105,8 @@ void MathDispatchProc(NativeCallRecord* call)
         kIsFinite
     };
     CorePlayer& player = *call->player;
-    const double x = call->argumentCount > 0 ? player.ToNumber(call->arguments[0]) : GetNaN();
-    const double y = call->argumentCount > 1 ? player.ToNumber(call->arguments[1]) : GetNaN();
+    const double x = call->argumentCount > 0 ? player.values.ToNumber(call->arguments[0]) : GetNaN();
+    const double y = call->argumentCount > 1 ? player.values.ToNumber(call->arguments[1]) : GetNaN();
     const bool isOrdered = !IsNaN(x) && !IsNaN(y);
     double result = 0;
     switch (call->method) {
@@ -171,7 +173,7 @@ void MathDispatchProc(NativeCallRecord* call)
     default:
         return;
     }
-    call->result = player.MakeNumberValue(result);
+    call->result = player.values.MakeNumberValue(result);
 }
 
 // ---- escape, unescape, parseInt, parseFloat, trace (class 100)
@@ -181,7 +183,7 @@ static double ParseInt(const NativeCallRecord* call, const char* text)
     const bool isHex = IsHexLiteral(text);
     int radix = 10;
     if (call->argumentCount > 1)
-        radix = call->player->ToInteger(call->arguments[1]);
+        radix = call->player->values.ToInteger(call->arguments[1]);
     else if (isHex)
         radix = 16;
     else if (IsOctalLiteral(text))
@@ -218,7 +220,7 @@ void GlobalDispatchProc(NativeCallRecord* call)
     if (call->argumentCount < 1)
         return;
     const int version = player.GetSwfVersion();
-    char* text = player.ToString(call->arguments[0]);
+    char* text = player.values.ToString(call->arguments[0]);
     CharString out;
     switch (call->method) {
     case kEscape:
@@ -229,15 +231,15 @@ void GlobalDispatchProc(NativeCallRecord* call)
         const char* next = text;
         while (*next)
             UrlDecodeStep(next, out, version);
-        call->result = player.MakeStringForVersion(out.Text(), player.useCodePage ? 5 : version);
+        call->result = player.values.MakeStringForVersion(out.Text(), player.useCodePage ? 5 : version);
         break;
     }
     case kParseInt:
-        call->result = player.MakeNumberValue(ParseInt(call, text));
+        call->result = player.values.MakeNumberValue(ParseInt(call, text));
         break;
     case kParseFloat: {
         double number;
-        call->result = player.MakeNumberValue(ParseDecimalNumber(text, true, number) ? number : GetNaN());
+        call->result = player.values.MakeNumberValue(ParseDecimalNumber(text, true, number) ? number : GetNaN());
         break;
     }
     case kTrace:
@@ -260,8 +262,8 @@ void ConversionDispatchProc(NativeCallRecord* call)
     enum : int { kToString, kToNumber, kToBoolean, kToObject, kToRadix };
     CorePlayer& player = *call->player;
     if (call->method == kToRadix) {
-        const int radix = call->argumentCount > 0 ? player.ToInteger(call->arguments[0]) : 10;
-        call->result = NumberText(call, player.ToNumber(call->thisValue), radix);
+        const int radix = call->argumentCount > 0 ? player.values.ToInteger(call->arguments[0]) : 10;
+        call->result = NumberText(call, player.values.ToNumber(call->thisValue), radix);
         return;
     }
     if (call->argumentCount != 1)
@@ -270,18 +272,18 @@ void ConversionDispatchProc(NativeCallRecord* call)
     switch (call->method) {
     case kToString: {
         CharString text;
-        player.ToStringInto(given, text);
+        player.values.ToStringInto(given, text);
         call->result = MakeText(call, text.Text());
         break;
     }
     case kToNumber:
-        call->result = player.MakeNumberValue(player.ToNumber(given));
+        call->result = player.values.MakeNumberValue(player.values.ToNumber(given));
         break;
     case kToBoolean:
-        call->result = ScriptValue::FromBoolean(player.ToBoolean(given));
+        call->result = ScriptValue::FromBoolean(player.values.ToBoolean(given));
         break;
     case kToObject:
-        player.ToObjectValue(given, call->result);
+        player.values.ToObjectValue(given, call->result);
         break;
     }
 }
@@ -298,7 +300,7 @@ static int SequenceLength(uint8_t lead, bool isUtf8)
 void LetterCaseDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
-    char* text = player.ToString(call->thisValue);
+    char* text = player.values.ToString(call->thisValue);
     const char* const end = text + strlen(text);
     const char first = call->method == 0 ? 'a' : 'A';
     for (char* c = text; c < end;) {

@@ -2,8 +2,11 @@
 
 #include "slvm1/XmlNode.h"
 
+#include "memory/ScriptString.h"
 #include "net/XMLTextParser.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 
 #include <cstring>
 #include <utility>
@@ -25,7 +28,7 @@ bool XmlDocument::IgnoresWhite()
         return ignoreWhite == kYes;
     ScriptObject* prototype = m_object ? m_object->ProtoObject() : nullptr;
     const ScriptValue* inherited = prototype ? prototype->FindMemberByName("ignoreWhite") : nullptr;
-    return inherited && player->ToBoolean(*inherited);
+    return inherited && player->values.ToBoolean(*inherited);
 }
 
 void XmlDocument::AddDeclaration(XmlNode* current, int nodeType, const char* source)
@@ -51,11 +54,11 @@ void XmlDocument::Register(XmlNode* element, const ScriptValue& id)
         const ScriptValue* map = m_object->FindMemberByName("idMap");
         owner = map && map->IsObject() ? map->GetObject() : nullptr;
         if (!owner) {
-            owner = player->NewObject();
+            owner = player->classes.NewObject();
             m_object->SetMemberByName("idMap", ScriptValue::FromObject(owner));
         }
     }
-    owner->SetMember(player->ToName(id), element->GetObject());
+    owner->SetMember(player->values.ToName(id), element->GetObject());
 }
 
 void XmlDocument::Parse(const char* source)
@@ -67,7 +70,8 @@ void XmlDocument::Parse(const char* source)
     Clear();
     status = 0;
     const int version = player->GetSwfVersion();
-    const auto make = [&](const CharString& string) { return player->MakeStringForVersion(string.Text(), version); };
+    const auto make
+        = [&](const CharString& string) { return player->values.MakeStringForVersion(string.Text(), version); };
     XMLTextParser parser(source, int(strlen(source)), version, player, IgnoresWhite());
     XMLToken token;
     XmlNode* current = this;
@@ -83,7 +87,7 @@ void XmlDocument::Parse(const char* source)
             const auto isNamed = [&](XmlNode* node) {
                 CharString name;
                 if (node && node->text.IsString())
-                    player->ToStringInto(node->text, name);
+                    player->values.ToStringInto(node->text, name);
                 return node && node != this && name.Equals(token.name);
             };
             if (!isNamed(current)) {
@@ -96,7 +100,7 @@ void XmlDocument::Parse(const char* source)
             ScriptValue id;
             for (const XMLToken::Attribute* attribute = token.attributes; attribute; attribute = attribute->next) {
                 const ScriptValue value = make(attribute->value);
-                element->GetAttributes()->SetMember(player->ToName(make(attribute->name)), value);
+                element->GetAttributes()->SetMember(player->values.ToName(make(attribute->name)), value);
                 if (attribute->name.Equals("id"))
                     id = value;
             }

@@ -1,6 +1,7 @@
 // XMLNode, XML and the constructor of LoadVars (class 253).
 
 #include "slvm1/XmlNatives.h"
+#include "player/script/ScriptValues.h"
 
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -85,16 +86,16 @@ ScriptValue NamePart(XmlNode* node, int property)
     if (!node->IsElement() || !node->text.IsString())
         return Null();
     CharString name;
-    node->player->ToStringInto(node->text, name);
+    node->player->values.ToStringInto(node->text, name);
     const char* colon = strchr(name.Text(), ':');
     const CharString prefix = colon ? name.Substring(0, int(colon - name.Text()) - 1) : CharString();
     const bool hasPrefix = colon && colon != name.Text();
     if (property == kPrefix)
-        return node->player->MakeString(hasPrefix ? prefix.Text() : "");
+        return node->player->values.MakeString(hasPrefix ? prefix.Text() : "");
     if (property == kLocalName)
-        return node->player->MakeString(colon ? colon + 1 : name.Text());
+        return node->player->values.MakeString(colon ? colon + 1 : name.Text());
     const ScriptValue uri = node->FindNamespace(hasPrefix ? prefix.Text() : "");
-    return uri.IsUndefined() ? node->player->MakeString("") : uri;
+    return uri.IsUndefined() ? node->player->values.MakeString("") : uri;
 }
 
 ScriptValue GetContentType(XmlDocument* document, ScriptObject* object)
@@ -103,8 +104,9 @@ ScriptValue GetContentType(XmlDocument* document, ScriptObject* object)
         return document->contentType;
     ScriptObject* prototype = document->player->GetSwfVersion() >= 6 ? object->ProtoObject() : nullptr;
     const ScriptValue* inherited = prototype ? prototype->FindMemberByName("contentType") : nullptr;
-    return inherited && !inherited->IsUndefined() ? *inherited
-                                                  : document->player->MakeString("application/x-www-form-urlencoded");
+    return inherited && !inherited->IsUndefined()
+        ? *inherited
+        : document->player->values.MakeString("application/x-www-form-urlencoded");
 }
 
 ScriptValue GetDocumentProperty(XmlDocument* document, ScriptObject* object, int property)
@@ -114,15 +116,15 @@ ScriptValue GetDocumentProperty(XmlDocument* document, ScriptObject* object, int
     case kContentType:
         return GetContentType(document, object);
     case kDocTypeDecl:
-        return document->docType ? player->MakeString(document->docType->Text()) : ScriptValue();
+        return document->docType ? player->values.MakeString(document->docType->Text()) : ScriptValue();
     case kXmlDecl:
-        return document->declaration ? player->MakeString(document->declaration->Text()) : ScriptValue();
+        return document->declaration ? player->values.MakeString(document->declaration->Text()) : ScriptValue();
     case kIgnoreWhite:
         return ScriptValue::FromBoolean(document->IgnoresWhite());
     case kLoaded:
         return document->loaded;
     case kStatus:
-        return player->MakeNumberValue(document->status);
+        return player->values.MakeNumberValue(document->status);
     default:
         return ScriptValue();
     }
@@ -148,7 +150,7 @@ ScriptValue GetProperty(XmlNode* node, ScriptObject* object, int property)
     case kNodeName:
         return node->IsElement() && node->text.IsString() ? node->text : Null();
     case kNodeType:
-        return node->player->MakeNumberValue(node->type);
+        return node->player->values.MakeNumberValue(node->type);
     case kNodeValue:
         return node->IsElement() ? Null() : node->GetValue();
     case kPrefix:
@@ -186,18 +188,18 @@ void SetProperty(XmlNode* node, int property, const ScriptValue& given)
         SetAttributes(node, given);
         break;
     case kNodeName:
-        node->BecomeElement(player->ToScriptString(given));
+        node->BecomeElement(player->values.ToScriptString(given));
         break;
     case kNodeValue:
-        node->BecomeText(player->ToScriptString(given));
+        node->BecomeText(player->values.ToScriptString(given));
         break;
     case kContentType:
-        document->contentType = player->ToScriptString(given);
+        document->contentType = player->values.ToScriptString(given);
         break;
     case kDocTypeDecl:
     case kXmlDecl: {
         CharString text;
-        player->ToStringInto(given, text);
+        player->values.ToStringInto(given, text);
         CharString*& kept = property == kXmlDecl ? document->declaration : document->docType;
         if (!kept)
             kept = new CharString;
@@ -205,13 +207,13 @@ void SetProperty(XmlNode* node, int property, const ScriptValue& given)
         break;
     }
     case kIgnoreWhite:
-        document->ignoreWhite = player->ToBoolean(given) ? XmlDocument::kYes : XmlDocument::kNo;
+        document->ignoreWhite = player->values.ToBoolean(given) ? XmlDocument::kYes : XmlDocument::kNo;
         break;
     case kLoaded:
-        document->loaded = ScriptValue::FromBoolean(player->ToBoolean(given));
+        document->loaded = ScriptValue::FromBoolean(player->values.ToBoolean(given));
         break;
     case kStatus:
-        document->status = TruncateToInt(player->ToNumber(given));
+        document->status = TruncateToInt(player->values.ToNumber(given));
         break;
     }
 }
@@ -236,8 +238,8 @@ void ConstructNode(NativeCallRecord* call)
     if (!call->constructing || type.IsUndefined() || value.IsUndefined() || !object)
         return;
     CorePlayer* player = call->player;
-    const int number = player->ToInteger(type);
-    XmlNode* node = XmlNode::Create(player, number, player->ToScriptString(value));
+    const int number = player->values.ToInteger(type);
+    XmlNode* node = XmlNode::Create(player, number, player->values.ToScriptString(value));
     if (object->BecomeNative(ScriptObject::kXmlNode, nullptr, nullptr))
         node->SetObject(object);
 }
@@ -252,7 +254,7 @@ void ConstructDocument(NativeCallRecord* call)
     if (Argument(call, 0).IsUndefined())
         return;
     CharString text;
-    call->player->ToStringInto(call->arguments[0], text);
+    call->player->values.ToStringInto(call->arguments[0], text);
     if (!text.IsEmpty())
         document->Parse(text.Text());
 }
@@ -276,7 +278,7 @@ void FindNamespace(NativeCallRecord* call, XmlNode* node, bool byPrefix)
     if (Argument(call, 0).IsUndefined())
         return;
     CharString wanted;
-    call->player->ToStringInto(call->arguments[0], wanted);
+    call->player->values.ToStringInto(call->arguments[0], wanted);
     const ScriptValue found = byPrefix ? node->FindNamespace(wanted.Text()) : node->FindPrefix(wanted.Text());
     const bool isEmptyUri = byPrefix && found.IsString() && found.GetString()->Length() == 0;
     if (!found.IsUndefined() && !isEmptyUri)
@@ -290,13 +292,13 @@ void RunDocumentMethod(NativeCallRecord* call, XmlDocument* document)
         if (!hasArgument)
             return;
         CharString text;
-        call->player->ToStringInto(call->arguments[0], text);
+        call->player->values.ToStringInto(call->arguments[0], text);
         document->Parse(text.Text());
         return;
     }
     const int type = call->method == kCreateElement ? XmlNode::kElement : XmlNode::kText;
     call->result = hasArgument
-        ? XmlNode::Create(call->player, type, call->player->ToScriptString(call->arguments[0]))->GetObject()
+        ? XmlNode::Create(call->player, type, call->player->values.ToScriptString(call->arguments[0]))->GetObject()
         : Null();
 }
 
@@ -329,7 +331,7 @@ void XmlDispatchProc(NativeCallRecord* call)
         return;
     switch (call->method) {
     case kCloneNode:
-        call->result = node->Clone(player.ToBoolean(Argument(call, 0)))->GetObject();
+        call->result = node->Clone(player.values.ToBoolean(Argument(call, 0)))->GetObject();
         break;
     case kRemoveNode:
         node->Remove();
@@ -347,7 +349,7 @@ void XmlDispatchProc(NativeCallRecord* call)
     case kToString: {
         CharString text;
         node->Serialise(text);
-        call->result = player.MakeStringForVersion(text.Text(), player.GetSwfVersion());
+        call->result = player.values.MakeStringForVersion(text.Text(), player.GetSwfVersion());
         break;
     }
     case kGetNamespaceForPrefix:

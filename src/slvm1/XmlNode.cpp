@@ -4,6 +4,8 @@
 #include "memory/Unicode.h"
 #include "net/XMLTextParser.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/XmlNatives.h"
 
@@ -138,10 +140,10 @@ ScriptValue XmlNode::GetValue()
     if (hasReferences) {
         hasReferences = false;
         CharString source, decoded;
-        player->ToStringInto(text, source);
+        player->values.ToStringInto(text, source);
         const int version = player->GetSwfVersion();
         DecodeEntities(source.Text(), decoded, version, player->useCodePage);
-        text = player->MakeStringForVersion(decoded.Text(), version);
+        text = player->values.MakeStringForVersion(decoded.Text(), version);
     }
     return text;
 }
@@ -149,7 +151,7 @@ ScriptValue XmlNode::GetValue()
 ScriptObject* XmlNode::GetAttributes()
 {
     if (!m_attributes)
-        m_attributes = player->NewObject();
+        m_attributes = player->classes.NewObject();
     return m_attributes;
 }
 
@@ -160,7 +162,7 @@ ScriptValue XmlNode::GetObject()
         return ScriptValue();
     if (!m_object) {
         ScriptObject* object = ScriptObject::Create(player);
-        player->SetObjectClassByName(object, "XMLNode");
+        player->classes.SetObjectClassByName(object, "XMLNode");
         if (object->BecomeNative(ScriptObject::kXmlNode, nullptr, nullptr))
             SetObject(object);
     }
@@ -179,7 +181,7 @@ void XmlNode::SetObject(ScriptObject* newObject)
 ScriptObject* XmlNode::GetChildNodes()
 {
     if (!m_childNodes) {
-        m_childNodes = player->NewArray();
+        m_childNodes = player->classes.NewArray();
         RefillChildNodes();
     }
     return m_childNodes;
@@ -313,11 +315,11 @@ void XmlNode::Open(CharString& out)
 {
     CharString value;
     if (!IsElement()) {
-        player->ToStringInto(GetValue(), value);
+        player->values.ToStringInto(GetValue(), value);
         AppendXmlEscaped(out, value.Text());
         return;
     }
-    player->ToStringInto(text, value);
+    player->values.ToStringInto(text, value);
     const bool isNamed = text.IsString() && !value.IsEmpty();
     if (isNamed) {
         out.AppendChar('<');
@@ -328,11 +330,11 @@ void XmlNode::Open(CharString& out)
         if (property->attributes & kDontEnum)
             continue;
         const ScriptValue given = property->value;
-        player->ToStringInto(property->name, value);
+        player->values.ToStringInto(property->name, value);
         out.AppendChar(' ');
         out.Append(value);
         out.Append("=\"");
-        player->ToStringInto(given, value);
+        player->values.ToStringInto(given, value);
         AppendXmlEscaped(out, value.Text());
         out.AppendChar('"');
     }
@@ -343,7 +345,7 @@ void XmlNode::Open(CharString& out)
 void XmlNode::Close(CharString& out)
 {
     CharString name;
-    player->ToStringInto(text, name);
+    player->values.ToStringInto(text, name);
     if (!text.IsString() || name.IsEmpty())
         return;
     out.Append("</");
@@ -389,11 +391,11 @@ template <class Use> void XmlNode::ForEachNamespace(Use use)
         ScriptPropertyIterator properties(node->m_attributes);
         while (const ScriptProperty* property = properties.Next()) {
             const ScriptValue given = property->value;
-            player->ToStringInto(property->name, name);
+            player->values.ToStringInto(property->name, name);
             if (strncmp(name.Text(), "xmlns", 5) != 0)
                 continue;
             const bool hasPrefix = name.Length() > 6 && name.Text()[5] == ':';
-            player->ToStringInto(given, uri);
+            player->values.ToStringInto(given, uri);
             if (use(hasPrefix ? name.Text() + 6 : "", uri.Text()))
                 return;
         }
@@ -406,7 +408,7 @@ ScriptValue XmlNode::FindNamespace(const char* prefix)
     ForEachNamespace([&](const char* name, const char* uri) {
         if (strcmp(name, prefix) != 0)
             return false;
-        found = player->MakeString(uri);
+        found = player->values.MakeString(uri);
         return true;
     });
     return found;
@@ -418,7 +420,7 @@ ScriptValue XmlNode::FindPrefix(const char* wanted)
     ForEachNamespace([&](const char* name, const char* uri) {
         if (strcmp(uri, wanted) != 0)
             return false;
-        found = player->MakeString(name);
+        found = player->values.MakeString(name);
         return true;
     });
     return found;

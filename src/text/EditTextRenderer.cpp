@@ -9,6 +9,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/ShapeParser.h"
 #include "raster/RFillStyle.h"
@@ -59,7 +60,7 @@ CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format)
     CharacterDef* font = movie->FindExportedCharacter(name);
     if (!font)
         font = movie->FindFontByName(name, int(format.flags & 3), true);
-    const TracedList<ScriptPlayer>& levels = field.GetPlayer()->levels;
+    const TracedList<ScriptPlayer>& levels = field.GetPlayer()->movies.levels;
     for (int i = 0; i < levels.Count() && !font; i++) {
         if (levels.At(i) != movie)
             font = levels.At(i)->FindFontByName(name, int(format.flags & 3), true);

@@ -5,6 +5,8 @@
 #include "display/SObject.h"
 #include "display/TextRenderOptions.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "text/DeviceFonts.h"
@@ -64,7 +66,7 @@ constexpr const char* kAntiAliasTypes[] = { "normal", "advanced" };
 // The field that the native was called on; null when the running code may not touch it.
 RichEdit* FieldOf(const NativeCallRecord* call)
 {
-    ScriptObject* const object = call->player->ToObject(call->thisValue);
+    ScriptObject* const object = call->player->values.ToObject(call->thisValue);
     SObject* const node = object && !object->IsForeign() ? object->GetNativePeer() : nullptr;
     return node && node->kind == kKindEditText ? static_cast<RichEdit*>(node->GetEditText()) : nullptr;
 }
@@ -107,7 +109,7 @@ double HorizontalPixels(RichEdit& field, int32_t length)
 
 ScriptValue GetProperty(CorePlayer& player, RichEdit& field, int property)
 {
-    const auto number = [&player](double value) { return player.MakeNumberValue(value); };
+    const auto number = [&player](double value) { return player.values.MakeNumberValue(value); };
     if (const uint32_t flag = FlagOf(property))
         return ScriptValue::FromBoolean(bool(field.GetFlags() & flag) != (property == kSelectable));
     field.CheckTransform();
@@ -127,16 +129,16 @@ ScriptValue GetProperty(CorePlayer& player, RichEdit& field, int property)
         return index == -1 ? ScriptValue() : number(index);
     }
     case kAutoSize:
-        return player.MakeString(kAutoSizes[int(field.GetAutoSize())]);
+        return player.values.MakeString(kAutoSizes[int(field.GetAutoSize())]);
     case kText:
-        return player.MakeString(field.GetText().Text());
+        return player.values.MakeString(field.GetText().Text());
     case kType:
-        return player.MakeString(field.IsReadOnly() ? "dynamic" : "input");
+        return player.values.MakeString(field.IsReadOnly() ? "dynamic" : "input");
     case kHtmlText:
-        return player.MakeString(field.GetHtmlText().Text());
+        return player.values.MakeString(field.GetHtmlText().Text());
     case kVariable:
         return field.GetVariableName().IsEmpty() ? ScriptValue::FromWord(ScriptValue::kNull)
-                                                 : player.MakeString(field.GetVariableName().Text());
+                                                 : player.values.MakeString(field.GetVariableName().Text());
     case kHScroll:
         return number(HorizontalPixels(field, field.GetHScroll()));
     case kMaxHScroll:
@@ -152,7 +154,7 @@ ScriptValue GetProperty(CorePlayer& player, RichEdit& field, int property)
     case kTextHeight:
         return number(field.ToFieldPixels(field.TextHeight()));
     case kRestrict:
-        return field.GetRestrict() ? player.MakeString(field.GetRestrict()->Text())
+        return field.GetRestrict() ? player.values.MakeString(field.GetRestrict()->Text())
                                    : ScriptValue::FromWord(ScriptValue::kNull);
     case kCondenseWhite:
         return ScriptValue::FromBoolean(field.condenseWhite);
@@ -173,13 +175,13 @@ void SetProperty(NativeCallRecord* call, int property)
     CorePlayer& player = *call->player;
     const ScriptValue value = Argument(call, 0);
     const bool isNone = value.IsNull() || value.IsUndefined();
-    const bool isOn = player.ToBoolean(value);
+    const bool isOn = player.values.ToBoolean(value);
     const bool isText = property == kAutoSize || property == kText || property == kType || property == kHtmlText
         || property == kVariable || property == kRestrict;
     CharString text;
     if (isText && !isNone)
-        player.ToStringInto(value, text);
-    const int32_t number = isText || isNone || property == kStyleSheet ? 0 : player.ToInteger(value);
+        player.values.ToStringInto(value, text);
+    const int32_t number = isText || isNone || property == kStyleSheet ? 0 : player.values.ToInteger(value);
     RichEdit* const field = FieldOf(call);
     if (!field)
         return;
@@ -253,7 +255,7 @@ void SetProperty(NativeCallRecord* call, int property)
 void Construct(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
-    ScriptObject* const object = call->constructing ? player.ToObject(call->thisValue) : nullptr;
+    ScriptObject* const object = call->constructing ? player.values.ToObject(call->thisValue) : nullptr;
     if (!object)
         return;
     object->AddNativeProperties(kPropertyNames, DispatchTextFieldNative, 1);
@@ -273,8 +275,8 @@ void SetFormat(NativeCallRecord* call)
     CorePlayer& player = *call->player;
     const int count = call->argumentCount;
     const ScriptValue last = count > 0 ? Argument(call, std::min(count, 3) - 1) : ScriptValue();
-    const int start = count > 1 ? player.ToInteger(Argument(call, 0)) : 0;
-    const int end = count > 2 ? player.ToInteger(Argument(call, 1)) : 0;
+    const int start = count > 1 ? player.values.ToInteger(Argument(call, 0)) : 0;
+    const int end = count > 2 ? player.values.ToInteger(Argument(call, 1)) : 0;
     const TextFormatData* const data = last.IsObject() ? FormatOf(last.GetObject()) : nullptr;
     RichEdit* const field = FieldOf(call);
     if (!data || !field || field->GetStyleSheet())
@@ -290,8 +292,8 @@ void GetFormat(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     const int count = call->argumentCount;
-    const int start = count > 0 ? player.ToInteger(Argument(call, 0)) : 0;
-    const int end = count > 1 ? player.ToInteger(Argument(call, 1)) : 0;
+    const int start = count > 0 ? player.values.ToInteger(Argument(call, 0)) : 0;
+    const int end = count > 1 ? player.values.ToInteger(Argument(call, 1)) : 0;
     TextFormatData* const data = FieldOf(call) ? NewFormatObject(call) : nullptr;
     RichEdit* const field = FieldOf(call); // the constructor may be a script's
     if (!data || !field)
@@ -314,8 +316,8 @@ void AccessLooks(NativeCallRecord* call)
     const bool isName = property == kGridFitType || property == kAntiAliasType;
     CharString name;
     if (isSetter && isName)
-        player.ToStringInto(value, name);
-    const double number = isSetter && !isName && property != kFilters ? player.ToNumber(value) : 0;
+        player.values.ToStringInto(value, name);
+    const double number = isSetter && !isName && property != kFilters ? player.values.ToNumber(value) : 0;
     RichEdit* const field = FieldOf(call);
     if (!field)
         return;
@@ -328,16 +330,16 @@ void AccessLooks(NativeCallRecord* call)
     if (!isSetter) {
         switch (property) {
         case kGridFitType:
-            call->result = player.MakeString(kGridFits[looks.gridFitType < 3 ? looks.gridFitType : 1]);
+            call->result = player.values.MakeString(kGridFits[looks.gridFitType < 3 ? looks.gridFitType : 1]);
             break;
         case kAntiAliasType:
-            call->result = player.MakeString(kAntiAliasTypes[looks.antiAliasType != TextRenderOptions::kNormal]);
+            call->result = player.values.MakeString(kAntiAliasTypes[looks.antiAliasType != TextRenderOptions::kNormal]);
             break;
         case kThickness:
-            call->result = player.MakeNumberValue(looks.thickness);
+            call->result = player.values.MakeNumberValue(looks.thickness);
             break;
         case kSharpness:
-            call->result = player.MakeNumberValue(looks.sharpness);
+            call->result = player.values.MakeNumberValue(looks.sharpness);
             break;
         case kFilters:
             node->GetFilters(call->result);
@@ -389,8 +391,8 @@ void DispatchTextFieldNative(NativeCallRecord* call)
         kLastLook = 309,
     };
     CorePlayer& player = *call->player;
-    if (player.HasBoundFields()) // the same script may have set a variable that the field shows
-        player.SyncVariableBindings();
+    if (!player.variables.bindings.IsEmpty()) // the same script may have set a variable that the field shows
+        player.variables.bindings.SyncChanged();
     if (call->method > 0 && call->method <= 2 * kPropertyCount) {
         const int property = (call->method - 1) / 2;
         if (!(call->method & 1))
@@ -409,7 +411,7 @@ void DispatchTextFieldNative(NativeCallRecord* call)
         Construct(call);
         break;
     case kReplaceSel:
-        player.ToStringInto(Argument(call, 0), text);
+        player.values.ToStringInto(Argument(call, 0), text);
         if (RichEdit* const field = call->argumentCount > 0 ? FieldOf(call) : nullptr; field && !field->GetStyleSheet())
             field->InsertText(text.Text(), RichEdit::Input::script);
         break;
@@ -440,12 +442,12 @@ void DispatchTextFieldNative(NativeCallRecord* call)
     }
     case kGetDepth:
         if (const RichEdit* const field = FieldOf(call))
-            call->result = player.MakeNumberValue(field->GetNode()->depth - kScriptDepthBase);
+            call->result = player.values.MakeNumberValue(field->GetNode()->depth - kScriptDepthBase);
         break;
     case kReplaceText: {
-        const int start = player.ToInteger(Argument(call, 0));
-        const int end = player.ToInteger(Argument(call, 1));
-        player.ToStringInto(Argument(call, 2), text);
+        const int start = player.values.ToInteger(Argument(call, 0));
+        const int end = player.values.ToInteger(Argument(call, 1));
+        player.values.ToStringInto(Argument(call, 2), text);
         RichEdit* const field = FieldOf(call);
         if (!field || field->GetStyleSheet() || call->argumentCount < 3 || start < 0 || end < start)
             break;
@@ -462,7 +464,7 @@ void DispatchTextFieldNative(NativeCallRecord* call)
         if (call->result.IsObject()) {
             const auto add = [](const char* name, void* list) {
                 auto* const names = static_cast<ScriptObject*>(list);
-                names->PushElement(names->GetPlayer()->MakeString(name));
+                names->PushElement(names->GetPlayer()->values.MakeString(name));
             };
             ForEachDeviceFont(player, add, call->result.GetObject());
         }

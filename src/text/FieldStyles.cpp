@@ -3,6 +3,8 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 #include "text/CssReader.h"
 #include "text/FieldHooks.h"
@@ -32,7 +34,7 @@ void RichEdit::ReapplyStyleSheet()
 // The stored value of a member; a getter would run a script in the middle of the field's work.
 static ScriptObject* StoredObject(ScriptObject* holder, const char* name)
 {
-    ScriptProperty* const property = holder->FindProperty(holder->GetPlayer()->MakeName(name), false);
+    ScriptProperty* const property = holder->FindProperty(holder->GetPlayer()->values.MakeName(name), false);
     return property && !property->HasAccessor() && property->value.IsObject() ? property->value.GetObject() : nullptr;
 }
 
@@ -76,13 +78,13 @@ static ScriptValue ParseCss(CorePlayer& player, const char* text)
     CssReader css;
     if (!css.Read(text))
         return ScriptValue::FromWord(ScriptValue::kNull);
-    ScriptObject* const styles = player.NewObject();
+    ScriptObject* const styles = player.classes.NewObject();
     ScriptObject* style = nullptr;
     for (int i = 0; styles && i < css.Count(); i++) {
         if (const char* const value = css.ValueAt(i)) {
             style->SetStringMemberByName(css.NameAt(i), value);
         } else {
-            style = player.NewObject();
+            style = player.classes.NewObject();
             styles->SetMemberByName(css.NameAt(i), ScriptValue::FromObject(style));
         }
     }
@@ -108,15 +110,15 @@ void DispatchStyleSheetNative(NativeCallRecord* call)
     if (call->argumentCount == 0)
         return;
     CharString text;
-    player.ToStringInto(call->arguments[0], text);
+    player.values.ToStringInto(call->arguments[0], text);
     if (call->method == kParseCss) {
         call->result = ParseCss(player, text.Text());
     } else if (call->method == kParseFontFamily) {
-        call->result = player.MakeString(MapFontFamilies(text.Text(), true).Text());
+        call->result = player.values.MakeString(MapFontFamilies(text.Text(), true).Text());
     } else if (call->method == kParseColor) {
         constexpr int kLength = 7; // here the text must be "#" and six digits
         const int color = text.Length() == kLength ? ParseCssColor(text.Text()) : -1;
         if (color >= 0)
-            call->result = player.MakeNumberValue(color);
+            call->result = player.values.MakeNumberValue(color);
     }
 }

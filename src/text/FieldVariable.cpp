@@ -6,6 +6,8 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptVariables.h"
 
 #include <cstring>
 
@@ -13,17 +15,17 @@ void RichEdit::SetVariableName(const char* name)
 {
     m_variableName = name;
     if (!m_variablePath.IsEmpty())
-        m_player->UnbindVariable(m_variablePath.Text(), this);
+        m_player->variables.bindings.Unbind(m_variablePath.Text(), this);
     m_variablePath = "";
     SObject* const holder = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
     ScriptThread* const timeline = holder ? static_cast<ScriptThread*>(holder->scriptThread) : nullptr;
     if (m_variableName.IsEmpty() || !timeline || timeline->IsSl3())
         return;
     CharString path;
-    if (!m_player->ResolveVariablePath(timeline, m_variableName.Text(), path))
+    if (!m_player->variables.ResolveVariablePath(timeline, m_variableName.Text(), path))
         return;
     m_variablePath = path;
-    m_player->BindVariable(m_variablePath.Text(), this);
+    m_player->variables.bindings.Bind(m_variablePath.Text(), this);
     SyncVariable();
 }
 
@@ -33,8 +35,9 @@ bool RichEdit::MayReachVariable()
 {
     CharString owner;
     owner.Assign(m_variablePath.Text(), int(std::strrchr(m_variablePath.Text(), '.') - m_variablePath.Text()));
-    ScriptThread* const clip = m_player->FindTarget(m_player->RootMovie(), owner.Text(), CorePlayer::kUncheckedTarget);
-    return clip && m_player->CanAccessObject(clip->GetScriptObject(), 0);
+    ScriptThread* const clip
+        = m_player->targets.FindTarget(m_player->RootMovie(), owner.Text(), ScriptTargets::kUncheckedTarget);
+    return clip && m_player->targets.CanAccessObject(clip->GetScriptObject(), 0);
 }
 
 void RichEdit::SyncVariable()
@@ -46,10 +49,10 @@ void RichEdit::SyncVariable()
     const EnterSecurityContext context(m_player, movie->GetScriptContext());
     if (MayReachVariable()) {
         CharString text;
-        if (m_player->GetVariableText(m_variablePath.Text(), text))
+        if (m_player->variables.GetVariableText(m_variablePath.Text(), text))
             SetTextOrHtml(text.Text(), true);
         else if (m_text.Count() > 0)
-            m_player->SetVariableText(m_variablePath.Text(), GetHtmlText().Text());
+            m_player->variables.SetVariableText(m_variablePath.Text(), GetHtmlText().Text());
     }
     m_isSyncing = false;
 }
@@ -62,6 +65,6 @@ void RichEdit::UpdateVariable()
     m_isSyncing = true;
     const EnterSecurityContext context(m_player, movie->GetScriptContext());
     if (MayReachVariable())
-        m_player->SetVariableText(m_variablePath.Text(), GetHtmlText().Text());
+        m_player->variables.SetVariableText(m_variablePath.Text(), GetHtmlText().Text());
     m_isSyncing = false;
 }

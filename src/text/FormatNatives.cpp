@@ -1,6 +1,8 @@
 // TextFormat (class 110): formats as objects of SL1 and SL2 content.
 
 #include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 #include "text/FieldNatives.h"
@@ -64,26 +66,26 @@ ScriptValue Get(CorePlayer& player, const Data& data, int index)
 {
     const auto& property = kProperties[index];
     if (property.type == Type::display)
-        return player.MakeString(kDisplays[std::min(int(data.display), 2)]);
+        return player.values.MakeString(kDisplays[std::min(int(data.display), 2)]);
     if (!(data.mask & property.bit))
         return ScriptValue::FromWord(ScriptValue::kNull);
     switch (property.type) {
     case Type::text:
-        return player.MakeString((data.*property.text).Text());
+        return player.values.MakeString((data.*property.text).Text());
     case Type::integer:
-        return player.MakeNumberValue(property.integer ? data.*property.integer : int32_t(data.color));
+        return player.values.MakeNumberValue(property.integer ? data.*property.integer : int32_t(data.color));
     case Type::flag:
         return ScriptValue::FromBoolean(data.*property.flag);
     case Type::align:
-        return player.MakeString(kAlignments[int(data.align)]);
+        return player.values.MakeString(kAlignments[int(data.align)]);
     case Type::spacing:
-        return player.MakeNumberValue(data.letterSpacing);
+        return player.values.MakeNumberValue(data.letterSpacing);
     default: {
         ScriptValue list;
         list.InitNewArray(&player);
         for (const int32_t stop : data.tabStops) {
             if (list.IsObject())
-                list.GetObject()->PushElement(player.MakeNumberValue(stop));
+                list.GetObject()->PushElement(player.values.MakeNumberValue(stop));
         }
         return list;
     }
@@ -92,7 +94,7 @@ ScriptValue Get(CorePlayer& player, const Data& data, int index)
 
 int32_t ToFormatInteger(CorePlayer& player, const ScriptValue& value, int version)
 {
-    return version >= 8 ? RoundToInt(player.ToNumber(value)) : player.ToInteger(value);
+    return version >= 8 ? RoundToInt(player.values.ToNumber(value)) : player.values.ToInteger(value);
 }
 
 void ReadTabStops(CorePlayer& player, const ScriptValue& value, int version, PlainArray<int32_t>& stops)
@@ -118,7 +120,7 @@ void Set(CorePlayer& player, Data& data, int index, const ScriptValue& value, in
     CharString text;
     switch (property.type) {
     case Type::text:
-        player.ToStringInto(value, text);
+        player.values.ToStringInto(value, text);
         if (property.bit == Data::kFont)
             data.SetFont(text.Text());
         else
@@ -126,7 +128,7 @@ void Set(CorePlayer& player, Data& data, int index, const ScriptValue& value, in
         break;
     case Type::integer: {
         if (!property.integer) {
-            data.color = uint32_t(player.ToInteger(value)) & 0xffffff;
+            data.color = uint32_t(player.values.ToInteger(value)) & 0xffffff;
             break;
         }
         const int32_t number = ToFormatInteger(player, value, version);
@@ -136,11 +138,11 @@ void Set(CorePlayer& player, Data& data, int index, const ScriptValue& value, in
         break;
     }
     case Type::flag:
-        data.*property.flag = player.ToBoolean(value);
+        data.*property.flag = player.values.ToBoolean(value);
         break;
     case Type::align:
     case Type::display: {
-        player.ToStringInto(value, text);
+        player.values.ToStringInto(value, text);
         if (property.type == Type::display) {
             data.display = text.Equals("inline") ? Data::Display::inlined
                 : text.Equals("none")            ? Data::Display::none
@@ -155,7 +157,7 @@ void Set(CorePlayer& player, Data& data, int index, const ScriptValue& value, in
         break;
     }
     case Type::spacing:
-        data.letterSpacing = player.ToNumber(value);
+        data.letterSpacing = player.values.ToNumber(value);
         break;
     case Type::tabStops: {
         PlainArray<int32_t> stops;
@@ -190,10 +192,10 @@ TextFormatData* FormatOf(ScriptObject* object)
 
 TextFormatData* NewFormatObject(NativeCallRecord* call)
 {
-    ScriptObject* const object = call->player->NewObject();
+    ScriptObject* const object = call->player->classes.NewObject();
     if (!object)
         return nullptr;
-    call->player->SetObjectClassByName(object, "TextFormat");
+    call->player->classes.SetObjectClassByName(object, "TextFormat");
     call->result = ScriptValue::FromObject(object);
     return BecomeFormat(object, VersionOfCall(call));
 }

@@ -3,6 +3,7 @@
 #include "memory/CStrings.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptValues.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>
@@ -175,7 +176,7 @@ void Writer::BeginFont(const TextFormatRecord& format, const TextFormatRecord* b
     if (newSpacing) {
         CharString spacing;
         CorePlayer* const player = m_field.GetPlayer();
-        player->ToStringInto(ScriptValue().InitDouble(format.letterSpacing / 20.0, player), spacing);
+        player->values.ToStringInto(ScriptValue().InitDouble(format.letterSpacing / 20.0, player), spacing);
         AddAttribute("LETTERSPACING", spacing.Text());
     }
     if (newKerning)

@@ -1,8 +1,11 @@
 #include "text/MadeFields.h"
 
 #include "display/SObject.h"
+#include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "text/FormatObjects.h"
@@ -28,11 +31,11 @@ void CreateTextField(NativeCallRecord* call)
         return;
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
-    place.name = player.ToName(call->arguments[0]);
-    place.depth = StoredDepth(player.ToInteger(call->arguments[1]));
+    place.name = player.values.ToName(call->arguments[0]);
+    place.depth = StoredDepth(player.values.ToInteger(call->arguments[1]));
     int32_t twips[4];
     for (int i = 0; i < 4; i++)
-        twips[i] = RichEdit::Clamp(int64_t(player.ToInteger(call->arguments[i + 2])) * 20);
+        twips[i] = RichEdit::Clamp(int64_t(player.values.ToInteger(call->arguments[i + 2])) * 20);
     ScriptThread* const parent = ClipOf(call, call->thisValue);
     ScriptThread* const movie = parent ? static_cast<ScriptThread*>(parent->rootMovie) : nullptr;
     if (!movie || !parent->node || place.depth > kMaxStoredDepth || place.depth < 0)
@@ -58,7 +61,7 @@ void RemoveTextField(CorePlayer& player, RichEdit& field)
     const SObject* const node = field.GetNode();
     const int end = field.GetSwfVersion() < 9 ? 0x104000 : 0x7efffff0;
     if (node->depth >= kScriptDepthBase && node->depth < end && node->scriptThread)
-        player.RemoveClip(node->scriptThread);
+        player.tree.RemoveClip(node->scriptThread);
 }
 
 // In a field that nobody sees.
@@ -72,9 +75,9 @@ void GetTextExtent(NativeCallRecord* call, const TextFormatData& format)
         return;
     const TextFormatData data = format; // conversions run scripts, which may change it
     CharString text;
-    player.ToStringInto(given, text);
+    player.values.ToStringInto(given, text);
     const bool wraps = call->argumentCount > 1;
-    const int32_t wanted = wraps ? player.ToInteger(call->arguments[1]) : 1;
+    const int32_t wanted = wraps ? player.values.ToInteger(call->arguments[1]) : 1;
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
     ScriptThread* const movie = caller->rootMovie;
@@ -99,9 +102,9 @@ void GetTextExtent(NativeCallRecord* call, const TextFormatData& format)
     const double width = pixels(field->TextWidth()), height = pixels(field->TextHeight());
     RichEdit::LineMetrics line = {};
     field->GetLineMetrics(0, line);
-    player.DestroyNode(node);
+    player.tree.DestroyNode(node);
 
-    ScriptObject* const extent = player.NewObject();
+    ScriptObject* const extent = player.classes.NewObject();
     if (!extent)
         return;
     call->result = ScriptValue::FromObject(extent);

@@ -4,7 +4,6 @@
 
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/DrawTransform.h"
 

@@ -5,9 +5,13 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/NodeTree.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/DisplayProperties.h"
+#include "player/script/ScriptValues.h"
 #include "text/FieldHooks.h"
 #include "vm/VMObject.h"
 
@@ -178,11 +182,11 @@ void RichEdit::MakeImage(InlineImage& image)
         PlaceInfo place;
         place.flags = PlaceInfo::kByScript;
         place.definition
-            = image.isFile ? m_player->EmptySprite(movie) : movie->FindExportedCharacter(image.source.Text());
+            = image.isFile ? m_player->tree.EmptySprite(movie) : movie->FindExportedCharacter(image.source.Text());
         place.depth = image.depth = FreeDepth(*m_node);
         if (!image.id.IsEmpty()) {
             place.flags |= PlaceInfo::kHasName;
-            place.name = m_player->MakeName(image.id.Text());
+            place.name = m_player->values.MakeName(image.id.Text());
         }
         if (place.definition && (place.definition->kind == kKindSprite || place.definition->kind == kKindButton))
             image.clip = CreateDisplayObject(*m_player, m_node, place);
@@ -190,8 +194,8 @@ void RichEdit::MakeImage(InlineImage& image)
             FetchImage(image);
     }
     if (image.clip && !image.isFile)
-        FitImage(
-            image, m_player->GetDisplayProperty(image.clip, kWidth), m_player->GetDisplayProperty(image.clip, kHeight));
+        FitImage(image, m_player->properties.GetDisplayProperty(image.clip, kWidth),
+            m_player->properties.GetDisplayProperty(image.clip, kHeight));
 }
 
 void RichEdit::FetchImage(const InlineImage& image)
@@ -203,7 +207,7 @@ void RichEdit::FetchImage(const InlineImage& image)
     request->checkPolicyFile = image.checkPolicyFile;
     request->movie = GetMovie();
     request->context = request->movie->rootMovie->context;
-    if (!m_player->QueueURLRequest(request))
+    if (!m_player->requests.Add(request))
         delete request;
 }
 
@@ -214,8 +218,8 @@ void RichEdit::FitImage(InlineImage& image, double width, double height)
         image.width = Clamp(TruncateToInt(width));
         image.height = Clamp(TruncateToInt(height));
     } else if (width > 0 && height > 0) {
-        m_player->SetDisplayProperty(image.clip, kXScale, image.width * 100 / width);
-        m_player->SetDisplayProperty(image.clip, kYScale, image.height * 100 / height);
+        m_player->properties.SetDisplayProperty(image.clip, kXScale, image.width * 100 / width);
+        m_player->properties.SetDisplayProperty(image.clip, kYScale, image.height * 100 / height);
     }
 }
 
@@ -259,8 +263,8 @@ void RichEdit::MaskImage(InlineImage& image)
             place.depth++;
         name.AppendInt(place.depth);
         place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
-        place.name = m_player->MakeName(name.Text());
-        place.definition = m_player->EmptySprite(GetMovie());
+        place.name = m_player->values.MakeName(name.Text());
+        place.definition = m_player->tree.EmptySprite(GetMovie());
         image.mask = CreateDisplayObject(*m_player, m_node, place);
     }
     if (!image.mask || !image.clip)
@@ -296,6 +300,6 @@ void RichEdit::PutImage(InlineImage& image)
     double y = (double(image.top) - ScrollOffset()) * ImageScale() + image.vspace;
     if (isNew)
         y += m_frame.ymin ? m_frame.ymin / 20 : 2;
-    m_player->SetDisplayProperty(image.clip, kX, x);
-    m_player->SetDisplayProperty(image.clip, kY, y);
+    m_player->properties.SetDisplayProperty(image.clip, kX, x);
+    m_player->properties.SetDisplayProperty(image.clip, kY, y);
 }

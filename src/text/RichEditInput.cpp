@@ -9,7 +9,10 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/input/KeyEventRecord.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
 #include "text/FieldHooks.h"
 #include "text/TextServices.h"
 #include "vm/VMObject.h"
@@ -128,7 +131,7 @@ bool RichEdit::InsertText(const char16_t* units, int count, Input how)
         char16_t* const out = typed.Insert(0, count);
         count = FilterTyped(units, count, out);
         units = out;
-        if (!m_player->insertMode && start == end) {
+        if (!m_player->input.insertMode && start == end) {
             for (int over = 0; over < count && end < m_text.Count() && !IsParagraphEnd(end); over++)
                 end++;
         }
@@ -279,7 +282,7 @@ bool RichEdit::RunCommand(const KeyEventRecord& key)
     case Command::clear:
         return remove(m_selection.First(), m_selection.Last());
     case Command::toggleInsert:
-        m_player->insertMode = !m_player->insertMode;
+        m_player->input.insertMode = !m_player->input.insertMode;
         return false;
     case Command::copy:
         Copy();
@@ -359,7 +362,7 @@ bool RichEdit::OnKey(const KeyEventRecord& key, bool& textChanged)
         CharString method = m_variableName;
         method.Append("_changed");
         const EnterSecurityContext context(m_player, clip->GetScriptContext());
-        m_player->CallMethodByName(clip->GetScriptObject(), method.Text(), nullptr, 0); // may remove the field
+        m_player->calls.CallMethodByName(clip->GetScriptObject(), method.Text(), nullptr, 0); // may remove the field
     }
     return true;
 }
@@ -494,7 +497,7 @@ void RichEdit::TellChange()
     if (m_player->vmHost && m_node && m_node->GetScriptObject())
         m_player->vmHost->dispatchSimpleEvent(m_node, "change", true, false);
     else if (m_node && m_node->scriptThread)
-        m_player->frameList->PushAction(m_node->scriptThread, kEventChanged);
+        m_player->machine.frameList->PushAction(m_node->scriptThread, kEventChanged);
 }
 
 void RichEdit::NotifyScroll(uint32_t, bool* changed)
@@ -526,6 +529,6 @@ void RichEdit::NotifyScroll(uint32_t, bool* changed)
             m_player->vmHost->dispatchSimpleEvent(m_node, "scroll", false, false);
     } else if (m_node->scriptThread && !m_isScrollEventQueued) {
         m_isScrollEventQueued = true;
-        m_player->frameList->PushAction(m_node->scriptThread, kEventScroller);
+        m_player->machine.frameList->PushAction(m_node->scriptThread, kEventScroller);
     }
 }

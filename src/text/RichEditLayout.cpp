@@ -2,7 +2,6 @@
 
 #include "text/RichEdit.h"
 
-#include "player/CorePlayer.h"
 
 #include <iterator>
 

@@ -5,6 +5,7 @@
 #include "display/SObject.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
+#include "player/RequestQueue.h"
 #include "text/FieldHooks.h"
 #include "vm/VMObject.h"
 
@@ -55,7 +56,7 @@ void RichEdit::OpenLink(const char* url, const char* target)
             return;
         }
     }
-    m_player->OpenLink(m_node, url, *target ? target : "_self");
+    m_player->requests.AddLink(m_node, url, *target ? target : "_self");
 }
 
 // ---- Under the mouse

@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 #include "text/TextRendererSettings.h"
 
@@ -16,19 +17,19 @@ namespace {
 CharString StringArgument(const NativeCallRecord* call, int index)
 {
     CharString text;
-    call->player->ToStringInto(Argument(call, index), text);
+    call->player->values.ToStringInto(Argument(call, index), text);
     return text;
 }
 
 float NumberMember(CorePlayer& player, ScriptObject* object, const char* name)
 {
-    const ScriptValue* value = object->FindMember(player.MakeName(name));
-    return value && !value->IsObject() ? float(player.ToNumber(*value)) : 0;
+    const ScriptValue* value = object->FindMember(player.values.MakeName(name));
+    return value && !value->IsObject() ? float(player.values.ToNumber(*value)) : 0;
 }
 
 void RedrawAll(CorePlayer& player)
 {
-    if (DisplayContext* display = player.GetMainDisplay()) {
+    if (DisplayContext* display = player.mainDisplay) {
         display->stage->InvalidateCachedRenderingDeep(false);
         display->InvalidateStage();
     }
@@ -114,7 +115,7 @@ void DispatchTextRendererNative(NativeCallRecord* call)
         SetTable(call);
         break;
     case kGetSwitch:
-        call->result = player.MakeString(movie->antiAliasing == 1        ? "on"
+        call->result = player.values.MakeString(movie->antiAliasing == 1 ? "on"
                 : movie->antiAliasing == TextRendererSettings::kNoSwitch ? "default"
                                                                          : "off");
         break;
@@ -134,7 +135,7 @@ void DispatchTextRendererNative(NativeCallRecord* call)
             SetMaxLevel(player, *movie, TruncatedArgument(call, 0));
         break;
     case kGetDisplayMode:
-        call->result = player.MakeString(
+        call->result = player.values.MakeString(
             TextRendererSettings::Of(player).displayMode == TextRendererSettings::kStripes ? "lcd" : "crt");
         break;
     case kSetDisplayMode:

@@ -7,6 +7,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/StagePoints.h"
+#include "player/input/PlayerInput.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/events/TextEvent.h"
@@ -41,7 +43,7 @@ InteractiveObject* ObjectOf(SObject* node)
 FloatPoint ToLocal(CorePlayer& player, InteractiveObject* object, double stageX, double stageY)
 {
     FloatPoint point = { float(stageX), float(stageY) };
-    player.GlobalToLocalFloat(object->node(), point);
+    GlobalToLocalFloat(object->node(), point);
     return { point.x / 20, point.y / 20 };
 }
 
@@ -95,7 +97,8 @@ bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, bool bu
         const ModifierKeys keys(*player);
         const FloatPoint local = ToLocal(*player, object, stageX, stageY);
         const RelatedObject other(object, related);
-        const bool isDown = player->mouseButtonDown[0] || player->mouseButtonDown[1] || player->mouseButtonDown[2];
+        const bool isDown
+            = player->input.mouseButtonDown[0] || player->input.mouseButtonDown[1] || player->input.mouseButtonDown[2];
         auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"MouseEvent">(),
             typeName, bubbles, cancelable, double(local.x), double(local.y), static_cast<VMObject*>(other.object),
             keys.control, keys.alt, keys.shift, isDown, delta));
@@ -270,21 +273,21 @@ void ScriptVmHost::broadcastRender(VMObject* stage)
 void ScriptVmHost::broadcastActivation(bool active)
 {
     if (active)
-        Broadcast(player->activateListeners, "activate");
+        Broadcast(activateListeners, "activate");
     else
-        Broadcast(player->deactivateListeners, "deactivate");
+        Broadcast(deactivateListeners, "deactivate");
 }
 
 void ScriptVmHost::broadcastThrottle(const char* state, double frameRate)
 {
-    if (!canRunScript() || player->throttleListeners.isEmpty())
+    if (!canRunScript() || throttleListeners.isEmpty())
         return;
     const ScriptWatchdogScope watch(this);
-    player->throttleListeners.compact();
+    throttleListeners.compact();
     GCList<VMObject> listeners;
-    listeners.init(collector, player->throttleListeners.length() + 1);
-    for (uint32_t i = 0; i < player->throttleListeners.length(); i++)
-        listeners.add(player->throttleListeners.at(i));
+    listeners.init(collector, throttleListeners.length() + 1);
+    for (uint32_t i = 0; i < throttleListeners.length(); i++)
+        listeners.add(throttleListeners.at(i));
     for (uint32_t i = 0; i < listeners.length() && !watchdog->HasTimedOut(); i++) {
         if (auto* const object = dynamic_cast<EventDispatcherObject*>(listeners.at(i)))
             object->dispatch<"ThrottleEvent">(name("throttle"), false, false, internStringLatin1(state), frameRate);

@@ -82,7 +82,7 @@ void ScriptVmHost::CreateStage(MovieToplevel* toplevel, PlayerCodeContext* conte
         return;
     NativeMethodFrame frame;
     frame.Enter(this, context);
-    DisplayContext* const display = player->GetMainDisplay();
+    DisplayContext* const display = player->mainDisplay;
     SObject* const before = nodeUnderConstruction;
     nodeUnderConstruction = display->stage;
     StageObject* const stage = createStage(toplevel->playerClass<"Stage">());

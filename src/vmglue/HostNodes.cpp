@@ -9,6 +9,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/display/BitmapData.h"
@@ -159,7 +160,7 @@ SObject* ScriptVmHost::createDisplayNode(VMObject* object, CharacterDef* charact
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
     place.depth = SObject::kScriptDepth;
-    place.definition = character ? character : player->EmptySprite(movie);
+    place.definition = character ? character : player->tree.EmptySprite(movie);
     return place.definition ? CreateDisplayObject(*player, nullptr, place) : nullptr;
 }
 

@@ -3,6 +3,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/LayerList.h"
 #include "scriptapi/net/Amf0AtomReader.h"
@@ -41,7 +42,7 @@ ScriptVmHost* MovieToplevel::host() const
 
 double MovieToplevel::now()
 {
-    return host()->player->Now();
+    return host()->player->frames.Now();
 }
 
 double MovieToplevel::age()

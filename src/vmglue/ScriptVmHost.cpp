@@ -7,6 +7,8 @@
 #include "jit/JitCompiler.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
+#include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/desktop/ClipboardHooks.h"
 #include "scriptapi/events/EventDispatcher.h"
@@ -78,7 +80,7 @@ ScriptVmHost::ScriptVmHost(CorePlayer& player)
     ReadSettings();
     setStackLimit();
     watchdog = new ScriptWatchdog(*this);
-    player.AddUnloadService([](CorePlayer& player, ScriptThread* movie) {
+    player.movies.AddUnloadService([](CorePlayer& player, ScriptThread* movie) {
         if (movie && movie->IsSl3() && player.vmHost)
             EventDispatcherObject::removeListenersOf(static_cast<ScriptVmHost*>(player.vmHost), movie->rootMovie);
     });

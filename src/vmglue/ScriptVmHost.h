@@ -43,6 +43,9 @@ public:
     SObject* nodeUnderConstruction = nullptr; // that the display object being made takes
     bool abortScripts = false;                // the root movie is corrupt
     uint32_t uncaughtErrorListenerCount = 0;
+    WeakList<VMObject> activateListeners;
+    WeakList<VMObject> deactivateListeners;
+    WeakList<VMObject> throttleListeners;
     WeakList<VMObject> allCompleteListeners;
     std::unique_ptr<ClipboardHooks> clipboard; // made with the first Clipboard object
 

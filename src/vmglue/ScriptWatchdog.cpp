@@ -3,6 +3,7 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptMachine.h"
 #include "vmglue/ScriptVmHost.h"
 
 #include <algorithm>
@@ -41,7 +42,7 @@ void ScriptWatchdog::Run()
         {
             const LockGuard guard(m_lock);
             if (m_isArmed && !m_isPaused && IsLater(uint32_t(GetClockMs()), m_deadlineMs)
-                && !m_host.player->suppressScriptTimeout)
+                && !m_host.player->machine.suppressScriptTimeout)
                 m_host.requestInterrupt(1);
             stepMs = m_stepMs;
         }
@@ -52,7 +53,7 @@ void ScriptWatchdog::Run()
 
 void ScriptWatchdog::SetDeadline()
 {
-    const uint32_t timeoutMs = uint32_t(m_host.player->GetScriptStuckTimeout());
+    const uint32_t timeoutMs = uint32_t(m_host.player->machine.GetScriptStuckTimeout());
     m_deadlineMs = uint32_t(GetClockMs()) + timeoutMs;
     m_stepMs = std::clamp(timeoutMs / 8, 1u, kLongestStepMs);
     m_isArmed = true;
@@ -61,7 +62,7 @@ void ScriptWatchdog::SetDeadline()
 bool ScriptWatchdog::Arm()
 {
     // Only this thread changes that, so it may look without the lock.
-    if (m_isArmed || m_host.player->suppressScriptTimeout)
+    if (m_isArmed || m_host.player->machine.suppressScriptTimeout)
         return false;
     const LockGuard guard(m_lock);
     m_timeouts = 0;
@@ -120,7 +121,7 @@ void ScriptWatchdog::BeginScript()
 
 bool ScriptWatchdog::TookTheTime() const
 {
-    return uint32_t(GetClockMs()) - m_scriptStartMs >= uint32_t(m_host.player->GetScriptStuckTimeout()) / 4 * 3;
+    return uint32_t(GetClockMs()) - m_scriptStartMs >= uint32_t(m_host.player->machine.GetScriptStuckTimeout()) / 4 * 3;
 }
 
 bool ScriptWatchdog::WasLate(ScriptPlayer* movie)

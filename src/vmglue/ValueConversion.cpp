@@ -3,7 +3,9 @@
 #include "display/SObject.h"
 #include "memory/ChainHashTable.h"
 #include "player/CorePlayer.h"
+#include "player/NodeTree.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptValues.h"
 #include "scriptapi/display/Sprite.h"
 #include "scriptapi/net/PeerDispatcher.h"
 #include "vm/String.h"
@@ -81,11 +83,11 @@ ScriptValue Converter::ToOld(Atom value)
     if (value.isNullOrUndefined())
         return ScriptValue::FromWord(ScriptValue::kNull);
     if (value.isString())
-        return m_player->MakeString(Utf8StringCopy(value.string()).c_str());
+        return m_player->values.MakeString(Utf8StringCopy(value.string()).c_str());
     if (value == kTrueAtom || value == kFalseAtom)
         return ScriptValue::FromBoolean(value == kTrueAtom);
     if (value.isNumber())
-        return m_player->MakeNumberValue(value.toNumber());
+        return m_player->values.MakeNumberValue(value.toNumber());
     return value.isObject() ? ObjectToOld(value.object()) : ScriptValue();
 }
 
@@ -93,7 +95,7 @@ ScriptValue Converter::ObjectToOld(VMObject* object)
 {
     m_toplevel->checkStack();
     if (const auto* const sprite = dynamic_cast<SpriteObject*>(object)) {
-        ScriptThread* const clip = sprite->node() ? m_player->EnsureTimeline(sprite->node()) : nullptr;
+        ScriptThread* const clip = sprite->node() ? m_player->tree.EnsureTimeline(sprite->node()) : nullptr;
         return clip ? ScriptValue().InitMovieClipRef(clip) : ScriptValue();
     }
     if (const auto* const holder = dynamic_cast<OldPeerHolder*>(object))

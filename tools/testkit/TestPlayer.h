@@ -8,6 +8,8 @@
 #include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"
@@ -71,7 +73,7 @@ public:
     // Into a level, in pieces of so many bytes; 0: all at once.
     ScriptPlayer* Load(const std::vector<uint8_t>& bytes, int piece = 0, int level = 0)
     {
-        ScriptPlayer* movie = player->OpenLayer(level);
+        ScriptPlayer* movie = player->movies.OpenLayer(level);
         movie->url = "http://test/movie";
         Push(movie, bytes, piece);
         movie->SetDataComplete(true, 0);
@@ -90,8 +92,8 @@ public:
     void RunFrames(int count)
     {
         for (int i = 0; i < count; i++) {
-            clockMs = std::max(clockMs, std::ceil(player->nextFrameTime));
-            player->RunFrame(true, true);
+            clockMs = std::max(clockMs, std::ceil(player->frames.nextFrameTime));
+            player->frames.RunFrame(true, true);
         }
     }
 
@@ -99,8 +101,8 @@ public:
     template <class Test> bool WaitFor(Test test)
     {
         for (int i = 0; i < 10000 && !test(); i++) {
-            player->RunFrame(true, false);
-            player->DrainMainThreadQueue(200);
+            player->frames.RunFrame(true, false);
+            player->frames.DrainMainThreadQueue(200);
             Sleep(i < 10 ? 0 : 1);
         }
         return test();

@@ -10,6 +10,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 
 #include <algorithm>
 #include <cmath>
@@ -301,7 +302,7 @@ void CameraDevice::WakePlayers()
 {
     const LockGuard guard(m_instancesLock);
     for (CameraInstance* const instance : m_instances)
-        instance->player.RequestImmediateTick();
+        instance->player.frames.RequestImmediateTick();
 }
 
 void CameraDevice::AddInstance(CameraInstance* instance)

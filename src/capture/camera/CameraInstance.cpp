@@ -14,6 +14,7 @@
 #include "memory/TCMessage.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
 
 #include <algorithm>
 #include <utility>

@@ -10,6 +10,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>
@@ -62,7 +63,7 @@ void SetMode(const NativeCallRecord* call, CameraInstance& camera)
         const int width = RoundedArgument(call, 0);
         const int height = RoundedArgument(call, 1);
         const double rate = NumberArgument(call, 2);
-        const bool favourArea = call->argumentCount < 4 || call->player->ToBoolean(Argument(call, 3));
+        const bool favourArea = call->argumentCount < 4 || call->player->values.ToBoolean(Argument(call, 3));
         camera.Device()->SetMode(width, height, rate, favourArea);
     }
     const bool asksAnew = call->argumentCount == 0 || (call->argumentCount >= 3 && camera.IsMuted());
@@ -95,7 +96,7 @@ void SetCodec(CorePlayer& player, CameraDevice& device, const ScriptValue& name)
     if (!name.IsString())
         return;
     CharString text;
-    player.ToStringInto(name, text);
+    player.values.ToStringInto(name, text);
     device.SetCodecByName(text.Text());
     PlayerTrace("Camera.setQuality codec type = %s\n", text.Text());
 }
@@ -104,14 +105,14 @@ void SetOptions(CorePlayer& player, CameraDevice& device, ScriptObject* options)
 {
     const ScriptValue* const accuracy = options->FindMemberByName("accuracy");
     if (accuracy && device.Source()->virtualMode == CameraManager::kScreen)
-        player.globals->cameras->screenShare->SetAccuracy(RoundToInt(player.ToNumber(ScriptValue(*accuracy))));
+        player.globals->cameras->screenShare->SetAccuracy(RoundToInt(player.values.ToNumber(ScriptValue(*accuracy))));
     if (const ScriptValue* const codec = options->FindMemberByName("codec"))
         SetCodec(player, device, ScriptValue(*codec));
     for (const Option& option : kOptions) {
         const ScriptValue* const member = options->FindMemberByName(option.name);
         if (!member)
             continue;
-        const int value = RoundToInt(player.ToNumber(ScriptValue(*member))); // may run script
+        const int value = RoundToInt(player.values.ToNumber(ScriptValue(*member))); // may run script
         if (value < 0 || (value == 0 && option.field == &CameraSettings::keyFrameInterval))
             continue;
         const LockGuard guard(device.lock);
@@ -120,7 +121,7 @@ void SetOptions(CorePlayer& player, CameraDevice& device, ScriptObject* options)
         PlayerTrace("Camera.setQuality %s = %d\n", option.name, device.settings.*option.field);
     }
     if (const ScriptValue* const rate = options->FindMemberByName("fps")) {
-        device.SetFrameRate(player.ToNumber(ScriptValue(*rate)));
+        device.SetFrameRate(player.values.ToNumber(ScriptValue(*rate)));
         PlayerTrace("Camera.setQuality fps = %f\n", device.FrameRate());
     }
 }
@@ -144,7 +145,7 @@ void SetQuality(const NativeCallRecord* call, CameraDevice& device)
 void SetCursor(const NativeCallRecord* call, CameraDevice& device)
 {
     CorePlayer& player = *call->player;
-    const bool isOn = player.ToBoolean(Argument(call, 0));
+    const bool isOn = player.values.ToBoolean(Argument(call, 0));
     CharString name;
     double rate = 0;
     if (call->argumentCount == 3) {
@@ -152,7 +153,7 @@ void SetCursor(const NativeCallRecord* call, CameraDevice& device)
         if (argument.IsNull())
             name = "cursor";
         else
-            player.ToStringInto(argument, name);
+            player.values.ToStringInto(argument, name);
         rate = NumberArgument(call, 2);
     }
     {
@@ -169,7 +170,7 @@ bool IsCodecAvailable(const NativeCallRecord* call, const CameraDevice& device)
     if (!argument.IsString())
         return false;
     CharString name;
-    call->player->ToStringInto(argument, name);
+    call->player->values.ToStringInto(argument, name);
     const auto is = [&](const char* codec) { return name.Equals(codec); };
     const bool isAvailable = device.Source()->virtualMode == CameraManager::kScreen
         ? is("vp6") || is("h264") || is("screen2") || is("screen")
@@ -184,7 +185,7 @@ void GetCamera(NativeCallRecord* call)
     const ScriptValue argument = Argument(call, 0);
     CharString name;
     if (!argument.IsUndefined())
-        player.ToStringInto(argument, name);
+        player.values.ToStringInto(argument, name);
     CameraInstance* const camera = player.cameras->GetCamera(argument.IsUndefined() ? nullptr : name.Text());
     if (camera)
         call->result = ScriptValue::FromObject(camera->Object());
@@ -197,7 +198,7 @@ void Read(NativeCallRecord* call, CameraInstance& camera)
     CorePlayer& player = *call->player;
     const CameraDevice& device = *camera.Device();
     const CameraSettings& settings = device.settings;
-    const auto answer = [&](double number) { call->result = player.MakeNumberValue(number); };
+    const auto answer = [&](double number) { call->result = player.values.MakeNumberValue(number); };
     switch (call->method) {
     case kKeyFrameInterval:
         return answer(settings.keyFrameInterval);
@@ -224,10 +225,10 @@ void Read(NativeCallRecord* call, CameraInstance& camera)
     case kCurrentFps:
         return answer(camera.CurrentFps());
     case kName:
-        call->result = player.MakeName(device.Source()->Name().c_str());
+        call->result = player.values.MakeName(device.Source()->Name().c_str());
         return;
     case kIndex:
-        call->result = player.MakeName(std::to_string(device.index).c_str());
+        call->result = player.values.MakeName(std::to_string(device.index).c_str());
         return;
     }
 }
@@ -240,7 +241,7 @@ void AddCameraProperties(ScriptObject* camera)
         = { "nativeModes", "keyFrameInterval", "bandwidth", "motionLevel", "motionTimeout", "quality", "loopback",
               "width", "height", "fps", "activityLevel", "muted", "currentFps", "name", "index" };
     ScriptObject* const prototype = camera->ProtoObject();
-    if (!prototype || prototype->FindProperty(camera->GetPlayer()->MakeName(kNames[0]), true))
+    if (!prototype || prototype->FindProperty(camera->GetPlayer()->values.MakeName(kNames[0]), true))
         return;
     int getter = kNativeModes;
     for (const char* const name : kNames)
@@ -275,7 +276,7 @@ void DispatchCameraNative(NativeCallRecord* call)
         return device.SetMotionLevel(level, call->argumentCount > 1 ? RoundedArgument(call, 1) : -1);
     }
     case kSetLoopback:
-        return device.SetLoopback(player.ToBoolean(Argument(call, 0)));
+        return device.SetLoopback(player.values.ToBoolean(Argument(call, 0)));
     case kSetCursor:
         return SetCursor(call, device);
     case kIsCodecAvailable:

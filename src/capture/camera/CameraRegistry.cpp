@@ -9,7 +9,11 @@
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/SlvmOne.h"
 
 #include <algorithm>
@@ -24,7 +28,7 @@ void CameraRegistry::Attach(CorePlayer& player)
     player.cameras = new CameraRegistry(player);
     player.settings->devices = player.cameras;
     SlvmOne::Of(player).natives.SetNativeClass(2102, DispatchCameraNative, NativeCallers::anybody);
-    player.AddFrameService(FramePhase::tick, 46, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, 46, ServiceAll);
 }
 
 void CameraRegistry::Detach(CorePlayer& player)
@@ -112,9 +116,9 @@ CameraInstance* CameraRegistry::GetCamera(const char* name)
 
 ScriptObject* CameraRegistry::GetNames()
 {
-    ScriptObject* const names = m_player.NewArray();
+    ScriptObject* const names = m_player.classes.NewArray();
     for (const CameraManager* const camera : m_cameras.Cameras())
-        names->SetElement(camera->Device()->index, m_player.MakeName(camera->Name().c_str()));
+        names->SetElement(camera->Device()->index, m_player.values.MakeName(camera->Name().c_str()));
     return names;
 }
 

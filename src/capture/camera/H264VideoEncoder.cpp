@@ -6,6 +6,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 
 #include <algorithm>
 #include <cstring>
@@ -98,7 +99,7 @@ void H264VideoEncoder::Queue(TCMessage* message)
         m_count++;
     }
     if (m_player)
-        m_player->RequestImmediateTick(); // in which it is collected
+        m_player->frames.RequestImmediateTick(); // in which it is collected
 }
 
 void H264VideoEncoder::DropQueue()

@@ -10,7 +10,9 @@
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>
@@ -32,7 +34,7 @@ enum Method : int {
 CharString TextArgument(const NativeCallRecord* call, int index)
 {
     CharString text;
-    call->player->ToStringInto(Argument(call, index), text);
+    call->player->values.ToStringInto(Argument(call, index), text);
     return text;
 }
 
@@ -87,10 +89,10 @@ void DisableType(const NativeCallRecord* call, ScreenShareOptions& options)
 
 void GetWhitelist(NativeCallRecord* call, ScreenShareHooks& share)
 {
-    ScriptObject* const names = call->player->NewArray();
+    ScriptObject* const names = call->player->classes.NewArray();
     int index = 0;
     for (const std::string& name : share.GetApplicationList(ScreenShareHooks::kWhitelist))
-        names->SetElement(index++, call->player->MakeName(name.c_str()));
+        names->SetElement(index++, call->player->values.MakeName(name.c_str()));
     call->result = ScriptValue::FromObject(names);
 }
 
@@ -103,7 +105,7 @@ void SetWhitelist(const NativeCallRecord* call, ScreenShareHooks& share, ScriptO
         if (!array->GetElement(i, element) || !element.IsString())
             continue;
         CharString text;
-        call->player->ToStringInto(element, text);
+        call->player->values.ToStringInto(element, text);
         std::string name = text.Text();
         std::transform(name.begin(), name.end(), name.begin(), ToLowerAscii);
         names.push_back(std::move(name));
@@ -128,11 +130,11 @@ bool DispatchScreenNative(NativeCallRecord* call, const CameraInstance& camera)
         return true;
     case kSetPause:
         if (isOwner && player.settings->MayControlScreenShare(caller))
-            share.SetPaused(player.ToBoolean(argument));
+            share.SetPaused(player.values.ToBoolean(argument));
         return true;
     case kSetPauseItem:
         if (isOwner)
-            share.options.pauseMenuItemEnabled = player.ToBoolean(argument);
+            share.options.pauseMenuItemEnabled = player.values.ToBoolean(argument);
         return true;
     case kDisableType:
         if (isOwner && argument.IsString())
@@ -156,7 +158,7 @@ bool DispatchScreenNative(NativeCallRecord* call, const CameraInstance& camera)
         return true;
     case kSetSecureDesktop:
         if (isOwner && argument.IsBoolean())
-            share.options.secureDesktopSharing = player.ToBoolean(argument);
+            share.options.secureDesktopSharing = player.values.ToBoolean(argument);
         return true;
     default:
         return false;

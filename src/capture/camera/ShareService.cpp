@@ -11,6 +11,8 @@
 #include "host/runtime/Clock.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
+#include "player/script/ScriptObject.h"
 
 #include <algorithm>
 #include <bit>
@@ -40,7 +42,7 @@ void CameraInstance::ServiceShare()
         request->url = help;
         request->target = "_blank";
         request->context = Object()->GetEffectiveSecurityContext();
-        player.QueueURLRequest(request);
+        player.requests.Add(request);
     }
     const ScreenShareFacts facts = share.Facts();
     TellShare(facts);

@@ -8,6 +8,8 @@
 #include "memory/MemoryHooks.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MediaActivity.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
@@ -110,7 +112,7 @@ bool AudioMixer::TryToAdd(MixerChannel* channel, int priority)
         StopAll();
         return false;
     }
-    channel->player->UpdateAudioPlaybackState(true);
+    channel->player->activity.UpdateAudioPlaybackState(true);
     return true;
 }
 
@@ -120,7 +122,7 @@ bool AudioMixer::StartChannel(MixerChannel* channel)
     SoundRecord* sound = channel->sound;
     const SoundFormat format = channel->Format();
     if (!channel->decoder)
-        channel->decoder.Reset(channel->player->CreateSoundDecoder(int(format.key)));
+        channel->decoder.Reset(channel->player->media->CreateSoundDecoder(int(format.key)));
     if (!channel->decoder)
         return false;
     if (!format.IsNominalRate()) {
@@ -199,14 +201,14 @@ void AudioMixer::Retire(MixerChannel* channel)
         channel->m_playedTotal += std::exchange(samples, 0);
     channel->TellPosition();
     channel->mixer = nullptr;
-    player->UpdateAudioPlaybackState(false);
+    player->activity.UpdateAudioPlaybackState(false);
     if (!channel->m_notifyCompletion) {
         channel->links.ownerObject = nullptr; // it holds the channel
         channel->Release();
         return;
     }
-    player->NoteSoundActivity();
-    player->AddFinishedSound(channel); // with our reference
+    player->activity.NoteSoundActivity();
+    player->activity.AddFinishedSound(channel); // with our reference
 }
 
 void AudioMixer::StopChannel(MixerChannel* stopped)
@@ -363,7 +365,7 @@ void AudioMixer::DetachDisplayObject(const SObject* node)
     for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
         if (channel->links.displayObject != node)
             continue;
-        SObject* root = channel->player->GetRootDisplayNode();
+        SObject* root = channel->player->movies.GetRootDisplayNode();
         channel->links.displayObject = root == node ? nullptr : root;
     }
 }

@@ -1,5 +1,6 @@
 #include "capture/sound/MixerFixture.h"
 #include "capture/sound/SoundResampler.h"
+#include "player/MediaActivity.h"
 
 #include <AL/alc.h>
 #include <AL/alext.h>
@@ -15,7 +16,7 @@ static void MixWithVolume(benchmark::State& state)
     TestMixer mixer(player.globals);
     player.services.mixer = &mixer;
     PlayerSounds::Attach(*player.player);
-    player->globalTransform.volume = 60;
+    player->activity.globalTransform.volume = 60;
     StereoSound sound(Noise(2 * 44100, 1));
     SoundStart start;
     start.sound = &sound.record;

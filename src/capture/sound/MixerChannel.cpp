@@ -7,6 +7,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/MediaActivity.h"
 #include "player/script/ScriptObject.h"
 
 #include <algorithm>
@@ -62,17 +64,17 @@ void MixerChannel::UpdateMix()
 {
     constexpr int kMostClips = 256;
     if (m_hasTransform) {
-        CombineSoundTransforms(m_mix, player->globalTransform, m_transform);
+        CombineSoundTransforms(m_mix, player->activity.globalTransform, m_transform);
         return;
     }
-    SoundTransform mix = flags & kOfButton ? player->buttonTransform : SoundTransform();
+    SoundTransform mix = flags & kOfButton ? player->activity.buttonTransform : SoundTransform();
     if (SObject* node = links.displayObject) {
         const SoundTransform* controls[kMostClips];
-        const int count = player->GetSoundTransforms(node, controls, kMostClips);
+        const int count = player->activity.GetSoundTransforms(node, controls, kMostClips);
         for (int i = 0; i < count; i++)
             CombineSoundTransforms(mix, mix, *controls[i]);
     }
-    CombineSoundTransforms(m_mix, mix, player->globalTransform);
+    CombineSoundTransforms(m_mix, mix, player->activity.globalTransform);
 }
 
 // Of a stream, under the sound lock. False when there is none now.
@@ -133,12 +135,12 @@ bool MixerChannel::HasStreamEnded()
 int MixerChannel::GetStreamFrame(double* fraction)
 {
     const LockGuard guard(player->globals->soundLock);
-    const double now = player->Now();
+    const double now = player->frames.Now();
     const bool isOver = !mixer || m_starvedReported || !sound || sound->samplesPerFrame <= 0;
     if (isOver) {
         if (m_lastFrameTime < 0)
             m_lastFrameTime = now;
-        const double frames = (now - m_lastFrameTime) * player->frameRate / 1000;
+        const double frames = (now - m_lastFrameTime) * player->frames.frameRate / 1000;
         if (fraction)
             *fraction = frames - std::floor(frames) + 1;
         return m_lastFrame + int(std::min(frames, 1e9));

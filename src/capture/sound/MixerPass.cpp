@@ -7,6 +7,7 @@
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 
 #include <algorithm>
 #include <cstring>
@@ -108,7 +109,7 @@ void ChannelPass::End()
 {
     m_channel.m_notifyCompletion = m_channel.links.slvm1Sound || m_channel.owner;
     m_channel.stopped = true;
-    m_channel.player->RequestImmediateTick();
+    m_channel.player->frames.RequestImmediateTick();
 }
 
 void ChannelPass::ProduceSound()
@@ -288,7 +289,7 @@ void ChannelPass::MeasurePeaks(int frames)
 void ChannelPass::AskForSamples()
 {
     if (m_channel.decoder->GetAvailableSamples() < 2 * m_mixer.m_samplesPerBuffer)
-        m_channel.player->RequestImmediateTick();
+        m_channel.player->frames.RequestImmediateTick();
 }
 
 void ChannelPass::Run()

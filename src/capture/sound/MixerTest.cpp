@@ -3,6 +3,10 @@
 #include "codecs/TestSound.h"
 #include "codecs/speech/G711.h"
 #include "net/SecurityContext.h"
+#include "player/FrameLoop.h"
+#include "player/MediaActivity.h"
+#include "player/MovieLevels.h"
+#include "player/input/PlayerInput.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/SoundHome.h"
 
@@ -34,7 +38,7 @@ TEST_F(MixerTest, PlaysSampleForSampleAndLoopsWithoutAGap)
     ASSERT_TRUE(Play(start));
     const Samples heard = mixer.Mix(6);
     EXPECT_EQ(heard, Resized(Repeat(sound.samples, 3), heard.size()));
-    player->RunFrame(true, false);
+    player->frames.RunFrame(true, false);
     EXPECT_FALSE(mixer.HasChannelOfPlayer(player.player));
 
     start.loops = 2;
@@ -76,7 +80,7 @@ TEST_F(MixerTest, VolumesAndEnvelopesApply)
     envelope.points[1] = { 4096, 32768, 16384 };
     SoundStart start = Event(sound.record);
     start.envelope = &envelope;
-    player->globalTransform.volume = 50;
+    player->activity.globalTransform.volume = 50;
     ASSERT_TRUE(Play(start));
     const Samples heard = mixer.Mix(3);
     EXPECT_EQ(heard[0], 0);
@@ -84,8 +88,8 @@ TEST_F(MixerTest, VolumesAndEnvelopesApply)
     EXPECT_NEAR(heard[4096 + 1], 1250, 5); // right
     EXPECT_EQ(heard[3 * 4096 - 2], 5000);
     EXPECT_EQ(heard[3 * 4096 - 1], 2500);
-    player->globalTransform = { 100, 0, 100, 100, 0 }; // swapped
-    player->RunFrame(true, false);
+    player->activity.globalTransform = { 100, 0, 100, 100, 0 }; // swapped
+    player->frames.RunFrame(true, false);
     EXPECT_EQ(mixer.Mix(1)[0], 5000);
 }
 
@@ -121,7 +125,7 @@ TEST_F(MixerTest, TellsTheEndOfSoundsThatEndByThemselves)
         if (isStopped)
             channel->Stop();
         mixer.Mix(1);
-        player->RunFrame(true, false);
+        player->frames.RunFrame(true, false);
         EXPECT_EQ(listener.completions, isStopped ? 0 : 1);
         EXPECT_FALSE(channel->IsListed());
         EXPECT_EQ(channel->SamplesPlayed(), isStopped ? 0 : 1000);
@@ -149,7 +153,7 @@ TEST_F(MixerTest, SoundsThatLoadWaitForTheirData)
     heard = mixer.Mix(1);
     EXPECT_EQ(heard, Resized(Samples(sound.samples.begin() + 6000, sound.samples.end()), 4096));
     mixer.Mix(1);
-    player->RunFrame(true, false);
+    player->frames.RunFrame(true, false);
     EXPECT_EQ(listener.completions, 1);
     channel->Release();
 }
@@ -200,7 +204,7 @@ TEST_F(MixerTest, TimelinesAndTheirStreamsEndTogether)
     for (int i = 0; i < 24 * 2 + 60 && root->HasFlag(ScriptThread::kPlaying); i++) {
         const Samples more = mixer.Mix(1);
         heard.insert(heard.end(), more.begin(), more.end());
-        player->RunFrame(true, false);
+        player->frames.RunFrame(true, false);
         if (!ended && root->currentFrame >= 23)
             ended = int(heard.size() / 2);
     }
@@ -216,7 +220,7 @@ TEST_F(MixerTest, TimelinesAndTheirStreamsEndTogether)
 TEST_F(MixerTest, StreamsAreHeardAgainAfterALongGap)
 {
     const Bytes movie = StreamMovie(Samples(2 * 3675 * 24, 5000), 24);
-    ScriptPlayer* root = player->OpenLayer(0);
+    ScriptPlayer* root = player->movies.OpenLayer(0);
     root->url = "http://test/movie";
     root->OnOpen();
     root->SetTotalLength(int64_t(movie.size()));
@@ -226,17 +230,17 @@ TEST_F(MixerTest, StreamsAreHeardAgainAfterALongGap)
         Samples heard;
         for (int i = 0; i < buffers; i++) {
             heard = mixer.Mix(1);
-            player->RunFrame(true, false);
+            player->frames.RunFrame(true, false);
         }
         return heard.back();
     };
     EXPECT_EQ(playOn(10), 5000);
     EXPECT_EQ(playOn(260), 0);
     ASSERT_TRUE(mixer.CloseIfSilent());
-    player->RunFrame(true, false);
+    player->frames.RunFrame(true, false);
     EXPECT_EQ(mixer.opened, 1);
     root->PushData(movie.data() + half, int(movie.size()) - half, false);
-    player->RunFrame(true, false);
+    player->frames.RunFrame(true, false);
     EXPECT_EQ(mixer.opened, 2);
     EXPECT_EQ(playOn(8), 5000);
 }
@@ -266,10 +270,10 @@ TEST_F(MixerTest, ButtonsHaveAVolumeOfTheirOwn)
     const int button = movie.Button({ { 15, movie.Square(400, 0xff), 1, {} } });
     movie.Tag(17, TagWriter().U16(button).U16(0).U16(sound).U8(0).U16(0).U16(0).bytes);
     movie.Place(button, 1).ShowFrame();
-    player->buttonTransform.volume = 50;
+    player->activity.buttonTransform.volume = 50;
     player.Load(movie.Finish());
     player.RunFrames(1);
-    player->UpdateButton(player->RootMovie()->node->firstChild, false, 0);
+    player->input.UpdateButton(player->RootMovie()->node->firstChild, false, 0);
     EXPECT_EQ(mixer.Mix(1)[0], 0x1010 / 2);
 }
 
@@ -284,7 +288,7 @@ TEST_F(MixerTest, MoviesTakeTheirSoundsAlong)
     SoundStart start = Event(sound.record); // by another movie
     start.context = library->context;
     ASSERT_TRUE(Play(start));
-    player->UnloadMovie(library);
+    player->movies.UnloadMovie(library);
     EXPECT_FALSE(mixer.HasChannelOfPlayer(player.player));
 }
 
@@ -294,7 +298,7 @@ TEST_F(MixerTest, ClosesAfterTenSecondsOfSilence)
     EXPECT_EQ(mixer.opened, 0);
     ASSERT_TRUE(Play(Event(sound.record)));
     mixer.Mix(1);
-    player->RunFrame(true, false);
+    player->frames.RunFrame(true, false);
     mixer.Mix(215);
     EXPECT_FALSE(mixer.CloseIfSilent());
     mixer.Mix(1);

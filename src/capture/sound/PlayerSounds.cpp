@@ -4,7 +4,10 @@
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/MediaActivity.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
 #include "slvm1/StreamedSoundOwner.h"
 
 namespace {
@@ -50,7 +53,7 @@ AudioMixer* MixerOf(const CorePlayer& player)
 void PlayerSounds::Attach(PlayerSounds* sounds)
 {
     sounds->m_player.media = sounds;
-    sounds->m_player.AddFrameService(FramePhase::tick, 90, [](CorePlayer& served) {
+    sounds->m_player.frames.AddFrameService(FramePhase::tick, 90, [](CorePlayer& served) {
         if (AudioMixer* mixer = MixerOf(served))
             mixer->ServiceGeneratedSounds(&served);
         return false;
@@ -104,7 +107,7 @@ void PlayerSounds::StopSound(MixerChannel* channel)
     if (isAtItsEnd) {
         if (StreamedSoundOwner* const owner = OwnerOf(clip))
             owner->OnSoundEnd();
-        m_player.AddFinishedSound(channel); // with the caller's reference
+        m_player.activity.AddFinishedSound(channel); // with the caller's reference
     } else {
         channel->Release();
     }
@@ -180,7 +183,7 @@ void PlayerSounds::DispatchSoundComplete(MixerChannel* channel)
         channel->owner->OnSoundComplete(*channel);
     if (ScriptObject* sound = channel->links.slvm1Sound) {
         const EnterSecurityContext scope(sound);
-        m_player.CallMethodByName(sound, "onSoundComplete", nullptr, 0);
+        m_player.calls.CallMethodByName(sound, "onSoundComplete", nullptr, 0);
     }
     channel->Release();
 }

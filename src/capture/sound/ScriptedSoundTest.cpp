@@ -3,6 +3,8 @@
 #include "capture/sound/MixerFixture.h"
 #include "codecs/TestSound.h"
 #include "codecs/mp3/Mp3TestStream.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "slvm1/ScriptedPlayer.h"
 
 #include <filesystem>
@@ -28,7 +30,7 @@ protected:
             for (const int16_t sample : mixer.Mix(2))
                 loudest = std::max<int>(loudest, sample);
             player.RunFrames(1);
-            player->DrainMainThreadQueue(200);
+            player->frames.DrainMainThreadQueue(200);
             traces += ScriptedPlayer::TakeTraces();
         }
         return traces;
@@ -93,7 +95,7 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
         const Bytes bytes = movie.Finish();
         std::ofstream(folder + "/movie.swf", std::ios::binary)
             .write(reinterpret_cast<const char*>(bytes.data()), long(bytes.size()));
-        player->LoadMovie(("file://" + folder + "/movie.swf").c_str(), true);
+        player->movies.LoadMovie(("file://" + folder + "/movie.swf").c_str(), true);
         std::string traces;
         int rounds = 0;
         while (rounds++ < 300 && traces.find("done") == std::string::npos) {
@@ -107,7 +109,7 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
             mixer.HasChannelOfPlayer(player.player)); // the whole one was started again, and stopped with all others
         player.collector->CollectNow();
         PlayOn(5);
-        EXPECT_EQ(player->sounds.Count(), 0) << "nobody has the sound any more";
+        EXPECT_EQ(player->movies.sounds.Count(), 0) << "nobody has the sound any more";
     }
     std::filesystem::remove_all(folder);
 }
@@ -128,7 +130,7 @@ TEST_F(ScriptedSounds, StopEndsWhatItNames)
                                           "    if (++frames == 3) action::StopSounds(); };",
         8));
     movie.ShowFrame();
-    ScriptPlayer* root = player->OpenLayer(0);
+    ScriptPlayer* root = player->movies.OpenLayer(0);
     root->context = player->securityContexts->GetContextForUrl("http://test/movie", 8);
     TestPlayer::Push(root, movie.Finish());
     root->SetDataComplete(true, 0);

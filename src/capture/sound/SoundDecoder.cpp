@@ -91,7 +91,7 @@ SoundDecoder* SoundDecoderCache::Get(uint32_t key, bool create)
         return nullptr;
     }
     if (!m_decoders[slot] && create)
-        m_decoders[slot].Reset(m_player->CreateSoundDecoder(int(key)));
+        m_decoders[slot].Reset(m_player->media->CreateSoundDecoder(int(key)));
     return m_decoders[slot].Get();
 }
 

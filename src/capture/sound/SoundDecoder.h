@@ -46,7 +46,7 @@ protected:
     CorePlayer* const m_player;
 };
 
-// By SoundFormat::Key; null for others and without memory. CorePlayer::CreateSoundDecoder
+// By SoundFormat::Key; null for others and without memory. MediaHooks::CreateSoundDecoder
 // asks the player's own hook first, so everybody goes through that.
 SoundDecoder* CreateSoundDecoder(uint32_t key, CorePlayer* player);
 

@@ -2,6 +2,7 @@
 
 #include "capture/sound/Win32AudioMixer.h"
 #include "capture/sound/MixerFixture.h"
+#include "player/FrameLoop.h"
 
 #include <filesystem>
 #include <fstream>
@@ -50,7 +51,7 @@ TEST_F(DeviceTest, PlaysInTimeAndEndsWhileSoundsPlay)
         MixerChannel* channel = player->media->StartSound(start);
         ASSERT_NE(channel, nullptr);
         while (channel->IsListed()) {
-            player->RunFrame(true, false);
+            player->frames.RunFrame(true, false);
             Sleep(1);
         }
         player->media->ReleaseSound(channel);

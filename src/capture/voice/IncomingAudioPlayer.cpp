@@ -8,6 +8,7 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/MediaActivity.h"
 
 #include <algorithm>
 
@@ -171,11 +172,11 @@ void IncomingAudioPlayer::Service(SObject* node, const SoundTransform* transform
         mix = *transform;
     } else if (node) {
         const SoundTransform* controls[kMostClips];
-        const int count = m_player.GetSoundTransforms(node, controls, kMostClips);
+        const int count = m_player.activity.GetSoundTransforms(node, controls, kMostClips);
         for (int i = 0; i < count; i++)
             CombineSoundTransforms(mix, mix, *controls[i]);
     }
-    CombineSoundTransforms(mix, mix, m_player.globalTransform);
+    CombineSoundTransforms(mix, mix, m_player.activity.globalTransform);
     {
         const LockGuard guard(m_lock);
         m_transform = mix;

@@ -9,6 +9,7 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,6 @@
 #include "capture/voice/MicrophoneNatives.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 
 #include "capture/voice/Microphone.h"
 #include "capture/voice/MicrophoneInstance.h"
@@ -52,11 +54,11 @@ void GetMicrophone(NativeCallRecord* call)
     int index = MicrophoneRegistry::kDefault;
     if (argument.IsString()) {
         CharString name;
-        player.ToStringInto(argument, name);
+        player.values.ToStringInto(argument, name);
         if (StrCmpNoCase(name.Text(), "stage") == 0)
             index = Microphone::kStage;
     } else if (!argument.IsUndefined()) {
-        index = RoundToInt(player.ToNumber(argument));
+        index = RoundToInt(player.values.ToNumber(argument));
     }
     if (MicrophoneInstance* const microphone = player.microphones->GetMicrophone(index))
         call->result = ScriptValue::FromObject(microphone->Object());
@@ -66,10 +68,10 @@ void GetMicrophone(NativeCallRecord* call)
 
 ScriptObject* GetNames(CorePlayer& player)
 {
-    ScriptObject* const names = player.NewArray();
+    ScriptObject* const names = player.classes.NewArray();
     int count = 0;
     for (const std::string& name : player.microphones->GetNames())
-        names->SetElement(count++, player.MakeName(name.c_str()));
+        names->SetElement(count++, player.values.MakeName(name.c_str()));
     return names;
 }
 
@@ -78,14 +80,14 @@ void Read(NativeCallRecord* call, const MicrophoneInstance& microphone)
     CorePlayer& player = *call->player;
     const Microphone& device = *microphone.Device();
     const MicrophoneSettings settings = device.Settings();
-    const auto answer = [&](double number) { call->result = player.MakeNumberValue(number); };
+    const auto answer = [&](double number) { call->result = player.values.MakeNumberValue(number); };
     switch (call->method) {
     case kIndex:
         return answer(device.index);
     case kActivityLevel:
         return answer(microphone.ActivityLevel());
     case kName:
-        call->result = player.MakeName(device.name.c_str());
+        call->result = player.values.MakeName(device.name.c_str());
         return;
     case kSilenceLevel:
         return answer(settings.SilenceLevel());
@@ -100,7 +102,7 @@ void Read(NativeCallRecord* call, const MicrophoneInstance& microphone)
     case kMuted:
         return call->result.SetBoolean(microphone.IsMuted());
     case kCodec:
-        call->result = player.MakeName(settings.CodecName());
+        call->result = player.values.MakeName(settings.CodecName());
         return;
     case kFramesPerPacket:
         return answer(settings.FramesPerPacket());
@@ -117,11 +119,11 @@ void Set(const NativeCallRecord* call, MicrophoneInstance& microphone)
         return;
     if (call->method == kSetCodec) {
         CharString name;
-        player.ToStringInto(Argument(call, 0), name);
+        player.values.ToStringInto(Argument(call, 0), name);
         microphone.ChangeSettings([&](MicrophoneSettings& settings) { settings.SetCodec(name.Text()); });
         return;
     }
-    const bool isOn = player.ToBoolean(Argument(call, 0));
+    const bool isOn = player.values.ToBoolean(Argument(call, 0));
     const double number = NumberArgument(call, 0);
     const int rounded = RoundToInt(number);
     const int timeoutMs = call->argumentCount > 1 ? RoundedArgument(call, 1) : -1;
@@ -154,7 +156,7 @@ void AddMicrophoneProperties(ScriptObject* microphone)
     constexpr int kFirstVersionWithCodecs = 10;
     CorePlayer& player = *microphone->GetPlayer();
     ScriptObject* const prototype = microphone->ProtoObject();
-    if (!prototype || prototype->FindProperty(player.MakeName(kNames[0]), true))
+    if (!prototype || prototype->FindProperty(player.values.MakeName(kNames[0]), true))
         return;
     const SecurityContext* const caller = player.CurrentContext();
     const bool hasCodecs = caller && caller->swfVersion >= kFirstVersionWithCodecs;
@@ -178,7 +180,7 @@ void DispatchMicrophoneNative(NativeCallRecord* call)
     // Only an administrator has voices written to disk.
     std::atomic<bool>& dumpsSound = player.globals->microphones->dumpsSound;
     if (call->method == kSetDump) {
-        dumpsSound = player.globals->config.playerLogging && player.ToBoolean(Argument(call, 0));
+        dumpsSound = player.globals->config.playerLogging && player.values.ToBoolean(Argument(call, 0));
         return;
     }
     if (call->method == kGetDump)

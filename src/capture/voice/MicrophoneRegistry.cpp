@@ -11,6 +11,7 @@
 #include "media/playback/StreamPublisher.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "slvm1/SlvmOne.h"
 
 #include <algorithm>
@@ -19,7 +20,7 @@ void MicrophoneRegistry::Attach(CorePlayer& player)
 {
     player.microphones = new MicrophoneRegistry(player);
     SlvmOne::Of(player).natives.SetNativeClass(2104, DispatchMicrophoneNative, NativeCallers::anybody);
-    player.AddFrameService(FramePhase::tick, 47, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, 47, ServiceAll);
 }
 
 void MicrophoneRegistry::Detach(CorePlayer& player)

@@ -10,6 +10,7 @@
 #include "host/runtime/FixedDiv.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptThread.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
@@ -302,7 +303,7 @@ bool SObject::EditTextMouse(int x, int y, bool down, int extra)
     EditTextHooks* field = props->editText;
     if (!field)
         return false;
-    const bool wasDown = GetPlayer()->mouseState == 1;
+    const bool wasDown = GetPlayer()->input.mouseState == 1;
     const int event = down ? (wasDown ? kDrag : kPress) : (wasDown ? kRelease : kIgnored);
     const bool handled = field->HandleMouse(x, y, event, extra);
     if (GetSwfVersion() < 13 || field->LookChanged())

@@ -251,7 +251,6 @@ static void DrawUnplaced(SObject& node, BitmapSurface* surface, const DrawTransf
     const Instead<int> rootFormat(root->surfaceFormat, surface->GetFormat());
     const Instead<DisplaySurface*> shownOn(node.displaySurface, root);
     const Instead<SObject*> drawsAll(display->restrictingRoot, nullptr);
-    const Instead<int> counts(player->drawingIntoBitmaps, player->drawingIntoBitmaps + 1);
     const DefaultEye eye(node, clip, scale);
 
     DrawTransform outer;

@@ -11,6 +11,8 @@
 #include "player/DisplayContext.h"
 #include "player/movie/ButtonRecords.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
 
 static bool HitTestAsArea(SObject& node, const HitSearch& search, bool maskMode);
 static bool HitTestButtonLike(SObject& self, const HitSearch& search, HitPlace& outer, bool maskMode);
@@ -56,7 +58,7 @@ void SObject::FindHitTarget(SObject*& result, DrawTransform& outer, const Scale9
     place.point = point;
     place.maskMode = maskMode;
     DisplayContext* display = GetDisplay();
-    if (display->stage == this && !GetPlayer()->inheritsHitAreas) {
+    if (display->stage == this && !GetPlayer()->machine.inheritsHitAreas) {
         Matrix2D view = display->GetScaledMatrix();
         place.isCurrent = MatrixNearlyEqualAny(view, place.transform.matrix, 0);
     }
@@ -170,9 +172,9 @@ static bool HitTestAsArea(SObject& node, const HitSearch& search, bool maskMode)
 static bool HitTestButtonLike(SObject& self, const HitSearch& search, HitPlace& outer, bool maskMode)
 {
     CorePlayer* player = self.GetPlayer();
-    const bool mayHaveArea = (self.flags & SObject::kHasHitArea) || player->inheritsHitAreas;
+    const bool mayHaveArea = (self.flags & SObject::kHasHitArea) || player->machine.inheritsHitAreas;
     const ScriptValue area = mayHaveArea ? self.GetScriptProperty("hitArea") : ScriptValue();
-    ScriptThread* clip = area.IsUndefined() ? nullptr : player->FindTarget(self.scriptThread, area);
+    ScriptThread* clip = area.IsUndefined() ? nullptr : player->targets.FindTarget(self.scriptThread, area);
     SObject* areaNode = clip ? static_cast<SObject*>(clip->node) : nullptr;
     return areaNode ? HitTestAsArea(*areaNode, search, maskMode) : HitTestIn(self, search, outer, true);
 }

@@ -6,7 +6,6 @@
 #include "display/DisplaySurface.h"
 #include "display/node/HitSearch.h"
 #include "display/node/StackSpace.h"
-#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/RRasterizer.h"
 

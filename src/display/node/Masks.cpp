@@ -9,7 +9,6 @@
 #include "display/DisplaySurface.h"
 #include "display/Scale9Mapping.h"
 #include "display/node/StackSpace.h"
-#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"

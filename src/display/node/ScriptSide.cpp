@@ -8,6 +8,9 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 
 namespace {
 
@@ -59,7 +62,7 @@ ScriptValue SObject::GetScriptProperty(const char* property)
         return value;
     if (ScriptObject* object = scriptThread->scriptObject) {
         const EnterSecurityContext context(object);
-        GetPlayer()->GetMemberByName(object, property, value);
+        GetPlayer()->variables.GetMemberByName(object, property, value);
     }
     return value;
 }
@@ -67,7 +70,7 @@ ScriptValue SObject::GetScriptProperty(const char* property)
 bool SObject::GetScriptBoolProperty(const char* property, bool fallback)
 {
     const ScriptValue value = GetScriptProperty(property);
-    return value.IsUndefined() ? fallback : GetPlayer()->ToBoolean(value);
+    return value.IsUndefined() ? fallback : GetPlayer()->values.ToBoolean(value);
 }
 
 bool SObject::UsesTrackAsMenu()
@@ -144,14 +147,14 @@ void SObject::GetFilters(ScriptValue& out)
 {
     const DisplaySurface* surface = PeekDisplaySurface();
     ScriptObject* array = surface ? surface->GetFiltersForScript(scriptThread) : nullptr;
-    out.SetObject(array ? array : GetPlayer()->NewArray());
+    out.SetObject(array ? array : GetPlayer()->classes.NewArray());
 }
 
 void SObject::SetCacheAsBitmap(const ScriptValue& value)
 {
     DisplaySurface& surface = EnsureCacheSurface();
     const uint32_t before = surface.current.flags;
-    if (GetPlayer()->ToBoolean(value))
+    if (GetPlayer()->values.ToBoolean(value))
         surface.current.flags |= CacheParams::kCacheAsBitmap;
     else
         surface.current.flags &= ~uint32_t(CacheParams::kCacheAsBitmap);

@@ -10,7 +10,6 @@
 #include "display/Node3DRecord.h"
 #include "display/PerspectiveProjection.h"
 #include "display/node/StackSpace.h"
-#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/RRasterizer.h"
 

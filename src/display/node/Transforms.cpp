@@ -8,7 +8,6 @@
 #include "display/Matrix3D.h"
 #include "display/node/AncestorPath.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "swf/FixedTrig.h"
 

@@ -6,8 +6,12 @@
 #include "display/TextRenderOptions.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/script/NameTable.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptVariables.h"
 
 #include <set>
 #include <tuple>
@@ -34,9 +38,9 @@ SObject* SObject::Create(CorePlayer* player)
 
 SObject::SObject(CorePlayer* player)
 {
-    if (!player->defaultProps)
+    if (!player->tree.defaultProps)
         PlayerTrace("Assert\n");
-    props = player->defaultProps;
+    props = player->tree.defaultProps;
 }
 
 SObject::~SObject()
@@ -81,16 +85,16 @@ void SObject::Release()
         }
         InvalidateCachedRendering();
         GetDisplay()->ForgetNode(this);
-        if (player->overNode == this)
-            player->overNode = nullptr;
-        if (player->overText == this)
-            player->overText = nullptr;
-        if (player->pressedNode == this)
-            player->pressedNode = nullptr;
-        if (player->drag.node == this)
-            player->StopDrag();
+        if (player->input.overNode == this)
+            player->input.overNode = nullptr;
+        if (player->input.overText == this)
+            player->input.overText = nullptr;
+        if (player->input.pressedNode == this)
+            player->input.pressedNode = nullptr;
+        if (player->input.drag.node == this)
+            player->input.StopDrag();
         if (props->editText)
-            player->UnbindVariable(nullptr, props->editText);
+            player->variables.bindings.Unbind(nullptr, props->editText);
         if (scriptThread && scriptThread->node == this)
             scriptThread->node = nullptr;
         if (VMObject* object = GetScriptObject(); object && player->vmHost)
@@ -111,7 +115,7 @@ void SObject::Release()
         if (props->accessibility)
             GetDisplay()->stageHost->ReleaseAccessibility(props->accessibility);
         props->FreeOwned();
-        props = player->defaultProps;
+        props = player->tree.defaultProps;
     }
     if (displaySurface) {
         displaySurface->Release();
@@ -450,13 +454,13 @@ ScriptThread* SObject::GetDefiningMovie()
 
 DisplayContext* SObject::GetDisplay() const
 {
-    return displaySurface ? displaySurface->display : GetPlayer()->GetMainDisplay();
+    return displaySurface ? displaySurface->display : GetPlayer()->mainDisplay;
 }
 
 DisplaySurface* SObject::GetDisplaySurface()
 {
     if (!displaySurface)
-        ShowOn(*this, GetPlayer()->GetMainDisplay()->mainSurface);
+        ShowOn(*this, GetPlayer()->mainDisplay->mainSurface);
     return displaySurface;
 }
 

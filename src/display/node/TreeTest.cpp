@@ -1,6 +1,8 @@
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
+#include "player/NodeTree.h"
+#include "player/script/ScriptValues.h"
 #include "raster/BitmapDataLink.h"
 
 #include <gtest/gtest.h>
@@ -73,7 +75,7 @@ TEST_F(Tree, FindsClipsByName)
 {
     for (const int count : { 10, 200 }) {
         SObject* parent = Node();
-        const auto name = [&](const char* text) { return player->MakeName(text); };
+        const auto name = [&](const char* text) { return player->values.MakeName(text); };
         const auto find = [&](const char* text, bool caseCounts = true) {
             const SObject* found = parent->FindClipByName(name(text), caseCounts);
             return found ? found->depth : -1;
@@ -109,7 +111,7 @@ TEST_F(Tree, SharesPropertiesUntilOneDiffers)
     a->SetBlendMode(kBlendMultiply);
     EXPECT_NE(a->props, b->props);
     EXPECT_EQ(b->props->blendMode, kBlendNormal);
-    EXPECT_EQ(player->defaultProps->blendMode, kBlendNormal);
+    EXPECT_EQ(player->tree.defaultProps->blendMode, kBlendNormal);
 }
 
 TEST_F(Tree, MasksGoInPairs)
@@ -212,7 +214,7 @@ TEST(Changes, DeepNestsAreMeasuredOnce)
         SObject* parent = shown.Root();
         for (int i = 0; i < kLevels; i++) {
             SObject* node = SObject::Create(shown.player);
-            node->character = shown->EmptySprite(shown->RootMovie());
+            node->character = shown->tree.EmptySprite(shown->RootMovie());
             node->kind = kKindSprite;
             node->flags |= SObject::kVisible;
             node->matrix.tx = i == kLevels / 2 ? 400 : 0;

@@ -6,6 +6,7 @@
 #include "media/file/Mp4Reader.h"
 #include "media/playback/StreamPlayback.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 
 #include <algorithm>
 #include <cstring>
@@ -140,7 +141,7 @@ bool FileStreamSource::OpenStore()
     const std::shared_ptr<SourceStore> store = FileStore::Make(files.OpenRead(path), false);
     if (!store) {
         m_events |= kNotFound;
-        m_player.RequestImmediateTick();
+        m_player.frames.RequestImmediateTick();
         return false;
     }
     const LockGuard guard(m_lock);
@@ -156,7 +157,7 @@ bool FileStreamSource::Recognise()
     const auto giveUp = [&](Event event) {
         m_isHopeless = true;
         m_events |= event;
-        m_player.RequestImmediateTick();
+        m_player.frames.RequestImmediateTick();
         return false;
     };
     if (!m_store->Read(0, start, sizeof start))
@@ -182,7 +183,7 @@ bool FileStreamSource::Recognise()
         return giveUp(kNotFound);
     }
     m_events |= kStarted;
-    m_player.RequestImmediateTick();
+    m_player.frames.RequestImmediateTick();
     return true;
 }
 
@@ -208,7 +209,7 @@ void FileStreamSource::SeekReader()
     m_isAtEnd = !isDone;
     if (m_swfVersion >= kTellsSeeks)
         m_events |= isDone ? kSeekDone : kSeekInvalid;
-    m_player.RequestImmediateTick();
+    m_player.frames.RequestImmediateTick();
 }
 
 bool FileStreamSource::Work()

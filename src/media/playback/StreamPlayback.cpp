@@ -5,6 +5,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/MediaActivity.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionIO.h"
 
@@ -46,7 +48,7 @@ void StreamPlayback::NoteActivity()
 {
     const bool isActive = m_isPlaying && !m_isPaused;
     if (isActive != std::exchange(m_isActive, isActive))
-        m_player.UpdateVideoPlaybackState(isActive);
+        m_player.activity.UpdateVideoPlaybackState(isActive);
 }
 
 void StreamPlayback::NoteHeldMemory()
@@ -174,7 +176,7 @@ void StreamPlayback::Put(DecoderPayload message)
     if (isPause && buffered >= kLeastMs)
         m_isFullAtOnce = true;
     if (m_isFullAtOnce || buffered >= m_bufferMs)
-        m_player.RequestImmediateTick();
+        m_player.frames.RequestImmediateTick();
 }
 
 void StreamPlayback::EndOfStream()

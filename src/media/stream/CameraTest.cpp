@@ -10,6 +10,7 @@
 #include "media/file/Mp4Reader.h"
 #include "media/stream/StreamFixture.h"
 #include "net/SecurityContext.h"
+#include "player/script/ScriptCalls.h"
 #include "tools/testkit/TestCamera.h"
 
 namespace {
@@ -131,7 +132,7 @@ TEST_F(Cameras, TellHowScreensAreShared)
     Start("c = Camera.get(); set = function () { c.setQuality({ accuracy: 85 }); }; set();");
     EXPECT_EQ(share.rows, 0); // this one shows no screen
     Camera().Device()->Source()->virtualMode = CameraManager::kScreen;
-    player->CallMethodByName(player->RootMovie()->GetScriptObject(), "set", nullptr, 0);
+    player->calls.CallMethodByName(player->RootMovie()->GetScriptObject(), "set", nullptr, 0);
     EXPECT_EQ(share.rows, 4);
     Camera().Device()->Source()->virtualMode = CameraManager::kDevice;
     share.SetAccuracy(-1);

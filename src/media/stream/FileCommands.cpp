@@ -8,6 +8,9 @@
 #include "media/stream/NetStreams.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/RequestQueue.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 
 #include <algorithm>
 #include <cmath>
@@ -28,7 +31,7 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
     if (count < 1 || !arguments[0].IsString())
         return false;
     CharString name;
-    m_player->ToStringInto(arguments[0], name);
+    m_player->values.ToStringInto(arguments[0], name);
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
     CrackedURL base, url;
     CloseStream();
@@ -59,7 +62,7 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
     m_download->params.kind = RequestKind::sound;
     m_download->params.checkPolicyFile = checkPolicyFile;
     m_download->params.readsAnswer = false;
-    m_player->QueueURLRequest(m_download);
+    m_player->requests.Add(m_download);
     return true;
 }
 
@@ -75,7 +78,8 @@ bool NetStream::PlayFileOptions(const ScriptValue* arguments, int count)
     const ScriptValue start = option("start");
     if (!name.IsString())
         return false;
-    const ScriptValue values[] = { name, m_player->MakeNumberValue(start.IsNumber() ? start.GetNumber() * 1000 : -1) };
+    const ScriptValue values[]
+        = { name, m_player->values.MakeNumberValue(start.IsNumber() ? start.GetNumber() * 1000 : -1) };
     return PlayFile(values, start.IsNumber() ? 2 : 1);
 }
 
@@ -150,8 +154,8 @@ void NetStream::DeliverSeekPoints()
     const EnterSecurityContext scope(m_object);
     AppendedBytes::SeekPoint point;
     while (m_bytes && m_bytes->TakeSeekPoint(point)) {
-        const ScriptValue values[]
-            = { m_player->MakeNumberValue(point.seconds), m_player->MakeNumberValue(double(point.position)) };
+        const ScriptValue values[] = { m_player->values.MakeNumberValue(point.seconds),
+            m_player->values.MakeNumberValue(double(point.position)) };
         DispatchData("onSeekPoint", values, 2);
     }
 }

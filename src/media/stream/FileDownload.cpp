@@ -1,12 +1,14 @@
 #include "media/stream/FileDownload.h"
 
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
+#include "player/RequestQueue.h"
 
 void FileDownload::End(CorePlayer& player, FileDownload* download)
 {
     if (!download)
         return;
-    player.ForgetStreamRequest(download);
+    player.requests.DropStream(download);
     download->Cancel();
     player.deferredDeletes.Add(download, [](void* thing) { delete static_cast<FileDownload*>(thing); });
 }

@@ -5,6 +5,8 @@
 #include "media/stream/StreamFixture.h"
 #include "media/video/StreamPicture.h"
 #include "platform/net/TestServer.h"
+#include "player/FrameLoop.h"
+#include "player/script/ScriptValues.h"
 
 #include <atomic>
 
@@ -59,7 +61,7 @@ TEST_F(FilePlay, PicturesFollowTheSound)
             // The machine may be busy, while the time of the test stands.
             for (int i = 0; i < 300 && difference() > kOnePicture; i++) {
                 PlatformSleep(1);
-                player->RunFrame(true, false);
+                player->frames.RunFrame(true, false);
             }
             worst = std::max(worst, difference());
         }
@@ -129,7 +131,7 @@ TEST_F(FilePlay, ClosedStreamsKeepNoThreads)
     ASSERT_TRUE(PlayUntil([&] { return traces.find("all") != std::string::npos; }));
     EXPECT_TRUE(PlayUntil([&] { return RunningThreads() <= before; })) << RunningThreads() - before;
     traces.clear();
-    const ScriptValue name = player->MakeString("film.flv");
+    const ScriptValue name = player->values.MakeString("film.flv");
     for (int i = 0; i < 3; i++) { // the old threads may still be ending
         Stream().Call("play", nullptr, &name, 1);
         Stream().CloseByScript();
@@ -170,7 +172,7 @@ TEST_F(FilePlay, SeeksAndPauses)
     EXPECT_EQ(Stream().Playback().Position().Ms(), paused);
 
     // While it is paused, the picture of the new place shows: that of the next key frame.
-    const ScriptValue target = player->MakeNumberValue(950);
+    const ScriptValue target = player->values.MakeNumberValue(950);
     Stream().Call("seek", nullptr, &target, 1);
     traces.clear();
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (140 - 16) * 255 / 219) < 4; }));
@@ -183,11 +185,11 @@ TEST_F(FilePlay, SeeksAndPauses)
     ASSERT_NE(begin, heard.end());
     EXPECT_EQ(*begin, 2000);
 
-    const ScriptValue tooFar = player->MakeNumberValue(5000);
+    const ScriptValue tooFar = player->values.MakeNumberValue(5000);
     Stream().Call("seek", nullptr, &tooFar, 1);
     EXPECT_TRUE(PlayUntilTraced("NetStream.Seek.InvalidTime"));
     EXPECT_LT(Stream().Time(), 2.1);
-    const ScriptValue start = player->MakeNumberValue(0);
+    const ScriptValue start = player->values.MakeNumberValue(0);
     Stream().Call("seek", nullptr, &start, 1);
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (40 - 16) * 255 / 219) < 4; }));
 }
@@ -210,7 +212,7 @@ TEST_F(FilePlay, DecodersAreReplaced)
     Write("film.flv", MakeFlv());
     Start("ns.play('film.flv');");
     ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position().Ms() > 1400; }));
-    player->ResetHardwareVideoDecoders();
+    player->media->ResetVideoDecoders();
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (230 - 16) * 255 / 219) < 4; }));
     EXPECT_EQ(traces.find("Failed"), std::string::npos);
@@ -256,7 +258,7 @@ TEST_F(FilePlay, Mp4WithAacAndSubtitles)
     EXPECT_GT(SignalToNoise(part, left, FindDelay(part, left, 0, 3000)), 25);
 
     traces.clear();
-    const ScriptValue target = player->MakeNumberValue(1500);
+    const ScriptValue target = player->values.MakeNumberValue(1500);
     Stream().Call("seek", nullptr, &target, 1);
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (140 - 16) * 255 / 219) < 4; }));
     EXPECT_TRUE(PlayUntilTraced("you 2"));
@@ -308,7 +310,7 @@ TEST_F(FilePlay, FilesThatLie)
         if (!c.bytes.empty())
             Write(c.name, c.bytes);
         traces.clear();
-        const ScriptValue name = player->MakeString(c.name);
+        const ScriptValue name = player->values.MakeString(c.name);
         Stream().Call("play", nullptr, &name, 1);
         EXPECT_TRUE(PlayUntilTraced(c.status)) << traces;
     }
@@ -340,7 +342,7 @@ TEST_F(FilePlay, DownloadsThatEndBadly)
     Start("ns.play('" + site + "/film');");
     const auto drained = [&](const auto& test) {
         return PlayUntil([&] {
-            player->DrainMainThreadQueue(5);
+            player->frames.DrainMainThreadQueue(5);
             return test();
         });
     };
@@ -348,7 +350,7 @@ TEST_F(FilePlay, DownloadsThatEndBadly)
     EXPECT_GT(Stream().Playback().Position().Ms(), 500);
     EXPECT_EQ(Stream().BytesTotal(), kLength);
 
-    const ScriptValue noise = player->MakeString((site + "/noise").c_str());
+    const ScriptValue noise = player->values.MakeString((site + "/noise").c_str());
     Stream().Call("play", nullptr, &noise, 1);
     EXPECT_TRUE(drained([&] { return hasClientLeft.load(); }));
     EXPECT_TRUE(traces.ends_with("NetStream.Play.StreamNotFound\n")) << traces;

@@ -7,6 +7,7 @@
 #include "config/SettingsManager.h"
 #include "media/decode/AudioDecoderAdapter.h"
 #include "media/stream/StreamFixture.h"
+#include "player/FrameLoop.h"
 #include "tools/testkit/SoundHome.h"
 
 namespace {
@@ -32,7 +33,7 @@ protected:
     template <class Test> bool LiveUntil(Test test, int steps = 400)
     {
         for (int i = 0; i < steps && !test(); i++) {
-            player->RunFrame(true, false);
+            player->frames.RunFrame(true, false);
             traces += player.TakeTraces();
             PlatformSleep(5);
         }

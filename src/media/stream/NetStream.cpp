@@ -13,7 +13,10 @@
 #include "memory/WeakHandles.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
 
 #include <algorithm>
@@ -233,7 +236,7 @@ bool NetStream::Step(int frames)
     if (!target)
         return false;
     m_playback->QueueStatus("NetStream.Step.Notify");
-    const ScriptValue time = m_player->MakeNumberValue(target->Ms());
+    const ScriptValue time = m_player->values.MakeNumberValue(target->Ms());
     TellOfBufferSeek(&time, 1, frames > 0);
     return true;
 }
@@ -437,7 +440,8 @@ void NetStream::ServiceFrame()
     DeliverData(); // what a film says of itself comes before the news that it is here
     RaiseStatuses();
     if (m_playback->IsPlaying() && !m_playback->IsPaused())
-        m_player->AskForService(m_player->Now() + (m_playback->VideoCodec() == kNoCodec ? kSoundMs : kPictureMs));
+        m_player->frames.AskForService(
+            m_player->frames.Now() + (m_playback->VideoCodec() == kNoCodec ? kSoundMs : kPictureMs));
 }
 
 // --- Commands

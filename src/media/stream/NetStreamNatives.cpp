@@ -8,6 +8,8 @@
 #include "media/stream/NetStreams.h"
 #include "media/stream/StreamPeer.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "raster/BitmapImage.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionCore.h"
@@ -74,7 +76,7 @@ void AddProperties(CorePlayer& player, ScriptObject* object)
         { "bytesTotal", kGetBytesTotal }, { "decodedFrames", kGetTotalFrames }, { "videocodec", kGetVideoCodec },
         { "audiocodec", kGetAudioCodec } };
     ScriptObject* const prototype = object->ProtoObject();
-    if (!prototype || prototype->FindProperty(player.MakeName("time"), true))
+    if (!prototype || prototype->FindProperty(player.values.MakeName("time"), true))
         return;
     for (const auto& property : kProperties)
         prototype->AddNativeProperty(property.name, DispatchNetStreamNative, property.getter, kSetNothing);
@@ -91,7 +93,7 @@ void Construct(NativeCallRecord* call)
         return;
     if (const ScriptValue peer = Argument(call, 2); peer.IsString()) {
         CharString name;
-        call->player->ToStringInto(peer, name);
+        call->player->values.ToStringInto(peer, name);
         if (!stream->JoinPeers(name.Text()))
             connection->DispatchStatus("NetStream.Connect.Failed", "error");
     }
@@ -130,7 +132,7 @@ ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)
         { "audioLossRate", quality.audioLoss },
         { "videoLossRate", quality.videoLoss },
     };
-    ScriptObject* const info = player.NewObject();
+    ScriptObject* const info = player.classes.NewObject();
     for (const auto& value : values)
         info->SetNumberMemberByName(value.name, value.value);
     return ScriptValue::FromObject(info);
@@ -196,7 +198,7 @@ void CallStream(NativeCallRecord* call, NetStream& stream)
     if (call->argumentCount < 2 || !Argument(call, 1).IsString())
         return;
     CharString name;
-    player.ToStringInto(call->arguments[1], name);
+    player.values.ToStringInto(call->arguments[1], name);
     const int first = std::min(kFirst, call->argumentCount);
     call->result.SetBoolean(stream.Call(name.Text(), responder.IsObject() ? responder.GetObject() : nullptr,
         call->arguments + first, call->argumentCount - first));
@@ -218,7 +220,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
     CorePlayer& player = *call->player;
     double number = 0;
     if (GetNumber(*stream, call->method, number)) {
-        call->result = player.MakeNumberValue(number);
+        call->result = player.values.MakeNumberValue(number);
         return;
     }
     switch (call->method) {
@@ -248,7 +250,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         call->result.SetBoolean(stream->checkPolicyFile);
         break;
     case kSetCheckPolicyFile:
-        stream->checkPolicyFile = player.ToBoolean(Argument(call, 0));
+        stream->checkPolicyFile = player.values.ToBoolean(Argument(call, 0));
         break;
     case kSetStreamId:
         stream->SetStreamId(uint32_t(std::max(TruncatedArgument(call, 1), 0)));
@@ -262,7 +264,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         static constexpr std::string PeerNames::*kNames[]
             = { &PeerNames::farId, &PeerNames::nearNonce, &PeerNames::farNonce };
         if (stream->Peer())
-            call->result = player.MakeString((stream->Peer()->names.*kNames[call->method - kGetFarId]).c_str());
+            call->result = player.values.MakeString((stream->Peer()->names.*kNames[call->method - kGetFarId]).c_str());
         break;
     }
     case kGetInfo:
@@ -292,7 +294,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         call->result.SetBoolean(stream->SeeksInBuffer());
         break;
     case kSetInBufferSeek:
-        stream->SetInBufferSeek(player.ToBoolean(Argument(call, 0)));
+        stream->SetInBufferSeek(player.values.ToBoolean(Argument(call, 0)));
         break;
     default:
         break;
@@ -350,7 +352,7 @@ void DispatchVideoNative(NativeCallRecord* call)
     CorePlayer& player = *call->player;
     VideoData& video = node->character->video;
     NetStream* const stream = node->props->videoStream;
-    const auto answer = [&](int number) { call->result = player.MakeNumberValue(number); };
+    const auto answer = [&](int number) { call->result = player.values.MakeNumberValue(number); };
     const BitmapImage* const image = node->props->videoImage;
     switch (call->method) {
     case kVideoAttach: {
@@ -373,8 +375,8 @@ void DispatchVideoNative(NativeCallRecord* call)
         call->result.SetBoolean(video.flags & VideoData::kSmoothing);
         break;
     case kVideoSmoothing + 1:
-        video.flags = uint8_t(
-            (video.flags & ~VideoData::kSmoothing) | (player.ToBoolean(Argument(call, 0)) ? VideoData::kSmoothing : 0));
+        video.flags = uint8_t((video.flags & ~VideoData::kSmoothing)
+            | (player.values.ToBoolean(Argument(call, 0)) ? VideoData::kSmoothing : 0));
         node->SetDirty(SObject::kChanged);
         break;
     case kVideoDeblocking:

@@ -7,6 +7,7 @@
 #include "media/stream/NetStreamNatives.h"
 #include "memory/WeakHandles.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "player/StagePlaneHooks.h"
 #include "slvm1/SlvmOne.h"
 
@@ -22,7 +23,7 @@ void NetStreams::Attach(CorePlayer& player)
     SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
     natives.SetNativeClass(2101, DispatchNetStreamNative, NativeCallers::anybody);
     natives.SetNativeClass(667, DispatchVideoNative, NativeCallers::anybody);
-    player.AddFrameService(FramePhase::tick, 45, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, 45, ServiceAll);
 }
 
 void NetStreams::Detach(CorePlayer& player)

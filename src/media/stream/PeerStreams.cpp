@@ -9,7 +9,10 @@
 #include "memory/SerialStream.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/script/ScriptCalls.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmfp/RtmfpKeys.h"
 #include "rtmfp/group/NetGroupCore.h"
@@ -62,7 +65,7 @@ bool NetStream::JoinPeers(const char* peer)
         m_peer->isWaiting = true;
         streamId = bridge->MakeStreamId();
         m_playback->Connect(m_connection->IO(), streamId);
-        m_player->RequestImmediateTick();
+        m_player->frames.RequestImmediateTick();
         return true;
     }
     const bool isDirect = strcmp(peer, "directConnections") == 0;
@@ -101,7 +104,7 @@ bool NetStream::AsksPeerConnect(NetStream& subscriber)
 {
     const ScriptValue asking = ScriptValue::FromObject(subscriber.m_object);
     ScriptValue answer;
-    return !m_player->CallMethodByName(m_object, "onPeerConnect", &asking, 1, &answer) || !answer.IsBoolean()
+    return !m_player->calls.CallMethodByName(m_object, "onPeerConnect", &asking, 1, &answer) || !answer.IsBoolean()
         || answer.GetBoolean();
 }
 
@@ -161,7 +164,7 @@ void NetStream::PublishToPeers(const ScriptValue& wanted)
 {
     CharString text;
     if (wanted.IsString())
-        m_player->ToStringInto(wanted, text);
+        m_player->values.ToStringInto(wanted, text);
     const bool ends = wanted.IsBoolean() && !wanted.GetBoolean();
     const std::string name = Slashed(text.Text());
     if (!ends && name.empty()) {
@@ -279,8 +282,8 @@ void NetStream::TellPeer(const char* level, const char* code, const std::string&
 void NetStream::SendStreamBegin()
 {
     constexpr int kData = 18;
-    const ScriptValue access[] = { m_player->MakeString("|RtmpSampleAccess"), ScriptValue::FromBoolean(sampleAccess[0]),
-        ScriptValue::FromBoolean(sampleAccess[1]) };
+    const ScriptValue access[] = { m_player->values.MakeString("|RtmpSampleAccess"),
+        ScriptValue::FromBoolean(sampleAccess[0]), ScriptValue::FromBoolean(sampleAccess[1]) };
     SerialStream out;
     if (m_connection->WriteValues(out, access, 3, true))
         m_playback->publisher->data.SendData(kData, 0, out.Data(), uint32_t(out.Size()));
@@ -353,7 +356,7 @@ void NetStream::AnswerPlay(const ScriptValue* arguments, int count)
     if (!arguments[0].IsString())
         return;
     CharString text;
-    m_player->ToStringInto(arguments[0], text);
+    m_player->values.ToStringInto(arguments[0], text);
     LeavePublisher();
     m_peer->name = Slashed(text.Text());
     NetStream* publisher = nullptr;
@@ -395,7 +398,7 @@ void NetStream::CallGroup(bool publishes, bool plays, const ScriptValue& wanted)
         return;
     CharString text;
     if (wanted.IsString())
-        m_player->ToStringInto(wanted, text);
+        m_player->values.ToStringInto(wanted, text);
     const std::string name = text.Text();
     const std::string before = Plain(m_peer->name);
     const bool wasPublishing = m_mode == Mode::publishing;

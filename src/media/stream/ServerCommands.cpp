@@ -5,7 +5,9 @@
 #include "media/stream/StreamPeer.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
 
 #include <algorithm>
@@ -31,8 +33,8 @@ bool NetStream::SendCommand(const char* name, ScriptObject* responder, const Scr
     if (count > kMaxValues - kFirst)
         return false;
     ScriptValue values[kMaxValues];
-    values[0] = m_player->MakeString(name);
-    values[1] = m_player->MakeNumberValue(id);
+    values[0] = m_player->values.MakeString(name);
+    values[1] = m_player->values.MakeNumberValue(id);
     values[2].SetNull();
     std::copy_n(arguments, count, values + kFirst);
     const bool isAmf3 = m_connection->ObjectEncoding() == 3;
@@ -47,7 +49,7 @@ bool NetStream::SendCommand(const char* name, ScriptObject* responder, const Scr
         m_connection->AddPendingCall(
             new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id, streamId));
     return m_playback->publisher->data.SendData(
-        isAmf3 ? kCommand3 : kCommand, uint32_t(m_player->Now()), out.Data(), uint32_t(out.Size()));
+        isAmf3 ? kCommand3 : kCommand, uint32_t(m_player->frames.Now()), out.Data(), uint32_t(out.Size()));
 }
 
 bool NetStream::SendData(const ScriptValue* arguments, int count)
@@ -105,7 +107,7 @@ bool NetStream::CallServer(const char* name, ScriptObject* responder, const Scri
     const std::string_view command(name);
     if (command == "pause" && !ArgumentAt(arguments, count, 0).IsBoolean()) { // servers want to hear which
         const ScriptValue values[] = { ScriptValue::FromBoolean(!m_playback->IsPaused()),
-            count > 1 ? arguments[1] : m_player->MakeNumberValue(Time() * 1000) };
+            count > 1 ? arguments[1] : m_player->values.MakeNumberValue(Time() * 1000) };
         return CallServer(name, responder, values, 2);
     }
     if (CallPeer(name, arguments, count))
@@ -162,7 +164,7 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
     };
     CharString transition("reset");
     if (option("transition").IsString())
-        m_player->ToStringInto(option("transition"), transition);
+        m_player->values.ToStringInto(option("transition"), transition);
     if (transition.Equals("stop")) {
         const ScriptValue no = ScriptValue::FromBoolean(false);
         return CallServer("play", responder, &no, 1);
@@ -200,8 +202,8 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
     const ScriptValue start = option("start");
     const ScriptValue length = option("len");
     ScriptValue values[4]
-        = { option("streamName"), m_player->MakeNumberValue(start.IsNumber() ? start.GetNumber() * 1000 : -2),
-              m_player->MakeNumberValue(length.IsNumber() ? length.GetNumber() * 1000 : -1),
+        = { option("streamName"), m_player->values.MakeNumberValue(start.IsNumber() ? start.GetNumber() * 1000 : -2),
+              m_player->values.MakeNumberValue(length.IsNumber() ? length.GetNumber() * 1000 : -1),
               ScriptValue::FromBoolean(false) };
     const int given = appends ? 4 : length.IsNumber() ? 3 : start.IsNumber() ? 2 : 1;
     return CallServer("play", responder, values, given);
@@ -256,7 +258,7 @@ void NetStream::SendPause(const char* name, bool isPaused)
 {
     const bool isRaw = std::string_view(name) == "pauseRaw";
     const double ms = isRaw ? std::floor(Time()) * 1000 : m_playback->NewestTime().Ms();
-    const ScriptValue values[] = { ScriptValue::FromBoolean(isPaused), m_player->MakeNumberValue(ms) };
+    const ScriptValue values[] = { ScriptValue::FromBoolean(isPaused), m_player->values.MakeNumberValue(ms) };
     if (isRaw)
         PlayerTrace("NetStream::%x Sending Raw-%s at %d time", streamId, isPaused ? "pause" : "resume", int(ms));
     SendCommand(name, nullptr, values, 2);
@@ -295,7 +297,7 @@ void NetStream::ForgetServer()
 void NetStream::Transmit(bool isOn)
 {
     const ScriptValue values[] = { ScriptValue::FromBoolean(m_playback->IsPaused()),
-        m_player->MakeNumberValue(m_playback->NewestTime().Ms()) };
+        m_player->values.MakeNumberValue(m_playback->NewestTime().Ms()) };
     SendCommand(isOn ? "startTransmit" : "stopTransmit", nullptr, values, 2);
     m_isServerResting = !isOn;
     m_playback->DiscardUntilBegin(true);
@@ -388,7 +390,7 @@ void NetStream::OnStatus(const ScriptValue& info)
     CharString code;
     if (const ScriptValue member = m_connection ? m_connection->MemberOf(info, "code") : ScriptValue();
         member.IsString())
-        m_player->ToStringInto(member, code);
+        m_player->values.ToStringInto(member, code);
     // The stream has told of its own pauses.
     if (m_isRecorded && bufferMs) {
         if (code.Equals("NetStream.Unpause.Notify"))
@@ -404,7 +406,7 @@ void NetStream::OnStatus(const ScriptValue& info)
         const ScriptValue name = m_connection->MemberOf(info, "details");
         CharString text;
         if (name.IsString())
-            m_player->ToStringInto(name, text);
+            m_player->values.ToStringInto(name, text);
         m_name = text.Text();
         m_isSwitching = false;
     }

@@ -1,6 +1,8 @@
 // What streams say to a server that has a film.
 
 #include "media/stream/StreamFixture.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/RtmpTestServer.h"
 
@@ -51,7 +53,7 @@ protected:
         m_isConnected = true;
         ASSERT_TRUE(PlayUntilTraced("Connect.Success"));
         Stream().SetStreamId(1);
-        const ScriptValue name = player->MakeString("film");
+        const ScriptValue name = player->values.MakeString("film");
         Stream().Call("play", nullptr, &name, 1);
         Stream().OnStreamEvent(ConnectionStream::kStreamIsRecorded);
     }
@@ -62,7 +64,7 @@ protected:
     void SendSound(uint32_t ms) { Send(8, ms, PlainSound(4410, 1000)); }
     void Call(const char* name, double argument)
     {
-        const ScriptValue value = player->MakeNumberValue(argument);
+        const ScriptValue value = player->values.MakeNumberValue(argument);
         Stream().Call(name, nullptr, &value, 1);
     }
     ScriptValue Variable(const char* name) { return *player->RootMovie()->GetScriptObject()->FindMemberByName(name); }
@@ -299,8 +301,8 @@ TEST_F(FilmServer, PausedStreamsArePausedAtTheNextServer)
     Play();
     Stream().SetBufferTime(0);
     Stream().Call("pause", nullptr, nullptr, 0);
-    const ScriptValue port = player->MakeNumberValue(next.Port());
-    player->CallMethodByName(player->RootMovie()->GetScriptObject(), "join", &port, 1);
+    const ScriptValue port = player->values.MakeNumberValue(next.Port());
+    player->calls.CallMethodByName(player->RootMovie()->GetScriptObject(), "join", &port, 1);
     ASSERT_TRUE(PlayUntilTraced("joined"));
     NetConnectionCore* const other = NetConnectionCore::Of(Variable("other").GetObject());
     Stream().Reattach(other);

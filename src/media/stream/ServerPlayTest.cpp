@@ -3,6 +3,8 @@
 #include "capture/voice/TestVoice.h"
 #include "capture/voice/VoiceEncoder.h"
 #include "media/stream/StreamFixture.h"
+#include "player/FrameLoop.h"
+#include "player/script/ScriptValues.h"
 #include "tools/meetingserver/MeetingServer.h"
 #include "tools/testkit/SoundHome.h"
 
@@ -79,7 +81,8 @@ void ServerPlay::SendAndPlay(double bufferTime, uint32_t start)
         Send(8, start + 93 * uint32_t(i), PlainSound(4096, 1000 + i));
         PlayFor(2);
     }
-    const ScriptValue cue[] = { player->MakeString("onCue"), player->MakeNumberValue(4), player->MakeString("x") };
+    const ScriptValue cue[]
+        = { player->values.MakeString("onCue"), player->values.MakeNumberValue(4), player->values.MakeString("x") };
     EXPECT_TRUE(Publisher().SendData(cue, 3));
     EXPECT_TRUE(PlayUntilTraced("cue 4x"));
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }));
@@ -112,7 +115,7 @@ void ServerPlay::DropStreamsThatPlay()
         return traces.find("ns NetStream.Play.Start") != std::string::npos;
     };
     ASSERT_TRUE(PlayUntil(isPlayed));
-    const ScriptValue cue[] = { player->MakeString("onCue") };
+    const ScriptValue cue[] = { player->values.MakeString("onCue") };
     EXPECT_TRUE(Publisher().SendData(cue, 1));
     EXPECT_TRUE(PlayUntilTraced("cue"));
 }
@@ -138,7 +141,7 @@ TEST_F(ServerPlay, VoicesAreHeardAtOnce)
         do { // as fast as it is played, though the machine may be busy
             PlatformSleep(5);
             TestPlayer::clockMs = clock + double(GetClockMs() - begin);
-            player->RunFrame(true, false);
+            player->frames.RunFrame(true, false);
         } while (GetClockMs() < begin + uint64_t((i + 1) * kPacketMs));
     }
     const std::vector<int16_t> played = home.Played();
@@ -225,7 +228,7 @@ TEST_F(ServerPlay, PicturesThatWaitTooLongCatchUp)
     constexpr int kTwoSeconds = 43, kGainMs = 90;
     PlayFor(kTwoSeconds);
     for (int i = 0; i < 400 && ahead() - before < kGainMs; i++) {
-        player->RunFrame(true, false); // what is late itself may still come
+        player->frames.RunFrame(true, false); // what is late itself may still come
         PlatformSleep(5);
     }
     EXPECT_GT(ahead() - before, kGainMs);
@@ -295,7 +298,7 @@ TEST_F(StreamTest, StreamsGoFromOneProgramToAnother)
     const ScriptValue no = ScriptValue::FromBoolean(false);
     stream("receiver")->Call("receiveAudio", nullptr, &no, 1);
     EXPECT_TRUE(PlayUntil([&] { return isLast(false); }));
-    const ScriptValue last[] = { player->MakeString("hear"), player->MakeString("end") };
+    const ScriptValue last[] = { player->values.MakeString("hear"), player->values.MakeString("end") };
     EXPECT_TRUE(stream("sender")->SendData(last, 2));
     EXPECT_TRUE(PlayUntilTraced("NetStream.Play.Stop"));
     EXPECT_EQ(traces, "asked true\nNetStream.Play.Reset\nNetStream.Play.Start\nyou\nend\nNetStream.Play.Stop\n");

@@ -4,7 +4,10 @@
 #include "media/stream/NetStream.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
 
 #include <algorithm>
@@ -17,14 +20,14 @@ static constexpr int kAmf3Data = 15; // a message with a zero byte in front
 
 ScriptValue NetStream::MakeInfo(const StreamStatus& status)
 {
-    ScriptObject* const info = m_player->NewObject();
+    ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("code", status.code);
     info->SetStringMemberByName("level", status.level);
     if (!status.description.empty())
         info->SetStringMemberByName("description", status.description.c_str());
     if (status.details >= 0) {
         CharString text;
-        m_player->ToStringInto(m_player->MakeNumberValue(status.details), text);
+        m_player->values.ToStringInto(m_player->values.MakeNumberValue(status.details), text);
         info->SetStringMemberByName("details", text.Text());
     }
     if (status.seekPoint >= 0)
@@ -36,7 +39,7 @@ bool NetStream::DispatchStatus(const ScriptValue& info)
 {
     const ScriptValue* const handler = m_object->FindMemberByName("onStatus");
     return handler && handler->IsObject() && handler->GetObject()->IsFunction()
-        && m_player->CallMethodByName(m_object, "onStatus", &info, 1);
+        && m_player->calls.CallMethodByName(m_object, "onStatus", &info, 1);
 }
 
 void NetStream::Raise(const ScriptValue& info)
@@ -47,7 +50,7 @@ void NetStream::Raise(const ScriptValue& info)
         const ScriptValue member = m_connection->MemberOf(info, "level");
         CharString level;
         if (member.IsString())
-            m_player->ToStringInto(member, level);
+            m_player->values.ToStringInto(member, level);
         if (level.Equals("error"))
             m_connection->RaiseStatus(info);
     }
@@ -95,7 +98,7 @@ bool NetStream::DispatchData(const char* name, const ScriptValue* arguments, int
 {
     const ScriptValue* const handler = m_object->FindMemberByName(name);
     return handler && handler->IsObject() && handler->GetObject()->AsScriptFunction()
-        && m_player->CallMethodByName(m_object, name, arguments, count, result);
+        && m_player->calls.CallMethodByName(m_object, name, arguments, count, result);
 }
 
 // --- What the stream says of itself
@@ -145,7 +148,7 @@ void NetStream::DeliverMessage(const TCMessage& message)
     if (count < 1 || !values[0].IsString())
         return;
     CharString name;
-    m_player->ToStringInto(values[0], name);
+    m_player->values.ToStringInto(values[0], name);
     if (name.Equals("|RtmpSampleAccess")) {
         // A file can't allow what only a server may.
         const auto allows
@@ -177,7 +180,7 @@ void NetStream::DeliverMessage(const TCMessage& message)
         const ScriptValue code = connection->MemberOf(values[1], "code");
         CharString text;
         if (code.IsString())
-            m_player->ToStringInto(code, text);
+            m_player->values.ToStringInto(code, text);
         if (text.Equals("NetStream.Play.Complete")) {
             m_complete = m_message;
             return;

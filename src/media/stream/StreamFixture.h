@@ -11,6 +11,8 @@
 #include "media/TestMedia.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "raster/BitmapImage.h"
 #include "rtmp/NetConnections.h"
 #include "slvm1/ScriptedPlayer.h"
@@ -62,7 +64,7 @@ protected:
         movie.Place(video, 1, 0, 0, "v");
         movie.Actions(ScriptedPlayer::Compile(script, swfVersion));
         movie.ShowFrame();
-        ScriptPlayer* const root = player->OpenLayer(0);
+        ScriptPlayer* const root = player->movies.OpenLayer(0);
         root->url = movieUrl.c_str();
         TestPlayer::Push(root, movie.Finish());
         root->SetDataComplete(true, 0);
@@ -75,7 +77,7 @@ protected:
         for (int i = 0; i < buffers; i++) {
             const std::vector<int16_t> mixed = mixer.Mix(1);
             heard.insert(heard.end(), mixed.begin(), mixed.end());
-            player->RunFrame(true, false);
+            player->frames.RunFrame(true, false);
             traces += player.TakeTraces();
             PlatformSleep(5);
         }

@@ -1,7 +1,6 @@
 #include "media/video/StreamPicture.h"
 
 #include "codecs/yuv/YuvToRgbConverter.h"
-#include "player/CorePlayer.h"
 #include "raster/BitmapImage.h"
 
 #include <cstring>

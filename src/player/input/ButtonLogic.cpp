@@ -3,9 +3,12 @@
 
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ButtonRecords.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/SoundInfo.h"
+#include "player/script/ScriptMachine.h"
 
 #include "display/SObject.h"
 
@@ -91,7 +94,7 @@ bool QueueConditions(CorePlayer& player, SObject* button, int condition)
         entry->SetCode(movie->buffer, base + start, base + end);
         entry->clip = timeline;
         entry->context = movie->context;
-        player.frameList->PushAction(entry);
+        player.machine.frameList->PushAction(entry);
         queued = true;
     });
     return queued;
@@ -147,14 +150,14 @@ bool IsUsable(SObject* button)
 
 } // namespace
 
-bool CorePlayer::UpdateButton(SObject* under, bool down, int flags)
+bool PlayerInput::UpdateButton(SObject* under, bool down, int flags)
 {
     SObject* button = under;
     while (button && button->kind != kKindButton && !button->IsButtonLike())
         button = button->parent;
     if (button && !IsUsable(button)) {
         if (StateOf(button) != kStateUp)
-            button->UpdateButtonState(this, kStateUp, true);
+            button->UpdateButtonState(&m_player, kStateUp, true);
         button = nullptr;
     }
     const bool wasDown = m_buttonDown;
@@ -164,81 +167,81 @@ bool CorePlayer::UpdateButton(SObject* under, bool down, int flags)
     // A pressed button keeps the mouse until it is let go; a menu hands it on.
     SObject* pressed = pressedNode;
     if (pressed && down && button != pressed && pressed->UsesTrackAsMenu()) {
-        changed |= ChangeState(*this, pressed, kStateUp);
+        changed |= ChangeState(m_player, pressed, kStateUp);
         pressedNode = pressed = nullptr;
         overNode = nullptr;
         if (button && button->UsesTrackAsMenu()) {
-            changed |= ChangeState(*this, button, kStateDown);
+            changed |= ChangeState(m_player, button, kStateDown);
             pressedNode = overNode = button;
         }
         return changed;
     }
     if (pressed && down)
-        return ChangeState(*this, pressed, button == pressed ? kStateDown : kStateOutside) || changed;
+        return ChangeState(m_player, pressed, button == pressed ? kStateDown : kStateOutside) || changed;
     if (pressed) {
         pressedNode = nullptr;
-        changed |= ChangeState(*this, pressed, button == pressed ? kStateOver : kStateUp);
+        changed |= ChangeState(m_player, pressed, button == pressed ? kStateOver : kStateUp);
         if (button == pressed)
             return changed;
         overNode = nullptr;
     }
     if (overNode != button) {
         if (overNode)
-            changed |= ChangeState(*this, overNode, kStateUp);
+            changed |= ChangeState(m_player, overNode, kStateUp);
         overNode = button;
         const bool entersPressed = button && down && wasDown;
         if (button && !entersPressed) {
-            changed |= ChangeState(*this, button, kStateOver);
+            changed |= ChangeState(m_player, button, kStateOver);
         } else if (entersPressed && button->UsesTrackAsMenu()) {
-            changed |= ChangeState(*this, button, kStateDown);
+            changed |= ChangeState(m_player, button, kStateDown);
             pressedNode = button;
         } else if (entersPressed) {
             overNode = nullptr;
         }
     }
     if (button && down && !wasDown && overNode == button) {
-        changed |= ChangeState(*this, button, kStateDown);
+        changed |= ChangeState(m_player, button, kStateDown);
         pressedNode = button;
     }
     return changed;
 }
 
-bool CorePlayer::PressKeyOnButtons(int keyCode)
+bool PlayerInput::PressKeyOnButtons(int keyCode)
 {
     bool queued = false;
-    const int count = clipCount;
-    const ClipList::Walk walk(*this);
+    const int count = m_player.clipCount;
+    const ClipList::Walk walk(m_player);
     for (int i = 0; i < count; i++) {
-        ScriptThread* clip = clips[i];
+        ScriptThread* clip = m_player.clips[i];
         if (!clip || !clip->node || clip->IsSl3())
             continue;
         queued |= clip->HandleKeyPress(keyCode);
         // Buttons of old content have no timeline of their own.
         for (SObject* child = clip->node->firstChild; child; child = child->nextSibling) {
             if (child->kind == kKindButton && IsUsable(child))
-                queued |= QueueConditions(*this, child, keyCode << 16);
+                queued |= QueueConditions(m_player, child, keyCode << 16);
         }
     }
     if (queued) {
-        DoActions(false);
-        RenderAfterEvent();
+        m_player.machine.DoActions(false);
+        m_player.frames.RenderAfterEvent();
     }
     return queued;
 }
 
-bool CorePlayer::DispatchClipEvents(uint32_t flag, bool run)
+bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
 {
     bool handled = false;
-    const int count = clipCount;
-    const ClipList::Walk walk(*this);
+    const int count = m_player.clipCount;
+    const ClipList::Walk walk(m_player);
     for (int i = 0; i < count; i++) {
-        ScriptThread* clip = clips[i];
+        ScriptThread* clip = m_player.clips[i];
         if (clip && clip->node && clip->HasFrames() && !clip->HasFlag(ScriptThread::kAbandoned))
             handled |= clip->HandleClipEvent(flag);
     }
     if (run && handled) {
-        DoActions(false);
-        RenderAfterEvent();
+        m_player.machine.DoActions(false);
+        m_player.frames.RenderAfterEvent();
     }
     return handled;
 }

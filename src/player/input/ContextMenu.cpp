@@ -1,10 +1,17 @@
-// The right-click menu: what it offers, and what its commands do.
+#include "player/input/ContextMenu.h"
 
 #include "memory/CharString.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
+#include "player/PlayerView.h"
+#include "player/RequestQueue.h"
 #include "player/input/MenuCommands.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 
 #include "display/SObject.h"
 
@@ -75,7 +82,7 @@ void CutCharacters(CharString& text, int count)
 
 } // namespace
 
-CharString CorePlayer::FilterMenuCaption(const char* caption, const CharString* accepted, int acceptedCount)
+CharString ContextMenu::FilterMenuCaption(const char* caption, const CharString* accepted, int acceptedCount)
 {
     const auto isBlank = [](char c) { return uint8_t(c) <= 32 || c == 127; };
     if (!caption)
@@ -88,7 +95,7 @@ CharString CorePlayer::FilterMenuCaption(const char* caption, const CharString* 
         length--;
     shown.Truncate(length);
     CutCharacters(shown, kMaxCaption);
-    if (shown.IsEmpty() || ImitatesOwnItem(shown.Text(), GetSwfVersion()))
+    if (shown.IsEmpty() || ImitatesOwnItem(shown.Text(), m_player.GetSwfVersion()))
         return "";
     const CharString plain = Comparable(shown.Text(), false);
     for (int i = 0; i < acceptedCount; i++) {
@@ -126,7 +133,7 @@ public:
     }
     void AddCommand(int command)
     {
-        const MenuItemState state = m_player.GetMenuState(command);
+        const MenuItemState state = m_player.menu.GetMenuState(command);
         Add(kMenuCaptions[command], state.enabled, state.checked, m_player.slvmOne->MakeCommandCallback(command),
             command);
     }
@@ -160,13 +167,13 @@ MenuOwner FindMenuOwner(CorePlayer& player, int x, int y)
         if (SObject* content = player.mainDisplay->FindContentAt({ x, y }))
             innermost = content;
     }
-    for (SObject* node = innermost ? innermost : player.GetRootDisplayNode(); node; node = node->parent) {
+    for (SObject* node = innermost ? innermost : player.movies.GetRootDisplayNode(); node; node = node->parent) {
         ScriptThread* clip = node->scriptThread;
         if (clip && clip->IsSl3()) {
             found.menu = player.vmHost ? player.vmHost->getContextMenu(node) : nullptr;
         } else if (clip) {
             ScriptValue menu;
-            player.GetMemberByName(clip->GetScriptObject(), "menu", menu);
+            player.variables.GetMemberByName(clip->GetScriptObject(), "menu", menu);
             found.slvm1Menu = menu.IsObject() ? menu.GetObject() : nullptr;
         }
         if (found.menu || found.slvm1Menu) {
@@ -185,7 +192,7 @@ void AddSl3Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owne
     CustomMenuItem item = {};
     for (int i = 0; acceptedCount < kMaxCustomItems && player.vmHost->getCustomItem(owner.menu, i, item); i++) {
         const CharString caption
-            = item.item ? player.FilterMenuCaption(item.caption.Text(), accepted, acceptedCount) : CharString();
+            = item.item ? player.menu.FilterMenuCaption(item.caption.Text(), accepted, acceptedCount) : CharString();
         if (caption.IsEmpty())
             continue;
         accepted[acceptedCount++] = caption;
@@ -202,14 +209,14 @@ void AddSlvm1Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& ow
 {
     ScriptObject* target = owner.owner->scriptThread->GetScriptObject();
     const ScriptValue arguments[] = { ScriptValue().InitObject(target), ScriptValue().InitObject(owner.slvm1Menu) };
-    player.CallMethodByName(owner.slvm1Menu, "onSelect", arguments, 2);
+    player.calls.CallMethodByName(owner.slvm1Menu, "onSelect", arguments, 2);
     ScriptValue list;
-    player.GetMemberByName(owner.slvm1Menu, "customItems", list);
+    player.variables.GetMemberByName(owner.slvm1Menu, "customItems", list);
     ScriptObject* items = list.IsObject() ? list.GetObject() : nullptr;
     CharString accepted[kMaxCustomItems];
     int acceptedCount = 0;
     const int count = items ? items->GetLength() : 0;
-    for (int i = 0; i < count && acceptedCount < kMaxCustomItems && !player.scriptsAborted; i++) {
+    for (int i = 0; i < count && acceptedCount < kMaxCustomItems && !player.machine.scriptsAborted; i++) {
         ScriptValue element, onSelect, text;
         if (!items->GetElement(i, element)) {
             // A length is only a number: beyond what there is nothing follows.
@@ -218,16 +225,16 @@ void AddSlvm1Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& ow
             continue;
         }
         ScriptObject* item = element.IsObject() ? element.GetObject() : nullptr;
-        if (!item || !player.GetMemberByName(item, "onSelect", onSelect) || !onSelect.IsObject())
+        if (!item || !player.variables.GetMemberByName(item, "onSelect", onSelect) || !onSelect.IsObject())
             continue;
         const auto flag = [&](const char* name, bool fallback) {
             ScriptValue value;
-            return player.GetMemberByName(item, name, value) ? player.ToBoolean(value) : fallback;
+            return player.variables.GetMemberByName(item, name, value) ? player.values.ToBoolean(value) : fallback;
         };
         CharString caption;
-        if (player.GetMemberByName(item, "caption", text))
-            player.ToStringInto(text, caption);
-        caption = player.FilterMenuCaption(caption.Text(), accepted, acceptedCount);
+        if (player.variables.GetMemberByName(item, "caption", text))
+            player.values.ToStringInto(text, caption);
+        caption = player.menu.FilterMenuCaption(caption.Text(), accepted, acceptedCount);
         if (caption.IsEmpty())
             continue;
         accepted[acceptedCount++] = caption;
@@ -273,10 +280,10 @@ bool IsOffered(CorePlayer& player, const MenuOwner& owner, const char* name, boo
     if (clipboard || !owner.slvm1Menu)
         return true;
     ScriptValue builtIn, flag;
-    player.GetMemberByName(owner.slvm1Menu, "builtInItems", builtIn);
-    if (!builtIn.IsObject() || !player.GetMemberByName(builtIn.GetObject(), SlvmOneSwitchName(name), flag))
+    player.variables.GetMemberByName(owner.slvm1Menu, "builtInItems", builtIn);
+    if (!builtIn.IsObject() || !player.variables.GetMemberByName(builtIn.GetObject(), SlvmOneSwitchName(name), flag))
         return true;
-    return player.ToBoolean(flag);
+    return player.values.ToBoolean(flag);
 }
 
 void AddLinkCommands(MenuBuilder& builder)
@@ -287,30 +294,30 @@ void AddLinkCommands(MenuBuilder& builder)
 
 } // namespace
 
-void CorePlayer::ShowContextMenu(int x, int y)
+void ContextMenu::ShowContextMenu(int x, int y)
 {
-    const MenuOwner owner = FindMenuOwner(*this, x, y);
-    menuPoint = { x, y };
-    MenuBuilder builder(*this);
+    const MenuOwner owner = FindMenuOwner(m_player, x, y);
+    m_menuPoint = { x, y };
+    MenuBuilder builder(m_player);
     menuLinkUrl = "";
-    menuLinkTarget = "";
+    m_menuLinkTarget = "";
     menuOwner = nullptr;
-    const bool modern = GetSwfVersion() >= 10;
-    if (modern && owner.menu && vmHost->getMenuLink(owner.menu, menuLinkUrl, menuLinkTarget)) {
+    const bool modern = m_player.GetSwfVersion() >= 10;
+    if (modern && owner.menu && m_player.vmHost->getMenuLink(owner.menu, menuLinkUrl, m_menuLinkTarget)) {
         menuOwner = owner.owner;
         AddLinkCommands(builder);
     } else {
         if (owner.menu)
-            AddSl3Items(*this, builder, owner);
+            AddSl3Items(m_player, builder, owner);
         else if (owner.slvm1Menu)
-            AddSlvm1Items(*this, builder, owner);
+            AddSlvm1Items(m_player, builder, owner);
         builder.Separate();
         // The commands are about this object, whoever has the focus.
-        const bool clipboard = owner.isField || (modern && owner.menu && vmHost->hasClipboardMenu(owner.menu));
+        const bool clipboard = owner.isField || (modern && owner.menu && m_player.vmHost->hasClipboardMenu(owner.menu));
         const auto addGroup = [&](const StandardGroup& group) {
-            if (!mainDisplay->showMenu && !clipboard)
+            if (!m_player.mainDisplay->showMenu && !clipboard)
                 return;
-            if (!IsOffered(*this, owner, group.name, clipboard))
+            if (!IsOffered(m_player, owner, group.name, clipboard))
                 return;
             for (int command : group.commands) {
                 if (command >= 0)
@@ -329,41 +336,41 @@ void CorePlayer::ShowContextMenu(int x, int y)
     builder.Separate();
     builder.AddCommand(kMenuSettings);
     builder.AddCommand(kMenuAbout);
-    ShowPopupMenu(mainDisplay, builder.items, builder.count, x, y);
+    m_player.ShowPopupMenu(m_player.mainDisplay, builder.items, builder.count, x, y);
     menuOwner = nullptr;
 }
 
 // ---- Commands
 
-static bool CanEdit(CorePlayer& player, int command)
+bool ContextMenu::CanEdit(int command) const
 {
-    const SObject* const focus = player.mainDisplay->focusNode;
-    const SObject* const target = player.menuOwner ? player.menuOwner : focus;
+    const SObject* const focus = m_player.mainDisplay->focusNode;
+    const SObject* const target = menuOwner ? menuOwner : focus;
     if (!target)
         return false;
     if (!target->GetEditText()) // other objects hear of the command
-        return player.vmHost && player.GetSwfVersion() >= 10;
+        return m_player.vmHost && m_player.GetSwfVersion() >= 10;
     if (target != focus) // nobody can write there
         return false;
     constexpr int kCutBit = 1; // the other commands follow in order
     return focus->GetEditText()->GetEditMenuState() >> (kCutBit + command - kMenuCut) & 1;
 }
 
-MenuItemState CorePlayer::GetMenuState(int command)
+MenuItemState ContextMenu::GetMenuState(int command)
 {
-    const ScriptPlayer* root = RootMovie();
+    const ScriptPlayer* root = m_player.RootMovie();
     const bool hasFrames = root && root->totalFrames > 1;
     switch (command) {
     case kMenuZoomOut:
-        return { mainDisplay->zoomFactor > 1, false };
+        return { m_player.mainDisplay->zoomFactor > 1, false };
     case kMenuActualSize:
-        return { true, (mainDisplay->layout & DisplayContext::kScaleModeMask) == kNoScale };
+        return { true, (m_player.mainDisplay->layout & DisplayContext::kScaleModeMask) == kNoScale };
     case kMenuShowAll:
-        return { true, (mainDisplay->layout & DisplayContext::kScaleModeMask) == kShowAll };
+        return { true, (m_player.mainDisplay->layout & DisplayContext::kScaleModeMask) == kShowAll };
     case kMenuLow:
     case kMenuMedium:
     case kMenuHigh:
-        return { true, quality == command - kMenuLow };
+        return { true, m_player.view.quality == command - kMenuLow };
     case kMenuPlay:
         return { hasFrames, hasFrames && root->HasFlag(ScriptThread::kPlaying) };
     case kMenuLoop:
@@ -384,41 +391,42 @@ MenuItemState CorePlayer::GetMenuState(int command)
     case kMenuPaste:
     case kMenuDelete:
     case kMenuSelectAll:
-        return { CanEdit(*this, command), false };
+        return { CanEdit(command), false };
     default:
         return { true, false };
     }
 }
 
-void CorePlayer::DoMenuCommand(int command)
+void ContextMenu::DoMenuCommand(int command)
 {
-    ScriptPlayer* root = RootMovie();
+    ScriptPlayer* root = m_player.RootMovie();
     switch (command) {
     case kMenuZoomIn:
-        ZoomBy(mainDisplay, 0x8000, &menuPoint);
+        m_player.view.ZoomBy(m_player.mainDisplay, 0x8000, &m_menuPoint);
         break;
     case kMenuZoomOut:
-        ZoomBy(mainDisplay, 0x20000);
+        m_player.view.ZoomBy(m_player.mainDisplay, 0x20000);
         break;
     case kMenuActualSize:
-        ShowActualSize();
+        m_player.view.ShowActualSize();
         break;
     case kMenuShowAll:
-        ShowAll();
+        m_player.view.ShowAll();
         break;
     case kMenuLow:
     case kMenuMedium:
     case kMenuHigh:
-        SetQuality(command - kMenuLow, false, false, false);
+        m_player.view.SetQuality(command - kMenuLow, false, false, false);
         break;
     case kMenuOpen:
     case kMenuOpenNewWindow:
         if (!menuLinkUrl.IsEmpty())
-            OpenLink(menuOwner, menuLinkUrl.Text(), command == kMenuOpen ? menuLinkTarget.Text() : "_blank");
+            m_player.requests.AddLink(
+                menuOwner, menuLinkUrl.Text(), command == kMenuOpen ? m_menuLinkTarget.Text() : "_blank");
         break;
     case kMenuPrint:
         if (root)
-            Print(root, 0);
+            m_player.Print(root, 0);
         break;
     case kMenuPlay:
         if (root && root->HasFlag(ScriptThread::kPlaying))
@@ -450,7 +458,7 @@ void CorePlayer::DoMenuCommand(int command)
     case kMenuGlobalSettings:
     case kMenuAbout:
     case kMenuFullScreen:
-        PlatformMenuCommand(command);
+        m_player.PlatformMenuCommand(command);
         break;
     }
 }

@@ -1,3 +1,6 @@
+#include "player/input/ContextMenu.h"
+#include "player/PlayerView.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -30,7 +33,7 @@ protected:
     }
     std::string Show()
     {
-        player->ShowContextMenu(10, 10);
+        player->menu.ShowContextMenu(10, 10);
         return std::exchange(static_cast<MenuPlayer*>(player.player)->shown, "");
     }
 
@@ -44,7 +47,7 @@ TEST_F(ContextMenu, OffersThePlayersCommands)
     EXPECT_EQ(Show(),
         "Zoom In|Zoom Out*|100%|Show All|Low|Medium|High|Play*|Loop*|Rewind*|Forward*|Back*|Print...|-|Settings...|"
         "About Orvex Parlavo Rirur...|");
-    player->GetMainDisplay()->showMenu = false;
+    player->mainDisplay->showMenu = false;
     EXPECT_EQ(Show(), "Settings...|About Orvex Parlavo Rirur...|");
 }
 
@@ -53,19 +56,19 @@ TEST_F(ContextMenu, ShowsWhatContentAdds)
     const EnterSecurityContext scope(player.player, root->context);
     CorePlayer& core = *player.player;
     const auto nothing = [](NativeCallRecord*) {};
-    ScriptObject* menu = core.NewObject();
+    ScriptObject* menu = core.classes.NewObject();
     scripts.AddNative(menu, "onSelect", [](NativeCallRecord* call) {
         // The menu may still change now.
         call->arguments[1].GetObject()->SetMemberByName("asked", ScriptValue::FromBoolean(true));
     });
-    ScriptObject* items = core.NewArray();
+    ScriptObject* items = core.classes.NewArray();
     const struct {
         const char* caption;
         const char* flag; // that is not as usual
     } given[] = { { "First", "" }, { "Hidden", "visible" }, { "Off", "enabled" }, { "Settings", "" }, { "first", "" },
         { "Line above", "separatorBefore" }, { "", "" } };
     for (const auto& entry : given) {
-        ScriptObject* item = core.NewObject();
+        ScriptObject* item = core.classes.NewObject();
         item->SetStringMemberByName("caption", entry.caption);
         scripts.AddNative(item, "onSelect", nothing);
         if (*entry.flag)
@@ -73,7 +76,7 @@ TEST_F(ContextMenu, ShowsWhatContentAdds)
         items->PushElement(ScriptValue::FromObject(item));
     }
     menu->SetMemberByName("customItems", ScriptValue::FromObject(items));
-    ScriptObject* builtIn = core.NewObject();
+    ScriptObject* builtIn = core.classes.NewObject();
     for (const char* name : { "zoom", "quality", "play", "loop", "rewind", "forward_back" })
         builtIn->SetBooleanMemberByName(name, false);
     menu->SetMemberByName("builtInItems", ScriptValue::FromObject(builtIn));
@@ -92,12 +95,12 @@ TEST_F(ContextMenu, IsThatOfTheInnermostClip)
     player.RunFrames(1);
     const EnterSecurityContext scope(player.player, root->context);
     for (const SObject* node : { static_cast<SObject*>(root->node), static_cast<SObject*>(root->node->firstChild) }) {
-        ScriptObject* item = player->NewObject();
+        ScriptObject* item = player->classes.NewObject();
         item->SetStringMemberByName("caption", node == root->node ? "Outer" : "Inner");
         scripts.AddNative(item, "onSelect", [](NativeCallRecord*) {});
-        ScriptObject* items = player->NewArray();
+        ScriptObject* items = player->classes.NewArray();
         items->PushElement(ScriptValue::FromObject(item));
-        ScriptObject* menu = player->NewObject();
+        ScriptObject* menu = player->classes.NewObject();
         menu->SetMemberByName("customItems", ScriptValue::FromObject(items));
         node->scriptThread->GetScriptObject()->SetMemberByName("menu", ScriptValue::FromObject(menu));
     }
@@ -115,19 +118,19 @@ TEST_F(ContextMenu, CaptionsCannotPretend)
         { "ZOOM IN", "" }, { "Z&oom In...", "" }, { "Orvex things", "" }, { "My settings", "" },
         { longText.c_str(), longText.substr(0, 100) } };
     for (const auto& test : cases)
-        EXPECT_EQ(player->FilterMenuCaption(test.given, accepted, 1).Text(), test.shown) << test.given;
+        EXPECT_EQ(player->menu.FilterMenuCaption(test.given, accepted, 1).Text(), test.shown) << test.given;
 }
 
 TEST_F(ContextMenu, CommandsAct)
 {
-    player->DoMenuCommand(kMenuZoomIn);
-    EXPECT_EQ(player->GetMainDisplay()->zoomFactor, 2);
-    player->DoMenuCommand(kMenuShowAll);
-    EXPECT_EQ(player->GetMainDisplay()->zoomFactor, 1);
-    player->DoMenuCommand(kMenuLow);
-    EXPECT_STREQ(player->GetQualityName(), "LOW");
-    EXPECT_TRUE(player->GetMenuState(kMenuLow).checked);
-    player->DoMenuCommand(kMenuLoop);
+    player->menu.DoMenuCommand(kMenuZoomIn);
+    EXPECT_EQ(player->mainDisplay->zoomFactor, 2);
+    player->menu.DoMenuCommand(kMenuShowAll);
+    EXPECT_EQ(player->mainDisplay->zoomFactor, 1);
+    player->menu.DoMenuCommand(kMenuLow);
+    EXPECT_STREQ(player->view.GetQualityName(), "LOW");
+    EXPECT_TRUE(player->menu.GetMenuState(kMenuLow).checked);
+    player->menu.DoMenuCommand(kMenuLoop);
     EXPECT_FALSE(root->HasFlag(ScriptThread::kLoops));
 }
 

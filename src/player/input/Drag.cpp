@@ -3,8 +3,11 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptTargets.h"
+#include "player/StagePoints.h"
 
 #include "display/SObject.h"
 
@@ -18,7 +21,7 @@ static IntPoint ToParent(CorePlayer& player, SObject* node, IntPoint pixel)
 {
     IntPoint point = node->GetDisplay()->ToStage(pixel);
     if (node->parent)
-        player.GlobalToLocal(node->parent, point);
+        GlobalToLocal(node->parent, point);
     return point;
 }
 
@@ -83,71 +86,95 @@ static void EndDrag(CorePlayer& player, DragState& drag, IntPoint pointer)
     ScriptThread* clip = target ? static_cast<ScriptThread*>(target->scriptThread) : nullptr;
     CharString path;
     if (clip && !clip->IsSl3() && target->name.IsString())
-        player.GetTargetPath(path, clip, '/');
+        player.targets.GetTargetPath(path, clip, '/');
     node->SetDropTargetPath(path.IsEmpty() ? nullptr : path.Text());
 }
 
-static DragState* FindTouchDrag(CorePlayer& player, int id)
+DragState* PlayerInput::FindTouchDrag(int id)
 {
-    for (int i = 0; i < player.touchDragCount; i++) {
-        if (player.touchDrags[i].touchPointId == id)
-            return &player.touchDrags[i];
+    for (int i = 0; i < m_touchDragCount; i++) {
+        if (m_touchDrags[i].touchPointId == id)
+            return &m_touchDrags[i];
     }
     return nullptr;
 }
 
-void CorePlayer::StartDrag(
+void PlayerInput::StartDrag(
     ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom)
 {
     const double bounds[] = { left, top, right, bottom };
-    BeginDrag(*this, drag, clip, mousePosition, lockCenter, hasBounds, bounds);
-    FollowPointer(*this, drag, mousePosition);
+    BeginDrag(m_player, drag, clip, mousePosition, lockCenter, hasBounds, bounds);
+    FollowPointer(m_player, drag, mousePosition);
 }
 
-void CorePlayer::StopDrag()
+void PlayerInput::StopDrag()
 {
-    EndDrag(*this, drag, mousePosition);
+    EndDrag(m_player, drag, mousePosition);
 }
 
-bool CorePlayer::MayEndDrag(const SecurityContext* caller, int touchPointId)
+bool PlayerInput::MayEndDrag(const SecurityContext* caller, int touchPointId)
 {
-    const DragState* const state = touchPointId < 0 ? &drag : FindTouchDrag(*this, touchPointId);
+    const DragState* const state = touchPointId < 0 ? &drag : FindTouchDrag(touchPointId);
     const SObject* const dragged = state ? state->node : nullptr;
     return !caller || !dragged || caller->OwnsStage()
-        || SecurityContext::CanAccess(caller, OwnerOf(*this, dragged), false);
+        || SecurityContext::CanAccess(caller, OwnerOf(m_player, dragged), false);
 }
 
-bool CorePlayer::UpdateDrag(int x, int y)
+bool PlayerInput::UpdateDrag(int x, int y)
 {
-    return FollowPointer(*this, drag, { x, y });
+    return FollowPointer(m_player, drag, { x, y });
 }
 
 // ---- By touch
 
-void CorePlayer::StartTouchDrag(
+void PlayerInput::StartTouchDrag(
     int id, ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom)
 {
-    DragState* state = FindTouchDrag(*this, id);
-    if (!state && touchDragCount == kMaxTouchDrags)
+    DragState* state = FindTouchDrag(id);
+    if (!state && m_touchDragCount == kMaxTouchDrags)
         return;
     if (!state)
-        state = &touchDrags[touchDragCount++];
+        state = &m_touchDrags[m_touchDragCount++];
     const double bounds[] = { left, top, right, bottom };
-    BeginDrag(*this, *state, clip, mousePosition, lockCenter, hasBounds, bounds);
+    BeginDrag(m_player, *state, clip, mousePosition, lockCenter, hasBounds, bounds);
     state->touchPointId = id;
 }
 
-void CorePlayer::StopTouchDrag(int id)
+void PlayerInput::StopTouchDrag(int id)
 {
-    DragState* state = FindTouchDrag(*this, id);
+    DragState* state = FindTouchDrag(id);
     if (!state)
         return;
-    EndDrag(*this, *state, mousePosition);
-    *state = touchDrags[--touchDragCount];
+    EndDrag(m_player, *state, mousePosition);
+    *state = m_touchDrags[--m_touchDragCount];
 }
 
-bool CorePlayer::UpdateTouchDrag(int id, IntPoint point)
+bool PlayerInput::UpdateTouchDrag(int id, IntPoint point)
 {
-    DragState* state = FindTouchDrag(*this, id);
-    return state && FollowPointer(*this, *state, point);
+    DragState* state = FindTouchDrag(id);
+    return state && FollowPointer(m_player, *state, point);
+}
+
+// ---- Nodes that go
+
+void PlayerInput::ForgetNode(const SObject* node)
+{
+    for (SObject** tracked : { &drag.node, &overNode, &overText, &pressedNode, &mouseOverTarget, &m_mouseDownTarget,
+             &m_touchDownTarget, &m_rightDownTarget, &m_middleDownTarget, &m_lastClickTarget }) {
+        if (*tracked && (*tracked)->HasAncestor(node))
+            *tracked = nullptr;
+    }
+    for (int i = 0; i < m_touchDragCount; i++) {
+        if (m_touchDrags[i].node && m_touchDrags[i].node->HasAncestor(node))
+            m_touchDrags[i].node = nullptr;
+    }
+}
+
+void PlayerInput::Reset()
+{
+    drag = DragState();
+    m_touchDragCount = 0;
+    overNode = nullptr;
+    overText = nullptr;
+    pressedNode = nullptr;
 }

@@ -2,9 +2,13 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/StagePoints.h"
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
 
 #include "display/SObject.h"
 
@@ -26,7 +30,7 @@ static void TellNode(CorePlayer& player, SObject* node, const char* method, cons
 {
     ScriptThread* clip = node ? static_cast<ScriptThread*>(node->scriptThread) : nullptr;
     if (clip && !clip->IsSl3())
-        player.CallMethodByName(clip->GetScriptObject(), method, &other, 1, nullptr, clip);
+        player.calls.CallMethodByName(clip->GetScriptObject(), method, &other, 1, nullptr, clip);
 }
 
 void DisplayContext::SetFocus(SObject* node, int reason, int flags)
@@ -43,7 +47,7 @@ void DisplayContext::SetFocus(SObject* node, int reason, int flags)
     const ScriptValue values[] = { ScriptNode(old), ScriptNode(node) };
     TellNode(*player, old, "onKillFocus", values[1]);
     TellNode(*player, node, "onSetFocus", values[0]);
-    player->BroadcastEvent("Selection", "onSetFocus", values, 2, false);
+    player->calls.BroadcastEvent("Selection", "onSetFocus", values, 2, false);
     if (VmHostHooks* host = player->vmHost) {
         if (old)
             host->dispatchFocusEvent(old, "focusOut", true, false, node, 0);
@@ -140,14 +144,14 @@ bool DisplayContext::PressFocusedButton()
     if (!button || (button->kind != kKindButton && !button->IsButtonLike()))
         return false;
     for (const bool down : { false, true, false })
-        player->UpdateButton(button, down, 0);
-    player->UpdateButton(HitTestAtPoint(player->mousePosition, 0), false, 0); // that keeps its button
+        player->input.UpdateButton(button, down, 0);
+    player->input.UpdateButton(HitTestAtPoint(player->input.mousePosition, 0), false, 0); // that keeps its button
     if (player->vmHost && button->GetScriptObject()) {
         bool handled = false;
-        const IntPoint mouse = ToStage(player->mousePosition);
+        const IntPoint mouse = ToStage(player->input.mousePosition);
         player->vmHost->dispatchMouseEvent(button, "click", true, false, mouse.x, mouse.y, nullptr, 0, &handled);
     }
-    player->DoActions(false);
+    player->machine.DoActions(false);
     return true;
 }
 
@@ -226,7 +230,7 @@ Nearness HowNear(const IntRect& from, const IntRect& to, int direction)
 IntRect StageBounds(SObject* node)
 {
     IntRect bounds;
-    node->GetPlayer()->LocalToGlobalRect(node, bounds, false);
+    LocalToGlobalRect(node, bounds, false);
     return bounds;
 }
 

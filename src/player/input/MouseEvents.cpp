@@ -2,7 +2,11 @@
 
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/StagePoints.h"
 
 #include "display/SObject.h"
 
@@ -46,10 +50,10 @@ public:
     // From one object to another, with the ancestors that they don't share.
     void MoveTo(SObject* target)
     {
-        SObject* old = m_player.mouseOverTarget;
+        SObject* old = m_player.input.mouseOverTarget;
         if (old == target)
             return;
-        m_player.mouseOverTarget = target;
+        m_player.input.mouseOverTarget = target;
         Send(old, "mouseOut", true, target);
         for (SObject* node = old; node && !(target && target->HasAncestor(node)); node = node->parent)
             Send(node, "rollOut", false, target);
@@ -87,13 +91,13 @@ static SObject* FindEventTarget(CorePlayer& player, DisplayContext* display, int
     return target ? target : display->stage;
 }
 
-void CorePlayer::TrackMouse(DisplayContext* display, int x, int y)
+void PlayerInput::TrackMouse(DisplayContext* display, int x, int y)
 {
     mousePosition = { x, y };
-    display->trackedNode = vmHost ? FindEventTarget(*this, display, x, y) : nullptr;
+    display->trackedNode = m_player.vmHost ? FindEventTarget(m_player, display, x, y) : nullptr;
 }
 
-void CorePlayer::TrackLinks(SObject* field, IntPoint onStage, bool down)
+void PlayerInput::TrackLinks(SObject* field, IntPoint onStage, bool down)
 {
     constexpr int kNowhere = -0x7ffffff;
     SObject* const left = std::exchange(overText, field);
@@ -113,13 +117,13 @@ static IntPoint ToStageDistance(const DisplayContext& display, int x, int y)
     return { point.x - origin.x, point.y - origin.y };
 }
 
-bool CorePlayer::DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled)
+bool PlayerInput::DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled)
 {
     constexpr double kDoubleClickMs = 500;
-    if (!vmHost || !sl3Movie || IsShuttingDown())
+    if (!m_player.vmHost || !m_player.movies.sl3Movie || m_player.IsShuttingDown())
         return false;
-    MouseSender events(*this, kind == kRelativeMove ? ToStageDistance(*display, x, y) : display->ToStage({ x, y }));
-    SObject* target = kind == kMouseLeave ? nullptr : FindEventTarget(*this, display, x, y);
+    MouseSender events(m_player, kind == kRelativeMove ? ToStageDistance(*display, x, y) : display->ToStage({ x, y }));
+    SObject* target = kind == kMouseLeave ? nullptr : FindEventTarget(m_player, display, x, y);
     events.MoveTo(target);
     switch (kind) {
     case kMouseMove:
@@ -127,20 +131,20 @@ bool CorePlayer::DispatchMouseEvent(DisplayContext* display, int kind, int x, in
         events.Send(target, "mouseMove", true);
         break;
     case kMouseDown:
-        mouseDownTarget = target;
+        m_mouseDownTarget = target;
         events.Send(target, "mouseDown", true);
         break;
     case kMouseUp: {
         events.Send(target, "mouseUp", true);
-        const bool isClick = target && target == mouseDownTarget;
-        mouseDownTarget = nullptr;
+        const bool isClick = target && target == m_mouseDownTarget;
+        m_mouseDownTarget = nullptr;
         if (!isClick)
             break;
-        const bool isSecond = target == lastClickTarget && Now() - lastClickTime <= kDoubleClickMs
-            && (vmHost->getInteractiveFlags(target) & kDoubleClickEnabled);
+        const bool isSecond = target == m_lastClickTarget && m_player.frames.Now() - m_lastClickTime <= kDoubleClickMs
+            && (m_player.vmHost->getInteractiveFlags(target) & kDoubleClickEnabled);
         events.Send(target, isSecond ? "doubleClick" : "click", true);
-        lastClickTarget = isSecond ? nullptr : target;
-        lastClickTime = Now();
+        m_lastClickTarget = isSecond ? nullptr : target;
+        m_lastClickTime = m_player.frames.Now();
         break;
     }
     case kRightMouseDown:
@@ -149,19 +153,19 @@ bool CorePlayer::DispatchMouseEvent(DisplayContext* display, int kind, int x, in
     }
     if (cancelled)
         *cancelled = events.prevented;
-    RenderAfterEvent();
+    m_player.frames.RenderAfterEvent();
     return events.handled;
 }
 
-bool CorePlayer::ExtraMouseEvent(int kind, int x, int y)
+bool PlayerInput::ExtraMouseEvent(int kind, int x, int y)
 {
     const int button = kind == kRightMouseDown || kind == kRightMouseUp ? 2 : 1;
     mouseButtonDown[button] = kind == kRightMouseDown || kind == kMiddleMouseDown;
-    if (!vmHost || !sl3Movie || IsShuttingDown())
+    if (!m_player.vmHost || !m_player.movies.sl3Movie || m_player.IsShuttingDown())
         return false;
-    MouseSender events(*this, mainDisplay->ToStage({ x, y }));
-    SObject* target = FindEventTarget(*this, mainDisplay, x, y);
-    SObject*& pressed = kind == kRightMouseDown || kind == kRightMouseUp ? rightDownTarget : middleDownTarget;
+    MouseSender events(m_player, m_player.mainDisplay->ToStage({ x, y }));
+    SObject* target = FindEventTarget(m_player, m_player.mainDisplay, x, y);
+    SObject*& pressed = kind == kRightMouseDown || kind == kRightMouseUp ? m_rightDownTarget : m_middleDownTarget;
     switch (kind) {
     case kRightMouseDown:
     case kMiddleMouseDown:
@@ -176,71 +180,71 @@ bool CorePlayer::ExtraMouseEvent(int kind, int x, int y)
         pressed = nullptr;
         break;
     }
-    RenderAfterEvent();
+    m_player.frames.RenderAfterEvent();
     return events.handled;
 }
 
 // ---- Touch
 
-bool CorePlayer::DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int flags)
+bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int flags)
 {
     constexpr int kBegins = 2;
     constexpr int kEnds = 4;
-    if (!vmHost || !sl3Movie || IsShuttingDown())
+    if (!m_player.vmHost || !m_player.movies.sl3Movie || m_player.IsShuttingDown())
         return false;
     const IntPoint pixel = { RoundToInt(record.stageX), RoundToInt(record.stageY) };
     const IntPoint onStage = display->ToStage(pixel);
-    SObject* target = FindEventTarget(*this, display, pixel.x, pixel.y);
+    SObject* target = FindEventTarget(m_player, display, pixel.x, pixel.y);
     TouchRecord sent = record;
     sent.stageX = float(onStage.x);
     sent.stageY = float(onStage.y);
     bool handled = false;
     const auto send = [&](const char* type) {
         bool taken = false;
-        vmHost->dispatchTouchEvent(target, type, true, false, sent, nullptr, &taken);
+        m_player.vmHost->dispatchTouchEvent(target, type, true, false, sent, nullptr, &taken);
         handled |= taken;
     };
     if (record.phases & kBegins) {
-        touchDownTarget = target;
+        m_touchDownTarget = target;
         send("touchBegin");
     } else if (record.phases & kEnds) {
         send("touchEnd");
-        if (target == touchDownTarget)
+        if (target == m_touchDownTarget)
             send("touchTap");
-        touchDownTarget = nullptr;
+        m_touchDownTarget = nullptr;
     } else {
         send("touchMove");
     }
-    RenderAfterEvent();
+    m_player.frames.RenderAfterEvent();
     return handled;
 }
 
-VMObject* CorePlayer::GetSupportedGestures()
+VMObject* PlayerInput::GetSupportedGestures()
 {
     if (!supportedGestures)
-        BuildSupportedGestures();
+        m_player.BuildSupportedGestures();
     return supportedGestures;
 }
 
-bool CorePlayer::DispatchGestureEvent(DisplayContext* display, const GestureRecord& record)
+bool PlayerInput::DispatchGestureEvent(DisplayContext* display, const GestureRecord& record)
 {
-    if (!vmHost || !sl3Movie || IsShuttingDown())
+    if (!m_player.vmHost || !m_player.movies.sl3Movie || m_player.IsShuttingDown())
         return false;
-    SObject* target = FindEventTarget(*this, display, record.stageX, record.stageY);
+    SObject* target = FindEventTarget(m_player, display, record.stageX, record.stageY);
     const IntPoint onStage = display->ToStage({ record.stageX, record.stageY });
     GestureRecord sent = record;
     sent.stageX = onStage.x;
     sent.stageY = onStage.y;
     bool handled = false;
-    vmHost->dispatchGestureEvent(target, record.type, true, false, sent, &handled);
-    RenderAfterEvent();
+    m_player.vmHost->dispatchGestureEvent(target, record.type, true, false, sent, &handled);
+    m_player.frames.RenderAfterEvent();
     return handled;
 }
 
-SObject* CorePlayer::MouseTarget(IntPoint point)
+SObject* PlayerInput::MouseTarget(IntPoint point)
 {
-    if (vmHost)
-        return FindEventTarget(*this, mainDisplay, point.x, point.y);
-    SObject* const target = mainDisplay->HitTestAtPoint(point, 0);
-    return target ? target : mainDisplay->FindContentAt(point); // which may listen to the mouse itself
+    if (m_player.vmHost)
+        return FindEventTarget(m_player, m_player.mainDisplay, point.x, point.y);
+    SObject* const target = m_player.mainDisplay->HitTestAtPoint(point, 0);
+    return target ? target : m_player.mainDisplay->FindContentAt(point); // which may listen to the mouse itself
 }

@@ -1,5 +1,7 @@
 // What the mouse does to buttons, clips and SL3 objects.
 
+#include "player/input/PlayerInput.h"
+#include "player/script/ScriptMachine.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -53,9 +55,9 @@ protected:
     {
         for (const char* step : steps) {
             const int x = atoi(step);
-            SObject* under = x < 0 ? nullptr : player->GetMainDisplay()->HitTestAtPoint({ x, 50 }, 1);
-            player->UpdateButton(under, step[strlen(step) - 1] == 'd', 0);
-            player->DoActions(false);
+            SObject* under = x < 0 ? nullptr : player->mainDisplay->HitTestAtPoint({ x, 50 }, 1);
+            player->input.UpdateButton(under, step[strlen(step) - 1] == 'd', 0);
+            player->machine.DoActions(false);
         }
         return scripts.Traces();
     }
@@ -99,16 +101,16 @@ TEST_F(Pointer, DraggedClipsFollowAndStayInside)
     player.RunFrames(1);
     const SObject* clip = root->node->firstChild;
 
-    player->mousePosition = { 52, 53 };
-    player->StartDrag(clip->scriptThread, false, true, 0, 0, 100, 60);
-    EXPECT_TRUE(player->UpdateDrag(62, 50));
+    player->input.mousePosition = { 52, 53 };
+    player->input.StartDrag(clip->scriptThread, false, true, 0, 0, 100, 60);
+    EXPECT_TRUE(player->input.UpdateDrag(62, 50));
     EXPECT_EQ(player.Children(), "1:2@1200,940[1:1@0,0]"); // the grip stays
-    player->UpdateDrag(190, 95);
+    player->input.UpdateDrag(190, 95);
     EXPECT_EQ(player.Children(), "1:2@2000,1200[1:1@0,0]");
-    player->StopDrag();
-    EXPECT_FALSE(player->UpdateDrag(10, 10));
-    player->StartDrag(clip->scriptThread, true, false, 0, 0, 0, 0);
-    player->UpdateDrag(10, 20);
+    player->input.StopDrag();
+    EXPECT_FALSE(player->input.UpdateDrag(10, 10));
+    player->input.StartDrag(clip->scriptThread, true, false, 0, 0, 0, 0);
+    player->input.UpdateDrag(10, 20);
     EXPECT_EQ(player.Children(), "1:2@200,400[1:1@0,0]");
 }
 
@@ -144,8 +146,8 @@ TEST(PointerEvents, GoToTheObjectsOfSl3)
     TestPlayer player(nullptr, &host, TestPlayer::MakePlayer<PointerPlayer>);
     player.Load(movie.Finish());
     player.RunFrames(1);
-    DisplayContext* display = player->GetMainDisplay();
-    const auto send = [&](int kind, int x) { player->DispatchMouseEvent(display, kind, x, 50, 0, nullptr); };
+    DisplayContext* display = player->mainDisplay;
+    const auto send = [&](int kind, int x) { player->input.DispatchMouseEvent(display, kind, x, 50, 0, nullptr); };
     send(1, 10);
     EXPECT_EQ(host.Log(), "2mouseOver 2rollOver 3rollOver 65533rollOver 65525rollOver 2mouseMove ");
     EXPECT_EQ(host.lastX, 200);

@@ -37,7 +37,7 @@ void DoTestMouse(CorePlayer& player, const char* type, double x, double y, int l
     static constexpr const char* kTypes[] = { "mouseDown", "mouseMove", "mouseUp", "mouseWheel", "middleMouseDown",
         "middleMouseUp", "rightMouseDown", "rightMouseUp" };
     constexpr double kFarthest = 100000;
-    DisplayContext* const display = player.GetMainDisplay();
+    DisplayContext* const display = player.mainDisplay;
     const int kind = IndexOf(type, std::begin(kTypes), std::end(kTypes));
     const bool isNear = std::abs(x) < kFarthest && std::abs(y) < kFarthest; // and a number
     if (!player.globals->testAutomation || !kind || !display || !isNear)

@@ -3,6 +3,7 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NativeCallers.h"
 
@@ -30,7 +31,7 @@ UserEvent::UserEvent(CorePlayer& player, SecurityContext* owner, Part part)
     , m_outer(std::exchange(player.inUserEvent, uintptr_t(this)))
 {
     if (owner) {
-        owner->domain->lastUserEventMs = player.Now();
+        owner->domain->lastUserEventMs = player.frames.Now();
         owner->domain->mayOpenDialog |= part == kPress;
     }
 }
@@ -70,7 +71,7 @@ bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller)
         return true;
     if (caller->OwnsStage())
         return player.IsInFront();
-    return player.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
+    return player.frames.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
 }
 
 bool MayCall(CorePlayer& player, NativeCallers callers, const SecurityContext* caller)

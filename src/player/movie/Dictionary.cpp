@@ -2,7 +2,6 @@
 
 #include "memory/ChainHashTable.h"
 #include "memory/CharString.h"
-#include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include "display/CharacterDef.h"

@@ -1,6 +1,9 @@
 // What happens in a frame, in which order.
 
+#include "player/FrameLoop.h"
 #include "player/movie/PlaceInfo.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -24,8 +27,8 @@ struct RecordedPlayer : ToyInterpreter, VmHostHooks, MovieOwnerHooks, TestPlayer
         ToyInterpreter::DefineGlobals(global);
         AddNative(global, "registerClass", [](NativeCallRecord* call) {
             CharString name;
-            call->player->ToStringInto(call->arguments[0], name);
-            call->player->RegisterClass(name.Text(), call->arguments[1].GetObject());
+            call->player->values.ToStringInto(call->arguments[0], name);
+            call->player->classes.RegisterClass(name.Text(), call->arguments[1].GetObject());
         });
     }
 
@@ -128,19 +131,19 @@ TEST(FrameOrder, ALateTickRunsOneFrame)
     const ScriptPlayer* root = player.Load(movie.Finish());
     player.RunFrames(2);
     EXPECT_EQ(root->currentFrame, 1);
-    const double due = player->nextFrameTime;
+    const double due = player->frames.nextFrameTime;
 
     for (int i = 0; i < 10; i++) { // asked for by cameras and sounds
-        player->RequestImmediateTick();
-        player->RunFrame(true, true);
+        player->frames.RequestImmediateTick();
+        player->frames.RunFrame(true, true);
     }
     EXPECT_EQ(root->currentFrame, 1);
-    EXPECT_EQ(player->nextFrameTime, due);
+    EXPECT_EQ(player->frames.nextFrameTime, due);
 
     TestPlayer::clockMs = due + 500; // five frames late
-    player->RunFrame(true, true);
+    player->frames.RunFrame(true, true);
     EXPECT_EQ(root->currentFrame, 2);
-    EXPECT_EQ(player->nextFrameTime, due + 600);
+    EXPECT_EQ(player->frames.nextFrameTime, due + 600);
 }
 
 TEST(FrameOrder, MainThreadMessagesKeepTheirOrder)
@@ -161,7 +164,7 @@ TEST(FrameOrder, MainThreadMessagesKeepTheirOrder)
         {
             log += name;
             if (name == '2')
-                player.PostToMainThread(new Message(player, log, '4'));
+                player.frames.PostToMainThread(new Message(player, log, '4'));
         }
         CorePlayer& player;
         std::string& log;
@@ -170,15 +173,15 @@ TEST(FrameOrder, MainThreadMessagesKeepTheirOrder)
     std::string log;
     TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<Player>);
     for (const char name : { '1', '2', '3' })
-        player->PostToMainThread(new Message(*player.player, log, name));
+        player->frames.PostToMainThread(new Message(*player.player, log, name));
     const int& posted = static_cast<Player*>(player.player)->posted;
     EXPECT_EQ(posted, 1);
-    player->SuspendPlayback();
-    player->DrainMainThreadQueue(200);
+    player->frames.SuspendPlayback();
+    player->frames.DrainMainThreadQueue(200);
     EXPECT_EQ(log, "");
-    player->ResumePlayback();
+    player->frames.ResumePlayback();
     EXPECT_EQ(posted, 2); // the first wake-up is used up
-    player->DrainMainThreadQueue(200);
+    player->frames.DrainMainThreadQueue(200);
     EXPECT_EQ(log, "1234");
     EXPECT_EQ(posted, 2);
 }
@@ -190,12 +193,12 @@ TEST(FrameOrder, APlayerThatRestsIsLeftAlone)
     TestPlayer player;
     player.Load(movie.Finish());
     player.RunFrames(1);
-    TestPlayer::clockMs = player->nextFrameTime + 1;
-    player->SuspendPlayback();
-    player->RunFrame(true, true);
-    EXPECT_GT(player->nextWakeTime, TestPlayer::clockMs + 50); // though a frame is due
-    player->ResumePlayback();
-    EXPECT_EQ(player->nextWakeTime, 0);
+    TestPlayer::clockMs = player->frames.nextFrameTime + 1;
+    player->frames.SuspendPlayback();
+    player->frames.RunFrame(true, true);
+    EXPECT_GT(player->frames.nextWakeTime, TestPlayer::clockMs + 50); // though a frame is due
+    player->frames.ResumePlayback();
+    EXPECT_EQ(player->frames.nextWakeTime, 0);
 }
 
 TEST(FrameOrder, AHiddenStageKeepsTheRateThatContentSets)
@@ -207,13 +210,13 @@ TEST(FrameOrder, AHiddenStageKeepsTheRateThatContentSets)
     TestPlayer player(nullptr, &host);
     player.globals.throttling = true;
     player.Load(movie.Finish());
-    player->SetThrottled(true);
-    EXPECT_EQ(player->frameInterval, 500);
-    player->SetFrameRate(20);
-    EXPECT_EQ(player->frameRate, 20);
-    EXPECT_EQ(player->frameInterval, 500);
-    player->SetThrottled(false);
-    EXPECT_EQ(player->frameInterval, 50);
+    player->frames.SetThrottled(true);
+    EXPECT_EQ(player->frames.frameInterval, 500);
+    player->frames.SetFrameRate(20);
+    EXPECT_EQ(player->frames.frameRate, 20);
+    EXPECT_EQ(player->frames.frameInterval, 500);
+    player->frames.SetThrottled(false);
+    EXPECT_EQ(player->frames.frameInterval, 50);
 }
 
 } // namespace

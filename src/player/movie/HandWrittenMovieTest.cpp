@@ -1,7 +1,9 @@
 // The movie maker and SParser could misread a layout in the same way. These movies
 // were written byte by byte.
 
+#include "player/input/PlayerInput.h"
 #include "player/movie/ShapeParser.h"
+#include "player/script/ScriptTargets.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -55,7 +57,7 @@ TEST(HandWrittenMovie, ASquareMoves)
     EXPECT_EQ(movie->totalFrames, 3);
     EXPECT_EQ(movie->frameSize.xmax, 11000);
     EXPECT_EQ(movie->frameSize.ymax, 8000);
-    EXPECT_EQ(player->GetMainDisplay()->backgroundColor, 0xff204060u);
+    EXPECT_EQ(player->mainDisplay->backgroundColor, 0xff204060u);
     const char* frames[] = { "7:1@400,400", "7:1@800,400", "" };
     for (const char* frame : frames) {
         player.RunFrames(1);
@@ -141,7 +143,7 @@ TEST(HandWrittenMovie, AClipHasAllThatAPlacementSays)
     EXPECT_EQ(colors.rMul, 256);
     EXPECT_EQ(colors.aMul, 128);
     EXPECT_EQ(colors.rAdd, 16);
-    EXPECT_EQ(player->FindTarget(movie, "/n"), clip->scriptThread);
+    EXPECT_EQ(player->targets.FindTarget(movie, "/n"), clip->scriptThread);
     EXPECT_EQ(clip->scriptThread->totalFrames, 2);
     EXPECT_EQ(clip->scriptThread->FindFrameLabel("AB", 0, false), 0);
 }
@@ -182,7 +184,7 @@ TEST(HandWrittenMovie, AButtonRunsItsConditions)
     SObject* button = movie->node->firstChild;
     ASSERT_NE(button, nullptr);
     for (const bool down : { false, true }) {
-        player->UpdateButton(button, down, 0);
+        player->input.UpdateButton(button, down, 0);
         player.RunFrames(1);
     }
     EXPECT_EQ(scripts.Traces(), "o dn");

@@ -1,6 +1,7 @@
 // Pictures that are loaded as movies: one frame that shows one bitmap.
 
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapDataLink.h"
@@ -58,7 +59,7 @@ bool ScriptPlayer::ShowImage()
     totalFrames = 1;
     m_hasBegun = m_parsedAll = true;
     if (!node)
-        player->PlaceMovie(this);
+        player->movies.PlaceMovie(this);
     if (!node)
         return drop();
     PlaceInfo place;

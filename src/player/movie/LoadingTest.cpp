@@ -2,8 +2,15 @@
 
 #include "config/SettingsManager.h"
 #include "net/SecurityContext.h"
+#include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/PlaceInfo.h"
+#include "player/script/DisplayProperties.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -139,12 +146,12 @@ TEST(Loading, TreesAreOnlyAsDeepAsTheStack)
         last = CreateDisplayObject(*player.player, last, attach);
     ASSERT_NE(last, nullptr);
     CharString path;
-    player->GetTargetPath(path, last->scriptThread, '.');
+    player->targets.GetTargetPath(path, last->scriptThread, '.');
     EXPECT_GT(path.Length(), 10 * kDeep);
     last->SetDirty(SObject::kChanged);
     IntRect dirty[4];
-    player->GetMainDisplay()->CollectDirtyRects(dirty);
-    player->GetMainDisplay()->HitTestAtPoint({ 1, 1 }, 0);
+    player->mainDisplay->CollectDirtyRects(dirty);
+    player->mainDisplay->HitTestAtPoint({ 1, 1 }, 0);
     player->SetPlayerAbortStatus(false);
     root->node->firstChild->scriptThread->InvalidatePaths();
 }
@@ -159,7 +166,7 @@ protected:
     }
     ScriptPlayer* Load(TestPlayer& player, const char* name)
     {
-        player->LoadMovie(("file://" + (m_folder / name).string()).c_str(), true);
+        player->movies.LoadMovie(("file://" + (m_folder / name).string()).c_str(), true);
         ScriptPlayer* movie = player->RootMovie();
         const auto isThere = [](const ScriptPlayer* m) { return m->isComplete || m->hasFailed; };
         player.WaitFor(
@@ -223,7 +230,7 @@ TEST_F(MovieFiles, RunTheActionsOfImports)
     const ScriptPlayer* root = Load(player, "movie.swf");
     EXPECT_EQ(scripts.Traces(), "load");
     ASSERT_NE(root->node->lastChild, nullptr);
-    player->UpdateButton(root->node->lastChild, false, 0);
+    player->input.UpdateButton(root->node->lastChild, false, 0);
     player.RunFrames(1);
     EXPECT_EQ(scripts.Traces(), "over");
 }
@@ -295,7 +302,7 @@ TEST_F(MovieFiles, TakeThePlaceOfAClip)
     TestPlayer player(&scripts);
     scripts.player = player.player;
     ScriptPlayer* root = Load(player, "movie.swf");
-    const auto holder = [&] { return player->FindTarget(root, "holder"); };
+    const auto holder = [&] { return player->targets.FindTarget(root, "holder"); };
     const MovieHandle* old = holder()->GetHandle();
     player.RunFrames(1);
     ASSERT_TRUE(player.WaitFor([&] { return holder() && holder()->AsMovie(); }));
@@ -327,12 +334,12 @@ TEST_F(MovieFiles, BringVariables)
         made->targetObject = object;
         made->movie = root;
         made->context = root->context;
-        ASSERT_TRUE(player->QueueURLRequest(made));
+        ASSERT_TRUE(player->requests.Add(made));
     };
     const auto read = [&](ScriptObject* object, const char* name) {
         CharString value;
         if (const ScriptValue* member = object->FindMemberByName(name))
-            player->ToStringInto(*member, value);
+            player->values.ToStringInto(*member, value);
         return std::string(value.Text());
     };
     request("data.txt", PlayerURLRequest::kVariables | PlayerURLRequest::kFromScript, "/", nullptr);
@@ -341,7 +348,7 @@ TEST_F(MovieFiles, BringVariables)
 
     const EnterSecurityContext scope(player.player, root->context);
     for (const char* url : { "data.txt", "missing.txt" }) {
-        ScriptObject* object = player->NewObject();
+        ScriptObject* object = player->classes.NewObject();
         scripts.AddNative(object, "onData", [](NativeCallRecord* call) {
             call->thisValue.GetObject()->SetMemberByName("got", call->arguments[0]);
             call->thisValue.GetObject()->SetBooleanMemberByName("done", true);
@@ -370,7 +377,7 @@ TEST(Loading, PicturesAreMoviesOfOneFrame)
     root.ShowFrame();
     TestPlayer player;
     player.Load(root.Finish());
-    ScriptPlayer* movie = player->OpenLayer(2);
+    ScriptPlayer* movie = player->movies.OpenLayer(2);
     movie->url = "http://test/picture";
     movie->owner = &owner;
     TestPlayer::Push(movie, gif, 5);
@@ -379,7 +386,7 @@ TEST(Loading, PicturesAreMoviesOfOneFrame)
     EXPECT_EQ(owner.log, "complete ready init ");
     EXPECT_EQ(player.Children(movie->node), "1:65535@0,0");
     EXPECT_EQ(movie->frameSize.Width(), 40);
-    EXPECT_EQ(player->GetDisplayProperty(movie->node, 8), 2); // _width
+    EXPECT_EQ(player->properties.GetDisplayProperty(movie->node, 8), 2); // _width
 
     // Servers need not know how much they send.
     for (const bool saysSo : { true, false }) {
@@ -396,7 +403,7 @@ TEST(Loading, PicturesAreMoviesOfOneFrame)
     }
     player->RootMovie()->swfVersion = 8;
 
-    ScriptPlayer* broken = player->OpenLayer(3);
+    ScriptPlayer* broken = player->movies.OpenLayer(3);
     broken->owner = &owner;
     owner.log.clear();
     TestPlayer::Push(broken, Bytes(gif.begin(), gif.begin() + 8));
@@ -438,7 +445,7 @@ TEST(Loading, RefusalsReachTheOwner)
         owner.allowsCode = c.allowsCode;
         VmHostHooks host;
         TestPlayer player(nullptr, &host);
-        player->disableSLVM1Loading = true;
+        player->movies.disableSLVM1Loading = true;
         MovieMaker root(10);
         root.Attributes(c.isInSl3 ? 8 : 0);
         root.ShowFrame();
@@ -451,7 +458,7 @@ TEST(Loading, RefusalsReachTheOwner)
         TestPlayer::Push(loaded, c.content, 30);
         loaded->SetDataComplete(true, 0);
         EXPECT_EQ(owner.log, c.heard) << "case " << &c - cases;
-        EXPECT_EQ(player->GetLevel(1) != nullptr, owner.log == "complete ") << "case " << &c - cases;
+        EXPECT_EQ(player->movies.GetLevel(1) != nullptr, owner.log == "complete ") << "case " << &c - cases;
         EXPECT_TRUE(player.services.errors.empty()); // the root movie goes on
     }
 }
@@ -493,7 +500,7 @@ TEST(Loading, OnlyTheOpenedMovieOpensAddressesUnaskedAndSeldom)
         request->url = url;
         request->context = player->securityContexts->GetContextForUrl(movie, 9);
         request->userInitiated = byUser;
-        player->GetURL(request);
+        player->requests.ServeNow(request);
     };
     open("http://a.org/0", false, "http://guest/movie");
     for (int i = 0; i < 300; i++)
@@ -543,7 +550,7 @@ TEST(Loading, LocalMoviesOpenAddressesOnlyWhenTheUserAgrees)
         request->url = "http://a.org/b?secret#c";
         request->context = player->securityContexts->GetContextForUrl(c.movie, 9);
         request->userInitiated = true;
-        player->GetURL(request);
+        player->requests.ServeNow(request);
         player.WaitFor([&player] { return player->settings->CanShowPanel(); });
         EXPECT_EQ(user.seen, c.seen);
         EXPECT_EQ(browser.opened, c.opened);

@@ -1,4 +1,6 @@
 #include "host/runtime/PlayerTrace.h"
+#include "player/ContentRules.h"
+#include "player/MovieLevels.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/TagWriter.h"
 #include "tools/testkit/Fuzz.h"
@@ -37,8 +39,8 @@ FUZZ_TARGET(Movie)
     TestPlayer player(&scripts, &secondMachine);
     player->media = &mixer;
     scripts.player = player.player;
-    player->networkingMode = 2; // nothing is fetched
-    ScriptPlayer* root = player->OpenLayer(0);
+    player->rules.networkingMode = 2; // nothing is fetched
+    ScriptPlayer* root = player->movies.OpenLayer(0);
     root->url = "http://test/movie";
     root->OnOpen();
     root->SetTotalLength(int64_t(movie.size()));
@@ -71,7 +73,7 @@ FUZZ_TARGET(SoundFile)
     ScriptPlayer* movie = ScriptPlayer::Create(player.player);
     movie->url = "http://test/sound";
     movie->loadKind = kLoadSound | (data[0] & 1 ? int(kLoadStreaming) : 0);
-    player->sounds.Add(player.collector, movie);
+    player->movies.sounds.Add(player.collector, movie);
     TestPlayer::Push(movie, Bytes(data + 1, data + size), data[0] >> 1);
     movie->SetDataComplete(true, 0);
     SoundBlock block;

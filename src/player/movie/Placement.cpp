@@ -5,8 +5,11 @@
 #include "display/DisplaySurface.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
 #include "raster/filters/BitmapFilter.h"
 #include "text/TextLineNode.h"
 
@@ -217,31 +220,31 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
 static void NameNode(CorePlayer& player, SObject* node, const ScriptPlayer* movie, const PlaceInfo& place)
 {
     if (place.nameText)
-        node->SetName(player.MakeName(place.nameText));
+        node->SetName(player.values.MakeName(place.nameText));
     else if (!place.name.IsUndefined())
-        node->SetName(player.ToName(place.name));
+        node->SetName(player.values.ToName(place.name));
     // Authors use names as keys, so all that scripts of the second machine see have one. It is
     // no property of the parent: a class has none for it.
     const bool isSl3 = movie && movie->isSl3;
     const bool isNamed = isSl3 || node->kind == kKindSprite || node->kind == kKindButton || node->kind == kKindEditText;
     if (node->name.IsUndefined() && isNamed) {
         CharString name;
-        name.Format("instance%d", ++player.instanceCount);
-        node->SetName(player.MakeName(name.Text()));
+        name.Format("instance%d", ++player.tree.instanceCount);
+        node->SetName(player.values.MakeName(name.Text()));
         if (isSl3)
             node->flags |= SObject::kNoNameProperty;
     }
 }
 
-ScriptThread* CorePlayer::EnsureTimeline(SObject* node)
+ScriptThread* NodeTree::EnsureTimeline(SObject* node)
 {
     if (!node->scriptThread) {
         ScriptThread* owner = node->parent ? static_cast<ScriptThread*>(node->parent->scriptThread) : nullptr;
         if (!owner && node->character)
             owner = node->character->movie;
-        ScriptPlayer* movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : RootMovie();
+        ScriptPlayer* movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : m_player.RootMovie();
         if (movie)
-            node->SetScriptThread(new (collector, 7) ScriptThread(this, movie, node, node->character));
+            node->SetScriptThread(new (m_player.collector, 7) ScriptThread(&m_player, movie, node, node->character));
     }
     return node->scriptThread;
 }
@@ -337,7 +340,7 @@ void ScriptThread::QueueStart(const ScriptValue& initObjectValue)
     // Its class may be registered by code that is still waiting.
     if ((character && character->exportName) || !initObjectValue.IsUndefined()) {
         initObject = initObjectValue;
-        player->constructList->PushAction(this, kEventNone);
+        player->machine.constructList->PushAction(this, kEventNone);
     }
     HandleClipEvent(1u << kEventLoad);
 }
@@ -396,9 +399,9 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
         if (clip)
             clip->RunFirstFrame();
     }
-    if (byScript && !isSl3 && !player.constructList->IsEmpty()) {
-        ActionFrame::Push(&player, player.constructList, ActionFrame::kTopLevel, 0);
-        player.DoActions(true);
+    if (byScript && !isSl3 && !player.machine.constructList->IsEmpty()) {
+        ActionFrame::Push(&player, player.machine.constructList, ActionFrame::kTopLevel, 0);
+        player.machine.DoActions(true);
     }
     return node;
 }

@@ -8,11 +8,14 @@
 #include "memory/GrowArray.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
 #include "player/movie/MovieInflater.h"
 #include "player/movie/MovieStream.h"
 #include "player/movie/Mp3Timeline.h"
+#include "player/script/ScriptMachine.h"
 #include "text/CsmTables.h"
 
 #include "display/SObject.h"
@@ -392,7 +395,7 @@ bool ScriptPlayer::Begin()
     frameTable->Begin(firstTag);
     m_hasBegun = true;
     if (!isImport && !m_sound)
-        player->PlaceMovie(this);
+        player->movies.PlaceMovie(this);
     return !m_closed;
 }
 
@@ -410,7 +413,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
 {
     const ScriptPlayer* root = player->RootMovie();
     const bool insideSl3 = root && root != this && root->isSl3;
-    if (!isSl3 && insideSl3 && player->disableSLVM1Loading) {
+    if (!isSl3 && insideSl3 && player->movies.disableSLVM1Loading) {
         Fail(0, kErrorUnknownType);
         return false;
     }
@@ -476,7 +479,7 @@ void ScriptPlayer::RunFirst()
     if (!node)
         return;
     if (this == player->RootMovie())
-        player->StartRootMovie(this);
+        player->movies.StartRootMovie(this);
     if (!isSl3 && !m_sound) {
         if (parameters)
             ApplyParameters(GetScriptObject());
@@ -622,5 +625,5 @@ void ScriptPlayer::QueueInitActions(SParser& reader)
     entry->SetCode(buffer, reader.Position(), reader.End());
     entry->clip = this;
     entry->context = context;
-    player->initList->PushAction(entry);
+    player->machine.initList->PushAction(entry);
 }

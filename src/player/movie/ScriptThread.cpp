@@ -6,6 +6,7 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
+#include "player/script/ScriptMachine.h"
 
 #include "display/SObject.h"
 
@@ -195,7 +196,7 @@ bool ScriptThread::HasMethod(int event)
     if (!scriptObject)
         return false;
     const EnterSecurityContext own(scriptObject);
-    const ScriptValue* method = scriptObject->FindMember(player->known.handlers[event]);
+    const ScriptValue* method = scriptObject->FindMember(player->machine.known.handlers[event]);
     return method && method->IsObject() && method->GetObject()->IsFunction();
 }
 
@@ -240,7 +241,7 @@ bool ScriptThread::QueueClipActions(uint32_t flag, int keyCode, ActionList* list
 // running goes on, and the unload handlers come behind.
 void ScriptThread::DropActions()
 {
-    firstAction = player->actionSerial + 1;
+    firstAction = player->machine.actionSerial + 1;
     for (ActionEntry* entry = lastAction; entry; entry = entry->previousOfClip) {
         if (entry->started)
             continue;
@@ -252,7 +253,7 @@ void ScriptThread::DropActions()
 
 bool ScriptThread::HandleKeyPress(int keyCode)
 {
-    return QueueClipActions(1u << kEventKeyPress, keyCode, player->frameList);
+    return QueueClipActions(1u << kEventKeyPress, keyCode, player->machine.frameList);
 }
 
 bool ScriptThread::HandleClipEvent(uint32_t flag)
@@ -261,7 +262,7 @@ bool ScriptThread::HandleClipEvent(uint32_t flag)
     if (IsSl3() || !flag)
         return false;
     const bool constructs = flag & kConstructEvents;
-    ActionList* list = constructs ? player->constructList : player->frameList;
+    ActionList* list = constructs ? player->machine.constructList : player->machine.frameList;
     bool queued = QueueClipActions(flag, 0, list);
     const int event = __builtin_ctz(flag);
     // A class whose constructor still has to run may bring the method for load.

@@ -6,7 +6,6 @@
 #include "display/Scale9Mapping.h"
 #include "display/ShapeFills.h"
 #include "display/Stroker.h"
-#include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
 #include "raster/FillMatrices.h"
 #include "raster/RFillStyle.h"

@@ -1,6 +1,8 @@
 // Sounds of timelines, and sounds that are loaded.
 
+#include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
+#include "player/input/PlayerInput.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -66,11 +68,11 @@ TEST(Sounds, ButtonsMakeThem)
     player.Load(movie.Finish());
     player.RunFrames(1);
     SObject* const node = player->RootMovie()->node->firstChild;
-    player->UpdateButton(node, false, 0);
+    player->input.UpdateButton(node, false, 0);
     EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(over) + ":0:0:4 ");
-    player->UpdateButton(node, true, 0);
+    player->input.UpdateButton(node, true, 0);
     EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(press) + ":0:0:4 ");
-    player->UpdateButton(node, false, 0);
+    player->input.UpdateButton(node, false, 0);
     EXPECT_EQ(Take(mixer.log), "");
 }
 
@@ -130,7 +132,7 @@ ScriptPlayer* BeginSound(TestPlayer& player, SoundOwner& owner, int flags)
     movie->url = "http://test/sound.mp3";
     movie->loadKind = flags;
     movie->owner = &owner;
-    player->sounds.Add(player.collector, movie);
+    player->movies.sounds.Add(player.collector, movie);
     return movie;
 }
 

@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/SoundInfo.h"
 

@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
 #include "swf/SParser.h"
 
 #include <cstring>
@@ -60,7 +61,7 @@ void ActionList::PushAction(ActionEntry* entry)
     if (handlerOnly && entry->clip && entry->clip->GetSwfVersion() < 6)
         return;
     entry->next = nullptr;
-    entry->serial = ++CorePlayer::Of(this)->actionSerial;
+    entry->serial = ++CorePlayer::Of(this)->machine.actionSerial;
     if (ScriptThread* clip = entry->clip) {
         entry->previousOfClip = clip->lastAction;
         clip->lastAction = entry;
@@ -153,17 +154,17 @@ ScriptObject* ScopeNode::GetObject() const
 ActionFrame* ActionFrame::Push(CorePlayer* player, ActionList* list, Kind kind, int argumentCount)
 {
     ActionFrame* frame = new (player->collector, kFinalizedObject) ActionFrame;
-    frame->previous = player->actionFrame;
+    frame->previous = player->machine.actionFrame;
     frame->list = list;
     frame->kind = kind;
     frame->isFunctionFrame = kind != kTopLevel;
     frame->swfVersion = player->GetSwfVersion();
-    frame->argumentBase = player->arguments.Count();
+    frame->argumentBase = player->machine.arguments.Count();
     frame->argumentCount = argumentCount;
-    player->arguments.Grow(argumentCount);
-    frame->stackStart = player->operands.Count();
-    player->actionFrame = frame;
-    player->frameCount++;
+    player->machine.arguments.Grow(argumentCount);
+    frame->stackStart = player->machine.operands.Count();
+    player->machine.actionFrame = frame;
+    player->machine.frameCount++;
     return frame;
 }
 
@@ -197,7 +198,7 @@ void ActionFrame::EnsureActivation()
 
 ScriptValue& ActionFrame::Argument(int index) const
 {
-    return CorePlayer::Of(this)->arguments.At(argumentBase + index);
+    return CorePlayer::Of(this)->machine.arguments.At(argumentBase + index);
 }
 
 // ---- Value stacks

@@ -207,19 +207,3 @@ private:
     uint32_t m_pages = 0;
     CollectorRoot m_root;
 };
-
-// How a call went.
-enum class CallResult {
-    none,        // there is nothing to call; the arguments are still on the stack
-    done,        // the result is on the stack
-    framePushed, // DoActions(true) runs the function and leaves the result on the stack
-};
-
-struct CallRequest {
-    ScriptValue thisValue;          // undefined: none
-    ScriptThread* target = nullptr; // clip in whose context it runs
-    ScriptValue function;           // a function, or the name of a member or variable
-    int argumentCount = 0;          // on the operand stack, the first one on top
-    bool construct = false;
-    ScriptObject* object = nullptr; // to construct; null: a new one
-};

@@ -2,6 +2,8 @@
 
 #include "config/CoreGlobals.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 
 static constexpr char kVersion[] = "WIN 11,2,385,0";
 
@@ -64,7 +66,7 @@ void Fill(CorePlayer& player, ScriptObject* object)
 void CapabilitiesDispatchProc(NativeCallRecord* call)
 {
     if (call->method == 0) {
-        if (ScriptObject* object = call->player->ToObject(call->thisValue))
+        if (ScriptObject* object = call->player->values.ToObject(call->thisValue))
             Fill(*call->player, object);
     } else if (call->method == 1) {
         call->result.SetInt(0, call->player);

@@ -3,6 +3,8 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
 
 #include "display/SObject.h"
 
@@ -29,17 +31,17 @@ Slvm1MovieClip* Slvm1MovieClip::create(ScriptThread* clip)
     // Set now: the constructor below may ask the clip for its object.
     clip->scriptObject = object;
 
-    ScriptObject* global = player->GetGlobalObject();
+    ScriptObject* global = player->classes.GetGlobalObject();
     const ScriptValue* constructor = global ? global->FindMemberByName(ClassNameOf(clip->node)) : nullptr;
     if (!constructor || !constructor->IsObject())
         return object;
-    player->SetObjectClassByName(object, ClassNameOf(clip->node));
+    player->classes.SetObjectClassByName(object, ClassNameOf(clip->node));
     CallRequest request;
     request.function = *constructor;
     request.construct = true;
     request.object = object;
     request.target = clip;
-    player->CallFunction(request, nullptr, 0, nullptr);
+    player->calls.CallFunction(request, nullptr, 0, nullptr);
     return object;
 }
 

@@ -1,14 +1,20 @@
-// Position, size and the other properties of display nodes, by the numbers that SL1
-// scripts know them by; and the mapping of points between nodes and the stage.
+#include "player/script/DisplayProperties.h"
 
 #include "display/Node3DRecord.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Numbers.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MediaActivity.h"
+#include "player/PlayerView.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NativeCallers.h"
 #include "player/script/ScriptNumbers.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/StagePoints.h"
+#include "player/script/NameTable.h"
 
 #include "display/SObject.h"
 #include "swf/FixedTrig.h"
@@ -41,7 +47,7 @@ enum DisplayProperty : int {
     kPropertyCount = 22,
 };
 
-int CorePlayer::GetDisplayPropertyIndex(const char* name)
+int DisplayProperties::GetDisplayPropertyIndex(const char* name)
 {
     static constexpr const char* kNames[kPropertyCount] = { "_x", "_y", "_xscale", "_yscale", "_currentframe",
         "_totalframes", "_alpha", "_visible", "_width", "_height", "_rotation", "_target", "_framesloaded", "_name",
@@ -55,7 +61,7 @@ int CorePlayer::GetDisplayPropertyIndex(const char* name)
     return -1;
 }
 
-int CorePlayer::GetDisplayPropertyIndex(const ScriptValue& name)
+int DisplayProperties::GetDisplayPropertyIndex(const ScriptValue& name)
 {
     const ScriptName* key = name.IsName() ? ScriptName::Of(name) : nullptr;
     if (!key || !key->BeginsWithUnderscore())
@@ -104,7 +110,7 @@ static double RotationOf(const SObject& node)
     return turned > 180 ? turned - 360 : turned < -180 ? turned + 360 : turned;
 }
 
-double CorePlayer::GetDisplayProperty(SObject* node, int number)
+double DisplayProperties::GetDisplayProperty(SObject* node, int number)
 {
     if (!node)
         return 0;
@@ -136,14 +142,14 @@ double CorePlayer::GetDisplayProperty(SObject* node, int number)
     case kRotation:
         return RotationOf(*node);
     case kHighQuality:
-        return quality == 0 ? 0 : qualityBest ? 2 : 1;
+        return m_player.view.quality == 0 ? 0 : m_player.view.qualityBest ? 2 : 1;
     case kFocusRect:
         return node->GetDisplay()->stageFocusRect;
     case kSoundBufTime:
-        return soundBufferMs / 1000.0;
+        return m_player.activity.soundBufferMs / 1000.0;
     case kXMouse:
     case kYMouse: {
-        IntPoint point = node->GetDisplay()->ToStage(mousePosition);
+        IntPoint point = node->GetDisplay()->ToStage(m_player.input.mousePosition);
         GlobalToLocal(node, point);
         return (number == kXMouse ? point.x : point.y) / 20.0;
     }
@@ -162,7 +168,7 @@ static void SetPosition(SObject* node, int32_t& coordinate, double pixels, int o
     node->SetDirty(SObject::kMoved);
 }
 
-void CorePlayer::SetDisplayProperty(SObject* node, int number, double value)
+void DisplayProperties::SetDisplayProperty(SObject* node, int number, double value)
 {
     if (!node)
         return;
@@ -208,21 +214,21 @@ void CorePlayer::SetDisplayProperty(SObject* node, int number, double value)
         break;
     }
     case kHighQuality:
-        SetQuality(value == 0 ? 0 : 2, value == 2, false, qualityLinear);
+        m_player.view.SetQuality(value == 0 ? 0 : 2, value == 2, false, m_player.view.qualityLinear);
         break;
     case kFocusRect:
         node->GetDisplay()->stageFocusRect = value != 0;
         break;
     case kSoundBufTime:
         if (value >= 0)
-            soundBufferMs = TruncateToInt(value * 1000);
+            m_player.activity.soundBufferMs = TruncateToInt(value * 1000);
         break;
     }
 }
 
 // ---- Values of SL1 scripts
 
-bool CorePlayer::GetProperty(ScriptThread* clip, int number, ScriptValue& out)
+bool DisplayProperties::GetProperty(ScriptThread* clip, int number, ScriptValue& out)
 {
     out = ScriptValue();
     SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
@@ -234,21 +240,21 @@ bool CorePlayer::GetProperty(ScriptThread* clip, int number, ScriptValue& out)
         out = ScriptValue::FromBoolean(node->flags & SObject::kVisible);
         return true;
     case kTarget:
-        GetTargetPath(text, clip, '/');
+        m_player.targets.GetTargetPath(text, clip, '/');
         break;
     case kName:
-        out = node->name.IsString() ? ToScriptString(node->name) : MakeString("");
+        out = node->name.IsString() ? m_player.values.ToScriptString(node->name) : m_player.values.MakeString("");
         return true;
     case kDropTarget:
         // The names of another site's clips are none of the caller's business.
-        if (const char* path = node->props->dropTargetPath; path && FindTarget(clip, path))
+        if (const char* path = node->props->dropTargetPath; path && m_player.targets.FindTarget(clip, path))
             text = path;
         break;
     case kUrl:
         text = clip->rootMovie->url;
         break;
     case kQuality:
-        text = GetQualityName();
+        text = m_player.view.GetQualityName();
         break;
     case kFocusRect: {
         const int mode = node->GetFocusRectMode();
@@ -258,14 +264,14 @@ bool CorePlayer::GetProperty(ScriptThread* clip, int number, ScriptValue& out)
         return true;
     }
     default:
-        out = MakeNumberValue(GetDisplayProperty(node, number));
+        out = m_player.values.MakeNumberValue(GetDisplayProperty(node, number));
         return true;
     }
-    out = MakeStringForVersion(text.Text(), 6);
+    out = m_player.values.MakeStringForVersion(text.Text(), 6);
     return true;
 }
 
-void CorePlayer::SetProperty(ScriptThread* clip, int number, const ScriptValue& value)
+void DisplayProperties::SetProperty(ScriptThread* clip, int number, const ScriptValue& value)
 {
     SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
     const bool isSettable = (number >= kX && number <= kYScale) || (number >= kAlpha && number <= kRotation)
@@ -273,110 +279,31 @@ void CorePlayer::SetProperty(ScriptThread* clip, int number, const ScriptValue& 
     if (!node || !isSettable)
         return;
     const bool isOfPlayer = number >= kHighQuality && (number != kFocusRect || clip->AsMovie());
-    if (isOfPlayer && !MayCall(*this, NativeCallers::owner, CurrentContext()))
+    if (isOfPlayer && !MayCall(m_player, NativeCallers::owner, m_player.CurrentContext()))
         return;
     if (number < kTarget)
         node->flags |= SObject::kScriptChanged;
     CharString text;
     switch (number) {
     case kName:
-        node->SetName(ToName(value));
+        node->SetName(m_player.values.ToName(value));
         clip->InvalidatePaths();
         break;
     case kQuality:
-        ToStringInto(value, text);
-        SetQualityByName(text.Text());
+        m_player.values.ToStringInto(value, text);
+        m_player.view.SetQualityByName(text.Text());
         break;
     case kFocusRect:
         if (!clip->AsMovie())
-            node->SetFocusRectMode(value.IsNull() || value.IsUndefined() ? 255 : ToBoolean(value));
+            node->SetFocusRectMode(value.IsNull() || value.IsUndefined() ? 255 : m_player.values.ToBoolean(value));
         else
-            node->GetDisplay()->stageFocusRect = ToBoolean(value);
+            node->GetDisplay()->stageFocusRect = m_player.values.ToBoolean(value);
         break;
     case kVisible:
-        SetDisplayProperty(node, number, ToBoolean(value));
+        SetDisplayProperty(node, number, m_player.values.ToBoolean(value));
         break;
     default:
-        SetDisplayProperty(node, number, ToNumber(value));
+        SetDisplayProperty(node, number, m_player.values.ToNumber(value));
         break;
     }
-}
-
-// ---- Between a node and the stage
-
-namespace {
-
-// What lies in space is seen on the window, whose pixels may be larger or smaller than the
-// stage's.
-struct WindowScale {
-    explicit WindowScale(const SObject* node)
-        : view(node->GetDisplay()->viewMatrix)
-        , x(MatrixGetA(view))
-        , y(MatrixGetD(view))
-    {
-    }
-    FloatPoint ToPixels(FloatPoint twips) const
-    {
-        return { float(twips.x * x + view.tx), float(twips.y * y + view.ty) };
-    }
-    FloatPoint ToTwips(FloatPoint pixels) const
-    {
-        return x == 0 || y == 0 ? FloatPoint()
-                                : FloatPoint { float((pixels.x - view.tx) / x), float((pixels.y - view.ty) / y) };
-    }
-
-    const Matrix2D& view;
-    const double x;
-    const double y;
-};
-
-} // namespace
-
-void CorePlayer::LocalToGlobal(SObject* node, IntPoint& point, bool use3D)
-{
-    if (use3D && node->HasPerspective()) {
-        const FloatPoint shown
-            = WindowScale(node).ToTwips(ProjectPoint(*node, { float(point.x) / 20, float(point.y) / 20 }));
-        point = { RoundToInt(shown.x), RoundToInt(shown.y) };
-        return;
-    }
-    Matrix2D matrix;
-    node->GetMatrixToStage(matrix);
-    point = MatrixTransformPoint(matrix, point);
-}
-
-void CorePlayer::GlobalToLocal(SObject* node, IntPoint& point, bool use3D)
-{
-    FloatPoint exact = { float(point.x), float(point.y) };
-    GlobalToLocalFloat(node, exact, use3D);
-    point = { RoundToInt(exact.x), RoundToInt(exact.y) };
-}
-
-void CorePlayer::GlobalToLocalFloat(SObject* node, FloatPoint& point, bool use3D)
-{
-    if (use3D && node->HasPerspective()) {
-        const FloatPoint local = UnprojectPoint(*node, WindowScale(node).ToPixels(point));
-        point = { local.x * 20, local.y * 20 };
-        return;
-    }
-    Matrix2D matrix;
-    node->GetMatrixToStage(matrix);
-    const double a = MatrixGetA(matrix), b = MatrixGetB(matrix), c = MatrixGetC(matrix), d = MatrixGetD(matrix);
-    const double determinant = a * d - b * c;
-    if (determinant == 0) {
-        PlayerTrace("Assert: %s\n", "Non-invertible matrix in MatrixInvert (see geom for details)");
-        return;
-    }
-    const double x = double(point.x) - matrix.tx;
-    const double y = double(point.y) - matrix.ty;
-    point = { float((d * x - c * y) / determinant), float((a * y - b * x) / determinant) };
-}
-
-void CorePlayer::LocalToGlobalRect(SObject* node, IntRect& out, bool pixels)
-{
-    out = node->GetStageBounds(false);
-    if (out.IsEmpty() || !pixels || GetSwfVersion() > 10)
-        return;
-    for (int32_t* edge : { &out.xmin, &out.xmax, &out.ymin, &out.ymax })
-        *edge /= 20;
 }

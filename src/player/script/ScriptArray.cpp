@@ -2,6 +2,9 @@
 
 #include "player/CorePlayer.h"
 #include "player/script/PropertyTable.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
 
 #include <algorithm>
 #include <climits>
@@ -26,8 +29,8 @@ int ArrayIndex(const ScriptValue& name)
 int ScriptObject::GetLength()
 {
     CorePlayer* player = GetPlayer();
-    const ScriptValue* length = FindMember(player->known.length);
-    return length ? player->ToInteger(*length) : 0;
+    const ScriptValue* length = FindMember(player->machine.known.length);
+    return length ? player->values.ToInteger(*length) : 0;
 }
 
 // ---- Elements by index
@@ -86,7 +89,7 @@ void ScriptObject::TakeInElements()
 {
     CorePlayer* player = GetPlayer();
     for (;;) {
-        const ScriptValue name = player->MakeIndexName(m_elements->count);
+        const ScriptValue name = player->values.MakeIndexName(m_elements->count);
         ScriptProperty* property = FindInTable(name);
         if (!property)
             return;
@@ -141,15 +144,15 @@ void ScriptObject::SetLength(int length, bool create)
     if (IsForeign())
         return;
     CorePlayer* player = GetPlayer();
-    ScriptProperty* property = FindOwn(player->known.length);
+    ScriptProperty* property = FindOwn(player->machine.known.length);
     if (!property) {
         if (!create)
             return;
-        property = DefineProperty(player->known.length, kDontEnum | kDontDelete);
+        property = DefineProperty(player->machine.known.length, kDontEnum | kDontDelete);
     }
     if (property->HasAccessor())
         return;
-    const int old = player->ToInteger(property->value);
+    const int old = player->values.ToInteger(property->value);
     StoreValue(property, ScriptValue().InitInt(length, player));
     if (m_kind == kArray && length < old)
         DropElementsFrom(length);
@@ -158,7 +161,7 @@ void ScriptObject::SetLength(int length, bool create)
 bool ScriptObject::GetElement(int index, ScriptValue& out)
 {
     ScriptProperty* element = IsForeign() ? nullptr : FindElement(index);
-    const ScriptValue* value = element ? ReadProperty(element) : FindMember(GetPlayer()->MakeIndexName(index));
+    const ScriptValue* value = element ? ReadProperty(element) : FindMember(GetPlayer()->values.MakeIndexName(index));
     out = value ? *value : ScriptValue();
     return value != nullptr;
 }
@@ -171,7 +174,7 @@ void ScriptObject::SetElement(int index, const ScriptValue& value)
     if (isPlain)
         StoreValue(element, value);
     else
-        SetMember(GetPlayer()->MakeIndexName(index), value);
+        SetMember(GetPlayer()->values.MakeIndexName(index), value);
 }
 
 void ScriptObject::PushElement(const ScriptValue& value)
@@ -188,7 +191,7 @@ bool ScriptObject::PopElement(ScriptValue& out)
     if (length <= 0)
         return false;
     GetElement(length - 1, out);
-    DeleteMember(GetPlayer()->MakeIndexName(length - 1));
+    DeleteMember(GetPlayer()->values.MakeIndexName(length - 1));
     if (m_kind == kArray)
         SetLength(length - 1, false);
     return true;
@@ -229,7 +232,7 @@ void ScriptObject::MoveNamedElements(int places)
     };
     CorePlayer* player = GetPlayer();
     const int most = (m_table ? m_table->count : 0) + (m_elements ? m_elements->count : 0);
-    ScriptObject* values = player->NewArray(); // keeps them while they have no name
+    ScriptObject* values = player->classes.NewArray(); // keeps them while they have no name
     Element* elements = static_cast<Element*>(FixedNewArray(size_t(most) + 1, sizeof(Element)));
     int count = 0;
     ScriptPropertyIterator properties(this);
@@ -247,9 +250,9 @@ void ScriptObject::MoveNamedElements(int places)
     }
     std::sort(elements, elements + count, [](const Element& a, const Element& b) { return a.index < b.index; });
     for (int i = 0; i < places; i++)
-        DefineProperty(player->MakeIndexName(i), 0);
+        DefineProperty(player->values.MakeIndexName(i), 0);
     for (int i = 0; i < count; i++)
-        StoreValue(
-            DefineProperty(player->MakeIndexName(elements[i].index), 0), values->FindElement(elements[i].kept)->value);
+        StoreValue(DefineProperty(player->values.MakeIndexName(elements[i].index), 0),
+            values->FindElement(elements[i].kept)->value);
     FixedFree(elements);
 }

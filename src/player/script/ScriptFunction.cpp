@@ -3,7 +3,9 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptTargets.h"
 #include "swf/SParser.h"
 
 #include <cstring>
@@ -36,7 +38,7 @@ ScriptFunction* ScriptFunction::Create(CorePlayer* player, int parameterCount)
 
 ScriptFunction::ScriptFunction(CorePlayer* player)
     : ScriptObject(player)
-    , runsInCallersContext(player->settingUpGlobals)
+    , runsInCallersContext(player->machine.settingUpGlobals)
 {
 }
 
@@ -92,7 +94,7 @@ ScriptObject* ScriptObjectRef::Get(ScriptValue* out)
     auto* object = static_cast<ScriptObject*>(WeakHandle::Get(m_object));
     if (!object && m_path) {
         CorePlayer* player = CorePlayer::Of(this);
-        ScriptThread* clip = player->FindTarget(player->RootMovie(), m_path, CorePlayer::kUncheckedTarget);
+        ScriptThread* clip = player->targets.FindTarget(player->RootMovie(), m_path, ScriptTargets::kUncheckedTarget);
         object = clip ? clip->GetScriptObject() : nullptr;
     }
     if (out)

@@ -10,17 +10,38 @@ class Collector;
 class ScriptThread;
 class ScriptTimerTable;
 
-// What running SL1 and SL2 code needs of its player.
-struct ScriptMachine {
-    explicit ScriptMachine(Collector* collector)
+// Running SL1 and SL2 code: what is queued, the frames and stacks that the interpreter works
+// on, and how long scripts may take.
+class ScriptMachine {
+public:
+    ScriptMachine(CorePlayer& player, Collector* collector)
         : operands(collector)
         , exceptions(collector)
         , registers(collector)
         , arguments(collector)
         , names(collector)
         , known(names)
+        , m_player(player)
     {
     }
+
+    void MakeActionLists();
+    // Runs what is queued; nested: only the call that has just been pushed.
+    void DoActions(bool nested);
+    void QueueActions(const uint8_t* code, int length, ScriptThread* clip, int start);
+    void PopActionContext();
+    void FinishActions(); // at the end of the outermost drain
+    void EndScripts();
+    void ConstructClip(ScriptThread* clip);
+    void SetRunningMovie(ScriptThread* movie); // whose rules apply to the code that runs
+    bool IsModernContext() const;              // no running block, or one of SWF 6 or later
+
+    void CheckScriptStuck();
+    int GetScriptStuckTimeout();
+    void SetScriptStuckTimeout(int ms);
+    void SetScriptLimits(int recursionDepth, int seconds); // the root movie's first ones count
+    void AbortScripts() { scriptsAborted = true; }
+    void PushNumber(double value); // onto the operand stack
 
     ActionFrame* actionFrame = nullptr; // the innermost
     ActionList* initList = nullptr;
@@ -44,12 +65,13 @@ struct ScriptMachine {
     uint16_t actionCounter = 0;
     int actionPosition = -1;
     bool scriptsAborted = false;
+    bool suppressScriptTimeout = false;
 
     ScriptThread* runningMovie = nullptr; // whose rules apply
     ScriptThread* codeMovie = nullptr;    // whose data holds the running code
     bool swf7Rules = false;               // of the running movie: names differ by case
     bool legacyPaths = false;
-    bool settingUpGlobals = false; // InitGlobalObject runs
+    bool settingUpGlobals = false; // the classes of a site are made
     bool inTimers = false;
 
     NameTable names;
@@ -57,4 +79,10 @@ struct ScriptMachine {
     bool inheritsHitAreas = false; // an object that is no clip has a "hitArea"
     ScriptValue scratch[8];        // results of getters, until the eighth read from here
     uint8_t scratchIndex = 0;
+
+private:
+    CorePlayer& m_player;
+    int m_scriptTimeout = 0;   // ms; 0: not asked for yet
+    uint32_t m_drainStamp = 0; // changes when the outermost drain ends
+    bool m_limitsSet = false;  // by the root movie's first ScriptLimits tag
 };

@@ -7,6 +7,9 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/ScriptThread.h"
 #include "player/script/PropertyTable.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
 
 #include "display/SObject.h"
 
@@ -39,8 +42,8 @@ ScriptObject* ScriptObject::Create(CorePlayer* player)
 
 ScriptObject::ScriptObject(CorePlayer* player)
 {
-    m_proto.name = player->known.proto;
-    m_constructorLink.name = player->known.constructorLink;
+    m_proto.name = player->machine.known.proto;
+    m_constructorLink.name = player->machine.known.constructorLink;
     SetSecurityContext(player->CurrentContext());
 }
 
@@ -151,7 +154,7 @@ ScriptProperty* ScriptObject::FindInTable(const ScriptValue& name) const
     PropertyTable* table = m_table;
     if (!table)
         return nullptr;
-    const bool caseSensitive = GetPlayer()->swf7Rules;
+    const bool caseSensitive = GetPlayer()->machine.swf7Rules;
     ScriptProperty* entries = table->Entries();
     if (!table->HasIndex()) {
         for (int i = 0; i < table->count; i++) {
@@ -174,7 +177,7 @@ ScriptProperty* ScriptObject::FindInTable(const ScriptValue& name) const
 // The two links that every object has without a place in its table.
 ScriptProperty* ScriptObject::FindLink(const ScriptValue& name) const
 {
-    const bool caseSensitive = GetPlayer()->swf7Rules;
+    const bool caseSensitive = GetPlayer()->machine.swf7Rules;
     for (const ScriptProperty* link : { &m_proto, &m_constructorLink }) {
         if (SameName(name, link->name, caseSensitive))
             return const_cast<ScriptProperty*>(link);
@@ -260,7 +263,7 @@ ScriptProperty* ScriptObject::DefineProperty(const ScriptValue& name, int attrib
     m_table->live++;
     if (m_table->HasIndex())
         m_table->AddToIndex(place);
-    if (SameName(name, GetPlayer()->known.hitArea, false)) [[unlikely]]
+    if (SameName(name, GetPlayer()->machine.known.hitArea, false)) [[unlikely]]
         NoteHitArea();
     return &property;
 }
@@ -271,7 +274,7 @@ void ScriptObject::NoteHitArea()
     if (SObject* node = GetNativePeer())
         node->NoteHitArea();
     else
-        GetPlayer()->inheritsHitAreas = true; // a prototype, it may be
+        GetPlayer()->machine.inheritsHitAreas = true; // a prototype, it may be
 }
 
 void ScriptObject::RemoveProperty(ScriptProperty* property)
@@ -295,13 +298,13 @@ ScriptValue* ScriptObject::ReadProperty(ScriptProperty* property)
     if (!property->HasAccessor())
         return &property->value;
     CorePlayer* player = GetPlayer();
-    ScriptValue& result = player->scratch[player->scratchIndex++ % std::size(player->scratch)];
+    ScriptValue& result = player->machine.scratch[player->machine.scratchIndex++ % std::size(player->machine.scratch)];
     const auto* accessor = FromWord<PropertyAccessor>(property->value.Word());
     result = ScriptValue();
     if (accessor->routine) {
         NativeCallRecord call;
         call.player = player;
-        call.thread = player->runningMovie;
+        call.thread = player->machine.runningMovie;
         call.thisValue = ScriptValue::Referring(this);
         call.method = accessor->getterId;
         accessor->routine(&call);
@@ -310,7 +313,7 @@ ScriptValue* ScriptObject::ReadProperty(ScriptProperty* property)
         CallRequest request;
         request.thisValue = ScriptValue::Referring(this);
         request.function = accessor->getter;
-        player->CallFunction(request, nullptr, 0, &result);
+        player->calls.CallFunction(request, nullptr, 0, &result);
     }
     return &result;
 }
@@ -323,7 +326,7 @@ ScriptValue* ScriptObject::FindMember(const ScriptValue& name)
 
 ScriptValue* ScriptObject::FindMemberByName(const char* name)
 {
-    return FindMember(GetPlayer()->MakeName(name));
+    return FindMember(GetPlayer()->values.MakeName(name));
 }
 
 // ---- Writing
@@ -336,7 +339,7 @@ bool ScriptObject::CallSetter(ScriptProperty* property, const ScriptValue& value
     if (accessor->routine) {
         NativeCallRecord call;
         call.player = player;
-        call.thread = player->runningMovie;
+        call.thread = player->machine.runningMovie;
         call.thisValue = ScriptValue::Referring(this);
         call.method = accessor->setterId;
         call.arguments = &argument;
@@ -349,7 +352,7 @@ bool ScriptObject::CallSetter(ScriptProperty* property, const ScriptValue& value
     CallRequest request;
     request.thisValue = ScriptValue::Referring(this);
     request.function = accessor->setter;
-    return player->CallFunction(request, &argument, 1, nullptr);
+    return player->calls.CallFunction(request, &argument, 1, nullptr);
 }
 
 void ScriptObject::RunWatchPoint(const ScriptValue& name, ScriptValue& value)
@@ -366,7 +369,7 @@ void ScriptObject::RunWatchPoint(const ScriptValue& name, ScriptValue& value)
         const ScriptValue arguments[]
             = { name, property && !property->HasAccessor() ? property->value : ScriptValue(), value, watch->userData };
         ScriptValue result;
-        GetPlayer()->CallFunction(request, arguments, 4, &result);
+        GetPlayer()->calls.CallFunction(request, arguments, 4, &result);
         value = result;
         return;
     }
@@ -416,8 +419,8 @@ void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given
         const int index = ArrayIndex(name);
         if (index >= 0 && index >= GetLength())
             SetLength(index + 1, true);
-        else if (index < 0 && SameName(name, player->known.length, player->swf7Rules))
-            DropElementsFrom(player->ToInteger(value));
+        else if (index < 0 && SameName(name, player->machine.known.length, player->machine.swf7Rules))
+            DropElementsFrom(player->values.ToInteger(value));
     }
 }
 
@@ -428,17 +431,17 @@ void ScriptObject::SetMember(const ScriptValue& name, const ScriptValue& value, 
 
 void ScriptObject::SetMemberByName(const char* name, const ScriptValue& value, int attributes)
 {
-    StoreMember(GetPlayer()->MakeName(name), value, attributes, true);
+    StoreMember(GetPlayer()->values.MakeName(name), value, attributes, true);
 }
 
 void ScriptObject::SetStringMemberByName(const char* name, const char* text, int attributes)
 {
-    SetMemberByName(name, GetPlayer()->MakeString(text), attributes);
+    SetMemberByName(name, GetPlayer()->values.MakeString(text), attributes);
 }
 
 void ScriptObject::SetNumberMemberByName(const char* name, double number, int attributes)
 {
-    SetMemberByName(name, GetPlayer()->MakeNumberValue(number), attributes);
+    SetMemberByName(name, GetPlayer()->values.MakeNumberValue(number), attributes);
 }
 
 void ScriptObject::SetBooleanMemberByName(const char* name, bool value, int attributes)
@@ -496,12 +499,12 @@ void ScriptObject::AddNativeProperty(const char* name, NativeRoutine routine, in
     accessor->routine = routine;
     accessor->getterId = getterId;
     accessor->setterId = setterId;
-    DefineAccessor(GetPlayer()->MakeName(name), accessor, 0);
+    DefineAccessor(GetPlayer()->values.MakeName(name), accessor, 0);
 }
 
 void ScriptObject::AddNativeProperties(const char* names, NativeRoutine routine, int firstId)
 {
-    const ScriptProperty* first = FindOwn(GetPlayer()->MakeName(names));
+    const ScriptProperty* first = FindOwn(GetPlayer()->values.MakeName(names));
     if (first && first->HasAccessor())
         return;
     for (; *names; names += strlen(names) + 1, firstId += 2)
@@ -584,7 +587,7 @@ ScriptProperty* ScriptPropertyIterator::Next()
     while (m_object && m_object->m_elements && m_element < m_object->m_elements->count) {
         const int index = m_element++;
         if (ScriptProperty* element = m_object->FindElement(index)) {
-            element->name = m_object->GetPlayer()->MakeIndexName(index);
+            element->name = m_object->GetPlayer()->values.MakeIndexName(index);
             return element;
         }
     }

@@ -57,7 +57,7 @@ public:
 //
 // Its properties stand in the order of their creation. Names are interned strings
 // and compare by identity; while a movie below SWF 7 runs, by their case-folded
-// forms. Operations that take a name value want one from CorePlayer::ToName, the
+// forms. Operations that take a name value want one from ScriptValues::ToName, the
 // others an 8-bit name in UTF-8.
 //
 // A reference to an object that is kept in collected memory is counted: a

@@ -4,7 +4,10 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 
 bool ScriptObject::BecomeNative(int kind, void* data, void (*destructor)(void* data))
 {
@@ -87,7 +90,7 @@ void ScriptObject::SetPosition(int position)
     if (position == GetPosition())
         return;
     EnsureExtension()->position = position;
-    if (ScriptProperty* property = FindOwn(GetPlayer()->MakeName("position")))
+    if (ScriptProperty* property = FindOwn(GetPlayer()->values.MakeName("position")))
         property->flags |= ScriptProperty::kSyncChanged;
 }
 
@@ -142,7 +145,7 @@ void ScriptObject::AddInterface(ScriptObject* constructor)
 
 static ScriptObject* PrototypeOf(ScriptObject* constructor)
 {
-    const ScriptProperty* property = constructor->FindProperty(constructor->GetPlayer()->known.prototype, true);
+    const ScriptProperty* property = constructor->FindProperty(constructor->GetPlayer()->machine.known.prototype, true);
     return property && property->value.IsObject() ? property->value.GetObject() : nullptr;
 }
 
@@ -179,7 +182,7 @@ static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* pro
 bool ScriptObject::IsForeign() const
 {
     CorePlayer* player = GetPlayer();
-    return player && m_context != player->CurrentContext() && !player->CanAccessObject(this, 0);
+    return player && m_context != player->CurrentContext() && !player->targets.CanAccessObject(this, 0);
 }
 
 SecurityContext* ScriptObject::GetEffectiveSecurityContext() const

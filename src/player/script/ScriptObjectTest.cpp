@@ -1,5 +1,10 @@
 // Properties of SL1 and SL2 objects.
 
+#include "player/MovieLevels.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/HeapTest.h"
@@ -20,8 +25,8 @@ protected:
         movie.ShowFrame();
         player.Load(movie.Finish());
     }
-    ScriptValue Name(const char* name) { return player->MakeName(name); }
-    ScriptValue Number(double number) { return player->MakeNumberValue(number); }
+    ScriptValue Name(const char* name) { return player->values.MakeName(name); }
+    ScriptValue Number(double number) { return player->values.MakeNumberValue(number); }
     ScriptObject* Native(NativeRoutine routine)
     {
         ScriptObject* function = ScriptObject::Create(player.player);
@@ -35,8 +40,8 @@ protected:
         ScriptPropertyIterator properties(object);
         while (ScriptProperty* property = properties.Next()) {
             CharString name, value;
-            player->ToStringInto(property->name, name);
-            player->ToStringInto(*object->ReadProperty(property), value);
+            player->values.ToStringInto(property->name, name);
+            player->values.ToStringInto(*object->ReadProperty(property), value);
             all += (all.empty() ? "" : " ") + std::string(name.Text()) + "=" + value.Text();
         }
         return all;
@@ -49,7 +54,7 @@ protected:
 TEST_F(ScriptObjects, BehaveLikeAnOrderedMap)
 {
     Begin(8);
-    ScriptObject* object = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
     std::vector<std::pair<std::string, int>> model;
     std::mt19937 random(3);
     for (int i = 0; i < 20000; i++) {
@@ -66,7 +71,7 @@ TEST_F(ScriptObjects, BehaveLikeAnOrderedMap)
             const ScriptValue* value = object->FindMember(name);
             ASSERT_EQ(value != nullptr, entry != model.end());
             if (value) {
-                EXPECT_EQ(player->ToInteger(*value), entry->second);
+                EXPECT_EQ(player->values.ToInteger(*value), entry->second);
             }
             break;
         }
@@ -89,13 +94,13 @@ TEST_F(ScriptObjects, BehaveLikeAnOrderedMap)
 TEST_F(ScriptObjects, CaseCountsFromVersionSevenOn)
 {
     Begin(7);
-    ScriptObject* object = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
     object->SetMemberByName("Value", Number(1));
     object->SetMemberByName("\xc3\x84", Number(2));
     EXPECT_EQ(object->FindMemberByName("value"), nullptr);
     object->SetMemberByName("value", Number(3));
     EXPECT_EQ(List(object), "Value=1 \xc3\x84=2 value=3");
-    player->swf7Rules = false;
+    player->machine.swf7Rules = false;
     object->SetMemberByName("VALUE", Number(4));
     EXPECT_EQ(List(object), "Value=4 \xc3\x84=2 value=3"); // the oldest one is meant
     ASSERT_NE(object->FindMemberByName("\xc3\xa4"), nullptr);
@@ -104,7 +109,7 @@ TEST_F(ScriptObjects, CaseCountsFromVersionSevenOn)
 TEST_F(ScriptObjects, AttributesHideAndProtect)
 {
     Begin(6);
-    ScriptObject* object = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
     object->SetMemberByName("fixed", Number(1), kReadOnly | kDontDelete);
     object->SetMember(Name("fixed"), Number(2));
     EXPECT_FALSE(object->DeleteMember(Name("fixed")));
@@ -117,7 +122,7 @@ TEST_F(ScriptObjects, AttributesHideAndProtect)
     newer.ShowFrame();
     player.Load(newer.Finish(), 0, 1);
     EXPECT_EQ(object->FindMemberByName("later"), nullptr); // the running version decides
-    player->UnloadMovie(player->RootMovie());
+    player->movies.UnloadMovie(player->RootMovie());
     player.Load(newer.Finish());
     EXPECT_NE(object->FindMemberByName("later"), nullptr);
 }
@@ -125,25 +130,26 @@ TEST_F(ScriptObjects, AttributesHideAndProtect)
 TEST_F(ScriptObjects, InheritValuesAndSetters)
 {
     Begin(8);
-    ScriptObject* base = player->NewObject();
-    ScriptObject* object = player->NewObject();
+    ScriptObject* base = player->classes.NewObject();
+    ScriptObject* object = player->classes.NewObject();
     object->SetProto(base, 0);
     base->SetMemberByName("shared", Number(5));
     ScriptObject* getter = Native([](NativeCallRecord* call) {
-        call->player->GetMember(call->thisValue.GetObject(), call->player->MakeName("stored"), call->result);
+        call->player->variables.GetMember(
+            call->thisValue.GetObject(), call->player->values.MakeName("stored"), call->result);
     });
     ScriptObject* setter = Native(
         [](NativeCallRecord* call) { call->thisValue.GetObject()->SetMemberByName("stored", call->arguments[0]); });
     ASSERT_TRUE(base->AddGetterSetter(Name("x"), getter, setter, 0));
     object->SetMember(Name("x"), Number(7));
     EXPECT_EQ(List(object), "stored=7"); // the setter ran on the object itself
-    EXPECT_EQ(player->ToInteger(*object->FindMemberByName("x")), 7);
-    EXPECT_EQ(player->ToInteger(*object->FindMemberByName("shared")), 5);
+    EXPECT_EQ(player->values.ToInteger(*object->FindMemberByName("x")), 7);
+    EXPECT_EQ(player->values.ToInteger(*object->FindMemberByName("shared")), 5);
     EXPECT_EQ(object->FindProperty(Name("shared"), true), nullptr);
     object->SetMember(Name("shared"), Number(6));
     EXPECT_EQ(List(base), "shared=5 x=undefined");
 
-    ScriptObject* ring = player->NewObject(); // a chain that never ends
+    ScriptObject* ring = player->classes.NewObject(); // a chain that never ends
     ring->SetProto(object, 0);
     base->SetProto(ring, 0);
     EXPECT_EQ(object->FindMemberByName("nowhere"), nullptr);
@@ -152,8 +158,8 @@ TEST_F(ScriptObjects, InheritValuesAndSetters)
 TEST_F(ScriptObjects, LinksCantBeComputed)
 {
     Begin(8);
-    ScriptObject* object = player->NewObject();
-    ScriptObject* proto = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
+    ScriptObject* proto = player->classes.NewObject();
     ScriptObject* getter = Native([](NativeCallRecord* call) { call->result.SetInt(7, call->player); });
     for (const char* link : { "__proto__", "__constructor__" })
         EXPECT_FALSE(object->AddGetterSetter(Name(link), getter, nullptr, 0));
@@ -164,14 +170,14 @@ TEST_F(ScriptObjects, LinksCantBeComputed)
 TEST_F(ScriptObjects, WatchPointsDecideWhatIsStored)
 {
     Begin(8);
-    ScriptObject* object = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
     object->SetMemberByName("x", Number(1));
     ScriptObject* callback = Native([](NativeCallRecord* call) {
         CorePlayer& player = *call->player;
         double sum = 0; // old value, new value, user data
         for (int i = 1; i < call->argumentCount; i++)
-            sum += player.ToNumber(call->arguments[i]);
-        call->result = player.MakeNumberValue(sum);
+            sum += player.values.ToNumber(call->arguments[i]);
+        call->result = player.values.MakeNumberValue(sum);
     });
     ASSERT_TRUE(object->Watch(Name("x"), callback, Number(100), true));
     object->SetMember(Name("x"), Number(20));
@@ -185,7 +191,7 @@ TEST_F(ScriptObjects, WatchPointsDecideWhatIsStored)
 TEST_F(ScriptObjects, ArraysKeepTheirLength)
 {
     Begin(8);
-    ScriptObject* array = player->NewArray();
+    ScriptObject* array = player->classes.NewArray();
     array->SetMember(Name("4"), Number(14));
     array->SetMember(Name("1"), Number(11));
     array->SetMember(Name("01"), Number(0)); // no index
@@ -212,7 +218,7 @@ TEST_F(ScriptObjects, ArraysBehaveLikeAMapOfIndexes)
     Begin(8);
     std::mt19937 random(1);
     for (int round = 0; round < 200; round++) {
-        ScriptObject* array = player->NewArray();
+        ScriptObject* array = player->classes.NewArray();
         std::map<int, int> model;
         int length = 0;
         const auto shift = [&](int places) {
@@ -234,7 +240,7 @@ TEST_F(ScriptObjects, ArraysBehaveLikeAMapOfIndexes)
             switch (random() % 8) {
             case 0:
             case 1:
-                array->SetMember(player->MakeIndexName(index), Number(i));
+                array->SetMember(player->values.MakeIndexName(index), Number(i));
                 model[index] = i;
                 length = std::max(length, index + 1);
                 break;
@@ -255,7 +261,7 @@ TEST_F(ScriptObjects, ArraysBehaveLikeAMapOfIndexes)
                 shift(int(random() % 4) - 2);
                 break;
             case 6:
-                EXPECT_EQ(array->DeleteMember(player->MakeIndexName(index)), model.erase(index) > 0);
+                EXPECT_EQ(array->DeleteMember(player->values.MakeIndexName(index)), model.erase(index) > 0);
                 break;
             case 7:
                 array->SetLength(index, true);
@@ -270,7 +276,8 @@ TEST_F(ScriptObjects, ArraysBehaveLikeAMapOfIndexes)
             ScriptPropertyIterator properties(array);
             while (ScriptProperty* property = properties.Next()) {
                 if (!(property->attributes & kDontEnum))
-                    found[player->ToInteger(property->name)] = player->ToInteger(*array->ReadProperty(property));
+                    found[player->values.ToInteger(property->name)]
+                        = player->values.ToInteger(*array->ReadProperty(property));
             }
             ASSERT_EQ(found, model) << round << " " << i;
         }
@@ -280,13 +287,13 @@ TEST_F(ScriptObjects, ArraysBehaveLikeAMapOfIndexes)
 TEST_F(ScriptObjects, IterationStandsAnyChange)
 {
     Begin(8);
-    ScriptObject* object = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
     for (int i = 0; i < 100; i++)
         object->SetMemberByName(("a" + std::to_string(i)).c_str(), Number(i));
     std::vector<int> seen;
     ScriptPropertyIterator properties(object);
     while (const ScriptProperty* property = properties.Next()) {
-        const int value = player->ToInteger(property->value);
+        const int value = player->values.ToInteger(property->value);
         seen.push_back(value);
         object->DeleteMember(Name(("a" + std::to_string(value)).c_str()));
         object->DeleteMember(Name(("a" + std::to_string(value + 1)).c_str()));
@@ -306,7 +313,7 @@ TEST_F(ScriptObjects, BecomeNativeOnce)
     static int destroyed;
     destroyed = 0;
     const auto destroy = [](void*) { destroyed++; };
-    ScriptObject* object = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
     EXPECT_TRUE(object->BecomeNative(ScriptObject::kDate, &destroyed, destroy));
     EXPECT_FALSE(object->BecomeNative(ScriptObject::kXml, &destroyed, destroy));
     EXPECT_EQ(destroyed, 1);
@@ -324,7 +331,7 @@ TEST_F(ScriptObjects, NumbersKeepNothingAlive)
     static int destroyed;
     destroyed = 0;
     constexpr int kObjects = 100;
-    ScriptObject* numbers = player->NewArray();
+    ScriptObject* numbers = player->classes.NewArray();
     RunWithoutTraces([&] {
         for (int i = 0; i < kObjects; i++) {
             ScriptObject* object = ScriptObject::Create(player.player);
@@ -338,7 +345,7 @@ TEST_F(ScriptObjects, NumbersKeepNothingAlive)
     // So much memory that every hundredth hash leads there.
     constexpr int kBlocks = 1000;
     const uint32_t before = PageHeap::Get()->PagesInUse();
-    ScriptObject* names = player->NewObject();
+    ScriptObject* names = player->classes.NewObject();
     RunWithoutTraces([&] {
         for (int i = 0; i < kBlocks; i++)
             player.collector->Alloc(40000, 0);

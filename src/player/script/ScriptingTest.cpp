@@ -1,7 +1,16 @@
 // The core under an interpreter: calls, classes, closures, scopes and events.
 
 #include "memory/MemoryStats.h"
+#include "player/MovieLevels.h"
+#include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
+#include "player/script/DisplayProperties.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -42,7 +51,7 @@ void CallTwice(NativeCallRecord* call)
     ScriptValue value = call->arguments[1];
     for (int i = 0; i < 2; i++) {
         const ScriptValue argument = value;
-        player.CallFunction(request, &argument, 1, &value);
+        player.calls.CallFunction(request, &argument, 1, &value);
     }
     call->result = value;
 }
@@ -71,9 +80,9 @@ TEST(Scripting, FunctionsCallNativesThatCallFunctions)
                              .Code(kActionCallFunction)
                              .Code(kActionTrace)),
         "16");
-    EXPECT_EQ(player->operands.Count(), 0);
-    EXPECT_EQ(player->arguments.Count(), 0);
-    EXPECT_EQ(player->registers.Count(), 0);
+    EXPECT_EQ(player->machine.operands.Count(), 0);
+    EXPECT_EQ(player->machine.arguments.Count(), 0);
+    EXPECT_EQ(player->machine.registers.Count(), 0);
 }
 
 TEST(Scripting, DerivedClassesReachWhatTheyOverride)
@@ -113,7 +122,7 @@ TEST(Scripting, DerivedClassesReachWhatTheyOverride)
 
     ScriptedPlayer player;
     EXPECT_EQ(player.Run(code), "108");
-    EXPECT_EQ(player->operands.Count(), 0);
+    EXPECT_EQ(player->machine.operands.Count(), 0);
 }
 
 TEST(Scripting, ClosuresKeepTheirVariables)
@@ -235,7 +244,7 @@ TEST(Scripting, FramesThatSendEachOtherBackAndForthEndForNow)
     player.RunFrames(500);
     player.collector->CollectNow();
     EXPECT_LE(MemoryStats::Get().pagesInUse, before + 20); // whole blocks
-    EXPECT_FALSE(player->scriptsAborted);
+    EXPECT_FALSE(player->machine.scriptsAborted);
 }
 
 TEST(Scripting, GoingBackKeepsWhatStoodFromTheStart)
@@ -251,7 +260,7 @@ TEST(Scripting, GoingBackKeepsWhatStoodFromTheStart)
     ScriptPlayer* root = player.Load(movie.Finish());
     const SObject* first = root->node->firstChild;
     SObject* second = first->nextSibling;
-    player->SetProperty(second->scriptThread, 0, player->MakeNumberValue(25)); // _x
+    player->properties.SetProperty(second->scriptThread, 0, player->values.MakeNumberValue(25)); // _x
     PlaceInfo attach;
     attach.flags = PlaceInfo::kByScript;
     attach.definition = root->FindCharacter(uint16_t(clip));
@@ -280,14 +289,15 @@ TEST(Scripting, CopiesOfAClipLookAndActLikeIt)
     player.RunFrames(1);
     SObject* original = root->node->firstChild;
     original->EnsureDrawCommandBuffer();
-    const ScriptThread* copy = player->DuplicateClip(original->scriptThread, player->MakeName("copy"), 0x4002, nullptr);
+    const ScriptThread* copy
+        = player->tree.DuplicateClip(original->scriptThread, player->values.MakeName("copy"), 0x4002, nullptr);
     ASSERT_NE(copy, nullptr);
     EXPECT_EQ(player.Children(), "1:1@100,200 16386:1@100,200");
     EXPECT_NE(copy->node->props->drawCommands, nullptr);
     EXPECT_NE(copy->node->props->drawCommands, original->props->drawCommands);
     player.RunFrames(1);
     EXPECT_EQ(player.Traces(), "load load");
-    EXPECT_EQ(player->DuplicateClip(player->RootMovie(), player->MakeName("root"), 1, nullptr), nullptr);
+    EXPECT_EQ(player->tree.DuplicateClip(player->RootMovie(), player->values.MakeName("root"), 1, nullptr), nullptr);
 }
 
 TEST(Scripting, AnEmptyAddressUnloadsALevel)
@@ -312,7 +322,7 @@ TEST(Scripting, AnEmptyAddressUnloadsALevel)
     player.RunFrames(3);
     player.collector->CollectNow();
     EXPECT_EQ(player.Traces(), "unload");
-    EXPECT_EQ(player->GetLevel(3), nullptr);
+    EXPECT_EQ(player->movies.GetLevel(3), nullptr);
     EXPECT_NE(std::find(player.cancelled.begin(), player.cancelled.end(), level), player.cancelled.end());
     EXPECT_EQ(handle->Get(), nullptr);
     handle->Release();
@@ -336,7 +346,7 @@ TEST(Scripting, DroppedSpritesLeaveNothingBehind)
     for (int i = 0; i < 50000; i++) {
         SObject* node = CreateDisplayObject(player.Core(), root->node, attach);
         node->scriptThread->GetScriptObject();
-        player->RemoveClip(node->scriptThread);
+        player->tree.RemoveClip(node->scriptThread);
         if (i % 100 == 0)
             player.RunFrames(1);
         if (i == 10000)
@@ -391,11 +401,11 @@ TEST(Scripting, LevelsAndPathsLeadToTheirClips)
         { root, "_level9", nullptr },
     };
     for (const auto& test : paths)
-        EXPECT_EQ(core.FindTarget(test.base, test.path), test.found) << test.path;
+        EXPECT_EQ(core.targets.FindTarget(test.base, test.path), test.found) << test.path;
     CharString path;
-    core.GetTargetPath(path, b, '/');
+    core.targets.GetTargetPath(path, b, '/');
     EXPECT_STREQ(path.Text(), "/a/b");
-    core.GetTargetPath(path, b, '.');
+    core.targets.GetTargetPath(path, b, '.');
     EXPECT_STREQ(path.Text(), "_level0.a.b");
 
     const struct {
@@ -403,10 +413,10 @@ TEST(Scripting, LevelsAndPathsLeadToTheirClips)
         int swf6, swf7;
     } levels[] = { { "_level12", 12, 12 }, { "_LEVEL1", 1, -1 }, { "_levelx", -1, -1 }, { "_level", -1, -1 } };
     for (const auto& test : levels) {
-        core.swf7Rules = false;
-        EXPECT_EQ(core.LevelFromTarget(test.text), test.swf6) << test.text;
-        core.swf7Rules = true;
-        EXPECT_EQ(core.LevelFromTarget(test.text), test.swf7) << test.text;
+        core.machine.swf7Rules = false;
+        EXPECT_EQ(core.targets.LevelFromTarget(test.text), test.swf6) << test.text;
+        core.machine.swf7Rules = true;
+        EXPECT_EQ(core.targets.LevelFromTarget(test.text), test.swf7) << test.text;
     }
 }
 
@@ -416,27 +426,27 @@ TEST(Scripting, PathsLeadThroughTheMembersOfVariables)
     player.Run(ActionMaker());
     CorePlayer& core = player.Core();
     ScriptPlayer* root = core.RootMovie();
-    const auto name = [&core](const std::string& text) { return core.MakeName(text.c_str()); };
-    ScriptObject* outer = core.NewObject();
-    ScriptObject* inner = core.NewObject();
-    core.SetVariable(root, name("outer"), ScriptValue::FromObject(outer));
-    core.SetVariable(root, name("outer.inner"), ScriptValue::FromObject(inner));
-    core.SetVariable(root, name("_root.outer.inner.x"), core.MakeNumberValue(5));
+    const auto name = [&core](const std::string& text) { return core.values.MakeName(text.c_str()); };
+    ScriptObject* outer = core.classes.NewObject();
+    ScriptObject* inner = core.classes.NewObject();
+    core.variables.SetVariable(root, name("outer"), ScriptValue::FromObject(outer));
+    core.variables.SetVariable(root, name("outer.inner"), ScriptValue::FromObject(inner));
+    core.variables.SetVariable(root, name("_root.outer.inner.x"), core.values.MakeNumberValue(5));
     ScriptValue value;
     for (const char* path : { "outer.inner.x", "_level0.outer.inner.x", "this.outer.inner.x" }) {
-        EXPECT_TRUE(core.GetVariable(root, name(path), value)) << path;
-        EXPECT_EQ(core.ToNumber(value), 5) << path;
+        EXPECT_TRUE(core.variables.GetVariable(root, name(path), value)) << path;
+        EXPECT_EQ(core.values.ToNumber(value), 5) << path;
     }
-    EXPECT_FALSE(core.GetVariable(root, name("outer.missing.x"), value));
-    EXPECT_FALSE(core.GetVariable(root, name("/outer.x"), value));
+    EXPECT_FALSE(core.variables.GetVariable(root, name("outer.missing.x"), value));
+    EXPECT_FALSE(core.variables.GetVariable(root, name("/outer.x"), value));
 
     // A path of any length is walked without going deep.
     inner->SetMemberByName("inner", ScriptValue::FromObject(inner));
     std::string deep = "outer";
     for (int i = 0; i < 30000; i++)
         deep += ".inner";
-    EXPECT_TRUE(core.GetVariable(root, name(deep + ".x"), value));
-    EXPECT_EQ(core.ToNumber(value), 5);
+    EXPECT_TRUE(core.variables.GetVariable(root, name(deep + ".x"), value));
+    EXPECT_EQ(core.values.ToNumber(value), 5);
 }
 
 TEST(Scripting, ACallWithoutAMethodLeavesItsArguments)
@@ -444,13 +454,13 @@ TEST(Scripting, ACallWithoutAMethodLeavesItsArguments)
     ScriptedPlayer player;
     player.Run(ActionMaker());
     CorePlayer& core = player.Core();
-    ScriptObject* object = core.NewObject();
-    core.PushNumber(1);
-    core.PushNumber(2);
-    EXPECT_EQ(core.CallMethodByName(object, nullptr, "missing", 2), CallResult::none);
-    ASSERT_EQ(core.operands.Count(), 2);
-    core.DropStack();
-    core.DropStack();
+    ScriptObject* object = core.classes.NewObject();
+    core.machine.PushNumber(1);
+    core.machine.PushNumber(2);
+    EXPECT_EQ(core.calls.CallMethodByName(object, nullptr, "missing", 2), CallResult::none);
+    ASSERT_EQ(core.machine.operands.Count(), 2);
+    core.machine.operands.Pop();
+    core.machine.operands.Pop();
 }
 
 } // namespace

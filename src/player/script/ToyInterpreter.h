@@ -2,8 +2,16 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ActionTargetScope.h"
 #include "swf/SParser.h"
 
@@ -31,20 +39,22 @@ public:
     void DoActions(bool nested) override
     {
         CorePlayer& p = *player;
-        const bool idle = p.frameList->IsEmpty() && p.constructList->IsEmpty() && p.initList->IsEmpty();
-        if ((!p.actionFrame && idle) || !p.rootMovieStarted || p.scriptsAborted || (p.drainDepth && !nested))
+        const bool idle
+            = p.machine.frameList->IsEmpty() && p.machine.constructList->IsEmpty() && p.machine.initList->IsEmpty();
+        if ((!p.machine.actionFrame && idle) || !p.movies.rootMovieStarted || p.machine.scriptsAborted
+            || (p.machine.drainDepth && !nested))
             return;
-        p.drainDepth++;
-        if (!p.actionFrame)
-            ActionFrame::Push(&p, p.frameList, ActionFrame::kTopLevel, 0);
-        const ActionFrame* stop = p.actionFrame->previous;
-        while (p.actionFrame != stop && !p.scriptsAborted)
-            RunFrame(p.actionFrame);
-        while (p.actionFrame != stop)
-            p.PopActionContext();
-        if (p.drainDepth == 1)
-            p.FinishActions();
-        p.drainDepth--;
+        p.machine.drainDepth++;
+        if (!p.machine.actionFrame)
+            ActionFrame::Push(&p, p.machine.frameList, ActionFrame::kTopLevel, 0);
+        const ActionFrame* stop = p.machine.actionFrame->previous;
+        while (p.machine.actionFrame != stop && !p.machine.scriptsAborted)
+            RunFrame(p.machine.actionFrame);
+        while (p.machine.actionFrame != stop)
+            p.machine.PopActionContext();
+        if (p.machine.drainDepth == 1)
+            p.machine.FinishActions();
+        p.machine.drainDepth--;
     }
 
     // The least that objects and functions need.
@@ -74,8 +84,9 @@ private:
     // Init blocks first, then constructions.
     bool Promote(ActionFrame* frame)
     {
-        for (ActionList* urgent : { player->initList, player->constructList }) {
-            const bool mayWait = frame->list == player->frameList || frame->list == player->constructList;
+        for (ActionList* urgent : { player->machine.initList, player->machine.constructList }) {
+            const bool mayWait
+                = frame->list == player->machine.frameList || frame->list == player->machine.constructList;
             if (mayWait && frame->list != urgent && !urgent->IsEmpty()) {
                 ActionFrame::Push(player, urgent, ActionFrame::kTopLevel, 0);
                 return true;
@@ -88,26 +99,26 @@ private:
     {
         frame->started = true;
         while (ActionEntry* entry = frame->TakeEntry()) {
-            if (player->scriptsAborted || Promote(frame))
+            if (player->machine.scriptsAborted || Promote(frame))
                 return;
             const EnterSecurityContext scope(player, entry->context);
             ActionTargetScope rules;
             rules.EnterForCode(player, entry->clip, *entry);
             if (entry->event != kEventNone && entry->clip)
-                player->CallMethodByName(entry->clip->GetScriptObject(), ClipEventHandlerName(entry->event), nullptr, 0,
-                    nullptr, entry->clip);
-            else if (!entry->code && frame->list == player->constructList)
-                player->ConstructClip(entry->clip);
+                player->calls.CallMethodByName(entry->clip->GetScriptObject(), ClipEventHandlerName(entry->event),
+                    nullptr, 0, nullptr, entry->clip);
+            else if (!entry->code && frame->list == player->machine.constructList)
+                player->machine.ConstructClip(entry->clip);
             if (entry->code && !RunCode(frame, entry))
                 return; // a call: it goes on here when that has ended
             frame->entry = nullptr;
         }
-        if (frame->kind == ActionFrame::kCall && player->operands.Count() == frame->stackStart)
-            player->operands.Push(ScriptValue());
+        if (frame->kind == ActionFrame::kCall && player->machine.operands.Count() == frame->stackStart)
+            player->machine.operands.Push(ScriptValue());
         if (frame->kind == ActionFrame::kConstruction)
-            player->operands.Truncate(frame->stackStart);
-        if (player->actionFrame == frame)
-            player->PopActionContext();
+            player->machine.operands.Truncate(frame->stackStart);
+        if (player->machine.actionFrame == frame)
+            player->machine.PopActionContext();
     }
 
     bool RunCode(ActionFrame* frame, ActionEntry* entry)
@@ -117,12 +128,12 @@ private:
         entry->started = true;
         if (!frame->scopeChain && entry->clip)
             frame->scopeChain = ScopeNode::Create(player, ScriptValue().InitMovieClipRef(entry->clip), nullptr);
-        while (code.BytesLeft() > 0 && !p.scriptsAborted) {
+        while (code.BytesLeft() > 0 && !p.machine.scriptsAborted) {
             const int action = code.GetByte();
             const int length = action >= 0x80 ? code.GetWord() : 0;
             const int next = code.Position() + length;
             if (--actionsLeft < 0)
-                p.AbortScripts();
+                p.machine.AbortScripts();
             if (action == 0)
                 break;
             ScriptThread* clip = entry->clip;
@@ -134,52 +145,52 @@ private:
                 clip->StopPlaying();
                 break;
             case 0x17:
-                p.DropStack();
+                p.machine.operands.Pop();
                 break;
             case 0x1c: {
                 ScriptValue value;
-                p.GetVariable(clip, p.ToName(p.operands.Pop()), value);
-                p.operands.Push(value);
+                p.variables.GetVariable(clip, p.values.ToName(p.machine.operands.Pop()), value);
+                p.machine.operands.Push(value);
                 break;
             }
             case 0x1d: {
-                const ScriptValue value = p.operands.Pop();
-                p.SetVariable(clip, p.ToName(p.operands.Pop()), value);
+                const ScriptValue value = p.machine.operands.Pop();
+                p.variables.SetVariable(clip, p.values.ToName(p.machine.operands.Pop()), value);
                 break;
             }
             case 0x26: {
                 CharString text;
-                p.ToStringInto(p.operands.Pop(), text);
+                p.values.ToStringInto(p.machine.operands.Pop(), text);
                 traces.push_back(text.Text());
                 break;
             }
             case 0x3e:
                 return true;
             case 0x47: {
-                const ScriptValue b = p.operands.Pop();
-                p.PushNumber(p.ToNumber(p.operands.Pop()) + p.ToNumber(b));
+                const ScriptValue b = p.machine.operands.Pop();
+                p.machine.PushNumber(p.values.ToNumber(p.machine.operands.Pop()) + p.values.ToNumber(b));
                 break;
             }
             case 0x4e: {
-                const ScriptValue name = p.ToName(p.operands.Pop());
+                const ScriptValue name = p.values.ToName(p.machine.operands.Pop());
                 ScriptValue value;
-                p.GetMember(p.ToObject(p.operands.Pop()), name, value);
-                p.operands.Push(value);
+                p.variables.GetMember(p.values.ToObject(p.machine.operands.Pop()), name, value);
+                p.machine.operands.Push(value);
                 break;
             }
             case 0x4f: {
-                const ScriptValue value = p.operands.Pop();
-                const ScriptValue name = p.ToName(p.operands.Pop());
-                p.SetMember(p.ToObject(p.operands.Pop()), name, value);
+                const ScriptValue value = p.machine.operands.Pop();
+                const ScriptValue name = p.values.ToName(p.machine.operands.Pop());
+                p.variables.SetMember(p.values.ToObject(p.machine.operands.Pop()), name, value);
                 break;
             }
             case 0x3c: {
-                const ScriptValue value = p.operands.Pop();
-                const ScriptValue name = p.ToName(p.operands.Pop());
+                const ScriptValue value = p.machine.operands.Pop();
+                const ScriptValue name = p.values.ToName(p.machine.operands.Pop());
                 if (ScriptObject* locals = frame->GetActivation())
                     locals->SetMember(name, value);
                 else
-                    p.SetVariable(clip, name, value);
+                    p.variables.SetVariable(clip, name, value);
                 break;
             }
             case 0x3d:
@@ -187,14 +198,14 @@ private:
             case 0x52:
             case 0x53: {
                 CallRequest request;
-                request.function = p.ToName(p.operands.Pop());
+                request.function = p.values.ToName(p.machine.operands.Pop());
                 if (action >= 0x52)
-                    request.thisValue.InitObject(p.ToObject(p.operands.Pop()));
-                request.argumentCount = p.ToInteger(p.operands.Pop());
+                    request.thisValue.InitObject(p.values.ToObject(p.machine.operands.Pop()));
+                request.argumentCount = p.values.ToInteger(p.machine.operands.Pop());
                 request.construct = action == 0x40 || action == 0x53;
                 request.target = clip;
                 entry->resume = next;
-                if (p.CallFunction(request) == CallResult::framePushed)
+                if (p.calls.CallFunction(request) == CallResult::framePushed)
                     return false;
                 break;
             }
@@ -205,12 +216,12 @@ private:
                 PlayerURLRequest* request = new PlayerURLRequest(player);
                 request->url = code.GetString();
                 const char* target = code.GetString();
-                if (!p.ResolveTargetPath(target, *request))
+                if (!p.targets.ResolveTargetPath(target, *request))
                     request->target = target;
                 request->movie = clip;
                 request->context = entry->context;
                 request->madeByScript = true;
-                if (!p.QueueURLRequest(request))
+                if (!p.requests.Add(request))
                     delete request;
                 break;
             }
@@ -233,25 +244,25 @@ private:
         while (code.Position() < end && !code.IsUnsafe()) {
             switch (code.GetByte()) {
             case 0:
-                p.operands.Push(p.MakeStringForVersion(code.GetString(), 6));
+                p.machine.operands.Push(p.values.MakeStringForVersion(code.GetString(), 6));
                 break;
             case 2:
-                p.operands.Push(ScriptValue::FromWord(ScriptValue::kNull));
+                p.machine.operands.Push(ScriptValue::FromWord(ScriptValue::kNull));
                 break;
             case 4: {
                 const int index = code.GetByte();
-                p.operands.Push(
-                    index < frame->registerCount ? p.registers.At(frame->registerBase + index) : ScriptValue());
+                p.machine.operands.Push(
+                    index < frame->registerCount ? p.machine.registers.At(frame->registerBase + index) : ScriptValue());
                 break;
             }
             case 5:
-                p.operands.Push(ScriptValue::FromBoolean(code.GetByte()));
+                p.machine.operands.Push(ScriptValue::FromBoolean(code.GetByte()));
                 break;
             case 7:
-                p.PushNumber(int32_t(code.GetDWord()));
+                p.machine.PushNumber(int32_t(code.GetDWord()));
                 break;
             default:
-                p.operands.Push(ScriptValue());
+                p.machine.operands.Push(ScriptValue());
                 break;
             }
         }
@@ -268,22 +279,22 @@ private:
         function->flags = code.GetWord();
         for (int i = 0; i < function->parameterCount; i++) {
             function->parameters[i].registerNumber = code.GetByte();
-            function->parameters[i].name = p.MakeName(code.GetString());
+            function->parameters[i].name = p.values.MakeName(code.GetString());
         }
         const int length = code.GetWord();
         m_behindBody = std::min(body + length, entry->end);
         function->SetCode(entry->code, body, m_behindBody - body);
         function->swfVersion = frame->swfVersion;
         function->scopeChain = frame->scopeChain;
-        p.SetObjectClass(function, p.known.function, true);
-        ScriptObject* prototype = p.NewObject();
-        prototype->DefineProperty(p.known.constructor, 3)->value = ScriptValue::FromObject(function);
-        function->DefineProperty(p.known.prototype, 3)->value = ScriptValue::FromObject(prototype);
+        p.classes.SetObjectClass(function, p.machine.known.function, true);
+        ScriptObject* prototype = p.classes.NewObject();
+        prototype->DefineProperty(p.machine.known.constructor, 3)->value = ScriptValue::FromObject(function);
+        function->DefineProperty(p.machine.known.prototype, 3)->value = ScriptValue::FromObject(prototype);
         const ScriptValue value = ScriptValue::FromObject(function);
         if (*name)
-            p.SetVariable(entry->clip, p.MakeName(name), value);
+            p.variables.SetVariable(entry->clip, p.values.MakeName(name), value);
         else
-            p.operands.Push(value);
+            p.machine.operands.Push(value);
     }
 
     int m_behindBody = 0;

@@ -6,6 +6,11 @@
 #include "net/Digests.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionCore.h"
 
@@ -38,7 +43,7 @@ void NetGroupCore::Join()
 {
     m_object->SetNativeObject(this);
     m_connection->AddStream(this);
-    m_player->RequestImmediateTick();
+    m_player->frames.RequestImmediateTick();
 }
 
 NetGroupCore* NetGroupCore::Of(const ScriptObject* object)
@@ -73,7 +78,7 @@ void NetGroupCore::OnConnectionEnded()
 
 void NetGroupCore::RaiseOnConnection(const char* code, const char* level)
 {
-    ScriptObject* const info = m_player->NewObject();
+    ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("code", code);
     info->SetStringMemberByName("level", level);
     info->SetMemberByName("group", ScriptValue::FromObject(m_object));
@@ -104,14 +109,14 @@ GroupEntry EnterGroup(
 void NetGroupCore::AskForMembers(NetConnectionCore& connection, const std::shared_ptr<RtmfpGroup>& group)
 {
     CorePlayer& player = *connection.Player();
-    ScriptObject* const answered = player.NewObject();
+    ScriptObject* const answered = player.classes.NewObject();
     if (!answered->BecomeNative(ScriptObject::kNetGroup, nullptr, nullptr))
         return;
     constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
     auto* const core = new (player.collector, kFlags) NetGroupCore(&connection, answered, {});
     core->m_asking = group;
     answered->SetNativeObject(core);
-    const ScriptValue id = player.MakeString(HexOf(group->specifier.id).c_str());
+    const ScriptValue id = player.values.MakeString(HexOf(group->specifier.id).c_str());
     connection.Call("groupMembers", answered, &id, 1);
 }
 
@@ -140,7 +145,7 @@ void NetGroupCore::OnMembers(const ScriptValue& peerIds)
         if (!member.IsString())
             return;
         CharString text;
-        m_player->ToStringInto(member, text);
+        m_player->values.ToStringInto(member, text);
         if (std::string peerId; ReadPeerId(text.Text(), peerId))
             group->AddMember(peerId);
     }
@@ -212,7 +217,7 @@ void NetGroupCore::AnswerRequest(uint32_t requestId, const ScriptValue* object)
 
 void NetGroupCore::RaiseStatus(const ScriptValue& info)
 {
-    m_player->CallMethodByName(m_object, "onStatus", &info, 1);
+    m_player->calls.CallMethodByName(m_object, "onStatus", &info, 1);
 }
 
 void NetGroupCore::OnEvent(const GroupEvent& event)
@@ -236,7 +241,7 @@ void NetGroupCore::OnEvent(const GroupEvent& event)
         { "NetGroup.MulticastStream.UnpublishNotify", "name" },
     };
     const auto& status = kStatuses[event.kind];
-    ScriptObject* const info = m_player->NewObject();
+    ScriptObject* const info = m_player->classes.NewObject();
     const ScriptValue value = ScriptValue::FromObject(info);
     info->SetStringMemberByName("code", status.code);
     info->SetStringMemberByName("level", "status");

@@ -1,6 +1,7 @@
 #include "rtmfp/group/NetGroupCore.h"
 
 #include "player/CorePlayer.h"
+#include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpKeys.h"
 #include "rtmp/NetConnectionCore.h"
 #include "slvm1/NativeArguments.h"
@@ -33,7 +34,7 @@ std::string TextArgument(const NativeCallRecord* call, int index)
 {
     CharString text;
     if (Argument(call, index).IsString())
-        call->player->ToStringInto(Argument(call, index), text);
+        call->player->values.ToStringInto(Argument(call, index), text);
     return text.Text();
 }
 
@@ -54,7 +55,7 @@ void UpdateObjects(NativeCallRecord* call, NetGroupCore& core)
     const double last = NumberArgument(call, 2);
     if (!(first >= 0 && last >= first && last <= kMost))
         return;
-    const bool adds = call->player->ToBoolean(Argument(call, 0));
+    const bool adds = call->player->values.ToBoolean(Argument(call, 0));
     const auto change = call->method == kUpdateHave ? &RtmfpGroup::ChangeHave : &RtmfpGroup::ChangeWant;
     core.Change([=](RtmfpGroup& group) { (group.*change)(adds, uint64_t(first), uint64_t(last)); });
 }
@@ -92,7 +93,7 @@ void Prepare(NativeCallRecord* call, NetGroupCore& core)
 void Dispatch(NativeCallRecord* call, NetGroupCore& core, RtmfpGroup& group)
 {
     CorePlayer& player = *call->player;
-    const auto answer = [&](const std::string& text) { call->result = player.MakeString(text.c_str()); };
+    const auto answer = [&](const std::string& text) { call->result = player.values.MakeString(text.c_str()); };
     switch (call->method) {
     case kPost:
         answer(core.Post(Argument(call, 0)));
@@ -110,10 +111,10 @@ void Dispatch(NativeCallRecord* call, NetGroupCore& core, RtmfpGroup& group)
         answer(group.IsLowestFirst() ? "lowestFirst" : "rarestFirst");
         break;
     case kGetEstimatedMemberCount:
-        call->result = player.MakeNumberValue(group.EstimatedMemberCount());
+        call->result = player.values.MakeNumberValue(group.EstimatedMemberCount());
         break;
     case kGetNeighborCount:
-        call->result = player.MakeNumberValue(double(group.NeighborCount()));
+        call->result = player.values.MakeNumberValue(double(group.NeighborCount()));
         break;
     case kGetCoverageFrom:
         answer(group.CoverageFrom());
@@ -154,9 +155,9 @@ void DispatchNetGroupNative(NativeCallRecord* call)
     if (group)
         Dispatch(call, *core, *group);
     else if (call->method >= kPost && call->method <= kSendToNeighbor)
-        call->result = call->player->MakeString("error");
+        call->result = call->player->values.MakeString("error");
     else if (call->method == kGetEstimatedMemberCount || call->method == kGetNeighborCount)
-        call->result = call->player->MakeNumberValue(0);
+        call->result = call->player->values.MakeNumberValue(0);
     else
         Prepare(call, *core);
 }

@@ -1,7 +1,9 @@
 #include "rtmp/external/ExternalCalls.h"
 
 #include "net/SecurityContext.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
@@ -61,7 +63,7 @@ void ExternalCalls::Attach(CorePlayer& player)
 {
     new ExternalCalls(player);
     SlvmOne::Of(player).natives.SetNativeClass(14, DispatchExternalInterfaceNative, NativeCallers::anybody);
-    player.AddUnloadService(OnUnload);
+    player.movies.AddUnloadService(OnUnload);
 }
 
 void ExternalCalls::Detach(CorePlayer& player)
@@ -171,7 +173,7 @@ void ExternalCalls::OnUnload(CorePlayer& player, ScriptThread* movie)
 
 bool ExternalCalls::IsAllowed(SecurityContext* context) const
 {
-    return context && m_player.OutboundScriptingPermitted(context, false);
+    return context && m_player.rules.OutboundScriptingPermitted(context, false);
 }
 
 bool ExternalCalls::Evaluate(const std::string& text, std::string& answer)

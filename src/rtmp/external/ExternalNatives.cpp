@@ -2,6 +2,8 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
 
 #include <string_view>
@@ -24,7 +26,7 @@ enum Method : int {
 std::string TextOf(CorePlayer* player, const ScriptValue& value)
 {
     CharString text;
-    player->ToStringInto(value, text);
+    player->values.ToStringInto(value, text);
     return text.Text();
 }
 
@@ -42,9 +44,9 @@ public:
         const EnterSecurityContext scope(&player, context);
         CallRequest call;
         call.function = ScriptValue::FromObject(m_function);
-        const ScriptValue argument = player.MakeString(request.c_str());
+        const ScriptValue argument = player.values.MakeString(request.c_str());
         ScriptValue result;
-        player.CallFunction(call, &argument, 1, &result);
+        player.calls.CallFunction(call, &argument, 1, &result);
         if (result.IsNull() || result.IsUndefined())
             return false;
         answer = TextOf(&player, result);
@@ -96,7 +98,7 @@ void Evaluate(NativeCallRecord* call, ExternalCalls& calls)
 {
     std::string answer;
     if (calls.Evaluate(TextOf(call->player, Argument(call, 0)), answer))
-        call->result = call->player->MakeString(answer.c_str());
+        call->result = call->player->values.MakeString(answer.c_str());
     else
         call->result.SetNull();
 }
@@ -109,7 +111,8 @@ void DispatchExternalInterfaceNative(NativeCallRecord* call)
     if (!calls)
         return;
     const ScriptValue first = Argument(call, 0);
-    const auto answerText = [&](const std::string& text) { call->result = call->player->MakeString(text.c_str()); };
+    const auto answerText
+        = [&](const std::string& text) { call->result = call->player->values.MakeString(text.c_str()); };
     switch (call->method) {
     case kInitScript:
         if (!calls->hasScript && calls->IsAllowed(call->player->CurrentContext())) {

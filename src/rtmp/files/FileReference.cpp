@@ -5,6 +5,8 @@
 #include "net/URLAccessCheck.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
+#include "player/StreamRegistry.h"
 #include "player/script/ScriptObject.h"
 #include "rtmp/NativeKinds.h"
 #include "rtmp/files/FileFetch.h"

@@ -1,5 +1,10 @@
 #include "net/URLStream.h"
+#include "player/ContentRules.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "rtmp/NativeKinds.h"
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/files/FileUpload.h"
@@ -20,7 +25,7 @@ void Tell(ScriptObject* object, const char* event, std::initializer_list<ScriptV
     int count = 1;
     for (const ScriptValue& value : more)
         arguments[count++] = value;
-    object->GetPlayer()->BroadcastEvent(object, event, arguments, count, false);
+    object->GetPlayer()->calls.BroadcastEvent(object, event, arguments, count, false);
 }
 
 // Of an object of the first script machine.
@@ -50,24 +55,24 @@ private:
     void OnOpen() override { Tell(m_object, "onOpen", {}); }
     void OnProgress(double done, double total) override
     {
-        Tell(m_object, "onProgress", { m_player.MakeNumberValue(done), m_player.MakeNumberValue(total) });
+        Tell(m_object, "onProgress", { m_player.values.MakeNumberValue(done), m_player.values.MakeNumberValue(total) });
     }
     void OnComplete(const FileWork& work) override
     {
         Tell(m_object, "onComplete", {});
         if (!work.answer.IsEmpty())
-            Tell(m_object, "onUploadCompleteData", { m_player.MakeString(work.answer.Text()) });
+            Tell(m_object, "onUploadCompleteData", { m_player.values.MakeString(work.answer.Text()) });
     }
     void OnFailure(const FileWork& work, const char*) override
     {
         if (work.httpStatus > 0)
-            Tell(m_object, "onHTTPError", { m_player.MakeNumberValue(work.httpStatus) });
+            Tell(m_object, "onHTTPError", { m_player.values.MakeNumberValue(work.httpStatus) });
         else
             Tell(m_object, "onIOError", {});
     }
     void OnRefused(const char* address) override
     {
-        Tell(m_object, "onSecurityError", { m_player.MakeString(address) });
+        Tell(m_object, "onSecurityError", { m_player.values.MakeString(address) });
     }
 
     ScriptObject* const m_object; // which keeps this
@@ -83,7 +88,7 @@ public:
     }
     void OnChosen(const std::vector<CharString>& paths) override
     {
-        ScriptObject* const list = m_player.NewArray();
+        ScriptObject* const list = m_player.classes.NewArray();
         {
             const EnterSecurityContext scope(m_object);
             for (const CharString& path : paths) {
@@ -102,16 +107,16 @@ private:
     // As "new zyrel.net.FileReference()" does.
     ScriptObject* MakeObject()
     {
-        ScriptObject* const object = m_player.NewObject();
-        ScriptObject* holder = m_player.GetGlobalObject();
+        ScriptObject* const object = m_player.classes.NewObject();
+        ScriptObject* holder = m_player.classes.GetGlobalObject();
         for (const char* const name : { "zyrel", "net", "FileReference", "prototype" }) {
             ScriptValue member;
-            if (!holder || !m_player.GetMemberByName(holder, name, member) || !member.IsObject())
+            if (!holder || !m_player.variables.GetMemberByName(holder, name, member) || !member.IsObject())
                 return object;
             holder = member.GetObject();
         }
         object->SetProto(holder, 0);
-        object->SetMemberByName("_listeners", ScriptValue::FromObject(m_player.NewArray()));
+        object->SetMemberByName("_listeners", ScriptValue::FromObject(m_player.classes.NewArray()));
         return object;
     }
 
@@ -129,7 +134,7 @@ CharString TextArgument(const NativeCallRecord* call, int index)
 {
     CharString text;
     if (!Argument(call, index).IsUndefined() && !Argument(call, index).IsNull())
-        call->player->ToStringInto(call->arguments[index], text);
+        call->player->values.ToStringInto(call->arguments[index], text);
     return text;
 }
 
@@ -144,11 +149,11 @@ std::vector<FileDialogFilter> ReadFilters(const NativeCallRecord* call)
         ScriptValue element, description, pattern;
         FileDialogFilter filter;
         if (!list->GetElement(i, element) || !element.IsObject()
-            || !player.GetMemberByName(element.GetObject(), "description", description)
-            || !player.GetMemberByName(element.GetObject(), "extension", pattern))
+            || !player.variables.GetMemberByName(element.GetObject(), "description", description)
+            || !player.variables.GetMemberByName(element.GetObject(), "extension", pattern))
             break;
-        player.ToStringInto(description, filter.description);
-        player.ToStringInto(pattern, filter.pattern);
+        player.values.ToStringInto(description, filter.description);
+        player.values.ToStringInto(pattern, filter.pattern);
         if (filter.description.IsEmpty() || filter.pattern.IsEmpty())
             break;
         filters.push_back(filter);
@@ -160,7 +165,7 @@ bool MayBrowse(const NativeCallRecord* call)
 {
     constexpr int kNoNetworking = 2;
     CorePlayer& player = *call->player;
-    return player.CurrentContext() && player.GetNetworkingMode() != kNoNetworking
+    return player.CurrentContext() && player.rules.networkingMode != kNoNetworking
         && MayUploadFiles(player, player.CurrentContext())
         && !player.fileReferences->IsDialogOpen(player.CurrentContext());
 }
@@ -192,7 +197,7 @@ bool Upload(const NativeCallRecord* call, FileReference& file)
         return false;
     const CharString field = TextArgument(call, 1);
     form.fieldName = field.IsEmpty() ? "Filedata" : field.Text();
-    form.isTest = call->player->ToBoolean(Argument(call, 2));
+    form.isTest = call->player->values.ToBoolean(Argument(call, 2));
     file.Upload(params, form);
     return true;
 }
@@ -218,20 +223,20 @@ void GetProperty(NativeCallRecord* call, const FileReference& file)
         return;
     switch (call->method) {
     case 4:
-        call->result = player.MakeString(file.Name().Text());
+        call->result = player.values.MakeString(file.Name().Text());
         break;
     case 6:
-        call->result = player.MakeString(file.Type().Text());
+        call->result = player.values.MakeString(file.Type().Text());
         break;
     case 8:
         if (file.GetSize(size))
-            call->result = player.MakeNumberValue(size);
+            call->result = player.values.MakeNumberValue(size);
         break;
     case 12:
     case 14:
         if (file.GetTimes(times[0], times[1])) {
-            ScriptObject* const date = player.NewObject();
-            player.SetObjectClassByName(date, "Date");
+            ScriptObject* const date = player.classes.NewObject();
+            player.classes.SetObjectClassByName(date, "Date");
             HoldNumber(date, ScriptObject::kDate, std::floor(times[call->method == 14]));
             call->result = ScriptValue::FromObject(date);
         }

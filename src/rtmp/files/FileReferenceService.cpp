@@ -4,6 +4,7 @@
 #include "host/runtime/PlatformThread.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "player/input/UserEvent.h"
 #include "slvm1/SlvmOne.h"
 
@@ -46,7 +47,7 @@ void FileReferenceService::Attach(CorePlayer& player)
     static constexpr MethodCallers::Method kDialogs[] = { { 0, NativeCallers::dialog }, { 2, NativeCallers::dialog } };
     natives.SetNativeClass(2204, DispatchFileReferenceNative, kDialogs);
     natives.SetNativeClass(2205, DispatchFileReferenceListNative, kDialogs);
-    player.AddFrameService(FramePhase::tick, 46, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, 46, ServiceAll);
     if (NetStreams* const streams = NetStreams::Of(player))
         streams->saveLocations = player.fileReferences;
 }
@@ -94,7 +95,7 @@ bool FileReferenceService::IsDialogOpen(const SecurityContext* caller) const
     constexpr double kRestMs = 2000;
     const auto refused = m_refusals.find(SiteOf(caller));
     const bool rests = refused != m_refusals.end()
-        && (refused->second.count > 1 || m_player.Now() < refused->second.lastMs + kRestMs);
+        && (refused->second.count > 1 || m_player.frames.Now() < refused->second.lastMs + kRestMs);
     return m_choice || (rests && !IsUserInitiated(m_player, caller));
 }
 
@@ -141,7 +142,7 @@ void FileReferenceService::TakeChoice()
         system->CollectOpenedFiles(add, &paths);
     }
     Refusals& refusals = m_refusals[SiteOf(choice->caller)];
-    refusals = paths.empty() ? Refusals { m_player.Now(), refusals.count + 1 } : Refusals();
+    refusals = paths.empty() ? Refusals { m_player.frames.Now(), refusals.count + 1 } : Refusals();
     for (const CharString& path : paths)
         NoteChoice(path.Text(), choice->thread->saves ? FileReference::kOwn : FileReference::kOpened, choice->caller);
     choice->chooser.OnChosen(paths);

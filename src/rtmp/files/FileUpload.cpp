@@ -4,6 +4,7 @@
 #include "net/Digests.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
+#include "player/RequestTexts.h"
 
 #include <algorithm>
 #include <cstring>
@@ -75,7 +76,7 @@ FileUpload::FileUpload(CorePlayer& player, const URLStreamParams& params, const 
     m_connection.manageCookies = params.manageCookies;
     const std::string boundary = MakeBoundary();
     CharString playerHeaders;
-    player.GetCustomHeaders(playerHeaders);
+    GetCustomHeaders(player, playerHeaders);
     m_headers = "Content-Type: multipart/form-data; boundary=" + boundary + "\r\n" + playerHeaders.Text()
         + HeadersBehindType(params.headers.Text());
 

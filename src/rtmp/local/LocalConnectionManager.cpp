@@ -1,6 +1,8 @@
 #include "rtmp/local/LocalConnectionManager.h"
 
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
@@ -25,8 +27,8 @@ void LocalConnectionManager::ReleaseHandle::operator()(MovieHandle* handle) cons
 void LocalConnectionManager::Attach(CorePlayer& player)
 {
     SlvmOne::Of(player).natives.SetNativeClass(2200, DispatchLocalConnectionNative, NativeCallers::anybody);
-    player.AddFrameService(FramePhase::tick, 42, ServiceAll);
-    player.AddUnloadService(OnUnload);
+    player.frames.AddFrameService(FramePhase::tick, 42, ServiceAll);
+    player.movies.AddUnloadService(OnUnload);
 }
 
 void LocalConnectionManager::Detach(CorePlayer& player)
@@ -149,7 +151,7 @@ bool LocalConnectionManager::Queue(LocalConnectionEnd* sender, const std::string
     if (message.size() > LocalConnectionChannel::kMaxMessageBytes)
         return false;
     m_calls.push_back({ name, std::move(message), sender, GetTickCount() });
-    m_player.RequestImmediateTick();
+    m_player.frames.RequestImmediateTick();
     return true;
 }
 
@@ -200,7 +202,7 @@ void LocalConnectionManager::ServiceFrame()
     if (!hasGone && m_calls.empty() && (m_receivers.empty() || !m_channel.HasMessage()))
         return;
     if (!m_channel.Lock()) {
-        m_player.AskForService(m_player.Now() + kRetryMs);
+        m_player.frames.AskForService(m_player.frames.Now() + kRetryMs);
         return;
     }
     DropNames();
@@ -215,9 +217,9 @@ void LocalConnectionManager::ServiceFrame()
         m_calls.pop_front();
     }
     if (isDone || !message.empty())
-        m_player.RequestImmediateTick(); // more may follow at once
+        m_player.frames.RequestImmediateTick(); // more may follow at once
     else if (!m_calls.empty())
-        m_player.AskForService(m_player.Now() + kRetryMs);
+        m_player.frames.AskForService(m_player.frames.Now() + kRetryMs);
 
     // Scripts run from here on: they may end everything but the player.
     LocalMessageHeader header;

@@ -1,5 +1,10 @@
 #include "memory/SerialStream.h"
 #include "net/SecurityContext.h"
+#include "player/ContentRules.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
 #include "rtmp/NativeKinds.h"
 #include "rtmp/local/LocalConnectionManager.h"
 #include "slvm1/Amf0Serializer.h"
@@ -17,7 +22,7 @@ enum Method : int { kConnect, kSend, kClose, kDomain, kGetIsPerUser, kSetIsPerUs
 std::string TextOf(CorePlayer* player, const ScriptValue& value)
 {
     CharString text;
-    player->ToStringInto(value, text);
+    player->values.ToStringInto(value, text);
     return text.Text();
 }
 
@@ -51,10 +56,10 @@ bool LocalConnectionCore::Connect(const std::string& name)
     const SecurityContext* const context = m_player->CurrentContext();
     isUsed = true;
     if (!context || name.empty() || name.find(':') != name.npos || !IsAllowedLocalName(name)
-        || m_player->GetNetworkingMode() == 2)
+        || m_player->rules.networkingMode == 2)
         return false;
-    return LocalConnectionManager::Of(*m_player).Register(
-        LocalConnectionName(*context, name), this, m_player->runningMovie, context->GetSandboxType(), kOwnVersion);
+    return LocalConnectionManager::Of(*m_player).Register(LocalConnectionName(*context, name), this,
+        m_player->machine.runningMovie, context->GetSandboxType(), kOwnVersion);
 }
 
 // The last argument comes first.
@@ -62,7 +67,7 @@ bool LocalConnectionCore::Send(const ScriptValue* values, int count)
 {
     const SecurityContext* const context = m_player->CurrentContext();
     isUsed = true;
-    if (!context || count < 2 || count > kMaxArguments || m_player->GetNetworkingMode() == 2)
+    if (!context || count < 2 || count > kMaxArguments || m_player->rules.networkingMode == 2)
         return false;
     const std::string name = TextOf(m_player, values[0]);
     const std::string method = TextOf(m_player, values[1]);
@@ -89,10 +94,10 @@ bool LocalConnectionCore::IsListed(const std::string& domain, bool fromInsecure)
     CallRequest request;
     request.thisValue = ScriptValue::FromObject(m_object);
     request.function = *member;
-    const ScriptValue argument = m_player->MakeString(domain.empty() ? "localhost" : domain.c_str());
+    const ScriptValue argument = m_player->values.MakeString(domain.empty() ? "localhost" : domain.c_str());
     ScriptValue answer;
-    m_player->CallFunction(request, &argument, 1, &answer);
-    return m_player->ToBoolean(answer);
+    m_player->calls.CallFunction(request, &argument, 1, &answer);
+    return m_player->values.ToBoolean(answer);
 }
 
 void LocalConnectionCore::OnCall(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size)
@@ -115,16 +120,16 @@ void LocalConnectionCore::OnCall(const LocalMessageHeader& header, const uint8_t
     }
     const ScriptValue* const method = m_object->FindMemberByName(header.method.c_str());
     if (method && method->IsObject() && method->GetObject()->AsScriptFunction())
-        m_player->CallMethodByName(m_object, header.method.c_str(), values + first, kMaxArguments - first);
+        m_player->calls.CallMethodByName(m_object, header.method.c_str(), values + first, kMaxArguments - first);
 }
 
 void LocalConnectionCore::OnSent(bool isDelivered)
 {
     const EnterSecurityContext scope(m_object);
-    ScriptObject* const info = m_player->NewObject();
+    ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("level", isDelivered ? "status" : "error");
     const ScriptValue value = ScriptValue::FromObject(info);
-    m_player->CallMethodByName(m_object, "onStatus", &value, 1);
+    m_player->calls.CallMethodByName(m_object, "onStatus", &value, 1);
 }
 
 // Made when a method first needs it: the class is its own native constructor.
@@ -161,14 +166,15 @@ void DispatchLocalConnectionNative(NativeCallRecord* call)
         break;
     case kDomain:
         if (const SecurityContext* const context = call->player->CurrentContext())
-            call->result = call->player->MakeString(LocalConnectionDomain(*context, context->swfVersion > 6).c_str());
+            call->result
+                = call->player->values.MakeString(LocalConnectionDomain(*context, context->swfVersion > 6).c_str());
         break;
     case kGetIsPerUser:
         call->result.SetBoolean(connection->isPerUser);
         break;
     case kSetIsPerUser:
         if (!connection->isUsed)
-            connection->isPerUser = call->player->ToBoolean(Argument(call, 0));
+            connection->isPerUser = call->player->values.ToBoolean(Argument(call, 0));
         break;
     }
 }

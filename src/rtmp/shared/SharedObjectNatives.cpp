@@ -1,3 +1,4 @@
+#include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/shared/SharedObjects.h"
 
@@ -29,7 +30,7 @@ std::string TextArgument(NativeCallRecord* call, int index)
     if (value.IsUndefined() || value.IsNull())
         return {};
     CharString text;
-    call->player->ToStringInto(value, text);
+    call->player->values.ToStringInto(value, text);
     return text.Text();
 }
 
@@ -37,7 +38,7 @@ SharedObjectPlace ReadLocal(NativeCallRecord* call, int first)
 {
     const std::string name = TextArgument(call, first);
     const std::string localPath = TextArgument(call, first + 1);
-    const bool isSecure = call->player->ToBoolean(Argument(call, first + 2));
+    const bool isSecure = call->player->values.ToBoolean(Argument(call, first + 2));
     return SharedObjectPlace::Local(*call->player, name, localPath, isSecure);
 }
 
@@ -82,10 +83,10 @@ void DispatchMember(NativeCallRecord* call, SharedObjectCore* object)
         call->result.SetBoolean(object->Send(call->arguments, call->argumentCount));
         break;
     case kFlush: {
-        const double room = call->argumentCount ? call->player->ToNumber(first) : 0;
+        const double room = call->argumentCount ? call->player->values.ToNumber(first) : 0;
         const auto result = object->Flush(room > 0 ? int64_t(std::min(room, 1e15)) : 0, true);
         if (result == SharedObjectCore::FlushResult::kPending)
-            call->result = call->player->MakeString("pending");
+            call->result = call->player->values.MakeString("pending");
         else
             call->result.SetBoolean(result == SharedObjectCore::FlushResult::kWritten);
         break;
@@ -95,10 +96,10 @@ void DispatchMember(NativeCallRecord* call, SharedObjectCore* object)
         break;
     case kGetSize:
         object->Serialize(content);
-        call->result = call->player->MakeNumberValue(double(content.size()));
+        call->result = call->player->values.MakeNumberValue(double(content.size()));
         break;
     case kSetFps:
-        object->SetFps(call->player->ToNumber(first));
+        object->SetFps(call->player->values.ToNumber(first));
         break;
     case kClear:
         object->Clear();
@@ -123,10 +124,10 @@ void DispatchSharedObjectNative(NativeCallRecord* call)
     case kMakeRemote:
         return Make(call, *objects, ReadRemote(call, 1));
     case kDeleteAll:
-        call->result = call->player->MakeNumberValue(objects->DeleteAll(TextArgument(call, 0)));
+        call->result = call->player->values.MakeNumberValue(objects->DeleteAll(TextArgument(call, 0)));
         return;
     case kGetDiskUsage:
-        call->result = call->player->MakeNumberValue(double(objects->UsageOf(TextArgument(call, 0))));
+        call->result = call->player->values.MakeNumberValue(double(objects->UsageOf(TextArgument(call, 0))));
         return;
     }
     ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;

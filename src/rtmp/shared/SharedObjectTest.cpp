@@ -1,5 +1,6 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
+#include "player/script/ScriptCalls.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/shared/SharedObjectFiles.h"
 #include "rtmp/shared/SharedObjects.h"
@@ -173,7 +174,8 @@ TEST_F(SharedObjectTest, WhatCantBeReadIsntReplaced)
         "undefined\n");
     fs::remove(file);
     fs::rename(away, file);
-    other.player.player->CallMethodByName(other.player.player->RootMovie()->GetScriptObject(), "write", nullptr, 0);
+    other.player.player->calls.CallMethodByName(
+        other.player.player->RootMovie()->GetScriptObject(), "write", nullptr, 0);
     EXPECT_EQ(other.player.TakeTraces(), "false\n");
     Session last;
     EXPECT_EQ(last.player.Run("trace(SharedObject.getLocal('n').data.a);"), "1\n");

@@ -5,6 +5,10 @@
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/shared/SharedObjectFiles.h"
 #include "slvm1/SlvmOne.h"
@@ -16,8 +20,8 @@ void SharedObjects::Attach(CorePlayer& player)
 {
     new SharedObjects(player);
     SlvmOne::Of(player).natives.SetNativeClass(2106, DispatchSharedObjectNative, NativeCallers::anybody);
-    player.AddFrameService(FramePhase::tick, 41, ServiceAll);
-    player.AddUnloadService(OnUnload);
+    player.frames.AddFrameService(FramePhase::tick, 41, ServiceAll);
+    player.movies.AddUnloadService(OnUnload);
 }
 
 void SharedObjects::Detach(CorePlayer& player)
@@ -140,7 +144,8 @@ int64_t SharedObjects::UsageOf(const std::string& url)
 bool SharedObjects::ServiceAll(CorePlayer& player)
 {
     if (SharedObjects* const objects = Of(player))
-        objects->ForEach([&](SharedObjectCore* object) { object->ServiceFrame(player.Now()); }, &WeakHandles::Look);
+        objects->ForEach(
+            [&](SharedObjectCore* object) { object->ServiceFrame(player.frames.Now()); }, &WeakHandles::Look);
     return false;
 }
 
@@ -189,7 +194,7 @@ void SharedObjects::NoteChange(ScriptObject* owner, const ScriptValue& name, int
         changed->value.GetObject()->AddOwner(owner);
     if (owner->GetKind() == ScriptObject::kSharedObjectData) {
         CharString text;
-        m_player.ToStringInto(name, text);
+        m_player.values.ToStringInto(name, text);
         ForEach([&](SharedObjectCore* object) {
             const ScriptValue* const data
                 = object->IsRemote() ? object->GetScriptObject()->FindMemberByName("data") : nullptr;

@@ -1,6 +1,5 @@
 #include "scriptapi/automation/ActionGenerator.h"
 
-#include "player/CorePlayer.h"
 #include "player/input/TestActions.h"
 #include "vm/String.h"
 

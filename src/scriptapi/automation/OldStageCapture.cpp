@@ -2,6 +2,9 @@
 
 #include "config/CoreGlobals.h"
 #include "player/DisplayContext.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "scriptapi/automation/CapturedPicture.h"
 #include "scriptapi/display/Stage.h"
 #include "slvm1/ClipOperations.h"
@@ -69,13 +72,15 @@ void Capture(CorePlayer& player, StageCapture& capture)
 
     ScriptValue listener, method;
     ScriptObject* const object = capture.object;
-    if (!player.GetMemberByName(object, kListener, listener) || !player.GetMemberByName(object, kMethod, method))
+    if (!player.variables.GetMemberByName(object, kListener, listener)
+        || !player.variables.GetMemberByName(object, kMethod, method))
         return;
     CharString name;
-    player.ToStringInto(method, name);
-    const ScriptValue arguments[] = { player.MakeString(path.GetUTF8()), player.MakeNumberValue(checksum) };
-    if (ScriptObject* const target = player.ToObject(listener))
-        player.CallMethodByName(target, name.Text(), arguments, 2, nullptr);
+    player.values.ToStringInto(method, name);
+    const ScriptValue arguments[]
+        = { player.values.MakeString(path.GetUTF8()), player.values.MakeNumberValue(checksum) };
+    if (ScriptObject* const target = player.values.ToObject(listener))
+        player.calls.CallMethodByName(target, name.Text(), arguments, 2, nullptr);
 }
 
 void SetClip(const NativeCallRecord* call, StageCapture& capture)
@@ -86,8 +91,8 @@ void SetClip(const NativeCallRecord* call, StageCapture& capture)
     const char* const names[] = { "x", "y", "width", "height" };
     for (int i = 0; i < 4; i++) {
         ScriptValue value;
-        if (given.IsObject() && player.GetMemberByName(given.GetObject(), names[i], value))
-            values[i] = player.ToInteger(value);
+        if (given.IsObject() && player.variables.GetMemberByName(given.GetObject(), names[i], value))
+            values[i] = player.values.ToInteger(value);
     }
     const auto [x, y, width, height] = values;
     const IntRect clip = { x, WrapAdd(x, width), y, WrapAdd(y, height) };
@@ -101,7 +106,7 @@ void Request(const NativeCallRecord* call, StageCapture& capture)
 {
     CorePlayer& player = *call->player;
     CharString mode;
-    player.ToStringInto(Argument(call, 0), mode);
+    player.values.ToStringInto(Argument(call, 0), mode);
     const bool isCurrent = mode == "current";
     capture.isNext |= isCurrent || mode == "next";
     capture.isMultiple |= mode == "multiple";
@@ -154,7 +159,7 @@ void StageCaptureDispatchProc(NativeCallRecord* call)
     };
     CorePlayer& player = *call->player;
     if (call->method == kConstruct) {
-        ScriptObject* const object = call->constructing ? player.ToObject(call->thisValue) : nullptr;
+        ScriptObject* const object = call->constructing ? player.values.ToObject(call->thisValue) : nullptr;
         if (object)
             object->BecomeNative(kCaptureKind, new StageCapture(object),
                 [](void* capture) { delete static_cast<StageCapture*>(capture); });
@@ -165,7 +170,7 @@ void StageCaptureDispatchProc(NativeCallRecord* call)
         return;
     }
     if (call->method == kToString) {
-        call->result = player.MakeString("[StageCapture]");
+        call->result = player.values.MakeString("[StageCapture]");
         return;
     }
     ScriptObject* const object = ThisOfKind(call, kCaptureKind);
@@ -180,11 +185,11 @@ void StageCaptureDispatchProc(NativeCallRecord* call)
         capture.isNext = capture.isMultiple = capture.isCurrent = false;
         break;
     case kGetFileNameBase:
-        call->result = player.MakeString(capture.fileNameBase.Text());
+        call->result = player.values.MakeString(capture.fileNameBase.Text());
         break;
     case kSetFileNameBase: {
         CharString name;
-        player.ToStringInto(Argument(call, 0), name);
+        player.values.ToStringInto(Argument(call, 0), name);
         capture.fileNameBase = IsValidCaptureName(name.Text()) ? name : CharString();
         capture.isNext = false;
         break;

@@ -388,7 +388,7 @@ void BitmapDataObject::applyFilter(
     rect.Intersect(in.rect, sourceBounds);
     const FilterScale scale;
     IntRect area = rect.IsEmpty() ? rect : filter->record().GetFilterRect(sourceBounds, rect, 1, scale);
-    if (area.IsEmpty() || !player()->IsValidBitmapSize(area.Width(), area.Height()))
+    if (area.IsEmpty() || !IsValidBitmapSize(area.Width(), area.Height(), player()->GetSwfVersion()))
         toplevel()->throwArgumentError(kNoPixels);
     area.Offset(WrapSub(in.at.x, rect.xmin), WrapSub(in.at.y, rect.ymin));
     // So far away nothing meets the bitmap, and the far edges may have wrapped.

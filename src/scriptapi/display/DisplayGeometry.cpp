@@ -9,6 +9,8 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/StagePoints.h"
+#include "player/script/DisplayProperties.h"
 #include "scriptapi/geom/Point.h"
 #include "scriptapi/geom/Transform.h"
 #include "scriptapi/geom/Vector3D.h"
@@ -60,7 +62,7 @@ double DisplayObject::getGeometryProperty(Property property) const
         return 0;
     Node3DRecord* const record = record3D();
     if (!record)
-        return property >= kZ ? 0 : player()->GetDisplayProperty(m_node, property);
+        return property >= kZ ? 0 : player()->properties.GetDisplayProperty(m_node, property);
     switch (property) {
     case kX:
         return record->matrix.m[12] / kTwips;
@@ -75,7 +77,7 @@ double DisplayObject::getGeometryProperty(Property property) const
     case kRotationY:
         return KnowsParts(*record) ? record->rotation[property - kRotationX] : 0;
     default:
-        return player()->GetDisplayProperty(m_node, property);
+        return player()->properties.GetDisplayProperty(m_node, property);
     }
 }
 
@@ -88,7 +90,7 @@ void DisplayObject::setGeometryProperty(Property property, double value)
         m_node->Make3D();
     Node3DRecord* const record = record3D();
     if (!record) {
-        player()->SetDisplayProperty(m_node, property, value);
+        player()->properties.SetDisplayProperty(m_node, property, value);
         return;
     }
     if (value != value)
@@ -115,7 +117,7 @@ void DisplayObject::setGeometryProperty(Property property, double value)
         Rebuild(m_node, *record);
         break;
     default:
-        player()->SetDisplayProperty(m_node, property, value);
+        player()->properties.SetDisplayProperty(m_node, property, value);
         break;
     }
 }
@@ -141,7 +143,7 @@ double DisplayObject::getScaleProperty(Property property) const
         return 0;
     Node3DRecord* const record = property == kAlpha ? nullptr : record3D();
     if (!record)
-        return property == kScaleZ ? 1 : player()->GetDisplayProperty(m_node, property) / 100;
+        return property == kScaleZ ? 1 : player()->properties.GetDisplayProperty(m_node, property) / 100;
     return KnowsParts(*record) ? record->scale[property == kScaleZ ? 2 : property - kScaleX] : 1;
 }
 
@@ -154,7 +156,7 @@ void DisplayObject::setScaleProperty(Property property, double value)
         m_node->Make3D();
     Node3DRecord* const record = property == kAlpha ? nullptr : record3D();
     if (!record) {
-        player()->SetDisplayProperty(m_node, property, value * 100);
+        player()->properties.SetDisplayProperty(m_node, property, value * 100);
         return;
     }
     constexpr double kLeast = 1.175494351e-36; // a flat matrix couldn't be taken apart again
@@ -206,9 +208,9 @@ VMObject* DisplayObject::convertPoint(PointObject* point, bool toGlobal)
     toplevel()->checkNullArgument(point, "point");
     IntPoint place = ToTwips(point->slots.x, point->slots.y);
     if (m_node && toGlobal)
-        player()->LocalToGlobal(m_node, place);
+        LocalToGlobal(m_node, place);
     else if (m_node)
-        player()->GlobalToLocal(m_node, place);
+        GlobalToLocal(m_node, place);
     return toplevel()->makePoint(place.x / kTwips, place.y / kTwips);
 }
 
@@ -247,8 +249,8 @@ VMObject* DisplayObject::boundsIn(DisplayObject* target, bool withoutStrokes)
         for (const int x : { bounds.xmin, bounds.xmax }) {
             for (const int y : { bounds.ymin, bounds.ymax }) {
                 IntPoint corner = { x, y };
-                player()->LocalToGlobal(m_node, corner);
-                player()->GlobalToLocal(target->node(), corner);
+                LocalToGlobal(m_node, corner);
+                GlobalToLocal(target->node(), corner);
                 there.AddPoint(corner);
             }
         }

@@ -7,6 +7,7 @@
 #include "display/Scale9Mapping.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
+#include "player/script/DisplayProperties.h"
 #include "scriptapi/display/Shader.h"
 #include "scriptapi/filters/BitmapFilter.h"
 #include "scriptapi/geom/Rectangle.h"
@@ -30,7 +31,7 @@ void DisplayObject::set_visible(bool visible)
     if (!m_node)
         return;
     m_node->flags |= SObject::kScriptChanged;
-    player()->SetDisplayProperty(m_node, kVisible, visible);
+    player()->properties.SetDisplayProperty(m_node, kVisible, visible);
 }
 
 DisplayObject* DisplayObject::get_mask()

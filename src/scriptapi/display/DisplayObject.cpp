@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptValues.h"
 #include "scriptapi/display/LoaderInfo.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
@@ -174,7 +175,7 @@ void DisplayObject::set_name(String* name)
     if (m_flags & kPlacedByTimeline)
         toplevel()->throwIllegalOperationError(2078);
     if (m_node)
-        m_node->SetName(player()->MakeName(Utf8StringCopy(name).c_str()));
+        m_node->SetName(player()->values.MakeName(Utf8StringCopy(name).c_str()));
 }
 
 void DisplayObject::set_accessibilityProperties(VMObject* properties)

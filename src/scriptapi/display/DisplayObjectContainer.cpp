@@ -5,6 +5,8 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
+#include "player/script/ScriptValues.h"
 #include "scriptapi/display/SLVM1Movie.h"
 #include "scriptapi/geom/Point.h"
 #include "scriptapi/text/TextSnapshot.h"
@@ -82,7 +84,7 @@ void ContainerObject::swapChildrenAt(int32_t index1, int32_t index2)
 
 void ContainerObject::remove(SObject* child)
 {
-    player()->RemoveChild(child, true);
+    player()->tree.RemoveChild(child, true);
     child->InvalidateCachedRenderingDeep(false);
 }
 
@@ -144,13 +146,13 @@ DisplayObject* ContainerObject::getChildAt(int32_t index)
 DisplayObject* ContainerObject::getChildByName(String* name)
 {
     toplevel()->checkNullArgument(name, "name");
-    const ScriptValue wanted = player()->MakeName(Utf8StringCopy(name).c_str());
+    const ScriptValue wanted = player()->values.MakeName(Utf8StringCopy(name).c_str());
     return node() ? handOut(node()->FindChildByName(wanted)) : nullptr;
 }
 
 TextSnapshotObject* ContainerObject::get_textSnapshot()
 {
-    TextSnapshot* const texts = node() && node()->scriptThread ? player()->MakeTextSnapshot(node()) : nullptr;
+    TextSnapshot* const texts = node() && node()->scriptThread ? player()->tree.MakeTextSnapshot(node()) : nullptr;
     if (!texts)
         return nullptr;
     TextSnapshotObject* const object = createTextSnapshot(toplevel()->playerClass<"TextSnapshot">());

@@ -3,7 +3,10 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/geom/Rectangle.h"
 
@@ -33,10 +36,11 @@ bool InteractiveObject::sharedFlag(const char* name, bool fallback) const
 
 void InteractiveObject::setSharedFlag(const char* name, bool on)
 {
-    ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
+    ScriptThread* const timeline = node() ? player()->tree.EnsureTimeline(node()) : nullptr;
     if (!timeline)
         return;
-    player()->SetMember(timeline->GetScriptObject(), player()->MakeName(name), ScriptValue::FromBoolean(on));
+    player()->variables.SetMember(
+        timeline->GetScriptObject(), player()->values.MakeName(name), ScriptValue::FromBoolean(on));
     if (DisplayContext* const display = getDisplay())
         display->ResetMouseHitCache();
 }

@@ -3,6 +3,12 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
+#include "player/MovieLevels.h"
+#include "player/NodeTree.h"
+#include "player/RequestQueue.h"
+#include "player/RequestTexts.h"
+#include "player/StreamRegistry.h"
 #include "player/movie/AsyncBitmapDecode.h"
 #include "player/movie/MovieStream.h"
 #include "player/movie/PlaceInfo.h"
@@ -165,10 +171,10 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
     m_movie->url = m_movie->firstUrl = stream->params.url.text;
     if (const CharString& query = stream->params.url.query; !query.IsEmpty()) {
         m_movie->parameters = ScriptObject::Create(player());
-        player()->DecodeUrlVariables(m_movie->parameters, query.Text(), 6, 0);
+        DecodeUrlVariables(m_movie->parameters, query.Text(), 6);
     }
     m_load->stream = stream;
-    player()->QueueURLRequest(stream);
+    player()->requests.Add(stream);
 }
 
 void LoaderObject::_loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, ApplicationDomainObject* domain,
@@ -247,12 +253,12 @@ void LoaderObject::unloadContent(bool stops)
     m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
     SObject* const gone = content->node();
     if (stops && gone)
-        player()->StopMoviesIn(gone); // with those that it has loaded itself
+        player()->movies.StopMoviesIn(gone); // with those that it has loaded itself
     if (gone && gone->parent && gone->parent == node())
-        player()->RemoveChild(gone, true);
+        player()->tree.RemoveChild(gone, true);
     // Clips of the other machine play on, shown or not, until they are taken apart.
     if (stops && gone && gone->scriptThread && dynamic_cast<OldMovieObject*>(content))
-        player()->UnloadMovie(gone->scriptThread);
+        player()->movies.UnloadMovie(gone->scriptThread);
     m_info->watch(nullptr);
 }
 

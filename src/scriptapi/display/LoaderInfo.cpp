@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "scriptapi/display/Loader.h"
 #include "scriptapi/system/ApplicationDomain.h"
 #include "vm/String.h"
@@ -312,8 +313,8 @@ Atom LoaderInfoObject::_getArgs()
     ScriptPropertyIterator properties(m_movie->parameters);
     while (const ScriptProperty* property = properties.Next()) {
         CharString name, value;
-        player()->ToStringInto(property->name, name);
-        player()->ToStringInto(property->value, value);
+        player()->values.ToStringInto(property->name, name);
+        player()->values.ToStringInto(property->value, value);
         copy->setPropertyByName(Atom::Of(core()->internStringUTF8(name.Text(), name.Length())),
             Atom::Of(core()->internStringUTF8(value.Text(), value.Length())));
     }

@@ -1,3 +1,5 @@
+#include "player/MovieLevels.h"
+#include "player/script/ScriptTargets.h"
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/MovieServer.h"
 
@@ -203,12 +205,12 @@ TEST(Loader, AnOldMovieHoldsANewOne)
     movie->level = ScriptPlayer::kNoLevel;
     movie->url = "http://test/inner";
     movie->loaderContext = player->GetRootSecurityContext();
-    movie->targetObject = player->FindTarget(player->RootMovie(), "holder")->GetScriptObject();
+    movie->targetObject = player->targets.FindTarget(player->RootMovie(), "holder")->GetScriptObject();
     TestPlayer::Push(movie, inner.Finish());
     movie->SetDataComplete(true, 0);
     player.RunFrames(4);
     EXPECT_EQ(MoviePlayer::TakeOutput(), "true null true http://test/inner\nticks 10\n");
-    player->UnloadMovie(movie);
+    player->movies.UnloadMovie(movie);
     player.RunFrames(6);
     EXPECT_EQ(MoviePlayer::TakeOutput(), "");
 }
@@ -444,7 +446,7 @@ TEST(Loader, AStoppedMovieHearsNothingMore)
     EXPECT_NE(before.find("twin"), std::string::npos);
 
     const auto tell = [&] {
-        player->vmHost->dispatchSimpleEvent(player->GetMainDisplay()->stage, "told", false, false);
+        player->vmHost->dispatchSimpleEvent(player->mainDisplay->stage, "told", false, false);
         return MoviePlayer::TakeOutput();
     };
     tell(); // they heard it once more

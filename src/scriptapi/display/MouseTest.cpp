@@ -1,3 +1,4 @@
+#include "player/input/PlayerInput.h"
 #include "scriptapi/MoviePlayer.h"
 
 // Which object that a script made hears of the mouse.
@@ -54,7 +55,7 @@ TEST(Mouse, PressesWhatScriptsMadeUnlessTheyRefuse)
     for (const auto& test : cases) {
         constexpr int kDown = 3, kUp = 4;
         for (const int kind : { kDown, kUp })
-            player->DispatchMouseEvent(player->GetMainDisplay(), kind, test.x, 50, 0, nullptr);
+            player->input.DispatchMouseEvent(player->mainDisplay, kind, test.x, 50, 0, nullptr);
         const std::string name = test.pressed;
         EXPECT_EQ(MoviePlayer::TakeOutput(), name + " mouseDown\n" + name + " click\n") << test.x;
     }

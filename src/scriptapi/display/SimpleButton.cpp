@@ -2,6 +2,8 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/MediaActivity.h"
+#include "player/NodeTree.h"
 #include "player/movie/ButtonRecords.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/display/DisplayObjectContainer.h"
@@ -107,7 +109,7 @@ void SimpleButtonObject::addPlaced(State state, SObject* placed)
         return;
     }
     auto* group = dynamic_cast<ContainerObject*>(m_states[state].get());
-    if (!group || group->node()->character != player()->EmptySprite(placed->character->movie)) {
+    if (!group || group->node()->character != player()->tree.EmptySprite(placed->character->movie)) {
         group = static_cast<ContainerObject*>(toplevel()->playerClass<"Sprite">()->newObject());
         group->addChild(m_states[state]);
         m_states[state] = group;
@@ -160,7 +162,7 @@ void SimpleButtonObject::removeStateChild(int fromEnd)
 {
     const int index = node()->GetListedChildCount() - 1 - fromEnd;
     if (SObject* const child = index >= 0 ? node()->GetListedChild(index) : nullptr)
-        player()->RemoveChild(child, true);
+        player()->tree.RemoveChild(child, true);
 }
 
 bool SimpleButtonObject::get_trackAsMenu()
@@ -170,11 +172,11 @@ bool SimpleButtonObject::get_trackAsMenu()
 
 VMObject* SimpleButtonObject::get_soundTransform()
 {
-    return SoundTransformObject::make(toplevel(), player()->buttonTransform);
+    return SoundTransformObject::make(toplevel(), player()->activity.buttonTransform);
 }
 
 void SimpleButtonObject::set_soundTransform(SoundTransformObject* transform)
 {
     toplevel()->checkNullArgument(transform, "sndTransform");
-    player()->buttonTransform = transform->ToPlayerTransform();
+    player()->activity.buttonTransform = transform->ToPlayerTransform();
 }

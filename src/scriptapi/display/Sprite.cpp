@@ -3,6 +3,8 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptThread.h"
 #include "scriptapi/display/Graphics.h"
 #include "scriptapi/geom/Rectangle.h"
@@ -87,44 +89,44 @@ struct DragBounds {
 
 void SpriteObject::startDrag(bool lockCenter, RectangleObject* given)
 {
-    ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
+    ScriptThread* const timeline = node() ? player()->tree.EnsureTimeline(node()) : nullptr;
     const DragBounds bounds(given);
-    if (timeline && player()->MayEndDrag(toplevel()->getCurrentSecurityContext()))
-        player()->StartDrag(timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
+    if (timeline && player()->input.MayEndDrag(toplevel()->getCurrentSecurityContext()))
+        player()->input.StartDrag(timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
 }
 
 void SpriteObject::stopDrag()
 {
-    if (player()->MayEndDrag(toplevel()->getCurrentSecurityContext()))
-        player()->StopDrag();
+    if (player()->input.MayEndDrag(toplevel()->getCurrentSecurityContext()))
+        player()->input.StopDrag();
 }
 
 void SpriteObject::startTouchDrag(int32_t touchPointID, bool lockCenter, RectangleObject* given)
 {
-    ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
+    ScriptThread* const timeline = node() ? player()->tree.EnsureTimeline(node()) : nullptr;
     const DragBounds bounds(given);
-    if (timeline && player()->MayEndDrag(toplevel()->getCurrentSecurityContext(), touchPointID))
-        player()->StartTouchDrag(
+    if (timeline && player()->input.MayEndDrag(toplevel()->getCurrentSecurityContext(), touchPointID))
+        player()->input.StartTouchDrag(
             touchPointID, timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
 }
 
 void SpriteObject::stopTouchDrag(int32_t touchPointID)
 {
-    if (player()->MayEndDrag(toplevel()->getCurrentSecurityContext(), touchPointID))
-        player()->StopTouchDrag(touchPointID);
+    if (player()->input.MayEndDrag(toplevel()->getCurrentSecurityContext(), touchPointID))
+        player()->input.StopTouchDrag(touchPointID);
 }
 
 // --- Its timeline's sounds
 
 VMObject* SpriteObject::get_soundTransform()
 {
-    ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
+    ScriptThread* const timeline = node() ? player()->tree.EnsureTimeline(node()) : nullptr;
     return SoundTransformObject::make(toplevel(), timeline ? timeline->GetSoundControl()->transform : SoundTransform());
 }
 
 void SpriteObject::set_soundTransform(SoundTransformObject* transform)
 {
     toplevel()->checkNullArgument(transform, "soundTransform");
-    if (ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr)
+    if (ScriptThread* const timeline = node() ? player()->tree.EnsureTimeline(node()) : nullptr)
         timeline->GetSoundControl()->transform = transform->ToPlayerTransform();
 }

@@ -6,8 +6,11 @@
 #include "display/SObject.h"
 #include "display/StageOutput.h"
 #include "net/SecurityContext.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/PlayerView.h"
 #include "player/input/UserEvent.h"
 #include "raster/RRasterizer.h"
 #include "scriptapi/display/Stage3D.h"
@@ -120,7 +123,7 @@ ObjectVectorObject* StageObject::get_stageVideos()
 
 String* StageObject::get_displayContextInfo()
 {
-    if (!player()->IsTrustedVendorHost())
+    if (!player()->rules.IsTrustedVendorHost())
         return nullptr;
     for (const auto& stage3D : m_stage3Ds) {
         if (Context3DObject* const context = stage3D ? stage3D->context() : nullptr)
@@ -207,14 +210,14 @@ int StageObject::listPictures(StagePicture (&pictures)[kMaxPictures])
 
 double StageObject::get_frameRate()
 {
-    return player()->frameRate;
+    return player()->frames.frameRate;
 }
 
 void StageObject::set_frameRate(double rate)
 {
     constexpr double kSlowest = 0.01, kFastest = 1000;
     if (rate == rate)
-        player()->SetFrameRate(std::clamp(rate, kSlowest, kFastest));
+        player()->frames.SetFrameRate(std::clamp(rate, kSlowest, kFastest));
 }
 
 static constexpr EnumName kScaleModes[] = { { "showAll", kShowAll }, { "noBorder", kNoBorder },
@@ -294,7 +297,7 @@ void StageObject::resize(int width, int height)
 {
     if (width < 1 || height < 1 || (m_display->layout & DisplayContext::kScaleModeMask) != kNoScale)
         return;
-    player()->SetStageSize(width, height, 0);
+    player()->view.SetStageSize(width, height, 0);
     m_display->OnResize();
 }
 
@@ -327,7 +330,7 @@ static constexpr EnumName kQualities[] = { { "LOW", 0x00 }, { "MEDIUM", 0x01 }, 
 
 String* StageObject::get_quality()
 {
-    return core()->internStringLatin1(player()->GetQualityName());
+    return core()->internStringLatin1(player()->view.GetQualityName());
 }
 
 void StageObject::set_quality(String* quality)
@@ -338,7 +341,8 @@ void StageObject::set_quality(String* quality)
     for (const EnumName& known : kQualities) {
         if (!name->equalsLatin1(known.text))
             continue;
-        player()->SetQuality(known.value & kLevel, known.value & kBest, known.value & kAuto, known.value & kLinear);
+        player()->view.SetQuality(
+            known.value & kLevel, known.value & kBest, known.value & kAuto, known.value & kLinear);
         m_display->RecalcStageLayout(DisplayContext::kLayoutMode);
     }
 }
@@ -381,17 +385,17 @@ static constexpr EnumName kDisplayStates[]
 
 bool StageObject::get_allowsFullScreen()
 {
-    return player()->fullScreenEnabled && !player()->globals->config.fullScreenDisable;
+    return player()->view.fullScreenEnabled && !player()->globals->config.fullScreenDisable;
 }
 
 bool StageObject::get_fullScreenEnabled()
 {
-    return player()->fullScreenEnabled;
+    return player()->view.fullScreenEnabled;
 }
 
 void StageObject::set_fullScreenEnabled(bool isEnabled)
 {
-    player()->fullScreenEnabled = isEnabled;
+    player()->view.fullScreenEnabled = isEnabled;
 }
 
 String* StageObject::get_displayState()
@@ -434,14 +438,14 @@ VMObject* StageObject::get_window()
 
 VMObject* StageObject::get_fullScreenSourceRect()
 {
-    const IntRect& rect = player()->fullScreenRect;
+    const IntRect& rect = player()->view.fullScreenRect;
     return rect.IsEmpty() ? nullptr : toplevel()->makeRectangle(rect.xmin, rect.ymin, rect.Width(), rect.Height());
 }
 
 void StageObject::set_fullScreenSourceRect(RectangleObject* rect)
 {
     const IntRect given = rect ? rect->toIntRect() : IntRect();
-    player()->SetFullScreenRect(given.xmax < given.xmin || given.ymax < given.ymin ? IntRect() : given);
+    player()->view.SetFullScreenRect(given.xmax < given.xmin || given.ymax < given.ymin ? IntRect() : given);
 }
 
 uint32_t StageObject::get_fullScreenWidth()

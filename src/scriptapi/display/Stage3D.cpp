@@ -5,6 +5,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MediaActivity.h"
+#include "player/PlayerView.h"
 #include "raster/PlayerBitmapData.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
@@ -48,7 +50,7 @@ void Stage3DObject::setStage(StageObject* stage, int index)
 
 void Stage3DObject::requestContext3D(String* renderMode)
 {
-    player()->NoteStage3DRequest();
+    player()->activity.NoteStage3DRequest();
     if (!hasListeners(host()->name("context3DCreate")))
         toplevel()->throwArgumentError(3688);
     const int mode = toplevel()->lookupEnumValue(kRenderModes, "renderMode", renderMode);
@@ -95,7 +97,7 @@ Context3D* Stage3DObject::makeContext(bool& mayComeLater)
         PlayerTrace("Warning, HW disabled in settings manager. Forcing SW.\n");
         mode = int(BackEnd3D::kSoftware);
     }
-    const bool isAllowed = player()->windowMode == kGpu || player()->windowMode == kDirect;
+    const bool isAllowed = player()->view.windowMode == kGpu || player()->view.windowMode == kDirect;
     if (!isAllowed) {
         PlayerTrace("Warning, not Direct or GPU wMode. Stage3D disallowed.\n");
         mode = int(BackEnd3D::kSoftware);
@@ -134,7 +136,7 @@ const char* Stage3DObject::driverSuffix() const
 {
     static constexpr const char* kSuffixes[]
         = { " (Embedded)", " (Embedded)", " (Direct)", " (Direct)", " (Embedded)", " (Embedded)" };
-    const auto mode = unsigned(player()->windowMode);
+    const auto mode = unsigned(player()->view.windowMode);
     if (m_isDirect && (mode == kGpu || mode == kDirect))
         return " (Direct blitting)";
     return mode < std::size(kSuffixes) ? kSuffixes[mode] : "";

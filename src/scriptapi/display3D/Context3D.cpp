@@ -2,6 +2,7 @@
 
 #include "config/PlayerTelemetry.h"
 #include "player/CorePlayer.h"
+#include "player/MediaActivity.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
 #include "scriptapi/display/BitmapData.h"
@@ -124,7 +125,7 @@ String* Context3DObject::get_driverInfo()
 
 void Context3DObject::configureBackBuffer(int32_t width, int32_t height, int32_t antiAlias, bool hasDepthAndStencil)
 {
-    if (!player()->AllowsDepthAndStencil(hasDepthAndStencil))
+    if (!player()->activity.AllowsDepthAndStencil(hasDepthAndStencil))
         toplevel()->throwError(3709);
     requireAlive();
     m_context->Finish();

@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
 #include "scriptapi/display/DisplayObject.h"
 #include "scriptapi/display/LoaderInfo.h"
 #include "scriptapi/events/Event.h"
@@ -52,7 +53,7 @@ static void CountInputListener(EventDispatcherObject* object, const String* type
     const bool isTouch = begins("touch") || begins("proximity");
     if (!isTouch && !begins("gesture"))
         return;
-    DisplayContext* const main = object->player()->GetMainDisplay();
+    DisplayContext* const main = object->player()->mainDisplay;
     DisplayContext* const own = object->getDisplay();
     for (DisplayContext* display : { main, own == main ? nullptr : own }) {
         if (!display)
@@ -147,11 +148,11 @@ static constexpr PlayerName kBroadcasts[]
     = { "enterFrame", "exitFrame", "frameConstructed", "activate", "deactivate", "throttle" };
 static constexpr int kFrameBroadcasts = 3; // the first ones: of a display, and heard by its objects alone
 
-static WeakList<VMObject>& BroadcastList(CorePlayer* player, DisplayContext* display, int kind)
+static WeakList<VMObject>& BroadcastList(ScriptVmHost* host, DisplayContext* display, int kind)
 {
     WeakList<VMObject>* const lists[]
         = { &display->enterFrameListeners, &display->exitFrameListeners, &display->frameConstructedListeners,
-              &player->activateListeners, &player->deactivateListeners, &player->throttleListeners };
+              &host->activateListeners, &host->deactivateListeners, &host->throttleListeners };
     static_assert(std::size(lists) == std::size(kBroadcasts));
     return *lists[kind];
 }
@@ -175,7 +176,7 @@ void EventDispatcherObject::updateBroadcasts(const String* type, SecurityContext
     if (hasOwnListeners(type) == isListed)
         return;
     m_broadcasts ^= 1 << kind;
-    WeakList<VMObject>& list = BroadcastList(player(), own ? own : player()->GetMainDisplay(), kind);
+    WeakList<VMObject>& list = BroadcastList(host(), own ? own : player()->mainDisplay, kind);
     if (!list.data())
         list.init(core()->collector, 8);
     const int index = isListed ? list.indexOf(this) : -1;
@@ -187,11 +188,11 @@ void EventDispatcherObject::updateBroadcasts(const String* type, SecurityContext
 
 void EventDispatcherObject::moveBroadcasts(DisplayContext* display)
 {
-    DisplayContext* const before = player()->GetMainDisplay();
+    DisplayContext* const before = player()->mainDisplay;
     if (!m_listeners || !display || display == before)
         return;
     for (int kind = 0; kind < kFrameBroadcasts; kind++) {
-        WeakList<VMObject>& old = BroadcastList(player(), before, kind);
+        WeakList<VMObject>& old = BroadcastList(host(), before, kind);
         const int index = old.indexOf(this);
         if (index < 0)
             continue;
@@ -216,7 +217,7 @@ void EventDispatcherObject::removeListenersOf(ScriptVmHost* host, const ScriptPl
     while (auto* display = walk.Next<DisplayContext>()) {
         objects.add(display->stageObject);
         for (int kind = 0; kind < int(std::size(kBroadcasts)); kind++) {
-            const WeakList<VMObject>& list = BroadcastList(host->player, display, kind);
+            const WeakList<VMObject>& list = BroadcastList(host, display, kind);
             for (uint32_t i = 0; i < list.length(); i++)
                 objects.add(list.at(i));
         }
@@ -306,7 +307,7 @@ void EventDispatcherObject::dispatchBroadcastEvent(String* type, VMObject* targe
 bool EventDispatcherObject::send(PlayerEventObject* event)
 {
     event->target = eventTarget();
-    const uint32_t limit = player()->maxRecursionDepth;
+    const uint32_t limit = player()->machine.maxRecursionDepth;
     if (m_dispatchDepth >= limit) {
         if (m_recursionErrorRaised)
             return false;

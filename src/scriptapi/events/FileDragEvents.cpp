@@ -2,6 +2,8 @@
 
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/StagePoints.h"
 #include "rtmp/files/FileReferenceService.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/net/FileReferenceList.h"
@@ -35,7 +37,7 @@ void DispatchFileDrag(
     }
     const CurrentStageScope stage(host, object->getDisplay() ? object->getDisplay()->stageObject : nullptr);
     FloatPoint local = { float(point.x), float(point.y) };
-    host->player->GlobalToLocalFloat(object->node(), local);
+    GlobalToLocalFloat(object->node(), local);
     host->RunScript(
         [&] {
             VMObject* const files = MakeList(object, paths, isDropped);
@@ -43,5 +45,5 @@ void DispatchFileDrag(
                 name, true, false, double(local.x / 20), double(local.y / 20), files)));
         },
         object->getCreatorSecurityContext(), object->toplevel());
-    host->player->RenderAfterEvent();
+    host->player->frames.RenderAfterEvent();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
 #include "scriptapi/events/Event.h"
 
 class KeyboardEventObject : public PlayerEventObject {
@@ -15,7 +16,7 @@ public:
     void set_altKey(bool value) { m_altKey = value; }
     bool get_shiftKey() { return m_shiftKey; }
     void set_shiftKey(bool value) { m_shiftKey = value; }
-    void updateAfterEvent() { player()->renderAfterEvent = true; }
+    void updateAfterEvent() { player()->frames.renderAfterEvent = true; }
 
 private:
     uint32_t m_charCode = 0;

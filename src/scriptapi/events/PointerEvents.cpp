@@ -2,6 +2,8 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/StagePoints.h"
 #include "scriptapi/display/InteractiveObject.h"
 
 double PointerEventObject::toStage(double x, double y, bool wantsY)
@@ -10,11 +12,11 @@ double PointerEventObject::toStage(double x, double y, bool wantsY)
     if (!object || !object->node())
         return 0;
     IntPoint point = { TruncateToInt(x * 20), TruncateToInt(y * 20) };
-    player()->LocalToGlobal(object->node(), point);
+    LocalToGlobal(object->node(), point);
     return (wantsY ? point.y : point.x) / 20.0;
 }
 
 void PointerEventObject::updateAfterEvent()
 {
-    player()->renderAfterEvent = true;
+    player()->frames.renderAfterEvent = true;
 }

@@ -1,6 +1,5 @@
 #include "scriptapi/geom/Matrix.h"
 
-#include "player/CorePlayer.h"
 
 Matrix2D MatrixObject::toMatrix2D() const
 {

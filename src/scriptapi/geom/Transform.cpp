@@ -4,7 +4,6 @@
 #include "display/Node3DRecord.h"
 #include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
-#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/geom/ColorTransform.h"

@@ -8,6 +8,7 @@
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "scriptapi/media/DeviceEvents.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "vm/String.h"
@@ -205,7 +206,7 @@ void MicrophoneObject::setUseEchoSuppression(bool isOn)
 
 void MicrophoneObject::setLoopBack(bool isOn)
 {
-    SObject* const root = player()->GetRootDisplayNode();
+    SObject* const root = player()->movies.GetRootDisplayNode();
     if (m_microphone && root)
         player()->microphones->AttachClip(isOn ? m_microphone : nullptr, root);
 }

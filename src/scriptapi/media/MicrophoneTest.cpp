@@ -2,6 +2,7 @@
 
 #include "capture/voice/MicrophoneInstance.h"
 #include "config/SettingsManager.h"
+#include "player/MovieLevels.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/testkit/SoundHome.h"
@@ -78,7 +79,7 @@ TEST(Microphone, TellsItsMovieUntilThatEnds)
         Microphone.getMicrophone().addEventListener("status", function(e:StatusEvent):void { trace(e.code); });
     )");
     EXPECT_EQ(recheck(), "Microphone.Muted\n");
-    player->UnloadMovie(player->RootMovie());
+    player->movies.UnloadMovie(player->RootMovie());
     EXPECT_EQ(recheck(), "");
 }
 

@@ -8,6 +8,8 @@
 #include "net/SecurityContext.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
+#include "player/RequestQueue.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/media/SoundChannel.h"
 #include "scriptapi/media/SoundTransform.h"
@@ -131,7 +133,7 @@ void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double 
     m_load->params.readsAnswer = false;
     m_load->params.maxBytes = SoundData::kMostBytes;
     m_url = core()->newStringUTF8(m_load->params.url.text.Text());
-    player()->QueueURLRequest(m_load);
+    player()->requests.Add(m_load);
 }
 
 // Its own callback may be what led here.
@@ -325,7 +327,7 @@ double SoundObject::extract(ByteArrayObject* target, double length, double start
     const double begin = startPosition >= 0 ? std::min(std::floor(startPosition), 2e9) : m_extractPosition;
     if (!m_extractor || begin != m_extractPosition) {
         if (!m_extractor)
-            m_extractor.Reset(player()->CreateSoundDecoder(int(format.key)));
+            m_extractor.Reset(player()->media->CreateSoundDecoder(int(format.key)));
         if (!m_extractor)
             return 0;
         m_extracted = record;

@@ -2,6 +2,7 @@
 
 #include "capture/sound/MixerFixture.h"
 #include "platform/net/TestServer.h"
+#include "player/MovieLevels.h"
 #include "scriptapi/MoviePlayer.h"
 
 namespace {
@@ -165,7 +166,7 @@ protected:
                                      .c_str()));
         movie.ShowFrame();
         const Bytes bytes = movie.Finish();
-        ScriptPlayer* root = player->OpenLayer(0);
+        ScriptPlayer* root = player->movies.OpenLayer(0);
         root->url = url;
         TestPlayer::Push(root, bytes);
         root->SetDataComplete(true, 0);

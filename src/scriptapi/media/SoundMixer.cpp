@@ -4,6 +4,7 @@
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MediaActivity.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "vmlib/ByteArray.h"
 
@@ -33,24 +34,24 @@ bool SoundMixerClass::areSoundsInaccessible()
 
 int32_t SoundMixerClass::get_bufferTime()
 {
-    return player()->soundBufferMs;
+    return player()->activity.soundBufferMs;
 }
 
 void SoundMixerClass::set_bufferTime(int32_t ms)
 {
     toplevel()->checkNonNegative(ms, "bufferTime");
-    player()->soundBufferMs = ms;
+    player()->activity.soundBufferMs = ms;
 }
 
 SoundTransformObject* SoundMixerClass::get_soundTransform()
 {
-    return SoundTransformObject::make(toplevel(), player()->globalTransform);
+    return SoundTransformObject::make(toplevel(), player()->activity.globalTransform);
 }
 
 void SoundMixerClass::set_soundTransform(SoundTransformObject* value)
 {
     toplevel()->checkNullArgument(value, "sndTransform");
-    player()->globalTransform = value->ToPlayerTransform();
+    player()->activity.globalTransform = value->ToPlayerTransform();
 }
 
 // --- What is heard at this moment

@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreamNatives.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapImage.h"
@@ -24,7 +25,7 @@ void VideoObject::ctor(int width, int height)
 {
     constexpr int kDefaultWidth = 320;
     constexpr int kDefaultHeight = 240;
-    if (!player()->IsValidBitmapSize(width, height))
+    if (!IsValidBitmapSize(width, height, player()->GetSwfVersion()))
         toplevel()->throwRangeError(2006);
     if (node()) {
         if (node()->kind != kKindVideo)
@@ -120,7 +121,7 @@ int VideoObject::get_videoHeight()
 void VideoObject::tellRenderState(const char* decoder)
 {
     constexpr int kNamesDecoders = 13;
-    const bool isTrusted = player()->IsTrustedVendorHost();
+    const bool isTrusted = player()->rules.IsTrustedVendorHost();
     if (PlayerTelemetry* const telemetry = player()->telemetry) {
         if (isTrusted)
             telemetry->WriteString(".rend.video.codec", decoder);

@@ -3,6 +3,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "net/URLStream.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "rtmp/NativeKinds.h"
@@ -174,7 +175,7 @@ static std::vector<FileDialogFilter> ReadFilters(MovieToplevel* toplevel, VMObje
 static SecurityContext* CheckBrowsing(MovieToplevel* toplevel, CorePlayer* player)
 {
     SecurityContext* const caller = toplevel->getCurrentSecurityContext();
-    if (player->GetNetworkingMode() == kNoNetworking)
+    if (player->rules.networkingMode == kNoNetworking)
         toplevel->throwSecurityError(2146);
     if (!MayUploadFiles(*player, caller))
         toplevel->throwIllegalOperationError(2086);

@@ -3,6 +3,7 @@
 #include "memory/SerialStream.h"
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "scriptapi/net/Amf0AtomReader.h"
 #include "scriptapi/net/Amf0AtomWriter.h"
@@ -35,7 +36,7 @@ bool LocalConnectionObject::gcTrace(Collector* collector, uint32_t cursor)
 void LocalConnectionObject::use()
 {
     m_isUsed = true;
-    if (player()->GetNetworkingMode() == kNoNetworking)
+    if (player()->rules.networkingMode == kNoNetworking)
         toplevel()->throwSecurityError(2146);
 }
 

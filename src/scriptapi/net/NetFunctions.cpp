@@ -1,8 +1,10 @@
 #include "scriptapi/net/NetFunctions.h"
 
 #include "net/SecurityContext.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "player/input/UserEvent.h"
 #include "scriptapi/net/URLRequest.h"
 
@@ -47,7 +49,7 @@ void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, St
     auto* const toplevel = static_cast<MovieToplevel*>(global->toplevel());
     CorePlayer* const player = toplevel->host()->player;
     toplevel->checkNullArgument(request, "request");
-    if (player->GetNetworkingMode() != 0)
+    if (player->rules.networkingMode != 0)
         toplevel->throwSecurityError(2146);
     const RequestContent content = ReadRequest(request, toplevel, RequestKind::navigation);
     if (content.url->matchesLatin1IgnoreCase("asfunction:", 11, 0))
@@ -59,13 +61,13 @@ void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, St
                 || window->equalsLatin1("_top"));
     };
     if ((isScript || isOwnWindow())
-        && !player->OutboundScriptingPermitted(toplevel->getCurrentSecurityContext(), !isScript))
+        && !player->rules.OutboundScriptingPermitted(toplevel->getCurrentSecurityContext(), !isScript))
         toplevel->throwSecurityError(isScript ? 2051 : 2137);
     bool isQueued;
     {
         std::unique_ptr<PlayerURLRequest> made = MakeRequest(content, toplevel);
         made->target = window ? Utf8StringCopy(window).c_str() : "_blank";
-        isQueued = player->QueueURLRequest(made.get());
+        isQueued = player->requests.Add(made.get());
         if (isQueued)
             made.release();
     }
@@ -79,6 +81,6 @@ void NetFunctions::sendToURL(VMObject* global, URLRequestObject* request)
     const RequestContent content = ReadRequest(request, toplevel, RequestKind::data);
     std::unique_ptr<PlayerURLRequest> made = MakeRequest(content, toplevel);
     made->flags |= PlayerURLRequest::kFromScript;
-    if (toplevel->host()->player->QueueURLRequest(made.get()))
+    if (toplevel->host()->player->requests.Add(made.get()))
         made.release();
 }

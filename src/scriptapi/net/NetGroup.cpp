@@ -2,7 +2,6 @@
 
 #include "host/runtime/Clock.h"
 #include "net/SecurityContext.h"
-#include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "rtmfp/RtmfpKeys.h"
 #include "rtmp/NetConnectionCore.h"

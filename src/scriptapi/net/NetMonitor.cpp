@@ -3,6 +3,7 @@
 #include "media/stream/NetStreams.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
 #include "rtmp/NetConnectionCore.h"
 #include "scriptapi/net/NetStream.h"
 #include "scriptapi/net/ScriptNetStream.h"

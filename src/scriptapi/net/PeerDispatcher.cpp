@@ -2,7 +2,11 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptVariables.h"
 #include "scriptapi/net/NetGroup.h"
 #include "scriptapi/net/NetStream.h"
 #include "scriptapi/net/ScriptNetGroupCore.h"
@@ -43,25 +47,24 @@ void PeerDispatcherObject::createPeer(
     CorePlayer& core = *player();
     // The last one goes on the stack first. Conversions may raise an error, so they come before.
     auto* const values = static_cast<ArrayObject*>(toplevel()->newArray(arguments, uint32_t(count)));
-    ScriptObject* const list = core.NewArray();
+    ScriptObject* const list = core.classes.NewArray();
     for (int i = 0; i < count; i++)
         list->PushElement(ToOldValue(toplevel(), values->getPropertyByIndex(uint32_t(i)), m_copiesObjects));
     const EnterSecurityContext scope(&core, toplevel()->getCurrentSecurityContext());
-    ScriptObject* owner = core.GetGlobalObject();
+    ScriptObject* owner = core.classes.GetGlobalObject();
     ScriptValue member;
-    if (holder && owner && core.GetMemberByName(owner, holder, member) && member.IsObject())
+    if (holder && owner && core.variables.GetMemberByName(owner, holder, member) && member.IsObject())
         owner = member.GetObject();
     if (!owner)
         return;
     for (int i = count - 1; i >= 0; i--) {
         ScriptValue value;
         list->GetElement(i, value);
-        core.PushStack(value);
+        core.machine.operands.Push(value);
     }
-    core.CallMethodByName(owner, static_cast<ScriptThread*>(creatorContext()->movie()), className, count, true);
-    core.DoActions(true);
-    ScriptValue made;
-    core.PopStack(made);
+    core.calls.CallMethodByName(owner, static_cast<ScriptThread*>(creatorContext()->movie()), className, count, true);
+    core.machine.DoActions(true);
+    const ScriptValue made = core.machine.operands.Pop();
     setPeer(made.IsObject() ? made.GetObject() : nullptr, classNumber);
 }
 
@@ -76,7 +79,7 @@ Atom PeerDispatcherObject::invoke(uint32_t method, const Atom* arguments, int co
     if (!m_peer)
         return kUndefinedAtom;
     CorePlayer& core = *player();
-    ScriptObject* const list = core.NewArray();
+    ScriptObject* const list = core.classes.NewArray();
     for (int i = 0; i < count; i++)
         list->PushElement(ToOldValue(toplevel(), arguments[i], m_copiesObjects));
     ScriptValue result;
@@ -89,12 +92,12 @@ Atom PeerDispatcherObject::invoke(uint32_t method, const Atom* arguments, int co
         for (int i = count - 1; i >= 0; i--) {
             ScriptValue value;
             list->GetElement(i, value);
-            core.PushStack(value);
+            core.machine.operands.Push(value);
         }
-        core.CallMethodByName(
+        core.calls.CallMethodByName(
             m_peer, static_cast<ScriptThread*>(creatorContext()->movie()), "", count, false, &function);
-        core.DoActions(true);
-        core.PopStack(result);
+        core.machine.DoActions(true);
+        result = core.machine.operands.Pop();
     }
     return FromOldValue(toplevel(), result);
 }

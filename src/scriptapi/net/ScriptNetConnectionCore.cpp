@@ -2,6 +2,8 @@
 
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "scriptapi/net/Amf0AtomReader.h"
 #include "scriptapi/net/Amf0AtomWriter.h"
 #include "scriptapi/net/NetConnection.h"
@@ -109,6 +111,6 @@ bool ScriptNetConnectionCore::CallClient(
     const ScriptValue& name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
     CharString text;
-    m_player->ToStringInto(name, text);
+    m_player->values.ToStringInto(name, text);
     return m_connection->invokeClientMethod(text.Text(), arguments, count, result);
 }

@@ -2,6 +2,7 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
 #include "scriptapi/PlayerObjects.h"
 #include "scriptapi/media/Video.h"
@@ -43,7 +44,7 @@ void ScriptNetStream::DispatchComplete()
     constexpr int kTellsOfCompletion = 12;
     if (m_player->GetSwfVersion() < kTellsOfCompletion)
         return;
-    ScriptObject* const info = m_player->NewObject();
+    ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("code", "NetStream.Play.Complete");
     info->SetStringMemberByName("level", "status");
     const ScriptValue value = ScriptValue::FromObject(info);

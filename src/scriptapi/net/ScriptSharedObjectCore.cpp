@@ -2,6 +2,7 @@
 
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/script/ScriptValues.h"
 #include "scriptapi/net/Amf0AtomReader.h"
 #include "scriptapi/net/Amf0AtomWriter.h"
 #include "scriptapi/net/PlayerAmf.h"
@@ -158,7 +159,7 @@ void ScriptSharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
 void ScriptSharedObjectCore::CallHandler(const ScriptValue& name, const ScriptValue* arguments, int count)
 {
     CharString text;
-    m_player->ToStringInto(name, text);
+    m_player->values.ToStringInto(name, text);
     m_shared->invokeClientMethod(text.Text(), arguments, count, nullptr);
 }
 

@@ -4,6 +4,7 @@
 #include "net/SecureTransport.h"
 #include "platform/net/TestServer.h"
 #include "platform/net/TrustedIdentity.h"
+#include "player/FrameLoop.h"
 #include "scriptapi/MoviePlayer.h"
 
 #include <atomic>
@@ -215,8 +216,8 @@ TEST(ScriptSockets, RefusalsShowWhenTheTimeIsUp)
         + std::to_string(server.port) + ");")
                                         .c_str());
     for (int i = 0; i < 50; i++) {
-        player->RunFrame(true, false);
-        player->DrainMainThreadQueue(10);
+        player->frames.RunFrame(true, false);
+        player->frames.DrainMainThreadQueue(10);
         ServeSockets();
         Sleep(2);
     }

@@ -2,6 +2,7 @@
 
 #include "Player/slots/net.h"
 #include "net/SecurityContext.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "rtmp/NetConnectionCore.h"
@@ -98,7 +99,7 @@ void SharedObjectObject::setDirty(String* property)
 void SharedObjectClass::checkName(String* name)
 {
     toplevel()->checkNullArgument(name, "name");
-    if (player()->GetNetworkingMode() == kNoNetworking)
+    if (player()->rules.networkingMode == kNoNetworking)
         toplevel()->throwSecurityError(2146);
 }
 

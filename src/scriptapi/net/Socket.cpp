@@ -5,7 +5,9 @@
 #include "net/PolicyFileManager.h"
 #include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
 #include "player/StreamRegistry.h"
 #include "scriptapi/utils/Timer.h"
 #include "vm/String.h"
@@ -129,7 +131,7 @@ void ScriptSocketObject::internalConnect(String* wanted, int32_t port)
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     ScriptThread* const movie = toplevel()->getCurrentScriptThread();
     drop();
-    if (player()->networkingMode == 2)
+    if (player()->rules.networkingMode == 2)
         toplevel()->throwSecurityError(2146);
     if (port < 0 || port > 65535)
         toplevel()->throwSecurityError(2003);
@@ -138,8 +140,8 @@ void ScriptSocketObject::internalConnect(String* wanted, int32_t port)
     const CharString& own = caller->domain->origin.host;
     m_host = wanted && !wanted->isEmpty() ? wanted : core()->newStringUTF8(own.Text());
     const CharString name = NormalizeHost(Utf8StringCopy(m_host).c_str());
-    if (player()->socketHostListInForce
-        && !(player()->socketHostList && player()->socketHostList->Lookup(uintptr_t(name.Text())))) {
+    if (player()->rules.socketHostListInForce
+        && !(player()->rules.socketHostList && player()->rules.socketHostList->Lookup(uintptr_t(name.Text())))) {
         dispatch<"SecurityErrorEvent">(
             host()->name("securityError"), false, false, core()->getErrorMessage(2048), 2048);
         return;

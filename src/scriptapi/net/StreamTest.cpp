@@ -5,6 +5,8 @@
 #include "host/runtime/Clock.h"
 #include "media/TestMedia.h"
 #include "media/stream/NetStream.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "raster/BitmapImage.h"
 #include "scriptapi/MoviePlayer.h"
 #include "tools/meetingserver/MeetingServer.h"
@@ -126,7 +128,7 @@ package {
             .SymbolClass({ { 0, "Main" } })
             .ShowFrame();
         const std::string url = "file://" + folder + "/movie.swf";
-        ScriptPlayer* const root = player->OpenLayer(0);
+        ScriptPlayer* const root = player->movies.OpenLayer(0);
         root->url = url.c_str();
         TestPlayer::Push(root, movie.Finish());
         root->SetDataComplete(true, 0);
@@ -137,7 +139,7 @@ package {
         const uint64_t end = GetClockMs() + 20000;
         while (!test() && GetClockMs() < end) {
             m_mixer.Mix(1);
-            player->RunFrame(true, false);
+            player->frames.RunFrame(true, false);
             traces += player.TakeOutput();
             PlatformSleep(5);
         }

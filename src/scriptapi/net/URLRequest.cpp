@@ -5,7 +5,10 @@
 #include "net/SecurityContext.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
-#include "player/UploadBody.h"
+#include "player/RequestTexts.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"
 #include "vmlib/ByteArray.h"
@@ -67,7 +70,7 @@ String* URLRequestObject::headerBlock()
 {
     constexpr int kMaxLength = 8191;
     ClassClosure* const headerClass = toplevel()->playerClass<"URLRequestHeader">();
-    ScriptObject* const pairs = player()->NewArray();
+    ScriptObject* const pairs = player()->classes.NewArray();
     const uint32_t count = m_headers ? m_headers->getLength() : 0;
     for (uint32_t i = 0; i < count; i++) {
         const Atom header = headerClass->coerce(m_headers->getPropertyByIndex(i));
@@ -79,9 +82,9 @@ String* URLRequestObject::headerBlock()
         };
         String* const name = field("name");
         String* const value = field("value");
-        pairs->PushElement(player()->MakeString(Utf8StringCopy(name).c_str()));
+        pairs->PushElement(player()->values.MakeString(Utf8StringCopy(name).c_str()));
         const bool isEmptyValue = value->isEmpty() && !name->isEmpty();
-        pairs->PushElement(player()->MakeString(isEmptyValue ? "\"\"" : Utf8StringCopy(value).c_str()));
+        pairs->PushElement(player()->values.MakeString(isEmptyValue ? "\"\"" : Utf8StringCopy(value).c_str()));
     }
     String* block = nullptr;
     {

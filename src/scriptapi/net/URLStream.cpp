@@ -8,6 +8,8 @@
 #include "net/HttpHeaders.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
+#include "player/DeferredDeleteList.h"
+#include "player/RequestQueue.h"
 #include "scriptapi/net/URLRequest.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -140,7 +142,7 @@ void URLStreamObject::load(URLRequestObject* request)
     ScriptThread* const movie = creatorContext() ? creatorContext()->movie() : nullptr;
     URLRequestObject::fill(m_load->params, content, m_load->body, caller, movie);
     m_load->params.listener = m_load;
-    player()->QueueURLRequest(m_load);
+    player()->requests.Add(m_load);
 }
 
 void URLStreamObject::close()

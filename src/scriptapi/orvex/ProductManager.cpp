@@ -3,6 +3,7 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptVariables.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -16,8 +17,9 @@ static void OnStatus(NativeCallRecord* call)
     auto* const host = static_cast<ScriptVmHost*>(player.vmHost);
     ScriptValue level, listener;
     if (!host || !host->canRunScript() || !call->thisValue.IsObject() || call->argumentCount < 1
-        || !call->arguments[0].IsObject() || !player.GetMemberByName(call->arguments[0].GetObject(), "level", level)
-        || !level.IsNumber() || !player.GetMemberByName(call->thisValue.GetObject(), kListener, listener))
+        || !call->arguments[0].IsObject()
+        || !player.variables.GetMemberByName(call->arguments[0].GetObject(), "level", level) || !level.IsNumber()
+        || !player.variables.GetMemberByName(call->thisValue.GetObject(), kListener, listener))
         return;
     MovieToplevel* const toplevel = host->getToplevelForThread(player.RootMovie());
     host->RunScript([&] {

@@ -2,6 +2,7 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/NodeTree.h"
 #include "scriptapi/display/Sprite.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "vm/String.h"
@@ -31,7 +32,7 @@ bool PrintJobObject::add(SpriteObject* sprite, RectangleObject* area, bool asBit
     if (area)
         twips = area->toTwips();
     PrintJob::Page page;
-    page.clip = sprite && sprite->node() ? player()->EnsureTimeline(sprite->node()) : nullptr;
+    page.clip = sprite && sprite->node() ? player()->tree.EnsureTimeline(sprite->node()) : nullptr;
     page.area = area ? &twips : nullptr;
     page.asBitmap = asBitmap;
     page.frame = frame > 0 ? frame - 1 : -1;

@@ -2,6 +2,7 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MediaActivity.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
@@ -104,7 +105,7 @@ void ApplicationDomainObject::set_domainMemory(ByteArrayObject* bytes)
     if (!m_owner)
         return;
     requireAccess();
-    player()->RecordDomainMemoryUse();
+    player()->activity.RecordDomainMemoryUse();
     if (!m_domainEnv->setDomainMemory(bytes))
         toplevel()->throwError(1504);
 }

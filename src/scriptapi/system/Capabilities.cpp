@@ -3,6 +3,7 @@
 #include "player/CorePlayer.h"
 #include "player/script/Capabilities.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ScriptValue.h"
 #include "vm/String.h"
 
@@ -17,11 +18,11 @@ Atom CapabilitiesClass::read(String* name)
     if (!fact)
         return kUndefinedAtom;
     if (fact->IsBoolean())
-        return Atom::OfBool(player()->ToBoolean(*fact));
+        return Atom::OfBool(player()->values.ToBoolean(*fact));
     if (!fact->IsString())
-        return core()->doubleToAtom(player()->ToNumber(*fact));
+        return core()->doubleToAtom(player()->values.ToNumber(*fact));
     CharString text;
-    player()->ToStringInto(*fact, text);
+    player()->values.ToStringInto(*fact, text);
     return Atom::Of(core()->internStringUTF8(text.Text(), text.Length()));
 }
 

@@ -64,7 +64,7 @@ void IMEClass::compositionSelectionChanged(int32_t start, int32_t end)
 
 void IMEClass::compositionAbandoned()
 {
-    DisplayContext* const display = player()->GetMainDisplay();
+    DisplayContext* const display = player()->mainDisplay;
     if (display && display->stageHost)
         display->stageHost->RenderFrame();
 }

@@ -5,6 +5,7 @@
 #include "net/PolicyFileManager.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/String.h"
 
@@ -45,7 +46,7 @@ void SecurityClass::set_exactSettings(bool exact)
 
 bool SecurityClass::get_disableSLVM1Loading()
 {
-    return player()->disableSLVM1Loading;
+    return player()->movies.disableSLVM1Loading;
 }
 
 void SecurityClass::set_disableSLVM1Loading(bool disable)
@@ -54,7 +55,7 @@ void SecurityClass::set_disableSLVM1Loading(bool disable)
     if (!root || !root->isSl3)
         toplevel()->throwSecurityError(2110);
     if (player()->globals->config.disableSLVM1Loading == 0) // the administrator decides
-        player()->disableSLVM1Loading = disable;
+        player()->movies.disableSLVM1Loading = disable;
 }
 
 void SecurityClass::showSettings(String* panel)

@@ -6,6 +6,7 @@
 #include "memory/ZyrelFileString.h"
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "scriptapi/system/Devices.h"
 #include "scriptapi/system/IME.h"
@@ -81,7 +82,8 @@ double SystemClass::get_privateMemory()
 double SystemClass::get_processCPUUsage()
 {
     FILETIME created, ended, kernel, user;
-    if (!player()->IsTrustedVendorHost() || !GetProcessTimes(GetCurrentProcess(), &created, &ended, &kernel, &user))
+    if (!player()->rules.IsTrustedVendorHost()
+        || !GetProcessTimes(GetCurrentProcess(), &created, &ended, &kernel, &user))
         return 0;
     const auto seconds
         = [](const FILETIME& time) { return (time.dwHighDateTime * 4294967296.0 + time.dwLowDateTime) * 1e-7; };

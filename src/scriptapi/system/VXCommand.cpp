@@ -1,7 +1,9 @@
 #include "scriptapi/system/VXCommand.h"
 
+#include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "vm/String.h"
 
 #include <algorithm>
@@ -13,7 +15,7 @@ void VXCommandClass::_vxcommand(String* command, String* arguments)
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     const bool isOpen = std::any_of(std::begin(kForEverybody), std::end(kForEverybody),
         [command](const char* name) { return command->equalsLatin1(name); });
-    if (!isOpen && !player()->OutboundScriptingPermitted(caller, false))
+    if (!isOpen && !player()->rules.OutboundScriptingPermitted(caller, false))
         toplevel()->throwSecurityError(2149);
     auto* const request = new PlayerURLRequest(player());
     request->url.Format("VXCommand:%s", Utf8StringCopy(command).c_str());
@@ -21,6 +23,6 @@ void VXCommandClass::_vxcommand(String* command, String* arguments)
         request->target = Utf8StringCopy(arguments).c_str();
     request->context = caller;
     request->userInitiated = true;
-    if (!player()->QueueURLRequest(request))
+    if (!player()->requests.Add(request))
         delete request;
 }

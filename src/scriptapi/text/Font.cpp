@@ -4,7 +4,6 @@
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
 #include "memory/ChainHashTable.h"
-#include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/DeviceFonts.h"
 #include "text/EmbeddedFont.h"

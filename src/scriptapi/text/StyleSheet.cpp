@@ -1,6 +1,5 @@
 #include "scriptapi/text/StyleSheet.h"
 
-#include "player/CorePlayer.h"
 #include "scriptapi/text/TextFormat.h"
 #include "text/RichEdit.h"
 #include "vm/String.h"

@@ -2,7 +2,6 @@
 
 #include "display/SObject.h"
 #include "display/TextRenderOptions.h"
-#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/text/StyleSheet.h"

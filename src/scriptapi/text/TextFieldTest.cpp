@@ -1,6 +1,7 @@
 #include "display/SObject.h"
 #include "player/DisplayContext.h"
 #include "player/input/KeyEventRecord.h"
+#include "player/input/PlayerInput.h"
 #include "scriptapi/MoviePlayer.h"
 #include "text/RichEdit.h"
 
@@ -204,7 +205,7 @@ TEST(TextFieldStyles, LinksShowThatTheMouseIsThere)
         return out;
     };
     const auto move = [&](int x, bool down) {
-        player->TrackLinks(x < 0 ? nullptr : node, { x * 20, 100 }, down);
+        player->input.TrackLinks(x < 0 ? nullptr : node, { x * 20, 100 }, down);
         return colors();
     };
     EXPECT_EQ(move(5, false), "0000");

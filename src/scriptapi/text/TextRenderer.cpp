@@ -84,7 +84,7 @@ void TextRendererClass::addRow(bool isLight, double fontSize, double insideCutof
 void TextRendererClass::redraw()
 {
     m_table = nullptr;
-    if (DisplayContext* const display = player()->GetMainDisplay()) {
+    if (DisplayContext* const display = player()->mainDisplay) {
         display->stage->InvalidateCachedRenderingDeep(false);
         display->InvalidateStage();
     }

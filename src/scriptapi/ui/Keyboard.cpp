@@ -19,7 +19,7 @@ bool KeyboardClass::get_numLock()
 
 bool KeyboardClass::isAccessible()
 {
-    const SObject* const focus = player()->GetMainDisplay()->focusNode;
+    const SObject* const focus = player()->mainDisplay->focusNode;
     const auto* const object = focus ? dynamic_cast<DisplayObject*>(focus->GetScriptObject()) : nullptr;
     return !object || object->isAccessible();
 }

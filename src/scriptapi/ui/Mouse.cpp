@@ -1,6 +1,9 @@
 #include "scriptapi/ui/Mouse.h"
 
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/input/PlayerInput.h"
+#include "player/script/ScriptMachine.h"
 #include "raster/BitmapDataLink.h"
 #include "scriptapi/display/BitmapData.h"
 #include "slvm1/ScriptTimers.h"
@@ -12,7 +15,7 @@
 #include <algorithm>
 #include <cmath>
 
-// As CorePlayer::cursorType counts them.
+// As PlayerInput::cursorType counts them.
 static constexpr EnumName kCursors[] = { { "auto", 0 }, { "arrow", 1 }, { "button", 2 }, { "hand", 3 }, { "ibeam", 4 },
     { "automatic", 5 }, { "cross", 6 }, { "wait", 7 }, { "sizeAll", 8 }, { "sizeHorizontal", 9 },
     { "sizeVertical", 10 }, { "sizeTRBL", 11 }, { "sizeTLBR", 12 }, { nullptr, 0 } };
@@ -47,27 +50,27 @@ MouseClass::~MouseClass()
 
 void MouseClass::hide()
 {
-    if (player()->hideBlock)
-        player()->hidePending = true;
+    if (player()->input.hideBlock)
+        player()->input.hidePending = true;
     else
-        player()->cursorHidden = true;
+        player()->input.cursorHidden = true;
     showNow();
 }
 
 void MouseClass::show()
 {
-    player()->cursorHidden = player()->hidePending = false;
+    player()->input.cursorHidden = player()->input.hidePending = false;
     showNow();
 }
 
 void MouseClass::showNow()
 {
     constexpr int kAsTheStageWants = -1;
-    if (!m_current || player()->cursorHidden) {
+    if (!m_current || player()->input.cursorHidden) {
         player()->SetCursorKind(kAsTheStageWants);
         return;
     }
-    const double shown = std::floor((player()->Now() - m_current->start) / m_current->pictureTime);
+    const double shown = std::floor((player()->frames.Now() - m_current->start) / m_current->pictureTime);
     player()->SetCursorIfChanged(m_current->handles[int(std::fmod(std::max(shown, 0.0), m_current->count))]);
 }
 
@@ -76,7 +79,7 @@ void MouseClass::setCurrent(DrawnCursor* cursor)
     m_current = cursor;
     m_choices++;
     if (cursor && cursor->count > 1)
-        player()->timers->AddTimer(new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize)
+        player()->machine.timers->AddTimer(new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize)
                 Animation(this, toplevel()->getCurrentCodeContext()));
 }
 
@@ -91,14 +94,14 @@ DrawnCursor** MouseClass::find(const String* name)
 String* MouseClass::get_cursor()
 {
     return m_current ? core()->internStringUTF8(m_current->name.Text(), m_current->name.Length())
-                     : toplevel()->lookupEnumName(kCursors, "cursor", player()->cursorType);
+                     : toplevel()->lookupEnumName(kCursors, "cursor", player()->input.cursorType);
 }
 
 void MouseClass::set_cursor(String* name)
 {
     toplevel()->checkNullArgument(name, "cursor");
     DrawnCursor* const drawn = *find(name);
-    player()->cursorType = drawn ? kDrawn : toplevel()->lookupEnumValue(kCursors, "cursor", name);
+    player()->input.cursorType = drawn ? kDrawn : toplevel()->lookupEnumValue(kCursors, "cursor", name);
     setCurrent(drawn);
     showNow();
 }
@@ -128,7 +131,7 @@ void MouseClass::_register(String* name, ArrayObject* pictures, double hotX, dou
     cursor->count = int(count);
     constexpr double kShortest = 1000.0 / 30, kLongest = 2147483647;
     cursor->pictureTime = std::round(std::clamp(frameRate > 0 ? 1000 / frameRate : 1000, kShortest, kLongest)) + 1;
-    cursor->start = player()->Now();
+    cursor->start = player()->frames.Now();
     for (uint32_t i = 0; i < count; i++)
         cursor->handles[i] = player()->CursorFromBitmap({ int(hotX), int(hotY) }, pictureAt(i)->bitmap());
     cursor->next = m_cursors;
@@ -144,7 +147,7 @@ void MouseClass::unregisterCursor(String* name)
         return;
     if (cursor == m_current) {
         setCurrent(nullptr);
-        player()->cursorType = 0;
+        player()->input.cursorType = 0;
     }
     *link = cursor->next;
     delete cursor;

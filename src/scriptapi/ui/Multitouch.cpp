@@ -1,6 +1,7 @@
 #include "scriptapi/ui/Multitouch.h"
 
 #include "player/CorePlayer.h"
+#include "player/input/PlayerInput.h"
 
 static constexpr EnumName kModes[] = { { "none", 0 }, { "touchPoint", 1 }, { "gesture", 2 }, { nullptr, 0 } };
 
@@ -35,10 +36,10 @@ int32_t MultitouchClass::get_maxTouchPoints()
 
 bool MultitouchClass::get_mapTouchToMouse()
 {
-    return player()->mapTouchToMouse;
+    return player()->input.mapTouchToMouse;
 }
 
 void MultitouchClass::set_mapTouchToMouse(bool on)
 {
-    player()->mapTouchToMouse = on;
+    player()->input.mapTouchToMouse = on;
 }

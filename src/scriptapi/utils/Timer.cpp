@@ -1,6 +1,8 @@
 #include "scriptapi/utils/Timer.h"
 
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/script/ScriptMachine.h"
 #include "scriptapi/events/TimerEvent.h"
 #include "slvm1/ScriptTimers.h"
 #include "vm/FunctionObject.h"
@@ -32,7 +34,7 @@ public:
                 m_closure->call(0, argv);
             },
             m_context->security(), object->toplevel(), m_context->movie());
-        player->RenderAfterEvent();
+        player->frames.RenderAfterEvent();
     }
     void OnCancel() override
     {
@@ -61,7 +63,7 @@ void TimerObject::_start(double delay, FunctionObject* closure)
     auto* const timer = new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize) Running(this,
         std::min(double(int64_t(std::min(delay, kLongest))), kLongest), closure, toplevel()->getCurrentCodeContext());
     m_timer = timer;
-    player()->timers->AddTimer(timer);
+    player()->machine.timers->AddTimer(timer);
 }
 
 void TimerObject::stop()

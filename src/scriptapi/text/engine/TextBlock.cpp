@@ -1,6 +1,5 @@
 #include "scriptapi/text/engine/TextBlock.h"
 
-#include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/text/engine/ElementFormat.h"
 #include "scriptapi/text/engine/FontDescription.h"

@@ -2,7 +2,6 @@
 
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
-#include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/events/Event.h"
 #include "scriptapi/text/engine/ElementFormat.h"

@@ -1,4 +1,5 @@
-// The queue of loads, navigations and host commands that content asks for.
+#include "player/RequestQueue.h"
+#include "player/ContentRules.h"
 
 #include "config/LogWrite.h"
 #include "config/SettingsManager.h"
@@ -7,12 +8,18 @@
 #include "net/SecurityContext.h"
 #include "player/AnswerStream.h"
 #include "player/CorePlayer.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
+#include "player/NodeTree.h"
 #include "player/PagePrinter.h"
 #include "player/PlayerURLRequest.h"
-#include "player/RequestQueue.h"
-#include "player/UploadBody.h"
+#include "player/RequestTexts.h"
+#include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
 #include "player/script/ScriptNumbers.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 
 #include "display/SObject.h"
 
@@ -37,7 +44,7 @@ PlayerURLRequest::~PlayerURLRequest()
 
 void PlayerURLRequest::Close()
 {
-    player->DropRequest(this);
+    player->requests.Drop(this);
 }
 
 void PlayerURLRequest::SetPostData(const void* data, int length)
@@ -54,15 +61,16 @@ void PlayerURLRequest::SetPostData(const void* data, int length)
 
 // ---- The queue
 
-bool RequestQueue::Add(PlayerURLRequest* request)
+bool RequestQueue::Add(PlayerURLRequest* request, int registryId)
 {
+    request->waitsFor = registryId;
     if (request->url.Length() > kMaxUrlLength)
         return false;
     // A later load for the same level takes the place of one that still waits.
-    const int level = request->stream ? -1 : m_player.LevelFromTarget(request->target.Text());
+    const int level = request->stream ? -1 : m_player.targets.LevelFromTarget(request->target.Text());
     for (PlayerURLRequest* other = m_first; other && level >= 0; other = other->next) {
         const bool sameUrl = m_player.GetSwfVersion() < 9 || other->url.Equals(request->url);
-        if (!other->stream && sameUrl && m_player.LevelFromTarget(other->target.Text()) == level) {
+        if (!other->stream && sameUrl && m_player.targets.LevelFromTarget(other->target.Text()) == level) {
             Drop(other);
             break;
         }
@@ -106,40 +114,18 @@ void RequestQueue::DropAllOf(const ScriptThread* movie)
     }
 }
 
-bool CorePlayer::QueueURLRequest(PlayerURLRequest* request, int registryId)
+bool RequestQueue::Add(URLStreamRequest* stream)
 {
-    request->waitsFor = registryId;
-    return m_requests->Add(request);
-}
-
-bool CorePlayer::QueueURLRequest(URLStreamRequest* stream)
-{
-    PlayerURLRequest* request = new PlayerURLRequest(this);
+    PlayerURLRequest* request = new PlayerURLRequest(&m_player);
     request->stream = stream;
     request->movie = stream->params.movie;
-    return QueueURLRequest(request);
+    return Add(request);
 }
 
-void CorePlayer::DropRequest(PlayerURLRequest* request)
+void RequestQueue::ServeNow(PlayerURLRequest* request)
 {
-    m_requests->Drop(request);
-}
-
-void CorePlayer::ForgetStreamRequest(const URLStreamRequest* stream)
-{
-    m_requests->DropStream(stream);
-}
-
-void CorePlayer::ProcessUrlRequests()
-{
-    m_requests->Process();
-}
-
-int CorePlayer::GetURL(PlayerURLRequest* request)
-{
-    m_requests->Serve(*request);
+    Serve(*request);
     delete request;
-    return 0;
 }
 
 void RequestQueue::Process()
@@ -171,7 +157,7 @@ bool RequestQueue::RunHostCommand(PlayerURLRequest& request)
     // Other commands go to the container, which not everybody may script. What was loaded from
     // elsewhere commands nothing: it would end the program that shows it.
     static constexpr const char* kOpenCommands[] = { "allowscale", "exec", "quit", "fullscreen", "trapAllKeys" };
-    bool allowed = m_player.OutboundScriptingPermitted(request.context, false);
+    bool allowed = m_player.rules.OutboundScriptingPermitted(request.context, false);
     if (!allowed && request.context && request.context->OwnsStage()) {
         for (const char* open : kOpenCommands)
             allowed |= strcmp(open, command) == 0;
@@ -189,10 +175,10 @@ bool RequestQueue::RunScriptCommand(PlayerURLRequest& request)
         name.Assign(call, comma ? int(comma - call) : -1);
         const EnterSecurityContext scope(&m_player, request.context);
         CallRequest function;
-        function.function = m_player.MakeName(name.Text());
+        function.function = m_player.values.MakeName(name.Text());
         function.target = request.movie;
-        const ScriptValue argument = m_player.MakeString(comma ? comma + 1 : "");
-        m_player.CallFunction(function, &argument, 1, nullptr);
+        const ScriptValue argument = m_player.values.MakeString(comma ? comma + 1 : "");
+        m_player.calls.CallFunction(function, &argument, 1, nullptr);
         return true;
     }
     const char* what = SkipPrefixNoCase(request.url.Text(), "PrintAsBitmap:");
@@ -200,7 +186,8 @@ bool RequestQueue::RunScriptCommand(PlayerURLRequest& request)
     if (!what && !(what = SkipPrefixNoCase(request.url.Text(), "Print:")))
         return false;
     flags |= strcmp(what, "#bmax") == 0 ? kPrintOneSize : strcmp(what, "#bframe") == 0 ? kPrintOwnSizes : 0;
-    ScriptThread* const clip = request.movie ? m_player.FindTarget(request.movie, request.target.Text()) : nullptr;
+    ScriptThread* const clip
+        = request.movie ? m_player.targets.FindTarget(request.movie, request.target.Text()) : nullptr;
     const SecurityContext* const caller = request.context;
     const bool mayPrint = !caller || caller->OwnsStage()
         || (request.userInitiated && std::exchange(caller->domain->mayOpenDialog, false));
@@ -216,7 +203,7 @@ void RequestQueue::FetchAnswer(PlayerURLRequest& request)
         target = request.targetObject->GetBoundTargetRef();
     const bool isClip = !target;
     if (isClip && !request.target.IsEmpty()) {
-        ScriptThread* clip = m_player.FindRequestTarget(request);
+        ScriptThread* clip = m_player.movies.FindRequestTarget(request);
         target = clip ? clip->GetScriptObject()->GetBoundTargetRef() : nullptr;
     }
     AnswerStream* stream = new AnswerStream(&m_player, request, target, isClip);
@@ -256,7 +243,7 @@ private:
 bool RequestQueue::MayNavigateUnasked(const SecurityContext* caller)
 {
     constexpr double kPauseMs = 10000;
-    const double now = m_player.Now();
+    const double now = m_player.frames.Now();
     if (now < m_nextNavigation || (caller && !caller->OwnsStage()))
         return false;
     m_nextNavigation = now + kPauseMs;
@@ -268,7 +255,7 @@ bool RequestQueue::MayNavigateOnceMore()
 {
     constexpr double kClickMs = 1000;
     constexpr int kPages = 4;
-    const double now = m_player.Now();
+    const double now = m_player.frames.Now();
     if (now - m_clickedAt >= kClickMs) {
         m_clickedAt = now;
         m_pagesOfClick = 0;
@@ -295,13 +282,13 @@ void RequestQueue::Serve(PlayerURLRequest& request)
         return;
 
     if (request.loadFlags & kLoadSound) { // permitted before
-        m_player.LoadSound(request);
+        m_player.movies.LoadSound(request);
         return;
     }
     const int flags = request.flags;
     const bool readsData = request.targetObject || request.targetRef || (flags & PlayerURLRequest::kVariables)
         || ((flags & PlayerURLRequest::kFromScript) && request.target.IsEmpty() && !request.picture);
-    const int level = m_player.LevelFromTarget(request.target.Text());
+    const int level = m_player.targets.LevelFromTarget(request.target.Text());
     if (level >= 0 && !MayLoadInto(level, request))
         return;
     const bool loads = !readsData && (level >= 0 || (flags & PlayerURLRequest::kFromScript));
@@ -317,13 +304,13 @@ void RequestQueue::Serve(PlayerURLRequest& request)
         LogInsecureRequest(&m_player, request.url.Text(), request.context);
         const ScriptValue nothing;
         if (request.targetObject)
-            m_player.CallMethodByName(request.targetObject, "onData", &nothing, 1);
+            m_player.calls.CallMethodByName(request.targetObject, "onData", &nothing, 1);
         return;
     }
     if (readsData) {
         FetchAnswer(request);
     } else if (loads) {
-        m_player.LoadFile(request.target.Text(), request.url.Text(), &request);
+        m_player.movies.LoadFile(request.target.Text(), request.url.Text(), &request);
     } else if (request.userInitiated ? MayNavigateOnceMore() : MayNavigateUnasked(request.context)) {
         // A relative address could pass for an option on the browser's command line.
         CrackedURL base, address;
@@ -332,8 +319,6 @@ void RequestQueue::Serve(PlayerURLRequest& request)
         if (!address.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr, m_player.useCodePage))
             return;
         request.url = address.text;
-        if (m_player.forceNewWindow)
-            request.target = "_blank";
         // What such a movie has read fits into an address too.
         const bool mayTell
             = request.context && request.context->GetSandboxType() == kLocalWithFile && !address.IsLocal();
@@ -348,22 +333,22 @@ void RequestQueue::Serve(PlayerURLRequest& request)
 void RequestQueue::UnloadTarget(PlayerURLRequest& request, int level)
 {
     if (level >= 0) {
-        ScriptPlayer* movie = m_player.GetLevel(level);
-        if (movie && !m_player.UnloadMovie(movie))
+        ScriptPlayer* movie = m_player.movies.GetLevel(level);
+        if (movie && !m_player.movies.UnloadMovie(movie))
             Requeue(request);
         return;
     }
-    ScriptThread* clip = m_player.FindRequestTarget(request);
+    ScriptThread* clip = m_player.movies.FindRequestTarget(request);
     SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
     if (!node || !node->parent)
         return;
     if (clip->AsMovie() && clip->AsMovie()->level >= 0) {
-        if (!m_player.UnloadMovie(clip))
+        if (!m_player.movies.UnloadMovie(clip))
             Requeue(request);
         return;
     }
     ScriptThread* holder = node->parent->GetDefiningMovie();
-    if (holder && !m_player.ReplaceClip(clip, m_player.EmptySprite(holder)))
+    if (holder && !m_player.movies.ReplaceClip(clip, m_player.tree.EmptySprite(holder)))
         Requeue(request);
 }
 
@@ -376,139 +361,19 @@ void RequestQueue::Requeue(const PlayerURLRequest& request)
     again->movie = request.movie;
     again->context = request.context;
     again->madeByScript = request.madeByScript;
-    m_player.QueueURLRequest(again);
+    Add(again);
 }
 
-// The clip that a request is about, by its whole path. The clip that asked, which may be the
-// same one, may have gone meanwhile.
-ScriptThread* CorePlayer::FindRequestTarget(const PlayerURLRequest& request)
+void RequestQueue::AddLink(SObject* object, const char* url, const char* target)
 {
-    if (request.picture)
-        return request.picture->node ? request.picture : nullptr;
-    ScriptThread* base = request.movie;
-    if (base && !base->node)
-        base = base->rootMovie;
-    if (!base || !base->node)
-        base = RootMovie();
-    const bool before = std::exchange(legacyPaths, true); // _lockroot doesn't shorten whole paths
-    ScriptThread* clip = FindTarget(base, request.target.Text());
-    legacyPaths = before;
-    return clip;
-}
-
-CharacterDef* CorePlayer::EmptySprite(ScriptThread* movie)
-{
-    CharacterDef* character = movie->FindCharacter(kIdEmptySprite);
-    if (character)
-        return character;
-    character = movie->CreateCharacter(kIdEmptySprite);
-    character->kind = kKindSprite;
-    character->tagCode = kTagPlayerMade;
-    return character;
-}
-
-void CorePlayer::OpenLink(SObject* object, const char* url, const char* target)
-{
-    PlayerURLRequest* request = new PlayerURLRequest(this);
+    PlayerURLRequest* request = new PlayerURLRequest(&m_player);
     request->url = url;
     request->target = target;
     request->fromLink = true;
     request->userInitiated = true;
-    request->movie = object ? static_cast<ScriptThread*>(object->GetRootMovie()) : RootMovie();
+    request->movie = object ? static_cast<ScriptThread*>(object->GetRootMovie()) : m_player.RootMovie();
     if (request->movie)
         request->context = request->movie->rootMovie->context;
-    if (!QueueURLRequest(request))
+    if (!Add(request))
         delete request;
-}
-
-// ---- Texts that travel with requests
-
-void CorePlayer::DecodeUrlVariables(ScriptObject* object, const char* text, int swfVersion, int flags)
-{
-    bool codePage = useCodePage;
-    while (*text) {
-        CharString name, value;
-        while (*text && *text != '&' && *text != '=')
-            UrlDecodeStep(text, name, swfVersion);
-        if (*text == '=') {
-            text++;
-            while (*text && *text != '&')
-                UrlDecodeStep(text, value, swfVersion);
-        }
-        if (*text == '&')
-            text++;
-        if (name.IsEmpty())
-            continue;
-        if (name.Equals("useCodepage") && SkipPrefixNoCase(value.Text(), "true"))
-            codePage = true;
-        const int encoding = codePage ? 5 : swfVersion;
-        const ScriptValue key = ToName(MakeStringForVersion(name.Text(), encoding));
-        SetMember(object, key, MakeStringForVersion(value.Text(), encoding));
-    }
-}
-
-void CorePlayer::GetCustomHeaders(CharString& out)
-{
-    out = "";
-    ScriptObject* global = GetGlobalObject(false);
-    const ScriptValue* value = global ? global->FindMemberByName("_customHeaders") : nullptr;
-    if (!value)
-        return;
-    CharString text;
-    ToStringInto(*value, text);
-    for (const char* start = text.Text(); *start;) {
-        const int length = int(strcspn(start, "\r\n"));
-        CharString line, name;
-        line.Assign(start, length);
-        start += length;
-        start += strspn(start, "\r\n");
-        const int colon = int(strcspn(line.Text(), ":"));
-        name.Assign(line.Text(), colon);
-        const char* content = line.Text()[colon] ? line.Text() + colon + 1 : nullptr;
-        if (content && HttpHeaders::IsAllowed(name.Text(), content + strspn(content, " \t")))
-            out.AppendFormat("%s\r\n", line.Text());
-    }
-}
-
-void CorePlayer::GetCustomCookies(CharString& out)
-{
-    out = "";
-    ScriptObject* global = GetGlobalObject(false);
-    const ScriptValue* value = global ? global->FindMemberByName("_customCookies") : nullptr;
-    ScriptObject* list = value && value->IsObject() ? value->GetObject() : nullptr;
-    // A name that comes again replaces its value: the last one is looked for first.
-    const int count = list ? std::min(list->GetLength(), 1000) & ~1 : 0;
-    for (int i = count - 2; i >= 0; i -= 2) {
-        ScriptValue nameValue, contentValue;
-        list->GetElement(i, nameValue);
-        list->GetElement(i + 1, contentValue);
-        if (!nameValue.IsString() || !contentValue.IsString())
-            continue;
-        CharString name, content, pair;
-        ToStringInto(nameValue, name);
-        ToStringInto(contentValue, content);
-        pair.Format("%s=", name.Text());
-        const bool isClean = HttpHeaders::IsAllowed(name.Text(), content.Text()) && !strchr(content.Text(), ';');
-        if (!isClean || strstr(out.Text(), pair.Text()))
-            continue;
-        if (!out.IsEmpty())
-            out.Append("; ");
-        out.Append(pair);
-        out.Append(content);
-    }
-}
-
-bool PostContainsUpload(const char* contentType, const void* body, int length)
-{
-    if (!contentType || !body || !SkipPrefixNoCase(contentType, "multipart/form-data"))
-        return false;
-    // A part with a file names it in its header.
-    constexpr char kMark[] = "filename=";
-    constexpr int kMarkLength = sizeof kMark - 1;
-    const char* text = static_cast<const char*>(body);
-    for (int i = 0; i + kMarkLength <= length; i++) {
-        if (StrNCmpNoCase(text + i, kMark, kMarkLength) == 0)
-            return true;
-    }
-    return false;
 }

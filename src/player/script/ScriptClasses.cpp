@@ -1,31 +1,14 @@
-// Global objects and classes of SL1 and SL2 scripts.
+#include "player/script/ScriptClasses.h"
 
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Numbers.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptValues.h"
 #include "swf/SParser.h"
-
-CorePlayer* CorePlayer::Of(const void* collected)
-{
-    const Collector* collector = Collector::Of(collected);
-    return collector ? collector->player : nullptr;
-}
-
-bool CorePlayer::CanAccessObject(const ScriptObject* object, int mode)
-{
-    const SecurityContext* current = CurrentContext();
-    const SecurityContext* context = object->GetSecurityContext();
-    if (!current || !context || current == context || current->domain == context->domain)
-        return true;
-    return SecurityContext::CanAccess(current, object->GetEffectiveSecurityContext(), securityWarnings != 0);
-}
-
-bool CorePlayer::IsModernContext() const
-{
-    return !actionFrame || actionFrame->swfVersion >= 6;
-}
 
 // ---- _global
 
@@ -55,49 +38,49 @@ static ActionEntry* SetupCode(CorePlayer& player)
     return entry;
 }
 
-void CorePlayer::InitGlobalObject(SecurityDomain* domain)
+void ScriptClasses::InitGlobalObject(SecurityDomain* domain)
 {
     PlayerTrace("Begin InitGlobalObject for %s\n", domain->origin.text.Text());
-    ScriptObject* global = ScriptObject::Create(this);
+    ScriptObject* global = ScriptObject::Create(&m_player);
     domain->globalObject = global;
-    slvmOne->DefineGlobals(global);
-    global->SetMemberByName("NaN", MakeNumberValue(GetNaN()));
-    global->SetMemberByName("Infinity", MakeNumberValue(GetInfinity()));
+    m_player.slvmOne->DefineGlobals(global);
+    global->SetMemberByName("NaN", m_player.values.MakeNumberValue(GetNaN()));
+    global->SetMemberByName("Infinity", m_player.values.MakeNumberValue(GetInfinity()));
 
-    ActionEntry* entry = SetupCode(*this);
+    ActionEntry* entry = SetupCode(m_player);
     if (!entry)
         return;
     // A movie of its own, on no level that content can reach.
-    ScriptPlayer* movie = ScriptPlayer::Create(this);
+    ScriptPlayer* movie = ScriptPlayer::Create(&m_player);
     movie->level = 15999;
     movie->swfVersion = 8;
-    movie->context = CurrentContext();
+    movie->context = m_player.CurrentContext();
     entry->clip = movie;
-    entry->context = CurrentContext();
-    ActionList* list = ActionList::Create(this);
+    entry->context = m_player.CurrentContext();
+    ActionList* list = ActionList::Create(&m_player);
     list->PushAction(entry);
 
-    const bool started = rootMovieStarted;
-    const bool wasSettingUp = settingUpGlobals;
-    rootMovieStarted = true;
-    settingUpGlobals = true;
-    ActionFrame* frame = ActionFrame::Push(this, list, ActionFrame::kTopLevel, 0);
+    const bool started = m_player.movies.rootMovieStarted;
+    const bool wasSettingUp = m_player.machine.settingUpGlobals;
+    m_player.movies.rootMovieStarted = true;
+    m_player.machine.settingUpGlobals = true;
+    ActionFrame* frame = ActionFrame::Push(&m_player, list, ActionFrame::kTopLevel, 0);
     frame->isSetupContext = true;
-    DoActions(true);
-    settingUpGlobals = wasSettingUp;
-    rootMovieStarted = started;
+    m_player.machine.DoActions(true);
+    m_player.machine.settingUpGlobals = wasSettingUp;
+    m_player.movies.rootMovieStarted = started;
 }
 
-ScriptObject* CorePlayer::GetGlobalObject(bool create)
+ScriptObject* ScriptClasses::GetGlobalObject(bool create)
 {
-    SecurityContext* context = CurrentContext();
+    SecurityContext* context = m_player.CurrentContext();
     if (!context)
-        context = GetRootSecurityContext();
+        context = m_player.GetRootSecurityContext();
     if (!context)
-        context = securityContexts->GetPrivilegedContext();
+        context = m_player.securityContexts->GetPrivilegedContext();
     SecurityDomain* domain = context->domain;
     if (!domain->globalObject && create) {
-        const EnterSecurityContext scope(this, context);
+        const EnterSecurityContext scope(&m_player, context);
         InitGlobalObject(domain);
     }
     return domain->globalObject;
@@ -105,49 +88,50 @@ ScriptObject* CorePlayer::GetGlobalObject(bool create)
 
 // ---- Classes
 
-ScriptObject* CorePlayer::NewObject()
+ScriptObject* ScriptClasses::NewObject()
 {
-    ScriptObject* object = ScriptObject::Create(this);
-    SetObjectClass(object, known.object);
+    ScriptObject* object = ScriptObject::Create(&m_player);
+    SetObjectClass(object, m_player.machine.known.object);
     return object;
 }
 
-ScriptObject* CorePlayer::NewArray()
+ScriptObject* ScriptClasses::NewArray()
 {
-    ScriptObject* object = ScriptObject::Create(this);
-    SetObjectClass(object, known.array);
+    ScriptObject* object = ScriptObject::Create(&m_player);
+    SetObjectClass(object, m_player.machine.known.array);
     object->SetKind(ScriptObject::kArray);
     object->SetLength(0, true);
     return object;
 }
 
-void CorePlayer::SetObjectClass(ScriptObject* object, const ScriptValue& className, bool isFunction)
+void ScriptClasses::SetObjectClass(ScriptObject* object, const ScriptValue& className, bool isFunction)
 {
     ScriptObject* global = GetGlobalObject();
     const ScriptValue* found = global && className.IsName() ? global->FindMember(className) : nullptr;
     ScriptObject* constructor = found && found->IsObject() ? found->GetObject() : nullptr;
     if (!constructor)
         return;
-    const ScriptValue* prototype = constructor->FindMember(known.prototype);
+    const ScriptValue* prototype = constructor->FindMember(m_player.machine.known.prototype);
     object->SetProto(
         prototype && prototype->IsObject() ? prototype->GetObject() : nullptr, isFunction ? int(kFromSwf6) : 0);
     object->SetConstructorLink(constructor);
 }
 
-void CorePlayer::SetObjectClassByName(ScriptObject* object, const char* className, bool isFunction)
+void ScriptClasses::SetObjectClassByName(ScriptObject* object, const char* className, bool isFunction)
 {
-    SetObjectClass(object, MakeName(className), isFunction);
+    SetObjectClass(object, m_player.values.MakeName(className), isFunction);
 }
 
-bool CorePlayer::RegisterClass(const char* name, ScriptObject* constructor)
+bool ScriptClasses::RegisterClass(const char* name, ScriptObject* constructor)
 {
-    const SecurityContext* context = CurrentContext() ? CurrentContext() : GetRootSecurityContext();
+    const SecurityContext* context
+        = m_player.CurrentContext() ? m_player.CurrentContext() : m_player.GetRootSecurityContext();
     if (!context || !name || !*name)
         return false;
     SecurityDomain* domain = context->domain;
     if (!domain->registeredClasses)
-        domain->registeredClasses = ScriptObject::Create(this);
-    const ScriptValue key = MakeName(name);
+        domain->registeredClasses = ScriptObject::Create(&m_player);
+    const ScriptValue key = m_player.values.MakeName(name);
     if (!constructor)
         return domain->registeredClasses->DeleteMember(key);
     if (!constructor->IsFunction())
@@ -157,19 +141,20 @@ bool CorePlayer::RegisterClass(const char* name, ScriptObject* constructor)
     return true;
 }
 
-ScriptObject* CorePlayer::FindRegisteredClass(const char* name, SecurityContext* context)
+ScriptObject* ScriptClasses::FindRegisteredClass(const char* name, SecurityContext* context)
 {
     if (!context || !name || !context->domain->registeredClasses)
         return nullptr;
-    const ScriptProperty* property = context->domain->registeredClasses->FindProperty(MakeName(name), true);
+    const ScriptProperty* property
+        = context->domain->registeredClasses->FindProperty(m_player.values.MakeName(name), true);
     return property ? property->value.GetObject() : nullptr;
 }
 
-bool CorePlayer::InstanceOf(const ScriptValue& value, const ScriptValue& constructor)
+bool ScriptClasses::InstanceOf(const ScriptValue& value, const ScriptValue& constructor)
 {
-    ScriptObject* object = value.IsObject() || value.IsClipRef() ? ToObject(value) : nullptr;
+    ScriptObject* object = value.IsObject() || value.IsClipRef() ? m_player.values.ToObject(value) : nullptr;
     ScriptObject* function = constructor.IsObject() ? constructor.GetObject() : nullptr;
-    const ScriptValue* member = object && function ? function->FindMember(known.prototype) : nullptr;
+    const ScriptValue* member = object && function ? function->FindMember(m_player.machine.known.prototype) : nullptr;
     if (!member || !member->IsObject())
         return false;
     const ScriptObject* prototype = member->GetObject();

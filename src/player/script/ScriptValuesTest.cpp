@@ -1,5 +1,8 @@
 // Values of SL1 and SL2 scripts as numbers, texts and names.
 
+#include "player/script/ScriptValues.h"
+#include "player/RequestTexts.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptNumbers.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
@@ -20,7 +23,7 @@ protected:
         movie.ShowFrame();
         player.Load(movie.Finish());
     }
-    ScriptValue Text(const char* text) { return player->MakeStringForVersion(text, 6); }
+    ScriptValue Text(const char* text) { return player->values.MakeStringForVersion(text, 6); }
 
     ToyInterpreter scripts;
     TestPlayer player { &scripts };
@@ -85,9 +88,9 @@ TEST_F(Conversions, ToNumberFollowsTheVersion)
         movie.ShowFrame();
         fresh.Load(movie.Finish());
         for (const auto& test : cases) {
-            const ScriptValue value = test.text ? fresh->MakeString(test.text) : ScriptValue();
+            const ScriptValue value = test.text ? fresh->values.MakeString(test.text) : ScriptValue();
             const double expected = version == 5 ? test.legacy : version == 6 ? test.six : test.seven;
-            const double number = fresh->ToNumber(value);
+            const double number = fresh->values.ToNumber(value);
             EXPECT_TRUE(number == expected || (std::isnan(number) && std::isnan(expected)))
                 << (test.text ? test.text : "undefined") << " in version " << version << ": " << number;
         }
@@ -97,10 +100,10 @@ TEST_F(Conversions, ToNumberFollowsTheVersion)
 TEST_F(Conversions, EqualityAndOrder)
 {
     Begin(7);
-    ScriptObject* object = player->NewObject();
+    ScriptObject* object = player->classes.NewObject();
     const ScriptValue values[] = { ScriptValue(), null, ScriptValue::FromBoolean(true), ScriptValue::FromBoolean(false),
-        player->MakeNumberValue(1), player->MakeNumberValue(0), player->MakeNumberValue(kNaN), Text("1"), Text("a"),
-        ScriptValue::FromObject(object), player->MakeNumberValue(1.5), Text("1.5") };
+        player->values.MakeNumberValue(1), player->values.MakeNumberValue(0), player->values.MakeNumberValue(kNaN),
+        Text("1"), Text("a"), ScriptValue::FromObject(object), player->values.MakeNumberValue(1.5), Text("1.5") };
     const char* equal[] = {
         "==..........",
         "==..........",
@@ -117,12 +120,12 @@ TEST_F(Conversions, EqualityAndOrder)
     };
     for (int a = 0; a < 12; a++) {
         for (int b = 0; b < 12; b++)
-            EXPECT_EQ(player->Equals(values[a], values[b]), equal[a][b] == '=') << a << " and " << b;
+            EXPECT_EQ(player->values.Equals(values[a], values[b]), equal[a][b] == '=') << a << " and " << b;
     }
-    EXPECT_EQ(player->Less(Text("10"), Text("9")), 1);
-    EXPECT_EQ(player->Less(Text("10"), player->MakeNumberValue(9)), 0);
-    EXPECT_EQ(player->Less(Text("x"), player->MakeNumberValue(9)), -1);
-    EXPECT_EQ(player->Less(player->MakeNumberValue(-1), player->MakeNumberValue(0.5)), 1);
+    EXPECT_EQ(player->values.Less(Text("10"), Text("9")), 1);
+    EXPECT_EQ(player->values.Less(Text("10"), player->values.MakeNumberValue(9)), 0);
+    EXPECT_EQ(player->values.Less(Text("x"), player->values.MakeNumberValue(9)), -1);
+    EXPECT_EQ(player->values.Less(player->values.MakeNumberValue(-1), player->values.MakeNumberValue(0.5)), 1);
 }
 
 TEST_F(Conversions, IntegersWrapAsScriptsExpect)
@@ -134,7 +137,7 @@ TEST_F(Conversions, IntegersWrapAsScriptsExpect)
     } cases[] = { { 1.9, 1 }, { -1.9, -1 }, { 4294967296.0 + 5, 5 }, { 2147483648.0, INT32_MIN },
         { -2147483649.0, INT32_MAX }, { kNaN, 0 }, { INFINITY, 0 }, { 1e300, 0 }, { 6755399441055744.0 + 3, 3 } };
     for (const auto& test : cases)
-        EXPECT_EQ(player->ToInteger(player->MakeNumberValue(test.number)), test.integer) << test.number;
+        EXPECT_EQ(player->values.ToInteger(player->values.MakeNumberValue(test.number)), test.integer) << test.number;
 }
 
 TEST_F(Conversions, TextsAndTypes)
@@ -149,20 +152,20 @@ TEST_F(Conversions, TextsAndTypes)
         { ScriptValue(), "undefined", "undefined", false },
         { null, "null", "null", false },
         { ScriptValue::FromBoolean(true), "true", "boolean", true },
-        { player->MakeNumberValue(-2.5), "-2.5", "number", true },
-        { player->MakeNumberValue(0), "0", "number", false },
-        { player->MakeNumberValue(kNaN), "NaN", "number", false },
+        { player->values.MakeNumberValue(-2.5), "-2.5", "number", true },
+        { player->values.MakeNumberValue(0), "0", "number", false },
+        { player->values.MakeNumberValue(kNaN), "NaN", "number", false },
         { Text("\xc3\xa4"), "\xc3\xa4", "string", true },
         { Text(""), "", "string", false },
-        { ScriptValue::FromObject(player->NewObject()), "[type Object]", "object", true },
+        { ScriptValue::FromObject(player->classes.NewObject()), "[type Object]", "object", true },
         { ScriptValue().InitMovieClipRef(player->RootMovie()), "_level0", "movieclip", true },
     };
     for (const auto& test : cases) {
         CharString text;
-        player->ToStringInto(test.value, text);
+        player->values.ToStringInto(test.value, text);
         EXPECT_STREQ(text.Text(), test.text);
-        EXPECT_STREQ(player->TypeOf(test.value), test.type);
-        EXPECT_EQ(player->ToBoolean(test.value), test.truth) << test.text;
+        EXPECT_STREQ(player->values.TypeOf(test.value), test.type);
+        EXPECT_EQ(player->values.ToBoolean(test.value), test.truth) << test.text;
     }
 }
 
@@ -177,14 +180,14 @@ TEST_F(Conversions, OldActionsOrderTextsByBytes)
 TEST_F(Conversions, UrlVariables)
 {
     Begin(8);
-    ScriptObject* object = player->NewObject();
-    player->DecodeUrlVariables(object, "a=1&b=x+y&c=%41%42&d&=e&b=last&f=%4&g=a=b&h=%C3%A4", 8, 0);
+    ScriptObject* object = player->classes.NewObject();
+    DecodeUrlVariables(object, "a=1&b=x+y&c=%41%42&d&=e&b=last&f=%4&g=a=b&h=%C3%A4", 8);
     std::string all;
     ScriptPropertyIterator properties(object);
     while (const ScriptProperty* property = properties.Next()) {
         CharString name, value;
-        player->ToStringInto(property->name, name);
-        player->ToStringInto(property->value, value);
+        player->values.ToStringInto(property->name, name);
+        player->values.ToStringInto(property->value, value);
         all += std::string(name.Text()) + "=" + value.Text() + ";";
     }
     EXPECT_EQ(all, "a=1;b=last;c=AB;d=;f=%4;g=a=b;h=\xc3\xa4;");

@@ -1,4 +1,4 @@
-// Quality, zoom and full screen.
+#include "player/PlayerView.h"
 
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
@@ -9,7 +9,7 @@
 
 static constexpr const char* kQualityNames[] = { "LOW", "MEDIUM", "HIGH", "8X8", "16X16" };
 
-void CorePlayer::SetQuality(int level, bool best, bool automatic, bool linear)
+void PlayerView::SetQuality(int level, bool best, bool automatic, bool linear)
 {
     qualityBest = best;
     qualityAuto = automatic;
@@ -18,14 +18,14 @@ void CorePlayer::SetQuality(int level, bool best, bool automatic, bool linear)
     ApplyQuality(m_wantedQuality);
 }
 
-void CorePlayer::ApplyQuality(int level)
+void PlayerView::ApplyQuality(int level)
 {
     static constexpr int kScales[] = { 1, 2, 4, 8, 16 };
     quality = level;
     const uint32_t flags = (level >= 1 ? uint32_t(RRasterizer::kSmoothBitmaps) : 0)
         | (qualityBest ? uint32_t(RRasterizer::kAverageShrunk) : 0);
     SafeList::Iterator walk;
-    walk.Begin(displays);
+    walk.Begin(m_player.displays);
     while (auto* display = walk.Next<DisplayContext>()) {
         display->rasterizer->SetQualityFlags(flags);
         display->rasterizer->SetLinearLight(qualityLinear);
@@ -37,7 +37,7 @@ void CorePlayer::ApplyQuality(int level)
     }
 }
 
-bool CorePlayer::SetQualityByName(const char* name)
+bool PlayerView::SetQualityByName(const char* name)
 {
     if (CStringsEqualNoCase(name, "BEST")) {
         SetQuality(2, true, false, false);
@@ -56,17 +56,17 @@ bool CorePlayer::SetQualityByName(const char* name)
     return false;
 }
 
-const char* CorePlayer::GetQualityName() const
+const char* PlayerView::GetQualityName() const
 {
     return quality == 2 && qualityBest ? "BEST" : kQualityNames[quality];
 }
 
 // ---- View
 
-void CorePlayer::ZoomBy(DisplayContext* display, int32_t factor, const IntPoint* about)
+void PlayerView::ZoomBy(DisplayContext* display, int32_t factor, const IntPoint* about)
 {
     if (!display)
-        display = mainDisplay;
+        display = m_player.mainDisplay;
     if (factor <= 0)
         return;
     // The factor says how much more of the stage shows.
@@ -91,45 +91,46 @@ void CorePlayer::ZoomBy(DisplayContext* display, int32_t factor, const IntPoint*
     display->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
-void CorePlayer::ShowAll()
+void PlayerView::ShowAll()
 {
-    mainDisplay->zoomFactor = 1;
-    mainDisplay->panRect.SetEmpty();
-    mainDisplay->layout = (mainDisplay->layout & ~int(DisplayContext::kScaleModeMask)) | kShowAll;
-    mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
+    m_player.mainDisplay->zoomFactor = 1;
+    m_player.mainDisplay->panRect.SetEmpty();
+    m_player.mainDisplay->layout = (m_player.mainDisplay->layout & ~int(DisplayContext::kScaleModeMask)) | kShowAll;
+    m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
-void CorePlayer::ShowActualSize()
+void PlayerView::ShowActualSize()
 {
-    mainDisplay->zoomFactor = 1;
-    mainDisplay->panRect.SetEmpty();
-    mainDisplay->layout = (mainDisplay->layout & ~int(DisplayContext::kScaleModeMask)) | kNoScale;
-    mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
+    m_player.mainDisplay->zoomFactor = 1;
+    m_player.mainDisplay->panRect.SetEmpty();
+    m_player.mainDisplay->layout = (m_player.mainDisplay->layout & ~int(DisplayContext::kScaleModeMask)) | kNoScale;
+    m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
-void CorePlayer::SetStageSize(int width, int height, int indicator)
+void PlayerView::SetStageSize(int width, int height, int indicator)
 {
-    (indicator == 0 ? mainDisplay->stageWidth : mainDisplay->stageHeight) = indicator == 0 ? width : height;
-    mainDisplay->OnResize();
+    (indicator == 0 ? m_player.mainDisplay->stageWidth : m_player.mainDisplay->stageHeight)
+        = indicator == 0 ? width : height;
+    m_player.mainDisplay->OnResize();
 }
 
-void CorePlayer::SetFullScreenRect(int xmin, int ymin, int xmax, int ymax)
+void PlayerView::SetFullScreenRect(int xmin, int ymin, int xmax, int ymax)
 {
     PlayerTrace("fullscreen: CorePlayer::SetFullScreenRect rect=%d,%d,%d,%d\n", xmin, ymin, xmax, ymax);
     const IntRect rect = { xmin, xmax, ymin, ymax };
     if (fullScreenRect == rect)
         return;
     fullScreenRect = rect;
-    if (mainDisplay->stageHost->IsFullScreen())
-        mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
+    if (m_player.mainDisplay->stageHost->IsFullScreen())
+        m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
-void CorePlayer::InvalidateRect(const IntRect& screenRect)
+void PlayerView::InvalidateRect(const IntRect& screenRect)
 {
     IntRect area = screenRect;
-    RectMultiplyByScale(area, mainDisplay->pixelScale);
-    mainDisplay->AddDirtyRect(area, false);
-    mainDisplay->MarkRenderNeeded();
+    RectMultiplyByScale(area, m_player.mainDisplay->pixelScale);
+    m_player.mainDisplay->AddDirtyRect(area, false);
+    m_player.mainDisplay->MarkRenderNeeded();
 }
 
 // ---- Arithmetic
@@ -137,4 +138,17 @@ void CorePlayer::InvalidateRect(const IntRect& screenRect)
 bool UsesFloatMatrices(CorePlayer* player)
 {
     return player && player->IsSwf8OrLater();
+}
+
+void PlayerView::SetWindowMode(int mode)
+{
+    windowMode = mode;
+    SafeList::Iterator walk;
+    walk.Begin(m_player.displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        if (display->stageHost->GetWindowMode() == mode)
+            continue;
+        display->stageHost->SetWindowMode(mode);
+        display->stageHost->DestroyPresenter();
+    }
 }

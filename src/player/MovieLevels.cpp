@@ -1,12 +1,22 @@
-// Levels, and movies that are loaded into them or into clips.
+#include "player/MovieLevels.h"
 
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/NodeTree.h"
 #include "player/PlayerURLRequest.h"
+#include "player/PlayerView.h"
 #include "player/RequestQueue.h"
+#include "player/StreamRegistry.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/RequestTexts.h"
+#include "player/movie/PlaceInfo.h"
+#include "host/runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"
@@ -14,7 +24,7 @@
 #include <algorithm>
 #include <cstring>
 
-ScriptPlayer* CorePlayer::GetLevel(int level) const
+ScriptPlayer* MovieLevels::GetLevel(int level) const
 {
     // Level 0 stands first.
     for (int i = 0; i < levels.Count(); i++) {
@@ -24,74 +34,42 @@ ScriptPlayer* CorePlayer::GetLevel(int level) const
     return nullptr;
 }
 
-ScriptPlayer* CorePlayer::OpenLayer(int level)
+SObject* MovieLevels::GetRootDisplayNode()
+{
+    const ScriptPlayer* root = m_player.RootMovie();
+    return root && root->node ? static_cast<SObject*>(root->node) : m_player.GetStageNode();
+}
+
+ScriptPlayer* MovieLevels::OpenLayer(int level)
 {
     if (ScriptPlayer* movie = GetLevel(level))
         return movie;
-    ScriptPlayer* movie = ScriptPlayer::Create(this);
+    ScriptPlayer* movie = ScriptPlayer::Create(&m_player);
     movie->level = level;
-    levels.Add(collector, movie);
-    for (int i = levels.Count() - 1; i > 0 && levels.At(i - 1)->level > level; i--) {
-        levels.Set(i, levels.At(i - 1));
-        levels.Set(i - 1, movie);
-    }
+    AddLevel(movie);
     return movie;
 }
 
-SObject* CorePlayer::GetStageNode() const
+void MovieLevels::AddLevel(ScriptPlayer* movie)
 {
-    return mainDisplay->stage;
-}
-
-bool CorePlayer::IsSwf8OrLater()
-{
-    return GetSwfVersion() >= 8;
-}
-
-int CorePlayer::GetSwfVersion()
-{
-    if (actionFrame && actionFrame->swfVersion)
-        return actionFrame->swfVersion;
-    const ScriptPlayer* root = RootMovie();
-    return root && root->swfVersion ? root->swfVersion : 15;
-}
-
-SecurityContext* CorePlayer::GetRootSecurityContext()
-{
-    const ScriptPlayer* root = RootMovie();
-    return root ? static_cast<SecurityContext*>(root->context) : nullptr;
-}
-
-void CorePlayer::GotoFrame(int frame)
-{
-    if (ScriptPlayer* root = RootMovie())
-        root->GotoFrame(frame);
-}
-
-void CorePlayer::SetWindowMode(int mode)
-{
-    windowMode = mode;
-    SafeList::Iterator walk;
-    walk.Begin(displays);
-    while (auto* display = walk.Next<DisplayContext>()) {
-        if (display->stageHost->GetWindowMode() == mode)
-            continue;
-        display->stageHost->SetWindowMode(mode);
-        display->stageHost->DestroyPresenter();
+    levels.Add(m_player.collector, movie);
+    for (int i = levels.Count() - 1; i > 0 && levels.At(i - 1)->level > movie->level; i--) {
+        levels.Set(i, levels.At(i - 1));
+        levels.Set(i - 1, movie);
     }
 }
 
 // ---- Loading
 
-void CorePlayer::LoadMovie(const char* url, bool utf8)
+void MovieLevels::LoadMovie(const char* url, bool utf8)
 {
-    ResetPlayer(true);
+    m_player.ResetPlayer(true);
     CharString address;
     if (utf8) {
         address = url;
     } else {
         ScriptStringRef text;
-        text.InitFromChars(collector, url, 5);
+        text.InitFromChars(m_player.collector, url, 5);
         char* converted = text.Get()->DupUTF8();
         address = converted;
         FixedFree(converted);
@@ -99,23 +77,24 @@ void CorePlayer::LoadMovie(const char* url, bool utf8)
     LoadFile("_level0", address.Text(), nullptr);
 }
 
-void CorePlayer::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
+void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
 {
-    const int level = LevelFromTarget(target);
+    const int level = m_player.targets.LevelFromTarget(target);
     SecurityContext* loader = request ? request->context : nullptr;
     CrackedURL base, address;
     if (loader)
         CrackURL(loader->GetEffectiveBaseUrl().Text(), base);
-    const bool usable = address.SetUrlRelativeTo(url, loader ? &base : nullptr, useCodePage);
+    const bool usable = address.SetUrlRelativeTo(url, loader ? &base : nullptr, m_player.useCodePage);
 
-    ScriptPlayer* movie = ScriptPlayer::Create(this);
+    ScriptPlayer* movie = ScriptPlayer::Create(&m_player);
     movie->level = level >= 0 ? level : int(ScriptPlayer::kNoLevel);
     movie->loaderContext = loader;
     movie->owner = request ? request->listener : nullptr;
     if (loader)
         movie->loaderUrl = loader->GetUrl();
     if (level < 0) {
-        ScriptThread* clip = request ? FindRequestTarget(*request) : FindTarget(RootMovie(), target);
+        ScriptThread* clip
+            = request ? FindRequestTarget(*request) : m_player.targets.FindTarget(m_player.RootMovie(), target);
         if (!clip)
             return;
         // The root of a level stands for the level.
@@ -123,12 +102,12 @@ void CorePlayer::LoadFile(const char* target, const char* url, PlayerURLRequest*
             movie->level = clip->AsMovie()->level;
         else
             movie->targetObject = clip->GetScriptObject();
-    } else if (level == 0 && !RootMovie()) {
-        levels.Add(collector, movie);
+    } else if (level == 0 && !m_player.RootMovie()) {
+        levels.Add(m_player.collector, movie);
     }
     if (!address.query.IsEmpty()) {
-        movie->parameters = ScriptObject::Create(this);
-        DecodeUrlVariables(movie->parameters, address.query.Text(), 6, 0);
+        movie->parameters = ScriptObject::Create(&m_player);
+        DecodeUrlVariables(movie->parameters, address.query.Text(), 6);
     }
     if (usable)
         movie->Open(address, request);
@@ -136,9 +115,22 @@ void CorePlayer::LoadFile(const char* target, const char* url, PlayerURLRequest*
         movie->SetDataComplete(false, 0);
 }
 
-// New content takes over where the clip stood. False when the clip has gone, or must stay
-// for now.
-bool CorePlayer::ReplaceClip(ScriptThread* clip, CharacterDef* content)
+ScriptThread* MovieLevels::FindRequestTarget(const PlayerURLRequest& request)
+{
+    if (request.picture)
+        return request.picture->node ? request.picture : nullptr;
+    ScriptThread* base = request.movie;
+    if (base && !base->node)
+        base = base->rootMovie;
+    if (!base || !base->node)
+        base = m_player.RootMovie();
+    const bool before = std::exchange(m_player.machine.legacyPaths, true); // _lockroot doesn't shorten whole paths
+    ScriptThread* clip = m_player.targets.FindTarget(base, request.target.Text());
+    m_player.machine.legacyPaths = before;
+    return clip;
+}
+
+bool MovieLevels::ReplaceClip(ScriptThread* clip, CharacterDef* content)
 {
     SObject* old = clip ? static_cast<SObject*>(clip->node) : nullptr;
     if (!old || !old->parent)
@@ -169,14 +161,14 @@ bool CorePlayer::ReplaceClip(ScriptThread* clip, CharacterDef* content)
         old->RemoveFromParent(true);
     else if (!UnloadMovie(clip))
         return false;
-    if (SObject* node = CreateDisplayObject(*this, parent, place)) {
+    if (SObject* node = CreateDisplayObject(m_player, parent, place)) {
         node->placeId = placeId;
         node->flags |= changed;
     }
     return true;
 }
 
-void CorePlayer::PlaceMovie(ScriptPlayer* movie)
+void MovieLevels::PlaceMovie(ScriptPlayer* movie)
 {
     if (movie->owner && !movie->IsSl3())
         hasUntoldMovies = true;
@@ -194,67 +186,44 @@ void CorePlayer::PlaceMovie(ScriptPlayer* movie)
         UnloadMovie(present);
         present = nullptr;
     }
-    if (!present) {
-        levels.Add(collector, movie);
-        for (int i = levels.Count() - 1; i > 0 && levels.At(i - 1)->level > movie->level; i--) {
-            levels.Set(i, levels.At(i - 1));
-            levels.Set(i - 1, movie);
-        }
-    }
+    if (!present)
+        AddLevel(movie);
     if (movie->level == 0)
         SetUpRootMovie(movie);
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript;
     place.definition = movie->character;
     place.depth = movie->level;
-    CreateDisplayObject(*this, GetStageNode(), place);
-}
-
-void CorePlayer::SetRunningMovie(ScriptThread* movie)
-{
-    runningMovie = movie;
-    if (movie)
-        swf7Rules = movie->GetSwfVersion() >= 7;
+    CreateDisplayObject(m_player, m_player.GetStageNode(), place);
 }
 
 // Stage size, rate and rules are the root movie's.
-void CorePlayer::SetUpRootMovie(ScriptPlayer* movie)
+void MovieLevels::SetUpRootMovie(ScriptPlayer* movie)
 {
     sl3Movie = movie->isSl3;
-    SetRunningMovie(movie);
-    mainDisplay->stageRect = movie->frameSize;
-    mainDisplay->backgroundSet = false;
-    SetFrameRate(movie->frameRate);
-    SetWindowMode(3);
-    mainDisplay->RecalcStageLayout(DisplayContext::kLayoutSize);
+    m_player.machine.SetRunningMovie(movie);
+    m_player.mainDisplay->stageRect = movie->frameSize;
+    m_player.mainDisplay->backgroundSet = false;
+    m_player.frames.SetFrameRate(movie->frameRate);
+    m_player.view.SetWindowMode(3);
+    m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutSize);
     if (!m_windowSized) {
         m_windowSized = true;
-        SetWindowClientSize(movie->frameSize.Width() / 20, movie->frameSize.Height() / 20);
+        m_player.SetWindowClientSize(movie->frameSize.Width() / 20, movie->frameSize.Height() / 20);
     }
 }
 
-void CorePlayer::StartRootMovie(ScriptPlayer* movie)
+void MovieLevels::StartRootMovie(ScriptPlayer* movie)
 {
     rootMovieStarted = true;
-    nextFrameTime = Now();
-    StartFrameTimer();
-    RequestImmediateTick();
-}
-
-void CorePlayer::SetScriptLimits(int recursionDepth, int seconds)
-{
-    if (m_limitsSet)
-        return;
-    m_limitsSet = true;
-    if (recursionDepth > 0)
-        maxRecursionDepth = uint16_t(recursionDepth);
-    if (seconds > 0)
-        SetScriptStuckTimeout(std::min(seconds, 60) * 1000);
+    m_player.frames.nextFrameTime = m_player.frames.Now();
+    m_player.frames.StartFrameTimer();
+    m_player.frames.RequestImmediateTick();
 }
 
 // ---- Unloading
 
-bool CorePlayer::UnloadMovie(ScriptThread* clip)
+bool MovieLevels::UnloadMovie(ScriptThread* clip)
 {
     ScriptPlayer* movie = clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
     if (!movie)
@@ -272,9 +241,38 @@ bool CorePlayer::UnloadMovie(ScriptThread* clip)
     sounds.Remove(movie);
     if (movie->node && !movie->IsSl3())
         movie->node->RemoveFromParent(true);
-    if (vmHost)
-        vmHost->flushCaches();
+    if (m_player.vmHost)
+        m_player.vmHost->flushCaches();
     return true;
+}
+
+// Of the movie and of the libraries that it waits for; null: all.
+void MovieLevels::CloseLoads(const ScriptPlayer* movie)
+{
+    for (int i = 0; i < m_player.clipCount; i++) {
+        ScriptPlayer* loading = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        const ScriptPlayer* importer = loading;
+        while (importer && movie && importer != movie)
+            importer = importer->importer;
+        if (importer)
+            loading->Close();
+    }
+}
+
+// Levels go from the highest down, so that the root movie hears of all others.
+void MovieLevels::UnloadEverything()
+{
+    while (ScriptPlayer* movie = levels.Last()) {
+        if (UnloadMovie(movie))
+            continue;
+        // An unfinished sort only makes requests wait; this is the end.
+        movie->SetFlag(ScriptThread::kSorting, false);
+    }
+    while (ScriptPlayer* sound = sounds.Last())
+        UnloadMovie(sound);
+    CloseLoads(nullptr);
+    m_player.machine.DoActions(false);
+    m_player.tree.DropLeavingNodes();
 }
 
 // The classes that the movie's own code has registered.
@@ -339,33 +337,47 @@ static void DropListenersOf(const ScriptPlayer& movie)
     }
 }
 
-void CorePlayer::ReleaseMovie(ScriptThread* movie)
+void MovieLevels::ReleaseMovie(ScriptThread* movie)
 {
-    media->StopChannelsOfObject(movie);
+    m_player.media->StopChannelsOfObject(movie);
     if (const ScriptPlayer* root = movie->AsMovie()) {
         DropClassesOf(*root);
         DropListenersOf(*root);
     }
-    streams.CloseStreamsOf(movie);
-    streams.ForgetMovie(movie);
-    slvmOne->CancelTimersOfClip(movie);
-    if (drag.node && drag.node->scriptThread && drag.node->scriptThread->rootMovie == movie)
-        StopDrag();
-    m_requests->DropAllOf(movie);
-    for (int i = 0; i < m_unloadServiceCount; i++)
-        m_unloadServices[i](*this, movie);
-    for (int i = 0; i < clipCount; i++) {
-        if (clips[i] && clips[i]->rootMovie == movie)
-            clips[i]->StopPlaying();
+    m_player.streams.CloseStreamsOf(movie);
+    m_player.streams.ForgetMovie(movie);
+    m_player.slvmOne->CancelTimersOfClip(movie);
+    const SObject* const dragged = m_player.input.drag.node;
+    if (dragged && dragged->scriptThread && dragged->scriptThread->rootMovie == movie)
+        m_player.input.StopDrag();
+    m_player.requests.DropAllOf(movie);
+    RunUnloadServices(movie);
+    for (int i = 0; i < m_player.clipCount; i++) {
+        if (m_player.clips[i] && m_player.clips[i]->rootMovie == movie)
+            m_player.clips[i]->StopPlaying();
     }
 }
 
-void CorePlayer::StopMoviesIn(SObject* root)
+void MovieLevels::AddUnloadService(void (*run)(CorePlayer& player, ScriptThread* movie))
+{
+    if (m_unloadServiceCount < int(std::size(m_unloadServices)))
+        m_unloadServices[m_unloadServiceCount++] = run;
+    else
+        PlayerTrace("Assert\n");
+}
+
+void MovieLevels::RunUnloadServices(ScriptThread* movie)
+{
+    for (int i = 0; i < m_unloadServiceCount; i++)
+        m_unloadServices[i](m_player, movie);
+}
+
+void MovieLevels::StopMoviesIn(SObject* root)
 {
     TracedList<ScriptThread> movies; // ends tell scripts, which may change the tree
     for (SObject* node = root; node; node = NextInSubtree(node, root)) {
         if (node->kind == kKindRootMovie && node->scriptThread)
-            movies.Add(collector, node->scriptThread->rootMovie);
+            movies.Add(m_player.collector, node->scriptThread->rootMovie);
     }
     for (int i = 0; i < movies.Count(); i++)
         ReleaseMovie(movies.At(i));
@@ -373,39 +385,29 @@ void CorePlayer::StopMoviesIn(SObject* root)
 
 // ---- Loaded sounds
 
-void CorePlayer::LoadSound(const PlayerURLRequest& request)
+void MovieLevels::LoadSound(const PlayerURLRequest& request)
 {
     CrackedURL base, address;
     SecurityContext* loader = request.context;
     if (loader)
         CrackURL(loader->GetEffectiveBaseUrl().Text(), base);
-    ScriptPlayer* movie = ScriptPlayer::Create(this);
+    ScriptPlayer* movie = ScriptPlayer::Create(&m_player);
     movie->loadKind = request.loadFlags & (kLoadSound | kLoadStreaming);
     movie->movieId = request.movieId;
     movie->owner = request.listener;
     movie->loaderContext = loader;
-    sounds.Add(collector, movie);
-    if (address.SetUrlRelativeTo(request.url.Text(), loader ? &base : nullptr, useCodePage))
+    sounds.Add(m_player.collector, movie);
+    if (address.SetUrlRelativeTo(request.url.Text(), loader ? &base : nullptr, m_player.useCodePage))
         movie->Open(address, &request);
     else
         movie->SetDataComplete(false, 0);
 }
 
-ScriptPlayer* CorePlayer::FindMovieById(int id)
+ScriptPlayer* MovieLevels::FindMovieById(int id)
 {
     for (int i = 0; i < sounds.Count(); i++) {
         if (sounds.At(i)->movieId == id)
             return sounds.At(i);
     }
     return nullptr;
-}
-
-// ---- Nodes that waited for their handlers
-
-void CorePlayer::DropLeavingNodes()
-{
-    while (SObject* node = leavingNodes.Last()) {
-        leavingNodes.RemoveAt(leavingNodes.Count() - 1);
-        DestroyNode(node);
-    }
 }

@@ -1,11 +1,16 @@
-// What the player makes of the values of SL1 and SL2 scripts.
+#include "player/script/ScriptValues.h"
 
 #include "memory/Numbers.h"
 #include "memory/ScriptString.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
 #include "player/script/ScriptNumbers.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptVariables.h"
 
 #include "display/SObject.h"
 
@@ -14,7 +19,7 @@
 
 // ---- Numbers
 
-ScriptValue CorePlayer::MakeNumberValue(double value)
+ScriptValue ScriptValues::MakeNumberValue(double value)
 {
     // NaN and large numbers have no integer: the range comes first.
     if (value >= ScriptValue::kMinInteger && value <= ScriptValue::kMaxInteger) {
@@ -22,7 +27,7 @@ ScriptValue CorePlayer::MakeNumberValue(double value)
         if (integer == value)
             return ScriptValue::FromWord(uint32_t(integer) << 3);
     }
-    double* box = static_cast<double*>(collector->Alloc(sizeof(double), 0));
+    double* box = static_cast<double*>(m_player.collector->Alloc(sizeof(double), 0));
     *box = value;
     return ScriptValue::FromWord(ToWord(box) | ScriptValue::kNumber);
 }
@@ -37,7 +42,7 @@ static double TextToNumber(const char* text, int swfVersion)
     return swfVersion < 6 ? 0 : GetNaN();
 }
 
-double CorePlayer::ToNumber(const ScriptValue& value)
+double ScriptValues::ToNumber(const ScriptValue& value)
 {
     switch (value.GetKind()) {
     case ScriptValue::kInteger:
@@ -48,11 +53,11 @@ double CorePlayer::ToNumber(const ScriptValue& value)
     case ScriptValue::kNull:
         return 0;
     case ScriptValue::kUndefined:
-        return GetSwfVersion() < 7 ? 0 : GetNaN();
+        return m_player.GetSwfVersion() < 7 ? 0 : GetNaN();
     case ScriptValue::kString:
     case ScriptValue::kName: {
         char* text = value.CopyStringText();
-        const double number = TextToNumber(text, GetSwfVersion());
+        const double number = TextToNumber(text, m_player.GetSwfVersion());
         FixedFree(text);
         return number;
     }
@@ -60,12 +65,12 @@ double CorePlayer::ToNumber(const ScriptValue& value)
         ScriptValue primitive;
         if (value.IsObject() && ToPrimitive(value, primitive, 1) && !primitive.IsClipRef())
             return ToNumber(primitive);
-        return GetSwfVersion() < 6 ? 0 : GetNaN();
+        return m_player.GetSwfVersion() < 6 ? 0 : GetNaN();
     }
     }
 }
 
-int32_t CorePlayer::ToInteger(const ScriptValue& value)
+int32_t ScriptValues::ToInteger(const ScriptValue& value)
 {
     if (value.IsInteger())
         return value.GetInteger();
@@ -78,7 +83,7 @@ int32_t CorePlayer::ToInteger(const ScriptValue& value)
     return int32_t(uint32_t(int64_t(wrapped)));
 }
 
-bool CorePlayer::ToBoolean(const ScriptValue& value)
+bool ScriptValues::ToBoolean(const ScriptValue& value)
 {
     switch (value.GetKind()) {
     case ScriptValue::kInteger:
@@ -90,7 +95,7 @@ bool CorePlayer::ToBoolean(const ScriptValue& value)
         return value.GetBoolean();
     case ScriptValue::kString:
     case ScriptValue::kName: {
-        if (GetSwfVersion() >= 7)
+        if (m_player.GetSwfVersion() >= 7)
             return value.GetString()->Length() > 0;
         const double number = ToNumber(value);
         return number != 0 && !IsNaN(number);
@@ -105,7 +110,7 @@ bool CorePlayer::ToBoolean(const ScriptValue& value)
 
 // ---- Texts
 
-char* CorePlayer::ToString(const ScriptValue& value)
+char* ScriptValues::ToString(const ScriptValue& value)
 {
     CharString text;
     switch (value.GetKind()) {
@@ -123,7 +128,7 @@ char* CorePlayer::ToString(const ScriptValue& value)
         return value.CopyStringText();
     case ScriptValue::kClipRef:
         if (ScriptThread* clip = value.GetClipRef()->GetClip())
-            GetTargetPath(text, clip, '.');
+            m_player.targets.GetTargetPath(text, clip, '.');
         return text.Duplicate();
     case ScriptValue::kObject: {
         // The value may lie in a property that the object's toString replaces or deletes.
@@ -138,61 +143,61 @@ char* CorePlayer::ToString(const ScriptValue& value)
     }
 }
 
-void CorePlayer::ToStringInto(const ScriptValue& value, CharString& out)
+void ScriptValues::ToStringInto(const ScriptValue& value, CharString& out)
 {
     char* text = ToString(value);
     out.Assign(text);
     FixedFree(text);
 }
 
-ScriptValue CorePlayer::ToScriptString(const ScriptValue& value)
+ScriptValue ScriptValues::ToScriptString(const ScriptValue& value)
 {
     if (value.IsString())
         return ScriptValue::FromWord(ToWord(value.GetString()) | ScriptValue::kString);
     char* text = ToString(value);
-    const ScriptValue string = MakeStringForVersion(text, GetSwfVersion());
+    const ScriptValue string = MakeStringForVersion(text, m_player.GetSwfVersion());
     FixedFree(text);
     return string;
 }
 
-ScriptValue CorePlayer::MakeString(const char* text)
+ScriptValue ScriptValues::MakeString(const char* text)
 {
-    const ScriptPlayer* root = RootMovie();
+    const ScriptPlayer* root = m_player.RootMovie();
     return MakeStringForVersion(text, root && root->swfVersion ? root->swfVersion : 15);
 }
 
-ScriptValue CorePlayer::MakeStringForVersion(const char* text, int swfVersion)
+ScriptValue ScriptValues::MakeStringForVersion(const char* text, int swfVersion)
 {
-    return ScriptValue().InitCString(this, text ? text : "", swfVersion);
+    return ScriptValue().InitCString(&m_player, text ? text : "", swfVersion);
 }
 
-ScriptValue CorePlayer::MakeName(const char* text)
+ScriptValue ScriptValues::MakeName(const char* text)
 {
-    return ScriptValue().InitStringOrName(names.Intern(text), true);
+    return ScriptValue().InitStringOrName(m_player.machine.names.Intern(text), true);
 }
 
-ScriptValue CorePlayer::MakeIndexName(int index)
+ScriptValue ScriptValues::MakeIndexName(int index)
 {
-    return ScriptValue().InitStringOrName(names.InternIndex(index), true);
+    return ScriptValue().InitStringOrName(m_player.machine.names.InternIndex(index), true);
 }
 
-ScriptValue CorePlayer::MakeName(const char16_t* units, int count)
+ScriptValue ScriptValues::MakeName(const char16_t* units, int count)
 {
-    return ScriptValue().InitStringOrName(names.Intern(units, count), true);
+    return ScriptValue().InitStringOrName(m_player.machine.names.Intern(units, count), true);
 }
 
-ScriptValue CorePlayer::ToName(const ScriptValue& value)
+ScriptValue ScriptValues::ToName(const ScriptValue& value)
 {
     if (value.IsName())
         return value;
     if (value.IsInteger())
         return MakeIndexName(value.GetInteger());
-    return ScriptValue().InitStringOrName(names.Intern(ToScriptString(value).GetString()), true);
+    return ScriptValue().InitStringOrName(m_player.machine.names.Intern(ToScriptString(value).GetString()), true);
 }
 
 // ---- Objects
 
-bool CorePlayer::ToPrimitive(const ScriptValue& value, ScriptValue& out, int mode)
+bool ScriptValues::ToPrimitive(const ScriptValue& value, ScriptValue& out, int mode)
 {
     if (!value.IsObject()) {
         out = value;
@@ -200,11 +205,11 @@ bool CorePlayer::ToPrimitive(const ScriptValue& value, ScriptValue& out, int mod
     }
     ScriptObject* object = value.GetObject();
     const bool asText = mode == 2 || (mode == 0 && object->GetKind() == ScriptObject::kDate);
-    CallMethodByName(object, asText ? "toString" : "valueOf", nullptr, 0, &out);
+    m_player.calls.CallMethodByName(object, asText ? "toString" : "valueOf", nullptr, 0, &out);
     return !out.IsObject();
 }
 
-ScriptObject* CorePlayer::ToObject(const ScriptValue& value)
+ScriptObject* ScriptValues::ToObject(const ScriptValue& value)
 {
     const ScriptValue* className;
     switch (value.GetKind()) {
@@ -214,19 +219,19 @@ ScriptObject* CorePlayer::ToObject(const ScriptValue& value)
         return value.GetClipRef()->Get();
     case ScriptValue::kInteger:
     case ScriptValue::kNumber:
-        className = &known.number;
+        className = &m_player.machine.known.number;
         break;
     case ScriptValue::kString:
     case ScriptValue::kName:
-        className = &known.string;
+        className = &m_player.machine.known.string;
         break;
     case ScriptValue::kBoolean:
-        className = &known.boolean;
+        className = &m_player.machine.known.boolean;
         break;
     default:
         return nullptr;
     }
-    ScriptObject* global = GetGlobalObject();
+    ScriptObject* global = m_player.classes.GetGlobalObject();
     const ScriptValue* constructor = global ? global->FindMember(*className) : nullptr;
     if (!constructor || !constructor->IsObject())
         return nullptr;
@@ -234,7 +239,7 @@ ScriptObject* CorePlayer::ToObject(const ScriptValue& value)
     request.function = *constructor;
     request.construct = true;
     ScriptValue result;
-    if (!CallFunction(request, &value, 1, &result) || !result.IsObject())
+    if (!m_player.calls.CallFunction(request, &value, 1, &result) || !result.IsObject())
         return nullptr;
     ScriptObject* object = result.GetObject();
     const ScriptValue tag = value.GetCellOwner();
@@ -243,7 +248,7 @@ ScriptObject* CorePlayer::ToObject(const ScriptValue& value)
     return object;
 }
 
-bool CorePlayer::ToObjectValue(const ScriptValue& value, ScriptValue& out)
+bool ScriptValues::ToObjectValue(const ScriptValue& value, ScriptValue& out)
 {
     if (value.IsObject() || value.IsClipRef())
         out = value;
@@ -254,7 +259,7 @@ bool CorePlayer::ToObjectValue(const ScriptValue& value, ScriptValue& out)
 
 // ---- Comparisons
 
-bool CorePlayer::Equals(const ScriptValue& a, const ScriptValue& b)
+bool ScriptValues::Equals(const ScriptValue& a, const ScriptValue& b)
 {
     const auto isNothing = [](const ScriptValue& value) { return value.IsUndefined() || value.IsNull(); };
     const auto isReference = [](const ScriptValue& value) { return value.IsObject() || value.IsClipRef(); };
@@ -285,7 +290,7 @@ bool CorePlayer::Equals(const ScriptValue& a, const ScriptValue& b)
     return ToNumber(a) == ToNumber(b);
 }
 
-int CorePlayer::Less(const ScriptValue& a, const ScriptValue& b)
+int ScriptValues::Less(const ScriptValue& a, const ScriptValue& b)
 {
     if (a.IsInteger() && b.IsInteger())
         return a.GetInteger() < b.GetInteger();
@@ -303,7 +308,7 @@ int CorePlayer::Less(const ScriptValue& a, const ScriptValue& b)
     return IsNaN(x) || IsNaN(y) ? -1 : x < y;
 }
 
-const char* CorePlayer::TypeOf(const ScriptValue& value)
+const char* ScriptValues::TypeOf(const ScriptValue& value)
 {
     switch (value.GetKind()) {
     case ScriptValue::kInteger:
@@ -335,41 +340,43 @@ static bool ReadNumbers(
     ScriptObject* object = value.IsObject() ? value.GetObject() : nullptr;
     ScriptValue member;
     for (int i = 0; i < count; i++) {
-        if (!object || !player.GetMember(object, *names[i], member))
+        if (!object || !player.variables.GetMember(object, *names[i], member))
             return false;
-        out[i] = player.ToNumber(member);
+        out[i] = player.values.ToNumber(member);
     }
     return true;
 }
 
-bool CorePlayer::ReadMatrixObject(const ScriptValue& value, Matrix2D& out)
+bool ScriptValues::ReadMatrixObject(const ScriptValue& value, Matrix2D& out)
 {
-    const ScriptValue* const names[] = { &known.a, &known.b, &known.c, &known.d, &known.tx, &known.ty };
+    const ScriptValue* const names[] = { &m_player.machine.known.a, &m_player.machine.known.b,
+        &m_player.machine.known.c, &m_player.machine.known.d, &m_player.machine.known.tx, &m_player.machine.known.ty };
     double numbers[6];
-    if (!ReadNumbers(*this, value, names, 6, numbers))
+    if (!ReadNumbers(m_player, value, names, 6, numbers))
         return false;
-    MatrixIdentity(out, this);
+    MatrixIdentity(out, &m_player);
     // Scripts move by pixels.
     MatrixSet(out, numbers[0], numbers[1], numbers[2], numbers[3], TruncateToInt(numbers[4] * 20),
         TruncateToInt(numbers[5] * 20));
     return true;
 }
 
-bool CorePlayer::ReadPointObject(const ScriptValue& value, IntPoint& out)
+bool ScriptValues::ReadPointObject(const ScriptValue& value, IntPoint& out)
 {
-    const ScriptValue* const names[] = { &known.xName, &known.yName };
+    const ScriptValue* const names[] = { &m_player.machine.known.xName, &m_player.machine.known.yName };
     double numbers[2];
-    if (!ReadNumbers(*this, value, names, 2, numbers))
+    if (!ReadNumbers(m_player, value, names, 2, numbers))
         return false;
     out = { TruncateToInt(numbers[0]), TruncateToInt(numbers[1]) };
     return true;
 }
 
-bool CorePlayer::ReadRectangleObject(const ScriptValue& value, IntRect& out)
+bool ScriptValues::ReadRectangleObject(const ScriptValue& value, IntRect& out)
 {
-    const ScriptValue* const names[] = { &known.xName, &known.yName, &known.width, &known.height };
+    const ScriptValue* const names[] = { &m_player.machine.known.xName, &m_player.machine.known.yName,
+        &m_player.machine.known.width, &m_player.machine.known.height };
     double numbers[4];
-    if (!ReadNumbers(*this, value, names, 4, numbers))
+    if (!ReadNumbers(m_player, value, names, 4, numbers))
         return false;
     out.xmin = TruncateToInt(numbers[0]);
     out.xmax = TruncateToInt(numbers[0] + numbers[2]);

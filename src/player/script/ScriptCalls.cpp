@@ -1,10 +1,15 @@
-// Calls of SL1 and SL2 functions, from scripts and from natives.
+#include "player/script/ScriptCalls.h"
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NativeCallers.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "swf/SParser.h"
 
 #include <cstring>
@@ -41,7 +46,7 @@ ScriptObject* FunctionOf(const ScriptValue& value)
 ScriptObject* PrototypeOf(ScriptObject* function)
 {
     const EnterSecurityContext own(function);
-    const ScriptValue* prototype = function->FindMember(function->GetPlayer()->known.prototype);
+    const ScriptValue* prototype = function->FindMember(function->GetPlayer()->machine.known.prototype);
     return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
 }
 
@@ -94,7 +99,7 @@ bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
             return callee.function != nullptr;
         }
         // super(...) runs the constructor above on the object that is being made.
-        const ScriptValue* constructor = super->home->FindMember(player.known.constructorLink);
+        const ScriptValue* constructor = super->home->FindMember(player.machine.known.constructorLink);
         callee.function = constructor ? FunctionOf(*constructor) : nullptr;
         construct = true;
         return callee.function != nullptr;
@@ -105,7 +110,7 @@ bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
         callee.home = holder;
     } else {
         ScriptValue member;
-        if (player.GetMember(object, m_request.function, member))
+        if (player.variables.GetMember(object, m_request.function, member))
             callee.function = FunctionOf(member);
     }
     return callee.function != nullptr;
@@ -116,7 +121,7 @@ bool CallBuilder::ResolveVariable()
     // The object in whose scope the name stands becomes "this".
     ScriptValue value;
     ScriptValue scope;
-    if (!m_player.FindVariable(m_request.target, m_request.function, value, &scope))
+    if (!m_player.variables.FindVariable(m_request.target, m_request.function, value, &scope))
         return false;
     callee.function = FunctionOf(value);
     callee.thisValue = scope;
@@ -145,7 +150,7 @@ bool CallBuilder::Resolve()
 
 int CallBuilder::CutArguments() const
 {
-    const int there = m_player.operands.Count();
+    const int there = m_player.machine.operands.Count();
     return m_request.argumentCount < 0 ? 0 : std::min(m_request.argumentCount, there);
 }
 
@@ -202,7 +207,7 @@ void CallBuilder::RunNative(NativeRoutine routine, int count)
         arguments = static_cast<ScriptValue*>(scratch);
     }
     for (int i = 0; i < count; i++)
-        arguments[i].CopyRaw(m_player.operands.Pop());
+        arguments[i].CopyRaw(m_player.machine.operands.Pop());
 
     NativeCallRecord call;
     call.player = &m_player;
@@ -211,20 +216,21 @@ void CallBuilder::RunNative(NativeRoutine routine, int count)
     call.arguments = arguments;
     call.constructing = construct;
     // Built-in functions do nothing to clips that their caller may not even place.
-    const bool isForeign = callee.thisValue.IsClipRef() && !m_player.MayPlace(callee.thisValue.GetClipRef()->GetClip());
+    const bool isForeign
+        = callee.thisValue.IsClipRef() && !m_player.targets.MayPlace(callee.thisValue.GetClipRef()->GetClip());
     call.thisValue = isForeign ? ScriptValue() : callee.thisValue;
     const uintptr_t method = callee.function->GetNativeData();
     call.method = int32_t(method);
     call.function = callee.function;
     // Refused calls do nothing: old movies set what belongs to the whole player at their start.
     if (MayRun(CallersOf(method))) {
-        m_player.nativeCallDepth++;
+        m_player.machine.nativeCallDepth++;
         routine(&call);
-        m_player.nativeCallDepth--;
+        m_player.machine.nativeCallDepth--;
     } else {
         call.result = ScriptValue::FromBoolean(false);
     }
-    m_player.operands.Push(call.constructing ? call.thisValue : call.result);
+    m_player.machine.operands.Push(call.constructing ? call.thisValue : call.result);
     if (scratch)
         collector->ScratchPop(scratch);
 }
@@ -233,7 +239,7 @@ void CallBuilder::RunNative(NativeRoutine routine, int count)
 
 ScriptValue CallBuilder::MakeArguments(ActionFrame* frame, ScriptFunction* function)
 {
-    ScriptObject* arguments = m_player.NewArray();
+    ScriptObject* arguments = m_player.classes.NewArray();
     for (int i = 0; i < frame->argumentCount; i++)
         arguments->SetElement(i, frame->Argument(i));
     arguments->SetMemberByName("callee", ScriptValue().InitObject(function), kDontEnum);
@@ -253,7 +259,7 @@ ScriptThread* CallBuilder::ClipOf(const ScriptFunction* function) const
     for (const ScopeNode* scope = function->scopeChain; scope && hasOwn; scope = scope->next) {
         const ScriptObject* object = scope->isTimeline ? scope->GetObject() : nullptr;
         ScriptThread* clip = object ? object->GetClip() : nullptr;
-        if (clip && m_player.MayScript(clip)) // another site's may have taken its place
+        if (clip && m_player.targets.MayScript(clip)) // another site's may have taken its place
             return clip;
     }
     return m_request.target;
@@ -262,22 +268,22 @@ ScriptThread* CallBuilder::ClipOf(const ScriptFunction* function) const
 void CallBuilder::FillRegisters(
     ActionFrame* frame, ScriptFunction* function, const ScriptValue& arguments, const ScriptValue& superValue)
 {
-    frame->registerBase = m_player.registers.Count();
+    frame->registerBase = m_player.machine.registers.Count();
     frame->registerCount = function->registerCount;
-    m_player.registers.Grow(frame->registerCount);
+    m_player.machine.registers.Grow(frame->registerCount);
     int next = 1;
     const auto preload = [&](int flag, const ScriptValue& value) {
         if (!(function->flags & flag))
             return;
         if (next < frame->registerCount)
-            m_player.registers.At(frame->registerBase + next).CopyRaw(value);
+            m_player.machine.registers.At(frame->registerBase + next).CopyRaw(value);
         next++;
     };
     const auto clip = [&](int flag, const char* path) {
         ScriptThread* found = nullptr;
         for (ScriptThread* from : { static_cast<ScriptThread*>(frame->entry->clip), m_request.target }) {
             if (!found && from && (function->flags & flag))
-                found = m_player.FindTarget(from, path, CorePlayer::kUncheckedTarget);
+                found = m_player.targets.FindTarget(from, path, ScriptTargets::kUncheckedTarget);
         }
         return ScriptValue().InitMovieClipRef(found);
     };
@@ -286,7 +292,7 @@ void CallBuilder::FillRegisters(
     preload(kPreloadSuper, superValue);
     preload(kPreloadRoot, clip(kPreloadRoot, "_root"));
     preload(kPreloadParent, clip(kPreloadParent, "_parent"));
-    preload(kPreloadGlobal, ScriptValue().InitObject(m_player.GetGlobalObject()));
+    preload(kPreloadGlobal, ScriptValue().InitObject(m_player.classes.GetGlobalObject()));
 }
 
 void CallBuilder::PushFrame(ScriptFunction* function, int count)
@@ -305,10 +311,10 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
         = ActionFrame::Push(&player, nullptr, leavesObject ? ActionFrame::kConstruction : ActionFrame::kCall, count);
     frame->entry = entry;
     for (int i = 0; i < count; i++)
-        frame->Argument(i).CopyRaw(player.operands.Pop());
+        frame->Argument(i).CopyRaw(player.machine.operands.Pop());
     if (leavesObject)
-        player.operands.Push(callee.thisValue);
-    frame->stackStart = player.operands.Count();
+        player.machine.operands.Push(callee.thisValue);
+    frame->stackStart = player.machine.operands.Count();
     frame->function = function;
     frame->thisValue = callee.thisValue;
     frame->swfVersion = function->swfVersion;
@@ -329,24 +335,24 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
     frame->EnsureActivation();
     ScriptObject* activation = frame->GetActivation();
     if (!(flags & (kPreloadThis | kSuppressThis)))
-        activation->DefineProperty(player.known.this_, kDontEnum | kDontDelete)->value = callee.thisValue;
+        activation->DefineProperty(player.machine.known.this_, kDontEnum | kDontDelete)->value = callee.thisValue;
     if (!(flags & (kPreloadArguments | kSuppressArguments)))
-        activation->DefineProperty(player.known.arguments, kDontEnum | kDontDelete)->value = arguments;
+        activation->DefineProperty(player.machine.known.arguments, kDontEnum | kDontDelete)->value = arguments;
     if (!(flags & (kPreloadSuper | kSuppressSuper)) && hasSuper)
-        activation->DefineProperty(player.known.super, kDontEnum | kDontDelete)->value = superValue;
+        activation->DefineProperty(player.machine.known.super, kDontEnum | kDontDelete)->value = superValue;
     for (int i = 0; i < function->parameterCount; i++) {
         const ScriptFunction::Parameter& parameter = function->parameters[i];
         const ScriptValue value = i < count ? frame->Argument(i) : ScriptValue();
         if (!parameter.registerNumber)
             activation->DefineProperty(parameter.name, 0)->value = value;
         else if (parameter.registerNumber < frame->registerCount)
-            player.registers.At(frame->registerBase + parameter.registerNumber).CopyRaw(value);
+            player.machine.registers.At(frame->registerBase + parameter.registerNumber).CopyRaw(value);
     }
 
     ScopeNode* chain = function->scopeChain;
     if (function->swfVersion < 6) {
         chain = nullptr;
-        if (ScriptObject* global = player.GetGlobalObject())
+        if (ScriptObject* global = player.classes.GetGlobalObject())
             chain = ScopeNode::Create(&player, ScriptValue::FromObject(global), nullptr);
         if (m_request.target)
             chain = ScopeNode::Create(&player, ScriptValue().InitMovieClipRef(m_request.target), chain);
@@ -358,46 +364,21 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
 
 // ---- The player's side
 
-void CorePlayer::DoActions(bool nested)
+CallResult ScriptCalls::CallFunction(const CallRequest& request)
 {
-    ActionFrame* pushed = actionFrame;
-    if (nested && !(pushed && !pushed->started))
-        return;
-    slvmOne->DoActions(nested);
-    // A call that could not run answers undefined; a construction has its object.
-    if (nested && actionFrame == pushed && !pushed->started) {
-        const bool isCall = pushed->kind == ActionFrame::kCall;
-        PopActionContext();
-        if (isCall)
-            operands.Push(ScriptValue());
-    }
-}
-
-void CorePlayer::PopActionContext()
-{
-    ActionFrame* frame = actionFrame;
-    if (!frame)
-        return;
-    arguments.Truncate(frame->argumentBase);
-    if (frame->registerBase >= 0)
-        registers.Truncate(frame->registerBase);
-    actionFrame = frame->previous;
-    frameCount--;
-}
-
-CallResult CorePlayer::CallFunction(const CallRequest& request)
-{
-    CallBuilder call(*this, request);
-    const bool runsNothing = throwState == 1 || scriptsAborted;
+    ScriptMachine& machine = m_player.machine;
+    CallBuilder call(m_player, request);
+    const bool runsNothing = machine.throwState == 1 || machine.scriptsAborted;
     if (!runsNothing && !call.Resolve())
         return CallResult::none;
     const int count = call.CutArguments();
     if (!runsNothing
-        && (frameCount >= maxRecursionDepth || drainDepth >= maxRecursionDepth || nativeCallDepth >= maxRecursionDepth))
-        AbortScripts();
-    if (runsNothing || scriptsAborted || CheckStackSpace() != 0) {
-        operands.Truncate(operands.Count() - count);
-        operands.Push(ScriptValue());
+        && (machine.frameCount >= machine.maxRecursionDepth || machine.drainDepth >= machine.maxRecursionDepth
+            || machine.nativeCallDepth >= machine.maxRecursionDepth))
+        machine.AbortScripts();
+    if (runsNothing || machine.scriptsAborted || m_player.CheckStackSpace() != 0) {
+        machine.operands.Truncate(machine.operands.Count() - count);
+        machine.operands.Push(ScriptValue());
         return CallResult::done;
     }
     call.MakeObject();
@@ -410,7 +391,7 @@ CallResult CorePlayer::CallFunction(const CallRequest& request)
     return CallResult::done;
 }
 
-CallResult CorePlayer::InvokeFunction(const ScriptValue& thisValue, const ScriptValue& function, int argumentCount)
+CallResult ScriptCalls::InvokeFunction(const ScriptValue& thisValue, const ScriptValue& function, int argumentCount)
 {
     CallRequest request;
     request.thisValue = thisValue;
@@ -421,13 +402,13 @@ CallResult CorePlayer::InvokeFunction(const ScriptValue& thisValue, const Script
 }
 
 // The clip that a call on this object runs in: the object's own, else the current one.
-ScriptThread* CorePlayer::TargetOfObject(const ScriptValue& thisValue)
+ScriptThread* ScriptCalls::TargetOfObject(const ScriptValue& thisValue)
 {
     if (thisValue.IsClipRef()) {
         if (ScriptThread* clip = thisValue.GetClipRef()->GetClip())
             return clip;
     }
-    for (ActionFrame* frame = actionFrame; frame; frame = frame->previous) {
+    for (ActionFrame* frame = m_player.machine.actionFrame; frame; frame = frame->previous) {
         if (frame->hasTarget)
             return frame->target;
         ActionEntry* entry = frame->entry;
@@ -436,10 +417,10 @@ ScriptThread* CorePlayer::TargetOfObject(const ScriptValue& thisValue)
         if (entry)
             return entry->clip;
     }
-    return RootMovie();
+    return m_player.RootMovie();
 }
 
-CallResult CorePlayer::CallMethodByName(ScriptObject* object, ScriptThread* movie, const char* name, int argumentCount,
+CallResult ScriptCalls::CallMethodByName(ScriptObject* object, ScriptThread* movie, const char* name, int argumentCount,
     bool construct, const ScriptValue* function)
 {
     if (!object && !function)
@@ -447,35 +428,36 @@ CallResult CorePlayer::CallMethodByName(ScriptObject* object, ScriptThread* movi
     CallRequest request;
     request.thisValue.InitObject(object);
     request.target = movie ? movie : TargetOfObject(request.thisValue);
-    request.function = function && !*name ? *function : MakeName(name);
+    request.function = function && !*name ? *function : m_player.values.MakeName(name);
     request.argumentCount = argumentCount;
     request.construct = construct;
     return CallFunction(request);
 }
 
-bool CorePlayer::CallFunction(
+bool ScriptCalls::CallFunction(
     const CallRequest& given, const ScriptValue* argumentValues, int count, ScriptValue* result)
 {
-    const int base = operands.Count();
+    ScriptMachine& machine = m_player.machine;
+    const int base = machine.operands.Count();
     for (int i = count; i > 0; i--)
-        operands.Push(argumentValues[i - 1]);
+        machine.operands.Push(argumentValues[i - 1]);
     CallRequest request = given;
     request.argumentCount = count;
     if (!request.target)
         request.target = TargetOfObject(request.thisValue);
     const CallResult how = CallFunction(request);
     if (how == CallResult::framePushed)
-        DoActions(true);
+        machine.DoActions(true);
     if (result)
-        *result = how != CallResult::none && operands.Count() > base ? operands.Top() : ScriptValue();
+        *result = how != CallResult::none && machine.operands.Count() > base ? machine.operands.Top() : ScriptValue();
     // Code may have taken more off the stack than was its own.
-    if (operands.Count() < base)
-        operands.Grow(base - operands.Count());
-    operands.Truncate(base);
+    if (machine.operands.Count() < base)
+        machine.operands.Grow(base - machine.operands.Count());
+    machine.operands.Truncate(base);
     return how != CallResult::none;
 }
 
-bool CorePlayer::CallMethodByName(ScriptObject* object, const char* name, const ScriptValue* argumentValues, int count,
+bool ScriptCalls::CallMethodByName(ScriptObject* object, const char* name, const ScriptValue* argumentValues, int count,
     ScriptValue* result, ScriptThread* movie)
 {
     if (result)
@@ -486,35 +468,35 @@ bool CorePlayer::CallMethodByName(ScriptObject* object, const char* name, const 
     CallRequest request;
     request.thisValue.InitObject(object);
     request.target = movie;
-    request.function = MakeName(name);
+    request.function = m_player.values.MakeName(name);
     return CallFunction(request, argumentValues, count, result);
 }
 
-bool CorePlayer::BroadcastEvent(
+bool ScriptCalls::BroadcastEvent(
     ScriptObject* object, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
 {
     if (!object)
         return false;
     constexpr int kMaxArguments = 8;
     ScriptValue all[kMaxArguments + 1];
-    all[0] = MakeString(event);
+    all[0] = m_player.values.MakeString(event);
     count = std::min(count, kMaxArguments);
     for (int i = 0; i < count; i++)
         all[i + 1] = argumentValues[i];
     std::optional<UserEvent> inEvent;
-    if (userEvent && !inUserEvent)
-        inEvent.emplace(*this, static_cast<SecurityContext*>(nullptr));
+    if (userEvent && !m_player.inUserEvent)
+        inEvent.emplace(m_player, static_cast<SecurityContext*>(nullptr));
     ScriptValue heard;
     CallMethodByName(object, "broadcastMessage", all, count + 1, &heard);
-    return ToBoolean(heard);
+    return m_player.values.ToBoolean(heard);
 }
 
-bool CorePlayer::BroadcastEvent(
+bool ScriptCalls::BroadcastEvent(
     const char* globalName, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
 {
     bool heard = false;
-    const ScriptValue name = MakeName(globalName);
-    for (SecurityDomain* domain = securityContexts->FirstDomain(); domain; domain = domain->next) {
+    const ScriptValue name = m_player.values.MakeName(globalName);
+    for (SecurityDomain* domain = m_player.securityContexts->FirstDomain(); domain; domain = domain->next) {
         if (!domain->globalObject)
             continue;
         const EnterSecurityContext own(domain->globalObject);

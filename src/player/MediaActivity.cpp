@@ -1,0 +1,76 @@
+#include "player/MediaActivity.h"
+
+#include "host/runtime/PlayerTrace.h"
+#include "memory/GrowArray.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+MediaActivity::~MediaActivity()
+{
+    FixedFree(m_finished);
+}
+
+void MediaActivity::NoteSoundActivity()
+{
+    m_lastTime = std::max(m_lastTime, m_player.frames.Now());
+}
+
+void MediaActivity::AddFinishedSound(MixerChannel* channel)
+{
+    const LockGuard guard(m_player.lock);
+    GrowArray(m_finished, m_finishedCount, m_finishedCapacity, m_finishedCount + 1);
+    m_finished[m_finishedCount++] = channel;
+}
+
+void MediaActivity::SendSoundCompletions()
+{
+    MixerChannel** finished;
+    int count;
+    {
+        const LockGuard guard(m_player.lock);
+        finished = m_finished;
+        count = m_finishedCount;
+        m_finished = nullptr;
+        m_finishedCount = m_finishedCapacity = 0;
+    }
+    for (int i = 0; i < count; i++)
+        m_player.media->DispatchSoundComplete(finished[i]);
+    FixedFree(finished);
+}
+
+void MediaActivity::UpdateAudioPlaybackState(bool increment)
+{
+    m_audioCodecs = std::max(0, m_audioCodecs + (increment ? 1 : -1));
+    PlayerTrace("Inside UpdateAudioPlaybackState, increment = %d, m_numActiveAudioCodecs = %d\n", int(increment),
+        m_audioCodecs);
+}
+
+void MediaActivity::UpdateVideoPlaybackState(bool increment)
+{
+    m_videoCodecs = std::max(0, m_videoCodecs + (increment ? 1 : -1));
+    PlayerTrace("Inside UpdateVideoPlaybackState, increment = %d, m_numActiveVideoCodecs = %d\n", int(increment),
+        m_videoCodecs);
+}
+
+// The controls of the clips around a node, up to the root of its level or Loader.
+int MediaActivity::GetSoundTransforms(SObject* node, const SoundTransform** out, int room)
+{
+    int count = 0;
+    for (SObject* clip = node; clip && count < room; clip = clip->parent) {
+        const bool isRoot = clip->kind == kKindRootMovie;
+        if (isRoot && count > 0)
+            break;
+        const bool isClip = clip->kind == kKindSprite || isRoot || clip->kind == kKindStage;
+        if (isClip && clip->scriptThread && !isRoot)
+            out[count++] = &clip->scriptThread->GetSoundControl()->transform;
+        if (isRoot)
+            break;
+    }
+    if (count == 0 && room > 0 && node && node->scriptThread)
+        out[count++] = &node->scriptThread->GetSoundControl()->transform;
+    return count;
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "player/CoreHooks.h"
+
+class CorePlayer;
+class MixerChannel;
+class SObject;
+
+// What a player knows of its sounds, videos and 3D content.
+class MediaActivity {
+public:
+    explicit MediaActivity(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+    ~MediaActivity();
+
+    void NoteSoundActivity();
+    void AddFinishedSound(MixerChannel* channel); // any thread; takes the mixer's reference
+    void SendSoundCompletions();
+    void UpdateAudioPlaybackState(bool increment);
+    void UpdateVideoPlaybackState(bool increment);
+    int GetSoundTransforms(SObject* node, const SoundTransform** out, int room); // inner ones first
+
+    bool AllowsDepthAndStencil(bool flag) const { return !m_depthAndStencilRecorded || m_depthAndStencil == flag; }
+    void NoteStage3DRequest() { m_wantsStage3D = true; }
+    void RecordDomainMemoryUse() { m_usesDomainMemory = true; }
+
+    SoundTransform globalTransform;
+    SoundTransform buttonTransform;
+    int soundBufferMs = 5000;
+
+private:
+    CorePlayer& m_player;
+    MixerChannel** m_finished = nullptr; // whose events are due; under the player's lock
+    int m_finishedCount = 0;
+    int m_finishedCapacity = 0;
+    double m_lastTime = 0;
+    int m_audioCodecs = 0; // that are active
+    int m_videoCodecs = 0;
+
+    bool m_wantsStage3D = false;
+    bool m_usesDomainMemory = false;
+    bool m_depthAndStencilRecorded = false;
+    bool m_depthAndStencil = false;
+};

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "player/TracedPointer.h"
+
+class CharacterDef;
+class CorePlayer;
+class SObject;
+class ScriptPlayer;
+class ScriptThread;
+struct PlayerURLRequest;
+
+// The levels of a player, and the movies and sounds that are loaded into them or into clips.
+class MovieLevels {
+public:
+    explicit MovieLevels(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+
+    // ---- Loading
+
+    void LoadMovie(const char* url, bool utf8);
+    void LoadFile(const char* target, const char* url, PlayerURLRequest* request);
+    void LoadSound(const PlayerURLRequest& request);
+    // A movie's header is there: it takes its level or the place of its clip.
+    void PlaceMovie(ScriptPlayer* movie);
+    void StartRootMovie(ScriptPlayer* movie); // its first frame is there
+    // New content takes over where the clip stood. False when the clip has gone, or must stay
+    // for now.
+    bool ReplaceClip(ScriptThread* clip, CharacterDef* content);
+    // The clip that a request is about, by its whole path. The clip that asked, which may be the
+    // same one, may have gone meanwhile.
+    ScriptThread* FindRequestTarget(const PlayerURLRequest& request);
+
+    // ---- What is there
+
+    ScriptPlayer* OpenLayer(int level);
+    ScriptPlayer* GetLevel(int level) const;
+    SObject* GetRootDisplayNode(); // the root movie's, else the stage
+    // Loaded sounds have ids, which only grow, and stay until they are unloaded.
+    int TakeMovieId() { return ++m_lastMovieId; }
+    ScriptPlayer* FindMovieById(int id);
+
+    // ---- Unloading
+
+    bool UnloadMovie(ScriptThread* movie); // false: it must wait
+    void UnloadEverything();
+    // Ends what the movies at and below a node do by themselves: sounds, streams, timers, listeners.
+    void StopMoviesIn(SObject* root);
+    void ReleaseMovie(ScriptThread* movie);
+    void AddUnloadService(void (*run)(CorePlayer& player, ScriptThread* movie));
+    void RunUnloadServices(ScriptThread* movie); // null: the player ends
+
+    TracedList<ScriptPlayer> levels; // ascending by level
+    TracedList<ScriptPlayer> sounds; // loaded ones
+    bool sl3Movie = false;           // the root movie is one
+    bool rootMovieStarted = false;
+    bool hasUntoldMovies = false; // whose owners wait for their first frame
+    bool disableSLVM1Loading = false;
+
+private:
+    void AddLevel(ScriptPlayer* movie);
+    void SetUpRootMovie(ScriptPlayer* movie);
+    void CloseLoads(const ScriptPlayer* movie);
+
+    CorePlayer& m_player;
+    void (*m_unloadServices[8])(CorePlayer& player, ScriptThread* movie) = {};
+    int m_unloadServiceCount = 0;
+    int m_lastMovieId = 0;
+    bool m_windowSized = false; // to the first movie
+};

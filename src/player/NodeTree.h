@@ -1,0 +1,46 @@
+#pragma once
+
+#include "player/TracedPointer.h"
+
+#include <cstdint>
+
+class CharacterDef;
+class CorePlayer;
+class SObject;
+class SObjectProps;
+class ScriptObject;
+class ScriptThread;
+class ScriptValue;
+class TextSnapshot;
+
+// How nodes join a player's display trees and leave them, and what scripts do with clips.
+class NodeTree {
+public:
+    explicit NodeTree(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+
+    void RemoveChild(SObject* node, bool events);
+    void UnlinkNode(SObject* node);  // without events
+    void DestroyNode(SObject* node); // and all below it
+    void DropLeavingNodes();
+
+    ScriptThread* DuplicateClip(ScriptThread* clip, const ScriptValue& name, int depth, ScriptObject* initObject);
+    void RemoveClip(ScriptThread* clip);
+    void SwapDepths(SObject* node, int depth);
+    TextSnapshot* MakeTextSnapshot(SObject* node);
+    // The timeline that carries a node's SL1 object; made when it has none.
+    ScriptThread* EnsureTimeline(SObject* node);
+    // The movie's definition of a clip without content.
+    CharacterDef* EmptySprite(ScriptThread* movie);
+
+    CharacterDef* stageCharacter = nullptr;
+    SObjectProps* defaultProps = nullptr; // shared by all nodes
+    TracedList<SObject> leavingNodes;     // that wait for their unload handlers
+    uint32_t unlinkCount = 0;             // how often scripts and timelines took nodes from their parents
+    int instanceCount = 0;                // of names that the player gave
+
+private:
+    CorePlayer& m_player;
+};

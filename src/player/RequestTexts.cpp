@@ -1,0 +1,105 @@
+
+#include "player/RequestTexts.h"
+
+#include "memory/CharString.h"
+#include "net/HttpHeaders.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptNumbers.h"
+#include "player/script/ScriptObject.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
+
+#include <algorithm>
+#include <cstring>
+
+void DecodeUrlVariables(ScriptObject* object, const char* text, int swfVersion)
+{
+    CorePlayer& player = *object->GetPlayer();
+    bool codePage = player.useCodePage;
+    while (*text) {
+        CharString name, value;
+        while (*text && *text != '&' && *text != '=')
+            UrlDecodeStep(text, name, swfVersion);
+        if (*text == '=') {
+            text++;
+            while (*text && *text != '&')
+                UrlDecodeStep(text, value, swfVersion);
+        }
+        if (*text == '&')
+            text++;
+        if (name.IsEmpty())
+            continue;
+        if (name.Equals("useCodepage") && SkipPrefixNoCase(value.Text(), "true"))
+            codePage = true;
+        const int encoding = codePage ? 5 : swfVersion;
+        const ScriptValue key = player.values.ToName(player.values.MakeStringForVersion(name.Text(), encoding));
+        player.variables.SetMember(object, key, player.values.MakeStringForVersion(value.Text(), encoding));
+    }
+}
+
+void GetCustomHeaders(CorePlayer& player, CharString& out)
+{
+    out = "";
+    ScriptObject* global = player.classes.GetGlobalObject(false);
+    const ScriptValue* value = global ? global->FindMemberByName("_customHeaders") : nullptr;
+    if (!value)
+        return;
+    CharString text;
+    player.values.ToStringInto(*value, text);
+    for (const char* start = text.Text(); *start;) {
+        const int length = int(strcspn(start, "\r\n"));
+        CharString line, name;
+        line.Assign(start, length);
+        start += length;
+        start += strspn(start, "\r\n");
+        const int colon = int(strcspn(line.Text(), ":"));
+        name.Assign(line.Text(), colon);
+        const char* content = line.Text()[colon] ? line.Text() + colon + 1 : nullptr;
+        if (content && HttpHeaders::IsAllowed(name.Text(), content + strspn(content, " \t")))
+            out.AppendFormat("%s\r\n", line.Text());
+    }
+}
+
+void GetCustomCookies(CorePlayer& player, CharString& out)
+{
+    out = "";
+    ScriptObject* global = player.classes.GetGlobalObject(false);
+    const ScriptValue* value = global ? global->FindMemberByName("_customCookies") : nullptr;
+    ScriptObject* list = value && value->IsObject() ? value->GetObject() : nullptr;
+    // A name that comes again replaces its value: the last one is looked for first.
+    const int count = list ? std::min(list->GetLength(), 1000) & ~1 : 0;
+    for (int i = count - 2; i >= 0; i -= 2) {
+        ScriptValue nameValue, contentValue;
+        list->GetElement(i, nameValue);
+        list->GetElement(i + 1, contentValue);
+        if (!nameValue.IsString() || !contentValue.IsString())
+            continue;
+        CharString name, content, pair;
+        player.values.ToStringInto(nameValue, name);
+        player.values.ToStringInto(contentValue, content);
+        pair.Format("%s=", name.Text());
+        const bool isClean = HttpHeaders::IsAllowed(name.Text(), content.Text()) && !strchr(content.Text(), ';');
+        if (!isClean || strstr(out.Text(), pair.Text()))
+            continue;
+        if (!out.IsEmpty())
+            out.Append("; ");
+        out.Append(pair);
+        out.Append(content);
+    }
+}
+
+bool PostContainsUpload(const char* contentType, const void* body, int length)
+{
+    if (!contentType || !body || !SkipPrefixNoCase(contentType, "multipart/form-data"))
+        return false;
+    // A part with a file names it in its header.
+    constexpr char kMark[] = "filename=";
+    constexpr int kMarkLength = sizeof kMark - 1;
+    const char* text = static_cast<const char*>(body);
+    for (int i = 0; i + kMarkLength <= length; i++) {
+        if (StrNCmpNoCase(text + i, kMark, kMarkLength) == 0)
+            return true;
+    }
+    return false;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "memory/CharString.h"
+#include "player/input/MenuCommands.h"
+#include "swf/Geometry.h"
+
+class CorePlayer;
+class SObject;
+
+// The right-click menu: what it offers, and what its commands do.
+class ContextMenu {
+public:
+    explicit ContextMenu(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+
+    void ShowContextMenu(int x, int y);
+    void DoMenuCommand(int command); // a MenuCommand
+    MenuItemState GetMenuState(int command);
+    // As it may be shown; empty for one that imitates a command of the player's, or was accepted before.
+    CharString FilterMenuCaption(const char* caption, const CharString* accepted, int acceptedCount);
+
+    // The link that the menu on the screen is about
+    CharString menuLinkUrl;
+    SObject* menuOwner = nullptr;
+
+private:
+    bool CanEdit(int command) const;
+
+    CorePlayer& m_player;
+    CharString m_menuLinkTarget;
+    IntPoint m_menuPoint; // where it was opened, in pixels of the window
+};

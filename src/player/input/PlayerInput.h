@@ -1,0 +1,117 @@
+#pragma once
+
+#include "player/input/KeyEventRecord.h"
+#include "swf/Geometry.h"
+
+#include <cstdint>
+
+class CorePlayer;
+class DisplayContext;
+class SObject;
+class ScriptThread;
+class SecurityContext;
+class VMObject;
+struct GestureRecord;
+struct TouchRecord;
+
+// A drag of a display object by the mouse or by a touch point.
+struct DragState {
+    SObject* node = nullptr;
+    IntPoint start;     // the pointer, in the space of the node's parent
+    IntPoint offset;    // from the pointer to the node's origin
+    IntRect constraint; // twips, in the same space; empty: none
+    int touchPointId = -1;
+    bool lockCenter = false;
+};
+
+// A picture that follows the mouse outside of the window, too.
+struct MouseTrailer {
+    SObject* node = nullptr; // null: none
+    IntPoint place;          // from the cursor; of the screen when it is fixed
+    bool isFixed = false;
+    int transparency = 0; // 255: nothing shows
+};
+
+// A player's mouse, touch points and keys: what it knows of them, and what they do to the
+// objects under them. Places on the stage are in twips, others in pixels of the window.
+class PlayerInput {
+public:
+    explicit PlayerInput(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+
+    // ---- Drags
+
+    void StartDrag(
+        ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom);
+    void StopDrag();
+    // Whether the caller may end the drag that goes on, or begin another: it may be of somebody else's object.
+    bool MayEndDrag(const SecurityContext* caller, int touchPointId = -1);
+    bool UpdateDrag(int x, int y);
+    void StartTouchDrag(int id, ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top,
+        double right, double bottom);
+    void StopTouchDrag(int id);
+    bool UpdateTouchDrag(int id, IntPoint point);
+
+    // ---- Events
+
+    void TrackMouse(DisplayContext* display, int x, int y);
+    void TrackLinks(SObject* field, IntPoint onStage, bool down); // null: the mouse is over no field
+    bool DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled);
+    bool ExtraMouseEvent(int kind, int x, int y);
+    bool DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int kind);
+    bool DispatchGestureEvent(DisplayContext* display, const GestureRecord& record);
+    VMObject* GetSupportedGestures(); // the player's own list: scripts get a copy
+    bool DispatchClipEvents(uint32_t flag, bool run);
+    bool UpdateButton(SObject* under, bool down, int flags);
+    // Button actions and clips that wait for this key; true when one ran.
+    bool PressKeyOnButtons(int keyCode);
+    SObject* MouseTarget(IntPoint point); // that an event there goes to; null: none
+
+    // From now on nothing at or below the node is dragged, pressed or under the mouse.
+    void ForgetNode(const SObject* node);
+    void Reset();
+
+    KeyEventRecord keyRecord;        // the last key
+    int mouseState = 0;              // 1 down, 0 up, -1 outside
+    uint8_t mouseButtonDown[3] = {}; // left, middle, right
+    IntPoint mousePosition;
+    bool mapTouchToMouse = true;
+    bool insertMode = true; // of text fields
+
+    DragState drag;
+    MouseTrailer trailer;
+
+    // Of the buttons
+    SObject* overNode = nullptr;
+    SObject* overText = nullptr; // a field
+    SObject* pressedNode = nullptr;
+
+    SObject* mouseOverTarget = nullptr; // of the events of SL3
+    VMObject* supportedGestures = nullptr;
+
+    // Cursor
+    bool cursorHidden = false;
+    bool hidePending = false;
+    bool hideBlock = false;
+    int cursorType = 0; // that content chose; 0 and 5: what lies under the mouse decides
+
+private:
+    static constexpr int kMaxTouchDrags = 16;
+
+    DragState* FindTouchDrag(int id);
+
+    CorePlayer& m_player;
+    DragState m_touchDrags[kMaxTouchDrags];
+    int m_touchDragCount = 0;
+    bool m_buttonDown = false;
+
+    // Of the events of SL3
+    SObject* m_mouseDownTarget = nullptr;
+    SObject* m_touchDownTarget = nullptr;
+    SObject* m_rightDownTarget = nullptr;
+    SObject* m_middleDownTarget = nullptr;
+    SObject* m_lastClickTarget = nullptr;
+    double m_lastClickTime = 0;
+};

@@ -1,0 +1,202 @@
+#include "player/script/ScriptMachine.h"
+
+#include "config/CoreGlobals.h"
+#include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/NodeTree.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
+
+#include "display/SObject.h"
+
+#include <cstring>
+#include <utility>
+
+void ScriptMachine::MakeActionLists()
+{
+    initList = ActionList::Create(&m_player);
+    constructList = ActionList::Create(&m_player);
+    frameList = ActionList::Create(&m_player);
+    nextFrameList = ActionList::Create(&m_player);
+}
+
+void ScriptMachine::EndScripts()
+{
+    while (actionFrame)
+        PopActionContext();
+    for (ActionList* list : { initList, constructList, frameList, nextFrameList }) {
+        list->Clear();
+        list->closed = false;
+    }
+    for (ScrivelStack* stack : { &operands, &exceptions, &registers, &arguments })
+        stack->Truncate(0);
+    scriptsAborted = false;
+    throwState = 0;
+    frameCount = 0;
+    maxRecursionDepth = 256;
+    suppressScriptTimeout = false;
+    m_scriptTimeout = 0;
+    m_limitsSet = false;
+}
+
+void ScriptMachine::SetRunningMovie(ScriptThread* movie)
+{
+    runningMovie = movie;
+    if (movie)
+        swf7Rules = movie->GetSwfVersion() >= 7;
+}
+
+bool ScriptMachine::IsModernContext() const
+{
+    return !actionFrame || actionFrame->swfVersion >= 6;
+}
+
+// ---- The queues
+
+// A block of the movie's own bytes. When a timeline has queued very many while code
+// runs, further ones wait for the next frame: two frames that send each other back and
+// forth would never end otherwise.
+void ScriptMachine::QueueActions(const uint8_t* code, int length, ScriptThread* clip, int start)
+{
+    constexpr int kMaxBlocks = 256;
+    if (length <= 0)
+        return;
+    ScriptPlayer* movie = clip->rootMovie;
+    ActionEntry* entry = ActionEntry::Create(&m_player);
+    entry->SetCode(movie->buffer, start, start + length);
+    entry->clip = clip;
+    entry->context = movie->context;
+    if (clip->drainStamp != m_drainStamp) {
+        clip->drainStamp = m_drainStamp;
+        clip->queuedBlocks = 0;
+    }
+    const bool isFlood = drainDepth > 0 && ++clip->queuedBlocks > kMaxBlocks;
+    (isFlood ? nextFrameList : frameList)->PushAction(entry);
+}
+
+void ScriptMachine::DoActions(bool nested)
+{
+    ActionFrame* pushed = actionFrame;
+    if (nested && !(pushed && !pushed->started))
+        return;
+    m_player.slvmOne->DoActions(nested);
+    // A call that could not run answers undefined; a construction has its object.
+    if (nested && actionFrame == pushed && !pushed->started) {
+        const bool isCall = pushed->kind == ActionFrame::kCall;
+        PopActionContext();
+        if (isCall)
+            operands.Push(ScriptValue());
+    }
+}
+
+void ScriptMachine::PopActionContext()
+{
+    ActionFrame* frame = actionFrame;
+    if (!frame)
+        return;
+    arguments.Truncate(frame->argumentBase);
+    if (frame->registerBase >= 0)
+        registers.Truncate(frame->registerBase);
+    actionFrame = frame->previous;
+    frameCount--;
+}
+
+void ScriptMachine::PushNumber(double value)
+{
+    operands.Push(m_player.values.MakeNumberValue(value));
+}
+
+void ScriptMachine::FinishActions()
+{
+    m_drainStamp++;
+    m_player.variables.bindings.SyncChanged();
+    m_player.slvmOne->PrintJobComplete(true);
+    if (frameList->IsEmpty()) // else their unload handlers may still wait
+        m_player.tree.DropLeavingNodes();
+    m_player.FlushDeferredDeletes();
+}
+
+// The class that a clip's export name is registered for takes the clip's object over.
+void ScriptMachine::ConstructClip(ScriptThread* clip)
+{
+    if (!clip || !clip->node)
+        return;
+    ScriptObject* object = clip->GetScriptObject();
+    const ScriptValue initial = clip->initObject;
+    clip->initObject = ScriptValue();
+    if (!object)
+        return;
+    const char* exportName = clip->character ? clip->character->exportName : nullptr;
+    ScriptObject* constructor = m_player.classes.FindRegisteredClass(exportName, clip->rootMovie->context);
+    const ScriptValue* prototype = constructor ? constructor->FindMember(known.prototype) : nullptr;
+    if (prototype && prototype->IsObject())
+        object->SetProto(prototype->GetObject(), 0);
+    if (initial.IsObject()) {
+        ScriptPropertyIterator members(initial.GetObject());
+        while (ScriptProperty* member = members.Next()) {
+            const ScriptValue name = member->name;
+            if (const ScriptValue* value = initial.GetObject()->FindMember(name))
+                m_player.variables.SetMember(object, name, ScriptValue(*value));
+        }
+    }
+    if (!constructor)
+        return;
+    object->SetConstructorLink(constructor);
+    CallRequest request;
+    request.function = ScriptValue::FromObject(constructor);
+    request.construct = true;
+    request.object = object;
+    request.target = clip;
+    m_player.calls.CallFunction(request, nullptr, 0, nullptr);
+}
+
+// ---- Limits
+
+void ScriptMachine::SetScriptLimits(int recursionDepth, int seconds)
+{
+    if (m_limitsSet)
+        return;
+    m_limitsSet = true;
+    if (recursionDepth > 0)
+        maxRecursionDepth = uint16_t(recursionDepth);
+    if (seconds > 0)
+        SetScriptStuckTimeout(std::min(seconds, 60) * 1000);
+}
+
+void ScriptMachine::CheckScriptStuck()
+{
+    if (suppressScriptTimeout || scriptsAborted)
+        return;
+    const int timeout = GetScriptStuckTimeout();
+    if (m_player.frames.Now() - drainStartTime <= timeout)
+        return;
+    if (m_player.AskAbortSlowScript()) {
+        PlayerTrace("actionOverflow %.2fs\n", timeout / 1000.0);
+        AbortScripts();
+    } else {
+        drainStartTime = m_player.frames.Now();
+    }
+}
+
+int ScriptMachine::GetScriptStuckTimeout()
+{
+    constexpr int kDefault = 15000;
+    if (!m_scriptTimeout)
+        SetScriptStuckTimeout(kDefault);
+    const int administrators = m_player.globals->config.scriptStuckTimeout;
+    if (m_scriptTimeout < 1000 || (m_scriptTimeout > 60000 && m_scriptTimeout != administrators))
+        PlayerTrace("Assert\n");
+    return m_scriptTimeout;
+}
+
+void ScriptMachine::SetScriptStuckTimeout(int ms)
+{
+    const int administrators = m_player.globals->config.scriptStuckTimeout;
+    m_scriptTimeout = administrators > 0 ? administrators : ms;
+}

@@ -1,0 +1,216 @@
+
+#include "player/script/ScriptTargets.h"
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
+#include "player/PlayerURLRequest.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptNumbers.h"
+#include "player/script/ScriptValues.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cstring>
+
+// ---- Between sites
+
+static bool CanAccess(const CorePlayer& player, const SecurityContext* accessed)
+{
+    const SecurityContext* current = player.CurrentContext();
+    return !current || !accessed || current->domain == accessed->domain
+        || SecurityContext::CanAccess(current, accessed, player.securityWarnings != 0);
+}
+
+bool ScriptTargets::MayScript(const ScriptThread* clip)
+{
+    return !clip || CanAccess(m_player, clip->GetScriptContext());
+}
+
+bool ScriptTargets::MayPlace(const ScriptThread* clip)
+{
+    const ScriptPlayer* movie = clip && clip->rootMovie == clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
+    return (movie && movie->loaderContext && CanAccess(m_player, movie->loaderContext)) || MayScript(clip);
+}
+
+bool ScriptTargets::CanAccessObject(const ScriptObject* object, int mode)
+{
+    const SecurityContext* current = m_player.CurrentContext();
+    const SecurityContext* context = object->GetSecurityContext();
+    if (!current || !context || current == context || current->domain == context->domain)
+        return true;
+    return SecurityContext::CanAccess(current, object->GetEffectiveSecurityContext(), m_player.securityWarnings != 0);
+}
+
+// ---- Levels and clips
+
+int ScriptTargets::LevelFromTarget(const char* text)
+{
+    for (const char* prefix : { "_level", "_zyrel" }) {
+        const size_t length = strlen(prefix);
+        const bool matches = m_player.machine.swf7Rules ? strncmp(text, prefix, length) == 0
+                                                        : StrNCmpNoCase(text, prefix, int(length)) == 0;
+        if (!matches || !text[length])
+            continue;
+        int level = 0;
+        const char* digit = text + length;
+        for (; *digit >= '0' && *digit <= '9' && level < 100000000; digit++)
+            level = level * 10 + (*digit - '0');
+        return *digit ? -1 : level;
+    }
+    return -1;
+}
+
+ScriptThread* ScriptTargets::ParentOf(const ScriptThread* clip)
+{
+    const SObject* parent = clip->node ? static_cast<SObject*>(clip->node->parent) : nullptr;
+    const bool isClip = parent && parent->kind != kKindStage && !(parent->flags & SObject::kSl3Movie);
+    return isClip ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+}
+
+// The timeline that "_root" means from here.
+ScriptThread* ScriptTargets::RootOf(ScriptThread* clip)
+{
+    while (ScriptThread* parent = ParentOf(clip)) {
+        if ((clip->node->flags & SObject::kLockRoot) && !m_player.machine.legacyPaths)
+            break;
+        clip = parent;
+    }
+    return clip;
+}
+
+ScriptThread* ScriptTargets::ChildOf(const ScriptThread* clip, const ScriptValue& name)
+{
+    SObject* child = clip->node ? clip->node->FindClipByName(name, m_player.machine.swf7Rules) : nullptr;
+    return child ? static_cast<ScriptThread*>(child->scriptThread) : nullptr;
+}
+
+// One part of a path; null when it names nothing.
+ScriptThread* ScriptTargets::StepTo(ScriptThread* from, const char* part, int length, bool isChecked)
+{
+    const auto is = [&](const char* word) {
+        const int wordLength = int(strlen(word));
+        return length == wordLength
+            && (m_player.machine.swf7Rules ? memcmp(part, word, size_t(length)) == 0
+                                           : StrNCmpNoCase(part, word, length) == 0);
+    };
+    if (length == 0 || is("this"))
+        return from;
+    if (is("_parent") || (length == 2 && part[0] == '.' && part[1] == '.'))
+        return ParentOf(from);
+    if (is("_root"))
+        return RootOf(from);
+    CharString name;
+    name.Assign(part, length);
+    const int level = part[0] == '_' ? LevelFromTarget(name.Text()) : -1;
+    if (level >= 0)
+        return m_player.movies.GetLevel(level);
+    return isChecked && !MayScript(from) ? nullptr : ChildOf(from, m_player.values.MakeName(name.Text()));
+}
+
+ScriptThread* ScriptTargets::FindTarget(ScriptThread* base, const char* path, int mode)
+{
+    ScriptThread* clip = base;
+    if (!clip)
+        return nullptr;
+    if (*path == '/') {
+        clip = RootOf(clip);
+        path++;
+    }
+    const bool isChecked = !(mode & kUncheckedTarget);
+    while (clip && *path) {
+        int length = int(strcspn(path, "/.:"));
+        const bool isParent = length == 0 && path[0] == '.' && path[1] == '.';
+        if (isParent)
+            length = 2;
+        clip = StepTo(clip, path, length, isChecked);
+        path += length;
+        if (*path)
+            path++;
+    }
+    const bool isAllowed
+        = !isChecked || (mode & kNamedTarget) || (mode & kPlacedTarget ? MayPlace(clip) : MayScript(clip));
+    return isAllowed ? clip : nullptr;
+}
+
+ScriptThread* ScriptTargets::FindTarget(ScriptThread* base, const ScriptValue& path, int mode)
+{
+    if (path.IsClipRef())
+        return path.GetClipRef()->GetClip();
+    CharString text;
+    m_player.values.ToStringInto(path, text);
+    return FindTarget(base, text.Text(), mode);
+}
+
+void ScriptTargets::GetTargetPath(CharString& out, ScriptThread* clip, char separator)
+{
+    const auto cacheOf = [separator](ScriptThread* thread) -> ScriptValue& {
+        return separator == '/' ? thread->pathSlash : thread->pathDot;
+    };
+    const auto append = [&out](const ScriptValue& value) {
+        char* text = value.CopyStringUtf8();
+        out.Append(text);
+        FixedFree(text);
+    };
+    // Up to the first whose path is known, and down again with the names.
+    TracedList<ScriptThread> way;
+    ScriptThread* start = clip;
+    ScriptThread* parent = nullptr;
+    for (; !cacheOf(start).IsString() && (parent = ParentOf(start)); start = parent)
+        way.Add(m_player.collector, start);
+    out = "";
+    if (cacheOf(start).IsString()) {
+        append(cacheOf(start));
+    } else {
+        const int level = start->rootMovie ? start->rootMovie->level : 0;
+        if (separator == '/' && level <= 0)
+            out = "/";
+        else
+            out.Format("_level%d", level < 0 ? 0 : level);
+    }
+    for (int i = way.Count() - 1; i >= 0; i--) {
+        if (!out.Equals("/"))
+            out.AppendChar(separator);
+        if (way.At(i)->node->name.IsString())
+            append(way.At(i)->node->name);
+    }
+    if (!cacheOf(clip).IsString())
+        cacheOf(clip).SetCString(&m_player, out.Text(), 6);
+}
+
+bool ScriptTargets::ResolveTargetPath(const char* path, PlayerURLRequest& request)
+{
+    if (LevelFromTarget(path) >= 0) {
+        request.target = path;
+        return true;
+    }
+    ScriptThread* clip = FindTarget(m_player.calls.TargetOfObject(ScriptValue()), path, kPlacedTarget);
+    if (!clip)
+        return false;
+    GetTargetPath(request.target, clip, '/');
+    request.flags |= PlayerURLRequest::kFromScript;
+    return true;
+}
+
+FrameTarget ScriptTargets::ResolveFrame(const char* text, ScriptThread* base)
+{
+    FrameTarget result;
+    CharString path;
+    if (const char* colon = strrchr(text, ':')) {
+        path.Assign(text, int(colon - text));
+        text = colon + 1;
+    }
+    ScriptThread* clip = FindTarget(base, path.Text());
+    if (!clip)
+        return result;
+    double number;
+    const int frame = ParseDecimalNumber(text, false, number)
+        ? std::max(int(TruncateToInt(number)), 0) - 1
+        : clip->FindFrameLabel(text, 0, clip->GetSwfVersion() >= 7);
+    if (frame >= 0)
+        result = { clip, frame };
+    return result;
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+class CharString;
+class CorePlayer;
+class ScriptObject;
+class ScriptThread;
+class ScriptValue;
+struct PlayerURLRequest;
+
+// Where in a movie a script wants to go.
+struct FrameTarget {
+    ScriptThread* clip = nullptr; // null: not found
+    int frame = 0;
+};
+
+// Levels and clips by their paths, and who may do what with them.
+class ScriptTargets {
+public:
+    // What the running code must be allowed to do with the clip found. Names inside a clip
+    // of another site are found by nobody but unchecked.
+    enum Mode : int { kCheckTarget = 0, kUncheckedTarget = 1, kPlacedTarget = 2, kNamedTarget = 4 };
+
+    explicit ScriptTargets(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+
+    ScriptThread* FindTarget(ScriptThread* base, const char* path, int mode = kCheckTarget);
+    ScriptThread* FindTarget(ScriptThread* base, const ScriptValue& path, int mode = kCheckTarget);
+    void GetTargetPath(CharString& out, ScriptThread* clip, char separator);
+    bool ResolveTargetPath(const char* path, PlayerURLRequest& request);
+    int LevelFromTarget(const char* text); // -1 for anything else
+    FrameTarget ResolveFrame(const char* text, ScriptThread* base);
+    // Null above a root. The stage is nobody's clip, and no SL3 object is one.
+    static ScriptThread* ParentOf(const ScriptThread* clip);
+    ScriptThread* ChildOf(const ScriptThread* clip, const ScriptValue& name);
+
+    // Whether the running code may use a clip's members, timeline and children.
+    bool MayScript(const ScriptThread* clip);
+    // Whether it may move, show, replace and remove the clip: also for whoever loaded it.
+    bool MayPlace(const ScriptThread* clip);
+    bool CanAccessObject(const ScriptObject* object, int mode);
+
+private:
+    ScriptThread* RootOf(ScriptThread* clip);
+    ScriptThread* StepTo(ScriptThread* from, const char* part, int length, bool isChecked);
+
+    CorePlayer& m_player;
+};

@@ -1,0 +1,341 @@
+#include "player/script/ScriptVariables.h"
+
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/DisplayProperties.h"
+#include "player/script/ScriptCalls.h"
+#include "player/script/ScriptClasses.h"
+#include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+
+#include <cstring>
+
+// ---- Members
+
+// A clip that the running code may place but not script looks to it like any clip of its
+// own site, without members.
+static ScriptObject* PlainClipPrototype(CorePlayer& player)
+{
+    ScriptObject* global = player.classes.GetGlobalObject();
+    ScriptValue found;
+    if (!global || !player.variables.GetMemberByName(global, "MovieClip", found) || !found.IsObject())
+        return nullptr;
+    const ScriptValue* prototype = found.GetObject()->FindMember(player.machine.known.prototype);
+    return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
+}
+
+bool ScriptVariables::GetMember(ScriptObject* object, const ScriptValue& name, ScriptValue& out, int flags)
+{
+    out = ScriptValue();
+    if (!object || !name.IsName())
+        return false;
+    ScriptThread* clip = flags & kNoClipMembers ? nullptr : object->GetClip();
+    const bool mayScript = m_player.targets.MayScript(clip);
+    const bool isUnderscored = clip && name.GetString()->Length() > 0 && name.GetString()->GetBuffer(nullptr)[0] == '_';
+    if (isUnderscored) {
+        const int number = m_player.properties.GetDisplayPropertyIndex(name);
+        if (number >= 0)
+            return (mayScript || m_player.targets.MayPlace(clip)) && m_player.properties.GetProperty(clip, number, out);
+    }
+    if (const ScriptValue* value = object->FindMember(name)) {
+        out = *value;
+        return true;
+    }
+    if (isUnderscored) {
+        char* text = name.CopyStringUtf8();
+        const bool isGlobal = SameNames(name, m_player.machine.known.global);
+        const bool isClip = SameNames(name, m_player.machine.known.root)
+            || SameNames(name, m_player.machine.known.parent) || m_player.targets.LevelFromTarget(text) >= 0;
+        ScriptThread* found = isClip ? m_player.targets.FindTarget(clip, text, ScriptTargets::kNamedTarget) : nullptr;
+        FixedFree(text);
+        if (isGlobal)
+            out.InitObject(m_player.classes.GetGlobalObject());
+        else if (found)
+            out.InitMovieClipRef(found);
+        if (isGlobal || isClip)
+            return !out.IsUndefined();
+    }
+    if (!mayScript) {
+        ScriptObject* look = m_player.targets.MayPlace(clip) ? PlainClipPrototype(m_player) : nullptr;
+        ScriptProperty* property = look ? look->FindProperty(name, false) : nullptr;
+        if (property)
+            out = *object->ReadProperty(property);
+        return property != nullptr;
+    }
+    if (ScriptThread* child = clip ? m_player.targets.ChildOf(clip, name) : nullptr) {
+        out.InitMovieClipRef(child);
+        return true;
+    }
+    if (flags & kNoResolve)
+        return false;
+    const ScriptValue* resolve = object->FindMember(m_player.machine.known.resolve);
+    if (!resolve || !resolve->IsObject() || !resolve->GetObject()->IsFunction())
+        return false;
+    CallRequest request;
+    request.thisValue.InitObject(object);
+    request.function = *resolve;
+    const ScriptValue argument = ScriptValue().InitStringHandle(name.GetString());
+    return m_player.calls.CallFunction(request, &argument, 1, &out);
+}
+
+bool ScriptVariables::GetMemberByName(ScriptObject* object, const char* name, ScriptValue& out)
+{
+    return GetMember(object, m_player.values.MakeName(name), out, kNoResolve | kNoClipMembers);
+}
+
+void ScriptVariables::SetMember(ScriptObject* object, const ScriptValue& name, const ScriptValue& value)
+{
+    if (!object || !name.IsName())
+        return;
+    ScriptThread* clip = object->GetClip();
+    const bool mayScript = m_player.targets.MayScript(clip);
+    if (!mayScript && !m_player.targets.MayPlace(clip))
+        return;
+    const int number = clip ? m_player.properties.GetDisplayPropertyIndex(name) : -1;
+    if (number >= 0) {
+        m_player.properties.SetProperty(clip, number, value);
+        return;
+    }
+    if (!mayScript) {
+        if (ScriptObject* look = PlainClipPrototype(m_player))
+            object->SetThrough(look, name, value);
+        return;
+    }
+    object->SetMember(name, value);
+    if (clip)
+        SyncVariableOf(clip, name);
+}
+
+bool ScriptVariables::SameNames(const ScriptValue& a, const ScriptValue& b) const
+{
+    return a.Word() == b.Word()
+        || (!m_player.machine.swf7Rules && ScriptName::Of(a)->Folded() == ScriptName::Of(b)->Folded());
+}
+
+// ---- Variables
+
+namespace {
+
+// "path:name" or "a.b.name" taken apart.
+struct VariablePath {
+    explicit VariablePath(const char* text)
+    {
+        const char* cut = strrchr(text, ':');
+        if (!cut)
+            cut = strrchr(text, '.');
+        if (!cut || cut == text)
+            return;
+        owner.Assign(text, int(cut - text));
+        name = cut + 1;
+    }
+    bool HasOwner() const { return name != nullptr; }
+
+    CharString owner;
+    const char* name = nullptr; // in the text given
+};
+
+} // namespace
+
+// The object that the left side of a path names: a clip, or what a variable holds, with
+// members of members.
+ScriptObject* ScriptVariables::FindOwner(ScriptThread* target, const char* path)
+{
+    if (ScriptThread* clip = target ? m_player.targets.FindTarget(target, path, ScriptTargets::kNamedTarget) : nullptr)
+        return clip->GetScriptObject();
+    if (strchr(path, '/'))
+        return nullptr;
+    ScriptObject* owner = nullptr;
+    for (const char* part = path;; part++) {
+        const int length = int(strcspn(part, ".:"));
+        CharString name;
+        name.Assign(part, length);
+        ScriptThread* clip = part == path && target
+            ? m_player.targets.FindTarget(target, name.Text(), ScriptTargets::kNamedTarget)
+            : nullptr;
+        ScriptValue value;
+        if (clip)
+            owner = clip->GetScriptObject();
+        else if (owner ? GetMember(owner, m_player.values.MakeName(name.Text()), value)
+                       : FindVariable(target, m_player.values.MakeName(name.Text()), value, nullptr))
+            owner = value.IsObject() || value.IsClipRef() ? m_player.values.ToObject(value) : nullptr;
+        else
+            owner = nullptr;
+        part += length;
+        if (!owner || !*part)
+            return owner;
+    }
+}
+
+bool ScriptVariables::FindVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out, ScriptValue* scope)
+{
+    out = ScriptValue();
+    if (!name.IsName())
+        return false;
+    if (ScriptName::Of(name)->IsPath()) {
+        char* text = name.CopyStringUtf8();
+        const VariablePath path(text);
+        bool found = false;
+        if (path.HasOwner()) {
+            ScriptObject* owner = FindOwner(target, path.owner.Text());
+            found = owner && GetMember(owner, m_player.values.MakeName(path.name), out);
+            if (found && scope)
+                scope->InitObject(owner);
+        } else if (ScriptThread* clip
+            = target ? m_player.targets.FindTarget(target, text, ScriptTargets::kNamedTarget) : nullptr) {
+            out.InitMovieClipRef(clip);
+            found = true;
+        }
+        FixedFree(text);
+        return found;
+    }
+    ActionFrame* const frame = m_player.machine.actionFrame;
+    const KnownNames& known = m_player.machine.known;
+    if (SameNames(name, known.this_)) {
+        if (frame && frame->isFunctionFrame && !frame->thisValue.IsUndefined())
+            out = frame->thisValue;
+        else
+            out.InitMovieClipRef(target);
+        return !out.IsUndefined();
+    }
+    // Code of functions and of the setup movie may have no clip to ask.
+    if (SameNames(name, known.global)) {
+        out.InitObject(m_player.classes.GetGlobalObject());
+        return !out.IsUndefined();
+    }
+    const ScriptObject* activation = frame ? frame->GetActivation() : nullptr;
+    for (ScopeNode* node = frame ? static_cast<ScopeNode*>(frame->scopeChain) : nullptr; node; node = node->next) {
+        ScriptObject* object = frame->GetScopeObject(*node);
+        if (!object || !GetMember(object, name, out, kNoResolve))
+            continue;
+        if (scope && object != activation)
+            scope->InitObject(object);
+        return true;
+    }
+    // Outside running code, and past a chain that ends without them.
+    ScriptObject* clip = target ? target->GetScriptObject() : nullptr;
+    ScriptObject* const global = m_player.classes.GetGlobalObject(false);
+    for (ScriptObject* object : { clip, global }) {
+        if (!object || !GetMember(object, name, out, object == clip ? 0 : int(kNoResolve)))
+            continue;
+        if (scope && object == global)
+            scope->InitObject(object);
+        return true;
+    }
+    // A function that was written on a main timeline means the parent of its object.
+    ScriptThread* own = frame && frame->thisValue.IsClipRef() && SameNames(name, known.parent)
+        ? frame->thisValue.GetClipRef()->GetClip()
+        : nullptr;
+    if (ScriptThread* parent = own ? ScriptTargets::ParentOf(own) : nullptr)
+        out.InitMovieClipRef(parent);
+    return !out.IsUndefined();
+}
+
+bool ScriptVariables::GetVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out)
+{
+    return FindVariable(target, name, out, nullptr);
+}
+
+// Whether an assignment to a plain name belongs to this scope.
+static bool HasMember(CorePlayer& player, ScriptObject* object, const ScriptValue& name)
+{
+    if (object->FindProperty(name, false))
+        return true;
+    return object->GetClip() && player.properties.GetDisplayPropertyIndex(name) >= 0;
+}
+
+void ScriptVariables::SetVariable(ScriptThread* target, const ScriptValue& name, const ScriptValue& value)
+{
+    if (!name.IsName())
+        return;
+    if (ScriptName::Of(name)->IsPath()) {
+        char* text = name.CopyStringUtf8();
+        const VariablePath path(text);
+        if (path.HasOwner())
+            SetMember(FindOwner(target, path.owner.Text()), m_player.values.MakeName(path.name), value);
+        FixedFree(text);
+        return;
+    }
+    ActionFrame* const frame = m_player.machine.actionFrame;
+    for (ScopeNode* node = frame ? static_cast<ScopeNode*>(frame->scopeChain) : nullptr; node; node = node->next) {
+        ScriptObject* object = frame->GetScopeObject(*node);
+        if (object && HasMember(m_player, object, name)) {
+            SetMember(object, name, value);
+            return;
+        }
+    }
+    if (target)
+        SetMember(target->GetScriptObject(), name, value);
+}
+
+bool ScriptVariables::DeleteVariable(ScriptThread* target, const ScriptValue& name)
+{
+    if (!name.IsName())
+        return false;
+    if (ScriptName::Of(name)->IsPath()) {
+        char* text = name.CopyStringUtf8();
+        const VariablePath path(text);
+        ScriptObject* owner = path.HasOwner() ? FindOwner(target, path.owner.Text()) : nullptr;
+        const bool deleted = owner && owner->DeleteMember(m_player.values.MakeName(path.name));
+        FixedFree(text);
+        return deleted;
+    }
+    ActionFrame* const frame = m_player.machine.actionFrame;
+    for (ScopeNode* node = frame ? static_cast<ScopeNode*>(frame->scopeChain) : nullptr; node; node = node->next) {
+        ScriptObject* object = frame->GetScopeObject(*node);
+        if (object && object->FindProperty(name, true))
+            return object->DeleteMember(name);
+    }
+    ScriptObject* clip = target ? target->GetScriptObject() : nullptr;
+    return clip && clip->DeleteMember(name);
+}
+
+// ---- Text fields that show variables
+
+void ScriptVariables::SyncVariableBinding(const char* path)
+{
+    bindings.NoteChange(path, m_player.machine.swf7Rules);
+}
+
+void ScriptVariables::SyncVariableOf(ScriptThread* clip, const ScriptValue& name)
+{
+    if (bindings.IsEmpty())
+        return;
+    CharString path;
+    m_player.targets.GetTargetPath(path, clip, '.');
+    char* text = name.CopyStringUtf8();
+    path.AppendFormat(".%s", text);
+    FixedFree(text);
+    SyncVariableBinding(path.Text());
+}
+
+bool ScriptVariables::ResolveVariablePath(ScriptThread* movie, const char* name, CharString& path)
+{
+    const char* cut = strrchr(name, ':');
+    if (!cut)
+        cut = strrchr(name, '.');
+    CharString owner;
+    if (cut)
+        owner.Assign(name, int(cut - name));
+    ScriptThread* clip = m_player.targets.FindTarget(movie, owner.Text(), ScriptTargets::kUncheckedTarget);
+    if (!clip)
+        return false;
+    m_player.targets.GetTargetPath(path, clip, '.');
+    path.AppendFormat(".%s", cut ? cut + 1 : name);
+    return true;
+}
+
+bool ScriptVariables::GetVariableText(const char* path, CharString& out)
+{
+    ScriptValue value;
+    if (!m_player.RootMovie() || !GetVariable(m_player.RootMovie(), m_player.values.MakeName(path), value))
+        return false;
+    m_player.values.ToStringInto(value, out);
+    return true;
+}
+
+void ScriptVariables::SetVariableText(const char* path, const char* value)
+{
+    if (m_player.RootMovie())
+        SetVariable(m_player.RootMovie(), m_player.values.MakeName(path), m_player.values.MakeString(value));
+}
