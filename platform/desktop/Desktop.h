@@ -138,6 +138,7 @@ public:
     RECT frame = {};             // around one of ours, on the screen; empty: the display draws none
     unsigned displayChanges = 0; // what the display has to be told: DisplayLink.h
     bool isOnDisplay = false;    // the display knows it: it has been shown
+    bool isCutOff = false;       // by a monitor that went or shrank, until it has come back into sight
     DWORD seenAt = 0;            // since when it can be seen, as GetTickCount(); 0: not yet
     RECT damage = {};            // of the store, since the display took it
 

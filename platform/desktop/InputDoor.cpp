@@ -238,6 +238,26 @@ void EnterPlacement(HWND window, const RECT& rect, bool isMinimized, bool isMaxi
     }
 }
 
+// Of a window; monitors don't overlap, or show the same.
+static int64_t SeenArea(const ScreenFacts& screens, const RECT& rect)
+{
+    int64_t seen = 0;
+    for (const Monitor& monitor : screens.monitors) {
+        const RECT part = Intersection(monitor.rect, rect);
+        seen += IsEmpty(part) ? 0 : int64_t(part.right - part.left) * (part.bottom - part.top);
+    }
+    return seen;
+}
+
+// Some window managers leave a strip of a window in sight, others nothing.
+static void FindCutOffWindows(Desktop& desktop, const ScreenFacts& screens)
+{
+    for (DesktopWindow* each = desktop.firstTop; each; each = each->below) {
+        if (!each->IsForeign() && (each->style & (WS_VISIBLE | WS_MINIMIZE | WS_MAXIMIZE)) == WS_VISIBLE)
+            each->isCutOff = 2 * SeenArea(screens, each->rect) < SeenArea(desktop.screens, each->rect);
+    }
+}
+
 void EnterScreens(const ScreenFacts& screens)
 {
     {
@@ -245,6 +265,8 @@ void EnterScreens(const ScreenFacts& screens)
         const bool isSame = std::ranges::equal(desktop->screens.monitors, screens.monitors,
             [](const Monitor& a, const Monitor& b) { return EqualRect(&a.rect, &b.rect); });
         const bool isChange = AreScreensKnown() && !isSame;
+        if (isChange)
+            FindCutOffWindows(*desktop, screens);
         desktop->screens = screens;
         const RECT& primary = screens.Primary().rect;
         if (isChange) {

@@ -129,6 +129,19 @@ TEST_F(PositionTest, MonitorsAndBars)
     EXPECT_EQ(TextOf(bar.rc), "1100 0 1280 800");
 }
 
+// The window manager may leave a strip of it on the monitor that is left.
+TEST_F(PositionTest, WindowsComeBackFromMonitorsThatAreGone)
+{
+    const MONITORINFO first { sizeof(MONITORINFO), { 0, 0, 1280, 800 }, { 0, 0, 1280, 760 }, MONITORINFOF_PRIMARY };
+    m_desktop.SetMonitors({ first, { sizeof(MONITORINFO), { 1280, 0, 3200, 1080 }, { 1280, 0, 3200, 1040 }, 0 } });
+    const HWND away = MakeShown(u"a", WS_POPUP, nullptr, { 1240, 700, 1640, 900 });
+    const HWND here = MakeShown(u"h", WS_POPUP, nullptr, { -50, 100, 350, 300 });
+    m_desktop.SetMonitors({ first });
+    m_desktop.Pump();
+    EXPECT_EQ(TextOf(RectOf(away)), "880 560 1280 760");
+    EXPECT_EQ(TextOf(RectOf(here)), "-50 100 350 300") << "the person's own place";
+}
+
 TEST_F(PositionTest, DialogsHaveTheIconOfTheirOwner)
 {
     WNDCLASSEXW marked {};
