@@ -289,29 +289,48 @@ TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
     });
     EXPECT_EQ(ask(), IDNO);
 
+    const auto coverUntil = [&](LONG right) {
+        SetWindowPos(GetActiveWindow(), HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
+        return m_desktop.AddForeignWindow({ .rect = { 0, 0, right, 800 } });
+    };
     HWND cover = nullptr;
-    bool isAskedAgain = false;
+    bool isInSight = false;
     m_desktop.WhenIdle([&] {
         Sleep(2 * kLookMs);
-        cover = m_desktop.AddForeignWindow({ .rect = { 0, 0, 1280, 800 } });
+        cover = coverUntil(1280);
         m_desktop.Key('Y');
     });
     m_desktop.WhenIdle([&] {
-        isAskedAgain = true;
         EXPECT_EQ(GetWindow(GetActiveWindow(), GW_HWNDNEXT), cover) << "it has come to the front";
         Sleep(2 * kLookMs);
-        m_desktop.AddForeignWindow({ .rect = { 0, 0, 900, 800 } }); // always above
+        coverUntil(900); // always above
         m_desktop.Key('Y');
     });
     m_desktop.WhenIdle([&] {
         RECT place;
         GetWindowRect(GetActiveWindow(), &place);
-        EXPECT_GE(place.left, 900) << "it has gone where it is seen";
+        isInSight = place.left >= 900;
         Sleep(2 * kLookMs);
         clickOnYes();
     });
     EXPECT_EQ(ask(), IDYES);
-    EXPECT_TRUE(isAskedAgain);
+    EXPECT_TRUE(isInSight);
+
+    std::u16string reason;
+    for (int i = 0; i < 2; i++) {
+        m_desktop.WhenIdle([&] {
+            Sleep(2 * kLookMs);
+            coverUntil(1280);
+            m_desktop.Key('Y');
+        });
+    }
+    m_desktop.WhenIdle([&] {
+        reason = WindowText(GetActiveWindow());
+        Sleep(2 * kLookMs);
+        m_desktop.Key(VK_ESCAPE);
+    });
+    EXPECT_EQ(ask(), IDNO);
+    EXPECT_TRUE(reason.starts_with(u"Another window hides this question"));
 }
 
 TEST(UnseenDialogs, NobodyIsWaitedFor)

@@ -45,6 +45,8 @@ bool MayAnswer(const MSG& message)
 
 // ---- What lies over a question
 
+constexpr int kLeastShare = 16; // of the whole, that counts as hidden
+
 struct Cover {
     RECT overlap;            // with the question, in the window's own picture
     bool mayBeClear = false; // its pixels have to tell
@@ -136,7 +138,6 @@ int64_t HiddenBy(const Cover& cover)
 // The thin frame around what is shared may cross it.
 bool IsCovered(HWND dialog)
 {
-    constexpr int kLeastShare = 16; // of the whole
     WaitForOthers();
     int64_t area = 0, hidden = 0;
     for (const Cover& cover : CoversOf(dialog, area))
@@ -145,14 +146,16 @@ bool IsCovered(HWND dialog)
 }
 
 // Some windows stay above all others: then it goes to where they hide least of it.
-void MoveIntoSight(HWND dialog)
+// False when they hide too much everywhere.
+bool MoveIntoSight(HWND dialog)
 {
     POINT best;
+    bool isSeen = true;
     {
         DesktopAccess desktop;
         const DesktopWindow* const window = desktop->Known(dialog);
         if (!window)
-            return;
+            return true;
         const RECT content = ContentOf(*window);
         const auto hiddenAt = [&](POINT point) {
             const RECT moved = Moved(content, point.x - window->rect.left, point.y - window->rect.top);
@@ -181,8 +184,10 @@ void MoveIntoSight(HWND dialog)
                 }
             }
         }
+        isSeen = least * kLeastShare <= AreaOf(content);
     }
     SetWindowPos(dialog, nullptr, int(best.x), int(best.y), 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+    return isSeen;
 }
 
 } // namespace
@@ -219,8 +224,13 @@ bool QuestionGuard::HaveClicksPaused(DWORD time)
 
 void QuestionGuard::ComeForward(HWND dialog)
 {
-    if (m_raisedAt)
-        MoveIntoSight(dialog);
+    constexpr int kPatience = 2; // clear windows may hide it as well
+    const bool isSeen = !m_raisedAt || MoveIntoSight(dialog);
+    if (!m_title && (!isSeen || m_raises >= kPatience)) {
+        m_title = WindowText(dialog);
+        SetWindowTextW(dialog, u"Another window hides this question: close it or move it away");
+    }
+    m_raises++;
     SetWindowPos(dialog, HWND_TOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
     m_raisedAt = GetTickCount() | 1;
 }
@@ -244,8 +254,11 @@ bool QuestionGuard::IsMeant(HWND dialog, const MSG& message)
         return true;
     if (!hasPaused)
         return false;
-    if (!IsCovered(dialog))
-        return true;
-    ComeForward(dialog);
-    return false;
+    if (IsCovered(dialog)) {
+        ComeForward(dialog);
+        return false;
+    }
+    if (m_title)
+        SetWindowTextW(dialog, std::exchange(m_title, {})->c_str());
+    return true;
 }
