@@ -37,6 +37,19 @@ void X11Others::TakeEvent(const XEvent& event)
             || event.xproperty.atom == atoms._NET_ACTIVE_WINDOW);
 }
 
+// Programs without Unicode write their titles in codings that say which letters follow.
+static std::string DecodeTitle(::Display* x, const XTextProperty& written)
+{
+    char** texts = nullptr;
+    int count = 0;
+    std::string title;
+    if (Xutf8TextPropertyToTextList(x, &written, &texts, &count) >= 0 && count > 0)
+        title = texts[0];
+    if (texts)
+        XFreeStringList(texts);
+    return title;
+}
+
 std::string X11Others::ReadText(Window id, Atom property)
 {
     constexpr long kMost = 1024;
@@ -50,7 +63,8 @@ std::string X11Others::ReadText(Window id, Atom property)
             m_connection.x, id, property, 0, kMost, False, AnyPropertyType, &type, &format, &count, &left, &data)
             == Success
         && format == 8)
-        text.assign(reinterpret_cast<char*>(data), count);
+        text = property == XA_WM_NAME ? DecodeTitle(m_connection.x, { data, type, format, count })
+                                      : std::string(reinterpret_cast<char*>(data), count);
     if (data)
         XFree(data);
     return text;

@@ -373,7 +373,7 @@ TEST_F(WindowManagerTest, KnowsTheWindowsOfOtherPrograms)
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 90) == 0xff0000; }));
     ::Display* other = XOpenDisplay(nullptr);
     const Window id = XCreateSimpleWindow(other, DefaultRootWindow(other), 500, 300, 200, 100, 0, 0, 0);
-    XStoreName(other, id, "Other");
+    XStoreName(other, id, "\xd6ther"); // Latin-1, as programs without Unicode have it
     XMapWindow(other, id);
     XFlush(other);
 
@@ -382,7 +382,7 @@ TEST_F(WindowManagerTest, KnowsTheWindowsOfOtherPrograms)
     const auto find = [](HWND window, LPARAM) -> BOOL {
         WCHAR title[8];
         GetWindowTextW(window, title, 8);
-        if (std::u16string(title) == u"Other")
+        if (std::u16string(title) == u"Öther")
             found = window;
         return !found;
     };
