@@ -115,6 +115,19 @@ void PaintBox(HDC dc, const RECT& area, const ButtonState& state, bool isRadio, 
     }
 }
 
+void PaintDots(HDC dc, const RECT& frame)
+{
+    const HBRUSH dots = reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNTEXT + 1));
+    for (LONG y = frame.top; y < frame.bottom; y++) {
+        const bool isEdge = y == frame.top || y == frame.bottom - 1;
+        for (LONG x = frame.left; x < frame.right; x += isEdge ? 1 : frame.right - frame.left - 1) {
+            const RECT dot = { x, y, x + 1, y + 1 };
+            if ((x + y) % 2 == 0)
+                FillRect(dc, &dot, dots);
+        }
+    }
+}
+
 // Around the text: a solid frame as wide as the control would look like a field to type in.
 void PaintFocus(HDC dc, const RECT& area, const std::u16string& text, UINT format)
 {
@@ -124,15 +137,7 @@ void PaintFocus(HDC dc, const RECT& area, const std::u16string& text, UINT forma
         OffsetRect(&label, 0, int(area.bottom - label.bottom) / 2);
     label.bottom = std::min(label.bottom, area.bottom);
     InflateRect(&label, 2, 1);
-    const HBRUSH dots = reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNTEXT + 1));
-    for (LONG y = label.top; y < label.bottom; y++) {
-        const bool isEdge = y == label.top || y == label.bottom - 1;
-        for (LONG x = label.left; x < label.right; x += isEdge ? 1 : label.right - label.left - 1) {
-            const RECT dot = { x, y, x + 1, y + 1 };
-            if ((x + y) % 2 == 0)
-                FillRect(dc, &dot, dots);
-        }
-    }
+    PaintDots(dc, label);
 }
 
 // What has no room is left out, rather than cut in the middle of its letters.
@@ -144,7 +149,26 @@ void KeepWholeLines(HDC dc, RECT& area)
         area.bottom -= (area.bottom - area.top) % line.bottom;
 }
 
-void PaintPushButton(HDC dc, RECT area, const std::u16string& text, bool isPressed, bool isDefault)
+// One button of a dialog looks as if Enter pressed it: the one that has the focus, else the default one.
+bool IsForEnter(HWND button)
+{
+    constexpr LRESULT kPushButton = DLGC_DEFPUSHBUTTON | DLGC_UNDEFPUSHBUTTON;
+    const HWND focus = GetFocus();
+    return focus == button
+        || (KindOf(button) == BS_DEFPUSHBUTTON
+            && !(focus && GetAncestor(focus, GA_ROOT) == GetAncestor(button, GA_ROOT)
+                && SendMessageW(focus, WM_GETDLGCODE, 0, 0) & kPushButton));
+}
+
+void RepaintDefaultButton(HWND sibling)
+{
+    for (HWND each = GetWindow(sibling, GW_HWNDFIRST); each; each = GetWindow(each, GW_HWNDNEXT)) {
+        if (StateOf<ButtonState>(each) && KindOf(each) == BS_DEFPUSHBUTTON)
+            InvalidateRect(each, nullptr, TRUE);
+    }
+}
+
+void PaintPushButton(HDC dc, RECT area, const std::u16string& text, bool isPressed, bool isDefault, bool hasFocus)
 {
     DrawBorder(dc, area, isDefault ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
     InflateRect(&area, -1, -1);
@@ -155,6 +179,9 @@ void PaintPushButton(HDC dc, RECT area, const std::u16string& text, bool isPress
         DrawBorder(dc, area, isDefault ? COLOR_HIGHLIGHT : COLOR_BTNHIGHLIGHT);
     }
     DrawTextW(dc, text.c_str(), -1, &area, DT_CENTER | DT_VCENTER | DT_SINGLELINE);
+    InflateRect(&area, -2, -2);
+    if (hasFocus)
+        PaintDots(dc, area);
 }
 
 void Paint(HWND window)
@@ -180,7 +207,7 @@ void Paint(HWND window)
             if (hasFocus)
                 PaintFocus(dc, area, text, format);
         } else {
-            PaintPushButton(dc, area, text, state->isPressed, hasFocus || kind == BS_DEFPUSHBUTTON);
+            PaintPushButton(dc, area, text, state->isPressed, IsForEnter(window), hasFocus);
         }
     }
     EndPaint(window, &paint);
@@ -251,6 +278,9 @@ LRESULT CALLBACK ButtonProcedure(HWND window, UINT message, WPARAM wParam, LPARA
         return 0;
     case WM_KILLFOCUS:
         SetPressed(window, false);
+        [[fallthrough]];
+    case WM_SETFOCUS:
+        RepaintDefaultButton(window);
         return ControlDefault(window, message, wParam, lParam);
 
     case BM_CLICK:
@@ -261,7 +291,10 @@ LRESULT CALLBACK ButtonProcedure(HWND window, UINT message, WPARAM wParam, LPARA
         return LRESULT(state && state->isChecked ? BST_CHECKED : BST_UNCHECKED);
     }
     case BM_SETCHECK:
-        SetChecked(window, wParam == BST_CHECKED);
+        if (wParam == BST_CHECKED && KindOf(window) == BS_AUTORADIOBUTTON)
+            ChooseRadio(window);
+        else
+            SetChecked(window, wParam == BST_CHECKED);
         return 0;
     case BM_SETSTYLE:
         SetWindowLongPtrW(window, GWL_STYLE, LONG_PTR((StyleOf(window) & ~kKind) | (wParam & kKind)));

@@ -132,21 +132,6 @@ void RestoreFocus(HWND dialog)
     SetFocus(focus ? focus : dialog);
 }
 
-// What Tab leads to first; of radio buttons the checked one.
-HWND FirstChoice(HWND dialog)
-{
-    const HWND first = FirstTabStop(dialog);
-    if (!first || !(SendMessageW(first, WM_GETDLGCODE, 0, 0) & DLGC_RADIOBUTTON))
-        return first;
-    WindowHandles group;
-    CollectGroup(first, group);
-    for (int i = 0; i < group.count; i++) {
-        if (SendMessageW(group[i], BM_GETCHECK, 0, 0) == LRESULT(BST_CHECKED))
-            return group[i];
-    }
-    return first;
-}
-
 // The control that somebody gave the focus; null: none.
 HWND WantedFocus(HWND dialog)
 {
@@ -238,7 +223,7 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
     const HWND chosen = WantedFocus(window);
     const bool hasChosen = !takesFocus && chosen;
     if (!state->focus)
-        state->focus = hasChosen ? chosen : FirstChoice(window); // the procedure may have filled it
+        state->focus = hasChosen ? chosen : FirstTabStop(window); // the procedure may have filled it
     return window;
 }
 

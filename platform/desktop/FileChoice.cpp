@@ -51,6 +51,16 @@ std::vector<FolderEntry> ListFolder(const std::u16string& folder, std::u16string
     return entries;
 }
 
+bool CanList(const std::u16string& folder)
+{
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW(FullPath(folder, u"*").c_str(), &found);
+    if (search == INVALID_HANDLE_VALUE)
+        return GetLastError() == ERROR_FILE_NOT_FOUND; // it is empty
+    FindClose(search);
+    return true;
+}
+
 bool IsExisting(const std::u16string& path)
 {
     return GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES;

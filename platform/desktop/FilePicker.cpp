@@ -84,12 +84,6 @@ void ShowFolder(HWND dialog, const std::u16string& folder)
     }
 }
 
-void EnterFolder(HWND dialog, const std::u16string& folder)
-{
-    ShowFolder(dialog, folder);
-    SetDlgItemTextW(dialog, kName, u"");
-}
-
 // The selected files become the name; several stand in quotes.
 void TakeSelection(HWND dialog)
 {
@@ -128,6 +122,18 @@ void OfferName(HWND dialog)
     SetFocus(name);
 }
 
+// Whoever saves takes the name along, unless it was that of the folder.
+void EnterFolder(HWND dialog, const std::u16string& folder, bool keepsName)
+{
+    if (!CanList(folder)) {
+        Ask(dialog, u"This folder can't be read.", MB_OK);
+        return;
+    }
+    ShowFolder(dialog, folder);
+    if (!keepsName)
+        SetDlgItemTextW(dialog, kName, u"");
+}
+
 enum class Verdict { Fits, Missing, NoFolder, Exists, Scattered };
 
 Verdict Judge(const FileState& state, const std::u16string& path)
@@ -154,7 +160,7 @@ bool ReadTyped(HWND dialog, std::vector<std::u16string>& paths)
     if (paths.empty())
         return false;
     if (IsFolder(paths[0])) {
-        EnterFolder(dialog, paths[0]);
+        EnterFolder(dialog, paths[0], false);
         return false;
     }
     const LPCWSTR extension = state->parameters->lpstrDefExt;
@@ -228,16 +234,17 @@ void AcceptFolder(HWND dialog)
     EndDialog(dialog, IDOK);
 }
 
-void OpenSelected(HWND dialog)
+// False when the list's selected row is no folder.
+bool EnterSelected(HWND dialog)
 {
     const FileState* state = StateOfDialog(dialog);
     const LRESULT index = SendMessageW(GetDlgItem(dialog, kList), LB_GETCURSEL, 0, 0);
-    if (index == 0)
-        EnterFolder(dialog, ParentOf(state->folder));
-    else if (index > 0 && state->entries[size_t(index) - 1].isFolder)
-        EnterFolder(dialog, FullPath(state->folder, state->entries[size_t(index) - 1].name));
-    else if (index > 0)
-        AcceptFiles(dialog);
+    if (index < 0 || (index > 0 && !state->entries[size_t(index) - 1].isFolder))
+        return false;
+    EnterFolder(dialog,
+        index == 0 ? ParentOf(state->folder) : FullPath(state->folder, state->entries[size_t(index) - 1].name),
+        state->task == FileTask::Save);
+    return true;
 }
 
 // The program's own controls lie below ours, in a dialog of their own.
@@ -314,13 +321,19 @@ INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lPar
     case IDOK:
         if (IsUnseenOffer(dialog, *state))
             break;
-        state->task == FileTask::Folder ? AcceptFolder(dialog) : AcceptFiles(dialog);
+        if (state->task == FileTask::Folder)
+            AcceptFolder(dialog);
+        else if (GetFocus() != GetDlgItem(dialog, kList) || !EnterSelected(dialog))
+            AcceptFiles(dialog);
         break;
     case IDCANCEL:
         EndDialog(dialog, IDCANCEL);
         break;
     case kList:
-        HIWORD(wParam) == LBN_DBLCLK ? OpenSelected(dialog) : TakeSelection(dialog);
+        if (HIWORD(wParam) != LBN_DBLCLK)
+            TakeSelection(dialog);
+        else if (!EnterSelected(dialog))
+            AcceptFiles(dialog);
         break;
     case kFilter:
         state->filter = size_t(SendMessageW(GetDlgItem(dialog, kFilter), CB_GETCURSEL, 0, 0));

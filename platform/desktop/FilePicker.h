@@ -32,6 +32,7 @@ struct FolderEntry {
 // Folders first, each by name; hidden ones are left out. patterns: of files.
 std::vector<FolderEntry> ListFolder(const std::u16string& folder, std::u16string_view patterns, bool onlyFolders);
 
+bool CanList(const std::u16string& folder);
 bool IsFolder(const std::u16string& path);
 bool IsExisting(const std::u16string& path);
 // A name typed in a folder, or a path, as a full path.

@@ -93,6 +93,20 @@ TEST_F(FileDialogTest, TypedNamesLeadToFiles)
     EXPECT_EQ(CommDlgExtendedError(), 0u);
 }
 
+TEST_F(FileDialogTest, LettersAndEnterLeadThroughFolders)
+{
+    std::memcpy(buffer, u"film", 10);
+    m_desktop.WhenIdle([&] {
+        m_desktop.Key(VK_TAB, { VK_SHIFT });
+        m_desktop.Type(u"i");
+        m_desktop.Key(VK_RETURN);
+        m_desktop.Key(VK_TAB);
+        m_desktop.Key(VK_RETURN);
+    });
+    ASSERT_TRUE(GetSaveFileNameW(&parameters));
+    EXPECT_EQ(std::u16string(buffer), folder + u"\\inner\\film") << "the name came along";
+}
+
 TEST_F(FileDialogTest, SavingAsksBeforeItReplaces)
 {
     parameters.lpstrDefExt = u"swf";

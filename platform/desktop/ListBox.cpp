@@ -96,6 +96,7 @@ void Paint(HWND window)
         RECT area;
         GetClientRect(window, &area);
         const COLORREF usual = SetTextColor(dc, RGB(255, 255, 255));
+        const bool hasFocus = GetFocus() == window; // else the chosen ones are grey
         for (size_t i = size_t(state->first); i < state->items.size(); i++) {
             const int top = int(i - size_t(state->first)) * itemHeight;
             if (top >= area.bottom)
@@ -103,8 +104,9 @@ void Paint(HWND window)
             const ListState::Item& item = state->items[i];
             RECT row = { 0, top, area.right, top + itemHeight };
             if (item.isSelected)
-                FillRect(dc, &row, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_HIGHLIGHT + 1)));
-            SetTextColor(dc, item.isSelected ? RGB(255, 255, 255) : usual);
+                FillRect(
+                    dc, &row, reinterpret_cast<HBRUSH>(uintptr_t((hasFocus ? COLOR_HIGHLIGHT : COLOR_BTNFACE) + 1)));
+            SetTextColor(dc, item.isSelected && hasFocus ? RGB(255, 255, 255) : usual);
             row.left += 3;
             DrawTextW(dc, item.text.c_str(), -1, &row, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
         }
@@ -222,6 +224,17 @@ LRESULT CALLBACK ListBoxProcedure(HWND window, UINT message, WPARAM wParam, LPAR
             ChooseByUser(window, target, false);
         return 0;
     }
+
+    case WM_CHAR: // a letter leads to the next item that begins with it
+        for (size_t i = 1; wParam > u' ' && i <= state->items.size(); i++) {
+            const int index = int((size_t(state->current) + i) % state->items.size());
+            const WCHAR letter = WCHAR(wParam);
+            if (FoldCase(state->items[size_t(index)].text).starts_with(FoldCase({ &letter, 1 }))) {
+                ChooseByUser(window, index, false);
+                break;
+            }
+        }
+        return 0;
 
     case LB_ADDSTRING: {
         const int index = state->Add(reinterpret_cast<LPCWSTR>(lParam), StyleOf(window) & LBS_SORT);

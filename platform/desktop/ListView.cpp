@@ -126,7 +126,8 @@ void PaintBox(HDC dc, int x, int y, bool isChecked)
     }
 }
 
-void PaintRow(HDC dc, const ListViewState& state, size_t index, RECT row, COLORREF usual)
+// Without the focus the chosen row is grey.
+void PaintRow(HDC dc, const ListViewState& state, size_t index, RECT row, COLORREF usual, bool hasFocus)
 {
     const ListState::Item& item = state.items[index];
     int x = row.left + kGap;
@@ -150,8 +151,8 @@ void PaintRow(HDC dc, const ListViewState& state, size_t index, RECT row, COLORR
     }
     row.left = x - 1;
     if (item.isSelected)
-        FillRect(dc, &row, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_HIGHLIGHT + 1)));
-    SetTextColor(dc, item.isSelected ? RGB(255, 255, 255) : usual);
+        FillRect(dc, &row, reinterpret_cast<HBRUSH>(uintptr_t((hasFocus ? COLOR_HIGHLIGHT : COLOR_BTNFACE) + 1)));
+    SetTextColor(dc, item.isSelected && hasFocus ? RGB(255, 255, 255) : usual);
     row.left += 3;
     DrawTextW(dc, item.text.c_str(), -1, &row, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
 }
@@ -172,7 +173,7 @@ void Paint(HWND window)
             const int top = title + 1 + int(i - size_t(state->first)) * height;
             if (top >= area.bottom)
                 break;
-            PaintRow(dc, *state, i, { 1, top, area.right - 1, top + height }, usual);
+            PaintRow(dc, *state, i, { 1, top, area.right - 1, top + height }, usual, GetFocus() == window);
         }
         SetTextColor(dc, usual);
         if (state->hasTitle) {

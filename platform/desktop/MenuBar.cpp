@@ -151,7 +151,8 @@ void TrackMenuBar(HWND window, POINT point)
 
 bool TrackMenuBar(HWND window, WCHAR letter)
 {
-    const int item = FindMenuLetter(ItemsOf(GetMenu(window)), letter);
+    const std::vector<MenuItem> items = ItemsOf(GetMenu(window));
+    const int item = letter || items.empty() ? FindMenuLetter(items, letter) : 0;
     if (item >= 0 && CanAnyoneAnswer())
         Track(window, item);
     return item >= 0;

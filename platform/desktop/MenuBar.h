@@ -11,5 +11,5 @@ int MenuBarHeight(HMENU menu, int width);
 void PaintMenuBar(HWND window, HDC dc);
 // The user pressed a button on the bar at a point of the screen. Runs until the menu is closed.
 void TrackMenuBar(HWND window, POINT point);
-// Alt and a letter. False when the bar has no such menu.
+// Alt and a letter; 0 opens the first menu. False when the bar has no such menu.
 bool TrackMenuBar(HWND window, WCHAR letter);

@@ -82,7 +82,9 @@ TEST_F(HostDialogs, OpensMoviesAndRemembersThem)
     EXPECT_EQ(Corner(), 0x0000ffu);
     EXPECT_EQ(ItemText(bar, kIdFirstRecent), "&1 " + (m_folder / "blue&&dark.swf").string()) << "else it marks a key";
     EXPECT_EQ(ItemText(bar, kIdFirstRecent + 1), "&2 " + red);
-    Command(kIdClose);
+    m_desktop.WhenIdle([&] { m_desktop.Key('C'); }); // of "Close"
+    m_desktop.Key(VK_F10);
+    Pump();
     EXPECT_EQ(Corner(), 0xffffffu);
     Command(kIdFirstRecent + 1);
     Pump(100);
@@ -117,15 +119,20 @@ TEST_F(HostDialogs, WhatCantBeOpenedIsNamedAndTheMovieGoesOn)
     EXPECT_EQ(Corner(), 0xff0000u);
 }
 
-TEST_F(HostDialogs, TheRightButtonOpensAMenuThatZooms)
+TEST_F(HostDialogs, TheRightButtonAndKeysOpenAMenuThatZooms)
 {
     Start(Movie(0xff0000));
     const POINT point = OnScreen(100, 100);
-    m_desktop.WhenIdle([&] { m_desktop.Key(VK_DOWN); });
-    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
-    m_desktop.Click(int(point.x), int(point.y), MouseButton::Right);
-    Pump();
-    EXPECT_EQ(Player().mainDisplay->zoomFactor, 2);
+    for (const bool byKey : { false, true }) {
+        m_desktop.WhenIdle([&] { m_desktop.Key(VK_DOWN); });
+        m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
+        if (byKey)
+            m_desktop.Key(VK_F10, { VK_SHIFT });
+        else
+            m_desktop.Click(int(point.x), int(point.y), MouseButton::Right);
+        Pump();
+        EXPECT_EQ(Player().mainDisplay->zoomFactor, byKey ? 4 : 2);
+    }
 }
 
 TEST_F(HostDialogs, QuestionsAreAnswered)

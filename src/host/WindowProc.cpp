@@ -1,6 +1,7 @@
 // Messages of the stage's window and of the player's hidden message window.
 
 #include "config/CoreGlobals.h"
+#include "display/SObject.h"
 #include "host/AddInHooks.h"
 #include "host/HostApp.h"
 #include "host/KeyRecords.h"
@@ -13,9 +14,11 @@
 #include "memory/ZyrelFileString.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/input/ContextMenu.h"
 
 #include "imm.h"
 
+#include <algorithm>
 #include <utility>
 
 // ---- The message window
@@ -65,6 +68,23 @@ LRESULT CALLBACK WinPlayer::StageWindowProc(HWND handle, UINT message, WPARAM wP
     return result;
 }
 
+// The menu bar, or what a right click on the focus opens.
+static void OpenMenuByKey(WinPlayer& player, HWND window, int key)
+{
+    if (key == VK_F10 && GetKeyState(VK_SHIFT) >= 0) {
+        if (GetMenu(window))
+            PostMessageW(window, WM_SYSCOMMAND, SC_KEYMENU, 0);
+        return;
+    }
+    RECT area;
+    GetClientRect(window, &area);
+    IntRect place = { 0, 0, int(area.right), int(area.bottom) };
+    if (SObject* const focus = player.mainDisplay->focusNode)
+        place = focus->GetStageBounds(false);
+    player.menu.ShowContextMenu(std::clamp((place.xmin + place.xmax) / 2, 0, int(area.right)),
+        std::clamp((place.ymin + place.ymax) / 2, 0, int(area.bottom)));
+}
+
 LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WPARAM wParam, LPARAM lParam)
 {
     const HWND handle = window.Handle();
@@ -102,6 +122,10 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     case WM_KEYDOWN:
     case WM_KEYUP:
         OnKeyMessage(int(wParam), message == WM_KEYDOWN);
+        if (message == WM_KEYDOWN && (wParam == VK_F10 || wParam == VK_APPS) && !(m_host && m_host->trapsAllKeys)) {
+            OnKeyMessage(int(wParam), false); // the menu hears of its release
+            OpenMenuByKey(*this, handle, int(wParam));
+        }
         FinishInput();
         return 0;
     case WM_CHAR:

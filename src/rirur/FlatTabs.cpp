@@ -3,6 +3,7 @@
 #include "windows.h"
 
 #include <algorithm>
+#include <utility>
 
 static constexpr COLORREF kLine = RGB(160, 160, 160);
 
@@ -31,7 +32,9 @@ CustomFlatTabCtrl::~CustomFlatTabCtrl()
 
 void CustomFlatTabCtrl::Add(const std::u16string& text)
 {
-    m_tabs.push_back(text);
+    std::u16string shown = text;
+    std::erase(shown, u'&'); // arrows choose a tab, no letter does
+    m_tabs.push_back(std::move(shown));
     ShowSelected();
 }
 
