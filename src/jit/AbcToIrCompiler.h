@@ -131,6 +131,9 @@ private:
     Ir toBoolean(uint32_t index);
     Ir toString(uint32_t index, bool keepsNull);
     Ir doubleToInt(Ir value);
+    Ir remainder(Ir a, Ir b);
+    static Ir wordOf(Ir value);
+    Ir wordOrConstant(Ir value);
     Ir wholeNumber(Ir value, double& limit);
     Ir sumAsInt(Ir value, Label& otherwise);
     Ir boxQuickly(Ir value, const Traits* type);
@@ -145,6 +148,7 @@ private:
     Ir isLess(uint32_t a, uint32_t b, bool orEqual);
     Ir isEqual(uint32_t a, uint32_t b, bool isStrict);
     Ir compareCharCode(IrOp op, uint32_t a, uint32_t b);
+    Ir compareNumbers(IrOp op, uint32_t a, uint32_t b);
     Ir charCodeOf(Ir value);
     Ir charCodeAt(Ir text, Ir index);
     Ir comparison(uint8_t opcode);

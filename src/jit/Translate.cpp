@@ -124,10 +124,8 @@ void AbcToIrCompiler::writeOp(FrameState* state, uint8_t opcode, Traits* type)
         return binaryDouble(IrMulDouble);
     case OP_divide:
         return binaryDouble(IrDivDouble);
-    case OP_modulo: {
-        const Ir a = loadSlotDouble(fromTop(1));
-        return replaceOperands(2, callHelper(helpers.jitModulo, { a, loadSlotDouble(top) }), type);
-    }
+    case OP_modulo:
+        return replaceOperands(2, remainder(loadSlotDouble(fromTop(1)), loadSlotDouble(top)), type);
     case OP_add_i:
         return binaryInt(IrAddInt, type);
     case OP_subtract_i:

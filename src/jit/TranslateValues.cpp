@@ -63,15 +63,57 @@ IrInstruction* AbcToIrCompiler::atomToNumber(Ir atom)
     return number;
 }
 
+// Of a whole number it is one, computed without a call. But that of a negative one is never 0: it
+// is -0.
+IrInstruction* AbcToIrCompiler::remainder(Ir a, Ir b)
+{
+    const double divisor = b->op() == IrConstDouble ? b->doubleValue() : 0;
+    if (a->op() != IrIntToDouble || !(divisor >= 1 && divisor <= INT32_MAX) || divisor != std::trunc(divisor))
+        return callHelper(helpers.jitModulo, { a, b });
+    const Ir dividend = a->operand(1);
+    const Ir rest = head->writeOp1(IrModInt, head->writeOp2(IrDivInt, dividend, constant(int32_t(divisor))));
+    const Ir negated = head->writeOp1(IrIntToDouble, head->writeOp1(IrNegInt, rest));
+    return head->writeOp3(IrSelectDouble, compare(IrLtInt, dividend, constant(0)), head->writeOp1(IrNegDouble, negated),
+        head->writeOp1(IrIntToDouble, rest));
+}
+
+// The int that a number was made of, for whom -0 is like 0; null when there is none.
+IrInstruction* AbcToIrCompiler::wordOf(Ir value)
+{
+    if (value->op() == IrIntToDouble)
+        return value->operand(1);
+    if (value->op() != IrSelectDouble || value->operand(3)->op() != IrIntToDouble)
+        return nullptr;
+    const Ir rest = value->operand(3)->operand(1);
+    const IrOp negation[] = { IrNegDouble, IrIntToDouble, IrNegInt };
+    Ir negated = value->operand(2);
+    for (const IrOp op : negation) {
+        if (negated->op() != op)
+            return nullptr;
+        negated = negated->operand(1);
+    }
+    return negated == rest ? rest : nullptr;
+}
+
+IrInstruction* AbcToIrCompiler::wordOrConstant(Ir value)
+{
+    if (value->op() != IrConstDouble)
+        return wordOf(value);
+    const double number = value->doubleValue();
+    return number >= INT32_MIN && number <= INT32_MAX && number == std::trunc(number) ? constant(int32_t(number))
+                                                                                      : nullptr;
+}
+
 // The same number without a fraction as an int, modulo 2^32. limit: how far it can lie from 0; up
 // to 2^53 doubles are exact.
 IrInstruction* AbcToIrCompiler::wholeNumber(Ir value, double& limit)
 {
     constexpr double kExact = 9007199254740992;
-    switch (value->op()) {
-    case IrIntToDouble:
+    if (const Ir word = wordOf(value)) {
         limit = 2147483648;
-        return value->operand(1);
+        return word;
+    }
+    switch (value->op()) {
     case IrUintToDouble:
         limit = 4294967296;
         return value->operand(1);
@@ -131,11 +173,6 @@ IrInstruction* AbcToIrCompiler::doubleToInt(Ir value)
         const Ir b = value->argumentFromEnd(0);
         if (a->op() == IrIntToDouble && b->op() == IrIntToDouble)
             return callHelper(helpers.jitModuloInt, { a->operand(1), b->operand(1) });
-        if (a->op() == IrIntToDouble && b->op() == IrConstDouble && b->doubleValue() >= 1
-            && b->doubleValue() == std::trunc(b->doubleValue()) && b->doubleValue() <= INT32_MAX) {
-            const Ir quotient = head->writeOp2(IrDivInt, a->operand(1), constant(int32_t(b->doubleValue())));
-            return head->writeOp1(IrModInt, quotient);
-        }
     }
 
     // The processor's answer to what is no int stands for an int, too.
@@ -188,6 +225,8 @@ IrInstruction* AbcToIrCompiler::toBoolean(uint32_t index)
     case Boolean:
         return value;
     case Number: { // neither 0 nor NaN
+        if (const Ir word = wordOf(value))
+            return isConstant(isConstant(word, 0), 0);
         const Ir zero = head->writeConstDouble(0);
         return head->writeOp2(IrOrInt, compare(IrLtDouble, value, zero), compare(IrGtDouble, value, zero));
     }
@@ -225,6 +264,8 @@ IrInstruction* AbcToIrCompiler::toString(uint32_t index, bool keepsNull)
     case Uint:
         return callHelper(helpers.jitUintToString, { coreConstant, value });
     case Number:
+        if (const Ir word = wordOf(value))
+            return callHelper(helpers.jitIntToString, { coreConstant, word });
         return callHelper(helpers.jitNumberToString, { coreConstant, value });
     case String:
     case Null:
@@ -553,6 +594,17 @@ IrInstruction* AbcToIrCompiler::compareCharCode(IrOp op, uint32_t a, uint32_t b)
     return nullptr;
 }
 
+IrInstruction* AbcToIrCompiler::compareNumbers(IrOp op, uint32_t a, uint32_t b)
+{
+    const Ir x = toNumber(a);
+    const Ir y = toNumber(b);
+    const Ir first = wordOrConstant(x);
+    const Ir second = first ? wordOrConstant(y) : nullptr;
+    if (second)
+        return compare(op, first, second);
+    return compare(op == IrEqInt ? IrEqDouble : op == IrLtInt ? IrLtDouble : IrLeDouble, x, y);
+}
+
 IrInstruction* AbcToIrCompiler::isLess(uint32_t a, uint32_t b, bool orEqual)
 {
     const BuiltinType typeOfA = valueAt(a).builtinType();
@@ -570,8 +622,7 @@ IrInstruction* AbcToIrCompiler::isLess(uint32_t a, uint32_t b, bool orEqual)
             return compare(orEqual ? IrLeUint : IrLtUint, loadSlotWord(a), loadSlotWord(b));
         if (const Ir condition = compareCharCode(orEqual ? IrLeInt : IrLtInt, a, b))
             return condition;
-        const Ir x = toNumber(a);
-        return compare(orEqual ? IrLeDouble : IrLtDouble, x, toNumber(b));
+        return compareNumbers(orEqual ? IrLeInt : IrLtInt, a, b);
     }
     const Ir x = loadSlotAtom(a);
     const Ir answer
@@ -600,8 +651,7 @@ IrInstruction* AbcToIrCompiler::isEqual(uint32_t a, uint32_t b, bool isStrict)
     if (IsNumeric(typeOfA) && IsNumeric(typeOfB)) {
         if (const Ir condition = compareCharCode(IrEqInt, a, b))
             return condition;
-        const Ir x = toNumber(a);
-        return compare(IrEqDouble, x, toNumber(b));
+        return compareNumbers(IrEqInt, a, b);
     }
     const auto canBeNullOnly = [&](uint32_t index) { return valueAt(index).builtinType() == Null; };
     const auto isString = [&](uint32_t index) { return valueAt(index).builtinType() == String; };

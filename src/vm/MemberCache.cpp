@@ -1,5 +1,6 @@
 #include "vm/MemberCache.h"
 
+#include "vm/String.h"
 #include "vm/Toplevel.h"
 
 #include <algorithm>
@@ -8,6 +9,21 @@
 void MemberCache::clear()
 {
     std::fill(std::begin(m_entries), std::end(m_entries), Entry {});
+    std::fill(std::begin(m_lateEntries), std::end(m_lateEntries), LateEntry {});
+}
+
+uint32_t MemberCache::findLate(Toplevel* toplevel, Traits* traits, const Multiname& name)
+{
+    // Names that come up together lie side by side.
+    const uint32_t place = ToWord(name.name) / uint32_t(sizeof(String)) ^ ToWord(traits) >> 5;
+    LateEntry& entry = m_lateEntries[place % kLateEntries];
+    const uint32_t namespaces = ToWord(name.ns);
+    if (entry.traits != ToWord(traits) || entry.name != ToWord(name.name) || entry.namespaces != namespaces
+        || entry.flags != name.flags) {
+        const uint32_t binding = toplevel->getBinding(traits, name);
+        entry = { ToWord(traits), ToWord(name.name), namespaces, name.flags, binding };
+    }
+    return entry.binding;
 }
 
 void MemberCache::fill(Entry& entry, Toplevel* toplevel, Traits* traits, const Multiname& name)

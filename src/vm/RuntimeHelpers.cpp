@@ -1,6 +1,7 @@
 #include "vm/RuntimeHelpers.h"
 
 #include "vm/AbcOpcodes.h"
+#include "vm/MemberCache.h"
 #include "vm/MethodEnvironment.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -214,6 +215,18 @@ Atom callPropertyLate(
     }
 }
 
+// For a text as the name of something that was added to an object: completes the name, and
+// answers false for members of the object's type, and for whatever needs more care.
+static bool IsAddedName(MethodEnvironment* env, Atom object, Multiname& name, Atom key)
+{
+    if (!key.isString() || !object.isObject() || name.flags & Multiname::kRuntimeNamespace)
+        return false;
+    VMCore* const core = env->core();
+    name.name = core->internString(key.string());
+    name.flags &= ~uint32_t(Multiname::kRuntimeName);
+    return core->members->findLate(env->toplevel(), object.object()->traits(), name) == 0;
+}
+
 Atom getElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom key)
 {
     if (object.isObject()) [[likely]] {
@@ -225,6 +238,9 @@ Atom getElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom
             return env->getDoubleProperty(object, key.doubleValue());
     }
     Multiname complete = name;
+    if (IsAddedName(env, object, complete, key))
+        return object.object()->getPropertyByMultiname(complete);
+    complete = name;
     env->fillName(complete, &key);
     return env->toplevel()->getProperty(object, complete, env->toplevel()->toVTable(object));
 }
@@ -246,6 +262,11 @@ void setElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom
         }
     }
     Multiname complete = name;
+    if (IsAddedName(env, object, complete, key)) {
+        object.object()->setPropertyByMultiname(complete, value);
+        return;
+    }
+    complete = name;
     env->fillName(complete, &key);
     env->toplevel()->setPropertyByBinding(object, complete, value, env->toplevel()->toVTable(object));
 }
