@@ -131,6 +131,20 @@ TEST_F(CompiledPrograms, KeepTheNumbersOfLoopsInRegisters)
     };
     // Only over the call for an interrupt.
     EXPECT_LE(std::count_if(lines.begin(), lines.end(), usesFrame), 4) << testing::PrintToString(lines);
+
+    const std::vector<std::string> wholeNumbers = CodeOfF(R"(
+        function f(n:int):int {
+            var sum:int = 0;
+            for (var i:int = 0; i < n; i++) {
+                sum = (sum ^ i) + (i >> 3);
+                if (sum & 1) sum -= 5;
+            }
+            return sum;
+        }
+        f(10);
+    )",
+        ExecutionSettings().jitFlags);
+    EXPECT_LE(CountLines(wholeNumbers, "[rbp"), 9u) << testing::PrintToString(wholeNumbers); // the frame's own
 }
 
 TEST_F(CompiledPrograms, ReadAndWriteElementsWhereTheyAre)

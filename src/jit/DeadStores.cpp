@@ -115,8 +115,9 @@ void DeadStores::visitCall(const IrInstruction* call)
 void DeadStores::visitLoad(uint32_t slot, IrOp op, bool removes)
 {
     m_live.values.set(slot);
-    if (op != IrLoadDouble)
-        m_usage[slot].isInFrame = true;
+    m_usage[slot].isDouble |= op == IrLoadDouble;
+    m_usage[slot].isWord |= op == IrLoad32;
+    m_usage[slot].isInFrame |= op != IrLoadDouble && op != IrLoad32;
     if (removes)
         countUse(slot);
 }
@@ -190,27 +191,36 @@ void DeadStores::visit(IrInstruction* instruction, bool removes)
     }
 }
 
+// Answers its place.
+int32_t DeadStores::takeMostUsed(bool isDouble)
+{
+    Usage* most = nullptr;
+    for (Usage* usage = m_usage; usage < m_usage + m_areas.count; usage++) {
+        const bool fits = !usage->isInFrame && usage->isDouble == isDouble && usage->isWord != isDouble;
+        if (fits && usage->inLoops > (most ? most->inLoops : 0))
+            most = usage;
+    }
+    if (!most)
+        return RegisterVariables::kNone;
+    most->inLoops = 0;
+    return int32_t(most - m_usage) * 8;
+}
+
 RegisterVariables DeadStores::chooseVariables()
 {
-    RegisterVariables chosen { m_areas.values, m_handler };
+    RegisterVariables chosen;
     if (m_keepsAll || !m_hasValueStores)
         return chosen;
-    const auto usesOf = [this](uint32_t slot) { return m_usage[slot].isInFrame ? 0 : m_usage[slot].inLoops; };
-    while (chosen.count < RegisterVariables::kMaxCount) {
-        uint32_t best = 0;
-        for (uint32_t i = 1; i < m_areas.count; i++) {
-            if (usesOf(i) > usesOf(best))
-                best = i;
-        }
-        if (usesOf(best) == 0)
-            break;
-        m_usage[best].inLoops = 0;
-        chosen.places[chosen.count++] = int32_t(best * 8);
-    }
+    chosen.area = m_areas.values;
+    chosen.handler = m_handler;
+    for (uint32_t i = 0; i < RegisterVariables::kCount; i++)
+        chosen.places[i] = takeMostUsed(i < RegisterVariables::kDoubles);
     for (const LiveSets* sets = m_firstLabel; sets; sets = sets->next) {
         uint32_t bits = 0;
-        for (uint32_t i = 0; i < chosen.count; i++)
-            bits |= uint32_t(sets->values.get(uint32_t(chosen.places[i] / 8))) << i;
+        for (uint32_t i = 0; i < RegisterVariables::kCount; i++) {
+            if (chosen.places[i] >= 0 && sets->values.get(uint32_t(chosen.places[i] / 8)))
+                bits |= 1u << i;
+        }
         if (sets->label)
             sets->label->setAssemblerBits(bits);
     }

@@ -49,7 +49,9 @@ private:
     };
     struct Usage {
         uint32_t inLoops; // how often it is used there; in inner ones more
-        bool isInFrame;   // somebody reads something else than a double, or wants its address
+        bool isDouble;
+        bool isWord;
+        bool isInFrame; // somebody wants its address
     };
 
     void pass(IrInstruction* last, bool removes);
@@ -62,6 +64,7 @@ private:
     void jumpTo(const IrInstruction* label);
     void placeLabel(IrInstruction* label);
     void countUse(uint32_t slot);
+    int32_t takeMostUsed(bool isDouble);
 
     JitArena* m_arena;
     const Areas m_areas;

@@ -114,10 +114,10 @@ std::string RandomProgram::text(int depth)
     }
 }
 
-std::string RandomProgram::index(int depth)
+std::string RandomProgram::index(int depth, bool isBounded)
 {
     const std::string known = variable(Int);
-    const std::string counter = known.empty() ? "1" : known;
+    const std::string counter = known.empty() ? "1" : isBounded ? "(" + known + " & 1023)" : known;
     switch (pick(8)) {
     case 0:
         return std::to_string(pick(4));
@@ -287,7 +287,8 @@ void RandomProgram::assignment(int depth)
                      : name + (pick(2) ? "++;" : "--;"));
     } else if (type == Array || type == Ints || type == Numbers || type == Objects) {
         const Type element = type == Array ? anyType() : type == Ints ? Int : type == Numbers ? Number : Shape;
-        line(name + "[" + index(depth) + "] = " + expression(element, depth) + ";");
+        const std::string place = index(depth, type == Array); // as text, a long one takes minutes
+        line(name + "[" + place + "] = " + expression(element, depth) + ";");
     } else if (!shape.empty() && pick(2)) {
         static const struct {
             const char* name;

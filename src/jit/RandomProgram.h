@@ -29,7 +29,7 @@ private:
     std::string whole(int depth);
     std::string condition(int depth);
     std::string text(int depth);
-    std::string index(int depth);
+    std::string index(int depth, bool isBounded = false);
     std::string memoryAddress();
     std::string memoryLoad(int depth);
     std::string call(Type type, int depth);

@@ -136,6 +136,8 @@ void X86Assembler::writeLabel(IrInstruction* label)
     LabelState* const state = stateOf(label);
     if (isKnown)
         establish(*state, true); // a loop jumps here
+    if (label == m_variables.handler)
+        loadVariables(label->assemblerBits());
     m_liveVariables = label->assemblerBits();
     state->address = m_code.position();
 }

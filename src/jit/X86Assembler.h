@@ -129,9 +129,10 @@ private:
     void writeCompareValue(IrInstruction* instruction);
     void writeCall(IrInstruction* instruction);
     void writeArgument(IrInstruction* value, int reg);
-    static int registerOf(uint32_t variable) { return kRegisterCount - 1 - int(variable); }
     int variableOf(const IrInstruction* access) const; // its number; -1: it is in the frame
-    void moveVariables(uint32_t variables, uint32_t op);
+    void loadVariables(uint32_t variables);            // from their places
+    void storeVariables(uint32_t variables);
+    void writeVariable(int number, IrInstruction* value);
     void saveOverCall();
     void writeNop();
 

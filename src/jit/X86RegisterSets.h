@@ -2,6 +2,8 @@
 
 #include "jit/X86Assembler.h"
 
+#include <iterator>
+
 // What the assembler's files share about registers and the frame.
 //
 // The frame: RBP points to the caller's; below it lie the saved registers, then the slots, and
@@ -20,6 +22,17 @@ constexpr uint32_t kAllRegisters = kGeneralRegisters | kDoubleRegisters;
 constexpr X86Register kSaved[] = { RBX, R12, R13, R14, R15 };
 constexpr uint32_t kSavedRegisters = SetOf(RBX) | SetOf(R12) | SetOf(R13) | SetOf(R14) | SetOf(R15);
 constexpr int kSavedBytes = 40;
+
+// What variables of the method get, by their numbers.
+constexpr int kVariableRegisters[] = { XMM0 + 15, XMM0 + 14, XMM0 + 13, XMM0 + 12, XMM0 + 11, XMM0 + 10, XMM0 + 9,
+    XMM0 + 8, R15, R14, R13, R12, R11, R10 };
+static_assert(std::size(kVariableRegisters) == RegisterVariables::kCount);
+constexpr uint32_t kSavedVariables = [] {
+    uint32_t saved = 0;
+    for (uint32_t i = 0; i < RegisterVariables::kCount; i++)
+        saved |= (kSavedRegisters >> kVariableRegisters[i] & 1) << i;
+    return saved;
+}();
 
 constexpr X86Register kArguments[] = { RDI, RSI, RDX, RCX, R8, R9 };
 constexpr int kArgumentCount = 6;
