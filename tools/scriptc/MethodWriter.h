@@ -91,7 +91,9 @@ private:
     void WriteBinary(const Expr* expr);
     void WriteOperator(const BinaryExpr& expr, bool isNeverNull);
     void WriteTypeTest(const BinaryExpr& expr);
-    void WriteConditional(const ConditionalExpr& expr);
+    void WriteConditional(const ConditionalExpr& expr) { WriteChoice(expr, expr.type); }
+    void WriteChoice(const ConditionalExpr& expr, const Type* to);
+    void WriteReturnValue(const Expr* value);
     void WriteFunction(const FunctionExpr& expr);
     void WriteClosure(FunctionNode& node);
     void WriteRegExp(const RegExpExpr& expr);

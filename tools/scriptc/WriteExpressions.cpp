@@ -131,7 +131,11 @@ void MethodWriter::Convert(const Type* from, const Type* to)
 
 void MethodWriter::WriteAs(const Expr* expr, const Type* to)
 {
-    Convert(WriteFor(expr, to), to);
+    // What meets as an untyped value would have to be wrapped for that.
+    if (expr->kind == ExprKind::Conditional && expr->type == &m_types.any)
+        WriteChoice(*expr->As<ConditionalExpr>(), to);
+    else
+        Convert(WriteFor(expr, to), to);
 }
 
 // Integer sums needn't go through doubles where only the low 32 bits are kept.
@@ -452,14 +456,14 @@ void MethodWriter::WriteTypeTest(const BinaryExpr& expr)
     m_code.Op(isTest ? OP_istypelate : OP_astypelate);
 }
 
-void MethodWriter::WriteConditional(const ConditionalExpr& expr)
+void MethodWriter::WriteChoice(const ConditionalExpr& expr, const Type* to)
 {
     const Label no = m_code.NewLabel();
     const Label end = m_code.NewLabel();
     WriteCondition(expr.condition, no, false);
-    Convert(WriteValue(expr.yes), expr.type);
+    WriteAs(expr.yes, to);
     m_code.Branch(OP_jump, end).Place(no);
-    Convert(WriteValue(expr.no), expr.type);
+    WriteAs(expr.no, to);
     m_code.Place(end);
 }
 

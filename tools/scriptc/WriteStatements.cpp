@@ -189,6 +189,21 @@ void MethodWriter::WriteJump(const JumpStatement& statement)
         WriteExit({ isContinue ? Exit::Kind::Continue : Exit::Kind::Break, target });
 }
 
+void MethodWriter::WriteReturnValue(const Expr* value)
+{
+    if (value->kind != ExprKind::Conditional) {
+        WriteFor(value, m_function.signature.result);
+        m_code.Op(OP_returnvalue);
+        return;
+    }
+    const ConditionalExpr& choice = *value->As<ConditionalExpr>();
+    const Label no = m_code.NewLabel();
+    WriteCondition(choice.condition, no, false);
+    WriteReturnValue(choice.yes);
+    m_code.Place(no);
+    WriteReturnValue(choice.no);
+}
+
 void MethodWriter::WriteReturn(const ExpressionStatement& statement)
 {
     const bool leavesTry
@@ -207,8 +222,7 @@ void MethodWriter::WriteReturn(const ExpressionStatement& statement)
     } else if (leavesTry) {
         WriteExit({ Exit::Kind::Return });
     } else if (statement.value) {
-        WriteFor(statement.value, m_function.signature.result);
-        m_code.Op(OP_returnvalue);
+        WriteReturnValue(statement.value);
     } else {
         m_code.Op(OP_returnvoid);
     }
