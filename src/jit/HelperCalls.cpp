@@ -4,6 +4,7 @@
 #include "memory/PlayerEntryGuard.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/FunctionObject.h"
+#include "vm/MemberCache.h"
 #include "vm/RuntimeHelpers.h"
 #include "vm/ScriptVTable.h"
 #include "vm/String.h"
@@ -211,6 +212,10 @@ Atom jitAddDoubleAtom(VMCore* core, double a, Atom b)
 String* jitConcatStrings(VMCore* core, String* a, String* b)
 {
     return core->concatStrings(a, b);
+}
+String* jitJoinName(VMCore* core, String* text, int32_t number)
+{
+    return core->members->join(core, text, number);
 }
 double jitModulo(double a, double b)
 {

@@ -66,6 +66,7 @@ enum class HelperEffect {
     X(jitAddAtomDouble, Any)                                                                                           \
     X(jitAddDoubleAtom, Any)                                                                                           \
     X(jitConcatStrings, Pure)                                                                                          \
+    X(jitJoinName, Pure)                                                                                               \
     X(jitModulo, Pure)                                                                                                 \
     X(jitModuloInt, Pure)                                                                                              \
     X(jitIsLess, Any)                                                                                                  \

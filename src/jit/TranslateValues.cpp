@@ -468,8 +468,12 @@ void AbcToIrCompiler::addition(Traits* type)
     const BuiltinType typeOfB = valueAt(b).builtinType();
     if (Traits::typeOf(type) == String) {
         const Ir first = toString(a, false);
-        replaceOperands(2, callHelper(helpers.jitConcatStrings, { coreConstant, first, toString(b, false) }), type);
-        return;
+        const Ir second = toString(b, false);
+        const bool isNumber = second->op() == IrCallInt && &second->descriptor() == &helpers.jitIntToString;
+        const Ir joined = isNumber
+            ? callHelper(helpers.jitJoinName, { coreConstant, first, second->argumentFromEnd(0) })
+            : callHelper(helpers.jitConcatStrings, { coreConstant, first, second });
+        return replaceOperands(2, joined, type);
     }
     if (Traits::typeOf(type) == Number)
         return binaryDouble(IrAddDouble);

@@ -2,6 +2,7 @@
 
 #include "vm/String.h"
 #include "vm/Toplevel.h"
+#include "vm/VMCore.h"
 
 #include <algorithm>
 #include <iterator>
@@ -10,6 +11,26 @@ void MemberCache::clear()
 {
     std::fill(std::begin(m_entries), std::end(m_entries), Entry {});
     std::fill(std::begin(m_lateEntries), std::end(m_lateEntries), LateEntry {});
+    for (JoinedName& joined : m_joinedNames) {
+        DecrementCount(FromWord<void>(joined.name));
+        joined = {};
+    }
+}
+
+String* MemberCache::join(VMCore* core, String* text, int32_t number)
+{
+    constexpr int kLongest = 32; // of texts that are worth it
+    const auto make = [&] { return core->concatStrings(text, core->intToString(number)); };
+    if (!text || !text->isInterned() || text->length() > kLongest)
+        return make();
+    JoinedName& joined = m_joinedNames[(ToWord(text) / uint32_t(sizeof(String)) ^ uint32_t(number)) % kJoinedNames];
+    if (joined.text != ToWord(text) || joined.number != number) {
+        String* const name = make(); // may empty the cache
+        IncrementCount(name);
+        DecrementCount(FromWord<void>(joined.name));
+        joined = { ToWord(text), number, ToWord(name) };
+    }
+    return FromWord<String>(joined.name);
 }
 
 uint32_t MemberCache::findLate(Toplevel* toplevel, Traits* traits, const Multiname& name)

@@ -5,13 +5,19 @@
 #include "vm/abc/TraitsBindings.h"
 
 class Multiname;
+class String;
 class Toplevel;
+class VMCore;
 
-// What names mean in types, remembered for running code.
+// What names mean in types, remembered for running code, and the names that it makes of a text and
+// a number: many come up again and again.
 //
-// The cache keeps nothing alive: the core empties it before each sweep.
+// find() knows names by their address, so they must be those of a block and without parts of run
+// time. The core empties the cache before each sweep.
 class MemberCache : public FixedObject {
 public:
+    ~MemberCache() { clear(); }
+
     struct Entry {
         uint32_t traits;
         uint32_t name;
@@ -19,8 +25,6 @@ public:
         SlotInfo slot; // of a slot
     };
 
-    // Names are known by their address, so they must be those of a block and without parts of
-    // run time.
     const Entry& find(Toplevel* toplevel, Traits* traits, const Multiname& name) // raises 1008
     {
         const uint32_t traitsWord = ToWord(traits);
@@ -31,10 +35,16 @@ public:
         return entry;
     }
     // Of a name that was put together at run time.
-    uint32_t findLate(Toplevel* toplevel, Traits* traits, const Multiname& name); // raises 1008
+    uint32_t findLate(Toplevel* toplevel, Traits* traits, const Multiname& name);
+    String* join(VMCore* core, String* text, int32_t number);
     void clear();
 
 private:
+    struct JoinedName {
+        uint32_t text;
+        int32_t number;
+        uint32_t name; // counted
+    };
     struct LateEntry {
         uint32_t traits;
         uint32_t name;
@@ -44,9 +54,11 @@ private:
     };
     static constexpr uint32_t kEntries = 1024;
     static constexpr uint32_t kLateEntries = 2048;
+    static constexpr uint32_t kJoinedNames = 2048;
 
     static void fill(Entry& entry, Toplevel* toplevel, Traits* traits, const Multiname& name);
 
     Entry m_entries[kEntries] = {};
     LateEntry m_lateEntries[kLateEntries] = {};
+    JoinedName m_joinedNames[kJoinedNames] = {};
 };
