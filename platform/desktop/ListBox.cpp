@@ -111,6 +111,8 @@ void Paint(HWND window)
             DrawTextW(dc, item.text.c_str(), -1, &row, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
         }
         PaintPosition(dc, area, *state, VisibleItems(window));
+        if (hasFocus && std::ranges::none_of(state->items, &ListState::Item::isSelected))
+            DrawBorder(dc, area, COLOR_HIGHLIGHT); // no row shows where the keys go
     }
     EndPaint(window, &paint);
 }
