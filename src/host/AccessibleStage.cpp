@@ -125,6 +125,13 @@ void AccessibleStage::Sort()
     std::vector<Item>& items = *m_items;
     if (items.size() < 2)
         return;
+    // In old movies the Tab key passes all by that has no index, once something has one.
+    const auto hasIndex = [](const Item& item) { return item.node->props->tabIndex >= 0; };
+    if (m_host.Player().GetSwfVersion() <= 7 && std::ranges::any_of(items, hasIndex)
+        && !std::ranges::all_of(items, hasIndex)) {
+        m_host.Display().ClearTabIndexes(nullptr);
+        std::erase_if(items, [](const Item& item) { return !item.node->parent; }); // who lost the focus may have gone
+    }
     PlainArray<SObject*> nodes;
     for (const Item& item : items)
         nodes.Add(item.node);

@@ -207,3 +207,22 @@ TEST_F(AccessibleStageTest, ComponentsOfOlderContentAnswerToo)
     EXPECT_TRUE(m_stage->Press(objects[3].id));
     EXPECT_EQ(Heard(), "33 pressed 4\n34 pressed 4\n34 pressed 4\n");
 }
+
+TEST_F(AccessibleStageTest, OldMoviesWithFewTabIndexesAreReadFromTheTop)
+{
+    MovieMaker movie(7, 300, 200, 50);
+    movie.Actions(ScriptedPlayer::Compile(R"(
+        createTextField("first", 1, 10, 10, 60, 20);
+        createTextField("second", 2, 10, 50, 60, 20);
+        first.type = second.type = "input";
+        first.text = "Ann";
+        second.text = "Bob";
+        second.tabIndex = 1;
+    )",
+        7));
+    movie.ShowFrame();
+    HostTest::Start(movie);
+    m_stage = std::make_unique<AccessibleStage>(
+        static_cast<StageHost&>(*Player().mainDisplay->stageHost), m_app->MainWindow());
+    EXPECT_EQ(Heard(), "42 =Ann\n42 =Bob\n");
+}
