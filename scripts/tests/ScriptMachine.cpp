@@ -21,14 +21,15 @@ public:
     {
         if (throwsUncatchably)
             TestCore::handleInterrupt(toplevel, reason);
-        toplevel->throwError(1502);
+        toplevel->throwError(ScriptError::ScriptTimeout);
     }
     void handleStackOverflow(Toplevel* toplevel) override
     {
         // The constructor of the error is script and needs some stack itself.
         const uintptr_t limit = realStackLimit();
         setRealStackLimit(limit - (512 << 10));
-        Atom argv[] = { kNullAtom, Atom::Of(getErrorMessage(1023)), Atom::OfInt(1023) };
+        Atom argv[] = { kNullAtom, Atom::Of(getErrorMessage(ScriptError::StackOverflow)),
+            Atom::OfInt(int(ScriptError::StackOverflow)) };
         const Atom error = toplevel->getClass(CoreClass::Error)->construct(2, argv);
         setRealStackLimit(limit);
         throwAtom(error);

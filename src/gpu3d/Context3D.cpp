@@ -10,7 +10,6 @@
 static constexpr int kWorkerName = 128;
 static constexpr uint32_t kWorkerStopMs = 2000;
 static constexpr uint32_t kMaxDraws = 32768;
-static constexpr int kRangeErrorIndex = 2006;
 
 // ---- limits
 
@@ -153,7 +152,7 @@ bool Context3D::SetRenderToTexture(TextureBase3D* texture, bool hasDepthAndStenc
 static bool IsIndexValid(bool isValid, Context3DErrorHooks* script)
 {
     if (!isValid && script)
-        script->ThrowRangeError(kRangeErrorIndex);
+        script->ThrowRangeError(ScriptError::OutOfRange);
     return isValid;
 }
 
@@ -290,7 +289,7 @@ bool Context3D::Present(bool checksErrors, Context3DErrorHooks* script)
     if (!wasCleared) {
         if (checksErrors) {
             if (script)
-                script->ThrowError(3692, {});
+                script->ThrowError(ScriptError::TargetNotCleared, {});
             return false;
         }
         PlayerTrace("WARNING: Context3D::RenderStage::BasePresentNotify %p failed because the backbuffer did not "

@@ -206,11 +206,11 @@ private:
     void StopWorker();
     static void ReleaseReferences(Context3DRenderState& state);
     // The number of the first error; 0: none.
-    int FindError(const Context3DRenderState& state) const;
-    int FindTargetError(const Context3DRenderState& state) const;
-    int FindIndexError(const Context3DRenderState& state) const;
-    int FindTextureError(const Context3DRenderState& state) const;
-    int FindStreamError(const Context3DRenderState& state) const;
+    ScriptError FindError(const Context3DRenderState& state) const;
+    ScriptError FindTargetError(const Context3DRenderState& state) const;
+    ScriptError FindIndexError(const Context3DRenderState& state) const;
+    ScriptError FindTextureError(const Context3DRenderState& state) const;
+    ScriptError FindStreamError(const Context3DRenderState& state) const;
     bool CheckSamplerTexture(const SamplerDescriptor& sampler, const TextureBase3D* texture) const;
 
     Context3DRenderState m_state;

@@ -23,77 +23,79 @@ Context3D::StencilMode Context3D::StencilModeOf(const Context3DRenderState& stat
     return StencilMode::kTwoSided;
 }
 
-static bool IsRangeError(int id)
+static bool IsRangeError(ScriptError id)
 {
-    return id == 3603 || id == 3609 || id == 3610;
+    return id == ScriptError::OutsideIndexBuffer || id == ScriptError::VertexStreamTooShort
+        || id == ScriptError::OutsideVertex;
 }
 
 bool Context3D::ValidateDrawState(const Context3DRenderState& state, Context3DErrorHooks* script) const
 {
-    const int id = FindError(state);
-    if (id && script) {
+    const ScriptError id = FindError(state);
+    if (id != ScriptError::None && script) {
         if (IsRangeError(id))
             script->ThrowRangeError(id);
         else
             script->ThrowError(id, {});
     }
-    return !id;
+    return id == ScriptError::None;
 }
 
 bool Context3D::CheckReadyForDrawToBitmap(Context3DErrorHooks* script)
 {
     Finish();
-    const int id = FindTargetError(m_state);
-    if (id && script)
+    const ScriptError id = FindTargetError(m_state);
+    if (id != ScriptError::None && script)
         script->ThrowError(id, {});
-    return !id;
+    return id == ScriptError::None;
 }
 
-int Context3D::FindError(const Context3DRenderState& state) const
+ScriptError Context3D::FindError(const Context3DRenderState& state) const
 {
     if (!state.backBuffer.width || !state.backBuffer.height)
-        return 3698;
+        return ScriptError::NoBackBuffer;
     if (state.isClear)
-        return 0;
-    if (const int id = FindTargetError(state))
+        return ScriptError::None;
+    if (const ScriptError id = FindTargetError(state); id != ScriptError::None)
         return id;
     if (!state.program || state.program->Context() != this || !state.program->IsValid())
-        return 3600;
-    if (const int id = FindIndexError(state))
+        return ScriptError::NoProgram;
+    if (const ScriptError id = FindIndexError(state); id != ScriptError::None)
         return id;
-    if (const int id = FindTextureError(state))
+    if (const ScriptError id = FindTextureError(state); id != ScriptError::None)
         return id;
-    if (const int id = FindStreamError(state))
+    if (const ScriptError id = FindStreamError(state); id != ScriptError::None)
         return id;
     const auto [x, y, width, height] = state.scissor;
     if (width > 0 && height > 0
         && (int64_t(x) + width <= 0 || x >= int64_t(state.target.width) || int64_t(y) + height <= 0
             || y >= int64_t(state.target.height)))
-        return 3706;
-    return 0;
+        return ScriptError::ScissorOutsideTarget;
+    return ScriptError::None;
 }
 
-int Context3D::FindTargetError(const Context3DRenderState& state) const
+ScriptError Context3D::FindTargetError(const Context3DRenderState& state) const
 {
     if (!state.backBuffer.width || !state.backBuffer.height)
-        return 3698;
+        return ScriptError::NoBackBuffer;
     const int needed = state.target.hasDepthAndStencil ? kClearAll : kClearColour;
     const int cleared = state.textureTarget ? m_textureClears : m_backBufferClears;
-    return needed & ~cleared ? 3692 : 0;
+    return needed & ~cleared ? ScriptError::TargetNotCleared : ScriptError::None;
 }
 
-int Context3D::FindIndexError(const Context3DRenderState& state) const
+ScriptError Context3D::FindIndexError(const Context3DRenderState& state) const
 {
     constexpr uint32_t kMaxNumber = 0xffffff;
 
     const IndexBufferResource* const buffer = state.indexBuffer;
     if (!buffer || buffer->Context() != this || !buffer->IsValid())
-        return 3601;
+        return ScriptError::NoIndexBuffer;
     if (state.triangles > kMaxNumber || state.firstIndex > kMaxNumber)
-        return 3602;
+        return ScriptError::TooManyTriangles;
     if (!buffer->IsComplete())
-        return 3601;
-    return state.firstIndex + 3 * state.triangles > buffer->Count() ? 3603 : 0;
+        return ScriptError::NoIndexBuffer;
+    return state.firstIndex + 3 * state.triangles > buffer->Count() ? ScriptError::OutsideIndexBuffer
+                                                                    : ScriptError::None;
 }
 
 bool Context3D::CheckSamplerTexture(const SamplerDescriptor& sampler, const TextureBase3D* texture) const
@@ -120,34 +122,34 @@ static bool HaveSameReading(const SamplerDescriptor& a, const SamplerDescriptor&
         && a.filter == b.filter;
 }
 
-int Context3D::FindTextureError(const Context3DRenderState& state) const
+ScriptError Context3D::FindTextureError(const Context3DRenderState& state) const
 {
     for (const TextureBase3D* texture : state.textures) {
         if (texture && texture == state.textureTarget)
-            return 3604;
+            return ScriptError::TextureIsTarget;
     }
     for (int i = 0; i < kSamplers; i++) {
         if (!state.textures[i])
             continue;
         if (state.textures[i]->Context() != this)
-            return 3605;
+            return ScriptError::TextureOfOtherContext;
         if (!state.program->Sampler(i).IsUsed())
-            return 3697;
+            return ScriptError::TextureNotRead;
     }
     for (int i = 0; i < kSamplers; i++) {
         const TextureBase3D* const texture = state.textures[i];
         const SamplerDescriptor& sampler = state.program->Sampler(i);
         if (!CheckSamplerTexture(sampler, texture))
-            return texture ? 3606 : 3663;
+            return texture ? ScriptError::TextureUnlikeSampler : ScriptError::TextureMissing;
         const bool readsLevelZeroOnly = !sampler.MipMode() && !sampler.lodBias && !sampler.IsCube();
         if (texture && !texture->IsReadyForSampling(readsLevelZeroOnly))
-            return 3700;
+            return ScriptError::TextureIncomplete;
         for (int other = 0; other < i; other++) {
             if (texture && texture == state.textures[other] && !HaveSameReading(sampler, state.program->Sampler(other)))
-                return 3695;
+                return ScriptError::TextureReadInTwoWays;
         }
     }
-    return 0;
+    return ScriptError::None;
 }
 
 static uint32_t SizeOfFormat(uint32_t format)
@@ -155,26 +157,26 @@ static uint32_t SizeOfFormat(uint32_t format)
     return format == kBytes4 ? 4 : format / 4;
 }
 
-int Context3D::FindStreamError(const Context3DRenderState& state) const
+ScriptError Context3D::FindStreamError(const Context3DRenderState& state) const
 {
     for (int i = 0; i < kAttributes; i++) {
         const Context3DRenderState::VertexStream& stream = state.streams[i];
         const bool isRead = state.program->Vertex().attributes[i];
         if (!stream.buffer) {
             if (isRead)
-                return 3611;
+                return ScriptError::VertexStreamMissing;
             continue;
         }
         if (!isRead)
-            return 3607;
+            return ScriptError::VertexStreamNotRead;
         if (stream.buffer->Context() != this)
-            return 3608;
+            return ScriptError::VertexStreamNotUsable;
         if (stream.buffer->Count() < state.indexBuffer->LargestIndex())
-            return 3609;
+            return ScriptError::VertexStreamTooShort;
         if (!stream.buffer->IsComplete())
-            return 3608;
+            return ScriptError::VertexStreamNotUsable;
         if (uint64_t(stream.offset) + SizeOfFormat(stream.format) > uint64_t(stream.buffer->WordsPerVertex()) * 4)
-            return 3610;
+            return ScriptError::OutsideVertex;
     }
-    return 0;
+    return ScriptError::None;
 }

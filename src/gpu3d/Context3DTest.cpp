@@ -16,8 +16,8 @@ constexpr int kSize = 32;
 
 class ScriptErrors : public Context3DErrorHooks {
 public:
-    void ThrowError(int id, const ProgramErrorArguments&) override { last = id; }
-    void ThrowRangeError(int id) override { last = id; }
+    void ThrowError(ScriptError id, const ProgramErrorArguments&) override { last = int(id); }
+    void ThrowRangeError(ScriptError id) override { last = int(id); }
 
     int last = 0;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "vm/ScriptError.h"
+
 #include <cstdint>
 
 struct OpcodeFacts;
@@ -19,8 +21,8 @@ public:
     virtual ~Context3DErrorHooks() = default;
 
     // Does not return.
-    virtual void ThrowError(int id, const ProgramErrorArguments& arguments) { }
-    virtual void ThrowRangeError(int id) { }
+    virtual void ThrowError(ScriptError id, const ProgramErrorArguments& arguments) { }
+    virtual void ThrowRangeError(ScriptError id) { }
 };
 
 // Keeps the first error of a validation. Raising it leaves the script's call by a jump, so that
@@ -32,9 +34,9 @@ public:
     void SetToken(int token) { m_current.token = token; }
 
     // Always false, which is what the validation answers.
-    bool Fail(int id, int value = 0, const OpcodeFacts* opcode = nullptr)
+    bool Fail(ScriptError id, int value = 0, const OpcodeFacts* opcode = nullptr)
     {
-        if (!m_id) {
+        if (m_id == ScriptError::None) {
             m_id = id;
             m_arguments = m_current;
             m_arguments.value = value;
@@ -44,13 +46,13 @@ public:
     }
     void Raise(Context3DErrorHooks* script) const
     {
-        if (m_id && script)
+        if (m_id != ScriptError::None && script)
             script->ThrowError(m_id, m_arguments);
     }
-    int Id() const { return m_id; } // 0: none
+    ScriptError Id() const { return m_id; }
 
 private:
-    int m_id = 0;
+    ScriptError m_id = ScriptError::None;
     ProgramErrorArguments m_current;
     ProgramErrorArguments m_arguments;
 };

@@ -56,12 +56,12 @@ bool Validator::CheckToken(const ProgramToken& token, int number)
 {
     m_report.SetToken(number);
     if (token.opcode >= kOpcodeCount)
-        return m_report.Fail(3620, int(token.opcode));
+        return m_report.Fail(ScriptError::UnknownOpcode, int(token.opcode));
     const OpcodeFacts& opcode = kProgramOpcodes[token.opcode];
     if (opcode.flags == kReserved)
-        return m_report.Fail(3621, 0, &opcode);
+        return m_report.Fail(ScriptError::ReservedOpcode, 0, &opcode);
     if (opcode.Has(kFragmentOnly) && m_type == ProgramType::kVertex)
-        return m_report.Fail(3622, 0, &opcode);
+        return m_report.Fail(ScriptError::OpcodeForFragmentsOnly, 0, &opcode);
 
     m_report.SetOperand("source operand 1");
     if (!CheckSource(token.sources[0], opcode.sources[0]))
@@ -73,24 +73,24 @@ bool Validator::CheckToken(const ProgramToken& token, int number)
     const ProgramSource& b = token.sources[1];
     if (opcode.sources[1]) {
         if (a.type == kConstant && b.type == kConstant)
-            return m_report.Fail(3625, number);
+            return m_report.Fail(ScriptError::OnlyConstantSources, number);
         if (opcode.Has(kMatrix) && b.swizzle != kIdentitySwizzle)
-            return m_report.Fail(3689);
+            return m_report.Fail(ScriptError::MatrixSourceHasSwizzle);
         if (token.opcode != kOpcodeTex && a.IsIndirect() && b.IsIndirect())
-            return m_report.Fail(3626);
+            return m_report.Fail(ScriptError::TwoIndirectSources);
     } else if (!m_isInternal && a.type == kConstant && token.opcode != kOpcodeMov) {
-        return m_report.Fail(3625, number);
+        return m_report.Fail(ScriptError::OnlyConstantSources, number);
     }
 
     if (opcode.Has(kNoDestination)) {
         if (token.destination != ProgramDestination {})
-            return m_report.Fail(3627);
+            return m_report.Fail(ScriptError::DestinationNotTaken);
     } else {
         m_report.SetOperand("destination operand");
         if (!CheckDestination(token.destination))
             return false;
         if (opcode.Has(kWritesXyz) && token.destination.mask != 7)
-            return m_report.Fail(3628);
+            return m_report.Fail(ScriptError::DestinationMustBeXyz);
         if (token.destination.type == kTemporary)
             m_written[token.destination.number] |= token.destination.mask;
     }
@@ -100,63 +100,63 @@ bool Validator::CheckToken(const ProgramToken& token, int number)
         if (!first)
             first = sampler;
         else if (memcmp(&*first, &sampler, sizeof sampler) != 0)
-            return m_report.Fail(3696, number);
+            return m_report.Fail(ScriptError::SamplerStatesDiffer, number);
     }
-    return m_isInternal || number <= kMaxProgramTokens || m_report.Fail(3629);
+    return m_isInternal || number <= kMaxProgramTokens || m_report.Fail(ScriptError::ProgramTooLong);
 }
 
 bool Validator::CheckSource(const ProgramSource& source, uint8_t flags)
 {
     if (!flags)
-        return IsZero(source) || m_report.Fail(3636);
+        return IsZero(source) || m_report.Fail(ScriptError::SourceNotTaken);
     if (source.type == kSampler) {
         if (!CheckRange(kSampler, source.number))
             return false;
         if (m_type == ProgramType::kVertex)
-            return m_report.Fail(3637);
+            return m_report.Fail(ScriptError::SamplerInVertexProgram);
         if (!(flags & kTakesSampler))
-            return m_report.Fail(3638);
+            return m_report.Fail(ScriptError::SamplerNotTaken);
         ProgramToken token {};
         token.sources[1] = source;
         return CheckSampler(token.Sampler());
     }
     if (flags & kTakesSampler)
-        return m_report.Fail(3693);
+        return m_report.Fail(ScriptError::SamplerExpected);
     const uint8_t forbidden = m_isInternal ? 0xe0 : 0xf0;
     if (source.flags & 0x7f || source.indexComponent > 3 || (source.type | source.indexType) & forbidden)
-        return m_report.Fail(3654);
+        return m_report.Fail(ScriptError::ReservedBitsSet);
     return source.IsIndirect() ? CheckIndirect(source, flags) : CheckDirect(source, flags);
 }
 
 bool Validator::CheckIndirect(const ProgramSource& source, uint8_t flags)
 {
     if (m_type == ProgramType::kFragment)
-        return m_report.Fail(3639);
+        return m_report.Fail(ScriptError::IndirectInFragmentProgram);
     if (source.type != kConstant)
-        return m_report.Fail(3640);
+        return m_report.Fail(ScriptError::IndirectNeedsConstant);
     if (flags & kDirectOnly)
-        return m_report.Fail(3641);
+        return m_report.Fail(ScriptError::IndirectNotTaken);
     if (!CheckRange(source.indexType, source.number))
         return false;
     if (source.indexType == kAttribute || source.indexType == kConstant || IsInternalType(source.indexType))
         return true;
     return source.indexType == kTemporary ? CheckWritten(source.number, 1 << source.indexComponent)
-                                          : m_report.Fail(3642);
+                                          : m_report.Fail(ScriptError::WrongIndexRegister);
 }
 
 bool Validator::CheckDirect(const ProgramSource& source, uint8_t flags)
 {
     if (source.offset || source.indexComponent || source.indexType)
-        return m_report.Fail(3643);
+        return m_report.Fail(ScriptError::DirectSourceHasIndex);
     for (int row = 0; row < RowsOf(flags); row++) {
         if (!CheckRange(source.type, source.number + row))
             return false;
     }
     if (flags & kReplicated && source.swizzle != (source.swizzle & 3) * 0x55)
-        return m_report.Fail(3703);
+        return m_report.Fail(ScriptError::SwizzleNotReplicated);
     switch (source.type) {
     case kAttribute:
-        return m_type == ProgramType::kVertex || m_report.Fail(3645);
+        return m_type == ProgramType::kVertex || m_report.Fail(ScriptError::AttributeReadByFragments);
     case kConstant:
         return true;
     case kTemporary:
@@ -166,11 +166,11 @@ bool Validator::CheckDirect(const ProgramSource& source, uint8_t flags)
         }
         return true;
     case kOutput:
-        return m_report.Fail(3646);
+        return m_report.Fail(ScriptError::OutputIsRead);
     case kVarying:
-        return m_type == ProgramType::kFragment || m_report.Fail(3644);
+        return m_type == ProgramType::kFragment || m_report.Fail(ScriptError::VaryingReadByVertices);
     default:
-        return IsInternalType(source.type) || m_report.Fail(3655);
+        return IsInternalType(source.type) || m_report.Fail(ScriptError::UnknownRegisterType);
     }
 }
 
@@ -178,8 +178,8 @@ bool Validator::CheckWritten(uint16_t temporary, int components)
 {
     const int written = m_written[temporary];
     if (!written)
-        return m_report.Fail(3647);
-    return !(components & ~written) || m_report.Fail(3648);
+        return m_report.Fail(ScriptError::TemporaryNotWritten);
+    return !(components & ~written) || m_report.Fail(ScriptError::TemporaryPartlyWritten);
 }
 
 bool Validator::CheckSampler(const SamplerDescriptor& sampler)
@@ -187,16 +187,16 @@ bool Validator::CheckSampler(const SamplerDescriptor& sampler)
     const int dimension = sampler.dimension >> 4;
     const int wrap = sampler.wrap >> 4;
     if (dimension == 1 && wrap)
-        return m_report.Fail(3662);
+        return m_report.Fail(ScriptError::CubeTextureMustClamp);
     if (dimension > 1)
-        return m_report.Fail(3664, dimension);
+        return m_report.Fail(ScriptError::WrongSamplerDimension, dimension);
     if (sampler.filter >> 4 > 1)
-        return m_report.Fail(3665, sampler.filter >> 4);
+        return m_report.Fail(ScriptError::WrongSamplerFilter, sampler.filter >> 4);
     if (sampler.MipMode() > 2)
-        return m_report.Fail(3666, sampler.MipMode());
+        return m_report.Fail(ScriptError::WrongSamplerMipMode, sampler.MipMode());
     if (wrap > 1)
-        return m_report.Fail(3667, wrap);
-    return !sampler.SpecialFlags() || m_report.Fail(3668, sampler.SpecialFlags());
+        return m_report.Fail(ScriptError::WrongSamplerWrap, wrap);
+    return !sampler.SpecialFlags() || m_report.Fail(ScriptError::WrongSamplerFlags, sampler.SpecialFlags());
 }
 
 bool Validator::CheckDestination(const ProgramDestination& destination)
@@ -204,45 +204,46 @@ bool Validator::CheckDestination(const ProgramDestination& destination)
     if (!CheckRange(destination.type, destination.number))
         return false;
     if (destination.mask & 0xf0 || destination.type & (m_isInternal ? 0xe0 : 0xf0))
-        return m_report.Fail(3654);
+        return m_report.Fail(ScriptError::ReservedBitsSet);
     switch (destination.type) {
     case kAttribute:
-        return m_report.Fail(3651);
+        return m_report.Fail(ScriptError::AttributeIsWritten);
     case kConstant:
-        return m_report.Fail(3652);
+        return m_report.Fail(ScriptError::ConstantIsWritten);
     case kSampler:
-        return m_report.Fail(3649);
+        return m_report.Fail(ScriptError::SamplerIsWritten);
     case kVarying:
         if (m_type == ProgramType::kFragment)
-            return m_report.Fail(3650);
+            return m_report.Fail(ScriptError::VaryingWrittenByFragments);
         break;
     case kOutput:
         if (m_type == ProgramType::kFragment && destination.mask != 15)
-            return m_report.Fail(3701);
+            return m_report.Fail(ScriptError::OutputPartlyWritten);
         break;
     case kTemporary:
         break;
     default:
         if (!IsInternalType(destination.type) || destination.type == kFixedConstant)
-            return m_report.Fail(3655);
+            return m_report.Fail(ScriptError::UnknownRegisterType);
     }
-    return destination.mask || m_report.Fail(3653);
+    return destination.mask || m_report.Fail(ScriptError::EmptyWriteMask);
 }
 
 bool Validator::CheckRange(uint8_t type, int number)
 {
     const struct {
         int limit;
-        int error;
-    } ranges[]
-        = { { kAttributes, 3658 }, { m_type == ProgramType::kVertex ? kVertexConstants : kFragmentConstants, 3659 },
-              { kTemporaries, 3661 }, { 1, 3660 }, { kVaryings, 3657 }, { kSamplers, 3656 } };
+        ScriptError error;
+    } ranges[] = { { kAttributes, ScriptError::NoSuchAttribute },
+        { m_type == ProgramType::kVertex ? kVertexConstants : kFragmentConstants, ScriptError::NoSuchConstant },
+        { kTemporaries, ScriptError::NoSuchTemporary }, { 1, ScriptError::NoSuchOutput },
+        { kVaryings, ScriptError::NoSuchVarying }, { kSamplers, ScriptError::NoSuchSampler } };
     if (type < std::size(ranges))
         return number < ranges[type].limit || m_report.Fail(ranges[type].error, number);
     if (!IsInternalType(type))
-        return m_report.Fail(3655);
+        return m_report.Fail(ScriptError::UnknownRegisterType);
     const int limit = type == kFixedConstant ? kFixedConstants : type == kAddress ? 1 : kScratches;
-    return number < limit || m_report.Fail(3655);
+    return number < limit || m_report.Fail(ScriptError::UnknownRegisterType);
 }
 
 } // namespace
@@ -254,17 +255,17 @@ bool ValidateProgram(
     if (!program.data())
         return false;
     if (program.size() < kProgramHeaderSize + sizeof(ProgramToken))
-        return report.Fail(3615);
+        return report.Fail(ScriptError::ProgramTooShort);
     uint32_t version;
     memcpy(&version, &program[1], sizeof version);
     if (program[0] != 0xa0)
-        return report.Fail(3616);
+        return report.Fail(ScriptError::ProgramHasNoMagic);
     if (version > 1)
-        return report.Fail(3617, 1);
+        return report.Fail(ScriptError::WrongProgramVersion, 1);
     if (program[5] != 0xa1)
-        return report.Fail(3618);
+        return report.Fail(ScriptError::ProgramHasNoType);
     if (program[6] > 1)
-        return report.Fail(3619);
+        return report.Fail(ScriptError::WrongProgramType);
     Validator validator(ProgramType(program[6]), isInternal, report);
     int number = 0;
     for (const ProgramToken& token : ReadTokens(program)) {
@@ -380,18 +381,18 @@ ProgramInfo AnalyzeProgram(std::span<const uint8_t> program)
 bool LinkPrograms(const ProgramInfo& fragment, const ProgramInfo& vertex, ProgramErrorReport& report)
 {
     if (fragment.type != ProgramType::kFragment)
-        return report.Fail(3630);
+        return report.Fail(ScriptError::NotAFragmentProgram);
     if (vertex.type != ProgramType::kVertex)
-        return report.Fail(3631);
+        return report.Fail(ScriptError::NotAVertexProgram);
     for (int i = 0; i < kVaryings; i++) {
         if (fragment.varyings[i] & ~vertex.varyings[i])
-            return report.Fail(3632, i);
+            return report.Fail(ScriptError::VaryingNotWritten, i);
         if (vertex.varyings[i] && vertex.varyings[i] != 15)
-            return report.Fail(3633, i);
+            return report.Fail(ScriptError::VaryingPartlyWritten, i);
     }
     if (fragment.output != 15)
-        return report.Fail(3634);
-    return vertex.output == 15 || report.Fail(3635);
+        return report.Fail(ScriptError::FragmentOutputNotWritten);
+    return vertex.output == 15 || report.Fail(ScriptError::VertexOutputNotWritten);
 }
 
 bool ValidateAndLinkPrograms(std::span<const uint8_t> fragment, std::span<const uint8_t> vertex,

@@ -7,8 +7,8 @@ static int ErrorOf(const TestBytecode& program)
 {
     ProgramErrorReport report;
     const bool isValid = ValidateProgram(program.bytes, false, report, "fragment");
-    EXPECT_EQ(isValid, !report.Id());
-    return report.Id();
+    EXPECT_EQ(isValid, report.Id() == ScriptError::None);
+    return int(report.Id());
 }
 
 TEST(ProgramValidator, FindsWhatIsWrong)
@@ -116,6 +116,6 @@ TEST(ProgramValidator, LinksProgramsThatFit)
         ProgramInfo fragmentInfo, vertexInfo;
         EXPECT_EQ(
             !ValidateAndLinkPrograms(c.fragment.bytes, c.vertex.bytes, fragmentInfo, vertexInfo, report), !!c.error);
-        EXPECT_EQ(report.Id(), c.error);
+        EXPECT_EQ(int(report.Id()), c.error);
     }
 }

@@ -241,7 +241,6 @@ void SoftwareProgram3D::Detach()
 bool SoftwareProgram3D::Upload(
     std::span<const uint8_t> vertex, std::span<const uint8_t> fragment, ProgramErrorReport& report)
 {
-    constexpr int kNotTranslated = 3613;
 
     if (!Context())
         return false;
@@ -256,5 +255,5 @@ bool SoftwareProgram3D::Upload(
     if (builder.TranslateProgram(vertex, translatedVertex) && builder.TranslateProgram(fragment, translatedFragment))
         m_shaders = builder.CreateShaders();
     RenewUID();
-    return m_shaders || report.Fail(kNotTranslated);
+    return m_shaders || report.Fail(ScriptError::ProgramNotTranslated);
 }

@@ -13,6 +13,7 @@
 #include "player/input/UserEvent.h"
 #include "player/script/ScriptCalls.h"
 #include "raster/PlayerBitmapData.h"
+#include "vm/ScriptError.h"
 
 #include <algorithm>
 #include <iterator>
@@ -273,11 +274,11 @@ void WinPlayer::ShowDueCursor()
 // For pictures of 32 by 32 pixels.
 void* WinPlayer::CursorFromBitmap(IntPoint hotspot, PlayerBitmapData* bitmap)
 {
-    constexpr int kSize = 32, kNoPixels = 2015;
+    constexpr int kSize = 32;
     BitmapImage* image = bitmap ? bitmap->GetImage() : nullptr;
     if (!image) {
         if (vmHost)
-            vmHost->throwError(kNoPixels);
+            vmHost->throwError(ScriptError::BitmapHasNoPixels);
         return nullptr;
     }
     BITMAPINFO info = {};

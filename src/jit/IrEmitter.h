@@ -28,7 +28,7 @@ protected:
 
     Ir unboxValue(const Traits* type, Ir atom); // of an atom that has the type
     Ir boxValue(Ir value, const Traits* type);
-    Ir coerceToType(Ir atom, Ir env, Ir type); // to a class: 1034, or its address
+    Ir coerceToType(Ir atom, Ir env, Ir type); // to a class: WrongType, or its address
     Ir selectValue(Ir condition, Ir x, Ir y);  // x if it holds, else y
     Ir storeByKind(Ir value, Ir base, int32_t displacement, RegionSet regions);
     void releaseArenas();

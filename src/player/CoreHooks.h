@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+enum class ScriptError : int;
 class BitmapImage;
 class CharacterDef;
 class CompatibilitySwitches;
@@ -189,10 +190,10 @@ public:
     virtual CharacterDef* findCharacterByName(ScriptThread* movie, const char* className) { return nullptr; }
     // Called when a movie completes.
     virtual void makeLoaderInfo(ScriptThread* movie) { }
-    virtual void dispatchIOError(ScriptThread* movie, int errorId) { }
+    virtual void dispatchIOError(ScriptThread* movie, ScriptError error) { }
     virtual void flushCaches() { }
     // Raises an Error. Does not return (the base does).
-    virtual void throwError(int errorId) { }
+    virtual void throwError(ScriptError error) { }
 
     // The frame; a stage is DisplayContext::stageObject
     virtual void broadcastEnterFrame(VMObject* stage) { }
@@ -469,8 +470,8 @@ public:
     virtual void OnImageDecoded(VMObject* content) { }
     virtual void FinishInit() { }
     virtual void OnDataComplete() { }
-    virtual void OnLoadError(int errorId) { }
-    virtual void OnSecurityError(int errorId) { }
+    virtual void OnLoadError(ScriptError error) { }
+    virtual void OnSecurityError(ScriptError error) { }
     virtual void OnContentDenied(const char* url, bool headersOnly) { }
     virtual void OnContentRefused(const char* url) { }
     virtual bool AllowsCodeImport() { return true; }

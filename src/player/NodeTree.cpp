@@ -8,6 +8,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
+#include "vm/ScriptError.h"
 
 #include "display/SObject.h"
 #include "display/TextSnapshot.h"
@@ -105,7 +106,7 @@ void NodeTree::RemoveChild(SObject* node, bool events)
 {
     if (node->flags & SObject::kRemovalEvents) {
         if (m_player.vmHost)
-            m_player.vmHost->throwError(2094);
+            m_player.vmHost->throwError(ScriptError::EventsTooDeep);
         return;
     }
     if (events)
@@ -121,7 +122,7 @@ void SObject::InsertChildAt(SObject* newParent, int index, bool events)
     VmHostHooks* host = player->vmHost;
     if (flags & kRemovalEvents) {
         if (host)
-            host->throwError(2094);
+            host->throwError(ScriptError::EventsTooDeep);
         return;
     }
     const SObject* oldParent = parent;
@@ -138,7 +139,7 @@ void SObject::InsertChildAt(SObject* newParent, int index, bool events)
     // A listener may have moved the new parent below this node.
     if (newParent->HasAncestor(this)) {
         if (host)
-            host->throwError(2150);
+            host->throwError(ScriptError::OwnAncestor);
         return;
     }
 

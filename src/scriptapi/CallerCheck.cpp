@@ -5,13 +5,13 @@
 #include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptVmHost.h"
 
-bool MayCall(MethodEnvironment* env, NativeCallers callers, int refusal)
+bool MayCall(MethodEnvironment* env, NativeCallers callers, ScriptError refusal)
 {
     auto* const host = static_cast<ScriptVmHost*>(env->core());
     const auto* const caller = static_cast<const PlayerCodeContext*>(host->innermostCodeContext());
     if (MayCall(*host->player, callers, caller ? caller->security() : nullptr))
         return true;
-    if (refusal)
+    if (refusal != ScriptError::None)
         static_cast<MovieToplevel*>(env->toplevel())->throwSecurityError(refusal);
     return false;
 }

@@ -22,8 +22,8 @@
 //    classes whose objects only the player makes: createSprite(cls) is generated then, in
 //    "Player/slots/<package>.h". callers="..." says who may call natives, for the class or
 //    for one: the kinds are those of player/script/NativeCallers.h. A native without it
-//    doesn't build. Others get an error, or with refusal="none" nothing. Numbers of classes and methods are generated; C++ names a
-//    class with toplevel()->playerClass<"Sprite">().
+//    doesn't build. Others get an error, or with refusal="none" nothing. Numbers of classes and methods are generated;
+//    C++ names a class with toplevel()->playerClass<"Sprite">().
 //
 //    No other class of the program may have the name of an instance type: the linker keeps
 //    one of two and says nothing. It derives from that of the base class, at least from
@@ -89,6 +89,10 @@ inline Atom ToAtom(VMCore*, bool value)
 inline Atom ToAtom(VMCore* core, int32_t value)
 {
     return core->intToAtom(value);
+}
+inline Atom ToAtom(VMCore* core, ScriptError value)
+{
+    return core->intToAtom(int(value));
 }
 inline Atom ToAtom(VMCore* core, uint32_t value)
 {

@@ -18,6 +18,7 @@
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
+#include "vm/ScriptError.h"
 
 #include <algorithm>
 
@@ -48,19 +49,18 @@ public:
     }
     void OnDataComplete() override { Tell("onLoadComplete", 1, Status(), {}); }
     void FinishInit() override { Tell("onLoadInit", 0, {}, {}); }
-    void OnLoadError(int errorId) override
+    void OnLoadError(ScriptError error) override
     {
-        constexpr int kNotVerified = 2500;
-        const char* reason = errorId == kNotVerified ? "InvalidSignedMovie"
-            : m_isOpen                               ? "LoadNeverCompleted"
-                                                     : "URLNotFound";
+        const char* reason = error == ScriptError::SignatureNotVerified ? "InvalidSignedMovie"
+            : m_isOpen                                                  ? "LoadNeverCompleted"
+                                                                        : "URLNotFound";
         Tell("onLoadError", 2, m_loader->GetPlayer()->values.MakeString(reason), Status());
         if (m_emptyLevel && m_emptyLevel->node)
             m_loader->GetPlayer()->movies.UnloadMovie(m_emptyLevel);
     }
-    void OnSecurityError(int errorId) override { OnLoadError(errorId); }
-    void OnContentDenied(const char*, bool) override { OnLoadError(0); }
-    void OnContentRefused(const char*) override { OnLoadError(0); }
+    void OnSecurityError(ScriptError error) override { OnLoadError(error); }
+    void OnContentDenied(const char*, bool) override { OnLoadError(ScriptError::None); }
+    void OnContentRefused(const char*) override { OnLoadError(ScriptError::None); }
 
 private:
     // Listeners get the level as their clip, and ask it how the loading goes. It is there before

@@ -24,6 +24,7 @@
 #include "slvm1/SlvmOne.h"
 #include "slvm1/SoundTags.h"
 #include "slvm1/StreamedSoundOwner.h"
+#include "vm/ScriptError.h"
 
 #include <algorithm>
 #include <cmath>
@@ -292,8 +293,8 @@ public:
         CollectId3(GetSoundObject(), data, length, kind);
     }
     void OnDataComplete() override { Tell(true); }
-    void OnLoadError(int) override { Tell(false); }
-    void OnSecurityError(int) override { Tell(false); }
+    void OnLoadError(ScriptError) override { Tell(false); }
+    void OnSecurityError(ScriptError) override { Tell(false); }
     ScriptObject* GetSoundObject() override { return static_cast<ScriptObject*>(WeakHandle::Get(m_sound)); }
     void OnSoundEnd() override
     {
@@ -356,7 +357,7 @@ void LoadSound(NativeCallRecord* call, ScriptObject* object, Sound& sound)
         = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize) SoundLoadListener(object, isStream);
     const int allowed = ValidateRequestURL(&player, player.CurrentContext(), url.Text(), RequestKind::sound, false);
     if (allowed != kAccessAllowed) {
-        listener->OnLoadError(allowed);
+        listener->OnLoadError(ScriptError::None);
         return;
     }
     PlayerURLRequest* request = new PlayerURLRequest(&player);

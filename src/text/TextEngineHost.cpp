@@ -147,12 +147,9 @@ int TextEngineHost::MovieOfFont(TracedList<ScriptPlayer>& movies, const tle_font
 
 void ThrowTextEngineError(tle_status status, Toplevel* toplevel)
 {
-    constexpr int kNoMemoryError = 1000;
-    constexpr int kOtherError = 2161;
-
     const tle_kind kind = tle_kind_of(status);
     if (kind && !toplevel)
         PageHeap::Abort();
     if (kind)
-        toplevel->throwError(kind == kTleNoMemory ? kNoMemoryError : kOtherError);
+        toplevel->throwError(kind == kTleNoMemory ? ScriptError::OutOfMemory : ScriptError::TextEngineFailed);
 }

@@ -85,7 +85,8 @@ VMObject* ClassClosure::createPlainInstance(ClassClosure* cls)
 
 VMObject* ClassClosure::constructNotAllowed(ClassClosure* cls)
 {
-    cls->toplevel()->throwArgumentError(2012, cls->core()->errorArgumentText(cls->instanceTraits()));
+    cls->toplevel()->throwArgumentError(
+        ScriptError::ClassNotConstructible, cls->core()->errorArgumentText(cls->instanceTraits()));
 }
 
 ClassClosure* ClassClosure::createClass(ScriptVTable* classVTable, ClassClosure* base)
@@ -102,7 +103,7 @@ InstanceCreationProc ClassClosure::inheritedCreationProc(ScriptVTable* classVTab
     if (!instance || !instance->base)
         return createPlainInstance;
     if (!base)
-        classVTable->toplevel->throwVerifyError(1107);
+        classVTable->toplevel->throwVerifyError(ScriptError::CorruptBytecode);
     if (base->instanceTraits()->flags & Traits::kCreationNotInherited)
         return createPlainInstance;
     const ArrayCreation& arrays = base->core()->arrayCreation;
@@ -248,7 +249,7 @@ Atom ClassClosure::coerce(Atom value) const
 Atom ClassClosure::call(int argc, Atom* argv)
 {
     if (argc != 1)
-        toplevel()->throwArgumentError(1112, core()->errorArgumentText(argc));
+        toplevel()->throwArgumentError(ScriptError::ConversionTakesOneValue, core()->errorArgumentText(argc));
     return coerce(argv[1]);
 }
 

@@ -51,7 +51,7 @@ public:
     // --- Creation procedures
 
     static VMObject* createPlainInstance(ClassClosure* cls);
-    [[noreturn]] static VMObject* constructNotAllowed(ClassClosure* cls); // 2012
+    [[noreturn]] static VMObject* constructNotAllowed(ClassClosure* cls); // ClassNotConstructible
     static VMObject* firstInstanceTrampoline(ClassClosure* cls);          // until the first instance is made
 
     // --- Creation of class objects

@@ -8,7 +8,7 @@
 struct CompatibilitySwitches {
     enum CoreFlag : uint32_t {
         kKeepInsertedPrimitives = 0x1, // XML insert methods don't turn values into text
-        kConstructErrorByValue = 0x2,  // constructing what is no object is 1007, not 1115
+        kConstructErrorByValue = 0x2,  // constructing what is no object is NotAConstructor, not PropertyIsNoConstructor
         kBug504525 = 0x8,              // asked for by scripts
         kStopAtSecondPoint = 0x10,     // "1.2.3" is 1.2
         kNoPointWithoutDigits = 0x40,  // toFixed(0)

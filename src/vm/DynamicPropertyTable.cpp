@@ -170,7 +170,7 @@ void DynamicPropertyTable::grow(Toplevel* toplevel)
     }
     if (wanted * 2 > kMaxWords) {
         if (toplevel)
-            toplevel->throwError(1000);
+            toplevel->throwError(ScriptError::OutOfMemory);
         AbortTooLarge();
     }
     Collector* const collector = isInitialized() ? Collector::Of(entries()) : Collector::Of(this);

@@ -34,7 +34,7 @@ public:
     bool find(Atom key, Atom& value) const;
     bool contains(Atom key) const;
     void put(Atom key, Atom value);                               // there must be room: see add
-    void add(Atom key, Atom value, Toplevel* toplevel = nullptr); // or replaces; raises 1000 when too large
+    void add(Atom key, Atom value, Toplevel* toplevel = nullptr); // or replaces; raises OutOfMemory when too large
     Atom remove(Atom key);                                        // the value, undefined when absent
 
     bool propertyIsEnumerable(Atom key) const;

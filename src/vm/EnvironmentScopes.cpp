@@ -53,7 +53,7 @@ Atom MethodEnvironment::findProperty(
             return holder;
     }
     if (strict)
-        toplevel->throwReferenceError(1065, name);
+        toplevel->throwReferenceError(ScriptError::NameNotDefined, name);
     return name.isAttribute() ? kUndefinedAtom : global;
 }
 
@@ -63,7 +63,7 @@ Atom MethodEnvironment::findGlobalProperty(Atom global, const Multiname& name)
         return kNullAtom;
     ScriptEnvironment* const script = abcEnvironment()->domainEnv()->findScriptEnv(pool(), name);
     if (script == AmbiguousDefinition<ScriptEnvironment>())
-        toplevel()->throwReferenceError(1008, name);
+        toplevel()->throwReferenceError(ScriptError::AmbiguousName, name);
     if (script)
         return Atom::Of(script->startedGlobal());
     if (global.isNullOrUndefined())
@@ -80,9 +80,9 @@ VMObject* MethodEnvironment::findDefinition(const Multiname& name)
 {
     ScriptEnvironment* const script = abcEnvironment()->domainEnv()->findScriptEnv(pool(), name);
     if (!script)
-        toplevel()->throwReferenceError(1065, name);
+        toplevel()->throwReferenceError(ScriptError::NameNotDefined, name);
     if (script == AmbiguousDefinition<ScriptEnvironment>())
-        toplevel()->throwReferenceError(1008, name);
+        toplevel()->throwReferenceError(ScriptError::AmbiguousName, name);
     return script->startedGlobal();
 }
 
@@ -178,7 +178,7 @@ VMObject* MethodEnvironment::newObject(Atom* pairs, int pairCount)
     for (int i = pairCount; i-- > 0;) {
         const Atom name = pairs[i * 2];
         if (!name.isString())
-            toplevel()->throwTypeError(1009);
+            toplevel()->throwTypeError(ScriptError::NullReference);
         object->setPropertyByName(Atom::Of(core()->internString(name.string())), pairs[i * 2 + 1]);
     }
     return object;
@@ -192,7 +192,7 @@ CapturedScope* MethodEnvironment::captureScopes(ScriptVTable* vtable, ScopeTypeC
     for (uint32_t i = outerCount; i < types->size(); i++) {
         Traits* const type = types->typeAt(i);
         if (type && !Traits::atomIsSubtype(scopes[i - outerCount], type))
-            toplevel()->throwVerifyError(1058);
+            toplevel()->throwVerifyError(ScriptError::WrongOperandType);
     }
     CapturedScope* const scope
         = CapturedScope::create(vtable, abcEnvironment(), types, m_scope, core()->defaultXmlNamespace());
@@ -218,9 +218,9 @@ ClassClosure* MethodEnvironment::newClass(
         return toplevel->classClass();
     Traits* const instanceTraits = classTraits->instanceTraits;
     if (!base && instanceTraits->base)
-        toplevel->throwTypeError(1009);
+        toplevel->throwTypeError(ScriptError::NullReference);
     if (base && base->instanceTraits() != instanceTraits->base.get())
-        toplevel->throwVerifyError(1108);
+        toplevel->throwVerifyError(ScriptError::WrongBaseClass);
 
     ScriptVTable* const classVTable
         = ScriptVTable::create(classTraits, toplevel->classClass()->instanceVTable(), toplevel);
@@ -259,7 +259,7 @@ VMObject* MethodEnvironment::newActivation()
     if (!m_activationVTable) {
         Traits* const type = m_method->activation();
         if (!type || type->bindings()->methodCount() > 0)
-            toplevel()->throwVerifyError(1107);
+            toplevel()->throwVerifyError(ScriptError::CorruptBytecode);
         ScriptVTable* const vtable
             = ScriptVTable::create(type, toplevel()->objectClass()->instanceVTable(), toplevel());
         m_activationScope = m_scope->cloneWithVTable(vtable, abcEnvironment());

@@ -2,6 +2,8 @@
 
 #include "vm/ClassClosure.h"
 
+enum class ScriptError : int;
+
 // The class object of Error. Script errors are raised by number; the message is always
 // "Error #" and the number.
 class ErrorClass final : public ClassClosure {
@@ -13,5 +15,5 @@ public:
 
     // The arguments belong to messages that this machine doesn't have.
     [[noreturn]] static void throwError(
-        ClassClosure* errorClass, int id, String* = nullptr, String* = nullptr, String* = nullptr);
+        ClassClosure* errorClass, ScriptError id, String* = nullptr, String* = nullptr, String* = nullptr);
 };

@@ -90,16 +90,16 @@ Atom FunctionObject::apply(Atom receiver, Atom arguments)
     if (arguments.isNullOrUndefined())
         return m_method->call(receiver);
     if (!Traits::atomIsSubtype(arguments, core()->types[BuiltinType::Array]))
-        toplevel()->throwTypeError(1116);
+        toplevel()->throwTypeError(ScriptError::ApplyNeedsArray);
     if (arguments.object()->getLength() > kMaxArguments)
-        toplevel()->throwError(1000);
+        toplevel()->throwError(ScriptError::OutOfMemory);
     return core()->execution->apply(m_method, receiver, arguments.object());
 }
 
 void FunctionObject::set_prototype(Atom prototype)
 {
     if (!prototype.isNullOrUndefined() && !prototype.isObject())
-        toplevel()->throwTypeError(1049);
+        toplevel()->throwTypeError(ScriptError::PrototypeIsNoObject);
     checkGuard(Atom::Of(core()->internCString("prototype")));
     ClassClosure::set_prototype(prototype.isObject() ? prototype.object() : nullptr);
     if (prototype.isObject())
@@ -147,7 +147,7 @@ VMObject* FunctionClass::newEmptyFunction()
 Atom FunctionClass::construct(int argc, Atom*)
 {
     if (argc > 0)
-        toplevel()->throwErrorOfClass(CoreClass::EvalError, 1066);
+        toplevel()->throwErrorOfClass(CoreClass::EvalError, ScriptError::FunctionFromText);
     return Atom::Of(newEmptyFunction());
 }
 
@@ -191,7 +191,7 @@ CodeContext* MethodClosure::getFunctionCodeContext()
 
 Atom MethodClosure::construct(int, Atom*)
 {
-    toplevel()->throwTypeError(1064, core()->errorArgumentText(method()));
+    toplevel()->throwTypeError(ScriptError::MethodNotConstructible, core()->errorArgumentText(method()));
 }
 
 MethodClosure* MethodClosure::weakCopy()

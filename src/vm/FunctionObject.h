@@ -24,7 +24,7 @@ public:
     Atom call(Atom receiver, const Atom* arguments, int count);
     Atom apply(Atom receiver, Atom arguments);
     Atom get_prototype() { return ClassClosure::get_prototype(); }
-    void set_prototype(Atom prototype); // 1049 for what is no object
+    void set_prototype(Atom prototype); // or PrototypeIsNoObject
     int32_t get_length();               // the number of parameters
 
     MethodEnvironment* method() const { return m_method; }
@@ -37,7 +37,7 @@ class FunctionClass final : public ClassClosure {
 public:
     explicit FunctionClass(ScriptVTable* classVTable);
 
-    Atom construct(int argc, Atom* argv) override; // an empty function; 1066 with arguments
+    Atom construct(int argc, Atom* argv) override; // an empty function; FunctionFromText with arguments
     Atom call(int argc, Atom* argv) override { return construct(argc, argv); }
 
     FunctionObject* newFunction(MethodEnvironment* method); // which it then owns
@@ -52,7 +52,7 @@ public:
         CodeContext* binder, bool isWeak = false);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
-    Atom construct(int argc, Atom* argv) override; // 1064
+    Atom construct(int argc, Atom* argv) override; // MethodNotConstructible
     CodeContext* getFunctionCodeContext() override;
     CodeContext* binder() const override { return m_binder; }
     Atom get_coerced_receiver(Atom) override { return receiver(); }

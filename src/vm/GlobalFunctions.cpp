@@ -158,7 +158,8 @@ String* EncodeUriText(VMCore* core, const String* text, bool isComponent)
 String* UriOrError(VMObject* global, String* result, const char* function)
 {
     if (!result)
-        global->toplevel()->throwErrorOfClass(CoreClass::URIError, 1052, global->core()->errorArgumentText(function));
+        global->toplevel()->throwErrorOfClass(
+            CoreClass::URIError, ScriptError::WrongUri, global->core()->errorArgumentText(function));
     return result;
 }
 

@@ -25,7 +25,7 @@ public:
         SlotInfo slot; // of a slot
     };
 
-    const Entry& find(Toplevel* toplevel, Traits* traits, const Multiname& name) // raises 1008
+    const Entry& find(Toplevel* toplevel, Traits* traits, const Multiname& name) // raises AmbiguousName
     {
         const uint32_t traitsWord = ToWord(traits);
         const uint32_t nameWord = ToWord(&name);

@@ -13,7 +13,7 @@ MethodEnvironment::MethodEnvironment(MethodInfo* method, CapturedScope* scope)
     // A method runs over the scopes of the type that declares it, or compiled code would
     // mistake their values.
     if (method->declarer() && method->declarer() != scope->vtable()->traits)
-        scope->vtable()->toplevel->throwVerifyError(1107);
+        scope->vtable()->toplevel->throwVerifyError(ScriptError::CorruptBytecode);
     core()->execution->onEnvironmentCreated(this);
 }
 

@@ -44,10 +44,10 @@ public:
     // --- Entry
 
     static Atom coerceEnter(MethodEnvironment* env, int argc, Atom* argv); // an InvokeEntry
-    // Bytes of the native frame for so many arguments; raises 1063 for a wrong number.
+    // Bytes of the native frame for so many arguments, or WrongArgumentCount.
     uint32_t checkArgumentCount(int argc, const MethodSignatureRecord* signature);
     [[noreturn]] void argcError(int argc);
-    [[noreturn]] void nullCheckFailed(Atom value); // 1009 or 1010
+    [[noreturn]] void nullCheckFailed(Atom value); // NullReference or UndefinedReference
     void nullCheck(Atom value)
     {
         if (value.isNullOrUndefined()) [[unlikely]]
@@ -75,7 +75,7 @@ public:
     // Takes the parts of a name that are known only now from the operand stack; top is the
     // uppermost of them. Answers the value below.
     const Atom* fillName(Multiname& name, const Atom* top);
-    void rejectListAsName(Atom name); // of what shall be deleted: 1119 for an XMLList
+    void rejectListAsName(Atom name); // of what shall be deleted: NotDeletableByXmlList
 
     // The same for a name whose only such part is given.
     Atom getPropertyLate(Atom object, Multiname& scratch, Atom name);

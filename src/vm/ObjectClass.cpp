@@ -67,7 +67,7 @@ void ObjectClass::_setPropertyIsEnumerable(Atom value, String* name, bool enumer
     VMCore* const core = this->core();
     name = core->internString(name ? name : core->strings.null);
     if (!value.isObject())
-        toplevel()->throwReferenceErrorForName(1056, name);
+        toplevel()->throwReferenceErrorForName(ScriptError::PropertyNotCreatable, name);
     value.object()->setNameEnumerable(Atom::Of(name), enumerable);
 }
 

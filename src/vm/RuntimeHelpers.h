@@ -26,7 +26,7 @@ void storeInt16(void* address, int32_t value);
 void storeInt32(void* address, int32_t value);
 void storeFloat32(void* address, double value);
 void storeFloat64(void* address, double value);
-[[noreturn]] void domainMemoryRangeError(MethodEnvironment* env); // 1506
+[[noreturn]] void domainMemoryRangeError(MethodEnvironment* env); // OutsideDomainMemory
 
 // --- The + of the language
 
@@ -62,7 +62,7 @@ void setElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom
 // --- Types
 
 ScriptVTable* toVTableForAccess(Toplevel* toplevel, Atom value);
-void checkObjectType(MethodEnvironment* env, VMObject* object, Traits* type); // null passes; 1034
+void checkObjectType(MethodEnvironment* env, VMObject* object, Traits* type); // null passes; WrongType
 void checkAtomType(MethodEnvironment* env, Atom value, Traits* type);
 [[noreturn]] void coercionFailed(MethodEnvironment* env, Atom value, Traits* type);
 Atom applyTypeArguments(MethodEnvironment* env, Atom factory, int argc, Atom* argv);

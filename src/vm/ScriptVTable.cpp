@@ -92,5 +92,5 @@ void ScriptVTable::link(CapturedScope* scope)
 
 VMObject* ScriptVTable::noInstanceCreation(ClassClosure* cls)
 {
-    cls->toplevel()->throwTypeError(1107);
+    cls->toplevel()->throwTypeError(ScriptError::CorruptBytecode);
 }

@@ -27,7 +27,7 @@ public:
     void link(CapturedScope* scope);
     bool isLinked() const { return m_linked; }
 
-    [[noreturn]] static VMObject* noInstanceCreation(ClassClosure* cls); // 1107
+    [[noreturn]] static VMObject* noInstanceCreation(ClassClosure* cls); // CorruptBytecode
 
     TracedRef<Toplevel> toplevel;
     TracedRef<Traits> traits;

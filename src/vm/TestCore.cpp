@@ -20,7 +20,8 @@ void TestCore::setStackLimit()
 
 void TestCore::handleInterrupt(Toplevel*, uint32_t)
 {
-    throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(Atom::OfInt(1502), throwsUncatchably));
+    throwException(new (collector, kGCRecord | kGCFinalize)
+            ScriptException(Atom::OfInt(int(ScriptError::ScriptTimeout)), throwsUncatchably));
 }
 
 template <class Class, InstanceCreationProc instances, class Instance = VMObject>
@@ -53,7 +54,7 @@ int ErrorNumberOf(VMCore* core)
         VMObject* const error = value.object();
         number = error->toplevel()->getPublicProperty(error, core->internCString("errorID")).toInt32();
     });
-    return interrupt ? 1502 : number;
+    return interrupt ? int(ScriptError::ScriptTimeout) : number;
 }
 
 std::string TextOf(const String* string)

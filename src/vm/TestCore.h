@@ -19,11 +19,11 @@ public:
     void setStackLimit() override; // 1 MB above the stack's end
     uint32_t getContentVersion() override { return contentVersion; }
     void handleInterrupt(Toplevel*, uint32_t) override;
-    void handleStackOverflow(Toplevel*) override { throwAtom(Atom::OfInt(1023)); }
+    void handleStackOverflow(Toplevel*) override { throwAtom(Atom::OfInt(int(ScriptError::StackOverflow))); }
 
     uint32_t contentVersion = 18;
     bool throwsUncatchably = false; // when it is interrupted
-    Toplevel* toplevel = nullptr; // lives as long as the core
+    Toplevel* toplevel = nullptr;   // lives as long as the core
 };
 
 // The block of built-in classes without members, and the natives it can't do without.

@@ -4,6 +4,7 @@
 #include "vm/HeapHashtable.h"
 #include "vm/Multiname.h"
 #include "vm/ObjectClass.h"
+#include "vm/ScriptError.h"
 
 class AbcEnvironment;
 class DataInput;
@@ -99,36 +100,37 @@ public:
     VMObject* newPlainObject(uint32_t properties = 0); // so many are expected
     VMObject* newArray(const Atom* values, uint32_t count);
 
-    // --- Script errors by number; they don't return
+    // --- Script errors; they don't return
 
-    [[noreturn]] void throwErrorOfClass(CoreClass cls, int id, String* = nullptr, String* = nullptr, String* = nullptr);
-    [[noreturn]] void throwError(int id) { throwErrorOfClass(CoreClass::Error, id); }
-    [[noreturn]] void throwErrorWithArg(int id, String* text) { throwErrorOfClass(CoreClass::Error, id, text); }
-    [[noreturn]] void throwRangeError(int id, String* a = nullptr, String* b = nullptr, String* c = nullptr)
+    [[noreturn]] void throwErrorOfClass(
+        CoreClass cls, ScriptError id, String* = nullptr, String* = nullptr, String* = nullptr);
+    [[noreturn]] void throwError(ScriptError id) { throwErrorOfClass(CoreClass::Error, id); }
+    [[noreturn]] void throwErrorWithArg(ScriptError id, String* text) { throwErrorOfClass(CoreClass::Error, id, text); }
+    [[noreturn]] void throwRangeError(ScriptError id, String* a = nullptr, String* b = nullptr, String* c = nullptr)
     {
         throwErrorOfClass(CoreClass::RangeError, id, a, b, c);
     }
-    [[noreturn]] void throwReferenceError(int id, const Multiname& name, const Traits* type = nullptr);
-    [[noreturn]] void throwReferenceErrorForName(int id, String* name, const Traits* type = nullptr);
-    [[noreturn]] void throwTypeError(int id, String* a = nullptr, String* b = nullptr)
+    [[noreturn]] void throwReferenceError(ScriptError id, const Multiname& name, const Traits* type = nullptr);
+    [[noreturn]] void throwReferenceErrorForName(ScriptError id, String* name, const Traits* type = nullptr);
+    [[noreturn]] void throwTypeError(ScriptError id, String* a = nullptr, String* b = nullptr)
     {
         throwErrorOfClass(CoreClass::TypeError, id, a, b);
     }
-    [[noreturn]] void throwTypeErrorWithName(int id, const char* name);
-    [[noreturn]] void throwNullArgumentError(const char* parameter); // 2007
-    [[noreturn]] void throwVerifyError(int id, String* a = nullptr, String* b = nullptr, String* c = nullptr)
+    [[noreturn]] void throwTypeErrorWithName(ScriptError id, const char* name);
+    [[noreturn]] void throwNullArgumentError(const char* parameter); // NullArgument
+    [[noreturn]] void throwVerifyError(ScriptError id, String* a = nullptr, String* b = nullptr, String* c = nullptr)
     {
         throwErrorOfClass(CoreClass::VerifyError, id, a, b, c);
     }
-    [[noreturn]] void throwArgumentError(int id, String* a = nullptr, String* b = nullptr)
+    [[noreturn]] void throwArgumentError(ScriptError id, String* a = nullptr, String* b = nullptr)
     {
         throwErrorOfClass(CoreClass::ArgumentError, id, a, b);
     }
-    [[noreturn]] void throwArgumentErrorNamed(int id, const char* name);
-    [[noreturn]] void throwIOError(int id) { throwErrorOfClass(CoreClass::IOError, id); }
-    [[noreturn]] void throwMemoryError(int id) { throwErrorOfClass(CoreClass::MemoryError, id); }
-    [[noreturn]] void throwEOFError(int id) { throwErrorOfClass(CoreClass::EOFError, id); }
-    [[noreturn]] void throwNullOrUndefined(Atom value); // 1009 or 1010
+    [[noreturn]] void throwArgumentErrorNamed(ScriptError id, const char* name);
+    [[noreturn]] void throwIOError(ScriptError id) { throwErrorOfClass(CoreClass::IOError, id); }
+    [[noreturn]] void throwMemoryError(ScriptError id) { throwErrorOfClass(CoreClass::MemoryError, id); }
+    [[noreturn]] void throwEOFError(ScriptError id) { throwErrorOfClass(CoreClass::EOFError, id); }
+    [[noreturn]] void throwNullOrUndefined(Atom value); // NullReference or UndefinedReference
 
     // Serves an interrupt; reports an overflow when the stack is below its real limit.
     void handleStackOverflow();
@@ -138,17 +140,17 @@ public:
 
     VMObject* toPrototype(Atom value); // where the search for its properties begins
     Traits* toTraits(Atom value);
-    ScriptVTable* toVTable(Atom value); // of the value; 1009 and 1010
+    ScriptVTable* toVTable(Atom value); // or NullReference, UndefinedReference
     Traits* toInstanceTraits(Atom cls);
-    Atom coerceAtom(Atom value, Traits* type); // to the type, or 1034
+    Atom coerceAtom(Atom value, Traits* type); // to the type, or WrongType
     Atom coerce(Atom value, Traits* type) { return coerceAtom(value, type); }
     Atom instanceOf(Atom value, Atom type);
     Atom in(Atom name, Atom object);
-    uint32_t readU30(const uint8_t*& position, const uint8_t* end); // 1107 beyond 30 bits
+    uint32_t readU30(const uint8_t*& position, const uint8_t* end); // CorruptBytecode beyond 30 bits
 
     // --- Properties. The table is that of the object.
 
-    // What the name means in the type; 0: nothing. Raises 1008 when it is ambiguous.
+    // What the name means in the type; 0: nothing. Or AmbiguousName.
     uint32_t getBinding(Traits* traits, const Multiname& name);
     uint32_t findBinding(Traits* traits, const Multiname& name, Traits** declarer);
     bool hasProperty(Atom object, const Multiname& name, Traits* traits);
@@ -169,7 +171,7 @@ public:
     QNameObject* toAttributeName(Atom value);
     void toXMLName(Atom value, Multiname& name);
     void toXMLMultiname(const Multiname& in, Multiname& out);
-    Namespace* getDefaultNamespace(); // 1082 without one
+    Namespace* getDefaultNamespace(); // or NoDefaultNamespace
     Namespace* getDefaultXmlNamespace() { return getDefaultNamespace(); }
 
     // --- Class aliases

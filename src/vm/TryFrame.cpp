@@ -53,14 +53,14 @@ void TryFrame::throwException(ScriptException* exception)
 
 // --- Throwing
 
-void ErrorClass::throwError(ClassClosure* errorClass, int id, String* a, String* b, String* c)
+void ErrorClass::throwError(ClassClosure* errorClass, ScriptError id, String* a, String* b, String* c)
 {
     errorClass->core()->throwErrorV(errorClass, id, a, b, c);
 }
 
-void VMCore::throwErrorV(ClassClosure* errorClass, int id, String* a, String* b, String* c)
+void VMCore::throwErrorV(ClassClosure* errorClass, ScriptError id, String* a, String* b, String* c)
 {
-    Atom argv[] = { kNullAtom, Atom::Of(formatErrorMessage(id, a, b, c)), intToAtom(id) };
+    Atom argv[] = { kNullAtom, Atom::Of(formatErrorMessage(id, a, b, c)), intToAtom(int(id)) };
     throwAtom(errorClass->construct(2, argv));
 }
 
@@ -76,15 +76,15 @@ void VMCore::throwException(ScriptException* exception)
     tryFrame->throwException(exception);
 }
 
-String* VMCore::formatErrorMessage(int id, String*, String*, String*)
+String* VMCore::formatErrorMessage(ScriptError id, String*, String*, String*)
 {
     String* const message = getErrorMessage(id);
     return message ? message : strings.empty;
 }
 
-String* VMCore::getErrorMessage(int id)
+String* VMCore::getErrorMessage(ScriptError id)
 {
-    return concatStrings(newStaticStringLatin1("Error #"), internInt(id));
+    return concatStrings(newStaticStringLatin1("Error #"), internInt(int(id)));
 }
 
 // --- Catching

@@ -12,6 +12,7 @@
 
 #include <atomic>
 
+enum class ScriptError : int;
 class AbcBuffer;
 class AbcEnvironment;
 class AbcPool;
@@ -146,7 +147,7 @@ public:
     virtual void handleInterrupt(Toplevel* toplevel, uint32_t reason) = 0;
     virtual bool mayChange(VMObject* guarded); // whether running code may: see VMObject::guard
     virtual void handleStackOverflow(Toplevel* toplevel) = 0;
-    virtual String* getErrorMessage(int id); // "Error #" and the number
+    virtual String* getErrorMessage(ScriptError id); // "Error #" and the number
 
     // --- State that running code reads and changes
 
@@ -234,10 +235,10 @@ public:
 
     // --- Errors
 
-    [[noreturn]] void throwErrorV(ClassClosure* errorClass, int id, String* a, String* b, String* c);
+    [[noreturn]] void throwErrorV(ClassClosure* errorClass, ScriptError id, String* a, String* b, String* c);
     [[noreturn]] void throwAtom(Atom value);
     [[noreturn]] void throwException(ScriptException* exception);
-    String* formatErrorMessage(int id, String* a, String* b, String* c);
+    String* formatErrorMessage(ScriptError id, String* a, String* b, String* c);
     template <class T> String* errorArgumentText(const T&) // messages have no arguments
     {
         return strings.empty;
@@ -305,7 +306,8 @@ public:
     Namespace* newNamespace(String* uri, NamespaceKind kind, uint32_t requestedVersion);
     Namespace* newNamespaceLatest(String* uri, NamespaceKind kind = {});
     Namespace* newNamespaceForCurrentApi(String* uri);
-    Namespace* newNamespaceFromValues(Atom prefix, Atom uri, NamespaceKind kind = {}); // null: 1098 is the caller's
+    // Null: PrefixWithoutNamespace, which is the caller's to raise.
+    Namespace* newNamespaceFromValues(Atom prefix, Atom uri, NamespaceKind kind = {});
     Namespace* newNamespaceFromValue(Atom value, NamespaceKind kind = {});
     Namespace* versionedNamespace(Namespace* ns, uint32_t version);
     void setMultinameNamespaceFromUri(Multiname& name, String* uri);

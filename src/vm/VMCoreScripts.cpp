@@ -19,7 +19,7 @@ ScriptEnvironment* VMCore::handleActionBlock(
 {
     AbcPool* const pool = parseActionBlock(buffer, toplevel, domain, nullptr, apiVersion);
     if (pool->scriptCount() == 0)
-        toplevel->throwVerifyError(1047);
+        toplevel->throwVerifyError(ScriptError::BlockHasNoScript);
     return prepareScripts(toplevel, AbcEnvironment::create(pool, context));
 }
 

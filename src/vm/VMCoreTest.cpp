@@ -169,15 +169,15 @@ TEST_F(VMCoreTest, ErrorsGoToTheNextFrameOutside)
             NativeMethodFrame frame;
             frame.Enter(core(), toplevel()->codeContext());
             collector()->ScratchPush(100000);
-            toplevel()->throwTypeError(1009);
+            toplevel()->throwTypeError(ScriptError::NullReference);
         });
         EXPECT_EQ(inner, 1009);
-        toplevel()->throwRangeError(1125);
+        toplevel()->throwRangeError(ScriptError::OutsideVector);
     });
     EXPECT_EQ(outer, 1125);
     EXPECT_EQ(core()->callStack, before);
     EXPECT_EQ(collector()->ScratchTop(), scratch);
-    EXPECT_EQ(TextOf(core()->getErrorMessage(1009)), "Error #1009");
+    EXPECT_EQ(TextOf(core()->getErrorMessage(ScriptError::NullReference)), "Error #1009");
 }
 
 TEST_F(VMCoreTest, InterruptsStopWhatChecksTheStack)

@@ -78,7 +78,7 @@ public:
     virtual ClassClosure* asClassClosure() { return nullptr; }
     virtual bool findOwnProperty(Atom name, Atom& value);
     // A class, a function or a prototype: what is put there reaches every object of its
-    // site. From now on only code of that site changes it, others get error 1056.
+    // site. From now on only code of that site changes it, others get PropertyNotCreatable.
     virtual void guard() { countWord |= kGuarded; }
     bool isGuarded() const { return countWord & kGuarded; }
 
@@ -89,7 +89,7 @@ public:
     Toplevel* toplevel() const;
     VMCore* core() const;
 
-    // Declared slots. Storing converts to the slot's type, or raises 1034.
+    // Declared slots. Storing converts to the slot's type, or raises WrongType.
     Atom getSlotAtom(uint32_t index);
     VMObject* getSlotObject(uint32_t index); // null when it holds none
     void setSlotAtom(uint32_t index, Atom value);
@@ -102,9 +102,9 @@ public:
 
     // Looks for a property that was added to the object or to one of its prototypes.
     static bool findInherited(VMObject* object, Atom name, Atom& value);
-    // Looks only at the prototypes; raises 1069 when none has the name.
+    // Looks only at the prototypes; raises PropertyNotFound when none has the name.
     Atom searchDelegates(Atom name);
-    [[noreturn]] void throwCannotCreate(Atom name); // 1056
+    [[noreturn]] void throwCannotCreate(Atom name); // PropertyNotCreatable
     void checkGuard(Atom name)                      // before each change
     {
         if (isGuarded()) [[unlikely]]

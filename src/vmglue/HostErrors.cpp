@@ -17,9 +17,9 @@
 // --- Interrupts. Both operations leave with an error.
 
 // An error of the class with the message of its number, which nothing can be missing for.
-static Atom MakeError(ClassClosure* errorClass, int id)
+static Atom MakeError(ClassClosure* errorClass, ScriptError id)
 {
-    Atom argv[] = { Atom::Of(errorClass), Atom::Of(errorClass->core()->getErrorMessage(id)), Atom::OfInt(id) };
+    Atom argv[] = { Atom::Of(errorClass), Atom::Of(errorClass->core()->getErrorMessage(id)), Atom::OfInt(int(id)) };
     return errorClass->construct(2, argv);
 }
 
@@ -36,7 +36,7 @@ void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t)
     const bool isFirst = watchdog->TakeTimeout();
     clearInterrupt(); // the watchdog may have asked again meanwhile
     ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"ScriptTimeoutError">();
-    const Atom error = MakeError(errorClass, isFirst ? 1502 : 1503);
+    const Atom error = MakeError(errorClass, isFirst ? ScriptError::ScriptTimeout : ScriptError::ScriptTimeoutAgain);
     throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(error, !isFirst));
 }
 
@@ -53,7 +53,7 @@ void ScriptVmHost::handleStackOverflow(Toplevel* toplevel)
     Atom error = kNullAtom;
     RunCatching(this, [&] {
         ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"StackOverflowError">();
-        Atom argv[] = { Atom::Of(errorClass), Atom::Of(getErrorMessage(1023)) };
+        Atom argv[] = { Atom::Of(errorClass), Atom::Of(getErrorMessage(ScriptError::StackOverflow)) };
         error = errorClass->construct(1, argv); // the class knows its number
     });
     setRealStackLimit(limit);
@@ -62,12 +62,12 @@ void ScriptVmHost::handleStackOverflow(Toplevel* toplevel)
     throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(error, isUncatchable));
 }
 
-void ScriptVmHost::throwError(int errorId)
+void ScriptVmHost::throwError(ScriptError error)
 {
     CodeContext* const context = innermostCodeContext();
     Toplevel* const toplevel = context ? context->domainEnv()->findToplevel() : nullptr;
     if (toplevel)
-        toplevel->throwError(errorId);
+        toplevel->throwError(error);
 }
 
 // --- Running script

@@ -250,8 +250,8 @@ void ScriptVmHost::makeLoaderInfo(ScriptThread* thread)
         info->announceComplete();
 }
 
-void ScriptVmHost::dispatchIOError(ScriptThread* thread, int errorId)
+void ScriptVmHost::dispatchIOError(ScriptThread* thread, ScriptError error)
 {
     if (LoaderInfoObject* const info = LoaderInfoObject::of(thread))
-        info->dispatch<"IOErrorEvent">(name("ioError"), false, false, strings.empty, errorId);
+        info->dispatch<"IOErrorEvent">(name("ioError"), false, false, strings.empty, error);
 }

@@ -198,7 +198,7 @@ bool ScriptVmHost::linkSymbolClass(ScriptThread* thread, CharacterDef* character
                 Traits* const sprite = toplevel->playerClass<"Sprite">()->instanceTraits();
                 if (!cls->instanceTraits() || !cls->instanceTraits()->isSubtypeOf(sprite)) {
                     refuse();
-                    toplevel->throwTypeError(2023);
+                    toplevel->throwTypeError(ScriptError::NotASprite);
                 }
                 if (movie->node)
                     movie->symbolClasses->link(movie->node->character, cls);
@@ -206,7 +206,8 @@ bool ScriptVmHost::linkSymbolClass(ScriptThread* thread, CharacterDef* character
             }
             if (!HasScriptClass(character->kind) || !cls->instanceTraits()) {
                 refuse();
-                throwErrorV(toplevel->playerClass<"InvalidSWFError">(), 2136, strings.empty, nullptr, nullptr);
+                throwErrorV(toplevel->playerClass<"InvalidSWFError">(), ScriptError::WrongSymbolClass, strings.empty,
+                    nullptr, nullptr);
             }
             movie->symbolClasses->link(character, cls);
         },

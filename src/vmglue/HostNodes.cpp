@@ -89,7 +89,7 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
                 return;
             object = dynamic_cast<DisplayObject*>(cls->newObject());
             if (!object)
-                toplevel->throwTypeError(2022);
+                toplevel->throwTypeError(ScriptError::NotADisplayObject);
             if (dispatchAdded)
                 object->dispatchAdded();
         },

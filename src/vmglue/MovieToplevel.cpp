@@ -136,7 +136,7 @@ ClassClosure* MovieToplevel::playerClass(uint32_t id)
     VMObject* const global = script->startedGlobal();
     const Atom cls = getProperty(Atom::Of(global), name, global->vtable());
     if (!cls.isObject()) // that script is still running, and something in it needs the class already
-        throwReferenceErrorForName(1065, type->name);
+        throwReferenceErrorForName(ScriptError::NameNotDefined, type->name);
     m_playerClasses.set(id, cls.object()->asClassClosure());
     return m_playerClasses.at(id);
 }
@@ -148,7 +148,7 @@ PlayerCodeContext* MovieToplevel::getCurrentCodeContext()
     auto* const context = static_cast<PlayerCodeContext*>(core()->innermostCodeContext());
     if (!context) {
         PlayerTrace("Assert\n");
-        throwSecurityError(2000);
+        throwSecurityError(ScriptError::NoCodeContext);
     }
     return context;
 }
@@ -178,13 +178,15 @@ CollectedObject* MovieToplevel::domainKey()
 void MovieToplevel::checkNonNegative(int32_t value, const char* parameter)
 {
     if (value < 0)
-        throwRangeError(2027, core()->errorArgumentText(value), core()->errorArgumentText(parameter));
+        throwRangeError(
+            ScriptError::NegativeArgument, core()->errorArgumentText(value), core()->errorArgumentText(parameter));
 }
 
 void MovieToplevel::checkArgumentCount(int given, int required)
 {
     if (given < required)
-        throwArgumentError(2001, core()->errorArgumentText(given), core()->errorArgumentText(required));
+        throwArgumentError(
+            ScriptError::TooFewArguments, core()->errorArgumentText(given), core()->errorArgumentText(required));
 }
 
 String* MovieToplevel::lookupEnumName(const EnumName* table, const char* parameter, int value)
@@ -193,7 +195,7 @@ String* MovieToplevel::lookupEnumName(const EnumName* table, const char* paramet
         if (table->value == value)
             return core()->internStringLatin1(table->text);
     }
-    throwArgumentErrorNamed(2008, parameter);
+    throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, parameter);
 }
 
 int MovieToplevel::lookupEnumValue(const EnumName* table, const char* parameter, const String* text)
@@ -203,21 +205,25 @@ int MovieToplevel::lookupEnumValue(const EnumName* table, const char* parameter,
         if (text->equalsLatin1(table->text))
             return table->value;
     }
-    throwArgumentErrorNamed(2008, parameter);
+    throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, parameter);
 }
 
 int MovieToplevel::blendModeFromString(const String* name)
 {
     const int mode = name->equalsLatin1("shader") ? int(kBlendShader) : BlendModeFromName(Utf8StringCopy(name).c_str());
     if (mode < 0)
-        throwArgumentErrorNamed(2008, "blendMode");
+        throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "blendMode");
     return mode;
 }
 
 void MovieToplevel::throwAccessError(int result)
 {
-    static constexpr int kErrors[] = { 2000, 2000, 2121, 2122, 2123, 2148, 2028, 2147, 2146, 2156, 2169, 2176, 3345 };
-    throwSecurityError(result > 0 && result < int(std::size(kErrors)) ? kErrors[result] : 2000);
+    static constexpr ScriptError kErrors[] = { ScriptError::NoCodeContext, ScriptError::NoCodeContext,
+        ScriptError::AccessOtherDomain, ScriptError::AccessPolicyNotAsked, ScriptError::AccessPolicyRefuses,
+        ScriptError::AccessLocalResource, ScriptError::AccessNetworkResource, ScriptError::AccessForbiddenScheme,
+        ScriptError::AccessNetworkingMode, ScriptError::AccessForbiddenPort, ScriptError::AccessOperation,
+        ScriptError::AccessNeedsUserAction, ScriptError::AccessOtherReason };
+    throwSecurityError(result > 0 && result < int(std::size(kErrors)) ? kErrors[result] : ScriptError::NoCodeContext);
 }
 
 void MovieToplevel::requireAccess(const SecurityContext* accessed)
@@ -231,7 +237,7 @@ void MovieToplevel::requireAccess(const SecurityContext* accessed)
 void MovieToplevel::arrayToFloats(VMObject* array, float* values, uint32_t count)
 {
     if (!array || !array->asArrayObject())
-        throwArgumentError(2005);
+        throwArgumentError(ScriptError::WrongParameterType);
     for (uint32_t i = 0; i < count; i++)
         values[i] = i < array->getLength() ? float(array->getPropertyByIndex(i).toNumber()) : 0;
 }
@@ -274,7 +280,7 @@ Atom MovieToplevel::findDefinition(ScriptDomainEnv* domainEnv, String* name)
 Atom MovieToplevel::getDefinitionByName(ScriptDomainEnv* domainEnv, String* name)
 {
     if (!name)
-        throwArgumentError(1507);
+        throwArgumentError(ScriptError::NameIsNull);
     constexpr std::string_view kVector = "Vector.<";
     const int start = name->indexOfLatin1(kVector.data(), int(kVector.size()));
     const bool isVector = start >= 0 && name->length() >= 10 && name->codeUnitAt(name->length() - 1) == '>';
@@ -287,7 +293,7 @@ Atom MovieToplevel::getDefinitionByName(ScriptDomainEnv* domainEnv, String* name
     }
     const Atom found = findDefinition(domainEnv, name);
     if (found.isNullOrUndefined())
-        throwReferenceErrorForName(2131, name);
+        throwReferenceErrorForName(ScriptError::DefinitionNotFound, name);
     return found;
 }
 
@@ -296,7 +302,7 @@ ClassClosure* MovieToplevel::resolveClassByName(ScriptDomainEnv* domainEnv, Stri
     const Atom found = findDefinition(domainEnv, name);
     ClassClosure* const cls = found.isObject() ? found.object()->asClassClosure() : nullptr;
     if (!cls)
-        throwReferenceErrorForName(1014, name);
+        throwReferenceErrorForName(ScriptError::ClassNotFound, name);
     return cls;
 }
 
@@ -328,7 +334,8 @@ CharacterDef* MovieToplevel::findCharacterByName(Traits* type, int kind)
             return found;
         if (movie == movie->player->RootMovie())
             movie->player->SetPlayerAbortStatus(true);
-        core()->throwErrorV(playerClass<"InvalidSWFError">(), 2136, core()->strings.empty, nullptr, nullptr);
+        core()->throwErrorV(
+            playerClass<"InvalidSWFError">(), ScriptError::WrongSymbolClass, core()->strings.empty, nullptr, nullptr);
     }
     return nullptr;
 }

@@ -54,7 +54,7 @@ public:
     void startPlayerClasses(AbcPool* pool, PlayerCodeContext* context);    // once
     ScriptDomainEnv* playerDomainEnv() const { return m_playerDomainEnv; } // movies' domains stand on it
 
-    // --- Whose code runs; SecurityError 2000 when none does
+    // --- Whose code runs; NoCodeContext when none does
 
     PlayerCodeContext* getCurrentCodeContext();
     SecurityContext* getCurrentSecurityContext();
@@ -73,13 +73,16 @@ public:
     void checkArgumentCount(int given, int required);
     String* lookupEnumName(const EnumName* table, const char* parameter, int value);
     int lookupEnumValue(const EnumName* table, const char* parameter, const String* text);
-    int blendModeFromString(const String* name);         // 2008
+    int blendModeFromString(const String* name);         // NotAnAcceptedValue
     [[noreturn]] void throwAccessError(int result);      // an AccessResult
     void requireAccess(const SecurityContext* accessed); // of the running code
     // The first elements as numbers, 0 for those that are missing.
     void arrayToFloats(VMObject* array, float* values, uint32_t count);
-    [[noreturn]] void throwIllegalOperationError(int id) { throwErrorOfClass(CoreClass::IllegalOperationError, id); }
-    [[noreturn]] void throwSecurityError(int id) { throwErrorOfClass(CoreClass::SecurityError, id); }
+    [[noreturn]] void throwIllegalOperationError(ScriptError id)
+    {
+        throwErrorOfClass(CoreClass::IllegalOperationError, id);
+    }
+    [[noreturn]] void throwSecurityError(ScriptError id) { throwErrorOfClass(CoreClass::SecurityError, id); }
 
     // --- Objects
 
@@ -88,17 +91,17 @@ public:
 
     // --- Definitions by name
 
-    // As the functions of that name answer, also for vector types; 2131 when nobody defines it.
+    // As the functions of that name answer, also for vector types; DefinitionNotFound when nobody defines it.
     Atom getDefinitionByName(ScriptDomainEnv* domainEnv, String* name);
     // "package.Class" or "package::Class"; the null atom when nobody defines it.
     Atom findDefinition(ScriptDomainEnv* domainEnv, String* name);
-    ClassClosure* resolveClassByName(ScriptDomainEnv* domainEnv, String* name); // 1014
+    ClassClosure* resolveClassByName(ScriptDomainEnv* domainEnv, String* name); // ClassNotFound
 
     // --- Classes of library symbols
 
     void registerMovie(ScriptPlayer* movie); // whose symbols take part
     // Of the class or the nearest base that a symbol is linked to. Kind -1: any; one of
-    // another kind raises 2136.
+    // another kind raises WrongSymbolClass.
     CharacterDef* findCharacterByName(Traits* type, int kind);
     ClassClosure* findSymbolClass(CharacterDef* character); // null without one
 

@@ -91,9 +91,9 @@ public:
     void unlinkSymbolClass(CharacterDef* character) override;
     CharacterDef* findCharacterByName(ScriptThread* movie, const char* className) override;
     void makeLoaderInfo(ScriptThread* movie) override;
-    void dispatchIOError(ScriptThread* movie, int errorId) override;
+    void dispatchIOError(ScriptThread* movie, ScriptError error) override;
     void flushCaches() override { VMCore::flushCaches(); }
-    void throwError(int errorId) override;
+    void throwError(ScriptError error) override;
     bool startWatchdog() override;
     void stopWatchdog() override;
     void pauseWatchdog() override;

@@ -79,7 +79,7 @@ double Amf3Input::readBigEndian()
 void Amf3Input::requireEach(uint32_t count, uint32_t bytes)
 {
     if (uint64_t(count) * bytes > available())
-        m_toplevel->throwEOFError(2030);
+        m_toplevel->throwEOFError(ScriptError::EndOfData);
 }
 
 bool Amf3Input::readReference(uint32_t& head, Atom& value)
@@ -89,7 +89,7 @@ bool Amf3Input::readReference(uint32_t& head, Atom& value)
     if (word & 1)
         return false;
     if (head >= m_objects.length())
-        m_toplevel->throwRangeError(2006);
+        m_toplevel->throwRangeError(ScriptError::OutOfRange);
     value = m_objects.at(head);
     return true;
 }
@@ -120,7 +120,7 @@ String* Amf3Input::readString()
     const uint32_t head = word >> 1;
     if (!(word & 1)) {
         if (head >= m_strings.length())
-            m_toplevel->throwRangeError(2006);
+            m_toplevel->throwRangeError(ScriptError::OutOfRange);
         return m_strings.at(head);
     }
     if (head == 0)
@@ -178,7 +178,7 @@ Atom Amf3Input::readValue()
     case Amf3Marker::Dictionary:
         return readDictionary();
     }
-    m_toplevel->throwRangeError(2006);
+    m_toplevel->throwRangeError(ScriptError::OutOfRange);
 }
 
 static VMObject* Construct(ClassClosure* cls, Atom argument)
@@ -297,7 +297,7 @@ Atom Amf3Input::readDictionary()
         if (key.isString())
             key = Atom::Of(m_core->internString(key.string()));
         else if (!key.isObject())
-            m_toplevel->throwArgumentError(2004);
+            m_toplevel->throwArgumentError(ScriptError::InvalidParameter);
         dictionary->setPropertyByName(key, readValue());
     }
     return result;
@@ -330,14 +330,14 @@ Amf3Input::TypeInfo* Amf3Input::readType(uint32_t head)
     const uint32_t index = head >> 1;
     if (!(head & 1)) {
         if (index >= m_types.length())
-            m_toplevel->throwRangeError(2006);
+            m_toplevel->throwRangeError(ScriptError::OutOfRange);
         return m_types.at(index);
     }
     String* const alias = readString();
     ClassClosure* const cls = m_toplevel->getAliasClass(alias);
     TypeInfo* const type = new (m_core->collector, kGCRecord | kGCFinalize) TypeInfo(cls, index);
     if (type->isExternalizable && !AmfTraitsInfo::isExternalizable(cls->instanceTraits()))
-        m_toplevel->throwArgumentError(2173, m_core->errorArgumentText(alias));
+        m_toplevel->throwArgumentError(ScriptError::NotExternalizable, m_core->errorArgumentText(alias));
     if (!m_types.data())
         m_types.init(m_core->collector, 64);
     m_types.add(type);

@@ -32,7 +32,7 @@ protected:
     // The head of a value that may be a reference. True: it was one, to this value;
     // otherwise head is what else it says.
     bool readReference(uint32_t& head, Atom& value);
-    void requireEach(uint32_t count, uint32_t bytes); // 2030 unless each of them can be there
+    void requireEach(uint32_t count, uint32_t bytes); // EndOfData unless each of them can be there
     String* readText(uint32_t byteCount);
     String* readString();             // may be a reference; interned
     Atom addObject(VMObject* object); // gives it the next index

@@ -49,7 +49,7 @@ void Amf3Output::writeObject(Atom value)
 void Amf3Output::writeU29(uint32_t value)
 {
     if (value > kMaxU29)
-        m_toplevel->throwRangeError(2006);
+        m_toplevel->throwRangeError(ScriptError::OutOfRange);
     uint8_t bytes[4];
     uint32_t count = 0;
     if (value >= 1 << 21) { // the fourth byte has 8 bits
@@ -70,7 +70,7 @@ void Amf3Output::writeU29(uint32_t value)
 void Amf3Output::writeCount(uint32_t count)
 {
     if (count > kMaxU29 >> 1)
-        m_toplevel->throwRangeError(2006);
+        m_toplevel->throwRangeError(ScriptError::OutOfRange);
     writeU29(count << 1 | 1);
 }
 
@@ -154,7 +154,7 @@ void Amf3Output::writeValue(Atom value)
     } else if (value.isObject()) {
         writeObjectValue(value.object());
     } else {
-        m_toplevel->throwArgumentError(2004);
+        m_toplevel->throwArgumentError(ScriptError::InvalidParameter);
     }
 }
 

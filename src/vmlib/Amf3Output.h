@@ -54,7 +54,7 @@ protected:
     virtual bool writeSpecially(Atom) { return false; }
 
     void writeMarker(Amf3Marker marker) { writeByte(int32_t(marker)); }
-    void writeU29(uint32_t value);           // 2006 beyond 29 bits
+    void writeU29(uint32_t value);           // OutOfRange beyond 29 bits
     void writeCount(uint32_t count);         // of what follows, where a reference could stand
     bool writeReference(VMObject* object);   // false: it is new, and its contents come next
     void writeString(String* text);          // a reference from the second time on

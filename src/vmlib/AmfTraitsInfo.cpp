@@ -16,7 +16,7 @@ AmfTraitsInfo::AmfTraitsInfo(Toplevel* toplevel, Traits* type, bool mayWriteItse
     if (!m_isExternalizable)
         collectNames(type);
     else if (m_alias->isEmpty())
-        toplevel->throwArgumentError(2004);
+        toplevel->throwArgumentError(ScriptError::InvalidParameter);
 }
 
 bool AmfTraitsInfo::gcTrace(Collector* collector, uint32_t)

@@ -10,7 +10,7 @@ class Traits;
 // variables, and pairs of getter and setter, but those marked as transient.
 class AmfTraitsInfo final : public CollectedObject {
 public:
-    // Objects that write themselves need an alias: 2004.
+    // Objects that write themselves need an alias: InvalidParameter.
     // Where objects never do, each one has members.
     AmfTraitsInfo(Toplevel* toplevel, Traits* type, bool mayWriteItself = true);
     bool gcTrace(Collector* collector, uint32_t cursor) override;

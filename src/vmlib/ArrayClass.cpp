@@ -62,7 +62,7 @@ ArrayObject* ArrayClass::asArrayObject(Atom value)
 void ArrayClass::copyElements(VMObject* source, uint32_t from, uint32_t count, ArrayObject* target, uint32_t to)
 {
     if (uint64_t(to) + count > UINT32_MAX)
-        toplevel()->throwRangeError(1005, core()->errorArgumentText(count));
+        toplevel()->throwRangeError(ScriptError::ArrayTooLong, core()->errorArgumentText(count));
     ElementLoop loop(toplevel());
     for (uint32_t i = 0; i < count; i++) {
         const Atom value = source->getPropertyByIndex(from + i);
@@ -227,7 +227,7 @@ ArrayObject* ArrayClass::_splice(Atom receiver, ArrayObject* arguments)
         return removed;
     const uint64_t newLength = uint64_t(length) - deleted + inserted;
     if (newLength > UINT32_MAX)
-        toplevel()->throwRangeError(1005, core()->errorArgumentText(inserted));
+        toplevel()->throwRangeError(ScriptError::ArrayTooLong, core()->errorArgumentText(inserted));
     copyElements(object, start, deleted, removed, 0);
     if (inserted != deleted)
         moveElements(object, start + deleted, start + inserted, length - start - deleted);
@@ -299,7 +299,7 @@ void ArrayClass::refuseBoundCallback(FunctionObject* callback, Atom thisValue)
 {
     if (callback && !thisValue.isNull()
         && toplevel()->getClass(CoreClass::MethodClosure)->isInstance(Atom::Of(callback)))
-        toplevel()->throwTypeError(1510);
+        toplevel()->throwTypeError(ScriptError::CallbackIsBound);
 }
 
 bool ArrayClass::_every(Atom receiver, FunctionObject* callback, Atom thisValue)
@@ -364,12 +364,13 @@ Atom ArrayClass::_sort(Atom receiver, ArrayObject* arguments)
 
     Traits* const functionType = core()->types[BuiltinType::Function];
     if (!first.isObject())
-        toplevel()->throwTypeError(1034, core()->errorArgumentText(first), core()->errorArgumentText(functionType));
+        toplevel()->throwTypeError(
+            ScriptError::WrongType, core()->errorArgumentText(first), core()->errorArgumentText(functionType));
     FunctionObject* const function = toplevel()->coerceAtom(first, functionType).object()->asFunctionObject();
     const Atom options = count > 1 ? arguments->getPropertyByIndex(1) : Atom::OfInt(0);
     if (!options.isNumber())
-        toplevel()->throwTypeError(
-            1034, core()->errorArgumentText(options), core()->errorArgumentText(core()->types[BuiltinType::Number]));
+        toplevel()->throwTypeError(ScriptError::WrongType, core()->errorArgumentText(options),
+            core()->errorArgumentText(core()->types[BuiltinType::Number]));
     return ArraySort(receiver.object(), uint32_t(options.toInt32()), function).run();
 }
 

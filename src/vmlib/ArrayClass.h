@@ -38,6 +38,6 @@ public:
 
 private:
     static ScriptVTable* prepareCreation(ScriptVTable* classVTable);
-    void refuseBoundCallback(FunctionObject* callback, Atom thisValue); // 1510
+    void refuseBoundCallback(FunctionObject* callback, Atom thisValue); // CallbackIsBound
     void copyElements(VMObject* source, uint32_t from, uint32_t count, ArrayObject* target, uint32_t to);
 };

@@ -371,7 +371,7 @@ uint32_t ArrayObject::unshift(const Atom* values, int count)
         return getLength();
     const uint32_t added = uint32_t(count);
     if (m_length > UINT32_MAX - added)
-        toplevel()->throwRangeError(1005);
+        toplevel()->throwRangeError(ScriptError::ArrayTooLong);
     if (isDense()) {
         dropShifted();
         const uint32_t gap = uint32_t(m_denseStart);

@@ -125,8 +125,8 @@ Atom ArraySort::keyOf(Atom value)
 void ArraySort::checkNumber(Atom value)
 {
     if (!value.isNumber() && std::isnan(value.toNumber()))
-        m_toplevel->throwTypeError(
-            1034, m_core->errorArgumentText(value), m_core->errorArgumentText(m_core->types[BuiltinType::Number]));
+        m_toplevel->throwTypeError(ScriptError::WrongType, m_core->errorArgumentText(value),
+            m_core->errorArgumentText(m_core->types[BuiltinType::Number]));
 }
 
 void ArraySort::mergeSort(uint32_t count)

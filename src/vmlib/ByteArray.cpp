@@ -78,7 +78,7 @@ void ByteArrayObject::replaceBytes(uint8_t* data, uint32_t capacity, uint32_t le
 void ByteArrayObject::reserve(uint32_t capacity)
 {
     if (capacity >= kTooLarge)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     if (capacity <= m_capacity && !m_owner)
         return;
     const uint64_t doubled = std::max<uint64_t>({ uint64_t(m_capacity) * 2, capacity, 4096 });
@@ -89,7 +89,7 @@ void ByteArrayObject::reserve(uint32_t capacity)
         data = FixedAlloc(newCapacity, kZeroFill | kMayFail);
     }
     if (!data)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     if (m_length)
         memcpy(data, m_data, m_length);
     replaceBytes(static_cast<uint8_t*>(data), newCapacity, m_length);
@@ -116,7 +116,7 @@ void ByteArrayObject::adoptBorrowed(const uint8_t* data, uint32_t length, Counte
 void ByteArrayObject::set_length(uint32_t length)
 {
     if (length < ScriptDomainEnv::kMinMemory && isDomainMemory())
-        toplevel()->throwRangeError(1506);
+        toplevel()->throwRangeError(ScriptError::OutsideDomainMemory);
     if (length > m_length) {
         reserve(length);
         memset(m_data + m_length, 0, length - m_length);
@@ -129,7 +129,7 @@ void ByteArrayObject::set_length(uint32_t length)
 void ByteArrayObject::clear()
 {
     if (isDomainMemory())
-        toplevel()->throwRangeError(1506);
+        toplevel()->throwRangeError(ScriptError::OutsideDomainMemory);
     releaseBytes();
     m_position = 0;
 }
@@ -148,7 +148,7 @@ void ByteArrayObject::write(const void* source, uint32_t count)
     if (count == 0)
         return;
     if (count > UINT32_MAX - m_position)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     // Making room moves the bytes, and they may be what is written.
     const uintptr_t offset = uintptr_t(source) - uintptr_t(m_data);
     const bool isOwn = m_data && offset < m_length;
@@ -180,7 +180,7 @@ void ByteArrayObject::setPropertyByIndex(uint32_t index, Atom value)
 {
     const uint8_t byte = uint8_t(value.toInt32()); // may run script that changes the length
     if (index == UINT32_MAX)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     if (index >= m_length)
         set_length(index + 1);
     makeWritable()[index] = byte;
@@ -218,7 +218,7 @@ String* ByteArrayObject::_toString()
 {
     VMCore* const core = toplevel()->core();
     if (m_length > INT32_MAX) // no text is that long
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     if (m_length >= 3) {
         if (memcmp(m_data, "\xef\xbb\xbf", 3) == 0)
             return core->newStringUTF8(reinterpret_cast<const char*>(m_data + 3), int(m_length - 3));
@@ -242,7 +242,7 @@ int ByteArrayObject::windowBitsOf(String* algorithm)
     if (algorithm->equalsLatin1("zlib"))
         return MAX_WBITS;
     if (!algorithm->equalsLatin1("deflate"))
-        toplevel()->throwIOError(2058);
+        toplevel()->throwIOError(ScriptError::WrongCompressedData);
     return -MAX_WBITS; // without header
 }
 
@@ -253,7 +253,7 @@ void ByteArrayObject::_compress(String* algorithm)
         return;
     z_stream stream = {};
     if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, windowBits, 8, Z_DEFAULT_STRATEGY) != Z_OK)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     const uint64_t capacity = deflateBound(&stream, m_length);
     void* const result = capacity < kTooLarge ? FixedAlloc(capacity, kMayFail) : nullptr;
     if (result) {
@@ -265,10 +265,10 @@ void ByteArrayObject::_compress(String* algorithm)
     }
     deflateEnd(&stream);
     if (!result)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     if (stream.total_out < ScriptDomainEnv::kMinMemory && isDomainMemory()) {
         FixedFree(result);
-        toplevel()->throwRangeError(1506);
+        toplevel()->throwRangeError(ScriptError::OutsideDomainMemory);
     }
     replaceBytes(static_cast<uint8_t*>(result), uint32_t(capacity), uint32_t(stream.total_out));
     m_position = m_length;
@@ -305,7 +305,7 @@ void ByteArrayObject::_uncompress(String* algorithm)
         return;
     z_stream stream = {};
     if (inflateInit2(&stream, windowBits) != Z_OK)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     stream.next_in = m_data;
     stream.avail_in = m_length;
     Inflated result;
@@ -328,10 +328,10 @@ void ByteArrayObject::_uncompress(String* algorithm)
     if (status != Z_STREAM_END || isTooShort) {
         FixedFree(result.data);
         if (!hasRoom || status == Z_MEM_ERROR)
-            toplevel()->throwMemoryError(1000);
+            toplevel()->throwMemoryError(ScriptError::OutOfMemory);
         if (status != Z_STREAM_END)
-            toplevel()->throwIOError(2058);
-        toplevel()->throwRangeError(1506);
+            toplevel()->throwIOError(ScriptError::WrongCompressedData);
+        toplevel()->throwRangeError(ScriptError::OutsideDomainMemory);
     }
     replaceBytes(result.data, result.capacity, result.length);
     m_position = 0;

@@ -35,9 +35,9 @@ public:
     uint32_t get_position() const { return m_position; }
     void set_position(uint32_t position) { m_position = position; } // may lie behind the end
     uint32_t get_bytesAvailable() { return available(); }
-    void clear(); // 1506 while it is domain memory
+    void clear(); // OutsideDomainMemory while it is domain memory
     void _compress(String* algorithm);
-    void _uncompress(String* algorithm); // 2058, and nothing changed, for other data
+    void _uncompress(String* algorithm); // WrongCompressedData, and nothing changed, for other data
     String* _toString();
 
     // --- Bytes by index

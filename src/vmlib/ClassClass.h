@@ -8,5 +8,5 @@ class ClassClass final : public ClassClosure {
 public:
     using ClassClosure::ClassClosure;
 
-    Atom construct(int, Atom*) override { toplevel()->throwTypeError(1115); }
+    Atom construct(int, Atom*) override { toplevel()->throwTypeError(ScriptError::PropertyIsNoConstructor); }
 };

@@ -26,14 +26,14 @@ void DataStream::set_endian(String* endian)
         toplevel()->throwNullArgumentError("endian");
     const bool isLittleEndian = endian->equalsLatin1("littleEndian");
     if (!isLittleEndian && !endian->equalsLatin1("bigEndian"))
-        toplevel()->throwArgumentErrorNamed(2008, "type");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "type");
     m_isLittleEndian = isLittleEndian;
 }
 
 void DataStream::set_objectEncoding(uint32_t encoding)
 {
     if (encoding != kAmf0 && encoding != kAmf3)
-        toplevel()->throwArgumentErrorNamed(2008, "objectEncoding");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "objectEncoding");
     m_objectEncoding = encoding;
 }
 
@@ -58,7 +58,7 @@ template <class T> T DataStream::swapped(T value) const
 void DataInput::require(uint32_t count)
 {
     if (available() < count)
-        toplevel()->throwEOFError(2030);
+        toplevel()->throwEOFError(ScriptError::EndOfData);
 }
 
 template <class T> T DataInput::readNumber()
@@ -97,7 +97,7 @@ String* DataInput::readUTFBytes(uint32_t count)
         read(words, count);
         size_t length = strnlen(text, count);
         if (length > INT32_MAX)
-            toplevel()->throwMemoryError(1000);
+            toplevel()->throwMemoryError(ScriptError::OutOfMemory);
         if (length > 2 && memcmp(text, "\xef\xbb\xbf", 3) == 0) {
             text += 3;
             length -= 3;
@@ -130,7 +130,7 @@ void DataInput::readBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t leng
     require(length);
     const uint32_t count = length ? length : available();
     if (count > UINT32_MAX - offset)
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     if (offset + count > bytes->get_length())
         bytes->set_length(offset + count);
     if (count)
@@ -168,7 +168,7 @@ void DataOutput::writeUTF(String* text)
         toplevel()->throwNullArgumentError("value");
     const Utf8StringCopy bytes(text);
     if (bytes.length() > 0xffff)
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     writeShort(bytes.length());
     write(bytes.c_str(), uint32_t(bytes.length()));
 }
@@ -209,7 +209,7 @@ void DataOutput::writeBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t le
     const uint32_t start = std::min(offset, bytes->get_length());
     const uint32_t rest = bytes->get_length() - start;
     if (length > rest)
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     const uint32_t count = length ? length : rest;
     if (count)
         write(bytes->data() + start, count);

@@ -16,9 +16,9 @@ public:
     virtual Toplevel* toplevel() const = 0; // whose errors are raised
 
     String* get_endian() const;      // "bigEndian" or "littleEndian"
-    void set_endian(String* endian); // 2007, 2008
+    void set_endian(String* endian); // NullArgument, NotAnAcceptedValue
     uint32_t get_objectEncoding() const { return m_objectEncoding; }
-    void set_objectEncoding(uint32_t encoding); // 2008
+    void set_objectEncoding(uint32_t encoding); // NotAnAcceptedValue
     void copySettings(const DataStream& other);
 
 protected:
@@ -32,7 +32,7 @@ private:
     uint32_t m_objectEncoding = kAmf3;
 };
 
-// Reading more than there is raises 2030 and takes nothing.
+// Reading more than there is raises EndOfData and takes nothing.
 class DataInput : public virtual DataStream {
 public:
     virtual uint32_t available() = 0;
@@ -74,10 +74,10 @@ public:
     void writeUnsignedInt(uint32_t value) { writeNumber(value); }
     void writeFloat(double value) { writeNumber(float(value)); }
     void writeDouble(double value) { writeNumber(value); }
-    void writeUTF(String* text); // 2006 beyond 65535 bytes
+    void writeUTF(String* text); // OutOfRange beyond 65535 bytes
     void writeUTFBytes(String* text);
     void writeMultiByte(String* text, String* charSet);
-    // From the offset in the array. Length 0: the rest; 2006 when it has less.
+    // From the offset in the array. Length 0: the rest; OutOfRange when it has less.
     void writeBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length);
     virtual void writeObject(Atom value);
 

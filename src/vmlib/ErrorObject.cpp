@@ -14,7 +14,7 @@ ErrorClass::ErrorClass(ScriptVTable* classVTable)
 
 String* ErrorClass::getErrorMessage(int32_t id)
 {
-    return core()->getErrorMessage(id);
+    return core()->getErrorMessage(ScriptError(id));
 }
 
 ErrorObject::ErrorObject(ScriptVTable* vtable, VMObject* prototype)

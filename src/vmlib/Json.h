@@ -15,8 +15,8 @@ public:
     }
 
     // Natives
-    Atom parseCore(String* text); // 1132 for anything else
+    Atom parseCore(String* text); // JsonWrongText for anything else
     // names: the properties to write, null for all; replacer: may be null. Null when the
-    // value can't be written; 1129 for one that contains itself.
+    // value can't be written; JsonCycle for one that contains itself.
     String* stringifySpecializedToString(Atom value, ArrayObject* names, FunctionObject* replacer, String* gap);
 };

@@ -31,7 +31,7 @@ private:
     static constexpr uint32_t kKept = 12;
     static constexpr size_t kKnownKeys = 64;
 
-    [[noreturn]] void fail() { m_toplevel->throwErrorOfClass(CoreClass::SyntaxError, 1132); }
+    [[noreturn]] void fail() { m_toplevel->throwErrorOfClass(CoreClass::SyntaxError, ScriptError::JsonWrongText); }
     Unit skipSpace();           // gives the next unit, 0 at the end
     bool hasMore(char closing); // behind a member
     void expectWord(const char* word);

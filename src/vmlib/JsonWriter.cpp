@@ -248,7 +248,7 @@ void JsonWriter::writeValue(Atom value, const Path* path)
     VMObject* const object = value.object();
     for (const Path* outer = path; outer; outer = outer->outer) {
         if (outer->object == object)
-            m_toplevel->throwTypeError(1129);
+            m_toplevel->throwTypeError(ScriptError::JsonCycle);
     }
     const Path here { object, path };
     if (object->asArrayObject() || object->traits()->isVector())

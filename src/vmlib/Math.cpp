@@ -16,11 +16,11 @@ MathClass::MathClass(ScriptVTable* classVTable)
 
 Atom MathClass::call(int, Atom*)
 {
-    toplevel()->throwTypeError(1075);
+    toplevel()->throwTypeError(ScriptError::MathIsNoFunction);
 }
 Atom MathClass::construct(int, Atom*)
 {
-    toplevel()->throwTypeError(1076);
+    toplevel()->throwTypeError(ScriptError::MathIsNoConstructor);
 }
 
 // --- Smallest and largest

@@ -7,8 +7,8 @@ class MathClass final : public ClassClosure {
 public:
     explicit MathClass(ScriptVTable* classVTable);
 
-    Atom call(int argc, Atom* argv) override;      // 1075
-    Atom construct(int argc, Atom* argv) override; // 1076
+    Atom call(int argc, Atom* argv) override;      // MathIsNoFunction
+    Atom construct(int argc, Atom* argv) override; // MathIsNoConstructor
 
     // Of exactly two numbers. Which of two zeros wins depends on the running code.
     double _min(double x, double y);

@@ -21,6 +21,6 @@ Atom NamespaceClass::construct(int argc, Atom* argv)
         return Atom::Of(core->newNamespaceFromValue(argc ? argv[1] : Atom::Of(core->strings.empty)));
     Namespace* const ns = core->newNamespaceFromValues(argv[1], argv[2]);
     if (!ns)
-        toplevel()->throwTypeError(1098);
+        toplevel()->throwTypeError(ScriptError::PrefixWithoutNamespace);
     return Atom::Of(ns);
 }

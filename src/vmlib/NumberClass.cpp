@@ -28,7 +28,7 @@ String* NumberClass::_numberToString(double value, int32_t radix)
     if (radix == 10 || !std::isfinite(value))
         return core()->doubleToString(value);
     if (radix < 2 || radix > 36)
-        toplevel()->throwRangeError(1003);
+        toplevel()->throwRangeError(ScriptError::WrongRadix);
     return doubleToStringRadix(core(), value, radix);
 }
 
@@ -37,7 +37,7 @@ String* NumberClass::_convert(double value, int32_t precision, int32_t mode)
     const NumberFormat format = NumberFormat(mode);
     const int first = format == NumberFormat::Precision ? 1 : 0;
     if (precision < first || precision > first + 20)
-        toplevel()->throwRangeError(1002);
+        toplevel()->throwRangeError(ScriptError::WrongPrecision);
     return formatNumber(core(), value, format, precision);
 }
 

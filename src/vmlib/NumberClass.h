@@ -11,8 +11,8 @@ public:
     Atom construct(int argc, Atom* argv) override;
 
     double _minValue();                                              // above 0
-    String* _numberToString(double value, int32_t radix);            // 1003
-    String* _convert(double value, int32_t precision, int32_t mode); // of NumberFormat; 1002
+    String* _numberToString(double value, int32_t radix);            // WrongRadix
+    String* _convert(double value, int32_t precision, int32_t mode); // of NumberFormat; WrongPrecision
 };
 
 class IntClass final : public ClassClosure {

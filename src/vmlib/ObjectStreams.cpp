@@ -41,7 +41,7 @@ void ObjectInputObject::set_objectEncoding(uint32_t encoding)
 Atom ObjectInputObject::readObject()
 {
     if (!m_input)
-        toplevel()->throwEOFError(2030);
+        toplevel()->throwEOFError(ScriptError::EndOfData);
     return m_input->readObject();
 }
 

@@ -537,7 +537,7 @@ Atom RegExpClass::construct(int argc, Atom* argv)
     const Atom options = argc > 1 ? argv[2] : kUndefinedAtom;
     if (isInstance(pattern)) {
         if (!options.isUndefined())
-            toplevel()->throwTypeError(1100);
+            toplevel()->throwTypeError(ScriptError::RegExpHasFlags);
         return Atom::Of(make(static_cast<const RegExpObject*>(pattern.object())));
     }
     String* const source = pattern.isUndefined() ? core()->internCString("") : core()->toStringValue(pattern);

@@ -27,7 +27,8 @@ VectorObject* VectorBaseClass::newVector(uint32_t length, bool isFixed)
 Atom VectorBaseClass::construct(int argc, Atom* argv)
 {
     if (argc > 2)
-        toplevel()->throwArgumentError(1063, core()->errorArgumentText(2), core()->errorArgumentText(argc));
+        toplevel()->throwArgumentError(
+            ScriptError::WrongArgumentCount, core()->errorArgumentText(2), core()->errorArgumentText(argc));
     const uint32_t length = argc > 0 ? argv[1].toUint32() : 0;
     return Atom::Of(newVector(length, argc > 1 && argv[2].toBoolean()));
 }
@@ -35,17 +36,17 @@ Atom VectorBaseClass::construct(int argc, Atom* argv)
 Atom VectorBaseClass::call(int argc, Atom* argv)
 {
     if (argc != 1)
-        toplevel()->throwArgumentError(1112, core()->errorArgumentText(argc));
+        toplevel()->throwArgumentError(ScriptError::ConversionTakesOneValue, core()->errorArgumentText(argc));
     if (isInstance(argv[1]))
         return argv[1];
     if (!argv[1].isObject())
         toplevel()->throwTypeError(
-            1034, core()->errorArgumentText(argv[1]), core()->errorArgumentText(instanceTraits()));
+            ScriptError::WrongType, core()->errorArgumentText(argv[1]), core()->errorArgumentText(instanceTraits()));
     VMObject* const source = argv[1].object();
     VectorObject* const vector = newVector(0, false);
     const uint32_t count = source->getLength();
     if (count > kMaxListLength)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     ElementLoop loop(toplevel());
     for (uint32_t i = 0; i < count; i++) {
         vector->setPropertyByIndex(i, source->getPropertyByIndex(i));
@@ -94,12 +95,13 @@ bool VectorClass::gcTrace(Collector* collector, uint32_t cursor)
 Atom VectorClass::applyTypeArguments(int argc, Atom* argv)
 {
     if (argc != 1)
-        toplevel()->throwTypeError(1128, instanceTraits()->name, core()->errorArgumentText(argc));
+        toplevel()->throwTypeError(
+            ScriptError::WrongTypeCount, instanceTraits()->name, core()->errorArgumentText(argc));
     if (argv[0].isNullOrUndefined())
         return Atom::Of(applyType(nullptr));
     ClassClosure* const cls = argv[0].isObject() ? argv[0].object()->asClassClosure() : nullptr;
     if (!cls || !cls->instanceTraits())
-        toplevel()->throwVerifyError(1107);
+        toplevel()->throwVerifyError(ScriptError::CorruptBytecode);
     return Atom::Of(applyType(cls));
 }
 

@@ -53,7 +53,8 @@ VectorObject::NameKind VectorObject::classify(Atom name, uint32_t& index)
 void VectorObject::refuseNumber(Atom name)
 {
     if (core()->currentCompatibility()->has(kNumbersAreIndexes))
-        toplevel()->throwRangeError(1125, core()->errorArgumentText(name), core()->errorArgumentText(getLength()));
+        toplevel()->throwRangeError(
+            ScriptError::OutsideVector, core()->errorArgumentText(name), core()->errorArgumentText(getLength()));
 }
 
 Atom VectorObject::getPropertyByName(Atom name)
@@ -65,7 +66,7 @@ Atom VectorObject::getPropertyByName(Atom name)
     if (kind != NameKind::Ordinary)
         refuseNumber(name);
     if (kind == NameKind::Fraction)
-        toplevel()->throwReferenceErrorForName(1069, core()->toStringValue(name), traits());
+        toplevel()->throwReferenceErrorForName(ScriptError::PropertyNotFound, core()->toStringValue(name), traits());
     return VMObject::getPropertyByName(name);
 }
 
@@ -104,7 +105,7 @@ Atom VectorObject::valueAtIndex(int index)
 
 // --- Shared by the forms
 
-uint32_t VectorObject::toIndex(double index, int refusal)
+uint32_t VectorObject::toIndex(double index, ScriptError refusal)
 {
     if (index >= 0 && index < UINT32_MAX && index == uint32_t(index))
         return uint32_t(index);
@@ -115,7 +116,7 @@ uint32_t VectorObject::toIndex(double index, int refusal)
 
 Atom VectorObject::construct(int, Atom*)
 {
-    toplevel()->throwTypeError(1007);
+    toplevel()->throwTypeError(ScriptError::NotAConstructor);
 }
 
 VectorObject* VectorObject::newThisType()
@@ -126,18 +127,19 @@ VectorObject* VectorObject::newThisType()
 void VectorObject::checkNotFixed()
 {
     if (m_isFixed)
-        toplevel()->throwRangeError(1126);
+        toplevel()->throwRangeError(ScriptError::VectorIsFixed);
 }
 
 void VectorObject::checkRoom(uint64_t length)
 {
     if (length > kMaxListLength)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
 }
 
 void VectorObject::throwOutOfRange(uint32_t index)
 {
-    toplevel()->throwRangeError(1125, core()->errorArgumentText(index), core()->errorArgumentText(getLength()));
+    toplevel()->throwRangeError(
+        ScriptError::OutsideVector, core()->errorArgumentText(index), core()->errorArgumentText(getLength()));
 }
 
 Atom VectorObject::callWithElement(FunctionObject* callback, Atom thisValue, Atom element, uint32_t index)

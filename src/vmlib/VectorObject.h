@@ -2,6 +2,7 @@
 
 #include "vm/FunctionObject.h"
 #include "vm/Lists.h"
+#include "vm/ScriptError.h"
 #include "vm/VMCore.h"
 
 class VectorBaseClass;
@@ -20,7 +21,7 @@ public:
     Atom nameAtIndex(int index) override;
     Atom valueAtIndex(int index) override;
     int nextIndex(int index) override { return uint32_t(index) < getLength() ? index + 1 : 0; }
-    Atom construct(int argc, Atom* argv) override; // 1007
+    Atom construct(int argc, Atom* argv) override; // NotAConstructor
 
     // --- Natives
 
@@ -29,10 +30,10 @@ public:
     VectorObject* newThisType();
 
 protected:
-    void checkNotFixed();                              // 1126
-    void checkRoom(uint64_t length);                   // 1000
-    [[noreturn]] void throwOutOfRange(uint32_t index); // 1125
-    uint32_t toIndex(double index, int refusal);       // refusal: the error for what is no index at all
+    void checkNotFixed();                                // VectorIsFixed
+    void checkRoom(uint64_t length);                     // OutOfMemory
+    [[noreturn]] void throwOutOfRange(uint32_t index);   // OutsideVector
+    uint32_t toIndex(double index, ScriptError refusal); // refusal: the error for what is no index at all
     Atom callWithElement(FunctionObject* callback, Atom thisValue, Atom element, uint32_t index);
     VectorBaseClass* vectorClass() const { return m_class; }
 
@@ -41,7 +42,7 @@ protected:
 private:
     enum class NameKind { Index, Fraction, NegativeNumber, Ordinary };
     NameKind classify(Atom name, uint32_t& index);
-    void refuseNumber(Atom name); // 1125 for code that expects it
+    void refuseNumber(Atom name); // OutsideVector for code that expects it
 
     CountedRef<VectorBaseClass> m_class;
 };
@@ -98,10 +99,10 @@ public:
     // atom that is written as a value has the right type already.
 
     Value readValue(uint32_t index);
-    Value readValue(double index) { return readValue(toIndex(index, 1069)); }
+    Value readValue(double index) { return readValue(toIndex(index, ScriptError::PropertyNotFound)); }
     void writeValue(uint32_t index, Value value);
-    void writeValue(double index, Value value) { writeValue(toIndex(index, 1056), value); }
-    Atom readAtom(double index) { return getPropertyByIndex(toIndex(index, 1069)); }
+    void writeValue(double index, Value value) { writeValue(toIndex(index, ScriptError::PropertyNotCreatable), value); }
+    Atom readAtom(double index) { return getPropertyByIndex(toIndex(index, ScriptError::PropertyNotFound)); }
     static constexpr size_t itemsOffset() { return offsetof(TypedVector, m_items); }
     void writeAtom(double index, Atom value);
 

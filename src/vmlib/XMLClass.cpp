@@ -42,12 +42,12 @@ static XMLTreeNode* ContentOf(Toplevel* toplevel, const XMLTreeElement* root)
         XMLTreeNode* const node = root->getChildAt(i);
         const bool isBlank = node->is(kXMLText) && node->getValue()->isWhitespace();
         if ((node->is(kXMLText) && !isBlank) || (node->is(kXMLElement) && element))
-            toplevel->throwTypeError(1088);
+            toplevel->throwTypeError(ScriptError::XmlNeedsOneRoot);
         if (node->is(kXMLElement))
             element = node;
     }
     if (!element)
-        toplevel->throwTypeError(1088);
+        toplevel->throwTypeError(ScriptError::XmlNeedsOneRoot);
     return element;
 }
 
@@ -59,7 +59,7 @@ XMLObject* XMLClass::toXML(Atom value)
         return xml;
     if (XMLListObject* const list = XMLListObject::fromAtom(value)) {
         if (list->length() != 1)
-            toplevel()->throwTypeError(1088);
+            toplevel()->throwTypeError(ScriptError::XmlNeedsOneRoot);
         return list->getAt(0);
     }
     String* const text = core()->toStringValue(value);

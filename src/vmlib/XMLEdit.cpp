@@ -27,7 +27,7 @@ void XMLEdit::take(XMLTreeElement* element, Atom value)
     const uint32_t count = list ? list->getLength() : 1;
     for (uint32_t i = 0; i < count; i++) {
         if (element->isWithin(list ? list->getNodeAt(i) : xml->node()))
-            m_toplevel->throwTypeError(1118);
+            m_toplevel->throwTypeError(ScriptError::XmlWithinItself);
     }
     for (uint32_t i = 0; i < count; i++)
         takeNode(element, list ? list->getNodeAt(i) : xml->node());

@@ -18,7 +18,7 @@ public:
     }
 
     // The nodes that the value stands for: those of XML, or a text. What already has a place
-    // is copied. Raises 1118 when the element lies within one of them.
+    // is copied. Raises XmlWithinItself when the element lies within one of them.
     void take(XMLTreeElement* element, Atom value);
     const GCList<XMLTreeNode>& taken() const { return m_taken; }
     // Puts them in place of so many children: none or one.

@@ -132,7 +132,7 @@ XMLListObject* XMLListObject::resolveValue()
     if (found->length() > 0)
         return found;
     if (const XMLListObject* const list = fromAtom(Atom::Of(base)); list && !list->isSingle())
-        toplevel()->throwTypeError(1089);
+        toplevel()->throwTypeError(ScriptError::XmlListNotAssignable);
     base->setPropertyByMultiname(property, Atom::Of(core()->strings.empty));
     return fromAtom(base->getPropertyByMultiname(property));
 }
@@ -159,7 +159,7 @@ XMLObject* XMLListObject::getAt(uint32_t index)
 XMLObject* XMLListObject::onlyItem()
 {
     if (!isSingle())
-        toplevel()->throwTypeError(1086);
+        toplevel()->throwTypeError(ScriptError::XmlListNotSingle);
     return getAt(0);
 }
 
@@ -311,7 +311,7 @@ void XMLListObject::setPropertyByMultiname(const Multiname& name, Atom value)
     if (IsXMLIndex(wanted, index))
         return setPropertyByIndex(index, value);
     if (m_items.length() > 1)
-        toplevel()->throwTypeError(1089);
+        toplevel()->throwTypeError(ScriptError::XmlListNotAssignable);
     if (m_items.length() == 0) {
         XMLListObject* const created = resolveValue();
         if (!created || !created->isSingle())

@@ -101,7 +101,7 @@ public:
     String* toString();
     String* toXMLString() override;
 
-    // Those that make sense for one node only; 1086 otherwise.
+    // Those that make sense for one node only; XmlListNotSingle otherwise.
     XMLObject* addNamespace(Atom ns) { return onlyItem()->addNamespace(ns); }
     XMLObject* appendChild(Atom child) { return onlyItem()->appendChild(child); }
     int32_t childIndex() { return onlyItem()->childIndex(); }

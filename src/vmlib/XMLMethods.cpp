@@ -248,7 +248,7 @@ XMLObject* XMLObject::removeNamespace(Atom value)
 String* XMLObject::requireXMLName(String* name)
 {
     if (!core()->isXMLName(Atom::Of(name)))
-        toplevel()->throwTypeError(1117, name);
+        toplevel()->throwTypeError(ScriptError::WrongXmlName, name);
     return name;
 }
 
@@ -427,7 +427,7 @@ Atom XMLObject::setNotification(Atom function)
 {
     FunctionObject* const given = function.isObject() ? function.object()->asFunctionObject() : nullptr;
     if (!given && !function.isNullOrUndefined())
-        toplevel()->throwArgumentErrorNamed(1508, "notification");
+        toplevel()->throwArgumentErrorNamed(ScriptError::WrongArgument, "notification");
     if (m_node->is(kXMLElement))
         m_node->setNotification(given);
     return kUndefinedAtom;

@@ -118,7 +118,7 @@ void XMLObject::setPropertyByName(Atom name, Atom value)
 
 void XMLObject::setPropertyByIndex(uint32_t, Atom)
 {
-    toplevel()->throwTypeError(1087);
+    toplevel()->throwTypeError(ScriptError::XmlIndexNotAssignable);
 }
 
 void XMLObject::setPropertyByMultiname(const Multiname& name, Atom value)
@@ -278,7 +278,7 @@ bool IsEmptyXMLList(Atom value)
 Atom CallXMLMethod(XMLValue* xml, Atom method, const Multiname& name, int argc, Atom* argv)
 {
     if (!method.isObject() || XMLValue::fromAtom(method))
-        xml->toplevel()->throwTypeError(1006, xml->core()->errorArgumentText(name));
+        xml->toplevel()->throwTypeError(ScriptError::NotAFunction, xml->core()->errorArgumentText(name));
     argv[0] = Atom::Of(xml);
     return method.object()->call(argc, argv);
 }

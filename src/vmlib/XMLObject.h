@@ -37,7 +37,7 @@ public:
     bool hasPropertyByMultiname(const Multiname& name) override;
     // The only index is 0, which is the object itself.
     Atom getPropertyByIndex(uint32_t index) override { return index == 0 ? Atom::Of(this) : kUndefinedAtom; }
-    void setPropertyByIndex(uint32_t index, Atom value) override; // 1087
+    void setPropertyByIndex(uint32_t index, Atom value) override; // XmlIndexNotAssignable
     bool deletePropertyByIndex(uint32_t) override { return true; }
     bool hasPropertyByIndex(uint32_t index) override { return index == 0; }
     Atom nameAtIndex(int index) override;
@@ -89,7 +89,7 @@ public:
     String* toString();
     String* toXMLString() override;
     FunctionObject* notification();
-    Atom setNotification(Atom function); // 1508 for what is neither null nor a function
+    Atom setNotification(Atom function); // WrongArgument for what is neither null nor a function
 
 private:
     XMLObject(ScriptVTable* vtable, VMObject* delegate, XMLTreeNode* node);
@@ -100,7 +100,7 @@ private:
     XMLListObject* childrenOfKind(uint32_t kinds, const Multiname& name);
     Atom insertBeside(Atom sibling, Atom child, bool after);
     Atom preparedChild(Atom value);
-    String* requireXMLName(String* name); // 1117
+    String* requireXMLName(String* name); // WrongXmlName
     void declareWhereUsed(Namespace* ns);
 
     TracedRef<XMLTreeNode> m_node;
@@ -117,4 +117,4 @@ bool IsXMLText(Atom value);
 // What a call of that name on XML means: a method of a prototype, or else the property.
 Atom FindXMLMethod(XMLValue* xml, const Multiname& name);
 bool IsEmptyXMLList(Atom value);
-Atom CallXMLMethod(XMLValue* xml, Atom method, const Multiname& name, int argc, Atom* argv); // 1006
+Atom CallXMLMethod(XMLValue* xml, Atom method, const Multiname& name, int argc, Atom* argv); // NotAFunction

@@ -24,7 +24,7 @@ private:
     void readDeclarations(XMLTreeElement* element);
     void readAttributes(XMLTreeElement* element);
     Namespace* resolvePrefix(String*& name, bool forAttribute);
-    [[noreturn]] void fail(int id) { m_toplevel->throwTypeError(id); }
+    [[noreturn]] void fail(ScriptError id) { m_toplevel->throwTypeError(id); }
 
     Toplevel* m_toplevel;
     VMCore* m_core;
@@ -55,23 +55,23 @@ XMLTreeBuilder::XMLTreeBuilder(Toplevel* toplevel, String* text, Namespace* defa
     m_declaring.add(m_root);
 }
 
-int ErrorOfStatus(XMLScanner::Status status)
+ScriptError ErrorOfStatus(XMLScanner::Status status)
 {
     switch (status) {
     case XMLScanner::kOpenCData:
-        return 1091;
+        return ScriptError::XmlCDataNotEnded;
     case XMLScanner::kOpenDeclaration:
-        return 1092;
+        return ScriptError::XmlDeclarationNotEnded;
     case XMLScanner::kOpenDocType:
-        return 1093;
+        return ScriptError::XmlDocTypeNotEnded;
     case XMLScanner::kOpenComment:
-        return 1094;
+        return ScriptError::XmlCommentNotEnded;
     case XMLScanner::kBadAttribute:
-        return 1095;
+        return ScriptError::XmlWrongAttribute;
     case XMLScanner::kOpenProcessingInstruction:
-        return 1097;
+        return ScriptError::XmlInstructionNotEnded;
     default:
-        return 1090;
+        return ScriptError::XmlWrongElement;
     }
 }
 
@@ -105,7 +105,7 @@ XMLTreeElement* XMLTreeBuilder::build()
     if (status != XMLScanner::kEnd)
         fail(ErrorOfStatus(status));
     if (m_current != m_root)
-        fail(1085);
+        fail(ScriptError::XmlElementNotEnded);
     return m_root;
 }
 
@@ -185,10 +185,10 @@ void XMLTreeBuilder::readEndTag()
         const bool isDefault = (ns ? ns->uri() : m_core->strings.empty) == m_defaultUri;
         const bool isStrict = m_core->currentCompatibility()->has(CompatibilitySwitches::kStrictEndTags);
         if (isStrict ? !hasName || !isDefault : !hasName && isDefault)
-            fail(m_current == m_root ? 1088 : 1085);
+            fail(m_current == m_root ? ScriptError::XmlNeedsOneRoot : ScriptError::XmlElementNotEnded);
     }
     if (m_current == m_root)
-        fail(1088);
+        fail(ScriptError::XmlNeedsOneRoot);
     if (m_declaring.at(m_declaring.length() - 1) == m_current)
         m_declaring.removeLast();
     m_current = m_current->parent();
@@ -215,7 +215,7 @@ void XMLTreeBuilder::readDeclarations(XMLTreeElement* element)
         if (begin == 0)
             continue;
         if (begin == 6 && name->length() == 6)
-            fail(1084);
+            fail(ScriptError::XmlNameIncomplete);
         m_toplevel->checkStack();
         String* const prefix = m_core->internSubstring(name, begin, name->length());
         if (Namespace* const ns = m_core->newNamespaceFromValues(Atom::Of(prefix), Atom::Of(value)))
@@ -244,7 +244,7 @@ void XMLTreeBuilder::readAttributes(XMLTreeElement* element)
         const bool isNewName = names && !names->contains(Atom::Of(name));
         for (uint32_t j = 0; !isNewName && j < element->attributes().length(); j++) {
             if (attribute->hasSameName(element->attributes().at(j)))
-                fail(1104);
+                fail(ScriptError::XmlAttributeTwice);
         }
         if (isNewName)
             names->put(Atom::Of(name), kTrueAtom, m_toplevel);
@@ -257,7 +257,7 @@ Namespace* XMLTreeBuilder::resolvePrefix(String*& name, bool forAttribute)
 {
     const int colon = name->indexOfCharCode(':');
     if (colon == 0)
-        fail(1084);
+        fail(ScriptError::XmlNameIncomplete);
     if (colon < 0 && forAttribute)
         return nullptr;
     String* prefix = m_core->strings.empty;
@@ -275,7 +275,7 @@ Namespace* XMLTreeBuilder::resolvePrefix(String*& name, bool forAttribute)
     if (prefix == m_core->strings.xml)
         return m_core->newNamespaceFromValues(
             Atom::Of(m_core->strings.empty), Atom::Of(m_core->strings.xmlNamespaceUri));
-    fail(1083);
+    fail(ScriptError::XmlPrefixNotBound);
 }
 
 } // namespace

@@ -417,8 +417,8 @@ private:
         const std::string refusal(mark("refusal"));
         return "    if (!MayCall(env, NativeCallers::" + callers + ", "
             + (refusal.empty()          ? "NativeRefusal(NativeCallers::" + callers + ")"
-                    : refusal == "none" ? "0"
-                                        : refusal)
+                    : refusal == "none" ? "ScriptError::None"
+                                        : "ScriptError::" + refusal)
             + ")) [[unlikely]]\n        return "
             + (NativeType(m_world, function.signature.result) == "Atom" ? "AtomResult(kUndefinedAtom)" : "0") + ";\n";
     }

@@ -21,7 +21,7 @@ namespace scriptc {
 //
 //   [native(cls="MouseClass", methods="auto", callers="anybody")]     all of the class
 //   [native(callers="owner")]                                         one of them
-//   [native(callers="owner", refusal="2110")]    the error that others get; "none": nothing
+//   [native(callers="owner", refusal="NotOwnerOfSl3Root")]    the ScriptError that others get; "none": nothing
 //                                                happens, and the result is 0, false or null
 std::vector<GeneratedFile> WriteNatives(const World& world, const std::vector<ClassInfo*>& classes, const AbcFile& file,
     const std::vector<uint8_t>& block, const CompileOptions& options, Messages& messages);

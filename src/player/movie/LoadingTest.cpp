@@ -370,7 +370,7 @@ TEST(Loading, PicturesAreMoviesOfOneFrame)
         void OnContentReady(SObject*) override { log += "ready "; }
         void FinishInit() override { log += "init "; }
         void OnDataComplete() override { log += "complete "; }
-        void OnLoadError(int id) override { log += std::to_string(id); }
+        void OnLoadError(ScriptError id) override { log += std::to_string(int(id)); }
         std::string log;
     } owner;
     MovieMaker root(8);
@@ -415,8 +415,8 @@ TEST(Loading, PicturesAreMoviesOfOneFrame)
 TEST(Loading, RefusalsReachTheOwner)
 {
     struct Owner : MovieOwnerHooks {
-        void OnLoadError(int id) override { log += std::to_string(id) + " "; }
-        void OnSecurityError(int id) override { log += "security " + std::to_string(id) + " "; }
+        void OnLoadError(ScriptError id) override { log += std::to_string(int(id)) + " "; }
+        void OnSecurityError(ScriptError id) override { log += "security " + std::to_string(int(id)) + " "; }
         void OnContentRefused(const char*) override { log += "refused "; }
         void OnDataComplete() override { log += "complete "; }
         bool AllowsCodeImport() override { return allowsCode; }

@@ -2,6 +2,7 @@
 
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "vm/ScriptError.h"
 
 MovieStream::MovieStream(ScriptPlayer* movie)
     : URLStreamRequest(movie->player)
@@ -61,7 +62,6 @@ void MovieStream::OnHeadersDenied()
 
 void MovieStream::OnRefused(bool sendsData)
 {
-    constexpr int kNoLoading = 2048, kNoSending = 2049;
     MovieOwnerHooks* const owner = m_movie->owner;
     if (!owner) {
         OnFailure();
@@ -69,5 +69,5 @@ void MovieStream::OnRefused(bool sendsData)
     }
     m_movie->hasFailed = true;
     m_movie->Close();
-    owner->OnSecurityError(sendsData ? kNoSending : kNoLoading);
+    owner->OnSecurityError(sendsData ? ScriptError::MayNotSend : ScriptError::MayNotLoad);
 }

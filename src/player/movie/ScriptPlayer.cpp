@@ -17,14 +17,16 @@
 #include "player/movie/Mp3Timeline.h"
 #include "player/script/ScriptMachine.h"
 #include "text/CsmTables.h"
+#include "vm/ScriptError.h"
 
 #include "display/SObject.h"
 
 #include <algorithm>
 #include <cstring>
 
-static constexpr int kHeaderLength = 8;      // signature, version, length
-static constexpr int kLzmaHeaderLength = 17; // and the packed length, and the properties
+static constexpr int kHeaderLength = 8;                        // signature, version, length
+static constexpr int kLzmaHeaderLength = 17;                   // and the packed length, and the properties
+static constexpr ScriptError kToldAlready = ScriptError::None; // the owner heard more than a number
 static constexpr uint32_t kMaxMovieLength = 512u << 20;
 
 // What the host reports when the root movie can't be loaded.
@@ -33,16 +35,6 @@ enum RootLoadError : int {
     kLoadFailed = 110,
     kBadSignature = 111,
     kTooShort = 112,
-};
-
-// Errors that a Loader's owner hears.
-enum LoadError : int {
-    kErrorToldAlready = 0,
-    kErrorNeverOpened = 2035,
-    kErrorBrokeOff = 2036,
-    kErrorUnknownType = 2124,
-    kErrorNotVerified = 2500,
-    kErrorCodeImport = 3226,
 };
 
 ScriptPlayer* ScriptPlayer::Create(CorePlayer* player)
@@ -186,7 +178,7 @@ void ScriptPlayer::OnHeadersDenied()
 {
     if (owner && !m_closed)
         owner->OnContentDenied(url.Text(), true);
-    Fail(0, kErrorToldAlready);
+    Fail(0, kToldAlready);
 }
 
 bool ScriptPlayer::IsURLInaccessible()
@@ -257,7 +249,7 @@ void ScriptPlayer::ReadHead(const uint8_t* data, int length)
         if (StartSoundStream())
             TakeSoundStream(m_head, m_headLength);
         else
-            Fail(kLoadFailed, kErrorBrokeOff);
+            Fail(kLoadFailed, ScriptError::LoadBrokeOff);
         DropHead();
     }
 }
@@ -272,7 +264,7 @@ void ScriptPlayer::DropHead()
 void ScriptPlayer::AppendHead(const uint8_t* data, int length)
 {
     if (int64_t(m_headLength) + length > int64_t(kMaxMovieLength)) {
-        Fail(kLoadFailed, kErrorBrokeOff);
+        Fail(kLoadFailed, ScriptError::LoadBrokeOff);
         return;
     }
     GrowArray(m_head, m_headLength, m_headCapacity, m_headLength + length);
@@ -291,12 +283,12 @@ void ScriptPlayer::Sniff()
     if (isMovie && m_isAttachment) {
         if (owner)
             owner->OnContentRefused(url.Text());
-        Fail(0, kErrorToldAlready);
+        Fail(0, kToldAlready);
     } else if (isMovie && owner && !owner->AllowsCodeImport()) {
-        owner->OnSecurityError(kErrorCodeImport);
-        Fail(0, kErrorToldAlready);
+        owner->OnSecurityError(ScriptError::CodeImportRefused);
+        Fail(0, kToldAlready);
     } else if (contentKind == kContentUnknown || (root && root->swfVersion > 12 && !m_heardLength)) {
-        Fail(kBadSignature, kErrorUnknownType);
+        Fail(kBadSignature, ScriptError::UnknownFileType);
     }
 }
 
@@ -312,13 +304,13 @@ void ScriptPlayer::StartMovie()
     if (length >= kHeaderLength && length <= kMaxMovieLength)
         buffer = SParserBuffer::Reserve(player->collector, length);
     if (!buffer) {
-        Fail(length < kHeaderLength ? kTooShort : kLoadFailed, kErrorBrokeOff);
+        Fail(length < kHeaderLength ? kTooShort : kLoadFailed, ScriptError::LoadBrokeOff);
         return;
     }
     if (m_head[0] != 'F') {
         m_inflater = isLzma ? MovieInflater::CreateLzma(m_head + 12) : MovieInflater::CreateZlib();
         if (!m_inflater) {
-            Fail(kLoadFailed, kErrorBrokeOff);
+            Fail(kLoadFailed, ScriptError::LoadBrokeOff);
             return;
         }
     }
@@ -336,7 +328,7 @@ void ScriptPlayer::TakeBytes(const uint8_t* data, int length)
         int room = buffer->Size() - received;
         uint8_t* out = buffer->Room(received, room);
         if (room == 0) {
-            Fail(kLoadFailed, kErrorBrokeOff); // no memory
+            Fail(kLoadFailed, ScriptError::LoadBrokeOff); // no memory
             return;
         }
         int taken = length;
@@ -414,7 +406,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
     const ScriptPlayer* root = player->RootMovie();
     const bool insideSl3 = root && root != this && root->isSl3;
     if (!isSl3 && insideSl3 && player->movies.disableSLVM1Loading) {
-        Fail(0, kErrorUnknownType);
+        Fail(0, ScriptError::UnknownFileType);
         return false;
     }
     if (context)
@@ -432,7 +424,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
     if (!context) {
         if (owner)
             owner->OnContentDenied(url.Text(), false);
-        Fail(kLoadFailed, kErrorToldAlready);
+        Fail(kLoadFailed, kToldAlready);
         return false;
     }
     if (context != loaderContext) {
@@ -520,7 +512,7 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
         return;
     }
     if (!success)
-        TellFailure(kErrorBrokeOff);
+        TellFailure(ScriptError::LoadBrokeOff);
     if (isImport)
         FinishImport();
     if (player->vmHost)
@@ -549,7 +541,7 @@ bool ScriptPlayer::OpenSigned()
     isSigned = true;
     const bool logs = player->globals->config.codeSignLogFile;
     if (!player->GetFileSystem()->VerifySignedSwf(m_head, uint32_t(m_headLength), &content, &length, logs)) {
-        Fail(kSignatureRefused, kErrorNotVerified);
+        Fail(kSignatureRefused, ScriptError::SignatureNotVerified);
         return false;
     }
     DropHead();
@@ -559,7 +551,7 @@ bool ScriptPlayer::OpenSigned()
     return !m_closed;
 }
 
-void ScriptPlayer::TellFailure(int error)
+void ScriptPlayer::TellFailure(ScriptError error)
 {
     if (owner)
         owner->OnLoadError(error);
@@ -569,18 +561,18 @@ void ScriptPlayer::TellFailure(int error)
 
 void ScriptPlayer::Fail(int rootError)
 {
-    Fail(rootError, m_wasOpened ? kErrorBrokeOff : kErrorNeverOpened);
+    Fail(rootError, m_wasOpened ? ScriptError::LoadBrokeOff : ScriptError::UrlNotFound);
 }
 
 // Nothing more arrives, and nothing of it is shown. The owner hears of it here, unless it was
 // told something more exact. A failed root movie ends the program, unless the host goes on.
-void ScriptPlayer::Fail(int rootError, int ownerError)
+void ScriptPlayer::Fail(int rootError, ScriptError ownerError)
 {
     if (hasFailed)
         return;
     hasFailed = true;
     Close();
-    if (ownerError)
+    if (ownerError != kToldAlready)
         TellFailure(ownerError);
     if (rootError && level == 0 && this == player->RootMovie())
         player->globals->services.ReportError(rootError);

@@ -204,9 +204,9 @@ private:
     bool OpenSigned();
     bool HasContent();
     void DropHead();
-    void TellFailure(int error);
+    void TellFailure(ScriptError error);
     void Fail(int rootError);
-    void Fail(int rootError, int ownerError);
+    void Fail(int rootError, ScriptError ownerError);
 
     ScriptPlayer* OpenLibrary(const char* address);
     void FinishImport();

@@ -120,7 +120,7 @@ Bytes Mp3File(int frames)
 struct SoundOwner : MovieOwnerHooks {
     void OnSoundData(const uint8_t*, int length, int kind) override { data[kind] = length; }
     void OnDataComplete() override { complete = true; }
-    void OnLoadError(int id) override { error = id; }
+    void OnLoadError(ScriptError id) override { error = int(id); }
     int data[5] = {};
     bool complete = false;
     int error = 0;

@@ -10,12 +10,12 @@ ByteArrayObject* CryptoFunctions::generateRandomBytes(VMObject* global, uint32_t
     if (count == 0)
         return nullptr;
     if (count > kMost)
-        global->toplevel()->throwError(2004);
+        global->toplevel()->throwError(ScriptError::InvalidParameter);
     auto* const bytes
         = static_cast<ByteArrayObject*>(global->toplevel()->builtinClasses()->getClass("ByteArray")->newObject());
     bytes->set_length(count);
     const int result = PlatformRandomSource().Fill(bytes->makeWritable(), count);
     if (result != PlatformRandomSource::kOk)
-        global->toplevel()->throwError(3699);
+        global->toplevel()->throwError(ScriptError::NoRandomBytes);
     return bytes;
 }

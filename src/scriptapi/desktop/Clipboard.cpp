@@ -27,7 +27,8 @@ void ClipboardObject::checkConstruct(ClassClosure* cls)
 {
     const auto* const own = dynamic_cast<ClipboardClass*>(cls);
     if (!own || !own->mayConstruct())
-        static_cast<MovieToplevel*>(cls->toplevel())->throwIllegalOperationError(2178);
+        static_cast<MovieToplevel*>(cls->toplevel())
+            ->throwIllegalOperationError(ScriptError::ClipboardNotConstructible);
 }
 
 static ClipboardHooks& SystemClipboard(ScriptVmHost& host)
@@ -66,7 +67,7 @@ void ClipboardObject::clearData(String* format)
 void ClipboardObject::requirePaste()
 {
     if (!player()->isPasting)
-        toplevel()->throwSecurityError(2179);
+        toplevel()->throwSecurityError(ScriptError::MayNotPaste);
 }
 
 ByteArrayObject* ClipboardObject::makeBytes()

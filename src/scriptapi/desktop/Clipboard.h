@@ -7,7 +7,7 @@
 class ClipboardObject final : public EventDispatcherObject {
 public:
     ClipboardObject(ScriptVTable* vtable, VMObject* prototype);
-    static void checkConstruct(ClassClosure* cls); // 2178, except for the general clipboard
+    static void checkConstruct(ClassClosure* cls); // ClipboardNotConstructible except for the general clipboard
 
     // --- Natives
 
@@ -28,7 +28,7 @@ public:
     void putByteArray(String* format, ByteArrayObject* bytes);
 
 private:
-    void requirePaste(); // 2179
+    void requirePaste(); // MayNotPaste
     ByteArrayObject* makeBytes();
 
     ClipboardHooks& m_system; // of the whole player

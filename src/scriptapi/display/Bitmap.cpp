@@ -38,11 +38,11 @@ void ShownBitmapObject::takeCharacter()
     if (!character)
         return;
     if (character->kind != kKindBitmap || !character->image)
-        toplevel()->throwTypeError(2079);
+        toplevel()->throwTypeError(ScriptError::NotABitmapSymbol);
     auto* const bitmap = new PlayerBitmapData(player(), character->image);
     if (!bitmap->HasPixels()) {
         bitmap->Release(nullptr);
-        toplevel()->throwError(1000);
+        toplevel()->throwError(ScriptError::OutOfMemory);
     }
     m_bitmapData = BitmapDataObject::createWithBitmap(toplevel(), bitmap);
     bitmap->Release(nullptr);
@@ -63,7 +63,7 @@ VMObject* ShownBitmapObject::get_bitmapData()
 void ShownBitmapObject::set_bitmapData(BitmapDataObject* bitmapData)
 {
     if (bitmapData && !bitmapData->bitmap())
-        toplevel()->throwArgumentError(2015);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     m_bitmapData = bitmapData;
     PlayerBitmapData* const bitmap = bitmapData ? bitmapData->bitmap() : new PlayerBitmapData(player());
     if (bitmapData)

@@ -27,9 +27,6 @@
 
 namespace {
 
-constexpr int kNoPixels = 2015;
-constexpr int kWrongObject = 2005;
-
 IntPoint ToIntPoint(const PointObject* point)
 {
     return point ? IntPoint { TruncateToInt(point->slots.x), TruncateToInt(point->slots.y) } : IntPoint {};
@@ -63,7 +60,7 @@ BitmapDataObject* BitmapDataObject::createWithBitmap(MovieToplevel* toplevel, Pl
 PlayerBitmapData& BitmapDataObject::checked() const
 {
     if (!m_bitmap || !m_bitmap->HasPixels())
-        toplevel()->throwArgumentError(kNoPixels);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     return *m_bitmap;
 }
 
@@ -71,7 +68,7 @@ PlayerBitmapData& BitmapDataObject::pixels() const
 {
     checked().SyncForPixelAccess();
     if (!m_bitmap->GetSurface())
-        toplevel()->throwArgumentError(kNoPixels);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     return *m_bitmap;
 }
 
@@ -84,7 +81,7 @@ void BitmapDataObject::ctor(int32_t width, int32_t height, bool transparent, uin
     if (!bitmap || !bitmap->HasPixels()) {
         if (bitmap)
             bitmap->Release(nullptr);
-        toplevel()->throwArgumentError(kNoPixels);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     }
     bitmap->StartMemoryAccounting();
     setBitmap(bitmap);
@@ -97,7 +94,7 @@ VMObject* BitmapDataObject::clone()
     if (!bitmap || !bitmap->HasPixels()) {
         if (bitmap)
             bitmap->Release(nullptr);
-        toplevel()->throwArgumentError(kNoPixels);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     }
     bitmap->StartMemoryAccounting();
     copy->setBitmap(bitmap);
@@ -107,7 +104,7 @@ VMObject* BitmapDataObject::clone()
 void BitmapDataObject::dispose()
 {
     if (!m_bitmap)
-        toplevel()->throwArgumentError(kNoPixels);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     m_bitmap->Dispose();
 }
 
@@ -353,7 +350,7 @@ uint32_t BitmapDataObject::threshold(BitmapDataObject* source, RectangleObject* 
     const auto* const found = std::find_if(std::begin(kOperations), std::end(kOperations),
         [&](const char* name) { return operation->equalsLatin1(name); });
     if (found == std::end(kOperations))
-        toplevel()->throwArgumentError(kWrongObject);
+        toplevel()->throwArgumentError(ScriptError::WrongParameterType);
     const int count = PlayerBitmapData::Threshold(in.from, in.to, in.rect, in.at, int(found - kOperations), threshold,
         PremultiplyPixel(color | 0xff000000, color >> 24), mask, copySource);
     Announce(m_bitmap, in.destination());
@@ -380,7 +377,7 @@ void BitmapDataObject::applyFilter(
     toplevel()->checkNullArgument(filterObject, "filterObject");
     BitmapFilterObject* const filter = BitmapFilterObject::Of(filterObject);
     if (!filter)
-        toplevel()->throwArgumentError(kWrongObject);
+        toplevel()->throwArgumentError(ScriptError::WrongParameterType);
     filter->prepare();
     const Source in = readSource(source, sourceRect, destPoint);
     const IntRect sourceBounds = source->bounds();
@@ -389,14 +386,14 @@ void BitmapDataObject::applyFilter(
     const FilterScale scale;
     IntRect area = rect.IsEmpty() ? rect : filter->record().GetFilterRect(sourceBounds, rect, 1, scale);
     if (area.IsEmpty() || !IsValidBitmapSize(area.Width(), area.Height(), player()->GetSwfVersion()))
-        toplevel()->throwArgumentError(kNoPixels);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     area.Offset(WrapSub(in.at.x, rect.xmin), WrapSub(in.at.y, rect.ymin));
     // So far away nothing meets the bitmap, and the far edges may have wrapped.
     const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
     if (isFar(area.xmin) || isFar(area.ymin))
         return;
     if (!filter->record().ApplyAt(*in.from, rect, *in.to, area, sourceBounds, scale))
-        toplevel()->throwIllegalOperationError(2077);
+        toplevel()->throwIllegalOperationError(ScriptError::FilterNotApplied);
     Announce(m_bitmap, area);
 }
 
@@ -406,7 +403,7 @@ VMObject* BitmapDataObject::generateFilterRect(RectangleObject* sourceRect, VMOb
     toplevel()->checkNullArgument(filterObject, "filterObject");
     const BitmapFilterObject* const filter = BitmapFilterObject::Of(filterObject);
     if (!filter)
-        toplevel()->throwArgumentError(kWrongObject);
+        toplevel()->throwArgumentError(ScriptError::WrongParameterType);
     checked();
     const IntRect area = filter->record().GetFilterRect(bounds(), inside(sourceRect), 1, FilterScale());
     return toplevel()->makeRectangle(area.xmin, area.ymin, area.Width(), area.Height());
@@ -433,13 +430,13 @@ void BitmapDataObject::draw(VMObject* source, MatrixObject* matrix, ColorTransfo
     const IntRect clip = clipRect ? clipRect->toIntRect() : bounds();
     if (auto* const other = dynamic_cast<BitmapDataObject*>(source)) {
         if (!other->m_bitmap || !other->m_bitmap->HasPixels())
-            toplevel()->throwArgumentError(kWrongObject);
+            toplevel()->throwArgumentError(ScriptError::WrongParameterType);
         bitmap.DrawBitmapData(*other->m_bitmap, transform, clip, smoothing);
         return;
     }
     const auto* const object = dynamic_cast<DisplayObject*>(source);
     if (!object)
-        toplevel()->throwArgumentError(kWrongObject);
+        toplevel()->throwArgumentError(ScriptError::WrongParameterType);
     if (!object->node())
         return;
     DrawError error;
@@ -492,7 +489,7 @@ bool BitmapDataObject::hitTest(
     if (auto* const shown = dynamic_cast<ShownBitmapObject*>(object))
         other = static_cast<BitmapDataObject*>(shown->get_bitmapData());
     if (!other || !other->m_bitmap || !other->m_bitmap->HasPixels())
-        toplevel()->throwArgumentError(kWrongObject);
+        toplevel()->throwArgumentError(ScriptError::WrongParameterType);
     other->pixels();
     toplevel()->checkNullArgument(secondPoint, "secondBitmapDataPoint");
     return bitmap.HitTestBitmap(
@@ -535,7 +532,7 @@ void BitmapDataObject::setPixels(RectangleObject* rect, ByteArrayObject* bytes)
     if (wanted > 0)
         bitmap.InvalidateRect(area);
     if (wanted > there)
-        toplevel()->throwEOFError(2030);
+        toplevel()->throwEOFError(ScriptError::EndOfData);
 }
 
 static VectorClass* Vectors(MovieToplevel* toplevel)
@@ -566,7 +563,7 @@ void BitmapDataObject::setVector(RectangleObject* rect, UIntVectorObject* values
     PlayerBitmapData& bitmap = pixels();
     const IntRect area = inside(rect);
     if (values->getLength() < uint64_t(area.Width()) * uint64_t(area.Height()))
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     uint32_t index = 0;
     for (int y = area.ymin; y < area.ymax; y++) {
         for (int x = area.xmin; x < area.xmax; x++)

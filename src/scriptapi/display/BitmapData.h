@@ -25,7 +25,7 @@ public:
 
     PlayerBitmapData* bitmap() const { return m_bitmap; } // null before the constructor ran
     void setBitmap(PlayerBitmapData* bitmap);             // takes the reference
-    // With pixels of its own; 2015 without any.
+    // With pixels of its own, or BitmapHasNoPixels.
     PlayerBitmapData& pixels() const;
     PlayerBitmapData& checked() const; // may still share the image of a character
 

@@ -218,7 +218,7 @@ VMObject* DisplayObject::globalToLocal3D(PointObject* point)
 {
     toplevel()->checkNullArgument(point, "point");
     if (!m_node || !m_node->HasPerspective())
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     const FloatPoint place = UnprojectPoint(*m_node, { float(point->slots.x), float(point->slots.y) });
     return Construct(toplevel()->playerClass<"Vector3D">(), double(place.x), double(place.y), 0.0, 1.0);
 }

@@ -43,7 +43,7 @@ void DisplayObject::set_mask(DisplayObject* mask)
 {
     SObject* const node = mask ? mask->node() : nullptr;
     if (node && node->kind == kKindStage)
-        toplevel()->throwArgumentError(2150);
+        toplevel()->throwArgumentError(ScriptError::OwnAncestor);
     if (m_node)
         m_node->SetMask(node);
 }
@@ -155,7 +155,7 @@ void DisplayObject::set_filters(ArrayObject* filters)
         const Atom element = filters->getPropertyByIndex(i);
         BitmapFilterObject* const filter = element.isObject() ? BitmapFilterObject::Of(element.object()) : nullptr;
         if (!filter)
-            toplevel()->throwArgumentError(2005);
+            toplevel()->throwArgumentError(ScriptError::WrongParameterType);
         filter->prepare();
         surface().filters.Append(filter->record().Clone());
     }
@@ -214,7 +214,7 @@ void DisplayObject::set_scale9Grid(RectangleObject* rect)
     room.mapping.Init(player(), m_node->matrix);
     if (!room.mapping.Setup(m_node, grid)) {
         PlayerTrace("Scale-9 FALSE in DisplayObject::setScalingGrid\n");
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     }
 }
 

@@ -50,7 +50,8 @@ void DisplayObject::refuseSymbol()
     const ScriptThread* const movie = m_node->character ? m_node->character->movie : nullptr;
     if (movie && movie->rootMovie == player()->RootMovie())
         player()->SetPlayerAbortStatus(true);
-    core()->throwErrorV(toplevel()->playerClass<"InvalidSWFError">(), 2136, core()->strings.empty, nullptr, nullptr);
+    core()->throwErrorV(toplevel()->playerClass<"InvalidSWFError">(), ScriptError::WrongSymbolClass,
+        core()->strings.empty, nullptr, nullptr);
 }
 
 // --- Where it stands
@@ -158,7 +159,7 @@ VMObject* DisplayObject::get_parent()
     SObject* const parent = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
     auto* const object = parent ? dynamic_cast<DisplayObject*>(parent->GetScriptObject()) : nullptr;
     if (object && parent->kind != kKindStage && !object->isAccessible())
-        toplevel()->throwSecurityError(2047);
+        toplevel()->throwSecurityError(ScriptError::SandboxRefuses);
     return object;
 }
 
@@ -173,7 +174,7 @@ void DisplayObject::set_name(String* name)
 {
     toplevel()->checkNullArgument(name, "name");
     if (m_flags & kPlacedByTimeline)
-        toplevel()->throwIllegalOperationError(2078);
+        toplevel()->throwIllegalOperationError(ScriptError::NameIsFixed);
     if (m_node)
         m_node->SetName(player()->values.MakeName(Utf8StringCopy(name).c_str()));
 }

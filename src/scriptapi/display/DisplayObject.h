@@ -153,7 +153,7 @@ protected:
     void setGeometryProperty(Property property, double value);
     double getScaleProperty(Property property) const;
     void setScaleProperty(Property property, double value);
-    // A timeline placed a symbol that the class can't show: raises 2136. The root movie
+    // A timeline placed a symbol that the class can't show: raises WrongSymbolClass. The root movie
     // ends with it.
     [[noreturn]] void refuseSymbol();
     void setFlag(uint32_t flag, bool on) { m_flags = on ? m_flags | flag : m_flags & ~flag; }

@@ -31,7 +31,7 @@ public:
     void set_mouseChildren(bool on) { setMouseFlag(kMouseChildren, on); }
 
 protected:
-    SObject* childNodeAt(int32_t index); // 2006 outside
+    SObject* childNodeAt(int32_t index); // or OutOfRange
 
 private:
     void collectUnder(PointObject* point, TracedList<SObject>& hits);

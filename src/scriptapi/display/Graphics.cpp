@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr int kBadParameter = 2004;
 constexpr double kTwips = 20;
 constexpr int kMaxStops = 16;
 
@@ -54,7 +53,7 @@ void DrawingObject::checkSizes(std::initializer_list<double> sizes)
 {
     for (const double size : sizes) {
         if (size != size)
-            toplevel()->throwArgumentError(kBadParameter);
+            toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     }
 }
 
@@ -122,7 +121,7 @@ void DrawingObject::addGradient(String* type, ArrayObject* colors, ArrayObject* 
     toplevel()->checkNullArgument(colors, "colors");
     const bool isLinear = type->equalsLatin1("linear");
     if (!isLinear && !type->equalsLatin1("radial"))
-        toplevel()->throwArgumentErrorNamed(2008, "type");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "type");
     uint32_t flags = 0;
     if (spread)
         flags |= spread->equalsLatin1("reflect") ? 0x800 : spread->equalsLatin1("repeat") ? 0x1000 : 0;
@@ -205,7 +204,7 @@ void DrawingObject::addBitmap(BitmapDataObject* bitmap, MatrixObject* matrix, bo
 {
     toplevel()->checkNullArgument(bitmap, "bitmap");
     if (!bitmap->bitmap())
-        toplevel()->throwArgumentError(2015);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     const Matrix2D place = FillMatrixOf(matrix);
     DrawCommandBuffer* const commands = buffer();
     if (!commands)
@@ -371,10 +370,10 @@ void DrawingObject::drawPath(IntVectorObject* commands, DoubleVectorObject* data
     if (!commands || !data || commands->getLength() == 0 || data->getLength() == 0)
         return;
     if (data->getLength() % 2 != 0)
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     const bool isNonZero = winding && winding->equalsLatin1("nonZero");
     if (winding && !isNonZero && !winding->equalsLatin1("evenOdd"))
-        toplevel()->throwArgumentErrorNamed(2008, "winding");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "winding");
     const VectorItems codes(commands);
     const VectorItems numbers(data);
     if (DrawCommandBuffer* const drawing = buffer())
@@ -390,7 +389,7 @@ void DrawingObject::drawTriangles(
     const uint32_t uvtCount = uvt ? uvt->getLength() : 0;
     const bool fits = indices ? indices->getLength() % 3 == 0 : count % 6 == 0;
     if (!fits || (uvt && uvtCount != (count & ~1u) && uvtCount != count / 2 * 3))
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     static constexpr EnumName kCulling[] = { { "none", 0 }, { "positive", 1 }, { "negative", -1 }, { nullptr, 0 } };
     const int side = culling ? toplevel()->lookupEnumValue(kCulling, "culling", culling) : 0;
     const VectorItems points(vertices);

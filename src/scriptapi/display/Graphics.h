@@ -66,7 +66,7 @@ private:
         String* spread, String* interpolation, double focalPoint, bool isLine);
     void addShader(ShaderObject* shader, MatrixObject* matrix, bool isLine);
     void addBitmap(BitmapDataObject* bitmap, MatrixObject* matrix, bool repeat, bool smooth, bool isLine);
-    void checkSizes(std::initializer_list<double> sizes); // 2004 for what is no number
+    void checkSizes(std::initializer_list<double> sizes); // InvalidParameter for what is no number
 
     CountedRef<DisplayObject> m_owner;
 };

@@ -94,14 +94,14 @@ void LoaderObject::checkOptions(String* decodingPolicy, ContainerObject* parent)
     m_decodesFirst
         = decodingPolicy && toplevel()->lookupEnumValue(kPolicies, "imageDecodingPolicy", decodingPolicy) == 1;
     if (dynamic_cast<LoaderObject*>(parent) && player()->GetSwfVersion() >= kTakesWishes)
-        toplevel()->throwIllegalOperationError(2194);
+        toplevel()->throwIllegalOperationError(ScriptError::LoaderIsNoContentParent);
 }
 
 // Code goes only where its own site's code is.
 void LoaderObject::checkDomain(const ApplicationDomainObject* domain)
 {
     if (domain->securityDomain() != toplevel()->getCurrentSecurityContext()->GetSecurityDomain(0))
-        toplevel()->throwSecurityError(2112);
+        toplevel()->throwSecurityError(ScriptError::DomainOfOtherSite);
 }
 
 void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* parent, Atom parameters)
@@ -132,7 +132,7 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
 {
     toplevel()->checkNullArgument(request, "request");
     if (request->hasDigest())
-        toplevel()->throwIOError(2042);
+        toplevel()->throwIOError(ScriptError::DigestNotAllowed);
     checkOptions(decodingPolicy, parent);
     cancel();
     unloadContent();
@@ -148,9 +148,9 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
         toplevel()->throwAccessError(access);
     checkDomain(domain);
     if (securityDomain && caller->GetSandboxType() != kRemote)
-        toplevel()->throwSecurityError(2142);
+        toplevel()->throwSecurityError(ScriptError::SecurityDomainForRemoteOnly);
     if (securityDomain && securityDomain->record() != caller->GetSecurityDomain(0))
-        toplevel()->throwSecurityError(2113);
+        toplevel()->throwSecurityError(ScriptError::SecurityDomainOfOtherSite);
 
     begin(domain, parent, parameters);
     m_deblocking = deblocking;
@@ -186,11 +186,11 @@ void LoaderObject::_loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, Appl
     cancel();
     unloadContent();
     if (bytes->get_length() == 0)
-        toplevel()->throwArgumentError(2100);
+        toplevel()->throwArgumentError(ScriptError::ByteArrayIsEmpty);
     if (securityDomain)
-        toplevel()->throwIllegalOperationError(2114);
+        toplevel()->throwIllegalOperationError(ScriptError::BytesTakeNoSecurityDomain);
     if (checkPolicyFile)
-        toplevel()->throwIllegalOperationError(2115);
+        toplevel()->throwIllegalOperationError(ScriptError::BytesTakeNoPolicyFile);
     checkDomain(domain);
 
     begin(domain, parent, parameters);
@@ -199,13 +199,13 @@ void LoaderObject::_loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, Appl
     m_allowsCode = allowCodeImport;
     m_movie->loadKind = kLoadBytes;
     m_movie->url = m_movie->firstUrl = m_movie->loaderContext->GetUrl();
-    m_thrownError = 0;
+    m_thrownError = ScriptError::None;
     {
         // Listeners may change the array meanwhile.
         const std::string copy(reinterpret_cast<const char*>(bytes->data()), bytes->get_length());
         m_movie->LoadBytes(reinterpret_cast<const uint8_t*>(copy.data()), int(copy.size()));
     }
-    if (const int error = std::exchange(m_thrownError, 0))
+    if (const ScriptError error = std::exchange(m_thrownError, ScriptError::None); error != ScriptError::None)
         toplevel()->throwSecurityError(error);
 }
 
@@ -241,7 +241,7 @@ void LoaderObject::_close()
     if (isLoading || m_decode)
         cancel();
     if (!isLoading)
-        toplevel()->throwIOError(2029);
+        toplevel()->throwIOError(ScriptError::NothingIsOpen);
 }
 
 void LoaderObject::unloadContent(bool stops)
@@ -397,14 +397,14 @@ bool LoaderObject::giveToParent()
     ContainerObject* const parent = m_requestedParent;
     if (SecurityContext::CheckAccessTo(parent->getCreatorSecurityContext(), m_info->contentContext())
         != kAccessAllowed) {
-        m_info->dispatch<"SecurityErrorEvent">(
-            host()->name("securityError"), false, false, core()->getErrorMessage(2047), 2047);
+        m_info->dispatch<"SecurityErrorEvent">(host()->name("securityError"), false, false,
+            core()->getErrorMessage(ScriptError::SandboxRefuses), ScriptError::SandboxRefuses);
         return false;
     }
     const ScriptWatchdogScope scope(host());
     ScriptException* const thrown = RunCatching(core(), [&] {
         if (dynamic_cast<OldMovieObject*>(m_content.get()))
-            toplevel()->throwArgumentError(2180);
+            toplevel()->throwArgumentError(ScriptError::OldMovieNotMovable);
         NativeMethodFrame frame;
         frame.Enter(core(), creatorContext());
         Atom argv[] = { Atom::Of(parent), Atom::Of(m_content.get()) };
@@ -448,7 +448,7 @@ void LoaderObject::finish()
     host()->broadcastAllComplete(m_info);
 }
 
-void LoaderObject::OnLoadError(int errorId)
+void LoaderObject::OnLoadError(ScriptError error)
 {
     if (!m_load)
         return;
@@ -456,10 +456,10 @@ void LoaderObject::OnLoadError(int errorId)
     String* const url = core()->internStringUTF8(m_movie->firstUrl.Text(), m_movie->firstUrl.Length());
     cancel();
     m_info->watch(nullptr);
-    m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, errorId);
+    m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, error);
 }
 
-void LoaderObject::OnSecurityError(int errorId)
+void LoaderObject::OnSecurityError(ScriptError error)
 {
     if (!m_load)
         return;
@@ -467,18 +467,18 @@ void LoaderObject::OnSecurityError(int errorId)
     cancel();
     m_info->watch(nullptr);
     if (m_isFromBytes)
-        m_thrownError = errorId;
+        m_thrownError = error;
     else
         m_info->dispatch<"SecurityErrorEvent">(
-            host()->name("securityError"), false, false, core()->getErrorMessage(errorId), errorId);
+            host()->name("securityError"), false, false, core()->getErrorMessage(error), error);
 }
 
 void LoaderObject::OnContentDenied(const char*, bool headersOnly)
 {
-    OnSecurityError(headersOnly ? 2170 : 2048);
+    OnSecurityError(headersOnly ? ScriptError::MayNotSendHeaders : ScriptError::MayNotLoad);
 }
 
 void LoaderObject::OnContentRefused(const char*)
 {
-    OnSecurityError(2190);
+    OnSecurityError(ScriptError::ContentIsAttachment);
 }

@@ -44,8 +44,8 @@ public:
     void OnImageDecoded(VMObject* content) override;
     void FinishInit() override;
     void OnDataComplete() override;
-    void OnLoadError(int errorId) override;
-    void OnSecurityError(int errorId) override;
+    void OnLoadError(ScriptError error) override;
+    void OnSecurityError(ScriptError error) override;
     void OnContentDenied(const char* url, bool headersOnly) override;
     void OnContentRefused(const char* url) override;
     bool AllowsCodeImport() override { return m_allowsCode; }
@@ -76,7 +76,7 @@ private:
     uint32_t m_bytesLoaded = 0;
     uint32_t m_bytesTotal = 0;
     double m_deblocking = 0;
-    int m_thrownError = 0; // for the caller of loadBytes
+    ScriptError m_thrownError = ScriptError::None; // for the caller of loadBytes
     bool m_allowsCode = true;
     bool m_isFromBytes = false;
     bool m_isInitialised = false;

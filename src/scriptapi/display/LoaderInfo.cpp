@@ -16,9 +16,6 @@
 
 namespace {
 
-constexpr int kNotYet = 2099;
-constexpr int kNoSwf = 2098;
-
 bool MayAccess(const SecurityContext* caller, const SecurityContext* accessed)
 {
     return caller == accessed || SecurityContext::CheckAccessTo(caller, accessed) == kAccessAllowed;
@@ -113,7 +110,7 @@ SecurityContext* LoaderInfoObject::loaderContext() const
 ScriptPlayer* LoaderInfoObject::described()
 {
     if (!m_isAvailable || !m_movie)
-        toplevel()->throwError(kNotYet);
+        toplevel()->throwError(ScriptError::NotReadyYet);
     return m_movie;
 }
 
@@ -121,7 +118,7 @@ ScriptPlayer* LoaderInfoObject::describedSwf()
 {
     ScriptPlayer* const movie = described();
     if (movie->contentKind != kContentSwf)
-        toplevel()->throwError(kNoSwf);
+        toplevel()->throwError(ScriptError::NotASwf);
     return movie;
 }
 
@@ -177,7 +174,7 @@ VMObject* LoaderInfoObject::get_applicationDomain()
     if (!m_domain || !m_domain->owner())
         return nullptr;
     if (!SecurityContext::CanAccess(toplevel()->getCurrentSecurityContext(), m_domain->owner(), false))
-        toplevel()->throwSecurityError(2119);
+        toplevel()->throwSecurityError(ScriptError::MayNotScriptDomain);
     return m_domain;
 }
 

@@ -54,8 +54,8 @@ public:
 
 private:
     SecurityContext* loaderContext() const;
-    ScriptPlayer* described();    // 2099 before "init"
-    ScriptPlayer* describedSwf(); // and 2098 for an image
+    ScriptPlayer* described();    // NotReadyYet before "init"
+    ScriptPlayer* describedSwf(); // and NotASwf for an image
     void requireInitForOld();
     bool mayRead();
 

@@ -148,7 +148,7 @@ void MovieClipObject::goTo(int32_t frame, bool play)
 void MovieClipObject::addFrameScript(const Atom* rest, int count)
 {
     if (count < 2 || count % 2 != 0)
-        toplevel()->throwArgumentError(2001);
+        toplevel()->throwArgumentError(ScriptError::TooFewArguments);
     if (!m_frameScripts)
         m_frameScripts = HeapHashtable::create(core()->collector);
     for (int i = 0; i < count; i += 2)

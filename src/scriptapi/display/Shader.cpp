@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr int kBadParameter = 2004;
 constexpr int kMostValues = 16;
 
 struct TypeInfo {
@@ -93,7 +92,7 @@ private:
     String* text(const char* utf8) { return m_object->core()->internStringUTF8(utf8, int(strlen(utf8))); }
     static void set(VMObject* object, String* name, Atom value) { object->setPropertyByName(Atom::Of(name), value); }
 
-    // The property of that name, made when there is none; of another kind it raises 2004.
+    // The property of that name, made when there is none; of another kind it raises InvalidParameter.
     template <class T, ClassName name> T* declared(const char* property)
     {
         MovieToplevel* const toplevel = m_object->toplevel();
@@ -106,7 +105,7 @@ private:
             set(value.object(), text("name"), Atom::Of(text(property)));
         }
         if (!toplevel->isInstance<name>(value))
-            toplevel->throwArgumentError(kBadParameter);
+            toplevel->throwArgumentError(ScriptError::InvalidParameter);
         return static_cast<T*>(value.object());
     }
 
@@ -176,7 +175,7 @@ void ShaderDataObject::_setByteCode(ByteArrayObject* byteCode)
     const bool isSound = m_loading->Parse();
     byteCode->set_position(m_loading->position());
     if (!isSound)
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     m_loading->ops = m_loading->Ops();
     delete std::exchange(m_code, std::exchange(m_loading, nullptr));
 }
@@ -204,14 +203,14 @@ void ShaderDataObject::check(Use use)
     const bool needsAlpha = ownInputs > 0;
     const int channels = outputChannels();
     if (use != Use::dataJob && channels != 4 && (needsAlpha || channels != 3))
-        toplevel()->throwArgumentError(2162);
+        toplevel()->throwArgumentError(ScriptError::ShaderWrongOutput);
     int count = 0;
     forEach<ShaderInputObject>([&](ShaderInputObject* input) {
         const auto& slots = input->slots;
         count++;
         if (slots.m_index < ownInputs) {
             if (slots.m_channels != 4 && (needsAlpha || slots.m_channels != 3))
-                toplevel()->throwArgumentError(2163);
+                toplevel()->throwArgumentError(ScriptError::ShaderWrongImage);
             return;
         }
         const Atom value = slots.m_input;
@@ -221,17 +220,17 @@ void ShaderDataObject::check(Use use)
         auto* const bytes = dynamic_cast<ByteArrayObject*>(source);
         auto* const numbers = dynamic_cast<DoubleVectorObject*>(source);
         if (!bytes && !numbers)
-            toplevel()->throwArgumentError(2164);
+            toplevel()->throwArgumentError(ScriptError::ShaderWrongInput);
         if (slots.width < 1 || slots.height < 1)
-            toplevel()->throwArgumentError(2166);
+            toplevel()->throwArgumentError(ScriptError::ShaderInputHasNoSize);
         if (slots.width > kLargest || slots.height > kLargest)
-            toplevel()->throwArgumentError(2177);
+            toplevel()->throwArgumentError(ScriptError::ShaderInputTooLarge);
         const uint64_t needed = uint64_t(slots.width) * uint64_t(slots.height) * uint64_t(slots.m_channels);
         if (needed > (bytes ? bytes->get_length() / 4 : numbers->getLength()))
-            toplevel()->throwArgumentError(2165);
+            toplevel()->throwArgumentError(ScriptError::ShaderInputTooShort);
     });
     if (count < ownInputs || count < m_code->ops[0].c)
-        toplevel()->throwArgumentError(2167);
+        toplevel()->throwArgumentError(ScriptError::ShaderInputMissing);
 }
 
 // --- Programs with their values
@@ -315,7 +314,7 @@ static bool CopyInput(const ShaderInputObject* input, ShaderImage& image)
 ShaderInstance* ShaderDataObject::createInstance(Use use, bool fast)
 {
     if (!m_code)
-        toplevel()->throwArgumentError(2171);
+        toplevel()->throwArgumentError(ScriptError::ShaderHasNoProgram);
     forEach<ShaderParameterObject>([this](ShaderParameterObject* parameter) { readValues(parameter); });
     check(use);
     const int ownInputs = use == Use::filter ? 1 : use == Use::blend ? 2 : 0;
@@ -329,7 +328,7 @@ ShaderInstance* ShaderDataObject::createInstance(Use use, bool fast)
     });
     if (!isComplete) {
         instance->Release();
-        toplevel()->throwArgumentError(2015);
+        toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
     }
     return instance;
 }
@@ -337,6 +336,6 @@ ShaderInstance* ShaderDataObject::createInstance(Use use, bool fast)
 ShaderInstance* ShaderObject::createInstance(ShaderDataObject::Use use)
 {
     if (!slots.data)
-        toplevel()->throwArgumentError(2171);
+        toplevel()->throwArgumentError(ScriptError::ShaderHasNoProgram);
     return slots.data->createInstance(use, slots.m_isFast);
 }

@@ -71,6 +71,6 @@ public:
 
     ShaderObjectSlots slots;
 
-    // 2171 without a program. The caller has a reference.
+    // Or ShaderHasNoProgram. The caller has a reference.
     ShaderInstance* createInstance(ShaderDataObject::Use use);
 };

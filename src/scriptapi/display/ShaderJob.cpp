@@ -168,31 +168,31 @@ double ShaderJobObject::get_progress()
 
 void ShaderJobObject::start(bool waitForCompletion)
 {
-    constexpr int kBadParameter = 2004, kLargest = 8192;
+    constexpr int kLargest = 8192;
     if (m_wasStarted)
-        toplevel()->throwArgumentError(2172);
+        toplevel()->throwArgumentError(ScriptError::ShaderJobWasStarted);
     toplevel()->checkNullArgument(slots.shader.get(), "shader");
     if (!slots.shader->slots.data)
-        toplevel()->throwArgumentError(2171);
+        toplevel()->throwArgumentError(ScriptError::ShaderHasNoProgram);
     const Atom value = slots.target;
     VMObject* const target = value.isObject() ? value.object() : nullptr;
     toplevel()->checkNullArgument(target, "target");
     auto* const picture = dynamic_cast<BitmapDataObject*>(target);
     if (!picture && !dynamic_cast<ByteArrayObject*>(target) && !dynamic_cast<DoubleVectorObject*>(target))
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     ShaderInstance* const instance
         = slots.shader->createInstance(picture ? ShaderDataObject::Use::bitmapJob : ShaderDataObject::Use::dataJob);
     const int width = picture ? picture->get_width() : slots.width;
     const int height = picture ? picture->get_height() : slots.height;
     if (width <= 0 || height <= 0 || width >= kLargest || height >= kLargest) {
         instance->Release();
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     }
     auto* const work
         = new Work(this, target, instance, width, height, slots.shader->slots.data->outputChannels(), picture);
     if (!work->pixels) {
         delete work;
-        toplevel()->throwError(1000);
+        toplevel()->throwError(ScriptError::OutOfMemory);
     }
     m_wasStarted = true;
     slots.width = width; // a picture has its own

@@ -21,7 +21,7 @@ template <class Base> class PlacedObject : public Base {
 public:
     using Base::Base;
 
-    static void checkConstruct(ClassClosure* cls) // 2012
+    static void checkConstruct(ClassClosure* cls) // ClassNotConstructible
     {
         if (!static_cast<ScriptVmHost*>(cls->core())->nodeUnderConstruction)
             ClassClosure::constructNotAllowed(cls);

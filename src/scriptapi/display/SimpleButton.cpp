@@ -135,7 +135,7 @@ DisplayObject* SimpleButtonObject::state(int state) const
 void SimpleButtonObject::setState(State state, DisplayObject* object)
 {
     if (object && object->node() && object->node()->kind == kKindStage)
-        toplevel()->throwArgumentError(2150);
+        toplevel()->throwArgumentError(ScriptError::OwnAncestor);
     const int shown = node() ? int((node()->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift) : 0;
     m_states[state] = object;
     if (state == shownState() && node())
@@ -154,7 +154,7 @@ void SimpleButtonObject::addStateChild(int wanted)
     if (!object || !object->node())
         return;
     if (object == this || node()->HasAncestor(object->node()))
-        toplevel()->throwArgumentError(object == this ? 2024 : 2150);
+        toplevel()->throwArgumentError(object == this ? ScriptError::ChildOfItself : ScriptError::OwnAncestor);
     object->node()->InsertChildAt(node(), 0, true);
 }
 

@@ -78,7 +78,7 @@ void StageObject::dispatchRender()
 void StageObject::checkOwner(DisplayObject* object)
 {
     if (dynamic_cast<StageObject*>(object) && !object->toplevel()->getCurrentSecurityContext()->OwnsStage())
-        object->toplevel()->throwSecurityError(2070);
+        object->toplevel()->throwSecurityError(ScriptError::NotStageOwner);
 }
 
 bool StageObject::mayTakeFocus(const DisplayObject* object)
@@ -129,7 +129,7 @@ String* StageObject::get_displayContextInfo()
         if (Context3DObject* const context = stage3D ? stage3D->context() : nullptr)
             return context->get_driverInfo();
     }
-    toplevel()->throwError(2099);
+    toplevel()->throwError(ScriptError::NotReadyYet);
 }
 
 void StageObject::listenerAdded(String* type)
@@ -409,9 +409,9 @@ void StageObject::set_displayState(String* state)
     const SettingsManager* const settings = player()->settings;
     const int panel = settings ? settings->OpenPanel() : int(SettingsManager::kNoPanel);
     if (wanted && (panel == SettingsManager::kPrivacy || panel == SettingsManager::kLocalStorage))
-        toplevel()->throwSecurityError(2151);
+        toplevel()->throwSecurityError(ScriptError::SettingsAreShown);
     if (wanted && !get_allowsFullScreen())
-        toplevel()->throwSecurityError(2152);
+        toplevel()->throwSecurityError(ScriptError::FullScreenNotAllowed);
     SlvmOne::Of(*player()).services->SetFullScreen(*m_display, wanted);
 }
 
@@ -423,7 +423,7 @@ bool StageObject::get_mouseLock()
 void StageObject::set_mouseLock(bool on)
 {
     if (!m_display->stageHost->IsFullScreen())
-        toplevel()->throwError(3707);
+        toplevel()->throwError(ScriptError::NotFullScreen);
     SlvmOne::Of(*player()).services->SetMouseLock(*m_display, on);
 }
 

@@ -17,7 +17,7 @@ public:
     DisplayContext* display() const { return m_display; }
     void setDisplay(DisplayContext* display) { m_display = display; } // once; null when it goes
 
-    // SecurityError 2070 when the running code may not act for the stage's owner.
+    // NotStageOwner when the running code may not act for the stage's owner.
     void requireOwnerPermissions() { }             // for script, which is asked who it is before
     static void checkOwner(DisplayObject* object); // the same if it is a stage
     // False while somebody types into what the running code may not access.

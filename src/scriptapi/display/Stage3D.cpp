@@ -52,11 +52,11 @@ void Stage3DObject::requestContext3D(String* renderMode)
 {
     player()->activity.NoteStage3DRequest();
     if (!hasListeners(host()->name("context3DCreate")))
-        toplevel()->throwArgumentError(3688);
+        toplevel()->throwArgumentError(ScriptError::NobodyListens);
     const int mode = toplevel()->lookupEnumValue(kRenderModes, "renderMode", renderMode);
     if (m_isRequested) {
         if (mode != m_renderMode)
-            toplevel()->throwArgumentError(3685);
+            toplevel()->throwArgumentError(ScriptError::OtherRenderMode);
         return;
     }
     m_renderMode = mode;
@@ -129,7 +129,8 @@ void Stage3DObject::answerRequest()
     if (m_context)
         dispatchSimpleEvent(host()->name("context3DCreate"), false, false);
     else
-        dispatch<"ErrorEvent">(host()->name("error"), false, false, core()->internCString("Error #3702"), 3702);
+        dispatch<"ErrorEvent">(
+            host()->name("error"), false, false, core()->getErrorMessage(ScriptError::No3D), ScriptError::No3D);
 }
 
 const char* Stage3DObject::driverSuffix() const
@@ -150,7 +151,7 @@ void Stage3DObject::setPosition(double& position, double value)
     if (position == value)
         return;
     if (!(value >= kLowest && value <= kHighest))
-        toplevel()->throwArgumentError(2006);
+        toplevel()->throwArgumentError(ScriptError::OutOfRange);
     position = value;
     updatePlace();
 }

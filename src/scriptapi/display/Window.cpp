@@ -170,7 +170,7 @@ void WindowObject::startResize(String* edges)
     }
     isBad |= (bits & kBothSides) == kBothSides || (bits & kBothEnds) == kBothEnds;
     if (isStrict && isBad)
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     if (HostWindowInterface* const window = hostWindow())
         window->StartResize(bits);
 }
@@ -270,7 +270,7 @@ void WindowObject::set_alwaysInFront(bool inFront)
 {
     HostWindowInterface* const window = hostWindow();
     if (window && window->IsClosed())
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     if (window && window->IsAlwaysInFront() != inFront)
         window->SetAlwaysInFront(inFront);
 }

@@ -4,20 +4,18 @@
 #include "vm/String.h"
 #include "vmlib/ByteArray.h"
 
-static constexpr int kWrongRange = 3669;
-
 const uint8_t* UploadedBytes(MovieToplevel* toplevel, ByteArrayObject* data, int64_t offset, int64_t size)
 {
     const int64_t length = data->get_length();
     if (offset < 0 || size < 0 || offset >= length || size > length - offset)
-        toplevel->throwRangeError(kWrongRange);
+        toplevel->throwRangeError(ScriptError::OutsideUploadData);
     return data->data() + offset;
 }
 
 static void CheckRange(MovieToplevel* toplevel, int64_t start, int64_t count, uint32_t size)
 {
     if (start < 0 || count < 0 || start + count > size)
-        toplevel->throwRangeError(kWrongRange);
+        toplevel->throwRangeError(ScriptError::OutsideUploadData);
 }
 
 // --- Indexes
@@ -75,9 +73,9 @@ void VertexBuffer3DObject::uploadFromByteArray(ByteArrayObject* data, int32_t of
 std::span<const uint8_t> Program3DObject::codeOf(ByteArrayObject* program) const
 {
     if (program->get_length() == 0)
-        toplevel()->throwArgumentError(3615);
+        toplevel()->throwArgumentError(ScriptError::ProgramTooShort);
     if (!program->get_endian()->equalsLatin1("littleEndian"))
-        toplevel()->throwArgumentError(3612);
+        toplevel()->throwArgumentError(ScriptError::ProgramNotLittleEndian);
     return { program->data(), program->get_length() };
 }
 

@@ -15,8 +15,8 @@ public:
         : m_toplevel(toplevel)
     {
     }
-    void ThrowError(int id, const ProgramErrorArguments&) override { m_toplevel->throwError(id); }
-    void ThrowRangeError(int id) override { m_toplevel->throwRangeError(id); }
+    void ThrowError(ScriptError id, const ProgramErrorArguments&) override { m_toplevel->throwError(id); }
+    void ThrowRangeError(ScriptError id) override { m_toplevel->throwRangeError(id); }
 
 private:
     MovieToplevel* const m_toplevel;
@@ -44,12 +44,12 @@ public:
     }
 
 protected:
-    void requireContext() const // 3694 when it is gone
+    void requireContext() const // or ContextIsGone
     {
         if (!m_resource->Context())
-            this->toplevel()->throwError(3694);
+            this->toplevel()->throwError(ScriptError::ContextIsGone);
     }
-    // The part of an upload that lies at an offset; 3669 when it isn't all there.
+    // The part of an upload that lies at an offset, or OutsideUploadData when it isn't all there.
     const uint8_t* bytesAt(ByteArrayObject* data, int64_t offset, int64_t size) const;
 
 private:
@@ -83,7 +83,7 @@ private:
     std::span<const uint8_t> codeOf(ByteArrayObject* program) const;
 };
 
-// 3669 when the bytes aren't all there.
+// OutsideUploadData when the bytes aren't all there.
 const uint8_t* UploadedBytes(MovieToplevel* toplevel, ByteArrayObject* data, int64_t offset, int64_t size);
 
 template <class Base, class Resource>

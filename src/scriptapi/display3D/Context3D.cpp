@@ -38,9 +38,6 @@ constexpr EnumName kStencilActionNames[]
           { "incrementWrap", 5 }, { "decrementWrap", 6 }, { "set", 7 }, { nullptr, 0 } };
 
 constexpr int kFloatsPerRegister = 4;
-constexpr int kRangeError = 2006;
-constexpr int kWrongData = 3669;
-
 } // namespace
 
 // --- Life
@@ -109,7 +106,7 @@ void Context3DObject::dispose()
 void Context3DObject::requireAlive()
 {
     if (m_isDisposed)
-        toplevel()->throwError(3694);
+        toplevel()->throwError(ScriptError::ContextIsGone);
 }
 
 String* Context3DObject::get_driverInfo()
@@ -126,14 +123,14 @@ String* Context3DObject::get_driverInfo()
 void Context3DObject::configureBackBuffer(int32_t width, int32_t height, int32_t antiAlias, bool hasDepthAndStencil)
 {
     if (!player()->activity.AllowsDepthAndStencil(hasDepthAndStencil))
-        toplevel()->throwError(3709);
+        toplevel()->throwError(ScriptError::DepthNotAllowed);
     requireAlive();
     m_context->Finish();
     m_isConfigured = m_context->ConfigureBackBuffer(
         uint32_t(width), uint32_t(height), std::clamp(antiAlias, 0, 8), hasDepthAndStencil);
     m_stage3D->updatePlace();
     if (!m_isConfigured)
-        toplevel()->throwError(kWrongData);
+        toplevel()->throwError(ScriptError::OutsideUploadData);
 }
 
 // Without error checking nobody hears that the context is gone.
@@ -150,7 +147,7 @@ void Context3DObject::checkDrawn(bool isDrawn)
         return;
     ScriptErrors3D errors(toplevel());
     m_context->RaiseDrawError(errors);
-    toplevel()->throwError(3710);
+    toplevel()->throwError(ScriptError::DrawFailed);
 }
 
 void Context3DObject::clear(
@@ -170,7 +167,7 @@ void Context3DObject::drawTriangles(IndexBuffer3DObject* indexBuffer, int32_t fi
     if (m_context->Limits().CountDraw())
         checkDrawn(m_context->DrawTriangles(indexBuffer->resource(), uint32_t(firstIndex), triangles, m_checksErrors));
     else if (m_checksErrors)
-        toplevel()->throwError(3690);
+        toplevel()->throwError(ScriptError::TooManyDraws);
 }
 
 void Context3DObject::present()
@@ -240,10 +237,10 @@ void Context3DObject::setProgramConstantsFromVector(
     toplevel()->checkNullArgument(data, "data");
     const uint32_t available = data->getLength() / kFloatsPerRegister;
     if (registers >= 0 && uint32_t(registers) > available)
-        toplevel()->throwRangeError(kWrongData);
+        toplevel()->throwRangeError(ScriptError::OutsideUploadData);
     const uint32_t count = registers < 0 ? available : uint32_t(registers);
     if (count > kVertexConstants)
-        toplevel()->throwRangeError(kRangeError);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     float values[kVertexConstants * kFloatsPerRegister];
     for (uint32_t i = 0; i < count * kFloatsPerRegister; i++)
         values[i] = float(data->readValue(i));
@@ -270,7 +267,7 @@ void Context3DObject::setProgramConstantsFromByteArray(
     const int64_t size = int64_t(registers) * kRegisterBytes;
     const uint8_t* const bytes = UploadedBytes(toplevel(), data, offset, size);
     if (registers > int(kVertexConstants))
-        toplevel()->throwRangeError(kRangeError);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     float values[kVertexConstants * kFloatsPerRegister];
     memcpy(values, bytes, size_t(size));
     setConstants(program, first, values, registers);
@@ -279,7 +276,7 @@ void Context3DObject::setProgramConstantsFromByteArray(
 void Context3DObject::setVertexBufferAt(int32_t index, VertexBuffer3DObject* buffer, int32_t offset, String* format)
 {
     if (uint32_t(index) >= uint32_t(kAttributes))
-        toplevel()->throwRangeError(kRangeError);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     const int number = toplevel()->lookupEnumValue(kVertexFormats, "vertexStreamFormat", format);
     VertexBufferResource* const resource = buffer ? buffer->resource() : nullptr;
     m_context->SetVertexBufferAt(uint32_t(index), resource, resource ? uint32_t(offset) : 0, uint32_t(number), nullptr);
@@ -364,18 +361,18 @@ void Context3DObject::reserve(ResourceKind kind, uint32_t bytes)
 {
     m_context->Finish();
     if (!m_context->Limits().Reserve(kind, bytes))
-        toplevel()->throwError(3691);
+        toplevel()->throwError(ScriptError::TooManyResources);
 }
 
 template <class Object, class Resource>
-Object* Context3DObject::finishResource(Object* object, Resource* resource, uint32_t bytes, int error)
+Object* Context3DObject::finishResource(Object* object, Resource* resource, uint32_t bytes, ScriptError error)
 {
     resource->SetBudget(bytes);
     object->setResource(resource, bytes);
-    if (!error || resource->IsValid())
+    if (error == ScriptError::None || resource->IsValid())
         return object;
     object->dispose();
-    if (error == 3684)
+    if (error == ScriptError::TextureNotMade)
         toplevel()->throwError(error);
     toplevel()->throwArgumentError(error);
 }
@@ -385,7 +382,7 @@ VMObject* Context3DObject::createProgram()
     requireAlive();
     Program3DObject* const program = createProgram3D(toplevel()->playerClass<"Program3D">());
     reserve(ResourceKind::kProgram, 1);
-    return finishResource(program, m_context->CreateProgram(), 1, 0); // valid once it is uploaded
+    return finishResource(program, m_context->CreateProgram(), 1, ScriptError::None); // valid once it is uploaded
 }
 
 VMObject* Context3DObject::createIndexBuffer(int32_t count)
@@ -394,15 +391,15 @@ VMObject* Context3DObject::createIndexBuffer(int32_t count)
 
     requireAlive();
     if (count < 0)
-        toplevel()->throwError(2004);
+        toplevel()->throwError(ScriptError::InvalidParameter);
     if (count == 0)
-        toplevel()->throwArgumentError(3671);
+        toplevel()->throwArgumentError(ScriptError::BufferIsEmpty);
     if (count >= kTooMany)
-        toplevel()->throwArgumentError(3670);
+        toplevel()->throwArgumentError(ScriptError::BufferTooLarge);
     IndexBuffer3DObject* const buffer = createIndexBuffer3D(toplevel()->playerClass<"IndexBuffer3D">());
     const uint32_t bytes = uint32_t(count) * 2;
     reserve(ResourceKind::kIndexBuffer, bytes);
-    return finishResource(buffer, m_context->CreateIndexBuffer(uint32_t(count)), bytes, 3672);
+    return finishResource(buffer, m_context->CreateIndexBuffer(uint32_t(count)), bytes, ScriptError::BufferNotMade);
 }
 
 VMObject* Context3DObject::createVertexBuffer(int32_t count, int32_t wordsPerVertex)
@@ -411,24 +408,24 @@ VMObject* Context3DObject::createVertexBuffer(int32_t count, int32_t wordsPerVer
 
     requireAlive();
     if (count < 0 || wordsPerVertex < 0)
-        toplevel()->throwError(2004);
+        toplevel()->throwError(ScriptError::InvalidParameter);
     if (count > kMaxVertices || wordsPerVertex > kMaxWords)
-        toplevel()->throwArgumentError(3670);
+        toplevel()->throwArgumentError(ScriptError::BufferTooLarge);
     if (count == 0 || wordsPerVertex == 0)
-        toplevel()->throwArgumentError(3671);
+        toplevel()->throwArgumentError(ScriptError::BufferIsEmpty);
     VertexBuffer3DObject* const buffer = createVertexBuffer3D(toplevel()->playerClass<"VertexBuffer3D">());
     const uint32_t bytes = uint32_t(count) * uint32_t(wordsPerVertex) * 4;
     reserve(ResourceKind::kVertexBuffer, bytes);
-    return finishResource(
-        buffer, m_context->CreateVertexBuffer(uint32_t(count), uint32_t(wordsPerVertex)), bytes, 3672);
+    return finishResource(buffer, m_context->CreateVertexBuffer(uint32_t(count), uint32_t(wordsPerVertex)), bytes,
+        ScriptError::BufferNotMade);
 }
 
-void Context3DObject::checkTextureSize(int32_t width, int32_t height, int32_t limit, int tooLarge)
+void Context3DObject::checkTextureSize(int32_t width, int32_t height, int32_t limit, ScriptError tooLarge)
 {
     if (width <= 0 || height <= 0)
-        toplevel()->throwArgumentError(3681);
+        toplevel()->throwArgumentError(ScriptError::TextureHasNoSize);
     if (!std::has_single_bit(uint32_t(width)) || !std::has_single_bit(uint32_t(height)))
-        toplevel()->throwArgumentError(3682);
+        toplevel()->throwArgumentError(ScriptError::TextureSizeNoPowerOfTwo);
     if (width > limit || height > limit)
         toplevel()->throwArgumentError(tooLarge);
 }
@@ -437,23 +434,24 @@ VMObject* Context3DObject::createTexture(int32_t width, int32_t height, String* 
 {
     requireAlive();
     const int number = toplevel()->lookupEnumValue(kTextureFormats, "textureFormat", format);
-    checkTextureSize(width, height, 2048, 3683);
+    checkTextureSize(width, height, 2048, ScriptError::TextureTooLarge);
     TextureBaseObject* const texture = ::createTexture(toplevel()->playerClass<"Texture">());
     texture->bind(this, number);
     const uint32_t bytes = TextureMemorySize(uint32_t(width), uint32_t(height), number);
     reserve(ResourceKind::kTexture, bytes);
-    return finishResource(
-        texture, m_context->CreateTexture(uint32_t(width), uint32_t(height), number, isTarget), bytes, 3684);
+    return finishResource(texture, m_context->CreateTexture(uint32_t(width), uint32_t(height), number, isTarget), bytes,
+        ScriptError::TextureNotMade);
 }
 
 VMObject* Context3DObject::createCubeTexture(int32_t size, String* format, bool isTarget)
 {
     requireAlive();
     const int number = toplevel()->lookupEnumValue(kTextureFormats, "textureFormat", format);
-    checkTextureSize(size, size, 1024, 3705);
+    checkTextureSize(size, size, 1024, ScriptError::CubeTextureTooLarge);
     TextureBaseObject* const texture = ::createCubeTexture(toplevel()->playerClass<"CubeTexture">());
     texture->bind(this, number);
     const uint32_t bytes = 6 * TextureMemorySize(uint32_t(size), uint32_t(size), number);
     reserve(ResourceKind::kCubeTexture, bytes);
-    return finishResource(texture, m_context->CreateCubeTexture(uint32_t(size), number, isTarget), bytes, 3684);
+    return finishResource(
+        texture, m_context->CreateCubeTexture(uint32_t(size), number, isTarget), bytes, ScriptError::TextureNotMade);
 }

@@ -63,15 +63,15 @@ public:
     void _setRenderTarget(TextureBaseObject* texture, bool hasDepthAndStencil, int32_t face);
 
 private:
-    void requireAlive(); // 3694
+    void requireAlive(); // ContextIsGone
     bool mayDraw();
     void checkDrawn(bool isDrawn);
     void setConstants(int type, int64_t first, const float* values, int64_t registers);
-    void checkTextureSize(int32_t width, int32_t height, int32_t limit, int tooLarge);
+    void checkTextureSize(int32_t width, int32_t height, int32_t limit, ScriptError tooLarge);
     void reserve(ResourceKind kind, uint32_t bytes);
     // The object gets its resource; the error is raised when it isn't valid.
     template <class Object, class Resource>
-    Object* finishResource(Object* object, Resource* resource, uint32_t bytes, int error);
+    Object* finishResource(Object* object, Resource* resource, uint32_t bytes, ScriptError error);
 
     std::unique_ptr<Context3D> m_context;
     CountedRef<Stage3DObject> m_stage3D; // null after dispose

@@ -280,7 +280,8 @@ void EventDispatcherObject::reportUnheard(PlayerEventObject* event)
     ScriptThread* const movie = m_creatorContext ? m_creatorContext->movie() : nullptr;
     if (host()->uncaughtErrorListenerCount > 0 && UncaughtErrorEventsObject::offer(movie, self))
         return;
-    String* line = core()->concatStrings(core()->getErrorMessage(2044), core()->internStringLatin1(label));
+    String* line = core()->concatStrings(
+        core()->getErrorMessage(ScriptError::ErrorEventUnheard), core()->internStringLatin1(label));
     line = core()->concatStrings(line, core()->toStringValue(text));
     const Atom error = toplevel()->isInstance<"AsyncErrorEvent">(self) ? read(event, "error") : kNullAtom;
     if (!error.isNullOrUndefined()) {
@@ -312,7 +313,7 @@ bool EventDispatcherObject::send(PlayerEventObject* event)
         if (m_recursionErrorRaised)
             return false;
         m_recursionErrorRaised = true;
-        toplevel()->throwError(2094);
+        toplevel()->throwError(ScriptError::EventsTooDeep);
     }
     m_dispatchDepth++;
     sendAlongChain(event);

@@ -58,7 +58,7 @@ void ExternalInterfaceClass::requirePermission()
 {
     const ExternalCalls* const calls = ExternalCalls::Of(*player());
     if (!calls || !calls->IsAllowed(toplevel()->getCurrentSecurityContext()))
-        toplevel()->throwSecurityError(2060);
+        toplevel()->throwSecurityError(ScriptError::MayNotScriptContainer);
 }
 
 String* ExternalInterfaceClass::evaluate(String* text)
@@ -111,7 +111,7 @@ void ExternalInterfaceClass::_addCallback(String* name, FunctionObject* closure,
         isRegistered = calls->Register(new Sl3Callback(toplevel(), Utf8StringCopy(name).c_str(), closure, isRemoval));
     }
     if (!isRegistered)
-        toplevel()->throwSecurityError(2059);
+        toplevel()->throwSecurityError(ScriptError::CallbackOfOtherSite);
 }
 
 ArrayObject* ExternalInterfaceClass::_getPropNames(Atom value)

@@ -15,6 +15,6 @@ public:
     ArrayObject* _getPropNames(Atom object); // of what is written with it
 
 private:
-    void requirePermission(); // 2060
+    void requirePermission(); // MayNotScriptContainer
     String* evaluate(String* text);
 };

@@ -29,7 +29,7 @@ void ShaderFilterObject::assign(const BitmapFilter& filter)
 void ShaderFilterObject::prepare()
 {
     if (!m_shader)
-        toplevel()->throwArgumentError(2171);
+        toplevel()->throwArgumentError(ScriptError::ShaderHasNoProgram);
     ShaderInstance* const instance = m_shader->createInstance(ShaderDataObject::Use::filter);
     m_record.SetShader(m_shader, instance);
     instance->Release();
@@ -39,7 +39,7 @@ void ShaderFilterObject::set_shader(ShaderObject* shader)
 {
     toplevel()->checkNullArgument(shader, "shader");
     if (!shader->slots.data)
-        toplevel()->throwArgumentError(2171);
+        toplevel()->throwArgumentError(ScriptError::ShaderHasNoProgram);
     m_shader = shader;
 }
 
@@ -53,7 +53,7 @@ void ShaderFilterObject::set__extendBy(RectangleObject* area)
 {
     const IntRect sides = area ? area->toIntRect() : IntRect { 0, 0, 0, 0 };
     if (sides.xmin < 0 || sides.ymin < 0 || sides.xmax < 0 || sides.ymax < 0)
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     m_record.left = sides.xmin;
     m_record.right = sides.xmax;
     m_record.top = sides.ymin;

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr int kBadParameter = 2004;
 constexpr uint32_t kValues = 16;
 constexpr double kRadians = 0.017453292519943295;
 constexpr double kTwips = 20;
@@ -110,7 +109,7 @@ void Matrix3DObject::set_rawData(DoubleVectorObject* values)
         matrix.m[i] = float(values->readValue(i));
     if (m_owner && matrix.Determinant() == 0) {
         matrix = old;
-        toplevel()->throwArgumentError(2188);
+        toplevel()->throwArgumentError(ScriptError::MatrixNotInvertible);
     }
     pushToNode();
 }
@@ -120,7 +119,7 @@ void Matrix3DObject::copyRawDataTo(DoubleVectorObject* dest, uint32_t index, boo
     toplevel()->checkNullArgument(dest, "dest");
     const uint64_t end = uint64_t(index) + kValues;
     if (end > UINT32_MAX)
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     if (dest->getLength() < end)
         dest->setLength(uint32_t(end));
     for (uint32_t i = 0; i < kValues; i++)
@@ -131,7 +130,7 @@ void Matrix3DObject::copyRawDataFrom(DoubleVectorObject* source, uint32_t index,
 {
     toplevel()->checkNullArgument(source, "source");
     if (uint64_t(index) + kValues > source->getLength())
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     for (uint32_t i = 0; i < kValues; i++)
         matrix.m[transpose ? i % 4 * 4 + i / 4 : i] = float(source->readValue(index + i));
     pushToNode();
@@ -155,7 +154,7 @@ void Matrix3DObject::copyOut(uint32_t number, Vector3DObject* vector, uint32_t f
 {
     toplevel()->checkNullArgument(vector, "vector3D");
     if (number > 3)
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     vector->slots.x = matrix.m[first];
     vector->slots.y = matrix.m[first + step];
     vector->slots.z = matrix.m[first + 2 * step];
@@ -166,7 +165,7 @@ void Matrix3DObject::copyIn(uint32_t number, Vector3DObject* vector, uint32_t fi
 {
     toplevel()->checkNullArgument(vector, "vector3D");
     if (number > 3)
-        toplevel()->throwArgumentError(kBadParameter);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     const Vector4 values = ToVector4(vector);
     for (int i = 0; i < 4; i++)
         matrix.m[first + uint32_t(i) * step] = values[i];
@@ -239,7 +238,7 @@ void Matrix3DObject::prependTranslation(double x, double y, double z)
 void Matrix3DObject::appendScale(double x, double y, double z)
 {
     if (x == 0 || y == 0 || z == 0)
-        toplevel()->throwArgumentError(2183);
+        toplevel()->throwArgumentError(ScriptError::ScaleIsZero);
     matrix.MakeScale(float(x), float(y), float(z), false);
     pushToNode();
 }
@@ -247,7 +246,7 @@ void Matrix3DObject::appendScale(double x, double y, double z)
 void Matrix3DObject::prependScale(double x, double y, double z)
 {
     if (x == 0 || y == 0 || z == 0)
-        toplevel()->throwArgumentError(2183);
+        toplevel()->throwArgumentError(ScriptError::ScaleIsZero);
     matrix.PrependScale(float(x), float(y), float(z), false);
     pushToNode();
 }
@@ -337,7 +336,7 @@ int Matrix3DObject::orientationOf(String* style)
         if (style->equalsLatin1(kStyles[i]))
             return i + 1;
     }
-    toplevel()->throwError(2187);
+    toplevel()->throwError(ScriptError::UnknownOrientation);
 }
 
 ObjectVectorObject* Matrix3DObject::decompose(String* orientationStyle)
@@ -393,7 +392,7 @@ bool Matrix3DObject::recompose(ObjectVectorObject* components, String* orientati
     } else if (style == kQuaternion) {
         const double size = Vector4Dot(orientation, orientation);
         if (!(size >= 0.99999 && size <= 1.00001))
-            toplevel()->throwArgumentError(kBadParameter);
+            toplevel()->throwArgumentError(ScriptError::InvalidParameter);
         turned.FromQuaternion({ orientation.x, orientation.y, orientation.z, orientation.w });
     } else {
         turned.PrependRotationXYZ(orientation.x, orientation.y, orientation.z);

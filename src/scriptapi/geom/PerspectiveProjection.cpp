@@ -66,7 +66,7 @@ double PerspectiveProjectionObject::get_fieldOfView()
 void PerspectiveProjectionObject::set_fieldOfView(double degrees)
 {
     if (!(degrees > 0 && degrees < 180))
-        toplevel()->throwArgumentError(2182);
+        toplevel()->throwArgumentError(ScriptError::WrongFieldOfView);
     checkOwner();
     currentRecord().fieldOfView = degrees * std::numbers::pi / 180;
     update();
@@ -94,7 +94,7 @@ double PerspectiveProjectionObject::get_focalLength()
 void PerspectiveProjectionObject::set_focalLength(double length)
 {
     if (!(length > 0) || !std::isfinite(length))
-        toplevel()->throwArgumentError(2186);
+        toplevel()->throwArgumentError(ScriptError::WrongFocalLength);
     const PerspectiveProjectionData& record = currentRecord();
     const float half = float(record.halfWidth) / record.scale;
     set_fieldOfView(2 * std::atan2(double(half), double(float(length))) * 180 / std::numbers::pi);

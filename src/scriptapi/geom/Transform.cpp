@@ -145,9 +145,9 @@ void TransformObject::set_matrix3D(Matrix3DObject* matrix)
         return;
     StageObject::checkOwner(m_displayObject);
     if (matrix && matrix->owner())
-        toplevel()->throwArgumentError(2189);
+        toplevel()->throwArgumentError(ScriptError::MatrixHasOwner);
     if (matrix && matrix->matrix.Determinant() == 0)
-        toplevel()->throwArgumentError(2188);
+        toplevel()->throwArgumentError(ScriptError::MatrixNotInvertible);
     if (!matrix) {
         node->SetMatrix3DObject(nullptr);
         node->Disable3D();

@@ -6,7 +6,7 @@ void CollatorObject::ctor(String* requestedName, String* mode)
     toplevel()->checkNullArgument(mode, "initialMode");
     const bool isMatching = mode->equalsLatin1("matching");
     if (!isMatching && !mode->equalsLatin1("sorting"))
-        toplevel()->throwArgumentErrorNamed(1508, "initialMode");
+        toplevel()->throwArgumentErrorNamed(ScriptError::WrongArgument, "initialMode");
     m_status = 0;
     m_record = std::make_unique<CollatorRecord>(Utf8StringCopy(requestedName).c_str(), m_status);
     m_record->SetAll(isMatching);

@@ -19,7 +19,7 @@ void DateTimeFormatterObject::ctor(String* requestedName, String* dateStyle, Str
     const DateTimeFormatterRecord::Style date = styleOf(dateStyle, "dateStyle");
     const DateTimeFormatterRecord::Style time = styleOf(timeStyle, "timeStyle");
     if (date == DateTimeFormatterRecord::kCustom || time == DateTimeFormatterRecord::kCustom)
-        toplevel()->throwTypeErrorWithName(2007, "Constructor Failed"); // there is no pattern yet
+        toplevel()->throwTypeErrorWithName(ScriptError::NullArgument, "Constructor Failed"); // there is no pattern yet
     m_status = 0;
     m_record = std::make_unique<DateTimeFormatterRecord>(date, time, Utf8StringCopy(requestedName).c_str(), m_status);
 }
@@ -94,7 +94,7 @@ VMObject* DateTimeFormatterObject::_names(String* nameStyle, String* context, bo
     const bool isLong = nameStyle->equalsLatin1("longAbbreviation");
     if ((!isInDate && !context->equalsLatin1("standalone"))
         || (!isFull && !isLong && !nameStyle->equalsLatin1("shortAbbreviation")))
-        toplevel()->throwArgumentErrorNamed(2008, "invalid style or context");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "invalid style or context");
     const DateTimeFormatterRecord::NameList list = ofMonths ? (!isFull ? DateTimeFormatterRecord::kShortMonths
                                                            : isInDate  ? DateTimeFormatterRecord::kMonthsInDates
                                                                        : DateTimeFormatterRecord::kMonths)

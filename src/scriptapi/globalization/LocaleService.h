@@ -35,7 +35,7 @@ protected:
     Record& record()
     {
         if (!m_record)
-            toplevel()->throwTypeError(1009);
+            toplevel()->throwTypeError(ScriptError::NullReference);
         return *m_record;
     }
 

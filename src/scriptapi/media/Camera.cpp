@@ -100,7 +100,7 @@ CameraObject* CameraClass::getCamera(String* name)
         camera = cameras->GetCamera(text ? text->c_str() : nullptr);
     }
     if (isStage && !caller->OwnsStage())
-        toplevel()->throwSecurityError(2070);
+        toplevel()->throwSecurityError(ScriptError::NotStageOwner);
     if (!camera)
         return nullptr;
     auto* const object = static_cast<CameraObject*>(Construct(this));

@@ -13,8 +13,6 @@
 #include <string>
 #include <vector>
 
-static constexpr int kNoCapture = 2501;
-
 // In the order of the script's numbers.
 static constexpr int32_t CameraSettings::*kSettings[] = { &CameraSettings::zlibLevel, &CameraSettings::blockLimit,
     &CameraSettings::colourDepth, &CameraSettings::prime, &CameraSettings::shortDiffs, &CameraSettings::cursorCapture };
@@ -128,7 +126,7 @@ ScreenShareHooks& ScreenCameraObject::share() const
 ScreenShareHooks& ScreenCameraObject::shareWithSource() const
 {
     if (!share().HasSource())
-        toplevel()->throwTypeError(kNoCapture);
+        toplevel()->throwTypeError(ScriptError::NoScreenShare);
     return share();
 }
 
@@ -184,7 +182,7 @@ void ScreenCameraObject::requireDomain()
     const CoreGlobals& globals = *player()->globals;
     if (globals.config.screenShareDisable
         && !(caller && globals.IsScreenShareDomainEnabled(caller->domain->origin.host.Text())))
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
 }
 
 // --- The share
@@ -233,14 +231,14 @@ void ScreenCameraObject::set_pause(bool isPaused)
 int32_t ScreenCameraObject::get_sharedScreen()
 {
     if (get_muted())
-        toplevel()->throwTypeError(kNoCapture);
+        toplevel()->throwTypeError(ScriptError::NoScreenShare);
     return shareWithSource().Facts().screen;
 }
 
 int32_t ScreenCameraObject::captureMode()
 {
     if (get_muted())
-        toplevel()->throwTypeError(kNoCapture);
+        toplevel()->throwTypeError(ScriptError::NoScreenShare);
     return shareWithSource().Facts().mode;
 }
 
@@ -249,6 +247,6 @@ int32_t ScreenCameraObject::get_numSharedWindows()
     constexpr int kWindows = 1;
     const ScreenShareFacts facts = shareWithSource().Facts();
     if (get_muted() || facts.mode != kWindows)
-        toplevel()->throwTypeError(kNoCapture);
+        toplevel()->throwTypeError(ScriptError::NoScreenShare);
     return facts.windowCount;
 }

@@ -36,7 +36,7 @@ public:
 
 private:
     ScreenShareHooks& share() const;
-    ScreenShareHooks& shareWithSource() const; // TypeError 2501 without one
+    ScreenShareHooks& shareWithSource() const; // or NoScreenShare
     ScreenShareHooks* shareToChange() const;   // null: the caller doesn't own the stage
     bool mayControl() const;                   // false: another site's share is running
 };

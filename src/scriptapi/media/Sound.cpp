@@ -56,8 +56,8 @@ public:
         sound->dispatchSimpleEvent(sound->host()->name("complete"), false, false);
     }
     void OnFailure() override { m_sound->onFailure(); }
-    void OnRefused(bool) override { m_sound->onFailure(2049); }
-    void OnHeadersDenied() override { m_sound->onFailure(2170); }
+    void OnRefused(bool) override { m_sound->onFailure(ScriptError::MayNotSend); }
+    void OnHeadersDenied() override { m_sound->onFailure(ScriptError::MayNotSendHeaders); }
     bool OnRedirect(const char* url) override
     {
         m_lastUrl = url;
@@ -108,13 +108,13 @@ void SoundObject::takeLibrarySound()
 void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double bufferTime)
 {
     if (m_load || m_data->hasData() || m_data->record.complete)
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
     if (!request) {
         takeLibrarySound();
         return;
     }
     if (request->hasDigest())
-        toplevel()->throwIOError(2042);
+        toplevel()->throwIOError(ScriptError::DigestNotAllowed);
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     const RequestContent content = request->content();
     const int access = ValidateRequestURL(
@@ -149,7 +149,7 @@ void SoundObject::endLoad()
 void SoundObject::close()
 {
     if (!m_load)
-        toplevel()->throwIOError(2029);
+        toplevel()->throwIOError(ScriptError::NothingIsOpen);
     endLoad();
     m_data->finish();
 }
@@ -196,16 +196,16 @@ void SoundObject::finishData()
         dispatchSimpleEvent(host()->name("id3"), false, false);
 }
 
-void SoundObject::onFailure(int securityError)
+void SoundObject::onFailure(ScriptError securityError)
 {
     endLoad();
     m_data->finish();
     String* const url = m_url;
-    if (securityError)
+    if (securityError != ScriptError::None)
         dispatch<"SecurityErrorEvent">(
             host()->name("securityError"), false, false, core()->getErrorMessage(securityError), securityError);
     else
-        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, 2032);
+        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, ScriptError::StreamFailed);
 }
 
 void SoundObject::loadCompressedDataFromByteArray(ByteArrayObject* bytes, uint32_t length)
@@ -213,9 +213,9 @@ void SoundObject::loadCompressedDataFromByteArray(ByteArrayObject* bytes, uint32
     constexpr uint32_t kPiece = 4096;
     toplevel()->checkNullArgument(bytes, "byteArray");
     if (length == 0 || length > bytes->available() || length > SoundData::kMostBytes)
-        toplevel()->throwArgumentError(2084);
+        toplevel()->throwArgumentError(ScriptError::WrongDataLength);
     if (m_load || m_data->hasData())
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
     m_bytesLoaded = length;
     m_bytesTotal = int32_t(length);
     dispatchProgress();
@@ -225,7 +225,7 @@ void SoundObject::loadCompressedDataFromByteArray(ByteArrayObject* bytes, uint32
         const uint32_t count = std::min(left, kPiece);
         bytes->read(piece, count);
         if (!m_data->append(piece, count, hasTag))
-            toplevel()->throwMemoryError(1000);
+            toplevel()->throwMemoryError(ScriptError::OutOfMemory);
         left -= count;
     }
     if (hasTag)
@@ -245,19 +245,19 @@ void SoundObject::loadPCMFromByteArray(
         : format && format->equalsLatin1("short")                   ? 2
                                                                     : 0;
     if (!sampleBytes)
-        toplevel()->throwArgumentError(2005);
+        toplevel()->throwArgumentError(ScriptError::WrongParameterType);
     const uint64_t needed = uint64_t(samples) * (stereo ? 2 : 1) * uint32_t(sampleBytes);
     if (!(rate > 1 && rate <= kFastest) || samples == 0 || needed > bytes->available())
-        toplevel()->throwArgumentError(2084);
+        toplevel()->throwArgumentError(ScriptError::WrongDataLength);
     const double frames = std::floor(samples * kOutputRate / rate);
     if (frames * 4 > SoundData::kMostBytes || needed > SoundData::kMostBytes)
-        toplevel()->throwArgumentError(2084);
+        toplevel()->throwArgumentError(ScriptError::WrongDataLength);
     if (m_load || m_data->hasData())
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
 
     auto* const out = static_cast<int16_t*>(FixedAlloc(std::max<size_t>(size_t(frames) * 4, 4), kZeroFill | kMayFail));
     if (!out)
-        toplevel()->throwMemoryError(1000);
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     SoundResampler resampler;
     if (rate != kOutputRate)
         resampler.Select(kOutputRate, rate, std::max(SoundResampler::PhaseCount(int(rate)), 4));
@@ -302,7 +302,7 @@ SoundChannelObject* SoundObject::play(double startTime, int32_t loops, SoundTran
 {
     if (!m_load && !m_data->hasData()) {
         if (!hasListeners(host()->name("sampleData")))
-            toplevel()->throwArgumentError(2068);
+            toplevel()->throwArgumentError(ScriptError::SoundIsEmpty);
         m_sampleBytes = static_cast<ByteArrayObject*>(toplevel()->builtinClasses()->getClass("ByteArray")->newObject());
         m_data->becomeScriptFed();
         loops = 0;

@@ -46,7 +46,7 @@ private:
     void endLoad();
     void onData(const uint8_t* data, uint32_t count);
     void onFinalUrl(const char* url);
-    void onFailure(int securityError = 0);
+    void onFailure(ScriptError securityError = ScriptError::None);
     void dispatchProgress();
     void finishData();
     void setTag(VMObject* info, const char* name, const uint8_t* text, int length);

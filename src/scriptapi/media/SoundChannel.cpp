@@ -136,7 +136,8 @@ bool SoundChannelObject::askForSamples(MixerChannel& channel)
     const uint32_t length = bytes->get_length();
     if (length % kFrameBytes || length > kLongestBlock) {
         source->SetEnded();
-        host()->RunScript([this] { toplevel()->throwRangeError(2004); }, getCreatorSecurityContext(), toplevel());
+        host()->RunScript([this] { toplevel()->throwRangeError(ScriptError::InvalidParameter); },
+            getCreatorSecurityContext(), toplevel());
         return false;
     }
     sound->writeSamples(*source, bytes);

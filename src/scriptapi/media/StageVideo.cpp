@@ -60,7 +60,7 @@ bool StageVideoObject::hasColorSpace(int32_t index)
 // --- Where and what it shows
 
 // Older content catches the other class.
-void StageVideoObject::refuse(int id)
+void StageVideoObject::refuse(ScriptError id)
 {
     constexpr int kRangeErrorsSince = 13;
     if (toplevel()->getCurrentScriptThread()->GetSwfVersion() < kRangeErrorsSince)
@@ -81,11 +81,11 @@ void StageVideoObject::set_viewPort(RectangleObject* rect)
     const RectangleObjectSlots& given = rect->slots;
     if (!std::isfinite(given.x) || !std::isfinite(given.y) || !std::isfinite(given.width)
         || !std::isfinite(given.height))
-        refuse(2004);
+        refuse(ScriptError::InvalidParameter);
     if (std::min(given.x, given.y) < kLowest || std::max({ given.x, given.y, given.width, given.height }) > kHighest)
-        refuse(2006);
+        refuse(ScriptError::OutOfRange);
     if (given.width < 0 || given.height < 0)
-        refuse(2004);
+        refuse(ScriptError::InvalidParameter);
     m_corner = { given.x, given.y };
     m_size = { given.width, given.height };
     m_isChanged = true;
@@ -96,9 +96,9 @@ void StageVideoObject::setPair(Pair& pair, PointObject* point, const char* param
     toplevel()->checkNullArgument(point, parameter);
     const Pair given = { point->slots.x, point->slots.y };
     if (!std::isfinite(given.x) || !std::isfinite(given.y))
-        refuse(2004);
+        refuse(ScriptError::InvalidParameter);
     if (std::min(given.x, given.y) < lowest || std::max(given.x, given.y) > highest)
-        refuse(2006);
+        refuse(ScriptError::OutOfRange);
     pair = given;
     m_isChanged = true;
 }

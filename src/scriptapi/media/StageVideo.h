@@ -44,7 +44,7 @@ private:
         double y;
     };
 
-    [[noreturn]] void refuse(int id);
+    [[noreturn]] void refuse(ScriptError id);
     void setPair(Pair& pair, PointObject* point, const char* parameter, double lowest, double highest);
     StreamPicture* picture() const; // null without a stream
     IntRect placeInWindow() const;

@@ -26,11 +26,11 @@ void VideoObject::ctor(int width, int height)
     constexpr int kDefaultWidth = 320;
     constexpr int kDefaultHeight = 240;
     if (!IsValidBitmapSize(width, height, player()->GetSwfVersion()))
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     if (node()) {
         if (node()->kind != kKindVideo)
-            core()->throwErrorV(
-                toplevel()->playerClass<"InvalidSWFError">(), 2136, core()->strings.empty, nullptr, nullptr);
+            core()->throwErrorV(toplevel()->playerClass<"InvalidSWFError">(), ScriptError::WrongSymbolClass,
+                core()->strings.empty, nullptr, nullptr);
         return;
     }
     ScriptThread* const movie = toplevel()->getCurrentScriptThread()->rootMovie;

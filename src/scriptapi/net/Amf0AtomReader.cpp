@@ -58,7 +58,7 @@ Atom Amf0AtomReader::readValue(uint8_t* givenMarker)
     case Amf0Serializer::kReference: {
         const uint32_t index = readNumber<uint16_t>();
         if (index >= m_objects.length())
-            m_toplevel->throwRangeError(2006);
+            m_toplevel->throwRangeError(ScriptError::OutOfRange);
         return m_objects.at(index);
     }
     case Amf0Serializer::kObject:

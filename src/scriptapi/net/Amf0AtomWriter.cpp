@@ -49,7 +49,7 @@ void Amf0AtomWriter::writeUTF(String* text)
 {
     const Utf8StringCopy bytes(text);
     if (bytes.length() > 0xffff)
-        m_toplevel->throwRangeError(2006);
+        m_toplevel->throwRangeError(ScriptError::OutOfRange);
     writeNumber(uint16_t(bytes.length()));
     m_stream->write(bytes.c_str(), uint32_t(bytes.length()));
 }

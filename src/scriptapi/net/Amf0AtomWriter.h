@@ -20,7 +20,7 @@ public:
     Amf0AtomWriter& operator=(const Amf0AtomWriter&) = delete;
 
     void writeValue(Atom value);
-    void writeUTF(String* text); // 2006 beyond 65535 bytes
+    void writeUTF(String* text); // OutOfRange beyond 65535 bytes
 
 private:
     template <class T> void writeNumber(T number);

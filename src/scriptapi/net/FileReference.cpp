@@ -59,12 +59,12 @@ private:
     {
         tellAnswer(work, false);
         m_target->dispatch<"IOErrorEvent">(
-            name("ioError"), false, false, m_target->core()->newStringUTF8(address), 2038);
+            name("ioError"), false, false, m_target->core()->newStringUTF8(address), ScriptError::FileFailed);
     }
     void OnRefused(const char*) override
     {
-        m_target->dispatch<"SecurityErrorEvent">(
-            name("securityError"), false, false, m_target->core()->getErrorMessage(2048), 2048);
+        m_target->dispatch<"SecurityErrorEvent">(name("securityError"), false, false,
+            m_target->core()->getErrorMessage(ScriptError::MayNotLoad), ScriptError::MayNotLoad);
     }
     void tellAnswer(const FileWork& work, bool isText)
     {
@@ -104,7 +104,7 @@ SecurityContext* FileReferenceObject::callerOfVersion10()
 {
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     if (caller->swfVersion < 10)
-        toplevel()->throwIllegalOperationError(2014);
+        toplevel()->throwIllegalOperationError(ScriptError::NotAvailable);
     return caller;
 }
 
@@ -112,25 +112,25 @@ SecurityContext* FileReferenceObject::callerOfVersion10()
 void FileReferenceObject::checkIdle(const SecurityContext* caller)
 {
     if (caller->swfVersion >= 10 && m_file->IsBusy())
-        toplevel()->throwIllegalOperationError(2174);
+        toplevel()->throwIllegalOperationError(ScriptError::FileIsBusy);
 }
 
 void FileReferenceObject::checkFile()
 {
     if (!m_file->HasFile())
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
 }
 
 void FileReferenceObject::checkName(String* name)
 {
     if (name && !IsHarmlessFileName(Utf8StringCopy(name).c_str()))
-        toplevel()->throwIllegalOperationError(2087);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongFileName);
 }
 
 static void CheckDialog(MovieToplevel* toplevel, CorePlayer* player)
 {
     if (player->fileReferences->IsDialogOpen(toplevel->getCurrentSecurityContext()))
-        toplevel->throwIllegalOperationError(2041);
+        toplevel->throwIllegalOperationError(ScriptError::FileDialogIsOpen);
 }
 
 // --- The dialog's list of types
@@ -155,7 +155,7 @@ static uint32_t CountFilters(MovieToplevel* toplevel, VMObject* filters)
             return i;
         const bool hasMacType = isFilter && TextOf(toplevel, filter, "macType");
         if (!isFilter || (i > 0 && hasMacType != hasMacTypes))
-            toplevel->throwArgumentError(2097);
+            toplevel->throwArgumentError(ScriptError::WrongFileFilters);
         hasMacTypes = hasMacType;
     }
     return count;
@@ -176,9 +176,9 @@ static SecurityContext* CheckBrowsing(MovieToplevel* toplevel, CorePlayer* playe
 {
     SecurityContext* const caller = toplevel->getCurrentSecurityContext();
     if (player->rules.networkingMode == kNoNetworking)
-        toplevel->throwSecurityError(2146);
+        toplevel->throwSecurityError(ScriptError::AccessNetworkingMode);
     if (!MayUploadFiles(*player, caller))
-        toplevel->throwIllegalOperationError(2086);
+        toplevel->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
     CheckDialog(toplevel, player);
     return caller;
 }
@@ -203,10 +203,10 @@ void FileReferenceObject::loadInto(ByteArrayObject* target)
 {
     const SecurityContext* const caller = callerOfVersion10();
     if (!MayUploadFiles(*player(), nullptr))
-        toplevel()->throwIllegalOperationError(2086);
+        toplevel()->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
     checkIdle(caller);
     if (!m_file->Has(FileReference::kMayLoad))
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
     m_target = target;
     m_isLoaded = false;
     m_file->Load();
@@ -216,13 +216,13 @@ void FileReferenceObject::saveAs(ByteArrayObject* data, String* defaultFileName,
 {
     SecurityContext* const caller = callerOfVersion10();
     if (!MayDownloadFiles(*player(), nullptr))
-        toplevel()->throwIllegalOperationError(2086);
+        toplevel()->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
     checkIdle(caller);
     CheckDialog(toplevel(), player());
     checkName(defaultFileName);
     const bool hasDot = extension && extension->indexOfCharCode('.') == 0;
     if (extension && !IsHarmlessExtension(Utf8StringCopy(extension).c_str() + hasDot))
-        toplevel()->throwIllegalOperationError(2087);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongFileName);
     m_target = nullptr;
     FileDialogRequest request;
     request.kind = FileDialogRequest::kDownload;
@@ -238,9 +238,9 @@ void FileReferenceObject::saveAs(ByteArrayObject* data, String* defaultFileName,
 bool FileReferenceObject::convertTo(UploadHooks::Format format)
 {
     if (!MayUploadFiles(*player(), toplevel()->getCurrentSecurityContext()))
-        toplevel()->throwIllegalOperationError(2086);
+        toplevel()->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
     if (!m_file->Has(FileReference::kMayUpload))
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
     if (!m_file->IsBusy())
         m_target = nullptr;
     return m_file->Convert(format);
@@ -249,7 +249,7 @@ bool FileReferenceObject::convertTo(UploadHooks::Format format)
 bool FileReferenceObject::deleteConvertedPPT()
 {
     if (!MayUploadFiles(*player(), toplevel()->getCurrentSecurityContext()))
-        toplevel()->throwIllegalOperationError(2086);
+        toplevel()->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
     return m_file->DeleteConverted();
 }
 
@@ -260,7 +260,7 @@ static void CheckRequest(MovieToplevel* toplevel, URLRequestObject* request)
     toplevel->checkNullArgument(request, "request");
     const Atom data = request->get_data();
     if (data.isObject() && dynamic_cast<ByteArrayObject*>(data.object()))
-        toplevel->throwArgumentError(2127);
+        toplevel->throwArgumentError(ScriptError::UploadTakesNoBytes);
 }
 
 static bool IsUsable(String* url, SecurityContext* caller)
@@ -273,21 +273,21 @@ void FileReferenceObject::upload(URLRequestObject* request, String* uploadDataFi
 {
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     if (!MayUploadFiles(*player(), caller))
-        toplevel()->throwIllegalOperationError(2086);
+        toplevel()->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
     CheckRequest(toplevel(), request);
     toplevel()->checkNullArgument(uploadDataFieldName, "uploadDataFieldName");
     if (uploadDataFieldName->isEmpty())
-        toplevel()->throwArgumentError(2085);
+        toplevel()->throwArgumentError(ScriptError::EmptyArgument);
     checkIdle(caller);
     if (!m_file->Has(FileReference::kMayUpload))
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
     const RequestContent content = request->content();
     const int access
         = ValidateRequestURL(player(), caller, Utf8StringCopy(content.url).c_str(), RequestKind::data, false);
     if (access != kAccessAllowed)
         toplevel()->throwAccessError(access);
     if (!IsUsable(content.url, caller)) {
-        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, content.url, 2039);
+        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, content.url, ScriptError::WrongFileUrl);
         return;
     }
     m_target = nullptr;
@@ -300,7 +300,7 @@ void FileReferenceObject::download(URLRequestObject* request, String* defaultFil
 {
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     if (!MayDownloadFiles(*player(), caller))
-        toplevel()->throwIllegalOperationError(2086);
+        toplevel()->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);
     CheckRequest(toplevel(), request);
     CheckDialog(toplevel(), player());
     checkIdle(caller);
@@ -311,7 +311,7 @@ void FileReferenceObject::download(URLRequestObject* request, String* defaultFil
     if (access != kAccessAllowed)
         toplevel()->throwAccessError(access);
     if (!IsUsable(content.url, caller))
-        toplevel()->throwIllegalOperationError(2039);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongFileUrl);
     m_target = nullptr;
     const std::string body = content.body(player());
     URLStreamParams params;
@@ -338,7 +338,7 @@ ByteArrayObject* FileReferenceObject::get_data()
 String* FileReferenceObject::get_name()
 {
     if (m_file->Name().IsEmpty())
-        toplevel()->throwIllegalOperationError(2037);
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
     return core()->newStringUTF8(m_file->Name().Text());
 }
 
@@ -347,7 +347,7 @@ double FileReferenceObject::get_size()
     checkFile();
     double size = 0;
     if (!m_file->GetSize(size))
-        toplevel()->throwIOError(2038);
+        toplevel()->throwIOError(ScriptError::FileFailed);
     return size;
 }
 
@@ -363,7 +363,7 @@ VMObject* FileReferenceObject::dateOf(bool isModification)
     checkFile();
     double times[2] = {};
     if (!m_file->GetTimes(times[0], times[1]))
-        toplevel()->throwIOError(2038);
+        toplevel()->throwIOError(ScriptError::FileFailed);
     return Construct(toplevel()->getClass(CoreClass::Date), std::floor(times[isModification]));
 }
 

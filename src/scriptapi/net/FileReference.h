@@ -38,9 +38,9 @@ public:
 private:
     class Reference;
 
-    SecurityContext* callerOfVersion10(); // 2014
+    SecurityContext* callerOfVersion10(); // NotAvailable
     void checkIdle(const SecurityContext* caller);
-    void checkFile(); // 2037
+    void checkFile(); // WrongOrderOfCalls
     void checkName(String* name);
     VMObject* dateOf(bool isModification);
     bool convertTo(UploadHooks::Format format);

@@ -37,7 +37,7 @@ void LocalConnectionObject::use()
 {
     m_isUsed = true;
     if (player()->rules.networkingMode == kNoNetworking)
-        toplevel()->throwSecurityError(2146);
+        toplevel()->throwSecurityError(ScriptError::AccessNetworkingMode);
 }
 
 // What is shared with other programs holds neither line ends nor zeros.
@@ -45,10 +45,10 @@ void LocalConnectionObject::checkName(String* name, const char* parameter)
 {
     toplevel()->checkNullArgument(name, parameter);
     if (name->isEmpty())
-        toplevel()->throwArgumentErrorNamed(2085, parameter);
+        toplevel()->throwArgumentErrorNamed(ScriptError::EmptyArgument, parameter);
     for (int i = 0; i < name->length(); i++) {
         if (name->codeUnitAt(i) < 32 || name->codeUnitAt(i) == 127)
-            toplevel()->throwArgumentError(2004);
+            toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     }
 }
 
@@ -57,20 +57,20 @@ void LocalConnectionObject::connect(String* name)
     checkName(name, "connectionName");
     use();
     if (name->indexOfCharCode(':') >= 0)
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     const SecurityContext* const context = toplevel()->getCurrentSecurityContext();
     const bool isFree = LocalConnectionManager::Of(*player()).Register(
         LocalConnectionName(*context, Utf8StringCopy(name).c_str()), this, toplevel()->getCurrentScriptThread(),
         context->GetSandboxType(), LocalConnectionManager::kNewestVersion);
     if (!isFree)
-        toplevel()->throwArgumentError(2082);
+        toplevel()->throwArgumentError(ScriptError::LocalConnectionNameTaken);
 }
 
 void LocalConnectionObject::close()
 {
     m_isUsed = true;
     if (!LocalConnectionManager::Of(*player()).Unregister(this))
-        toplevel()->throwArgumentError(2083);
+        toplevel()->throwArgumentError(ScriptError::LocalConnectionNotOpen);
 }
 
 // --- Settings
@@ -84,14 +84,14 @@ String* LocalConnectionObject::get_domain()
 void LocalConnectionObject::set_client(Atom client)
 {
     if (!client.isObject())
-        toplevel()->throwTypeError(2004);
+        toplevel()->throwTypeError(ScriptError::InvalidParameter);
     m_client = client.object() == this ? nullptr : client.object();
 }
 
 void LocalConnectionObject::set_isPerUser(bool isPerUser)
 {
     if (m_isUsed && isPerUser != m_isPerUser)
-        toplevel()->throwArgumentError(3316);
+        toplevel()->throwArgumentError(ScriptError::LocalConnectionInUse);
     m_isPerUser = isPerUser;
 }
 
@@ -99,7 +99,7 @@ void LocalConnectionObject::allow(const Atom* domains, int count, bool fromInsec
 {
     for (int i = 0; i < count; i++) {
         if (!domains[i].isString())
-            toplevel()->throwArgumentError(2052);
+            toplevel()->throwArgumentError(ScriptError::DomainIsNoString);
     }
     for (int i = 0; i < count; i++) {
         const Utf8StringCopy text(domains[i].string());
@@ -162,11 +162,11 @@ void LocalConnectionObject::send(String* name, String* method, const Atom* argum
                 this, target, std::string(reinterpret_cast<const char*>(out.Data()), size_t(out.Size())));
     }
     if (isReserved)
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     if (thrown)
         core()->throwException(thrown);
     if (!isShort)
-        toplevel()->throwArgumentError(2084);
+        toplevel()->throwArgumentError(ScriptError::WrongDataLength);
 }
 
 void LocalConnectionObject::OnSent(bool isDelivered)
@@ -185,15 +185,15 @@ void LocalConnectionObject::OnCall(const LocalMessageHeader& header, const uint8
         return;
     if (!MayCallLocally(header, *context,
             [this](const std::string& domain, bool fromInsecure) { return isListed(domain, fromInsecure); })) {
-        dispatch<"SecurityErrorEvent">(
-            host()->name("securityError"), false, false, core()->getErrorMessage(2047), 2047);
+        dispatch<"SecurityErrorEvent">(host()->name("securityError"), false, false,
+            core()->getErrorMessage(ScriptError::SandboxRefuses), ScriptError::SandboxRefuses);
         return;
     }
     const ScriptWatchdogScope scope(host());
     ScriptException* const thrown = RunCatching(core(), [&] { callClient(header, arguments, size); });
     if (thrown)
-        dispatch<"AsyncErrorEvent">(
-            host()->name("asyncError"), false, false, core()->getErrorMessage(2095), thrown->value());
+        dispatch<"AsyncErrorEvent">(host()->name("asyncError"), false, false,
+            core()->getErrorMessage(ScriptError::CallbackFailed), thrown->value());
 }
 
 void LocalConnectionObject::callClient(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size)

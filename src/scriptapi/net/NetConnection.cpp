@@ -77,9 +77,9 @@ void NetConnectionObject::checkCommand(String* command)
             access = ValidateRequestURL(player(), context, url.text.Text(), RequestKind::data, false);
     }
     if (command->matchesLatin1IgnoreCase("asfunction:", 11, 0))
-        toplevel()->throwErrorOfClass(CoreClass::SecurityError, 2157, command);
+        toplevel()->throwErrorOfClass(CoreClass::SecurityError, ScriptError::SchemeNotAllowed, command);
     if (!isNormal && !isPeerToPeer)
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     if (access != kAccessAllowed)
         toplevel()->throwAccessError(access);
 }
@@ -94,9 +94,10 @@ void NetConnectionObject::connect(String* command, const Atom* arguments, int co
     list->unshift(&first, 1);
     const Atom result = invokeWithArgsArray(kConnect, list);
     if (result.isUndefined())
-        toplevel()->throwIOError(2132);
+        toplevel()->throwIOError(ScriptError::ConnectNotAnswered);
     if (!result.toBoolean())
-        toplevel()->throwErrorOfClass(CoreClass::IOError, 2129, command ? command : core()->internCString("null"));
+        toplevel()->throwErrorOfClass(
+            CoreClass::IOError, ScriptError::ConnectFailed, command ? command : core()->internCString("null"));
 }
 
 // --- What the peer knows
@@ -104,13 +105,13 @@ void NetConnectionObject::connect(String* command, const Atom* arguments, int co
 void NetConnectionObject::requirePeer()
 {
     if (!oldPeer())
-        toplevel()->throwError(2158);
+        toplevel()->throwError(ScriptError::NetConnectionNotReady);
 }
 
 void NetConnectionObject::requireConnected()
 {
     if (!get_connected())
-        toplevel()->throwArgumentError(2126);
+        toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
 }
 
 bool NetConnectionObject::get_connected()
@@ -153,16 +154,17 @@ bool NetConnectionObject::get_usingTLS()
 void NetConnectionObject::set_client(Atom client)
 {
     if (!client.isObject())
-        toplevel()->throwTypeError(2004);
+        toplevel()->throwTypeError(ScriptError::InvalidParameter);
     m_client = client.object() == this ? nullptr : client.object();
 }
 
 void NetConnectionObject::set_objectEncoding(uint32_t encoding)
 {
     if (encoding != DataStream::kAmf0 && encoding != DataStream::kAmf3)
-        toplevel()->throwArgumentErrorNamed(2008, "objectEncoding");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "objectEncoding");
     if (get_connected())
-        toplevel()->throwReferenceErrorForName(1074, core()->internCString("objectEncoding"), traits());
+        toplevel()->throwReferenceErrorForName(
+            ScriptError::PropertyIsReadOnly, core()->internCString("objectEncoding"), traits());
     m_objectEncoding = encoding;
 }
 

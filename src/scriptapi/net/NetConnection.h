@@ -39,8 +39,8 @@ public:
     ArrayObject* get_unconnectedPeerStreams();
 
 private:
-    void requirePeer();      // 2158
-    void requireConnected(); // 2126
+    void requirePeer();      // NetConnectionNotReady
+    void requireConnected(); // ConnectionNotOpen
     void checkCommand(String* command);
     ScriptValue peerValue(const char* name);
     String* peerText(const char* name, const char* otherwise);

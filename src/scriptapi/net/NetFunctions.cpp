@@ -17,7 +17,7 @@ RequestContent ReadRequest(URLRequestObject* request, MovieToplevel* toplevel, R
 {
     toplevel->checkNullArgument(request, "request");
     if (request->hasDigest())
-        toplevel->throwIOError(2042);
+        toplevel->throwIOError(ScriptError::DigestNotAllowed);
     const RequestContent content = request->content();
     const int access = ValidateRequestURL(toplevel->host()->player, toplevel->getCurrentSecurityContext(),
         Utf8StringCopy(content.url).c_str(), kind, content.hasUpload);
@@ -50,10 +50,10 @@ void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, St
     CorePlayer* const player = toplevel->host()->player;
     toplevel->checkNullArgument(request, "request");
     if (player->rules.networkingMode != 0)
-        toplevel->throwSecurityError(2146);
+        toplevel->throwSecurityError(ScriptError::AccessNetworkingMode);
     const RequestContent content = ReadRequest(request, toplevel, RequestKind::navigation);
     if (content.url->matchesLatin1IgnoreCase("asfunction:", 11, 0))
-        toplevel->throwSecurityError(2157);
+        toplevel->throwSecurityError(ScriptError::SchemeNotAllowed);
     const bool isScript = IsScriptURL(Utf8StringCopy(content.url).c_str());
     const auto isOwnWindow = [window] {
         return window
@@ -62,7 +62,7 @@ void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, St
     };
     if ((isScript || isOwnWindow())
         && !player->rules.OutboundScriptingPermitted(toplevel->getCurrentSecurityContext(), !isScript))
-        toplevel->throwSecurityError(isScript ? 2051 : 2137);
+        toplevel->throwSecurityError(isScript ? ScriptError::MayNotRunPageScript : ScriptError::MayNotNavigateWindow);
     bool isQueued;
     {
         std::unique_ptr<PlayerURLRequest> made = MakeRequest(content, toplevel);
@@ -72,7 +72,7 @@ void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, St
             made.release();
     }
     if (!isQueued)
-        toplevel->throwIOError(2026);
+        toplevel->throwIOError(ScriptError::RequestNotQueued);
 }
 
 void NetFunctions::sendToURL(VMObject* global, URLRequestObject* request)

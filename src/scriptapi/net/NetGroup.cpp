@@ -20,10 +20,10 @@ void NetGroupObject::ctor(NetConnectionObject* connection, String* groupspec)
 {
     toplevel()->checkNullArgument(connection, "connection");
     if (!connection->get_connected())
-        toplevel()->throwArgumentError(2126);
+        toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
     if (!connection->connectionCore()->Bridge())
-        toplevel()->throwErrorOfClass(
-            CoreClass::ArgumentError, 2129, groupspec ? groupspec : core()->internCString("null"));
+        toplevel()->throwErrorOfClass(CoreClass::ArgumentError, ScriptError::ConnectFailed,
+            groupspec ? groupspec : core()->internCString("null"));
     const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
     ScriptObject* const peer = ScriptObject::Create(player());
     const bool isMade = [&] {
@@ -38,7 +38,7 @@ NetGroupCore& NetGroupObject::requireGroup()
 {
     NetGroupCore* const found = NetGroupCore::Of(oldPeer());
     if (!found)
-        toplevel()->throwError(2154);
+        toplevel()->throwError(ScriptError::GroupOrStreamNotReady);
     return *found;
 }
 
@@ -46,7 +46,7 @@ NetGroupCore& NetGroupObject::requireConnected()
 {
     NetGroupCore& group = requireGroup();
     if (!group.Connection()->IsConnected())
-        toplevel()->throwArgumentError(2126);
+        toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
     return group;
 }
 

@@ -21,7 +21,7 @@ public:
     String* get_localCoverageTo();
 
 private:
-    NetGroupCore& requireGroup();     // 2154
-    NetGroupCore& requireConnected(); // 2126
+    NetGroupCore& requireGroup();     // GroupOrStreamNotReady
+    NetGroupCore& requireConnected(); // ConnectionNotOpen
     String* text(const std::string& latin1);
 };

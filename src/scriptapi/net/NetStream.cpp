@@ -46,7 +46,7 @@ NetStream& NetStreamObject::requireStream()
 {
     NetStream* const found = stream();
     if (!found)
-        toplevel()->throwError(2154);
+        toplevel()->throwError(ScriptError::GroupOrStreamNotReady);
     return *found;
 }
 
@@ -61,7 +61,7 @@ void NetStreamObject::ctor(NetConnectionObject* connection, String* peerID)
 {
     toplevel()->checkNullArgument(connection, "connection");
     if (!connection->get_connected())
-        toplevel()->throwArgumentError(2126);
+        toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
     const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
     ScriptObject* const peer = ScriptObject::Create(player());
     ScriptNetStream* const made = ScriptNetStream::Create(connection->connectionCore(), peer, this);
@@ -72,7 +72,8 @@ void NetStreamObject::ctor(NetConnectionObject* connection, String* peerID)
     }();
     if (!isJoined) {
         made->Dispose();
-        toplevel()->throwErrorOfClass(CoreClass::ArgumentError, 2129, peerID ? peerID : core()->internCString("null"));
+        toplevel()->throwErrorOfClass(
+            CoreClass::ArgumentError, ScriptError::ConnectFailed, peerID ? peerID : core()->internCString("null"));
     }
     NetMonitorObject::TellOf(*player(), toplevel()->getCurrentSecurityContext(), this);
 }
@@ -105,7 +106,7 @@ void NetStreamObject::attachAudio(MicrophoneObject* microphone)
 void NetStreamObject::checkFile(String* name)
 {
     if (name->matchesLatin1IgnoreCase("asfunction:", 11, 0))
-        toplevel()->throwErrorOfClass(CoreClass::SecurityError, 2157, name);
+        toplevel()->throwErrorOfClass(CoreClass::SecurityError, ScriptError::SchemeNotAllowed, name);
     SecurityContext* const context = toplevel()->getCurrentSecurityContext();
     int access = kAccessAllowed;
     {
@@ -123,7 +124,7 @@ void NetStreamObject::play(const Atom* arguments, int count)
 {
     constexpr int kMost = 4;
     if (count < 1)
-        toplevel()->throwArgumentError(2001);
+        toplevel()->throwArgumentError(ScriptError::TooFewArguments);
     Atom values[3 + kMost] = { Atom::Of(this), Atom::Of(core()->internCString("play")), kNullAtom };
     const int given = std::min(count, kMost);
     for (int i = 0; i < given; i++) {
@@ -143,7 +144,7 @@ void NetStreamObject::play(const Atom* arguments, int count)
 void NetStreamObject::playOptions(Atom options)
 {
     if (!options.isObject())
-        toplevel()->throwArgumentError(2001);
+        toplevel()->throwArgumentError(ScriptError::TooFewArguments);
     const auto option = [&](const char* name) {
         return toplevel()->getPublicProperty(options.object(), core()->internStringLatin1(name));
     };
@@ -169,7 +170,7 @@ void NetStreamObject::appendBytes(ByteArrayObject* bytes)
 {
     NetStream& target = requireStream();
     if (!bytes || !target.TakesBytes())
-        toplevel()->throwTypeError(2004);
+        toplevel()->throwTypeError(ScriptError::InvalidParameter);
     target.AppendBytes(bytes->data(), bytes->get_length());
 }
 
@@ -183,7 +184,7 @@ void NetStreamObject::appendBytesAction(String* action)
     while (action && found->text && !action->equals(core()->internStringLatin1(found->text)))
         found++;
     if (!target.TakesBytes() || !action || !found->text)
-        toplevel()->throwTypeError(2004);
+        toplevel()->throwTypeError(ScriptError::InvalidParameter);
     if (found->value == kEnd)
         target.EndBytes();
     else
@@ -300,7 +301,7 @@ bool NetStreamObject::get_useHardwareDecoder()
 void NetStreamObject::set_useHardwareDecoder(bool value)
 {
     if (requireStream().Playback().HasPlayed())
-        toplevel()->throwError(2037);
+        toplevel()->throwError(ScriptError::WrongOrderOfCalls);
     m_usesHardware = value;
 }
 
@@ -310,7 +311,7 @@ String* NetStreamObject::peerName(std::string PeerNames::*name)
 {
     const NetStream& target = requireStream();
     if (!target.Connection() || !target.Connection()->IsConnected())
-        toplevel()->throwArgumentError(2126);
+        toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
     return target.Peer() ? text(target.Peer()->names.*name) : nullptr;
 }
 
@@ -348,7 +349,7 @@ RtmfpGroup* NetStreamObject::group()
 {
     const NetStream& target = requireStream();
     if (!target.Connection() || !target.Connection()->IsConnected())
-        toplevel()->throwArgumentError(2126);
+        toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
     return target.Peer() ? target.Peer()->group.get() : nullptr;
 }
 
@@ -387,9 +388,9 @@ bool* NetStreamObject::sampleAccess(int kind)
 {
     NetStream& target = requireStream();
     if (!target.Connection() || !target.Connection()->IsConnected())
-        toplevel()->throwArgumentError(2126);
+        toplevel()->throwArgumentError(ScriptError::ConnectionNotOpen);
     if (!target.Peer() || !target.Playback().publisher->IsPublishing())
-        toplevel()->throwArgumentError(2154);
+        toplevel()->throwArgumentError(ScriptError::GroupOrStreamNotReady);
     return &target.sampleAccess[std::clamp(kind, 0, 1)];
 }
 
@@ -406,7 +407,7 @@ void NetStreamObject::allowSamples(int kind, bool on)
 void NetStreamObject::set_client(Atom client)
 {
     if (!client.isObject())
-        toplevel()->throwTypeError(2004);
+        toplevel()->throwTypeError(ScriptError::InvalidParameter);
     m_client = client.object() == this ? nullptr : client.object();
 }
 

@@ -74,13 +74,13 @@ public:
 
 private:
     VMObject* client() { return m_client ? m_client.get() : this; }
-    NetStream& requireStream(); // 2154
+    NetStream& requireStream(); // GroupOrStreamNotReady
     Atom facts(int kind);
     String* text(const std::string& utf8); // null for an empty one
     void checkFile(String* name);
     String* peerName(std::string PeerNames::*name);
-    RtmfpGroup* group();          // null: none; 2126
-    bool* sampleAccess(int kind); // 2154
+    RtmfpGroup* group();          // null: none; ConnectionNotOpen
+    bool* sampleAccess(int kind); // GroupOrStreamNotReady
 
     CountedRef<VMObject> m_client; // null: itself
     CountedRef<CameraObject> m_camera;

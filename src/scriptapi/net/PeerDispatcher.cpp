@@ -107,7 +107,7 @@ Atom PeerDispatcherObject::invokeWithArgsArray(uint32_t method, ArrayObject* arg
     constexpr uint32_t kMost = 100000;
     const uint32_t count = arguments ? arguments->getLength() : 0;
     if (count > kMost)
-        toplevel()->throwError(1000);
+        toplevel()->throwError(ScriptError::OutOfMemory);
     auto* const values = static_cast<Atom*>(core()->collector->ScratchPush(std::max<size_t>(count, 1) * sizeof(Atom)));
     for (uint32_t i = 0; i < count; i++)
         values[i] = arguments->getPropertyByIndex(i);
@@ -135,7 +135,7 @@ bool PeerDispatcherObject::callMethodByName(
             return;
         FunctionObject* const function = method.isObject() ? method.object()->asFunctionObject() : nullptr;
         if (!function)
-            toplevel()->throwTypeErrorWithName(1006, "value");
+            toplevel()->throwTypeErrorWithName(ScriptError::NotAFunction, "value");
         // Who calls is a server or another player: what the content wrote for them is theirs,
         // and nothing else.
         if (function->method()->pool()->isBuiltin())
@@ -153,8 +153,8 @@ bool PeerDispatcherObject::callMethodByName(
         isCalled = true;
     });
     if (thrown) {
-        dispatch<"AsyncErrorEvent">(
-            host()->name("asyncError"), false, false, core()->getErrorMessage(2095), thrown->value());
+        dispatch<"AsyncErrorEvent">(host()->name("asyncError"), false, false,
+            core()->getErrorMessage(ScriptError::CallbackFailed), thrown->value());
     }
     return isCalled;
 }

@@ -45,7 +45,8 @@ VMObject* MakeXmlDocument(Toplevel* toplevel, String* text)
 {
     ClassClosure* const cls = XmlDocumentClass(toplevel);
     if (!cls)
-        toplevel->throwReferenceErrorForName(1014, toplevel->core()->internCString("XMLDocument"));
+        toplevel->throwReferenceErrorForName(
+            ScriptError::ClassNotFound, toplevel->core()->internCString("XMLDocument"));
     Atom argv[] = { kNullAtom, Atom::Of(text) };
     return cls->construct(1, argv).object();
 }
@@ -55,7 +56,7 @@ VMObject* MakeXmlDocument(Toplevel* toplevel, String* text)
 bool PlayerAmf3Input::readSpecially(Amf3Marker marker, Atom& value)
 {
     if (marker >= Amf3Marker::VectorInt && !HasVectors(toplevel()))
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     if (marker != Amf3Marker::XMLDocument)
         return false;
     uint32_t length;

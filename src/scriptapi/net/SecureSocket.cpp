@@ -12,14 +12,14 @@ bool SecureSocketClass::get_isSupported()
 void SecureSocketObject::checkConstruct(ClassClosure* cls)
 {
     if (!PlatformSecureSocket::IsAvailable())
-        static_cast<MovieToplevel*>(cls->toplevel())->throwIllegalOperationError(2014);
+        static_cast<MovieToplevel*>(cls->toplevel())->throwIllegalOperationError(ScriptError::NotAvailable);
 }
 
 void SecureSocketObject::addBinaryChainBuildingCertificate(ByteArrayObject* certificate, bool trusted)
 {
     if (!certificate || !certificate->get_length()
         || !PlatformSecureSocket::IsCertificate(certificate->data(), certificate->get_length()))
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     const auto* const bytes = reinterpret_cast<const char*>(certificate->data());
     m_known.push_back({ std::string(bytes, certificate->get_length()), trusted });
 }

@@ -11,7 +11,7 @@ class X509CertificateObject;
 class SecureSocketObject final : public ScriptSocketObject {
 public:
     using ScriptSocketObject::ScriptSocketObject;
-    static void checkConstruct(ClassClosure* cls); // 2014 where the system has no TLS
+    static void checkConstruct(ClassClosure* cls); // NotAvailable where the system has no TLS
 
     // --- Natives
 

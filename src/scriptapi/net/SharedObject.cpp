@@ -51,13 +51,13 @@ bool SharedObjectObject::invokeClientMethod(
 void SharedObjectObject::requirePeer()
 {
     if (!oldPeer())
-        toplevel()->throwError(2159);
+        toplevel()->throwError(ScriptError::SharedObjectNotReady);
 }
 
 void SharedObjectObject::set_client(Atom client)
 {
     if (!client.isObject())
-        toplevel()->throwTypeError(2004);
+        toplevel()->throwTypeError(ScriptError::InvalidParameter);
     m_client = client.object() == this ? nullptr : client.object();
 }
 
@@ -74,10 +74,11 @@ uint32_t SharedObjectObject::get_objectEncoding()
 void SharedObjectObject::set_objectEncoding(uint32_t encoding)
 {
     if (encoding != DataStream::kAmf0 && encoding != DataStream::kAmf3)
-        toplevel()->throwArgumentErrorNamed(2008, "objectEncoding");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "objectEncoding");
     requirePeer();
     if (sharedCore()->IsRemote())
-        toplevel()->throwReferenceErrorForName(1074, core()->internCString("objectEncoding"), traits());
+        toplevel()->throwReferenceErrorForName(
+            ScriptError::PropertyIsReadOnly, core()->internCString("objectEncoding"), traits());
     m_objectEncoding = encoding;
 }
 
@@ -100,7 +101,7 @@ void SharedObjectClass::checkName(String* name)
 {
     toplevel()->checkNullArgument(name, "name");
     if (player()->rules.networkingMode == kNoNetworking)
-        toplevel()->throwSecurityError(2146);
+        toplevel()->throwSecurityError(ScriptError::AccessNetworkingMode);
 }
 
 // Null when it is refused. Nothing here may raise an error: the place's texts would stay.
@@ -132,7 +133,7 @@ SharedObjectObject* SharedObjectClass::getLocal(String* name, String* localPath,
             SharedObjectPlace::Local(*player(), std::string(nameText.view()), std::string(pathText.view()), isSecure));
     }
     if (!object)
-        toplevel()->throwError(2134);
+        toplevel()->throwError(ScriptError::SharedObjectNotMade);
     return object;
 }
 
@@ -140,7 +141,8 @@ SharedObjectObject* SharedObjectClass::getRemote(String* name, String* remotePat
 {
     checkName(name);
     if (!persistence.isBoolean() && !persistence.isString())
-        toplevel()->throwArgumentError(2005, core()->internCString("2"), core()->internCString("String or Boolean"));
+        toplevel()->throwArgumentError(
+            ScriptError::WrongParameterType, core()->internCString("2"), core()->internCString("String or Boolean"));
     SharedObjectObject* object;
     {
         const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
@@ -149,7 +151,7 @@ SharedObjectObject* SharedObjectClass::getRemote(String* name, String* remotePat
             = findOrMake({ std::string(nameText.view()), {}, std::string(uriText.view()), persistence != kFalseAtom });
     }
     if (!object)
-        toplevel()->throwError(2134);
+        toplevel()->throwError(ScriptError::SharedObjectNotMade);
     return object;
 }
 
@@ -160,7 +162,7 @@ int32_t SharedObjectClass::deleteAll(String* url)
     toplevel()->checkNullArgument(url, "url");
     SharedObjects* const objects = SharedObjects::Of(*player());
     if (!objects)
-        toplevel()->throwIllegalOperationError(2014);
+        toplevel()->throwIllegalOperationError(ScriptError::NotAvailable);
     const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
     return objects->DeleteAll(Utf8StringCopy(url).c_str());
 }
@@ -170,7 +172,7 @@ int32_t SharedObjectClass::getDiskUsage(String* url)
     toplevel()->checkNullArgument(url, "url");
     SharedObjects* const objects = SharedObjects::Of(*player());
     if (!objects)
-        toplevel()->throwIllegalOperationError(2014);
+        toplevel()->throwIllegalOperationError(ScriptError::NotAvailable);
     const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
     return int32_t(std::min<int64_t>(objects->UsageOf(Utf8StringCopy(url).c_str()), INT32_MAX));
 }

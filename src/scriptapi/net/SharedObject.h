@@ -30,7 +30,7 @@ public:
     void setDirty(String* property);
 
 private:
-    void requirePeer(); // 2159
+    void requirePeer(); // SharedObjectNotReady
 
     uint32_t m_objectEncoding;
     CountedRef<VMObject> m_data;

@@ -123,7 +123,7 @@ PlatformSocket* ScriptSocketObject::makeSocket(SocketListener* listener)
 
 String* ScriptSocketObject::internalGetSecurityErrorMessage(String*, int32_t)
 {
-    return core()->getErrorMessage(2048);
+    return core()->getErrorMessage(ScriptError::MayNotLoad);
 }
 
 void ScriptSocketObject::internalConnect(String* wanted, int32_t port)
@@ -132,18 +132,18 @@ void ScriptSocketObject::internalConnect(String* wanted, int32_t port)
     ScriptThread* const movie = toplevel()->getCurrentScriptThread();
     drop();
     if (player()->rules.networkingMode == 2)
-        toplevel()->throwSecurityError(2146);
+        toplevel()->throwSecurityError(ScriptError::AccessNetworkingMode);
     if (port < 0 || port > 65535)
-        toplevel()->throwSecurityError(2003);
+        toplevel()->throwSecurityError(ScriptError::WrongPort);
     if (caller->GetSandboxType() == kLocalWithFile)
-        toplevel()->throwSecurityError(2010);
+        toplevel()->throwSecurityError(ScriptError::NoSocketForLocalFiles);
     const CharString& own = caller->domain->origin.host;
     m_host = wanted && !wanted->isEmpty() ? wanted : core()->newStringUTF8(own.Text());
     const CharString name = NormalizeHost(Utf8StringCopy(m_host).c_str());
     if (player()->rules.socketHostListInForce
         && !(player()->rules.socketHostList && player()->rules.socketHostList->Lookup(uintptr_t(name.Text())))) {
-        dispatch<"SecurityErrorEvent">(
-            host()->name("securityError"), false, false, core()->getErrorMessage(2048), 2048);
+        dispatch<"SecurityErrorEvent">(host()->name("securityError"), false, false,
+            core()->getErrorMessage(ScriptError::MayNotLoad), ScriptError::MayNotLoad);
         return;
     }
     m_connection = new Connection(this, movie);
@@ -179,7 +179,7 @@ void ScriptSocketObject::internalClose()
 ScriptSocketObject::Connection& ScriptSocketObject::connection()
 {
     if (!m_connection)
-        toplevel()->throwIOError(2002);
+        toplevel()->throwIOError(ScriptError::SocketNotConnected);
     return *m_connection;
 }
 
@@ -255,5 +255,5 @@ void ScriptSocketObject::onOutputProgress(uint32_t pending, uint32_t total)
 void ScriptSocketObject::onIOError()
 {
     drop();
-    dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, m_host.get(), 2031);
+    dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, m_host.get(), ScriptError::SocketFailed);
 }

@@ -18,7 +18,7 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     MovieToplevel* toplevel() const override { return EventDispatcherObject::toplevel(); }
-    uint32_t available() override; // 2002 without a connection, as all that follows
+    uint32_t available() override; // SocketNotConnected, as all that follows
     void read(void* destination, uint32_t count) override;
     void write(const void* source, uint32_t count) override;
 
@@ -43,7 +43,7 @@ protected:
 private:
     class Connection;
 
-    Connection& connection(); // 2002 without one
+    Connection& connection(); // or SocketNotConnected
     void drop();
     void onConnect();
     void onData(uint32_t count);

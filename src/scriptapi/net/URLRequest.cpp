@@ -39,7 +39,7 @@ void URLRequestObject::setMethod(String* method)
             return;
         }
     }
-    toplevel()->throwArgumentErrorNamed(2008, "method");
+    toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "method");
 }
 
 void URLRequestObject::set_digest(String* digest)
@@ -48,7 +48,7 @@ void URLRequestObject::set_digest(String* digest)
     const auto isDigit = [](char16_t unit) { return unit < 128 && isxdigit(unit); };
     for (int i = 0; digest && i < std::max(digest->length(), kDigits); i++) {
         if (digest->length() != kDigits || !isDigit(digest->codeUnitAt(i)))
-            toplevel()->throwArgumentError(2034);
+            toplevel()->throwArgumentError(ScriptError::WrongDigest);
     }
     m_digest = digest ? digest->upperCased() : nullptr;
 }
@@ -94,9 +94,9 @@ String* URLRequestObject::headerBlock()
             block = core()->internStringUTF8(text.Text(), text.Length());
     }
     if (!block)
-        toplevel()->throwArgumentError(2096);
+        toplevel()->throwArgumentError(ScriptError::WrongRequestHeader);
     if (block->length() > kMaxLength)
-        toplevel()->throwArgumentError(2145);
+        toplevel()->throwArgumentError(ScriptError::RequestHeadersTooLong);
     return block;
 }
 

@@ -64,8 +64,8 @@ public:
     void OnData(const uint8_t* data, uint32_t length) override { m_object->onData(data, length); }
     void OnComplete() override { m_object->onComplete(); }
     void OnFailure() override { m_object->onFailure(); }
-    void OnRefused(bool) override { m_object->onRefusal(2048); }
-    void OnHeadersDenied() override { m_object->onRefusal(2170); }
+    void OnRefused(bool) override { m_object->onRefusal(ScriptError::MayNotLoad); }
+    void OnHeadersDenied() override { m_object->onRefusal(ScriptError::MayNotSendHeaders); }
     void OnHeaders(const HttpHeaders& headers) override
     {
         m_headers = "";
@@ -101,7 +101,7 @@ URLStreamObject::~URLStreamObject() = default;
 uint32_t URLStreamObject::available()
 {
     if (!m_isOpen)
-        toplevel()->throwIOError(2029);
+        toplevel()->throwIOError(ScriptError::NothingIsOpen);
     return m_buffer.Size();
 }
 
@@ -199,43 +199,41 @@ void URLStreamObject::onFailure()
 {
     String* const url = core()->newStringUTF8(m_load->params.url.text.Text());
     if (tellStatusAndEnd())
-        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, 2032);
+        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, ScriptError::StreamFailed);
 }
 
-void URLStreamObject::onRefusal(int errorId)
+void URLStreamObject::onRefusal(ScriptError error)
 {
     if (tellStatusAndEnd())
         dispatch<"SecurityErrorEvent">(
-            host()->name("securityError"), false, false, core()->getErrorMessage(errorId), errorId);
+            host()->name("securityError"), false, false, core()->getErrorMessage(error), error);
 }
 
 // The data become those that somebody has signed.
 bool URLStreamObject::checkSigned(const uint8_t digest[32], const char* url)
 {
-    constexpr int kNotSigned = 2046;
-    constexpr int kOtherContent = 2034;
     const uint32_t length = m_buffer.Size();
     auto* const message = static_cast<uint8_t*>(FixedAlloc(std::max(length, 1u)));
     m_buffer.Take(message, length);
     uint8_t* content = nullptr;
     uint32_t contentLength = 0;
-    int error = 0;
+    ScriptError error = ScriptError::None;
     if (!VerifySignedComponent(message, length, &content, &contentLength, player(), ZyrelFileString()))
-        error = kNotSigned;
+        error = ScriptError::NotSigned;
     FixedFree(message);
     uint8_t found[32] = {};
-    if (!error)
+    if (error == ScriptError::None)
         Sha256Digest(content, contentLength, found);
-    if (!error && memcmp(found, digest, sizeof(found)) != 0)
-        error = kOtherContent;
-    if (!error) {
+    if (error == ScriptError::None && memcmp(found, digest, sizeof(found)) != 0)
+        error = ScriptError::WrongDigest;
+    if (error == ScriptError::None) {
         m_buffer.Append(content, contentLength);
         player()->globals->GetAssetCache()->Store(digest, content, contentLength, url);
     }
     FixedFree(content);
-    if (error)
+    if (error != ScriptError::None)
         onRefusal(error);
-    return !error;
+    return error == ScriptError::None;
 }
 
 // --- Telling of it

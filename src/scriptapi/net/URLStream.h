@@ -16,7 +16,7 @@ public:
     ~URLStreamObject() override;
 
     MovieToplevel* toplevel() const override { return EventDispatcherObject::toplevel(); }
-    uint32_t available() override; // 2029 while nothing was loaded
+    uint32_t available() override; // or NothingIsOpen
     void read(void* destination, uint32_t count) override;
 
     // --- Natives
@@ -35,7 +35,7 @@ private:
     void onRedirect(int status, const char* url, const char* headers);
     void onComplete();
     void onFailure();
-    void onRefusal(int errorId);
+    void onRefusal(ScriptError error);
     bool checkSigned(const uint8_t digest[32], const char* url);
     void dispatchProgress();
     bool tellStatusAndEnd();

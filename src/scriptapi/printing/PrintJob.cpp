@@ -11,7 +11,7 @@ PrintJobObject::PrintJobObject(ScriptVTable* vtable, VMObject* prototype)
     : EventDispatcherObject(vtable, prototype)
 {
     if (!PrintJob::Begin(*player(), this, true))
-        toplevel()->throwIllegalOperationError(2141);
+        toplevel()->throwIllegalOperationError(ScriptError::PrintJobNotBegun);
 }
 
 void PrintJobObject::send()

@@ -15,7 +15,7 @@ PlayerTelemetry* TelemetryClass::session()
 void TelemetryClass::checkName(const String* name)
 {
     if (!name || name->matchesLatin1At(".", 1, 0))
-        toplevel()->throwArgumentError(2004);
+        toplevel()->throwArgumentError(ScriptError::InvalidParameter);
 }
 
 double TelemetryClass::get_spanMarker()

@@ -7,10 +7,9 @@
 
 ScreenShareHooks& ApplicationControllerClass::share() const
 {
-    constexpr int kNoCapture = 2501;
     ScreenShareHooks& hooks = *player()->globals->cameras->screenShare;
     if (!hooks.HasSource())
-        toplevel()->throwTypeError(kNoCapture);
+        toplevel()->throwTypeError(ScriptError::NoScreenShare);
     return hooks;
 }
 

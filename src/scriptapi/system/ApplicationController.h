@@ -28,5 +28,5 @@ public:
     void requireOwner() { } // for script, which is asked who it is before
 
 private:
-    ScreenShareHooks& share() const; // TypeError 2501 before there is anything to share with
+    ScreenShareHooks& share() const; // or NoScreenShare
 };

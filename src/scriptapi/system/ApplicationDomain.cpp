@@ -40,7 +40,7 @@ void ApplicationDomainObject::ctor(ApplicationDomainObject* parent)
 {
     m_securityDomain = toplevel()->getCurrentSecurityContext()->GetSecurityDomain(0);
     if (parent && parent->m_securityDomain != m_securityDomain)
-        toplevel()->throwSecurityError(2112);
+        toplevel()->throwSecurityError(ScriptError::DomainOfOtherSite);
     auto* const own = static_cast<MovieToplevel*>(toplevel()->getCurrentDomainEnv()->findToplevel());
     m_domainEnv = freshEnv(own, parent ? parent->domainEnv() : nullptr);
 }
@@ -66,7 +66,7 @@ bool ApplicationDomainObject::mayScript()
 void ApplicationDomainObject::requireAccess()
 {
     if (!mayScript())
-        toplevel()->throwSecurityError(2047);
+        toplevel()->throwSecurityError(ScriptError::SandboxRefuses);
 }
 
 Atom ApplicationDomainObject::getDefinition(String* name)
@@ -107,7 +107,7 @@ void ApplicationDomainObject::set_domainMemory(ByteArrayObject* bytes)
     requireAccess();
     player()->activity.RecordDomainMemoryUse();
     if (!m_domainEnv->setDomainMemory(bytes))
-        toplevel()->throwError(1504);
+        toplevel()->throwError(ScriptError::DomainMemoryTooShort);
 }
 
 VMObject* ApplicationDomainClass::get_currentDomain()

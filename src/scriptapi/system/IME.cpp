@@ -20,7 +20,7 @@ bool IMEObject::mayHear(const PlayerEventObject*, const SecurityContext* listene
 void IMEClass::require(bool isDone)
 {
     if (!isDone)
-        toplevel()->throwError(2063);
+        toplevel()->throwError(ScriptError::ImeFailed);
 }
 
 bool IMEClass::get_enabled()

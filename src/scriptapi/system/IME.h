@@ -29,5 +29,5 @@ public:
     void compositionAbandoned();
 
 private:
-    void require(bool isDone); // 2063
+    void require(bool isDone); // ImeFailed
 };

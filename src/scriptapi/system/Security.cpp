@@ -41,7 +41,7 @@ bool SecurityClass::get_exactSettings()
 void SecurityClass::set_exactSettings(bool exact)
 {
     if (!toplevel()->getCurrentSecurityContext()->SetExactSettings(exact))
-        toplevel()->throwSecurityError(2054);
+        toplevel()->throwSecurityError(ScriptError::ExactSettingsLocked);
 }
 
 bool SecurityClass::get_disableSLVM1Loading()
@@ -53,7 +53,7 @@ void SecurityClass::set_disableSLVM1Loading(bool disable)
 {
     const ScriptPlayer* const root = player()->RootMovie();
     if (!root || !root->isSl3)
-        toplevel()->throwSecurityError(2110);
+        toplevel()->throwSecurityError(ScriptError::NotOwnerOfSl3Root);
     if (player()->globals->config.disableSLVM1Loading == 0) // the administrator decides
         player()->movies.disableSLVM1Loading = disable;
 }

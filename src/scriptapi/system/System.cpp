@@ -127,7 +127,7 @@ void SystemClass::exit(uint32_t code)
 {
     const bool isTrusted = toplevel()->getCurrentSecurityContext()->GetSandboxType() == kLocalTrusted;
     if (!isTrusted && !getenv("ZYREL_ENABLE_EXIT"))
-        toplevel()->throwSecurityError(2017);
+        toplevel()->throwSecurityError(ScriptError::NotLocalTrusted);
     ExitProcess(code);
 }
 

@@ -16,7 +16,7 @@ void VXCommandClass::_vxcommand(String* command, String* arguments)
     const bool isOpen = std::any_of(std::begin(kForEverybody), std::end(kForEverybody),
         [command](const char* name) { return command->equalsLatin1(name); });
     if (!isOpen && !player()->rules.OutboundScriptingPermitted(caller, false))
-        toplevel()->throwSecurityError(2149);
+        toplevel()->throwSecurityError(ScriptError::MayNotCommandContainer);
     auto* const request = new PlayerURLRequest(player());
     request->url.Format("VXCommand:%s", Utf8StringCopy(command).c_str());
     if (arguments)

@@ -169,7 +169,7 @@ RichEdit* TextFieldObject::editable() const
 {
     RichEdit* const field = edit();
     if (field && field->GetStyleSheet())
-        toplevel()->throwIllegalOperationError(2009);
+        toplevel()->throwIllegalOperationError(ScriptError::FieldHasStyleSheet);
     return field;
 }
 
@@ -312,7 +312,7 @@ void TextFieldObject::checkRange(int32_t& beginIndex, int32_t& endIndex) const
 {
     const int length = get(&RichEdit::GetTextLength);
     if (beginIndex < -1 || beginIndex > length - 1 || (endIndex != -1 && (endIndex <= 0 || endIndex > length)))
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     if (endIndex == -1)
         endIndex = beginIndex == -1 ? length : beginIndex + 1;
     beginIndex = std::max(beginIndex, 0);
@@ -354,7 +354,7 @@ VMObject* TextFieldObject::getTextRuns(int32_t beginIndex, int32_t endIndex)
     endIndex = std::min(endIndex, get(&RichEdit::GetTextLength));
     beginIndex = std::max(beginIndex, 0);
     if (endIndex < beginIndex)
-        toplevel()->throwArgumentErrorNamed(2005, "TextField");
+        toplevel()->throwArgumentErrorNamed(ScriptError::WrongParameterType, "TextField");
     while (beginIndex < endIndex && edit()) {
         const int next = edit()->GetRunEnd(beginIndex, endIndex);
         const Atom run = Atom::Of(

@@ -163,9 +163,9 @@ private:
     void setFlags(uint32_t flags, bool on);
 
     void setText(String* text, bool isHtml);
-    RichEdit* editable() const;            // 2009 with a style sheet
+    RichEdit* editable() const;            // or FieldHasStyleSheet
     RichEdit::Selection selection() const; // that counts for scripts
     bool showsSelection() const;
-    void checkRange(int32_t& beginIndex, int32_t& endIndex) const; // 2006
+    void checkRange(int32_t& beginIndex, int32_t& endIndex) const; // OutOfRange
     RichEdit& checkLine(int32_t lineIndex) const;                  // likewise
 };

@@ -19,7 +19,7 @@ DisplayObject* TextFieldObject::makeInstance(const InlineImage& image)
     if (!cls || !cls->instanceTraits())
         return nullptr;
     if (!cls->instanceTraits()->isSubtypeOf(toplevel()->playerClass<"DisplayObject">()->instanceTraits()))
-        toplevel()->throwTypeError(2022);
+        toplevel()->throwTypeError(ScriptError::NotADisplayObject);
     if (cls == toplevel()->playerClass<"Video">() && image.isSized)
         return dynamic_cast<DisplayObject*>(Construct(cls, image.width, image.height));
     return dynamic_cast<DisplayObject*>(Construct(cls));

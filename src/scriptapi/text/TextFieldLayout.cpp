@@ -127,7 +127,7 @@ RichEdit& TextFieldObject::checkLine(int32_t lineIndex) const
 {
     RichEdit* const field = measured();
     if (!field || lineIndex < 0 || lineIndex >= field->GetLineCount())
-        toplevel()->throwRangeError(2006);
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
     return *field;
 }
 

@@ -112,9 +112,9 @@ void MouseClass::_register(String* name, ArrayObject* pictures, double hotX, dou
     toplevel()->checkNullArgument(name, "name");
     const uint32_t count = pictures->getLength();
     if (count == 0)
-        toplevel()->throwArgumentErrorNamed(2008, "cursorData");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "cursorData");
     if (!(hotX >= 0 && hotX < kSize && hotY >= 0 && hotY < kSize))
-        toplevel()->throwArgumentErrorNamed(2008, "hotSpot");
+        toplevel()->throwArgumentErrorNamed(ScriptError::NotAnAcceptedValue, "hotSpot");
     const auto pictureAt = [&](uint32_t i) {
         const Atom element = pictures->getPropertyByIndex(i);
         return element.isObject() ? dynamic_cast<BitmapDataObject*>(element.object()) : nullptr;
@@ -122,7 +122,7 @@ void MouseClass::_register(String* name, ArrayObject* pictures, double hotX, dou
     for (uint32_t i = 0; i < count; i++) {
         BitmapDataObject* const picture = pictureAt(i);
         if (!picture || picture->get_width() > kSize || picture->get_height() > kSize)
-            toplevel()->throwArgumentErrorNamed(2004, "cursorData");
+            toplevel()->throwArgumentErrorNamed(ScriptError::InvalidParameter, "cursorData");
     }
     unregisterCursor(name);
     auto* const cursor = new DrawnCursor;

@@ -43,7 +43,7 @@ public:
     AbcPool* read();
 
 private:
-    [[noreturn]] void fail(int id);
+    [[noreturn]] void fail(ScriptError id);
     // Names may be made so that each takes long to look up: a block can be interrupted
     // like a script.
     void checkInterrupt()
@@ -51,7 +51,7 @@ private:
         if (m_toplevel)
             m_toplevel->checkStack();
     }
-    void check(bool condition, int id)
+    void check(bool condition, ScriptError id)
     {
         if (!condition) [[unlikely]]
             fail(id);
@@ -62,9 +62,9 @@ private:
     uint8_t readByte();
     uint32_t readWord(); // variable length
     uint32_t readU30();
-    uint32_t readIndex(uint32_t count, int id); // below the count
-    uint32_t readCount();                       // of entries that take at least one byte each
-    uint32_t readPoolCount();                   // of a table whose entry 0 isn't stored; at least 1
+    uint32_t readIndex(uint32_t count, ScriptError id); // below the count
+    uint32_t readCount();                               // of entries that take at least one byte each
+    uint32_t readPoolCount();                           // of a table whose entry 0 isn't stored; at least 1
 
     // Constants
     void readHeader();
@@ -151,36 +151,36 @@ AbcPool* AbcParser::Reader::read()
 }
 
 // Embedded blocks come up before there is anybody to raise an error.
-void AbcParser::Reader::fail(int id)
+void AbcParser::Reader::fail(ScriptError id)
 {
     if (m_toplevel)
         m_toplevel->throwVerifyError(id);
-    m_core->throwAtom(Atom::OfInt(id));
+    m_core->throwAtom(Atom::OfInt(int(id)));
 }
 
 // --- Numbers
 
 uint8_t AbcParser::Reader::readByte()
 {
-    check(m_position < m_end, 1107);
+    check(m_position < m_end, ScriptError::CorruptBytecode);
     return *m_position++;
 }
 
 uint32_t AbcParser::Reader::readWord()
 {
     uint32_t value;
-    check(AbcReadU32(m_position, m_end, value), 1107);
+    check(AbcReadU32(m_position, m_end, value), ScriptError::CorruptBytecode);
     return value;
 }
 
 uint32_t AbcParser::Reader::readU30()
 {
     const uint32_t value = readWord();
-    check(value < kU30End, 1107);
+    check(value < kU30End, ScriptError::CorruptBytecode);
     return value;
 }
 
-uint32_t AbcParser::Reader::readIndex(uint32_t count, int id)
+uint32_t AbcParser::Reader::readIndex(uint32_t count, ScriptError id)
 {
     const uint32_t index = readU30();
     check(index < count, id);
@@ -190,7 +190,7 @@ uint32_t AbcParser::Reader::readIndex(uint32_t count, int id)
 uint32_t AbcParser::Reader::readCount()
 {
     const uint32_t count = readU30();
-    check(count <= left(), 1107);
+    check(count <= left(), ScriptError::CorruptBytecode);
     return count;
 }
 
@@ -203,11 +203,11 @@ uint32_t AbcParser::Reader::readPoolCount()
 
 void AbcParser::Reader::readHeader()
 {
-    check(left() >= 4, 1107);
+    check(left() >= 4, ScriptError::CorruptBytecode);
     uint32_t version;
     memcpy(&version, m_position, sizeof(version));
     m_position += sizeof(version);
-    check(version == kVersions[0] || version == kVersions[1], 1042);
+    check(version == kVersions[0] || version == kVersions[1], ScriptError::WrongBlockVersion);
 }
 
 void AbcParser::Reader::readNumbers()
@@ -221,7 +221,7 @@ void AbcParser::Reader::readNumbers()
     const uint32_t count = readPoolCount();
     m_pool->m_doubles.setLength(count);
     for (uint32_t i = 1; i < count; i++) {
-        check(left() >= sizeof(double), 1107);
+        check(left() >= sizeof(double), ScriptError::CorruptBytecode);
         double value;
         memcpy(&value, m_position, sizeof(value));
         m_position += sizeof(value);
@@ -237,7 +237,7 @@ void AbcParser::Reader::readStrings()
     for (uint32_t i = 1; i < count; i++) {
         m_pool->m_stringOffsets.set(i, uint32_t(m_position - m_pool->start()));
         const uint32_t length = readU30();
-        check(length < left(), 1107); // more always follows
+        check(length < left(), ScriptError::CorruptBytecode); // more always follows
         m_position += length;
     }
 }
@@ -274,9 +274,9 @@ Namespace* AbcParser::Reader::readNamespace()
         kind = NamespaceKind::Private;
         break;
     default:
-        fail(1033);
+        fail(ScriptError::WrongNameKind);
     }
-    const uint32_t name = readIndex(m_pool->stringCount(), 1032);
+    const uint32_t name = readIndex(m_pool->stringCount(), ScriptError::WrongPoolIndex);
     String* uri = m_pool->getString(name);
 
     if (kind == NamespaceKind::Private) {
@@ -314,8 +314,8 @@ void AbcParser::Reader::readNamespaceSets()
         const uint32_t members = readCount();
         NamespaceSet* const set = NamespaceSet::create(m_core->collector, members);
         for (uint32_t k = 0; k < members; k++) {
-            const uint32_t index = readIndex(m_pool->namespaceCount(), 1032);
-            check(index != 0, 1080);
+            const uint32_t index = readIndex(m_pool->namespaceCount(), ScriptError::WrongPoolIndex);
+            check(index != 0, ScriptError::NoNamespace);
             set->set(k, m_pool->getNamespace(index));
         }
         m_pool->m_namespaceSets.set(i, set);
@@ -335,9 +335,11 @@ void AbcParser::Reader::readMultinames()
 
 void AbcParser::Reader::readMultiname()
 {
-    const auto readName = [this] { m_pool->getString(readIndex(m_pool->stringCount(), 1032)); };
-    const auto readNamespaceIndex = [this] { readIndex(m_pool->namespaceCount(), 1032); };
-    const auto readSetIndex = [this] { check(readIndex(m_pool->namespaceSetCount(), 1032) != 0, 1032); };
+    const auto readName = [this] { m_pool->getString(readIndex(m_pool->stringCount(), ScriptError::WrongPoolIndex)); };
+    const auto readNamespaceIndex = [this] { readIndex(m_pool->namespaceCount(), ScriptError::WrongPoolIndex); };
+    const auto readSetIndex = [this] {
+        check(readIndex(m_pool->namespaceSetCount(), ScriptError::WrongPoolIndex) != 0, ScriptError::WrongPoolIndex);
+    };
     switch (readByte()) {
     case 0x07:
     case 0x0d:
@@ -361,12 +363,12 @@ void AbcParser::Reader::readMultiname()
         readSetIndex();
         break;
     case 0x1d:
-        check(readIndex(m_pool->multinameCount(), 1032) != 0, 1032);
-        check(readU30() == 1, 1107);
-        readIndex(m_pool->multinameCount(), 1032);
+        check(readIndex(m_pool->multinameCount(), ScriptError::WrongPoolIndex) != 0, ScriptError::WrongPoolIndex);
+        check(readU30() == 1, ScriptError::CorruptBytecode);
+        readIndex(m_pool->multinameCount(), ScriptError::WrongPoolIndex);
         break;
     default:
-        fail(1033);
+        fail(ScriptError::WrongNameKind);
     }
 }
 
@@ -390,11 +392,11 @@ void AbcParser::Reader::checkTypeNames()
     for (uint32_t start = 1; start < count; start++) {
         uint32_t base, parameter;
         for (uint32_t index = start; index && parametersOf(index, base, parameter); index = parameter) {
-            check(visitedFrom[index] != start, 1107);
+            check(visitedFrom[index] != start, ScriptError::CorruptBytecode);
             if (visitedFrom[index])
                 break;
             visitedFrom[index] = start;
-            check(*m_pool->multinamePosition(base) != 0x1d, 1107);
+            check(*m_pool->multinamePosition(base) != 0x1d, ScriptError::CorruptBytecode);
         }
     }
     m_core->collector->ScratchPop(visitedFrom);
@@ -422,7 +424,7 @@ void AbcParser::Reader::readMethod(uint32_t index)
     const uint8_t flags = readByte();
     if (flags & MethodInfo::kHasOptional) {
         const uint32_t options = readU30();
-        check(options >= 1 && options <= parameters, 1107);
+        check(options >= 1 && options <= parameters, ScriptError::CorruptBytecode);
         for (uint32_t i = 0; i < options; i++) {
             readU30();
             readByte();
@@ -436,7 +438,7 @@ void AbcParser::Reader::readMethod(uint32_t index)
     NativeEntry native;
     if (flags & MethodInfo::kNativeInBlock) {
         const NativeMethodRecord* const record = m_natives ? m_natives->method(index) : nullptr;
-        check(record, 1079);
+        check(record, ScriptError::NativeMethodMissing);
         native = std::bit_cast<NativeEntry>(record->thunk); // natives ignore the fourth argument
     }
     m_pool->m_methods.set(
@@ -449,7 +451,7 @@ void AbcParser::Reader::readMetadata()
     m_pool->m_metadata.setLength(count);
     for (uint32_t i = 0; i < count; i++) {
         m_pool->m_metadata.set(i, uint32_t(m_position - m_pool->start()));
-        check(readIndex(m_pool->stringCount(), 1032) != 0, 1032);
+        check(readIndex(m_pool->stringCount(), ScriptError::WrongPoolIndex) != 0, ScriptError::WrongPoolIndex);
         for (uint32_t items = readU30(); items > 0; items--) {
             readU30();
             readU30();
@@ -459,15 +461,15 @@ void AbcParser::Reader::readMetadata()
 
 MethodInfo* AbcParser::Reader::readMethodIndex()
 {
-    MethodInfo* const method = m_pool->method(readIndex(m_pool->methodCount(), 1027));
-    check(method, 1046);
+    MethodInfo* const method = m_pool->method(readIndex(m_pool->methodCount(), ScriptError::WrongMethodIndex));
+    check(method, ScriptError::MethodMissing);
     return method;
 }
 
 MethodInfo* AbcParser::Reader::readInit(Traits* traits)
 {
     MethodInfo* const init = readMethodIndex();
-    check(init->setDeclaringTraits(traits), 1071);
+    check(init->setDeclaringTraits(traits), ScriptError::InitializerHasOwner);
     traits->init = init;
     return init;
 }
@@ -492,15 +494,17 @@ void AbcParser::Reader::readInstance(uint32_t index)
     Traits* const base = m_pool->resolveTypeName(readU30(), m_toplevel);
     if (base) {
         const BuiltinType type = base->builtinType;
-        check(!base->isFinal() && type != BuiltinType::Class && (type != BuiltinType::Function || m_natives), 1103);
-        check(!base->isInterface(), 1110);
+        check(!base->isFinal() && type != BuiltinType::Class && (type != BuiltinType::Function || m_natives),
+            ScriptError::BaseClassIsFinal);
+        check(!base->isInterface(), ScriptError::InterfaceAsClass);
     }
     const uint8_t flags = readByte();
     const bool isInterface = flags & kInterface;
-    check(!isInterface || !base, 1110);
+    check(!isInterface || !base, ScriptError::InterfaceAsClass);
     // Callers expect the methods of Object, which is the first class of all.
-    check(base || isInterface || !m_core->types[BuiltinType::Object], 1107);
-    const uint32_t protectedNamespace = flags & kHasProtectedNamespace ? readIndex(m_pool->namespaceCount(), 1032) : 0;
+    check(base || isInterface || !m_core->types[BuiltinType::Object], ScriptError::CorruptBytecode);
+    const uint32_t protectedNamespace
+        = flags & kHasProtectedNamespace ? readIndex(m_pool->namespaceCount(), ScriptError::WrongPoolIndex) : 0;
     readInterfaces();
 
     const NativeClass* const native = m_natives ? m_natives->nativeClass(index) : nullptr;
@@ -514,7 +518,7 @@ void AbcParser::Reader::readInstance(uint32_t index)
     }
     Traits* const traits = Traits::newTraits(
         m_pool, base, size, slotOffset, record, isInterface ? TraitsKind::Interface : TraitsKind::Instance);
-    check(traits->secondaryCount() <= kMaxSecondarySupertypes, 1107);
+    check(traits->secondaryCount() <= kMaxSecondarySupertypes, ScriptError::CorruptBytecode);
     traits->name = name.name;
     traits->ns = ns;
     if (protectedNamespace)
@@ -538,7 +542,7 @@ void AbcParser::Reader::readInterfaces()
 {
     for (uint32_t left = readU30(); left > 0; left--) {
         const Traits* const type = m_pool->resolveTypeName(readU30(), m_toplevel);
-        check(type && type->isInterface(), 1111);
+        check(type && type->isInterface(), ScriptError::NotAnInterface);
     }
 }
 
@@ -603,13 +607,13 @@ void AbcParser::Reader::readMember(Traits* traits, bool isFinal)
         break;
     case AbcTraitKind::Class: {
         readU30();
-        const uint32_t index = readIndex(m_classCount, 1060);
-        check(index < m_pool->classCount(), 1059);
+        const uint32_t index = readIndex(m_classCount, ScriptError::WrongClassIndex);
+        check(index < m_pool->classCount(), ScriptError::ClassMissing);
         m_pool->classTraits(index)->instanceTraits->metadataPosition = readTraitMetadata(kind, needsXmlNamespace);
         break;
     }
     default:
-        fail(1045);
+        fail(ScriptError::UnknownTraitKind);
     }
 }
 
@@ -635,7 +639,7 @@ const uint8_t* AbcParser::Reader::readTraitMetadata(uint8_t kind, bool& needsXml
         return nullptr;
     const uint8_t* const position = m_position;
     for (uint32_t left = readU30(); left > 0; left--)
-        readIndex(m_pool->metadataCount(), 1107);
+        readIndex(m_pool->metadataCount(), ScriptError::CorruptBytecode);
     needsXmlNamespace = m_pool->hasMetadataNamed(position, m_core->strings.needsDxns);
     return position;
 }
@@ -645,7 +649,7 @@ void AbcParser::Reader::bindMethods(Traits* traits, const uint8_t* members)
     TraitsIterator iterator(members);
     for (AbcTrait trait; iterator.next(trait);) {
         if (trait.isMethod())
-            check(m_pool->method(trait.index)->setDeclaringTraits(traits), 1107);
+            check(m_pool->method(trait.index)->setDeclaringTraits(traits), ScriptError::CorruptBytecode);
     }
 }
 
@@ -674,15 +678,15 @@ void AbcParser::Reader::readBodies()
 void AbcParser::Reader::readBody()
 {
     MethodInfo* const method = readMethodIndex();
-    check(!method->isNative(), 1067);
-    check(!method->declarer() || !method->declarer()->isInterface(), 1122);
-    check(!method->body, 1121);
+    check(!method->isNative(), ScriptError::BodyOfNativeMethod);
+    check(!method->declarer() || !method->declarer()->isInterface(), ScriptError::BodyOfInterfaceMethod);
+    check(!method->body, ScriptError::SecondMethodBody);
     const uint8_t* const body = m_position;
     for (int limit = 0; limit < 4; limit++)
         readU30();
     const uint32_t length = readU30();
-    check(length != 0, 1043);
-    check(length < left(), 1107);
+    check(length != 0, ScriptError::EmptyMethodBody);
+    check(length < left(), ScriptError::CorruptBytecode);
     m_position += length;
     readHandlers(method);
     method->body = body;
@@ -704,7 +708,7 @@ void AbcParser::Reader::readHandlers(MethodInfo* method)
     for (uint32_t left = count; left > 0; left--) {
         for (int field = 0; field < 4; field++) // from, to, target, type
             readU30();
-        readIndex(m_pool->multinameCount(), 1032); // the variable
+        readIndex(m_pool->multinameCount(), ScriptError::WrongPoolIndex); // the variable
     }
 }
 

@@ -172,14 +172,14 @@ void AbcPool::resolveMultiname(uint32_t index, Multiname& name, Toplevel* toplev
 {
     if (index == 0 || index >= multinameCount()) {
         if (toplevel)
-            toplevel->throwVerifyError(1032);
+            toplevel->throwVerifyError(ScriptError::WrongPoolIndex);
         return;
     }
     parseMultiname(multinamePosition(index), name);
     if (toplevel && !isPlainQualified(name))
-        toplevel->throwVerifyError(1033);
+        toplevel->throwVerifyError(ScriptError::WrongNameKind);
     if (toplevel && name.namespaceCount() == 0)
-        toplevel->throwVerifyError(1080);
+        toplevel->throwVerifyError(ScriptError::NoNamespace);
 }
 
 class AbcPool::DecodedNames final : public CollectedObject {
@@ -230,7 +230,7 @@ Traits* AbcPool::findType(const Multiname& name, Toplevel* toplevel)
     if (type != AmbiguousDefinition<Traits>())
         return type;
     if (toplevel)
-        toplevel->throwReferenceError(1008, name);
+        toplevel->throwReferenceError(ScriptError::AmbiguousName, name);
     return nullptr;
 }
 
@@ -245,7 +245,7 @@ Traits* AbcPool::resolveTypeName(uint32_t index, Toplevel* toplevel, bool allowV
     }
     if (index >= multinameCount()) {
         if (toplevel)
-            toplevel->throwVerifyError(1032);
+            toplevel->throwVerifyError(ScriptError::WrongPoolIndex);
         return nullptr;
     }
     if (m_resolvedTypes.isEmpty())
@@ -253,7 +253,7 @@ Traits* AbcPool::resolveTypeName(uint32_t index, Toplevel* toplevel, bool allowV
 
     Traits* const type = resolveNestedType(index, toplevel);
     if (Traits::typeOf(type) == BuiltinType::Void && !allowVoid && toplevel)
-        toplevel->throwVerifyError(1022);
+        toplevel->throwVerifyError(ScriptError::VoidNotAllowed);
     return type;
 }
 
@@ -279,12 +279,12 @@ Traits* AbcPool::resolveNestedType(uint32_t index, Toplevel* toplevel)
             type = findType(name, toplevel);
             if (type && name.flags & Multiname::kTypeName) {
                 if (Traits::typeOf(parameter) == BuiltinType::Void && toplevel)
-                    toplevel->throwVerifyError(1022);
+                    toplevel->throwVerifyError(ScriptError::VoidNotAllowed);
                 type = applyVectorType(toplevel, type, parameter);
             }
             if (!type) {
                 if (toplevel)
-                    toplevel->throwVerifyError(1014, m_core->errorArgumentText(name));
+                    toplevel->throwVerifyError(ScriptError::ClassNotFound, m_core->errorArgumentText(name));
                 break;
             }
             m_resolvedTypes.set(nested[i], type);
@@ -316,7 +316,7 @@ Traits* AbcPool::applyVectorType(Toplevel* toplevel, Traits* base, Traits* param
         String* const element = parameter->formatName();
         if (element->length() > kMaxElementName) {
             if (toplevel)
-                toplevel->throwVerifyError(1107);
+                toplevel->throwVerifyError(ScriptError::CorruptBytecode);
             return nullptr;
         }
         String* const begin = m_core->concatStrings(m_core->newStaticStringLatin1("Vector.<"), element);
@@ -426,7 +426,9 @@ Atom AbcPool::getDefaultValue(Toplevel* toplevel, uint32_t index, uint8_t kind, 
     if (isKnownKind && index < count && IsValidDefault(value, type))
         return value;
     if (toplevel)
-        toplevel->throwVerifyError(isKnownKind && index >= count ? 1032 : type ? 1102 : 1107);
+        toplevel->throwVerifyError(isKnownKind && index >= count ? ScriptError::WrongPoolIndex
+                : type                                           ? ScriptError::WrongDefaultValue
+                                                                 : ScriptError::CorruptBytecode);
     return kUndefinedAtom;
 }
 

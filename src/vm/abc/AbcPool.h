@@ -79,7 +79,7 @@ public:
     void parseMultiname(const uint8_t* position, Multiname& name);
     const uint8_t* multinamePosition(uint32_t index) const { return start() + m_multinames.at(index); }
     // A plain qualified name, in an embedded block also one with several namespaces;
-    // raises 1032, 1033 or 1080 otherwise. Without a toplevel nothing is raised.
+    // raises WrongPoolIndex, WrongNameKind or NoNamespace otherwise. Without a toplevel nothing is raised.
     void resolveMultiname(uint32_t index, Multiname& name, Toplevel* toplevel);
     // All names decoded, for running code. By index; 0 is any name.
     const Multiname& multiname(uint32_t index);

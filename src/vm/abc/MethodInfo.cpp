@@ -63,7 +63,7 @@ bool MethodInfo::setDeclaringTraits(Traits* traits)
 void MethodInfo::makeFunction(Toplevel* toplevel, ScopeTypeChain* scope)
 {
     if (has(kBound))
-        toplevel->throwVerifyError(1107);
+        toplevel->throwVerifyError(ScriptError::CorruptBytecode);
     flags |= kFunction;
     resolveSignature(toplevel);
     m_functionScope = scope;
@@ -180,7 +180,7 @@ void MethodInfo::resolveSignature(Toplevel* toplevel)
     MethodSignatureRecord* const signature = buildSignature(toplevel);
     if (toplevel && !isNative()
         && int32_t(signature->m_frameWords | signature->m_localCount | signature->m_scopeDepth) < 0)
-        toplevel->throwVerifyError(1107);
+        toplevel->throwVerifyError(ScriptError::CorruptBytecode);
     if (const Traits* const receiver = signature->parameterType(0); receiver && receiver->isInterface())
         flags &= ~uint32_t(kMayHaveBody);
     flags |= kSignatureResolved;

@@ -126,7 +126,7 @@ public:
     // --- Who declares it
 
     bool setDeclaringTraits(Traits* traits);                      // false, and no change, when it has one
-    void makeFunction(Toplevel* toplevel, ScopeTypeChain* scope); // 1107 when a type declares it
+    void makeFunction(Toplevel* toplevel, ScopeTypeChain* scope); // CorruptBytecode when a type declares it
     // The type whose scope surrounds the method; null while it belongs to nothing.
     Traits* declarer() const;
     ScopeTypeChain* declaringScope() const;

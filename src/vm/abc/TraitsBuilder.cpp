@@ -44,12 +44,12 @@ TraitsBuilder::TraitsBuilder(Traits* traits, Toplevel* toplevel)
 {
 }
 
-void TraitsBuilder::fail(int id)
+void TraitsBuilder::fail(ScriptError id)
 {
     m_toplevel->throwVerifyError(id, m_core->errorArgumentText(m_traits));
 }
 
-void TraitsBuilder::failIfAsked(int id)
+void TraitsBuilder::failIfAsked(ScriptError id)
 {
     if (m_toplevel)
         fail(id);
@@ -189,14 +189,14 @@ uint32_t TraitsBuilder::findOverridden(const AbcTrait& trait, const Multiname& n
     }
     if (allowed && mustOverride == bool(trait.attributes & kTraitOverride))
         return found;
-    failIfAsked(1053);
+    failIfAsked(ScriptError::IllegalOverride);
     return 0;
 }
 
 uint32_t TraitsBuilder::enterMethod(const AbcTrait& trait, const Multiname& name, MultinameTable& names, Counts& counts)
 {
     if (findOwn(name, names))
-        failIfAsked(1107);
+        failIfAsked(ScriptError::CorruptBytecode);
     if (const uint32_t overridden = findOverridden(trait, name))
         return overridden;
     return MakeBinding(counts.methods++, BindingKind::Method);
@@ -210,7 +210,7 @@ uint32_t TraitsBuilder::enterAccessor(
     if (!found)
         found = findOverridden(trait, name);
     if (found && !IsAccessorBinding(found)) {
-        failIfAsked(1107);
+        failIfAsked(ScriptError::CorruptBytecode);
         found = 0;
     }
     if (!found) {
@@ -232,17 +232,17 @@ uint32_t TraitsBuilder::nextSlot(const AbcTrait& trait, uint32_t& count) const
 uint32_t TraitsBuilder::enterSlot(const AbcTrait& trait, const Multiname& name, MultinameTable& names, Counts& counts)
 {
     if (m_toplevel && m_honoursSlotIds && trait.id > m_highestSlotId)
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
     const uint32_t index = nextSlot(trait, counts.slots);
     if (m_toplevel) {
         if (m_base && index < m_base->slotCount())
-            fail(1053);
+            fail(ScriptError::IllegalOverride);
         bool isInheritedProtected = false;
         ForEachNamespace(name, [&](Namespace* ns) { isInheritedProtected |= ns == m_traits->protectedNamespace; });
         if (findOwn(name, names) || (isInheritedProtected && findInBase(name)))
-            fail(1107);
+            fail(ScriptError::CorruptBytecode);
         if (m_traits->isInterface())
-            fail(1057);
+            fail(ScriptError::SlotInInterface);
     }
     return MakeBinding(index, trait.isConstant() ? BindingKind::Const : BindingKind::Var);
 }
@@ -327,7 +327,7 @@ void TraitsBuilder::layOutSlots(TraitsBindings* bindings, const Counts& counts)
                 continue;
             const uint32_t index = nextSlot(trait, count);
             if (index >= counts.slots || bindings->m_slots[index].offset) {
-                failIfAsked(1107);
+                failIfAsked(ScriptError::CorruptBytecode);
                 continue;
             }
             Traits* const type = slotType(trait);
@@ -344,7 +344,7 @@ void TraitsBuilder::layOutSlots(TraitsBindings* bindings, const Counts& counts)
         }
     }
     if (nextWord != start + counts.words * 4 || nextPointer != pointersEnd || nextDouble != end)
-        failIfAsked(1107);
+        failIfAsked(ScriptError::CorruptBytecode);
     bindings->m_slotsEnd = end;
 }
 
@@ -363,13 +363,13 @@ void TraitsBuilder::enterMethods(TraitsBindings* bindings)
         const uint32_t binding = findOwn(name, bindings->m_names);
         const uint32_t id = IndexOfBinding(binding) + (trait.kind == AbcTraitKind::Setter);
         if (!binding || id >= bindings->methodCount()) {
-            failIfAsked(1107);
+            failIfAsked(ScriptError::CorruptBytecode);
             continue;
         }
         if (m_base && id < m_base->methodCount()) {
             const MethodInfo* const overridden = m_base->method(id);
             if (overridden && overridden->has(MethodInfo::kFinal))
-                failIfAsked(1053);
+                failIfAsked(ScriptError::IllegalOverride);
         }
         bindings->m_methods[id] = pool->method(trait.index);
     }
@@ -508,7 +508,7 @@ void TraitsBuilder::checkOverrides(TraitsBindings* bindings)
         MethodInfo* const method = bindings->method(i);
         MethodInfo* const overridden = m_base->method(i);
         if (method && overridden && method != overridden && !signaturesAgree(method, overridden))
-            failIfAsked(1053);
+            failIfAsked(ScriptError::IllegalOverride);
     }
     if (m_traits->isInterface())
         return;
@@ -516,7 +516,7 @@ void TraitsBuilder::checkOverrides(TraitsBindings* bindings)
     for (uint32_t i = 0; i < m_traits->secondaryCount(); i++) {
         Traits* const interfaceType = m_traits->secondarySupertype(i);
         if (interfaceType->isInterface() && !implements(bindings, interfaceType))
-            failIfAsked(1053);
+            failIfAsked(ScriptError::IllegalOverride);
     }
 }
 

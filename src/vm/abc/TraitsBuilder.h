@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vm/Lists.h"
+#include "vm/ScriptError.h"
 #include "vm/abc/AbcReader.h"
 #include "vm/abc/Traits.h"
 #include "vm/abc/TraitsBindings.h"
@@ -39,8 +40,8 @@ private:
     };
 
     const uint8_t* traitsPosition() const; // of the list of members; null without one
-    [[noreturn]] void fail(int id);
-    void failIfAsked(int id); // goes on without a toplevel
+    [[noreturn]] void fail(ScriptError id);
+    void failIfAsked(ScriptError id); // goes on without a toplevel
 
     // Names
     void enterCatchVariable(MultinameTable& names);

@@ -107,7 +107,7 @@ CallTarget* ResolvePlace(ScriptVTable* vtable, uint32_t place)
     uint32_t count = 0;
     forEachHere([&](const ConflictStub::Pair&) { count++; });
     if (count == 0)
-        vtable->toplevel->throwVerifyError(1107);
+        vtable->toplevel->throwVerifyError(ScriptError::CorruptBytecode);
 
     Collector* const collector = Collector::Of(vtable);
     auto* const pairs = static_cast<ConflictStub::Pair*>(collector->ScratchPush(count * sizeof(ConflictStub::Pair)));

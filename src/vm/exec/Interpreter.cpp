@@ -163,7 +163,7 @@ void Interpreter::findSlot(const RunningMethod& run, Atom object, uint32_t slot,
 {
     run.env->nullCheck(object);
     if (!object.isObject() || slot > object.object()->traits()->bindings()->slotCount())
-        run.env->toplevel()->throwVerifyError(1026);
+        run.env->toplevel()->throwVerifyError(ScriptError::NoSuchSlot);
     Remember(run, object.object(), object.object()->traits()->bindings()->slot(slot - 1), site);
 }
 
@@ -433,7 +433,7 @@ Atom Interpreter::call(const RunningMethod& run, const uint32_t* words)
     Atom* const function = &run.values[words[2]];
     run.values.box(run.code->core, words[2], words[3] + 2);
     if (!function->isObject())
-        run.env->toplevel()->throwTypeErrorWithName(1006, "value");
+        run.env->toplevel()->throwTypeErrorWithName(ScriptError::NotAFunction, "value");
     return function->object()->call(int(words[3]), function + 1);
 }
 
@@ -442,7 +442,7 @@ Atom Interpreter::construct(const RunningMethod& run, const uint32_t* words)
     Atom* const argv = &run.values[words[2]];
     run.values.box(run.code->core, words[2], words[3] + 1);
     if (!argv->isObject())
-        run.env->toplevel()->throwTypeError(1007);
+        run.env->toplevel()->throwTypeError(ScriptError::NotAConstructor);
     return argv->object()->construct(int(words[3]), argv);
 }
 
@@ -454,7 +454,7 @@ Atom Interpreter::callStatic(const RunningMethod& run, const uint32_t* words)
     Toplevel* const toplevel = run.env->toplevel();
     MethodEnvironment* const method = run.env->abcEnvironment()->method(words[4]);
     if (!method) // the verifier may have seen the block in another environment
-        toplevel->throwVerifyError(1107);
+        toplevel->throwVerifyError(ScriptError::CorruptBytecode);
     argv[0] = CoerceQuickly(toplevel, argv[0], method->method()->getSignature()->parameterType(0));
     return method->call(int(words[3]), argv);
 }
@@ -466,7 +466,7 @@ void Interpreter::constructSuper(const RunningMethod& run, const uint32_t* words
     run.env->nullCheck(argv[0]);
     ScriptVTable* const base = run.env->vtable()->base;
     if (!base)
-        run.env->toplevel()->throwVerifyError(1035);
+        run.env->toplevel()->throwVerifyError(ScriptError::NoBaseClass);
     argv[0] = CoerceQuickly(run.env->toplevel(), argv[0], run.env->vtable()->traits);
     if (base->init)
         base->init->call(int(words[2]), argv);

@@ -10,7 +10,7 @@ class Toplevel;
 
 // --- One value
 
-// Writes it as the type is kept natively, or raises 1034; answers the words it took.
+// Writes it as the type is kept natively, or raises WrongType; answers the words it took.
 uint32_t unboxArgument(Toplevel* toplevel, Atom value, Traits* type, uint32_t* out);
 // Takes an atom of a type out of its wrapping, without any conversion.
 uint32_t AtomToNativeWord(Atom value, const Traits* type);

@@ -26,7 +26,7 @@ MethodVerifier::MethodVerifier(
 {
 }
 
-void MethodVerifier::fail(int id)
+void MethodVerifier::fail(ScriptError id)
 {
     m_toplevel->throwVerifyError(id);
 }
@@ -34,9 +34,9 @@ void MethodVerifier::fail(int id)
 void MethodVerifier::verify(CodeWriter* writer)
 {
     if (!m_method->body)
-        fail(1001);
+        fail(ScriptError::MethodHasNoBody);
     if (!m_method->declarer())
-        fail(1039);
+        fail(ScriptError::MethodHasNoOwner);
 
     Collector* const collector = m_core->collector;
     void* const scratch = collector->ScratchTop();
@@ -68,7 +68,7 @@ void MethodVerifier::readFrame()
 {
     const uint64_t words = uint64_t(m_signature->maxStack()) + m_signature->localCount() + m_signature->scopeDepth();
     if (words > kMaxFrameWords)
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
     m_code = m_signature->code();
     m_codeLength = m_method->codeLength();
 }
@@ -78,12 +78,12 @@ void MethodVerifier::readExceptionTable()
     if (!m_method->has(MethodInfo::kHasExceptions))
         return;
     if (m_signature->maxStack() == 0)
-        fail(1023); // no place for the caught value
+        fail(ScriptError::StackOverflow); // no place for the caught value
     if (!m_method->exceptions) {
         const uint8_t* position = m_code + m_codeLength;
         const uint32_t count = AbcTrustedU30(position);
         if (count > kMaxHandlers)
-            fail(1054);
+            fail(ScriptError::WrongHandlerRange);
         ExceptionTable* const table = ExceptionTable::create(m_core->collector, count);
         for (uint32_t i = 0; i < count; i++)
             readHandler(table->at(i), position);
@@ -103,7 +103,7 @@ void MethodVerifier::readHandler(ExceptionHandlerRecord& record, const uint8_t*&
     record.to = AbcTrustedU30(position);
     record.target = AbcTrustedU30(position);
     if (record.from > record.to || record.to > record.target || record.target >= m_codeLength)
-        fail(1054);
+        fail(ScriptError::WrongHandlerRange);
     const uint8_t* const typeName = position;
     record.type = m_pool->resolveTypeName(AbcTrustedU30(position), m_toplevel);
     const uint32_t variable = AbcTrustedU30(position);
@@ -114,7 +114,7 @@ void MethodVerifier::readHandler(ExceptionHandlerRecord& record, const uint8_t*&
     Multiname name;
     m_pool->parseMultiname(m_pool->multinamePosition(variable), name);
     if (!name.name || !name.isQualified() || name.isRuntime() || name.isAttribute() || name.namespaceCount() != 1)
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
     record.scope = Traits::newCatchTraits(m_toplevel, m_pool, typeName, name.name, name.ns);
 }
 
@@ -122,9 +122,9 @@ void MethodVerifier::setInitialState(FrameState* state)
 {
     const uint32_t parameterCount = m_signature->parameterCount();
     if (m_signature->localCount() <= parameterCount)
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
     if (!m_outer && !m_method->isInitOfDeclarer())
-        fail(1101);
+        fail(ScriptError::NoOuterScopes);
     state->stackDepth = 0;
     state->scopeDepth = 0;
     state->withBase = -1;
@@ -150,7 +150,7 @@ size_t MethodVerifier::stateSize() const
 FrameState* MethodVerifier::newState()
 {
     if (stateSize() > kMaxStateBytes - m_stateBytes)
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
     m_stateBytes += stateSize();
     FrameState* const state = new (m_core->collector->ScratchPush(stateSize())) FrameState {};
     state->localCount = m_signature->localCount();
@@ -215,7 +215,7 @@ void MethodVerifier::generate()
         if (!block)
             continue;
         if (position < end)
-            fail(1021); // a branch into the middle of an instruction
+            fail(ScriptError::WrongBranchTarget); // a branch into the middle of an instruction
         copyState(m_state, block);
         m_state->position = position;
         m_state->isEnteredBackward = block->isEnteredBackward;
@@ -232,7 +232,7 @@ uint32_t MethodVerifier::verifyBlock(uint32_t start)
     uint32_t position = start;
     for (bool endsBlock = false; !endsBlock;) {
         if (position >= m_codeLength)
-            fail(1020);
+            fail(ScriptError::CodeRunsPastEnd);
         if (position != start) {
             if (stateAt(position) || m_code[position] == OP_label) {
                 mergeInto(previous, position);
@@ -254,7 +254,7 @@ uint32_t MethodVerifier::verifyInstruction(uint32_t position, bool& endsBlock)
     m_writer->writeOpStart(m_state, opcode);
     const AbcOpcodeInfo& info = kAbcOpcodes[opcode];
     if (!info.name)
-        fail(1011);
+        fail(ScriptError::UnknownInstruction);
 
     if (position >= m_handlersFrom && position < m_handlersTo) {
         const FrameState* const block = stateAt(position);
@@ -265,14 +265,14 @@ uint32_t MethodVerifier::verifyInstruction(uint32_t position, bool& endsBlock)
     const uint8_t* next = m_code + position;
     AbcInstruction instruction {};
     if (!AbcReadInstruction(next, m_code + m_codeLength, instruction))
-        fail(1012);
+        fail(ScriptError::InstructionRunsPastEnd);
     instruction.opcode = opcode;
     checkNumbers(instruction);
     uint32_t end = uint32_t(next - m_code);
     if (opcode == OP_lookupswitch) {
         const uint64_t cases = (uint64_t(instruction.operand2) + 1) * 3;
         if (cases > m_codeLength - end)
-            fail(1012);
+            fail(ScriptError::InstructionRunsPastEnd);
         endsBlock = applyRule(instruction, position, end);
         end += uint32_t(cases);
     } else {
@@ -286,7 +286,7 @@ void MethodVerifier::checkNumbers(const AbcInstruction& instruction)
 {
     constexpr uint32_t kNumberEnd = 1u << 30;
     if (instruction.opcode != OP_pushshort && (instruction.operand >= kNumberEnd || instruction.operand2 >= kNumberEnd))
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
 }
 
 // --- Merging
@@ -304,12 +304,12 @@ void MethodVerifier::mergeInto(uint32_t from, int64_t target)
     if (!m_isFirstPass)
         return;
     if (target < 0 || target >= m_codeLength)
-        fail(1021);
+        fail(ScriptError::WrongBranchTarget);
     const uint32_t position = uint32_t(target);
     const bool isBackward = position <= from;
     FrameState* state = stateAt(position);
     if (isBackward && !(state && position > 0) && m_code[position] != OP_label)
-        fail(1021);
+        fail(ScriptError::WrongBranchTarget);
 
     if (!state) {
         const uint32_t place = m_places[position];
@@ -363,9 +363,9 @@ void MethodVerifier::mergeIntoHandlers(uint32_t position)
 bool MethodVerifier::mergeState(FrameState* target)
 {
     if (target->stackDepth != m_state->stackDepth)
-        fail(1030);
+        fail(ScriptError::StackDepthsDiffer);
     if (target->scopeDepth != m_state->scopeDepth)
-        fail(1031);
+        fail(ScriptError::ScopeDepthsDiffer);
     bool hasChanged = false;
     const uint32_t scopesEnd = target->localCount + target->scopeDepth;
     for (uint32_t i = 0; i < scopesEnd; i++)
@@ -381,7 +381,7 @@ bool MethodVerifier::mergeValue(AbstractValue& target, const AbstractValue& valu
     if (target == value)
         return false;
     if (target.isWith != value.isWith)
-        fail(1068);
+        fail(ScriptError::ScopeKindsDiffer);
     const AbstractValue merged { ToWord(mergeTypes(target.type(), value.type())), target.isNotNull && value.isNotNull,
         target.isWith, uint16_t(target.kinds | value.kinds) };
     if (merged == target)

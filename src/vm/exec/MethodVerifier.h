@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vm/Multiname.h"
+#include "vm/ScriptError.h"
 #include "vm/abc/AbcReader.h"
 #include "vm/abc/ExceptionTable.h"
 #include "vm/exec/CodeWriter.h"
@@ -38,7 +39,7 @@ public:
     uint32_t lowestDepth() const { return m_lowestDepth; }
 
 private:
-    [[noreturn]] void fail(int id);
+    [[noreturn]] void fail(ScriptError id);
 
     // --- Passes, blocks and merges (MethodVerifier.cpp)
 
@@ -69,7 +70,7 @@ private:
     void need(uint32_t operands) // that the stack holds so many
     {
         if (m_state->stackDepth < operands)
-            fail(1024);
+            fail(ScriptError::StackUnderflow);
     }
     void pop(uint32_t count);
     void push(Traits* type, bool isNotNull = false);
@@ -111,7 +112,7 @@ private:
     void getScopeObject(uint32_t index);
     void getOuterScope(uint32_t index);
     void getGlobalScope();
-    Traits* globalType(int idWithoutOne);
+    Traits* globalType(ScriptError withoutOne);
     Traits* slotType(Traits* type, uint32_t slot);
     void getSlot(uint32_t slot);
     void setSlot(uint32_t slot);

@@ -19,14 +19,14 @@ MethodVerifier::Name MethodVerifier::readName(uint32_t index, uint32_t above, bo
     checkIndex(index, m_pool->multinameCount());
     const Multiname& name = m_pool->multiname(index);
     if (name.isAttribute() && !allowsAttribute)
-        fail(1078);
+        fail(ScriptError::NameNotAllowedHere);
     const bool hasName = name.flags & Multiname::kRuntimeName;
     const bool hasNamespace = name.flags & Multiname::kRuntimeNamespace;
     need(above + hasName + hasNamespace);
     if (hasName && name.isQualified() && m_state->fromTop(above).builtinType() != String)
-        fail(1058);
+        fail(ScriptError::WrongOperandType);
     if (hasNamespace && m_state->fromTop(above + hasName).builtinType() != BuiltinType::Namespace)
-        fail(1058);
+        fail(ScriptError::WrongOperandType);
     return { &name, uint32_t(hasName + hasNamespace) };
 }
 
@@ -69,7 +69,7 @@ Traits* MethodVerifier::typeOfGetter(Traits* type, uint32_t binding)
     MethodInfo* const getter = type->bindings()->method(IndexOfBinding(binding));
     getter->resolveSignature(m_toplevel);
     if (getter->getSignature()->requiredCount() > 0)
-        m_toplevel->throwArgumentError(1063);
+        m_toplevel->throwArgumentError(ScriptError::WrongArgumentCount);
     return getter->getSignature()->returnType();
 }
 
@@ -121,7 +121,7 @@ void MethodVerifier::setProperty(uint8_t opcode, uint32_t index)
         setter->resolveSignature(m_toplevel);
         const MethodSignatureRecord* const signature = setter->getSignature();
         if (!signature->acceptsCount(1))
-            m_toplevel->throwArgumentError(1063);
+            m_toplevel->throwArgumentError(ScriptError::WrongArgumentCount);
         if (signature->parameterCount() > 0)
             coerceOperand(0, signature->parameterType(1));
     } else if (!binding) {
@@ -281,19 +281,19 @@ void MethodVerifier::constructProperty(uint32_t index, uint32_t argc)
 void MethodVerifier::checkArgumentCount(const MethodSignatureRecord* signature, uint32_t argc)
 {
     if (!signature->acceptsCount(argc))
-        fail(1063);
+        fail(ScriptError::WrongArgumentCount);
 }
 
 void MethodVerifier::callStatic(uint32_t index, uint32_t argc)
 {
     need(argc + 1);
     if (index >= m_pool->methodCount() || !m_environment->method(index))
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
     MethodInfo* const method = m_pool->method(index);
     method->resolveSignature(m_toplevel);
     const MethodSignatureRecord* const signature = method->getSignature();
     if (!signature->parameterType(0))
-        fail(1109);
+        fail(ScriptError::MethodHasNoReceiver);
     checkArgumentCount(signature, argc);
     nullCheck(argc);
     coerceOperand(argc, signature->parameterType(0));
@@ -310,7 +310,7 @@ Traits* MethodVerifier::baseOfDeclarer(uint32_t receiverBelow)
 {
     Traits* const own = m_method->declarer();
     if (!own->base)
-        fail(1035);
+        fail(ScriptError::NoBaseClass);
     nullCheck(receiverBelow);
     // Only for objects of the class itself: with others, code would pass by what their classes
     // have overridden, such as the checks of a stage. Compiled code relies on the type, too.
@@ -350,7 +350,7 @@ void MethodVerifier::callSuper(uint8_t opcode, uint32_t index, uint32_t argc)
     if (KindOfBinding(binding) == BindingKind::Method) {
         MethodInfo* const method = base->bindings()->method(IndexOfBinding(binding));
         if (!method)
-            fail(1107);
+            fail(ScriptError::CorruptBytecode);
         method->resolveSignature(m_toplevel);
         result = method->getSignature()->returnType();
     }
@@ -379,10 +379,10 @@ void MethodVerifier::constructSuper(uint32_t argc)
 void MethodVerifier::findName(uint8_t opcode, uint32_t index)
 {
     if (m_state->scopeDepth == 0 && !(m_outer && m_outer->size()))
-        fail(1013);
+        fail(ScriptError::NoScopeToSearch);
     const Name name = readName(index, 0);
     if (opcode == OP_getlex && name.parts)
-        fail(1078);
+        fail(ScriptError::NameNotAllowedHere);
 
     const bool isSearched = !name->isRuntime() && !name->isAttribute() && name->name && name->hasNamespace();
     bool isHidden = !isSearched;
@@ -391,7 +391,7 @@ void MethodVerifier::findName(uint8_t opcode, uint32_t index)
         if (script && script != AmbiguousDefinition<MethodInfo>()) {
             Traits* const global = script->declarer();
             if (!global)
-                fail(1107);
+                fail(ScriptError::CorruptBytecode);
             if (script != m_method)
                 m_writer->writeOpWithOperand(m_state, OP_finddef, index, global);
             else if (m_outer && m_outer->size())
@@ -441,7 +441,7 @@ void MethodVerifier::findDefinition(uint32_t index)
 {
     const Name name = readName(index, 0);
     if (name.parts || name->isAttribute() || !name->isQualified() || !name->name)
-        fail(1078);
+        fail(ScriptError::NameNotAllowedHere);
     MethodInfo* const script = m_pool->findScriptByMultiname(*name.name);
     const bool isKnown = script && script != AmbiguousDefinition<MethodInfo>() && script->declarer();
     Traits* const global = isKnown ? script->declarer() : builtin(Object);

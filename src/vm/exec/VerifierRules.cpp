@@ -40,7 +40,7 @@ void MethodVerifier::pop(uint32_t count)
 void MethodVerifier::push(Traits* type, bool isNotNull)
 {
     if (m_state->stackDepth >= m_signature->maxStack())
-        fail(1023);
+        fail(ScriptError::StackOverflow);
     m_state->stackDepth++;
     m_state->fromTop(0) = AbstractValue::of(type, isNotNull || IsValueType(type));
 }
@@ -77,13 +77,13 @@ void MethodVerifier::coerceArguments(const MethodSignatureRecord* signature, uin
 void MethodVerifier::checkRegister(uint32_t index)
 {
     if (index >= m_state->localCount)
-        fail(1025);
+        fail(ScriptError::NoSuchRegister);
 }
 
 void MethodVerifier::checkIndex(uint32_t index, uint32_t count)
 {
     if (index == 0 || index >= count)
-        fail(1032);
+        fail(ScriptError::WrongPoolIndex);
 }
 
 // --- Families
@@ -186,7 +186,7 @@ void MethodVerifier::lookupSwitch(const AbcInstruction& instruction, uint32_t po
 {
     need(1);
     if (m_state->fromTop(0).builtinType() != Int)
-        fail(1058);
+        fail(ScriptError::WrongOperandType);
     m_writer->writeOpWithTwoOperands(
         m_state, OP_lookupswitch, uint32_t(position + instruction.branch), instruction.operand2 + 1);
     pop(1);
@@ -270,7 +270,7 @@ void MethodVerifier::pushScope(uint8_t opcode)
 {
     need(1);
     if (m_state->scopeDepth >= m_state->maxScopeDepth)
-        fail(1017);
+        fail(ScriptError::ScopeStackOverflow);
     nullCheck(0);
     AbstractValue value = m_state->fromTop(0);
     if (opcode == OP_pushscope && m_outer) {
@@ -278,7 +278,7 @@ void MethodVerifier::pushScope(uint8_t opcode)
         const uint32_t depth = m_outer->size() + m_state->scopeDepth;
         const Traits* const wanted = depth < m_outer->fullSize() ? m_outer->typeAt(depth) : nullptr;
         if (wanted && !(value.type() && value.type()->isSubtypeOf(wanted)))
-            fail(1058);
+            fail(ScriptError::WrongOperandType);
     }
     m_writer->writeOp(m_state, opcode, value.type());
     pop(1);
@@ -291,7 +291,7 @@ void MethodVerifier::pushScope(uint8_t opcode)
 void MethodVerifier::popScope()
 {
     if (m_state->scopeDepth == 0)
-        fail(1018);
+        fail(ScriptError::ScopeStackUnderflow);
     m_writer->writeOp(m_state, OP_popscope);
     m_state->scopeDepth--;
     if (m_state->withBase >= int32_t(m_state->scopeDepth))
@@ -301,7 +301,7 @@ void MethodVerifier::popScope()
 void MethodVerifier::getScopeObject(uint32_t index)
 {
     if (index >= m_state->scopeDepth)
-        fail(1019);
+        fail(ScriptError::NoSuchScope);
     AbstractValue value = m_state->scope(index);
     m_writer->writeOpWithOperand(m_state, OP_getscopeobject, index, value.type());
     value.isWith = false;
@@ -312,24 +312,24 @@ void MethodVerifier::getScopeObject(uint32_t index)
 void MethodVerifier::getOuterScope(uint32_t index)
 {
     if (index >= SizeOf(m_outer))
-        fail(1019);
+        fail(ScriptError::NoSuchScope);
     Traits* const type = m_outer->typeAt(index);
     m_writer->writeOpWithOperand(m_state, OP_getouterscope, index, type);
     push(type, true);
 }
 
-Traits* MethodVerifier::globalType(int idWithoutOne)
+Traits* MethodVerifier::globalType(ScriptError withoutOne)
 {
     if (SizeOf(m_outer))
         return m_outer->typeAt(0);
     if (m_state->scopeDepth == 0)
-        fail(idWithoutOne);
+        fail(withoutOne);
     return m_state->scope(0).type();
 }
 
 void MethodVerifier::getGlobalScope()
 {
-    Traits* const type = globalType(1019);
+    Traits* const type = globalType(ScriptError::NoSuchScope);
     m_writer->writeOp(m_state, OP_getglobalscope, type);
     push(type, true);
 }
@@ -339,7 +339,7 @@ void MethodVerifier::getGlobalScope()
 Traits* MethodVerifier::slotType(Traits* type, uint32_t slot)
 {
     if (!type || type->pool.get() != m_pool)
-        fail(1051);
+        fail(ScriptError::EarlyBindingNotAllowed);
     type->resolve(m_toplevel);
     // What a base of another block declares is that block's own business.
     Traits* foreign = type->base;
@@ -347,7 +347,7 @@ Traits* MethodVerifier::slotType(Traits* type, uint32_t slot)
         foreign = foreign->base;
     TraitsBindings* const bindings = type->bindings();
     if (slot <= (foreign ? foreign->bindings()->slotCount() : 0) || slot > bindings->slotCount())
-        fail(1026);
+        fail(ScriptError::NoSuchSlot);
     return bindings->slot(slot - 1).type;
 }
 
@@ -370,7 +370,7 @@ void MethodVerifier::setSlot(uint32_t slot)
 
 void MethodVerifier::getGlobalSlot(uint32_t slot)
 {
-    Traits* const type = slotType(globalType(1019), slot);
+    Traits* const type = slotType(globalType(ScriptError::NoSuchScope), slot);
     m_writer->writeOpWithOperand(m_state, OP_getglobalslot, slot, type);
     push(type);
 }
@@ -378,7 +378,7 @@ void MethodVerifier::getGlobalSlot(uint32_t slot)
 void MethodVerifier::setGlobalSlot(uint32_t slot)
 {
     need(1);
-    Traits* const type = slotType(globalType(1114), slot);
+    Traits* const type = slotType(globalType(ScriptError::NoGlobalScope), slot);
     coerceOperand(0, type);
     m_writer->writeOpWithOperand(m_state, OP_setglobalslot, slot, type);
     pop(1);
@@ -389,7 +389,7 @@ void MethodVerifier::setGlobalSlot(uint32_t slot)
 void MethodVerifier::newFunction(uint32_t index)
 {
     if (index >= m_pool->methodCount())
-        fail(1027);
+        fail(ScriptError::WrongMethodIndex);
     if (!m_isFirstPass)
         captureFunctionScopes(m_pool->method(index));
     m_writer->writeOpWithOperand(m_state, OP_newfunction, index, builtin(Function));
@@ -416,7 +416,7 @@ void MethodVerifier::captureFunctionScopes(MethodInfo* function)
     if (!function->has(MethodInfo::kFunction))
         function->makeFunction(m_toplevel, scope);
     else if (!ScopeTypeChain::equals(function->declaringScope(), scope))
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
 }
 
 void MethodVerifier::setOrCompareScope(Traits* type, ScopeTypeChain* scope)
@@ -424,7 +424,7 @@ void MethodVerifier::setOrCompareScope(Traits* type, ScopeTypeChain* scope)
     if (!type->declaringScope)
         type->declaringScope = scope;
     else if (!ScopeTypeChain::equals(type->declaringScope, scope))
-        fail(1107);
+        fail(ScriptError::CorruptBytecode);
 }
 
 void MethodVerifier::captureClassScopes(Traits* classTraits)
@@ -439,7 +439,7 @@ void MethodVerifier::captureClassScopes(Traits* classTraits)
 void MethodVerifier::newClass(uint32_t index)
 {
     if (index >= m_pool->classCount())
-        fail(1060);
+        fail(ScriptError::WrongClassIndex);
     need(1);
     Traits* const type = m_pool->classTraits(index);
     if (!m_isFirstPass)
@@ -454,7 +454,7 @@ void MethodVerifier::newActivation()
 {
     Traits* const type = m_method->activation();
     if (!m_method->has(MethodInfo::kNeedsActivation) || !type)
-        fail(1113);
+        fail(ScriptError::NothingToActivate);
     type->resolve(m_toplevel);
     m_writer->writeOp(m_state, OP_newactivation, type);
     push(type, true);
@@ -464,7 +464,7 @@ void MethodVerifier::newCatch(uint32_t index)
 {
     ExceptionTable* const table = m_method->exceptions;
     if (!table || index >= table->count())
-        fail(1113);
+        fail(ScriptError::NothingToActivate);
     m_writer->writeOpWithOperand(m_state, OP_newcatch, index, table->at(index).scope);
     push(table->at(index).scope, true);
 }
@@ -813,16 +813,16 @@ bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint
     case OP_hasnext:
         need(2);
         if (m_state->fromTop(0).builtinType() != Int)
-            fail(1058);
+            fail(ScriptError::WrongOperandType);
         replace(opcode, 2, opcode == OP_hasnext ? builtin(Int) : nullptr);
         return false;
     case OP_hasnext2:
         checkRegister(in.operand);
         checkRegister(in.operand2);
         if (in.operand == in.operand2)
-            fail(1124);
+            fail(ScriptError::SameRegisterTwice);
         if (m_state->local(in.operand2).builtinType() != Int)
-            fail(1058);
+            fail(ScriptError::WrongOperandType);
         coerce(in.operand, nullptr);
         m_writer->writeOpWithTwoOperands(m_state, opcode, in.operand, in.operand2, builtin(Boolean));
         m_state->local(in.operand) = AbstractValue::of(nullptr);
@@ -832,10 +832,10 @@ bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint
     // --- New objects
     case OP_newobject: {
         if (in.operand > m_state->stackDepth / 2)
-            fail(1024);
+            fail(ScriptError::StackUnderflow);
         for (uint32_t i = 0; i < in.operand; i++) {
             if (m_state->fromTop(i * 2 + 1).builtinType() != String)
-                fail(1058);
+                fail(ScriptError::WrongOperandType);
         }
         m_writer->writeOpWithOperand(m_state, opcode, in.operand, builtin(Object));
         pop(in.operand * 2);
@@ -890,7 +890,9 @@ bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint
         return false;
     case OP_callmethod:
         need(in.operand2 + 1);
-        fail(in.operand == 0 ? 1072 : m_state->fromTop(in.operand2).type() ? 1051 : 1107);
+        fail(in.operand == 0                           ? ScriptError::NoDispatchId
+                : m_state->fromTop(in.operand2).type() ? ScriptError::EarlyBindingNotAllowed
+                                                       : ScriptError::CorruptBytecode);
     case OP_callstatic:
         callStatic(in.operand, in.operand2);
         return false;
@@ -919,7 +921,7 @@ bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint
     case OP_dxns:
     case OP_dxnslate:
         if (!m_method->has(MethodInfo::kSetsXmlNamespace))
-            fail(1015);
+            fail(ScriptError::XmlNamespaceNotSettable);
         if (opcode == OP_dxns) {
             checkIndex(in.operand, m_pool->stringCount());
             m_writer->writeOpWithOperand(m_state, opcode, in.operand);
@@ -930,6 +932,6 @@ bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint
         }
         return false;
     default:
-        fail(1011);
+        fail(ScriptError::UnknownInstruction);
     }
 }

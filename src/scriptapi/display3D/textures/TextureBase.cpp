@@ -93,9 +93,9 @@ void TextureBaseObject::checkLevel(uint32_t side, uint32_t level) const
 {
     const TextureBase3D& texture = *resource();
     if (side >= uint32_t(texture.Faces()))
-        toplevel()->throwArgumentError(3673);
+        toplevel()->throwArgumentError(ScriptError::NoSuchCubeSide);
     if (level >= uint32_t(CountMipLevels(texture.Width(), texture.Height())))
-        toplevel()->throwArgumentError(3674);
+        toplevel()->throwArgumentError(ScriptError::NoSuchMipLevel);
 }
 
 void TextureBaseObject::_uploadBitmap(BitmapDataObject* source, uint32_t side, uint32_t level)
@@ -132,27 +132,25 @@ void TextureBaseObject::_uploadBytes(ByteArrayObject* data, uint32_t offset, uin
 
 namespace {
 
-enum UploadError { kNotValid = 3677, kOtherFormat = 3675, kOtherSize = 3679, kNoSquare = 3678, kTooManyLevels = 3674 };
-
-int UploadTexture(TextureBase3D& target, bool holdsBlocks, const CompressedTexture& texture)
+ScriptError UploadTexture(TextureBase3D& target, bool holdsBlocks, const CompressedTexture& texture)
 {
     // The sides of a cube in the order of the container.
     static constexpr int kSides[] = { 1, 0, 3, 2, 5, 4 };
 
     const bool isCube = target.Faces() > 1;
     if (isCube && texture.Width() != texture.Height())
-        return kNoSquare;
+        return ScriptError::CubeTextureNotSquare;
     if (texture.Width() != target.Width() || texture.Height() != target.Height())
-        return kOtherSize;
+        return ScriptError::OtherTextureSize;
     if (texture.IsCube() != isCube || texture.HasBlocks() != holdsBlocks)
-        return kOtherFormat;
+        return ScriptError::OtherTextureFormat;
     const int levels = CountMipLevels(target.Width(), target.Height());
     for (int side = 0; side < target.Faces(); side++) {
         for (int level = 0; level < std::min(levels, texture.Levels()); level++)
             target.UploadLevel(isCube ? kSides[side] : 0, level, texture.Level(side, level),
                 int(texture.Width(level) * 4), target.Format(), texture.Width(level), texture.Height(level), false);
     }
-    return texture.Levels() > levels ? kTooManyLevels : 0;
+    return texture.Levels() > levels ? ScriptError::NoSuchMipLevel : ScriptError::None;
 }
 
 } // namespace
@@ -166,7 +164,7 @@ void TextureBaseObject::_uploadCompressed(ByteArrayObject* data, uint32_t offset
     requireContext();
     const uint8_t* const prefix = bytesAt(data, offset, CompressedTexture::kPrefixSize);
     if (!CompressedTexture::HasMagic(prefix))
-        toplevel()->throwArgumentError(kNotValid);
+        toplevel()->throwArgumentError(ScriptError::NotACompressedTexture);
     const uint32_t size = CompressedTexture::SizeOf(prefix);
     m_decoding = new TextureDecoding({ bytesAt(data, offset, size), size }, player()->GetWorkerPool());
     if (isLater) {
@@ -175,14 +173,14 @@ void TextureBaseObject::_uploadCompressed(ByteArrayObject* data, uint32_t offset
         return;
     }
     m_decoding->Run();
-    if (const int error = takeDecoded())
+    if (const ScriptError error = takeDecoded(); error != ScriptError::None)
         toplevel()->throwArgumentError(error);
 }
 
-int TextureBaseObject::takeDecoded()
+ScriptError TextureBaseObject::takeDecoded()
 {
-    const int error
-        = m_decoding->isValid ? UploadTexture(*resource(), m_holdsBlocks, m_decoding->texture) : int(kNotValid);
+    const ScriptError error = m_decoding->isValid ? UploadTexture(*resource(), m_holdsBlocks, m_decoding->texture)
+                                                  : ScriptError::NotACompressedTexture;
     dropDecoding();
     return error;
 }
@@ -196,12 +194,10 @@ void TextureBaseObject::finishUpload()
 {
     if (!m_decoding || !resource())
         return;
-    const int error = takeDecoded();
-    if (!error) {
+    const ScriptError error = takeDecoded();
+    if (error == ScriptError::None) {
         dispatchSimpleEvent(host()->name("textureReady"), false, false);
         return;
     }
-    char text[16];
-    snprintf(text, sizeof text, "Error #%d", error);
-    dispatch<"ErrorEvent">(host()->name("error"), false, false, core()->newStringLatin1(text), error);
+    dispatch<"ErrorEvent">(host()->name("error"), false, false, core()->getErrorMessage(error), error);
 }

@@ -30,14 +30,13 @@ bool TextBlockObject::gcTrace(Collector* collector, uint32_t cursor)
 
 void TextBlockObject::checkStatus()
 {
-    constexpr int kMalformedText = 2192;
 
     const tle_status status = m_paragraph ? m_paragraph->Status() : 0;
     if (!status)
         return;
     end();
     if (tle_kind_of(status) == kTleBadArgument)
-        toplevel()->throwError(kMalformedText);
+        toplevel()->throwError(ScriptError::WrongUnicodeText);
     ThrowTextEngineError(status, toplevel());
 }
 
