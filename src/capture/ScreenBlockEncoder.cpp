@@ -8,7 +8,6 @@
 #include <climits>
 #include <cstring>
 
-static constexpr int kVideoMessage = 9;
 static constexpr int kLargestImage = 4095;
 static constexpr int kLargestBlock = 256;
 

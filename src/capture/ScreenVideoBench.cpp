@@ -42,7 +42,7 @@ struct Session {
     }
 
     std::unique_ptr<ScreenTestGrid> screen;
-    ScreenBlockEncoder encoder { kScreenVideo1 };
+    ScreenBlockEncoder encoder { kScreenVideo };
 };
 
 } // namespace
@@ -82,7 +82,7 @@ static void ScreenVideoDecode(benchmark::State& state, bool draw)
     bitmap.Init(kBitmap32, kWidth, kHeight);
     codec.DrawToBitmap(bitmap);
     for (auto _ : state) {
-        codec.DecodeMessage(message->Payload(), int(message->Length()), kScreenVideo1);
+        codec.DecodeMessage(message->Payload(), int(message->Length()), kScreenVideo);
         if (draw)
             codec.DrawToBitmap(bitmap, true);
     }

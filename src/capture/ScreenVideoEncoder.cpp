@@ -16,7 +16,7 @@ ScreenVideoEncoder::ScreenVideoEncoder(CorePlayer* player, int codecId)
     , m_thread(kWorkerNameId)
 {
     m_codecId = int8_t(codecId);
-    if (codecId != kScreenVideo1 && codecId != kScreenVideo2)
+    if (codecId != kScreenVideo && codecId != kScreenVideo2)
         PlayerTrace("Assert\n");
 }
 

@@ -86,7 +86,7 @@ TEST_F(ScreenVideo, BlocksLieBottomUp)
     add(Block({}, {}));
     add(Block({}, Packed({ 5, 6, 7 }))); // a row of 16 that ends early
     add(Block({}, Packed(Bytes(6, 3))));
-    EXPECT_EQ(codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo1), int(message.size()) - 5);
+    EXPECT_EQ(codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo), int(message.size()) - 5);
     EXPECT_EQ(Pixel(0, 16), 0xFF090901);
     EXPECT_EQ(Pixel(15, 1), 0xFF090909);
     EXPECT_EQ(Pixel(16, 1), 0xFF000000); // never sent
@@ -94,7 +94,7 @@ TEST_F(ScreenVideo, BlocksLieBottomUp)
     EXPECT_EQ(Pixel(1, 0), 0xFF000000);
     EXPECT_EQ(Pixel(17, 0), 0xFF030303);
     message.resize(message.size() - 1);
-    EXPECT_EQ(codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo1), -1);
+    EXPECT_EQ(codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo), -1);
     EXPECT_FALSE(IsScreenVideoKeyFrame(message.data(), 4));
     EXPECT_TRUE(IsScreenVideoKeyFrame(message.data(), 5));
 }
@@ -187,7 +187,7 @@ TEST_F(ScreenVideo, ViewersSeeWhatWasCaptured)
         int block;
         ScreenVideoOptions options;
     } cases[] = {
-        { kScreenVideo1, 32, {} },
+        { kScreenVideo, 32, {} },
         { kScreenVideo2, 32, { .colourDepth = 24 } },
         { kScreenVideo2, 256, { .colourDepth = 24 } },
         { kScreenVideo2, 64, { .colourDepth = 24, .prime = false } },
@@ -303,7 +303,7 @@ TEST_F(ScreenVideo, EncoderHandsFramesToItsWorker)
     CameraSettings settings;
     settings.frameSerial = 1;
     const VideoEncodeRequest request { &settings, 64, 64, 15, &frame, 3 };
-    VideoEncoder* encoder = new ScreenVideoEncoder(nullptr, kScreenVideo1);
+    VideoEncoder* encoder = new ScreenVideoEncoder(nullptr, kScreenVideo);
     EXPECT_EQ(encoder->GetCodecId(), 3);
     int measure = 0;
     const auto next = [&]() -> std::unique_ptr<TCMessage> {

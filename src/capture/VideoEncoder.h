@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/FixedSizeHeap.h"
+#include "memory/MessageNumbers.h"
 
 #include <cstdint>
 
@@ -21,7 +22,7 @@ struct CameraSettings {
     int32_t motionTimeoutMs = 0;
     int32_t quality = 60; // 0 to 100; 0: bandwidth decides
     bool loopback = false;
-    uint8_t codecId = 4;
+    uint8_t codecId = kVp6Video;
     int32_t frameSerial = 0; // raised with every frame
     H264ProfileLevel* h264 = nullptr;
     int32_t zlibLevel = -1;   // from here on for screen video; -1: as zlib thinks best
@@ -63,7 +64,7 @@ public:
 
     void Release();
 
-    virtual int GetCodecId() = 0; // as in FLV files
+    virtual int GetCodecId() = 0; // a VideoCodecId
 
     // Takes the frame, gives back the next finished message (the caller owns it), or
     // both. measure is 0 to 100: how little changed, 100 also without a message.

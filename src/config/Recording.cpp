@@ -4,6 +4,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
 
+#include "memory/MessageNumbers.h"
 #include "windows.h"
 
 void CoreGlobals::SetRecorder(RecorderHooks* writer)
@@ -22,9 +23,9 @@ int CoreGlobals::GetRecordingTime(int kind)
 
 static bool IsRecorded(const TCMessage& message)
 {
-    constexpr int kAudio = 8, kVideo = 9, kStageAudio = 40, kStageVideo = 41;
     const int type = message.Type();
-    return message.Length() > 0 && (type == kAudio || type == kVideo || type == kStageAudio || type == kStageVideo);
+    return message.Length() > 0
+        && (type == kAudioMessage || type == kVideoMessage || type == kStageAudioMessage || type == kStageVideoMessage);
 }
 
 // Under lock, so that no message reaches a writer that has been closed.

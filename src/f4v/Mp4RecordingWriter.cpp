@@ -246,13 +246,12 @@ void Mp4RecordingWriter::DescribeAudio()
 
 void Mp4RecordingWriter::Dispatch(const TCMessage& message)
 {
-    constexpr int kAudio = 8, kVideo = 9, kStageAudio = 40, kStageVideo = 41;
     switch (message.Type()) {
-    case kAudio:
-    case kStageAudio:
+    case kAudioMessage:
+    case kStageAudioMessage:
         return WriteAudio(message);
-    case kVideo:
-    case kStageVideo:
+    case kVideoMessage:
+    case kStageVideoMessage:
         return WriteVideo(message);
     default:
         PlayerTrace("No : Data Message %u", message.GetTimestamp().Ms());
@@ -271,13 +270,12 @@ static bool TakeConfig(std::vector<uint8_t>& config, const TCMessage& message, u
 
 void Mp4RecordingWriter::WriteVideo(const TCMessage& message)
 {
-    constexpr int kAvc = 7, kSequenceHeader = 0, kPicture = 1;
     constexpr uint32_t kHeaderSize = 5;
     const uint8_t* bytes = message.Payload();
-    if (message.Length() <= kHeaderSize || (bytes[0] & 15) != kAvc)
+    if (message.Length() <= kHeaderSize || (bytes[0] & 15) != kAvcVideo)
         return;
 
-    if (bytes[1] == kSequenceHeader) {
+    if (bytes[1] == kAvcHeader) {
         if (!TakeConfig(m_video.config, message, kHeaderSize))
             return;
         try {
@@ -288,7 +286,7 @@ void Mp4RecordingWriter::WriteVideo(const TCMessage& message)
                 throw RecordingFailure(RecordingError::videoRefused);
             m_video.config.clear(); // nobody could read the pictures that follow
         }
-    } else if (bytes[1] == kPicture && !m_video.config.empty()) {
+    } else if (bytes[1] == kAvcSample && !m_video.config.empty()) {
         const uint32_t offset = uint32_t(bytes[2]) << 24 | uint32_t(bytes[3]) << 16 | uint32_t(bytes[4]) << 8;
         const bool isKeyFrame = (bytes[0] >> 4 & 1) != 0;
         WriteSample(m_video, message, kHeaderSize, int32_t(offset) >> 8, isKeyFrame);
@@ -297,17 +295,16 @@ void Mp4RecordingWriter::WriteVideo(const TCMessage& message)
 
 void Mp4RecordingWriter::WriteAudio(const TCMessage& message)
 {
-    constexpr int kAac = 10, kSequenceHeader = 0, kRaw = 1;
     constexpr uint32_t kHeaderSize = 2;
     const uint8_t* bytes = message.Payload();
     if (message.Length() <= kHeaderSize)
         return;
-    if (bytes[0] >> 4 != kAac) {
+    if (bytes[0] >> 4 != kAacSound) {
         PlayerTrace("Not Writing audio message - Sound format error");
         return;
     }
 
-    if (bytes[1] == kSequenceHeader) {
+    if (bytes[1] == kAvcHeader) {
         if (!TakeConfig(m_audio.config, message, kHeaderSize) || !m_audio.handle)
             return;
         try {
@@ -318,7 +315,7 @@ void Mp4RecordingWriter::WriteAudio(const TCMessage& message)
                 throw RecordingFailure(RecordingError::audioRefused);
             m_audio.config.clear();
         }
-    } else if (bytes[1] == kRaw && !m_audio.config.empty()) {
+    } else if (bytes[1] == kAvcSample && !m_audio.config.empty()) {
         WriteSample(m_audio, message, kHeaderSize, 0, true);
     }
 }

@@ -51,13 +51,13 @@ void TCMessage::SetLength(uint32_t length)
 int TCMessage::GetMediaKind() const
 {
     switch (Type()) {
-    case 8:
-    case 40:
+    case kAudioMessage:
+    case kStageAudioMessage:
         return 0;
-    case 9:
-    case 41:
+    case kVideoMessage:
+    case kStageVideoMessage:
         return 1;
-    case 23:
+    case kOtherMessage:
         return 3;
     }
     return 2;

@@ -7,7 +7,6 @@
 #include <algorithm>
 
 static constexpr int kCaptureThread = 126;
-static constexpr int kScreenVideo = 3; // codec
 static constexpr int kNoDevice = -1;
 
 ScreenCaptureSource::ScreenCaptureSource(CameraDevice* device, SharedWindows& windows)

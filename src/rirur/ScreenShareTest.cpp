@@ -126,12 +126,11 @@ TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
     ASSERT_TRUE(PumpUntil([&] { return Pixel(750, 150) == 0xff0000; }));
     EXPECT_EQ(Pixel(1000, 150), 0x405463u);
     // An administrator may say how screens are sent, unless the stream's script did.
-    constexpr int kSorenson = 2, kScreen = 3, kVp6 = 4;
     const CameraDevice& screen = *m_globals->cameras->FindCamera("Screen");
-    EXPECT_EQ(screen.CodecFor(kSorenson), kSorenson);
+    EXPECT_EQ(screen.CodecFor(kSorensonVideo), kSorensonVideo);
     m_globals->config.ss_UseVP6 = true;
-    EXPECT_EQ(screen.CodecFor(kSorenson), kVp6);
-    EXPECT_EQ(screen.CodecFor(kScreen), kScreen);
+    EXPECT_EQ(screen.CodecFor(kSorensonVideo), kVp6Video);
+    EXPECT_EQ(screen.CodecFor(kScreenVideo), kScreenVideo);
 
     // He stops it by the icon, whatever a script took away of its menu.
     Share().options.sharingMenuEnabled = false;

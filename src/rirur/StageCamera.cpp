@@ -4,6 +4,7 @@
 #include "config/CoreGlobals.h"
 #include "display/StageOutput.h"
 #include "host/runtime/Clock.h"
+#include "memory/MessageNumbers.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
@@ -64,7 +65,6 @@ void StageCamera::Tick()
 
 bool StageCamera::CopyFrame(FrameBuffer& to)
 {
-    constexpr int kScreenVideo = 3; // codec
     constexpr int kEveryRow = 1;
     StageOutput* const output = m_player ? m_player->mainDisplay->presenter : nullptr;
     if (!output)

@@ -276,8 +276,7 @@ bool TVp6Compressor::Prepare()
 
 TCMessage* TVp6Compressor::Compress()
 {
-    constexpr uint8_t kKeyFrame = 0x14, kOtherFrame = 0x24;
-    constexpr int kVideo = 9;
+    constexpr uint8_t kKey = kKeyFrame << 4 | kVp6Video, kOther = kInterFrame << 4 | kVp6Video;
     bool wantsKeyFrame;
     {
         const LockGuard guard(m_lock);
@@ -308,8 +307,8 @@ TCMessage* TVp6Compressor::Compress()
     }
     if (m_tracesTimes)
         TraceFrame(int(GetClockMs() - start), flags == AVIIF_KEYFRAME);
-    const uint8_t head[] = { flags == AVIIF_KEYFRAME ? kKeyFrame : kOtherFrame, 0 };
-    message->header.type = kVideo;
+    const uint8_t head[] = { flags == AVIIF_KEYFRAME ? kKey : kOther, 0 };
+    message->header.type = kVideoMessage;
     message->SetTimestamp(uint32_t(m_pictureMs));
     message->Append(head, sizeof head);
     message->Append(m_coded.data(), m_output.biSizeImage);

@@ -11,13 +11,13 @@
 
 struct Vp6EncoderSettings;
 
-// Encodes a camera's pictures for FLV codec 4 on a thread of its own: one call hands a picture
+// Encodes a camera's pictures in VP6 on a thread of its own: one call hands a picture
 // over, a later one takes the message.
 class TVp6Compressor final : public VideoEncoder {
 public:
     explicit TVp6Compressor(CorePlayer* player);
 
-    int GetCodecId() override { return 4; }
+    int GetCodecId() override { return kVp6Video; }
     TCMessage* CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool isScreenSource) override;
     bool IsKeyFrameDue() override;
     void RequestKeyFrame() override;

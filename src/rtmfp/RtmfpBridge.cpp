@@ -23,22 +23,16 @@ static constexpr size_t kMaxAskedStreams = 64; // by peers
 static constexpr uint64_t kSyncMs = 2000;
 static constexpr size_t kMaxHeld = 200; // messages of a flow
 
-enum ControlEvent : uint16_t {
-    kStreamBegin = 0,
-    kPingRequest = 6,
-    kPingResponse = 7,
-    kSync = 34,          // what follows it waits until it has come on several flows
-    kSilenceLimits = 41, // for the server, and for peers
-};
+using enum ControlEvent::Number;
 
 static bool IsCommand(const TCMessage& message)
 {
-    return message.Type() == 20 || message.Type() == 17;
+    return message.Type() == kCommandMessage || message.Type() == kCommand3Message;
 }
 
 static bool IsPlayable(const TCMessage& message)
 {
-    return message.Type() == 8 || message.Type() == 9;
+    return message.Type() == kAudioMessage || message.Type() == kVideoMessage;
 }
 
 // --- The main thread
@@ -357,13 +351,13 @@ void RtmfpBridge::SendControl(const std::string& payload)
     const std::unique_ptr<TCMessage> message(TCMessage::Create(uint32_t(payload.size())));
     if (!message || !message->Append(payload.data(), uint32_t(payload.size())))
         return;
-    message->header.type = kRtmpUserControl;
+    message->header.type = kUserControlMessage;
     if (IsPeerStream(ConcernedStream(*message)))
         return;
     message->SetStreamId(0);
     if (Channel* const channel
         = ChannelFor(MessageScheduler::kCommandChunkStream, MessageScheduler::kCommandPriority, *message))
-        channel->flow->Send(MakeFlowMessage(kRtmpUserControl, 0, payload));
+        channel->flow->Send(MakeFlowMessage(kUserControlMessage, 0, payload));
 }
 
 // --- Sessions
@@ -535,10 +529,9 @@ void RtmfpBridge::OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow,
 
 void RtmfpBridge::Take(const FlowKey& key, std::unique_ptr<TCMessage> message)
 {
-    constexpr int kAggregate = 22;
-    if (message->Type() == kRtmpUserControl)
+    if (message->Type() == kUserControlMessage)
         OnControl(key, std::move(message));
-    else if (message->Type() == kAggregate)
+    else if (message->Type() == kAggregateMessage)
         SplitAggregate(*message, *this);
     else
         OnMessage(std::move(message));
@@ -546,9 +539,8 @@ void RtmfpBridge::Take(const FlowKey& key, std::unique_ptr<TCMessage> message)
 
 void RtmfpBridge::OnMessage(std::unique_ptr<TCMessage> message)
 {
-    constexpr int kSharedObject = 19, kSharedObject3 = 16;
     const int type = message->Type();
-    const bool isOfServer = type == kSharedObject || type == kSharedObject3;
+    const bool isOfServer = type == kSharedObjectMessage || type == kSharedObject3Message;
     if (IsCommand(*message) || IsStreamMedia(*message) || (isOfServer && message->GetStreamId() == 0))
         m_inbox.Put(std::move(message));
 }

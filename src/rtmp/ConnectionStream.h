@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
+#include "memory/MessageNumbers.h"
 
 #include <cstdint>
 
@@ -14,16 +15,7 @@ struct PeerEvent;
 // Main thread only. Any of these may run scripts, which may end this or other streams.
 class ConnectionStream : public CollectedObject {
 public:
-    // Of user control messages.
-    enum Event : uint16_t {
-        kStreamBegin = 0,
-        kStreamEnd = 1,
-        kStreamDry = 2,
-        kStreamIsRecorded = 4,
-        kStreamIsLive = 5,
-        kBufferEmpty = 31,
-        kBufferReady = 32,
-    };
+    using enum ControlEvent::Number;
 
     uint32_t streamId = 0; // 0 until the server has named it
 

@@ -7,16 +7,17 @@ static constexpr uint64_t kMaxAgeingBytes = 16u << 20; // more stays with its so
 
 static bool IsMedia(const TCMessage& message)
 {
-    return message.Type() == 8 || message.Type() == 9;
+    return message.Type() == kAudioMessage || message.Type() == kVideoMessage;
 }
 
 // What a decoder must hear before anything else: it is sent only once.
 static bool IsSequenceHeader(const TCMessage& message)
 {
     const uint8_t* const bytes = message.Payload();
-    if (message.Length() < 2 || bytes[1] != 0)
+    if (message.Length() < 2 || bytes[1] != kAvcHeader)
         return false;
-    return (message.Type() == 8 && bytes[0] >> 4 == 10) || (message.Type() == 9 && (bytes[0] & 15) == 7);
+    return (message.Type() == kAudioMessage && bytes[0] >> 4 == kAacSound)
+        || (message.Type() == kVideoMessage && (bytes[0] & 15) == kAvcVideo);
 }
 
 MessageScheduler::MessageScheduler(MessageSource& commands)

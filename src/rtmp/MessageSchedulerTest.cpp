@@ -1,11 +1,10 @@
 #include "rtmp/MessageScheduler.h"
+#include "memory/MessageNumbers.h"
 #include "rtmp/MessageStream.h"
 #include "rtmp/RtmpChunkReader.h"
 #include "tools/testkit/HeapTest.h"
 
 namespace {
-
-enum { kAudio = 8, kVideo = 9, kCommand = 20 };
 
 // Writes down what a server would read: "type@time " for each whole message.
 struct MessageSchedulerTest : HeapTest, RtmpMessageListener {
@@ -50,15 +49,15 @@ TEST_F(MessageSchedulerTest, SoundGoesAheadOfPicturesAndBehindItsOwnCommands)
     scheduler.AddChannel(&audio, { 1000, 500 }, 100);
     scheduler.AddChannel(&video, {}, 1);
     scheduler.AddChannel(&control, {}, 10);
-    Send(video, kVideo, 1, 1000);
+    Send(video, kVideoMessage, 1, 1000);
     EXPECT_TRUE(SendChunks(2));
-    Send(audio, kAudio, 2);
+    Send(audio, kAudioMessage, 2);
     EXPECT_EQ(SendAll(), "8@2 9@1 ");
 
-    Send(control, kCommand, 3, 1000);
+    Send(control, kCommandMessage, 3, 1000);
     EXPECT_TRUE(SendChunks(1));
-    Send(audio, kAudio, 4);
-    Send(video, kVideo, 5);
+    Send(audio, kAudioMessage, 4);
+    Send(video, kVideoMessage, 5);
     EXPECT_EQ(SendAll(), "20@3 8@4 9@5 ");
     EXPECT_TRUE(scheduler.IsEmpty());
 }
@@ -68,8 +67,8 @@ TEST_F(MessageSchedulerTest, EqualsTakeTurns)
     MessageStream one(1), other(2);
     scheduler.AddChannel(&one, {}, 1);
     scheduler.AddChannel(&other, {}, 1);
-    Send(one, kVideo, 1, 100000);
-    Send(other, kVideo, 2, 1000);
+    Send(one, kVideoMessage, 1, 100000);
+    Send(other, kVideoMessage, 2, 1000);
     EXPECT_TRUE(SendChunks(16));
     EXPECT_EQ(heard, "9@2 ");
 }
@@ -79,14 +78,14 @@ TEST_F(MessageSchedulerTest, OldSoundIsDroppedButNotWhatDecodersNeed)
     MessageStream audio(1);
     scheduler.AddChannel(&audio, { 1000, 500 }, 100);
     const std::string configuration { char(0xAF), 0, 0x12, 0x10 };
-    EXPECT_TRUE(audio.SendData(kAudio, 0, configuration.data(), 4));
+    EXPECT_TRUE(audio.SendData(kAudioMessage, 0, configuration.data(), 4));
     for (uint32_t time = 0; time <= 1000; time += 250)
-        Send(audio, kAudio, time, 10, 0xAF);
+        Send(audio, kAudioMessage, time, 10, 0xAF);
     EXPECT_EQ(SendAll(), "8@0 8@0 8@250 8@500 8@750 8@1000 ");
 
-    EXPECT_TRUE(audio.SendData(kAudio, 0, configuration.data(), 4));
+    EXPECT_TRUE(audio.SendData(kAudioMessage, 0, configuration.data(), 4));
     for (uint32_t time = 0; time <= 1250; time += 250)
-        Send(audio, kAudio, time, 10, 0xAF);
+        Send(audio, kAudioMessage, time, 10, 0xAF);
     EXPECT_EQ(SendAll(), "8@0 8@750 8@1000 8@1250 ");
 }
 
@@ -94,15 +93,15 @@ TEST_F(MessageSchedulerTest, WhatIsHalfOutIsFinishedThoughItsChannelGoes)
 {
     auto gone = std::make_unique<MessageStream>(1);
     scheduler.AddChannel(gone.get(), {}, 1);
-    Send(*gone, kVideo, 1, 1000);
-    Send(*gone, kVideo, 2, 1000);
+    Send(*gone, kVideoMessage, 1, 1000);
+    Send(*gone, kVideoMessage, 2, 1000);
     EXPECT_TRUE(SendChunks(3));
     scheduler.RemoveChannel(gone.get());
     gone.reset();
 
     MessageStream next(2);
     scheduler.AddChannel(&next, {}, 100); // on a chunk stream of its own
-    Send(next, kVideo, 3, 1000);
+    Send(next, kVideoMessage, 3, 1000);
     EXPECT_EQ(SendAll(), "9@3 9@1 ");
     EXPECT_FALSE(reader.IsBroken());
 }
@@ -110,8 +109,8 @@ TEST_F(MessageSchedulerTest, WhatIsHalfOutIsFinishedThoughItsChannelGoes)
 TEST_F(MessageSchedulerTest, MessagesTakeTheNameThatTheirStreamGets)
 {
     MessageStream control;
-    Send(control, kCommand, 1);
-    EXPECT_FALSE(control.SendData(kAudio, 1, "a", 1));
+    Send(control, kCommandMessage, 1);
+    EXPECT_FALSE(control.SendData(kAudioMessage, 1, "a", 1));
     control.AdoptStreamId(7);
     EXPECT_EQ(control.PopNext()->GetStreamId(), 7u);
     EXPECT_FALSE(control.CanSend());

@@ -31,8 +31,8 @@ bool MessageStream::Send(std::unique_ptr<TCMessage> message)
     if (!message || message->Type() > kMaxType)
         return false;
     const int type = message->Type();
-    const bool isVariant = type == 40 || type == 41; // they stay within the program
-    const bool isMedia = type == 8 || type == 9;
+    const bool isVariant = type == kStageAudioMessage || type == kStageVideoMessage; // they stay within the program
+    const bool isMedia = type == kAudioMessage || type == kVideoMessage;
     if (isVariant || (isMedia && message->GetStreamId() == 0))
         return false;
     {

@@ -205,7 +205,7 @@ bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, ui
     return WriteValues(out, values, kFirstArgument + count, !isAmf3) && m_io && attempt == m_attempt
         && out.Size() <= TCMessage::kMaxLength
         && (channel ? *channel : m_io->commands)
-               .SendData(isAmf3 ? kCommand3 : kCommand, 0, out.Data(), uint32_t(out.Size()));
+               .SendData(isAmf3 ? kCommand3Message : kCommandMessage, 0, out.Data(), uint32_t(out.Size()));
 }
 
 // --- Values

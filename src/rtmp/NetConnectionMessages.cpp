@@ -18,8 +18,6 @@
 #include <string>
 
 static constexpr double kMessagesMs = 20; // of a tick
-static constexpr int kSharedObject = 19;
-static constexpr int kSharedObject3 = 16; // with a zero byte in front
 
 void NetConnectionCore::ServiceFrame()
 {
@@ -102,11 +100,11 @@ void NetConnectionCore::WelcomePeer()
 void NetConnectionCore::OnMessage(const TCMessage& message)
 {
     const int type = message.Type();
-    if (type == kCommand || type == kCommand3)
+    if (type == kCommandMessage || type == kCommand3Message)
         OnCommand(message);
-    else if (type == kRtmpUserControl)
+    else if (type == kUserControlMessage)
         OnUserControl(message);
-    else if ((type == kSharedObject || type == kSharedObject3) && SharedObjects::Of(*m_player))
+    else if ((type == kSharedObjectMessage || type == kSharedObject3Message) && SharedObjects::Of(*m_player))
         SharedObjects::Of(*m_player)->OnMessage(this, message);
 }
 
@@ -131,7 +129,7 @@ void NetConnectionCore::OnTransportEnded()
 // Name, transaction, an object that only connecting uses, and what the command brings.
 void NetConnectionCore::OnCommand(const TCMessage& message)
 {
-    const uint32_t skipped = message.Type() == kCommand3 ? 1 : 0;
+    const uint32_t skipped = message.Type() == kCommand3Message ? 1 : 0;
     if (message.Length() <= skipped)
         return;
     ScriptValue values[kMaxValues];

@@ -161,9 +161,9 @@ bool RtmpChunkReader::FinishMessage(ChunkStream& stream)
     message->header.type = stream.type;
     message->SetTimestamp(stream.timestamp);
     message->SetStreamId(stream.streamId);
-    if (stream.type == kRtmpSetChunkSize)
+    if (stream.type == kSetChunkSizeMessage)
         return SetChunkSize(*message);
-    if (stream.type == kRtmpAbort)
+    if (stream.type == kAbortMessage)
         return Abort(*message);
     if (message->Type() == stream.type) // a type beyond the six bits would pass for another one
         m_listener.OnMessage(std::move(message));

@@ -7,16 +7,6 @@
 #include <memory>
 #include <vector>
 
-// What messages carry, where the connection itself cares.
-enum RtmpMessageType : uint8_t {
-    kRtmpSetChunkSize = 1,
-    kRtmpAbort = 2,
-    kRtmpAcknowledgement = 3,
-    kRtmpUserControl = 4,
-    kRtmpAcknowledgementWindow = 5,
-    kRtmpPeerBandwidth = 6,
-};
-
 // Hears of whole messages, in the order in which they were completed.
 class RtmpMessageListener {
 public:

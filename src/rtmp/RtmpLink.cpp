@@ -4,12 +4,10 @@
 #include "memory/SerialStream.h"
 #include "rtmp/RtmpHandshake.h"
 #include "rtmp/RtmpTransport.h"
+#include "rtmp/StreamInbox.h"
 
 #include <algorithm>
 
-static constexpr uint16_t kPingRequest = 6;
-static constexpr uint16_t kPingResponse = 7;
-static constexpr int kAggregate = 22;
 static constexpr uint32_t kHandshakeMs = 10000;
 
 RtmpLink::RtmpLink(RtmpTransport& transport, RtmpMessageListener& listener, uint32_t silenceMs)
@@ -28,7 +26,7 @@ bool RtmpLink::Open()
     // sent, neither side ever waits for an acknowledgement that the other doesn't owe.
     m_received = kRtmpHandshakeBytes;
     m_lastByteTime = uint32_t(GetClockMs());
-    SendControlNumber(kRtmpSetChunkSize, kChunkSize);
+    SendControlNumber(kSetChunkSizeMessage, kChunkSize);
     m_chunkSize = kChunkSize;
     return Flush();
 }
@@ -65,8 +63,7 @@ void SplitAggregate(const TCMessage& aggregate, RtmpMessageListener& listener)
         isFirst = false;
         message->SetTimestamp(message->GetTimestamp() + shift);
         message->SetStreamId(aggregate.GetStreamId());
-        const int type = message->Type();
-        if (type == 8 || type == 9 || type == 15 || type == 18) // what files hold
+        if (IsStreamMedia(*message)) // what files hold
             listener.OnMessage(std::move(message));
     }
 }
@@ -89,7 +86,7 @@ bool RtmpLink::ReadStep(bool waits)
         return false;
     if (m_receiveWindow && m_received - m_receivedAcknowledged >= m_receiveWindow) {
         m_receivedAcknowledged = m_received;
-        SendControlNumber(kRtmpAcknowledgement, m_received);
+        SendControlNumber(kAcknowledgementMessage, m_received);
     }
     return Flush();
 }
@@ -104,7 +101,7 @@ bool RtmpLink::WatchSilence()
     m_hasPinged = true;
     m_lastByteTime = now;
     SerialStream ping;
-    ping.WriteU16(kPingRequest);
+    ping.WriteU16(ControlEvent::kPingRequest);
     ping.WriteU32(now);
     return SendUserControl(ping.Data(), uint32_t(ping.Size()));
 }
@@ -114,20 +111,20 @@ void RtmpLink::OnMessage(std::unique_ptr<TCMessage> message)
     SerialStream in(message->Payload(), message->Length());
     const uint32_t number = message->Length() >= 4 ? in.ReadU32() : 0;
     switch (message->Type()) {
-    case kRtmpAcknowledgement:
+    case kAcknowledgementMessage:
         m_sentAcknowledged = number;
         break;
-    case kRtmpUserControl:
+    case kUserControlMessage:
         OnUserControl(std::move(message));
         break;
-    case kRtmpAcknowledgementWindow:
+    case kAcknowledgementWindowMessage:
         m_receiveWindow = number;
         break;
-    case kRtmpPeerBandwidth:
+    case kPeerBandwidthMessage:
         if (message->Length() >= 5)
             OnPeerBandwidth(number, in.ReadByte());
         break;
-    case kAggregate:
+    case kAggregateMessage:
         SplitAggregate(*message, m_listener);
         break;
     default:
@@ -138,15 +135,15 @@ void RtmpLink::OnMessage(std::unique_ptr<TCMessage> message)
 void RtmpLink::OnUserControl(std::unique_ptr<TCMessage> message)
 {
     SerialStream in(message->Payload(), message->Length());
-    if (in.ReadU16() != kPingRequest) {
+    if (in.ReadU16() != ControlEvent::kPingRequest) {
         m_listener.OnMessage(std::move(message));
         return;
     }
     SerialStream answer;
-    answer.WriteU16(kPingResponse);
+    answer.WriteU16(ControlEvent::kPingResponse);
     answer.WriteU32(in.ReadU32());
     if (!in.Failed())
-        SendControl(kRtmpUserControl, answer.Data(), uint32_t(answer.Size()));
+        SendControl(kUserControlMessage, answer.Data(), uint32_t(answer.Size()));
 }
 
 void RtmpLink::OnPeerBandwidth(uint32_t window, uint8_t limitType)
@@ -160,7 +157,7 @@ void RtmpLink::OnPeerBandwidth(uint32_t window, uint8_t limitType)
     if (window == m_sendWindow)
         return;
     m_sendWindow = window;
-    SendControlNumber(kRtmpAcknowledgementWindow, window);
+    SendControlNumber(kAcknowledgementWindowMessage, window);
 }
 
 // --- Sending
@@ -179,11 +176,11 @@ bool RtmpLink::SendWire(const std::string& chunks)
 
 bool RtmpLink::SendUserControl(const void* bytes, uint32_t length)
 {
-    SendControl(kRtmpUserControl, bytes, length);
+    SendControl(kUserControlMessage, bytes, length);
     return Flush();
 }
 
-void RtmpLink::SendControl(RtmpMessageType type, const void* bytes, uint32_t length)
+void RtmpLink::SendControl(TCMessageType type, const void* bytes, uint32_t length)
 {
     std::unique_ptr<TCMessage> message(TCMessage::Create(length));
     if (!message || !message->Append(bytes, length))
@@ -194,7 +191,7 @@ void RtmpLink::SendControl(RtmpMessageType type, const void* bytes, uint32_t len
         m_control.AppendChunk(m_chunkSize, m_wire);
 }
 
-void RtmpLink::SendControlNumber(RtmpMessageType type, uint32_t value)
+void RtmpLink::SendControlNumber(TCMessageType type, uint32_t value)
 {
     SerialStream out;
     out.WriteU32(value);

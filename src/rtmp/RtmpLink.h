@@ -36,8 +36,8 @@ private:
     void OnMessage(std::unique_ptr<TCMessage> message) override;
     void OnUserControl(std::unique_ptr<TCMessage> message);
     void OnPeerBandwidth(uint32_t window, uint8_t limitType);
-    void SendControl(RtmpMessageType type, const void* bytes, uint32_t length);
-    void SendControlNumber(RtmpMessageType type, uint32_t value);
+    void SendControl(TCMessageType type, const void* bytes, uint32_t length);
+    void SendControlNumber(TCMessageType type, uint32_t value);
     bool Flush();
     bool WatchSilence();
 

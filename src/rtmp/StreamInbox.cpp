@@ -13,13 +13,13 @@ static uint64_t SizeOf(const TCMessage& message)
 bool IsStreamMedia(const TCMessage& message)
 {
     const int type = message.Type();
-    return type == 8 || type == 9 || type == 15 || type == 18;
+    return type == kAudioMessage || type == kVideoMessage || type == kData3Message || type == kDataMessage;
 }
 
 // User control events name their stream behind the event.
 uint32_t ConcernedStream(const TCMessage& message)
 {
-    if (message.Type() != kRtmpUserControl)
+    if (message.Type() != kUserControlMessage)
         return message.GetStreamId();
     SerialStream in(message.Payload(), message.Length());
     in.ReadU16();

@@ -5,6 +5,7 @@
 #include "memory/CStrings.h"
 #include "memory/CodePoints.h"
 #include "memory/GrowArray.h"
+#include "memory/MessageNumbers.h"
 #include "net/SecurityContext.h"
 #include "player/FrameLoop.h"
 #include "player/MediaActivity.h"
@@ -203,8 +204,8 @@ CharacterDef* AttachedCharacter(const NativeCallRecord* call, const Target& targ
 // The MP3 data of an attached library sound; null for others.
 const SoundRecord* AttachedMp3(const CharacterDef* character)
 {
-    constexpr uint32_t kMp3 = 2;
-    return character && character->sound.format >> 4 == kMp3 && character->sound.data ? &character->sound : nullptr;
+    return character && character->sound.format >> 4 == kMp3Sound && character->sound.data ? &character->sound
+                                                                                           : nullptr;
 }
 
 // The old kind of tag, at the end of a file.

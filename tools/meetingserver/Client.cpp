@@ -15,9 +15,9 @@ static constexpr size_t kMaxOutput = 64u << 20;
 void Client::SendStreamBegin(uint32_t streamId)
 {
     std::string event;
-    AppendBig(event, 0, 2);
+    AppendBig(event, ControlEvent::kStreamBegin, 2);
     AppendBig(event, streamId, 4);
-    Send(kControl, kRtmpUserControl, 0, 0, event);
+    Send(kControl, kUserControlMessage, 0, 0, event);
 }
 
 bool Client::MayCall(size_t bytes)
@@ -80,7 +80,7 @@ bool SocketClient::ShakeHands()
     AppendBig(size, kChunkSize, 4);
     RtmpChunkWriter& writer = m_writers.try_emplace(kControl, kControl).first->second;
     std::unique_ptr<TCMessage> message(TCMessage::Create(0));
-    message->header.type = kRtmpSetChunkSize;
+    message->header.type = kSetChunkSizeMessage;
     message->Append(size.data(), 4);
     writer.Start(std::move(message));
     writer.AppendChunk(kChunkSize, m_out);

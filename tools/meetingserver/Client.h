@@ -44,7 +44,10 @@ public:
     virtual void Greet() { }                          // it has come into a room
     virtual void SetPlace(const std::string&) { }     // where others can reach it
     virtual std::string PeerId() const { return {}; } // by which they find it; empty: not at all
-    void SendCommand(uint32_t streamId, std::string_view payload) { Send(kCommands, 20, streamId, 0, payload); }
+    void SendCommand(uint32_t streamId, std::string_view payload)
+    {
+        Send(kCommands, kCommandMessage, streamId, 0, payload);
+    }
     void SendStreamBegin(uint32_t streamId);
     // Whether a call or a change of shared objects may be passed on now: who floods others keeps them from hearing
     // anybody.

@@ -12,7 +12,6 @@
 #include <unistd.h>
 
 static constexpr size_t kMaxClients = 100;
-static constexpr char kSilenceLimits = 41; // an event, for the server and for other clients
 
 DatagramClient::DatagramClient(int id, RtmfpSession& session, Hear hear)
     : Client(id, std::move(hear))
@@ -42,7 +41,7 @@ void DatagramClient::TakeMessage(const RtmfpReceiveFlow& flow, const std::string
 // Everything of a stream goes on one flow: events of it would otherwise be overtaken.
 void DatagramClient::Send(ChunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
 {
-    if (type == kRtmpUserControl && payload[1] != kSilenceLimits) {
+    if (type == kUserControlMessage && payload[1] != ControlEvent::kSilenceLimits) {
         const std::unique_ptr<TCMessage> event = ReadFlowMessage(MakeFlowMessage(type, 0, payload), 0);
         streamId = event ? ConcernedStream(*event) : 0;
     }
@@ -58,10 +57,10 @@ void DatagramClient::Greet()
     constexpr uint32_t kLimitMs = 5000;
     m_session.SetSilenceLimit(kLimitMs);
     std::string event;
-    AppendBig(event, kSilenceLimits, 2);
+    AppendBig(event, ControlEvent::kSilenceLimits, 2);
     AppendBig(event, kLimitMs, 4);
     AppendBig(event, kLimitMs, 4);
-    Send(kControl, kRtmpUserControl, 0, 0, event);
+    Send(kControl, kUserControlMessage, 0, 0, event);
 }
 
 void DatagramClient::OnStreamEnded(uint32_t streamId)

@@ -1,6 +1,7 @@
 #include "tools/meetingserver/MeetingServer.h"
 
 #include "host/runtime/Clock.h"
+#include "rtmp/StreamInbox.h"
 #include "tools/meetingserver/Amf.h"
 
 #include <algorithm>
@@ -27,12 +28,12 @@ struct MeetingServer::Command {
 
 static bool IsAudio(const TCMessage& message)
 {
-    return message.Type() == 8;
+    return message.Type() == kAudioMessage;
 }
 
 static bool IsVideo(const TCMessage& message)
 {
-    return message.Type() == 9;
+    return message.Type() == kVideoMessage;
 }
 
 static std::string_view PayloadOf(const TCMessage& message)
@@ -191,16 +192,17 @@ Client* MeetingServer::Find(int id)
 void MeetingServer::OnMessage(Client& client, std::unique_ptr<TCMessage> message)
 {
     const int type = message->Type();
-    client.speaksAmf3 |= type >= 15 && type <= 17;
-    if (type == 20 || type == 17) {
+    client.speaksAmf3 |= type >= kData3Message && type <= kCommand3Message;
+    if (type == kCommandMessage || type == kCommand3Message) {
         OnCommand(client, *message);
     } else if (client.room.empty()) {
         return;
-    } else if (type == 19 || type == 16) {
+    } else if (type == kSharedObjectMessage || type == kSharedObject3Message) {
         const std::string_view payload = PayloadOf(*message);
         if (client.MayCall(payload.size()))
-            m_rooms[client.room].objects->OnMessage(client.id, payload.substr(type == 16 && !payload.empty()));
-    } else if (type == 8 || type == 9 || type == 15 || type == 18) {
+            m_rooms[client.room].objects->OnMessage(
+                client.id, payload.substr(type == kSharedObject3Message && !payload.empty()));
+    } else if (IsStreamMedia(*message)) {
         Relay(client, *message);
     }
 }
@@ -208,7 +210,7 @@ void MeetingServer::OnMessage(Client& client, std::unique_ptr<TCMessage> message
 void MeetingServer::OnCommand(Client& client, const TCMessage& message)
 {
     std::string_view payload = PayloadOf(message);
-    if (message.Type() == 17 && !payload.empty())
+    if (message.Type() == kCommand3Message && !payload.empty())
         payload.remove_prefix(1);
     AmfReader in(payload);
     Command command { in.Text(), in.Number(), in.Value(), AmfReader({}) };
@@ -262,9 +264,9 @@ void MeetingServer::OnConnect(Client& client, Command& command)
         room.objects = std::make_unique<RoomObjects>([this](int id, const std::string& message) {
             Client* const user = Find(id);
             if (user && user->speaksAmf3)
-                user->Send(Client::kData, 16, 0, 0, '\0' + message);
+                user->Send(Client::kData, kSharedObject3Message, 0, 0, '\0' + message);
             else if (user)
-                user->Send(Client::kData, 19, 0, 0, message);
+                user->Send(Client::kData, kSharedObjectMessage, 0, 0, message);
         });
     }
     AmfWriter properties;
@@ -427,7 +429,7 @@ void MeetingServer::Play(Client& client, uint32_t streamId, const std::string& n
     for (const auto& [kind, first] : found->second.firsts)
         client.Send(Client::kData, first.first, streamId, 0, first.second);
     if (const std::string picture = found->second.screen.Whole(); !picture.empty()) {
-        client.Send(Client::kVideo, 9, streamId, found->second.screen.Time(), picture);
+        client.Send(Client::kVideo, kVideoMessage, streamId, found->second.screen.Time(), picture);
         stream.waitsForKeyFrame = false;
     }
 }
@@ -457,9 +459,9 @@ static int FirstKind(const TCMessage& message)
     if (payload.size() < 2)
         return -1;
     if (IsAudio(message))
-        return uint8_t(payload[0]) >> 4 == 10 && payload[1] == 0 ? 1 : -1;
+        return uint8_t(payload[0]) >> 4 == kAacSound && payload[1] == 0 ? 1 : -1;
     if (IsVideo(message))
-        return (payload[0] & 15) == 7 && payload[1] == 0 ? 2 : -1;
+        return (payload[0] & 15) == kAvcVideo && payload[1] == 0 ? 2 : -1;
     return payload.find("onMetaData") != payload.npos ? 0 : -1;
 }
 
@@ -471,7 +473,7 @@ static bool IsWanted(Client::Stream& stream, const Client& player, const TCMessa
         return true;
     if (!stream.wantsVideo || message.Length() == 0)
         return stream.wantsVideo;
-    if (message.Payload()[0] >> 4 == 1)
+    if (message.Payload()[0] >> 4 == kKeyFrame)
         stream.waitsForKeyFrame = false;
     // A narrow line gets no pictures for a while, but goes on to hear.
     if (player.WaitingBytes() > kVideoLag)
@@ -487,7 +489,7 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
     const std::string& name = stream->second.published;
     std::string_view payload = PayloadOf(message);
     // "@setDataFrame" asks the server to keep the data for later players; they get the rest.
-    if (message.Type() == 18) {
+    if (message.Type() == kDataMessage) {
         AmfReader in(payload);
         if (in.Text() == "@setDataFrame")
             payload = in.rest;

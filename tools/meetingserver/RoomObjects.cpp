@@ -1,23 +1,14 @@
 #include "tools/meetingserver/RoomObjects.h"
 
+#include "memory/MessageNumbers.h"
 #include "tools/meetingserver/Amf.h"
 
 #include <algorithm>
 
 namespace {
 
-enum Event : uint8_t {
-    kUse = 1,
-    kRelease = 2,
-    kRequestChange = 3,
-    kChange = 4,
-    kConfirm = 5,
-    kSendMessage = 6,
-    kClear = 8,
-    kDelete = 9,
-    kRequestDelete = 10,
-    kUseDone = 11,
-};
+using Event = SharedObjectEvent::Number;
+using enum SharedObjectEvent::Number;
 
 std::string MakeEvent(Event type, std::string_view content = {})
 {
@@ -73,9 +64,9 @@ void RoomObjects::OnMessage(int client, std::string_view message)
             Change(client, heard, name, object, property, std::string(event.rest));
         } else if (type == kRequestDelete) {
             Change(client, heard, name, object, event.ShortText(), "");
-        } else if (type == kSendMessage) {
+        } else if (type == kCall) {
             for (const int user : std::vector(object.users))
-                Answer(user, name, object, MakeEvent(kSendMessage, content));
+                Answer(user, name, object, MakeEvent(kCall, content));
         }
     }
 }
@@ -88,7 +79,7 @@ void RoomObjects::Use(int client, const std::string& name, Object& object)
     std::string events = MakeEvent(kUseDone) + MakeEvent(kClear);
     for (const auto& [property, last] : object.properties) {
         if (!last.value.empty())
-            events += MakeEvent(kChange, Named(property, last.value));
+            events += MakeEvent(kServerChange, Named(property, last.value));
     }
     Answer(client, name, object, events);
 }
@@ -111,7 +102,7 @@ void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Ob
     m_stored[client] += sizeWith(value);
     object.properties[property] = { value, ++object.version, client };
     const std::string event
-        = value.empty() ? MakeEvent(kDelete, Named(property)) : MakeEvent(kChange, Named(property, value));
+        = value.empty() ? MakeEvent(kDelete, Named(property)) : MakeEvent(kServerChange, Named(property, value));
     for (const int user : std::vector(object.users))
         Answer(user, name, object, user == client ? MakeEvent(kConfirm, Named(property)) : event);
 }

@@ -1,7 +1,9 @@
 #include "tools/meetingserver/ScreenPicture.h"
 
-static constexpr char kScreenVideo = 3, kWhole = 0x10; // in the first byte
-static constexpr size_t kSizes = 4;                    // bytes
+#include "memory/MessageNumbers.h"
+
+static constexpr char kWhole = kKeyFrame << 4; // in the first byte, with the codec
+static constexpr size_t kSizes = 4;            // bytes
 static constexpr size_t kLength = 2;
 static constexpr size_t kMostBytes = 15 << 20; // a message holds no more; beyond, pieces stay empty until they change
 static const std::string kUnchanged(kLength, '\0');

@@ -16,9 +16,6 @@
 #include <cmath>
 #include <cstring>
 
-// The numbers of codecs in FLV files.
-enum CodecId : int { kSorenson = 2, kScreen = 3, kVp6 = 4, kScreen2 = 6, kAvc = 7 };
-
 CameraDevice::CameraDevice(int index)
     : index(index)
 {
@@ -57,9 +54,9 @@ double CameraDevice::RateFor(double framesPerSecond) const
     const CoreGlobals* const globals = CoreGlobals::Current();
     const AdminConfig* const config = globals ? &globals->config : nullptr;
     const bool isScreen = IsScreenSource();
-    if (settings.codecId == kAvc)
+    if (settings.codecId == kAvcVideo)
         return config && isScreen && config->ss_UseH264 && config->ss_FPS > 0 ? config->ss_FPS : framesPerSecond;
-    if (settings.codecId != kVp6)
+    if (settings.codecId != kVp6Video)
         return std::min(framesPerSecond, double(m_chosen.framesPerSecond));
     if (config && isScreen && config->ss_UseVP6 && config->ss_FPS > 0)
         return config->ss_FPS;
@@ -144,8 +141,8 @@ void CameraDevice::SetCodecByName(const char* name)
     static constexpr struct {
         const char* name;
         int codec;
-    } kNames[] = { { "lossless", kScreen }, { "screen", kScreen }, { "screen2", kScreen2 }, { "video", kSorenson },
-        { "vp6", kVp6 }, { "h264", kAvc } };
+    } kNames[] = { { "lossless", kScreenVideo }, { "screen", kScreenVideo }, { "screen2", kScreenVideo2 },
+        { "video", kSorensonVideo }, { "vp6", kVp6Video }, { "h264", kAvcVideo } };
     const LockGuard guard(lock);
     for (const auto& each : kNames) {
         if (strcmp(name, each.name) == 0)
@@ -153,9 +150,9 @@ void CameraDevice::SetCodecByName(const char* name)
     }
     if (const CoreGlobals* const globals = CoreGlobals::Current()) {
         if (globals->config.ss_UseVP6)
-            settings.codecId = kVp6;
+            settings.codecId = kVp6Video;
         if (globals->config.ss_UseH264)
-            settings.codecId = kAvc;
+            settings.codecId = kAvcVideo;
     }
 }
 
@@ -171,20 +168,20 @@ void CameraDevice::CopySettings(const CameraDevice& other)
 int CameraDevice::CodecFor(int codecOfStream) const
 {
     const CoreGlobals* const globals = CoreGlobals::Current();
-    if (!globals || !IsScreenSource() || codecOfStream != kSorenson)
+    if (!globals || !IsScreenSource() || codecOfStream != kSorensonVideo)
         return codecOfStream;
-    return globals->config.ss_UseH264 ? kAvc : globals->config.ss_UseVP6 ? kVp6 : codecOfStream;
+    return globals->config.ss_UseH264 ? kAvcVideo : globals->config.ss_UseVP6 ? kVp6Video : codecOfStream;
 }
 
 VideoEncoder* CameraDevice::CreateEncoder(CorePlayer* player, int codecId)
 {
-    if (codecId == kAvc)
+    if (codecId == kAvcVideo)
         return new H264VideoEncoder(player, this);
-    if (codecId == kScreen)
-        return new ScreenVideoEncoder(player, kScreen);
+    if (codecId == kScreenVideo)
+        return new ScreenVideoEncoder(player, kScreenVideo);
     PlatformCameraManager* const cameras = CoreGlobals::Current() ? CoreGlobals::Current()->cameras : nullptr;
     VideoEncoder* const vp6
-        = codecId == kVp6 && cameras ? cameras->screenShare->CreateVp6Encoder(player, this) : nullptr;
+        = codecId == kVp6Video && cameras ? cameras->screenShare->CreateVp6Encoder(player, this) : nullptr;
     return vp6 ? vp6 : new SorensonVideoEncoder(player);
 }
 

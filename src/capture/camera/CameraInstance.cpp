@@ -180,9 +180,8 @@ bool CameraInstance::TakeFrame()
         return false;
     m_meter.Record(1, m_device->FrameRate());
     if (measure != kNotMeasured) {
-        constexpr int kSorenson = 2;
         int level = 100 - measure;
-        if (m_device->settings.codecId == kSorenson)
+        if (m_device->settings.codecId == kSorensonVideo)
             level = level * 100 / 60; // its measure hardly goes lower than 40
         m_activityLevel = std::clamp(level, 0, 100);
     }

@@ -60,9 +60,8 @@ void CameraSender::SetDevice(CameraDevice* device)
 
 void CameraSender::SendData(const std::string& message)
 {
-    constexpr int kData = 18;
     if (const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock(); publisher && publisher->IsPublishing())
-        publisher->data.SendData(kData, publisher->clock.Now(), message.data(), uint32_t(message.size()));
+        publisher->data.SendData(kDataMessage, publisher->clock.Now(), message.data(), uint32_t(message.size()));
 }
 
 void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEncodeRequest& request, bool isNewFrame,

@@ -260,7 +260,7 @@ TCMessage* BeginMessage(size_t capacity, uint8_t first, uint8_t packetType, uint
         return nullptr;
     const uint8_t header[] = { first, packetType, 0, 0, 0 };
     message->Append(header, sizeof header);
-    message->header.type = 9;
+    message->header.type = kVideoMessage;
     message->SetTimestamp(timestamp);
     return message;
 }
@@ -268,7 +268,8 @@ TCMessage* BeginMessage(size_t capacity, uint8_t first, uint8_t packetType, uint
 TCMessage* MakeSequenceHeader(const Unit& sequence, const Unit& picture, uint32_t timestamp)
 {
     constexpr size_t kFixedPart = 11;
-    TCMessage* const message = BeginMessage(kFixedPart + sequence.length + picture.length, 0x17, 0, timestamp);
+    TCMessage* const message = BeginMessage(
+        kFixedPart + sequence.length + picture.length, kKeyFrame << 4 | kAvcVideo, kAvcHeader, timestamp);
     if (!message)
         return nullptr;
     const uint8_t header[] = { 1, sequence.bytes[1], 0, sequence.bytes[3], 0xff, 0xe1 };
@@ -302,13 +303,13 @@ void H264VideoEncoder::Packetize(const uint8_t* bytes, size_t length, uint32_t t
             continue;
         }
         if (!picture)
-            picture = BeginMessage(unit.length + 4, 0x07, 1, timestamp);
+            picture = BeginMessage(unit.length + 4, kAvcVideo, kAvcSample, timestamp);
         if (!picture)
             return;
         AppendBigEndian(*picture, unit.length, 4);
         picture->Append(unit.bytes, uint32_t(unit.length));
         if (type == kIdrSlice || type == kOtherSlice) {
-            picture->Payload()[0] |= type == kIdrSlice ? 0x10 : 0x20;
+            picture->Payload()[0] |= (type == kIdrSlice ? kKeyFrame : kInterFrame) << 4;
             Queue(picture);
             picture = nullptr;
         }

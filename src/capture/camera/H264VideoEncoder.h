@@ -16,7 +16,7 @@ class H264VideoEncoder : public VideoEncoder {
 public:
     H264VideoEncoder(CorePlayer* player, CameraDevice* device);
 
-    int GetCodecId() override { return 7; }
+    int GetCodecId() override { return kAvcVideo; }
     TCMessage* CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool isScreenSource) override;
     void SetParameter(void* device) override;
     bool IsBusy() override;

@@ -98,7 +98,7 @@ TCMessage* SorensonVideoEncoder::CreateVideoMessage(const VideoEncodeRequest& re
     const uint8_t header = uint8_t((type + 1) << 4 | GetCodecId());
     message->Append(&header, 1);
     message->Append(m_output, uint32_t(size));
-    message->header.type = 9;
+    message->header.type = kVideoMessage;
     message->SetTimestamp(uint32_t(GetClockMs()));
     return message;
 }

@@ -10,7 +10,7 @@ class SorensonVideoEncoder : public VideoEncoder {
 public:
     explicit SorensonVideoEncoder(CorePlayer* player);
 
-    int GetCodecId() override { return 2; }
+    int GetCodecId() override { return kSorensonVideo; }
     TCMessage* CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool isScreenSource) override;
 
 protected:

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "memory/MessageNumbers.h"
+
 #include <cstdint>
 
 // What the format word of a SoundRecord says, with what its codec makes of it: only
@@ -8,17 +10,17 @@
 // Positions in a sound count frames at 44100 Hz ("samples44") or at its own rate.
 struct SoundFormat {
     enum Key : uint32_t {
-        kRaw = 0,
-        kAdpcm = 0x10,
-        kMp3 = 0x20,
-        kRawLittleEndian = 0x30,
-        kNelly16 = 0x40,
-        kNelly8 = 0x50,
-        kNelly = 0x60, // at the rate that the word names
-        kALaw = 0x70,
-        kMuLaw = 0x80,
-        kAac = 0xa0,
-        kSpeex = 0xb0,
+        kRaw = kRawSound << 4,
+        kAdpcm = kAdpcmSound << 4,
+        kMp3 = kMp3Sound << 4,
+        kRawLittleEndian = kRawLittleEndianSound << 4,
+        kNelly16 = kNelly16Sound << 4,
+        kNelly8 = kNelly8Sound << 4,
+        kNelly = kNellySound << 4, // at the rate that the word names
+        kALaw = kALawSound << 4,
+        kMuLaw = kMuLawSound << 4,
+        kAac = kAacSound << 4,
+        kSpeex = kSpeexSound << 4,
         kScript = 0x100, // samples made by a script
     };
 

@@ -2,14 +2,12 @@
 
 #include "media/playback/StreamPublisher.h"
 
-static constexpr int kSoundMessage = 8;
-
 static void SendBody(StreamPublisher& publisher, const std::vector<uint8_t>& body, uint32_t timestamp)
 {
     std::unique_ptr<TCMessage> message(TCMessage::Create(uint32_t(body.size())));
     if (!message || !message->Append(body.data(), uint32_t(body.size())))
         return;
-    message->header.type = kSoundMessage;
+    message->header.type = kAudioMessage;
     message->SetTimestamp(timestamp);
     publisher.Send(std::move(message));
 }

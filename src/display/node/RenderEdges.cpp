@@ -11,6 +11,7 @@
 #include "display/ShapeFills.h"
 #include "display/StaticText.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/MessageNumbers.h"
 #include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -304,9 +305,6 @@ static bool DecodeEmbeddedVideo(SObject& self)
 
 static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeForm form)
 {
-    constexpr int kFirstCodec = 2; // of videos in the movie itself
-    constexpr int kLastCodec = 5;
-
     const VideoData& video = node.character->video;
     uint32_t index = 0;
     if (form != SObject::EdgeForm::drawing) {
@@ -314,7 +312,7 @@ static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeFor
             node.character->bounds, transform.matrix, AddFillRecord(&node, index), node.GetDisplay(), node.cachedEdges);
         return;
     }
-    const bool embedded = !node.props->videoStream && video.codec >= kFirstCodec && video.codec <= kLastCodec;
+    const bool embedded = !node.props->videoStream && video.codec >= kSorensonVideo && video.codec <= kVp6AlphaVideo;
     if (embedded && video.frameCount > 0 && !DecodeEmbeddedVideo(node)) // without frames it waits for a camera
         return;
     if (!node.props->videoSource)

@@ -5,27 +5,7 @@
 #include <cstdint>
 #include <memory>
 
-// FLV's numbers for what a message holds.
-enum VideoCodecId : int {
-    kSorensonVideo = 2,
-    kScreenVideo = 3,
-    kVp6Video = 4,
-    kVp6AlphaVideo = 5,
-    kScreenVideo2Codec = 6,
-    kAvcVideo = 7,
-    kNoCodec = 2048,
-};
-
-enum VideoFrameType : int {
-    kKeyFrame = 1,
-    kInterFrame = 2,
-    kDisposableFrame = 3,
-    kInfoFrame = 5, // says something of the stream
-};
-
-enum AvcPacketType : int { kAvcHeader = 0, kAvcSample = 1, kAvcEnd = 2 };
-
-constexpr int kAacSound = 10; // upper half of the sound byte
+constexpr int kNoCodec = 2048;
 
 inline bool IsAudio(const TCMessage& message)
 {

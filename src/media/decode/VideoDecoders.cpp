@@ -239,7 +239,7 @@ std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<Vi
     case kSorensonVideo:
         return std::make_unique<SorensonDecoder>(std::move(pool));
     case kScreenVideo:
-    case kScreenVideo2Codec:
+    case kScreenVideo2:
         return std::make_unique<ScreenDecoder>(std::move(pool));
     case kVp6Video:
     case kVp6AlphaVideo:

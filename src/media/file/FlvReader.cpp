@@ -78,10 +78,10 @@ MediaFileReader::Result FlvReader::Next(Messages& out)
         if (!m_store.IsComplete())
             return Result::needsBytes;
         if (std::exchange(m_needsMark, false) && m_marksEnd) {
-            static constexpr uint8_t kEnd[] = { 0x17, 2, 0, 0, 0 };
+            static constexpr uint8_t kEnd[] = { kKeyFrame << 4 | kAvcVideo, kAvcEnd, 0, 0, 0 };
             std::unique_ptr<TCMessage> mark(new TCMessage(sizeof kEnd));
             mark->Append(kEnd, sizeof kEnd);
-            mark->header.type = 9;
+            mark->header.type = kVideoMessage;
             mark->SetTimestamp(uint32_t(m_lastPicture) + 1);
             out.push_back(std::move(mark));
         }

@@ -63,7 +63,7 @@ FUZZ_TARGET(VideoDecoder)
         TCMessage message { uint32_t(length) };
         if (length > 0)
             message.Append(data + 2, uint32_t(length));
-        message.header.type = 9;
+        message.header.type = kVideoMessage;
         data += 2 + length;
         size -= 2 + length;
         DecodedFrame frame;

@@ -36,28 +36,30 @@ namespace {
 
 // What FLV puts in front of a sample of this kind.
 struct Prefix {
-    int type = 18;
+    int type = kDataMessage;
     uint32_t size = 0;
     uint8_t bytes[5] = {};
 };
 
 Prefix PrefixOf(const Mp4SampleRecord& record, const Mp4Movie& movie)
 {
+    constexpr uint8_t kBest = 0xf; // of the rates and sizes that sound can name
     const bool isKey = record.sync != Mp4SampleRecord::kNone;
-    const uint8_t frameType = isKey ? 0x10 : 0x20;
+    const uint8_t frameType = (isKey ? kKeyFrame : kInterFrame) << 4;
     const auto composed = [&](uint8_t packet) {
         const uint32_t offset = packet == kAvcSample ? uint32_t(record.composition) : 0;
-        return Prefix { 9, 5,
-            { uint8_t((packet == kAvcSample ? frameType : 0x10) | kAvcVideo), packet, uint8_t(offset >> 16),
+        return Prefix { kVideoMessage, 5,
+            { uint8_t((packet == kAvcSample ? frameType : kKeyFrame << 4) | kAvcVideo), packet, uint8_t(offset >> 16),
                 uint8_t(offset >> 8), uint8_t(offset) } };
     };
     switch (record.kind) {
     case Mp4Kind::amf3:
-        return { 15, 0, {} };
+        return { kData3Message, 0, {} };
     case Mp4Kind::vp6:
     case Mp4Kind::vp6Alpha: {
         const int codec = record.kind == Mp4Kind::vp6 ? kVp6Video : kVp6AlphaVideo;
-        return { 9, 2, { uint8_t(frameType | codec), uint8_t((-movie.width & 15) << 4 | (-movie.height & 15)) } };
+        return { kVideoMessage, 2,
+            { uint8_t(frameType | codec), uint8_t((-movie.width & 15) << 4 | (-movie.height & 15)) } };
     }
     case Mp4Kind::avc:
         return composed(kAvcSample);
@@ -66,11 +68,11 @@ Prefix PrefixOf(const Mp4SampleRecord& record, const Mp4Movie& movie)
     case Mp4Kind::avcEnd:
         return composed(kAvcEnd);
     case Mp4Kind::mp3:
-        return { 8, 1, { 0x2F } };
+        return { kAudioMessage, 1, { kMp3Sound << 4 | kBest } };
     case Mp4Kind::aacConfig:
-        return { 8, 2, { 0xAF, 0 } };
+        return { kAudioMessage, 2, { kAacSound << 4 | kBest, kAvcHeader } };
     case Mp4Kind::aac:
-        return { 8, 2, { 0xAF, 1 } };
+        return { kAudioMessage, 2, { kAacSound << 4 | kBest, kAvcSample } };
     default:
         return {};
     }

@@ -72,13 +72,11 @@ public:
     std::unique_ptr<TCMessage> Finish()
     {
         End();
-        constexpr int kData0 = 18;
-        constexpr int kData3 = 15;
         std::unique_ptr<TCMessage> message(
             m_out.Size() <= TCMessage::kMaxLength ? TCMessage::Create(uint32_t(m_out.Size())) : nullptr);
         if (!message || !message->Append(m_out.Data(), uint32_t(m_out.Size())))
             return nullptr;
-        message->header.type = m_amf3 ? kData3 : kData0;
+        message->header.type = m_amf3 ? kData3Message : kDataMessage;
         return message;
     }
 

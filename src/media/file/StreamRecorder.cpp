@@ -108,10 +108,10 @@ void StreamRecorder::Begin(StreamTime first)
     facts.WriteBytes("\0\0\x09", 3);
     TCMessage event(uint32_t(facts.Size()));
     event.Append(facts.Data(), uint32_t(facts.Size()));
-    event.header.type = 18;
+    event.header.type = kDataMessage;
     WriteTag(event);
     TCMessage silence(0);
-    silence.header.type = 8;
+    silence.header.type = kAudioMessage;
     WriteTag(silence);
     m_flags = kHasAudio | kHasData;
 }
@@ -122,9 +122,9 @@ void StreamRecorder::WriteMessage(TCMessage& message)
     if (!m_hasBegun)
         Begin(time);
     const int type = message.Type();
-    if (type != 8 && type != 9 && type != 18)
+    if (type != kAudioMessage && type != kVideoMessage && type != kDataMessage)
         return; // commands are for servers
-    m_flags |= type == 8 ? kHasAudio : type == 9 ? kHasVideo : kHasData;
+    m_flags |= type == kAudioMessage ? kHasAudio : type == kVideoMessage ? kHasVideo : kHasData;
     // Another kind's first message may be a little older than the very first.
     const uint32_t at = uint32_t(std::max(time - m_firstTime, 0));
     message.SetTimestamp(at);

@@ -105,12 +105,12 @@ void AppendedBytes::Seek(int32_t ms)
 
 DecoderPayload AppendedBytes::MakeEnd() const
 {
-    static constexpr uint8_t kEnd[] = { 0x17, kAvcEnd, 0, 0, 0, 0 };
+    static constexpr uint8_t kEnd[] = { kKeyFrame << 4 | kAvcVideo, kAvcEnd, 0, 0, 0, 0 };
     if (m_videoCodec != kAvcVideo)
         return nullptr;
     const auto message = std::make_shared<TCMessage>(uint32_t(sizeof kEnd));
     message->Append(kEnd, sizeof kEnd);
-    message->header.type = 9;
+    message->header.type = kVideoMessage;
     message->SetTimestamp(m_lastTime);
     return message;
 }

@@ -4,16 +4,13 @@
 
 #include <algorithm>
 
-static constexpr int kAudio = 8;
-static constexpr int kVideo = 9;
-
 static bool IsHeader(const TCMessage& message)
 {
-    constexpr int kAac = 10, kAvc = 7;
     const uint8_t* const bytes = message.Payload();
-    if (message.Length() < 2 || bytes[1] != 0)
+    if (message.Length() < 2 || bytes[1] != kAvcHeader)
         return false;
-    return message.Type() == kAudio ? bytes[0] >> 4 == kAac : message.Type() == kVideo && (bytes[0] & 15) == kAvc;
+    return message.Type() == kAudioMessage ? bytes[0] >> 4 == kAacSound
+                                           : message.Type() == kVideoMessage && (bytes[0] & 15) == kAvcVideo;
 }
 
 void PeerAudience::Add(std::shared_ptr<StreamPublisher> channels, const Wishes& wishes)
@@ -49,13 +46,13 @@ bool PeerAudience::Wants(Listener& listener, const TCMessage& message, bool isHe
     const Wishes& wishes = listener.wishes;
     if (isHeader)
         return true;
-    if (wishes.isPaused || (message.Type() == kAudio && !wishes.hasAudio))
+    if (wishes.isPaused || (message.Type() == kAudioMessage && !wishes.hasAudio))
         return false;
-    if (message.Type() != kVideo || message.Length() == 0)
-        return message.Type() != kVideo || wishes.hasVideo;
+    if (message.Type() != kVideoMessage || message.Length() == 0)
+        return message.Type() != kVideoMessage || wishes.hasVideo;
     if (!wishes.hasVideo)
         return false;
-    const bool isKey = message.Payload()[0] >> 4 == 1;
+    const bool isKey = message.Payload()[0] >> 4 == kKeyFrame;
     listener.waitsForKey = (listener.waitsForKey && !isKey) || listener.channels->IsVideoBehind();
     return !listener.waitsForKey;
 }

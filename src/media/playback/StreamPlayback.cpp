@@ -94,7 +94,6 @@ void StreamPlayback::Connect(std::shared_ptr<NetConnectionIO> io, uint32_t strea
 
 void StreamPlayback::LeaveServer()
 {
-    constexpr int kCommand = 20;
     if (m_io && RtmfpBridge::IsPeerStream(m_streamId)) {
         m_io->Bridge()->DisconnectPeer(m_streamId);
     } else if (m_io && m_streamId) {
@@ -106,7 +105,7 @@ void StreamPlayback::LeaveServer()
         out.WriteByte(5);
         out.WriteByte(0);
         out.WriteDouble(m_streamId);
-        m_io->commands.SendData(kCommand, 0, out.Data(), uint32_t(out.Size()));
+        m_io->commands.SendData(kCommandMessage, 0, out.Data(), uint32_t(out.Size()));
     }
     Connect(nullptr, 0);
 }
@@ -236,7 +235,7 @@ bool StreamPlayback::ChooseStart()
         const bool isPictureFirst = video && video->GetTimestamp() < audio->GetTimestamp();
         if (isPictureFirst) {
             const auto silence = std::make_shared<TCMessage>(0);
-            silence->header.type = 8;
+            silence->header.type = kAudioMessage;
             silence->SetTimestamp(video->GetTimestamp());
             m_decoder->Push(silence);
         }
@@ -533,13 +532,13 @@ StreamTime StreamPlayback::NewestTime()
 // Pictures come in another order than they are seen in, so some may wait for those behind them.
 void StreamPlayback::ShowHeldPictures()
 {
-    static constexpr uint8_t kEnd[] = { 0x17, kAvcEnd, 0, 0, 0, 0 };
+    static constexpr uint8_t kEnd[] = { kKeyFrame << 4 | kAvcVideo, kAvcEnd, 0, 0, 0, 0 };
     const DecoderPayload last = buffer.PeekLast(PlayBuffer::kVideo);
     if (!m_isPlaying || m_videoCodec != kAvcVideo || !last)
         return;
     const auto end = std::make_shared<TCMessage>(uint32_t(sizeof kEnd));
     end->Append(kEnd, sizeof kEnd);
-    end->header.type = 9;
+    end->header.type = kVideoMessage;
     end->SetTimestamp(last->GetTimestamp());
     Put(end);
 }

@@ -110,9 +110,8 @@ void StreamPublisher::SendToPeer(const TCMessage& message)
 
 void StreamPublisher::SendSilence(StreamTime time)
 {
-    constexpr int kAudio = 8;
     TCMessage empty(0);
-    empty.header.type = kAudio;
+    empty.header.type = kAudioMessage;
     empty.SetTimestamp(time);
     SendToPeer(empty);
 }
@@ -127,18 +126,16 @@ void StreamPublisher::AddToAudience(std::shared_ptr<StreamPublisher> listener, c
 // the others.
 void StreamPublisher::SendStreamBegin()
 {
-    constexpr uint16_t kStreamBegin = 0, kSync = 34;
-    constexpr int kUserControl = 4;
     static std::atomic<uint32_t> s_syncs = 0;
     SerialStream begin, sync;
-    begin.WriteU16(kStreamBegin);
+    begin.WriteU16(ControlEvent::kStreamBegin);
     begin.WriteU32(m_streamId);
-    data.SendData(kUserControl, clock.Now(), begin.Data(), uint32_t(begin.Size()));
-    sync.WriteU16(kSync);
+    data.SendData(kUserControlMessage, clock.Now(), begin.Data(), uint32_t(begin.Size()));
+    sync.WriteU16(ControlEvent::kSync);
     sync.WriteU32(++s_syncs);
     sync.WriteU32(3);
     for (MessageStream* const channel : { &m_audio, &m_video, &data })
-        channel->SendData(kUserControl, clock.Now(), sync.Data(), uint32_t(sync.Size()));
+        channel->SendData(kUserControlMessage, clock.Now(), sync.Data(), uint32_t(sync.Size()));
 }
 
 double StreamPublisher::TimeAt(StreamTime time) const

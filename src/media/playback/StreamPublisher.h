@@ -5,6 +5,7 @@
 #include "media/playback/PublishClock.h"
 #include "media/playback/SendBuffer.h"
 #include "media/playback/StreamStatistics.h"
+#include "memory/MessageNumbers.h"
 #include "rtmp/MessageStream.h"
 
 #include <atomic>
@@ -35,9 +36,9 @@ public:
     void Send(std::unique_ptr<TCMessage> message);
     bool TakeKeyFrameRequest() { return m_wantsKeyFrame.exchange(false); } // the next picture must be one
     PublishClock clock;
-    int Session() const { return m_session; } // another one each time it begins, and so does its clock
-    std::atomic<int> videoCodec = 2;          // that cameras send in, by its number in FLV files
-    std::atomic<bool> takesOnlyAac = false;   // of what microphones can send
+    int Session() const { return m_session; }     // another one each time it begins, and so does its clock
+    std::atomic<int> videoCodec = kSorensonVideo; // that cameras send in
+    std::atomic<bool> takesOnlyAac = false;       // of what microphones can send
     bool IsDone() const { return m_isRetired || m_snapshotMs == kSnapshotSent; } // it wants no more pictures
     H264ProfileLevel h264 { 0, 21 };                                             // main thread
     double CurrentTime();                                                        // seconds since it began to publish

@@ -1,6 +1,7 @@
 #include "media/playback/StreamStatistics.h"
 
 #include "memory/MemoryHooks.h"
+#include "memory/MessageNumbers.h"
 
 #include <algorithm>
 
@@ -118,9 +119,9 @@ ByteRateRing* StreamStatistics::Find(int kind)
     switch (kind) {
     case kAll:
         return &m_all;
-    case kAudio:
+    case kAudioMessage:
         return &m_audio;
-    case kVideo:
+    case kVideoMessage:
         return &m_video;
     default:
         return &m_data;
@@ -131,7 +132,7 @@ void StreamStatistics::NoteReceived(int type, uint32_t bytes)
 {
     const LockGuard guard(m_lock);
     const uint32_t now = NowMs();
-    Find(type == kAll ? kData : type)->Add(bytes, now);
+    Find(type == kAll ? kDataMessage : type)->Add(bytes, now);
     m_all.Add(bytes, now);
 }
 

@@ -55,7 +55,7 @@ private:
 // What a stream has received and shown. Any thread.
 class StreamStatistics {
 public:
-    enum Kind : int { kAll = 0, kAudio = 8, kVideo = 9, kData = 18 }; // types of messages
+    static constexpr int kAll = 0; // beside the types of messages
 
     void Clear();
     void NoteReceived(int type, uint32_t bytes);

@@ -104,22 +104,21 @@ void Construct(NativeCallRecord* call)
 ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)
 {
     StreamStatistics& statistics = stream.Statistics();
-    using Kind = StreamStatistics::Kind;
     RtmfpBridge* const bridge = stream.Connection() ? stream.Connection()->Bridge() : nullptr;
     const RtmfpBridge::Quality quality = bridge ? bridge->QualityOf(stream.streamId) : RtmfpBridge::Quality();
     const struct {
         const char* name;
         double value;
     } values[] = {
-        { "currentBytesPerSecond", statistics.CurrentRate(Kind::kAll) },
-        { "byteCount", statistics.ByteCount(Kind::kAll) },
+        { "currentBytesPerSecond", statistics.CurrentRate(StreamStatistics::kAll) },
+        { "byteCount", statistics.ByteCount(StreamStatistics::kAll) },
         { "maxBytesPerSecond", statistics.MostRate() },
-        { "audioBytesPerSecond", statistics.CurrentRate(Kind::kAudio) },
-        { "audioByteCount", statistics.ByteCount(Kind::kAudio) },
-        { "videoBytesPerSecond", statistics.CurrentRate(Kind::kVideo) },
-        { "videoByteCount", statistics.ByteCount(Kind::kVideo) },
-        { "dataBytesPerSecond", statistics.CurrentRate(Kind::kData) },
-        { "dataByteCount", statistics.ByteCount(Kind::kData) },
+        { "audioBytesPerSecond", statistics.CurrentRate(kAudioMessage) },
+        { "audioByteCount", statistics.ByteCount(kAudioMessage) },
+        { "videoBytesPerSecond", statistics.CurrentRate(kVideoMessage) },
+        { "videoByteCount", statistics.ByteCount(kVideoMessage) },
+        { "dataBytesPerSecond", statistics.CurrentRate(kDataMessage) },
+        { "dataByteCount", statistics.ByteCount(kDataMessage) },
         { "droppedFrames", stream.DroppedFrames() },
         { "playbackBytesPerSecond", statistics.PlaybackRate() },
         { "audioBufferByteLength", double(stream.QueuedBytes(PlayBuffer::kAudio)) },

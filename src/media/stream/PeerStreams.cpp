@@ -281,12 +281,11 @@ void NetStream::TellPeer(const char* level, const char* code, const std::string&
 
 void NetStream::SendStreamBegin()
 {
-    constexpr int kData = 18;
     const ScriptValue access[] = { m_player->values.MakeString("|RtmpSampleAccess"),
         ScriptValue::FromBoolean(sampleAccess[0]), ScriptValue::FromBoolean(sampleAccess[1]) };
     SerialStream out;
     if (m_connection->WriteValues(out, access, 3, true))
-        m_playback->publisher->data.SendData(kData, 0, out.Data(), uint32_t(out.Size()));
+        m_playback->publisher->data.SendData(kDataMessage, 0, out.Data(), uint32_t(out.Size()));
     m_playback->publisher->SendStreamBegin();
 }
 

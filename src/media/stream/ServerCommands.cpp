@@ -24,8 +24,6 @@ static ScriptValue ArgumentAt(const ScriptValue* arguments, int count, int index
 
 bool NetStream::SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
 {
-    constexpr int kCommand = 20;
-    constexpr int kCommand3 = 17; // with a zero byte in front
     if (!m_connection || !m_connection->IO())
         return false;
     const uint32_t id = responder ? m_connection->NextTransaction() : 0;
@@ -48,14 +46,12 @@ bool NetStream::SendCommand(const char* name, ScriptObject* responder, const Scr
     if (responder)
         m_connection->AddPendingCall(
             new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id, streamId));
-    return m_playback->publisher->data.SendData(
-        isAmf3 ? kCommand3 : kCommand, uint32_t(m_player->frames.Now()), out.Data(), uint32_t(out.Size()));
+    return m_playback->publisher->data.SendData(isAmf3 ? kCommand3Message : kCommandMessage,
+        uint32_t(m_player->frames.Now()), out.Data(), uint32_t(out.Size()));
 }
 
 bool NetStream::SendData(const ScriptValue* arguments, int count)
 {
-    constexpr int kData = 18;
-    constexpr int kData3 = 15; // with a zero byte in front
     const bool isSubscriber = m_peer && m_peer->role == StreamPeer::Role::subscriber;
     if ((m_mode != Mode::publishing && !isSubscriber) || count < 1 || !m_connection)
         return false;
@@ -66,10 +62,11 @@ bool NetStream::SendData(const ScriptValue* arguments, int count)
     const bool isWritten = m_connection->WriteValues(out, arguments, count);
     StreamPublisher& publisher = *m_playback->publisher;
     std::unique_ptr<TCMessage> message = isWritten && out.Size() <= TCMessage::kMaxLength
-        ? publisher.data.MakeMessage(isAmf3 ? kData3 : kData, publisher.clock.Now(), out.Data(), uint32_t(out.Size()))
+        ? publisher.data.MakeMessage(
+            isAmf3 ? kData3Message : kDataMessage, publisher.clock.Now(), out.Data(), uint32_t(out.Size()))
         : nullptr;
     if (message)
-        publisher.statistics.NoteReceived(StreamStatistics::kData, message->Length());
+        publisher.statistics.NoteReceived(kDataMessage, message->Length());
     if (message && publisher.IsDirect())
         publisher.audience.Send(*message);
     else
@@ -90,11 +87,10 @@ void NetStream::SetStreamId(uint32_t id)
 // Servers send ahead so much.
 void NetStream::SendBufferTime()
 {
-    constexpr uint16_t kSetBufferLength = 3;
     if (!m_connection || !m_connection->IO() || !streamId)
         return;
     SerialStream out;
-    out.WriteU16(kSetBufferLength);
+    out.WriteU16(ControlEvent::kSetBufferLength);
     out.WriteU32(streamId);
     out.WriteU32(bufferMs);
     m_connection->IO()->SendUserControl(out.Data(), uint32_t(out.Size()));

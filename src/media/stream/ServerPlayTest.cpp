@@ -3,6 +3,7 @@
 #include "capture/voice/TestVoice.h"
 #include "capture/voice/VoiceEncoder.h"
 #include "media/stream/StreamFixture.h"
+#include "memory/MessageNumbers.h"
 #include "player/FrameLoop.h"
 #include "player/script/ScriptValues.h"
 #include "tools/meetingserver/MeetingServer.h"
@@ -158,8 +159,8 @@ TEST_F(ServerPlay, VoicesAreHeardAtOnce)
 TEST_F(ServerPlay, WhatOneSendsTheOtherSeesAndHears)
 {
     SendAndPlay(0, 5000);
-    EXPECT_GT(Publisher().Statistics().CurrentRate(StreamStatistics::kVideo), 0);
-    EXPECT_GT(Publisher().Statistics().CurrentRate(StreamStatistics::kData), 0);
+    EXPECT_GT(Publisher().Statistics().CurrentRate(kVideoMessage), 0);
+    EXPECT_GT(Publisher().Statistics().CurrentRate(kDataMessage), 0);
 }
 
 TEST_F(ServerPlay, WithABufferNothingIsMissing)

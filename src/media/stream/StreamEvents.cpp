@@ -14,8 +14,6 @@
 #include <cstring>
 #include <string_view>
 
-static constexpr int kAmf3Data = 15; // a message with a zero byte in front
-
 // --- Events
 
 ScriptValue NetStream::MakeInfo(const StreamStatus& status)
@@ -115,7 +113,7 @@ ScriptValue NetStream::ReadFacts(Facts kind)
     const DecoderPayload message = m_facts[kind];
     if (!message || !m_connection)
         return ScriptValue();
-    const uint32_t skipped = message->Type() == kAmf3Data ? 1 : 0;
+    const uint32_t skipped = message->Type() == kData3Message ? 1 : 0;
     ScriptValue values[kMaxValues];
     uint32_t used = 0;
     const int count = m_connection->ReadValues(
@@ -136,7 +134,7 @@ bool NetStream::IsReservedName(const char* name)
 
 void NetStream::DeliverMessage(const TCMessage& message)
 {
-    const uint32_t skipped = message.Type() == kAmf3Data ? 1 : 0;
+    const uint32_t skipped = message.Type() == kData3Message ? 1 : 0;
     NetConnectionCore* const connection = m_connection; // what is read may dispose of the stream
     if (!connection || message.Length() <= skipped || (skipped && message.Payload()[0] != 0))
         return;

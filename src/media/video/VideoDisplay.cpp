@@ -7,6 +7,7 @@
 #include "display/SObject.h"
 #include "host/runtime/AffinityGuard.h"
 #include "media/decode/VideoDecoders.h"
+#include "memory/MessageNumbers.h"
 #include "raster/BitmapImage.h"
 
 #include <algorithm>
@@ -154,9 +155,9 @@ private:
             return false;
         m_width = size(0);
         m_height = size(2);
-        std::vector<uint8_t> message = { kScreenVideo1 }; // which frames in movies lack
+        std::vector<uint8_t> message = { kScreenVideo }; // which frames in movies lack
         message.insert(message.end(), data, data + length);
-        return m_codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo1) >= 0;
+        return m_codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo) >= 0;
     }
     bool Draw(BitmapImage& image) override
     {
@@ -179,16 +180,15 @@ private:
 
 VideoDisplay* VideoDisplay::Create(SObject* node)
 {
-    enum : uint8_t { kSorenson = 2, kScreen = 3, kVp6 = 4, kVp6Alpha = 5 };
     Collector* const collector = Collector::Of(node);
     switch (node->character->video.codec) {
-    case kSorenson:
+    case kSorensonVideo:
         return new SorensonVideoDisplay(collector);
-    case kScreen:
+    case kScreenVideo:
         return new ScreenVideoDisplay(collector);
-    case kVp6:
-    case kVp6Alpha:
-        return new Vp6VideoDisplay(collector, node->character->video.codec == kVp6Alpha);
+    case kVp6Video:
+    case kVp6AlphaVideo:
+        return new Vp6VideoDisplay(collector, node->character->video.codec == kVp6AlphaVideo);
     default:
         return nullptr;
     }

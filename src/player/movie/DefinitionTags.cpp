@@ -8,6 +8,7 @@
 #include "raster/BitmapImage.h"
 
 #include "display/SObject.h"
+#include "memory/MessageNumbers.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -68,12 +69,11 @@ void ReadBitmap(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
 
 void ReadSound(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
 {
-    constexpr uint32_t kMp3 = 0x20;
     SoundRecord& sound = character.sound;
     new (&sound) SoundRecord;
     sound.format = reader.GetByte();
     sound.sampleCount = int32_t(reader.GetDWord());
-    if ((sound.format & 0xf0) == kMp3)
+    if (sound.format >> 4 == kMp3Sound)
         sound.seekSamples = int16_t(reader.GetWord());
     sound.data = reader.DataAt(reader.Position());
     sound.dataLength = reader.BytesLeft();

@@ -1,6 +1,7 @@
 #include "player/movie/Mp3Timeline.h"
 
 #include "codecs/mp3/Mp3Header.h"
+#include "memory/MessageNumbers.h"
 #include "swf/SParser.h"
 
 #include <algorithm>
@@ -10,10 +11,9 @@ static constexpr int kHeaderBytes = 4;
 
 int Mp3SoundFormat(int sampleRate, int channels)
 {
-    constexpr int kMp3 = 0x20;
     constexpr int k16Bit = 0x2;
     const int rate = sampleRate >= 32000 ? 3 : sampleRate >= 16000 ? 2 : 1;
-    return kMp3 | rate << 2 | k16Bit | (channels == 2 ? 1 : 0);
+    return kMp3Sound << 4 | rate << 2 | k16Bit | (channels == 2 ? 1 : 0);
 }
 
 // Length of the tag block in front of the sound; 0 without one. Needs 10 bytes.

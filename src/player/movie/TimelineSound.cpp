@@ -7,12 +7,10 @@
 #include "player/movie/SoundInfo.h"
 
 #include "display/SObject.h"
+#include "memory/MessageNumbers.h"
 
 #include <algorithm>
 #include <cmath>
-
-static constexpr uint32_t kFormatKeyMask = 0xf0;
-static constexpr uint32_t kMp3 = 0x20;
 
 void ReadSoundInfo(SParser& reader, SoundInfo& out)
 {
@@ -136,7 +134,7 @@ void ScriptThread::SoundStreamBlock(SParser& reader)
     head.GetByte(); // what the author's machine could play
     stream->record.format = head.GetByte();
     stream->record.samplesPerFrame = head.GetWord();
-    if ((stream->record.format & kFormatKeyMask) == kMp3)
+    if (stream->record.format >> 4 == kMp3Sound)
         stream->record.seekSamples = int16_t(head.GetWord());
     stream->record.scanLength = 0;
     stream->received = &rootMovie->received;
@@ -185,15 +183,15 @@ bool ScriptThread::NextSoundBlock(SoundBlock& out)
         }
         SoundRecord& record = stream->record;
         out = SoundBlock();
-        switch (record.format & kFormatKeyMask) {
-        case kMp3:
+        switch (record.format >> 4) {
+        case kMp3Sound:
             out.samples = reader.GetWord();
             out.seek = int16_t(reader.GetWord());
             out.hasSeek = true;
             break;
-        case 0x40: // the speech codec: 64 bytes are 256 samples
-        case 0x50:
-        case 0x60:
+        case kNelly16Sound: // 64 bytes are 256 samples
+        case kNelly8Sound:
+        case kNellySound:
             out.samples = reader.BytesLeft() * 256 / 64;
             break;
         default:

@@ -1,4 +1,5 @@
 #include "rtmfp/group/GroupStreams.h"
+#include "memory/MessageNumbers.h"
 
 #include <algorithm>
 #include <utility>
@@ -14,19 +15,19 @@ static constexpr uint64_t kPublisherMs = 18000; // of silence, then it has gone
 static constexpr uint64_t kMostAhead = 10000;   // messages
 static constexpr uint64_t kMostMissing = 2000;
 static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
-static constexpr int kAudio = 8, kVideo = 9;
 
 static bool IsHeader(const GroupStreams::Message& message)
 {
     const std::string& bytes = message.payload;
-    if (bytes.size() < 2 || bytes[1] != 0)
+    if (bytes.size() < 2 || bytes[1] != kAvcHeader)
         return false;
-    return (message.type == kAudio && uint8_t(bytes[0]) >> 4 == 10) || (message.type == kVideo && (bytes[0] & 15) == 7);
+    return (message.type == kAudioMessage && uint8_t(bytes[0]) >> 4 == kAacSound)
+        || (message.type == kVideoMessage && (bytes[0] & 15) == kAvcVideo);
 }
 
 static bool IsKeyFrame(const GroupStreams::Message& message)
 {
-    return !message.payload.empty() && uint8_t(message.payload[0]) >> 4 == 1;
+    return !message.payload.empty() && uint8_t(message.payload[0]) >> 4 == kKeyFrame;
 }
 
 GroupStreams::Stream* GroupStreams::Find(const std::string& name, size_t most)
@@ -311,7 +312,7 @@ void GroupStreams::TakeHave(Stream& stream, const Neighbor& neighbor, uint64_t n
 
 void GroupStreams::Hand(Stream& stream, const Message& message)
 {
-    if (message.type == kVideo && !IsHeader(message)) {
+    if (message.type == kVideoMessage && !IsHeader(message)) {
         stream.waitsForKey = stream.waitsForKey && !IsKeyFrame(message);
         if (stream.waitsForKey)
             return;

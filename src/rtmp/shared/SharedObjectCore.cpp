@@ -13,9 +13,6 @@
 
 #include <algorithm>
 
-static constexpr int kSharedObjectMessage = 19;
-static constexpr int kSharedObjectMessage3 = 16; // with a zero byte in front
-
 static std::string TextOf(CorePlayer* player, const ScriptValue& value)
 {
     CharString text;
@@ -285,7 +282,7 @@ bool SharedObjectCore::SendEvents(const SerialStream& events)
     message.WriteBytes(events.Data(), events.Size());
     return message.Size() <= TCMessage::kMaxLength
         && m_connection->IO()->commands.SendData(
-            isAmf3 ? kSharedObjectMessage3 : kSharedObjectMessage, 0, message.Data(), uint32_t(message.Size()));
+            isAmf3 ? kSharedObject3Message : kSharedObjectMessage, 0, message.Data(), uint32_t(message.Size()));
 }
 
 void SharedObjectCore::NoteChange(const std::string& property)

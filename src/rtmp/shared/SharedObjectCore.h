@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
+#include "memory/MessageNumbers.h"
 #include "memory/SerialStream.h"
 #include "player/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
@@ -82,19 +83,8 @@ protected:
     CountedPointer<ScriptObject> m_object;
 
 private:
-    enum Event : uint8_t {
-        kUse = 1,
-        kRelease = 2,
-        kRequestChange = 3,
-        kServerChange = 4,
-        kConfirm = 5,
-        kCall = 6,
-        kStatus = 7,
-        kClear = 8,
-        kDelete = 9,
-        kRequestDelete = 10,
-        kUseDone = 11,
-    };
+    using Event = SharedObjectEvent::Number;
+    using enum SharedObjectEvent::Number;
     static void WriteEvent(SerialStream& out, Event type, const void* content, uint64_t size);
     bool SendEvents(const SerialStream& events);
 

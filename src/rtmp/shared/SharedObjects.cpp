@@ -152,7 +152,7 @@ bool SharedObjects::ServiceAll(CorePlayer& player)
 void SharedObjects::OnMessage(const NetConnectionCore* connection, const TCMessage& message)
 {
     SerialStream in(message.Payload(), message.Length());
-    if (message.Type() == 16)
+    if (message.Type() == kSharedObject3Message)
         in.ReadByte();
     const std::string name = in.ReadString(SerialStream::kShortString).Text();
     const uint32_t version = in.ReadU32();
