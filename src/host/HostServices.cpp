@@ -215,7 +215,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     SlvmOne::Attach(player).services = &s_scriptServices;
     SlvmOne::Of(player).natives.SetNativeClass(1999, DispatchAccessibilityNative, NativeCallers::anybody);
     SlvmOne::Of(player).natives.SetNativeClass(2700, StageCaptureDispatchProc, NativeCallers::owner);
-    player.frames.AddFrameService(FramePhase::afterRender, 20, CaptureStages);
+    player.frames.AddFrameService(FramePhase::afterRender, FrameService::stageCaptures, CaptureStages);
     PlayerSounds::Attach(new PlayerMedia(player));
     CameraRegistry::Attach(player);
     MicrophoneRegistry::Attach(player);
@@ -233,10 +233,10 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.text = &s_textServices;
     static SystemText s_systemText;
     player.deviceText = &s_systemText;
-    player.frames.AddFrameService(FramePhase::afterActions, 10, RichEdit::FollowRestingMouse);
-    player.frames.AddFrameService(FramePhase::afterRender, 10, TextRendererSettings::TrimCaches);
-    player.frames.AddFrameService(FramePhase::tick, 20, ToastStack::ServiceAll);
-    player.frames.AddFrameService(FramePhase::tick, 95, ServicePausedRecording);
+    player.frames.AddFrameService(FramePhase::afterActions, FrameService::restingMouse, RichEdit::FollowRestingMouse);
+    player.frames.AddFrameService(FramePhase::afterRender, FrameService::textCaches, TextRendererSettings::TrimCaches);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::toasts, ToastStack::ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::pausedRecording, ServicePausedRecording);
 }
 
 void HostServices::DetachPlayer(CorePlayer& player)

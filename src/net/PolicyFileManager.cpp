@@ -229,7 +229,7 @@ PolicyFileManager::PolicyFileManager(CorePlayer* player)
     : m_player(player)
     , m_sockets(new SocketPolicies(player))
 {
-    player->frames.AddFrameService(FramePhase::tick, 35, ServiceAll);
+    player->frames.AddFrameService(FramePhase::tick, FrameService::policyFiles, ServiceAll);
 }
 
 PolicyFileManager::~PolicyFileManager() = default;

@@ -159,7 +159,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     movies.disableSLVM1Loading = globals->config.disableSLVM1Loading == 1;
     securityContexts = new SecurityContextTable(this);
     policyFiles = new PolicyFileManager(this);
-    frames.AddFrameService(FramePhase::tick, 30, PlatformSocket::ServiceAll);
+    frames.AddFrameService(FramePhase::tick, FrameService::sockets, PlatformSocket::ServiceAll);
     machine.MakeActionLists();
     tree.defaultProps = SObjectProps::Create(this, true);
     tree.stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);

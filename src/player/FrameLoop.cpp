@@ -156,7 +156,7 @@ void FrameLoop::SetFrameRate(double rate)
 
 // ---- Services
 
-void FrameLoop::AddFrameService(FramePhase phase, int order, bool (*run)(CorePlayer& player))
+void FrameLoop::AddFrameService(FramePhase phase, FrameService order, bool (*run)(CorePlayer& player))
 {
     if (m_serviceCount == FrameLoop::kMaxServices) {
         PlayerTrace("Assert\n");

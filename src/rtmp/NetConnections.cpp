@@ -20,7 +20,7 @@ void NetConnections::Attach(CorePlayer& player)
     new NetConnections(player);
     SlvmOne::Of(player).natives.SetNativeClass(2100, DispatchNetConnectionNative, NativeCallers::anybody);
     SlvmOne::Of(player).natives.SetNativeClass(2108, DispatchNetGroupNative, NativeCallers::anybody);
-    player.frames.AddFrameService(FramePhase::tick, 40, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::connections, ServiceAll);
 }
 
 void NetConnections::Detach(CorePlayer& player)

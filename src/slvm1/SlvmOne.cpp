@@ -49,8 +49,8 @@ SlvmOne& SlvmOne::Attach(CorePlayer& player)
             player.machine.timers->FireFastTimers();
         return false;
     };
-    player.frames.AddFrameService(FramePhase::tick, 120, fireFast);
-    player.frames.AddFrameService(FramePhase::afterTimelines, 10, fireAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::fastTimers, fireFast);
+    player.frames.AddFrameService(FramePhase::afterTimelines, FrameService::timers, fireAll);
     return *machine;
 }
 

@@ -28,7 +28,7 @@ void CameraRegistry::Attach(CorePlayer& player)
     player.cameras = new CameraRegistry(player);
     player.settings->devices = player.cameras;
     SlvmOne::Of(player).natives.SetNativeClass(2102, DispatchCameraNative, NativeCallers::anybody);
-    player.frames.AddFrameService(FramePhase::tick, 46, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::cameras, ServiceAll);
 }
 
 void CameraRegistry::Detach(CorePlayer& player)

@@ -53,7 +53,7 @@ AudioMixer* MixerOf(const CorePlayer& player)
 void PlayerSounds::Attach(PlayerSounds* sounds)
 {
     sounds->m_player.media = sounds;
-    sounds->m_player.frames.AddFrameService(FramePhase::tick, 90, [](CorePlayer& served) {
+    sounds->m_player.frames.AddFrameService(FramePhase::tick, FrameService::scriptedSounds, [](CorePlayer& served) {
         if (AudioMixer* mixer = MixerOf(served))
             mixer->ServiceGeneratedSounds(&served);
         return false;

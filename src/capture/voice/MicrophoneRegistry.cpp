@@ -20,7 +20,7 @@ void MicrophoneRegistry::Attach(CorePlayer& player)
 {
     player.microphones = new MicrophoneRegistry(player);
     SlvmOne::Of(player).natives.SetNativeClass(2104, DispatchMicrophoneNative, NativeCallers::anybody);
-    player.frames.AddFrameService(FramePhase::tick, 47, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::microphones, ServiceAll);
 }
 
 void MicrophoneRegistry::Detach(CorePlayer& player)

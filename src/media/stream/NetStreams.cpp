@@ -23,7 +23,7 @@ void NetStreams::Attach(CorePlayer& player)
     SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
     natives.SetNativeClass(2101, DispatchNetStreamNative, NativeCallers::anybody);
     natives.SetNativeClass(667, DispatchVideoNative, NativeCallers::anybody);
-    player.frames.AddFrameService(FramePhase::tick, 45, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::streams, ServiceAll);
 }
 
 void NetStreams::Detach(CorePlayer& player)

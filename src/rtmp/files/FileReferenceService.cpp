@@ -47,7 +47,7 @@ void FileReferenceService::Attach(CorePlayer& player)
     static constexpr MethodCallers::Method kDialogs[] = { { 0, NativeCallers::dialog }, { 2, NativeCallers::dialog } };
     natives.SetNativeClass(2204, DispatchFileReferenceNative, kDialogs);
     natives.SetNativeClass(2205, DispatchFileReferenceListNative, kDialogs);
-    player.frames.AddFrameService(FramePhase::tick, 46, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::files, ServiceAll);
     if (NetStreams* const streams = NetStreams::Of(player))
         streams->saveLocations = player.fileReferences;
 }

@@ -27,7 +27,7 @@ void LocalConnectionManager::ReleaseHandle::operator()(MovieHandle* handle) cons
 void LocalConnectionManager::Attach(CorePlayer& player)
 {
     SlvmOne::Of(player).natives.SetNativeClass(2200, DispatchLocalConnectionNative, NativeCallers::anybody);
-    player.frames.AddFrameService(FramePhase::tick, 42, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::localConnections, ServiceAll);
     player.movies.AddUnloadService(OnUnload);
 }
 

@@ -20,7 +20,7 @@ void SharedObjects::Attach(CorePlayer& player)
 {
     new SharedObjects(player);
     SlvmOne::Of(player).natives.SetNativeClass(2106, DispatchSharedObjectNative, NativeCallers::anybody);
-    player.frames.AddFrameService(FramePhase::tick, 41, ServiceAll);
+    player.frames.AddFrameService(FramePhase::tick, FrameService::sharedObjects, ServiceAll);
     player.movies.AddUnloadService(OnUnload);
 }
 
