@@ -213,8 +213,10 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.settings->dialogs = &SettingsPanels();
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
-    SlvmOne::Of(player).natives.SetNativeClass(1999, DispatchAccessibilityNative, NativeCallers::anybody);
-    SlvmOne::Of(player).natives.SetNativeClass(2700, StageCaptureDispatchProc, NativeCallers::owner);
+    SlvmOne::Of(player).natives.SetNativeClass(
+        SlvmOneClass::kAccessibility, DispatchAccessibilityNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(
+        SlvmOneClass::kStageCapture, StageCaptureDispatchProc, NativeCallers::owner);
     player.frames.AddFrameService(FramePhase::afterRender, FrameService::stageCaptures, CaptureStages);
     PlayerSounds::Attach(new PlayerMedia(player));
     CameraRegistry::Attach(player);

@@ -18,8 +18,9 @@ static NetConnections* s_first;
 void NetConnections::Attach(CorePlayer& player)
 {
     new NetConnections(player);
-    SlvmOne::Of(player).natives.SetNativeClass(2100, DispatchNetConnectionNative, NativeCallers::anybody);
-    SlvmOne::Of(player).natives.SetNativeClass(2108, DispatchNetGroupNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(
+        SlvmOneClass::kNetConnection, DispatchNetConnectionNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kNetGroup, DispatchNetGroupNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::connections, ServiceAll);
 }
 

@@ -34,7 +34,8 @@ TEST(Amf0Serializer, ValuesComeBackAsTheyWere)
     ScriptedPlayer player;
     SlvmOne::Of(*player.player)
         .natives.SetNativeClass(
-            2101, [](NativeCallRecord* call) { (call->method ? Bytes : Copy)(call); }, NativeCallers::anybody);
+            SlvmOneClass::kNetStream, [](NativeCallRecord* call) { (call->method ? Bytes : Copy)(call); },
+            NativeCallers::anybody);
     EXPECT_EQ(
         player.Run(
             "var amf = SLnative(2101, 0), bytes = SLnative(2101, 1);"
@@ -71,7 +72,7 @@ TEST(Amf0Serializer, ValuesComeBackAsTheyWere)
 TEST(Amf0Serializer, ObjectsOfGettersStayApart)
 {
     ScriptedPlayer player;
-    SlvmOne::Of(*player.player).natives.SetNativeClass(2101, Copy, NativeCallers::anybody);
+    SlvmOne::Of(*player.player).natives.SetNativeClass(SlvmOneClass::kNetStream, Copy, NativeCallers::anybody);
     EXPECT_EQ(player.Run("var n = 0, x = {}, make = function () { return {m: n++}; };"
                          "for (var i = 0; i < 9000; i++) x.addProperty('p' + i, make, null);"
                          "var c = SLnative(2101, 0)(x), wrong = 0;"

@@ -1,4 +1,4 @@
-// Array (class 252).
+// Array (SlvmOneClass::kArray).
 
 #include "memory/CharString.h"
 #include "player/script/ScriptClasses.h"

@@ -1,4 +1,4 @@
-// BitmapData (class 1100).
+// BitmapData (SlvmOneClass::kBitmapData).
 
 #include "display/CharacterDef.h"
 #include "display/SObject.h"

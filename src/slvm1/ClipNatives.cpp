@@ -1,4 +1,4 @@
-// The methods of MovieClip (class 900).
+// The methods of MovieClip (SlvmOneClass::kMovieClip).
 
 #include "display/CharacterDef.h"
 #include "display/SObject.h"

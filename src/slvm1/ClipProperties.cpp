@@ -1,4 +1,4 @@
-// The properties of MovieClip, and Button (class 105), which has some of them.
+// The properties of MovieClip, and Button (SlvmOneClass::kButton), which has some of them.
 
 #include "display/DisplaySurface.h"
 #include "display/SObject.h"
@@ -192,7 +192,7 @@ void RunClipAccessor(const ClipCall& clip, int method)
     }
 }
 
-// ---- Button (class 105)
+// ---- Button (SlvmOneClass::kButton)
 
 void ButtonDispatchProc(NativeCallRecord* call)
 {

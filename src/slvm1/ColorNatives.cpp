@@ -1,4 +1,5 @@
-// Color (class 700), ColorTransform (class 1105) and Transform (class 1106).
+// Color (SlvmOneClass::kColor), ColorTransform (SlvmOneClass::kColorTransform) and Transform
+// (SlvmOneClass::kTransform).
 
 #include "display/SObject.h"
 #include "display/SObjectProps.h"

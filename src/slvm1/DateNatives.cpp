@@ -1,4 +1,4 @@
-// Date (class 103).
+// Date (SlvmOneClass::kDate).
 
 #include "slvm1/DateNatives.h"
 #include "player/script/ScriptObject.h"

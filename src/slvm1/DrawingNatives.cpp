@@ -1,4 +1,4 @@
-// The drawing methods of MovieClip (class 901).
+// The drawing methods of MovieClip (SlvmOneClass::kDrawing).
 
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"

@@ -1,4 +1,5 @@
-// Mouse (class 5), Key (class 800) and Selection (class 600), and the input method (class 13).
+// Mouse (SlvmOneClass::kMouse), Key (SlvmOneClass::kKey) and Selection (SlvmOneClass::kSelection), and the input method
+// (SlvmOneClass::kInputMethod).
 
 #include "display/CharacterDef.h"
 #include "display/SObject.h"

@@ -1,4 +1,4 @@
-// What LoadVars and XML exchange with servers (class 301).
+// What LoadVars and XML exchange with servers (SlvmOneClass::kLoadVars).
 
 #include "memory/CStrings.h"
 #include "memory/Unicode.h"

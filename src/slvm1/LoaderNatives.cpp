@@ -1,4 +1,4 @@
-// MovieClipLoader (class 112).
+// MovieClipLoader (SlvmOneClass::kMovieClipLoader).
 
 #include "display/CharacterDef.h"
 #include "display/SObject.h"

@@ -48,82 +48,81 @@ static void DoNothing(NativeCallRecord*) { }
 
 SlvmOneNativeTable::SlvmOneNativeTable()
 {
-    static constexpr int kNumbers[kClassCount] = { 1, 2, 3, 4, 5, 9, 11, 12, 13, 14, 15, 100, 101, 102, 103, 104, 105,
-        106, 107, 110, 111, 112, 113, 200, 250, 251, 252, 253, 300, 301, 400, 500, 600, 666, 667, 700, 800, 900, 901,
-        1066, 1067, 1100, 1101, 1102, 1103, 1105, 1106, 1107, 1108, 1109, 1110, 1111, 1112, 1999, 2100, 2101, 2102,
-        2104, 2106, 2107, 2108, 2109, 2150, 2151, 2198, 2200, 2201, 2204, 2205, 2341, 2401, 2700, 2800, 2900 };
-    static_assert(std::ranges::is_sorted(kNumbers) && kNumbers[kClassCount - 1] == 2900);
+#define CLASS_NUMBER(number, name) number,
+    static constexpr int kNumbers[] = { NATIVE_CLASSES(CLASS_NUMBER) };
+#undef CLASS_NUMBER
+    static_assert(std::ranges::is_sorted(kNumbers));
     static constexpr struct {
-        int classNumber;
+        SlvmOneClass::Number number;
         NativeRoutine procedure;
         MethodCallers callers; // no row without it
     } kOwnClasses[] = {
-        { 1, PropFlagsDispatchProc, kAnybody },
-        { 2, SetupContextDispatchProc, kAnybody },
-        { 3, ConversionDispatchProc, kAnybody },
-        { 4, SetNativeDispatchProc, kAnybody },
-        { 5, MouseDispatchProc, kOwner },
-        { 9, SetRenderAfterEventFlag, kAnybody },
-        { 11, CapabilitiesDispatchProc, kAnybody },
-        { 12, DispatchSystemSecurityNative, kAnybody },
-        { 13, ImeDispatchProc, kInputMethod },
-        { 15, PolicyResolverDispatchProc, kAnybody },
-        { 100, GlobalDispatchProc, kAnybody },
-        { 101, ObjectDispatchProc, kAnybody },
-        { 102, LetterCaseDispatchProc, kAnybody },
-        { 103, DateDispatchProc, kAnybody },
-        { 104, DispatchTextFieldNative, kAnybody },
-        { 105, ButtonDispatchProc, kAnybody },
-        { 106, NumberDispatchProc, kAnybody },
-        { 107, BooleanDispatchProc, kAnybody },
-        { 110, DispatchTextFormatNative, kAnybody },
-        { 111, PrintJobDispatchProc, kPrinting },
-        { 112, MovieClipLoaderDispatchProc, kAnybody },
-        { 113, DispatchStyleSheetNative, kAnybody },
-        { 200, MathDispatchProc, kAnybody },
-        { 250, TimerDispatchProc, kAnybody },
-        { 251, StringDispatchProc, kAnybody },
-        { 252, ArrayDispatchProc, kAnybody },
-        { 253, XmlDispatchProc, kAnybody },
-        { 300, XmlTokensDispatchProc, kAnybody },
-        { 301, LoadDispatchProc, kAnybody },
-        { 400, DispatchXMLSocketNative, kAnybody },
-        { 500, SoundDispatchProc, kAnybody },
-        { 600, SelectionDispatchProc, kAnybody },
-        { 666, StageDispatchProc, kStage },
-        { 700, ColorDispatchProc, kAnybody },
-        { 800, KeyDispatchProc, kAnybody },
-        { 900, MovieClipDispatchProc, kAnybody },
-        { 901, DrawingDispatchProc, kAnybody },
-        { 1066, ClipboardDispatchProc, NativeCallers::clipboard },
-        { 1067, TextSnapshotDispatchProc, kAnybody },
-        { 1100, BitmapDataDispatchProc, kAnybody },
-        { 1101, DropShadowFilterDispatchProc, kAnybody },
-        { 1102, BlurFilterDispatchProc, kAnybody },
-        { 1103, GlowFilterDispatchProc, kAnybody },
-        { 1105, ColorTransformDispatchProc, kAnybody },
-        { 1106, TransformDispatchProc, kAnybody },
-        { 1107, BevelFilterDispatchProc, kAnybody },
-        { 1108, GradientFilterDispatchProc, kAnybody },
-        { 1109, ConvolutionFilterDispatchProc, kAnybody },
-        { 1110, ColorMatrixFilterDispatchProc, kAnybody },
-        { 1111, DisplacementMapFilterDispatchProc, kAnybody },
-        { 1112, BitmapFilterDispatchProc, kAnybody },
-        { 2107, DispatchSystemNative, kSystem },
-        { 2109, DispatchEmptyNative, kAnybody },
-        { 2150, DispatchTextRendererNative, kTextRenderer },
-        { 2151, DispatchTextRendererNative, kTextRenderer },
-        { 2198, PageSupportDispatchProc, kAnybody },
-        { 2341, ServiceChannelDispatchProc, kAnybody },
-        { 2401, AssetCacheDispatchProc, kAnybody },
-        { 2800, ActionGeneratorDispatchProc, kAnybody },
-        { 2900, TestConfigurationDispatchProc, kTestConfiguration },
-        { 2201, DispatchProductNative, kProducts },
+        { SlvmOneClass::kPropertyFlags, PropFlagsDispatchProc, kAnybody },
+        { SlvmOneClass::kSetupContext, SetupContextDispatchProc, kAnybody },
+        { SlvmOneClass::kConversion, ConversionDispatchProc, kAnybody },
+        { SlvmOneClass::kSetNative, SetNativeDispatchProc, kAnybody },
+        { SlvmOneClass::kMouse, MouseDispatchProc, kOwner },
+        { SlvmOneClass::kUpdateAfterEvent, SetRenderAfterEventFlag, kAnybody },
+        { SlvmOneClass::kCapabilities, CapabilitiesDispatchProc, kAnybody },
+        { SlvmOneClass::kSecurity, DispatchSystemSecurityNative, kAnybody },
+        { SlvmOneClass::kInputMethod, ImeDispatchProc, kInputMethod },
+        { SlvmOneClass::kPolicyFileResolver, PolicyResolverDispatchProc, kAnybody },
+        { SlvmOneClass::kGlobal, GlobalDispatchProc, kAnybody },
+        { SlvmOneClass::kObject, ObjectDispatchProc, kAnybody },
+        { SlvmOneClass::kLetterCase, LetterCaseDispatchProc, kAnybody },
+        { SlvmOneClass::kDate, DateDispatchProc, kAnybody },
+        { SlvmOneClass::kTextField, DispatchTextFieldNative, kAnybody },
+        { SlvmOneClass::kButton, ButtonDispatchProc, kAnybody },
+        { SlvmOneClass::kNumber, NumberDispatchProc, kAnybody },
+        { SlvmOneClass::kBoolean, BooleanDispatchProc, kAnybody },
+        { SlvmOneClass::kTextFormat, DispatchTextFormatNative, kAnybody },
+        { SlvmOneClass::kPrintJob, PrintJobDispatchProc, kPrinting },
+        { SlvmOneClass::kMovieClipLoader, MovieClipLoaderDispatchProc, kAnybody },
+        { SlvmOneClass::kStyleSheet, DispatchStyleSheetNative, kAnybody },
+        { SlvmOneClass::kMath, MathDispatchProc, kAnybody },
+        { SlvmOneClass::kTimer, TimerDispatchProc, kAnybody },
+        { SlvmOneClass::kString, StringDispatchProc, kAnybody },
+        { SlvmOneClass::kArray, ArrayDispatchProc, kAnybody },
+        { SlvmOneClass::kXml, XmlDispatchProc, kAnybody },
+        { SlvmOneClass::kXmlTokens, XmlTokensDispatchProc, kAnybody },
+        { SlvmOneClass::kLoadVars, LoadDispatchProc, kAnybody },
+        { SlvmOneClass::kXmlSocket, DispatchXMLSocketNative, kAnybody },
+        { SlvmOneClass::kSound, SoundDispatchProc, kAnybody },
+        { SlvmOneClass::kSelection, SelectionDispatchProc, kAnybody },
+        { SlvmOneClass::kStage, StageDispatchProc, kStage },
+        { SlvmOneClass::kColor, ColorDispatchProc, kAnybody },
+        { SlvmOneClass::kKey, KeyDispatchProc, kAnybody },
+        { SlvmOneClass::kMovieClip, MovieClipDispatchProc, kAnybody },
+        { SlvmOneClass::kDrawing, DrawingDispatchProc, kAnybody },
+        { SlvmOneClass::kClipboard, ClipboardDispatchProc, NativeCallers::clipboard },
+        { SlvmOneClass::kTextSnapshot, TextSnapshotDispatchProc, kAnybody },
+        { SlvmOneClass::kBitmapData, BitmapDataDispatchProc, kAnybody },
+        { SlvmOneClass::kDropShadowFilter, DropShadowFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kBlurFilter, BlurFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kGlowFilter, GlowFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kColorTransform, ColorTransformDispatchProc, kAnybody },
+        { SlvmOneClass::kTransform, TransformDispatchProc, kAnybody },
+        { SlvmOneClass::kBevelFilter, BevelFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kGradientFilter, GradientFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kConvolutionFilter, ConvolutionFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kColorMatrixFilter, ColorMatrixFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kDisplacementMapFilter, DisplacementMapFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kBitmapFilter, BitmapFilterDispatchProc, kAnybody },
+        { SlvmOneClass::kSystem, DispatchSystemNative, kSystem },
+        { SlvmOneClass::kEmpty, DispatchEmptyNative, kAnybody },
+        { SlvmOneClass::kTextRenderer, DispatchTextRendererNative, kTextRenderer },
+        { SlvmOneClass::kTextRendererSettings, DispatchTextRendererNative, kTextRenderer },
+        { SlvmOneClass::kPageSupport, PageSupportDispatchProc, kAnybody },
+        { SlvmOneClass::kServiceChannel, ServiceChannelDispatchProc, kAnybody },
+        { SlvmOneClass::kAssetCache, AssetCacheDispatchProc, kAnybody },
+        { SlvmOneClass::kActionGenerator, ActionGeneratorDispatchProc, kAnybody },
+        { SlvmOneClass::kTestConfiguration, TestConfigurationDispatchProc, kTestConfiguration },
+        { SlvmOneClass::kProduct, DispatchProductNative, kProducts },
     };
     for (int i = 0; i < kClassCount; i++)
         m_entries[i] = { kNumbers[i], DoNothing };
     for (const auto& own : kOwnClasses)
-        SetNativeClass(own.classNumber, own.procedure, own.callers);
+        SetNativeClass(own.number, own.procedure, own.callers);
 }
 
 const SlvmOneNativeTable::Entry* SlvmOneNativeTable::Find(int classNumber) const
@@ -134,10 +133,10 @@ const SlvmOneNativeTable::Entry* SlvmOneNativeTable::Find(int classNumber) const
     return entry != end && entry->classNumber == classNumber ? entry : nullptr;
 }
 
-void SlvmOneNativeTable::SetNativeClass(int classNumber, NativeRoutine procedure, MethodCallers callers)
+void SlvmOneNativeTable::SetNativeClass(SlvmOneClass::Number number, NativeRoutine procedure, MethodCallers callers)
 {
-    if (const Entry* entry = Find(classNumber))
-        m_entries[entry - m_entries] = { classNumber, procedure, callers };
+    if (const Entry* entry = Find(number))
+        m_entries[entry - m_entries] = { number, procedure, callers };
 }
 
 void CreateNativeScriptObject(CorePlayer* player, int classNumber, int method, bool constructor, ScriptValue& result)
@@ -173,8 +172,8 @@ static void SLnativeFunction(NativeCallRecord* call)
 
 void DefineNativeGlobals(CorePlayer* player, ScriptObject* global)
 {
-    constexpr int kObjectClass = 101, kObjectConstructor = 9;
-    const NativeRoutine objectProcedure = SlvmOne::Of(*player).natives.Find(kObjectClass)->procedure;
+    constexpr int kObjectConstructor = 9;
+    const NativeRoutine objectProcedure = SlvmOne::Of(*player).natives.Find(SlvmOneClass::kObject)->procedure;
     const auto define = [player, global](const ScriptValue& name, NativeRoutine routine, int method) {
         ScriptObject* function = ScriptObject::Create(player);
         function->SetNativeFunction(routine);

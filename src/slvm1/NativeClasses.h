@@ -1,6 +1,7 @@
 #pragma once
 
 #include "player/script/NativeCallers.h"
+#include "slvm1/NativeClassNumbers.h"
 #include "slvm1/ScriptValue.h"
 
 #include <cstddef>
@@ -48,11 +49,13 @@ public:
     SlvmOneNativeTable();
 
     // For classes of the folders above; before the first script runs.
-    void SetNativeClass(int classNumber, NativeRoutine procedure, MethodCallers callers);
+    void SetNativeClass(SlvmOneClass::Number number, NativeRoutine procedure, MethodCallers callers);
     const Entry* Find(int classNumber) const; // null for a number that no class has
 
 private:
-    static constexpr int kClassCount = 74;
+#define COUNT_CLASS(number, name) +1
+    static constexpr int kClassCount = 0 NATIVE_CLASSES(COUNT_CLASS);
+#undef COUNT_CLASS
 
     Entry m_entries[kClassCount]; // by ascending number
 };
@@ -68,53 +71,53 @@ void DefineNativeGlobals(CorePlayer* player, ScriptObject* global);
 // older content. Moves past it and answers the attribute.
 int SkipVersionPrefix(const char*& name);
 
-// The procedures of this folder's classes, by class number.
-void PropFlagsDispatchProc(NativeCallRecord* call);             // 1
-void SetupContextDispatchProc(NativeCallRecord* call);          // 2
-void ConversionDispatchProc(NativeCallRecord* call);            // 3
-void SetNativeDispatchProc(NativeCallRecord* call);             // 4
-void MouseDispatchProc(NativeCallRecord* call);                 // 5
-void ImeDispatchProc(NativeCallRecord* call);                   // 13
-void PolicyResolverDispatchProc(NativeCallRecord* call);        // 15
-void GlobalDispatchProc(NativeCallRecord* call);                // 100
-void ObjectDispatchProc(NativeCallRecord* call);                // 101
-void LetterCaseDispatchProc(NativeCallRecord* call);            // 102
-void DateDispatchProc(NativeCallRecord* call);                  // 103
-void ButtonDispatchProc(NativeCallRecord* call);                // 105
-void NumberDispatchProc(NativeCallRecord* call);                // 106
-void BooleanDispatchProc(NativeCallRecord* call);               // 107
-void PrintJobDispatchProc(NativeCallRecord* call);              // 111
-void MovieClipLoaderDispatchProc(NativeCallRecord* call);       // 112
-void MathDispatchProc(NativeCallRecord* call);                  // 200
-void TimerDispatchProc(NativeCallRecord* call);                 // 250
-void StringDispatchProc(NativeCallRecord* call);                // 251
-void ArrayDispatchProc(NativeCallRecord* call);                 // 252
-void XmlDispatchProc(NativeCallRecord* call);                   // 253
-void XmlTokensDispatchProc(NativeCallRecord* call);             // 300
-void LoadDispatchProc(NativeCallRecord* call);                  // 301
-void SoundDispatchProc(NativeCallRecord* call);                 // 500
-void SelectionDispatchProc(NativeCallRecord* call);             // 600
-void StageDispatchProc(NativeCallRecord* call);                 // 666
-void ColorDispatchProc(NativeCallRecord* call);                 // 700
-void KeyDispatchProc(NativeCallRecord* call);                   // 800
-void MovieClipDispatchProc(NativeCallRecord* call);             // 900
-void DrawingDispatchProc(NativeCallRecord* call);               // 901
-void ClipboardDispatchProc(NativeCallRecord* call);             // 1066
-void TextSnapshotDispatchProc(NativeCallRecord* call);          // 1067
-void BitmapDataDispatchProc(NativeCallRecord* call);            // 1100
-void DropShadowFilterDispatchProc(NativeCallRecord* call);      // 1101
-void BlurFilterDispatchProc(NativeCallRecord* call);            // 1102
-void GlowFilterDispatchProc(NativeCallRecord* call);            // 1103
-void ColorTransformDispatchProc(NativeCallRecord* call);        // 1105
-void TransformDispatchProc(NativeCallRecord* call);             // 1106
-void BevelFilterDispatchProc(NativeCallRecord* call);           // 1107
-void GradientFilterDispatchProc(NativeCallRecord* call);        // 1108
-void ConvolutionFilterDispatchProc(NativeCallRecord* call);     // 1109
-void ColorMatrixFilterDispatchProc(NativeCallRecord* call);     // 1110
-void DisplacementMapFilterDispatchProc(NativeCallRecord* call); // 1111
-void BitmapFilterDispatchProc(NativeCallRecord* call);          // 1112
-void PageSupportDispatchProc(NativeCallRecord* call);           // 2198
-void ServiceChannelDispatchProc(NativeCallRecord* call);        // 2341
-void AssetCacheDispatchProc(NativeCallRecord* call);            // 2401
-void ActionGeneratorDispatchProc(NativeCallRecord* call);       // 2800
-void TestConfigurationDispatchProc(NativeCallRecord* call);     // 2900
+// The procedures of this folder's classes.
+void PropFlagsDispatchProc(NativeCallRecord* call);
+void SetupContextDispatchProc(NativeCallRecord* call);
+void ConversionDispatchProc(NativeCallRecord* call);
+void SetNativeDispatchProc(NativeCallRecord* call);
+void MouseDispatchProc(NativeCallRecord* call);
+void ImeDispatchProc(NativeCallRecord* call);
+void PolicyResolverDispatchProc(NativeCallRecord* call);
+void GlobalDispatchProc(NativeCallRecord* call);
+void ObjectDispatchProc(NativeCallRecord* call);
+void LetterCaseDispatchProc(NativeCallRecord* call);
+void DateDispatchProc(NativeCallRecord* call);
+void ButtonDispatchProc(NativeCallRecord* call);
+void NumberDispatchProc(NativeCallRecord* call);
+void BooleanDispatchProc(NativeCallRecord* call);
+void PrintJobDispatchProc(NativeCallRecord* call);
+void MovieClipLoaderDispatchProc(NativeCallRecord* call);
+void MathDispatchProc(NativeCallRecord* call);
+void TimerDispatchProc(NativeCallRecord* call);
+void StringDispatchProc(NativeCallRecord* call);
+void ArrayDispatchProc(NativeCallRecord* call);
+void XmlDispatchProc(NativeCallRecord* call);
+void XmlTokensDispatchProc(NativeCallRecord* call);
+void LoadDispatchProc(NativeCallRecord* call);
+void SoundDispatchProc(NativeCallRecord* call);
+void SelectionDispatchProc(NativeCallRecord* call);
+void StageDispatchProc(NativeCallRecord* call);
+void ColorDispatchProc(NativeCallRecord* call);
+void KeyDispatchProc(NativeCallRecord* call);
+void MovieClipDispatchProc(NativeCallRecord* call);
+void DrawingDispatchProc(NativeCallRecord* call);
+void ClipboardDispatchProc(NativeCallRecord* call);
+void TextSnapshotDispatchProc(NativeCallRecord* call);
+void BitmapDataDispatchProc(NativeCallRecord* call);
+void DropShadowFilterDispatchProc(NativeCallRecord* call);
+void BlurFilterDispatchProc(NativeCallRecord* call);
+void GlowFilterDispatchProc(NativeCallRecord* call);
+void ColorTransformDispatchProc(NativeCallRecord* call);
+void TransformDispatchProc(NativeCallRecord* call);
+void BevelFilterDispatchProc(NativeCallRecord* call);
+void GradientFilterDispatchProc(NativeCallRecord* call);
+void ConvolutionFilterDispatchProc(NativeCallRecord* call);
+void ColorMatrixFilterDispatchProc(NativeCallRecord* call);
+void DisplacementMapFilterDispatchProc(NativeCallRecord* call);
+void BitmapFilterDispatchProc(NativeCallRecord* call);
+void PageSupportDispatchProc(NativeCallRecord* call);
+void ServiceChannelDispatchProc(NativeCallRecord* call);
+void AssetCacheDispatchProc(NativeCallRecord* call);
+void ActionGeneratorDispatchProc(NativeCallRecord* call);
+void TestConfigurationDispatchProc(NativeCallRecord* call);

@@ -1,4 +1,4 @@
-// Object and Function (class 101).
+// Object and Function (SlvmOneClass::kObject).
 
 #include "memory/CStrings.h"
 #include "player/script/ScriptCalls.h"

@@ -1,4 +1,4 @@
-// PrintJob (class 111).
+// PrintJob (SlvmOneClass::kPrintJob).
 
 #include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"

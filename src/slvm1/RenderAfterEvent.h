@@ -2,6 +2,6 @@
 
 struct NativeCallRecord;
 
-// The native side of updateAfterEvent (class 9): the event that runs the script now is
+// The native side of updateAfterEvent (SlvmOneClass::kUpdateAfterEvent): the event that runs the script now is
 // followed by a picture at once, not only with the next frame.
 void SetRenderAfterEventFlag(NativeCallRecord* call);

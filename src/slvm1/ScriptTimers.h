@@ -78,5 +78,5 @@ private:
     bool m_firing = false;
 };
 
-// setInterval 0, clearInterval and clearTimeout 1, setTimeout 2 (class 250)
+// setInterval 0, clearInterval and clearTimeout 1, setTimeout 2 (SlvmOneClass::kTimer)
 void TimerDispatchProc(NativeCallRecord* call);

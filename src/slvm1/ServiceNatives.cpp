@@ -15,7 +15,7 @@
 
 #include <cstring>
 
-// System.security.PolicyFileResolver (class 15). resolve(url): onResolveSuccess or
+// System.security.PolicyFileResolver (SlvmOneClass::kPolicyFileResolver). resolve(url): onResolveSuccess or
 // onResolveFailure comes later.
 void PolicyResolverDispatchProc(NativeCallRecord* call)
 {
@@ -71,7 +71,7 @@ void XmlTokensDispatchProc(NativeCallRecord* call)
     call->result = player.values.MakeNumberValue(result == XMLTextParser::kEnd ? 0 : result);
 }
 
-// RemoteLSOUsage (class 2198)
+// RemoteLSOUsage (SlvmOneClass::kPageSupport)
 void PageSupportDispatchProc(NativeCallRecord* call)
 {
     constexpr int kGetUrlPageSupport = 101;
@@ -83,7 +83,7 @@ void PageSupportDispatchProc(NativeCallRecord* call)
     call->result = ScriptValue::FromBoolean(!player.rules.LookupURLSecurityContext(nullptr, found));
 }
 
-// AssetCache (class 2401), for the player's own content only.
+// AssetCache (SlvmOneClass::kAssetCache), for the player's own content only.
 void AssetCacheDispatchProc(NativeCallRecord* call)
 {
     enum : int { kPurge = 206, kGetDiskUsage };

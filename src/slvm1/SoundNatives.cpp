@@ -1,4 +1,4 @@
-// Sound (class 500).
+// Sound (SlvmOneClass::kSound).
 
 #include "display/CharacterDef.h"
 #include "host/runtime/ByteBuffer.h"

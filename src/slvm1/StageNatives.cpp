@@ -1,4 +1,5 @@
-// Stage (class 666), TextSnapshot (class 1067) and System.setClipboard (class 1066).
+// Stage (SlvmOneClass::kStage), TextSnapshot (SlvmOneClass::kTextSnapshot) and System.setClipboard
+// (SlvmOneClass::kClipboard).
 
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"

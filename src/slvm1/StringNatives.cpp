@@ -1,4 +1,4 @@
-// String (class 251).
+// String (SlvmOneClass::kString).
 
 #include "memory/Numbers.h"
 #include "memory/ScriptString.h"

@@ -30,7 +30,7 @@ static void DoAction(CorePlayer& player, const ScriptValue& action)
             player.values.ToNumber(member("stageY")), player.values.ToInteger(member("delta")));
 }
 
-// zyrel.automation.ActionGenerator (class 2800)
+// zyrel.automation.ActionGenerator (SlvmOneClass::kActionGenerator)
 void ActionGeneratorDispatchProc(NativeCallRecord* call)
 {
     enum : int { kGenerateAction, kGenerateActions, kValueOf, kToString };
@@ -54,7 +54,7 @@ void ActionGeneratorDispatchProc(NativeCallRecord* call)
     }
 }
 
-// zyrel.automation.Configuration (class 2900). There is no configuration of devices.
+// zyrel.automation.Configuration (SlvmOneClass::kTestConfiguration). There is no configuration of devices.
 void TestConfigurationDispatchProc(NativeCallRecord* call)
 {
     enum : int { kGetTestConfiguration, kGetDeviceConfiguration, kValueOf = 3, kToString };

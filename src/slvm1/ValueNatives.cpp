@@ -19,7 +19,7 @@ static ScriptValue MakeText(const NativeCallRecord* call, const char* text)
     return call->player->values.MakeStringForVersion(text, call->player->GetSwfVersion());
 }
 
-// ---- Numbers (class 106) and booleans (class 107)
+// ---- Numbers (SlvmOneClass::kNumber) and booleans (SlvmOneClass::kBoolean)
 
 static ScriptValue NumberText(const NativeCallRecord* call, double number, int radix)
 {
@@ -78,7 +78,7 @@ void BooleanDispatchProc(NativeCallRecord* call)
         call->result = MakeText(call, value ? "true" : "false");
 }
 
-// ---- Math, isNaN and isFinite (class 200)
+// ---- Math, isNaN and isFinite (SlvmOneClass::kMath)
 
 void MathDispatchProc(NativeCallRecord* call)
 {
@@ -176,7 +176,7 @@ void MathDispatchProc(NativeCallRecord* call)
     call->result = player.values.MakeNumberValue(result);
 }
 
-// ---- escape, unescape, parseInt, parseFloat, trace (class 100)
+// ---- escape, unescape, parseInt, parseFloat, trace (SlvmOneClass::kGlobal)
 
 static double ParseInt(const NativeCallRecord* call, const char* text)
 {
@@ -255,7 +255,7 @@ void GlobalDispatchProc(NativeCallRecord* call)
     FixedFree(text);
 }
 
-// ---- Conversions that only SLnative reaches (class 3)
+// ---- Conversions that only SLnative reaches (SlvmOneClass::kConversion)
 
 void ConversionDispatchProc(NativeCallRecord* call)
 {
@@ -288,7 +288,7 @@ void ConversionDispatchProc(NativeCallRecord* call)
     }
 }
 
-// ---- Letter case of 8-bit texts (class 102)
+// ---- Letter case of 8-bit texts (SlvmOneClass::kLetterCase)
 
 static int SequenceLength(uint8_t lead, bool isUtf8)
 {

@@ -1,4 +1,4 @@
-// XMLNode, XML and the constructor of LoadVars (class 253).
+// XMLNode, XML and the constructor of LoadVars (SlvmOneClass::kXml).
 
 #include "slvm1/XmlNatives.h"
 #include "player/script/ScriptValues.h"

@@ -1,4 +1,4 @@
-// TextField (class 104): text fields as objects of SL1 and SL2 content.
+// TextField (SlvmOneClass::kTextField): text fields as objects of SL1 and SL2 content.
 
 #include "text/FieldNatives.h"
 

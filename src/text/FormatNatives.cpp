@@ -1,4 +1,4 @@
-// TextFormat (class 110): formats as objects of SL1 and SL2 content.
+// TextFormat (SlvmOneClass::kTextFormat): formats as objects of SL1 and SL2 content.
 
 #include "player/CorePlayer.h"
 #include "player/script/ScriptClasses.h"
@@ -15,8 +15,7 @@
 
 namespace {
 
-constexpr int kFormatKind = 43; // of objects, for BecomeNative; no other class may have it
-constexpr int kFormatClass = 110;
+constexpr int kFormatKind = 43;    // of objects, for BecomeNative; no other class may have it
 constexpr int kGetTextExtent = 43; // its method
 
 using Data = TextFormatData;
@@ -178,7 +177,7 @@ TextFormatData* BecomeFormat(ScriptObject* object, int version)
     if (version >= 8)
         object->AddNativeProperties(kNewNames, DispatchTextFormatNative, 2 * kOldCount + 1);
     ScriptValue function;
-    CreateNativeScriptObject(object->GetPlayer(), kFormatClass, kGetTextExtent, false, function);
+    CreateNativeScriptObject(object->GetPlayer(), SlvmOneClass::kTextFormat, kGetTextExtent, false, function);
     object->SetMemberByName("getTextExtent", function, kDontEnum);
     return data;
 }

@@ -3,6 +3,6 @@
 class ScriptObject;
 struct NativeCallRecord;
 
-// The native side of Camera (class 2102).
+// The native side of Camera (SlvmOneClass::kCamera).
 void DispatchCameraNative(NativeCallRecord* call);
 void AddCameraProperties(ScriptObject* camera); // to its prototype, once

@@ -27,7 +27,7 @@ void CameraRegistry::Attach(CorePlayer& player)
 {
     player.cameras = new CameraRegistry(player);
     player.settings->devices = player.cameras;
-    SlvmOne::Of(player).natives.SetNativeClass(2102, DispatchCameraNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kCamera, DispatchCameraNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::cameras, ServiceAll);
 }
 

@@ -19,7 +19,8 @@
 void MicrophoneRegistry::Attach(CorePlayer& player)
 {
     player.microphones = new MicrophoneRegistry(player);
-    SlvmOne::Of(player).natives.SetNativeClass(2104, DispatchMicrophoneNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(
+        SlvmOneClass::kMicrophone, DispatchMicrophoneNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::microphones, ServiceAll);
 }
 

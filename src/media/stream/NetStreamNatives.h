@@ -5,7 +5,7 @@ class NetStream;
 class SObject;
 struct NativeCallRecord;
 
-// The native sides of NetStream (class 2101) and of Video (667).
+// The native sides of NetStream (SlvmOneClass::kNetStream) and of Video (SlvmOneClass::kVideo).
 void DispatchNetStreamNative(NativeCallRecord* call);
 void DispatchVideoNative(NativeCallRecord* call);
 

@@ -21,8 +21,8 @@ void NetStreams::Attach(CorePlayer& player)
 {
     new NetStreams(player);
     SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
-    natives.SetNativeClass(2101, DispatchNetStreamNative, NativeCallers::anybody);
-    natives.SetNativeClass(667, DispatchVideoNative, NativeCallers::anybody);
+    natives.SetNativeClass(SlvmOneClass::kNetStream, DispatchNetStreamNative, NativeCallers::anybody);
+    natives.SetNativeClass(SlvmOneClass::kVideo, DispatchVideoNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::streams, ServiceAll);
 }
 

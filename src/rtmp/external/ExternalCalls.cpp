@@ -62,7 +62,8 @@ ExternalCallback::ExternalCallback(CorePlayer& player, const std::string& name)
 void ExternalCalls::Attach(CorePlayer& player)
 {
     new ExternalCalls(player);
-    SlvmOne::Of(player).natives.SetNativeClass(14, DispatchExternalInterfaceNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(
+        SlvmOneClass::kExternalInterface, DispatchExternalInterfaceNative, NativeCallers::anybody);
     player.movies.AddUnloadService(OnUnload);
 }
 

@@ -45,8 +45,8 @@ void FileReferenceService::Attach(CorePlayer& player)
     player.fileReferences = new FileReferenceService(player);
     SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
     static constexpr MethodCallers::Method kDialogs[] = { { 0, NativeCallers::dialog }, { 2, NativeCallers::dialog } };
-    natives.SetNativeClass(2204, DispatchFileReferenceNative, kDialogs);
-    natives.SetNativeClass(2205, DispatchFileReferenceListNative, kDialogs);
+    natives.SetNativeClass(SlvmOneClass::kFileReference, DispatchFileReferenceNative, kDialogs);
+    natives.SetNativeClass(SlvmOneClass::kFileReferenceList, DispatchFileReferenceListNative, kDialogs);
     player.frames.AddFrameService(FramePhase::tick, FrameService::files, ServiceAll);
     if (NetStreams* const streams = NetStreams::Of(player))
         streams->saveLocations = player.fileReferences;

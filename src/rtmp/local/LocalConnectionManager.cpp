@@ -26,7 +26,8 @@ void LocalConnectionManager::ReleaseHandle::operator()(MovieHandle* handle) cons
 
 void LocalConnectionManager::Attach(CorePlayer& player)
 {
-    SlvmOne::Of(player).natives.SetNativeClass(2200, DispatchLocalConnectionNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(
+        SlvmOneClass::kLocalConnection, DispatchLocalConnectionNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::localConnections, ServiceAll);
     player.movies.AddUnloadService(OnUnload);
 }

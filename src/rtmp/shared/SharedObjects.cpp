@@ -19,7 +19,8 @@ static SharedObjects* s_first;
 void SharedObjects::Attach(CorePlayer& player)
 {
     new SharedObjects(player);
-    SlvmOne::Of(player).natives.SetNativeClass(2106, DispatchSharedObjectNative, NativeCallers::anybody);
+    SlvmOne::Of(player).natives.SetNativeClass(
+        SlvmOneClass::kSharedObject, DispatchSharedObjectNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::sharedObjects, ServiceAll);
     player.movies.AddUnloadService(OnUnload);
 }

@@ -13,7 +13,6 @@
 
 #include <cstring>
 
-static constexpr int kPeerClass = 2100;
 static constexpr uint32_t kConnect = 300; // of the peer: tells failures apart
 
 // The peer isn't made by the older machine's constructor: its content could have put another
@@ -32,7 +31,7 @@ NetConnectionObject::NetConnectionObject(ScriptVTable* vtable, VMObject* prototy
         return;
     constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
     (new (player()->collector, kFlags) ScriptNetConnectionCore(player(), peer, this))->Join();
-    setPeer(peer, kPeerClass);
+    setPeer(peer, SlvmOneClass::kNetConnection);
 }
 
 bool NetConnectionObject::gcTrace(Collector* collector, uint32_t cursor)

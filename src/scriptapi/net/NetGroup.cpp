@@ -9,8 +9,6 @@
 #include "scriptapi/net/ScriptNetGroupCore.h"
 #include "vm/String.h"
 
-static constexpr int kPeerClass = 2108;
-
 String* NetGroupObject::text(const std::string& latin1)
 {
     return core()->newStringLatin1(latin1.data(), int(latin1.size()));
@@ -31,7 +29,7 @@ void NetGroupObject::ctor(NetConnectionObject* connection, String* groupspec)
         return ScriptNetGroupCore::Create(connection->connectionCore(), peer, specifier, this) != nullptr;
     }();
     if (isMade)
-        setPeer(peer, kPeerClass);
+        setPeer(peer, SlvmOneClass::kNetGroup);
 }
 
 NetGroupCore& NetGroupObject::requireGroup()

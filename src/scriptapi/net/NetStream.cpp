@@ -24,7 +24,6 @@
 #include <cstring>
 #include <iterator>
 
-static constexpr int kPeerClass = 2101;
 static constexpr uint32_t kSetStreamId = 201; // of the peer
 static constexpr uint32_t kCall = 202;
 
@@ -66,7 +65,7 @@ void NetStreamObject::ctor(NetConnectionObject* connection, String* peerID)
     ScriptObject* const peer = ScriptObject::Create(player());
     ScriptNetStream* const made = ScriptNetStream::Create(connection->connectionCore(), peer, this);
     if (made)
-        setPeer(peer, kPeerClass);
+        setPeer(peer, SlvmOneClass::kNetStream);
     const bool isJoined = [&] {
         return !made || (peerID ? made->JoinPeers(Utf8StringCopy(peerID).c_str()) : !made->Connection()->Bridge());
     }();

@@ -35,14 +35,14 @@ bool PeerDispatcherObject::gcTrace(Collector* collector, uint32_t cursor)
     return EventDispatcherObject::gcTrace(collector, cursor);
 }
 
-void PeerDispatcherObject::setPeer(ScriptObject* peer, int classNumber)
+void PeerDispatcherObject::setPeer(ScriptObject* peer, SlvmOneClass::Number number)
 {
     m_peer = peer;
-    m_peerClass = classNumber;
+    m_peerClass = number;
 }
 
 void PeerDispatcherObject::createPeer(
-    const char* className, int classNumber, const Atom* arguments, int count, const char* holder)
+    const char* className, SlvmOneClass::Number number, const Atom* arguments, int count, const char* holder)
 {
     CorePlayer& core = *player();
     // The last one goes on the stack first. Conversions may raise an error, so they come before.
@@ -65,7 +65,7 @@ void PeerDispatcherObject::createPeer(
     core.calls.CallMethodByName(owner, static_cast<ScriptThread*>(creatorContext()->movie()), className, count, true);
     core.machine.DoActions(true);
     const ScriptValue made = core.machine.operands.Pop();
-    setPeer(made.IsObject() ? made.GetObject() : nullptr, classNumber);
+    setPeer(made.IsObject() ? made.GetObject() : nullptr, number);
 }
 
 void PeerDispatcherObject::setPeerProperty(const char* name, Atom value)

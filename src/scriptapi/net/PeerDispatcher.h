@@ -1,6 +1,7 @@
 #pragma once
 
 #include "scriptapi/events/EventDispatcher.h"
+#include "slvm1/NativeClassNumbers.h"
 #include "vmglue/ValueConversion.h"
 
 class ArrayObject;
@@ -18,9 +19,9 @@ public:
     ScriptObject* oldPeer() const override { return m_peer; }
 
     // Runs the constructor of that name, which stands in _global or in a member of it.
-    void createPeer(
-        const char* className, int classNumber, const Atom* arguments, int count, const char* holder = nullptr);
-    void setPeer(ScriptObject* peer, int classNumber);
+    void createPeer(const char* className, SlvmOneClass::Number number, const Atom* arguments, int count,
+        const char* holder = nullptr);
+    void setPeer(ScriptObject* peer, SlvmOneClass::Number number);
     void setPeerProperty(const char* name, Atom value);
 
     // --- Natives
@@ -47,5 +48,5 @@ private:
     bool sendNetStatus(Atom info);
 
     CountedPointer<ScriptObject> m_peer;
-    int m_peerClass = -1;
+    int m_peerClass = -1; // a SlvmOneClass
 };

@@ -14,7 +14,6 @@
 
 #include <algorithm>
 
-static constexpr int kPeerClass = 2106;
 static constexpr int kNoNetworking = 2;
 
 SharedObjectObject::SharedObjectObject(ScriptVTable* vtable, VMObject* prototype)
@@ -116,7 +115,7 @@ SharedObjectObject* SharedObjectClass::findOrMake(const SharedObjectPlace& place
     ScriptObject* const peer = ScriptObject::Create(player());
     if (!peer->BecomeNative(ScriptObject::kSharedObject, nullptr, nullptr))
         return nullptr;
-    object->setPeer(peer, kPeerClass);
+    object->setPeer(peer, SlvmOneClass::kSharedObject);
     constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
     objects->Add(new (player()->collector, kFlags) ScriptSharedObjectCore(player(), peer, place.name, object), place);
     return object;

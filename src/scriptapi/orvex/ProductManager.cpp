@@ -39,11 +39,10 @@ bool ProductManagerObject::gcTrace(Collector* collector, uint32_t cursor)
 
 void ProductManagerObject::ctor(String* name, bool isShared, FunctionObject* onStatus)
 {
-    constexpr int kProductClass = 2201;
     m_name = name ? name : core()->internCString("davazerero");
     m_isShared = isShared;
     const Atom arguments[] = { Atom::Of(m_name.get()) };
-    createPeer("Product", kProductClass, arguments, 1, "System");
+    createPeer("Product", SlvmOneClass::kProduct, arguments, 1, "System");
     if (!oldPeer())
         return;
     setPeerProperty(kListener, Atom::Of(onStatus));
