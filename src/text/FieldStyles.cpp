@@ -12,8 +12,6 @@
 #include "text/FormatObjects.h"
 #include "text/RichEditOperation.h"
 
-static constexpr int kStyleSheetKind = 44; // of objects, for BecomeNative; no other class may have it
-
 void RichEdit::SetStyleSheet(CountedGCObject* sheet)
 {
     if (sheet == m_styleSheet)
@@ -98,7 +96,7 @@ void DispatchStyleSheetNative(NativeCallRecord* call)
     ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
     if (call->method == kConstructor) {
         if (object && call->constructing)
-            object->BecomeNative(kStyleSheetKind, nullptr, nullptr);
+            object->BecomeNative(ScriptObject::kStyleSheet, nullptr, nullptr);
         return;
     }
     if (call->method == kUpdate) {

@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr int kFormatKind = 43;    // of objects, for BecomeNative; no other class may have it
 constexpr int kGetTextExtent = 43; // its method
 
 using Data = TextFormatData;
@@ -171,7 +170,8 @@ void Set(CorePlayer& player, Data& data, int index, const ScriptValue& value, in
 TextFormatData* BecomeFormat(ScriptObject* object, int version)
 {
     auto* const data = new TextFormatData;
-    if (!object->BecomeNative(kFormatKind, data, [](void* each) { delete static_cast<TextFormatData*>(each); }))
+    if (!object->BecomeNative(
+            ScriptObject::kTextFormat, data, [](void* each) { delete static_cast<TextFormatData*>(each); }))
         return nullptr;
     object->AddNativeProperties(kNames, DispatchTextFormatNative, 1);
     if (version >= 8)
@@ -186,7 +186,7 @@ TextFormatData* BecomeFormat(ScriptObject* object, int version)
 
 TextFormatData* FormatOf(ScriptObject* object)
 {
-    return object && object->GetKind() == kFormatKind ? object->NativeDataAs<TextFormatData>() : nullptr;
+    return object && object->GetKind() == ScriptObject::kTextFormat ? object->NativeDataAs<TextFormatData>() : nullptr;
 }
 
 TextFormatData* NewFormatObject(NativeCallRecord* call)

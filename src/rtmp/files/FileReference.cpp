@@ -8,7 +8,6 @@
 #include "player/DeferredDeleteList.h"
 #include "player/StreamRegistry.h"
 #include "player/script/ScriptObject.h"
-#include "rtmp/NativeKinds.h"
 #include "rtmp/files/FileFetch.h"
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/files/FileUpload.h"
@@ -54,7 +53,7 @@ struct FileReference::Task final : public FixedObject, public RegisteredStream {
 
 FileReference* FileReference::Of(const ScriptObject* object)
 {
-    const bool isFile = object && object->GetKind() == kFileReferenceKind;
+    const bool isFile = object && object->GetKind() == ScriptObject::kFileReference;
     return isFile ? object->NativeDataAs<FileReference>() : nullptr;
 }
 

@@ -5,7 +5,6 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
-#include "rtmp/NativeKinds.h"
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/files/FileUpload.h"
 #include "rtmp/files/FileWork.h"
@@ -42,7 +41,7 @@ public:
         if (FileReference* const file = Of(object))
             return file;
         if (!object || object->GetKind() != ScriptObject::kPlain
-            || !object->BecomeNative(kFileReferenceKind, nullptr, nullptr))
+            || !object->BecomeNative(ScriptObject::kFileReference, nullptr, nullptr))
             return nullptr;
         auto* const file = new (player.collector, kFlags) OldFileReference(player, object, movie);
         object->SetNativeObject(file);

@@ -5,7 +5,6 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
-#include "rtmp/NativeKinds.h"
 #include "rtmp/local/LocalConnectionManager.h"
 #include "slvm1/Amf0Serializer.h"
 #include "slvm1/NativeArguments.h"
@@ -138,8 +137,8 @@ LocalConnectionCore* CoreOf(NativeCallRecord* call)
     ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
     if (!object)
         return nullptr;
-    if (object->GetKind() != kLocalConnectionKind) {
-        if (call->method != kConstruct || !object->BecomeNative(kLocalConnectionKind, nullptr, nullptr))
+    if (object->GetKind() != ScriptObject::kLocalConnection) {
+        if (call->method != kConstruct || !object->BecomeNative(ScriptObject::kLocalConnection, nullptr, nullptr))
             return nullptr;
         constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
         object->SetNativeObject(new (call->player->collector, kFlags) LocalConnectionCore(call->player, object));

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr int kCaptureKind = 42; // of objects, for BecomeNative
 constexpr int kHiddenMember = 7;
 constexpr char kListener[] = "_listener", kMethod[] = "_method";
 
@@ -130,7 +129,7 @@ bool CaptureStages(CorePlayer& player)
             wanted[count++] = each->object;
     }
     for (int i = 0; i < count; i++) {
-        if (wanted[i]->GetKind() != kCaptureKind) // a listener made something else of it
+        if (wanted[i]->GetKind() != ScriptObject::kStageCapture) // a listener made something else of it
             continue;
         if (auto* const capture = wanted[i]->NativeDataAs<StageCapture>(); capture->IsWanted())
             Capture(player, *capture);
@@ -161,7 +160,7 @@ void StageCaptureDispatchProc(NativeCallRecord* call)
     if (call->method == kConstruct) {
         ScriptObject* const object = call->constructing ? player.values.ToObject(call->thisValue) : nullptr;
         if (object)
-            object->BecomeNative(kCaptureKind, new StageCapture(object),
+            object->BecomeNative(ScriptObject::kStageCapture, new StageCapture(object),
                 [](void* capture) { delete static_cast<StageCapture*>(capture); });
         return;
     }
@@ -173,7 +172,7 @@ void StageCaptureDispatchProc(NativeCallRecord* call)
         call->result = player.values.MakeString("[StageCapture]");
         return;
     }
-    ScriptObject* const object = ThisOfKind(call, kCaptureKind);
+    ScriptObject* const object = ThisOfKind(call, ScriptObject::kStageCapture);
     if (!object || !player.globals->testAutomation)
         return;
     StageCapture& capture = *object->NativeDataAs<StageCapture>();

@@ -6,7 +6,6 @@
 #include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
-#include "rtmp/NativeKinds.h"
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/files/FileUpload.h"
 #include "rtmp/files/FileWork.h"
@@ -85,7 +84,7 @@ FileReferenceObject::FileReferenceObject(ScriptVTable* vtable, VMObject* prototy
     ScriptThread* const movie = creatorContext() ? creatorContext()->movie() : nullptr;
     m_file = new (core()->collector, kFlags) Reference(this, movie);
     ScriptObject* const peer = ScriptObject::Create(player());
-    peer->BecomeNative(kFileReferenceKind, nullptr, nullptr);
+    peer->BecomeNative(ScriptObject::kFileReference, nullptr, nullptr);
     peer->SetNativeObject(static_cast<FileReference*>(m_file));
     m_peer = peer;
 }
