@@ -1,5 +1,7 @@
 #include "config/Amf3Scan.h"
 
+#include "memory/AmfMarkers.h"
+
 namespace {
 
 // Remembers its first failure; nothing is read after it.
@@ -180,40 +182,39 @@ void ValueScanner::SkipValue(int depth)
         return;
     }
     uint32_t ignored;
-    const uint8_t marker = ReadByte();
-    switch (marker) {
-    case 0x00: // undefined, null, false, true
-    case 0x01:
-    case 0x02:
-    case 0x03:
+    switch (Amf3Marker(ReadByte())) {
+    case Amf3Marker::Undefined:
+    case Amf3Marker::Null:
+    case Amf3Marker::False:
+    case Amf3Marker::True:
         return;
-    case 0x04: // integer
+    case Amf3Marker::Integer:
         ReadNumber();
         return;
-    case 0x05: // double
+    case Amf3Marker::Double:
         Skip(8);
         return;
-    case 0x06: // text, XML, bytes
-    case 0x07:
-    case 0x0B:
-    case 0x0C:
+    case Amf3Marker::String:
+    case Amf3Marker::XMLDocument:
+    case Amf3Marker::XML:
+    case Amf3Marker::ByteArray:
         return SkipItems(1, false);
-    case 0x08: // date
+    case Amf3Marker::Date:
         if (ReadCount(ignored))
             Skip(8);
         return;
-    case 0x09:
+    case Amf3Marker::Array:
         return SkipArray(depth);
-    case 0x0A:
+    case Amf3Marker::Object:
         return SkipObject(depth);
-    case 0x0D: // vectors of numbers
-    case 0x0E:
+    case Amf3Marker::VectorInt:
+    case Amf3Marker::VectorUint:
         return SkipItems(4, true);
-    case 0x0F:
+    case Amf3Marker::VectorDouble:
         return SkipItems(8, true);
-    case 0x10:
+    case Amf3Marker::VectorObject:
         return SkipVector(depth);
-    case 0x11:
+    case Amf3Marker::Dictionary:
         return SkipDictionary(depth);
     default:
         Fail(ScanResult::broken);

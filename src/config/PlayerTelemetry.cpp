@@ -8,6 +8,7 @@
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 
+#include "memory/AmfMarkers.h"
 #include "windows.h"
 
 #include <algorithm>
@@ -87,8 +88,6 @@ bool PlayerTelemetry::MayWrite(const char* name, bool fromScript) const
         && PassesFilter(name, m_player.globals->config.telemetryFilter.Text());
 }
 
-enum Amf3Marker : uint8_t { kUndefined, kNull, kFalse, kTrue, kInteger, kDouble, kString };
-
 static void AppendNumber(uint32_t value, SerialStream& out) // of 29 bits
 {
     if (value >= 1 << 21) {
@@ -108,14 +107,14 @@ static void AppendNumber(uint32_t value, SerialStream& out) // of 29 bits
 static void AppendString(const char* text, SerialStream& out)
 {
     const uint32_t length = uint32_t(std::min<size_t>(strlen(text), kLargestValue));
-    out.WriteByte(kString);
+    out.WriteByte(uint8_t(Amf3Marker::String));
     AppendNumber(length << 1 | 1, out);
     out.WriteBytes(text, length);
 }
 
 static void AppendDouble(double value, SerialStream& out)
 {
-    out.WriteByte(kDouble);
+    out.WriteByte(uint8_t(Amf3Marker::Double));
     out.WriteDouble(value);
 }
 
@@ -123,13 +122,13 @@ bool PlayerTelemetry::AppendValue(Atom value, SerialStream& out)
 {
     switch (value.kind()) {
     case AtomKind::Undefined:
-        out.WriteByte(kUndefined);
+        out.WriteByte(uint8_t(Amf3Marker::Undefined));
         return true;
     case AtomKind::Boolean:
-        out.WriteByte(value.word >> 3 ? kTrue : kFalse);
+        out.WriteByte(uint8_t(value.word >> 3 ? Amf3Marker::True : Amf3Marker::False));
         return true;
     case AtomKind::Int:
-        out.WriteByte(kInteger);
+        out.WriteByte(uint8_t(Amf3Marker::Integer));
         AppendNumber(value.word >> 3, out);
         return true;
     case AtomKind::Double:
@@ -138,7 +137,7 @@ bool PlayerTelemetry::AppendValue(Atom value, SerialStream& out)
     default:
         if (!value.isNull())
             return hooks->WriteValue(value, out);
-        out.WriteByte(kNull);
+        out.WriteByte(uint8_t(Amf3Marker::Null));
         return true;
     }
 }
@@ -266,7 +265,7 @@ static bool ReadText(const uint8_t* value, size_t length, CharString& out)
     const uint8_t* header = value + 1;
     while (*header & 0x80)
         header++;
-    if (*value != kString || !(*header & 1))
+    if (*value != uint8_t(Amf3Marker::String) || !(*header & 1))
         return false;
     out.Assign(reinterpret_cast<const char*>(header + 1), int(end - header - 1));
     return true;
@@ -281,7 +280,8 @@ bool PlayerTelemetry::RunCommands()
         const uint32_t rest = m_receivedSize - done;
         size_t nameLength, valueLength;
         const ScanResult nameResult = ScanAmf3Value(command, rest, nameLength);
-        if (nameResult == ScanResult::broken || *command != kString || nameLength > kLongestName + 3)
+        if (nameResult == ScanResult::broken || *command != uint8_t(Amf3Marker::String)
+            || nameLength > kLongestName + 3)
             return false;
         if (nameResult == ScanResult::incomplete)
             break;

@@ -33,7 +33,6 @@
 static HostApp* s_current = nullptr;
 
 // The root movie can't be loaded.
-static constexpr UINT kLoadFailedMessage = WM_USER + 14;
 static constexpr int kFirstLoadError = 110, kLastLoadError = 112;
 
 static constexpr int kFailed = 1;                           // exit code
@@ -407,7 +406,7 @@ void HostApp::ReportError(int code)
     PlayerTrace("MP4 Reporting : Updating the Error to %d", code);
     if (!m_report) {
         if (code >= kFirstLoadError && code <= kLastLoadError)
-            PostMessageW(m_mainWindow, kLoadFailedMessage, 0, 0); // who reports it is still at work
+            PostMessageW(m_mainWindow, NativeWindowHost::kLoadFailedMessage, 0, 0); // who reports it is still at work
         return;
     }
     m_report->error = code;
@@ -444,7 +443,7 @@ LRESULT CALLBACK HostApp::WindowProc(HWND window, UINT message, WPARAM wParam, L
     if (app && app->m_player) {
         if (message == WM_COMMAND && app->DoCommand(LOWORD(wParam)))
             return 0;
-        if (message == kLoadFailedMessage) {
+        if (message == NativeWindowHost::kLoadFailedMessage) {
             app->GiveUpMovie();
             return 0;
         }

@@ -332,7 +332,6 @@ bool NativeWindowHost::OrderBehind(HostWindowInterface* other)
 
 bool NativeWindowHost::HandleMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT& result)
 {
-    constexpr UINT kBarMessage = WM_USER + 1110;
     result = 0;
     switch (message) {
     case WM_DESTROY:

@@ -16,7 +16,12 @@ class WinPlayer;
 // which asks HandleMessage, and what nobody takes goes on to that procedure.
 class NativeWindowHost : public HostWindowInterface {
 public:
-    static constexpr UINT kCloseMessage = WM_USER + 13;
+    // The program's own messages to the window.
+    enum Message : UINT {
+        kCloseMessage = WM_USER + 13,
+        kLoadFailedMessage = WM_USER + 14,
+        kBarMessage = WM_USER + 1110, // of the edge where it is docked
+    };
 
     static NativeWindowHost* Make(WinPlayer& player, StageHost& stageHost);
     NativeWindowHost(WinPlayer& player, StageHost& stageHost);

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr UINT kBarMessage = WM_USER + 1110;
 static constexpr LONG_PTR kFrameStyles = WS_BORDER | WS_THICKFRAME | WS_MINIMIZEBOX | WS_MAXIMIZEBOX;
 
 static APPBARDATA BarData(HWND window)
@@ -14,7 +13,7 @@ static APPBARDATA BarData(HWND window)
     APPBARDATA data = {};
     data.cbSize = sizeof data;
     data.hWnd = window;
-    data.uCallbackMessage = kBarMessage;
+    data.uCallbackMessage = NativeWindowHost::kBarMessage;
     return data;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "memory/AmfMarkers.h"
 #include "memory/Collector.h"
 #include "memory/PointerHashMap.h"
 #include "memory/SerialStream.h"
@@ -12,25 +13,8 @@
 // may use serializers of their own.
 class Amf0Serializer {
 public:
-    enum Marker : int {
-        kNumber = 0,
-        kBoolean = 1,
-        kString = 2,
-        kObject = 3,
-        kMovieClip = 4, // read only; a string
-        kNull = 5,
-        kUndefined = 6,
-        kReference = 7,
-        kEcmaArray = 8,
-        kObjectEnd = 9,
-        kStrictArray = 10,
-        kDate = 11,
-        kLongString = 12,
-        kUnsupported = 13,
-        kXml = 15,
-        kTypedObject = 16,
-        kAmf3 = 17,
-    };
+    using Marker = AmfMarker::Number;
+    using enum AmfMarker::Number;
 
     // To write. Strict arrays: those with nothing but indexes lose the names.
     explicit Amf0Serializer(CorePlayer* player, bool strictArrays = false);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "memory/AmfMarkers.h"
 #include "vm/Lists.h"
 #include "vmlib/DataStreams.h"
 #include "vmlib/ObjectStreams.h"
@@ -7,28 +8,6 @@
 class AmfTraitsInfo;
 class HeapHashtable;
 class Traits;
-
-// The first byte of each value in AMF 3.
-enum class Amf3Marker : uint8_t {
-    Undefined,
-    Null,
-    False,
-    True,
-    Integer,
-    Double,
-    String,
-    XMLDocument, // of the first machine
-    Date,
-    Array,
-    Object,
-    XML,
-    ByteArray,
-    VectorInt,
-    VectorUint,
-    VectorDouble,
-    VectorObject,
-    Dictionary,
-};
 
 // Writes a value, with all that it refers to, in AMF 3. What comes again is written as a
 // reference, so each output serves one value.

@@ -1,26 +1,12 @@
 #include "tools/meetingserver/Amf.h"
 
+#include "memory/AmfMarkers.h"
+
 #include <bit>
 
 namespace {
 
-enum Marker : uint8_t {
-    kNumber = 0,
-    kBoolean = 1,
-    kText = 2,
-    kObject = 3,
-    kNull = 5,
-    kUndefined = 6,
-    kReference = 7,
-    kNamedArray = 8,
-    kEnd = 9,
-    kArray = 10,
-    kDate = 11,
-    kLongText = 12,
-    kXml = 15,
-    kTypedObject = 16,
-    kAmf3 = 17,
-};
+using enum AmfMarker::Number;
 
 constexpr int kMaxDepth = 64;
 
@@ -43,7 +29,7 @@ AmfWriter& AmfWriter::Number(double value)
 
 AmfWriter& AmfWriter::Text(std::string_view value)
 {
-    bytes += char(kText);
+    bytes += char(kString);
     return Name(value);
 }
 
@@ -70,7 +56,7 @@ AmfWriter& AmfWriter::Name(std::string_view name)
 AmfWriter& AmfWriter::EndObject()
 {
     Name("");
-    bytes += char(kEnd);
+    bytes += char(kObjectEnd);
     return *this;
 }
 
@@ -153,7 +139,7 @@ std::string AmfReader::Text()
         text.Amf3Number();
         return std::string(text.rest);
     }
-    return value.size() >= 3 && value[0] == kText ? std::string(value.substr(3)) : std::string();
+    return value.size() >= 3 && value[0] == kString ? std::string(value.substr(3)) : std::string();
 }
 
 double AmfReader::Number()
@@ -203,9 +189,9 @@ bool AmfReader::SkipValue(int depth)
         return skip(8);
     case kBoolean:
         return skip(1);
-    case kText:
+    case kString:
         return rest.size() >= 2 && skip(Big(2));
-    case kLongText:
+    case kLongString:
     case kXml:
         return rest.size() >= 4 && skip(Big(4));
     case kNull:
@@ -219,9 +205,9 @@ bool AmfReader::SkipValue(int depth)
         return SkipMembers(depth);
     case kTypedObject:
         return rest.size() >= 2 && skip(Big(2)) && SkipMembers(depth);
-    case kNamedArray:
+    case kEcmaArray:
         return skip(4) && SkipMembers(depth);
-    case kArray: {
+    case kStrictArray: {
         if (rest.size() < 4)
             return false;
         for (uint64_t count = Big(4); count; count--) {
@@ -241,7 +227,7 @@ bool AmfReader::SkipMembers(int depth)
 {
     while (rest.size() >= 3) {
         const uint64_t nameLength = Big(2);
-        if (nameLength == 0 && rest[0] == kEnd) {
+        if (nameLength == 0 && rest[0] == kObjectEnd) {
             Bytes(1);
             return true;
         }

@@ -9,6 +9,7 @@
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
 #include "host/runtime/Clock.h"
+#include "memory/AmfMarkers.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
@@ -104,22 +105,20 @@ void CameraInstance::TellFrontProgram(ScreenShareHooks& share)
 static void AppendNumber(std::string& message, double value)
 {
     const uint64_t bits = std::bit_cast<uint64_t>(value);
-    message += '\0';
+    message += char(AmfMarker::kNumber);
     for (int shift = 56; shift >= 0; shift -= 8)
         message += char(bits >> shift);
 }
 
 static void AppendBoolean(std::string& message, bool value)
 {
-    constexpr char kBoolean = 1;
-    message += { kBoolean, char(value) };
+    message += { char(AmfMarker::kBoolean), char(value) };
 }
 
 static std::string BeginMessage(const std::string& name)
 {
-    constexpr char kText = 2;
     const size_t length = std::min<size_t>(name.size(), 0xffff);
-    std::string message = { kText, char(length >> 8), char(length) };
+    std::string message = { char(AmfMarker::kString), char(length >> 8), char(length) };
     return message.append(name, 0, length);
 }
 

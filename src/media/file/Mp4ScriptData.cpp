@@ -1,6 +1,7 @@
 #include "media/file/Mp4ScriptData.h"
 
 #include "media/file/Mp4Samples.h"
+#include "memory/AmfMarkers.h"
 #include "memory/SerialStream.h"
 
 #include <algorithm>
@@ -37,26 +38,26 @@ public:
     }
     void PutNumber(double value)
     {
-        m_out.WriteByte(0);
+        m_out.WriteByte(AmfMarker::kNumber);
         m_out.WriteDouble(value);
     }
     void PutText(std::string_view text);
     void PutBytes(const void* data, uint32_t size);
-    void BeginObject() { m_out.WriteByte(3); }
+    void BeginObject() { m_out.WriteByte(AmfMarker::kObject); }
     void BeginMap(size_t count)
     {
-        m_out.WriteByte(8);
+        m_out.WriteByte(AmfMarker::kEcmaArray);
         m_out.WriteU32(uint32_t(count));
     }
     void BeginList(size_t count)
     {
-        m_out.WriteByte(10);
+        m_out.WriteByte(AmfMarker::kStrictArray);
         m_out.WriteU32(uint32_t(count));
     }
     void End() // of an object or a map
     {
         m_out.WriteU16(0);
-        m_out.WriteByte(9);
+        m_out.WriteByte(AmfMarker::kObjectEnd);
     }
     template <class List, class Function> void Objects(const char* key, const List& list, Function function)
     {
@@ -140,7 +141,7 @@ void EventWriter::PutText(std::string_view given)
 {
     const std::string text = ToUtf8(given);
     const bool isLong = text.size() > UINT16_MAX;
-    m_out.WriteByte(isLong ? 12 : 2);
+    m_out.WriteByte(isLong ? AmfMarker::kLongString : AmfMarker::kString);
     if (isLong)
         m_out.WriteU32(uint32_t(text.size()));
     else
@@ -151,8 +152,8 @@ void EventWriter::PutText(std::string_view given)
 // An AMF3 value within AMF0, whose length is a number of 7 bits a byte.
 void EventWriter::PutBytes(const void* data, uint32_t size)
 {
-    m_out.WriteByte(0x11);
-    m_out.WriteByte(0x0c);
+    m_out.WriteByte(AmfMarker::kAmf3);
+    m_out.WriteByte(uint8_t(Amf3Marker::ByteArray));
     const uint32_t length = size << 1 | 1;
     if (length >= 1u << 21) {
         m_out.WriteByte(uint8_t(0x80 | length >> 22));

@@ -3,6 +3,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "media/playback/StreamPublisher.h"
+#include "memory/AmfMarkers.h"
 #include "memory/SerialStream.h"
 
 #include <algorithm>
@@ -98,12 +99,12 @@ void StreamRecorder::Begin(StreamTime first)
     m_length = kFirstTag;
 
     SerialStream facts;
-    facts.WriteByte(2);
+    facts.WriteByte(AmfMarker::kString);
     facts.WriteString("onMetaData", SerialStream::kShortString);
-    facts.WriteByte(8);
+    facts.WriteByte(AmfMarker::kEcmaArray);
     facts.WriteU32(1);
     facts.WriteString("duration", SerialStream::kShortString);
-    facts.WriteByte(0);
+    facts.WriteByte(AmfMarker::kNumber);
     facts.WriteDouble(1000);
     facts.WriteBytes("\0\0\x09", 3);
     TCMessage event(uint32_t(facts.Size()));

@@ -3,6 +3,7 @@
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "config/LogWrite.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/AmfMarkers.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -98,12 +99,12 @@ void StreamPlayback::LeaveServer()
         m_io->Bridge()->DisconnectPeer(m_streamId);
     } else if (m_io && m_streamId) {
         SerialStream out;
-        out.WriteByte(2);
+        out.WriteByte(AmfMarker::kString);
         out.WriteString("deleteStream", SerialStream::kShortString);
-        out.WriteByte(0);
+        out.WriteByte(AmfMarker::kNumber);
         out.WriteDouble(0); // nobody waits for an answer
-        out.WriteByte(5);
-        out.WriteByte(0);
+        out.WriteByte(AmfMarker::kNull);
+        out.WriteByte(AmfMarker::kNumber);
         out.WriteDouble(m_streamId);
         m_io->commands.SendData(kCommandMessage, 0, out.Data(), uint32_t(out.Size()));
     }
