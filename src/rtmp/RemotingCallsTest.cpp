@@ -31,11 +31,15 @@ struct RemotingCallsTest : testing::Test {
         const size_t length = head.find("Content-Length: ");
         std::string body(length == head.npos ? 0 : std::stoul(head.substr(length + 16)), 0);
         recv(socket, body.data(), body.size(), MSG_WAITALL);
-        const std::lock_guard lock(mutex);
-        requests.push_back(head.substr(0, head.find(' ', 5)) + ' ' + body);
-        isAmf = head.find("Content-Type: application/x-amf\r\n") != head.npos;
-        const std::string answer
-            = answers.size() > 1 ? std::exchange(answers, { answers.begin() + 1, answers.end() })[0] : answers[0];
+        std::string answer;
+        {
+            const std::lock_guard lock(mutex);
+            requests.push_back(head.substr(0, head.find(' ', 5)) + ' ' + body);
+            isAmf = head.find("Content-Type: application/x-amf\r\n") != head.npos;
+            answer
+                = answers.size() > 1 ? std::exchange(answers, { answers.begin() + 1, answers.end() })[0] : answers[0];
+        }
+        const std::lock_guard turn(speaking);
         TestServer::Send(socket,
             "HTTP/1.1 " + std::string(answer.empty() ? "500 No" : "200 OK")
                 + "\r\nConnection: close\r\nContent-Length: " + std::to_string(answer.size()) + "\r\n\r\n" + answer);
@@ -78,7 +82,8 @@ struct RemotingCallsTest : testing::Test {
         return all;
     }
 
-    std::mutex mutex;
+    std::mutex mutex;    // of what follows
+    std::mutex speaking; // held: nobody gets an answer
     std::vector<std::string> answers;
     std::vector<std::string> requests;
     bool isAmf = false;
@@ -117,11 +122,15 @@ TEST_F(RemotingCallsTest, SlowServersGetFewRequests)
     const std::string none = Counted(0) + Counted(0) + Counted(0);
     answers
         = { none, none, none, none, Counted(0) + Counted(0) + Counted(1) + Answer("/2/onResult", Sized(Text("end"))) };
-    std::unique_lock answersNothing(mutex);
+    std::unique_lock answersNothing(speaking);
     std::string heard = Run("n = 0; onEnterFrame = function () {"
                             "  if (++n < 10) c.call('a'); else if (n == 10) c.call('b', new R(1)); };",
         "\n");
     player.RunFrames(12);
+    player.WaitFor([&] {
+        const std::lock_guard lock(mutex);
+        return requests.size() == 4;
+    });
     answersNothing.unlock();
     player.WaitFor([&] { return (heard += player.TakeTraces()).ends_with("end\n"); });
     EXPECT_EQ(heard, "true false\n1 end\n");
