@@ -178,7 +178,6 @@ void DesktopDriver::Type(std::u16string_view text)
 
 void DesktopDriver::ComposeText(std::u16string_view text, int cursor, std::vector<BYTE> attributes)
 {
-    EnterCompositionStyle(true);
     if (!std::exchange(m_isComposing, true))
         EnterComposition({ .step = ComposedText::Started }, GetTickCount());
     EnterComposition(

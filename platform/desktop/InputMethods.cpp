@@ -16,7 +16,6 @@ namespace {
 
 // Guarded by the desktop's lock.
 struct InputMethodState {
-    bool isShownByProgram = false;
     unsigned last = 0;
     std::map<unsigned, ComposedText> waiting; // that messages are still to tell
     ComposedText now;
@@ -91,12 +90,6 @@ void EnterComposition(ComposedText composition, DWORD time)
     state.waiting[state.last] = std::move(composition);
     focus->queue->input.push_back(event);
     Notify(*focus->queue, QS_KEY);
-}
-
-void EnterCompositionStyle(bool byProgram)
-{
-    DesktopAccess desktop;
-    State().isShownByProgram = byProgram;
 }
 
 UINT MessageOf(const InputEvent& event, LPARAM& flags)
@@ -233,10 +226,4 @@ BOOL WINAPI ImmNotifyIME(HIMC context, DWORD action, DWORD index, DWORD)
     }
     SendMessageW(window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR | GCS_RESULTREADSTR);
     return TRUE;
-}
-
-DWORD WINAPI ImmGetProperty(HIMC context, DWORD index)
-{
-    DesktopAccess desktop;
-    return context && index == IGP_PROPERTY && State().isShownByProgram ? IME_PROP_AT_CARET | IME_PROP_UNICODE : 0;
 }

@@ -18,8 +18,6 @@ struct ComposedText {
 
 // From the display, or a test. It goes where keys go.
 void EnterComposition(ComposedText composition, DWORD time);
-// Whether the method shows compositions itself, or lets the program do it.
-void EnterCompositionStyle(bool byProgram);
 
 // ---- for messages, under the lock
 UINT MessageOf(const InputEvent& composition, LPARAM& flags);

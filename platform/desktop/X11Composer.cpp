@@ -249,7 +249,6 @@ bool Composer::Open()
         m_canProgramsShow |= styles->supported_styles[i] == kShownByProgram;
     if (styles)
         XFree(styles);
-    EnterCompositionStyle(m_canProgramsShow);
     return true;
 }
 

@@ -22,10 +22,6 @@ constexpr BYTE ATTR_TARGET_CONVERTED = 0x01; // the clause that candidates are s
 constexpr BYTE ATTR_CONVERTED = 0x02;
 constexpr BYTE ATTR_TARGET_NOTCONVERTED = 0x03;
 
-constexpr DWORD IGP_PROPERTY = 0x0004;
-constexpr DWORD IME_PROP_AT_CARET = 0x00010000; // the program may show the composition
-constexpr DWORD IME_PROP_UNICODE = 0x00080000;
-
 constexpr DWORD NI_COMPOSITIONSTR = 0x0015;
 constexpr DWORD CPS_COMPLETE = 0x0001;
 constexpr DWORD CPS_CANCEL = 0x0004; // nothing comes of it
@@ -64,4 +60,3 @@ BOOL WINAPI ImmAssociateContextEx(HWND window, HIMC context, DWORD flags);
 LONG WINAPI ImmGetCompositionStringW(HIMC context, DWORD what, LPVOID buffer, DWORD size);
 // Completing sends the result before it returns.
 BOOL WINAPI ImmNotifyIME(HIMC context, DWORD action, DWORD index, DWORD value);
-DWORD WINAPI ImmGetProperty(HIMC context, DWORD index);

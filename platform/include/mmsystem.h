@@ -86,18 +86,6 @@ struct WAVEHDR {
 };
 using LPWAVEHDR = WAVEHDR*;
 
-struct WAVEOUTCAPSW {
-    WORD wMid;
-    WORD wPid;
-    UINT vDriverVersion;
-    WCHAR szPname[32];
-    DWORD dwFormats;
-    WORD wChannels;
-    WORD wReserved1;
-    DWORD dwSupport;
-};
-using LPWAVEOUTCAPSW = WAVEOUTCAPSW*;
-
 constexpr UINT TIME_MS = 1;
 constexpr UINT TIME_SAMPLES = 2;
 constexpr UINT TIME_BYTES = 4;
@@ -118,7 +106,6 @@ constexpr UINT WOM_DONE = 0x3BD;
 
 using LPWAVECALLBACK = void(CALLBACK*)(HWAVEOUT device, UINT message, DWORD_PTR user, DWORD_PTR header, DWORD_PTR);
 
-MMRESULT WINAPI waveOutGetDevCapsW(UINT_PTR device, LPWAVEOUTCAPSW capabilities, UINT size);
 // Only WAVE_MAPPER, plain samples and CALLBACK_FUNCTION, whose calls come on the device's
 // own thread.
 MMRESULT WINAPI waveOutOpen(

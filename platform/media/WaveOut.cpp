@@ -146,19 +146,6 @@ void WaveOutput::Run()
 
 // ---- The calls
 
-MMRESULT WINAPI waveOutGetDevCapsW(UINT_PTR device, LPWAVEOUTCAPSW capabilities, UINT size)
-{
-    if (!capabilities || size < sizeof *capabilities)
-        return MMSYSERR_INVALPARAM;
-    constexpr DWORD kAllFormats = 0xfffff;
-    *capabilities = {};
-    capabilities->dwFormats = kAllFormats;
-    capabilities->wChannels = 2;
-    static constexpr WCHAR kName[] = u"Default";
-    memcpy(capabilities->szPname, kName, sizeof kName);
-    return MMSYSERR_NOERROR;
-}
-
 MMRESULT WINAPI waveOutOpen(
     LPHWAVEOUT device, UINT id, LPCWAVEFORMATEX format, DWORD_PTR callback, DWORD_PTR user, DWORD flags)
 {

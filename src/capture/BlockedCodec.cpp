@@ -97,11 +97,6 @@ uint8_t* BlockedCodec::Scratch()
     return m_scratch.data;
 }
 
-bool IsScreenVideoKeyFrame(const uint8_t* message, int length)
-{
-    return length > 4 && message[0] >> 4 == 1;
-}
-
 int BlockedCodec::DecodeMessage(const uint8_t* message, int length, int codecId)
 {
     if (codecId != kScreenVideo2)

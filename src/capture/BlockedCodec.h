@@ -108,5 +108,3 @@ private:
     GrowingBuffer m_scratch;
     z_stream m_inflaters[2] = {}; // for zlib streams and raw ones; ready once they have a state
 };
-
-bool IsScreenVideoKeyFrame(const uint8_t* message, int length);

@@ -95,8 +95,6 @@ TEST_F(ScreenVideo, BlocksLieBottomUp)
     EXPECT_EQ(Pixel(17, 0), 0xFF030303);
     message.resize(message.size() - 1);
     EXPECT_EQ(codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo), -1);
-    EXPECT_FALSE(IsScreenVideoKeyFrame(message.data(), 4));
-    EXPECT_TRUE(IsScreenVideoKeyFrame(message.data(), 5));
 }
 
 TEST_F(ScreenVideo, PaletteAndCodes)

@@ -30,7 +30,6 @@ struct CameraSettings {
     int32_t colourDepth = 24; // or 15
     int32_t prime = 1;
     int32_t shortDiffs = 1;
-    int32_t wantedFlags = 0;
     int32_t cursorCapture = 1;
     int32_t performance = 80; // from here on for VP6
     int32_t autoKeyFrameThreshold = 80;

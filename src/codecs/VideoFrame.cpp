@@ -3,18 +3,6 @@
 
 static constexpr int kWrongFormat = 50;
 
-int video_frame_get_planes(
-    const VideoFrame* frame, VideoPlanes* planes, int32_t* yPitch, int32_t* chromaPitch, int32_t* alphaPitch)
-{
-    if (!frame)
-        return 0;
-    *planes = frame->planes ? *frame->planes : VideoPlanes {};
-    *yPitch = frame->yPitch;
-    *chromaPitch = frame->chromaPitch;
-    *alphaPitch = frame->alphaPitch;
-    return 0;
-}
-
 int video_frame_to_rgb(const VideoFrame* frame, PixelBufferDesc* output)
 {
     return video_frame_field_to_rgb(frame, output, 0);

@@ -47,9 +47,6 @@ struct VideoFrame {
     int32_t postProcessingType;
 };
 
-int video_frame_get_planes(
-    const VideoFrame* frame, VideoPlanes* planes, int32_t* yPitch, int32_t* chromaPitch, int32_t* alphaPitch);
-
 // To 32-bit pixels; 0, or 50 for any other format.
 int video_frame_to_rgb(const VideoFrame* frame, PixelBufferDesc* output);
 

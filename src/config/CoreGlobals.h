@@ -12,13 +12,10 @@
 #include <atomic>
 #include <cstdint>
 
-class AccessibilityServerRegistry;
 class EnhancedMicrophoneManager;
 class NamedFlags;
 class PlatformCameraManager;
 class PlatformFileSystem;
-class ResampleFilter;
-class SensorProvider;
 class SignedAssetCache;
 class TCMessage;
 class TextEngineHost;
@@ -121,7 +118,7 @@ public:
     GlobalServices& services;
     AdminConfig config;
 
-    // lock guards what is made on first use, the player list and the resample filters;
+    // lock guards what is made on first use, and the player list;
     // soundLock the mixer's channels. lock is taken before soundLock.
     CriticalSectionLock lock;
     CriticalSectionLock soundLock;
@@ -129,7 +126,6 @@ public:
     CriticalSectionLock pauseLock;
     CriticalSectionLock platformLock; // power requests
     CriticalSectionLock tlsLocks[2];  // the two security libraries of net/
-    bool textEngineBusy = false;
     PlatformCondition textEngineFree;
 
     RandomState random;
@@ -139,8 +135,6 @@ public:
     bool testAutomation = false; // only tests switch it on
     ZyrelFileString captureFolder;
 
-    bool touchOverride = false; // unused: the window knows whether there is touch
-    int touchInputMode = 0;
     bool controlling = false;    // set by script
     bool throttling = false;     // set by script
     bool devicesChanged = false; // noted by the window procedure
@@ -153,9 +147,6 @@ public:
     Win32SpeakerManager* speakers = nullptr;
     PlatformCameraManager* cameras = nullptr;
     ToastHooks* toasts = nullptr;
-    SensorProvider* sensors = nullptr; // null where there is no sensor
-    AccessibilityServerRegistry* accessibility = nullptr;
-    ResampleFilter* resampleFilters = nullptr;
     TextEngineHost* textEngineHost = nullptr;             // under textLock
     TextRendererSettings* textRendererSettings = nullptr; // under textLock
 

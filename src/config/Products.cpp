@@ -37,16 +37,6 @@ WideText PathServices::ProductDigestPath(const char16_t* name)
     return WideText::Join(ProductExePath(name, false).Parent().Text(), u"\\digest.s");
 }
 
-bool PlatformFileSystem::ProductFolderPath(ZyrelFileString& out, bool inAddIns)
-{
-    out.SetUTF16(inAddIns ? paths.AddInsFolder() : paths.SiteFolder());
-    if (out.IsEmpty())
-        return false;
-    if (!inAddIns)
-        out.AppendPath("bin");
-    return true;
-}
-
 // ---- Checking
 
 bool PathServices::ReadProductDigest(const char16_t* name, ByteBuffer& text, const char16_t* rootPath, bool inAddIns)
@@ -65,21 +55,15 @@ bool PathServices::ReadProductDigest(const char16_t* name, ByteBuffer& text, con
     return true;
 }
 
-// With the program, it must also be one of the files that the manifest names.
-static bool VerifyProduct(
-    PathServices& paths, const char16_t* name, const char16_t* rootPath, bool inAddIns, bool withProgram)
+// The program must be one of the files that the manifest names.
+static bool VerifyProduct(PathServices& paths, const char16_t* name, const char16_t* rootPath, bool inAddIns)
 {
     ByteBuffer text;
     if (!paths.ReadProductDigest(name, text, rootPath, inAddIns))
         return false;
     const ProductManifest manifest(reinterpret_cast<char*>(text.Data()));
-    return (!withProgram || manifest.Lists(WideText::Join(name, u".exe").Text()))
+    return manifest.Lists(WideText::Join(name, u".exe").Text())
         && manifest.Matches(paths.ProductExePath(name, inAddIns).Parent().Text());
-}
-
-bool PathServices::VerifyProductFolder(const char16_t* name, const char16_t* rootPath, bool inAddIns)
-{
-    return VerifyProduct(*this, name, rootPath, inAddIns, false);
 }
 
 bool PathServices::IsProductRunning(const char16_t* name)
@@ -102,7 +86,7 @@ bool PathServices::ProductVersion(
     const char16_t* name, uint32_t& high, uint32_t& low, const char16_t* rootPath, bool log, bool inAddIns)
 {
     VS_FIXEDFILEINFO version;
-    if (!IsValidWideName(name) || !VerifyProduct(*this, name, rootPath, inAddIns, true)
+    if (!IsValidWideName(name) || !VerifyProduct(*this, name, rootPath, inAddIns)
         || !system->FileVersion(ProductExePath(name, inAddIns).Text(), version))
         return false;
     high = version.dwFileVersionMS;
@@ -115,7 +99,7 @@ bool PathServices::ProductVersion(
 bool PathServices::RunProduct(
     const char16_t* name, const char16_t* commandLine, const char16_t* rootPath, bool log, bool inAddIns)
 {
-    if (!IsValidWideName(name) || !VerifyProduct(*this, name, rootPath, inAddIns, true))
+    if (!IsValidWideName(name) || !VerifyProduct(*this, name, rootPath, inAddIns))
         return false;
     const WideText program = ProductExePath(name, inAddIns);
     WideText line(commandLine); // the call may write there

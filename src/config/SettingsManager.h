@@ -89,7 +89,6 @@ public:
 
     void ShowPanel(int panel); // -1 or 255: the one shown last
     int OpenPanel() const;     // kNoPanel: none
-    int PanelState() const;    // 1 while a question waits for its answer, else 0
     bool HasPanelState() const { return OpenPanel() != kNoPanel; }
     bool CanShowPanel() const { return OpenPanel() == kNoPanel; }
 

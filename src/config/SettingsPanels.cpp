@@ -114,11 +114,6 @@ int SettingsManager::OpenPanel() const
     return m_pages ? m_pages->page->panel : int(kNoPanel);
 }
 
-int SettingsManager::PanelState() const
-{
-    return m_pages && m_pages->page->question != SettingsPage::Question::none;
-}
-
 // The user needs the mouse for a panel: a movie that hides it waits until the end.
 void SettingsManager::KeepCursor(bool keep)
 {

@@ -205,12 +205,6 @@ bool VerifySignedBlob(const uint8_t* blob, uint32_t length, uint8_t** content, u
         && CheckMessage(blob, length, content, contentLength, root, rootLength) == kVerified;
 }
 
-bool PlatformVerifySignedData(const uint8_t* blob, uint32_t length, uint8_t** content, uint32_t* contentLength,
-    CorePlayer*, const uint8_t* root, uint32_t rootLength)
-{
-    return VerifySignedBlob(blob, length, content, contentLength, root, rootLength);
-}
-
 bool VerifySignedComponent(const uint8_t* blob, uint32_t length, uint8_t** content, uint32_t* contentLength,
     CorePlayer* player, const ZyrelFileString& rootPath)
 {

@@ -13,9 +13,6 @@ class ZyrelFileString;
 
 bool VerifySignedBlob(const uint8_t* blob, uint32_t length, uint8_t** content, uint32_t* contentLength,
     const uint8_t* root, uint32_t rootLength);
-// The same for callers that have a player.
-bool PlatformVerifySignedData(const uint8_t* blob, uint32_t length, uint8_t** content, uint32_t* contentLength,
-    CorePlayer* player, const uint8_t* root, uint32_t rootLength);
 // Against the program's own root, or the certificate file named.
 bool VerifySignedComponent(const uint8_t* blob, uint32_t length, uint8_t** content, uint32_t* contentLength,
     CorePlayer* player, const ZyrelFileString& rootPath);

@@ -176,7 +176,6 @@ public:
 
     void InitEngineFont(void* engineFont); // not owned
     void* GetEngineFont();                 // null for other fonts, and when the engine refuses the data
-    void* GetFontInstance();
     void* GetEngineRenderer();
     void LoadGlyphOutline(int glyph, const Matrix2D& matrix);
     bool LoadHintedGlyph(int glyph, const Matrix2D& matrix, bool hinting, bool gridFit);
@@ -184,7 +183,6 @@ public:
     uint16_t CharToGlyph(uint16_t code); // 0xffff: none
     // Reads the outline on: 0 a curve in twips, 1 the start of a contour, 128 the end.
     int NextOutlineSegment(const Matrix2D* matrix, Curve& out);
-    void BuildGlyphEdges(CorePlayer* player, DisplayContext* display, REdge** edges, RFillStyle* fill, int glyph);
 
     void FreeEngineFont();
 

@@ -28,18 +28,6 @@ void Curve::SetFromFloat(FloatPoint p0, FloatPoint control, FloatPoint p1)
         RoundToInt(p1.y), 0 };
 }
 
-void Curve::SetLineFromFloat(FloatPoint p0, FloatPoint p1)
-{
-    *this = { RoundToInt(p0.x), RoundToInt(p0.y), RoundToInt((p0.x + p1.x) * 0.5f), RoundToInt((p0.y + p1.y) * 0.5f),
-        RoundToInt(p1.x), RoundToInt(p1.y), 1 };
-}
-
-void Curve::SwapStart(IntPoint& p)
-{
-    std::swap(x0, p.x);
-    std::swap(y0, p.y);
-}
-
 IntRect Curve::GetControlBounds() const
 {
     IntRect bounds;
@@ -120,23 +108,4 @@ void Curve::Refit(Curve& out, IntPoint newStart, IntPoint newEnd) const
         ? Plus(newStart, PointScale(fromStart, scale))
         : Plus(newEnd, PointScale(fromEnd, scale));
     out.Set(newStart, control, newEnd);
-}
-
-CubicPoints Curve::ToCubic() const
-{
-    constexpr int32_t kTwoThirds = 0xAAAA;
-    return { Start(), PointLerp(Start(), Control(), kTwoThirds), PointLerp(End(), Control(), kTwoThirds), End() };
-}
-
-int Curve::CrossingCount(IntPoint p, int depth) const
-{
-    const IntRect bounds = GetControlBounds();
-    if (bounds.xmax < p.x || p.y < bounds.ymin || p.y >= bounds.ymax)
-        return 0;
-    if (bounds.ContainsPoint(p) && depth < 12 && bounds.DiagonalLength() > 4) {
-        Curve first, second;
-        Split(first, second);
-        return first.CrossingCount(p, depth + 1) + second.CrossingCount(p, depth + 1);
-    }
-    return std::min(y0, y1) <= p.y && p.y < std::max(y0, y1);
 }

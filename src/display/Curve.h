@@ -8,10 +8,6 @@
 // strokes, glyphs and drawings all travel in this form on their way to the
 // rasteriser's edges.
 
-struct CubicPoints {
-    IntPoint p0, c1, c2, p1;
-};
-
 struct Curve {
     int32_t x0 = 0, y0 = 0; // start
     int32_t cx = 0, cy = 0; // control point; of a line the middle, so that it is a curve too
@@ -33,14 +29,12 @@ struct Curve {
     {
         *this = { p0.x, p0.y, Middle(p0.x, p1.x), Middle(p0.y, p1.y), p1.x, p1.y, 1 };
     }
-    void SetLineFromFloat(FloatPoint p0, FloatPoint p1);
     void Reverse()
     {
         std::swap(x0, x1);
         std::swap(y0, y1);
     }
     void CopyReversed(Curve& out) const { out = { x1, y1, cx, cy, x0, y0, straight }; }
-    void SwapStart(IntPoint& p);
 
     IntRect GetControlBounds() const; // of the control polygon
     IntRect GetTightBounds() const;   // of the curve itself
@@ -58,12 +52,8 @@ struct Curve {
 
     // The same curve between other anchors.
     void Refit(Curve& out, IntPoint newStart, IntPoint newEnd) const;
-    CubicPoints ToCubic() const;
 
     static int32_t Middle(int32_t a, int32_t b) { return int32_t((int64_t(a) + b) >> 1); }
-
-    // How often the curve crosses the ray from p towards +x.
-    int CrossingCount(IntPoint p, int depth = 0) const;
 };
 
 // One coordinate of a quadratic curve where it turns; p0 when it doesn't.

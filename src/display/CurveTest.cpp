@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
 namespace {
 
 Curve MakeCurve(IntPoint p0, IntPoint control, IntPoint p1)
@@ -53,28 +51,4 @@ TEST(Curve, RefitKeepsTheShape)
     EXPECT_EQ(moved.Control(), (IntPoint { 120, 20 }));
     MakeCurve({ 5, 5 }, { 8, 5 }, { 5, 5 }).Refit(moved, { 0, 0 }, { 0, 0 });
     EXPECT_EQ(moved.Control(), (IntPoint { 3, 0 }));
-}
-
-TEST(Curve, CrossingCounts)
-{
-    EXPECT_EQ(MakeLine({ 0, 5 }, { 10, 5 }).CrossingCount({ 0, 5 }), 0);
-    const Curve side = MakeLine({ 10, 0 }, { 10, 10 });
-    EXPECT_EQ(side.CrossingCount({ 0, 5 }), 1);
-    EXPECT_EQ(side.CrossingCount({ 0, 10 }), 0);
-    EXPECT_EQ(side.CrossingCount({ 11, 5 }), 0);
-
-    // Inside a closed outline of curves the count is odd, outside it is even.
-    const Curve lens[]
-        = { MakeCurve({ 0, 0 }, { 500, 1000 }, { 1000, 0 }), MakeCurve({ 1000, 0 }, { 500, -1000 }, { 0, 0 }) };
-    std::mt19937 random(1);
-    std::uniform_int_distribution<int> coordinate(-200, 1200);
-    for (int i = 0; i < 2000; i++) {
-        const IntPoint p = { coordinate(random), coordinate(random) - 500 };
-        const double t = p.x / 1000.0;
-        const double edge = 2 * t * (1 - t) * 1000;
-        if (t > 0 && t < 1 && std::abs(std::abs(p.y) - edge) < 8)
-            continue;
-        const bool inside = t > 0 && t < 1 && std::abs(p.y) < edge;
-        ASSERT_EQ((lens[0].CrossingCount(p) + lens[1].CrossingCount(p)) & 1, inside) << p.x << " " << p.y;
-    }
 }

@@ -67,15 +67,6 @@ DrawCommandBuffer::~DrawCommandBuffer()
     delete m_pathData;
 }
 
-int DrawCommandBuffer::WordsForCode(int code)
-{
-    if (code < 0 || code > 12) {
-        PlayerTrace("Assert\n");
-        return 1;
-    }
-    return kWords[code];
-}
-
 const DrawCommand* DrawCommandBuffer::First() const
 {
     return m_count ? reinterpret_cast<const DrawCommand*>(m_words) : nullptr;

@@ -145,8 +145,6 @@ public:
     DrawCommandBuffer(const DrawCommandBuffer&) = delete;
     DrawCommandBuffer& operator=(const DrawCommandBuffer&) = delete;
 
-    static int WordsForCode(int code);
-
     void Clear(SObject* node); // the storage stays; null: the node is going
     void ReleaseEmptyStorage();
     DrawCommandBuffer* CopyTo(SObject* node) const;

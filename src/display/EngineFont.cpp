@@ -5,8 +5,6 @@
 
 #include "display/CharacterDef.h"
 #include "display/Curve.h"
-#include "host/runtime/PlayerTrace.h"
-#include "player/movie/EdgeBuilder.h"
 #include "raster/REdge.h"
 #include "textengine/cff/Renderer.h"
 #include "textengine/engine/HeapAllocator.h"
@@ -95,11 +93,6 @@ void* CharacterDef::GetEngineRenderer()
     return engine.renderer;
 }
 
-void* CharacterDef::GetFontInstance()
-{
-    return GetEngineRenderer();
-}
-
 // ---- Characters
 
 uint16_t CharacterDef::CharToGlyph(uint16_t code)
@@ -181,26 +174,6 @@ int CharacterDef::NextOutlineSegment(const Matrix2D* matrix, Curve& out)
     }
     engine->cursor = int(words - engine->outline.words.Data());
     return verb == kOutlineMove ? kMove : kSegment;
-}
-
-void CharacterDef::BuildGlyphEdges(
-    CorePlayer* player, DisplayContext* display, REdge** edges, RFillStyle* fill, int glyph)
-{
-    constexpr int kMove = 1, kEnd = 128;
-    constexpr int32_t kEm = 1024 << 16;
-
-    Matrix2D size;
-    MatrixSetScaleFixed(kEm, kEm, size);
-    LoadGlyphOutline(glyph, size);
-    EdgeBuilder builder;
-    builder.Init(player, display, edges);
-    builder.kind = int(REdgeKind::kWinding);
-    builder.fill0 = fill;
-    Curve segment;
-    for (int code; (code = NextOutlineSegment(nullptr, segment)) != kEnd;) {
-        if (code != kMove)
-            builder.AddCurve(segment);
-    }
 }
 
 // ---- Pictures

@@ -1,10 +1,7 @@
 #include "display/Matrix3D.h"
 
-#include "host/runtime/PlayerTrace.h"
-
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <emmintrin.h>
 
 namespace {
@@ -19,13 +16,6 @@ float ClampedToUnit(float v)
 } // namespace
 
 // ---- Vectors ---------------------------------------------------------------
-
-void Vector3Add(Vector4& a, const Vector4& b)
-{
-    a.x += b.x;
-    a.y += b.y;
-    a.z += b.z;
-}
 
 Vector4 Vector4Add(const Vector4& a, const Vector4& b)
 {
@@ -45,11 +35,6 @@ Vector4 Vector4Scale(const Vector4& v, float s)
 Vector4 Vector4Negate(const Vector4& v)
 {
     return { -v.x, -v.y, -v.z, -v.w };
-}
-
-Vector4 Vector3NegateSetW(const Vector4& v)
-{
-    return { -v.x, -v.y, -v.z, 1 };
 }
 
 void Vector4DivideBy(Vector4& v, float s)
@@ -159,17 +144,6 @@ void Matrix3DData::SetFrom2D(const Matrix2D& m2d, float zScale)
     m[13] = float(m2d.ty);
 }
 
-void Matrix3DData::SetFromDoubles(const double values[16])
-{
-    for (int i = 0; i < 16; i++)
-        m[i] = float(values[i]);
-}
-
-void Matrix3DData::SetRaw(const float values[16])
-{
-    std::memcpy(m, values, sizeof m);
-}
-
 void Matrix3DData::SetOrAppend(const Matrix3DData& other, bool replace)
 {
     if (replace)
@@ -189,15 +163,6 @@ void Matrix3DData::Transpose()
         for (int column = 0; column < row; column++)
             std::swap(m[4 * row + column], m[4 * column + row]);
     }
-}
-
-void Matrix3DData::ResetIfNotFinite()
-{
-    float sum = 0;
-    for (const float v : m)
-        sum += v;
-    if (!std::isfinite(sum))
-        *this = Matrix3DData();
 }
 
 void Matrix3DData::SetColumn(int i, const Vector4& v)
@@ -344,44 +309,10 @@ float Matrix3DData::Determinant() const
 
 // ---- Points
 
-void Matrix3DData::TransformPoints(const float* src, float* dst, int count) const
-{
-    if (!src || !dst || src == dst) {
-        PlayerTrace("Assert\n");
-        if (!src || !dst)
-            return;
-    }
-    for (int i = 0; i < count; i++, src += 3, dst += 3) {
-        const Vector4 p = TransformHomogeneous({ src[0], src[1], src[2], 1 });
-        std::memcpy(dst, &p, 3 * sizeof(float));
-    }
-}
-
-void Matrix3DData::TransformPointsInPlace(float* points, int count) const
-{
-    if (!points) {
-        PlayerTrace("Assert\n");
-        return;
-    }
-    for (int i = 0; i < count; i++, points += 3) {
-        const Vector4 p = TransformHomogeneous({ points[0], points[1], points[2], 1 });
-        std::memcpy(points, &p, 3 * sizeof(float));
-    }
-}
-
 Vector4 Matrix3DData::TransformHomogeneous(const Vector4& p) const
 {
     return { m[0] * p.x + m[4] * p.y + m[8] * p.z + m[12], m[1] * p.x + m[5] * p.y + m[9] * p.z + m[13],
         m[2] * p.x + m[6] * p.y + m[10] * p.z + m[14], m[3] * p.x + m[7] * p.y + m[11] * p.z + m[15] };
-}
-
-void Matrix3DData::TransformHomogeneousArray(const float* points, int strideBytes, int count, Vector4* out) const
-{
-    const auto* bytes = reinterpret_cast<const uint8_t*>(points);
-    for (int i = 0; i < count; i++, bytes += strideBytes) {
-        const auto* p = reinterpret_cast<const float*>(bytes);
-        out[i] = TransformHomogeneous({ p[0], p[1], p[2], 1 });
-    }
 }
 
 Vector4 Matrix3DData::TransformProjected(const Vector4& p) const

@@ -24,12 +24,10 @@ struct Quaternion {
 };
 
 // The operations on three components ignore w, unless a comment says otherwise.
-void Vector3Add(Vector4& a, const Vector4& b);
 Vector4 Vector4Add(const Vector4& a, const Vector4& b);
 Vector4 Vector4Subtract(const Vector4& a, const Vector4& b);
 Vector4 Vector4Scale(const Vector4& v, float s);
 Vector4 Vector4Negate(const Vector4& v);
-Vector4 Vector3NegateSetW(const Vector4& v); // w = 1
 void Vector4DivideBy(Vector4& v, float s);
 float Vector3Dot(const Vector4& a, const Vector4& b);
 float Vector4Dot(const Vector4& a, const Vector4& b);
@@ -54,13 +52,10 @@ public:
 
     bool operator==(const Matrix3DData&) const = default;
 
-    void SetFrom2D(const Matrix2D& m2d, float zScale = 1); // the translation stays in twips
-    void SetFromDoubles(const double values[16]);
-    void SetRaw(const float values[16]);
+    void SetFrom2D(const Matrix2D& m2d, float zScale = 1);     // the translation stays in twips
     void SetOrAppend(const Matrix3DData& other, bool replace); // append: this, then the other
     void SetPosition(float x, float y, float z, float w);
     void Transpose();
-    void ResetIfNotFinite(); // to the identity
 
     void Append(const Matrix3DData& other);  // this, then the other
     void Prepend(const Matrix3DData& other); // the other, then this
@@ -76,12 +71,8 @@ public:
 
     // ---- Points
 
-    // Triples of floats, w = 1, without the division by w. The arrays are not the same.
-    void TransformPoints(const float* src, float* dst, int count) const;
-    void TransformPointsInPlace(float* points, int count) const;
     Vector4 TransformHomogeneous(const Vector4& p) const; // of (x, y, z, 1)
-    void TransformHomogeneousArray(const float* points, int strideBytes, int count, Vector4* out) const;
-    Vector4 TransformProjected(const Vector4& p) const; // x and y divided by w
+    Vector4 TransformProjected(const Vector4& p) const;   // x and y divided by w
     void TransformVectors4(Vector4* dst, const Vector4* src, int count) const;
     // Through this and then the projection, when there is one.
     IntPoint ProjectPoint2D(IntPoint p, const Matrix3DData* projection) const;

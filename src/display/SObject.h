@@ -150,13 +150,11 @@ public:
     void SetScriptObject(VMObject* object);
     VMObject* GetScriptObject() const;
     VMObject* GetScriptDisplayObject() const { return GetScriptObject(); }
-    VMObject* CreateScriptObject(); // for a node that the timeline placed; held weakly
     ScriptValue GetScriptProperty(const char* name);
     bool GetScriptBoolProperty(const char* name, bool fallback);
     bool UsesTrackAsMenu();
     bool IsButtonLike();
     bool IsInsideButton() const;
-    bool HasButtonModeAncestor() const;
 
     // ================ Properties. A value that stays the same writes nothing.
 
@@ -170,7 +168,6 @@ public:
     EditTextHooks* GetEditText() const { return props->editText; }
     void CreateEditText();
     void SetAccessibility(NodeAccessibility* object);
-    void SetAccessible(NodeAccessibility* object); // and draws the node again when it changed
     void SetCacheSurface(DisplaySurface* surface);
     DisplaySurface& EnsureCacheSurface();
     void SetVideoSource(VideoHooks* source);
@@ -180,7 +177,6 @@ public:
     void SetBlendMode(uint8_t mode);
     void SetBlendShader(ShaderProgram* shader);
     void SetScale9Grid(const IntRect& grid);
-    void SetTransformObject(VMObject* object);
     void SetMatrix3DObject(VMObject* object);
     void SetTabIndex(int32_t index);
     void ResetTabIndex() { SetTabIndex(-1); }
@@ -196,8 +192,6 @@ public:
     void SetPerspective(PerspectiveProjectionData* projection);
     void CreateDefaultPerspective();
     TextRenderOptions* GetTextObject(); // made on demand
-    void ReleaseTextSettings();
-    void ReleaseBlendShader();
 
     // What scripts of SL1 and SL2 set.
     void SetFilters(const ScriptValue& filterArray);
@@ -250,7 +244,6 @@ public:
     void MarkAncestorsChanged();
     void InvalidateCachedRendering();
     void InvalidateCachedRenderingDeep(bool alsoSurfaces);
-    void ReleaseTextCaches();
 
     // ================ Drawing
 
@@ -309,7 +302,6 @@ public:
     bool IsTextRangeSelected(int from, int to) const;
     bool RenderDeviceText(RRasterizer& rasterizer, DrawTransform& transform, TextRenderTarget* target);
     bool RenderEditText(RRasterizer& rasterizer, DrawTransform& transform, TextRenderTarget* target, RFillStyle* clip);
-    bool EditTextMouse(int x, int y, bool down, int extra);
 
     // ================ Pictures and 3D; built with DisplaySurface
 
@@ -319,7 +311,6 @@ public:
     bool HasPerspective() const; // it or an ancestor is 3D
     SObject* Find3DAncestor() const;
     const SObject* FindFlatAncestor() const; // the innermost without a place of its own in space
-    SObject* FindPerspectiveAncestor() const;
     PerspectiveProjectionData* FindPerspectiveProjection();
     void InvalidatePerspectiveChain(SObject* ancestor);
     void Enable3D();
@@ -332,7 +323,6 @@ public:
     // False when the node has no picture and must be drawn like any other.
     bool DrawCached(RRasterizer& rasterizer, DrawTransform& outer, DrawTransform& transform, RFillStyle* clip);
     void DrawUncached(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle*& clip);
-    void InvalidateRectInSurface(const IntRect& rect);
 
     // ================ Fields
 

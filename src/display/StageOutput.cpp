@@ -130,14 +130,6 @@ void StageOutput::GetBackBufferSize(int& width, int& height)
     height = surface ? surface->GetHeight() : 0;
 }
 
-bool StageOutput::MapMode(int mode, int& out)
-{
-    if (mode < 0 || mode > 8)
-        return false;
-    out = mode == 8 ? 6 : mode / 2 + 16 * (mode % 2);
-    return true;
-}
-
 int StageOutput::ComputePresentRects(IntRect& source, IntRect& destination, IntRect bars[2], IntPoint* screenSize)
 {
     int width = 0;

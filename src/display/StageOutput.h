@@ -103,9 +103,6 @@ public:
     // front) stay around it.
     int ComputePresentRects(IntRect& source, IntRect& destination, IntRect bars[2], IntPoint* screenSize = nullptr);
 
-    // Which of the device's display modes (0 to 8) a code stands for; false beyond them.
-    static bool MapMode(int mode, int& out);
-
     virtual BitmapSurface* CreateSurface(int width, int height, int format, uint32_t flags) { return nullptr; }
     virtual BitmapSurface* CaptureBackBuffer(const IntRect& rect, bool lockable) { return nullptr; }
 

@@ -74,16 +74,4 @@ TEST(StageOutput, FitsTheStageIntoTheScreen)
     EXPECT_EQ(source, (IntRect { 0, 1600, 0, 900 }));
 }
 
-TEST(StageOutput, MapsDisplayModes)
-{
-    const int expected[] = { 0, 16, 1, 17, 2, 18, 3, 19, 6 };
-    for (int mode = 0; mode < 9; mode++) {
-        int mapped;
-        EXPECT_TRUE(StageOutput::MapMode(mode, mapped));
-        EXPECT_EQ(mapped, expected[mode]);
-    }
-    int mapped;
-    EXPECT_FALSE(StageOutput::MapMode(9, mapped));
-}
-
 } // namespace

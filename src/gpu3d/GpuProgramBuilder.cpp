@@ -8,12 +8,6 @@ void ShaderPair::BindShaders()
     m_device->SetVertexShader(m_vertexShader.Get());
 }
 
-void ShaderPair::UnbindShaders()
-{
-    m_device->SetPixelShader(nullptr);
-    m_device->SetVertexShader(nullptr);
-}
-
 bool ShaderPair::CreateShaders()
 {
     const auto tokensOf = [this](ProgramType type) {

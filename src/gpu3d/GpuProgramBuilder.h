@@ -12,7 +12,6 @@ public:
     explicit ShaderPair(SoftwareDevice3D* device) { m_device.Set(device); }
 
     void BindShaders();
-    void UnbindShaders();
 
 private:
     friend class GpuProgramBuilder;

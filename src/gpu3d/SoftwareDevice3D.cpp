@@ -4,8 +4,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
-#include <cstring>
 
 // ---- objects
 
@@ -318,55 +316,5 @@ DeviceResult SoftwareDevice3D::DrawIndexedPrimitive(
     PrepareTextures();
     m_renderer->Draw(
         m_indexes->Data() + firstIndex * sizeof(uint16_t), DrawType::kTriangles16, int(triangles), vertexCount);
-    return DeviceResult::kOk;
-}
-
-// The formats with and without alpha differ in nothing else.
-static bool AreAlike(PixelFormat a, PixelFormat b)
-{
-    const auto isColour = [](PixelFormat format) { return format == kX8R8G8B8 || format == kA8R8G8B8; };
-    return a == b || (isColour(a) && isColour(b));
-}
-
-DeviceResult SoftwareDevice3D::StretchRect(
-    DeviceSurface& source, const DeviceRect* from, DeviceSurface& destination, const DeviceRect* to)
-{
-    const DeviceRect wholeSource { 0, 0, source.Width(), source.Height() };
-    const DeviceRect wholeDestination { 0, 0, destination.Width(), destination.Height() };
-    const DeviceRect a = from ? Intersect(*from, wholeSource) : wholeSource;
-    const DeviceRect b = to ? Intersect(*to, wholeDestination) : wholeDestination;
-    if (IsEmpty(a) || IsEmpty(b))
-        return DeviceResult::kBadArgument;
-    Finish();
-    const int width = b.right - b.left;
-    const int height = b.bottom - b.top;
-    const PixelFormat format = source.pixels.Internal().format;
-    const PixelFormat newFormat = destination.pixels.Internal().format;
-    if (!source.pixels.LockInternal(0, 0, 0, SurfaceLock::kRead)
-        || !destination.pixels.LockInternal(0, 0, 0, SurfaceLock::kWrite))
-        return DeviceResult::kNoMemory;
-    if (width == a.right - a.left && height == a.bottom - a.top && AreAlike(format, newFormat)) {
-        const size_t pixelSize = size_t(BytesPerPixel(format));
-        for (int y = 0; y < height; y++) {
-            const uint8_t* const row = source.pixels.LockInternal(a.left, a.top + y, 0, SurfaceLock::kRead);
-            uint8_t* const copy = destination.pixels.LockInternal(b.left, b.top + y, 0, SurfaceLock::kWrite);
-            memmove(copy, row, pixelSize * size_t(width));
-            for (int x = 0; format != newFormat && x < width; x++)
-                copy[x * 4 + 3] = 0xff;
-        }
-    } else {
-        const float scaleX = float(a.right - a.left) / float(width);
-        const float scaleY = float(a.bottom - a.top) / float(height);
-        for (int y = 0; y < height; y++) {
-            for (int x = 0; x < width; x++) {
-                float rgba[4];
-                source.pixels.SampleBilinear(
-                    (float(x) + 0.5f) * scaleX + float(a.left), (float(y) + 0.5f) * scaleY + float(a.top), rgba);
-                destination.pixels.WritePixelAt(b.left + x, b.top + y, rgba);
-            }
-        }
-    }
-    source.pixels.UnlockInternal();
-    destination.pixels.UnlockInternal();
     return DeviceResult::kOk;
 }

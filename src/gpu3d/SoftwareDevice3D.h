@@ -184,9 +184,6 @@ public:
     DeviceResult Clear(std::span<const DeviceRect> rects, int flags, uint32_t argb, float depth, uint8_t stencil);
     // Triangles by index. No vertex is read behind the given number of them.
     DeviceResult DrawIndexedPrimitive(int baseVertex, uint32_t vertexCount, uint32_t firstIndex, uint32_t triangles);
-    // Whole surfaces without rectangles.
-    DeviceResult StretchRect(
-        DeviceSurface& source, const DeviceRect* from, DeviceSurface& destination, const DeviceRect* to);
 
 private:
     struct Stream {

@@ -4,7 +4,6 @@
 #include "host/HostFixture.h"
 #include "host/NativeMenus.h"
 #include "host/NativeWindowHost.h"
-#include "host/Palette.h"
 #include "host/RecentMovies.h"
 #include "host/StageHost.h"
 #include "host/TypeLibrary.h"
@@ -305,21 +304,6 @@ TEST(TypeLibraries, AreRegisteredForThisProgramOnly)
     files.RegWriteString(RegistryRoot::classesRoot, key, &version, ZyrelFileString("new"));
     EXPECT_FALSE(RegisterTypeLibIfNewer(files));
     files.RegDeleteKeyPath(RegistryRoot::classesRoot, key);
-}
-
-TEST(Palettes, TheHalftoneOneHoldsGreysAndACube)
-{
-    DesktopDriver desktop;
-    desktop.SetPalette(true);
-    PALETTEENTRY entries[kPaletteColours] = {};
-    ASSERT_EQ(GetPaletteEntries(GetHalftonePalette(), 0, kPaletteColours, entries), UINT(kPaletteColours));
-    const auto at = [&](int i) { return RGB(entries[i].peRed, entries[i].peGreen, entries[i].peBlue); };
-    EXPECT_EQ(at(10), RGB(0, 0, 0));
-    EXPECT_EQ(at(11), RGB(13, 13, 13));
-    EXPECT_EQ(at(29), RGB(255, 255, 255));
-    EXPECT_EQ(at(30), RGB(0, 0, 0));
-    EXPECT_EQ(at(31), RGB(0, 0, 51));
-    EXPECT_EQ(at(245), RGB(255, 255, 255));
 }
 
 TEST(TextMeasure, LongPathsLoseTheirMiddle)

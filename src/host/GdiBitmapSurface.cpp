@@ -89,23 +89,3 @@ bool GdiBitmapSurface::Resize(int width, int height, bool forceDib)
     ChangeSize(width, height);
     return MapPixels(forceDib);
 }
-
-HDC GdiBitmapSurface::GetDC()
-{
-    if (!m_section || !Lock())
-        return nullptr;
-    m_player->frameLock.Lock();
-    const HDC dc = CreateCompatibleDC(nullptr);
-    m_oldBitmap = SelectObject(dc, m_section);
-    return dc;
-}
-
-void GdiBitmapSurface::ReleaseDC(HDC dc)
-{
-    if (!dc)
-        return;
-    SelectObject(dc, m_oldBitmap);
-    DeleteDC(dc);
-    m_player->frameLock.Unlock();
-    Unlock();
-}

@@ -26,9 +26,6 @@ public:
     bool Resize(int width, int height, bool forceDib); // the content is lost
 
     HBITMAP Section() const { return m_section; } // null: on the heap
-    // A device context with the pixels. They stay locked until it is given back.
-    HDC GetDC();
-    void ReleaseDC(HDC dc);
 
     bool IsValid() const override { return m_bits != nullptr; }
 
@@ -39,5 +36,4 @@ private:
 
     CorePlayer* const m_player;
     HBITMAP m_section = nullptr;
-    HGDIOBJ m_oldBitmap = nullptr; // of the context that GetDC handed out
 };

@@ -19,12 +19,6 @@ GdiTextMeasure::~GdiTextMeasure()
     ReleaseDC(m_window, m_dc);
 }
 
-int GdiTextMeasure::AverageCharWidth() const
-{
-    TEXTMETRICW metrics = {};
-    return GetTextMetricsW(m_dc, &metrics) ? int(metrics.tmAveCharWidth) : 1;
-}
-
 int GdiTextMeasure::TextWidth(const char* text) const
 {
     const WideText wide(ZyrelFileString(text).GetUTF16());

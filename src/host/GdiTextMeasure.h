@@ -12,7 +12,6 @@ public:
     GdiTextMeasure(const GdiTextMeasure&) = delete;
     GdiTextMeasure& operator=(const GdiTextMeasure&) = delete;
 
-    int AverageCharWidth() const;          // 1 when it can't be measured
     int TextWidth(const char* text) const; // 1 when it can't be measured
 
     // Leaves parts between the separators out until the text fits: "C:\...\movie.swf".

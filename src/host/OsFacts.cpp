@@ -68,16 +68,6 @@ bool IsWow64()
     return IsWow64Process(GetCurrentProcess(), &answer) && answer;
 }
 
-bool IsCompositionApiAvailable()
-{
-    static const bool s_isAvailable = [] {
-        const SystemDirectoryScope folder;                   // no library of another folder takes its place
-        const HMODULE library = LoadLibraryW(u"dwmapi.dll"); // stays
-        return library && GetProcAddress(library, "DwmIsCompositionEnabled");
-    }();
-    return s_isAvailable;
-}
-
 // ---- The user's language
 
 namespace {

@@ -7,7 +7,6 @@
 int GetWindowsVersionCode(); // 0: one that the table doesn't know
 const char* GetWindowsVersionName();
 bool IsWow64();
-bool IsCompositionApiAvailable(); // the system puts windows together, as a program may ask it
 const char* GetLanguageCode(uint16_t languageId, bool shortForm);
 const char* GetUserLanguageCode(int swfVersion, bool shortForm);
 const char* GetPlayerUILanguage();

@@ -17,60 +17,6 @@ static HPALETTE MakePalette(const PaletteRecord& record)
     return CreatePalette(reinterpret_cast<const LOGPALETTE*>(&record));
 }
 
-void ColourTableToLogPalette(const RGBQUAD* table, int count, PaletteRecord& out)
-{
-    if (count <= 0 || count > kPaletteColours) {
-        PlayerTrace("Assert\n");
-        count = count <= 0 ? 0 : kPaletteColours;
-    }
-    out = EmptyPalette(count);
-    for (int i = 0; i < count; i++)
-        out.entries[i] = { table[i].rgbRed, table[i].rgbGreen, table[i].rgbBlue, PC_NOCOLLAPSE };
-}
-
-void LogPaletteToColourTable(const PaletteRecord& palette, RGBQUAD* out)
-{
-    for (int i = 0; i < palette.count; i++)
-        out[i] = { palette.entries[i].peBlue, palette.entries[i].peGreen, palette.entries[i].peRed, 0 };
-}
-
-// ---- The halftone palette
-
-static PaletteRecord HalftoneRecord(HDC screen)
-{
-    constexpr int kGreys = 20, kLevels = 6, kLevelStep = 51;
-    const int kept = GetDeviceCaps(screen, NUMRESERVED) / 2; // at each end
-    PaletteRecord record = EmptyPalette(kPaletteColours);
-    GetSystemPaletteEntries(screen, 0, kPaletteColours, record.entries);
-    for (PALETTEENTRY& entry : record.entries)
-        entry.peFlags = 0;
-    for (int i = kept; i < kPaletteColours - kept; i++) {
-        const int n = i - kept;
-        const BYTE grey = BYTE(255 * n / (kGreys - 1));
-        const int cube = n - kGreys;
-        const auto level = [cube](int place) { return BYTE(cube / place % kLevels * kLevelStep); };
-        if (n < kGreys)
-            record.entries[i] = { grey, grey, grey, PC_NOCOLLAPSE };
-        else
-            record.entries[i] = { level(kLevels * kLevels), level(kLevels), level(1), PC_NOCOLLAPSE };
-    }
-    return record;
-}
-
-HPALETTE GetHalftonePalette()
-{
-    static HPALETTE s_palette = nullptr;
-    if (!s_palette) {
-        const HDC screen = GetDC(nullptr);
-        const PaletteRecord record = HalftoneRecord(screen);
-        ReleaseDC(nullptr, screen);
-        s_palette = MakePalette(record);
-    }
-    return s_palette;
-}
-
-// ---- The program's
-
 HPALETTE HostPalette::Current()
 {
     constexpr int kMostBits = 8;

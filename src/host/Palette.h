@@ -12,11 +12,6 @@ struct PaletteRecord {
     PALETTEENTRY entries[kPaletteColours];
 };
 
-HPALETTE GetHalftonePalette(); // greys and an even cube of colours; kept until the program ends
-
-void ColourTableToLogPalette(const RGBQUAD* table, int count, PaletteRecord& out);
-void LogPaletteToColourTable(const PaletteRecord& palette, RGBQUAD* out);
-
 // The palette of the program's windows: that of the system, as it was when it was last
 // looked at.
 class HostPalette {

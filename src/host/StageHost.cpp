@@ -166,7 +166,7 @@ void StageHost::RenderFrame()
             m_presenter->PresentRect(drawn[i].xmin, drawn[i].ymin, drawn[i].Width(), drawn[i].Height());
         m_presenter->PresentFrame(false);
     }
-    m_player.frames.RunRenderCallbacks(m_presenter);
+    m_player.frames.FinishRender();
 }
 
 void StageHost::DrawChanges()

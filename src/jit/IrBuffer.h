@@ -12,7 +12,6 @@ public:
 
     JitArena* arena() const { return m_arena; }
 
-    IrInstruction* valueSlots = nullptr; // the area that holds the method's variables
     IrInstruction* savedRegisters[3] = {};
 
 private:

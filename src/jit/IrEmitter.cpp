@@ -18,12 +18,6 @@ IrEmitterBase::IrEmitterBase(MethodInfo* compilee)
     codeUnit.addresses = addresses;
 }
 
-void IrEmitterBase::releaseArenas()
-{
-    generalArena.releaseAll();
-    irArena.releaseAll();
-}
-
 IrInstruction* IrEmitterBase::address(const void* object)
 {
     if (addresses)

@@ -31,7 +31,6 @@ protected:
     Ir coerceToType(Ir atom, Ir env, Ir type); // to a class: WrongType, or its address
     Ir selectValue(Ir condition, Ir x, Ir y);  // x if it holds, else y
     Ir storeByKind(Ir value, Ir base, int32_t displacement, RegionSet regions);
-    void releaseArenas();
 
     // --- Short forms
 

@@ -73,13 +73,6 @@ void JitHashMap::set(uint32_t key, uint32_t value)
         *link = m_arena->make<Entry>(key, value, nullptr);
 }
 
-void JitHashMap::remove(uint32_t key)
-{
-    Entry** const link = linkTo(key);
-    if (*link)
-        *link = (*link)->next;
-}
-
 // ---- JitPairMap
 
 static uint32_t HashPair(uint64_t key)
@@ -124,24 +117,4 @@ void JitPairMap::set(uint64_t key, uint32_t value)
     }
     Entry*& bucket = bucketOf(key);
     bucket = m_arena->make<Entry>(key, value, bucket);
-}
-
-// ---- IntIndexList
-
-uint32_t IntIndexList::indexOf(uint32_t value)
-{
-    uint32_t* const end = m_items + m_count;
-    const uint32_t index = uint32_t(std::find(m_items, end, value) - m_items);
-    if (index < m_count)
-        return index;
-    if (m_count == m_capacity) {
-        const uint32_t capacity = m_capacity + m_capacity / 2 + 5;
-        uint32_t* const items = FixedNewWordArray(capacity);
-        std::copy(m_items, end, items);
-        FixedFree(m_items);
-        m_items = items;
-        m_capacity = capacity;
-    }
-    m_items[m_count] = value;
-    return m_count++;
 }

@@ -41,7 +41,6 @@ public:
 
     uint32_t find(uint32_t key) const;
     void set(uint32_t key, uint32_t value);
-    void remove(uint32_t key);
 
 private:
     struct Entry {
@@ -74,22 +73,4 @@ private:
     JitArena* m_arena;
     uint32_t m_bucketCount;
     Entry** m_buckets;
-};
-
-// Different words, numbered in the order of their coming.
-class IntIndexList {
-public:
-    IntIndexList() = default;
-    ~IntIndexList() { FixedFree(m_items); }
-    IntIndexList(const IntIndexList&) = delete;
-    IntIndexList& operator=(const IntIndexList&) = delete;
-
-    uint32_t indexOf(uint32_t value); // adds it if need be
-    uint32_t count() const { return m_count; }
-    uint32_t capacity() const { return m_capacity; }
-
-private:
-    uint32_t* m_items = nullptr;
-    uint32_t m_capacity = 0;
-    uint32_t m_count = 0;
 };

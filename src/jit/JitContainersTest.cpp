@@ -36,31 +36,13 @@ TEST_F(JitContainers, MapsKeepWhatWasSetLast)
         const uint32_t key = random() % 300 * 8;
         const uint32_t value = 1 + random() % 1000;
         pairs.set(uint64_t(key) << 32 | ~key, value);
-        if (random() % 4) {
-            words.set(key, value);
-            expected[key] = value;
-        } else {
-            words.remove(key);
-            expected.erase(key);
-        }
+        words.set(key, value);
+        expected[key] = value;
         ASSERT_EQ(*pairs.find(uint64_t(key) << 32 | ~key), value);
     }
     for (uint32_t key = 0; key < 2400; key += 8)
         EXPECT_EQ(words.find(key), expected.contains(key) ? expected[key] : 0);
     EXPECT_FALSE(pairs.find(1));
-}
-
-TEST_F(JitContainers, IndexListNumbersInTheOrderOfComing)
-{
-    IntIndexList list;
-    std::vector<uint32_t> capacities;
-    for (uint32_t i = 0; i < 13; i++) {
-        EXPECT_EQ(list.indexOf(i * 7), i);
-        EXPECT_EQ(list.indexOf(0), 0u);
-        if (capacities.empty() || capacities.back() != list.capacity())
-            capacities.push_back(list.capacity());
-    }
-    EXPECT_EQ(capacities, (std::vector<uint32_t> { 5, 12, 23 }));
 }
 
 TEST_F(JitContainers, ArenaHandsOutSeparateMemory)

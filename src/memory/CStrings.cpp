@@ -48,11 +48,6 @@ int StrNCmpNoCase(const char* a, const char* b, int n)
     return 0;
 }
 
-const char* FindSubstring(const char* text, const char* pattern)
-{
-    return strstr(text, pattern);
-}
-
 const char* SkipPrefixNoCase(const char* text, const char* prefix)
 {
     while (*prefix) {

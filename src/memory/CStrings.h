@@ -20,9 +20,6 @@ bool CStringsEqualNoCase(const char* a, const char* b);
 int StrCmpNoCase(const char* a, const char* b);
 int StrNCmpNoCase(const char* a, const char* b, int n);
 
-// The first occurrence of pattern in text, or null.
-const char* FindSubstring(const char* text, const char* pattern);
-
 // The position behind prefix when text begins with it in any letter case, else null.
 const char* SkipPrefixNoCase(const char* text, const char* prefix);
 

@@ -452,8 +452,3 @@ int FixedFreeCallback(void* block)
     FixedFree(block);
     return 0;
 }
-
-int RandomSeedCallback()
-{
-    return hashRandomInt(int(memoryHooks.clockMs()));
-}

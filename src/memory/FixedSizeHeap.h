@@ -94,4 +94,3 @@ private:
 extern "C" void* FixedMallocCallback(size_t size);
 extern "C" void* FixedCallocCallback(size_t size);
 extern "C" int FixedFreeCallback(void* block);
-extern "C" int RandomSeedCallback(); // no source for secrets

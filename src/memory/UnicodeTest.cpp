@@ -114,7 +114,7 @@ TEST_F(UnicodeTest, FileStringSplitsAndJoins)
     EXPECT_FALSE(name.SplitPath());
     EXPECT_STREQ(name.GetUTF8(), "b.txt");
     path.AppendPath("c");
-    path.AppendPlatformPath("d");
+    path.AppendPath("d");
     path.AppendPath(path);
     EXPECT_STREQ(path.GetUTF8(), "C:\\a\\c\\d\\C:\\a\\c\\d");
     EXPECT_FALSE(path.RemoveTrailingChar('x'));

@@ -129,14 +129,6 @@ void ZyrelFileString::AppendPath(const ZyrelFileString& component)
     AppendPath(component.GetUTF8());
 }
 
-void ZyrelFileString::AppendPlatformPath(const char* component)
-{
-    CharString path(GetPlatformChars());
-    path.AppendChar('\\');
-    path.Append(component);
-    SetPlatformChars(path.Text());
-}
-
 bool ZyrelFileString::SplitPath(ZyrelFileString* fileName)
 {
     CharString path(GetUTF8());

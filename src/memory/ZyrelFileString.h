@@ -33,7 +33,6 @@ public:
     // Each appends a backslash and the component.
     void AppendPath(const char* utf8);
     void AppendPath(const ZyrelFileString& component);
-    void AppendPlatformPath(const char* component);
 
     // Cuts at the last backslash or slash: keeps the folder and hands out the file
     // name. False, and nothing changed, without a separator.

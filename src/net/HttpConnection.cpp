@@ -112,12 +112,6 @@ void HttpConnection::Abort()
     }
 }
 
-void HttpConnection::Signal()
-{
-    if (m_events)
-        m_events->somethingToDo.Set();
-}
-
 // ---- Requests
 
 // Closes the one before. False when nobody wants an answer any more.

@@ -24,7 +24,7 @@ struct ThreadEvents {
 //       && connection.SendRequestHead("POST", "/x", length, "X-A: b\r\n") && connection.Write(bytes, length)
 //       && connection.EndRequest() == HttpConnection::kDone
 //
-// One worker uses it; only Abort and Signal come from others. Certificates are always checked.
+// One worker uses it; only Abort comes from others. Certificates are always checked.
 class HttpConnection : public FixedObject {
 public:
     enum Result : int {
@@ -65,7 +65,6 @@ public:
 
     void Abort();
     bool IsAborted() const { return m_isAborted; } // for good
-    void Signal();                                 // there is something to do
     void Close();
 
     void SetAgent(const CharString& agent); // empty: the program's usual one

@@ -128,25 +128,11 @@ bool PlatformSocket::Connect(const PlatformSocketAddress& address, uint32_t time
     return StartAttempt(attempt);
 }
 
-bool PlatformSocket::ConnectNext()
-{
-    if (m_untried.empty())
-        return false;
-    const std::shared_ptr<SocketAttempt> attempt = MakeAttempt();
-    attempt->host = m_host;
-    attempt->addresses = std::move(m_untried);
-    attempt->timeoutMs = m_timeoutMs;
-    return StartAttempt(attempt);
-}
-
 void PlatformSocket::OnAttemptEnded()
 {
     const std::shared_ptr<SocketAttempt> attempt = std::move(m_attempt);
     const HWND window = attempt->window;
     TakeOver(*attempt);
-    m_host = attempt->host;
-    m_timeoutMs = attempt->timeoutMs;
-    m_untried.assign(attempt->addresses.begin() + long(attempt->nextAddress), attempt->addresses.end());
     if (attempt->isConnected) {
         m_socket = attempt->dialer.Release();
         m_state = kConnected;

@@ -63,7 +63,6 @@ public:
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs);
     // The host is who a secure socket wants to find there.
     bool Connect(const PlatformSocketAddress& address, uint32_t timeoutMs, const char* host = "");
-    bool ConnectNext(); // to the address behind the last one tried
 
     bool Send(const void* bytes, uint32_t count); // into the queue
     void Flush();
@@ -105,9 +104,6 @@ private:
     SocketListener* m_listener;
     PlatformSocket* m_next;
     std::shared_ptr<SocketAttempt> m_attempt;
-    std::string m_host; // of the last attempt, as the time and the addresses that follow
-    uint32_t m_timeoutMs = 0;
-    std::vector<PlatformSocketAddress> m_untried;
     SOCKET m_socket = INVALID_SOCKET;
     int m_state = kIdle;
     SocketStreamBuffer m_queue;

@@ -160,7 +160,6 @@ TEST(PlatformSocket, SaysWhenNobodyIsThere)
     PlatformSocket* socket = new PlatformSocket(player.player, &listener);
     ASSERT_TRUE(socket->Connect(ResolveHost("127.0.0.1", port).at(0), 5000));
     EXPECT_TRUE(player.WaitForSockets([&] { return listener.heard == "refused "; }));
-    EXPECT_FALSE(socket->ConnectNext());
     socket->Release();
 }
 

@@ -33,12 +33,6 @@ bool SecurityContext::IsHttps() const
     return strncmp(url.Text(), "https:", 6) == 0;
 }
 
-ScriptObject* SecurityContext::GetOwnerObject() const
-{
-    ScriptThread* movie = owner ? owner->Get() : nullptr;
-    return movie ? movie->GetScriptObject() : nullptr;
-}
-
 CharString SecurityContext::GetEffectiveBaseUrl() const
 {
     CharString folder;

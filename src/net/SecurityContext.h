@@ -54,7 +54,6 @@ public:
     CountedPointer<ScriptObject> registeredClasses; // name -> constructor
     MovieToplevel* toplevel = nullptr;
     VMObject* domainEnvironment = nullptr;
-    bool constructionAllowed = false;
     ExactSettings exactSettings;        // of content up to SWF 7
     double lastUserEventMs = -1e9;      // that hit something of its own
     bool mayOpenDialog = false;         // none has been opened since
@@ -67,7 +66,6 @@ public:
     const CharString& GetUrl() const { return url; }
     bool IsHttps() const;
     int GetSandboxType() const { return domain->sandboxType; }
-    ScriptObject* GetOwnerObject() const;   // of the movie; null when it has died
     CharString GetEffectiveBaseUrl() const; // for relative URLs; ends with "/"
     SecurityDomain* GetSecurityDomain(int kind) const { return domain; }
     bool IsPrivileged() const { return domain->isPrivileged; }

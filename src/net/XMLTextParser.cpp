@@ -153,12 +153,6 @@ XMLTextParser::XMLTextParser(
     m_end = m_position + length;
 }
 
-void XMLTextParser::Reset()
-{
-    m_copy.Clear();
-    m_position = m_end = nullptr;
-}
-
 void XMLTextParser::SkipWhite()
 {
     while (m_position < m_end && IsWhite(*m_position))

@@ -77,7 +77,6 @@ public:
         const XMLTextOptions* options = nullptr);
 
     int GetNext(XMLToken& out);
-    void Reset(); // frees the copy; nothing is left to read
 
 private:
     int ReadText(XMLToken& out);

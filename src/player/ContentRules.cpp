@@ -7,12 +7,6 @@
 
 #include <cstring>
 
-const char* ContentRules::GetNetworkingModeName() const
-{
-    static constexpr const char* kNames[] = { "all", "internal", "none" };
-    return kNames[networkingMode];
-}
-
 // This host has no page around the player: everything is allowed, nothing is named.
 bool ContentRules::LookupURLSecurityContext(const char* url, SecurityContext*& context)
 {

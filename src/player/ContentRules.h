@@ -12,7 +12,6 @@ public:
     {
     }
 
-    const char* GetNetworkingModeName() const;
     bool LookupURLSecurityContext(const char* url, SecurityContext*& context);
     bool OutboundScriptingPermitted(SecurityContext* context, bool navigation);
     bool IsTrustedVendorHost();

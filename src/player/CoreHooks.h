@@ -320,10 +320,6 @@ public:
     virtual SoundDecoder* CreateSoundDecoder(int formatKey) { return nullptr; }
     // Tells the channel's object that the sound has ended, and gives the reference back.
     virtual void DispatchSoundComplete(MixerChannel* channel) { }
-    // Makes the clip's player of incoming sound when needed.
-    virtual int PlayMessage(ScriptThread* clip, TCMessage* message, NetStream* stream) { return 0; }
-    // And destroys it.
-    virtual void StopMessages(ScriptThread* clip) { }
 
     // Streams and pictures; the first two reach every NetStream of the player.
     virtual void ForgetDisplayRects() { }

@@ -373,13 +373,6 @@ void CorePlayer::IdleWork()
     slvmOne->EndIdlePrintJob();
 }
 
-void CorePlayer::ShowCaretNow()
-{
-    const SObject* focus = mainDisplay->focusNode;
-    if (focus && focus->GetEditText())
-        focus->GetEditText()->OnFocus(true);
-}
-
 // ---- Traces
 
 void CorePlayer::PrintMessage(const char* format, ...)

@@ -49,7 +49,6 @@ public:
     void FlushDeferredDeletes(); // unless scripts run, which may still use what goes
     void SetActive(bool active, bool window, bool application);
     void IdleWork();
-    void ShowCaretNow();
     class PlatformFileSystem* GetFileSystem();
     BackgroundWorkManager* GetBackgroundWorkManager();
     VmHostHooks* EnsureVmHost(); // null where there is none

@@ -299,12 +299,6 @@ void DisplayContext::SetPresenter(StageOutput* newPresenter, BitmapSurface* newS
         surfaceFormat = newSurface->GetFormat();
 }
 
-RRasterizer* DisplayContext::SwapRasterizer(RRasterizer* other)
-{
-    std::swap(rasterizer, other);
-    return other;
-}
-
 RRasterizer* DisplayContext::GetRasterizer() const
 {
     if (!rasterizer)

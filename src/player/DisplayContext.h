@@ -139,7 +139,6 @@ public:
     void DrawPendingInvalid();
     void ClearDirtyList() { dirtyRects.Clear(); }
     void SetPresenter(StageOutput* presenter, BitmapSurface* surface);
-    RRasterizer* SwapRasterizer(RRasterizer* rasterizer); // the previous one
     RRasterizer* GetRasterizer() const;
     Matrix2D GetScaledMatrix() const;         // twips to sub-pixels
     IntPoint ToStage(IntPoint pixel) const;   // of the window; in twips

@@ -84,11 +84,6 @@ private:
     PlatformThread m_thread;
 };
 
-struct FrameLoop::RenderCallback : FixedObject {
-    void* object;
-    void (*run)(void* object, void* presenter);
-};
-
 FrameLoop::FrameLoop(CorePlayer& player, bool hasTimerThread)
     : m_player(player)
     , m_hasTimerThread(hasTimerThread)
@@ -430,33 +425,9 @@ void FrameLoop::AdaptQuality()
     }
 }
 
-void FrameLoop::AddRenderCallback(void* object, void (*run)(void* object, void* presenter))
-{
-    RenderCallback* callback = new RenderCallback;
-    callback->object = object;
-    callback->run = run;
-    m_renderCallbacks.Add(callback);
-}
-
-void FrameLoop::RemoveRenderCallback(void* object)
-{
-    SafeList::Iterator walk;
-    walk.Begin(m_renderCallbacks);
-    while (auto* callback = walk.Next<RenderCallback>()) {
-        if (callback->object != object)
-            continue;
-        m_renderCallbacks.Remove(callback);
-        m_player.deferredDeletes.Add(callback, [](void* thing) { delete static_cast<RenderCallback*>(thing); });
-    }
-}
-
-void FrameLoop::RunRenderCallbacks(void* presenter)
+void FrameLoop::FinishRender()
 {
     RunServices(FramePhase::afterRender);
-    SafeList::Iterator walk;
-    walk.Begin(m_renderCallbacks);
-    while (auto* callback = walk.Next<RenderCallback>())
-        callback->run(callback->object, presenter);
 }
 
 // ---- Planning

@@ -62,9 +62,7 @@ public:
     void SuspendPlayback();
     void ResumePlayback();
 
-    void AddRenderCallback(void* object, void (*run)(void* object, void* presenter));
-    void RemoveRenderCallback(void* object);
-    void RunRenderCallbacks(void* presenter);
+    void FinishRender();     // what follows the pictures
     void RenderDisplays();   // now
     void RenderAfterEvent(); // at the end of input and timer events: when a script asked for it
 
@@ -88,7 +86,6 @@ private:
         FrameService order;
         bool (*run)(CorePlayer& player);
     };
-    struct RenderCallback;
 
     bool RunServices(FramePhase phase);
     void EndDroppedMovies();
@@ -99,7 +96,6 @@ private:
     CorePlayer& m_player;
     Service m_services[kMaxServices];
     int m_serviceCount = 0;
-    SafeList m_renderCallbacks;
     MainThreadQueue m_mainThread;
 
     const bool m_hasTimerThread;

@@ -65,10 +65,6 @@ public:
     virtual void DockWindow(bool dock, bool rightEdge, double widthPercent) { }
     virtual void GetBounds(IntRect& out) { out = { 0, 0, 0, 0 }; } // while neither minimised nor maximised
     virtual bool SetBounds(const IntRect& bounds) { return false; }
-    bool SetBoundsLeft(int x); // the size stays
-    bool SetBoundsTop(int y);  // the size stays
-    bool SetBoundsWidth(int width);
-    bool SetBoundsHeight(int height);
     virtual void SetClientSize(int width, int height) { }
     virtual void GetMinSize(double& width, double& height) { }
     virtual void SetMinSize(double width, double height) { }

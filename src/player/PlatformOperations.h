@@ -85,7 +85,6 @@ public:
     virtual bool SetTouchInputMode(int mode) { return false; }
     virtual int GetTouchInputMode() { return 0; } // 0 none, 1 touch points, 2 gestures
     virtual int GetDigitizerKind() { return 0; }  // 1 touch, 2 pen
-    virtual void BuildSupportedGestures() { }     // fills PlayerInput::supportedGestures
     virtual void SynthesizeMouse(int kind, int x, int y, int lines) { }
     virtual void SynthesizeKey(int action, int key) { }
 

@@ -125,14 +125,6 @@ void PlayerView::SetFullScreenRect(int xmin, int ymin, int xmax, int ymax)
         m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
-void PlayerView::InvalidateRect(const IntRect& screenRect)
-{
-    IntRect area = screenRect;
-    RectMultiplyByScale(area, m_player.mainDisplay->pixelScale);
-    m_player.mainDisplay->AddDirtyRect(area, false);
-    m_player.mainDisplay->MarkRenderNeeded();
-}
-
 // ---- Arithmetic
 
 bool UsesFloatMatrices(CorePlayer* player)

@@ -29,7 +29,6 @@ public:
     void SetStageSize(int width, int height, int indicator);
     void SetFullScreenRect(int xmin, int ymin, int xmax, int ymax);
     void SetFullScreenRect(const IntRect& rect) { SetFullScreenRect(rect.xmin, rect.ymin, rect.xmax, rect.ymax); }
-    void InvalidateRect(const IntRect& screenRect);
     void SetWindowMode(int mode);
 
     int quality = 2; // a RenderQuality

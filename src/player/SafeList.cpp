@@ -43,12 +43,6 @@ void SafeList::Compact()
     m_count = kept;
 }
 
-void SafeList::ForgetIterators()
-{
-    m_iterators = 0;
-    Compact();
-}
-
 void SafeList::Iterator::Begin(SafeList& list)
 {
     Release();

@@ -39,11 +39,8 @@ public:
         int m_index = 0;
     };
 
-    // An item that went leaves null behind until nobody walks the list. Whoever was
-    // thrown out of a walk by a jump is forgotten here.
-    void ForgetIterators();
-
 private:
+    // An item that went leaves null behind until nobody walks the list.
     void Compact();
 
     void** m_items = nullptr;

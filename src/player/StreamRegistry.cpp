@@ -50,14 +50,6 @@ RegisteredStream* StreamRegistry::Find(int id) const
     return stream;
 }
 
-RegisteredStream* StreamRegistry::FindLive(const void* wanted) const
-{
-    RegisteredStream* stream = m_first;
-    while (stream && stream != wanted)
-        stream = Show(stream->m_next);
-    return stream;
-}
-
 void StreamRegistry::CloseStreamsOf(const ScriptThread* movie)
 {
     // Closing one may take others off the list, or add some: only those that were

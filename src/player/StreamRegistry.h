@@ -26,7 +26,6 @@ public:
     int Add(RegisteredStream* stream, ScriptThread* movie); // its registry id, never 0
     void Remove(RegisteredStream* stream);
     RegisteredStream* Find(int id) const;
-    RegisteredStream* FindLive(const void* stream) const;
     void CloseStreamsOf(const ScriptThread* movie); // null: all
     void ForgetMovie(const ScriptThread* movie);
     bool IsEmpty() const { return !m_first; }

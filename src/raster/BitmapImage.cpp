@@ -16,14 +16,6 @@
 
 static constexpr int kBitsPerPixel[] = { 1, 2, 4, 8, 16, 32, 32 };
 
-int BitmapBitsPerPixel(int format)
-{
-    if (format >= kBitmap1 && format <= kBitmapFrame)
-        return kBitsPerPixel[format];
-    PlayerTrace("Assert: %s\n", "unknown bmFormat?!");
-    return 0;
-}
-
 uint32_t BitmapRowBytes(int format, int width)
 {
     if (format < kBitmap1 || format > kBitmapFrame || width < 0) {

@@ -28,7 +28,6 @@ enum BitmapFormat : int {
     kBitmapFrame = 6, // held by a video display
 };
 
-int BitmapBitsPerPixel(int format);
 uint32_t BitmapRowBytes(int format, int width); // a multiple of 4
 
 struct ColorTable : FixedObject {
@@ -137,9 +136,7 @@ public:
     // Takes the picture's size and pixels; the player's workers help. False without memory.
     bool CopyFromVideoFrame(RasterPlayer* player, const VideoFrame& frame);
     // Leaves the pixels with a video display, which is held.
-    bool AttachFrameSource(FrameSourceHooks* source, int width, int height);
     void SetFrameSource(FrameSourceHooks* source);
-    bool AttachSurfaceSource(BitmapSurface* surface); // its present pixels; of 32 bits
 
     // ---- Background decoding
 

@@ -13,7 +13,6 @@ TEST_F(BitmapImageTest, RowsArePaddedToWords)
     EXPECT_EQ(BitmapRowBytes(kBitmap4, 9), 8u);
     EXPECT_EQ(BitmapRowBytes(kBitmap16, 3), 8u);
     EXPECT_EQ(BitmapRowBytes(kBitmap32, 3), 12u);
-    EXPECT_EQ(BitmapBitsPerPixel(7), 0);
 }
 
 TEST_F(BitmapImageTest, ReadsPixelsOfAllFormats)

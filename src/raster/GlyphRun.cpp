@@ -6,13 +6,6 @@
 
 #include <algorithm>
 
-int ColorBrightnessClass(uint32_t color)
-{
-    const int sum = int(color & 0xff) + 6 * int(color >> 8 & 0xff) + 3 * int(color >> 16 & 0xff);
-    constexpr int kLimits[] = { 255, 765, 1275, 1530, 1785, 2040 };
-    return 1 + int(std::upper_bound(std::begin(kLimits), std::end(kLimits), sum) - std::begin(kLimits));
-}
-
 GlyphRunList::GlyphRunList(RasterPlayer* player)
     : m_player(*player->GetLink().AddRef())
 {

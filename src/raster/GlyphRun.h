@@ -28,9 +28,6 @@ struct CsmSettings {
     bool operator==(const CsmSettings&) const = default;
 };
 
-// 1 for dark text colours to 7 for light ones: settings depend on it.
-int ColorBrightnessClass(uint32_t color);
-
 // Coverage of one glyph, bottom row first. Grey: a byte a pixel. Subpixel: a word a pixel
 // with the coverage of red, green and blue in bits 16-23, 8-15 and 0-7; a word whose top
 // byte k is not 0 stands for k + 1 empty pixels.

@@ -5,18 +5,6 @@
 
 #include <algorithm>
 
-GradientRecord GradientRecord::FromArrays(int count, const int32_t* ratios, const int32_t* colors, const float* alphas)
-{
-    GradientRecord record;
-    record.count = uint8_t(std::clamp(count, 0, kMaxStops));
-    for (int i = 0; i < record.count; i++) {
-        const int alpha = std::clamp(int(alphas[i] / 100 * 255), 0, 255);
-        record.ratios[i] = uint8_t(ratios[i]);
-        record.colors[i] = uint32_t(alpha) << 24 | (uint32_t(colors[i]) & 0xffffff);
-    }
-    return record;
-}
-
 namespace {
 
 // The two stops around a position that moves from 0 to 256. The first and the last colour

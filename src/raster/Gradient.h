@@ -14,9 +14,6 @@ struct GradientRecord {
     uint32_t colors[kMaxStops] = {}; // straight ARGB
 
     bool operator==(const GradientRecord&) const = default;
-
-    // From a script's arrays: colours 0xRRGGBB, alphas in percent.
-    static GradientRecord FromArrays(int count, const int32_t* ratios, const int32_t* colors, const float* alphas);
 };
 
 // What a gradient fill does beyond its square; bits 2 and 3 of the byte in a style record.

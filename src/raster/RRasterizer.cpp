@@ -328,12 +328,6 @@ void RRasterizer::FreeBitmapRects()
     }
 }
 
-void RRasterizer::ReleaseFills()
-{
-    m_background.ReleaseData();
-    m_clear.ReleaseData();
-}
-
 // ---- Painting
 
 // Each band runs shaders of its own.
@@ -574,17 +568,6 @@ void RRasterizer::ScaleMatrixDownInPlace(Matrix2D& matrix) const
 {
     const Matrix2D source = matrix;
     ScaleMatrixDown(source, matrix);
-}
-
-IntPoint RRasterizer::ScalePoint(IntPoint point) const
-{
-    return { WrapMul(point.x, m_scale), WrapMul(point.y, m_scale) };
-}
-
-IntPoint RRasterizer::UnscalePoint(IntPoint point) const
-{
-    const int shift = std::countr_zero(unsigned(m_scale));
-    return { point.x >> shift, point.y >> shift };
 }
 
 void RectMultiplyByScale(IntRect& rect, int scale)

@@ -98,16 +98,13 @@ public:
     void BeginPaint();
     // The same for a target on the graphics card, which takes the pixels back.
     void AttachSurfaceBits();
-    void EndGpuLayer();  // undoes LockTarget
-    void ReleaseFills(); // what the rasteriser's own fills hold
+    void EndGpuLayer(); // undoes LockTarget
 
     // ---- Between pixels and sub-pixels
 
     bool ClipIntersects(const IntRect& rect) const; // sub-pixels; touching edges count
     void ScaleMatrixDown(const Matrix2D& source, Matrix2D& out) const;
     void ScaleMatrixDownInPlace(Matrix2D& matrix) const;
-    IntPoint ScalePoint(IntPoint point) const;
-    IntPoint UnscalePoint(IntPoint point) const;
 
 private:
     struct BandWork;

@@ -94,32 +94,3 @@ void BitmapImage::SetFrameSource(FrameSourceHooks* source)
     if (FrameSourceHooks* old = std::exchange(frameSource, source))
         old->Release();
 }
-
-bool BitmapImage::AttachFrameSource(FrameSourceHooks* source, int newWidth, int newHeight)
-{
-    SetFrameSource(source);
-    return Replace(kBitmapFrame, newWidth, newHeight);
-}
-
-bool BitmapImage::AttachSurfaceSource(BitmapSurface* surface)
-{
-    if (!surface || !surface->IsValid() || SurfaceBytesPerPixel(*surface) != 4)
-        return false;
-    SetFrameSource(nullptr);
-    const IntRect whole = { 0, surface->GetWidth(), 0, surface->GetHeight() };
-    if (!Replace(kBitmap32, whole.xmax, whole.ymax) || !AcquireBits())
-        return false;
-    const PixelTarget source(surface);
-    if (source.Lock(whole)) {
-        int step = 0;
-        const uint8_t* row = source.GetAddress(0, 0, step);
-        for (int y = 0; y < height; y++, row += step)
-            std::copy_n(row, size_t(width) * 4, pixels + ptrdiff_t(y) * rowBytes);
-        source.Unlock();
-    }
-    hasAlpha = surface->GetFormat() == kSurfaceArgb32;
-    borderScanned = false;
-    InvalidateMipLevels();
-    ReleaseBits();
-    return true;
-}

@@ -55,18 +55,6 @@ static bool Holds(const std::vector<std::string>& names, std::string_view name)
     return std::find(names.begin(), names.end(), name) != names.end();
 }
 
-bool ShareRules::IsAppWhitelisted(std::string_view name) const
-{
-    const LockGuard guard(m_lock);
-    return Holds(m_whitelist, name);
-}
-
-bool ShareRules::IsAppBlacklisted(std::string_view name) const
-{
-    const LockGuard guard(m_lock);
-    return Holds(m_blacklist, name) || Holds(m_userBlacklist, name);
-}
-
 bool ShareRules::IsAppShareable(std::string_view name, bool& isDecidedByList) const
 {
     const LockGuard guard(m_lock);

@@ -19,8 +19,6 @@ public:
     bool HasUserBlacklist() const;
     bool HasAdministratorLists() const;
 
-    bool IsAppWhitelisted(std::string_view name) const;
-    bool IsAppBlacklisted(std::string_view name) const;
     // A program that can't be told may be any: it is shared only while there are no lists.
     // isDecidedByList is set when one of them had the say, and else left alone.
     bool IsAppShareable(std::string_view name, bool& isDecidedByList) const;

@@ -78,13 +78,6 @@ bool MessageStream::IsEmpty()
     return m_messages.empty();
 }
 
-void MessageStream::Clear()
-{
-    const LockGuard guard(m_lock);
-    m_messages.clear();
-    m_waitingBytes = 0;
-}
-
 uint32_t MessageStream::WaitingMs()
 {
     const LockGuard guard(m_lock);

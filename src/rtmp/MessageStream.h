@@ -28,7 +28,6 @@ public:
 
     std::unique_ptr<TCMessage> PopNext() override;
     bool IsEmpty() override;
-    void Clear();
     uint32_t WaitingMs();                                                   // from the oldest that waits to the newest
     uint32_t Drop(const std::function<bool(const TCMessage&)>& isUnwanted); // answers how many went
 

@@ -8,7 +8,6 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
-#include "slvm1/ScriptValueCell.h"
 
 #include <cstring>
 #include <windows.h>
@@ -45,34 +44,11 @@ void ScriptValue::ReleaseSlot()
     m_word = kUndefined;
 }
 
-void ScriptValue::AssignWithCollector(CorePlayer* player, void* owner, ScriptValue* slot, const ScriptValue& value)
-{
-    slot->Store(value.m_word);
-}
-
-void ScriptValue::StoreInHeapSlot(ScriptValue* slot, const ScriptValue& value)
-{
-    if (slot->Plain() != value.Plain())
-        slot->Store(value.m_word);
-}
-
-void ScriptValue::ClearHeapSlot(ScriptValue* slot)
-{
-    slot->Store(kUndefined);
-    slot->m_word = 0;
-}
-
 // ---- Reading
-
-uint32_t ScriptValue::CellValue() const
-{
-    return PointerOf<ScriptValueCell>(m_word)->value.Word();
-}
 
 double ScriptValue::GetNumber() const
 {
-    const uint32_t word = Plain();
-    return (word & 7) == kInteger ? int32_t(word) >> 3 : *PointerOf<double>(word);
+    return IsInteger() ? GetInteger() : *PointerOf<double>(m_word);
 }
 
 void ScriptValue::Trace(Collector* collector) const
@@ -83,32 +59,17 @@ void ScriptValue::Trace(Collector* collector) const
 
 ScriptObject* ScriptValue::GetObject() const
 {
-    return PointerOf<ScriptObject>(Plain());
+    return PointerOf<ScriptObject>(m_word);
 }
 
 ScriptObjectRef* ScriptValue::GetClipRef() const
 {
-    return PointerOf<ScriptObjectRef>(Plain());
+    return PointerOf<ScriptObjectRef>(m_word);
 }
 
 ScriptString* ScriptValue::GetString() const
 {
-    return PointerOf<ScriptString>(Plain());
-}
-
-ScriptValueCell* ScriptValue::GetCell() const
-{
-    return PointerOf<ScriptValueCell>(m_word);
-}
-
-ScriptValue ScriptValue::GetCellOwner() const
-{
-    return (m_word & 7) == kCell ? GetCell()->tag : ScriptValue();
-}
-
-bool ScriptValue::IsNonEmptyInternedString() const
-{
-    return IsName() && GetString()->Length() > 0;
+    return PointerOf<ScriptString>(m_word);
 }
 
 bool ScriptValue::SameKind(const ScriptValue& a, const ScriptValue& b)
@@ -205,11 +166,6 @@ ScriptValue& ScriptValue::InitMovieClipRef(ScriptThread* clip)
     return Init(object ? ToWord(object->GetBoundTargetRef()) | kClipRef : kUndefined);
 }
 
-ScriptValue& ScriptValue::InitNewObject(CorePlayer* player)
-{
-    return InitObject(player->classes.NewObject());
-}
-
 ScriptValue& ScriptValue::InitNewArray(CorePlayer* player)
 {
     return InitObject(player->classes.NewArray());
@@ -248,29 +204,6 @@ void ScriptValue::SetObject(ScriptObject* object)
 void ScriptValue::SetNewObject(CorePlayer* player)
 {
     SetObject(player->classes.NewObject());
-}
-
-void ScriptValue::SetNewArray(CorePlayer* player)
-{
-    SetObject(player->classes.NewArray());
-}
-
-void ScriptValue::SetTagged(CorePlayer* player, const ScriptValue& value, const ScriptValue& tag)
-{
-    const uint32_t plain = value.Plain();
-    if (!tag.IsName()) {
-        Store(plain);
-        return;
-    }
-    ScriptValueCell* cell = ScriptValueCell::Create(player);
-    cell->tag = tag;
-    cell->value.Store(plain);
-    Store(ToWord(cell) | kCell);
-}
-
-ScriptValueCell* ScriptValueCell::Create(CorePlayer* player)
-{
-    return new (player->collector, kGCScannedObject) ScriptValueCell;
 }
 
 // ---- Comparing texts

@@ -12,17 +12,13 @@ class ScriptObject;
 class ScriptObjectRef;
 class ScriptString;
 class ScriptThread;
-class ScriptValueCell;
 
 // The value word of SL1 and SL2 scripts: 3 bits say the kind, the others hold an
 // integer, a constant or the address of a collected object.
 //
-// A slot may lie anywhere. In collected memory every store counts the references
-// to objects and cells and tells the collector; on the stack, in the player's
-// value stacks and in the player itself it only writes the word, since the
-// collector looks there. Callers need not know which it is.
-//
-// A cell is transparent: every test and reader looks at the value inside it.
+// A slot may lie anywhere. In collected memory every store counts the references to
+// objects and tells the collector; on the stack, in the player's value stacks and in
+// the player itself it only writes the word, since the collector looks there. Callers need not know which it is.
 class ScriptValue {
 public:
     enum Kind : uint32_t {
@@ -33,7 +29,6 @@ public:
         kString,
         kName, // an interned string: equal names are the same string
         kObject,
-        kCell,
     };
 
     // The constants are whole words; GetKind answers the first three as they are.
@@ -80,19 +75,17 @@ public:
 
     uint32_t GetKind() const // a kind; for constants kUndefined, kNull or kBoolean
     {
-        const uint32_t word = Plain();
-        return (word & 7) == kConstant ? word & 0x1f : word & 7;
+        return (m_word & 7) == kConstant ? m_word & 0x1f : m_word & 7;
     }
-    bool IsUndefined() const { return Plain() == kUndefined; }
-    bool IsNull() const { return Plain() == kNull; }
+    bool IsUndefined() const { return m_word == kUndefined; }
+    bool IsNull() const { return m_word == kNull; }
     bool IsBoolean() const { return GetKind() == kBoolean; }
-    bool IsInteger() const { return (Plain() & 7) == kInteger; }
-    bool IsNumber() const { return (Plain() & 7) <= kNumber; }
-    bool IsString() const { return (Plain() & 6) == kString; } // a name is one too
-    bool IsName() const { return (Plain() & 7) == kName; }
-    bool IsObject() const { return (Plain() & 7) == kObject; }
-    bool IsClipRef() const { return (Plain() & 7) == kClipRef; }
-    bool IsNonEmptyInternedString() const;
+    bool IsInteger() const { return (m_word & 7) == kInteger; }
+    bool IsNumber() const { return (m_word & 7) <= kNumber; }
+    bool IsString() const { return (m_word & 6) == kString; } // a name is one too
+    bool IsName() const { return (m_word & 7) == kName; }
+    bool IsObject() const { return (m_word & 7) == kObject; }
+    bool IsClipRef() const { return (m_word & 7) == kClipRef; }
 
     // The type test of strict equality: the two string kinds count as one, and so
     // do the two number kinds.
@@ -100,15 +93,13 @@ public:
 
     // ---- What it holds; each value must be of the kind asked for
 
-    int32_t GetInteger() const { return int32_t(Plain()) >> 3; }
+    int32_t GetInteger() const { return int32_t(m_word) >> 3; }
     double GetNumber() const; // of either number kind
-    bool GetBoolean() const { return (Plain() & 0x20) != 0; }
+    bool GetBoolean() const { return (m_word & 0x20) != 0; }
     ScriptObject* GetObject() const;
     ScriptObjectRef* GetClipRef() const;
     ScriptString* GetString() const;
     ScriptString* GetStringChecked() const { return GetString(); }
-    ScriptValueCell* GetCell() const;
-    ScriptValue GetCellOwner() const; // the tag; undefined without a cell
     // The display node that a clip reference or object stands for, else null.
     SObject* GetNativePeer() const;
 
@@ -137,7 +128,6 @@ public:
     // object of a clip is held by its reference.
     ScriptValue& InitObject(ScriptObject* object);
     ScriptValue& InitMovieClipRef(ScriptThread* clip);
-    ScriptValue& InitNewObject(CorePlayer* player);
     ScriptValue& InitNewArray(CorePlayer* player);
 
     // ---- Replacing what a slot holds
@@ -153,9 +143,6 @@ public:
     void SetStringHandle(ScriptString* string);
     void SetObject(ScriptObject* object);
     void SetNewObject(CorePlayer* player);
-    void SetNewArray(CorePlayer* player);
-    // A value that carries a name: it gets a cell. Any other tag leaves the value plain.
-    void SetTagged(CorePlayer* player, const ScriptValue& value, const ScriptValue& tag);
 
     // The names under which natives store into the slots of collected objects.
     void SetStringBarriered(ScriptString* string) { SetStringHandle(string); }
@@ -170,17 +157,10 @@ public:
     void SetDoubleBarriered(double value, CorePlayer* player) { SetDouble(value, player); }
     void SetObjectBarriered(ScriptObject* object) { SetObject(object); }
 
-    // The owner, when known, saves looking it up.
-    static void AssignWithCollector(CorePlayer* player, void* owner, ScriptValue* slot, const ScriptValue& value);
-    static void StoreInHeapSlot(ScriptValue* slot, const ScriptValue& value);
-    static void ClearHeapSlot(ScriptValue* slot); // leaves the word 0
-
 private:
     static bool IsPointer(uint32_t word) { return (word & 5) != 0; }
     static bool IsCounted(uint32_t word) { return (word & 6) == 6; }
 
-    uint32_t Plain() const { return (m_word & 7) == kCell ? CellValue() : m_word; }
-    uint32_t CellValue() const;
     ScriptValue& Init(uint32_t word)
     {
         m_word = kUndefined;

@@ -42,11 +42,6 @@ bool NumbersNearlyEqual(double a, double b, double tolerance)
     return std::fabs(a - b) <= tolerance;
 }
 
-bool FloatFitsInt32(float v)
-{
-    return v >= -2147483648.0f && v < 2147483648.0f;
-}
-
 // ---- Points ----------------------------------------------------------------
 
 int32_t PointLength(IntPoint v)
@@ -258,16 +253,6 @@ void IntRect::MapClip(const IntRect& ref, const IntRect& changed)
     ymax = move(ymax, ref.ymax, changed.ymax, height, refHeight);
 }
 
-int32_t IntRect::DiagonalLength() const
-{
-    return PointLength({ Width(), Height() });
-}
-
-int32_t IntRect::SizeValue() const
-{
-    return WrapAdd(WrapMul(Height(), 0x10001), Width());
-}
-
 IntPoint RectGetAnchorPoint(const IntRect& r, int n)
 {
     const int32_t cx = MiddleOf(r.xmin, r.xmax);
@@ -336,12 +321,6 @@ MatrixTerm Real(float v)
     return term;
 }
 
-void SetTerm(const Matrix2D& m, MatrixTerm& term, double value)
-{
-    CheckFixedOrFloat(m);
-    term = m.IsFloat() ? Real(float(value)) : Fixed(RoundToInt(float(value) * 65536.0f));
-}
-
 double GetTerm(const Matrix2D& m, const MatrixTerm& term)
 {
     CheckKind(m);
@@ -387,36 +366,11 @@ void MatrixSetRotationFixed(int32_t angle, Matrix2D& out)
     out = { Fixed(cosine), Fixed(sine), Fixed(-sine), Fixed(cosine), 0, 0, Matrix2D::kFixed };
 }
 
-void MatrixSetRotationFloat(double degrees, Matrix2D& out)
-{
-    const double radians = degrees * 0.017453292522222223; // content depends on this pi
-    const float cosine = float(std::cos(radians));
-    const float sine = float(std::sin(radians));
-    out = { Real(cosine), Real(sine), Real(-sine), Real(cosine), 0, 0, Matrix2D::kFloat };
-}
-
 void MatrixSet(Matrix2D& m, double a, double b, double c, double d, int32_t tx, int32_t ty)
 {
     CheckFixedOrFloat(m);
     const auto term = [&](double v) { return m.IsFloat() ? Real(float(v)) : Fixed(TruncateToInt(v * 65536.0)); };
     m = { term(a), term(b), term(c), term(d), tx, ty, m.kind };
-}
-
-void MatrixSetA(Matrix2D& m, double value)
-{
-    SetTerm(m, m.a, value);
-}
-void MatrixSetB(Matrix2D& m, double value)
-{
-    SetTerm(m, m.b, value);
-}
-void MatrixSetC(Matrix2D& m, double value)
-{
-    SetTerm(m, m.c, value);
-}
-void MatrixSetD(Matrix2D& m, double value)
-{
-    SetTerm(m, m.d, value);
 }
 
 double MatrixGetA(const Matrix2D& m)
@@ -540,23 +494,6 @@ bool MatrixNearlyEqualAny(Matrix2D& m1, Matrix2D& m2, int32_t tolerance)
     return MatrixNearlyEqual(m1, m2, tolerance);
 }
 
-bool MatrixNearlyEqualScale(Matrix2D& m1, Matrix2D& m2, int32_t tolerance, CorePlayer* player)
-{
-    if (UsesFloatMatrices(player)) {
-        MatrixToFloat(m1);
-        MatrixToFloat(m2);
-        const float t = float(tolerance);
-        return std::fabs(m1.a.real - m2.a.real) <= t && std::fabs(m1.b.real - m2.b.real) <= t
-            && std::fabs(m1.c.real - m2.c.real) <= t && std::fabs(m1.d.real - m2.d.real) <= t;
-    }
-    if (m1.IsFloat())
-        MatrixToFixed(m1);
-    if (m2.IsFloat())
-        MatrixToFixed(m2);
-    return Near(m1.a.fixed, m2.a.fixed, tolerance) && Near(m1.b.fixed, m2.b.fixed, tolerance)
-        && Near(m1.c.fixed, m2.c.fixed, tolerance) && Near(m1.d.fixed, m2.d.fixed, tolerance);
-}
-
 void MatrixDecompose(const Matrix2D& m, int32_t scales[2], int32_t& rotation, bool* hasSkew, int swfVersion)
 {
     const auto fixed = [](double v) { return RoundToInt(v * 65536); };
@@ -602,15 +539,6 @@ IntRect MatrixTransformRect(const Matrix2D& m, const IntRect& r)
     return out;
 }
 
-FloatPoint MatrixTransformFloatPoint(const Matrix2D& m, FloatPoint p)
-{
-    if (m.kind != Matrix2D::kFloat)
-        PlayerTrace("Assert\n");
-    if (m.b.real == 0 && m.c.real == 0)
-        return { m.a.real * p.x + float(m.tx), m.d.real * p.y + float(m.ty) };
-    return { m.a.real * p.x + m.c.real * p.y + float(m.tx), m.b.real * p.x + m.d.real * p.y + float(m.ty) };
-}
-
 int32_t MatrixTransformWidth(const Matrix2D& m, int32_t width)
 {
     constexpr int32_t kInverseSqrt2 = 0xB505;
@@ -653,19 +581,6 @@ void MatrixConcat(Matrix2D& inner, Matrix2D& outer, Matrix2D& out)
     const IntPoint translation = MatrixTransformPoint(outer, { inner.tx, inner.ty });
     out.tx = translation.x;
     out.ty = translation.y;
-}
-
-void MatrixConcatFloat(const Matrix2D& inner, const Matrix2D& outer, Matrix2D& out, bool roundHalfUp)
-{
-    FloatMatrix product;
-    FloatMatrix::FromMatrix2D(inner).Concat(FloatMatrix::FromMatrix2D(outer), product);
-    if (!FloatFitsInt32(product.tx) || !FloatFitsInt32(product.ty))
-        PlayerTrace("Assert\n");
-    out = product.ToMatrix2D();
-    if (roundHalfUp) {
-        out.tx = RoundToInt(std::floor(double(product.tx) + 0.5));
-        out.ty = RoundToInt(std::floor(double(product.ty) + 0.5));
-    }
 }
 
 namespace {
@@ -772,11 +687,6 @@ FloatMatrix FloatMatrix::FromMatrix2D(const Matrix2D& m)
     return { term(m.a), term(m.b), term(m.c), term(m.d), float(m.tx), float(m.ty) };
 }
 
-Matrix2D FloatMatrix::ToMatrix2D() const
-{
-    return { Real(a), Real(b), Real(c), Real(d), RoundToInt(tx), RoundToInt(ty), Matrix2D::kFloat };
-}
-
 void FloatMatrix::Concat(const FloatMatrix& outer, FloatMatrix& out) const
 {
     if (b == 0 && c == 0 && outer.b == 0 && outer.c == 0) {
@@ -785,25 +695,6 @@ void FloatMatrix::Concat(const FloatMatrix& outer, FloatMatrix& out) const
     }
     out = { outer.a * a + outer.c * b, outer.b * a + outer.d * b, outer.a * c + outer.c * d, outer.b * c + outer.d * d,
         outer.a * tx + outer.c * ty + outer.tx, outer.b * tx + outer.d * ty + outer.ty };
-}
-
-void FloatMatrix::Invert(FloatMatrix& out) const
-{
-    if (this == &out)
-        PlayerTrace("Assert\n");
-    const FloatMatrix m = *this;
-    if (m.b == 0 && m.c == 0) {
-        out = { 1 / m.a, 0, 0, 1 / m.d, 0, 0 };
-    } else {
-        const float det = m.d * m.a - m.b * m.c;
-        if (det == 0) {
-            out = FloatMatrix();
-            return;
-        }
-        out = { m.d / det, -m.b / det, -m.c / det, m.a / det, 0, 0 };
-    }
-    out.tx = -(out.c * m.ty + out.a * m.tx);
-    out.ty = -(out.d * m.ty + out.b * m.tx);
 }
 
 FloatPoint FloatMatrix::TransformPoint(FloatPoint p) const
@@ -937,12 +828,6 @@ void MorphMatrix(Matrix2D& start, Matrix2D& end, int32_t ratio, Matrix2D& out, C
     }
     out.tx = MorphInt(start.tx, end.tx, ratio);
     out.ty = MorphInt(start.ty, end.ty, ratio);
-}
-
-Color16 MorphColor16(const Color16& start, const Color16& end, int32_t ratio)
-{
-    const auto channel = [&](uint16_t s, uint16_t e) { return uint16_t(MorphInt(s, e, ratio)); };
-    return { channel(start.r, end.r), channel(start.g, end.g), channel(start.b, end.b), channel(start.a, end.a) };
 }
 
 uint32_t MorphColor32(uint32_t start, uint32_t end, int32_t ratio)

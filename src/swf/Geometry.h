@@ -56,7 +56,6 @@ inline int32_t TruncateToInt(double v)
 }
 
 bool NumbersNearlyEqual(double a, double b, double tolerance); // |a - b| <= tolerance
-bool FloatFitsInt32(float v);
 
 // ---- Points ----------------------------------------------------------------
 
@@ -152,9 +151,6 @@ struct IntRect {
     // Moves each edge as the same edge moved from ref to changed, in proportion
     // to this rectangle's size: clips a destination as its source was clipped.
     void MapClip(const IntRect& ref, const IntRect& changed);
-
-    int32_t DiagonalLength() const;
-    int32_t SizeValue() const; // equal for rectangles of equal size
 };
 
 // Both empty, or no edge farther from the other's than the tolerance.
@@ -222,14 +218,9 @@ void MatrixSetTranslation(int32_t tx, int32_t ty, Matrix2D& out, CorePlayer* pla
 void MatrixSetScaleFixed(int32_t a, int32_t d, Matrix2D& out);
 void MatrixSetScaleFloat(float a, float d, Matrix2D& out);
 void MatrixSetRotationFixed(int32_t angle, Matrix2D& out); // degrees in 16.16
-void MatrixSetRotationFloat(double degrees, Matrix2D& out);
 
-// The kind stays. MatrixSet truncates for the fixed kind, the others round.
+// The kind stays. The fixed kind truncates.
 void MatrixSet(Matrix2D& m, double a, double b, double c, double d, int32_t tx, int32_t ty);
-void MatrixSetA(Matrix2D& m, double value);
-void MatrixSetB(Matrix2D& m, double value);
-void MatrixSetC(Matrix2D& m, double value);
-void MatrixSetD(Matrix2D& m, double value);
 double MatrixGetA(const Matrix2D& m);
 double MatrixGetB(const Matrix2D& m);
 double MatrixGetC(const Matrix2D& m);
@@ -249,7 +240,6 @@ bool MatrixHasRotation(const Matrix2D& m);
 bool MatrixNearlyEqual(const Matrix2D& m1, const Matrix2D& m2, int32_t tolerance);
 bool MatrixNearlyEqualFloat(const Matrix2D& m1, const Matrix2D& m2, float tolerance);
 bool MatrixNearlyEqualAny(Matrix2D& m1, Matrix2D& m2, int32_t tolerance);
-bool MatrixNearlyEqualScale(Matrix2D& m1, Matrix2D& m2, int32_t tolerance, CorePlayer* player);
 
 // Lengths of the two columns (16.16) and the direction of the first (degrees in
 // 16.16). hasSkew, when asked for, says whether these do not give the matrix again.
@@ -274,13 +264,11 @@ inline IntPoint MatrixTransformPoint(const Matrix2D& m, IntPoint p)
 }
 IntPoint MatrixDeltaTransformPoint(const Matrix2D& m, IntPoint v); // without translation
 IntRect MatrixTransformRect(const Matrix2D& m, const IntRect& r);  // the bounding box
-FloatPoint MatrixTransformFloatPoint(const Matrix2D& m, FloatPoint p);
-int32_t MatrixTransformWidth(const Matrix2D& m, int32_t width); // of a line; at least 1 unless 0
+int32_t MatrixTransformWidth(const Matrix2D& m, int32_t width);    // of a line; at least 1 unless 0
 
 // out = inner, then outer; it may be neither of them. When the kinds differ, the
 // fixed operand is converted to float in place.
 void MatrixConcat(Matrix2D& inner, Matrix2D& outer, Matrix2D& out);
-void MatrixConcatFloat(const Matrix2D& inner, const Matrix2D& outer, Matrix2D& out, bool roundHalfUp);
 
 // False, with the identity in out, when there is no inverse. The second form
 // reports that as a fault.
@@ -312,9 +300,7 @@ struct FloatMatrix {
     float ty = 0;
 
     static FloatMatrix FromMatrix2D(const Matrix2D& m);
-    Matrix2D ToMatrix2D() const;
     void Concat(const FloatMatrix& outer, FloatMatrix& out) const; // this, then outer
-    void Invert(FloatMatrix& out) const;                           // the identity when singular
     FloatPoint TransformPoint(FloatPoint p) const;
 };
 
@@ -360,5 +346,4 @@ struct Color16 {
 IntRect MorphRect(const IntRect& start, const IntRect& end, int32_t ratio);
 // Operands of the wrong kind for the player are converted in place.
 void MorphMatrix(Matrix2D& start, Matrix2D& end, int32_t ratio, Matrix2D& out, CorePlayer* player);
-Color16 MorphColor16(const Color16& start, const Color16& end, int32_t ratio);
 uint32_t MorphColor32(uint32_t start, uint32_t end, int32_t ratio); // bytes

@@ -165,9 +165,6 @@ TEST(Matrix2D, HalvesRoundUpWhenFixedAndToEvenWhenFloat)
     EXPECT_EQ(MatrixTransformPoint(RealMatrix(2.5, 0, 0, 1), { 1, 0 }).x, 2);
     EXPECT_EQ(FixedMatrix(0.99999, 0, 0, 1).a.fixed, 65535);
     EXPECT_EQ(FixedMatrix(1.9999999, 0, 0, 1).a.fixed, 131071);
-    Matrix2D m;
-    MatrixSetA(m, 1.999999);
-    EXPECT_EQ(m.a.fixed, 131072);
 }
 
 TEST(Matrix2D, ConcatAppliesTheInnerFirst)

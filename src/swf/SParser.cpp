@@ -269,18 +269,3 @@ uint32_t SParser::GetColor(bool withAlpha)
     const uint32_t alpha = withAlpha ? GetByte() : 255;
     return alpha << 24 | red << 16 | green << 8 | blue;
 }
-
-bool IsParserDataValid(const SParser& reader)
-{
-    return !reader.IsUnsafe() && reader.Position() <= reader.End();
-}
-
-bool ParserDataProbablyValid(const SParser& reader)
-{
-    constexpr int kReadAhead = 3;
-    if (!reader.IsInBits()) {
-        PlayerTrace(
-            "Assert: %s\n", "Wrong use of IsParserDataProbablyValidInBits(). Did you want IsParserDataValid()?");
-    }
-    return reader.Position() >= 0 && reader.Position() <= reader.GetBufferSize() + kReadAhead;
-}

@@ -140,8 +140,3 @@ private:
     bool m_inBits = false;
     bool m_unsafe = false;
 };
-
-// False once a read went past the end.
-bool IsParserDataValid(const SParser& reader);
-// The looser test between bit fields: the reader may be a few bytes ahead.
-bool ParserDataProbablyValid(const SParser& reader);

@@ -5,13 +5,7 @@ class CpuFeatures {
 public:
     static void Detect();
 
-    // Each level brings those below it along, and takes those above it away.
-    static void AllowSse2(bool isAllowed);
-    static void AllowSse3(bool isAllowed);
-    static void AllowSsse3(bool isAllowed);
-    static bool Ssse3Enabled(); // the processor has it and it is allowed
-
-    // Of the machine and of this process, from 1 to 4.
-    static int SystemProcessors();
+    static bool Ssse3Enabled();
+    // Of this process, from 1 to 4.
     static int ProcessProcessors();
 };

@@ -186,39 +186,6 @@ void SoftSurface::Convert(SurfaceBuffer& destination, const SurfaceBuffer& sourc
 
 // ---- single pixels
 
-void SoftSurface::SampleBilinear(float u, float v, float rgba[4])
-{
-    const auto place = [](float coordinate, int size, int& first, int& second) {
-        first = std::clamp(int(coordinate - 0.5f), 0, size - 1);
-        second = std::min(first + 1, size - 1);
-        return coordinate - 0.5f - float(first);
-    };
-    int x0, x1, y0, y1;
-    const float fx = place(u, m_internal.width, x0, x1);
-    const float fy = place(v, m_internal.height, y0, y1);
-    const struct {
-        int x, y;
-        float weight;
-    } corners[] = { { x0, y0, (1 - fx) * (1 - fy) }, { x1, y0, fx * (1 - fy) }, { x0, y1, (1 - fx) * fy },
-        { x1, y1, fx * fy } };
-    std::fill_n(rgba, 4, 0.0f);
-    for (const auto& corner : corners) {
-        float pixel[4];
-        ReadPixel(m_internal.format,
-            m_internal.data + size_t(corner.y) * size_t(m_internal.rowBytes)
-                + size_t(corner.x * m_internal.bytesPerPixel),
-            pixel);
-        for (int i = 0; i < 4; i++)
-            rgba[i] += corner.weight * pixel[i];
-    }
-}
-
-void SoftSurface::WritePixelAt(int x, int y, const float rgba[4])
-{
-    WritePixel(m_internal.format,
-        m_internal.data + size_t(y) * size_t(m_internal.rowBytes) + size_t(x * m_internal.bytesPerPixel), rgba);
-}
-
 // ---- clearing
 
 struct ClearedArea {

@@ -63,10 +63,6 @@ public:
     const SurfaceBuffer& Stencil() const { return m_stencil; }
     bool IsModified() const { return m_isModified; }
 
-    // Of the internal buffer. Coordinates count pixels; the middle of the first is 0.5.
-    void SampleBilinear(float u, float v, float rgba[4]);
-    void WritePixelAt(int x, int y, const float rgba[4]);
-
     // Part of a rectangle that lies outside is ignored. Width or height 0: all of it.
     void ClearColor(uint32_t argb, int x, int y, int width, int height);
     void ClearDepth(float depth, int x, int y, int width, int height);

@@ -68,11 +68,3 @@ void Atom::releaseSlots(Atom* slots, size_t count)
     for (size_t i = 0; i < count; i++)
         releaseSlot(&slots[i]);
 }
-
-void Atom::releaseSlotsToNull(Atom* slots, size_t count)
-{
-    for (size_t i = 0; i < count; i++) {
-        releaseSlot(&slots[i]);
-        slots[i] = kNullAtom;
-    }
-}

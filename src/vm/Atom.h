@@ -82,7 +82,6 @@ struct Atom {
     static void initSlotRC(Collector* collector, const void* container, Atom* slot, Atom value); // an empty slot
     static void releaseSlot(Atom* slot);                                                         // becomes 0
     static void releaseSlots(Atom* slots, size_t count);                                         // become 0
-    static void releaseSlotsToNull(Atom* slots, size_t count); // become null, for lists that keep their length
 
     friend constexpr bool operator==(Atom a, Atom b) { return a.word == b.word; } // the same word, not script's ==
 

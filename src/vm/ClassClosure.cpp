@@ -163,12 +163,6 @@ Atom ClassClosure::construct(int argc, Atom* argv)
     return constructInstance(instanceVTable()->creationProc, argc, argv);
 }
 
-VMObject* ClassClosure::newObjectUnchecked()
-{
-    Atom receiver = kNullAtom;
-    return construct(0, &receiver).object();
-}
-
 VMObject* ClassClosure::newObject()
 {
     Atom receiver = kNullAtom;
@@ -191,25 +185,9 @@ template <class... Arguments> VMObject* ClassClosure::constructWith(Arguments...
     return construct(int(std::size(argv)) - 1, argv).object();
 }
 
-VMObject* ClassClosure::constructWithObject(VMObject* object)
-{
-    return constructWith(object);
-}
-VMObject* ClassClosure::constructWithStringAndObject(String* string, VMObject* object)
-{
-    return constructWith(string, object);
-}
-VMObject* ClassClosure::constructWithStringAndNumber(String* string, double number)
-{
-    return constructWith(string, number);
-}
 VMObject* ClassClosure::constructInts(int32_t a, int32_t b)
 {
     return constructWith(a, b);
-}
-VMObject* ClassClosure::constructWith2IntsAndObject(int32_t a, int32_t b, VMObject* object)
-{
-    return constructWith(a, b, object);
 }
 VMObject* ClassClosure::constructWith2Numbers(double a, double b)
 {
@@ -234,10 +212,6 @@ VMObject* ClassClosure::constructWith8Numbers(
 bool ClassClosure::isInstance(Atom value) const
 {
     return Traits::atomIsSubtype(value, instanceTraits());
-}
-Atom ClassClosure::asInstance(Atom value) const
-{
-    return isInstance(value) ? value : kNullAtom;
 }
 
 Atom ClassClosure::coerce(Atom value) const

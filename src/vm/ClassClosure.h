@@ -27,23 +27,17 @@ public:
     void setupPrototypeConstructor(); // of a prototype that it makes where there is none
     void guardWithPrototype();
 
-    VMObject* newObject();          // without arguments
-    VMObject* newObjectUnchecked(); // for classes that surely give an object
+    VMObject* newObject(); // without arguments
     Atom constructInstance(InstanceCreationProc proc, int argc, Atom* argv);
 
     // Construct with boxed arguments, for native code.
-    VMObject* constructWithObject(VMObject* object);
-    VMObject* constructWithStringAndObject(String* string, VMObject* object);
-    VMObject* constructWithStringAndNumber(String* string, double number);
     VMObject* constructInts(int32_t a, int32_t b);
-    VMObject* constructWith2IntsAndObject(int32_t a, int32_t b, VMObject* object);
     VMObject* constructWith2Numbers(double a, double b);
     VMObject* constructWith4Numbers(double a, double b, double c, double d);
     VMObject* constructWith6Numbers(double a, double b, double c, double d, double e, double f);
     VMObject* constructWith8Numbers(double a, double b, double c, double d, double e, double f, double g, double h);
 
     bool isInstance(Atom value) const;
-    Atom asInstance(Atom value) const; // the null object when it isn't one
     Atom coerce(Atom value) const;
 
     InstanceCreationProc creationProc() const { return m_creationProc; }

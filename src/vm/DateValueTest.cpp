@@ -126,18 +126,3 @@ TEST(VmPlatform, SummerTime)
     for (const auto& c : cases)
         EXPECT_EQ(daylightSavingTA(c.zone, c.time), c.hours * 3600000) << c.what;
 }
-
-TEST(VmPlatform, BoundedText)
-{
-    const auto print = [](char* buffer, size_t size, const char* format, ...) {
-        va_list arguments;
-        va_start(arguments, format);
-        const int length = VmSnprintf(buffer, size, format, arguments);
-        va_end(arguments);
-        return length;
-    };
-    char buffer[4];
-    EXPECT_EQ(print(buffer, sizeof(buffer), "%s", "abcdef"), 3);
-    EXPECT_STREQ(buffer, "abc");
-    EXPECT_EQ(print(buffer, sizeof(buffer), "%d", 12), 2);
-}

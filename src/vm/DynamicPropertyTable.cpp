@@ -142,12 +142,6 @@ void DynamicPropertyTable::removeEntry(uint32_t position)
     m_block |= kHasRemoved;
 }
 
-void DynamicPropertyTable::setValueAtPosition(uint32_t position, Atom value)
-{
-    Block* const block = FromWord<Block>(m_block & ~kFlags);
-    Atom::writeBarrierRC(Collector::Of(block), block, &block->entries()[position].value, value);
-}
-
 // --- Growth
 
 bool DynamicPropertyTable::isFull() const

@@ -61,7 +61,6 @@ public:
         }
     }
     void removeEntry(uint32_t position);
-    void setValueAtPosition(uint32_t position, Atom value);
 
 private:
     struct Entry {

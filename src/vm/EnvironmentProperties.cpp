@@ -36,28 +36,11 @@ static Multiname PublicName(VMCore* core, Atom name)
     return Multiname(core->internAtomString(name), core->currentPublicNamespace());
 }
 
-bool MethodEnvironment::hasUintProperty(Atom object, uint32_t index)
-{
-    return HolderOf(toplevel(), object)->hasPropertyByIndex(index);
-}
-
-bool MethodEnvironment::hasIntProperty(Atom object, int32_t index)
-{
-    if (index >= 0)
-        return hasUintProperty(object, uint32_t(index));
-    return HolderOf(toplevel(), object)->hasPropertyByName(Atom::Of(core()->internInt(index)));
-}
-
 Atom MethodEnvironment::getUintProperty(Atom object, uint32_t index)
 {
     if (object.isObject()) [[likely]]
         return object.object()->getPropertyByIndex(index);
     return toplevel()->getProperty(object, PublicName(core(), core()->uintToAtom(index)), toplevel()->toVTable(object));
-}
-
-Atom MethodEnvironment::getIntProperty(Atom object, int32_t index)
-{
-    return index >= 0 ? getUintProperty(object, uint32_t(index)) : getAtomProperty(object, core()->intToAtom(index));
 }
 
 Atom MethodEnvironment::getDoubleProperty(Atom object, double index)
@@ -82,14 +65,6 @@ void MethodEnvironment::setUintProperty(Atom object, uint32_t index, Atom value)
         object.object()->setPropertyByIndex(index, value);
     else
         setAtomProperty(object, core()->uintToAtom(index), value);
-}
-
-void MethodEnvironment::setIntProperty(Atom object, int32_t index, Atom value)
-{
-    if (index >= 0)
-        setUintProperty(object, uint32_t(index), value);
-    else
-        setAtomProperty(object, core()->intToAtom(index), value);
 }
 
 void MethodEnvironment::setDoubleProperty(Atom object, double index, Atom value)
@@ -144,41 +119,6 @@ const Atom* MethodEnvironment::fillName(Multiname& name, const Atom* top)
         name.setNamespace(ns);
     }
     return top;
-}
-
-Atom MethodEnvironment::getPropertyLate(Atom object, Multiname& scratch, Atom name)
-{
-    nullCheck(object);
-    if (name.isInt())
-        return getIntProperty(object, name.intValue());
-    if (name.isDouble())
-        return getDoubleProperty(object, name.doubleValue());
-    if (name.isObject() && object.isDictionaryObject())
-        return object.object()->getPropertyByName(name);
-    SetRuntimeName(core(), scratch, name);
-    return toplevel()->getProperty(object, scratch, toplevel()->toVTable(object));
-}
-
-void MethodEnvironment::setPropertyLate(Atom object, Multiname& scratch, Atom name, Atom value)
-{
-    nullCheck(object);
-    if (name.isInt())
-        return setIntProperty(object, name.intValue(), value);
-    if (name.isDouble())
-        return setDoubleProperty(object, name.doubleValue(), value);
-    if (name.isObject() && object.isDictionaryObject())
-        return object.object()->setPropertyByName(name, value);
-    SetRuntimeName(core(), scratch, name);
-    toplevel()->setPropertyByBinding(object, scratch, value, toplevel()->toVTable(object));
-}
-
-void MethodEnvironment::initPropertyLate(Atom object, Multiname& scratch, Atom name, Atom value)
-{
-    nullCheck(object);
-    if (name.isNumber() || (name.isObject() && object.isDictionaryObject()))
-        return setPropertyLate(object, scratch, name, value);
-    SetRuntimeName(core(), scratch, name);
-    initProperty(object, scratch, value, toplevel()->toVTable(object));
 }
 
 bool MethodEnvironment::deletePropertyLate(Atom object, Multiname& scratch, Atom name)

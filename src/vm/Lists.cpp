@@ -187,11 +187,6 @@ template class CollectedList<CountedItems>;
 
 // --- AtomList
 
-void AtomList::addAll(const AtomList& other)
-{
-    spliceFromList(length(), other.length(), 0, other, 0);
-}
-
 void AtomList::spliceFromList(
     uint32_t index, uint32_t insertCount, uint32_t deleteCount, const AtomList& other, uint32_t otherIndex)
 {

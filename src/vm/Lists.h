@@ -124,7 +124,6 @@ public:
     Atom at(uint32_t index) const { return Atom(wordAt(index)); }
     void set(uint32_t index, Atom value) { setWord(index, value.word); }
     void add(Atom value) { addWord(value.word); }
-    void addAll(const AtomList& other);
     void insert(uint32_t index, Atom value, uint32_t copies = 1) { insertWord(index, value.word, copies); }
     void insertValues(uint32_t index, const Atom* values, uint32_t count) { insertWords(index, Words(values), count); }
     void spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const Atom* values)

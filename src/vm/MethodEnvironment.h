@@ -61,14 +61,10 @@ public:
 
     // --- Properties by index and by value
 
-    bool hasUintProperty(Atom object, uint32_t index);
-    bool hasIntProperty(Atom object, int32_t index);
     Atom getUintProperty(Atom object, uint32_t index);
-    Atom getIntProperty(Atom object, int32_t index);
     Atom getDoubleProperty(Atom object, double index);
     Atom getAtomProperty(Atom object, Atom name);
     void setUintProperty(Atom object, uint32_t index, Atom value);
-    void setIntProperty(Atom object, int32_t index, Atom value);
     void setDoubleProperty(Atom object, double index, Atom value);
     void setAtomProperty(Atom object, Atom name, Atom value);
 
@@ -77,10 +73,7 @@ public:
     const Atom* fillName(Multiname& name, const Atom* top);
     void rejectListAsName(Atom name); // of what shall be deleted: NotDeletableByXmlList
 
-    // The same for a name whose only such part is given.
-    Atom getPropertyLate(Atom object, Multiname& scratch, Atom name);
-    void setPropertyLate(Atom object, Multiname& scratch, Atom name, Atom value);
-    void initPropertyLate(Atom object, Multiname& scratch, Atom name, Atom value);
+    // For a name whose only such part is given.
     bool deletePropertyLate(Atom object, Multiname& scratch, Atom name);
 
     void initProperty(Atom object, const Multiname& name, Atom value, ScriptVTable* vtable);

@@ -63,13 +63,6 @@ NamespaceSet* NamespaceSet::create(Collector* collector, uint32_t count)
     return new (collector, kGCRecord, size_t(count) * sizeof(TracedRef<Namespace>)) NamespaceSet(count);
 }
 
-NamespaceSet* NamespaceSet::createSingle(Collector* collector, Namespace* ns)
-{
-    NamespaceSet* const set = create(collector, 1);
-    set->set(0, ns);
-    return set;
-}
-
 void NamespaceSet::set(uint32_t index, Namespace* ns)
 {
     m_namespaces[index] = ns;

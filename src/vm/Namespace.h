@@ -55,7 +55,6 @@ private:
 class NamespaceSet final : public CollectedObject {
 public:
     static NamespaceSet* create(Collector* collector, uint32_t count); // filled by the caller with set
-    static NamespaceSet* createSingle(Collector* collector, Namespace* ns);
 
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 

@@ -13,8 +13,6 @@ public:
         CountedRef<CountedGCObject> compiled;
         uint64_t lastUse = 0;
         uint32_t uses = 0;
-        uint32_t optionsWord = 0; // what the expression remembers of its options
-        uint8_t optionBytes[2] = {};
     };
 
     // On a miss the caller compiles and fills the entry. Pattern and options are

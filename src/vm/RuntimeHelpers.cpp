@@ -8,71 +8,6 @@
 #include "vm/VMCore.h"
 #include "vmlib/XMLListObject.h"
 
-#include <cstring>
-
-// --- Memory
-
-template <class T> static T Load(const void* address)
-{
-    T value;
-    memcpy(&value, address, sizeof(T));
-    return value;
-}
-
-template <class T> static void Store(void* address, T value)
-{
-    memcpy(address, &value, sizeof(T));
-}
-
-int32_t loadInt8(const void* address)
-{
-    return Load<int8_t>(address);
-}
-int32_t loadUint8(const void* address)
-{
-    return Load<uint8_t>(address);
-}
-int32_t loadInt16(const void* address)
-{
-    return Load<int16_t>(address);
-}
-int32_t loadUint16(const void* address)
-{
-    return Load<uint16_t>(address);
-}
-int32_t loadInt32(const void* address)
-{
-    return Load<int32_t>(address);
-}
-double loadFloat32(const void* address)
-{
-    return Load<float>(address);
-}
-double loadFloat64(const void* address)
-{
-    return Load<double>(address);
-}
-void storeInt8(void* address, int32_t value)
-{
-    Store(address, uint8_t(value));
-}
-void storeInt16(void* address, int32_t value)
-{
-    Store(address, uint16_t(value));
-}
-void storeInt32(void* address, int32_t value)
-{
-    Store(address, value);
-}
-void storeFloat32(void* address, double value)
-{
-    Store(address, float(value));
-}
-void storeFloat64(void* address, double value)
-{
-    Store(address, value);
-}
-
 void domainMemoryRangeError(MethodEnvironment* env)
 {
     env->toplevel()->throwRangeError(ScriptError::OutsideDomainMemory);
@@ -113,11 +48,6 @@ Atom add(VMCore* core, Atom a, Atom b)
     if (a.isString() && b.isString())
         return Atom::Of(core->concatStrings(a.string(), b.string()));
     return AddOthers(core, a, b);
-}
-
-Atom addNumbersOrStrings(VMCore* core, Atom a, Atom b)
-{
-    return add(core, a, b);
 }
 
 Atom addAtomInt(VMCore* core, Atom a, int32_t b)
@@ -273,17 +203,6 @@ void setElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom
 
 // --- Types
 
-ScriptVTable* toVTableForAccess(Toplevel* toplevel, Atom value)
-{
-    return toplevel->toVTable(value);
-}
-
-void checkObjectType(MethodEnvironment* env, VMObject* object, Traits* type)
-{
-    if (object && !object->traits()->isSubtypeOf(type))
-        coercionFailed(env, Atom::Of(object), type);
-}
-
 void checkAtomType(MethodEnvironment* env, Atom value, Traits* type)
 {
     if (!value.isNullOrUndefined() && !(value.isObject() && value.object()->traits()->isSubtypeOf(type)))
@@ -307,14 +226,6 @@ Atom applyTypeArguments(MethodEnvironment* env, Atom factory, int argc, Atom* ar
 Atom asTypeLate(MethodEnvironment* env, Atom value, Atom type)
 {
     return Traits::asType(value, env->toplevel()->toInstanceTraits(type));
-}
-Atom instanceOfHelper(MethodEnvironment* env, Atom value, Atom type)
-{
-    return env->toplevel()->instanceOf(value, type);
-}
-Atom inHelper(MethodEnvironment* env, Atom name, Atom object)
-{
-    return env->toplevel()->in(name, object);
 }
 VMObject* findDefinitionCached(MethodEnvironment* env, const Multiname& name, int site)
 {

@@ -12,26 +12,11 @@ class VMCore;
 // operations of MethodEnvironment and Toplevel. The interpreter uses some of it, too.
 // Errors leave by longjmp.
 
-// --- Memory. The caller has checked the address.
-
-int32_t loadInt8(const void* address);
-int32_t loadUint8(const void* address);
-int32_t loadInt16(const void* address);
-int32_t loadUint16(const void* address);
-int32_t loadInt32(const void* address);
-double loadFloat32(const void* address);
-double loadFloat64(const void* address);
-void storeInt8(void* address, int32_t value);
-void storeInt16(void* address, int32_t value);
-void storeInt32(void* address, int32_t value);
-void storeFloat32(void* address, double value);
-void storeFloat64(void* address, double value);
 [[noreturn]] void domainMemoryRangeError(MethodEnvironment* env); // OutsideDomainMemory
 
 // --- The + of the language
 
 Atom add(VMCore* core, Atom a, Atom b);
-Atom addNumbersOrStrings(VMCore* core, Atom a, Atom b); // tries these two first
 Atom addAtomInt(VMCore* core, Atom a, int32_t b);
 Atom addIntAtom(VMCore* core, int32_t a, Atom b);
 Atom addAtomDouble(VMCore* core, Atom a, double b);
@@ -61,12 +46,8 @@ void setElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom
 
 // --- Types
 
-ScriptVTable* toVTableForAccess(Toplevel* toplevel, Atom value);
-void checkObjectType(MethodEnvironment* env, VMObject* object, Traits* type); // null passes; WrongType
 void checkAtomType(MethodEnvironment* env, Atom value, Traits* type);
 [[noreturn]] void coercionFailed(MethodEnvironment* env, Atom value, Traits* type);
 Atom applyTypeArguments(MethodEnvironment* env, Atom factory, int argc, Atom* argv);
 Atom asTypeLate(MethodEnvironment* env, Atom value, Atom type);
-Atom instanceOfHelper(MethodEnvironment* env, Atom value, Atom type);
-Atom inHelper(MethodEnvironment* env, Atom name, Atom object);
 VMObject* findDefinitionCached(MethodEnvironment* env, const class Multiname& name, int site);

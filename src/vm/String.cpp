@@ -547,14 +547,6 @@ static int FromEnd(int position, int length)
     return position < 0 ? std::max(position + length, 0) : std::min(position, length);
 }
 
-String* String::substrRange(int start, int length)
-{
-    start = FromEnd(start, m_length);
-    if (length < 0)
-        length = std::max(length + m_length, 0);
-    return substringRange(start, int(std::min<int64_t>(int64_t(start) + length, m_length)));
-}
-
 String* String::sliceRange(int start, int end)
 {
     start = FromEnd(start, m_length);
@@ -897,13 +889,6 @@ int CheckedAdd(int a, int b)
 int CheckedShl(int value, int bits)
 {
     if (value < 0 || value > INT32_MAX >> bits)
-        AbortTooLarge();
-    return value << bits;
-}
-
-uint32_t CheckedShlU(uint32_t value, int bits)
-{
-    if (value > UINT32_MAX >> bits)
         AbortTooLarge();
     return value << bits;
 }

@@ -79,7 +79,6 @@ public:
     // --- Derived strings
 
     String* substringRange(int start, int end); // clamped to the string
-    String* substrRange(int start, int length); // negative numbers count from the end
     String* sliceRange(int start, int end);     // likewise
     String* append(const void* units, int count, int width);
     String* appendString(const String* other); // null and empty give this string
@@ -269,6 +268,5 @@ void* copyCodeUnits(int sourceWidth, const void* source, int targetWidth, int co
 // Lengths and sizes; what overflows or is negative leaves through AbortTooLarge.
 int CheckedAdd(int a, int b);
 int CheckedShl(int value, int bits);
-uint32_t CheckedShlU(uint32_t value, int bits);
 int CheckedStrlen(const char* text);
 int Utf16Length(const char16_t* units); // units before the 0

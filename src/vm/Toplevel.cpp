@@ -267,14 +267,6 @@ Atom Toplevel::in(Atom name, Atom object)
     return kFalseAtom;
 }
 
-uint32_t Toplevel::readU30(const uint8_t*& position, const uint8_t* end)
-{
-    uint32_t value;
-    if (!AbcReadU32(position, end, value) || value >= 1u << 30)
-        throwVerifyError(ScriptError::CorruptBytecode);
-    return value;
-}
-
 // --- Properties
 
 static bool HasLookup(const Multiname& name)

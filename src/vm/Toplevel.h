@@ -146,7 +146,6 @@ public:
     Atom coerce(Atom value, Traits* type) { return coerceAtom(value, type); }
     Atom instanceOf(Atom value, Atom type);
     Atom in(Atom name, Atom object);
-    uint32_t readU30(const uint8_t*& position, const uint8_t* end); // CorruptBytecode beyond 30 bits
 
     // --- Properties. The table is that of the object.
 

@@ -332,7 +332,6 @@ static uintptr_t StackPosition()
 {
     return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
 }
-static thread_local Toplevel* threadContext;
 
 void VMCore::setRealStackLimit(uintptr_t limit)
 {
@@ -374,21 +373,6 @@ void Toplevel::checkStack()
 {
     if (StackPosition() < m_core->stackLimit) [[unlikely]]
         handleStackOverflow();
-}
-
-void VMCore::setThreadContext(Toplevel* toplevel)
-{
-    threadContext = toplevel;
-}
-bool VMCore::isStackExhausted()
-{
-    return threadContext && StackPosition() < threadContext->core()->stackLimit;
-}
-
-void VMCore::checkStackFromThread()
-{
-    if (isStackExhausted())
-        threadContext->handleStackOverflow();
 }
 
 VMObject* VMCore::newRegExp(ClassClosure* regExpClass, String* pattern, String* options)

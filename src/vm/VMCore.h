@@ -227,11 +227,6 @@ public:
     void requestInterrupt(uint32_t reason); // any thread
     void serviceInterrupt(Toplevel* toplevel);
     void clearInterrupt(); // a request that came as its script ended
-    // For engines that recurse without a frame of script: raises the overflow error of
-    // the toplevel that the thread named.
-    static void setThreadContext(Toplevel* toplevel);
-    static bool isStackExhausted(); // likewise
-    static void checkStackFromThread();
 
     // --- Errors
 
@@ -261,8 +256,6 @@ public:
     String* toStringValue(Atom value);
     String* toStringOrNull(Atom value); // null for null and undefined
     String* typeofString(Atom value);
-    void incrementNumberAtom(Atom* slot, int delta);
-    void incrementIntAtom(Atom* slot, int delta);
     Atom lessThan(Atom a, Atom b); // undefined when one is not a number
     bool equals(Atom a, Atom b);
     bool strictEquals(Atom a, Atom b);
@@ -289,7 +282,6 @@ public:
     String* internString(String* string);
     String* internStringLatin1(const char* text, int length = -1);
     String* internStringUTF8(const char* bytes, int length, bool strict = false);
-    String* internStringUTF16(const char16_t* units, int length = -1);
     String* internCString(LastingText text);
     String* internSubstring(String* string, int start, int end);
     String* internInt(int32_t value);
@@ -310,11 +302,6 @@ public:
     Namespace* newNamespaceFromValues(Atom prefix, Atom uri, NamespaceKind kind = {});
     Namespace* newNamespaceFromValue(Atom value, NamespaceKind kind = {});
     Namespace* versionedNamespace(Namespace* ns, uint32_t version);
-    void setMultinameNamespaceFromUri(Multiname& name, String* uri);
-    void setMultinameNamespaceFromUri(Multiname& name, Atom uri)
-    {
-        setMultinameNamespaceFromUri(name, internAtomString(uri));
-    }
     uint32_t mapApiVersion(uint32_t requested) const; // to one that the series has
     bool stripApiVersionMark(String*& uri, uint32_t& version);
     void addVersionedUris(const char* const* uris); // ends with null

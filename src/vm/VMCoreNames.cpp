@@ -45,15 +45,6 @@ String* VMCore::internStringUTF8(const char* bytes, int length, bool strict)
     return string ? internString(string) : nullptr;
 }
 
-String* VMCore::internStringUTF16(const char16_t* units, int length)
-{
-    if (length < 0)
-        length = Utf16Length(units);
-    uint32_t* const slot = m_internedStrings.findUtf16(units, length);
-    String* const member = StringTable::stringAt(slot);
-    return member ? member : enterString(slot, newStringUTF16(units, length));
-}
-
 String* VMCore::internCString(LastingText text)
 {
     return internString(newStaticStringLatin1(text));
@@ -200,12 +191,6 @@ Namespace* VMCore::versionedNamespace(Namespace* ns, uint32_t version)
         return ns;
     Namespace* const found = findNamespace(ns->uriWord(), version);
     return found ? found : internNamespace(newNamespace(ns->uri(), NamespaceKind::Public, version));
-}
-
-void VMCore::setMultinameNamespaceFromUri(Multiname& name, String* uri)
-{
-    name.setNamespace(newNamespaceForCurrentApi(uri));
-    name.flags |= Multiname::kQualified;
 }
 
 // --- API versions. The URI of a package that has them may end in a mark, one unit for

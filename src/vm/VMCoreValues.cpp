@@ -101,16 +101,6 @@ String* VMCore::typeofString(Atom value)
     }
 }
 
-void VMCore::incrementNumberAtom(Atom* slot, int delta)
-{
-    *slot = slot->isInt() ? intToAtom(slot->intValue() + delta) : doubleToAtom(slot->doubleValue() + delta);
-}
-
-void VMCore::incrementIntAtom(Atom* slot, int delta)
-{
-    *slot = intToAtom(int32_t(slot->toUint32() + uint32_t(delta)));
-}
-
 // --- Comparisons
 
 Atom VMCore::lessThan(Atom a, Atom b)

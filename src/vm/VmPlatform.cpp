@@ -5,8 +5,6 @@
 #include "vm/DateValue.h"
 
 #include <cmath>
-#include <cstdio>
-#include <mmsystem.h>
 
 // --- Time
 
@@ -92,64 +90,4 @@ double daylightSavingTA(const TIME_ZONE_INFORMATION& zone, double time)
     const double local = time - double(zone.Bias) * 60000;
     const bool isSummer = start < end ? local >= start && local < end : local >= start || local < end;
     return isSummer ? kHour : 0;
-}
-
-uint32_t VmTickCount()
-{
-    return timeGetTime();
-}
-
-uint64_t VmPerformanceCounter()
-{
-    LARGE_INTEGER count {};
-    QueryPerformanceCounter(&count);
-    return uint64_t(count.QuadPart);
-}
-
-uint64_t VmPerformanceFrequency()
-{
-    static LARGE_INTEGER frequency; // the same for the life of the system
-    if (frequency.QuadPart == 0)
-        QueryPerformanceFrequency(&frequency);
-    return uint64_t(frequency.QuadPart);
-}
-
-// --- Memory
-
-void* VmAlloc(size_t bytes)
-{
-    return HeapAlloc(GetProcessHeap(), 0, bytes);
-}
-void VmFree(void* block)
-{
-    HeapFree(GetProcessHeap(), 0, block);
-}
-uint32_t VmGetPageSize()
-{
-    return PageHeap::Get()->pageSize;
-}
-
-// --- Text
-
-int VmSnprintf(char* buffer, size_t size, const char* format, va_list arguments)
-{
-    const int length = vsnprintf(buffer, size, format, arguments);
-    return length >= 0 && size_t(length) < size ? length : int(size) - 1;
-}
-
-static void (*logRoutine)(const char*);
-void VmSetLogRoutine(void (*routine)(const char* text))
-{
-    logRoutine = routine;
-}
-
-void VmDebugLog(const char* text)
-{
-    OutputDebugStringA(text);
-    if (logRoutine) {
-        logRoutine(text);
-    } else {
-        fputs(text, stdout);
-        fflush(stdout);
-    }
 }

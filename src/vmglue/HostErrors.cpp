@@ -91,12 +91,6 @@ void ScriptVmHost::handleUncaughtExceptionFor(
     ReportUncaughtError(exception, context, toplevel, owner);
 }
 
-void ScriptVmHost::handleUncaughtException(ScriptException* exception, VMObject* target)
-{
-    handleUncaughtExceptionFor(exception, target ? getSecurityContext(target) : nullptr,
-        target ? static_cast<MovieToplevel*>(target->toplevel()) : nullptr);
-}
-
 void ScriptVmHost::ReportUncaughtError(
     ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel, ScriptThread* owner)
 {

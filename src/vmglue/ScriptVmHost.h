@@ -66,7 +66,6 @@ public:
     bool RunScript(const Body& body, SecurityContext* context = nullptr, MovieToplevel* toplevel = nullptr,
         ScriptThread* movie = nullptr);
 
-    void handleUncaughtException(ScriptException* exception, VMObject* target);
     void handleUncaughtExceptionFor(ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel);
     void writeConsoleLine(String* text);
 

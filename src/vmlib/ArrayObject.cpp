@@ -548,38 +548,3 @@ bool ArrayObject::spliceDense(uint32_t start, uint32_t insertCount, uint32_t del
     forgetEmptyRun();
     return true;
 }
-
-// --- For compiled code
-
-Atom getIndexedProperty(VMObject* object, int32_t index)
-{
-    return index >= 0 ? object->getPropertyByIndex(uint32_t(index))
-                      : object->getPropertyByName(Atom::Of(object->core()->internInt(index)));
-}
-
-static bool IsWholeIndex(double index)
-{
-    return index >= 0 && index <= UINT32_MAX && index == uint32_t(index);
-}
-
-Atom getIndexedProperty(VMObject* object, double index)
-{
-    return IsWholeIndex(index) ? object->getPropertyByIndex(uint32_t(index))
-                               : object->getPropertyByName(Atom::Of(object->core()->internDouble(index)));
-}
-
-void setIndexedProperty(VMObject* object, int32_t index, Atom value)
-{
-    if (index >= 0)
-        object->setPropertyByIndex(uint32_t(index), value);
-    else
-        object->setPropertyByName(Atom::Of(object->core()->internInt(index)), value);
-}
-
-void setIndexedProperty(VMObject* object, double index, Atom value)
-{
-    if (IsWholeIndex(index))
-        object->setPropertyByIndex(uint32_t(index), value);
-    else
-        object->setPropertyByName(Atom::Of(object->core()->internDouble(index)), value);
-}

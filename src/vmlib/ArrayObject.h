@@ -99,9 +99,3 @@ struct ArrayLayout {
     static constexpr size_t kDenseStart = offsetof(ArrayObject, m_denseStart);
     static constexpr size_t kLength = offsetof(ArrayObject, m_length);
 };
-
-// Element access with the numbers that compiled code has at hand, on any object.
-Atom getIndexedProperty(VMObject* object, int32_t index);
-Atom getIndexedProperty(VMObject* object, double index);
-void setIndexedProperty(VMObject* object, int32_t index, Atom value);
-void setIndexedProperty(VMObject* object, double index, Atom value);

@@ -125,11 +125,6 @@ inline String* ReadDefault(MethodEnvironment* env, uint32_t parameter)
     return ReadDefaultAtom(env, parameter).string();
 }
 
-// Calls a method of the receiver's script side, a static one on its class object. The
-// method comes from the pool of its block by its generated number. argv[0] becomes the
-// receiver.
-Atom callScriptMethod(VMObject* receiver, MethodInfo* method, int argc, Atom* argv);
-
 // --- Variables that a class declares in script. A C++ type may have them as fields, in
 // a public member `slots` of the generated struct; otherwise they lie behind the object.
 

@@ -46,14 +46,3 @@ AbcPool* VMCore::loadBuiltinAbc(ScriptDomain* domain, const EmbeddedAbc& block)
 {
     return NativeTableInitializer(this, block).parseAbc(domain);
 }
-
-Atom callScriptMethod(VMObject* receiver, MethodInfo* method, int argc, Atom* argv)
-{
-    // The receiver's own class may have replaced the method.
-    const TraitsBindings* const members = method->declarer()->bindings();
-    uint32_t id = 0;
-    while (members->method(id) != method)
-        id++;
-    argv[0] = Atom::Of(receiver);
-    return receiver->vtable()->method(id)->call(argc, argv);
-}

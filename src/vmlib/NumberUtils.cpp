@@ -86,11 +86,6 @@ int infinitySign(double x)
     return bits == 0x7ff0000000000000 ? 1 : bits == 0xfff0000000000000 ? -1 : 0;
 }
 
-bool isNegativeZero(double x)
-{
-    return std::bit_cast<uint64_t>(x) == 1ull << 63;
-}
-
 double ceil(double x)
 {
     return std::ceil(x);

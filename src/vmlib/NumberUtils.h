@@ -12,7 +12,6 @@ namespace NumberUtils {
 
 bool isNaN(double x);
 int infinitySign(double x); // 1, -1, or 0 for anything finite
-bool isNegativeZero(double x);
 
 double ceil(double x);
 double floor(double x);

@@ -78,22 +78,6 @@ TextWriter& TextWriter::writeHexWord(uint32_t value)
     return writeHexByte(value >> 8).writeHexByte(value);
 }
 
-TextWriter& TextWriter::writeMultiname(const Multiname* name)
-{
-    if (!name)
-        return writeText("null");
-    formatMultiname(*this, *name);
-    return *this;
-}
-
-TextWriter& TextWriter::writeTraits(Traits* traits)
-{
-    if (!traits)
-        return writeText("null");
-    traits->debugText(*this);
-    return *this;
-}
-
 TextWriter& TextWriter::writeMethodName(MethodInfo* method)
 {
     method->writeName(*this);
@@ -150,13 +134,6 @@ void formatMultiname(TextWriter& writer, const Multiname& name, NameText parts)
         writer.writeText(prefix);
         WriteNamePart(writer, name);
     }
-}
-
-void formatQName(TextWriter& writer, const Namespace* ns, const String* name)
-{
-    if (!ns->isEmptyPublic() && ns->kind() == NamespaceKind::Public)
-        writer.writeString(ns->uri()).writeText("::");
-    writer.writeString(name);
 }
 
 void formatTraitsName(TextWriter& writer, const Namespace* ns, const String* name, bool isAttribute, bool publicOnly)

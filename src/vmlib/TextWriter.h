@@ -55,9 +55,7 @@ public:
     TextWriter& writeHex(uint32_t value); // without leading zeros; digits are upper case
     TextWriter& writeHexDigit(uint32_t value);
     TextWriter& writeHexByte(uint32_t value);
-    TextWriter& writeHexWord(uint32_t value);          // 4 digits
-    TextWriter& writeMultiname(const Multiname* name); // "null" for null
-    TextWriter& writeTraits(Traits* traits);           // "null" for null
+    TextWriter& writeHexWord(uint32_t value); // 4 digits
     TextWriter& writeMethodName(MethodInfo* method);
 
 private:
@@ -74,7 +72,6 @@ enum class NameText {
 };
 
 void formatMultiname(TextWriter& writer, const Multiname& name, NameText parts = NameText::Full);
-void formatQName(TextWriter& writer, const Namespace* ns, const String* name); // of methods
 // publicOnly: namespaces of other kinds are not written. The types of null and undefined
 // have none.
 void formatTraitsName(

@@ -194,11 +194,6 @@ void XMLTreeElement::appendChild(XMLTreeNode* node)
     m_children.add(node);
 }
 
-void XMLTreeElement::removeChild(uint32_t index)
-{
-    replaceChildren(index, 1, {});
-}
-
 void XMLTreeElement::replaceChildren(uint32_t index, uint32_t removed, const GCList<XMLTreeNode>& nodes)
 {
     for (uint32_t i = index; i < index + removed; i++)

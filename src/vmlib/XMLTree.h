@@ -154,7 +154,6 @@ public:
 
     const XMLChildren& children() const { return m_children; }
     void appendChild(XMLTreeNode* node);
-    void removeChild(uint32_t index);
     void clearChildren() // which keep their parent
     {
         noteChange();

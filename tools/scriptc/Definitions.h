@@ -29,8 +29,7 @@ struct Namespace {
 // then others. Equal sets are one record.
 struct NamespaceSet {
     std::vector<const Namespace*> namespaces;
-    uint32_t index = 0;      // in the block, once written
-    uint32_t writeIndex = 0; // the same without SL3, which holds nothing to write
+    uint32_t index = 0; // in the block, once written
 };
 
 // `use namespace` opens a namespace for what stands behind it.
@@ -121,7 +120,6 @@ struct FunctionInfo {
     // found by the checker
     std::vector<Local*> locals;
     bool usesArguments = false;
-    bool usesOwnName = false; // of a function expression
     bool setsDxns = false;
     bool callsSuper = false;
 

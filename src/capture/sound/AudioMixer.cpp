@@ -348,18 +348,6 @@ bool AudioMixer::AreSoundsInaccessible(const SecurityContext* accessor) const
     return channel;
 }
 
-bool AudioMixer::IsPlayerAudible(const CorePlayer* player) const
-{
-    const LockGuard guard(m_globals.soundLock);
-    for (const MixerChannel* channel = m_isOpen ? m_channels : nullptr; channel; channel = channel->m_next) {
-        const SoundTransform& mix = channel->m_mix;
-        if (channel->player == player && mix.volume != 0
-            && (mix.leftToLeft || mix.rightToLeft || mix.leftToRight || mix.rightToRight))
-            return true;
-    }
-    return false;
-}
-
 void AudioMixer::DetachDisplayObject(const SObject* node)
 {
     for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
@@ -392,26 +380,6 @@ void AudioMixer::ReopenForPlayer(const CorePlayer* player)
     channel->fadeInPending = true;
     m_silentBuffers = 0;
     m_isOpen = OpenDevice(m_format);
-}
-
-void AudioMixer::SetOutputFormat(uint32_t format)
-{
-    if (format == m_format)
-        return;
-    const bool wasOpen = m_isOpen;
-    if (wasOpen) {
-        {
-            const LockGuard guard(m_globals.soundLock);
-            if (m_isOpen.exchange(false))
-                CloseDevice();
-        }
-        WaitUntilClosed();
-    }
-    const LockGuard guard(m_globals.soundLock);
-    m_format = format;
-    m_spectrum = {};
-    if (m_channels)
-        m_isOpen = OpenDevice(m_format);
 }
 
 void AudioMixer::Shutdown()

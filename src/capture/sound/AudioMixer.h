@@ -47,12 +47,9 @@ public:
     bool HasChannelOfPlayer(const CorePlayer* player) const;
     bool IsSoundPlaying(const SoundRecord* sound) const;
     bool AreSoundsInaccessible(const SecurityContext* accessor) const;
-    bool IsPlayerAudible(const CorePlayer* player) const;
     void DetachDisplayObject(const SObject* node);
     void ReopenForPlayer(const CorePlayer* player); // when the device has closed meanwhile
 
-    // The best the device can by default; the stage microphone wants others.
-    void SetOutputFormat(uint32_t format);
     uint32_t GetOutputFormat() const { return m_format; }
     bool IsOpen() const { return m_isOpen; }
     int SamplesPerBuffer() const { return m_samplesPerBuffer; } // at 44100 Hz
@@ -102,7 +99,7 @@ private:
 
     MixerChannel* m_channels = nullptr; // in the order of their starts
     std::atomic<bool> m_isOpen { false };
-    uint32_t m_format = SoundFormat::kBest;
+    const uint32_t m_format = SoundFormat::kBest;
     int m_samplesPerBuffer = 2048; // at 44100 Hz
     int m_silentBuffers = 0;       // in a row
     uint8_t* m_scratch[2] = {};    // one channel's block

@@ -87,9 +87,3 @@ void ScriptSoundSource::SetEnded()
     const LockGuard guard(m_lock);
     m_isEnded = true;
 }
-
-bool ScriptSoundSource::HasEnded()
-{
-    const LockGuard guard(m_lock);
-    return m_isEnded;
-}

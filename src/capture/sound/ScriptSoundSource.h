@@ -22,7 +22,6 @@ public:
     bool WantsMore(int deviceFrames);
     int64_t Position(); // frames written since the start
     void SetEnded();    // what is there still plays
-    bool HasEnded();
 
 private:
     static constexpr int kRoom = 44100;

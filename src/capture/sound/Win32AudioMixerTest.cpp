@@ -62,8 +62,6 @@ TEST_F(DeviceTest, PlaysInTimeAndEndsWhileSoundsPlay)
         start.loops = 100;
         channel = player->media->StartSound(start);
         Sleep(250);
-        mixer.SetOutputFormat(0x6); // as the stage microphone wants it
-        Sleep(60);
         PlayerSounds::Detach(*player.player);
         player->media->ReleaseSound(channel);
     }

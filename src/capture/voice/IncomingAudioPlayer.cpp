@@ -151,17 +151,6 @@ void IncomingAudioPlayer::RenewProvider()
     m_provider.Reset();
 }
 
-void IncomingAudioPlayer::Stop()
-{
-    const LockGuard feeding(m_feedLock);
-    m_provider.Reset();
-    BeginSilence();
-    const LockGuard guard(m_lock);
-    m_voice.Reset();
-    m_samples.clear();
-    m_read = 0;
-}
-
 // ---- The main thread
 
 void IncomingAudioPlayer::Service(SObject* node, const SoundTransform* transform)

@@ -35,7 +35,6 @@ public:
     bool IsSilent() const { return m_isSilent; }
     int BufferedTime();   // ms, without what is still packed
     void RenewProvider(); // it plays through another device from now on
-    void Stop();          // forgets what waits
 
     // ---- The main thread, in each tick
 

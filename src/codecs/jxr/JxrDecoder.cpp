@@ -145,26 +145,6 @@ uint32_t jxr_decoder_image_height(const JpegXrDecoder* decoder)
     return decoder->error ? 0 : decoder->header.height;
 }
 
-uint32_t jxr_decoder_extended_width(const JpegXrDecoder* decoder)
-{
-    return decoder->error ? 0 : decoder->header.extendedWidth;
-}
-
-uint32_t jxr_decoder_extended_height(const JpegXrDecoder* decoder)
-{
-    return decoder->error ? 0 : decoder->header.extendedHeight;
-}
-
-int jxr_decoder_tiling_flag(const JpegXrDecoder* decoder)
-{
-    return decoder->error ? 0 : decoder->header.isTiled;
-}
-
-int jxr_decoder_tile_columns(const JpegXrDecoder* decoder)
-{
-    return decoder->error ? 0 : decoder->header.columns.Count();
-}
-
 int jxr_decoder_tile_rows(const JpegXrDecoder* decoder)
 {
     return decoder->error ? 0 : decoder->header.rows.Count();
@@ -186,9 +166,4 @@ int jxr_decoder_has_alpha_plane(const JpegXrDecoder* decoder)
 int jxr_decoder_channel_count(const JpegXrDecoder* decoder)
 {
     return decoder->error ? 0 : decoder->plane.channels;
-}
-
-int jxr_decoder_output_bitdepth(const JpegXrDecoder* decoder)
-{
-    return decoder->error ? 0 : int(decoder->header.depth);
 }

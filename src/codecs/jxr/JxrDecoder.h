@@ -36,12 +36,7 @@ int jxr_decoder_get_error(const JpegXrDecoder* decoder);
 // Of the header.
 uint32_t jxr_decoder_image_width(const JpegXrDecoder* decoder);
 uint32_t jxr_decoder_image_height(const JpegXrDecoder* decoder);
-uint32_t jxr_decoder_extended_width(const JpegXrDecoder* decoder); // with margins
-uint32_t jxr_decoder_extended_height(const JpegXrDecoder* decoder);
-int jxr_decoder_tiling_flag(const JpegXrDecoder* decoder);
-int jxr_decoder_tile_columns(const JpegXrDecoder* decoder);
 int jxr_decoder_tile_rows(const JpegXrDecoder* decoder);
 int jxr_decoder_has_free_tile_rows(const JpegXrDecoder* decoder); // each can be decoded without the others
 int jxr_decoder_has_alpha_plane(const JpegXrDecoder* decoder);
 int jxr_decoder_channel_count(const JpegXrDecoder* decoder);
-int jxr_decoder_output_bitdepth(const JpegXrDecoder* decoder);

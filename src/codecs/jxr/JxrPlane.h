@@ -26,7 +26,6 @@ struct JxrMacroblock {
     uint8_t lpQuantiser;
     uint8_t hpQuantiser;
     uint8_t lpSet;
-    uint8_t hpSet;
     uint8_t prediction; // of high-pass coefficients
     uint8_t modelBits;  // that the flexible bits refine
 };

@@ -21,11 +21,6 @@ void YuvToRgbConverter::Destroy(YuvToRgbConverter* converter)
     delete converter;
 }
 
-bool YuvToRgbConverter::IsDefaultMatrix(const VideoFrame& frame)
-{
-    return frame.converter && frame.converter->m_matrix == kBt601 && !frame.converter->m_fullRange;
-}
-
 void YuvToRgbConverter::Configure(int matrix, bool fullRange)
 {
     if (matrix < kBt601 || matrix > kFcc)

@@ -35,7 +35,6 @@ public:
     static void Destroy(YuvToRgbConverter* converter);
 
     void Configure(int matrix, bool fullRange);
-    static bool IsDefaultMatrix(const VideoFrame& frame);
 
     // Converts planes, which may begin inside a picture, to 32-bit pixels with the
     // frame's converter. Writes nothing to an output that is too small. Always 0.

@@ -119,14 +119,6 @@ void SObject::InvalidateCachedRenderingDeep(bool alsoSurfaces)
     }
 }
 
-void SObject::ReleaseTextCaches()
-{
-    for (SObject* node = this; node; node = NextInSubtree(node, this)) {
-        if (node->kind == kKindEditText && node->props->editText)
-            node->props->editText->ReleaseCachedDrawing();
-    }
-}
-
 // ---- The update pass
 
 void InvalidateArea(SObject& node, const IntRect& area)

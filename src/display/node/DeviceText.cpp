@@ -295,18 +295,3 @@ bool SObject::RenderEditText(
         PrepareRasterMasks(rasterizer, true);
     return field->DrawIntoRasterizer(transform, this, clip);
 }
-
-bool SObject::EditTextMouse(int x, int y, bool down, int extra)
-{
-    enum { kPress = 0, kDrag = 1, kRelease = 2, kIgnored = 3 };
-
-    EditTextHooks* field = props->editText;
-    if (!field)
-        return false;
-    const bool wasDown = GetPlayer()->input.mouseState == 1;
-    const int event = down ? (wasDown ? kDrag : kPress) : (wasDown ? kRelease : kIgnored);
-    const bool handled = field->HandleMouse(x, y, event, extra);
-    if (GetSwfVersion() < 13 || field->LookChanged())
-        SetDirty(kChanged);
-    return handled;
-}

@@ -47,12 +47,6 @@ DisplaySurface* SObject::GetRenderDisplaySurface()
     return IsCacheApplied() && props->cacheSurface->HasOwnPicture() ? props->cacheSurface : GetDisplaySurface();
 }
 
-void SObject::InvalidateRectInSurface(const IntRect& rect)
-{
-    GetDisplaySurface()->dirtyRects.Add(rect);
-    SetDirty(kChanged);
-}
-
 // A node in space is shown where the one around it is, not in that one's picture.
 DisplaySurface* FindShownOn(SObject& node)
 {

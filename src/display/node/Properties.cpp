@@ -130,12 +130,6 @@ void SObject::SetRatio(uint16_t ratio)
     Change(&SObjectProps::ratio, ratio);
 }
 
-void SObject::SetAccessible(NodeAccessibility* object)
-{
-    if (Change(&SObjectProps::accessibility, object))
-        SetDirty(kChanged);
-}
-
 void SObject::SetVideoImage(BitmapImage* image)
 {
     BitmapImage* old = props->videoImage;
@@ -215,14 +209,6 @@ void SObject::SetPerspective(PerspectiveProjectionData* projection)
         delete old;
 }
 
-void SObject::SetTransformObject(VMObject* object)
-{
-    VMObject* old = props->transformObject;
-    if (old && old != object)
-        GetPlayer()->vmHost->detachFromNode(old);
-    Change(&SObjectProps::transformObject, object);
-}
-
 void SObject::SetMatrix3DObject(VMObject* object)
 {
     VMObject* old = props->matrix3DObject;
@@ -291,19 +277,9 @@ TextRenderOptions* SObject::GetTextObject()
     return props->textSettings;
 }
 
-void SObject::ReleaseTextSettings()
-{
-    SetTextSettings(nullptr);
-}
-
 void SObject::SetBlendShader(ShaderProgram* shader)
 {
     ShaderProgram* old = props->blendShader;
     if (Change(&SObjectProps::blendShader, shader))
         DestroyShaderRunners(old);
-}
-
-void SObject::ReleaseBlendShader()
-{
-    SetBlendShader(nullptr);
 }

@@ -41,18 +41,6 @@ VMObject* SObject::GetScriptObject() const
     return m_scriptObject;
 }
 
-VMObject* SObject::CreateScriptObject()
-{
-    VmHostHooks* host = GetPlayer()->vmHost;
-    VMObject* object = host ? host->createScriptObjectForNode(this, false) : nullptr;
-    if (!object)
-        return nullptr;
-    SetScriptObject(nullptr);
-    flags |= kWeakScriptObject;
-    WriteBarrierSlot(&m_scriptObject, reinterpret_cast<VMObject*>(Collector::GetWeakHandle(object)));
-    return object;
-}
-
 // ---- The first machine's object
 
 ScriptValue SObject::GetScriptProperty(const char* property)
@@ -97,19 +85,6 @@ bool SObject::IsInsideButton() const
         return true;
     VmHostHooks* host = GetPlayer()->vmHost;
     return parent->GetScriptObject() && host && (host->getInteractiveFlags(parent) & kSimpleButton);
-}
-
-bool SObject::HasButtonModeAncestor() const
-{
-    VmHostHooks* host = GetPlayer()->vmHost;
-    if (!host)
-        return false;
-    const SObject* root = GetDisplay()->stage;
-    for (SObject* node = parent; node && node != root && !(node->flags & kLockRoot); node = node->parent) {
-        if (node->kind == kKindSprite && node->GetScriptObject() && (host->getInteractiveFlags(node) & kButtonMode))
-            return true;
-    }
-    return false;
 }
 
 // ---- Properties that scripts of SL1 and SL2 set

@@ -99,14 +99,6 @@ void SObject::Ensure3DChain(SObject* ancestor)
 
 // ---- The eye
 
-SObject* SObject::FindPerspectiveAncestor() const
-{
-    SObject* node = parent;
-    while (node && !node->props->perspective)
-        node = node->parent;
-    return node;
-}
-
 void SObject::InvalidatePerspectiveChain(SObject* ancestor)
 {
     for (SObject* node = this; node; node = node->parent) {

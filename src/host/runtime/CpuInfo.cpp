@@ -25,10 +25,6 @@ const CpuInfo& QueryCpuInfo()
     return info;
 }
 
-uint32_t GetCpuFeatures()
-{
-    return QueryCpuInfo().edx;
-}
 bool HasSSE()
 {
     return QueryCpuInfo().edx >> 25 & 1;

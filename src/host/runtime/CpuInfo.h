@@ -16,7 +16,6 @@ struct CpuInfo {
 
 const CpuInfo& QueryCpuInfo(); // asked once
 
-uint32_t GetCpuFeatures(); // the first feature word
 bool HasSSE();
 bool HasSSE2();
 bool HasSSE3();

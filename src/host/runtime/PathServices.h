@@ -48,7 +48,6 @@ public:
     bool VerifyMessage(const uint8_t* blob, uint32_t length, uint8_t** content, uint32_t* contentLength,
         const char16_t* externalRoot, bool log, bool forAddIn);
     bool ReadProductDigest(const char16_t* name, ByteBuffer& text, const char16_t* rootPath, bool inAddIns);
-    bool VerifyProductFolder(const char16_t* name, const char16_t* rootPath, bool inAddIns);
     WideText ProductExePath(const char16_t* name, bool inAddIns);
     WideText ProductDigestPath(const char16_t* name);
     int WriteProductDigest(const char16_t* name, const uint8_t* bytes, uint32_t count);

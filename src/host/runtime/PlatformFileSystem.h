@@ -137,7 +137,6 @@ public:
         bool log, bool inAddIns);
     bool ProductVersion(const ZyrelFileString& name, uint32_t& high, uint32_t& low, const ZyrelFileString& rootPath,
         bool log, bool inAddIns);
-    bool ProductFolderPath(ZyrelFileString& out, bool inAddIns);
 
     PathServices paths;
 

@@ -105,10 +105,6 @@ void PlatformThread::RequestStop()
 {
     m_state->stopRequested = true;
 }
-uint32_t PlatformThread::ThreadId() const
-{
-    return m_state->threadId;
-}
 
 bool PlatformThread::StopAndWait(uint32_t timeoutMs)
 {

@@ -37,7 +37,6 @@ public:
     bool StopAndWait(uint32_t timeoutMs); // true when the thread has ended
 
     int NameId() const { return m_nameId; }
-    uint32_t ThreadId() const; // 0 before the first Start
 
 private:
     PlatformThreadState* m_state; // shared with the running thread; the last of the two frees it

@@ -25,7 +25,3 @@ public:
 private:
     const bool m_acquired;
 };
-
-// For calls that must not fail: inside the player like running out of memory, else an
-// exception of the system.
-[[noreturn]] void RaiseComFailure(int32_t result);

@@ -123,14 +123,6 @@ void WideText::StripTrailingSlash()
         m_text[last] = 0;
 }
 
-void WideText::LowerAscii()
-{
-    for (char16_t* unit = m_text; unit && *unit; unit++) {
-        if (*unit >= u'A' && *unit <= u'Z')
-            *unit = char16_t(*unit + 32);
-    }
-}
-
 char* WideText::ToAnsi() const
 {
     return m_text ? UTF16ToCodePageDup(m_text, kSystemCodePage) : nullptr;

@@ -32,8 +32,7 @@ public:
     WideText Parent() const;                     // up to the last backslash; null without one
     void Truncate(int length);
     void StripTrailingSlash(); // one of either kind
-    void LowerAscii();
-    char* ToAnsi() const; // new; null for null
+    char* ToAnsi() const;      // new; null for null
 
 private:
     char16_t* m_text = nullptr;

@@ -4,9 +4,9 @@
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
+#include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
-#include "player/StagePoints.h"
 
 #include "display/SObject.h"
 
@@ -217,13 +217,6 @@ bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord&
     }
     m_player.frames.RenderAfterEvent();
     return handled;
-}
-
-VMObject* PlayerInput::GetSupportedGestures()
-{
-    if (!supportedGestures)
-        m_player.BuildSupportedGestures();
-    return supportedGestures;
 }
 
 bool PlayerInput::DispatchGestureEvent(DisplayContext* display, const GestureRecord& record)

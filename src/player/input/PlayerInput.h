@@ -62,7 +62,6 @@ public:
     bool ExtraMouseEvent(int kind, int x, int y);
     bool DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int kind);
     bool DispatchGestureEvent(DisplayContext* display, const GestureRecord& record);
-    VMObject* GetSupportedGestures(); // the player's own list: scripts get a copy
     bool DispatchClipEvents(uint32_t flag, bool run);
     bool UpdateButton(SObject* under, bool down, int flags);
     // Button actions and clips that wait for this key; true when one ran.
@@ -89,7 +88,6 @@ public:
     SObject* pressedNode = nullptr;
 
     SObject* mouseOverTarget = nullptr; // of the events of SL3
-    VMObject* supportedGestures = nullptr;
 
     // Cursor
     bool cursorHidden = false;

@@ -578,13 +578,6 @@ void ScriptPlayer::Fail(int rootError, ScriptError ownerError)
         player->globals->services.ReportError(rootError);
 }
 
-void ScriptPlayer::SetDisplay(DisplayContext* display)
-{
-    if (node)
-        node->SetDirty(SObject::kChanged);
-    display->MarkRenderNeeded();
-}
-
 // ---- Parameters
 
 void ScriptPlayer::ApplyParameters(ScriptObject* target)

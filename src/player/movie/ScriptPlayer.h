@@ -99,7 +99,6 @@ public:
 
     bool IsURLInaccessible(); // the final URL may not be told to the caller
     SParserBuffer* GetDataBuffer() const { return buffer; }
-    void SetDisplay(DisplayContext* display);   // its Loader moved there, and it is drawn there
     void ReleaseVm();                           // the SL3 host goes: its slots here are dropped
     void ApplyParameters(ScriptObject* target); // the URL's variables
 

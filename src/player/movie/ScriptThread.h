@@ -145,7 +145,6 @@ public:
     // on the playback thread.
     bool NextSoundBlock(SoundBlock& out);
     SoundControl* GetSoundControl(); // made on first use
-    int AttachAudio(TCMessage* message, NetStream* stream);
 
     // ---- Tags
 

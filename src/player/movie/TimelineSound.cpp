@@ -93,14 +93,6 @@ SoundControl* ScriptThread::GetSoundControl()
     return m_soundControl;
 }
 
-int ScriptThread::AttachAudio(TCMessage* message, NetStream* stream)
-{
-    if (audioSource && audioSource != stream)
-        player->media->StopMessages(this);
-    audioSource = stream;
-    return player->media->PlayMessage(this, message, stream);
-}
-
 // ---- The stream
 
 // Read by the playback thread while the channel lives. It names only memory that

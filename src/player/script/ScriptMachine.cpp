@@ -52,11 +52,6 @@ void ScriptMachine::SetRunningMovie(ScriptThread* movie)
         swf7Rules = movie->GetSwfVersion() >= 7;
 }
 
-bool ScriptMachine::IsModernContext() const
-{
-    return !actionFrame || actionFrame->swfVersion >= 6;
-}
-
 // ---- The queues
 
 // A block of the movie's own bytes. When a timeline has queued very many while code

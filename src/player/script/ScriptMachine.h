@@ -34,7 +34,6 @@ public:
     void EndScripts();
     void ConstructClip(ScriptThread* clip);
     void SetRunningMovie(ScriptThread* movie); // whose rules apply to the code that runs
-    bool IsModernContext() const;              // no running block, or one of SWF 6 or later
 
     void CheckScriptStuck();
     int GetScriptStuckTimeout();

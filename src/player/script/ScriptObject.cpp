@@ -81,7 +81,6 @@ ScriptObject::Extension* ScriptObject::EnsureExtension()
         Collector* collector = Collector::Of(this);
         void* memory = collector->Alloc(sizeof(Extension), kGCZeroFill | kGCPointers);
         Extension* extension = new (memory) Extension {};
-        extension->serialIndex = -1;
         Collector::WriteBarrier(collector, this, &m_extension, extension);
     }
     return m_extension;

@@ -191,7 +191,6 @@ public:
     // Marks the object as one of a built-in class. False, and the data is destroyed,
     // when it is one already: any native can be called on any object.
     bool BecomeNative(int kind, void* data, void (*destructor)(void* data));
-    void SetNativeKind(uint32_t word); // kSlvm2Value, with this word as its data
     void SetNativeFunction(NativeRoutine routine);
     void SetNativeData(uintptr_t data); // never a collected object
     void SetNativeData(void* data) { SetNativeData(uintptr_t(data)); }
@@ -203,9 +202,6 @@ public:
     template <class T> T* NativeDataAs() const { return reinterpret_cast<T*>(GetNativeData()); }
     const ScriptValue& GetRegisteredClassName() const;
     void SetRegisteredClassName(const ScriptValue& name);
-    // Index in the reference table of a running write, else -1.
-    int GetSerialIndex() const { return m_extension ? m_extension->serialIndex : -1; }
-    void SetSerialIndex(int index);
     // The shared objects whose data this object is part of.
     void AddOwner(ScriptObject* sharedObject);
     void RemoveOwner(ScriptObject* sharedObject);
@@ -222,9 +218,8 @@ public:
     // there. Any other object reached it because somebody handed it over.
     bool IsForeign() const;
     SecurityContext* GetSecurityContext() const { return m_context; }
-    SecurityContext* GetEffectiveSecurityContext() const; // the override, if set
+    SecurityContext* GetEffectiveSecurityContext() const;
     void SetSecurityContext(SecurityContext* context);
-    void SetOverrideSecurityContext(SecurityContext* context);
 
     // ---- Classes
 
@@ -233,8 +228,6 @@ public:
     void AddInterface(ScriptObject* constructor);
     const ScriptObject* const* Interfaces(int& count) const;
     bool Implements(const ScriptObject* prototype) const; // recorded interfaces and theirs
-    const ScriptValue& GetRecordedName() const;
-    void SetRecordedName(const ScriptValue& name);
 
 protected:
     friend class ScriptPropertyIterator;
@@ -252,15 +245,12 @@ protected:
         NativeRoutine routine;
         void (*destructor)(void* data);
         uintptr_t data;
-        SecurityContext* overrideContext;
         WatchPoint* watchPoints;
         ScriptObject** owners;
         ScriptObject** interfaces;
         ScriptValue registeredClassName;
-        ScriptValue recordedName;
         int32_t ownerCount;
         int32_t interfaceCount;
-        int32_t serialIndex;
         int32_t position;
         uint8_t dataIsCollected;
     };

@@ -22,12 +22,6 @@ bool ScriptObject::BecomeNative(int kind, void* data, void (*destructor)(void* d
     return true;
 }
 
-void ScriptObject::SetNativeKind(uint32_t word)
-{
-    m_kind = kSlvm2Value;
-    EnsureExtension()->data = word;
-}
-
 void ScriptObject::SetNativeFunction(NativeRoutine routine)
 {
     EnsureExtension()->routine = routine;
@@ -67,22 +61,6 @@ const ScriptValue& ScriptObject::GetRegisteredClassName() const
 void ScriptObject::SetRegisteredClassName(const ScriptValue& name)
 {
     EnsureExtension()->registeredClassName = name;
-}
-
-const ScriptValue& ScriptObject::GetRecordedName() const
-{
-    return m_extension ? m_extension->recordedName : s_undefined;
-}
-
-void ScriptObject::SetRecordedName(const ScriptValue& name)
-{
-    EnsureExtension()->recordedName = name;
-}
-
-void ScriptObject::SetSerialIndex(int index)
-{
-    if (index != GetSerialIndex())
-        EnsureExtension()->serialIndex = index;
 }
 
 void ScriptObject::SetPosition(int position)
@@ -187,19 +165,12 @@ bool ScriptObject::IsForeign() const
 
 SecurityContext* ScriptObject::GetEffectiveSecurityContext() const
 {
-    SecurityContext* override = m_extension ? m_extension->overrideContext : nullptr;
-    SecurityContext* context = override ? override : m_context;
-    if (!context)
+    if (!m_context)
         PlayerTrace("Assert: %s\n", "SecurityContext is NULL");
-    return context;
+    return m_context;
 }
 
 void ScriptObject::SetSecurityContext(SecurityContext* context)
 {
     WriteBarrierSlot(&m_context, context);
-}
-
-void ScriptObject::SetOverrideSecurityContext(SecurityContext* context)
-{
-    WriteBarrierSlot(&EnsureExtension()->overrideContext, context);
 }

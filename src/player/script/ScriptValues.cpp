@@ -241,11 +241,7 @@ ScriptObject* ScriptValues::ToObject(const ScriptValue& value)
     ScriptValue result;
     if (!m_player.calls.CallFunction(request, &value, 1, &result) || !result.IsObject())
         return nullptr;
-    ScriptObject* object = result.GetObject();
-    const ScriptValue tag = value.GetCellOwner();
-    if (tag.IsName())
-        object->SetRecordedName(tag);
-    return object;
+    return result.GetObject();
 }
 
 bool ScriptValues::ToObjectValue(const ScriptValue& value, ScriptValue& out)

@@ -143,11 +143,3 @@ TEST_F(GlyphSpansTest, HasOnlyVisibleGlyphsDrawn)
     glyphs.AddGlyph(At(0, 0, 0), CsmSettings());
     EXPECT_EQ(player.text.released, 1);
 }
-
-TEST(ColorBrightnessClass, GoesByLightness)
-{
-    const std::pair<uint32_t, int> cases[] = { { 0x000000, 1 }, { 0x0000ff, 2 }, { 0xff0000, 3 }, { 0x808080, 4 },
-        { 0x00ff00, 5 }, { 0x00ffff, 6 }, { 0xffffff, 7 } };
-    for (const auto& [color, expected] : cases)
-        EXPECT_EQ(ColorBrightnessClass(color), expected) << std::hex << color;
-}

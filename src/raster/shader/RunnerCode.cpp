@@ -130,11 +130,6 @@ void RunnerCode::Compare(Condition condition, int xmm, int other)
     Append(X86Instruction(kEscape | 0xc2, xmm, other).add8(condition));
 }
 
-void RunnerCode::Compare(Condition condition, int xmm, const Address& address)
-{
-    Append(Encoded(kEscape | 0xc2, xmm, address).add8(condition));
-}
-
 void RunnerCode::ShiftLanes(Shift shift, int xmm, uint8_t bits)
 {
     Append(X86Instruction(k66 | kEscape | 0x72, shift, xmm).add8(bits));

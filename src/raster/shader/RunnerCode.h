@@ -173,7 +173,6 @@ public:
     void SignToRdx(); // RDX:RAX = RAX
     // Compares XMM registers as floats: all bits where it holds.
     void Compare(Condition condition, int xmm, int other);
-    void Compare(Condition condition, int xmm, const Address& address);
     void ShiftLanes(Shift shift, int xmm, uint8_t bits); // four integers
     void Shuffle(int xmm, int other, uint8_t order);     // the lanes of the other one
     void LoadAddress(Register reg, const Address& address);

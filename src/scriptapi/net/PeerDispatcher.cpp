@@ -176,17 +176,3 @@ bool PeerDispatcherObject::dispatchNetStatus(const ScriptValue& info)
     host()->RunScript([&] { converted = FromOldValue(toplevel(), info); }, getCreatorSecurityContext(), toplevel());
     return sendNetStatus(converted);
 }
-
-bool PeerDispatcherObject::dispatchNetStatus(const char* code, const char* level, const char* description)
-{
-    VMObject* const info = toplevel()->newPlainObject();
-    const auto set = [&](const char* name, const char* text) {
-        if (text)
-            info->setPropertyByName(Atom::Of(core()->internStringLatin1(name)),
-                Atom::Of(core()->internStringUTF8(text, int(strlen(text)))));
-    };
-    set("code", code);
-    set("level", level);
-    set("description", description);
-    return sendNetStatus(Atom::Of(info));
-}

@@ -36,7 +36,6 @@ public:
     virtual bool invokeClientMethod(const char* name, const ScriptValue* arguments, int count, ScriptValue* result);
     // A NetStatusEvent. The info is an object of the older machine, or made of the texts.
     bool dispatchNetStatus(const ScriptValue& info);
-    bool dispatchNetStatus(const char* code, const char* level, const char* description = nullptr);
 
 protected:
     bool callMethodByName(

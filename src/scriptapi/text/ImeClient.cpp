@@ -155,11 +155,6 @@ bool ImeClient::GetSelection(SObject* target, int& low, int& high)
     return isKnown && low >= 0;
 }
 
-void ImeClient::SelectRange(int anchor, int active)
-{
-    Try([&](const Members& client) { client.Call("selectRange", anchor, active); });
-}
-
 bool ImeClient::GetCompositionRange(int& start, int& end)
 {
     start = end = -1;

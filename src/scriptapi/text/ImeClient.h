@@ -31,7 +31,6 @@ public:
     void Confirm(SObject* target, const std::u16string& text, bool keepsSelection);
 
     bool GetSelection(SObject* target, int& low, int& high);
-    void SelectRange(int anchor, int active);
     bool GetCompositionRange(int& start, int& end);
     bool GetTextBounds(int start, int end, IntRect& out); // pixels of the stage
     bool GetText(int start, int end, std::u16string& out);

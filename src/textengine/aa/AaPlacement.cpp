@@ -290,16 +290,6 @@ void AaComputePlacement(const AaContext*, const AaNormalizedOutline* outline, co
         Place(*outline, settings, placement, box, scale, record, halfPixel);
 }
 
-void AaComputePlacementFromOutline(const AaContext* context, const GlyphOutline* outline,
-    const AaRenderSettings& settings, AaPlacement& placement, AaPixelBox& box, AaGlyphScale& scale,
-    AaPlacementRecord* record, bool halfPixel)
-{
-    AaNormalizedOutline header;
-    if (outline)
-        header = MakeHeader(*outline);
-    AaComputePlacement(context, outline ? &header : nullptr, settings, placement, box, scale, record, halfPixel);
-}
-
 void AaPlaceCachedImage(const AaContext*, const AaRenderSettings& settings, const AaPlacementRecord& record,
     int32_t& originX, int32_t& originY, AaGlyphScale& scale, bool halfPixel)
 {

@@ -187,9 +187,6 @@ AaNormalizedOutline* AaNormalizeOutline(const AaContext* context, const GlyphOut
 // halfPixel: pixels have their centres at halves, as movies since version 9 expect.
 void AaComputePlacement(const AaContext* context, const AaNormalizedOutline* outline, const AaRenderSettings& settings,
     AaPlacement& placement, AaPixelBox& box, AaGlyphScale& scale, AaPlacementRecord* record, bool halfPixel);
-void AaComputePlacementFromOutline(const AaContext* context, const GlyphOutline* outline,
-    const AaRenderSettings& settings, AaPlacement& placement, AaPixelBox& box, AaGlyphScale& scale,
-    AaPlacementRecord* record, bool halfPixel);
 void AaPlaceCachedImage(const AaContext* context, const AaRenderSettings& settings, const AaPlacementRecord& record,
     int32_t& originX, int32_t& originY, AaGlyphScale& scale, bool halfPixel);
 

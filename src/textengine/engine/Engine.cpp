@@ -74,18 +74,6 @@ static void AddFallback(tle_engine* engine, int slot, const tle_locale* locale, 
     *end = node;
 }
 
-void tle_add_script_fallback(tle_engine* engine, int script, const tle_locale* locale, std::u16string_view name)
-{
-    if (script >= 0 && script < kScriptCount)
-        AddFallback(engine, script, locale, name);
-}
-
-void tle_add_class_fallback(tle_engine* engine, int fallbackClass, const tle_locale* locale, std::u16string_view name)
-{
-    if (fallbackClass >= 0 && fallbackClass < kClassCount)
-        AddFallback(engine, kScriptCount + fallbackClass, locale, name);
-}
-
 // ---- Asking
 
 tle_fallback_iter::tle_fallback_iter(tle_engine* engine, int script, int32_t character, const tle_locale* locale)

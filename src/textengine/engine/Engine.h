@@ -21,9 +21,6 @@ struct tle_host {
 tle_engine* tle_create_engine(tle_allocator* allocator, tle_status* status, tle_host* host);
 void tle_destroy_engine(tle_engine* engine); // null is ignored
 
-// The names stay the caller's. Unknown scripts are ignored.
-void tle_add_script_fallback(tle_engine* engine, int script, const tle_locale* locale, std::u16string_view name);
-void tle_add_class_fallback(tle_engine* engine, int fallbackClass, const tle_locale* locale, std::u16string_view name);
 void tle_register_default_fallbacks(tle_engine* engine);
 
 // The fonts to try for a character: those of its script, from the locale to its parents,

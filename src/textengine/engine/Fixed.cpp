@@ -60,35 +60,6 @@ tle_box tle_rotate_box(int turns, const tle_box& box)
     }
 }
 
-int32_t tle_fixmul16(int32_t a, int32_t b)
-{
-    return tle_saturate((int64_t(a) * b + 0x8000) >> 16);
-}
-
-int32_t tle_fixdiv16(int32_t a, int32_t b)
-{
-    return Divide(int64_t(a) * 65536, b);
-}
-
-int32_t tle_muldiv64(int64_t value, int32_t c)
-{
-    return Divide(value, c);
-}
-
-int32_t tle_sqrt64(int64_t value)
-{
-    if (value < 0)
-        return INT32_MIN;
-    // The largest root whose square fits, then up when the value lies beyond its half.
-    uint64_t root = 0;
-    for (uint64_t bit = uint64_t(1) << 31; bit; bit >>= 1) {
-        if ((root | bit) * (root | bit) <= uint64_t(value))
-            root |= bit;
-    }
-    root += uint64_t(value) - root * root > root;
-    return root > INT32_MAX ? INT32_MAX : int32_t(root);
-}
-
 int32_t tle_round_down3(int32_t a)
 {
     const int32_t rest = a % 3;
@@ -98,11 +69,6 @@ int32_t tle_round_down3(int32_t a)
 int32_t tle_round_up3(int32_t a)
 {
     return -tle_round_down3(-a);
-}
-
-int32_t tle_fixmul30(int32_t a, int32_t b)
-{
-    return tle_saturate((int64_t(a) * b + 0x20000000) >> 30);
 }
 
 tle_number tle_decimal_to_fixed(uint32_t mantissa, int exponent, bool negative, int32_t& out)

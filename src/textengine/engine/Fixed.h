@@ -53,16 +53,8 @@ tle_box tle_rotate_box(int turns, const tle_box& box);
 
 // ---- 16.16
 
-int32_t tle_fixmul16(int32_t a, int32_t b);
-int32_t tle_fixdiv16(int32_t a, int32_t b);
-int32_t tle_muldiv64(int64_t value, int32_t c);
-int32_t tle_sqrt64(int64_t value); // of a negative one INT32_MIN
 int32_t tle_round_down3(int32_t a);
 int32_t tle_round_up3(int32_t a);
-
-// ---- 2.30
-
-int32_t tle_fixmul30(int32_t a, int32_t b);
 
 enum class tle_number : uint8_t { fixed16 = 0, fixed30 = 1, integer = 2 };
 

@@ -24,13 +24,6 @@ bool tle_source_is_device(const tle_font_source* source)
     return source->isDevice;
 }
 
-bool tle_source_logfont(const tle_font_source* source, LOGFONTW& out)
-{
-    if (source->isDevice)
-        out = source->font;
-    return source->isDevice;
-}
-
 void tle_free_source(tle_font_source* source)
 {
     if (source)

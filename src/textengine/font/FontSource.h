@@ -29,7 +29,6 @@ tle_font_source* tle_create_builtin_source(tle_allocator* allocator, tle_status*
 void tle_free_source(tle_font_source* source);                                            // null is ignored
 
 bool tle_source_is_device(const tle_font_source* source);
-bool tle_source_logfont(const tle_font_source* source, LOGFONTW& out); // false for files
 
 // argument: which font of a file, as a number.
 tle_table_reader* tle_source_table(

@@ -411,13 +411,6 @@ int tle_buffer_cluster_end(const tle_buffer* buffer, int index, int end)
     return index;
 }
 
-int tle_buffer_cluster_start(const tle_buffer* buffer, int index)
-{
-    while (index > 0 && !((*buffer)[index].index & kClusterStart))
-        index--;
-    return index;
-}
-
 // All places where clusters and words begin, in the order of the text.
 class tle_boundary_index {
 public:

@@ -237,7 +237,6 @@ int tle_buffer_unhyphenate(tle_buffer* buffer, int index, bool all);
 // ---- Questions
 
 int tle_buffer_cluster_end(const tle_buffer* buffer, int index, int end);
-int tle_buffer_cluster_start(const tle_buffer* buffer, int index);
 
 // The nearest place behind or before a text index where a cluster or a word begins; -1:
 // none.

@@ -37,8 +37,8 @@ MethodInfo* MethodInfo::newSynthetic(Traits* declarer)
 
 bool MethodInfo::gcTrace(Collector* collector, uint32_t)
 {
-    for (const void* const object : std::initializer_list<const void*> { pool, executionData, exceptions,
-             codeReferences, m_signature, m_declarer, m_functionScope, m_activation, m_activationScope })
+    for (const void* const object : std::initializer_list<const void*> {
+             pool, executionData, exceptions, codeReferences, m_signature, m_declarer, m_functionScope, m_activation })
         collector->TraceObject(object);
     return false;
 }
@@ -84,10 +84,6 @@ ScopeTypeChain* MethodInfo::declaringScope() const
 bool MethodInfo::isInitOfDeclarer() const
 {
     return m_declarer && m_declarer->init == this;
-}
-void MethodInfo::setActivationScope(ScopeTypeChain* scope)
-{
-    m_activationScope = scope;
 }
 
 // --- Signature

@@ -133,9 +133,7 @@ public:
     bool isInitOfDeclarer() const;
 
     void setActivation(Traits* traits) { m_activation = traits; }
-    void setActivationScope(ScopeTypeChain* scope);
     Traits* activation() const { return m_activation; }
-    ScopeTypeChain* activationScope() const { return m_activationScope; }
 
     // --- Its signature. Lives until the next collection unless the caller keeps it.
 
@@ -158,7 +156,6 @@ private:
     TracedRef<Traits> m_declarer;
     TracedRef<ScopeTypeChain> m_functionScope;
     TracedRef<Traits> m_activation;
-    TracedRef<ScopeTypeChain> m_activationScope;
 };
 
 // The atom of a value in native form, of any type but Number.

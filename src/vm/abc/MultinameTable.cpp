@@ -23,13 +23,6 @@ void MultinameTable::init(Collector* collector, uint32_t capacity)
         = static_cast<Entry*>(collector->AllocExtra(0, size_t(m_capacity) * sizeof(Entry), kGCZeroFill | kGCPointers));
 }
 
-void MultinameTable::destroy()
-{
-    Collector::Free(m_entries);
-    m_entries = nullptr;
-    m_capacity = m_used = 0;
-}
-
 // Calls visit for every entry of the name until it answers true. Answers the empty entry
 // that ended the search, or null.
 template <class Visitor> MultinameTable::Entry* MultinameTable::probe(const String* name, Visitor visit) const

@@ -25,7 +25,6 @@ public:
     };
 
     void init(Collector* collector, uint32_t capacity); // rounded up to a power of two
-    void destroy();                                     // gives the memory back early
     void gcTrace(Collector* collector) const { collector->TraceObject(m_entries); }
 
     void add(String* name, Namespace* ns, uint32_t value); // or replaces

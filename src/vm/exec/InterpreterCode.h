@@ -175,7 +175,6 @@ constexpr uint32_t kCodeOpWords[] = { // with the address
     CODE_OPS(CODE_OP_WORDS)
 #undef CODE_OP_WORDS
 };
-constexpr uint32_t kCodeOps = std::size(kCodeOpWords);
 
 // --- What sites in the code remember of the last time. They keep nothing alive, so they
 // count only until the core's codeEpoch goes up, which it does before each sweep.
