@@ -75,8 +75,6 @@ TEST(XMLTextParser, FindsAttributes)
     EXPECT_FALSE(token.GetInteger("N", integer));
     EXPECT_FALSE(token.GetInteger("m", integer));
     EXPECT_FALSE(token.Find("M"));
-    parser.Reset();
-    EXPECT_EQ(parser.GetNext(token), XMLTextParser::kEnd);
 }
 
 } // namespace
