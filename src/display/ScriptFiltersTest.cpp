@@ -22,7 +22,17 @@ namespace {
 // The constructors of the script classes, by their object kinds.
 class ScriptFilters : public testing::Test {
 protected:
-    enum Kind { kShadow = 28, kBlur, kGlow, kBevel, kGradientGlow, kGradientBevel, kConvolution, kMatrix, kMap };
+    enum Kind {
+        kShadow = ScriptObject::kFirstFilter,
+        kBlur,
+        kGlow,
+        kBevel,
+        kGradientGlow,
+        kGradientBevel,
+        kConvolution,
+        kMatrix,
+        kMap
+    };
 
     ScriptValue N(double value) { return player->values.MakeNumberValue(value); }
     ScriptValue Text(const char* text) { return player->values.MakeName(text); }

@@ -180,9 +180,16 @@ bool NetConnectionCore::Call(const char* name, ScriptObject* responder, const Sc
                                    : SendCommand(nullptr, name, id, none, arguments, count);
     if (!isSent)
         return false;
+    if (NetConnections* const connections = NetConnections::Of(*m_player); connections && m_remoting)
+        connections->Await(this);
     if (responder)
         AddPendingCall(new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id));
     return true;
+}
+
+bool NetConnectionCore::IsAwaited() const
+{
+    return (m_io && !m_isConnected) || !m_statuses.empty() || (m_remoting && m_remoting->IsBusy());
 }
 
 bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, uint32_t id, const ScriptValue& object,

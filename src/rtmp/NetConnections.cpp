@@ -66,6 +66,12 @@ void NetConnections::Add(NetConnectionCore* connection)
     m_connections.Add(m_player.collector, Collector::GetWeakHandle(connection));
 }
 
+void NetConnections::Await(NetConnectionCore* connection)
+{
+    if (m_awaited.Find(connection) < 0)
+        m_awaited.Add(m_player.collector, connection);
+}
+
 int NetConnections::CountOpen() const
 {
     int count = 0;
@@ -115,6 +121,10 @@ void NetConnections::Service()
             connection->ServiceFrame();
         else
             m_connections.RemoveAt(i--);
+    }
+    for (int i = 0; i < m_awaited.Count(); i++) {
+        if (!m_awaited.At(i)->IsAwaited())
+            m_awaited.RemoveAt(i--);
     }
     EndOverdue();
     const bool hasOpen = CountOpen() > 0;

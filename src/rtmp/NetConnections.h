@@ -21,7 +21,8 @@ public:
     ~NetConnections() override;
 
     void Add(NetConnectionCore* connection);
-    bool HasRoom() const; // each one that stands has a thread, and content may ask for thousands
+    void Await(NetConnectionCore* connection); // it stays until its scripts have heard how it went, held by them or not
+    bool HasRoom() const;                      // each one that stands has a thread, and content may ask for thousands
     void LetClose(std::shared_ptr<NetConnectionIO> io); // ends it in two seconds at the latest
 
 private:
@@ -38,6 +39,7 @@ private:
 
     CorePlayer& m_player;
     TracedList<WeakHandle> m_connections;
+    TracedList<NetConnectionCore> m_awaited;
     std::vector<Closing> m_closing;
     NetworkDetector m_detector;
     bool m_isWatching = false; // the network, for those that are open

@@ -25,6 +25,7 @@ public:
     // Goes with all later requests; undefined takes it back.
     bool SetHeader(const std::string& name, bool mustUnderstand, const ScriptValue& value);
     void Service(); // each tick
+    bool IsBusy() const { return !m_waiting.empty() || !m_requests.empty(); }
 
 private:
     friend class RemotingRequest;
