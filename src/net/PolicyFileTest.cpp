@@ -300,7 +300,8 @@ TEST_F(PolicyTest, MoviesLoadTheirModulesUnasked)
     request->url = "../b/module";
     request->target = "_level1";
     request->context = player->GetRootSecurityContext();
-    player->requests.ServeNow(request);
+    player->requests.Add(request);
+    player->requests.Process();
     EXPECT_TRUE(player.WaitFor([&] { return hasLevel(1); }));
     EXPECT_EQ(site.TakeRequests(), "/a/movie /b/module ");
 }
@@ -313,7 +314,8 @@ TEST_F(PolicyTest, LocalMoviesNeedPermissionForSounds)
     request->url = site.Url("/sound").c_str();
     request->loadFlags = kLoadSound;
     request->context = player->securityContexts->GetContextForUrl("file:///movie", 10, { nullptr, false, true });
-    player->requests.ServeNow(request);
+    player->requests.Add(request);
+    player->requests.Process();
     std::string seen;
     EXPECT_TRUE(player.WaitFor([&] { return !(seen += site.TakeRequests()).empty(); }));
     EXPECT_EQ(seen, "/crossdomain.xml ");

@@ -122,12 +122,6 @@ bool RequestQueue::Add(URLStreamRequest* stream)
     return Add(request);
 }
 
-void RequestQueue::ServeNow(PlayerURLRequest* request)
-{
-    Serve(*request);
-    delete request;
-}
-
 void RequestQueue::Process()
 {
     PlayerURLRequest* due = m_first;

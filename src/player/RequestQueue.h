@@ -28,7 +28,6 @@ public:
     // Serves what is there; what waits for a permission stays, and what is queued meanwhile
     // has to wait for the next frame.
     void Process();
-    void ServeNow(PlayerURLRequest* request); // and deletes it
 
 private:
     void Serve(PlayerURLRequest& request);

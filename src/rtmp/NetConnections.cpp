@@ -82,11 +82,13 @@ int NetConnections::CountOpen() const
     return count;
 }
 
-bool NetConnections::HasRoom() const
+bool NetConnections::HasRoom(NetConnectionCore* newcomer)
 {
     const auto isRoomLeft = [this] { return CountOpen() + int(m_closing.size()) < kMaxOpen; };
     if (isRoomLeft())
         return true;
+    m_awaited.Clear();
+    Await(newcomer);
     m_player.collector->CollectNow(); // those that nobody has any more end with it
     return isRoomLeft();
 }

@@ -17,6 +17,7 @@ static constexpr char kWithDevices[] = "tools/testkit/withdevices";
 
 // "Allow" in the question about the devices, which lies in the middle of the window. Where
 // there is no question, these clicks do nothing.
+static constexpr int kPauseMs = 700; // a question takes no click of a row that began before it could be read
 static constexpr char kAllow[] = "mousemove 314 306 click 1 mousemove 409 376 click 1";
 
 // ---- The server
@@ -114,7 +115,7 @@ bool Participant::Come(const std::string& movie, const RunningServer& server, co
 {
     return Start(movie + "?name=Sam&server=" + server.Address(), look) && WaitUntil(kPatienceMs, [&] {
         Drive(kAllow);
-        return Sees(look.colour);
+        return WaitUntil(kPauseMs, [&] { return Sees(look.colour); });
     });
 }
 

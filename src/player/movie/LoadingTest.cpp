@@ -500,7 +500,8 @@ TEST(Loading, OnlyTheOpenedMovieOpensAddressesUnaskedAndSeldom)
         request->url = url;
         request->context = player->securityContexts->GetContextForUrl(movie, 9);
         request->userInitiated = byUser;
-        player->requests.ServeNow(request);
+        player->requests.Add(request);
+        player->requests.Process();
     };
     open("http://a.org/0", false, "http://guest/movie");
     for (int i = 0; i < 300; i++)
@@ -550,7 +551,8 @@ TEST(Loading, LocalMoviesOpenAddressesOnlyWhenTheUserAgrees)
         request->url = "http://a.org/b?secret#c";
         request->context = player->securityContexts->GetContextForUrl(c.movie, 9);
         request->userInitiated = true;
-        player->requests.ServeNow(request);
+        player->requests.Add(request);
+        player->requests.Process();
         player.WaitFor([&player] { return player->settings->CanShowPanel(); });
         EXPECT_EQ(user.seen, c.seen);
         EXPECT_EQ(browser.opened, c.opened);
