@@ -332,8 +332,12 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
     ShowWindow(window, SW_MINIMIZE);
     EXPECT_TRUE(PumpUntil([&] { return !isRedAt(300, 300); }));
     EXPECT_EQ(GetActiveWindow(), nullptr);
-    ShowWindow(window, SW_RESTORE);
-    EXPECT_TRUE(PumpUntil([&] { return isRedAt(300, 300) && GetActiveWindow() == window; }));
+    // A busy manager may minimise it only now, and then needs to be told again.
+    EXPECT_TRUE(PumpUntil([&] {
+        if (IsIconic(window))
+            ShowWindow(window, SW_RESTORE);
+        return isRedAt(300, 300) && GetActiveWindow() == window;
+    }));
 
     // Full screen: no frame, and the whole monitor.
     const LONG_PTR style = SetWindowLongPtrW(window, GWL_STYLE, WS_CLIPCHILDREN | WS_VISIBLE);
