@@ -12,11 +12,23 @@
 
 using enum BuiltinType;
 
-// --- Without immediate numbers
+// --- All of them
 
 void AbcToIrCompiler::writeOp(FrameState* state, uint8_t opcode, Traits* type)
 {
+    writeOpWithTwoOperands(state, opcode, 0, 0, type);
+}
+
+void AbcToIrCompiler::writeOpWithOperand(FrameState* state, uint8_t opcode, uint32_t operand, Traits* type)
+{
+    writeOpWithTwoOperands(state, opcode, operand, 0, type);
+}
+
+void AbcToIrCompiler::writeOpWithTwoOperands(
+    FrameState* state, uint8_t opcode, uint32_t operand, uint32_t operand2, Traits* type)
+{
     m_state = state;
+    AbcPool* const pool = compilee->pool;
     const uint32_t top = state->stackDepth ? fromTop(0) : 0;
     const auto withConstant = [&](IrOp op, int32_t value) {
         replaceOperands(1, head->writeOp2(op, loadSlotWord(top), constant(value)), type);
@@ -27,7 +39,29 @@ void AbcToIrCompiler::writeOp(FrameState* state, uint8_t opcode, Traits* type)
     };
     const auto convert = [&](Ir value) { replaceOperands(1, value, type); };
 
-    switch (opcode) {
+    switch (WriterOpcode(opcode)) {
+    case WOP_lix8:
+    case WOP_lix16:
+        return memoryAccess(opcode);
+    case WOP_findpropglobalstrict:
+    case WOP_findpropglobal:
+        return findProperty(opcode, operand);
+    case WOP_restlength: {
+        const Ir array = loadSlotWord(m_signature->parameterCount() + 1);
+        const Ir length = callHelper(helpers.jitRestLength, { array, m_restCount });
+        return replaceOperands(1, Traits::typeOf(type) == Uint ? length : boxValue(length, builtin(Uint)), type);
+    }
+    case WOP_restelement: {
+        const uint32_t array = m_signature->parameterCount() + 1;
+        const Ir key = loadSlotAtom(top);
+        const Ir value = callHelper(helpers.jitRestElement,
+            { m_env, address(&nameAt(operand)), key, slotAddress(array), m_restCount, m_restArguments });
+        m_tracker->forget(array);
+        return replaceWithAtom(2, value, type);
+    }
+    }
+
+    switch (AbcOpcode(opcode)) {
     // --- Constants and copies
     case OP_pushnull:
     case OP_pushfalse:
@@ -196,27 +230,14 @@ void AbcToIrCompiler::writeOp(FrameState* state, uint8_t opcode, Traits* type)
     case OP_li32:
     case OP_lf32:
     case OP_lf64:
-    case WOP_lix8:
-    case WOP_lix16:
     case OP_si8:
     case OP_si16:
     case OP_si32:
     case OP_sf32:
     case OP_sf64:
         return memoryAccess(opcode);
-    default: // only moves the end of a stack
-        return;
-    }
-}
 
-// --- With one
-
-void AbcToIrCompiler::writeOpWithOperand(FrameState* state, uint8_t opcode, uint32_t operand, Traits* type)
-{
-    m_state = state;
-    AbcPool* const pool = compilee->pool;
-    const uint32_t top = state->stackDepth ? fromTop(0) : 0;
-    switch (opcode) {
+    // --- With immediate numbers
     case OP_pushbyte:
     case OP_pushshort:
         return replaceOperands(0, constant(int32_t(operand)), type);
@@ -355,66 +376,58 @@ void AbcToIrCompiler::writeOpWithOperand(FrameState* state, uint8_t opcode, uint
     }
     case OP_findpropstrict:
     case OP_findproperty:
-    case WOP_findpropglobalstrict:
-    case WOP_findpropglobal:
         return findProperty(opcode, operand);
     case OP_finddef:
         return replaceWithObject(0, findDefinition(operand), type);
     case OP_dxns:
         callHelper(helpers.jitSetDxns, { coreConstant, m_link, address(pool->getString(operand)) });
         return;
-
-    case WOP_restlength: {
-        const Ir array = loadSlotWord(m_signature->parameterCount() + 1);
-        const Ir length = callHelper(helpers.jitRestLength, { array, m_restCount });
-        return replaceOperands(1, Traits::typeOf(type) == Uint ? length : boxValue(length, builtin(Uint)), type);
-    }
-    case WOP_restelement: {
-        const uint32_t array = m_signature->parameterCount() + 1;
-        const Ir key = loadSlotAtom(top);
-        const Ir value = callHelper(helpers.jitRestElement,
-            { m_env, address(&nameAt(operand)), key, slotAddress(array), m_restCount, m_restArguments });
-        m_tracker->forget(array);
-        return replaceWithAtom(2, value, type);
-    }
-    default: // remarks for debuggers
-        return;
-    }
-}
-
-// --- With two, and what stands between instructions
-
-void AbcToIrCompiler::writeOpWithTwoOperands(
-    FrameState* state, uint8_t opcode, uint32_t operand1, uint32_t operand2, Traits* type)
-{
-    m_state = state;
-    switch (opcode) {
     case OP_lookupswitch:
-        return lookupSwitch(operand1, operand2);
+        return lookupSwitch(operand, operand2);
     case OP_callproperty:
     case OP_callproplex:
     case OP_callpropvoid:
-        return callProperty(opcode, operand1, operand2, type);
+        return callProperty(opcode, operand, operand2, type);
     case OP_callsuper:
     case OP_callsupervoid:
-        return callSuper(opcode, operand1, operand2, type);
+        return callSuper(opcode, operand, operand2, type);
     case OP_constructprop:
-        return constructProperty(operand1, operand2, type);
+        return constructProperty(operand, operand2, type);
     case OP_hasnext2: {
         // Both registers change.
         const Ir place = head->writeStackAlloc(8);
-        head->writeStore(IrStore32, loadSlotAtom(operand1), place, 0, kAreaRegion);
+        head->writeStore(IrStore32, loadSlotAtom(operand), place, 0, kAreaRegion);
         head->writeStore(IrStore32, loadSlotWord(operand2), place, 4, kAreaRegion);
         const Ir index = head->writeOp2(IrAddInt, place, constant(4));
         const Ir hasMore = callHelper(helpers.jitHasNext2, { m_env, place, index });
-        storeSlot(operand1, head->writeLoad(IrLoad32, place, 0, kAreaRegion, LoadQualifier::Volatile), nullptr);
+        storeSlot(operand, head->writeLoad(IrLoad32, place, 0, kAreaRegion, LoadQualifier::Volatile), nullptr);
         storeSlot(operand2, head->writeLoad(IrLoad32, place, 4, kAreaRegion, LoadQualifier::Volatile), builtin(Int));
         return replaceOperands(0, hasMore, type);
     }
-    default:
+
+    // --- Nothing to do: remarks for debuggers, and what only moves the end of a stack or is told otherwise
+    case OP_pop:
+    case OP_popscope:
+    case OP_getlex:
+    case OP_callmethod:
+    case OP_callstatic:
+    case OP_convert_o:
+    case OP_coerce:
+    case OP_coerce_a:
+    case OP_coerce_o:
+    case OP_nop:
+    case OP_label:
+    case OP_bkpt:
+    case OP_bkptline:
+    case OP_debug:
+    case OP_debugline:
+    case OP_debugfile:
+    case OP_timestamp:
         return;
     }
 }
+
+// --- What stands between instructions
 
 void AbcToIrCompiler::writeNip(FrameState* state)
 {

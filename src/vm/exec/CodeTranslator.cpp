@@ -499,7 +499,7 @@ void CodeTranslator::translate(const AbcInstruction& in, uint32_t position, uint
     AbcPool* const pool = m_method->pool;
     const uint32_t target = next + uint32_t(in.branch);
     int32_t constant;
-    switch (in.opcode) {
+    switch (AbcOpcode(in.opcode)) {
     case OP_pushnull:
         return pushConstant(kNullAtom);
     case OP_pushundefined:
@@ -843,7 +843,17 @@ void CodeTranslator::translate(const AbcInstruction& in, uint32_t position, uint
         pop(1);
         return emit(Op::setXmlNamespaceLate, { value });
     }
-    default: // nothing to do: labels, remarks for debuggers, coerce_a
+    case OP_coerce_a: // nothing to do
+    case OP_popscope:
+    case OP_callmethod:
+    case OP_nop:
+    case OP_label:
+    case OP_bkpt:
+    case OP_bkptline:
+    case OP_debug:
+    case OP_debugline:
+    case OP_debugfile:
+    case OP_timestamp:
         return;
     }
 }

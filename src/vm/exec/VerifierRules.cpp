@@ -488,7 +488,7 @@ void MethodVerifier::call(uint8_t opcode, uint32_t argc)
 bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint32_t next)
 {
     const uint8_t opcode = in.opcode;
-    switch (opcode) {
+    switch (AbcOpcode(opcode)) {
     case OP_bkpt:
     case OP_nop:
     case OP_label:
@@ -931,7 +931,6 @@ bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint
             pop(1);
         }
         return false;
-    default:
-        fail(ScriptError::UnknownInstruction);
     }
+    fail(ScriptError::UnknownInstruction);
 }
