@@ -154,7 +154,8 @@ private:
 
 bool IsSeenAsWritten(std::u16string_view text)
 {
-    return std::ranges::none_of(text, IsShaped);
+    constexpr char32_t kTurnsText = 0x202b; // the mark before a part that is read from the right
+    return std::ranges::none_of(text, [](char32_t unit) { return IsShaped(unit) || unit == kTurnsText; });
 }
 
 std::vector<SeenGlyph> ArrangeText(FontGlyphs& font, std::u16string_view text)

@@ -207,6 +207,8 @@ void RichEdit::ClearText()
 {
     DropImages(0, m_text.Count());
     m_hover = LinkHover();
+    TextChanges(0, nullptr, 0);
+    m_mayTurn = false;
     m_text.Clear();
     m_charFormats.Clear();
     m_paraFormats.Clear();
@@ -215,13 +217,48 @@ void RichEdit::ClearText()
     m_columns.line = -1;
 }
 
+void RichEdit::TextChanges(int at, const char16_t* added, int count)
+{
+    constexpr char16_t kFirstBackward = 0x590;
+    m_unchanged = std::min(m_unchanged, at);
+    m_directions.end = -1;
+    m_mayTurn = m_mayTurn || std::any_of(added, added + count, [](char16_t unit) { return unit >= kFirstBackward; });
+}
+
 void RichEdit::SetText(const char* text)
 {
     const Operation operation(*this);
     PlainArray<char16_t> units;
     AddUnits(text, units);
-    ClearText();
-    ReplaceText(0, 0, units.begin(), units.Count());
+    SetUnits(0, units.begin(), units.Count());
+}
+
+bool RichEdit::HasOneFormat() const
+{
+    return m_charFormats.Count() == 1 && m_paraFormats.Count() == 1 && m_charFormats.Get(0)->Equals(currentFormat)
+        && m_paraFormats.Get(0)->Equals(currentParaFormat);
+}
+
+// Only what differs is laid out, where the same lines come of it.
+void RichEdit::SetUnits(int kept, const char16_t* units, int count)
+{
+    constexpr int kLinesByAverage = 8; // the version whose lines depend on all text before them
+    if (HasOneFormat() && !HasImages() && GetSwfVersion() != kLinesByAverage) {
+        int end = m_text.Count();
+        for (; count > 0 && kept < end && m_text[kept].character == *units; kept++, units++)
+            count--;
+        for (; count > 0 && kept < end && m_text[end - 1].character == units[count - 1]; end--)
+            count--;
+        ReplaceText(kept, end, units, count);
+    } else {
+        PlainArray<char16_t> whole;
+        char16_t* const out = whole.Insert(0, kept + count);
+        for (int i = 0; i < kept; i++)
+            out[i] = m_text[i].character == '\r' ? u'\n' : m_text[i].character;
+        std::copy_n(units, count, out + kept);
+        ClearText();
+        ReplaceText(0, 0, whole.begin(), whole.Count());
+    }
     SetScroll(m_scroll);
     SetHScroll(m_hscroll);
     LookChanges();
@@ -264,20 +301,32 @@ void RichEdit::RestoreDefaultFormat()
 bool RichEdit::SetTextOrHtml(const char* text, bool asHtml)
 {
     const Operation operation(*this);
-    const bool isHtml = m_styleSheet || (asHtml && (m_flags & kHtml));
-    const CharString before = isHtml ? GetHtmlText() : GetText();
-    const auto isSame = [isHtml](char a, char b) { return a == b || (!isHtml && a == '\r' && b == '\n'); };
-    const bool isUnchanged = m_wasSet
-        && std::equal(before.Text(), before.Text() + before.Length(), text, text + std::strlen(text), isSame);
+    if (!m_styleSheet && !(asHtml && (m_flags & kHtml))) {
+        PlainArray<char16_t> units;
+        AddUnits(text, units);
+        return SetTextBehind(0, units.begin(), units.Count());
+    }
+    const bool isUnchanged = m_wasSet && GetHtmlText().Equals(text);
     RestoreDefaultFormat();
     if (isUnchanged && !CheckTransform())
         return false;
     m_wasSet = true;
     m_htmlSource = m_styleSheet ? text : "";
-    if (isHtml)
-        SetHtml(text);
-    else
-        SetText(text);
+    SetHtml(text);
+    return true;
+}
+
+bool RichEdit::SetTextBehind(int kept, const char16_t* units, int count)
+{
+    const Operation operation(*this);
+    const auto isSame = [](const EditChar& a, char16_t b) { return (a.character == '\r' ? u'\n' : a.character) == b; };
+    const bool isUnchanged = m_wasSet && std::equal(m_text.begin() + kept, m_text.end(), units, units + count, isSame);
+    RestoreDefaultFormat();
+    if (isUnchanged && !CheckTransform())
+        return false;
+    m_wasSet = true;
+    m_htmlSource = "";
+    SetUnits(kept, units, count);
     return true;
 }
 
@@ -299,6 +348,7 @@ void RichEdit::AppendUnits(const char16_t* units, int count)
 {
     if (count <= 0)
         return;
+    TextChanges(m_text.Count(), units, count);
     const uint32_t charFormat = m_charFormats.Add(currentFormat);
     const uint32_t paraFormat = m_paraFormats.Add(currentParaFormat);
     EditChar* out = m_text.Insert(m_text.Count(), count);
@@ -323,6 +373,7 @@ void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
     DropImages(start, end);
     MoveImages(end, count - (end - start));
     m_hover = LinkHover();
+    TextChanges(start, units, count);
     m_text.Remove(start, end - start);
     if (count > 0) {
         const uint32_t charFormat = m_charFormats.Add(currentFormat);
@@ -452,7 +503,7 @@ void RichEdit::SetFlags(uint32_t bits, bool on)
     const uint32_t before = m_flags;
     m_flags = on ? m_flags | bits : m_flags & ~bits;
     if ((m_flags ^ before) & (kUseOutlines | kPassword)) {
-        m_frameChanged = true;
+        m_widthsChanged = true;
         TellDisplay();
         Reflow();
     }

@@ -20,6 +20,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <span>
+#include <utility>
 
 class CorePlayer;
 class FieldObjectHooks;
@@ -96,6 +97,11 @@ public:
     void SetHtml(const char* text); // in the same encoding
     // What scripts do; plain fields take HTML for plain text. False: nothing changed.
     bool SetTextOrHtml(const char* text, bool asHtml);
+    // The same for plain text that begins with so much of what the field has. Without a style sheet.
+    bool SetTextBehind(int kept, const char16_t* units, int count);
+    // How many characters at the start are as they were when this was last asked.
+    int TakeUnchanged() { return std::exchange(m_unchanged, m_text.Count()); }
+    int GetUnchanged() const { return m_unchanged; }
     CharString GetHtmlText(); // what scripts read
     void AppendText(const char* text);
     void AppendUnits(const char16_t* units, int count); // Reflow comes later
@@ -219,7 +225,8 @@ public:
     void SetScroll(int line);
     int32_t GetHScroll() const { return m_hscroll; }
     void SetHScroll(int32_t offset);
-    int32_t CharX(int line, int column);
+    int32_t CharX(int line, int column);  // by the order of the text
+    int32_t CaretX(int line, int column); // by what is seen
     int ColumnAtX(int line, int32_t x);
     struct LineMetrics {
         double x, width, height, ascent, descent, leading; // pixels of the field
@@ -272,7 +279,18 @@ private:
     // The positions of one line's characters, kept until another one is asked for.
     struct Columns {
         int line = -1;
-        PlainArray<int32_t> x; // one more than characters
+        PlainArray<int32_t> x; // in the order of the text; one more than characters
+        // Of lines with text that is read from the right; else empty.
+        PlainArray<uint8_t> levels; // odd: from the right
+        PlainArray<int32_t> left;   // where each character is seen
+    };
+    // The directions of one paragraph, likewise.
+    struct Directions {
+        int start = 0, end = -1;
+        PlainArray<uint8_t> levels; // empty: all of it is read from the left
+    };
+    struct Span {
+        int32_t left, right;
     };
     struct Paint;
     class Operation;
@@ -314,6 +332,9 @@ private:
     bool EndsComposition(IntPoint point);
     bool MayReachVariable();
     void ClearText();
+    void TextChanges(int at, const char16_t* added, int count);
+    void SetUnits(int kept, const char16_t* units, int count);
+    bool HasOneFormat() const; // which is that of new text
     void ReadDefaults(const EditTextDefinition& definition);
     bool IsParagraphEnd(int index) const;
     int LineOf(int index) const;
@@ -342,6 +363,14 @@ private:
     const EditLine& Measured(int line);
     const PlainArray<int32_t>& ColumnsOf(int line);
     void Align(int line, PlainArray<int32_t>& x, int32_t start, int32_t room);
+    const PlainArray<uint8_t>& DirectionsAt(int index);
+    void ArrangeColumns(const EditLine& line);
+    bool IsBackward(int line, int column);
+    // Where columns of one direction are seen; those behind a line's end have no width.
+    Span PlaceOf(int line, int from, int to);
+    int DirectionEnd(int line, int from, int to); // of the columns from there on that share one
+    bool JoinsAt(const EditLine& line, int next) const;
+    int SeenColumnAt(int line, int32_t x); // in a line with directions
     int CountedLines() const;
     void MeasureWidths();
     void ForgetPlaces();
@@ -391,7 +420,7 @@ private:
     void OpenLink(const char* url, const char* target);
 
     // Drawing
-    void SetTextArea(const IntRect& area);
+    void SetTextArea(const IntRect& area, bool scaled);
     void AutoSizeFrame();
     void PaintField(const IntRect& box, bool withText);
     void AddTextPicture(const DrawTransform& transform);
@@ -412,6 +441,7 @@ private:
     BreakRule m_breakRule;
 
     PlainArray<EditChar> m_text;
+    int m_unchanged = 0;
     PlainArray<EditLine> m_lines;
     HeldMemory m_heldMemory; // by these two
     FormatTable<TextFormatRecord> m_charFormats;
@@ -453,6 +483,7 @@ private:
     Matrix2D m_inverseMatrix;
     bool m_inverseValid = true;
     bool m_frameChanged = false;
+    bool m_widthsChanged = false; // of the same text
     bool m_lastWordWrap = false;
     AutoSize m_autoSize = AutoSize::none;
     bool m_autoSized = false; // since the last layout
@@ -465,6 +496,8 @@ private:
     int32_t m_averageAdvance = 0; // there; 0: not measured
     int m_lineGuess = 64;         // characters that a line may hold
     Columns m_columns;
+    Directions m_directions;
+    bool m_mayTurn = false; // some text may be read from the right
 
     ColorTransformData m_colorTransform;
     BitmapImage m_textPicture; // in fonts of the platform; a fill of the next shows it

@@ -6,6 +6,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "raster/DrawTransform.h"
+#include "textengine/unicode/Characters.h"
 
 namespace {
 
@@ -41,11 +42,12 @@ bool RichEdit::CheckTransform()
             MatrixGetD(twips) / kPixel, twips.tx / kPixel, twips.ty / kPixel);
     }
     const bool moved = place.tx != m_deviceMatrix.tx || place.ty != m_deviceMatrix.ty;
-    const bool scaled = m_frameChanged || !IsSameScale(place, m_deviceMatrix);
+    const bool scaled = m_widthsChanged || !IsSameScale(place, m_deviceMatrix);
     const bool wraps = m_flags & kWordWrap;
-    if (!moved && !scaled && !m_textArea.IsEmpty() && wraps == m_lastWordWrap)
+    if (!moved && !scaled && !m_frameChanged && !m_textArea.IsEmpty() && wraps == m_lastWordWrap)
         return false;
-    m_frameChanged = false;
+    const bool resized = std::exchange(m_frameChanged, false);
+    m_widthsChanged = false;
     if (scaled)
         InvalidateMetrics();
     m_deviceMatrix = place;
@@ -65,8 +67,8 @@ bool RichEdit::CheckTransform()
     }
     for (int32_t* edge : { &area.xmin, &area.xmax, &area.ymin, &area.ymax })
         *edge = Clamp(*edge);
-    SetTextArea(area);
-    return moved || scaled;
+    SetTextArea(area, scaled);
+    return moved || scaled || resized;
 }
 
 bool RichEdit::IsOnPaper() const
@@ -74,19 +76,21 @@ bool RichEdit::IsOnPaper() const
     return m_node && !m_onPaper.IsEmpty() && m_node->GetDisplay()->vectorPrint;
 }
 
-void RichEdit::SetTextArea(const IntRect& area)
+void RichEdit::SetTextArea(const IntRect& area, bool scaled)
 {
     const bool wraps = m_flags & kWordWrap;
-    const bool resized = m_textArea.IsEmpty() || area.Width() != m_textArea.Width()
-        || area.Height() != m_textArea.Height() || wraps != m_lastWordWrap;
+    const bool isOtherWidth
+        = scaled || m_textArea.IsEmpty() || area.Width() != m_textArea.Width() || wraps != m_lastWordWrap;
     const bool moved = area.xmin != m_textArea.xmin || area.ymin != m_textArea.ymin;
-    if (!resized && !moved)
+    if (!isOtherWidth && !moved && area.Height() == m_textArea.Height())
         return;
+    const bool keepsPlaces = !isOtherWidth && area.xmin == m_textArea.xmin;
     m_textArea = area;
     m_lastWordWrap = wraps;
-    if (resized || GetSwfVersion() <= 7)
+    if (isOtherWidth || GetSwfVersion() <= 7 || HasImages())
         Reflow();
-    ForgetPlaces();
+    if (!keepsPlaces)
+        ForgetPlaces();
     if (!IsOnPaper())
         m_scroll = std::clamp(m_scroll, 0, CalcMaxScrollV());
     m_hscroll = std::clamp(m_hscroll, 0, CalcMaxScrollH());
@@ -101,7 +105,7 @@ void RichEdit::SetAutoSize(AutoSize mode)
 
 void RichEdit::Relayout()
 {
-    m_frameChanged = true;
+    m_widthsChanged = true;
     CheckTransform();
 }
 
@@ -118,6 +122,7 @@ void RichEdit::SetBounds(const IntRect& bounds)
     for (int32_t* edge : { &m_frame.xmin, &m_frame.xmax, &m_frame.ymin, &m_frame.ymax })
         *edge = Clamp(*edge);
     m_frameChanged = true;
+    m_autoSized = false;
 }
 
 void RichEdit::AutoSizeFrame()
@@ -128,8 +133,11 @@ void RichEdit::AutoSizeFrame()
     int64_t width = TextWidth();
     if (GetSwfVersion() >= 8) {
         int64_t margins = 0;
+        const ParagraphFormat* last = nullptr; // most lines have that of the one before
         for (const EditLine& line : m_lines) {
             const ParagraphFormat& paragraph = ParagraphAt(line.start);
+            if (&paragraph == std::exchange(last, &paragraph))
+                continue;
             const int64_t left = int64_t(ToDevice(paragraph.indent)) + ToDevice(paragraph.leftMargin)
                 + ToDevice(paragraph.blockIndent) + (paragraph.bullet ? ToDevice(kBulletIndent) : 0);
             margins = std::max(margins, std::max<int64_t>(left, 0) + ToDevice(paragraph.rightMargin));
@@ -283,17 +291,31 @@ void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
             && !(paint.showsSelection && (to == paint.from || to == paint.to)) && to != m_composition.start
             && to != m_composition.end && !(splitsAtSpaces && m_text[to - 1].character == ' '))
             to++;
+        to = line.start + DirectionEnd(index, from - line.start, to - line.start);
         PaintRun(paint, index, from, to, y);
         from = to;
     }
+}
+
+// Whether a letter and the next one were measured as joined: they stay so when only one is
+// selected.
+bool RichEdit::JoinsAt(const EditLine& line, int next) const
+{
+    if (!m_mayTurn || UsesOutlines() || (m_flags & kPassword) || next <= line.start || next >= line.start + line.count
+        || m_text[next].charFormat != m_text[next - 1].charFormat)
+        return false;
+    const int before = tle_joining_type(m_text[next - 1].character);
+    const int behind = tle_joining_type(m_text[next].character);
+    return (before == kJoinsBoth || before == kJoinsLeft) && (behind == kJoinsBoth || behind == kJoinsRight);
 }
 
 void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t y)
 {
     constexpr uint32_t kBlack = 0xff000000, kGrey = 0xff555555, kWhite = 0xffffffff, kYellow = 0xffe1dd55;
     const EditLine& line = m_lines[index];
-    const int32_t x0 = CharX(index, from - line.start) - m_hscroll;
-    const int32_t x1 = CharX(index, to - line.start) - m_hscroll;
+    const Span place = PlaceOf(index, from - line.start, to - line.start);
+    const int32_t x0 = place.left - m_hscroll;
+    const int32_t x1 = place.right - m_hscroll;
     const TextFormatRecord& format = *m_charFormats.Get(int(m_text[from].charFormat));
     const bool isSelected = paint.showsSelection && from >= paint.from && to <= paint.to;
     const bool isComposed = m_clauses.Count() == 0 && from >= m_composition.start && to <= m_composition.end;
@@ -308,16 +330,26 @@ void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t
     const uint32_t color = isSelected ? kWhite : format.color;
     const bool isPassword = m_flags & kPassword;
     if (isPassword || m_text[from].character != '\t') {
-        constexpr int kAtOnce = 256;
+        constexpr int kAtOnce = 256, kMostMarks = 3;
+        constexpr char16_t kTurnsText = 0x202b; // spaces and brackets, too
+        constexpr char16_t kJoiner = 0x200d;
         char16_t units[kAtOnce];
+        const bool isBackward = IsBackward(index, from - line.start);
         m_renderer->SelectFormat(format);
-        for (int at = from; at < to; at += kAtOnce) {
-            const int count = std::min(to - at, kAtOnce);
-            for (int i = 0; i < count; i++)
-                units[i] = isPassword && !IsParagraphEnd(at + i) ? u'*' : m_text[at + i].character;
+        for (int at = from, count; at < to; at += count) {
+            count = std::min(to - at, kAtOnce - kMostMarks);
+            int length = 0;
+            if (isBackward)
+                units[length++] = kTurnsText;
+            if (JoinsAt(line, at))
+                units[length++] = kJoiner;
+            for (int i = at; i < at + count; i++)
+                units[length++] = isPassword && !IsParagraphEnd(i) ? u'*' : m_text[i].character;
+            if (JoinsAt(line, at + count))
+                units[length++] = kJoiner;
             const bool kernsOn = at + count < to;
-            m_renderer->DrawText(CharX(index, at - line.start) - m_hscroll, y + line.ascent, units, count,
-                kernsOn ? GetCharAt(at + count) : 0, color);
+            m_renderer->DrawText(PlaceOf(index, at - line.start, at + count - line.start).left - m_hscroll,
+                y + line.ascent, units, length, kernsOn ? GetCharAt(at + count) : 0, color);
         }
     }
     if ((format.flags & kFormatUnderline) && x0 < std::min(x1, m_textArea.xmax)) {
@@ -336,12 +368,14 @@ void RichEdit::PaintClauses(int index, int32_t y)
     for (const CompositionClause& clause : m_clauses) {
         const int from = std::max(m_composition.start + clause.start, line.start);
         const int to = std::min({ m_composition.start + clause.end, m_composition.end, line.start + line.count });
-        if (from >= to)
-            continue;
-        const int32_t x0 = CharX(index, from - line.start) - m_hscroll + Pixel();
-        const int32_t x1 = CharX(index, to - line.start) - m_hscroll - Pixel();
         const int32_t height = clause.isSelected || !clause.isConverted ? 2 * Pixel() : Pixel();
-        m_renderer->FillRect({ x0, x1, bottom - height, bottom }, clause.isConverted ? kBlack : kGrey);
+        for (int at = from - line.start, end; at < to - line.start; at = end) {
+            end = DirectionEnd(index, at, to - line.start);
+            const Span place = PlaceOf(index, at, end);
+            m_renderer->FillRect(
+                { place.left - m_hscroll + Pixel(), place.right - m_hscroll - Pixel(), bottom - height, bottom },
+                clause.isConverted ? kBlack : kGrey);
+        }
     }
 }
 
@@ -349,7 +383,7 @@ void RichEdit::PaintCaret(int index, int32_t y)
 {
     const EditLine& line = m_lines[index];
     const int32_t x
-        = std::clamp(CharX(index, m_selection.end - line.start) - m_hscroll, m_textArea.xmin, m_textArea.xmax);
+        = std::clamp(CaretX(index, m_selection.end - line.start) - m_hscroll, m_textArea.xmin, m_textArea.xmax);
     const TextFormatRecord* last
         = line.count > 0 ? m_charFormats.Get(int(m_text[line.start + line.count - 1].charFormat)) : nullptr;
     const uint32_t color = GetSwfVersion() >= 9 || !last ? currentFormat.color : last->color;

@@ -14,13 +14,13 @@ int RichEdit::CharUnder(IntPoint point)
 {
     int line, column;
     PointToLineColumn(point, false, line, column);
-    const int32_t from = CharX(line, column) - m_hscroll;
-    const int32_t to = CharX(line, column + 1) - m_hscroll;
+    const Span place = PlaceOf(line, column, column + 1);
     int32_t top;
     bool isInside;
     FindLineAtY(point.y, top, isInside);
     // Where two characters meet belongs to the first, as for every other question about a point.
-    const bool isHit = isInside && column < m_lines[line].count && point.x >= from && point.x <= to;
+    const bool isHit = isInside && column < m_lines[line].count && point.x >= place.left - m_hscroll
+        && point.x <= place.right - m_hscroll;
     return isHit ? m_lines[line].start + column : -1;
 }
 

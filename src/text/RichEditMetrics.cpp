@@ -3,9 +3,12 @@
 #include "text/RichEdit.h"
 
 #include "player/CorePlayer.h"
+#include "textengine/engine/HeapAllocator.h"
+#include "textengine/layout/Analysis.h"
 
 #include <cmath>
 #include <cstdlib>
+#include <numeric>
 
 int32_t RichEdit::ToDevice(int32_t twips, bool vertical) const
 {
@@ -171,7 +174,126 @@ const PlainArray<int32_t>& RichEdit::ColumnsOf(int index)
         x[line.count] = x[line.count - 1]; // a paragraph end has no width
     Align(index, x, start, room);
     m_columns.line = index;
+    m_columns.levels.Clear();
+    if (m_mayTurn && !UsesOutlines())
+        ArrangeColumns(line);
     return x;
+}
+
+// ---- Text that is read from the right. Its order follows from the whole paragraph, whatever
+// formats and lines part it.
+
+const PlainArray<uint8_t>& RichEdit::DirectionsAt(int index)
+{
+    Directions& known = m_directions;
+    if (index >= known.start && index < known.end)
+        return known.levels;
+    known.start = GetFirstCharInParagraph(index);
+    known.end = known.start + GetParagraphLength(index);
+    const int count = known.end - known.start;
+    PlainArray<char16_t> units;
+    char16_t* const out = units.Insert(0, count);
+    for (int i = 0; i < count; i++)
+        out[i] = m_text[known.start + i].character;
+    known.levels.Clear();
+    if (!tle_find_levels(tle_heap_allocator(), out, count, known.levels.Insert(0, count)))
+        known.levels.Clear();
+    return known.levels;
+}
+
+void RichEdit::ArrangeColumns(const EditLine& line)
+{
+    const PlainArray<uint8_t>& paragraph = DirectionsAt(line.start);
+    if (paragraph.Count() == 0 || line.count == 0)
+        return;
+    Columns& columns = m_columns;
+    const uint8_t* const first = paragraph.begin() + (line.start - m_directions.start);
+    std::copy_n(first, line.count, columns.levels.Insert(0, line.count));
+    for (int i = line.count;
+         i > 0 && (m_text[line.start + i - 1].character == ' ' || IsParagraphEnd(line.start + i - 1)); i--)
+        columns.levels[i - 1] = 0; // what ends a line stays there
+
+    // From the highest level down, each stretch of at least that level is turned around.
+    PlainArray<int32_t> seen; // columns from left to right
+    seen.Insert(0, line.count);
+    std::iota(seen.begin(), seen.end(), 0);
+    for (int level = *std::max_element(columns.levels.begin(), columns.levels.end()); level > 0; level--) {
+        for (int i = 0; i < line.count; i++) {
+            const int from = i;
+            while (i < line.count && columns.levels[i] >= level)
+                i++;
+            std::reverse(seen.begin() + from, seen.begin() + i);
+        }
+    }
+    columns.left.Clear();
+    columns.left.Insert(0, line.count);
+    int32_t pen = columns.x[0];
+    for (const int32_t column : seen) {
+        columns.left[column] = pen;
+        pen += columns.x[column + 1] - columns.x[column];
+    }
+}
+
+bool RichEdit::IsBackward(int line, int column)
+{
+    ColumnsOf(line);
+    return m_columns.levels.Count() > 0 && m_columns.levels[column] % 2;
+}
+
+RichEdit::Span RichEdit::PlaceOf(int line, int from, int to)
+{
+    const PlainArray<int32_t>& x = ColumnsOf(line);
+    const int count = m_lines[line].count;
+    to = std::min(to, count);
+    from = std::min(from, count);
+    if (m_columns.levels.Count() == 0 || from >= to)
+        return { x[from], x[std::max(from, to)] };
+    const int32_t left = std::min(m_columns.left[from], m_columns.left[to - 1]);
+    return { left, left + x[to] - x[from] };
+}
+
+int RichEdit::DirectionEnd(int line, int from, int to)
+{
+    ColumnsOf(line);
+    const PlainArray<uint8_t>& levels = m_columns.levels;
+    const int end = std::min(to, levels.Count());
+    int at = from + 1;
+    while (at < end && levels[at] == levels[from])
+        at++;
+    return levels.Count() > 0 ? at : to;
+}
+
+int RichEdit::SeenColumnAt(int line, int32_t x)
+{
+    const PlainArray<int32_t>& places = ColumnsOf(line);
+    int nearest = 0;
+    int32_t distance = INT32_MAX;
+    for (int i = 0; i < m_lines[line].count && distance > 0; i++) {
+        const int32_t left = m_columns.left[i];
+        const int32_t right = left + places[i + 1] - places[i];
+        const int32_t away = std::max({ left - x, x - right, 0 });
+        if (left < right && away < distance) {
+            nearest = i;
+            distance = away;
+        }
+    }
+    return nearest;
+}
+
+// Before the character, where one begins to read it; at a line's end behind the last one.
+int32_t RichEdit::CaretX(int line, int column)
+{
+    const PlainArray<int32_t>& x = ColumnsOf(line);
+    const EditLine& shown = m_lines[line];
+    column = std::clamp(column, 0, shown.count);
+    if (m_columns.levels.Count() == 0)
+        return x[column];
+    const bool isBehind = column == shown.count || IsParagraphEnd(shown.start + column);
+    if (isBehind && column == 0)
+        return x[0];
+    const int beside = isBehind ? column - 1 : column;
+    const Span place = PlaceOf(line, beside, beside + 1);
+    return IsBackward(line, beside) == isBehind ? place.left : place.right;
 }
 
 void RichEdit::Align(int index, PlainArray<int32_t>& x, int32_t start, int32_t room)
@@ -223,6 +345,8 @@ int32_t RichEdit::CharX(int line, int column)
 int RichEdit::ColumnAtX(int line, int32_t x)
 {
     const PlainArray<int32_t>& columns = ColumnsOf(line);
+    if (m_columns.levels.Count() > 0)
+        return SeenColumnAt(line, x) + 1;
     return std::min(int(std::lower_bound(columns.begin(), columns.end(), x) - columns.begin()), m_lines[line].count);
 }
 
@@ -379,12 +503,12 @@ bool RichEdit::GetCharBounds(int index, IntRect& out, bool atEnd)
     for (int i = GetSwfVersion() >= 13 ? m_scroll : 0; i < line; i++)
         y += Measured(i).height;
     const int column = index - m_lines[line].start;
-    const int32_t x0 = CharX(line, column);
-    const int32_t x1 = atEnd ? x0 : CharX(line, column + 1);
-    if (x0 == x1 && !atEnd)
+    const int32_t caret = CaretX(line, column);
+    const Span place = atEnd ? Span { caret, caret } : PlaceOf(line, column, column + 1);
+    if (place.left == place.right && !atEnd)
         return false;
     const EditLine& measured = Measured(line);
-    out = { x0, x1, Clamp(y), Clamp(y + measured.ascent + measured.descent) };
+    out = { place.left, place.right, Clamp(y), Clamp(y + measured.ascent + measured.descent) };
     if (!UsesOutlines())
         out = MatrixTransformRect(m_inverseMatrix, out);
     return true;
@@ -450,6 +574,13 @@ void RichEdit::PointToLineColumn(IntPoint point, bool nearest, int& line, int& c
     bool isInside;
     line = FindLineAtY(std::clamp(point.y, m_textArea.ymin, m_textArea.ymax), top, isInside);
     column = ColumnAtX(line, x);
+    if (m_columns.levels.Count() > 0) {
+        const Span place = PlaceOf(line, column - 1, column);
+        const bool isLeftHalf = x < place.left + (place.right - place.left) / 2;
+        if (!nearest || isLeftHalf != IsBackward(line, column - 1))
+            column--;
+        return;
+    }
     const int end = m_lines[line].start + m_lines[line].count;
     if (column > 0 && column == m_lines[line].count && IsParagraphEnd(end - 1))
         column--; // behind it the next line begins

@@ -4,11 +4,11 @@
 
 #include "text/RichEdit.h"
 
-#include "raster/DrawTransform.h"
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
 #include "display/TextRenderTarget.h"
 #include "player/DisplayContext.h"
+#include "raster/DrawTransform.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 

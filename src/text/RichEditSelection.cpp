@@ -89,7 +89,7 @@ void RichEdit::ScrollCaretIntoView()
     const bool fits = m_autoSize != AutoSize::none && GetSwfVersion() >= 9;
     const int32_t limit = m_textArea.xmax - (isRight ? 1 : fits ? 0 : kRoomForCaret);
     const int32_t step = std::max(m_textArea.Width() / 4, kSmallestStep);
-    const int32_t x = CharX(line, m_selection.end - m_lines[line].start) - m_hscroll;
+    const int32_t x = CaretX(line, m_selection.end - m_lines[line].start) - m_hscroll;
     if (x < m_textArea.xmin)
         SetHScroll(m_hscroll - (isRight ? m_textArea.xmin - x : RoundUp(m_textArea.xmin - x, step)));
     else if (isRight)

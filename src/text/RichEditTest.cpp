@@ -66,6 +66,32 @@ TEST(RichEdit, EditsGiveTheLinesOfTheWholeText)
     }
 }
 
+// What is set again is compared with what is there; with a second format it never is.
+TEST(RichEdit, TextSetAgainGivesTheLinesOfTheWholeText)
+{
+    std::mt19937 random(1);
+    for (const int version : { 7, 8, 10 }) {
+        const TextField multiline = { .flags = int(RichEdit::kWordWrap | RichEdit::kMultiline) };
+        ShownField compared(multiline, Wide(6), version), whole(multiline, Wide(6), version);
+        std::string text;
+        for (int i = 0; i < 300; i++) {
+            const size_t start = random() % (text.size() + 1);
+            std::string added;
+            for (int n = int(random() % 8); n > 0; n--)
+                added += "abc- \r"[random() % 6];
+            text.replace(start, random() % 5, added);
+            compared.edit->SetTextOrHtml(text.c_str(), false);
+            TextFormatRecord other = whole.edit->currentFormat;
+            other.height = -500;
+            whole.edit->AddCharFormat(other);
+            whole.edit->SetTextOrHtml(text.c_str(), false);
+            ASSERT_EQ(compared.Lines(), whole.Lines()) << version << " " << i;
+            ASSERT_EQ(compared.edit->TextWidth(), whole.edit->TextWidth());
+            ASSERT_STREQ(compared.edit->GetText().Text(), text.c_str());
+        }
+    }
+}
+
 TEST(RichEdit, MeasuresItsText)
 {
     ShownField field({ .flags = RichEdit::kReadOnly, .leading = 100, .text = "abc\rd\r" }, Wide(5));
@@ -244,6 +270,61 @@ TEST(RichEdit, DrawsWithFontsOfThePlatform)
         edit.SetBounds({ left, left + 900, 0, 800 });
         edit.CheckTransform();
         EXPECT_EQ(edit.CalcMaxScrollH(), 50 + 16 - 41) << left;
+    }
+}
+
+// Hebrew among others, each character 10 pixels wide.
+TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
+{
+    struct SeenText : TypewriterText {
+        SeenText(RichEdit& field, std::u16string& line)
+            : TypewriterText(field, m_calls)
+            , m_line(line)
+        {
+        }
+        void PlatformDraw(int32_t x, int32_t, const char16_t* text, int count, uint32_t) override
+        {
+            const bool isBackward = text[0] == 0x202b;
+            for (int i = isBackward; i < count; i++)
+                m_line[size_t(x / 10 + (isBackward ? count - 1 - i : i))] = text[i];
+        }
+        std::string m_calls;
+        std::u16string& m_line;
+    };
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new SeenText(field, line); }
+        std::u16string line;
+    } hooks;
+    const std::u16string text = u"ab \u05d0\u05d1 \u05d2\u05d3 12, (\u05d4) cd";
+    const std::u16string seen = u"ab (\u05d4) ,12 \u05d3\u05d2 \u05d1\u05d0 cd";
+    ShownField field({ .text = "" }, { 0, 8080, 0, 800 }, 10, false);
+    (*field.shown)->deviceText = &hooks;
+    field.node->CreateEditText();
+    auto& edit = static_cast<RichEdit&>(*field.node->GetEditText());
+    edit.ReplaceText(0, 0, text.data(), int(text.size()));
+    edit.alwaysShowSelection = true;
+    TextFormatRecord bold = edit.currentFormat;
+    bold.flags |= kFormatBold;
+    for (int from = 0; from < int(text.size()); from++) {
+        for (int to = from; to <= int(text.size()); to += 3) {
+            hooks.line.assign(text.size(), u'?');
+            edit.SetSelection(from, to);
+            TextRenderTarget target(nullptr);
+            EXPECT_TRUE(edit.DrawDirect(&target, nullptr, nullptr));
+            std::u16string mirrored = hooks.line; // by the fonts
+            std::swap(mirrored[3], mirrored[5]);
+            ASSERT_EQ(mirrored, seen) << from << " to " << to;
+        }
+        edit.SetFormats(from, from + 1, from % 2 ? &bold : nullptr, nullptr);
+    }
+    for (int i = 0; i < int(text.size()); i++) {
+        IntRect bounds;
+        int line, column;
+        ASSERT_TRUE(edit.GetCharBounds(i, bounds));
+        edit.PointToLineColumn({ bounds.xmin / 20 + 5, 5 }, false, line, column);
+        EXPECT_EQ(column, i);
+        const bool isBackward = i > 2 && i < 16 && text[size_t(i)] != '1' && text[size_t(i)] != '2';
+        EXPECT_EQ(edit.CaretX(0, i), (isBackward ? bounds.xmax : bounds.xmin) / 20) << i;
     }
 }
 

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -67,6 +68,12 @@ TextFieldObject::TextFieldObject(ScriptVTable* vtable, VMObject* prototype)
         if (field->HasImages()) // of its definition: they waited for this object
             looksChanged();
     }
+}
+
+bool TextFieldObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_readText);
+    return InteractiveObject::gcTrace(collector, cursor);
 }
 
 RichEdit* TextFieldObject::edit() const
@@ -137,7 +144,21 @@ void TextFieldObject::DispatchLink(const char* text)
 
 String* TextFieldObject::get_text()
 {
-    return edit() ? ToScript(core(), edit()->GetText()) : core()->strings.empty;
+    RichEdit* const field = edit();
+    if (!field)
+        return core()->strings.empty;
+    String* const before = m_readText;
+    const int length = field->GetTextLength();
+    const int unchanged = field->TakeUnchanged();
+    if (!before || unchanged < before->length()) {
+        m_readText = ToScript(core(), field->GetText());
+    } else if (length > before->length()) {
+        PlainArray<char16_t> added;
+        for (int i = before->length(); i < length; i++)
+            added.Add(field->GetCharAt(i) == '\n' ? u'\r' : field->GetCharAt(i));
+        m_readText = before->appendString(String::createUTF16(core(), added.begin(), added.Count()));
+    }
+    return m_readText;
 }
 
 String* TextFieldObject::get_htmlText()
@@ -159,10 +180,34 @@ String* TextFieldObject::getRawText()
 void TextFieldObject::setText(String* text, bool isHtml)
 {
     toplevel()->checkNullArgument(text, "text");
-    if (RichEdit* const field = edit()) {
-        if (field->SetTextOrHtml(Utf8StringCopy(text).c_str(), isHtml))
-            looksChanged();
+    RichEdit* const field = edit();
+    if (!field)
+        return;
+    bool isChanged;
+    if (isHtml || field->GetStyleSheet()) {
+        isChanged = field->SetTextOrHtml(Utf8StringCopy(text).c_str(), isHtml);
+    } else {
+        const int kept = keptLength(text);
+        PlainArray<char16_t> rest;
+        char16_t* const units = rest.Insert(0, text->length() - kept);
+        int count = 0;
+        for (int i = kept; i < text->length() && text->codeUnitAt(i); i++)
+            units[count++] = text->codeUnitAt(i) == '\r' ? u'\n' : text->codeUnitAt(i);
+        isChanged = field->SetTextBehind(kept, units, count);
     }
+    if (isChanged)
+        looksChanged();
+}
+
+// Of "field.text += row" it is all but the row, mostly in the same memory.
+int TextFieldObject::keptLength(const String* text) const
+{
+    const String* const known = m_readText;
+    if (!known || known->length() > text->length() || known->isWide() != text->isWide())
+        return 0;
+    const size_t bytes = size_t(known->length()) << known->isWide();
+    const bool isSame = known->latin1() == text->latin1() || std::memcmp(known->latin1(), text->latin1(), bytes) == 0;
+    return isSame ? std::min(edit()->GetUnchanged(), known->length()) : 0;
 }
 
 RichEdit* TextFieldObject::editable() const

@@ -16,11 +16,12 @@ public:
     bool isFontCompatible(String* fontName, String* fontStyle);
 };
 
-// The script face of a text field. It holds nothing: all of it lies in the node's
-// RichEdit and in how the node draws its text.
+// The script face of a text field. All of it lies in the node's RichEdit and in how the node
+// draws its text; the text that was read last is kept, since much of it is often set again.
 class TextFieldObject final : public InteractiveObject, public FieldObjectHooks {
 public:
     TextFieldObject(ScriptVTable* vtable, VMObject* prototype);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     CharString CopyRichText() override;
     bool PasteRichText(const char* text) override;
@@ -163,9 +164,12 @@ private:
     void setFlags(uint32_t flags, bool on);
 
     void setText(String* text, bool isHtml);
-    RichEdit* editable() const;            // or FieldHasStyleSheet
-    RichEdit::Selection selection() const; // that counts for scripts
+    int keptLength(const String* text) const; // how much the field has of it already, at least
+    RichEdit* editable() const;               // or FieldHasStyleSheet
+    RichEdit::Selection selection() const;    // that counts for scripts
     bool showsSelection() const;
     void checkRange(int32_t& beginIndex, int32_t& endIndex) const; // OutOfRange
     RichEdit& checkLine(int32_t lineIndex) const;                  // likewise
+
+    CountedRef<String> m_readText;
 };

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+
+struct tle_allocator;
 struct tle_buffer;
 
 // What is found out about a paragraph before its characters become glyphs: directions,
@@ -7,6 +10,9 @@ struct tle_buffer;
 void tle_analyze(tle_buffer* buffer, int start, int end);
 
 void tle_resolve_bidi(tle_buffer* buffer, int start, int end);
+// The same for a bare paragraph that is read from the left, a level for each unit. False: all
+// of it is, and the levels stay as they were.
+bool tle_find_levels(tle_allocator* allocator, const char16_t* text, int count, uint8_t* levels);
 int tle_mark_clusters(tle_buffer* buffer, int start, int end); // how many there are
 void tle_mark_words(tle_buffer* buffer, int start, int end);
 void tle_assign_scripts(tle_buffer* buffer, int start, int end);

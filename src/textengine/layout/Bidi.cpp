@@ -1,4 +1,5 @@
 // The directions of a paragraph: the bidirectional algorithm of Unicode, without isolates.
+// Brackets keep together only in bare text.
 // The rules bear the names that it gives them.
 
 #include "textengine/layout/Analysis.h"
@@ -29,10 +30,16 @@ bool HasRelevant(const tle_buffer& buffer, int start, int end)
 }
 
 struct Leaf {
-    tle_element* element;
-    uint8_t type;  // tle_bidi
-    uint8_t level; // of the embedding, then the result
+    uint8_t type;        // tle_bidi
+    uint8_t level = 0;   // of the embedding, then the result
+    int8_t bracket = 0;  // its kind; below 0: a closing one
+    int32_t closing = 0; // of an opening one: where its partner is
 };
+
+uint8_t TypeOf(const tle_element& element)
+{
+    return uint8_t(element.IsText() ? tle_bidi_class(element.code) : int(kBidiWS));
+}
 
 void CollectLeaves(tle_buffer& buffer, int start, int end, tle_array<Leaf>& leaves)
 {
@@ -42,9 +49,21 @@ void CollectLeaves(tle_buffer& buffer, int start, int end, tle_array<Leaf>& leav
             element.level = buffer.paragraphLevel;
             CollectLeaves(*element.group, 0, element.group->Count(), leaves);
         } else {
-            leaves.Push({ &element, kBidiWS, 0 });
+            leaves.Push({ TypeOf(element) });
         }
     }
+}
+
+// Answers the leaf behind the range's last one.
+const Leaf* TakeLevels(tle_buffer& buffer, int start, int end, const Leaf* leaf)
+{
+    for (int i = start; i < end; i++) {
+        if (buffer[i].kind == kGroup)
+            leaf = TakeLevels(*buffer[i].group, 0, buffer[i].group->Count(), leaf);
+        else
+            buffer[i].level = leaf++->level;
+    }
+    return leaf;
 }
 
 // X1 to X9
@@ -57,8 +76,7 @@ public:
 
     void Visit(Leaf& leaf)
     {
-        const bool isText = leaf.element->IsText();
-        const int type = isText ? tle_bidi_class(leaf.element->code) : int(kBidiWS);
+        const int type = leaf.type;
         switch (type) {
         case kBidiLRE:
         case kBidiLRO:
@@ -138,6 +156,7 @@ public:
         ResolveSeparators();
         ResolveTerminators();
         ResolveNumbers();
+        ResolveBrackets();
         ResolveNeutrals();
     }
 
@@ -224,6 +243,55 @@ private:
                 Type(i) = kBidiL;
         }
     }
+    void ResolveBrackets() // N0
+    {
+        constexpr int kMostOpen = 63;
+        int open[kMostOpen];
+        int count = 0;
+        for (int i = m_start; i < m_end; i++) {
+            const int bracket = Type(i) == kBidiON ? m_leaves[i].bracket : 0;
+            if (bracket > 0) {
+                if (count == kMostOpen)
+                    return;
+                open[count++] = i;
+                continue;
+            }
+            for (int k = count; bracket < 0 && k-- > 0;) {
+                if (m_leaves[open[k]].bracket == -bracket) {
+                    m_leaves[open[k]].closing = i;
+                    count = k;
+                    break;
+                }
+            }
+        }
+        int before = m_before;
+        for (int i = m_start; i < m_end; i++) {
+            if (m_leaves[i].closing)
+                ResolvePair(i, m_leaves[i].closing, before);
+            if (const int side = SideOf(Type(i)); side >= 0)
+                before = side;
+        }
+    }
+    // Both go with the text around, when some of it is inside, else with what stands before.
+    void ResolvePair(int opening, int closing, int before)
+    {
+        const int around = DirectionOf(m_leaves[opening].level);
+        bool hasOther = false;
+        for (int i = opening + 1; i < closing; i++) {
+            const int side = SideOf(Type(i));
+            if (side == around) {
+                Type(opening) = Type(closing) = uint8_t(around);
+                return;
+            }
+            hasOther |= side >= 0;
+        }
+        if (hasOther)
+            Type(opening) = Type(closing) = uint8_t(before);
+    }
+    static int SideOf(int type) // -1: none
+    {
+        return type == kBidiL ? int(kBidiL) : type == kBidiR || type == kBidiEN || type == kBidiAN ? int(kBidiR) : -1;
+    }
     void ResolveNeutrals() // N1 and N2
     {
         const auto isNeutral = [this](int i) {
@@ -272,6 +340,54 @@ void SetLevel(tle_buffer& buffer, int start, int end, int level)
     }
 }
 
+int8_t BracketOf(int32_t code)
+{
+    constexpr char kBrackets[] = "()[]{}";
+    for (int i = 0; kBrackets[i]; i++) {
+        if (kBrackets[i] == code)
+            return int8_t(i % 2 ? -(i / 2 + 1) : i / 2 + 1);
+    }
+    return 0;
+}
+
+void ResolveLevels(Leaf* leaves, int count, int paragraph)
+{
+    Leaf* const end = leaves + count;
+    Embeddings embeddings(paragraph);
+    for (Leaf* leaf = leaves; leaf < end; leaf++)
+        embeddings.Visit(*leaf);
+
+    // X10: what isn't seen parts no runs.
+    const Leaf* const seen = std::find_if(leaves, end, [](const Leaf& leaf) { return leaf.type != kBidiBN; });
+    int levelBefore = seen != end ? seen->level : paragraph;
+    for (Leaf* leaf = leaves; leaf < end; leaf++) {
+        if (leaf->type == kBidiBN)
+            leaf->level = uint8_t(levelBefore);
+        levelBefore = leaf->level;
+    }
+    levelBefore = paragraph;
+    for (int i = 0; i < count;) {
+        const int level = leaves[i].level;
+        int runEnd = i;
+        while (runEnd < count && leaves[runEnd].level == level)
+            runEnd++;
+        const int levelBehind = runEnd < count ? leaves[runEnd].level : paragraph;
+        RunRules(
+            leaves, i, runEnd, DirectionOf(std::max(level, levelBefore)), DirectionOf(std::max(level, levelBehind)))
+            .Resolve();
+        levelBefore = level;
+        i = runEnd;
+    }
+    int previous = paragraph;
+    for (Leaf* leaf = leaves; leaf < end; leaf++) {
+        const int level = leaf->type == kBidiS ? paragraph
+            : leaf->type == kBidiBN            ? previous
+                                               : ImplicitLevel(leaf->level, leaf->type);
+        leaf->level = uint8_t(level);
+        previous = level;
+    }
+}
+
 } // namespace
 
 void tle_resolve_bidi(tle_buffer* buffer, int start, int end)
@@ -288,39 +404,32 @@ void tle_resolve_bidi(tle_buffer* buffer, int start, int end)
         tle_fail(&buffer->status, kTleNoMemory, kAreaAnalysis, 580);
         return;
     }
-    Embeddings embeddings(paragraph);
-    for (Leaf& leaf : leaves)
-        embeddings.Visit(leaf);
+    ResolveLevels(leaves.Data(), leaves.Count(), paragraph);
+    TakeLevels(*buffer, start, end, leaves.Data());
+}
 
-    // X10: what isn't seen parts no runs.
-    const int count = leaves.Count();
-    const Leaf* const seen
-        = std::find_if(leaves.begin(), leaves.end(), [](const Leaf& leaf) { return leaf.type != kBidiBN; });
-    int levelBefore = seen != leaves.end() ? seen->level : paragraph;
-    for (Leaf& leaf : leaves) {
-        if (leaf.type == kBidiBN)
-            leaf.level = uint8_t(levelBefore);
-        levelBefore = leaf.level;
-    }
-    levelBefore = paragraph;
+bool tle_find_levels(tle_allocator* allocator, const char16_t* text, int count, uint8_t* levels)
+{
+    tle_status failure = 0;
+    tle_array<Leaf> leaves(allocator, &failure);
+    bool isRelevant = false;
     for (int i = 0; i < count;) {
-        const int level = leaves[i].level;
-        int runEnd = i;
-        while (runEnd < count && leaves[runEnd].level == level)
-            runEnd++;
-        const int levelBehind = runEnd < count ? leaves[runEnd].level : paragraph;
-        RunRules(leaves.Data(), i, runEnd, DirectionOf(std::max(level, levelBefore)),
-            DirectionOf(std::max(level, levelBehind)))
-            .Resolve();
-        levelBefore = level;
-        i = runEnd;
+        const int32_t code = tle_utf16_next(text, i, count);
+        isRelevant |= IsRelevant(code);
+        leaves.Push({ uint8_t(tle_bidi_class(code)), 0, BracketOf(code) });
+        while (leaves.Count() < i) // the other half goes with the first
+            leaves.Push({ kBidiBN });
     }
-    int previous = paragraph;
-    for (Leaf& leaf : leaves) {
-        const int level = leaf.type == kBidiS ? paragraph
-            : leaf.type == kBidiBN            ? previous
-                                              : ImplicitLevel(leaf.level, leaf.type);
-        leaf.element->level = uint8_t(level);
-        previous = level;
+    if (!isRelevant || failure)
+        return false;
+    ResolveLevels(leaves.Data(), count, 0);
+
+    // L1: separators, and the spaces before them and at the end, lie on the paragraph's level.
+    bool isEmpty = true;
+    for (int i = count; i-- > 0;) {
+        const int type = tle_bidi_class(text[i]);
+        isEmpty = type == kBidiS || type == kBidiB || (isEmpty && (type == kBidiWS || type == kBidiBN));
+        levels[i] = isEmpty ? 0 : leaves[i].level;
     }
+    return true;
 }

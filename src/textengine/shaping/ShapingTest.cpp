@@ -1,4 +1,5 @@
 #include "textengine/layout/TextFixture.h"
+#include "textengine/shaping/ScriptPages.h"
 #include "textengine/unicode/Characters.h"
 
 #include <harfbuzz/hb.h>
@@ -6,8 +7,6 @@
 #include <algorithm>
 
 namespace {
-
-const std::string kNoto = "/usr/share/fonts/truetype/noto/";
 
 class Shaping : public TextFixture {
 protected:
@@ -60,71 +59,11 @@ protected:
     }
 };
 
-std::vector<std::u16string> WordsOf(const std::u16string& text)
-{
-    std::vector<std::u16string> words;
-    for (size_t at = 0; at < text.size();) {
-        const size_t end = std::min(text.find(u' ', at), text.size());
-        if (end > at)
-            words.push_back(text.substr(at, end - at));
-        at = end + 1;
-    }
-    return words;
-}
-
-struct Page {
-    const char* name;
-    const char* file;
-    bool isRightToLeft;
-    // Words. The judge puts Hebrew points into an order of its own, keeps joiners as empty
-    // glyphs, and leaves Khmer vowels behind consonants that stand on the right.
-    int mayDiffer;
-    const char16_t* text;
-};
-
-const Page kPages[] = {
-    { "Latin", "NotoSans-Regular.ttf", false, 0,
-        u"All human beings are born free and equal in dignity and rights. They are endowed with reason and conscience "
-        u"and should act towards one another in a spirit of brotherhood. Office fluffy AVATAR To. We Ty Va fi ffi fl "
-        u"Tous les êtres humains naissent libres et égaux en dignité et en droits. Ils sont doués de raison" },
-    { "Greek", "NotoSans-Regular.ttf", false, 0,
-        u"Όλοι οι άνθρωποι γεννιούνται ελεύθεροι και ίσοι στην αξιοπρέπεια και τα δικαιώματα. Είναι προικισμένοι με "
-        u"λογική και συνείδηση, και οφείλουν να συμπεριφέρονται μεταξύ τους με πνεύμα αδελφοσύνης." },
-    { "Cyrillic", "NotoSans-Regular.ttf", false, 0,
-        u"Все люди рождаются свободными и равными в своем достоинстве и правах. Они наделены разумом и совестью и "
-        u"должны поступать в отношении друг друга в духе братства. ГОУ Та Уд" },
-    { "Hebrew", "NotoSansHebrew-Regular.ttf", true, 3,
-        u"כל בני האדם נולדו בני חורין ושווים בערכם ובזכויותיהם כולם חוננו בתבונה ובמצפון לפיכך חובה עליהם לנהוג איש "
-        u"ברעהו ברוח של אחוה בְּרֵאשִׁית בָּרָא אֱלֹהִים אֵת הַשָּׁמַיִם וְאֵת הָאָרֶץ" },
-    { "Arabic", "NotoSansArabic-Regular.ttf", true, 0,
-        u"يولد جميع الناس أحرارا متساوين في الكرامة والحقوق وقد وهبوا عقلا وضميرا وعليهم أن يعامل بعضهم بعضا بروح "
-        u"الإخاء لكل إنسان حق التمتع بكافة الحقوق والحريات الواردة في هذا الإعلان دون أي تمييز بِسْمِ اللَّهِ الرَّحْمَٰنِ "
-        u"الرَّحِيمِ" },
-    { "Thai", "NotoSansThai-Regular.ttf", false, 0,
-        u"มนุษย์ทั้งหลายเกิดมามีอิสระและเสมอภาคกันในเกียรติศักดิ์และสิทธิ ต่างมีเหตุผลและมโนธรรม และควรปฏิบัติต่อกันด้วยเจตนารมณ์แห่งภราดรภาพ "
-        u"น้ำ คำ ปั้น ที่นี่" },
-    { "Devanagari", "NotoSansDevanagari-Regular.ttf", false, 2,
-        u"सभी मनुष्यों को गौरव और अधिकारों के मामले में जन्मजात स्वतन्त्रता और समानता प्राप्त है उन्हें बुद्धि और अन्तरात्मा की देन प्राप्त है "
-        u"और "
-        u"परस्पर उन्हें भाईचारे के भाव से बर्ताव करना चाहिए र्क र्कि क्षि प्रकृति विद्यार्थी राष्ट्र श्री क् "
-        u"क्‍ष "
-        u"क्‌ष" },
-    { "Bengali", "NotoSansBengali-Regular.ttf", false, 0,
-        u"সমস্ত মানুষ স্বাধীনভাবে সমান মর্যাদা এবং অধিকার নিয়ে জন্মগ্রহণ করে তাঁদের বিবেক এবং বুদ্ধি আছে সুতরাং সকলেরই একে অপরের "
-        u"প্রতি ভ্রাতৃত্বসুলভ মনোভাব নিয়ে আচরণ করা উচিত কো কৌ র্ক ক্ষ" },
-    { "Tamil", "NotoSansTamil-Regular.ttf", false, 0,
-        u"மனிதப் பிறிவியினர் சகலரும் சுதந்திரமாகவே பிறக்கின்றனர் அவர்கள் மதிப்பிலும் உரிமைகளிலும் சமமானவர்கள் அவர்கள் நியாயத்தையும் "
-        u"மனச்சாட்சியையும் இயற்பண்பாகப் பெற்றவர்கள் கொ கோ கௌ" },
-    { "Khmer", "NotoSansKhmer-Regular.ttf", false, 2,
-        u"មនុស្សទាំងអស់ កើតមកមានសេរីភាព និងសមភាព ក្នុងផ្នែកសេចក្ដីថ្លៃថ្នូរ និងសិទ្ធិ មនុស្ស មានវិចារណញ្ញាណ និងសតិសម្បជញ្ញៈជាប់ពីកំណើត "
-        u"ហើយគប្បីប្រព្រឹត្តចំពោះគ្នាទៅវិញទៅមក ក្នុងស្មារតីភាតរភាពជាបងប្អូន" },
-};
-
 TEST_F(Shaping, AgreesWithHarfBuzz)
 {
-    for (const Page& page : kPages) {
+    for (const ScriptPage& page : kScriptPages) {
         SCOPED_TRACE(page.name);
-        const std::string file = kNoto + page.file;
+        const std::string file = kNotoFonts + page.file;
         ASSERT_TRUE(OpenFont(file));
         int different = 0;
         std::string examples;
@@ -145,7 +84,7 @@ TEST_F(Shaping, AgreesWithHarfBuzz)
 // A kind of lookup that the engine doesn't know, for the ligature that begins with an f.
 TEST_F(Shaping, KernsWithAFontWhoseLigaturesItCannotRead)
 {
-    const std::string file = kNoto + "NotoSans-Regular.ttf";
+    const std::string file = kNotoFonts + "NotoSans-Regular.ttf";
     const std::u16string word = u"fAVATAR";
     const std::vector<Glyph> expected = Ours(word, file, false);
     std::vector<uint8_t> data = DataOf(file);
