@@ -21,15 +21,7 @@
 
 namespace {
 
-// By object kind, from kFirstFilter on.
-constexpr int kFilterTypes[] = { kDropShadowFilter, kBlurFilter, kGlowFilter, kBevelFilter, kGradientGlowFilter,
-    kGradientBevelFilter, kConvolutionFilter, kColorMatrixFilter, kDisplacementMapFilter };
-
-int ObjectKindOf(int filterType)
-{
-    return ScriptObject::kFirstFilter
-        + int(std::find(std::begin(kFilterTypes), std::end(kFilterTypes), filterType) - kFilterTypes);
-}
+static_assert(ScriptFilterKind(kDisplacementMapFilter) == ScriptObject::kLastFilter);
 
 double Clamp(double value, double most)
 {
@@ -278,7 +270,11 @@ BitmapFilter* NewDisplacementMap(Arguments& in, CorePlayer& player)
 BitmapFilter* NewScriptFilter(CorePlayer& player, int objectKind, const ScriptValue* arguments, int count)
 {
     Arguments in(player, arguments, count);
-    switch (const int type = kFilterTypes[objectKind - ScriptObject::kFirstFilter]) {
+    switch (const auto type = FilterType(objectKind - ScriptObject::kFirstFilter)) {
+    case kDropShadowFilter:
+    case kGlowFilter:
+    case kBevelFilter:
+        return NewShadow(in, type);
     case kBlurFilter:
         return NewBlur(in);
     case kGradientGlowFilter:
@@ -290,9 +286,10 @@ BitmapFilter* NewScriptFilter(CorePlayer& player, int objectKind, const ScriptVa
         return NewColorMatrix(in);
     case kDisplacementMapFilter:
         return NewDisplacementMap(in, player);
-    default:
-        return NewShadow(in, type);
+    case kShaderFilter: // SL3 alone has it
+        break;
     }
+    return nullptr;
 }
 
 // ---- Objects
@@ -341,8 +338,8 @@ ScriptObject* MakeScriptFilters(const FilterList& list, CorePlayer& player, Scri
         player.variables.GetVariable(movie, player.values.MakeName(filter->GetClassName()), request.function);
         if (request.function.IsObject())
             player.calls.CallFunction(request, nullptr, 0, &made);
-        if (made.IsObject())
-            SetScriptFilter(*made.GetObject(), ObjectKindOf(filter->GetType()), filter->Clone());
+        if (made.IsObject() && filter->GetType() != kShaderFilter)
+            SetScriptFilter(*made.GetObject(), ScriptFilterKind(filter->GetType()), filter->Clone());
         array->PushElement(made);
     }
     return array;

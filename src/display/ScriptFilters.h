@@ -1,14 +1,19 @@
 #pragma once
 
+#include "player/script/ScriptObject.h"
+
 struct BitmapFilter;
 class CorePlayer;
 class FilterList;
-class ScriptObject;
 class ScriptThread;
 class ScriptValue;
 
-// Filters of SL1 and SL2 scripts: objects of the kinds from ScriptObject::kFirstFilter on,
-// whose native data is a BitmapFilter.
+// Filters of SL1 and SL2 scripts: objects of a kind for each, whose native data is a BitmapFilter.
+
+constexpr int ScriptFilterKind(int filterType)
+{
+    return ScriptObject::kFirstFilter + filterType;
+}
 
 // From the arguments of a class's constructor; what is missing keeps its default.
 BitmapFilter* NewScriptFilter(CorePlayer& player, int objectKind, const ScriptValue* arguments, int count);

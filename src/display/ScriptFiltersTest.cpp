@@ -10,6 +10,7 @@
 #include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
+#include "raster/filters/ShaderFilter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 #include "tools/testkit/TestSurfaces.h"
@@ -23,15 +24,15 @@ namespace {
 class ScriptFilters : public testing::Test {
 protected:
     enum Kind {
-        kShadow = ScriptObject::kFirstFilter,
-        kBlur,
-        kGlow,
-        kBevel,
-        kGradientGlow,
-        kGradientBevel,
-        kConvolution,
-        kMatrix,
-        kMap
+        kShadow = ScriptFilterKind(kDropShadowFilter),
+        kBlur = ScriptFilterKind(kBlurFilter),
+        kGlow = ScriptFilterKind(kGlowFilter),
+        kBevel = ScriptFilterKind(kBevelFilter),
+        kGradientGlow = ScriptFilterKind(kGradientGlowFilter),
+        kGradientBevel = ScriptFilterKind(kGradientBevelFilter),
+        kConvolution = ScriptFilterKind(kConvolutionFilter),
+        kMatrix = ScriptFilterKind(kColorMatrixFilter),
+        kMap = ScriptFilterKind(kDisplacementMapFilter),
     };
 
     ScriptValue N(double value) { return player->values.MakeNumberValue(value); }
@@ -203,6 +204,7 @@ TEST_F(ScriptFilters, ListsBecomeArraysAndBack)
     ScriptObject* const constructor = player->classes.NewObject();
     constructor->SetNativeFunction([](NativeCallRecord*) {});
     filters->SetMemberByName("BlurFilter", ScriptValue::FromObject(constructor));
+    filters->SetMemberByName("ShaderFilter", ScriptValue::FromObject(constructor));
     package->SetMemberByName("filters", ScriptValue::FromObject(filters));
     player->variables.SetVariable(root, Text("zyrel"), ScriptValue::FromObject(package));
 
@@ -210,9 +212,10 @@ TEST_F(ScriptFilters, ListsBecomeArraysAndBack)
     auto* const blur = new BlurFilter;
     blur->blurX = 17;
     list.Append(blur);
-    list.Append(new DropShadowFilter); // whose class the movie doesn't see
+    list.Append(new DropShadowFilter);                // whose class the movie doesn't see
+    list.Append(new ShaderFilter(*player.collector)); // which only SL3 has
     ScriptObject* const array = MakeScriptFilters(list, *player.player, root);
-    ASSERT_EQ(array->GetLength(), 2);
+    ASSERT_EQ(array->GetLength(), 3);
     ScriptValue element;
     array->GetElement(0, element);
     ASSERT_TRUE(element.IsObject());
@@ -222,6 +225,9 @@ TEST_F(ScriptFilters, ListsBecomeArraysAndBack)
     EXPECT_TRUE(copy->Equals(*blur));
     array->GetElement(1, element);
     EXPECT_TRUE(element.IsUndefined());
+    array->GetElement(2, element);
+    ASSERT_TRUE(element.IsObject());
+    EXPECT_EQ(element.GetObject()->GetKind(), ScriptObject::kPlain);
 
     FilterList back;
     AppendScriptFilters(*array, back);

@@ -290,39 +290,35 @@ void RunShadow(NativeCallRecord* call, int objectKind, const Property (&properti
     AccessShadow(access, static_cast<DropShadowFilter&>(*filter), properties[property]);
 }
 
-constexpr int Kind(int filter)
-{
-    return ScriptObject::kFirstFilter + filter;
-}
-
 } // namespace
 
 void DropShadowFilterDispatchProc(NativeCallRecord* call)
 {
-    RunShadow(call, Kind(0), kShadowProperties);
+    RunShadow(call, ScriptFilterKind(kDropShadowFilter), kShadowProperties);
 }
 
 void GlowFilterDispatchProc(NativeCallRecord* call)
 {
-    RunShadow(call, Kind(2), kGlowProperties);
+    RunShadow(call, ScriptFilterKind(kGlowFilter), kGlowProperties);
 }
 
 void BevelFilterDispatchProc(NativeCallRecord* call)
 {
-    RunShadow(call, Kind(3), kBevelProperties);
+    RunShadow(call, ScriptFilterKind(kBevelFilter), kBevelProperties);
 }
 
 void GradientFilterDispatchProc(NativeCallRecord* call)
 {
     constexpr int kBevelConstructor = 1000;
-    const bool isBevel = call->method == kBevelConstructor || ThisOfKind(call, Kind(5));
-    RunShadow(call, isBevel ? Kind(5) : Kind(4), kGradientProperties, isBevel ? kBevelConstructor : 0);
+    const bool isBevel = call->method == kBevelConstructor || ThisOfKind(call, ScriptFilterKind(kGradientBevelFilter));
+    RunShadow(call, isBevel ? ScriptFilterKind(kGradientBevelFilter) : ScriptFilterKind(kGradientGlowFilter),
+        kGradientProperties, isBevel ? kBevelConstructor : 0);
 }
 
 void BlurFilterDispatchProc(NativeCallRecord* call)
 {
     int property;
-    BitmapFilter* made = Begin(call, Kind(1), 0, property);
+    BitmapFilter* made = Begin(call, ScriptFilterKind(kBlurFilter), 0, property);
     if (!made)
         return;
     BlurFilter& filter = static_cast<BlurFilter&>(*made);
@@ -337,7 +333,7 @@ void ConvolutionFilterDispatchProc(NativeCallRecord* call)
 {
     enum : int { kMatrixX, kMatrixY, kMatrix, kDivisor, kBias, kPreserveAlpha, kClamp, kColor, kAlpha };
     int property;
-    BitmapFilter* made = Begin(call, Kind(6), 0, property);
+    BitmapFilter* made = Begin(call, ScriptFilterKind(kConvolutionFilter), 0, property);
     if (!made)
         return;
     ConvolutionFilter& filter = static_cast<ConvolutionFilter&>(*made);
@@ -389,7 +385,7 @@ void ConvolutionFilterDispatchProc(NativeCallRecord* call)
 void ColorMatrixFilterDispatchProc(NativeCallRecord* call)
 {
     int property;
-    BitmapFilter* made = Begin(call, Kind(7), 0, property);
+    BitmapFilter* made = Begin(call, ScriptFilterKind(kColorMatrixFilter), 0, property);
     if (!made || property != 0)
         return;
     ColorMatrixFilter& filter = static_cast<ColorMatrixFilter&>(*made);
@@ -409,7 +405,7 @@ void DisplacementMapFilterDispatchProc(NativeCallRecord* call)
 {
     enum : int { kMapBitmap, kMapPoint, kComponentX, kComponentY, kScaleX, kScaleY, kMode, kColor, kAlpha };
     int property;
-    BitmapFilter* made = Begin(call, Kind(8), 0, property);
+    BitmapFilter* made = Begin(call, ScriptFilterKind(kDisplacementMapFilter), 0, property);
     if (!made)
         return;
     DisplacementMapFilter& filter = static_cast<DisplacementMapFilter&>(*made);

@@ -1,10 +1,13 @@
 // The script machine within a movie: hostile code, limits, versions, clips and time.
 
+#include "display/ScriptFilters.h"
+#include "memory/OwnedPtr.h"
 #include "net/SecurityContext.h"
 #include "platform/net/TestServer.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 #include "player/script/ScriptMachine.h"
+#include "raster/filters/BitmapFilter.h"
 #include "slvm1/Id3Reader.h"
 #include "slvm1/ScriptedPlayer.h"
 
@@ -54,6 +57,18 @@ TEST(SlvmOne, PlainActionsFollowTheContentsVersion)
         ScriptedPlayer player;
         EXPECT_EQ(player.Run(test.code, test.version), test.traced) << "version " << test.version;
     }
+}
+
+TEST(SlvmOne, EveryFilterHasItsClass)
+{
+    ScriptedPlayer player;
+    std::string script, traced;
+    for (int kind = ScriptObject::kFirstFilter; kind <= ScriptObject::kLastFilter; kind++) {
+        const OwnedPtr<BitmapFilter> filter(NewScriptFilter(*player.player, kind, nullptr, 0));
+        script += "trace(typeof new " + std::string(filter->GetClassName()) + "().clone());\n";
+        traced += "object\n";
+    }
+    EXPECT_EQ(player.Run(script), traced);
 }
 
 TEST(SlvmOne, ComparisonsDecideTheJumpBehindThem)

@@ -4,20 +4,14 @@
 
 const char* BitmapFilter::GetClassName() const
 {
-    static constexpr const char* kNames[] = {
-        "zyrel.filters.DropShadowFilter",
-        "zyrel.filters.BlurFilter",
-        "zyrel.filters.GlowFilter",
-        "zyrel.filters.BevelFilter",
-        "zyrel.filters.GradientGlowFilter",
-        "zyrel.filters.ConvolutionFilter",
-        "zyrel.filters.ColorMatrixFilter",
-        "zyrel.filters.GradientBevelFilter",
-        "zyrel.filters.DisplacementMapFilter",
-        "",
-        "zyrel.filters.ShaderFilter",
-    };
-    return kNames[GetType()];
+    switch (GetType()) {
+#define V(number, name)                                                                                                \
+    case number:                                                                                                       \
+        return "zyrel.filters." #name "Filter";
+        FILTER_TYPES(V)
+#undef V
+    }
+    return "";
 }
 
 // ---- Lists

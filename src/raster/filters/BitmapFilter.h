@@ -6,20 +6,27 @@
 class BitmapSurface;
 class SParser;
 
-// A new one also belongs in GetClassName, FilterReader.cpp, scripts/player/filters/ and scriptapi/filters/ (see
-// create()); for SL1 and SL2 in display/ScriptFilters.cpp, ScriptObject::kLastFilter, slvm1/FilterNatives.cpp and
-// NativeClasses.cpp, and scripts/setup/setup.sl2. The numbers up to 7 are also those of the records in movies.
+// Each user expands the list with a macro of its own: V(number, name). The numbers up to 7 are
+// also those of the records in movies. A new filter needs a class of its name in
+// scripts/player/filters/ and scriptapi/filters/; for SL1 and SL2 ScriptObject::kLastFilter and a
+// native class (slvm1/FilterNatives.cpp, scripts/setup/setup.sl2).
+
+#define FILTER_TYPES(V)                                                                                                \
+    V(0, DropShadow)                                                                                                   \
+    V(1, Blur)                                                                                                         \
+    V(2, Glow)                                                                                                         \
+    V(3, Bevel)                                                                                                        \
+    V(4, GradientGlow)                                                                                                 \
+    V(5, Convolution)                                                                                                  \
+    V(6, ColorMatrix)                                                                                                  \
+    V(7, GradientBevel)                                                                                                \
+    V(8, DisplacementMap)                                                                                              \
+    V(10, Shader)
+
 enum FilterType : int {
-    kDropShadowFilter = 0,
-    kBlurFilter = 1,
-    kGlowFilter = 2,
-    kBevelFilter = 3,
-    kGradientGlowFilter = 4,
-    kConvolutionFilter = 5,
-    kColorMatrixFilter = 6,
-    kGradientBevelFilter = 7,
-    kDisplacementMapFilter = 8,
-    kShaderFilter = 10,
+#define V(number, name) k##name##Filter = number,
+    FILTER_TYPES(V)
+#undef V
 };
 
 // Device pixels for a unit of a filter's sizes and distances.

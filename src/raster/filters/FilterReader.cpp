@@ -119,7 +119,8 @@ BitmapFilter* ReadColorMatrix(SParser& reader)
 void FilterList::Read(SParser& reader)
 {
     for (int records = reader.GetByte(); records > 0 && !reader.IsUnsafe(); records--) {
-        switch (const int type = reader.GetByte()) {
+        const int type = reader.GetByte();
+        switch (FilterType(type)) {
         case kDropShadowFilter:
         case kGlowFilter:
         case kBevelFilter:
@@ -138,15 +139,17 @@ void FilterList::Read(SParser& reader)
         case kColorMatrixFilter:
             Append(ReadColorMatrix(reader));
             break;
-        default:
-            PlayerTrace("Assert\n"); // the next byte is taken for another filter
+        case kDisplacementMapFilter: // scripts alone make these
+        case kShaderFilter:
             break;
         }
+        if (type > kGradientBevelFilter)
+            PlayerTrace("Assert\n"); // the next byte is taken for another filter
     }
 }
 
 // The bytes that a record still has after its type, as the functions above read them.
-static int RestOfRecord(SParser& reader, int type)
+static int RestOfRecord(SParser& reader, FilterType type)
 {
     switch (type) {
     case kDropShadowFilter:
@@ -166,15 +169,17 @@ static int RestOfRecord(SParser& reader, int type)
     }
     case kColorMatrixFilter:
         return 80;
-    default:
-        return 0;
+    case kDisplacementMapFilter:
+    case kShaderFilter:
+        break;
     }
+    return 0;
 }
 
 void FilterList::Skip(SParser& reader)
 {
     for (int count = reader.GetByte(); count > 0 && !reader.IsUnsafe(); count--) {
-        const int type = reader.GetByte();
+        const FilterType type = FilterType(reader.GetByte());
         reader.Skip(RestOfRecord(reader, type));
     }
 }

@@ -6,29 +6,13 @@ BitmapFilterObject* BitmapFilterObject::create(MovieToplevel* toplevel, const Bi
 {
     const auto classOf = [&]() -> ClassClosure* {
         switch (filter.GetType()) {
-        case kDropShadowFilter:
-            return toplevel->playerClass<"DropShadowFilter">();
-        case kBlurFilter:
-            return toplevel->playerClass<"BlurFilter">();
-        case kGlowFilter:
-            return toplevel->playerClass<"GlowFilter">();
-        case kBevelFilter:
-            return toplevel->playerClass<"BevelFilter">();
-        case kGradientGlowFilter:
-            return toplevel->playerClass<"GradientGlowFilter">();
-        case kConvolutionFilter:
-            return toplevel->playerClass<"ConvolutionFilter">();
-        case kColorMatrixFilter:
-            return toplevel->playerClass<"ColorMatrixFilter">();
-        case kGradientBevelFilter:
-            return toplevel->playerClass<"GradientBevelFilter">();
-        case kDisplacementMapFilter:
-            return toplevel->playerClass<"DisplacementMapFilter">();
-        case kShaderFilter:
-            return toplevel->playerClass<"ShaderFilter">();
-        default:
-            return nullptr;
+#define V(number, name)                                                                                                \
+    case number:                                                                                                       \
+        return toplevel->playerClass<#name "Filter">();
+            FILTER_TYPES(V)
+#undef V
         }
+        return nullptr;
     };
     ClassClosure* const cls = classOf();
     BitmapFilterObject* const object = cls ? Of(Construct(cls)) : nullptr;
