@@ -295,7 +295,7 @@ void ActionRun::PushTruth(bool truth)
 void ActionRun::Execute(int action)
 {
     CorePlayer& player = m_player;
-    switch (action) {
+    switch (ActionCode(action)) {
     // Timelines
     case kActionNextFrame:
     case kActionPreviousFrame:
@@ -609,7 +609,7 @@ void ActionRun::Execute(int action)
     case kActionThrow:
         Throw();
         break;
-    default: // old and unknown ones
+    case kActionStrictMode:
         break;
     }
 }

@@ -16,8 +16,7 @@
 
 namespace {
 
-// Reads one definition: the fields that are kept, the rest stays in the movie's data.
-using DefinitionReader = void (*)(ScriptPlayer& movie, CharacterDef& character, SParser& reader);
+// ---- Readers of definitions: the fields that are kept, the rest stays in the movie's data
 
 void ReadShape(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
 {
@@ -161,63 +160,19 @@ void ReadSprite(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
     reader.SetEnd(end);
 }
 
-struct Definition {
-    int tag;
-    int kind;
-    DefinitionReader read;
-};
-
-constexpr Definition kDefinitions[] = {
-    { kTagDefineShape, kKindShape, ReadShape },
-    { kTagDefineBits, kKindBitmap, ReadBitmap },
-    { kTagDefineButton, kKindButton, ReadButton },
-    { kTagDefineFont, kKindFont, ReadFont },
-    { kTagDefineText, kKindStaticText, ReadText },
-    { kTagDefineSound, kKindSound, ReadSound },
-    { kTagDefineBitsLossless, kKindBitmap, ReadBitmap },
-    { kTagDefineBitsJPEG2, kKindBitmap, ReadBitmap },
-    { kTagDefineShape2, kKindShape, ReadShape },
-    { kTagDefineShape3, kKindShape, ReadShape },
-    { kTagDefineText2, kKindStaticText, ReadText },
-    { kTagDefineButton2, kKindButton, ReadButton },
-    { kTagDefineBitsJPEG3, kKindBitmap, ReadBitmap },
-    { kTagDefineBitsLossless2, kKindBitmap, ReadBitmap },
-    { kTagDefineEditText, kKindEditText, ReadText },
-    { kTagDefineSprite, kKindSprite, ReadSprite },
-    { kTagDefineMorphShape, kKindMorphShape, ReadMorphShape },
-    { kTagDefineFont2, kKindFont, ReadFont2 },
-    { kTagDefineVideoStream, kKindVideo, ReadVideo },
-    { kTagDefineFont3, kKindFont, ReadFont2 },
-    { kTagDefineShape4, kKindShape, ReadShape },
-    { kTagDefineMorphShape2, kKindMorphShape, ReadMorphShape },
-    { kTagDefineBinaryData, kKindDataBlob, ReadBinaryData },
-    { kTagDefineBitsJPEG4, kKindBitmap, ReadBitmap },
-    { kTagDefineFont4, kKindFont, ReadFont4 },
-};
-
-const Definition* FindReader(int tag)
-{
-    for (const Definition& definition : kDefinitions) {
-        if (definition.tag == tag)
-            return &definition;
-    }
-    return nullptr;
-}
-
 } // namespace
 
-void ScriptPlayer::Define(SParser& reader, int code)
+void ScriptPlayer::Define(SParser& reader, int code, int kind, DefinitionReader read)
 {
-    const Definition* definition = FindReader(code);
     const uint16_t id = reader.GetWord();
     CharacterDef* character = id < kFirstPlayerId && !reader.IsUnsafe() ? CreateCharacter(id) : nullptr;
     if (!character)
         return;
-    character->kind = definition->kind;
+    character->kind = kind;
     character->tagCode = uint16_t(code);
     character->tagData = reader.DataAt(reader.Position());
     character->tagLength = reader.BytesLeft();
-    definition->read(*this, *character, reader);
+    read(*this, *character, reader);
     if (reader.IsUnsafe()) {
         RemoveCharacter(character);
         player->ReportCorruptSwf(this);
@@ -424,7 +379,58 @@ void ScriptThread::DispatchTag(SParser& reader, int code, Pass pass)
 
 void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
 {
-    switch (code) {
+    switch (MovieTag(code)) {
+    case kTagDefineShape:
+    case kTagDefineShape2:
+    case kTagDefineShape3:
+    case kTagDefineShape4:
+        Define(reader, code, kKindShape, ReadShape);
+        break;
+    case kTagDefineMorphShape:
+    case kTagDefineMorphShape2:
+        Define(reader, code, kKindMorphShape, ReadMorphShape);
+        break;
+    case kTagDefineBits:
+    case kTagDefineBitsLossless:
+    case kTagDefineBitsLossless2:
+    case kTagDefineBitsJPEG2:
+    case kTagDefineBitsJPEG3:
+    case kTagDefineBitsJPEG4:
+        Define(reader, code, kKindBitmap, ReadBitmap);
+        break;
+    case kTagDefineButton:
+    case kTagDefineButton2:
+        Define(reader, code, kKindButton, ReadButton);
+        break;
+    case kTagDefineFont:
+        Define(reader, code, kKindFont, ReadFont);
+        break;
+    case kTagDefineFont2:
+    case kTagDefineFont3:
+        Define(reader, code, kKindFont, ReadFont2);
+        break;
+    case kTagDefineFont4:
+        Define(reader, code, kKindFont, ReadFont4);
+        break;
+    case kTagDefineText:
+    case kTagDefineText2:
+        Define(reader, code, kKindStaticText, ReadText);
+        break;
+    case kTagDefineEditText:
+        Define(reader, code, kKindEditText, ReadText);
+        break;
+    case kTagDefineSound:
+        Define(reader, code, kKindSound, ReadSound);
+        break;
+    case kTagDefineSprite:
+        Define(reader, code, kKindSprite, ReadSprite);
+        break;
+    case kTagDefineVideoStream:
+        Define(reader, code, kKindVideo, ReadVideo);
+        break;
+    case kTagDefineBinaryData:
+        Define(reader, code, kKindDataBlob, ReadBinaryData);
+        break;
     case kTagJPEGTables: // the first wins
         if (!jpegTablesData)
             KeepTagData(reader, jpegTablesData, jpegTablesLength);
@@ -472,9 +478,25 @@ void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
     case kTagDefineSceneAndFrameLabelData:
         ReadScenesAndLabels(reader);
         break;
-    default:
-        if (FindReader(code))
-            Define(reader, code);
+    case kTagPlaceObject: // DispatchTag has these, when their frame comes
+    case kTagPlaceObject2:
+    case kTagPlaceObject3:
+    case kTagRemoveObject:
+    case kTagRemoveObject2:
+    case kTagSetBackgroundColor:
+    case kTagDoAction:
+    case kTagStartSound:
+    case kTagStartSound2:
+    case kTagSoundStreamBlock:
+    case kTagFrameLabel:
+    case kTagSetTabIndex:
+    case kTagShowFrame:
+    case kTagEnd: // and Timeline.cpp has these
+    case kTagDoInitAction:
+    case kTagDoABC:
+    case kTagDoABC2:
+    case kTagSymbolClass:
+    case kTagPlayerMade:
         break;
     }
 }

@@ -176,7 +176,8 @@ private:
 
     // Tags
     void ReadDefinitionTag(SParser& reader, int code);
-    void Define(SParser& reader, int code);
+    using DefinitionReader = void (*)(ScriptPlayer& movie, CharacterDef& character, SParser& reader);
+    void Define(SParser& reader, int code, int kind, DefinitionReader read);
     void Amend(SParser& reader, int code);
     void AddFontInfo(CharacterDef* font, SParser& reader, int code);
     void AddVideoFrame(SParser& reader);
