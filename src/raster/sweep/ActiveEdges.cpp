@@ -133,7 +133,7 @@ std::span<RCrossing> ActiveEdges::CrossFour(int row, int lastColumn)
         SortIn();
     RCrossing* out = m_crossings.Data();
     int64_t* const begin = m_places.Data() + 1;
-    NearlySorted kept(begin, count);
+    int64_t* kept = begin;
     const __m128i last = _mm_set1_epi16(short(lastColumn));
     const __m128i half = _mm_set1_epi64x(0x8000 - (int64_t(m_left) << 16));
     RowCorners corners;
@@ -179,9 +179,13 @@ std::span<RCrossing> ActiveEdges::CrossFour(int row, int lastColumn)
         } else {
             place = int64_t(uint64_t(place) + uint64_t(edge.step) * uint64_t(4 - first));
         }
-        kept.Add(place);
+        *kept++ = place;
     }
-    m_count = m_sorted = kept.Finish();
+    // By itself: a curve's place takes long to compute, and each guess about the order would wait for it.
+    NearlySorted sorted(begin, size_t(kept - begin));
+    for (const int64_t* next = begin; next != kept; next++)
+        sorted.Add(*next);
+    m_count = m_sorted = sorted.Finish();
     return { m_crossings.Data(), out };
 }
 

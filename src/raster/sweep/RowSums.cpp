@@ -26,7 +26,7 @@ bool RowSums::Attach(const RPaintJob& job, RasterPools& pools)
     }
     // A change in the last column reaches two pixels further.
     const size_t blockCount = size_t(m_width) / kBlock + 2;
-    if (!pools.changes.Reserve(blockCount * kBlock) || !pools.changedBlocks.Reserve(blockCount)
+    if (!pools.changes.Reserve(blockCount * kBlock) || !pools.changedBlocks.Reserve(blockCount + 8)
         || !pools.withTarget.Reserve(size_t(m_width)))
         return false;
     m_changes = pools.changes.Data();
@@ -34,6 +34,7 @@ bool RowSums::Attach(const RPaintJob& job, RasterPools& pools)
     m_withTarget = pools.withTarget.Data();
     memset(m_changes, 0, blockCount * kBlock * sizeof(uint64_t));
     memset(m_blocks, 0, blockCount);
+    m_blocks[blockCount] = 1;
     memset(m_withTarget, 0, size_t(m_width) * sizeof(WithTarget));
     return true;
 }

@@ -100,7 +100,7 @@ private:
     alignas(16) __m128i m_weights[2][16];
     const __m128i* m_currentWeights = m_weights[0];
     uint64_t* m_changes = nullptr;      // of four 16-bit lanes each
-    uint8_t* m_blocks = nullptr;        // 1: something changes in the block
+    uint8_t* m_blocks = nullptr;        // 1: something changes in the block; and behind the last, for searches
     WithTarget* m_withTarget = nullptr; // by pixel
     bool m_anyWithTarget = false;
     int m_width = 0;

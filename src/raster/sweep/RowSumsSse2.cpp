@@ -3,6 +3,8 @@
 #include "raster/pixels/ArgbSpans.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 
 static inline __m128i Load(const void* place)
 {
@@ -31,6 +33,17 @@ static void PutConstant(uint32_t color, uint32_t* row, int count, bool keepTarge
         CompositeConstantOver(color, row, count);
 }
 
+// The first block from the given one on in which something changes.
+static int FindChange(const uint8_t* blocks, int block)
+{
+    for (;; block += 8) {
+        uint64_t eight;
+        memcpy(&eight, blocks + block, sizeof(eight));
+        if (eight)
+            return block + std::countr_zero(eight) / 8;
+    }
+}
+
 void RowSums::ResolveFast(uint32_t* row)
 {
     const __m128i shift = _mm_cvtsi32_si128(2 * m_shift);
@@ -40,9 +53,7 @@ void RowSums::ResolveFast(uint32_t* row)
     for (int block = 0; block < blockCount;) {
         const int first = block * kBlock;
         if (!m_blocks[block]) {
-            do {
-                block++;
-            } while (block < blockCount && !m_blocks[block]);
+            block = std::min(FindChange(m_blocks, block), blockCount);
             const __m128i lanes = _mm_srl_epi16(sum, shift);
             const uint32_t color = uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(lanes, lanes)));
             PutConstant(color, row + first, std::min(block * kBlock, m_width) - first, m_keepTarget);
@@ -59,9 +70,11 @@ void RowSums::ResolveFast(uint32_t* row)
             _mm_store_si128(changes + 1, _mm_setzero_si128());
             low = _mm_add_epi16(low, _mm_slli_si128(low, 8));
             high = _mm_add_epi16(high, _mm_slli_si128(high, 8));
-            low = _mm_add_epi16(low, sum);
             high = _mm_add_epi16(high, _mm_unpackhi_epi64(low, low));
-            sum = _mm_unpackhi_epi64(high, high);
+            const __m128i before = sum; // the next four pixels wait for this one alone
+            sum = _mm_add_epi16(sum, _mm_unpackhi_epi64(high, high));
+            low = _mm_add_epi16(low, before);
+            high = _mm_add_epi16(high, before);
             const __m128i four = _mm_packus_epi16(_mm_srl_epi16(low, shift), _mm_srl_epi16(high, shift));
             _mm_store_si128(reinterpret_cast<__m128i*>(pixels + i), four);
             all = _mm_and_si128(all, four);
