@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 // The numbers in messages of streams (TCMessage), as they stand in FLV files and go to servers and
@@ -97,3 +98,13 @@ enum VideoFrameType : uint8_t {
 
 // The second byte of H.264 and of AAC, which has no end.
 enum AvcPacketType : uint8_t { kAvcHeader = 0, kAvcSample = 1, kAvcEnd = 2 };
+
+// Whether a message holds what a decoder must hear before anything else: it is sent only once.
+inline bool IsDecoderHeader(int type, const void* payload, size_t length)
+{
+    const auto* const bytes = static_cast<const uint8_t*>(payload);
+    if (length < 2 || bytes[1] != kAvcHeader)
+        return false;
+    return (type == kAudioMessage && bytes[0] >> 4 == kAacSound)
+        || (type == kVideoMessage && (bytes[0] & 15) == kAvcVideo);
+}

@@ -10,16 +10,6 @@ static bool IsMedia(const TCMessage& message)
     return message.Type() == kAudioMessage || message.Type() == kVideoMessage;
 }
 
-// What a decoder must hear before anything else: it is sent only once.
-static bool IsSequenceHeader(const TCMessage& message)
-{
-    const uint8_t* const bytes = message.Payload();
-    if (message.Length() < 2 || bytes[1] != kAvcHeader)
-        return false;
-    return (message.Type() == kAudioMessage && bytes[0] >> 4 == kAacSound)
-        || (message.Type() == kVideoMessage && (bytes[0] & 15) == kAvcVideo);
-}
-
 MessageScheduler::MessageScheduler(MessageSource& commands)
 {
     m_channels.emplace_back(&commands, Ageing(), kCommandPriority, kCommandChunkStream);
@@ -91,7 +81,8 @@ void MessageScheduler::DropOld(Channel& channel)
     if (age(*channel.waiting.front()) <= channel.ageing.limitMs)
         return;
     std::erase_if(channel.waiting, [&](const std::unique_ptr<TCMessage>& message) {
-        if (age(*message) <= int32_t(channel.ageing.keepMs) || IsSequenceHeader(*message))
+        if (age(*message) <= int32_t(channel.ageing.keepMs)
+            || IsDecoderHeader(message->Type(), message->Payload(), message->Length()))
             return false;
         channel.waitingBytes -= message->Length() + sizeof(TCMessage);
         return true;

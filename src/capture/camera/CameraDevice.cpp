@@ -175,14 +175,22 @@ int CameraDevice::CodecFor(int codecOfStream) const
 
 VideoEncoder* CameraDevice::CreateEncoder(CorePlayer* player, int codecId)
 {
-    if (codecId == kAvcVideo)
-        return new H264VideoEncoder(player, this);
-    if (codecId == kScreenVideo)
-        return new ScreenVideoEncoder(player, kScreenVideo);
     PlatformCameraManager* const cameras = CoreGlobals::Current() ? CoreGlobals::Current()->cameras : nullptr;
-    VideoEncoder* const vp6
-        = codecId == kVp6Video && cameras ? cameras->screenShare->CreateVp6Encoder(player, this) : nullptr;
-    return vp6 ? vp6 : new SorensonVideoEncoder(player);
+    VideoEncoder* encoder = nullptr;
+    switch (VideoCodecId(codecId)) {
+    case kAvcVideo:
+        return new H264VideoEncoder(player, this);
+    case kScreenVideo:
+        return new ScreenVideoEncoder(player, kScreenVideo);
+    case kVp6Video:
+        encoder = cameras ? cameras->screenShare->CreateVp6Encoder(player, this) : nullptr;
+        break;
+    case kSorensonVideo:
+    case kVp6AlphaVideo:
+    case kScreenVideo2:
+        break;
+    }
+    return encoder ? encoder : new SorensonVideoEncoder(player);
 }
 
 // ---- Opening

@@ -1,11 +1,6 @@
 #include "capture/sound/SoundDecoder.h"
 
-#include "capture/sound/AdpcmSoundDecoder.h"
-#include "capture/sound/CAACDecomp.h"
-#include "capture/sound/Mp3SoundDecoder.h"
-#include "capture/sound/RawSoundDecoder.h"
 #include "capture/sound/ScriptSoundSource.h"
-#include "capture/sound/SpeechDecoders.h"
 #include "codecs/mp3/Mp3Header.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
@@ -28,68 +23,25 @@ int SoundDecoder::Setup(SoundRecord*, bool)
 
 SoundDecoder* CreateSoundDecoder(uint32_t key, CorePlayer* player)
 {
-    switch (key) {
-    case SoundFormat::kRaw:
-    case SoundFormat::kRawLittleEndian:
-        return new (kMayFail) RawSoundDecoder(player);
-    case SoundFormat::kAdpcm:
-        return new (kMayFail) AdpcmSoundDecoder(player);
-    case SoundFormat::kMp3:
-        return new (kMayFail) Mp3SoundDecoder(player);
-    case SoundFormat::kNelly16:
-    case SoundFormat::kNelly8:
-    case SoundFormat::kNelly:
-        return new (kMayFail) NellySoundDecoder(player);
-    case SoundFormat::kALaw:
-    case SoundFormat::kMuLaw:
-        return new (kMayFail) G711SoundDecoder(player);
-    case SoundFormat::kAac:
-        return new (kMayFail) CAACDecomp(player);
-    case SoundFormat::kSpeex:
-        return new (kMayFail) SpeexSoundDecoder(player);
-    case SoundFormat::kScript:
+    if (key == SoundFormat::kScript)
         return new (kMayFail) ScriptSoundSource(player);
-    default:
-        return nullptr;
-    }
+    const SoundCodec codec = SoundCodec::Of(key);
+    return codec.makeDecoder ? codec.makeDecoder(player) : nullptr;
 }
 
 // ---- The cache
 
-static int SlotOf(uint32_t key)
-{
-    switch (key) {
-    case SoundFormat::kRaw:
-    case SoundFormat::kRawLittleEndian:
-        return 0;
-    case SoundFormat::kAdpcm:
-        return 1;
-    case SoundFormat::kMp3:
-        return 2;
-    case SoundFormat::kNelly16:
-    case SoundFormat::kNelly8:
-    case SoundFormat::kNelly:
-        return 3;
-    case SoundFormat::kSpeex:
-        return 4;
-    case SoundFormat::kAac:
-        return 5;
-    case SoundFormat::kALaw:
-    case SoundFormat::kMuLaw:
-        return 6;
-    default:
-        return -1;
-    }
-}
-
 SoundDecoder* SoundDecoderCache::Get(uint32_t key, bool create)
 {
-    const int slot = SlotOf(key);
-    if (slot < 0) {
+    const auto make = SoundCodec::Of(key).makeDecoder;
+    if (!make) {
         if (key == SoundFormat::kScript)
             PlayerTrace("Assert\n");
         return nullptr;
     }
+    uint32_t slot = 0; // that of the first codec with this decoder
+    while (SoundCodec::Of(slot << 4).makeDecoder != make)
+        slot++;
     if (!m_decoders[slot] && create)
         m_decoders[slot].Reset(m_player->media->CreateSoundDecoder(int(key)));
     return m_decoders[slot].Get();
@@ -120,32 +72,32 @@ void ClampSoundSampleCount(SoundRecord& sound)
     constexpr int kNellyPacketSamples = 256;
     const SoundFormat format(sound.format);
     const int length = sound.data ? std::max(sound.dataLength, 0) : 0;
-    double samples = 0;
-    switch (format.key) {
-    case SoundFormat::kRaw:
-    case SoundFormat::kRawLittleEndian:
+    double samples = length > 0 ? -1 : 0; // -1: the data can't tell
+    switch (SoundCodecId(format.key >> 4)) {
+    case kRawSound:
+    case kRawLittleEndianSound:
         samples = length / format.FrameBytes();
         break;
-    case SoundFormat::kAdpcm:
+    case kAdpcmSound:
         if (length > 0)
             samples = length * 8.0 / ((sound.data[0] >> 6) + 2) / format.Channels();
         break;
-    case SoundFormat::kMp3:
+    case kMp3Sound:
         if (length > 0)
             samples = CountMp3Samples(sound, format.rate);
         break;
-    case SoundFormat::kNelly16:
-    case SoundFormat::kNelly8:
-    case SoundFormat::kNelly:
+    case kNelly16Sound:
+    case kNelly8Sound:
+    case kNellySound:
         samples = double(length) / kNellyPacketBytes * kNellyPacketSamples;
         break;
-    default:
-        sound.estimatedSamples = 0;
-        if (length == 0)
-            sound.sampleCount = 0;
-        return;
+    case kALawSound:
+    case kMuLawSound:
+    case kAacSound:
+    case kSpeexSound:
+        break;
     }
-    sound.estimatedSamples = samples;
-    if (samples < sound.sampleCount)
+    sound.estimatedSamples = std::max(samples, 0.0);
+    if (samples >= 0 && samples < sound.sampleCount)
         sound.sampleCount = int32_t(std::lround(samples));
 }

@@ -62,7 +62,7 @@ public:
 
 private:
     CorePlayer* const m_player;
-    OwnedPtr<SoundDecoder> m_decoders[7];
+    OwnedPtr<SoundDecoder> m_decoders[16]; // by codec
 };
 
 // Lowers the sample count of a new sound to what its data can hold.

@@ -1,18 +1,43 @@
 #include "capture/sound/SoundFormat.h"
 
-static int SpeechRate(uint32_t key)
+#include "capture/sound/AdpcmSoundDecoder.h"
+#include "capture/sound/CAACDecomp.h"
+#include "capture/sound/Mp3SoundDecoder.h"
+#include "capture/sound/RawSoundDecoder.h"
+#include "capture/sound/SpeechDecoders.h"
+
+template <class Decoder> static SoundDecoder* Make(CorePlayer* player)
 {
-    switch (key) {
-    case SoundFormat::kNelly16:
-    case SoundFormat::kSpeex:
-        return 16000;
-    case SoundFormat::kNelly8:
-    case SoundFormat::kALaw:
-    case SoundFormat::kMuLaw:
-        return 8000;
-    default:
-        return 0;
+    return new (kMayFail) Decoder(player);
+}
+
+SoundCodec SoundCodec::Of(uint32_t formatWord)
+{
+    if (formatWord > 0xff)
+        return {};
+    switch (SoundCodecId(formatWord >> 4)) {
+    case kRawSound:
+    case kRawLittleEndianSound:
+        return { Make<RawSoundDecoder> };
+    case kAdpcmSound:
+        return { Make<AdpcmSoundDecoder> };
+    case kMp3Sound:
+        return { Make<Mp3SoundDecoder> };
+    case kNelly16Sound:
+        return { Make<NellySoundDecoder>, true, 16000 };
+    case kNelly8Sound:
+        return { Make<NellySoundDecoder>, true, 8000 };
+    case kNellySound:
+        return { Make<NellySoundDecoder>, true };
+    case kALawSound:
+    case kMuLawSound:
+        return { Make<G711SoundDecoder>, true, 8000, 10 };
+    case kAacSound:
+        return { Make<CAACDecomp> };
+    case kSpeexSound:
+        return { Make<SpeexSoundDecoder>, true, 16000, 20 };
     }
+    return {};
 }
 
 SoundFormat::SoundFormat(uint32_t word)
@@ -29,30 +54,11 @@ SoundFormat::SoundFormat(uint32_t word)
         rateShift = 0;
         rate = kRates[3];
     }
-    if (const int speechRate = SpeechRate(key)) {
+    const SoundCodec codec = SoundCodec::Of(word);
+    if (codec.speechRate) {
         rateShift = 0; // it is brought to 44100 Hz
-        rate = speechRate;
+        rate = codec.speechRate;
     }
-    if (key == kNelly || !IsNominalRate())
+    if (codec.isSpeech)
         isStereo = false;
-}
-
-bool IsSupportedSoundFormat(uint32_t word)
-{
-    switch (word & ~0xfu) {
-    case SoundFormat::kRaw:
-    case SoundFormat::kAdpcm:
-    case SoundFormat::kMp3:
-    case SoundFormat::kRawLittleEndian:
-    case SoundFormat::kNelly16:
-    case SoundFormat::kNelly8:
-    case SoundFormat::kNelly:
-    case SoundFormat::kALaw:
-    case SoundFormat::kMuLaw:
-    case SoundFormat::kAac:
-    case SoundFormat::kSpeex:
-        return true;
-    default:
-        return false;
-    }
 }

@@ -4,6 +4,9 @@
 
 #include <cstdint>
 
+class CorePlayer;
+class SoundDecoder;
+
 // What the format word of a SoundRecord says, with what its codec makes of it: only
 // plain samples can have 8 bits, and speech is mono and comes at its codec's own rate.
 //
@@ -52,4 +55,17 @@ struct SoundFormat {
     }
 };
 
-bool IsSupportedSoundFormat(uint32_t word);
+// What sets a codec apart. Each has its row in SoundFormat.cpp.
+struct SoundCodec {
+    SoundDecoder* (*makeDecoder)(CorePlayer*) = nullptr; // null: there is no such codec
+    bool isSpeech = false;                               // mono; live, it is heard without a buffer
+    int speechRate = 0;                                  // Hz; 0: the one that the format word names
+    int voiceFrameMs = 0;                                // of speech that goes on when a packet is lost; else 0
+
+    static SoundCodec Of(uint32_t formatWord);
+};
+
+inline bool IsSupportedSoundFormat(uint32_t word)
+{
+    return SoundCodec::Of(word).makeDecoder;
+}

@@ -77,8 +77,7 @@ void IncomingAudioPlayer::BeginSilence()
 
 void IncomingAudioPlayer::UseVoiceBuffer(uint32_t soundByte)
 {
-    const uint32_t key = SoundFormat(soundByte).key;
-    const bool isVoice = key == SoundFormat::kSpeex || key == SoundFormat::kALaw || key == SoundFormat::kMuLaw;
+    const bool isVoice = SoundCodec::Of(soundByte).voiceFrameMs;
     if (isVoice ? m_voice && m_voice->IsFor(soundByte) : !m_voice)
         return;
     OwnedPtr<VoiceJitterBuffer> fresh(isVoice ? new VoiceJitterBuffer(soundByte, m_player) : nullptr);

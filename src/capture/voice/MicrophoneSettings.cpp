@@ -5,11 +5,35 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 using Codec = MicrophoneSettings::Codec;
 
-static constexpr const char* kCodecNames[] = { "nellymoser", "speex", "pcma", "pcmu", "aac" };
+namespace {
+
+struct CodecRow {
+    const char* name = nullptr; // null: behind the last codec
+    int ratesKHz[6] = {};
+    bool hasFrames = false; // a packet can have several
+
+    static CodecRow Of(Codec codec)
+    {
+        switch (codec) {
+        case Codec::nellymoser:
+            return { "nellymoser", { 5, 8, 11, 16, 22, 44 } };
+        case Codec::speex:
+            return { "speex", { 16 }, true };
+        case Codec::pcma:
+            return { "pcma", { 8 }, true };
+        case Codec::pcmu:
+            return { "pcmu", { 8 }, true };
+        case Codec::aac:
+            return { "aac", { 11, 22, 44 } };
+        }
+        return {};
+    }
+};
+
+} // namespace
 
 MicrophoneSettings MicrophoneSettings::None()
 {
@@ -23,35 +47,29 @@ MicrophoneSettings MicrophoneSettings::None()
 
 const char* MicrophoneSettings::CodecName() const
 {
-    return kCodecNames[int(m_codec)];
+    return CodecRow::Of(m_codec).name;
 }
 
 bool MicrophoneSettings::SetCodec(const char* name)
 {
-    const auto found
-        = std::ranges::find_if(kCodecNames, [name](const char* codec) { return StrCmpNoCase(codec, name) == 0; });
-    if (found == std::end(kCodecNames))
-        return false;
-    m_codec = Codec(found - std::begin(kCodecNames));
-    SetRate(m_rate);
-    return true;
+    for (int i = 0; const char* known = CodecRow::Of(Codec(i)).name; i++) {
+        if (StrCmpNoCase(known, name) != 0)
+            continue;
+        m_codec = Codec(i);
+        SetRate(m_rate);
+        return true;
+    }
+    return false;
 }
 
 void MicrophoneSettings::SetRate(int kHz)
 {
-    static constexpr int kRates[] = { 5, 8, 11, 16, 22 };
-    static constexpr int kAacRates[] = { 11, 22 };
-    constexpr int kBest = 44;
-    const auto next = [kHz](const auto& rates) {
-        const auto found = std::ranges::lower_bound(rates, kHz);
-        return found == std::end(rates) ? kBest : *found;
-    };
-    if (m_codec == Codec::speex)
-        m_rate = 16;
-    else if (m_codec == Codec::pcma || m_codec == Codec::pcmu)
-        m_rate = 8;
-    else
-        m_rate = m_codec == Codec::aac ? next(kAacRates) : next(kRates);
+    const CodecRow codec = CodecRow::Of(m_codec);
+    m_rate = codec.ratesKHz[0];
+    for (const int rate : codec.ratesKHz) {
+        if (m_rate < kHz && rate)
+            m_rate = rate;
+    }
 }
 
 void MicrophoneSettings::SetGain(double value)
@@ -75,7 +93,7 @@ void MicrophoneSettings::SetSilence(double level, int timeoutMs)
 
 void MicrophoneSettings::SetFramesPerPacket(int count)
 {
-    if (HasFrames())
+    if (CodecRow::Of(m_codec).hasFrames)
         m_framesPerPacket = std::clamp(count, 1, 8);
 }
 

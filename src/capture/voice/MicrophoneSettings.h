@@ -46,8 +46,6 @@ public:
     bool isEchoSetByScript = false;
 
 private:
-    bool HasFrames() const { return m_codec != Codec::nellymoser && m_codec != Codec::aac; }
-
     Codec m_codec = Codec::nellymoser;
     int m_rate = 8;
     double m_gain = 50;

@@ -6,7 +6,7 @@
 
 VoiceJitterBuffer::VoiceJitterBuffer(uint32_t soundByte, CorePlayer& player)
     : m_format(soundByte)
-    , m_frameMs(m_format.key == SoundFormat::kSpeex ? 20 : 10)
+    , m_frameMs(SoundCodec::Of(soundByte).voiceFrameMs)
     , m_frameSamples(m_format.rate * m_frameMs / 1000)
     , m_decoder(player.media->CreateSoundDecoder(int(m_format.key)))
     , m_packets(jitter_buffer_init(m_frameMs))

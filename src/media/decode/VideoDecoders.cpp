@@ -235,7 +235,7 @@ CriticalSectionLock& SorensonTablesLock()
 
 std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<VideoFramePool> pool)
 {
-    switch (codec) {
+    switch (VideoCodecId(codec)) {
     case kSorensonVideo:
         return std::make_unique<SorensonDecoder>(std::move(pool));
     case kScreenVideo:
@@ -246,7 +246,6 @@ std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<Vi
         return std::make_unique<Vp6Decoder>(std::move(pool), codec == kVp6AlphaVideo);
     case kAvcVideo:
         return MakeH264Decoder(std::move(pool));
-    default:
-        return nullptr;
     }
+    return nullptr;
 }

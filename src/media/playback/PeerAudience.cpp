@@ -4,15 +4,6 @@
 
 #include <algorithm>
 
-static bool IsHeader(const TCMessage& message)
-{
-    const uint8_t* const bytes = message.Payload();
-    if (message.Length() < 2 || bytes[1] != kAvcHeader)
-        return false;
-    return message.Type() == kAudioMessage ? bytes[0] >> 4 == kAacSound
-                                           : message.Type() == kVideoMessage && (bytes[0] & 15) == kAvcVideo;
-}
-
 void PeerAudience::Add(std::shared_ptr<StreamPublisher> channels, const Wishes& wishes)
 {
     const LockGuard guard(m_lock);
@@ -60,7 +51,7 @@ bool PeerAudience::Wants(Listener& listener, const TCMessage& message, bool isHe
 void PeerAudience::Send(const TCMessage& message)
 {
     const LockGuard guard(m_lock);
-    const bool isHeader = IsHeader(message);
+    const bool isHeader = IsDecoderHeader(message.Type(), message.Payload(), message.Length());
     if (isHeader) {
         std::unique_ptr<TCMessage>& last = m_headers[message.Type()];
         // Cameras repeat theirs before each key frame, which would then wait behind it and be

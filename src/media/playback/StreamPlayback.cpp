@@ -130,17 +130,7 @@ bool StreamPlayback::IsVoice(const TCMessage& message) const
         return false;
     if (message.Length() == 0)
         return m_hasVoice;
-    switch (SoundFormat(message.Payload()[0]).key) {
-    case SoundFormat::kNelly16:
-    case SoundFormat::kNelly8:
-    case SoundFormat::kNelly:
-    case SoundFormat::kALaw:
-    case SoundFormat::kMuLaw:
-    case SoundFormat::kSpeex:
-        return true;
-    default:
-        return false;
-    }
+    return SoundCodec::Of(message.Payload()[0]).isSpeech;
 }
 
 void StreamPlayback::PlayVoice(DecoderPayload message)
@@ -373,22 +363,34 @@ void StreamPlayback::Stop()
     m_pending.clear();
 }
 
+static const char* NameOf(VideoCodecId codec)
+{
+    switch (codec) {
+    case kSorensonVideo:
+        return "sorenson";
+    case kScreenVideo:
+        return "homebrew";
+    case kVp6Video:
+        return "vp6";
+    case kAvcVideo:
+        return "h264";
+    case kVp6AlphaVideo:
+    case kScreenVideo2:
+        break;
+    }
+    return "???";
+}
+
 void StreamPlayback::WriteSummary(const std::string& url)
 {
-    static constexpr struct {
-        int codec;
-        const char* name;
-    } kCodecs[]
-        = { { kSorensonVideo, "sorenson" }, { kAvcVideo, "h264" }, { kScreenVideo, "homebrew" }, { kVp6Video, "vp6" } };
     constexpr int kBytesToKilobits = 128;
     const double shownRate = statistics.MeanShownRate();
     if (!IsLogKindWritten(LogKind::video) || !m_decoder || shownRate == 0)
         return;
     const auto round = [](double value) { return std::floor((value + 0.005) * 100) / 100; };
-    const auto* const codec = std::ranges::find(kCodecs, m_videoCodec.load(), &std::decay_t<decltype(*kCodecs)>::codec);
     std::string line = "encodedFPS=" + std::to_string(round(statistics.EncodedFrameRate())) + ",renderingFPS="
         + std::to_string(round(shownRate)) + ",droppedFrames=" + std::to_string(m_decoder->DroppedFrames())
-        + ",codec=" + (codec == std::end(kCodecs) ? "???" : codec->name);
+        + ",codec=" + NameOf(VideoCodecId(m_videoCodec.load()));
     const struct {
         const char* name;
         double bytesPerSecond;

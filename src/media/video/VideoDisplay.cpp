@@ -181,7 +181,7 @@ private:
 VideoDisplay* VideoDisplay::Create(SObject* node)
 {
     Collector* const collector = Collector::Of(node);
-    switch (node->character->video.codec) {
+    switch (VideoCodecId(node->character->video.codec)) {
     case kSorensonVideo:
         return new SorensonVideoDisplay(collector);
     case kScreenVideo:
@@ -189,9 +189,11 @@ VideoDisplay* VideoDisplay::Create(SObject* node)
     case kVp6Video:
     case kVp6AlphaVideo:
         return new Vp6VideoDisplay(collector, node->character->video.codec == kVp6AlphaVideo);
-    default:
-        return nullptr;
+    case kScreenVideo2: // movies have none of these
+    case kAvcVideo:
+        break;
     }
+    return nullptr;
 }
 
 void VideoDisplay::Release()

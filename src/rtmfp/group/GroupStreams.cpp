@@ -18,11 +18,7 @@ static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
 
 static bool IsHeader(const GroupStreams::Message& message)
 {
-    const std::string& bytes = message.payload;
-    if (bytes.size() < 2 || bytes[1] != kAvcHeader)
-        return false;
-    return (message.type == kAudioMessage && uint8_t(bytes[0]) >> 4 == kAacSound)
-        || (message.type == kVideoMessage && (bytes[0] & 15) == kAvcVideo);
+    return IsDecoderHeader(message.type, message.payload.data(), message.payload.size());
 }
 
 static bool IsKeyFrame(const GroupStreams::Message& message)
