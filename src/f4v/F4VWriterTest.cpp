@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <random>
+#include <typeinfo>
 
 using namespace orvx::f4v;
 
@@ -290,6 +291,32 @@ TEST(F4VWriter, DescriptionsFillTheirRoom)
     EXPECT_EQ(runs->FindChunk(1).descriptionIndex, 2u);
     EXPECT_EQ(runs->FindChunk(2).descriptionIndex, 3u);
     EXPECT_EQ(runs->FindChunk(3).descriptionIndex, 2u);
+}
+
+// Each box that is written is read as more than a box.
+static void ExpectOwnClass(const impl::Box& box)
+{
+    const uint32_t type = box.Type();
+    EXPECT_TRUE(typeid(box) != typeid(impl::Box) || type == FourCC("mfra"))
+        << char(type >> 24) << char(type >> 16) << char(type >> 8) << char(type);
+    for (const auto& child : box.Children())
+        ExpectOwnClass(*child);
+}
+
+TEST(F4VReader, KnowsAllBoxes)
+{
+    for (const bool isFragmented : { false, true }) {
+        WrittenFile recording(1000, isFragmented);
+        const TrackHandle track = recording.Add(kVideo, 1000, 1000, OrvxF4VTrackInfo::kWithDependencies);
+        recording.Add(kAudio);
+        for (int i = 0; i < 5; i++)
+            recording.Put(track, kVideo, i * 40, 10, -40);
+        recording.writer.Close();
+        impl::OrvxF4VStream stream(recording.file);
+        impl::RootBox root(stream, nullptr);
+        for (size_t i = 0; const impl::Box* box = root.GetChild(i); i++)
+            ExpectOwnClass(*box);
+    }
 }
 
 TEST(F4VReader, ReadsTheWritersFiles)

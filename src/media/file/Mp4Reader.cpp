@@ -73,9 +73,13 @@ Prefix PrefixOf(const Mp4SampleRecord& record, const Mp4Movie& movie)
         return { kAudioMessage, 2, { kAacSound << 4 | kBest, kAvcHeader } };
     case Mp4Kind::aac:
         return { kAudioMessage, 2, { kAacSound << 4 | kBest, kAvcSample } };
-    default:
-        return {};
+    case Mp4Kind::none:
+    case Mp4Kind::amf0:
+    case Mp4Kind::text:
+    case Mp4Kind::image:
+        break;
     }
+    return {};
 }
 
 } // namespace

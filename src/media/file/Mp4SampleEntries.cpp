@@ -1,7 +1,7 @@
 // What the samples of a track are, and what their decoders must know first.
 
 #include "media/file/Mp4Boxes.h"
-#include "media/file/Mp4Movie.h"
+#include "media/file/Mp4Samples.h"
 
 #include <algorithm>
 #include <cstring>
@@ -82,38 +82,33 @@ bool SampleEntryReader::Read(const BoxSpan& content)
         entry.format = header.ReadU32();
         BoxSpan body = left.From(kEntryHeader);
         body.size = size - kEntryHeader;
-        switch (entry.format) {
-        case FourCC("avc1"):
-        case FourCC("H264"):
-        case FourCC("h264"):
-        case FourCC("VP6F"):
-        case FourCC("VP6A"):
-        case FourCC("VP60"):
-        case FourCC("VP61"):
-        case FourCC("VP62"):
+        switch (Mp4KindOf(entry.format)) {
+        case Mp4Kind::avc:
+        case Mp4Kind::vp6:
+        case Mp4Kind::vp6Alpha:
             ReadPictureEntry(entry, body);
             break;
-        case FourCC("mp4a"):
-        case FourCC(".mp3"):
+        case Mp4Kind::aac:
+        case Mp4Kind::mp3:
             ReadSoundEntry(entry, body);
             break;
-        case FourCC("amf0"):
-        case FourCC("amf3"):
+        case Mp4Kind::amf0:
+        case Mp4Kind::amf3:
             m_track.isPlayable |= !m_movie.hasData;
             m_movie.hasData = true;
             break;
-        case FourCC("tx3g"):
-            ReadTextEntry(entry, body);
-            [[fallthrough]];
-        case FourCC("text"):
+        case Mp4Kind::text:
+            if (entry.format == FourCC("tx3g"))
+                ReadTextEntry(entry, body);
             m_track.isText = m_track.isPlayable = true;
             break;
-        case FourCC("gif "):
-        case FourCC("jpeg"):
-        case FourCC("png "):
+        case Mp4Kind::image:
             m_track.isPlayable = true;
             break;
-        default:
+        case Mp4Kind::none:
+        case Mp4Kind::avcConfig:
+        case Mp4Kind::avcEnd:
+        case Mp4Kind::aacConfig:
             break;
         }
         left = left.From(size);

@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace {
-
-Mp4Kind KindOf(uint32_t format)
+Mp4Kind Mp4KindOf(uint32_t format)
 {
     switch (format) {
     case FourCC("amf0"):
@@ -38,6 +36,8 @@ Mp4Kind KindOf(uint32_t format)
         return Mp4Kind::none;
     }
 }
+
+namespace {
 
 // Steps through a table that gives a value to so many samples each.
 class StepReader {
@@ -133,7 +133,7 @@ bool TrackCursor::BeginChunk()
             continue;
         m_entry = run.entry;
         const Mp4SampleEntry& entry = m_track.entries[m_entry - 1];
-        m_kind = KindOf(entry.format);
+        m_kind = Mp4KindOf(entry.format);
         m_sendsConfig = entry.configSize > 0 && (m_kind == Mp4Kind::avc || m_kind == Mp4Kind::aac);
     }
     return true;

@@ -20,6 +20,7 @@ enum class Mp4Kind : uint8_t {
     text,
     image,
 };
+Mp4Kind Mp4KindOf(uint32_t format); // of a sample entry
 
 // One sample of a file, or what a decoder must know before the next.
 struct Mp4SampleRecord {
