@@ -126,9 +126,14 @@ static BlendRule RuleOf(BlendMode mode)
         return { Overlay, AlphaOver };
     case kBlendHardlight:
         return { Hardlight, AlphaOver };
-    default:
-        return {};
+    case kBlendOpaque:
+    case kBlendNormal:
+    case kBlendLayer:
+    case kBlendShader:
+    case kBlendModeCount:
+        break;
     }
+    return {};
 }
 
 static uint32_t BlendPixel(const BlendRule& rule, uint32_t source, uint32_t destination)

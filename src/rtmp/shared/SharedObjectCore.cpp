@@ -394,7 +394,10 @@ void SharedObjectCore::HandleEvents(std::string_view events)
             m_waitsForReset = false;
             isUpdate = true;
             break;
-        default:
+        case kUse: // only servers hear these
+        case kRelease:
+        case kRequestChange:
+        case kRequestDelete:
             break;
         }
     }
