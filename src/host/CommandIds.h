@@ -1,37 +1,49 @@
 #pragma once
 
 // Commands of the menus and accelerators, as WM_COMMAND carries them.
-enum CommandId : int {
+
+// What HostApp::DoCommand does.
+enum ProgramCommandId : int {
     kIdOpen = 20002,
     kIdExit = 20007,
     kIdAbout = 20017,
-    kIdRewind = 20025,
-    kIdZoomOut = 20030,
-    kIdZoomIn = 20033,
-    kIdShowAll = 20034,
-    kIdLowQuality = 20035,
-    kIdMediumQuality = 20036,
-    kIdHighQuality = 20037,
-    kIdPlay = 20039,
-    kIdForward = 20040,
-    kIdBack = 20041,
-    kIdZoomInHere = 20042, // where the right-click menu was opened
-    kIdLoop = 20043,
-    kIdAboutPlayer = 20044,
-    kIdActualSize = 20046,
     kIdMakeProjector = 20047,
     kIdFullScreen = 20048,
     kIdLeaveFullScreen = 20050,
     kIdClose = 20051,
-    kIdPrint = 20054,
-    kIdSettings = 20058,
-    kIdFirstRecent = 20092, // of nine
-    kIdRecentSeparator = 20101,
-    kIdDelete = 57632,
-    kIdCopy = 57634,
-    kIdCut = 57635,
-    kIdPaste = 57637,
-    kIdSelectAll = 57642,
-    kIdOpenLink = 57645,
-    kIdCopyLink = 57647,
 };
+
+// What the player does and says of them: V(number, name, the MenuCommand)
+#define PLAYER_COMMANDS(V)                                                                                             \
+    V(20025, Rewind, kMenuRewind)                                                                                      \
+    V(20030, ZoomOut, kMenuZoomOut)                                                                                    \
+    V(20034, ShowAll, kMenuShowAll)                                                                                    \
+    V(20035, LowQuality, kMenuLow)                                                                                     \
+    V(20036, MediumQuality, kMenuMedium)                                                                               \
+    V(20037, HighQuality, kMenuHigh)                                                                                   \
+    V(20039, Play, kMenuPlay)                                                                                          \
+    V(20040, Forward, kMenuForward)                                                                                    \
+    V(20041, Back, kMenuBack)                                                                                          \
+    V(20042, ZoomInHere, kMenuZoomIn) /* where the right-click menu was opened */                                      \
+    V(20043, Loop, kMenuLoop)                                                                                          \
+    V(20044, AboutPlayer, kMenuAbout)                                                                                  \
+    V(20046, ActualSize, kMenuActualSize)                                                                              \
+    V(20054, Print, kMenuPrint)                                                                                        \
+    V(20058, Settings, kMenuSettings)                                                                                  \
+    V(57632, Delete, kMenuDelete)                                                                                      \
+    V(57634, Copy, kMenuCopy)                                                                                          \
+    V(57635, Cut, kMenuCut)                                                                                            \
+    V(57637, Paste, kMenuPaste)                                                                                        \
+    V(57642, SelectAll, kMenuSelectAll)                                                                                \
+    V(57645, OpenLink, kMenuOpen)                                                                                      \
+    V(57647, CopyLink, kMenuCopyLink)
+
+enum PlayerCommandId : int {
+    kIdZoomIn = 20033, // about the middle
+#define V(number, name, command) kId##name = number,
+    PLAYER_COMMANDS(V)
+#undef V
+};
+
+// The recent movies: nine, with a separator below them.
+enum RecentMovieId : int { kIdFirstRecent = 20092, kIdRecentSeparator = 20101 };

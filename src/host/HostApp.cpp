@@ -518,7 +518,7 @@ void HostApp::OpenRecentMovie(int id)
 bool HostApp::DoCommand(int id)
 {
     StageHost& stage = m_player->Stage();
-    switch (id) {
+    switch (ProgramCommandId(id)) {
     case kIdOpen:
         AskAndOpen();
         return true;

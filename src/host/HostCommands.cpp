@@ -179,28 +179,9 @@ struct MenuAction {
 };
 
 constexpr MenuAction kMenuActions[] = {
-    { kIdRewind, kMenuRewind },
-    { kIdZoomOut, kMenuZoomOut },
-    { kIdZoomInHere, kMenuZoomIn },
-    { kIdShowAll, kMenuShowAll },
-    { kIdLowQuality, kMenuLow },
-    { kIdMediumQuality, kMenuMedium },
-    { kIdHighQuality, kMenuHigh },
-    { kIdPlay, kMenuPlay },
-    { kIdForward, kMenuForward },
-    { kIdBack, kMenuBack },
-    { kIdLoop, kMenuLoop },
-    { kIdActualSize, kMenuActualSize },
-    { kIdPrint, kMenuPrint },
-    { kIdSettings, kMenuSettings },
-    { kIdAboutPlayer, kMenuAbout },
-    { kIdDelete, kMenuDelete },
-    { kIdCopy, kMenuCopy },
-    { kIdCut, kMenuCut },
-    { kIdPaste, kMenuPaste },
-    { kIdSelectAll, kMenuSelectAll },
-    { kIdOpenLink, kMenuOpen },
-    { kIdCopyLink, kMenuCopyLink },
+#define V(number, name, command) { number, command },
+    PLAYER_COMMANDS(V)
+#undef V
 };
 
 } // namespace
@@ -275,6 +256,9 @@ void WinPlayer::PlatformMenuCommand(int command)
         break;
     case kMenuUndo:
         m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyUndo), false);
+        break;
+    default:
+        PlayerTrace("Assert\n");
         break;
     }
 }

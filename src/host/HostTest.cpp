@@ -365,6 +365,19 @@ TEST_F(HostTest, MirrorsOfTextHearTheMouse)
     EXPECT_EQ(At(100, 80), 0x0000ffu);
 }
 
+TEST_F(HostTest, EveryClassOfOldScriptsDoesSomething)
+{
+    MovieMaker movie(8);
+    movie.ShowFrame();
+    Start(movie);
+    const SlvmOneNativeTable& natives = SlvmOne::Of(Player()).natives;
+    const auto lowest = std::make_unique<SlvmOneNativeTable>(); // before the folders above bring theirs
+    const NativeRoutine nothing = lowest->Find(SlvmOneClass::kCamera)->procedure;
+#define V(number, name) EXPECT_NE(natives.Find(number)->procedure, nothing) << #name;
+    NATIVE_CLASSES(V)
+#undef V
+}
+
 TEST_F(HostTest, EndsWhenItsWindowCloses)
 {
     MovieMaker movie(8, kWidth, kHeight, 50);

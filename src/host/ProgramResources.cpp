@@ -12,7 +12,9 @@
 
 #include "windows.h"
 
+#include <algorithm>
 #include <iterator>
+#include <string_view>
 
 namespace {
 
@@ -87,6 +89,24 @@ constexpr AcceleratorResource kAccelerators[] = {
     { FVIRTKEY | FCONTROL, VK_RETURN, kIdPlay },
 };
 
+// Whether the keys that a menu names are there.
+constexpr bool HasItsKeys(const MenuItemResource* item)
+{
+    for (; item->text; item++) {
+        const std::u16string_view text = item->text;
+        const auto isNamed = [&](const AcceleratorResource& accelerator) {
+            const bool isKey = accelerator.key == (text.ends_with(u"Enter") ? VK_RETURN : text.back());
+            return isKey && accelerator.command == item->id;
+        };
+        if (text.find(u'\t') != text.npos && !std::ranges::any_of(kAccelerators, isNamed))
+            return false;
+        if (item->popup && !HasItsKeys(item->popup))
+            return false;
+    }
+    return true;
+}
+static_assert(HasItsKeys(kMenu));
+
 // ---- Dialogs
 
 constexpr DWORD kLabel = WS_CHILD | WS_VISIBLE | SS_LEFT | SS_NOPREFIX;
@@ -157,6 +177,7 @@ template <int... sizes> constexpr ResourceEntry File(ResourceType type, WORD num
 }
 
 // Sorted by type, number and language.
+#define V(number, name, text) String(k##name, text),
 constexpr ResourceEntry kEntries[] = {
     File(ResourceType::Cursor, kPanCursor, kPanFile),
     File(ResourceType::Cursor, kNoneCursor, kNoneFile),
@@ -166,34 +187,10 @@ constexpr ResourceEntry kEntries[] = {
     Record(ResourceType::Dialog, kOpenDialog, kOpen),
     Record(ResourceType::Dialog, kSecurityDialog, kSecurity),
     Record(ResourceType::Dialog, kFileDialogPart, kFilePart),
-    String(kMovieFilter, u"Movies (*.swf)|*.swf|All files (*.*)|*.*|"),
-    String(kProgramFilter, u"Projectors (*.exe)|*.exe|All files (*.*)|*.*|"),
-    String(kProductText, u"Plays and shares movies, meetings and recordings."),
-    String(kCopyrightText, u"Copyright Orvex Systems Incorporated. All rights reserved."),
-    String(kSlowScriptQuestion,
-        u"A script in this movie makes the player run slowly. If it goes on, your computer may stop responding. Do you "
-        u"want to abort the script?"),
-    String(kPlayerName, u"Orvex Zyrel Player"),
-    String(kWarningText, u"The movie asked for something that this player does not allow."),
-    String(kWarningCaption, u"Orvex Zyrel Player"),
-    String(kFileWarning,
-        u"The file may be a program or hold harmful content. Choose it only if you trust the site that asks."),
-    String(kSaveAsTitle, u"Save File As"),
-    String(kOtherRunsText, u"The add-in is still running. Close it and try again."),
-    String(kOtherRunsCaption, u"Orvex Parlavo Add-in"),
-    String(kCantBeOpenedText, u"This movie can't be opened:"),
-    String(kDamagedText, u"This movie is damaged and had to end:"),
-    String(kUploadOneTitle, u"Select file to upload by "),
-    String(kUploadManyTitle, u"Select file(s) to upload by "),
-    String(kDownloadTitle, u"Select location for download by "),
-    String(kChooseFilesTitle, u"Choose File(s)"),
-    String(kMovieFiles, u"Movies"),
-    String(kProgramFiles, u"Projectors"),
-    String(kAllFiles, u"All Files"),
-    String(kChooseFolderTitle, u"Choose Folder"),
-    Record(ResourceType::Accelerators, kMainMenu, kAccelerators),
+    PROGRAM_STRINGS(V) Record(ResourceType::Accelerators, kMainMenu, kAccelerators),
     Record(ResourceType::TypeLibrary, kTypeLibraryIndex, kProgramTypeLibrary),
 };
+#undef V
 
 constexpr bool IsSorted()
 {

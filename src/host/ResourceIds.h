@@ -15,29 +15,38 @@ enum ResourceId : WORD {
     kFileDialogPart = 9103, // below the files of an upload or a download
 };
 
+// The texts of the program: V(number, name, text)
+#define PROGRAM_STRINGS(V)                                                                                             \
+    V(3, MovieFilter, u"Movies (*.swf)|*.swf|All files (*.*)|*.*|")       /* "|" between its parts */                  \
+    V(4, ProgramFilter, u"Projectors (*.exe)|*.exe|All files (*.*)|*.*|") /* "|" between its parts */                  \
+    V(5, ProductText, u"Plays and shares movies, meetings and recordings.")                                            \
+    V(6, CopyrightText, u"Copyright Orvex Systems Incorporated. All rights reserved.")                                 \
+    V(104, SlowScriptQuestion,                                                                                         \
+        u"A script in this movie makes the player run slowly. If it goes on, your computer may stop "                  \
+        u"responding. Do you want to abort the script?")                                                               \
+    V(105, PlayerName, u"Orvex Zyrel Player")                                                                          \
+    V(106, WarningText, u"The movie asked for something that this player does not allow.")                             \
+    V(107, WarningCaption, u"Orvex Zyrel Player")                                                                      \
+    V(223, FileWarning,                                                                                                \
+        u"The file may be a program or hold harmful content. Choose it only if you trust the site that asks.")         \
+    V(258, SaveAsTitle, u"Save File As")                                                                               \
+    V(274, OtherRunsText, u"The add-in is still running. Close it and try again.")                                     \
+    V(275, OtherRunsCaption, u"Orvex Parlavo Add-in")                                                                  \
+    V(276, CantBeOpenedText, u"This movie can't be opened:")      /* the movie's address follows */                    \
+    V(277, DamagedText, u"This movie is damaged and had to end:") /* the movie's address follows */                    \
+    V(9000, UploadOneTitle, u"Select file to upload by ")         /* the host that asks follows */                     \
+    V(9001, UploadManyTitle, u"Select file(s) to upload by ")     /* the host that asks follows */                     \
+    V(9002, DownloadTitle, u"Select location for download by ")   /* the host that asks follows */                     \
+    V(9105, ChooseFilesTitle, u"Choose File(s)")                                                                       \
+    V(9106, MovieFiles, u"Movies")                                                                                     \
+    V(9107, ProgramFiles, u"Projectors")                                                                               \
+    V(9108, AllFiles, u"All Files")                                                                                    \
+    V(9110, ChooseFolderTitle, u"Choose Folder")
+
 enum StringId : WORD {
-    kMovieFilter = 3,   // "|" between its parts
-    kProgramFilter = 4, // "|" between its parts
-    kProductText = 5,
-    kCopyrightText = 6,
-    kSlowScriptQuestion = 104,
-    kPlayerName = 105,
-    kWarningText = 106,
-    kWarningCaption = 107,
-    kFileWarning = 223,
-    kSaveAsTitle = 258,
-    kOtherRunsText = 274,
-    kOtherRunsCaption = 275,
-    kCantBeOpenedText = 276, // the movie's address follows
-    kDamagedText = 277,      // the movie's address follows
-    kUploadOneTitle = 9000,  // the host that asks follows
-    kUploadManyTitle = 9001, // the host that asks follows
-    kDownloadTitle = 9002,   // the host that asks follows
-    kChooseFilesTitle = 9105,
-    kMovieFiles = 9106,
-    kProgramFiles = 9107,
-    kAllFiles = 9108,
-    kChooseFolderTitle = 9110,
+#define V(number, name, text) k##name = number,
+    PROGRAM_STRINGS(V)
+#undef V
 };
 
 enum ControlId : WORD {

@@ -15,6 +15,7 @@
 
 #include "display/SObject.h"
 
+#include <algorithm>
 #include <cstring>
 
 static constexpr int kMaxCustomItems = 15;
@@ -39,11 +40,8 @@ CharString Comparable(const char* caption, bool withoutPeriods)
     return plain;
 }
 
-// The player's own captions, which content may not imitate.
-constexpr const char* kOwnCaptions[] = { "Zoom In", "Zoom Out", "100%", "Show All", "Quality", "Play", "Loop", "Rewind",
-    "Forward", "Back", "Movie not loaded...", "Print...", "Show Redraw Regions", "Debugger", "Settings...",
-    "Global Settings...", "About Orvex Parlavo Rirur %s...", "Cut", "Copy", "Paste", "Delete", "Select All", "Open",
-    "Open in new window", "Copy link location" };
+// Which content may not imitate either.
+constexpr MenuCaption kOtherCaptions[] = { { "Quality", true }, { "Movie not loaded...", true } };
 
 // For old content also what these begin with.
 constexpr const char* kOldCaptions[] = { "Save", "Zoom In", "Zoom Out", "100%", "Show All", "Quality", "Play", "Loop",
@@ -55,10 +53,10 @@ constexpr const char* kForbiddenWords[] = { "quarvelium", "zyrel player", "setti
 bool ImitatesOwnItem(const char* caption, int swfVersion)
 {
     const CharString plain = Comparable(caption, true);
-    for (const char* own : kOwnCaptions) {
-        if (plain.Equals(Comparable(own, true)))
-            return true;
-    }
+    const auto imitates
+        = [&](const MenuCaption& own) { return own.isReserved && plain.Equals(Comparable(own.text, true)); };
+    if (std::ranges::any_of(kMenuCaptions, imitates) || std::ranges::any_of(kOtherCaptions, imitates))
+        return true;
     if (swfVersion > 10)
         return false;
     const CharString whole = Comparable(caption, false);
@@ -134,7 +132,7 @@ public:
     void AddCommand(int command)
     {
         const MenuItemState state = m_player.menu.GetMenuState(command);
-        Add(kMenuCaptions[command], state.enabled, state.checked, m_player.slvmOne->MakeCommandCallback(command),
+        Add(kMenuCaptions[command].text, state.enabled, state.checked, m_player.slvmOne->MakeCommandCallback(command),
             command);
     }
 
@@ -400,7 +398,7 @@ MenuItemState ContextMenu::GetMenuState(int command)
 void ContextMenu::DoMenuCommand(int command)
 {
     ScriptPlayer* root = m_player.RootMovie();
-    switch (command) {
+    switch (MenuCommand(command)) {
     case kMenuZoomIn:
         m_player.view.ZoomBy(m_player.mainDisplay, 0x8000, &m_menuPoint);
         break;
@@ -459,6 +457,9 @@ void ContextMenu::DoMenuCommand(int command)
     case kMenuAbout:
     case kMenuFullScreen:
         m_player.PlatformMenuCommand(command);
+        break;
+    case kMenuRedrawRegions:
+    case kMenuDebugger:
         break;
     }
 }

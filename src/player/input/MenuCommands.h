@@ -2,43 +2,60 @@
 
 #include <cstring>
 
-// The player's own commands of the right-click menu.
+// The player's own commands of the right-click menu, numbered in this order. Each user expands
+// the list with a macro of its own:
+//
+//   V(name, caption, isReserved)
+//
+// isReserved: whether content may not have items that look like it.
+
+#define MENU_COMMANDS(V)                                                                                               \
+    V(ZoomIn, "Zoom In", true)                                                                                         \
+    V(ZoomOut, "Zoom Out", true)                                                                                       \
+    V(ActualSize, "100%", true)                                                                                        \
+    V(ShowAll, "Show All", true)                                                                                       \
+    V(Low, "Low", false)                                                                                               \
+    V(Medium, "Medium", false)                                                                                         \
+    V(High, "High", false)                                                                                             \
+    V(Play, "Play", true)                                                                                              \
+    V(Loop, "Loop", true)                                                                                              \
+    V(Rewind, "Rewind", true)                                                                                          \
+    V(Forward, "Forward", true)                                                                                        \
+    V(Back, "Back", true)                                                                                              \
+    V(Print, "Print...", true)                                                                                         \
+    V(RedrawRegions, "Show Redraw Regions", true) /* never offered */                                                  \
+    V(Debugger, "Debugger", true)                 /* never offered */                                                  \
+    V(Settings, "Settings...", true)                                                                                   \
+    V(GlobalSettings, "Global Settings...", true)                                                                      \
+    V(About, "About Orvex Parlavo Rirur...", true)                                                                     \
+    V(Cut, "Cut", true)                                                                                                \
+    V(Copy, "Copy", true)                                                                                              \
+    V(Paste, "Paste", true)                                                                                            \
+    V(Delete, "Delete", true)                                                                                          \
+    V(SelectAll, "Select All", true)                                                                                   \
+    V(Open, "Open", true)                                                                                              \
+    V(OpenNewWindow, "Open in new window", true)                                                                       \
+    V(CopyLink, "Copy link location", true)                                                                            \
+    V(FullScreen, "Full Screen", false)                                                                                \
+    V(Undo, "Undo", false)
+
 enum MenuCommand : int {
-    kMenuZoomIn = 0,
-    kMenuZoomOut = 1,
-    kMenuActualSize = 2,
-    kMenuShowAll = 3,
-    kMenuLow = 4,
-    kMenuMedium = 5,
-    kMenuHigh = 6,
-    kMenuPlay = 7,
-    kMenuLoop = 8,
-    kMenuRewind = 9,
-    kMenuForward = 10,
-    kMenuBack = 11,
-    kMenuPrint = 12,
-    kMenuRedrawRegions = 13, // never offered
-    kMenuDebugger = 14,      // never offered
-    kMenuSettings = 15,
-    kMenuGlobalSettings = 16,
-    kMenuAbout = 17,
-    kMenuCut = 18,
-    kMenuCopy = 19,
-    kMenuPaste = 20,
-    kMenuDelete = 21,
-    kMenuSelectAll = 22,
-    kMenuOpen = 23,
-    kMenuOpenNewWindow = 24,
-    kMenuCopyLink = 25,
-    kMenuFullScreen = 26,
-    kMenuUndo = 27,
-    kMenuCommandCount = 28,
+#define V(name, caption, isReserved) kMenu##name,
+    MENU_COMMANDS(V)
+#undef V
 };
 
-inline constexpr const char* kMenuCaptions[kMenuCommandCount] = { "Zoom In", "Zoom Out", "100%", "Show All", "Low",
-    "Medium", "High", "Play", "Loop", "Rewind", "Forward", "Back", "Print...", "Show Redraw Regions", "Debugger",
-    "Settings...", "Global Settings...", "About Orvex Parlavo Rirur...", "Cut", "Copy", "Paste", "Delete", "Select All",
-    "Open", "Open in new window", "Copy link location", "Full Screen", "Undo" };
+struct MenuCaption {
+    const char* text;
+    bool isReserved;
+};
+
+// By command.
+inline constexpr MenuCaption kMenuCaptions[] = {
+#define V(name, caption, isReserved) { caption, isReserved },
+    MENU_COMMANDS(V)
+#undef V
+};
 
 struct MenuItemState {
     bool enabled;
