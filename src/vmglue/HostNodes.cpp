@@ -43,7 +43,7 @@ static ScriptPlayer* MovieOf(SObject* node)
 
 static ClassClosure* DefaultClass(MovieToplevel* toplevel, int kind)
 {
-    switch (kind) {
+    switch (CharacterKind(kind)) {
     case kKindSprite:
     case kKindRootMovie:
     case kKindStage:
@@ -62,9 +62,16 @@ static ClassClosure* DefaultClass(MovieToplevel* toplevel, int kind)
         return toplevel->playerClass<"TextField">();
     case kKindVideo:
         return toplevel->playerClass<"Video">();
-    default:
-        return nullptr;
+    case kKindTextLine: // the text engine makes its object
+    case kKindNone:
+    case kKindBitmap:
+    case kKindFont:
+    case kKindSound:
+    case kKindDataBlob:
+    case kKindAlias:
+        break;
     }
+    return nullptr;
 }
 
 VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAdded)

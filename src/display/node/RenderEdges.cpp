@@ -11,7 +11,6 @@
 #include "display/ShapeFills.h"
 #include "display/StaticText.h"
 #include "host/runtime/PlayerTrace.h"
-#include "memory/MessageNumbers.h"
 #include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -120,7 +119,7 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     cachedColors = transform.colorTransform;
     cachedForm = form;
 
-    switch (kind) {
+    switch (CharacterKind(kind)) {
     case kKindShape:
     case kKindSprite:
     case kKindRootMovie:
@@ -148,6 +147,15 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
         break;
     case kKindScriptBitmap:
         BuildBitmap(*this, transform, form);
+        break;
+    case kKindButton:   // its states have pictures
+    case kKindTextLine: // it draws itself
+    case kKindNone:     // and these are never placed
+    case kKindBitmap:
+    case kKindFont:
+    case kKindSound:
+    case kKindDataBlob:
+    case kKindAlias:
         break;
     }
 }
@@ -312,8 +320,8 @@ static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeFor
             node.character->bounds, transform.matrix, AddFillRecord(&node, index), node.GetDisplay(), node.cachedEdges);
         return;
     }
-    const bool embedded = !node.props->videoStream && video.codec >= kSorensonVideo && video.codec <= kVp6AlphaVideo;
-    if (embedded && video.frameCount > 0 && !DecodeEmbeddedVideo(node)) // without frames it waits for a camera
+    // Without frames it waits for a camera.
+    if (!node.props->videoStream && video.frameCount > 0 && !DecodeEmbeddedVideo(node))
         return;
     if (!node.props->videoSource)
         return;

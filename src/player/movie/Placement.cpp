@@ -82,7 +82,7 @@ bool IsPlaceable(const CharacterDef* character)
 {
     if (!character)
         return false;
-    switch (character->kind) {
+    switch (CharacterKind(character->kind)) {
     case kKindShape:
     case kKindButton:
     case kKindStaticText:
@@ -95,9 +95,15 @@ bool IsPlaceable(const CharacterDef* character)
     case kKindRootMovie:
     case kKindStage:
         return true;
-    default:
-        return false;
+    case kKindNone:
+    case kKindBitmap:
+    case kKindFont:
+    case kKindSound:
+    case kKindDataBlob:
+    case kKindAlias:
+        break;
     }
+    return false;
 }
 
 static bool IsClip(int kind)
