@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 static constexpr int kWorkerName = 128;
 static constexpr uint32_t kWorkerStopMs = 2000;
@@ -19,7 +20,7 @@ struct ResourceBudget {
 };
 
 static constexpr uint32_t kMegabyte = 1 << 20;
-static constexpr ResourceBudget kBudgets[int(ResourceKind::kCount)] = {
+static constexpr ResourceBudget kBudgets[] = {
     {},                        // kNone
     { 512 * kMegabyte, 4096 }, // kTexture
     { 256 * kMegabyte, 4096 }, // kCubeTexture
@@ -28,6 +29,7 @@ static constexpr ResourceBudget kBudgets[int(ResourceKind::kCount)] = {
     { 128 * kMegabyte, 4096 }, // kIndexBuffer
     { 256 * kMegabyte, 4096 }, // kVertexBuffer
 };
+static_assert(std::size(kBudgets) == size_t(ResourceKind::kCount));
 
 bool Context3DResourceLimits::Reserve(ResourceKind kind, uint32_t bytes)
 {

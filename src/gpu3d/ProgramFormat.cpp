@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-const OpcodeFacts kProgramOpcodes[kOpcodeCount] = {
+constexpr OpcodeFacts kProgramOpcodes[kOpcodeCount] = {
     { "mov", 0, { kOrdinary, 0 } },
     { "add", 0, { kOrdinary, kOrdinary } },
     { "sub", 0, { kOrdinary, kOrdinary } },
@@ -50,6 +50,7 @@ const OpcodeFacts kProgramOpcodes[kOpcodeCount] = {
     { "seq", 0, { kOrdinary, kOrdinary } },
     { "sne", 0, { kOrdinary, kOrdinary } },
 };
+static_assert(*kProgramOpcodes[kOpcodeCount - 1].name);
 
 SamplerDescriptor ProgramToken::Sampler() const
 {

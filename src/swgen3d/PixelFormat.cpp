@@ -4,13 +4,14 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 
 struct FormatFacts {
     uint8_t bytes;
     uint8_t internal;
 };
 
-static constexpr FormatFacts kFormats[kFormatCount] = {
+static constexpr FormatFacts kFormats[] = {
     { 0, 0 },
     { 1, kA8 },
     { 1, kX8R8G8B8 }, // R3G3B2
@@ -63,6 +64,7 @@ static constexpr FormatFacts kFormats[kFormatCount] = {
     { 4, kComplementaryDepth },
     { 1, kStencil8 },
 };
+static_assert(std::size(kFormats) == kFormatCount);
 
 int BytesPerPixel(PixelFormat format)
 {

@@ -7,19 +7,20 @@
 #include "player/DisplayContext.h"
 #include "player/MediaActivity.h"
 #include "player/PlayerView.h"
+#include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NameTable.h"
 #include "player/script/NativeCallers.h"
 #include "player/script/ScriptNumbers.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
-#include "player/StagePoints.h"
-#include "player/script/NameTable.h"
 
 #include "display/SObject.h"
 #include "swf/FixedTrig.h"
 
 #include <cmath>
+#include <iterator>
 
 enum DisplayProperty : int {
     kX = 0,
@@ -49,9 +50,10 @@ enum DisplayProperty : int {
 
 int DisplayProperties::GetDisplayPropertyIndex(const char* name)
 {
-    static constexpr const char* kNames[kPropertyCount] = { "_x", "_y", "_xscale", "_yscale", "_currentframe",
-        "_totalframes", "_alpha", "_visible", "_width", "_height", "_rotation", "_target", "_framesloaded", "_name",
-        "_droptarget", "_url", "_highquality", "_focusrect", "_soundbuftime", "_quality", "_xmouse", "_ymouse" };
+    static constexpr const char* kNames[] = { "_x", "_y", "_xscale", "_yscale", "_currentframe", "_totalframes",
+        "_alpha", "_visible", "_width", "_height", "_rotation", "_target", "_framesloaded", "_name", "_droptarget",
+        "_url", "_highquality", "_focusrect", "_soundbuftime", "_quality", "_xmouse", "_ymouse" };
+    static_assert(std::size(kNames) == kPropertyCount);
     if (name[0] != '_')
         return -1;
     for (int i = 0; i < kPropertyCount; i++) {
