@@ -192,7 +192,12 @@ void StackPainter::GetFillColors(const RFillStyle& fill, int x0, int x1, uint32_
         return GetTriangleColors(*fill.GetTriangles(), x, m_y, count, out);
     case kFillShader:
         return GetShaderColors(*fill.GetShader(), m_band, x, m_y, count, out);
-    default:
-        std::fill_n(out, count, 0);
+    case kFillSolid: // these are painted elsewhere
+    case kFillSubpixelGlyphs:
+    case kFillGreyGlyphs:
+    case kFillClip:
+    case kFillClear:
+        break;
     }
+    std::fill_n(out, count, 0);
 }
