@@ -123,9 +123,36 @@ void X86Assembler::select(IrInstruction* instruction)
     case IrDoubleToInt:
         writeConversion(instruction);
         break;
-    default:
-        if (instruction->isCompare())
-            writeCompareValue(instruction);
+    case IrEqInt:
+    case IrLtInt:
+    case IrGtInt:
+    case IrLeInt:
+    case IrGeInt:
+    case IrLtUint:
+    case IrGtUint:
+    case IrLeUint:
+    case IrGeUint:
+    case IrEqDouble:
+    case IrLtDouble:
+    case IrGtDouble:
+    case IrLeDouble:
+    case IrGeDouble:
+        writeCompareValue(instruction);
+        break;
+    case IrStart:
+    case IrLink:
+    case IrNote:
+    case IrExit: // nothing writes these
+    case IrExitIfTrue:
+    case IrExitIfFalse:
+    case IrAddIntOrExit:
+    case IrSubIntOrExit:
+    case IrMulIntOrExit:
+    case IrReserved12:
+    case IrReserved13:
+    case IrReserved42:
+    case IrReserved96:
+        break;
     }
     finish(instruction);
 }
