@@ -293,7 +293,7 @@ void X11Display::Activate(X11Window& window, bool isClick)
         // Nobody else gives a window the keyboard.
         XSetInputFocus(m_connection.x, window.Id(), RevertToParent, CurrentTime);
         XRaiseWindow(m_connection.x, window.Id());
-    } else if (!isClick && m_focus != window.Id()) {
+    } else if (!isClick && (m_focus != window.Id() || window.IsMinimizing())) {
         m_connection.AskManager(window.Id(), m_connection.atoms._NET_ACTIVE_WINDOW, kFromProgram,
             long(m_connection.lastTime), long(m_focus));
     }

@@ -7,6 +7,7 @@
 
 #include <filesystem>
 
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/shape.h>
@@ -332,12 +333,8 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
     ShowWindow(window, SW_MINIMIZE);
     EXPECT_TRUE(PumpUntil([&] { return !isRedAt(300, 300); }));
     EXPECT_EQ(GetActiveWindow(), nullptr);
-    // A busy manager may minimise it only now, and then needs to be told again.
-    EXPECT_TRUE(PumpUntil([&] {
-        if (IsIconic(window))
-            ShowWindow(window, SW_RESTORE);
-        return isRedAt(300, 300) && GetActiveWindow() == window;
-    }));
+    ShowWindow(window, SW_RESTORE);
+    EXPECT_TRUE(PumpUntil([&] { return isRedAt(300, 300) && GetActiveWindow() == window; }));
 
     // Full screen: no frame, and the whole monitor.
     const LONG_PTR style = SetWindowLongPtrW(window, GWL_STYLE, WS_CLIPCHILDREN | WS_VISIBLE);
@@ -351,6 +348,56 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
     RunTool({ "key", "alt+F4" });
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(window); }));
     EXPECT_TRUE(Came(WM_CLOSE));
+}
+
+TEST_F(WindowManagerTest, AWindowIsRestoredBeforeABusyManagerHasMinimisedIt)
+{
+    const HWND window = Show(u"first", { 100, 80, 400, 280 });
+    const auto isSeen = [] { return ScreenPixel(300, 200) == 0xff0000; };
+    ::Display* other = XOpenDisplay(nullptr);
+    const Window root = DefaultRootWindow(other);
+    const Window own = XCreateSimpleWindow(other, root, 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput(other, own, PropertyChangeMask);
+    const Atom changeState = XInternAtom(other, "WM_CHANGE_STATE", False);
+    const Atom state = XInternAtom(other, "WM_STATE", False);
+    Window asked = 0;
+    const auto comes = [&](Atom atom) {
+        return PumpUntil([&] {
+            for (XEvent event; XPending(other);) {
+                XNextEvent(other, &event);
+                if (event.type == ClientMessage && event.xclient.message_type == changeState)
+                    asked = event.xclient.window;
+                if ((event.type == ClientMessage && event.xclient.message_type == atom)
+                    || (event.type == PropertyNotify && event.xproperty.atom == atom))
+                    return true;
+            }
+            return false;
+        });
+    };
+    for (const int restore : { SW_RESTORE, SW_SHOWNOACTIVATE }) {
+        SCOPED_TRACE(restore);
+        SetForegroundWindow(window);
+        ASSERT_TRUE(PumpUntil([&] { return isSeen() && GetActiveWindow() == window; }));
+        XSelectInput(other, root, SubstructureNotifyMask);
+        do { // while the manager holds the server, nobody would get an answer
+            kill(m_manager, SIGCONT);
+            kill(m_manager, SIGSTOP);
+            XStoreName(other, own, "");
+        } while (!comes(XA_WM_NAME));
+        ShowWindow(window, SW_MINIMIZE);
+        EXPECT_TRUE(comes(changeState));
+        XSelectInput(other, root, NoEventMask);
+        XSelectInput(other, asked, PropertyChangeMask);
+        XSync(other, True);
+        ShowWindow(window, restore);
+        kill(m_manager, SIGCONT);
+        EXPECT_TRUE(comes(state) && comes(state)); // there and back
+        EXPECT_TRUE(PumpUntil(isSeen));
+        EXPECT_FALSE(IsIconic(window));
+        XSelectInput(other, asked, NoEventMask);
+        XSync(other, True);
+    }
+    XCloseDisplay(other);
 }
 
 // Also before the program knows where the manager has put the owner.

@@ -32,6 +32,8 @@ public:
     HWND Handle() const { return m_shown.handle; }
     Window Id() const { return m_id; }
     bool IsShown() const { return m_shown.isShown; }
+    // Whether the window manager was asked to minimise it and hasn't done so yet.
+    bool IsMinimizing() const { return m_isMinimizing; }
     const RECT& Rect() const { return m_shown.rect; }
 
     // ---- pixels
@@ -83,6 +85,7 @@ private:
     const bool m_isPopup; // the window manager leaves it alone
     bool m_isMapped = false;
     bool m_isFullScreen = false;
+    bool m_isMinimizing = false;
 
     X11Placement m_known {};          // to the desktop
     X11Placement m_actual {};         // as the server says
