@@ -1,0 +1,46 @@
+#pragma once
+
+#include "rtmfp/group/GroupNeighbors.h"
+
+#include <map>
+#include <string>
+#include <vector>
+
+// Whom a member knows of its group, and whom it calls to have enough neighbours.
+class GroupMembers {
+public:
+    GroupMembers(std::string ownPeerId, const GroupNeighbors& neighbors)
+        : m_ownPeerId(std::move(ownPeerId))
+        , m_neighbors(neighbors)
+    {
+    }
+
+    void Add(const std::string& peerId); // one that is worth a call
+    bool Knows(const std::string& peerId) const { return m_members.contains(peerId); }
+    size_t Count() const { return m_members.size(); } // neighbours included
+
+    std::vector<std::string> ToCall(size_t maxNeighbors);
+    void CallAgain() { m_mayCall = true; } // somebody may have become worth a call
+    void OnCallFailed(const std::string& peerId);
+    void PutOffCall(const std::string& peerId); // since there is no room for it yet
+
+    void OnNeighborCame(const std::string& peerId) { m_members[peerId] = {}; }
+    void OnNeighborWent(const std::string& peerId);
+    // One whom this member can do without, when somebody else needs the place; empty: none.
+    std::string NeighborToSpare(size_t maxNeighbors);
+
+private:
+    struct Member {
+        bool isWorthACall = false;
+        bool isCalled = false;
+        int failedCalls = 0;
+    };
+
+    size_t WantedNeighbors(size_t maxNeighbors) const;
+
+    const std::string m_ownPeerId;
+    const GroupNeighbors& m_neighbors;
+    std::map<std::string, Member> m_members;
+    bool m_mayCall = false;
+    size_t m_spared = 0;
+};

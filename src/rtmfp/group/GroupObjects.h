@@ -1,0 +1,70 @@
+#pragma once
+
+#include "rtmfp/group/GroupEvent.h"
+#include "rtmfp/group/NumberRanges.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The objects of a group: each has a number, and goes from members who have it to those who want it. What is in
+// them only scripts know, which are asked for them.
+//
+// Its group guards it with a lock, and tells it who the neighbours are.
+class GroupObjects {
+public:
+    using Send = std::function<void(const std::string& peerId, std::string message)>;
+    using Tell = std::function<void(GroupEvent event)>;
+
+    GroupObjects(Send send, Tell tell)
+        : m_send(std::move(send))
+        , m_tell(std::move(tell))
+    {
+    }
+
+    static bool IsOne(uint8_t messageType) { return messageType >= kHave && messageType <= kDeny; }
+
+    void AddNeighbor(const std::string& peerId);
+    void RemoveNeighbor(const std::string& peerId);
+    bool Take(const std::string& peerId, std::string_view message); // false: damaged
+    void Advance(uint64_t nowMs);
+
+    void ChangeHave(bool adds, uint64_t first, uint64_t last);
+    void ChangeWant(bool adds, uint64_t first, uint64_t last);
+    void Answer(uint32_t requestId, const std::string_view* value); // null: denied
+
+    std::atomic<bool> isLowestFirst = false; // else what fewest neighbours have
+
+private:
+    enum MessageType : uint8_t { kHave = 5, kRequest = 6, kObject = 7, kDeny = 8 };
+
+    struct Request { // of ours
+        std::string peerId;
+        uint64_t endMs;
+    };
+    struct Asked { // by a neighbour
+        std::string peerId;
+        double id;
+        double index;
+    };
+
+    void TellHave(const std::string& peerId);
+    bool Choose(uint64_t& index, std::string& peerId) const;
+    void OnRequest(const std::string& peerId, double index, double id);
+    void OnObject(const std::string& peerId, uint64_t index, std::string_view value);
+    void OnDenied(const std::string& peerId, uint64_t index);
+
+    const Send m_send;
+    const Tell m_tell;
+    std::map<std::string, NumberRanges> m_neighbors; // and what they have
+    NumberRanges m_has, m_wants;
+    std::map<uint64_t, Request> m_requests; // by the object's number, which is also the request's
+    std::map<uint64_t, std::vector<std::string>> m_denials;
+    std::map<uint32_t, Asked> m_asked;
+    uint32_t m_nextRequest = 1;
+    bool m_mayAsk = false; // there may be objects to ask for that weren't there the last time
+};
