@@ -5,8 +5,7 @@
 #include <algorithm>
 
 AsyncAVDecoder::AsyncAVDecoder(CorePlayer* player)
-    : m_player(player)
-    , m_audio(player)
+    : m_audio(player)
 {
 }
 
@@ -42,7 +41,7 @@ bool AsyncAVDecoder::HasRoom(const std::deque<DecoderPayload>& queue) const
 static bool IsFull(const std::deque<DecoderPayload>& queue)
 {
     constexpr size_t kMostMessages = 256;
-    constexpr uint64_t kMostBytes = 64 << 20;
+    constexpr uint64_t kMostBytes = 8 << 20;
     uint64_t bytes = 0;
     for (const DecoderPayload& message : queue)
         bytes += message->Length();

@@ -58,7 +58,6 @@ private:
     DecoderPayload PopVideo();
     bool HasRoom(const std::deque<DecoderPayload>& queue) const;
 
-    CorePlayer* const m_player;
     const std::shared_ptr<VideoFramePool> m_pool = std::make_shared<VideoFramePool>();
     PlatformEvent m_audioWake;
     PlatformEvent m_videoWake;

@@ -38,9 +38,9 @@ inline bool IsAvcPacket(const TCMessage& message, AvcPacketType type)
     return IsVideo(message) && VideoCodecOf(message) == kAvcVideo && FrameTypeOf(message) != kInfoFrame
         && SecondByte(message) == type;
 }
-inline bool IsAacHeader(const TCMessage& message)
+inline bool IsDecoderHeader(const TCMessage& message)
 {
-    return IsAudio(message) && FirstByte(message) >> 4 == kAacSound && SecondByte(message) == 0;
+    return IsDecoderHeader(message.Type(), message.Payload(), message.Length()) && FrameTypeOf(message) != kInfoFrame;
 }
 // A picture that needs no other. Headers and end marks of H.264 look like one.
 inline bool IsKeyFrame(const TCMessage& message)

@@ -96,26 +96,12 @@ static void SkipPictureOrder(RbspReader& in)
         in.Signed();
 }
 
-static void ReadAspect(RbspReader& in, H264SpsInfo& out)
+// Videos show their pixels as squares.
+static void SkipAspect(RbspReader& in)
 {
-    static constexpr int kRatios[][2]
-        = { { 1, 1 }, { 1, 1 }, { 12, 11 }, { 10, 11 }, { 16, 11 }, { 40, 33 }, { 24, 11 }, { 20, 11 }, { 32, 11 },
-              { 80, 33 }, { 18, 11 }, { 15, 11 }, { 64, 33 }, { 160, 99 }, { 4, 3 }, { 3, 2 }, { 2, 1 } };
     constexpr uint32_t kOwn = 255;
-    const uint32_t index = in.Bits(8);
-    int width = 1;
-    int height = 1;
-    if (index == kOwn) {
-        width = int(in.Bits(16));
-        height = int(in.Bits(16));
-    } else if (index < std::size(kRatios)) {
-        width = kRatios[index][0];
-        height = kRatios[index][1];
-    }
-    if (width > 0 && height > 0) {
-        out.aspectWidth = width;
-        out.aspectHeight = height;
-    }
+    if (in.Bits(8) == kOwn)
+        in.Bits(32);
 }
 
 static int MatrixOf(uint32_t coefficients)
@@ -138,7 +124,7 @@ static int MatrixOf(uint32_t coefficients)
 static void ReadUsability(RbspReader& in, H264SpsInfo& out)
 {
     if (in.Flag())
-        ReadAspect(in, out);
+        SkipAspect(in);
     if (in.Flag())
         in.Flag(); // overscan
     if (!in.Flag())

@@ -15,8 +15,6 @@ struct H264SpsInfo {
     int height = 0;
     int matrix = 0; // a ColorMatrix
     bool isFullRange = false;
-    int aspectWidth = 1; // of a sample
-    int aspectHeight = 1;
 };
 
 // Reads bits, without the bytes that keep start codes out of the data. Past the end come

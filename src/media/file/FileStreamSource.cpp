@@ -257,7 +257,9 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
     {
         const LockGuard guard(m_lock);
         const auto needsMore = [&] {
-            if (stream.buffer.WaitingBytes() > PlayBuffer::kMostBytes / 2) { // whatever buffer time the content wants
+            // Whatever buffer time the content wants, and however many films it plays.
+            const bool isTight = PlayBuffer::BytesOfAll() > PlayBuffer::kMostBytesOfAll / 2;
+            if (stream.buffer.WaitingBytes() > PlayBuffer::kMostBytes / (isTight ? 32 : 2)) {
                 stream.PlayWhatIsHere();
                 return false;
             }

@@ -46,7 +46,7 @@ void FlvReader::Note(const TCMessage& message, int64_t position)
         m_hasVideo = true;
         m_entries.clear();
     }
-    const bool isHeader = IsAacHeader(message) || IsAvcPacket(message, kAvcHeader);
+    const bool isHeader = IsDecoderHeader(message);
     if (isHeader)
         m_configs.push_back({ position, time, IsVideo(message) });
     const bool isLandmark = m_hasVideo

@@ -1,5 +1,6 @@
 #include "media/playback/PeerAudience.h"
 
+#include "media/decode/DecoderPayload.h"
 #include "media/playback/StreamPublisher.h"
 
 #include <algorithm>
@@ -51,7 +52,7 @@ bool PeerAudience::Wants(Listener& listener, const TCMessage& message, bool isHe
 void PeerAudience::Send(const TCMessage& message)
 {
     const LockGuard guard(m_lock);
-    const bool isHeader = IsDecoderHeader(message.Type(), message.Payload(), message.Length());
+    const bool isHeader = IsDecoderHeader(message);
     if (isHeader) {
         std::unique_ptr<TCMessage>& last = m_headers[message.Type()];
         // Cameras repeat theirs before each key frame, which would then wait behind it and be

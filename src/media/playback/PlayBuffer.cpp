@@ -1,7 +1,13 @@
 #include "media/playback/PlayBuffer.h"
 
+#include "host/runtime/PlayerTrace.h"
+
 #include <algorithm>
+#include <atomic>
 #include <utility>
+
+static std::atomic<uint64_t> s_bytesOfAll;
+static std::atomic<bool> s_needsRoom;
 
 static uint64_t SizeOf(const DecoderPayload& message)
 {
@@ -17,6 +23,47 @@ static bool IsRepeated(const TCMessage& a, const TCMessage& b)
 {
     return a.GetTimestamp() == b.GetTimestamp() && a.Length() == b.Length()
         && std::equal(a.Payload(), a.Payload() + a.Length(), b.Payload());
+}
+
+// --- Memory
+
+PlayBuffer::~PlayBuffer()
+{
+    s_bytesOfAll -= m_countedBytes;
+}
+
+uint64_t PlayBuffer::BytesOfAll()
+{
+    return s_bytesOfAll;
+}
+
+bool PlayBuffer::TakeNeedOfRoom()
+{
+    return s_needsRoom.exchange(false);
+}
+
+uint64_t PlayBuffer::WaitingBytes()
+{
+    const LockGuard guard(lock);
+    uint64_t waiting = 0;
+    for (const Queue& queue : m_queues)
+        waiting += queue.waitingBytes;
+    return waiting;
+}
+
+uint64_t PlayBuffer::HeldBytes()
+{
+    const LockGuard guard(lock);
+    uint64_t held = 0;
+    for (const Queue& queue : m_queues)
+        held += queue.waitingBytes + queue.historyBytes;
+    return held;
+}
+
+void PlayBuffer::CountHeldBytes()
+{
+    const uint64_t held = HeldBytes();
+    s_bytesOfAll += held - std::exchange(m_countedBytes, held);
 }
 
 // --- Queues
@@ -39,8 +86,12 @@ void PlayBuffer::Put(DecoderPayload message)
         if (IsOlder(*queue.last, *message))
             queue.mayRepeat = false;
     }
-    if (WaitingBytes() > kMostBytes) {
-        m_waitsForKey = true;
+    const bool isAllFull = s_bytesOfAll > kMostBytesOfAll;
+    if (isAllFull || WaitingBytes() > kMostBytes) {
+        if (isAllFull)
+            s_needsRoom = true;
+        if (!std::exchange(m_waitsForKey, true))
+            PlayerTrace("PlayBuffer: too much waits\n");
         return;
     }
     if (IsVideo(*message) && m_waitsForKey && FrameTypeOf(*message) != kInfoFrame) {
@@ -53,15 +104,7 @@ void PlayBuffer::Put(DecoderPayload message)
     if (!IsVideo(*message) || FrameTypeOf(*message) != kInfoFrame)
         queue.last = message;
     queue.messages.push_back(std::move(message));
-}
-
-uint64_t PlayBuffer::WaitingBytes()
-{
-    const LockGuard guard(lock);
-    uint64_t waiting = 0;
-    for (const Queue& queue : m_queues)
-        waiting += queue.waitingBytes;
-    return waiting;
+    CountHeldBytes();
 }
 
 void PlayBuffer::PutFirst(DecoderPayload message)
@@ -70,6 +113,7 @@ void PlayBuffer::PutFirst(DecoderPayload message)
     Queue& queue = m_queues[message->GetMediaKind()];
     queue.waitingBytes += SizeOf(message);
     queue.messages.insert(queue.messages.begin() + ptrdiff_t(queue.next), std::move(message));
+    CountHeldBytes();
 }
 
 DecoderPayload PlayBuffer::Peek(int kind)
@@ -89,6 +133,7 @@ DecoderPayload PlayBuffer::Pop(int kind)
     queue.waitingBytes -= SizeOf(message);
     queue.historyBytes += SizeOf(message);
     TrimHistory();
+    CountHeldBytes();
     return message;
 }
 
@@ -106,6 +151,7 @@ void PlayBuffer::Clear()
     for (DecoderPayload& header : m_headers)
         header.reset();
     m_waitsForKey = true;
+    CountHeldBytes();
 }
 
 void PlayBuffer::ClearQueue(int kind)
@@ -114,6 +160,7 @@ void PlayBuffer::ClearQueue(int kind)
     Queue& queue = m_queues[kind];
     queue.messages.resize(queue.next);
     queue.waitingBytes = 0;
+    CountHeldBytes();
 }
 
 void PlayBuffer::CutFrom(Queue& queue, const TCMessage& message)
@@ -192,25 +239,26 @@ void PlayBuffer::SetHistory(uint32_t ms)
     const LockGuard guard(lock);
     m_historyMs = ms;
     TrimHistory();
+    CountHeldBytes();
 }
 
 void PlayBuffer::DropOldest(Queue& queue)
 {
     DecoderPayload& oldest = queue.messages.front();
-    if (IsAacHeader(*oldest))
-        m_headers[kAudio] = oldest;
-    else if (IsAvcPacket(*oldest, kAvcHeader))
-        m_headers[kVideo] = oldest;
+    if (IsDecoderHeader(*oldest))
+        m_headers[oldest->GetMediaKind()] = oldest;
     queue.historyBytes -= SizeOf(oldest);
     queue.messages.pop_front();
     queue.next--;
 }
 
-// Pictures leave in whole groups, and the other kinds with them.
+// Pictures leave in whole groups, and the other kinds with them. When all streams together hold much,
+// what can be asked for again goes first.
 void PlayBuffer::TrimHistory()
 {
+    const uint64_t mostBytes = s_bytesOfAll > kMostBytesOfAll / 2 ? kMostHistoryBytes / 16 : kMostHistoryBytes;
     for (Queue& queue : m_queues) {
-        while (queue.next > 0 && (!m_historyMs || queue.historyBytes > kMostHistoryBytes))
+        while (queue.next > 0 && (!m_historyMs || queue.historyBytes > mostBytes))
             DropOldest(queue);
     }
     Queue& video = m_queues[kVideo];
@@ -282,7 +330,7 @@ bool PlayBuffer::SeekTo(StreamTime time)
         Queue& queue = m_queues[kind];
         size_t next = 0;
         for (; next < queue.messages.size() && timeAt(queue, next) < time; next++) {
-            if (IsAacHeader(*queue.messages[next]))
+            if (IsDecoderHeader(*queue.messages[next]))
                 headers[kAudio] = queue.messages[next];
         }
         Rewind(queue, next);

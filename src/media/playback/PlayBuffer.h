@@ -18,8 +18,18 @@ public:
 
     static constexpr uint64_t kMostBytes = 256u << 20;
     static constexpr uint64_t kMostHistoryBytes = 64u << 20;
+    static constexpr uint64_t kMostBytesOfAll = 512u << 20; // in all streams of the program
+
+    PlayBuffer() = default;
+    ~PlayBuffer();
+    PlayBuffer(const PlayBuffer&) = delete;
+    PlayBuffer& operator=(const PlayBuffer&) = delete;
 
     CriticalSectionLock lock; // recursive
+
+    static uint64_t BytesOfAll();
+    // Whether a message was refused since the last question because all streams together hold too much.
+    static bool TakeNeedOfRoom();
 
     // Pictures before the first key frame are dropped, and what is older than the last of
     // its kind.
@@ -43,6 +53,7 @@ public:
     uint32_t Span(int kind); // ms; 1 for a single time
     uint64_t ByteCount(int kind);
     uint64_t WaitingBytes(); // of all kinds, with what the messages themselves take
+    uint64_t HeldBytes();    // and those of the history
     bool IsEmpty(int kind) { return !Peek(kind); }
     // The oldest and the newest time that waits; false when there is nothing.
     bool GetRange(StreamTime& oldest, StreamTime& newest);
@@ -72,10 +83,12 @@ private:
     void DropOldest(Queue& queue);
     void TrimHistory();
     void Rewind(Queue& queue, size_t next);
+    void CountHeldBytes(); // whenever they may have changed
 
     Queue m_queues[kKinds];
     DecoderPayload m_headers[2]; // AAC's and H.264's, that left the history last
     bool m_waitsForKey = true;
     bool m_isDirect = false;
     uint32_t m_historyMs = 0;
+    uint64_t m_countedBytes = 0; // among those of all
 };

@@ -268,7 +268,7 @@ bool StreamPlayback::Tick(const SoundPlace& place, std::vector<StreamStatus>& st
         return false;
     StartWorker();
     NoteHeldMemory();
-    if (m_decoder->HasFailed()) {
+    if (m_decoder->HasFailed() || m_hasGivenUp) {
         Stop();
         statuses.push_back({ "NetStream.Play.Failed" });
         statuses.push_back({ "NetStream.Play.Stop" });
@@ -293,6 +293,10 @@ bool StreamPlayback::Tick(const SoundPlace& place, std::vector<StreamStatus>& st
         m_hasSound = true;
     }
     StartClock(place);
+    if (m_channel && m_channel->links.context != place.context) { // a server allows it at any time
+        const LockGuard guard(m_player.globals->soundLock);
+        m_channel->links.context = place.context;
+    }
     CatchUp();
     const bool isNew = ShowFrame();
     PumpStatus(statuses);

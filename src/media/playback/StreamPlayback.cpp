@@ -160,6 +160,8 @@ void StreamPlayback::Put(DecoderPayload message)
     const bool isPause = IsAudio(*message) && message->Length() == 0 && m_isLive;
     buffer.Put(std::move(message));
     m_wake.Set();
+    if (!m_worker.IsRunning())
+        m_player.frames.RequestImmediateTick(); // which starts it
     if (!m_isBuffering || !m_bufferMs)
         return;
     const uint32_t buffered = BufferedTime();
@@ -198,10 +200,11 @@ void StreamPlayback::RunWorker(void* self)
     }
 }
 
-// The last one may still be ending; then the next tick does it.
+// In each tick: the last one may still be ending. Streams where nothing comes need none, and content may list
+// thousands of them.
 void StreamPlayback::StartWorker()
 {
-    if (!m_worker.IsRunning())
+    if (!m_worker.IsRunning() && (m_isEnded || buffer.WaitingBytes() > 0))
         m_worker.Start(RunWorker, this);
 }
 
@@ -350,9 +353,9 @@ void StreamPlayback::Play()
     SetBufferTime(m_bufferMs);
     m_hasPlayed = true;
     m_isPlaying = true;
+    m_hasGivenUp = false;
     NoteHeldMemory();
     NoteActivity();
-    StartWorker();
 }
 
 void StreamPlayback::Stop()

@@ -62,8 +62,9 @@ public:
     void Connect(std::shared_ptr<NetConnectionIO> io, uint32_t streamId);
     void LeaveServer(); // which forgets the stream
 
-    void Play(); // begins with what comes from now on
-    void Stop(); // the last picture stays, the decoder goes
+    void Play();                           // begins with what comes from now on
+    void Stop();                           // the last picture stays, the decoder goes
+    void GiveUp() { m_hasGivenUp = true; } // the next tick says so to scripts
     bool HasPlayed() const { return m_hasPlayed; }
     void FreeDecoders(); // of what was stopped: in each tick, since their threads end when they can
     void WriteSummary(const std::string& url); // into the log, where that is asked for
@@ -163,6 +164,7 @@ private:
     std::vector<std::unique_ptr<AsyncAVDecoder>> m_endedDecoders;
     int m_deblocking = 0;
     bool m_hasPlayed = false;
+    bool m_hasGivenUp = false;
     bool m_isActive = false;                      // it decodes, as the player was told
     std::shared_ptr<IncomingAudioPlayer> m_voice; // made with the decoder; under the feed lock
     std::atomic<bool> m_hasVoice = false;         // in place of sound for the mixer

@@ -376,13 +376,13 @@ int NetStream::VideoHeight() const
     return m_picture->Height() ? m_picture->Height() : m_metaHeight;
 }
 
-SecurityContext* NetStream::GetMediaContext(bool& isLoading)
+SecurityContext* NetStream::GetMediaContext(bool isAllowed, bool& isLoading)
 {
     isLoading = false;
     if (m_source)
         isLoading = !m_hasFinalUrl;
     else if (!IsLocal())
-        isLoading = !m_mayReadPictures;
+        isLoading = !isAllowed;
     if (m_source || (IsLocal() && m_mediaContext)) // it plays to its end when its source has gone
         return m_mediaContext;
     ScriptObject* const owner = m_connection && !IsLocal() ? m_connection->GetScriptObject() : m_object;
@@ -392,7 +392,7 @@ SecurityContext* NetStream::GetMediaContext(bool& isLoading)
 // The picture stays when its film is closed, and until another one has one.
 SecurityContext* NetStream::GetPictureContext(bool& isLoading)
 {
-    SecurityContext* const context = GetMediaContext(isLoading);
+    SecurityContext* const context = GetMediaContext(m_mayReadPictures, isLoading);
     if (!m_pictureContext)
         return context;
     isLoading = false;
@@ -425,7 +425,7 @@ void NetStream::ServiceFrame()
     }
     ServicePause();
     bool isUnreadable = false;
-    SecurityContext* const context = GetMediaContext(isUnreadable);
+    SecurityContext* const context = GetMediaContext(m_mayReadSound, isUnreadable);
     SObject* const place = m_soundClip ? static_cast<SObject*>(m_soundClip->node) : nullptr;
     if (m_playback->Tick({ isUnreadable ? nullptr : context, place }, m_statuses)) {
         ShowPicture();

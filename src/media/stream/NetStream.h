@@ -115,8 +115,8 @@ public:
     StreamPicture& Picture() const { return *m_picture; }
     int VideoWidth() const;
     int VideoHeight() const;
-    // Of those who may read its sound and its picture. With isLoading nobody may.
-    SecurityContext* GetMediaContext(bool& isLoading);
+    // Of those who may read its sound or its picture, if a server allows it. With isLoading nobody may.
+    SecurityContext* GetMediaContext(bool isAllowed, bool& isLoading);
     SecurityContext* GetPictureContext(bool& isLoading);
 
     // ---- The connection

@@ -99,6 +99,20 @@ void NetStreams::FreeEnded()
     });
 }
 
+// The stream that holds most gives way to the others.
+void NetStreams::MakeRoom()
+{
+    std::shared_ptr<StreamPlayback> fullest;
+    for (const std::weak_ptr<StreamPlayback>& each : m_playbacks) {
+        std::shared_ptr<StreamPlayback> playback = each.lock();
+        if (playback && playback->IsPlaying()
+            && (!fullest || playback->buffer.HeldBytes() > fullest->buffer.HeldBytes()))
+            fullest = std::move(playback);
+    }
+    if (fullest)
+        fullest->GiveUp();
+}
+
 bool NetStreams::ServiceAll(CorePlayer& player)
 {
     NetStreams* const streams = Of(player);
@@ -118,6 +132,8 @@ bool NetStreams::ServiceAll(CorePlayer& player)
             playback->FreeDecoders();
         return !playback;
     });
+    if (PlayBuffer::TakeNeedOfRoom())
+        streams->MakeRoom();
     streams->FreeEnded();
     if (!std::exchange(streams->m_hasNewPicture, false))
         return false;

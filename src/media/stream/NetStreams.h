@@ -67,6 +67,7 @@ private:
     };
 
     static bool ServiceAll(CorePlayer& player);
+    void MakeRoom();
     void FreeEnded();
 
     CorePlayer& m_player;

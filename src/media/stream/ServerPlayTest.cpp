@@ -5,6 +5,7 @@
 #include "media/stream/StreamFixture.h"
 #include "memory/MessageNumbers.h"
 #include "player/FrameLoop.h"
+#include "player/script/ScriptCalls.h"
 #include "player/script/ScriptValues.h"
 #include "tools/meetingserver/MeetingServer.h"
 #include "tools/testkit/SoundHome.h"
@@ -243,6 +244,57 @@ TEST_F(ServerPlay, PausesTakeTurns)
         Player().Call("pause", nullptr, nullptr, 0);
         EXPECT_TRUE(PlayUntilTraced(told));
     }
+}
+
+TEST_F(ServerPlay, ScriptsReadTheSoundThatTheServerLetsThemRead)
+{
+    Connect("join('ns', function (ns) { ns.setBufferTime(0); ns.play('film'); });");
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    uint32_t now = 0;
+    const auto isReadable = [&](bool wanted) {
+        return PlayUntil([&] {
+            Send(kAudioMessage, now += 93, PlainSound(4096, 1000));
+            return Player().Playback().Position().Ms() > 0
+                && wanted != mixer.AreSoundsInaccessible(player->RootMovie()->context);
+        });
+    };
+    EXPECT_TRUE(isReadable(false));
+    for (const bool isSound : { true, false }) {
+        const ScriptValue access[] = { player->values.MakeString("|RtmpSampleAccess"),
+            ScriptValue::FromBoolean(isSound), ScriptValue::FromBoolean(!isSound) };
+        EXPECT_TRUE(Publisher().SendData(access, 3));
+        EXPECT_TRUE(isReadable(isSound)) << isSound;
+    }
+}
+
+// A meeting may list many people of whom few speak.
+TEST_F(ServerPlay, ManyStreamsKeepToThreadsAndMemory)
+{
+    constexpr int kStreams = 100;
+    Connect("join('ns', function () { trace('joined'); }); var list = []; function play() {"
+            "  var one = new NetStream(nsC); one.setBufferTime(3600); one.play('nobody' + list.push(one));"
+            "  one.onStatus = function (info) { trace(info.code); }; }");
+    ASSERT_TRUE(PlayUntilTraced("joined"));
+    const int before = RunningThreads();
+    ScriptObject* const root = player->RootMovie()->GetScriptObject();
+    for (int i = 0; i < kStreams; i++)
+        player->calls.CallMethodByName(root, "play", nullptr, 0);
+    PlayFor(20);
+    EXPECT_LE(RunningThreads(), before);
+
+    std::vector<NetStream*> playing;
+    NetStreams::Of(*player.player)->ForEach([&](NetStream* stream) {
+        if (stream->Playback().IsPlaying())
+            playing.push_back(stream);
+    });
+    ASSERT_EQ(playing.size(), size_t(kStreams));
+    const DecoderPayload much(MakeMessage(kDataMessage, 0, Bytes(1 << 20)));
+    for (int i = 0; i < 700; i++)
+        playing[size_t(i % 5 == 0 ? 0 : i % 5 == 1 ? 1 : 7)]->Playback().Put(much);
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Play.Failed"));
+    EXPECT_FALSE(playing[7]->Playback().IsPlaying());
+    EXPECT_TRUE(playing[0]->Playback().IsPlaying());
+    EXPECT_LT(PlayBuffer::BytesOfAll(), PlayBuffer::kMostBytesOfAll * 3 / 4);
 }
 
 TEST_F(ServerPlay, StreamsCanGoAtAnyTime)
