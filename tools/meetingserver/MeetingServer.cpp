@@ -455,14 +455,11 @@ void MeetingServer::EndStream(Client& client, uint32_t streamId)
 // What decoders need before anything else, by kind; -1: nothing of that sort.
 static int FirstKind(const TCMessage& message)
 {
-    const std::string_view payload = PayloadOf(message);
-    if (payload.size() < 2)
-        return -1;
-    if (IsAudio(message))
-        return uint8_t(payload[0]) >> 4 == kAacSound && payload[1] == 0 ? 1 : -1;
-    if (IsVideo(message))
-        return (payload[0] & 15) == kAvcVideo && payload[1] == 0 ? 2 : -1;
-    return payload.find("onMetaData") != payload.npos ? 0 : -1;
+    if (IsAudio(message) || IsVideo(message)) {
+        const bool isFirst = IsDecoderHeader(message.Type(), message.Payload(), message.Length());
+        return !isFirst ? -1 : IsAudio(message) ? 1 : 2;
+    }
+    return PayloadOf(message).find("onMetaData") != std::string_view::npos ? 0 : -1;
 }
 
 static bool IsWanted(Client::Stream& stream, const Client& player, const TCMessage& message, bool isFirst)
