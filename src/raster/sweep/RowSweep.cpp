@@ -133,6 +133,25 @@ void RowSweep::SweepFour(int row)
     m_job.plain ? SweepFourAs<true>(row) : SweepFourAs<false>(row);
 }
 
+// The same on all four; the columns have 16 bits each.
+struct RowSweep::FourStretches {
+    uint64_t starts = 0;
+    __m128i before = _mm_setzero_si128();
+};
+
+template <bool kPlain>
+inline __attribute__((always_inline)) void RowSweep::FinishFour(
+    uint64_t ends, const Ground& ground, FourStretches& stretches)
+{
+    if (ends == stretches.starts)
+        return;
+    const __m128i color = FindColor<kPlain>(ground);
+    if (!kPlain && m_stack.count)
+        RecordFour(stretches.starts, ends);
+    m_sums.ChangeFour(stretches.starts, _mm_sub_epi16(color, stretches.before));
+    stretches = { ends, color };
+}
+
 template <bool kPlain> void RowSweep::SweepFourAs(int row)
 {
     const int right = m_job.Width() << m_job.scaleShift;
@@ -140,23 +159,13 @@ template <bool kPlain> void RowSweep::SweepFourAs(int row)
     FindGroups(crossings);
 
     Ground ground = { .signature = SignatureOf(m_job.serial + (uint64_t(1) << 32)) };
-    uint64_t starts = 0; // a column for each sub-row
-    __m128i before = _mm_setzero_si128();
-    const auto finish = [&](uint64_t ends) __attribute__((always_inline))
-    {
-        if (ends == starts)
-            return;
-        const __m128i color = FindColor<kPlain>(ground);
-        if (!kPlain && m_stack.count)
-            RecordFour(starts, ends);
-        m_sums.ChangeFour(starts, _mm_sub_epi16(color, before));
-        before = color;
-        starts = ends;
-    };
+    FourStretches stretches;
     for (auto crossing = crossings.data(), end = crossing + crossings.size(); crossing != end; crossing++) {
         if (crossing->endsGroup && crossing->IsWhole()) [[likely]] {
             CrossEdge<kPlain>(
-                *crossing, ground, [&]() __attribute__((always_inline)) { finish(crossing->columns); });
+                *crossing, ground, [&]() __attribute__((always_inline)) {
+                    FinishFour<kPlain>(crossing->columns, ground, stretches);
+                });
             continue;
         }
         const RCrossing* const first = crossing;
@@ -169,13 +178,18 @@ template <bool kPlain> void RowSweep::SweepFourAs(int row)
                     CrossEdge<kPlain>(hidden, ground, [] {});
             }
         } else {
+            // Copies, since whatever is handed out leaves the registers.
             Ground behind = ground;
-            starts = SweepGroup<kPlain>(group, behind, starts, before, crossing + 1 == end);
+            FourStretches last = stretches;
+            if (group.size() == 2 && first[0].IsWhole() && first[1].IsWhole())
+                SweepPair<kPlain>(first[0], first[1], behind, last);
+            else
+                SweepGroup<kPlain>(group, behind, last, crossing + 1 == end);
             ground = behind;
-            before = _mm_setzero_si128();
+            stretches = last;
         }
     }
-    finish(SpreadColumn(uint64_t(right)));
+    FinishFour<kPlain>(SpreadColumn(uint64_t(right)), ground, stretches);
     if (m_open.Top() || (!kPlain && m_openClips)) [[unlikely]]
         CloseLeftovers();
 }
@@ -195,12 +209,40 @@ bool RowSweep::IsHidden(std::span<const RCrossing> group, uint32_t floor) const
     });
 }
 
-// Edges that change places are crossed sub-row by sub-row; each begins with the same open fills, and
-// ends with the same, unless the outline is broken. Answers where what shows has changed last. The
-// sums are at no colour then.
+// Most of those that change places are two. What shows between them depends on which comes first.
 template <bool kPlain>
-uint64_t RowSweep::SweepGroup(
-    std::span<const RCrossing> group, Ground& ground, uint64_t starts, __m128i before, bool isLast)
+void RowSweep::SweepPair(const RCrossing& a, const RCrossing& b, Ground& ground, FourStretches& stretches)
+{
+    const __m128i columnsA = _mm_cvtsi64_si128(int64_t(a.columns));
+    const __m128i columnsB = _mm_cvtsi64_si128(int64_t(b.columns));
+    const uint64_t starts = uint64_t(_mm_cvtsi128_si64(_mm_min_epi16(columnsA, columnsB)));
+    const uint64_t ends = uint64_t(_mm_cvtsi128_si64(_mm_max_epi16(columnsA, columnsB)));
+    const uint64_t isTurned = uint64_t(_mm_cvtsi128_si64(_mm_cmpgt_epi16(columnsA, columnsB))); // b comes first
+    const uint64_t turnedEnds = (ends & isTurned) | (starts & ~isTurned);
+    FinishFour<kPlain>(starts, ground, stretches);
+
+    Ground behindB = ground;
+    CrossEdge<kPlain>(b, behindB, [] {});
+    const __m128i colorB = FindColor<kPlain>(behindB);
+    if (!kPlain && m_stack.count)
+        RecordFour(starts, turnedEnds);
+    UncrossEdge(b);
+
+    CrossEdge<kPlain>(a, ground, [] {});
+    const __m128i colorA = FindColor<kPlain>(ground);
+    if (!kPlain && m_stack.count)
+        RecordFour(starts, starts ^ ends ^ turnedEnds);
+    CrossEdge<kPlain>(b, ground, [] {});
+
+    m_sums.ChangeFour(starts, _mm_sub_epi16(colorB, stretches.before));
+    m_sums.ChangeFour(turnedEnds, _mm_sub_epi16(colorA, colorB));
+    stretches = { ends, colorA };
+}
+
+// More are crossed sub-row by sub-row; each begins with the same open fills, and ends with the same,
+// unless the outline is broken. Behind them the sums are at no colour.
+template <bool kPlain>
+void RowSweep::SweepGroup(std::span<const RCrossing> group, Ground& ground, FourStretches& stretches, bool isLast)
 {
     int64_t* const order = m_pools.edges.order.Data() + 1; // column and number
     order[-1] = -1;
@@ -217,7 +259,7 @@ uint64_t RowSweep::SweepGroup(
         sorted.Finish();
 
         ground = atStart;
-        Stretch stretch = { int(starts >> 16 * subRow & 0xffff), before };
+        Stretch stretch = { int(stretches.starts >> 16 * subRow & 0xffff), stretches.before };
         for (size_t i = 0; i < group.size(); i++) {
             const RCrossing& crossing = group[uint32_t(order[i])];
             if (subRow < crossing.first || subRow >= crossing.end)
@@ -236,7 +278,7 @@ uint64_t RowSweep::SweepGroup(
                 UncrossEdge(group[i]);
         }
     }
-    return changed;
+    stretches = { changed, _mm_setzero_si128() };
 }
 
 void RowSweep::UncrossEdge(const RCrossing& edge)

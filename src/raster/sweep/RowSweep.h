@@ -41,6 +41,7 @@ public:
 private:
     struct Ground;
     struct Stretch;
+    struct FourStretches;
 
     template <bool kPlain, class Edge, class Finish> void CrossEdge(const Edge& edge, Ground& ground, Finish finish);
     template <bool kPlain> void FinishStretch(int end, const Ground& ground, Stretch& stretch, int subRow);
@@ -49,8 +50,11 @@ private:
 
     template <bool kPlain> void SweepFourAs(int row);
     bool IsHidden(std::span<const RCrossing> group, uint32_t floor) const;
+    template <bool kPlain> void FinishFour(uint64_t ends, const Ground& ground, FourStretches& stretches);
     template <bool kPlain>
-    uint64_t SweepGroup(std::span<const RCrossing> group, Ground& ground, uint64_t starts, __m128i before, bool isLast);
+    void SweepPair(const RCrossing& a, const RCrossing& b, Ground& ground, FourStretches& stretches);
+    template <bool kPlain>
+    void SweepGroup(std::span<const RCrossing> group, Ground& ground, FourStretches& stretches, bool isLast);
     void UncrossEdge(const RCrossing& edge);
     void RecordFour(uint64_t starts, uint64_t ends);
 
