@@ -124,6 +124,16 @@ void ActiveEdges::Release(uint32_t number)
     m_free = number;
 }
 
+// Of places on two sub-rows each, as 16 bits.
+static inline uint64_t ColumnsOf(__m128i upper, __m128i lower, int shift, __m128i last)
+{
+    const __m128i columns = _mm_srai_epi32(
+        _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(upper), _mm_castsi128_ps(lower), _MM_SHUFFLE(3, 1, 3, 1))),
+        shift - 32);
+    const __m128i within = _mm_min_epi16(_mm_max_epi16(_mm_packs_epi32(columns, columns), _mm_setzero_si128()), last);
+    return uint64_t(_mm_cvtsi128_si64(within));
+}
+
 std::span<RCrossing> ActiveEdges::CrossFour(int row, int lastColumn)
 {
     const size_t count = m_count;
@@ -141,6 +151,13 @@ std::span<RCrossing> ActiveEdges::CrossFour(int row, int lastColumn)
         int64_t place = begin[i];
         const uint32_t number = uint32_t(place & kNumberMask);
         const RActiveEdge& edge = m_edges[number];
+        if (!edge.isCurve && edge.startRow <= row && edge.endRow > row + 4) [[likely]] {
+            const __m128i upper = _mm_set_epi64x(place + edge.step, place);
+            const __m128i lower = _mm_add_epi64(upper, _mm_set1_epi64x(2 * edge.step));
+            *out++ = { ColumnsOf(upper, lower, kColumnShift, last), edge.fills, edge.kind, edge.direction, 0, 4 };
+            *kept++ = place + 4 * edge.step;
+            continue;
+        }
         const int first = std::max(edge.startRow - row, 0);
         __m128i upper, lower; // places, on two sub-rows each
         if (edge.isCurve) {
@@ -154,12 +171,7 @@ std::span<RCrossing> ActiveEdges::CrossFour(int row, int lastColumn)
             upper = _mm_set_epi64x(int64_t(start + step), int64_t(start));
             lower = _mm_add_epi64(upper, _mm_set1_epi64x(int64_t(2 * step)));
         }
-        const __m128i columns = _mm_srai_epi32(
-            _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(upper), _mm_castsi128_ps(lower), _MM_SHUFFLE(3, 1, 3, 1))),
-            kColumnShift - 32);
-        const __m128i within
-            = _mm_min_epi16(_mm_max_epi16(_mm_packs_epi32(columns, columns), _mm_setzero_si128()), last);
-        const uint64_t lanes = uint64_t(_mm_cvtsi128_si64(within));
+        const uint64_t lanes = ColumnsOf(upper, lower, kColumnShift, last);
         const int end = std::min(edge.endRow - row, 4);
         *out = { lanes, edge.fills, edge.kind, edge.direction, uint8_t(first), uint8_t(end) };
         if (out->IsWhole()) [[likely]] {
