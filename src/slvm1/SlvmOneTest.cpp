@@ -65,8 +65,9 @@ TEST(SlvmOne, EveryFilterHasItsClass)
     std::string script, traced;
     for (int kind = ScriptObject::kFirstFilter; kind <= ScriptObject::kLastFilter; kind++) {
         const OwnedPtr<BitmapFilter> filter(NewScriptFilter(*player.player, kind, nullptr, 0));
-        script += "trace(typeof new " + std::string(filter->GetClassName()) + "().clone());\n";
-        traced += "object\n";
+        const std::string name = filter->GetClassName();
+        script += "trace('" + name + " ' + typeof new " + name + "().clone());\n";
+        traced += name + " object\n";
     }
     EXPECT_EQ(player.Run(script), traced);
 }
