@@ -91,7 +91,9 @@ public:
     {
         if (!Reserve(m_count + count))
             return nullptr;
-        std::memmove(static_cast<void*>(m_data + index + count), m_data + index, size_t(m_count - index) * sizeof(T));
+        if (index < m_count)
+            std::memmove(
+                static_cast<void*>(m_data + index + count), m_data + index, size_t(m_count - index) * sizeof(T));
         m_count += count;
         return m_data + index;
     }

@@ -247,8 +247,16 @@ void tle_purge_font_tables(tle_font* font)
 uint32_t tle_font_glyph(tle_status* status, const tle_font* font, int32_t character)
 {
     const uint32_t printable = uint32_t(character) - ' ';
-    return printable < std::size(font->asciiGlyphs) ? font->asciiGlyphs[printable]
-                                                    : font->characters.Glyph(status, character);
+    if (printable < std::size(font->asciiGlyphs))
+        return font->asciiGlyphs[printable];
+    tle_font::KnownGlyph& known = font->knownGlyphs[uint32_t(character) % std::size(font->knownGlyphs)];
+    if (known.character != character || character == 0) {
+        const uint32_t glyph = font->characters.Glyph(status, character);
+        if (*status)
+            return glyph;
+        known = { character, glyph };
+    }
+    return known.glyph;
 }
 
 int32_t tle_font_map_symbol(tle_status* status, const tle_font* font, int32_t character)
@@ -332,6 +340,14 @@ static bool IsSubstitution(const tle_font* font, tle_status* status, uint32_t ta
     return substitutes;
 }
 
+static std::span<const tle_lookup_entry> LookupsOf(const tle_font* font, tle_status* status, bool substitutes,
+    uint32_t scriptTag, uint32_t languageTag, const uint32_t* features, int count, bool inStages = false)
+{
+    return font->layout->LookupsOf(status,
+        { substitutes, substitutes && tle_font_has(font, tle_font::kGlyf), inStages, scriptTag, languageTag,
+            { features, size_t(count) } });
+}
+
 bool tle_font_has_lookups(const tle_font* font, tle_status* status, uint32_t tableTag, uint32_t scriptTag,
     uint32_t languageTag, const uint32_t* features, int count)
 {
@@ -339,10 +355,7 @@ bool tle_font_has_lookups(const tle_font* font, tle_status* status, uint32_t tab
     const bool substitutes = IsSubstitution(font, status, tableTag, count, isThere);
     if (!isThere)
         return false;
-    tle_lookup_list lookups(font->allocator, status);
-    tle_ot_create_lookup_list(*font->layout, status, substitutes, scriptTag, languageTag,
-        substitutes && tle_font_has(font, tle_font::kGlyf), features, count, lookups);
-    return lookups.Count() > 0;
+    return !LookupsOf(font, status, substitutes, scriptTag, languageTag, features, count).empty();
 }
 
 int tle_font_apply_features(const tle_font* font, tle_status* status, uint32_t tableTag, uint32_t scriptTag,
@@ -353,9 +366,10 @@ int tle_font_apply_features(const tle_font* font, tle_status* status, uint32_t t
     const bool substitutes = IsSubstitution(font, status, tableTag, count, isThere);
     if (!isThere)
         return end;
-    tle_lookup_list lookups(font->allocator, status);
-    tle_ot_create_lookup_list(*font->layout, status, substitutes, scriptTag, languageTag,
-        substitutes && tle_font_has(font, tle_font::kGlyf), features, count, lookups);
+    const std::span<const tle_lookup_entry> lookups
+        = LookupsOf(font, status, substitutes, scriptTag, languageTag, features, count, filter && filter->inStages);
+    if (lookups.empty())
+        return end;
     tle_font* const asked = substitutes ? const_cast<tle_font*>(font) : nullptr;
     return tle_ot_apply_lookups(*font->layout, status, buffer, substitutes, lookups, { contextStart, contextEnd },
         { start, end }, filter, asked);

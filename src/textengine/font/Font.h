@@ -43,6 +43,11 @@ struct tle_font {
     tle_cmap_record variants; // format 14, or 0
     bool isSymbol;
     uint16_t asciiGlyphs[96]; // of U+0020 to U+007F
+    struct KnownGlyph {
+        int32_t character; // 0: free
+        uint32_t glyph;
+    };
+    mutable KnownGlyph knownGlyphs[256]; // of other characters, asked for lately
     tle_hmtx horizontal;
     tle_hmtx vertical;
     tle_kern* kerning;        // null: none

@@ -100,14 +100,13 @@ int tle_mark_clusters(tle_buffer* buffer, int start, int end)
 
 static void MarkWordsBetween(tle_buffer* buffer, int start, int end)
 {
-    const auto classOf = [](const void* context, int i) {
-        const tle_element& element = (*static_cast<const tle_buffer*>(context))[i];
+    const auto classOf = [buffer](int i) {
+        const tle_element& element = (*buffer)[i];
         return element.IsText() ? tle_word_break_class(element.code) : kWordOther;
     };
-    const tle_class_source source = { classOf, buffer };
     (*buffer)[start].index |= kWordBoundary;
     for (int i = start; i < end;) {
-        i = tle_word_next_boundary(i, end, source);
+        i = tle_word_next_boundary(i, end, classOf);
         if ((*buffer)[i].index & kClusterStart)
             (*buffer)[i].index |= kWordBoundary;
     }

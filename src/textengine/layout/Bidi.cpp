@@ -29,6 +29,21 @@ bool HasRelevant(const tle_buffer& buffer, int start, int end)
     return false;
 }
 
+// In a paragraph that is read from the right, letters of its own direction and what stands
+// between them.
+bool IsBackwardOnly(const tle_buffer& buffer, int start, int end)
+{
+    constexpr uint32_t kOthers = 1u << kBidiL | 1u << kBidiEN | 1u << kBidiAN | 1u << kBidiLRE | 1u << kBidiRLE
+        | 1u << kBidiLRO | 1u << kBidiRLO | 1u << kBidiPDF;
+    for (int i = start; i < end; i++) {
+        const tle_element& element = buffer[i];
+        if (element.kind == kGroup ? !IsBackwardOnly(*element.group, 0, element.group->Count())
+                                   : element.IsText() && kOthers >> tle_bidi_class(element.code) & 1)
+            return false;
+    }
+    return true;
+}
+
 struct Leaf {
     uint8_t type;        // tle_bidi
     uint8_t level = 0;   // of the embedding, then the result
@@ -152,12 +167,27 @@ public:
 
     void Resolve()
     {
-        ResolveWeak();
-        ResolveSeparators();
-        ResolveTerminators();
-        ResolveNumbers();
-        ResolveBrackets();
-        ResolveNeutrals();
+        uint32_t types = 0;
+        bool hasBrackets = false;
+        for (int i = m_start; i < m_end; i++) {
+            types |= 1u << Type(i);
+            hasBrackets |= m_leaves[i].bracket != 0;
+        }
+        const auto has = [types](std::initializer_list<int> wanted) {
+            return std::ranges::any_of(wanted, [types](int type) { return types >> type & 1; });
+        };
+        if (has({ kBidiNSM, kBidiAL, kBidiEN }))
+            ResolveWeak();
+        if (has({ kBidiES, kBidiCS }))
+            ResolveSeparators();
+        if (has({ kBidiET, kBidiES, kBidiCS }))
+            ResolveTerminators();
+        if (has({ kBidiEN }))
+            ResolveNumbers();
+        if (hasBrackets)
+            ResolveBrackets();
+        if (has({ kBidiB, kBidiS, kBidiWS, kBidiON, kBidiBN, kBidiET, kBidiES, kBidiCS, kBidiNSM }))
+            ResolveNeutrals();
     }
 
 private:
@@ -393,8 +423,8 @@ void ResolveLevels(Leaf* leaves, int count, int paragraph)
 void tle_resolve_bidi(tle_buffer* buffer, int start, int end)
 {
     const int paragraph = buffer->paragraphLevel;
-    if (paragraph == 0 && !HasRelevant(*buffer, start, end)) {
-        SetLevel(*buffer, start, end, 0);
+    if (paragraph ? IsBackwardOnly(*buffer, start, end) : !HasRelevant(*buffer, start, end)) {
+        SetLevel(*buffer, start, end, paragraph);
         return;
     }
     tle_status failure = 0;

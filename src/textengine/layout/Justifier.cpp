@@ -121,8 +121,8 @@ void tle_find_breaks(tle_buffer* buffer, int start, int end, tle_justifier* just
     if (buffer->status)
         return;
     Classify(*buffer, start, end, *justifier, 0);
-    const auto classOf = [](const void* context, int i) -> int {
-        const tle_element& element = (*static_cast<const tle_buffer*>(context))[i];
+    const auto classOf = [buffer](int i) -> int {
+        const tle_element& element = (*buffer)[i];
         if (element.kind == kGroup)
             return kLineID;
         if (!element.IsText())
@@ -131,7 +131,7 @@ void tle_find_breaks(tle_buffer* buffer, int start, int end, tle_justifier* just
     };
     for (int i = start; i < end;) {
         tle_break_kind kind;
-        i = tle_line_break_next(i, end, { classOf, buffer }, kind);
+        i = tle_line_break_next(i, end, classOf, kind);
         tle_break_state& state = (*buffer)[i].breakState;
         if (state == kBreakUnknown)
             state = kind == kBreakRequired ? kBreakMust : kBreakMay;

@@ -266,14 +266,14 @@ void ScalePositions(tle_buffer& buffer, int start, int end)
 {
     const int32_t size = buffer[start].fontSize;
     const int32_t em = buffer[start].font->head.unitsPerEm;
-    int32_t lastValue = 0; // many glyphs are as wide as the one before
-    int32_t lastScaled = 0;
+    struct {
+        int32_t value, scaled;
+    } known[32] = {}; // many glyphs are equally wide
     const auto scale = [&](int32_t value) {
-        if (value != lastValue) {
-            lastScaled = tle_scale(value, size, em);
-            lastValue = value;
-        }
-        return lastScaled;
+        auto& last = known[uint32_t(value) % std::size(known)];
+        if (value != last.value)
+            last = { value, tle_scale(value, size, em) };
+        return last.scaled;
     };
     for (int i = start; i < end; i++) {
         tle_element& element = buffer[i];
@@ -290,11 +290,15 @@ void ScalePositions(tle_buffer& buffer, int start, int end)
     }
 }
 
+bool HaveSameLine(const tle_attrs& a, const tle_attrs& b)
+{
+    return a.baselineShift == b.baselineShift && a.alignment == b.alignment && a.dominant == b.dominant;
+}
+
 bool IsSameRun(const tle_element& a, const tle_element& b)
 {
     return a.font == b.font && a.fontSize == b.fontSize && a.locale == b.locale && a.rotation == b.rotation
-        && a.Attrs().baselineShift == b.Attrs().baselineShift && a.Attrs().alignment == b.Attrs().alignment
-        && a.Attrs().dominant == b.Attrs().dominant;
+        && (a.own == b.own || HaveSameLine(a.Attrs(), b.Attrs()));
 }
 
 // ---- What isn't text

@@ -208,38 +208,25 @@ static tle_lookup_result ApplyRules(tle_lookup_ctx& ctx, int format, bool isChai
 
 // ---- One rule by coverages (format 3)
 
-static tle_lookup_result ApplyCoverages(tle_lookup_ctx& ctx, bool isChained)
+static tle_lookup_result ApplyCoverages(tle_lookup_ctx& ctx, const tle_context_rule& known)
 {
-    const uint32_t table = ctx.subtable;
-    int counts[3] = {};
-    uint32_t lists[3] = {};
-    uint32_t at = table + 2;
-    uint32_t lookupCount = 0;
-    if (isChained) {
-        for (int part = 0; part < 3; part++) {
-            counts[part] = int(ctx.U16(at));
-            lists[part] = at + 2;
-            at += 2 + 2 * uint32_t(counts[part]);
-        }
-        lookupCount = ctx.U16(at);
-        at += 2;
-    } else {
-        counts[1] = int(ctx.U16(at));
-        lookupCount = ctx.U16(at + 2);
-        lists[1] = at + 4;
-        at += 4 + 2 * uint32_t(counts[1]);
-    }
-    if (counts[1] == 0) {
+    if (known.counts[1] == 0) {
         tle_fail(ctx.status, kTleMalformed, kAreaLayout, 0x704);
         return {};
     }
-    const auto sequence = [&](int part) { return Sequence(ctx, Sequence::By::coverage, table, lists[part]); };
-    const Rule rule = { counts[0], counts[1], counts[2], sequence(0), sequence(1), sequence(2), true, lookupCount, at };
+    const auto sequence
+        = [&](int part) { return Sequence(ctx, Sequence::By::coverage, ctx.subtable, known.lists[part]); };
+    const Rule rule = { known.counts[0], known.counts[1], known.counts[2], sequence(0), sequence(1), sequence(2), true,
+        known.lookupCount, known.lookups };
     ContextMatcher matcher(ctx);
     return matcher.Matches(rule) ? matcher.Apply(rule) : tle_lookup_result();
 }
 
-tle_lookup_result tle_ot_context(tle_lookup_ctx& ctx, int format, bool isChained)
+tle_lookup_result tle_ot_context(tle_lookup_ctx& ctx, const tle_subtable& subtable, bool isChained)
 {
-    return format == 3 ? ApplyCoverages(ctx, isChained) : ApplyRules(ctx, format, isChained);
+    if (subtable.format == 3) {
+        const tle_context_rule rule = ctx.cache.tables[ctx.substitutes].rules[subtable.rule];
+        return ApplyCoverages(ctx, rule);
+    }
+    return ApplyRules(ctx, subtable.format, isChained);
 }

@@ -471,18 +471,19 @@ int tle_indic_shape(tle_buffer* buffer, int start, int end, int32_t resolution)
         SwapForms(buffer, start, end);
     }
     if (gsub) {
-        for (tle_script_feature feature : kBasicFeatures) {
+        tle_script_feature basic[std::size(kBasicFeatures)];
+        std::copy(std::begin(kBasicFeatures), std::end(kBasicFeatures), basic);
+        for (tle_script_feature& feature : basic) {
             if (isOld && feature.tag == tle_tag("blwf"))
                 feature.record.predicate = HasNoJoiner;
-            end = tle_shape_one_feature(buffer, start, end, tag, feature);
         }
+        end = tle_shape_stages(buffer, start, end, tag, { basic, int(std::size(basic)) });
         for (int i = start; i < end;) {
             const int clusterEnd = tle_buffer_cluster_end(buffer, i, end);
             SyllableOrder(buffer, i, clusterEnd).Run();
             i = clusterEnd;
         }
-        for (const tle_script_feature& feature : kFinalFeatures)
-            end = tle_shape_one_feature(buffer, start, end, tag, feature);
+        end = tle_shape_stages(buffer, start, end, tag, { kFinalFeatures, int(std::size(kFinalFeatures)) });
     }
     return tle_shape_features(buffer, start, end, resolution, tag, {}, { kPositions, int(std::size(kPositions)) });
 }

@@ -199,21 +199,20 @@ private:
 
 } // namespace
 
-void tle_ot_create_lookup_list(tle_layout_cache& cache, tle_status* status, bool substitutes, uint32_t scriptTag,
-    uint32_t languageTag, bool verticalFallback, const uint32_t* features, int count, tle_lookup_list& out)
+void tle_ot_create_lookup_list(
+    tle_layout_cache& cache, tle_status* status, const tle_feature_request& request, tle_lookup_list& out)
 {
-    tle_table_reader* const reader = cache.tables[substitutes].reader;
-    FeatureCollector collector(reader, status, features, count, out);
-    const uint32_t script = FindScript(reader, status, scriptTag, false);
-    const uint32_t language = script ? FindLanguage(reader, status, script, languageTag) : 0;
+    tle_table_reader* const reader = cache.tables[request.substitutes].reader;
+    FeatureCollector collector(reader, status, request.features.data(), int(request.features.size()), out);
+    const uint32_t script = FindScript(reader, status, request.scriptTag, false);
+    const uint32_t language = script ? FindLanguage(reader, status, script, request.languageTag) : 0;
     const uint32_t listed = language ? tle_read_u16(reader, status, language + 4) : 0;
     for (uint32_t i = 0; i < listed && !*status; i++)
         collector.Add(tle_read_u16(reader, status, language + 6 + 2 * i));
 
     // Many fonts name the feature for vertical text in few of their scripts only.
     const uint32_t vertical = tle_tag("vert");
-    if (verticalFallback && std::find(features, features + count, vertical) != features + count
-        && !collector.HasTag(vertical)) {
+    if (request.verticalFallback && std::ranges::count(request.features, vertical) && !collector.HasTag(vertical)) {
         for (uint32_t i = 0; i < collector.FeatureCount() && !*status; i++) {
             if (collector.TagOf(i) == vertical) {
                 collector.Add(i);
@@ -221,9 +220,62 @@ void tle_ot_create_lookup_list(tle_layout_cache& cache, tle_status* status, bool
             }
         }
     }
-    std::sort(out.begin(), out.end(), [](const tle_lookup_entry& a, const tle_lookup_entry& b) {
-        return a.lookup != b.lookup ? a.lookup < b.lookup : a.feature < b.feature;
+    std::sort(out.begin(), out.end(), [&](const tle_lookup_entry& a, const tle_lookup_entry& b) {
+        const bool isSameLookup = a.lookup == b.lookup;
+        return isSameLookup || (request.inStages && a.feature != b.feature) ? a.feature < b.feature
+                                                                            : a.lookup < b.lookup;
     });
+}
+
+static uint32_t HashOf(const tle_feature_request& request)
+{
+    uint32_t hash = request.scriptTag * 4 + request.substitutes * 2 + request.inStages;
+    hash = (hash ^ request.languageTag) * 16777619u + request.verticalFallback;
+    for (const uint32_t feature : request.features)
+        hash = (hash ^ feature) * 16777619u;
+    return hash;
+}
+
+std::span<const tle_lookup_entry> tle_layout_cache::EntriesOf(const Plan& plan) const
+{
+    return { m_entries.begin() + plan.firstEntry, size_t(plan.entryCount) };
+}
+
+std::span<const tle_lookup_entry> tle_layout_cache::LookupsOf(tle_status* status, const tle_feature_request& request)
+{
+    constexpr int kMostPlans = 512; // texts with every format there is
+
+    const uint32_t hash = HashOf(request);
+    for (const Plan& plan : m_plans) {
+        if (plan.hash == hash && plan.substitutes == request.substitutes
+            && plan.verticalFallback == request.verticalFallback && plan.inStages == request.inStages
+            && plan.scriptTag == request.scriptTag && plan.languageTag == request.languageTag
+            && std::ranges::equal(
+                request.features, std::span(m_features.begin() + plan.firstFeature, size_t(plan.featureCount))))
+            return EntriesOf(plan);
+    }
+    if (m_plans.Count() >= kMostPlans) {
+        m_plans.Clear();
+        m_features.Clear();
+        m_entries.Clear();
+    }
+    tle_status failure = 0;
+    tle_lookup_list found(allocator, &failure);
+    tle_ot_create_lookup_list(*this, &failure, request, found);
+    const Plan plan = { hash, request.substitutes, request.verticalFallback, request.inStages, request.scriptTag,
+        request.languageTag, m_features.Count(), int(request.features.size()), m_entries.Count(), found.Count() };
+    m_plans.Init(allocator, &failure);
+    m_features.Init(allocator, &failure);
+    m_entries.Init(allocator, &failure);
+    uint32_t* const features = m_features.Insert(m_features.Count(), plan.featureCount);
+    if (features)
+        std::ranges::copy(request.features, features);
+    for (const tle_lookup_entry& entry : found)
+        m_entries.Push(entry);
+    if (tle_kind_of(failure) != kTleNoMemory)
+        m_plans.Push(plan);
+    tle_set_error(status, failure);
+    return tle_kind_of(failure) == kTleNoMemory ? std::span<const tle_lookup_entry>() : EntriesOf(plan);
 }
 
 // ---- What is known of lookups
@@ -269,35 +321,152 @@ void tle_free_layout_cache(tle_layout_cache* cache)
     tle_delete(cache->allocator, cache);
 }
 
-static void AddCoverage(tle_table_reader* reader, tle_status* status, uint32_t coverage, tle_glyph_digest& digest)
+// Of those that are meant in a lookup.
+class tle_glyph_set {
+public:
+    void Add(uint32_t glyph) { AddRange(glyph, glyph); }
+    void AddCoverage(tle_table_reader* reader, tle_status* status, uint32_t coverage);
+    void AddAll() { m_isAll = true; }
+    void AddSet(const tle_glyph_set& other);
+    bool HasAll() const { return m_isAll; }
+    const uint32_t* Words() const { return m_words; }
+    int Length() const // without the empty words behind
+    {
+        int length = int(std::size(m_words));
+        while (length > 0 && m_words[length - 1] == 0)
+            length--;
+        return length;
+    }
+    tle_glyph_digest Digest() const
+    {
+        tle_glyph_digest digest = m_digest;
+        if (m_isAll)
+            digest.AddRange(0, 0xffff);
+        return digest;
+    }
+
+private:
+    void AddRange(uint32_t first, uint32_t last);
+
+    uint32_t m_words[0x10000 / 32] = {};
+    tle_glyph_digest m_digest;
+    bool m_isAll = false;
+    int m_work = 1 << 18; // steps that are left: fonts may be made to waste time
+};
+
+void tle_glyph_set::AddRange(uint32_t first, uint32_t last)
+{
+    m_work -= 1 + int(last / 32 - first / 32);
+    m_isAll = m_isAll || m_work < 0;
+    if (m_isAll)
+        return;
+    m_digest.AddRange(first, last);
+    for (uint32_t word = first / 32; word <= last / 32; word++) {
+        const uint32_t from = word == first / 32 ? first % 32 : 0;
+        const uint32_t to = word == last / 32 ? last % 32 : 31;
+        m_words[word] |= ~0u << from & ~0u >> (31 - to);
+    }
+}
+
+void tle_glyph_set::AddSet(const tle_glyph_set& other)
+{
+    m_isAll |= other.m_isAll;
+    for (size_t i = 0; i < std::size(m_words) && !m_isAll; i++)
+        m_words[i] |= other.m_words[i];
+    for (size_t i = 0; i < std::size(m_digest.masks); i++)
+        m_digest.masks[i] |= other.m_digest.masks[i];
+}
+
+void tle_glyph_set::AddCoverage(tle_table_reader* reader, tle_status* status, uint32_t coverage)
 {
     const uint32_t format = tle_read_u16(reader, status, coverage);
     const uint32_t count = tle_read_u16(reader, status, coverage + 2);
-    for (uint32_t i = 0; i < count && !*status; i++) {
-        if (format == 1) {
-            digest.Add(tle_read_u16(reader, status, coverage + 4 + 2 * i));
-            continue;
-        }
-        const uint32_t range = coverage + 4 + 6 * i;
+    for (uint32_t i = 0; i < count && !*status && !m_isAll; i++) {
+        const uint32_t range = coverage + 4 + (format == 1 ? 2 : 6) * i;
         const uint32_t first = tle_read_u16(reader, status, range);
-        digest.AddRange(first, std::max(first, tle_read_u16(reader, status, range + 2)));
+        AddRange(first, format == 1 ? first : std::max(first, tle_read_u16(reader, status, range + 2)));
     }
+}
+
+static tle_context_rule ReadRule(tle_table_reader* reader, tle_status* status, uint32_t table, bool isChained)
+{
+    tle_context_rule rule = {};
+    uint32_t at = table + 2;
+    if (isChained) {
+        for (int part = 0; part < 3; part++) {
+            rule.counts[part] = uint16_t(tle_read_u16(reader, status, at));
+            rule.lists[part] = at + 2;
+            at += 2 + 2 * uint32_t(rule.counts[part]);
+        }
+        rule.lookupCount = uint16_t(tle_read_u16(reader, status, at));
+        rule.lookups = at + 2;
+    } else {
+        rule.counts[1] = uint16_t(tle_read_u16(reader, status, at));
+        rule.lookupCount = uint16_t(tle_read_u16(reader, status, at + 2));
+        rule.lists[1] = at + 4;
+        rule.lookups = at + 4 + 2 * uint32_t(rule.counts[1]);
+    }
+    return rule;
 }
 
 // Of the glyphs that a match begins with.
 static uint32_t FirstCoverage(
-    tle_table_reader* reader, tle_status* status, const tle_subtable& subtable, bool substitutes)
+    tle_table_reader* reader, tle_status* status, const tle_subtable& subtable, const tle_context_rule* rule)
 {
-    const bool isContext = subtable.type == (substitutes ? 5 : 7);
-    const bool isChained = subtable.type == (substitutes ? 6 : 8);
-    if (subtable.format != 3 || (!isContext && !isChained))
-        return tle_read_offset(reader, status, subtable.offset, 2);
-    const uint32_t before = isChained ? tle_read_u16(reader, status, subtable.offset + 2) : 0;
-    return tle_read_offset(reader, status, subtable.offset, isChained ? 6 + 2 * before : 6);
+    return tle_read_offset(reader, status, subtable.offset, rule ? rule->lists[1] - subtable.offset : 2);
+}
+
+// The second component of each ligature.
+static void AddSecondGlyphs(
+    tle_table_reader* reader, tle_status* status, const tle_subtable& subtable, tle_glyph_set& out)
+{
+    const uint32_t sets = tle_read_u16(reader, status, subtable.offset + 4);
+    for (uint32_t i = 0; i < sets && !*status && !out.HasAll(); i++) {
+        const uint32_t set = tle_read_offset(reader, status, subtable.offset, 6 + 2 * i);
+        const uint32_t count = set ? tle_read_u16(reader, status, set) : 0;
+        for (uint32_t k = 0; k < count && !*status && !out.HasAll(); k++) {
+            const uint32_t ligature = tle_read_offset(reader, status, set, 2 + 2 * k);
+            if (ligature && tle_read_u16(reader, status, ligature + 2) < 2)
+                out.AddAll();
+            else if (ligature)
+                out.Add(tle_read_u16(reader, status, ligature + 4));
+        }
+    }
+}
+
+// The same for pairs that are listed.
+static void AddPairedGlyphs(
+    tle_table_reader* reader, tle_status* status, const tle_subtable& subtable, tle_glyph_set& out)
+{
+    uint32_t recordSize = 2;
+    for (const uint32_t format : { 4, 6 })
+        recordSize += 2 * uint32_t(std::popcount(tle_read_u16(reader, status, subtable.offset + format) & 0xff));
+    const uint32_t sets = tle_read_u16(reader, status, subtable.offset + 8);
+    for (uint32_t i = 0; i < sets && !*status && !out.HasAll(); i++) {
+        const uint32_t set = tle_read_offset(reader, status, subtable.offset, 10 + 2 * i);
+        const uint32_t count = set ? tle_read_u16(reader, status, set) : 0;
+        for (uint32_t k = 0; k < count && !*status && !out.HasAll(); k++)
+            out.Add(tle_read_u16(reader, status, set + 2 + recordSize * k));
+    }
+}
+
+tle_glyph_bits tle_layout_cache::Keep(Table& table, const tle_glyph_set& set)
+{
+    constexpr int kMostWords = 1 << 20; // fonts may have thousands of lookups
+
+    const int start = table.bits.Count();
+    const int length = set.HasAll() ? 0 : set.Length();
+    uint32_t* const words = length > 0 && start + length <= kMostWords ? table.bits.Insert(start, length) : nullptr;
+    if (!words)
+        return {};
+    std::copy_n(set.Words(), length, words);
+    return { start, length };
 }
 
 void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t index, tle_lookup& out)
 {
+    constexpr int kPairs = 2, kLigatures = 4;
+
     const bool substitutes = &table == &tables[1];
     const uint32_t extension = substitutes ? 7 : 9;
     tle_table_reader* const reader = table.reader;
@@ -308,8 +477,9 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
     const uint32_t count = tle_read_u16(reader, status, lookup + 4);
     out.markSet = uint16_t(out.flag & 0x10 ? tle_read_u16(reader, status, lookup + 6 + 2 * count) : 0xffff);
     out.firstSubtable = table.subtables.Count();
+    tle_glyph_set allFirst, allSecond;
     for (uint32_t i = 0; i < count && !*status; i++) {
-        tle_subtable subtable = { tle_read_offset(reader, status, lookup, 6 + 2 * i), out.type, 0 };
+        tle_subtable subtable = { tle_read_offset(reader, status, lookup, 6 + 2 * i), out.type, 0, -1, {}, {} };
         subtable.format = uint16_t(tle_read_u16(reader, status, subtable.offset));
         if (subtable.type == extension) {
             if (subtable.format != 1) {
@@ -320,11 +490,41 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
             subtable.offset += tle_read_u32(reader, status, subtable.offset + 4);
             subtable.format = uint16_t(tle_read_u16(reader, status, subtable.offset));
         }
-        AddCoverage(reader, status, FirstCoverage(reader, status, subtable, substitutes), out.digest);
+        const int contextType = substitutes ? 5 : 7;
+        tle_context_rule rule;
+        const bool hasRule = subtable.format == 3 && (subtable.type == contextType || subtable.type == contextType + 1);
+        if (hasRule) {
+            rule = ReadRule(reader, status, subtable.offset, subtable.type != contextType);
+            subtable.rule = table.rules.Count();
+            if (!table.rules.Push(rule))
+                break;
+        }
+        tle_glyph_set first, second;
+        first.AddCoverage(reader, status, FirstCoverage(reader, status, subtable, hasRule ? &rule : nullptr));
+        const uint32_t next = !hasRule ? 0
+            : rule.counts[1] > 1       ? rule.lists[1] + 2
+            : rule.counts[2] > 0       ? rule.lists[2]
+                                       : 0;
+        if (next)
+            second.AddCoverage(
+                reader, status, tle_read_offset(reader, status, subtable.offset, next - subtable.offset));
+        else if (substitutes && subtable.type == kLigatures && subtable.format == 1)
+            AddSecondGlyphs(reader, status, subtable, second);
+        else if (!substitutes && subtable.type == kPairs && subtable.format == 1)
+            AddPairedGlyphs(reader, status, subtable, second);
+        else
+            second.AddAll();
+        subtable.first = Keep(table, first);
+        subtable.second = Keep(table, second);
+        allFirst.AddSet(first);
+        allSecond.AddSet(second);
         if (!table.subtables.Push(subtable))
             break;
     }
     out.subtableCount = table.subtables.Count() - out.firstSubtable;
+    out.digest = allFirst.Digest();
+    out.first = Keep(table, allFirst);
+    out.second = Keep(table, allSecond);
 }
 
 const tle_lookup* tle_layout_cache::Lookup(tle_status* status, bool substitutes, uint32_t index)
@@ -343,6 +543,8 @@ const tle_lookup* tle_layout_cache::Lookup(tle_status* status, bool substitutes,
     tle_lookup& lookup = table.known[int(index)];
     if (!lookup.isKnown) {
         table.subtables.Init(allocator, status);
+        table.rules.Init(allocator, status);
+        table.bits.Init(allocator, status);
         tle_status failure = 0; // a broken lookup leaves the others alone
         ReadLookup(&failure, table, index, lookup);
         tle_set_error(status, failure);
@@ -350,12 +552,10 @@ const tle_lookup* tle_layout_cache::Lookup(tle_status* status, bool substitutes,
     return &lookup;
 }
 
-int tle_layout_cache::ClassOf(tle_status* status, uint32_t glyph)
+int tle_layout_cache::ReadClasses(tle_status* status, uint32_t glyph)
 {
     constexpr size_t kGlyphs = 0x10000;
 
-    if (!gdef)
-        return 0;
     if (!classes) {
         classes = static_cast<uint8_t*>(allocator->allocate(allocator, kGlyphs));
         if (!classes) {

@@ -4,6 +4,7 @@
 #include "textengine/font/TableReader.h"
 
 #include <bit>
+#include <span>
 
 struct tle_buffer;
 struct tle_font;
@@ -48,10 +49,28 @@ struct tle_glyph_digest {
     }
 };
 
+// A set of glyphs as words in the bits of its table.
+struct tle_glyph_bits {
+    int32_t start;
+    int32_t count; // 0: any glyph may be in it
+};
+
 struct tle_subtable {
     uint32_t offset;
     uint16_t type; // behind an extension
     uint16_t format;
+    int32_t rule; // of contexts by coverages: its place in the table's rules
+    // Which glyphs a match may begin with, and which one must come next, when one must.
+    tle_glyph_bits first;
+    tle_glyph_bits second;
+};
+
+// Where a context by coverages has what: before the match, in it, behind it.
+struct tle_context_rule {
+    uint16_t counts[3];
+    uint16_t lookupCount;
+    uint32_t lists[3]; // of offsets from the subtable
+    uint32_t lookups;
 };
 
 struct tle_lookup {
@@ -61,6 +80,8 @@ struct tle_lookup {
     uint16_t markSet; // 0xffff: none
     int32_t firstSubtable;
     int32_t subtableCount;
+    tle_glyph_bits first; // of all subtables
+    tle_glyph_bits second;
     tle_glyph_digest digest;
 };
 
@@ -83,30 +104,6 @@ struct tle_glyph_memo {
     Slot& At(uint32_t search, uint32_t glyph) { return slots[(search * 37 + glyph) % kSlots]; }
 };
 
-struct tle_layout_cache {
-    struct Table {
-        tle_table_reader* reader;
-        tle_glyph_memo memo;
-        uint32_t lookups; // offset of their list
-        tle_array<tle_lookup> known;
-        tle_array<tle_subtable> subtables;
-    };
-
-    tle_allocator* allocator;
-    Table tables[2]; // GPOS, GSUB
-    tle_table_reader* gdef;
-    uint8_t* classes; // of all glyphs, when they were asked for
-
-    // Null when there is none with this number, or no memory.
-    const tle_lookup* Lookup(tle_status* status, bool substitutes, uint32_t index);
-    int ClassOf(tle_status* status, uint32_t glyph);
-
-private:
-    void ReadLookup(tle_status* status, Table& table, uint32_t index, tle_lookup& out);
-};
-
-// ---- Choosing lookups
-
 struct tle_lookup_entry {
     uint16_t lookup;
     uint16_t feature; // its place in the request
@@ -114,8 +111,75 @@ struct tle_lookup_entry {
 
 using tle_lookup_list = tle_array<tle_lookup_entry>; // by number
 
-void tle_ot_create_lookup_list(tle_layout_cache& cache, tle_status* status, bool substitutes, uint32_t scriptTag,
-    uint32_t languageTag, bool verticalFallback, const uint32_t* features, int count, tle_lookup_list& out);
+// What asks for lookups: some features of a script and language.
+struct tle_feature_request {
+    bool substitutes;
+    bool verticalFallback;
+    bool inStages; // one feature after the other, else all lookups by their number
+    uint32_t scriptTag;
+    uint32_t languageTag;
+    std::span<const uint32_t> features;
+};
+
+struct tle_layout_cache {
+    struct Table {
+        tle_table_reader* reader;
+        tle_glyph_memo memo;
+        uint32_t lookups; // offset of their list
+        tle_array<tle_lookup> known;
+        tle_array<tle_subtable> subtables;
+        tle_array<tle_context_rule> rules;
+        tle_array<uint32_t> bits;
+
+        bool MayHave(const tle_glyph_bits& set, uint32_t glyph) const
+        {
+            return set.count == 0
+                || (glyph / 32 < uint32_t(set.count) && bits[set.start + int(glyph / 32)] >> glyph % 32 & 1);
+        }
+    };
+    struct Plan {
+        uint32_t hash;
+        bool substitutes;
+        bool verticalFallback;
+        bool inStages;
+        uint32_t scriptTag;
+        uint32_t languageTag;
+        int32_t firstFeature;
+        int32_t featureCount;
+        int32_t firstEntry;
+        int32_t entryCount;
+    };
+
+    tle_allocator* allocator;
+    Table tables[2]; // GPOS, GSUB
+    tle_table_reader* gdef;
+    uint8_t* classes;           // of all glyphs, when they were asked for
+    tle_array<uint16_t> glyphs; // of the text that lookups are applied to
+
+    // Null when there is none with this number, or no memory.
+    const tle_lookup* Lookup(tle_status* status, bool substitutes, uint32_t index);
+    int ClassOf(tle_status* status, uint32_t glyph)
+    {
+        return classes ? classes[glyph & 0xffff] : gdef ? ReadClasses(status, glyph) : 0;
+    }
+    // The lookups of a request, which stay until the next one.
+    std::span<const tle_lookup_entry> LookupsOf(tle_status* status, const tle_feature_request& request);
+
+private:
+    void ReadLookup(tle_status* status, Table& table, uint32_t index, tle_lookup& out);
+    static tle_glyph_bits Keep(Table& table, const class tle_glyph_set& set);
+    int ReadClasses(tle_status* status, uint32_t glyph);
+    std::span<const tle_lookup_entry> EntriesOf(const Plan& plan) const;
+
+    tle_array<Plan> m_plans;
+    tle_array<uint32_t> m_features;
+    tle_array<tle_lookup_entry> m_entries;
+};
+
+// ---- Choosing lookups
+
+void tle_ot_create_lookup_list(
+    tle_layout_cache& cache, tle_status* status, const tle_feature_request& request, tle_lookup_list& out);
 
 // ---- Applying them
 
@@ -136,9 +200,10 @@ struct tle_feature_record {
 
 struct tle_feature_filter {
     const tle_feature_record* records; // one for each requested feature
+    bool inStages = false;
 };
 
 // Answers the new end of the input. font: asked how it stores contexts, for substitutions.
 int tle_ot_apply_lookups(tle_layout_cache& cache, tle_status* status, tle_buffer* buffer, bool substitutes,
-    const tle_lookup_list& lookups, tle_range context, tle_range input, const tle_feature_filter* filter,
+    std::span<const tle_lookup_entry> lookups, tle_range context, tle_range input, const tle_feature_filter* filter,
     tle_font* font);

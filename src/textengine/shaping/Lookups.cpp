@@ -24,11 +24,10 @@ static bool IsInMarkSet(tle_lookup_ctx const& ctx, uint32_t glyph)
     return tle_ot_coverage_index(gdef, ctx.status, glyph, coverage) != kNoCoverage;
 }
 
-bool tle_lookup_ctx::IsSkipped(int index) const
+bool tle_lookup_ctx::IsSkippedClass(int index) const
 {
+    static_assert(kSkips == (kIgnoreBases | kIgnoreLigatures | kIgnoreMarks | kUseMarkSet | kMarkClass));
     const uint16_t flag = lookup->flag;
-    if (!(flag & (kIgnoreBases | kIgnoreLigatures | kIgnoreMarks | kUseMarkSet | kMarkClass)) || !cache.gdef)
-        return false;
     const uint32_t glyph = Glyph(index);
     switch (cache.ClassOf(status, glyph)) {
     case kClassBase:
@@ -101,17 +100,25 @@ tle_lookup_result tle_ot_apply_subtable(tle_lookup_ctx& ctx, const tle_subtable&
             return {};
     }
     if (isContext)
-        return tle_ot_context(ctx, subtable.format, isChained);
+        return tle_ot_context(ctx, subtable, isChained);
     return ctx.substitutes ? tle_gsub_apply(ctx, subtable) : tle_gpos_apply(ctx, subtable);
 }
 
 tle_lookup_result tle_ot_apply_lookup(tle_lookup_ctx& ctx)
 {
-    const tle_array<tle_subtable>& subtables = ctx.cache.tables[ctx.substitutes].subtables;
+    const tle_layout_cache::Table& table = ctx.cache.tables[ctx.substitutes];
     const tle_lookup& lookup = *ctx.lookup;
-    for (int i = 0; i < lookup.subtableCount && ctx.HasWork(); i++) {
+    const uint32_t glyph = ctx.Glyph(ctx.position);
+    const int next = ctx.position + 1;
+    const bool knowsNext = next < ctx.input.end && !ctx.IsSkipped(next);
+    const uint32_t nextGlyph = knowsNext ? ctx.Glyph(next) : 0;
+    for (int i = 0; i < lookup.subtableCount; i++) {
         // A copy: lookups that are read on the way may move the list.
-        const tle_subtable subtable = subtables[lookup.firstSubtable + i];
+        const tle_subtable subtable = table.subtables[lookup.firstSubtable + i];
+        if (!table.MayHave(subtable.first, glyph) || (knowsNext && !table.MayHave(subtable.second, nextGlyph)))
+            continue;
+        if (!ctx.HasWork())
+            break;
         if (const tle_lookup_result result = tle_ot_apply_subtable(ctx, subtable); result.applied)
             return result;
     }
@@ -120,13 +127,63 @@ tle_lookup_result tle_ot_apply_lookup(tle_lookup_ctx& ctx)
 
 // ---- The walk
 
-static tle_glyph_digest DigestOf(const tle_buffer& buffer, tle_range range)
-{
-    tle_glyph_digest digest;
-    for (int i = range.start; i < range.end; i++)
-        digest.Add(uint32_t(buffer[i].code));
-    return digest;
-}
+// The glyphs of the range in one row: most lookups find nothing among them, and needn't look
+// at the elements.
+class GlyphRow {
+public:
+    GlyphRow(tle_array<uint16_t>& glyphs, const tle_buffer& buffer, tle_range range)
+        : m_glyphs(glyphs)
+        , m_buffer(buffer)
+        , m_start(range.start)
+    {
+        if (m_glyphs.Resize(range.end - range.start))
+            Read(range.start, range.end);
+    }
+
+    // The next place where the lookup may match.
+    int Find(const tle_layout_cache::Table& table, const tle_lookup& lookup, int start, int end) const
+    {
+        const uint16_t* const glyphs = m_glyphs.Data() - m_start;
+        if (lookup.first.count == 0) {
+            while (start < end && !lookup.digest.MayHave(glyphs[start]))
+                start++;
+            return start;
+        }
+        const uint32_t* const bits = table.bits.Data() + lookup.first.start;
+        const uint32_t known = uint32_t(lookup.first.count) * 32;
+        while (start < end && !(glyphs[start] < known && bits[glyphs[start] / 32] >> glyphs[start] % 32 & 1))
+            start++;
+        return start;
+    }
+    uint32_t At(int index) const { return m_glyphs[index - m_start]; }
+    // A match there ends at next, with so many elements more than before.
+    bool Update(int start, int next, int delta)
+    {
+        const int behind = next - delta - m_start;
+        if (delta > 0 && !m_glyphs.Insert(behind, delta))
+            return false;
+        if (delta < 0)
+            m_glyphs.Remove(behind + delta, -delta);
+        Read(start, next);
+        return true;
+    }
+    const tle_glyph_digest& Digest() const { return m_digest; } // with those that were there before
+
+private:
+    void Read(int start, int end)
+    {
+        tle_glyph_digest digest = m_digest;
+        uint16_t* const glyphs = m_glyphs.Data() - m_start;
+        for (int i = start; i < end; i++)
+            digest.Add(glyphs[i] = uint16_t(m_buffer[i].code));
+        m_digest = digest;
+    }
+
+    tle_array<uint16_t>& m_glyphs;
+    const tle_buffer& m_buffer;
+    const int m_start;
+    tle_glyph_digest m_digest;
+};
 
 // Marks attach only inside clusters.
 static bool HasMarks(const tle_buffer& buffer, tle_range range)
@@ -146,10 +203,14 @@ static int MostElements(int count)
 }
 
 // Applies the lookup all over the input. False when the buffer can't go on.
-static bool WalkLookup(tle_lookup_ctx& ctx, int mostElements, bool& hasChanged)
+static bool WalkLookup(tle_lookup_ctx& ctx, GlyphRow& glyphs, int mostElements)
 {
-    for (int i = ctx.input.start; i < ctx.input.end;) {
-        if (!ctx.lookup->digest.MayHave(ctx.Glyph(i)) || ctx.IsSkipped(i)) {
+    const tle_layout_cache::Table& table = ctx.cache.tables[ctx.substitutes];
+    const auto canGoOn = [&](int i) { // with the next glyph, or the one behind those that don't count
+        return i + 1 >= ctx.input.end || table.MayHave(ctx.lookup->second, glyphs.At(i + 1)) || ctx.IsSkipped(i + 1);
+    };
+    for (int i = ctx.input.start; (i = glyphs.Find(table, *ctx.lookup, i, ctx.input.end)) < ctx.input.end;) {
+        if (!canGoOn(i) || ctx.IsSkipped(i)) {
             i++;
             continue;
         }
@@ -159,9 +220,10 @@ static bool WalkLookup(tle_lookup_ctx& ctx, int mostElements, bool& hasChanged)
             i++;
             continue;
         }
-        hasChanged = true;
         ctx.context.end += result.delta;
         ctx.input.end += result.delta;
+        if (ctx.substitutes && !glyphs.Update(i, std::max(result.next, i), result.delta))
+            return false;
         i = std::max(result.next, ctx.input.start);
         if (result.delta > 0 && (ctx.buffer->status || ctx.input.end - ctx.input.start > mostElements))
             return false;
@@ -172,7 +234,7 @@ static bool WalkLookup(tle_lookup_ctx& ctx, int mostElements, bool& hasChanged)
 }
 
 int tle_ot_apply_lookups(tle_layout_cache& cache, tle_status* status, tle_buffer* buffer, bool substitutes,
-    const tle_lookup_list& lookups, tle_range context, tle_range input, const tle_feature_filter* filter,
+    std::span<const tle_lookup_entry> lookups, tle_range context, tle_range input, const tle_feature_filter* filter,
     tle_font* font)
 {
     constexpr int64_t kStepsPerElement = 1024;
@@ -184,19 +246,23 @@ int tle_ot_apply_lookups(tle_layout_cache& cache, tle_status* status, tle_buffer
     tle_lookup_ctx ctx
         = { cache, buffer, status, cache.tables[substitutes].reader, substitutes, filter, font, context, input };
     ctx.work = &work;
-    tle_glyph_digest digest = DigestOf(*buffer, input);
+    cache.glyphs.Init(cache.allocator, status);
+    GlyphRow glyphs(cache.glyphs, *buffer, input);
+    if (cache.glyphs.Count() < count)
+        return input.end;
     int marks = -1; // not looked for
-    for (int i = 0; i < lookups.Count() && work > 0;) {
+    for (size_t i = 0; i < lookups.size() && work > 0;) {
         const tle_lookup_entry* const first = &lookups[i];
-        int last = i + 1;
-        while (last < lookups.Count() && lookups[last].lookup == first->lookup)
+        size_t last = i + 1;
+        while (last < lookups.size() && lookups[last].lookup == first->lookup
+            && !(filter && filter->inStages)) // where it is applied again
             last++;
         ctx.features = first;
-        ctx.featureCount = last - i;
+        ctx.featureCount = int(last - i);
         i = last;
 
         const tle_lookup* lookup = cache.Lookup(ctx.status, substitutes, first->lookup);
-        if (!lookup || !lookup->digest.MayMeet(digest))
+        if (!lookup || !lookup->digest.MayMeet(glyphs.Digest()))
             continue;
         if (!substitutes && lookup->type >= kFirstMarkType && lookup->type <= kLastMarkType) {
             if (marks < 0)
@@ -205,11 +271,8 @@ int tle_ot_apply_lookups(tle_layout_cache& cache, tle_status* status, tle_buffer
                 continue;
         }
         ctx.lookup = lookup;
-        bool hasChanged = false;
-        if (!WalkLookup(ctx, MostElements(count), hasChanged))
+        if (!WalkLookup(ctx, glyphs, MostElements(count)))
             break;
-        if (substitutes && hasChanged)
-            digest = DigestOf(*buffer, ctx.input);
     }
     return ctx.input.end;
 }

@@ -42,9 +42,13 @@ struct tle_lookup_ctx {
     uint32_t CoverageIndex(uint32_t coverage, uint32_t glyph) const;
     uint32_t ClassOf(uint32_t classes, uint32_t glyph) const; // by a table of the lookup
 
-    bool IsSkipped(int index) const;
+    bool IsSkipped(int index) const { return lookup->flag & kSkips && cache.gdef && IsSkippedClass(index); }
     int NextVisible(int index) const; // behind it; the input's end when there is none
     bool Allows(const int* positions, int count) const;
+
+private:
+    static constexpr uint16_t kSkips = 0xff1e; // the flags that name glyphs
+    bool IsSkippedClass(int index) const;
 };
 
 tle_lookup_result tle_ot_apply_subtable(tle_lookup_ctx& ctx, const tle_subtable& subtable);
@@ -52,4 +56,4 @@ tle_lookup_result tle_ot_apply_lookup(tle_lookup_ctx& ctx); // the first subtabl
 
 tle_lookup_result tle_gsub_apply(tle_lookup_ctx& ctx, const tle_subtable& subtable);
 tle_lookup_result tle_gpos_apply(tle_lookup_ctx& ctx, const tle_subtable& subtable);
-tle_lookup_result tle_ot_context(tle_lookup_ctx& ctx, int format, bool isChained);
+tle_lookup_result tle_ot_context(tle_lookup_ctx& ctx, const tle_subtable& subtable, bool isChained);

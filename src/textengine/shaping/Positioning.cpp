@@ -181,8 +181,7 @@ static tle_lookup_result ApplyCursive(tle_lookup_ctx& ctx)
     const int positions[] = { ctx.position, second };
     if (second >= ctx.input.end || !ctx.Allows(positions, 2))
         return {};
-    const uint32_t index
-        = tle_ot_coverage_index(ctx.reader, ctx.status, ctx.Glyph(second), ctx.Offset(ctx.subtable, 2));
+    const uint32_t index = ctx.CoverageIndex(ctx.Offset(ctx.subtable, 2), ctx.Glyph(second));
     const uint32_t exit = ctx.Offset(ctx.subtable, 8 + 4 * ctx.coverageIndex);
     const uint32_t entry = index != kNoCoverage ? ctx.Offset(ctx.subtable, 6 + 4 * index) : 0;
     Anchor from;
@@ -228,8 +227,7 @@ static tle_lookup_result ApplyMark(tle_lookup_ctx& ctx, int type)
     const int base = FindBase(ctx, type);
     if (base < ctx.context.start)
         return {};
-    const uint32_t baseIndex
-        = tle_ot_coverage_index(ctx.reader, ctx.status, ctx.Glyph(base), ctx.Offset(ctx.subtable, 4));
+    const uint32_t baseIndex = ctx.CoverageIndex(ctx.Offset(ctx.subtable, 4), ctx.Glyph(base));
     const int positions[] = { base, ctx.position };
     if (baseIndex == kNoCoverage || !ctx.Allows(positions, 2))
         return {};

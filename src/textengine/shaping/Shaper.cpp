@@ -482,6 +482,8 @@ static void PlaceDefault(tle_buffer* buffer, int start, int end, const tle_font*
         element.xAdvance = advance;
         CutHalf(buffer, i, em, xOffset, left, right);
         element.boxRight = right;
+        if (!element.own && xOffset == 0 && left == 0) // as in common
+            continue;
         tle_buffer_set(buffer, i, &tle_attrs::xOffset, xOffset);
         tle_buffer_set(buffer, i, &tle_attrs::boxLeft, left);
         tle_buffer_set(buffer, i, &tle_attrs::yOffset, 0);
@@ -548,13 +550,20 @@ int tle_shape_features(tle_buffer* buffer, int start, int end, int32_t resolutio
     return end;
 }
 
-int tle_shape_one_feature(tle_buffer* buffer, int start, int end, uint32_t scriptTag, const tle_script_feature& feature)
+int tle_shape_stages(tle_buffer* buffer, int start, int end, uint32_t scriptTag, tle_script_features features)
 {
+    constexpr int kMost = 16;
+    uint32_t tags[kMost];
+    tle_feature_record records[kMost];
+    for (int i = 0; i < features.count; i++) {
+        tags[i] = features.features[i].tag;
+        records[i] = features.features[i].record;
+    }
     const tle_element& first = (*buffer)[start];
-    const tle_feature_filter filter = { &feature.record };
+    const tle_feature_filter filter = { records, true };
     tle_status failure = 0;
-    end = tle_font_apply_features(first.font, &failure, tle_tag("GSUB"), scriptTag, tle_language_tag(first),
-        &feature.tag, 1, buffer, start, end, start, end, &filter);
+    end = tle_font_apply_features(first.font, &failure, tle_tag("GSUB"), scriptTag, tle_language_tag(first), tags,
+        features.count, buffer, start, end, start, end, &filter);
     KeepMemoryFailure(buffer, failure);
     return end;
 }

@@ -32,9 +32,8 @@ struct tle_script_features {
 int tle_shape_features(tle_buffer* buffer, int start, int end, int32_t resolution, uint32_t scriptTag,
     tle_script_features substitutions = {}, tle_script_features positions = {});
 
-// One feature alone, for scripts that go by stages.
-int tle_shape_one_feature(
-    tle_buffer* buffer, int start, int end, uint32_t scriptTag, const tle_script_feature& feature);
+// One substitution after the other, for scripts that go by stages.
+int tle_shape_stages(tle_buffer* buffer, int start, int end, uint32_t scriptTag, tle_script_features features);
 
 uint32_t tle_language_tag(const tle_element& element);
 

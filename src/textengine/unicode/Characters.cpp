@@ -4,6 +4,8 @@
 
 int32_t tle_mirror(int32_t code)
 {
+    if (tle_bidi_class(code) != kBidiON) // no letter has one
+        return code;
     const MirrorPair* const end = kMirrorPairs + kMirrorPairsCount;
     const MirrorPair* const found = std::lower_bound(
         kMirrorPairs, end, code, [](const MirrorPair& pair, int32_t wanted) { return pair.code < wanted; });

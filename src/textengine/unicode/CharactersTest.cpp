@@ -96,13 +96,11 @@ TEST(Characters, ReadUtf16)
 
 std::vector<int> BreaksOf(const std::vector<int32_t>& text)
 {
-    const auto classOf = [](const void* context, int i) {
-        return tle_line_break_class((*static_cast<const std::vector<int32_t>*>(context))[size_t(i)]);
-    };
+    const auto classOf = [&](int i) { return tle_line_break_class(text[size_t(i)]); };
     std::vector<int> breaks;
     for (int at = 0; at < int(text.size());) {
         tle_break_kind kind;
-        at = tle_line_break_next(at, int(text.size()), { classOf, &text }, kind);
+        at = tle_line_break_next(at, int(text.size()), classOf, kind);
         breaks.push_back(at);
     }
     return breaks;
@@ -138,10 +136,8 @@ TEST(LineBreaks, AgreeWithUnicodesTests)
 TEST(WordBreaks, KeepApostrophesAndDecimalPoints)
 {
     const auto firstWord = [](std::u16string text) {
-        const auto classOf = [](const void* context, int i) {
-            return tle_word_break_class((*static_cast<const std::u16string*>(context))[size_t(i)]);
-        };
-        return tle_word_next_boundary(0, int(text.size()), { classOf, &text });
+        return tle_word_next_boundary(
+            0, int(text.size()), [&](int i) { return tle_word_break_class(text[size_t(i)]); });
     };
     EXPECT_EQ(firstWord(u"can't do"), 5);
     EXPECT_EQ(firstWord(u"can' do"), 3);

@@ -4,8 +4,7 @@
 
 // Rows: the class before, columns: the class behind, both in the order of tle_line_class.
 // 0 no break, 1 a break, 2 only with spaces between, 3 only without.
-static constexpr int kColumns = 28;
-static constexpr char kPairs[] =    //
+const char kLinePairs[] =           //
     "0000000000000000000000000000"  // OP
     "1022000022111122110201111110"  // CL
     "0022200022222222220202222220"  // QU
@@ -34,63 +33,9 @@ static constexpr char kPairs[] =    //
     "1022200012111222110201111210"  // JT
     "1022100011111111110201111110"; // CB
 
-static int LineClass(const tle_class_source& source, int position)
-{
-    const int lineClass = source.classOf(source.context, position);
-    return lineClass >= kLineAI ? int(kLineAL) : lineClass;
-}
-
-int tle_line_break_next(int position, int end, const tle_class_source& source, tle_break_kind& kind)
-{
-    const auto endsParagraph
-        = [](int lineClass) { return lineClass == kLineBK || lineClass == kLineLF || lineClass == kLineNL; };
-
-    kind = kBreakRequired;
-    if (position >= end)
-        return end;
-    int state = LineClass(source, position);
-    if (endsParagraph(state))
-        return position + 1;
-    bool hasSpace = state == kLineSP;
-    if (hasSpace)
-        state = kLineWJ;
-    for (int next = position + 1; next < end; next++) {
-        const int lineClass = LineClass(source, next);
-        if (state == kLineCR)
-            return lineClass == kLineLF ? next + 1 : next;
-        if (endsParagraph(lineClass))
-            return next + 1;
-        if (lineClass == kLineCR) {
-            state = kLineCR;
-            continue;
-        }
-        if (lineClass == kLineSP) {
-            hasSpace = true;
-            continue;
-        }
-        const char pair = kPairs[state * kColumns + lineClass];
-        if (pair == '1' || pair == (hasSpace ? '2' : '3')) {
-            kind = kBreakAllowed;
-            return next;
-        }
-        if (lineClass != kLineCM || hasSpace) {
-            state = lineClass;
-            hasSpace = false;
-        }
-    }
-    return end;
-}
-
 // ---- Words
 
-// By state and word-break class: the next state, with kRemember when the word may end
-// here; or where it ends.
-static constexpr int kEndsHere = 18;
-static constexpr int kEndsEarlier = 19; // where it was remembered
-static constexpr int kRemember = 0x80;
-static constexpr int kStart = 13;
-
-static constexpr uint8_t kStates[18][13] = {
+const uint8_t kWordStates[18][13] = {
     { 0, 0, 2, 3, 18, 18, 6, 18, 18, 18, 0, 18, 18 },
     { 18, 1, 18, 18, 18, 18, 18, 18, 18, 18, 1, 18, 18 },
     { 0, 2, 2, 18, 18, 18, 18, 18, 18, 18, 2, 18, 18 },
@@ -110,20 +55,3 @@ static constexpr uint8_t kStates[18][13] = {
     { 19, 16, 19, 19, 19, 19, 6, 19, 19, 19, 16, 19, 19 },
     { 19, 17, 19, 19, 19, 19, 6, 19, 19, 19, 17, 19, 19 },
 };
-
-int tle_word_next_boundary(int position, int end, const tle_class_source& source)
-{
-    int state = kStart;
-    int remembered = position;
-    for (int i = position; i < end; i++) {
-        const int entry = kStates[state][source.classOf(source.context, i)];
-        if (entry == kEndsEarlier)
-            return remembered;
-        if (entry == kEndsHere)
-            return i;
-        if (entry & kRemember)
-            remembered = i;
-        state = entry & ~kRemember;
-    }
-    return state > kStart ? remembered : end;
-}
