@@ -77,6 +77,7 @@ public:
         const XMLTextOptions* options = nullptr);
 
     int GetNext(XMLToken& out);
+    int Position() const { return int(m_position - reinterpret_cast<const char*>(m_copy.Data())); }
 
 private:
     int ReadText(XMLToken& out);

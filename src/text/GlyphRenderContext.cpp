@@ -1,7 +1,6 @@
 #include "text/GlyphRenderContext.h"
 
 #include "display/CharacterDef.h"
-#include "raster/DrawTransform.h"
 #include "display/EngineFont.h"
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
@@ -9,6 +8,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "raster/DrawTransform.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 #include "raster/pixels/ArgbSpans.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "swf/Geometry.h"
 #include "player/CoreHooks.h"
+#include "swf/Geometry.h"
 #include "text/CsmTables.h"
 #include "text/TextRendererSettings.h"
 

@@ -43,8 +43,21 @@ HtmlReader::HtmlReader(RichEdit& field)
 {
 }
 
-void HtmlReader::Read(const char* html)
+ReadHtml::Place HtmlReader::PlaceAt(int html) const
 {
+    return { html, m_field.GetTextLength(), m_field.AddCharFormat(m_field.currentFormat),
+        m_field.AddParaFormat(m_field.currentParaFormat), m_field.AddCharFormat(m_paragraphEnd) };
+}
+
+void HtmlReader::Read(const char* html, PlainArray<ReadHtml::Place>& places)
+{
+    if (places.Count() == 0)
+        places.Add(PlaceAt(0));
+    const ReadHtml::Place start = places.Last();
+    m_field.currentFormat = *m_field.GetCharFormat(int(start.charFormat));
+    m_field.currentParaFormat = *m_field.GetParaFormat(int(start.paraFormat));
+    m_paragraphEnd = *m_field.GetCharFormat(int(start.paragraphEnd));
+    html += start.html;
     XMLTextOptions options;
     options.html = true;
     options.decodesText = true;
@@ -67,6 +80,9 @@ void HtmlReader::Read(const char* html)
                 Begin(tag, token);
             if (token.isEndTag || token.isEmpty)
                 End(tag);
+            const bool endsLine = tag == Tag::p || tag == Tag::li || tag == Tag::textformat || tag == Tag::br;
+            if (endsLine && m_open.Count() == 0 && !m_inParagraph)
+                places.Add(PlaceAt(start.html + parser.Position()));
         }
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "text/KnownHtml.h"
 #include "text/ParagraphFormat.h"
 #include "text/PlainArray.h"
 #include "text/TextFormatRecord.h"
@@ -12,7 +13,8 @@ class XMLToken;
 class HtmlReader {
 public:
     explicit HtmlReader(RichEdit& field);
-    void Read(const char* html);
+    // From the last of the places on, to which it adds others.
+    void Read(const char* html, PlainArray<ReadHtml::Place>& places);
 
 private:
     enum class Tag : uint8_t { none, a, b, font, i, img, li, p, sbr, br, span, tab, textformat, u };
@@ -39,6 +41,7 @@ private:
     void SetFont(const XMLToken& token);
     void SetParagraph(const XMLToken& token);
     void AddImage(const XMLToken& token);
+    ReadHtml::Place PlaceAt(int html) const;
     void Push(Tag tag);
     bool PopIf(Tag tag);
     void Pop();

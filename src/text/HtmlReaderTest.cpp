@@ -81,4 +81,38 @@ TEST(HtmlReader, FormatsParagraphs)
     EXPECT_EQ(field.edit->CharX(1, 0), 40 + 100);
 }
 
+// What is the same as before is neither read nor written again; with other text between it is.
+TEST(Html, MoreOfItGivesTheSameAsTheWhole)
+{
+    constexpr const char* kPieces[] = { "a", "b c", "<b>", "</b>", "<p>", "</p>", "<br>", "<li>", "</li>", "\r",
+        "<font size='20'>", "</font>", "<textformat indent='5'>", "</textformat>", "<p align='right'>d</p>", "<!--",
+        "-->", "<a href='x'>", "</a>", "&lt;", "<" };
+    std::mt19937 random(1);
+    for (const int version : { 7, 10 }) {
+        const TextField multiline = { .flags = int(RichEdit::kHtml | RichEdit::kWordWrap | RichEdit::kMultiline) };
+        ShownField more(multiline, { 0, 4080, 0, 2080 }, version), whole(multiline, { 0, 4080, 0, 2080 }, version);
+        std::string html;
+        for (int i = 0; i < 500; i++) {
+            if (random() % 4)
+                html = more.edit->GetHtmlText().Text();
+            if (html.size() > 1000)
+                html.resize(random() % html.size());
+            for (int n = int(random() % 4); n > 0; n--)
+                html += kPieces[random() % std::size(kPieces)];
+            if (html == more.edit->GetHtmlText().Text())
+                continue; // it isn't read at all
+            more.edit->SetTextOrHtml(html.c_str(), true);
+            whole.edit->SetText("other");
+            whole.edit->SetTextOrHtml(html.c_str(), true);
+            ASSERT_STREQ(more.edit->GetHtmlText().Text(), whole.edit->GetHtmlText().Text()) << html;
+            ASSERT_EQ(more.Lines(), whole.Lines()) << html;
+            if (random() % 8 == 0) {
+                const int at = int(random() % unsigned(more.edit->GetTextLength() + 1));
+                for (ShownField* field : { &more, &whole })
+                    field->edit->ReplaceText(at, at + 1, u"xy", 2);
+            }
+        }
+    }
+}
+
 } // namespace

@@ -14,12 +14,14 @@ namespace {
 
 class Writer {
 public:
-    explicit Writer(RichEdit& field)
+    Writer(RichEdit& field, WrittenHtml& out)
         : m_field(field)
         , m_version(field.GetSwfVersion())
+        , m_known(out)
+        , m_out(out.html)
     {
     }
-    CharString Write(int start, int end);
+    void Write();
 
 private:
     void Add(const char* text) { AddBytes(text, int(strlen(text))); }
@@ -37,7 +39,8 @@ private:
 
     RichEdit& m_field;
     const int m_version;
-    PlainArray<char> m_out;
+    WrittenHtml& m_known;
+    PlainArray<char>& m_out;
     PlainArray<const TextFormatRecord*> m_fonts; // open, the innermost last
     bool m_isItem = false;
     bool m_hasTextFormat = false;
@@ -71,8 +74,9 @@ void Writer::AddUnit(char16_t unit, char16_t next)
         const char* entity;
     } kEntities[] = { { '&', "&amp;" }, { '"', "&quot;" }, { '\'', "&apos;" }, { '<', "&lt;" }, { '>', "&gt;" },
         { 0xa0, "&nbsp;" } };
+    const bool isPlain = unit == ' ' || (unit > '>' && unit < 0x80);
     for (const auto& known : kEntities) {
-        if (known.unit == unit) {
+        if (!isPlain && known.unit == unit) {
             Add(known.entity);
             return;
         }
@@ -210,14 +214,26 @@ void Writer::EndRun(const TextFormatRecord& format)
     Add(format.url.IsEmpty() ? "" : "</A>");
 }
 
-CharString Writer::Write(int start, int end)
+void Writer::Write()
 {
+    const int end = m_field.GetTextLength();
+    PlainArray<WrittenHtml::Paragraph>& paragraphs = m_known.paragraphs;
+    while (paragraphs.Count() > 0 && paragraphs.Last().start > m_known.unchanged)
+        paragraphs.Remove(paragraphs.Count() - 1, 1);
+    WrittenHtml::Paragraph first = {};
+    if (paragraphs.Count() > 0) {
+        first = paragraphs.Last();
+        paragraphs.Remove(paragraphs.Count() - 1, 1);
+    }
+    m_out.Remove(first.html, m_out.Count() - first.html);
+    m_hasTextFormat = first.isInTextFormat;
     const TextFormatRecord* run = nullptr;
     bool isOpen = false;
-    for (int i = start; i < end; i++) {
+    for (int i = first.start; i < end; i++) {
         const char16_t unit = m_field.GetCharAt(i);
         const TextFormatRecord& format = m_field.FormatAt(i);
         if (!isOpen) {
+            paragraphs.Add({ i, m_out.Count(), m_hasTextFormat });
             BeginParagraph(m_field.ParagraphAt(i));
             isOpen = true;
         }
@@ -250,14 +266,13 @@ CharString Writer::Write(int start, int end)
     if (isOpen)
         EndParagraph();
     EndTextFormat();
-    CharString result;
-    result.Assign(m_out.begin(), m_out.Count());
-    return result;
+    m_known.length = m_known.unchanged = end;
 }
 
 } // namespace
 
-CharString WriteHtml(RichEdit& field, int start, int end)
+void WriteHtml(RichEdit& field, WrittenHtml& out)
 {
-    return Writer(field).Write(start, end);
+    if (out.unchanged < out.length || out.length != field.GetTextLength())
+        Writer(field, out).Write();
 }

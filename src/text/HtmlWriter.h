@@ -1,9 +1,8 @@
 #pragma once
 
-#include "memory/CharString.h"
-
 class RichEdit;
+struct WrittenHtml;
 
 // The text of a field as HTML, in UTF-8: the tags, attributes and their order that scripts
-// compare and store. HtmlReader reads it back.
-CharString WriteHtml(RichEdit& field, int start, int end);
+// compare and store. HtmlReader reads it back. What didn't change stays as it is.
+void WriteHtml(RichEdit& field, WrittenHtml& out);

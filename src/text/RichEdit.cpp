@@ -220,9 +220,16 @@ void RichEdit::ClearText()
 void RichEdit::TextChanges(int at, const char16_t* added, int count)
 {
     constexpr char16_t kFirstBackward = 0x590;
+    ContentChanges(at);
     m_unchanged = std::min(m_unchanged, at);
     m_directions.end = -1;
     m_mayTurn = m_mayTurn || std::any_of(added, added + count, [](char16_t unit) { return unit >= kFirstBackward; });
+}
+
+void RichEdit::ContentChanges(int at)
+{
+    m_writtenHtml.unchanged = std::min(m_writtenHtml.unchanged, at);
+    m_readHtml.isShown = false;
 }
 
 void RichEdit::SetText(const char* text)
@@ -267,18 +274,68 @@ void RichEdit::SetUnits(int kept, const char16_t* units, int count)
 void RichEdit::SetHtml(const char* text)
 {
     const Operation operation(*this);
-    ClearText();
     // Fields that scripts made keep the format that scripts gave them.
     if (m_node && m_node->character && (m_node->character->tagData || GetSwfVersion() <= 7))
         ReadDefaults(EditTextDefinition(*m_node->character));
     if (GetSwfVersion() < 8)
         currentParaFormat.align = TextAlign::left;
-    HtmlReader(*this).Read(text);
-    Reflow();
+    if (!ReadMoreHtml(text)) {
+        ClearText();
+        m_readHtml.places.Clear();
+        HtmlReader(*this).Read(text, m_readHtml.places);
+        m_readHtml.formats = m_charFormats.Count();
+        Reflow();
+    }
+    m_readHtml.isShown = !m_styleSheet && !HasImages();
+    m_readHtml.html = m_readHtml.isShown ? text : "";
+    m_readHtml.isMultiline = m_flags & kMultiline;
+    m_readHtml.condensesWhite = condenseWhite;
     ClampSelections();
     SetScroll(m_scroll);
     SetHScroll(m_hscroll);
     LookChanges();
+}
+
+static int CommonLength(const CharString& known, const char* text)
+{
+    constexpr int kAtOnce = 256;
+    const char* const html = known.Text();
+    const int length = int(std::min(strlen(text), size_t(known.Length())));
+    int same = 0;
+    while (same + kAtOnce <= length && memcmp(html + same, text + same, kAtOnce) == 0)
+        same += kAtOnce;
+    while (same < length && html[same] == text[same])
+        same++;
+    return same;
+}
+
+// When the text begins with the HTML that is shown. False: it doesn't, or not by much.
+bool RichEdit::ReadMoreHtml(const char* text)
+{
+    constexpr int kLinesByAverage = 8, kFewFormats = 1000;
+    ReadHtml& known = m_readHtml;
+    if (!known.isShown || known.isMultiline != bool(m_flags & kMultiline) || known.condensesWhite != condenseWhite
+        || m_styleSheet || GetSwfVersion() == kLinesByAverage || m_charFormats.Count() > 2 * known.formats + kFewFormats
+        || !currentFormat.Equals(*m_charFormats.Get(int(known.places[0].charFormat)))
+        || !currentParaFormat.Equals(*m_paraFormats.Get(int(known.places[0].paraFormat))))
+        return false;
+    const int same = CommonLength(known.html, text);
+    int count = known.places.Count();
+    while (known.places[count - 1].html > same)
+        count--;
+    if (count == 1)
+        return false;
+    known.places.Remove(count, known.places.Count() - count);
+
+    const int start = known.places.Last().text;
+    const int before = m_text.Count();
+    const LineRange lines = ParagraphLines(start, before);
+    m_hover = LinkHover();
+    TextChanges(start, nullptr, 0);
+    m_text.Remove(start, before - start);
+    HtmlReader(*this).Read(text, known.places);
+    LayOutLines(lines, { start, m_text.Count() }, m_text.Count() - before);
+    return true;
 }
 
 // The format that scripts gave, in place of what the caret has met since.
@@ -306,7 +363,12 @@ bool RichEdit::SetTextOrHtml(const char* text, bool asHtml)
         AddUnits(text, units);
         return SetTextBehind(0, units.begin(), units.Count());
     }
-    const bool isUnchanged = m_wasSet && GetHtmlText().Equals(text);
+    bool isUnchanged = m_wasSet && m_styleSheet && m_htmlSource.Equals(text);
+    if (m_wasSet && !m_styleSheet) {
+        WriteHtml(*this, m_writtenHtml);
+        const PlainArray<char>& html = m_writtenHtml.html;
+        isUnchanged = std::string_view(html.begin(), size_t(html.Count())) == text;
+    }
     RestoreDefaultFormat();
     if (isUnchanged && !CheckTransform())
         return false;
@@ -334,7 +396,12 @@ CharString RichEdit::GetHtmlText()
 {
     if (m_styleSheet)
         return m_htmlSource;
-    return m_flags & kHtml ? WriteHtml(*this, 0, m_text.Count()) : GetText();
+    if (!(m_flags & kHtml))
+        return GetText();
+    WriteHtml(*this, m_writtenHtml);
+    CharString html;
+    html.Assign(m_writtenHtml.html.begin(), m_writtenHtml.html.Count());
+    return html;
 }
 
 void RichEdit::AppendText(const char* text)
@@ -468,6 +535,7 @@ int RichEdit::GetRunEnd(int index, int limit) const
 void RichEdit::FormatsChanged(int start, int end)
 {
     const Operation operation(*this);
+    ContentChanges(start);
     LayOutLines(ParagraphLines(start, end), { start, end }, 0);
     SetScroll(m_scroll);
     LookChanges();
@@ -485,6 +553,7 @@ void RichEdit::SetFormats(int start, int end, const TextFormatRecord* format, co
         if (paragraph)
             m_text[i].paraFormat = paraFormat;
     }
+    ContentChanges(start);
     Reflow();
     LookChanges();
 }
@@ -495,6 +564,7 @@ void RichEdit::SetTextColor(uint32_t argb)
     for (int i = 0; i < m_charFormats.Count(); i++)
         m_charFormats.Get(i)->color = argb;
     m_charFormats.Rehash();
+    ContentChanges(0);
     LookChanges();
 }
 

@@ -12,6 +12,7 @@
 #include "text/EditTextRenderer.h"
 #include "text/FormatTable.h"
 #include "text/InlineImage.h"
+#include "text/KnownHtml.h"
 #include "text/LineBreaks.h"
 #include "text/ParagraphFormat.h"
 #include "text/PlainArray.h"
@@ -333,6 +334,8 @@ private:
     bool MayReachVariable();
     void ClearText();
     void TextChanges(int at, const char16_t* added, int count);
+    void ContentChanges(int at); // or how it looks
+    bool ReadMoreHtml(const char* text);
     void SetUnits(int kept, const char16_t* units, int count);
     bool HasOneFormat() const; // which is that of new text
     void ReadDefaults(const EditTextDefinition& definition);
@@ -457,6 +460,8 @@ private:
     bool m_wasSet = false;
     CountedPointer<CountedGCObject> m_styleSheet;
     CharString m_htmlSource; // with a style sheet: as it was given
+    WrittenHtml m_writtenHtml;
+    ReadHtml m_readHtml;
     CharString m_variableName;
     CharString m_variablePath; // registered with the player; empty: none
     bool m_isSyncing = false;
