@@ -87,7 +87,7 @@ void EditTextRenderer::Lock(TextRenderTarget* target)
     if (!m_embedded)
         PlatformLock(target);
     else if (SObject* const node = m_field.GetNode();
-             node && node->character && m_field.GetSwfVersion() >= 8 && UsesAdvancedAntiAliasing(*node))
+             node && node->character && m_field.GetSwfVersion() >= 8 && WantsAdvancedAntiAliasing(*node))
         m_advances.Reset(new FittedAdvances(*node));
 }
 
@@ -182,7 +182,7 @@ void EditTextRenderer::BeginShapes(const DrawTransform& transform)
     // Something must remain on the node even of an empty field: its place is compared by it.
     SObject* const node = m_field.GetNode();
     AddFillRecord(node, m_fillIndex);
-    if (m_advances && node->cachedForm == SObject::EdgeForm::drawing)
+    if (m_advances && node->cachedForm == SObject::EdgeForm::drawing && UsesAdvancedAntiAliasing(*node))
         m_context.Reset(new GlyphRenderContext(*node, transform));
 }
 

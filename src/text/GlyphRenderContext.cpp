@@ -161,10 +161,8 @@ void PlaceRecord(GlyphRecord& glyph, int originX, int originY, int width, int he
 
 } // namespace
 
-bool UsesAdvancedAntiAliasing(SObject& node)
+bool WantsAdvancedAntiAliasing(SObject& node)
 {
-    constexpr int kLargestScale = 4;
-
     const TextRenderOptions* options = node.GetTextObject();
     const ScriptPlayer* movie = MovieOf(node);
     int type = options->antiAliasType;
@@ -172,7 +170,13 @@ bool UsesAdvancedAntiAliasing(SObject& node)
         type = movie->antiAliasing;
     else if (type == TextRenderOptions::kDefault)
         type = node.GetSwfVersion() >= 8 ? TextRenderOptions::kAdvanced : TextRenderOptions::kNormal;
-    return type == TextRenderOptions::kAdvanced && node.GetRasterContext()->GetScale() <= kLargestScale;
+    return type == TextRenderOptions::kAdvanced;
+}
+
+bool UsesAdvancedAntiAliasing(SObject& node)
+{
+    constexpr int kLargestScale = 4;
+    return WantsAdvancedAntiAliasing(node) && node.GetRasterContext()->GetScale() <= kLargestScale;
 }
 
 // ---- Layout

@@ -12,6 +12,8 @@ struct GlyphRecord;
 
 // Whether a text is drawn glyph by glyph, by AaRasterizer.h, and not as shapes.
 bool UsesAdvancedAntiAliasing(SObject& node);
+// The same in any quality: how wide text is doesn't change with it.
+bool WantsAdvancedAntiAliasing(SObject& node);
 
 // Lays out the glyphs of one text whose font is embedded. Each is placed here and drawn
 // when a paint needs it (RenderAaGlyph); its picture is shared by all texts that show the

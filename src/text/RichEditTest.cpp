@@ -1,5 +1,7 @@
+#include "display/TextRenderOptions.h"
 #include "display/TextRenderTarget.h"
 #include "player/DisplayContext.h"
+#include "player/PlayerView.h"
 #include "text/FieldFixture.h"
 #include "tools/testkit/PictureTest.h"
 
@@ -334,6 +336,36 @@ TEST(RichEdit, WholePixelsStayWhole)
         const ShownField field({ .text = "a" }, Wide(4), version, false);
         for (const int pixels : { 1, 9, 12, 500 })
             EXPECT_EQ(field.edit->ToDevice(pixels * 20, true), pixels) << version;
+    }
+}
+
+// A slow machine lowers it while the movie plays.
+TEST(RichEdit, LaysOutTheSameInEveryQuality)
+{
+    for (const int version : { 6, 7, 8, 9, 10 }) {
+        for (const bool isEmbedded : { true, false }) {
+            ShownField field({ .flags = RichEdit::kWordWrap, .text = "ab c def gh ij" }, Wide(7), version, isEmbedded);
+            field.node->GetTextObject()->antiAliasType = TextRenderOptions::kAdvanced;
+            TextFormatRecord format = field.edit->currentFormat;
+            format.height = -700; // so letters don't end between pixels
+            field.edit->SetFormats(0, field.edit->GetTextLength(), &format, nullptr);
+            for (const double scale : { 1.0, 0.37, 1.7 }) {
+                Matrix2D matrix = field.node->matrix;
+                MatrixSet(matrix, scale, 0, 0, scale, 210, 130);
+                field.node->SetMatrix(matrix);
+                std::string expected;
+                for (const int quality : { 2, 0, 1, 3, 4 }) {
+                    (*field.shown)->view.SetQuality(quality, false, false, false);
+                    field.shown->Update();
+                    field.edit->Relayout();
+                    std::string found = field.Lines() + " " + std::to_string(field.edit->TextWidth());
+                    for (int twips = 7; twips < 4000; twips += 39)
+                        found += " " + std::to_string(field.edit->ToDevice(twips));
+                    expected = expected.empty() ? found : expected;
+                    EXPECT_EQ(found, expected) << version << " " << isEmbedded << " " << scale << " " << quality;
+                }
+            }
+        }
     }
 }
 

@@ -72,6 +72,12 @@ TextMeasure MeasureUtf8(const uint8_t* bytes, int count)
 {
     TextMeasure measure;
     for (int i = 0; i < count;) {
+        constexpr int kAtOnce = 64;
+        if (count - i >= kAtOnce && AllAscii(bytes + i, kAtOnce)) {
+            measure.narrow += kAtOnce;
+            i += kAtOnce;
+            continue;
+        }
         uint32_t codePoint;
         int length = Utf8DecodeChar(bytes + i, count - i, codePoint);
         if (length == 0) {
