@@ -4,6 +4,9 @@
 #include "media/decode/VideoDecoders.h"
 #include "media/video/StreamPicture.h"
 #include "raster/BitmapImage.h"
+#include "raster/pixels/ArgbSpans.h"
+
+#include <cstring>
 
 CameraPicture::CameraPicture(CorePlayer& player, const CameraInstance* camera)
     : m_player(player)
@@ -43,14 +46,12 @@ void CameraPicture::ShowEncoded(const TCMessage& message)
 }
 
 // Opaque pixels of 32 bits from those of 24, or of 32 without alpha.
-static void DrawRow(const uint8_t* from, int bytesPerPixel, int width, uint8_t* to)
+static void DrawRow(const uint8_t* from, int bytesPerPixel, int width, uint32_t* to)
 {
-    for (int x = 0; x < width; x++, from += bytesPerPixel, to += 4) {
-        to[0] = from[0];
-        to[1] = from[1];
-        to[2] = from[2];
-        to[3] = 0xff;
-    }
+    if (bytesPerPixel == 3)
+        return ReadSpan24(from, to, width);
+    memcpy(to, from, size_t(width) * 4);
+    MakeSpanOpaque(to, width);
 }
 
 bool CameraPicture::UpdateBitmap(BitmapImage* image)
@@ -76,7 +77,7 @@ bool CameraPicture::UpdateBitmap(BitmapImage* image)
         return false;
     for (int row = 0; row < frame->height; row++)
         DrawRow(frame->data + ptrdiff_t(frame->height - 1 - row) * frame->rowBytes, frame->bytesPerPixel, frame->width,
-            pixels + ptrdiff_t(row) * image->rowBytes);
+            reinterpret_cast<uint32_t*>(pixels + ptrdiff_t(row) * image->rowBytes));
     image->hasAlpha = false;
     image->InvalidateMipLevels();
     image->ReleaseBits();

@@ -1,5 +1,7 @@
 #include "codecs/yuv/RgbToYuv.h"
 
+#include "host/runtime/Avx2.h"
+
 #include <algorithm>
 #include <array>
 #include <cstddef>
@@ -41,7 +43,8 @@ static void ConvertRowPair(
     const uint8_t* upper, const uint8_t* lower, int width, uint8_t* upperY, uint8_t* lowerY, uint8_t* u, uint8_t* v)
 {
     const auto luma = [](const uint8_t* pixel) { return kTables.y.Apply(pixel[2], pixel[1], pixel[0]); };
-    for (int x = 0; x < width; x += 2) {
+    const int done = HasAvx2() ? ConvertRowPairAvx2(kPixelSize, upper, lower, width, upperY, lowerY, u, v) : 0;
+    for (int x = done; x < width; x += 2) {
         const int right = std::min(x + 1, width - 1);
         const uint8_t* pixels[4] = { upper + x * kPixelSize, upper + right * kPixelSize, lower + x * kPixelSize,
             lower + right * kPixelSize };

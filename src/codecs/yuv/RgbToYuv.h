@@ -8,3 +8,7 @@
 // half of it.
 void ConvertRgbToYuv(
     const PixelBufferDesc& source, int alignedWidth, int alignedHeight, uint8_t* y, uint8_t* u, uint8_t* v);
+
+// Its fast form, for two rows: answers how many columns it did, an even number.
+int ConvertRowPairAvx2(int pixelSize, const uint8_t* upper, const uint8_t* lower, int width, uint8_t* upperY,
+    uint8_t* lowerY, uint8_t* u, uint8_t* v);

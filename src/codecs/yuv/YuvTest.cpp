@@ -1,5 +1,6 @@
 #include "codecs/yuv/RgbToYuv.h"
 #include "codecs/yuv/YuvToRgbConverter.h"
+#include "host/runtime/Avx2.h"
 #include "memory/PageHeap.h"
 
 #include <algorithm>
@@ -237,6 +238,30 @@ TEST(YuvToRgb, PartsOfPictures)
     uint32_t pixel = 0;
     YuvToRgbConverter::SamplePixelArgb(empty, 0, 0, &pixel);
     EXPECT_EQ(pixel, 0xFF000000);
+}
+
+TEST(RgbToYuv, FastFormGivesTheSamePicture)
+{
+    constexpr int kWidth = 256, kHeight = 256;
+    std::mt19937 random(6);
+    std::vector<uint8_t> bytes(size_t(kWidth) * kHeight * 4);
+    for (uint8_t& byte : bytes)
+        byte = random() % 4 ? uint8_t(random()) : 250; // whose share of green lies between two numbers
+    for (int format : { kPixelsBgr24, kPixelsBgra32 }) {
+        for (int width : { 1, 17, 18, 35, kWidth }) {
+            const PixelBufferDesc source { format, width, kHeight, 0, kWidth * (format == kPixelsBgr24 ? 3 : 4),
+                bytes.data() };
+            const auto convert = [&](bool withoutAvx2) {
+                std::vector<uint8_t> planes(size_t(kWidth) * kHeight * 3 / 2);
+                uint8_t* const u = planes.data() + kWidth * kHeight;
+                g_withoutAvx2 = withoutAvx2;
+                ConvertRgbToYuv(source, kWidth, kHeight, planes.data(), u, u + kWidth * kHeight / 4);
+                g_withoutAvx2 = false;
+                return planes;
+            };
+            ASSERT_EQ(convert(false), convert(true)) << width;
+        }
+    }
 }
 
 TEST(RgbToYuv, RepeatsTheEnds)

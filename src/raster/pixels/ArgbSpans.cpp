@@ -49,7 +49,7 @@ void MakeSpanOpaquePlain(uint32_t* pixels, int count)
         pixels[i] |= 0xff000000;
 }
 
-void ReadSpan24(const uint8_t* source, uint32_t* out, int count)
+void ReadSpan24Plain(const uint8_t* source, uint32_t* out, int count)
 {
     for (int i = 0; i < count; i++, source += 3)
         out[i] = 0xff000000 | uint32_t(source[2]) << 16 | uint32_t(source[1]) << 8 | source[0];

@@ -44,8 +44,10 @@ void MakeSpanOpaquePlain(uint32_t* pixels, int count);
 void ExtractAlphaSpan(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask);
 void ExtractAlphaSpanPlain(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask);
 
-// Three bytes a pixel: blue, green, red.
-void ReadSpan24(const uint8_t* source, uint32_t* out, int count); // opaque
+// Three bytes a pixel: blue, green, red. What is read becomes opaque.
+void ReadSpan24(const uint8_t* source, uint32_t* out, int count);
+void ReadSpan24Plain(const uint8_t* source, uint32_t* out, int count);
+int ReadSpan24Avx2(const uint8_t* source, uint32_t* out, int count);
 void WriteSpan24(const uint32_t* source, uint8_t* destination, int count);
 
 // Premultiplies a straight colour: each channel c becomes c * (alpha + 1) >> 8.

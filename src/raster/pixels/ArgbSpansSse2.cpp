@@ -101,6 +101,12 @@ void MakeSpanOpaque(uint32_t* pixels, int count)
     MakeSpanOpaquePlain(pixels + i, count - i);
 }
 
+void ReadSpan24(const uint8_t* source, uint32_t* out, int count)
+{
+    const int done = count >= kWorthAvx2 && HasAvx2() ? ReadSpan24Avx2(source, out, count) : 0;
+    ReadSpan24Plain(source + 3 * done, out + done, count - done);
+}
+
 void ExtractAlphaSpan(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask)
 {
     const __m128i turned = _mm_set1_epi8(char(mask));

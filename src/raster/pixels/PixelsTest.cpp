@@ -60,6 +60,9 @@ TEST_F(PixelsTest, FastSpansPaintTheSamePixels)
         expectSame([&](uint32_t* d) { CompositeConstantOver(color, d, count); },
             [&](uint32_t* d) { CompositeConstantOverPlain(color, d, count); });
         expectSame([&](uint32_t* d) { MakeSpanOpaque(d, count); }, [&](uint32_t* d) { MakeSpanOpaquePlain(d, count); });
+        const uint8_t* const bytes = reinterpret_cast<const uint8_t*>(source.data()) + round % 4;
+        expectSame(
+            [&](uint32_t* d) { ReadSpan24(bytes, d, count); }, [&](uint32_t* d) { ReadSpan24Plain(bytes, d, count); });
         const BlendMode mode = BlendMode(random() % kBlendModeCount);
         expectSame([&](uint32_t* d) { BlendSpan(mode, source.data(), d, count); },
             [&](uint32_t* d) { BlendSpanPlain(mode, source.data(), d, count); });
