@@ -1,6 +1,7 @@
 #include "capture/BlockedCodec.h"
 #include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
+#include "raster/pixels/ArgbSpans.h"
 
 #include <algorithm>
 #include <cstring>
@@ -288,18 +289,6 @@ bool BlockedCodec::Decompress(uint8_t* destination, size_t& length, const uint8_
     return result == Z_STREAM_END;
 }
 
-static void CopyOpaque(const uint8_t* pixels, int count, uint32_t* target)
-{
-    // A word holds the pixel and a byte of the next one, which the last pixel lacks.
-    for (int i = 0; i + 1 < count; i++) {
-        uint32_t word;
-        memcpy(&word, pixels + 3 * i, 4);
-        target[i] = word | 0xFF000000;
-    }
-    const uint8_t* last = pixels + 3 * (count - 1);
-    target[count - 1] = 0xFF000000 | uint32_t(last[2]) << 16 | uint32_t(last[1]) << 8 | last[0];
-}
-
 void BlockedCodec::DrawToBitmap(BitmapImage& bitmap, bool onlyNewBlocks)
 {
     if (bitmap.surfaceBacked || bitmap.width < m_imageWidth || bitmap.height < m_imageHeight)
@@ -307,6 +296,13 @@ void BlockedCodec::DrawToBitmap(BitmapImage& bitmap, bool onlyNewBlocks)
     uint8_t* bits = bitmap.AcquireBits();
     if (!bits)
         return;
+    Draw(bits, bitmap.rowBytes, onlyNewBlocks);
+    bitmap.InvalidateMipLevels();
+    bitmap.ReleaseBits();
+}
+
+void BlockedCodec::Draw(uint8_t* pixels, ptrdiff_t rowBytes, bool onlyNewBlocks)
+{
     for (int i = 0; i < m_columns * m_rows; i++) {
         ScreenVideoTile& tile = *m_tiles[i];
         if (onlyNewBlocks && tile.isDrawn)
@@ -315,13 +311,11 @@ void BlockedCodec::DrawToBitmap(BitmapImage& bitmap, bool onlyNewBlocks)
         const int bottom = m_imageHeight - 1 - i / m_columns * m_blockHeight;
         const int left = i % m_columns * m_blockWidth;
         for (int row = 0; row < tile.rows; row++) {
-            uint32_t* target = reinterpret_cast<uint32_t*>(bits + ptrdiff_t(bottom - row) * bitmap.rowBytes) + left;
+            uint32_t* target = reinterpret_cast<uint32_t*>(pixels + ptrdiff_t(bottom - row) * rowBytes) + left;
             if (tile.pixels.length)
-                CopyOpaque(tile.pixels.data + size_t(row) * tile.RowBytes(), tile.width, target);
+                ReadSpan24(tile.pixels.data + size_t(row) * tile.RowBytes(), target, tile.width);
             else
                 std::fill_n(target, tile.width, 0xFF000000);
         }
     }
-    bitmap.InvalidateMipLevels();
-    bitmap.ReleaseBits();
 }

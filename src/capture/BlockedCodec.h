@@ -76,6 +76,7 @@ public:
     // Into a bitmap of 32 bits at least as large as the image. What never came is black.
     // Who draws into the same bitmap each time needs only what came since.
     void DrawToBitmap(BitmapImage& bitmap, bool onlyNewBlocks = false);
+    void Draw(uint8_t* pixels, ptrdiff_t rowBytes, bool onlyNewBlocks = false); // of 32 bits
 
     // Unpacks a zlib stream. length is the room, then what came out.
     virtual bool Decompress(uint8_t* destination, size_t& length, const uint8_t* source, size_t sourceLength);

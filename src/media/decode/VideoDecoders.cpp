@@ -4,7 +4,6 @@
 #include "codecs/h263/H263Codec.h"
 #include "codecs/vp6/Vp6Codec.h"
 #include "host/runtime/AffinityGuard.h"
-#include "raster/BitmapImage.h"
 
 #include <algorithm>
 #include <cstring>
@@ -206,23 +205,15 @@ private:
             || !m_codec.SetFormat(size(1), size(3), block(1), block(3))
             || m_codec.DecodeMessage(data, int(length), data[0] & 0xf) < 0 || !m_isWanted)
             return;
-        if (m_image.width != size(1) || m_image.height != size(3) || !m_image.HasPixels()) {
-            m_image.allocationMayFail = true;
-            if (!m_image.Init(kBitmap32, size(1), size(3)))
-                return;
-        }
-        m_codec.DrawToBitmap(m_image);
         const std::shared_ptr<VideoFrameBuffer> buffer = m_pool->Take();
-        uint32_t* pixels = buffer->MakePixels(m_image.width, m_image.height);
+        uint32_t* const pixels = buffer->MakePixels(size(1), size(3));
         if (!pixels)
             return;
-        for (int row = 0; row < m_image.height; row++, pixels += m_image.width)
-            memcpy(pixels, m_image.pixels + ptrdiff_t(row) * m_image.rowBytes, size_t(m_image.width) * 4);
+        m_codec.Draw(reinterpret_cast<uint8_t*>(pixels), ptrdiff_t(size(1)) * 4);
         m_frame.buffer = buffer;
     }
 
     BlockedCodec m_codec;
-    BitmapImage m_image;
 };
 
 } // namespace
