@@ -54,7 +54,7 @@ void RichEdit::ForgetPlaces()
 const EditLine& RichEdit::Measured(int index)
 {
     EditLine& line = m_lines[index];
-    if (!line.isMeasured)
+    if (!line.isMeasured || line.count == 0) // an empty one is as high as what comes next
         Measure(line);
     return line;
 }

@@ -514,6 +514,10 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
             AddPairedGlyphs(reader, status, subtable, second);
         else
             second.AddAll();
+        if (triesAll) {
+            first.AddAll();
+            second.AddAll();
+        }
         subtable.first = Keep(table, first);
         subtable.second = Keep(table, second);
         allFirst.AddSet(first);

@@ -155,6 +155,7 @@ struct tle_layout_cache {
     tle_table_reader* gdef;
     uint8_t* classes;           // of all glyphs, when they were asked for
     tle_array<uint16_t> glyphs; // of the text that lookups are applied to
+    bool triesAll;              // lookups everywhere: the plain twin, for tests
 
     // Null when there is none with this number, or no memory.
     const tle_lookup* Lookup(tle_status* status, bool substitutes, uint32_t index);

@@ -3,6 +3,7 @@
 #include "textengine/font/Font.h"
 #include "textengine/layout/Locale.h"
 #include "textengine/unicode/Characters.h"
+#include "textengine/unicode/TextBreaks.h"
 
 #include <algorithm>
 #include <iterator>
@@ -152,6 +153,14 @@ void tle_shape_mark_nonspacing(tle_buffer* buffer, int start, int end)
     }
 }
 
+// Neither a control nor mirrored, which all but a few are.
+static bool IsPlain(int32_t character)
+{
+    const CharacterRecord& known = tle_character(character);
+    return character > ' ' && !(known.flags & kCharacterIgnorable) && known.bidiClass != kBidiON
+        && (known.lineBreakClass < kLineBK || known.lineBreakClass > kLineNL);
+}
+
 int tle_shape_prepare_generic(tle_buffer* buffer, int start, int end, int joinerLevel, int nonJoinerLevel)
 {
     for (int i = start; i < end; i++) {
@@ -159,6 +168,8 @@ int tle_shape_prepare_generic(tle_buffer* buffer, int start, int end, int joiner
         if (element.kind != kCharacter)
             continue;
         const int32_t character = element.code;
+        if (IsPlain(character))
+            continue;
         if (tle_is_line_control(character)) {
             const int clusterEnd = tle_buffer_cluster_end(buffer, i, end);
             element.code = ' ';

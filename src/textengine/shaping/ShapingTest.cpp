@@ -5,6 +5,7 @@
 #include <harfbuzz/hb.h>
 
 #include <algorithm>
+#include <random>
 
 namespace {
 
@@ -78,6 +79,37 @@ TEST_F(Shaping, AgreesWithHarfBuzz)
                 + testing::PrintToString(ours) + "\n    " + testing::PrintToString(judge);
         }
         EXPECT_LE(different, page.mayDiffer) << "of " << words.size() << examples;
+    }
+}
+
+// Words of a page whose letters are mixed.
+TEST_F(Shaping, SkipsOnlyLookupsThatCannotMatch)
+{
+    std::mt19937 random(1);
+    for (const ScriptPage& page : kScriptPages) {
+        SCOPED_TRACE(page.name);
+        tle_font* const quick = OpenFont(kNotoFonts + page.file);
+        tle_font* const plain = OpenFont(kNotoFonts + "./" + page.file);
+        plain->layout->triesAll = true;
+        const std::u16string letters = page.text;
+        for (int i = 0; i < 20; i++) {
+            std::u16string text;
+            while (text.size() < 200) {
+                const size_t start = random() % letters.size();
+                text += letters.substr(start, 1 + random() % 4);
+            }
+            const Buffer a = MakeBuffer(text, quick, 1000, page.isRightToLeft);
+            const Buffer b = MakeBuffer(text, plain, 1000, page.isRightToLeft);
+            Shape(a.get());
+            Shape(b.get());
+            ASSERT_EQ(a->Count(), b->Count());
+            for (int k = 0; k < a->Count(); k++) {
+                const tle_element &x = (*a)[k], &y = (*b)[k];
+                ASSERT_TRUE(x.code == y.code && x.index == y.index && x.xAdvance == y.xAdvance
+                    && x.Attrs().xOffset == y.Attrs().xOffset && x.Attrs().yOffset == y.Attrs().yOffset)
+                    << k;
+            }
+        }
     }
 }
 
