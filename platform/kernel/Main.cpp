@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <malloc.h>
 #include <new>
 #include <pthread.h>
 #include <system_error>
@@ -54,8 +55,17 @@ void* RunMain(void* context)
 
 } // namespace
 
+// Left to itself, the allocator soon keeps what large blocks lay in: each thread that once decoded a
+// film or took a picture of the screen would hold on to many megabytes.
+static void GiveBackLargeBlocks()
+{
+    mallopt(M_MMAP_THRESHOLD, 256 << 10);
+    mallopt(M_TRIM_THRESHOLD, 1 << 20);
+}
+
 int main(int argc, char** argv)
 {
+    GiveBackLargeBlocks();
     s_abort = std::set_terminate(OnUncaughtException);
     // Whoever writes to a server or a display that has gone learns it from the call.
     std::signal(SIGPIPE, SIG_IGN);

@@ -1,5 +1,6 @@
 #include "PrintKit.h"
 #include "platform/kernel/Text.h"
+#include "platform/print/PrintService.h"
 #include "winbase.h"
 
 #include <algorithm>
@@ -7,7 +8,6 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
-#include <cups/cups.h>
 #include <iterator>
 #include <map>
 #include <memory>
@@ -263,9 +263,13 @@ bool EndPrinting(PrintedPages* given)
     cairo_surface_destroy(pages->surface);
     isDone &= fclose(pages->file) == 0; // a full disk may show itself only now
     const bool isForPrinter = !pages->target.printer.empty();
-    if (isDone && isForPrinter)
-        isDone
-            = cupsPrintFile(pages->target.printer.c_str(), pages->path.c_str(), pages->title.c_str(), 0, nullptr) > 0;
+    if (isDone && isForPrinter) {
+        const PrintService* const service = FindPrintService();
+        isDone = service
+            && service->cupsPrintFile(
+                   pages->target.printer.c_str(), pages->path.c_str(), pages->title.c_str(), 0, nullptr)
+                > 0;
+    }
     if (!isDone || isForPrinter)
         remove(pages->path.c_str());
     return isDone;

@@ -7,9 +7,11 @@
 #include "memory/PlayerEntryGuard.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 
 MemoryTestSwitches memoryTest;
 
@@ -39,6 +41,12 @@ uint32_t NumberFromEnvironment(const char* name)
     return *end || number > UINT32_MAX ? 0 : uint32_t(number);
 }
 
+uint64_t CurrentSecond()
+{
+    using namespace std::chrono;
+    return uint64_t(duration_cast<seconds>(steady_clock::now().time_since_epoch()).count());
+}
+
 } // namespace
 
 // --- Life
@@ -50,6 +58,7 @@ PageHeapInternal::PageHeapInternal(uint32_t softLimit, uint32_t hardLimit)
     , m_code(kFirstAddress, kEndOfCode)
 {
     pageSize = kPageSize;
+    m_peakSecond = CurrentSecond();
 }
 
 bool PageHeap::Create()
@@ -176,13 +185,17 @@ void PageHeap::FreePages(void* first, uint32_t pages)
 
 // How many free pages stay committed, now that some are given back: a heap that breathes
 // will need as many as it had in use a while ago. Each page given back makes it forget a
-// quarter of one.
+// quarter of one, and each second an eighth of what is free: a large film that has ended
+// leaves nothing behind.
 uint32_t PageHeapInternal::FollowPeak(uint32_t inUse, uint32_t pages)
 {
     constexpr uint64_t kMostKept = 16384;
     const uint64_t left = inUse - std::min(inUse, pages);
     const uint64_t peak = std::max(m_peakQuarters, uint64_t(inUse) * 4);
     m_peakQuarters = std::clamp(peak - std::min<uint64_t>(pages, peak), left * 4, (left + kMostKept) * 4);
+    const uint64_t second = CurrentSecond();
+    const uint64_t passed = second - std::exchange(m_peakSecond, second);
+    m_peakQuarters -= (m_peakQuarters - left * 4) * std::min<uint64_t>(passed, 8) / 8;
     return uint32_t(left / 4 + 1024 + m_peakQuarters / 4 - left);
 }
 

@@ -55,6 +55,7 @@ private:
     PageRuns m_code;
     uint32_t m_scatteredFree = 0; // free pages that couldn't be given back
     uint64_t m_peakQuarters = 0;  // quarters of the pages that were in use lately
+    uint64_t m_peakSecond = 0;    // of the clock, when time last made it lower
 
     std::atomic<int> m_status { kMemoryNormal };
     CriticalSectionLock m_listenerLock;             // and what follows

@@ -5,6 +5,7 @@
 #include "memory/MemoryHooks.h"
 #include "tools/testkit/HeapTest.h"
 
+#include <chrono>
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
@@ -107,6 +108,14 @@ TEST_F(PageHeapTest, FreePagesStayForAWhileButNotTooMany)
     for (int i = 0; i < 400; i++) // a small heap forgets the large one
         breathe(2);
     EXPECT_LE(heap->TotalPages(), 4000u);
+
+    breathe(400);
+    const uint32_t most = heap->TotalPages() / 2;
+    for (int i = 0; i < 600 && heap->TotalPages() > most; i++) { // and an idle one does, too
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        heap->FreePages(heap->AllocPages(1), 1);
+    }
+    EXPECT_LE(heap->TotalPages(), most);
 }
 
 TEST_F(PageHeapTest, AWrongRequestOrFreeStopsTheProcess)

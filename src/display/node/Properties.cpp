@@ -198,6 +198,8 @@ void SObject::SetVideoSource(VideoHooks* source)
         return;
     if (source)
         source->AddRef();
+    else if (props->videoImage)
+        props->videoImage->PurgeBits(); // scripts still read its size
     if (old)
         old->Release();
 }

@@ -189,8 +189,9 @@ void AsyncAVDecoder::RunVideo(void* self)
     constexpr uint32_t kIdleMs = 1000;
     AsyncAVDecoder& decoder = *static_cast<AsyncAVDecoder*>(self);
     while (!decoder.m_isStopping) {
-        if (!decoder.DecodeVideo())
-            decoder.m_videoWake.Wait(kIdleMs);
+        // Whoever shares a screen may have ended, and the next one comes much later.
+        if (!decoder.DecodeVideo() && decoder.m_videoWake.Wait(kIdleMs))
+            decoder.m_pool->FreeUnused();
     }
 }
 

@@ -74,8 +74,15 @@ uint32_t* VideoFrameBuffer::MakePixels(int newWidth, int newHeight)
 
 VideoFramePool::~VideoFramePool()
 {
+    FreeUnused();
+}
+
+void VideoFramePool::FreeUnused()
+{
+    const LockGuard guard(m_lock);
     for (const VideoFrameBuffer* const buffer : m_free)
         delete buffer;
+    m_free.clear();
 }
 
 std::shared_ptr<VideoFrameBuffer> VideoFramePool::Take()

@@ -45,7 +45,9 @@ class VideoFramePool : public std::enable_shared_from_this<VideoFramePool> {
 public:
     ~VideoFramePool();
 
-    std::shared_ptr<VideoFrameBuffer> Take(); // any thread; it comes back by itself
+    // Any thread.
+    std::shared_ptr<VideoFrameBuffer> Take(); // it comes back by itself
+    void FreeUnused();
 
 private:
     static constexpr size_t kMostKept = 4;

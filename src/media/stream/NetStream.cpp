@@ -17,6 +17,7 @@
 #include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptValues.h"
+#include "raster/BitmapImage.h"
 #include "rtmp/NetConnectionCore.h"
 
 #include <algorithm>
@@ -339,10 +340,14 @@ void NetStream::ShowPicture()
     m_picture->SetFrame(m_playback->Picture());
     m_pictureContext = IsLocal() ? static_cast<SecurityContext*>(m_mediaContext) : nullptr;
     for (int i = 0; i < m_displays.Count(); i++) {
-        if (SObject* const node = static_cast<SObject*>(WeakHandles::Look(m_displays.At(i))))
-            node->SetDirty(SObject::kChanged);
-        else
+        SObject* const node = static_cast<SObject*>(WeakHandles::Look(m_displays.At(i)));
+        if (!node) {
             m_displays.RemoveAt(i--);
+            continue;
+        }
+        node->SetDirty(SObject::kChanged);
+        if (m_picture->Width() == 0 && node->props->videoImage) // nothing is seen
+            node->props->videoImage->PurgeBits();
     }
     if (NetStreams* const streams = NetStreams::Of(*m_player))
         streams->NoteNewPicture();

@@ -7,6 +7,7 @@
 #include "media/stream/NetStream.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
+#include "player/input/PlayerInput.h"
 #include "raster/BitmapImage.h"
 #include "scriptapi/MoviePlayer.h"
 #include "tools/meetingserver/MeetingServer.h"
@@ -168,11 +169,23 @@ TEST(SL3Streams, FilesShowOnTheStage)
     const Bytes film = MakeFilm();
     std::ofstream(stage.folder + "/film.flv", std::ios::binary)
         .write(reinterpret_cast<const char*>(film.data()), long(film.size()));
+    DisplayContext& display = *stage.player->mainDisplay;
+    display.stageWidth = display.stageHeight = 100;
     stage.Start(R"(
+            this.stage.scaleMode = "noScale";
+            this.stage.align = "TL";
             var count:int = 0;
             stream.addEventListener("render", function (event:Object):void {
                 if (count++ == 0)
                     trace(event.type);
+            });
+            stage.addEventListener("mouseDown", function (event:Object):void {
+                if (!video.parent) {
+                    addChild(video);
+                    return;
+                }
+                removeChild(video);
+                trace(video.videoWidth);
             });
             video.addEventListener("renderState", function (event:Object):void { trace(event.status, event.codecInfo); });
             stream.play('film.flv');
@@ -186,6 +199,31 @@ TEST(SL3Streams, FilesShowOnTheStage)
     }
     EXPECT_EQ(stage.traces, "NetStream.Play.Start\nmeta 7 7 true\nNetStream.Play.Stop\nNetStream.Play.Complete\n");
     EXPECT_NEAR(stage.Brightness(), 128, 4);
+
+    // Off the stage its pixels are kept once, by the stream.
+    const auto draw = [&] {
+        IntRect changed[DirtyRectList::kMaxRects];
+        display.CollectDirtyRects(changed); // places the nodes
+        MemorySurface picture(64, 48, kSurfaceRgb32);
+        display.DrawRegion(&picture, 0, 0, 64, 48);
+        return picture.At(30, 20) & 255;
+    };
+    const auto press = [&] {
+        constexpr int kDown = 3;
+        stage.player->input.DispatchMouseEvent(&display, kDown, 30, 20, 0, nullptr);
+        return stage.player.TakeOutput();
+    };
+    display.RecalcStageLayout(DisplayContext::kLayoutSize);
+    EXPECT_NEAR(draw(), 128, 4);
+    const BitmapImage* const image = stage.player->RootMovie()->node->firstChild->props->videoImage;
+    EXPECT_TRUE(image->HasPixels());
+    EXPECT_EQ(press(), "64\n");
+    EXPECT_FALSE(image->HasPixels());
+    press();
+    EXPECT_NEAR(draw(), 128, 4);
+    stage.player->RootMovie()->node->firstChild->props->videoStream->ClearPicture();
+    EXPECT_FALSE(image->HasPixels());
+    EXPECT_EQ(draw(), 255u);
 }
 
 TEST(SL3Streams, MonitorsHearOfThoseOfOlderContent)
