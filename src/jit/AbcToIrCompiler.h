@@ -201,6 +201,7 @@ private:
     Ir callMethod(
         Ir target, const MethodSignatureRecord* signature, const Arguments& arguments, Ir interfaceId = nullptr);
     Ir boundMethod(uint32_t receiver, Traits* type, MethodInfo* method, uint32_t dispatchId, Ir& interfaceId);
+    IrInstruction* functionInSlot(uint32_t receiver, const Multiname& name);
     void callProperty(uint8_t opcode, uint32_t name, uint32_t argc, Traits* type);
     void callValue(uint32_t argc);
     void construct(uint32_t argc, Traits* type);

@@ -157,8 +157,16 @@ void CodeBlockAllocator::commitChunk(CodeChunk* chunk, uint8_t* codeStart)
 
 // ---- Blocks
 
+void CodeBlockAllocator::endBatch()
+{
+    m_isInBatch = false;
+    makeExecutable();
+}
+
 void CodeBlockAllocator::makeExecutable()
 {
+    if (m_isInBatch)
+        return;
     for (CodeBlock* block = m_blocks; block; block = block->next) {
         if (block->isExecutable)
             continue;
@@ -172,7 +180,7 @@ void CodeBlockAllocator::makeExecutable()
 void CodeBlockAllocator::OnMemoryStatus(int status)
 {
     if (status == kMemoryAbort && m_writingThread == GetCurrentThreadId())
-        makeExecutable();
+        endBatch();
 }
 
 void CodeBlockAllocator::releaseAll()

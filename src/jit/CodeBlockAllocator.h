@@ -67,6 +67,9 @@ public:
     void freeChunk(CodeChunk* chunk);
     void freeChunkList(CodeChunk* first); // linked by next
     void makeExecutable();
+    // Until the end several pieces are written one after the other, and none of them runs.
+    void beginBatch() { m_isInBatch = true; }
+    void endBatch();
     void releaseAll(); // all the code
     size_t codeBytesHeld() const { return m_bytesHeld; }
 
@@ -94,6 +97,7 @@ private:
     CodeChunk* m_free = nullptr;
     size_t m_bytesHeld = 0;
     uint32_t m_writingThread = 0; // 0: nothing is writable
+    bool m_isInBatch = false;
     JitArena m_data;
     CacheRecord* m_records = nullptr;
     Compilation* m_compilations = nullptr;

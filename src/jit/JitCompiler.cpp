@@ -1,6 +1,7 @@
 #include "jit/JitCompiler.h"
 
 #include "jit/AbcToIrCompiler.h"
+#include "jit/CodeBlockAllocator.h"
 #include "jit/InvokerCompiler.h"
 
 namespace {
@@ -12,6 +13,8 @@ public:
     {
         return new AbcToIrCompiler(method, signature, toplevel, environment);
     }
+    void beginBatch(AbcPool* pool) override { getCodeBlockAllocator(pool)->beginBatch(); }
+    void endBatch(AbcPool* pool) override { getCodeBlockAllocator(pool)->endBatch(); }
     InvokeEntry makeInvokeStub(MethodInfo* method) override { return InvokerCompiler::compile(method); }
 };
 

@@ -405,6 +405,8 @@ class Shape {
     public var next:Shape;
     public var label:String = "s";
     public var flag:Boolean = true;
+    public var twice:Function = function (x:*):* { return x + x; };
+    public var again:* = twice;
     private var _scale:Number = 2;
     public function Shape(size:int, tag:* = 5) { this.size = size; this.tag = tag; }
     public function get area():Number { return size * weight; }
@@ -418,7 +420,16 @@ class Square extends Shape {
     public var side:uint = 3;
     public function Square(size:int, tag:* = "q") { super(size + 1, tag); side += size; }
     override public function get area():Number { return side * side + super.area; }
-    override public function grown(by:int):int { return super.grown(by) * 2; }
+    override public function grown(by:int):int { return super.grown(by) * twice(1) + again(by); }
+    override public function set scale(value:Number):void {
+        super.scale = value + 1;
+        super.size = value;
+        super.tag = value;
+        super.label = "" + value;
+        super.next = null;
+        const me:* = this;
+        super.weight += me.twice(value) / me.again("1");
+    }
 }
 var lines:int = 0;
 function show(x:*):String {

@@ -110,6 +110,19 @@ void AbcToIrCompiler::writeMethodCall(
 
 // --- Properties and values
 
+// What the property holds, as an atom; null unless it is a slot that may hold a function.
+IrInstruction* AbcToIrCompiler::functionInSlot(uint32_t receiver, const Multiname& name)
+{
+    Traits* const owner = valueAt(receiver).type();
+    const uint32_t binding = kindAt(receiver) == SlotKind::Object ? bindingOf(owner, name) : 0;
+    if (!IsSlotBinding(binding))
+        return nullptr;
+    const SlotInfo slot = slotOf(owner, IndexOfBinding(binding) + 1);
+    if (slot.kind != SlotKind::Atom && slot.kind != SlotKind::Object)
+        return nullptr;
+    return boxValue(readSlot(loadSlotWord(receiver), slot), slot.type);
+}
+
 void AbcToIrCompiler::callProperty(uint8_t opcode, uint32_t index, uint32_t argc, Traits* type)
 {
     const Multiname& name = nameAt(index);
@@ -117,7 +130,10 @@ void AbcToIrCompiler::callProperty(uint8_t opcode, uint32_t index, uint32_t argc
     const uint32_t operands = argc + parts + 1;
     const Ir values = atomArray(operands, fromTop(operands - 1));
     Ir value;
-    if (!parts && (opcode == OP_callproperty || opcode == OP_callpropvoid)) {
+    const bool isPlain = !parts && (opcode == OP_callproperty || opcode == OP_callpropvoid);
+    if (const Ir function = isPlain ? functionInSlot(fromTop(argc), name) : nullptr) {
+        value = callHelper(helpers.jitCallValue, { m_env, function, constant(int32_t(argc)), values });
+    } else if (isPlain) {
         const PropertyCache* const cache = newCache(name, CallPropertyMiss());
         const Ir receiver = loadSlotAtom(fromTop(argc));
         value = callHelper(helpers.callThroughCache,

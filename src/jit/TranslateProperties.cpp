@@ -451,6 +451,22 @@ void AbcToIrCompiler::getSuper(uint32_t index, Traits* type)
 void AbcToIrCompiler::setSuper(uint32_t index)
 {
     const Multiname& name = nameAt(index);
+    Traits* const base = compilee->declarer()->base;
+    const uint32_t binding = bindingOf(base, name);
+    if (KindOfBinding(binding) == BindingKind::Var) {
+        const SlotInfo slot = slotOf(base, IndexOfBinding(binding) + 1);
+        const Ir value = coerceSlot(fromTop(0), slot.type);
+        return writeSlot(loadSlotWord(fromTop(1)), slot, value);
+    }
+    if (HasSetter(binding)) {
+        const uint32_t id = IndexOfBinding(binding) + 1;
+        const MethodSignatureRecord* const signature = base->bindings()->method(id)->getSignature();
+        if (signature->acceptsCount(1)) {
+            const Ir vtable = loadWord(m_prologue->vtable(), offsetof(ScriptVTable, base), LoadQualifier::Unchanging);
+            callMethod(methodOf(vtable, id), signature, { fromTop(1), 1, nullptr, true });
+            return;
+        }
+    }
     Ir top;
     lateOperands(name, 1, top);
     callHelper(helpers.jitSetSuper, { m_env, address(&name), top, loadSlotAtom(fromTop(0)) });

@@ -24,6 +24,11 @@ public:
     MethodEnvironment* method(uint32_t index) const { return m_methods[index]; }
     void setMethod(uint32_t index, MethodEnvironment* env) { m_methods[index] = env; }
 
+    // Methods that run often, by index. They are compiled together with the next one that must be.
+    static constexpr uint32_t kMostWaiting = 16;
+    uint32_t waiting[kMostWaiting];
+    uint32_t waitingCount = 0;
+
 private:
     AbcEnvironment(AbcPool* pool, CodeContext* context);
 

@@ -5,12 +5,14 @@
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
 #include "vm/exec/CodeTranslator.h"
 #include "vm/exec/Interpreter.h"
 #include "vm/exec/MethodEntries.h"
 #include "vm/exec/MethodVerifier.h"
 
 #include <algorithm>
+#include <utility>
 
 ExecutionManager::ExecutionManager(VMCore* core)
     : m_core(core)
@@ -36,6 +38,7 @@ void ExecutionManager::onEnvironmentCreated(MethodEnvironment* env)
 }
 
 static constexpr uint32_t kCallsInterpreted = 3;
+static constexpr uint32_t kCallsWaiting = 29; // for company
 
 static bool HasLoop(const uint8_t* code, const uint8_t* end)
 {
@@ -132,28 +135,82 @@ void ExecutionManager::interpret(
     setInterpreted(method, translator.code());
 }
 
+// Changing the protection of code memory stops all threads for a moment. So a method waits for
+// others of its block, unless it is called very often.
+void ExecutionManager::compileSoon(MethodEnvironment* env)
+{
+    MethodInfo* const method = env->method();
+    InterpreterCode* const code = static_cast<InterpreterCode*>(method->executionData.get());
+    AbcEnvironment* const environment = env->abcEnvironment();
+    if (std::exchange(code->isWaiting, true) || environment->waitingCount == AbcEnvironment::kMostWaiting) {
+        CompileAtNextCall(method);
+        return;
+    }
+    environment->waiting[environment->waitingCount++] = method->id;
+    code->callsLeft = kCallsWaiting;
+}
+
+namespace {
+
+struct Job {
+    MethodInfo* method;
+    MethodSignatureRecord* signature;
+    MethodCompiler* compiler;
+    NativeEntry code;
+    ScriptException* refusal;
+};
+
+} // namespace
+
+// Compiles those that wait in the same environment, too.
 void ExecutionManager::verifyAndCompile(
     MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
 {
-    MethodCompiler* const compiler = m_core->settings.compiler->newCompiler(method, signature, toplevel, environment);
-    NativeEntry code;
-    ScriptException* const refusal = RunCatching(m_core, [&] {
-        verifyWithWriter(method, signature, toplevel, environment, compiler);
-        code = compiler->emitNativeCode();
-    });
-    delete compiler;
-    if (refusal)
+    CompilerHooks& hooks = *m_core->settings.compiler;
+    Job jobs[1 + AbcEnvironment::kMostWaiting];
+    uint32_t count = 0;
+    const auto add = [&](MethodInfo* each, MethodSignatureRecord* itsSignature) {
+        Job& job = jobs[count];
+        job = { each, itsSignature, hooks.newCompiler(each, itsSignature, toplevel, environment), {}, nullptr };
+        job.refusal
+            = RunCatching(m_core, [&] { verifyWithWriter(each, itsSignature, toplevel, environment, job.compiler); });
+        if (!job.refusal)
+            count++;
+        else
+            delete job.compiler;
+        return job.refusal;
+    };
+    if (ScriptException* const refusal = add(method, signature))
         m_core->throwException(refusal);
-    if (code) {
-        setNativeCode(method, code);
-    } else if (m_core->settings.jitFailureIsFatal) {
+    uint32_t waiting[AbcEnvironment::kMostWaiting]; // verifying may bring others
+    const uint32_t waitingCount = std::exchange(environment->waitingCount, 0);
+    std::copy_n(environment->waiting, waitingCount, waiting);
+    for (uint32_t i = 0; i < waitingCount; i++) {
+        MethodInfo* const other = environment->pool()->method(waiting[i]);
+        if (other != method && other->has(MethodInfo::kInterpreted))
+            add(other, other->getSignature());
+    }
+
+    hooks.beginBatch(environment->pool());
+    for (uint32_t i = 0; i < count; i++)
+        jobs[i].refusal = RunCatching(m_core, [&] { jobs[i].code = jobs[i].compiler->emitNativeCode(); });
+    hooks.endBatch(environment->pool());
+    for (uint32_t i = 0; i < count; i++) {
+        delete jobs[i].compiler;
+        if (jobs[i].code)
+            setNativeCode(jobs[i].method, jobs[i].code);
+    }
+    if (jobs[0].refusal)
+        m_core->throwException(jobs[0].refusal);
+    if (jobs[0].code)
+        return;
+    if (m_core->settings.jitFailureIsFatal) {
         const Atom message = Atom::Of(m_core->newStaticStringLatin1("JIT failed"));
         m_core->throwException(
             new (m_core->collector, kGCRecord | kGCFinalize) ScriptException(message, /*uncatchable=*/true));
-    } else {
-        interpret(method, signature, toplevel, environment);
-        method->flags |= MethodInfo::kCompilationFailed;
     }
+    interpret(method, signature, toplevel, environment);
+    method->flags |= MethodInfo::kCompilationFailed;
 }
 
 // --- Entries

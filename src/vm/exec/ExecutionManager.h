@@ -23,6 +23,9 @@ public:
     virtual MethodCompiler* newCompiler(
         MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
         = 0;
+    // Code of the pool is made between the two, and none of it runs: its memory changes only once.
+    virtual void beginBatch(AbcPool* pool) { }
+    virtual void endBatch(AbcPool* pool) { }
     // Does what coerceEnter does, for this signature alone; null when there is nothing to gain.
     virtual InvokeEntry makeInvokeStub(MethodInfo* method) = 0;
 };
@@ -64,6 +67,7 @@ public:
     bool isJitEnabled() const;
     bool shouldCompile(const MethodInfo* method, const MethodSignatureRecord* signature) const;
     void prepare(MethodInfo* method, MethodEnvironment* env); // unless it is already
+    void compileSoon(MethodEnvironment* env);                 // its method, which was interpreted so far
     void verifyAndCompile(
         MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment);
     void interpret(

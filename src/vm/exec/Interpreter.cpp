@@ -38,7 +38,7 @@ double interpretNumberMethod(MethodEnvironment* env, int argc, Atom* argv)
 EitherResult Interpreter::enterWithCare(MethodEnvironment* env, InterpreterCode* code, uint32_t argc, Atom* argv)
 {
     if (code->callsLeft > 0 && --code->callsLeft == 0)
-        CompileAtNextCall(env->method());
+        code->core->execution->compileSoon(env);
     Toplevel* const toplevel = env->toplevel();
     const MethodSignatureRecord* const signature = code->signature();
     if (!signature->acceptsCount(argc))

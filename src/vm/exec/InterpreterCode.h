@@ -237,6 +237,7 @@ public:
         callsLeft = calls;
     }
     uint32_t callsLeft = 0; // 0: it stays as it is
+    bool isWaiting = false; // for company: see ExecutionManager::compileSoon
 
     MethodSignatureRecord* signature() const { return m_signature; }
     uint32_t* start() { return m_words; }

@@ -335,7 +335,10 @@ void MethodVerifier::getSuper(uint32_t index)
 void MethodVerifier::setSuper(uint32_t index)
 {
     const Name name = readName(index, 1, false);
-    baseOfDeclarer(name.parts + 1);
+    Traits* const base = baseOfDeclarer(name.parts + 1);
+    const uint32_t binding = bindingOf(base, *name.name);
+    if (HasSetter(binding))
+        base->bindings()->method(IndexOfBinding(binding) + 1)->resolveSignature(m_toplevel);
     m_writer->writeOpWithOperand(m_state, OP_setsuper, index);
     pop(name.parts + 2);
 }
