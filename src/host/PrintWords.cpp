@@ -21,7 +21,7 @@ struct PrintedWords::Word {
     const TextFormatRecord* format = nullptr; // null: hidden
     int swfVersion = 0;
     ColorTransformData colors; // as it is seen
-    bool isBackward = false;   // read from right to left, though each letter lies behind the one before
+    bool isBackward = false;   // read from right to left; embedded fonts show the first letter on the left, though
 };
 
 static bool IsReadBackward(char16_t unit)
@@ -72,8 +72,9 @@ bool IsPrintedAsText(SObject& node)
 void PrintedWords::Add(Word& word, char16_t unit, const IntRect& place)
 {
     const int near = word.place.Height() / 4 + 1;
-    const bool isNext = !word.text.empty() && std::abs(place.ymin - word.place.ymin) < near
-        && std::abs(place.xmin - word.place.xmax) < near;
+    const bool isBeside = std::abs(place.xmin - word.place.xmax) < near
+        || (word.isBackward && std::abs(place.xmax - word.place.xmin) < near);
+    const bool isNext = !word.text.empty() && std::abs(place.ymin - word.place.ymin) < near && isBeside;
     const bool isSpace = unit <= u' ' && !word.isBackward;
     if (isSpace || !isNext)
         Flush(word);
@@ -81,7 +82,8 @@ void PrintedWords::Add(Word& word, char16_t unit, const IntRect& place)
         return;
     if (word.text.empty())
         word.place = place;
-    word.place.xmax = place.xmax;
+    word.place.xmin = std::min(word.place.xmin, place.xmin);
+    word.place.xmax = std::max(word.place.xmax, place.xmax);
     word.text += unit;
 }
 

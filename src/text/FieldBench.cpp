@@ -27,11 +27,26 @@ const std::string& Megabyte()
 void FieldWraps(benchmark::State& state)
 {
     RichEdit& edit = *Field().edit;
-    for (auto _ : state)
+    for (auto _ : state) {
+        edit.SetText(""); // what stays isn't broken again
         edit.SetText(Megabyte().c_str());
+    }
     state.counters["goal"] = 100;
 }
 BENCHMARK(FieldWraps)->Unit(benchmark::kMillisecond);
+
+// A chat that gets one more row.
+void FieldGrows(benchmark::State& state)
+{
+    RichEdit& edit = *Field().edit;
+    std::string text = Megabyte();
+    for (auto _ : state) {
+        text += "one more row\r";
+        edit.SetTextOrHtml(text.c_str(), false);
+    }
+    state.counters["goal"] = 5;
+}
+BENCHMARK(FieldGrows)->Unit(benchmark::kMillisecond);
 
 void FieldTakesKey(benchmark::State& state)
 {

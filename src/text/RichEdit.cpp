@@ -441,15 +441,19 @@ void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
     MoveImages(end, count - (end - start));
     m_hover = LinkHover();
     TextChanges(start, units, count);
-    m_text.Remove(start, end - start);
+    const int growth = count - (end - start);
+    if (growth > 0)
+        m_text.Insert(end, growth);
+    else
+        m_text.Remove(end + growth, -growth);
     if (count > 0) {
         const uint32_t charFormat = m_charFormats.Add(currentFormat);
         const uint32_t paraFormat = m_paraFormats.Add(currentParaFormat);
-        EditChar* out = m_text.Insert(start, count);
+        EditChar* const out = &m_text[start];
         for (int i = 0; i < count; i++)
             out[i] = { units[i], charFormat, paraFormat };
     }
-    LayOutLines(lines, { start, start + count }, count - (end - start));
+    LayOutLines(lines, { start, start + count }, growth);
     ClampSelections();
 }
 

@@ -285,11 +285,15 @@ void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
         m_renderer->DrawText(x, y + line.ascent, &bullet, 1, 0, GetSwfVersion() >= 8 ? format.color : 0xff000000);
     }
     const auto isTab = [this](int at) { return m_text[at].character == '\t' && !(m_flags & kPassword); };
+    // Each word is drawn at its own place, where the spaces between are stretched.
+    const auto isCut = [&](int at) {
+        return splitsAtSpaces && (m_text[at - 1].character == ' ' || (m_mayTurn && m_text[at].character == ' '));
+    };
     for (int from = line.start; from < end;) {
         int to = from + 1;
         while (to < end && m_text[to].charFormat == m_text[from].charFormat && isTab(to) == isTab(from)
             && !(paint.showsSelection && (to == paint.from || to == paint.to)) && to != m_composition.start
-            && to != m_composition.end && !(splitsAtSpaces && m_text[to - 1].character == ' '))
+            && to != m_composition.end && !isCut(to))
             to++;
         to = line.start + DirectionEnd(index, from - line.start, to - line.start);
         PaintRun(paint, index, from, to, y);
@@ -330,8 +334,8 @@ void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t
     const uint32_t color = isSelected ? kWhite : format.color;
     const bool isPassword = m_flags & kPassword;
     if (isPassword || m_text[from].character != '\t') {
-        constexpr int kAtOnce = 256, kMostMarks = 3;
-        constexpr char16_t kTurnsText = 0x202b; // spaces and brackets, too
+        constexpr int kAtOnce = 256, kMostMarks = 4;
+        constexpr char16_t kTurnsText = 0x202b, kEndsTurned = 0x200f; // around spaces and brackets, too
         constexpr char16_t kJoiner = 0x200d;
         char16_t units[kAtOnce];
         const bool isBackward = IsBackward(index, from - line.start);
@@ -347,6 +351,8 @@ void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t
                 units[length++] = isPassword && !IsParagraphEnd(i) ? u'*' : m_text[i].character;
             if (JoinsAt(line, at + count))
                 units[length++] = kJoiner;
+            if (isBackward)
+                units[length++] = kEndsTurned;
             const bool kernsOn = at + count < to;
             m_renderer->DrawText(PlaceOf(index, at - line.start, at + count - line.start).left - m_hscroll,
                 y + line.ascent, units, length, kernsOn ? GetCharAt(at + count) : 0, color);

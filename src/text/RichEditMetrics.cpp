@@ -175,7 +175,7 @@ const PlainArray<int32_t>& RichEdit::ColumnsOf(int index)
     Align(index, x, start, room);
     m_columns.line = index;
     m_columns.levels.Clear();
-    if (m_mayTurn && !UsesOutlines())
+    if (m_mayTurn && !UsesOutlines() && !(m_flags & kPassword))
         ArrangeColumns(line);
     return x;
 }
@@ -271,7 +271,8 @@ int RichEdit::SeenColumnAt(int line, int32_t x)
     for (int i = 0; i < m_lines[line].count && distance > 0; i++) {
         const int32_t left = m_columns.left[i];
         const int32_t right = left + places[i + 1] - places[i];
-        const int32_t away = std::max({ left - x, x - right, 0 });
+        const int32_t away
+            = x <= left ? left - x + 1 : std::max(x - right, 0); // what lies between two is the left one's
         if (left < right && away < distance) {
             nearest = i;
             distance = away;

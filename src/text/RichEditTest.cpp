@@ -286,9 +286,9 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
         }
         void PlatformDraw(int32_t x, int32_t, const char16_t* text, int count, uint32_t) override
         {
-            const bool isBackward = text[0] == 0x202b;
-            for (int i = isBackward; i < count; i++)
-                m_line[size_t(x / 10 + (isBackward ? count - 1 - i : i))] = text[i];
+            const bool isBackward = text[0] == 0x202b; // between two marks
+            for (int i = isBackward; i < count - isBackward; i++)
+                m_line[size_t(x / 10 + (isBackward ? count - 2 - i : i))] = text[i];
         }
         std::string m_calls;
         std::u16string& m_line;
