@@ -290,6 +290,7 @@ void RichEdit::SetHtml(const char* text)
     m_readHtml.html = m_readHtml.isShown ? text : "";
     m_readHtml.isMultiline = m_flags & kMultiline;
     m_readHtml.condensesWhite = condenseWhite;
+    NoteHeldMemory();
     ClampSelections();
     SetScroll(m_scroll);
     SetHScroll(m_hscroll);

@@ -133,11 +133,10 @@ void RichEdit::AutoSizeFrame()
     int64_t width = TextWidth();
     if (GetSwfVersion() >= 8) {
         int64_t margins = 0;
-        const ParagraphFormat* last = nullptr; // most lines have that of the one before
-        for (const EditLine& line : m_lines) {
-            const ParagraphFormat& paragraph = ParagraphAt(line.start);
-            if (&paragraph == std::exchange(last, &paragraph))
-                continue;
+        // Where all text has one format, only an empty last line may have another.
+        const int step = m_paraFormats.Count() == 1 ? std::max(m_lines.Count() - 1, 1) : 1;
+        for (int i = 0; i < m_lines.Count(); i += step) {
+            const ParagraphFormat& paragraph = ParagraphAt(m_lines[i].start);
             const int64_t left = int64_t(ToDevice(paragraph.indent)) + ToDevice(paragraph.leftMargin)
                 + ToDevice(paragraph.blockIndent) + (paragraph.bullet ? ToDevice(kBulletIndent) : 0);
             margins = std::max(margins, std::max<int64_t>(left, 0) + ToDevice(paragraph.rightMargin));

@@ -56,7 +56,8 @@ void RichEdit::Reflow()
 
 void RichEdit::NoteHeldMemory()
 {
-    m_heldMemory.Set(size_t(m_text.Count()) * sizeof(EditChar) + size_t(m_lines.Count()) * sizeof(EditLine));
+    m_heldMemory.Set(size_t(m_text.Count()) * sizeof(EditChar) + size_t(m_lines.Count()) * sizeof(EditLine)
+        + size_t(m_readHtml.html.Length()) + size_t(m_writtenHtml.html.Count()));
 }
 
 // The lines of all paragraphs that the range touches.
