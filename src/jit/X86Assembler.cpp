@@ -3,6 +3,8 @@
 #include "jit/X86RegisterSets.h"
 
 #include <algorithm>
+#include <bit>
+#include <utility>
 
 static constexpr uint32_t kLabelBuckets = 4096; // a method may have a million labels
 
@@ -47,8 +49,10 @@ void X86Assembler::readAll(IrReader& reader)
     size_t nextNop = m_options.nops ? nextDistance() : SIZE_MAX;
     while (m_error == Error::None) {
         IrInstruction* const instruction = reader.read();
-        if (instruction->op() == IrStart)
+        if (instruction->op() == IrStart) {
+            writeUpperHalf(instruction);
             return;
+        }
         if (m_code.bytesWritten() > nextNop) {
             writeNop();
             nextNop = m_code.bytesWritten() + nextDistance();
@@ -77,18 +81,34 @@ void X86Assembler::writePrologue(IrCodeUnit* unit)
     // On entry, RSP is 8 off a multiple of 16; six registers keep it there.
     const int32_t used = m_outgoingBytes + 4 * m_slots.top();
     const int32_t frameBytes = ((used + 7) & ~15) + 8;
+    const RegisterSet needed = kSavedRegisters & (m_used | ~m_forValues);
+    const int32_t unsavedBytes = 8 * std::popcount(kSavedRegisters & ~needed);
+    forgetUnsaved(needed);
 
     // Page by page, since the stack grows when the page below it is touched.
     const int32_t pageSize = int32_t(PageHeap::Get()->pageSize);
     for (int32_t offset = frameBytes / pageSize * pageSize; offset > 0; offset -= pageSize)
         m_code.storeConst(X86Code::kStoreConst32, { RBP, -offset }, 0);
-    m_code.putConst(X86Code::kSubConst, RSP, frameBytes, true);
+    m_code.putConst(X86Code::kSubConst, RSP, frameBytes + unsavedBytes, true);
     unit->afterFrameSetUp = m_code.position();
-    for (int i = std::size(kSaved) - 1; i >= 0; i--)
-        m_code.push(kSaved[i]);
+    for (int i = std::size(kSaved) - 1; i >= 0; i--) {
+        if (isIn(needed, kSaved[i]))
+            m_code.push(kSaved[i]);
+    }
     m_code.put(X86Code::kWide | X86Code::kMove, RBP, RSP);
     m_code.push(RBP);
     unit->entry = m_code.position();
+}
+
+void X86Assembler::forgetUnsaved(RegisterSet saved)
+{
+    for (const Return* each = m_returns; each; each = each->next) {
+        X86Code::patchByte(each->findSaved + 3, -8 * std::popcount(saved)); // its displacement
+        for (size_t i = 0; i < std::size(kSaved); i++) {
+            if (!isIn(saved, kSaved[i]))
+                X86Code::forgetPop(each->pops[i], kSaved[i]);
+        }
+    }
 }
 
 void X86Assembler::writeReturn(IrInstruction* instruction)
@@ -97,9 +117,14 @@ void X86Assembler::writeReturn(IrInstruction* instruction)
     m_liveVariables = 0;
     m_code.ret();
     m_code.pop(RBP);
-    for (const X86Register reg : kSaved)
-        m_code.pop(reg);
+    Return* const place = m_arena->make<Return>();
+    place->next = std::exchange(m_returns, place);
+    for (size_t i = 0; i < std::size(kSaved); i++) {
+        m_code.pop(kSaved[i]);
+        place->pops[i] = m_code.position();
+    }
     m_code.put(X86Code::kWide | X86Code::kAddress, RSP, { RBP, -kSavedBytes });
+    place->findSaved = m_code.position();
     writeArgument(instruction->operand(1), instruction->op() == IrRetInt ? int(RAX) : int(XMM0));
 }
 

@@ -63,6 +63,12 @@ private:
         const LabelState* label;
         Patch* next;
     };
+    // Which of the saved registers are needed is known in the end: then returns forget the others.
+    struct Return {
+        const uint8_t* findSaved; // LEA RSP
+        const uint8_t* pops[5];
+        Return* next;
+    };
     struct KeptValue {
         IrInstruction* value;
         KeptValue* next;
@@ -115,9 +121,11 @@ private:
     void select(IrInstruction* instruction);
     void writePrologue(IrCodeUnit* unit);
     void writeReturn(IrInstruction* instruction);
+    void forgetUnsaved(RegisterSet saved);
     void writeParam(IrInstruction* instruction);
     void writeLoad(IrInstruction* instruction);
     void writeStore(IrInstruction* instruction);
+    bool writeUpperHalf(IrInstruction* next);
     void writeUnary(IrInstruction* instruction);
     void writeArithmetic(IrInstruction* instruction);
     void writeArithmeticWithConst(IrInstruction* instruction);
@@ -175,10 +183,13 @@ private:
 
     RegisterVariables m_variables;
     RegisterSet m_forValues = ~0u; // the registers that belong to no variable
+    RegisterSet m_used = 0;        // by anything
     uint32_t m_liveVariables = 0;  // that later code reads; a bit for each
 
     JitHashMap m_labels;
     JitPairMap m_constants;
     Patch* m_patches = nullptr;
     KeptValue* m_kept = nullptr;
+    Return* m_returns = nullptr;
+    IrInstruction* m_upperHalf = nullptr; // a store of 0 that isn't written yet
 };

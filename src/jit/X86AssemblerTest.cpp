@@ -797,8 +797,8 @@ TEST_F(X86Assemblers, WriteNoMoreThanNeeded)
     std::vector<std::string> lines = Lines(10);
     for (std::string& line : lines)
         line = line.starts_with("call") || line.starts_with("je") ? line.substr(0, line.find(' ')) : line;
-    const std::vector<std::string> expected = { "sub rsp,0x8", "mov edi,edi", "mov eax,esi", "mov ebx,edi",
-        "and ebx,eax", "je", "mov ebx,eax", "call", "mov eax,ebx", "lea rsp,[rbp-0x28]" };
+    const std::vector<std::string> expected = { "sub rsp,0x28", "mov edi,edi", "mov eax,esi", "mov ebx,edi",
+        "and ebx,eax", "je", "mov ebx,eax", "call", "mov eax,ebx", "lea rsp,[rbp-0x8]" };
     EXPECT_EQ(lines, expected);
 }
 

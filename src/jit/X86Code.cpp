@@ -169,3 +169,11 @@ void X86Code::patch(const uint8_t* jump, const uint8_t* target)
     const int32_t distance = int32_t(target - (field + 4));
     memcpy(field, &distance, 4);
 }
+
+void X86Code::forgetPop(const uint8_t* pop, int reg)
+{
+    constexpr int kNop = 0x90, kLongerNop = 0x66; // the prefix makes one of two bytes
+    if (reg >= R8)
+        patchByte(pop++, kLongerNop);
+    patchByte(pop, kNop);
+}

@@ -150,6 +150,8 @@ public:
     const uint8_t* jump(const uint8_t* target);
     const uint8_t* jumpIf(X86Condition condition, const uint8_t* target);
     static void patch(const uint8_t* jump, const uint8_t* target);
+    static void patchByte(const uint8_t* place, int value) { *const_cast<uint8_t*>(place) = uint8_t(value); }
+    static void forgetPop(const uint8_t* pop, int reg); // nothing happens there
 
 private:
     void ensure(size_t size);

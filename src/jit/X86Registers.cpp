@@ -45,6 +45,7 @@ void X86Assembler::setRegister(IrInstruction* value, int reg)
     value->setAssemblerBits(others | kInRegister | uint32_t(reg) << kRegisterShift);
     m_values[reg] = value;
     m_stamps[reg] = ++m_lastStamp;
+    m_used |= SetOf(reg);
 }
 
 void X86Assembler::releaseRegister(IrInstruction* value)
@@ -152,10 +153,11 @@ X86Assembler::RegisterSet X86Assembler::freeRegisters() const
 
 int X86Assembler::takeTemporary(RegisterSet allowed)
 {
-    if (const RegisterSet free = freeRegisters() & allowed)
-        return std::countr_zero(free);
-    const int reg = leastNeeded(allowed);
-    evict(m_values[reg]);
+    const RegisterSet free = freeRegisters() & allowed;
+    const int reg = free ? std::countr_zero(free) : leastNeeded(allowed);
+    if (!free)
+        evict(m_values[reg]);
+    m_used |= SetOf(reg);
     return reg;
 }
 

@@ -5,9 +5,12 @@
 #include "jit/X86RegisterSets.h"
 
 #include <algorithm>
+#include <utility>
 
 void X86Assembler::select(IrInstruction* instruction)
 {
+    if (writeUpperHalf(instruction))
+        return;
     const IrOp op = instruction->op();
     const bool isCall = IR_SHAPE[op] == IrShape::Call;
     if (instruction->result() != IrResult::None && !isWanted(instruction)
@@ -245,6 +248,24 @@ void X86Assembler::writeLoad(IrInstruction* instruction)
     }
 }
 
+// A 0 behind another word goes there together with it, since registers have nothing above an int:
+// each call links its frame with two such pairs. next: what runs before it. True: that is done, too.
+bool X86Assembler::writeUpperHalf(IrInstruction* next)
+{
+    IrInstruction* const upper = std::exchange(m_upperHalf, nullptr);
+    if (!upper)
+        return false;
+    IrInstruction* const base = upper->base();
+    if (next->op() != IrStore32 || next->base() != base || next->displacement() != upper->displacement() - 4
+        || next->operand(1)->op() == IrConstInt || variableOf(next) >= 0) {
+        m_code.storeConst(X86Code::kStoreConst32, addressOf(base, upper->displacement(), 0), 0);
+        return false;
+    }
+    const int reg = use(next->operand(1), kGeneralRegisters);
+    m_code.put(X86Code::kStore64, reg, addressOf(base, next->displacement(), SetOf(reg)));
+    return true;
+}
+
 void X86Assembler::writeStore(IrInstruction* instruction)
 {
     IrInstruction* const value = instruction->operand(1);
@@ -254,6 +275,10 @@ void X86Assembler::writeStore(IrInstruction* instruction)
 
     if (const int variable = variableOf(instruction); variable >= 0)
         return writeVariable(variable, value);
+    if (op == IrStore32 && isPlainInt(value) && value->intValue() == 0) {
+        m_upperHalf = instruction; // perhaps
+        return;
+    }
     if (isPlainInt(value)) {
         const X86Code::Op store = op == IrStore8 ? X86Code::kStoreConst8
             : op == IrStore16                    ? X86Code::kStoreConst16
@@ -615,7 +640,8 @@ void X86Assembler::writeCall(IrInstruction* instruction)
     int first = descriptor.argumentCount() - 1; // counted from the end
     if (descriptor.isIndirect()) {
         IrInstruction* const function = instruction->argumentFromEnd(first--);
-        m_code.put(X86Code::kCall, 0, use(function, kSavedRegisters | SetOf(RAX)));
+        m_code.put(
+            X86Code::kCall, 0, use(function, isInRegister(function) ? kSavedRegisters | SetOf(RAX) : SetOf(RAX)));
     } else {
         m_code.call(descriptor.function);
     }

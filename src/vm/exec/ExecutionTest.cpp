@@ -5,6 +5,7 @@
 #include "vm/String.h"
 #include "vm/abc/TraitsBindings.h"
 #include "vm/exec/ExecutionManager.h"
+#include "vm/exec/MethodEntries.h"
 #include "vmlib/NativeBinding.h"
 
 #include <map>
@@ -127,6 +128,39 @@ TEST(ExecutionManager, CompiledAndInterpretedMethodsCallEachOther)
             try { f(); } catch (e:*) { trace("caught"); }
         )";
         EXPECT_EQ(machine.run(CompileForMachine("refused.sl3", refused)), "JIT failed\n");
+        machine.core()->settings.compiler = nullptr;
+    }
+    PageHeap::Destroy();
+}
+
+TEST(ExecutionManager, MethodsThatRunOftenWaitForOthers)
+{
+    PageHeap::Create();
+    {
+        Collector collector;
+        CollectorEntryScope scope(&collector);
+        ScriptMachine machine(&collector);
+        PretendedCompiler compiler;
+        machine.core()->settings.compiler = &compiler;
+        machine.core()->settings.mode = JitMode::Default;
+        machine.core()->settings.jitFlags |= kCompilesLate;
+        const std::string program = R"(
+            function once(n:int):int { return n; }
+            function often(n:int):int { return n; }
+            function again(n:int):int { return n; }
+            function loop(n:int):int { while (n > 3) n--; return n; }
+            once(1);
+            for (var i:int = 0; i < 5; i++) { often(i); again(i); }
+            trace(loop(5));
+            for (i = 0; i < 50; i++) often(i);
+        )";
+        EXPECT_EQ(machine.run(CompileForMachine("late.sl3", program)), "3\n");
+        std::string compiled;
+        for (const std::string& name : compiler.compiled) {
+            if (const size_t own = name.find("late::"); own != std::string::npos)
+                compiled += name.substr(own + 6) + " ";
+        }
+        EXPECT_EQ(compiled, "loop often again often "); // it was refused, and runs very often
         machine.core()->settings.compiler = nullptr;
     }
     PageHeap::Destroy();
