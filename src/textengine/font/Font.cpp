@@ -3,6 +3,7 @@
 #include "textengine/engine/Fixed.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <string_view>
 
@@ -249,14 +250,14 @@ uint32_t tle_font_glyph(tle_status* status, const tle_font* font, int32_t charac
     const uint32_t printable = uint32_t(character) - ' ';
     if (printable < std::size(font->asciiGlyphs))
         return font->asciiGlyphs[printable];
-    tle_font::KnownGlyph& known = font->knownGlyphs[uint32_t(character) % std::size(font->knownGlyphs)];
-    if (known.character != character || character == 0) {
-        const uint32_t glyph = font->characters.Glyph(status, character);
-        if (*status)
-            return glyph;
-        known = { character, glyph };
-    }
-    return known.glyph;
+    const std::atomic_ref<uint64_t> known(font->knownGlyphs[uint32_t(character) % std::size(font->knownGlyphs)]);
+    const uint64_t word = known.load(std::memory_order_relaxed);
+    if (word >> 32 == uint32_t(character) && character != 0)
+        return uint32_t(word);
+    const uint32_t glyph = font->characters.Glyph(status, character);
+    if (!*status)
+        known.store(uint64_t(uint32_t(character)) << 32 | glyph, std::memory_order_relaxed);
+    return glyph;
 }
 
 int32_t tle_font_map_symbol(tle_status* status, const tle_font* font, int32_t character)

@@ -43,11 +43,9 @@ struct tle_font {
     tle_cmap_record variants; // format 14, or 0
     bool isSymbol;
     uint16_t asciiGlyphs[96]; // of U+0020 to U+007F
-    struct KnownGlyph {
-        int32_t character; // 0: free
-        uint32_t glyph;
-    };
-    mutable KnownGlyph knownGlyphs[256]; // of other characters, asked for lately
+    // Of other characters, asked for lately: the character above its glyph, in one word, since
+    // glyphs are also drawn on other threads.
+    mutable uint64_t knownGlyphs[256];
     tle_hmtx horizontal;
     tle_hmtx vertical;
     tle_kern* kerning;        // null: none
