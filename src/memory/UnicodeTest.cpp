@@ -79,6 +79,25 @@ TEST_F(UnicodeTest, AnyUnitsComeBack)
     }
 }
 
+// Long plain parts are taken many characters at once, short ones never.
+TEST_F(UnicodeTest, LongTextsAreReadLikeTheirPieces)
+{
+    std::mt19937 random(2);
+    for (int i = 0; i < 500; i++) {
+        std::u16string units;
+        std::string bytes;
+        for (int n = int(random() % 40); n > 0; n--) {
+            std::u16string piece(1 + random() % 8, char16_t('a' + random() % 26));
+            if (random() % 6 == 0)
+                piece.back() = u"\u00e9\u20ac\u05d0\x7f\x80"[random() % 5];
+            units += piece;
+            bytes += Take(UTF16ToUTF8Dup(piece.c_str()));
+        }
+        ASSERT_EQ(Take(UTF16ToUTF8Dup(units.data(), units.size(), false)), bytes);
+        ASSERT_EQ(Take(UTF8ToUTF16Dup(bytes.c_str())), units);
+    }
+}
+
 TEST_F(UnicodeTest, DecodesByKind)
 {
     EXPECT_EQ(Take(DecodeToUTF8("\0A\x20\xac\0", 5, kTextUTF16BigEndian)), "A\u20ac"); // half a unit is left over
