@@ -1,5 +1,6 @@
 #include "memory/Unicode.h"
 
+#include "memory/AsciiBlocks.h"
 #include "memory/CStrings.h"
 #include "memory/FixedSizeHeap.h"
 
@@ -61,32 +62,13 @@ static uint32_t DecodeCharacter(const uint8_t*& pos, const uint8_t* end)
     return value;
 }
 
-// Most text is ASCII, which needs no decoding: several characters at once.
-static constexpr int kAsciiAtOnce = 16;
-
-static bool IsAscii(const uint8_t* bytes)
-{
-    uint64_t words[2];
-    memcpy(words, bytes, kAsciiAtOnce);
-    return ((words[0] | words[1]) & 0x8080808080808080) == 0;
-}
-
-// Without a 0 among them.
-static bool IsAscii(const char16_t* units)
-{
-    bool isAscii = true;
-    for (int i = 0; i < kAsciiAtOnce; i++)
-        isAscii &= uint16_t(units[i] - 1) < 0x7f;
-    return isAscii;
-}
-
 static int CountUnits(const uint8_t* pos, const uint8_t* end)
 {
     int units = 0;
     while (pos < end) {
-        if (end - pos >= kAsciiAtOnce && IsAscii(pos)) {
-            pos += kAsciiAtOnce;
-            units += kAsciiAtOnce;
+        if (IsAsciiBlock(pos, end - pos)) {
+            pos += kAsciiBlock;
+            units += kAsciiBlock;
             continue;
         }
         units += *pos < 0x80 ? (pos++, 1) : DecodeCharacter(pos, end) < 0x10000 ? 1 : 2;
@@ -103,11 +85,10 @@ int UTF8ToUTF16(const char* bytes, int length, char16_t* out, int capacity)
 
     int written = 0;
     while (pos < end && written < capacity) {
-        if (end - pos >= kAsciiAtOnce && capacity - written >= kAsciiAtOnce && IsAscii(pos)) {
-            for (int i = 0; i < kAsciiAtOnce; i++)
-                out[written + i] = pos[i];
-            pos += kAsciiAtOnce;
-            written += kAsciiAtOnce;
+        if (capacity - written >= kAsciiBlock && IsAsciiBlock(pos, end - pos)) {
+            std::copy_n(pos, kAsciiBlock, out + written);
+            pos += kAsciiBlock;
+            written += kAsciiBlock;
             continue;
         }
         if (*pos < 0x80) {
@@ -177,14 +158,14 @@ static size_t EncodeUnits(const uint8_t* units, size_t count, bool swap, char* o
     size_t size = 0;
     char16_t unit = unitAt(0);
     for (size_t i = 0; unit;) {
-        char16_t ascii[kAsciiAtOnce];
-        if (!swap && count != SIZE_MAX && count - i > kAsciiAtOnce) {
-            memcpy(ascii, units + i * 2, sizeof ascii);
-            if (IsAscii(ascii)) {
-                for (int k = 0; out && k < kAsciiAtOnce; k++)
-                    out[size + size_t(k)] = char(ascii[k]);
-                size += kAsciiAtOnce;
-                i += kAsciiAtOnce;
+        char16_t block[kAsciiBlock];
+        if (!swap && count != SIZE_MAX && count - i > kAsciiBlock) {
+            memcpy(block, units + i * 2, sizeof block);
+            if (IsAsciiBlock(block, kAsciiBlock)) {
+                for (int k = 0; out && k < kAsciiBlock; k++)
+                    out[size + size_t(k)] = char(block[k]);
+                size += kAsciiBlock;
+                i += kAsciiBlock;
                 unit = unitAt(i);
                 continue;
             }

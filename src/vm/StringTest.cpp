@@ -121,6 +121,26 @@ TEST_F(VMStringTest, ComparesAndSearchesLikeStandardStrings)
     }
 }
 
+// In UTF-8, long plain parts are taken many characters at once.
+TEST_F(VMStringTest, LongTextsAreLikeTheirPieces)
+{
+    std::mt19937 random(1);
+    for (int i = 0; i < 2000; i++) {
+        std::u16string units;
+        std::string bytes;
+        for (int n = int(random() % 30); n > 0; n--) {
+            std::u16string piece(1 + random() % 8, char16_t('a' + random() % 26));
+            if (random() % 6 == 0)
+                piece.back() = u"\u00e9\u20ac\u05d0\x7f\x80"[random() % 5];
+            units += piece;
+            bytes += TextOf(core()->newStringUTF16(piece.data(), int(piece.size())));
+        }
+        ASSERT_EQ(TextOf(core()->newStringUTF16(units.data(), int(units.size()))), bytes);
+        const String* const back = String::createUTF8(core(), bytes.data(), int(bytes.size()));
+        ASSERT_TRUE(back->equalsUtf16(units.data(), int(units.size())));
+    }
+}
+
 TEST_F(VMStringTest, OneHashForAllWidths)
 {
     EXPECT_EQ(hashLatin1("abc", 3), 0x6743u);

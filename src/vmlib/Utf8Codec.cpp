@@ -1,5 +1,9 @@
 #include "vmlib/Utf8Codec.h"
 
+#include "memory/AsciiBlocks.h"
+
+#include <algorithm>
+
 static bool IsContinuation(uint8_t byte)
 {
     return (byte & 0xc0) == 0x80;
@@ -59,6 +63,14 @@ int Utf16ToUtf8(const char16_t* units, int count, char* out, int capacity)
 {
     int written = 0;
     for (int i = 0; i < count; i++) {
+        if ((!out || capacity - written >= kAsciiBlock) && written <= INT32_MAX - kAsciiBlock
+            && IsAsciiBlock(units + i, count - i)) {
+            for (int k = 0; out && k < kAsciiBlock; k++)
+                out[written + k] = char(units[i + k]);
+            written += kAsciiBlock;
+            i += kAsciiBlock - 1;
+            continue;
+        }
         uint32_t codePoint = units[i];
         if (IsHighSurrogate(units[i]) && i + 1 < count && IsLowSurrogate(units[i + 1]))
             codePoint = 0x10000 + ((codePoint - 0xd800) << 10) + (units[++i] - 0xdc00);
@@ -82,6 +94,13 @@ int Utf8ToUtf16(const char* bytes, int count, char16_t* out, int capacity, bool 
     const uint8_t* const source = reinterpret_cast<const uint8_t*>(bytes);
     int written = 0;
     for (int i = 0; i < count;) {
+        if ((!out || capacity - written >= kAsciiBlock) && IsAsciiBlock(source + i, count - i)) {
+            if (out)
+                std::copy_n(source + i, kAsciiBlock, out + written);
+            written += kAsciiBlock;
+            i += kAsciiBlock;
+            continue;
+        }
         uint32_t codePoint;
         int length = Utf8DecodeChar(source + i, count - i, codePoint);
         if (length == 0) {
