@@ -90,14 +90,16 @@ void BitmapImage::DropPixels()
     delete std::exchange(colorTable, nullptr);
     if (m_item)
         m_item->Unregister();
-    if (!surfaceBacked)
+    if (m_pixelOwner)
+        m_pixelOwner.reset();
+    else if (!surfaceBacked)
         FixedFree(pixels);
     pixels = lockedPixels = nullptr;
 }
 
 // ---- Giving it pixels
 
-bool BitmapImage::Init(int newFormat, int newWidth, int newHeight, const ColorTable* table, bool alignRows)
+void BitmapImage::Reset(int newFormat, int newWidth, int newHeight)
 {
     // Smaller copies of a picture that is only decoded again stay good, and may be in use.
     if (width != newWidth || height != newHeight)
@@ -110,6 +112,11 @@ bool BitmapImage::Init(int newFormat, int newWidth, int newHeight, const ColorTa
     format = newFormat;
     width = newWidth;
     height = newHeight;
+}
+
+bool BitmapImage::Init(int newFormat, int newWidth, int newHeight, const ColorTable* table, bool alignRows)
+{
+    Reset(newFormat, newWidth, newHeight);
     hasAlpha = table
         && std::any_of(table->colors, table->colors + std::clamp(table->count, 0, 256),
             [](uint32_t color) { return color >> 24 < 255; });
@@ -138,6 +145,26 @@ bool BitmapImage::Allocate(bool alignRows)
         FixedAlloc(size_t(rowBytes) * size_t(height), kZeroFill | (allocationMayFail ? kMayFail : 0)));
     m_allocationFailed = !pixels;
     return pixels != nullptr;
+}
+
+bool BitmapImage::Replace(int newFormat, int newWidth, int newHeight)
+{
+    const bool hasOwnPixels = pixels && !m_pixelOwner;
+    if (format == newFormat && width == newWidth && height == newHeight && (hasOwnPixels || newFormat == kBitmapFrame))
+        return true;
+    PurgeBits();
+    allocationMayFail = true;
+    return Init(newFormat, newWidth, newHeight);
+}
+
+void BitmapImage::ShowPixels(std::shared_ptr<const void> owner, const uint32_t* shown, int newWidth, int newHeight)
+{
+    Reset(kBitmap32, newWidth, newHeight);
+    hasAlpha = false;
+    rowBytes = width * 4;
+    m_pixelOwner = std::move(owner);
+    pixels = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(shown));
+    InvalidateMipLevels();
 }
 
 void BitmapImage::InitForSurface(BitmapSurface* surface, int newWidth, int newHeight)

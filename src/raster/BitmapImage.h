@@ -5,6 +5,7 @@
 #include "swf/Geometry.h"
 
 #include <cstdint>
+#include <memory>
 
 class BitmapSurface;
 class BitmapMovieHooks;
@@ -87,6 +88,10 @@ public:
     // Shows the pixels of a surface, which stays where it is as long as the image. Without
     // a surface the image has a size and no pixels.
     void InitForSurface(BitmapSurface* surface, int width, int height);
+    // Makes sure of pixels of its own, which may be old ones. False without memory.
+    bool Replace(int format, int width, int height);
+    // Shows opaque pixels of 32 bits, which nobody changes and the owner keeps.
+    void ShowPixels(std::shared_ptr<const void> owner, const uint32_t* shown, int width, int height);
 
     // ---- Bitmap characters
 
@@ -152,7 +157,7 @@ private:
     friend class BitmapCharacterItem;
     friend class MipLevelItem;
 
-    bool Replace(int format, int width, int height);
+    void Reset(int format, int width, int height);
     void DropPixels();
     bool Allocate(bool alignRows);
     void RestoreBits();
@@ -162,7 +167,8 @@ private:
     bool DecodeMipFromSource(BitmapImage& original, int zoom);
     bool ReduceFrom(BitmapImage& larger, int levels, const IntRect& area);
 
-    PurgeableItem* m_item = nullptr; // owned
+    std::shared_ptr<const void> m_pixelOwner; // null: the image itself, or a surface
+    PurgeableItem* m_item = nullptr;          // owned
     BitmapImage* m_mipLevel = nullptr;
     BitmapImage* m_parent = nullptr; // of a mip level: the next larger one
     BackgroundDecodeState* m_background = nullptr;

@@ -108,5 +108,14 @@ TEST_F(BitmapImageTest, ShowsVideoPictures)
     const uint8_t* pixels = image.pixels;
     ASSERT_TRUE(image.CopyFromVideoFrame(nullptr, frame));
     EXPECT_EQ(image.pixels, pixels);
+
+    // Pixels that others own are read where they are, let go, and never written.
+    const auto shared = std::make_shared<std::vector<uint32_t>>(kWidth * kHeight, 0xff123456);
+    image.ShowPixels(shared, shared->data(), kWidth, kHeight);
+    EXPECT_EQ(image.GetPixel(3, 3), 0xff123456u);
+    ASSERT_TRUE(image.CopyFromVideoFrame(nullptr, frame));
+    EXPECT_EQ(shared->at(0), 0xff123456u);
+    EXPECT_EQ(image.GetPixel(5, 1), 0xff000000u);
+    EXPECT_EQ(shared.use_count(), 1);
     YuvToRgbConverter::Destroy(frame.converter);
 }

@@ -45,16 +45,6 @@ void ConvertBand(void* record)
 
 } // namespace
 
-// Makes it an image of that size, unless it is one.
-bool BitmapImage::Replace(int newFormat, int newWidth, int newHeight)
-{
-    if (format == newFormat && width == newWidth && height == newHeight && (pixels || newFormat == kBitmapFrame))
-        return true;
-    PurgeBits();
-    allocationMayFail = true;
-    return Init(newFormat, newWidth, newHeight);
-}
-
 bool BitmapImage::CopyFromVideoFrame(RasterPlayer* player, const VideoFrame& frame)
 {
     static const bool registered = [] {

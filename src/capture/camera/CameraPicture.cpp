@@ -66,13 +66,7 @@ bool CameraPicture::UpdateBitmap(BitmapImage* image)
     const FrameBuffer* const frame = reader.Frame();
     if (!frame)
         return image->HasPixels();
-    if (image->format != kBitmap32 || image->width != frame->width || image->height != frame->height
-        || !image->HasPixels()) {
-        image->allocationMayFail = true;
-        if (!image->Init(kBitmap32, frame->width, frame->height))
-            return false;
-    }
-    uint8_t* const pixels = image->AcquireBits();
+    uint8_t* const pixels = image->Replace(kBitmap32, frame->width, frame->height) ? image->AcquireBits() : nullptr;
     if (!pixels)
         return false;
     for (int row = 0; row < frame->height; row++)

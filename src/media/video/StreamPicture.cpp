@@ -3,8 +3,6 @@
 #include "codecs/yuv/YuvToRgbConverter.h"
 #include "raster/BitmapImage.h"
 
-#include <cstring>
-
 StreamPicture::~StreamPicture()
 {
     YuvToRgbConverter::Destroy(m_converter);
@@ -29,25 +27,6 @@ void StreamPicture::NoteHeldMemory()
     m_heldMemory.Set((m_frame.buffer ? m_frame.buffer->ByteSize() : 0) + m_drawnBytes);
 }
 
-static bool CopyPixels(BitmapImage& image, const VideoFrameBuffer& from)
-{
-    if (image.width != from.width || image.height != from.height || !image.HasPixels()) {
-        image.allocationMayFail = true;
-        if (!image.Init(kBitmap32, from.width, from.height))
-            return false;
-    }
-    uint8_t* const pixels = image.AcquireBits();
-    if (!pixels)
-        return false;
-    for (int row = 0; row < from.height; row++)
-        memcpy(pixels + ptrdiff_t(row) * image.rowBytes, from.Pixels() + ptrdiff_t(row) * from.width,
-            size_t(from.width) * sizeof(uint32_t));
-    image.hasAlpha = false;
-    image.InvalidateMipLevels();
-    image.ReleaseBits();
-    return true;
-}
-
 bool StreamPicture::UpdateBitmap(BitmapImage* image)
 {
     const VideoFrameBuffer* const buffer = m_frame.buffer.get();
@@ -56,8 +35,7 @@ bool StreamPicture::UpdateBitmap(BitmapImage* image)
     if (m_drawnInto == image && image->HasPixels())
         return true;
     if (buffer->hasPixels) {
-        if (!CopyPixels(*image, *buffer))
-            return false;
+        image->ShowPixels(m_frame.buffer, buffer->Pixels(), buffer->width, buffer->height);
     } else {
         if (!m_converter)
             m_converter = YuvToRgbConverter::Create(m_frame.matrix, m_frame.isFullRange);
@@ -74,7 +52,7 @@ bool StreamPicture::UpdateBitmap(BitmapImage* image)
             return false;
     }
     m_drawnInto = image;
-    m_drawnBytes = image->GetByteSize();
+    m_drawnBytes = buffer->hasPixels ? 0 : image->GetByteSize();
     NoteHeldMemory();
     return true;
 }

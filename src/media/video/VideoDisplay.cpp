@@ -161,11 +161,8 @@ private:
     }
     bool Draw(BitmapImage& image) override
     {
-        if (image.width != m_width || image.height != m_height || !image.HasPixels()) {
-            image.allocationMayFail = true;
-            if (!image.Init(kBitmap32, m_width, m_height))
-                return false;
-        }
+        if (!image.Replace(kBitmap32, m_width, m_height))
+            return false;
         m_codec.DrawToBitmap(image);
         image.InvalidateMipLevels();
         return true;
