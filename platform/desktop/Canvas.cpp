@@ -137,24 +137,32 @@ bool Canvas::Overlaps(const Canvas& other) const
     return m_store == other.m_store && m_bitmap.Get() == other.m_bitmap.Get();
 }
 
+// Each channel is (under * (255 - part) + over * part) / 255, rounded. Two at a time.
+static uint32_t Mix(uint32_t under, uint32_t over, uint32_t part)
+{
+    const auto mixTwo = [part](uint32_t u, uint32_t o) {
+        constexpr uint32_t kTwo = 0x00ff00ff;
+        const uint32_t sums = (u & kTwo) * (255 - part) + (o & kTwo) * part + 0x007f007f;
+        return (sums + (sums >> 8 & kTwo) + 0x00010001) >> 8 & kTwo;
+    };
+    return mixTwo(under >> 8, over >> 8) << 8 | mixTwo(under, over);
+}
+
 void Canvas::Blend(int x, int y, int width, int height, const uint8_t* coverage, int pitch, COLORREF colour)
 {
-    const uint32_t pixel = PixelOf(colour);
-    const auto mix
-        = [](uint32_t under, uint32_t over, uint32_t part) { return (under * (255 - part) + over * part + 127) / 255; };
-    std::vector<uint32_t> row(static_cast<size_t>(std::max(width, 0)));
+    const uint32_t pixel = PixelOf(colour) & 0xffffff;
+    std::vector<uint32_t> row; // of a bitmap that has no such pixels
     ForEachSpan({ x, y, x + width, y + height }, [&](int left, int line, int count) {
         const uint8_t* part = coverage + size_t(line - y) * pitch + (left - x);
         uint32_t* direct = Direct(left, line);
-        uint32_t* pixels = direct ? direct : row.data();
-        if (!direct)
-            m_bitmap->Read(left, line, count, pixels);
+        if (!direct) {
+            row.resize(size_t(count));
+            m_bitmap->Read(left, line, count, row.data());
+        }
+        uint32_t* const pixels = direct ? direct : row.data();
         for (int i = 0; i < count; i++) {
-            if (part[i] == 0)
-                continue;
-            const uint32_t under = pixels[i];
-            pixels[i] = (under & 0xff000000) | mix(under >> 16 & 255, pixel >> 16, part[i]) << 16
-                | mix(under >> 8 & 255, pixel >> 8 & 255, part[i]) << 8 | mix(under & 255, pixel & 255, part[i]);
+            if (part[i] != 0)
+                pixels[i] = Mix(pixels[i], (pixels[i] & 0xff000000) | pixel, part[i]);
         }
         if (!direct)
             m_bitmap->Write(left, line, count, pixels);

@@ -3,6 +3,7 @@
 #include "display/TextRenderTarget.h"
 #include "host/SystemFonts.h"
 #include "raster/BitmapImage.h"
+#include "raster/pixels/ArgbSpans.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>
@@ -128,18 +129,6 @@ void SystemTextRenderer::PlatformDraw(int32_t x, int32_t baseline, const char16_
     int rowPixels = 0;
     const uint32_t* drawn = SystemFonts::Get().Draw(*m_system, seen.Width(), seen.Height(),
         { x - seen.xmin, baseline - seen.ymin }, text, count, widths, rowPixels);
-    for (int32_t y = seen.ymin; drawn && y < seen.ymax; y++, drawn += rowPixels) {
-        uint32_t* pixels = PixelAt(seen.xmin, y);
-        for (int32_t i = 0; i < seen.Width(); i++) {
-            const uint32_t ink = 255 - (drawn[i] >> 8 & 255);
-            if (ink == 0)
-                continue;
-            uint32_t mixed = 0; // the text covers, so its alpha counts as 255
-            for (int shift = 0; shift < 32; shift += 8) {
-                const uint32_t over = (argb | 0xff000000) >> shift & 255;
-                mixed |= ((pixels[i] >> shift & 255) * (255 - ink) + over * ink + 127) / 255 << shift;
-            }
-            pixels[i] = mixed;
-        }
-    }
+    for (int32_t y = seen.ymin; drawn && y < seen.ymax; y++, drawn += rowPixels)
+        InkSpan(argb | 0xff000000, drawn, PixelAt(seen.xmin, y), seen.Width()); // text covers
 }
