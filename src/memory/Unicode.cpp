@@ -86,7 +86,7 @@ int UTF8ToUTF16(const char* bytes, int length, char16_t* out, int capacity)
     int written = 0;
     while (pos < end && written < capacity) {
         if (capacity - written >= kAsciiBlock && IsAsciiBlock(pos, end - pos)) {
-            std::copy_n(pos, kAsciiBlock, out + written);
+            CopyAsciiBlock(pos, out + written);
             pos += kAsciiBlock;
             written += kAsciiBlock;
             continue;
@@ -162,8 +162,8 @@ static size_t EncodeUnits(const uint8_t* units, size_t count, bool swap, char* o
         if (!swap && count != SIZE_MAX && count - i > kAsciiBlock) {
             memcpy(block, units + i * 2, sizeof block);
             if (IsAsciiBlock(block, kAsciiBlock)) {
-                for (int k = 0; out && k < kAsciiBlock; k++)
-                    out[size + size_t(k)] = char(block[k]);
+                if (out)
+                    CopyAsciiBlock(block, out + size);
                 size += kAsciiBlock;
                 i += kAsciiBlock;
                 unit = unitAt(i);

@@ -2,8 +2,6 @@
 
 #include "memory/AsciiBlocks.h"
 
-#include <algorithm>
-
 static bool IsContinuation(uint8_t byte)
 {
     return (byte & 0xc0) == 0x80;
@@ -65,8 +63,8 @@ int Utf16ToUtf8(const char16_t* units, int count, char* out, int capacity)
     for (int i = 0; i < count; i++) {
         if ((!out || capacity - written >= kAsciiBlock) && written <= INT32_MAX - kAsciiBlock
             && IsAsciiBlock(units + i, count - i)) {
-            for (int k = 0; out && k < kAsciiBlock; k++)
-                out[written + k] = char(units[i + k]);
+            if (out)
+                CopyAsciiBlock(units + i, out + written);
             written += kAsciiBlock;
             i += kAsciiBlock - 1;
             continue;
@@ -96,7 +94,7 @@ int Utf8ToUtf16(const char* bytes, int count, char16_t* out, int capacity, bool 
     for (int i = 0; i < count;) {
         if ((!out || capacity - written >= kAsciiBlock) && IsAsciiBlock(source + i, count - i)) {
             if (out)
-                std::copy_n(source + i, kAsciiBlock, out + written);
+                CopyAsciiBlock(source + i, out + written);
             written += kAsciiBlock;
             i += kAsciiBlock;
             continue;
