@@ -386,7 +386,7 @@ CompileResult CompileActions(std::span<const ScriptFile> files, int swfVersion)
     std::vector<uint8_t> code;
     for (const ScriptFile& file : files) {
         const Source& source = sources.emplace_back(file.name, file.text, int(sources.size()));
-        FileNode* tree = ParseFile(source, world.words, world.arena, messages);
+        FileNode* tree = ParseFile(source, world.words, world.arena, messages, {});
         ActionResolver resolver(world, messages, source);
         if (!messages.HasErrors())
             resolver.Resolve(*tree);

@@ -72,6 +72,7 @@ struct Expr {
 
 struct NumberExpr : Expr {
     double value;
+    bool isErrorName = false; // written as ScriptError.NAME
 };
 
 struct StringExpr : Expr {

@@ -11,6 +11,7 @@ inline CompileResult CompileEmbedded(const std::string& folder, CompileOptions o
     std::string missing;
     if (!ReadScriptList(folder + "/sources.txt", files, missing))
         return { .messages = "can't read " + missing };
+    ReadScriptErrors("src/vm/ScriptError.h", options.errors);
     options.sourceRoot = folder;
     options.warningsAreErrors = true;
     return CompileSL3(files, options);

@@ -42,7 +42,7 @@ CompileResult CompileSL3(std::span<const ScriptFile> files, const CompileOptions
         const Source& source = sources.emplace_back(file.name, file.text, int(sources.size()));
         if (scripts.empty() || !file.joinsPrevious)
             scripts.emplace_back();
-        scripts.back().push_back(ParseFile(source, world.words, world.arena, messages));
+        scripts.back().push_back(ParseFile(source, world.words, world.arena, messages, options.errors));
     }
     Declarer declarer(world, messages, isEmbedded);
     if (!messages.HasErrors()) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -12,6 +13,9 @@ struct ScriptFile {
     std::string text;
     bool joinsPrevious = false; // shares the script of the file before it, private names included
 };
+
+// The numbers of errors by their names.
+using ScriptErrors = std::map<std::string, int, std::less<>>;
 
 struct CompileOptions {
     // Compiled blocks whose definitions the sources use, those that others build on first.
@@ -25,6 +29,7 @@ struct CompileOptions {
     std::string callerCheck;              // the header that declares MayCall; empty: everybody may call its natives
     std::string sourceRoot;               // folder of its sources
     std::vector<std::string> importNames; // of the blocks above
+    ScriptErrors errors;                  // which its sources write as ScriptError.NAME, never as numbers
 };
 
 struct GeneratedFile {

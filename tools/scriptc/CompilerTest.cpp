@@ -120,6 +120,24 @@ TEST(Compiler, ReportsWhatIsWrong)
     }
 }
 
+// Scripts of the program raise theirs by the names of the one list.
+TEST(Compiler, KnowsErrorsByTheirNames)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        { "Error.throwError(Error, ScriptError.NotAFunction);", "" },
+        { "Error.throwError(Error, ScriptError.Nobody);", "test:1:37: error: there is no error 'Nobody'\n" },
+        { "Error.throwError(Error, 1006);", "test:1:25: error: errors have names: ScriptError.NAME\n" },
+    };
+    for (const auto& [text, messages] : cases) {
+        const ScriptFile file { "test", text };
+        EXPECT_EQ(
+            CompileSL3({ &file, 1 }, { .imports = { BuiltinBlock().code }, .errors = { { "NotAFunction", 1006 } } })
+                .messages,
+            messages)
+            << text;
+    }
+}
+
 TEST(Compiler, ShowsErrorsHoweverManyWarningsThereAre)
 {
     std::string text;

@@ -65,7 +65,7 @@ function(embed_scripts library)
   house_run_scriptc(${library} ${ARG_NAME}
     OUTPUTS ${sources} ${headers} ${out}/Abc.abc
     DEPENDS ${imported_blocks} ${files}
-    ARGUMENTS @${ARG_SOURCES} ${imports} -Werror --embed ${ARG_NAME} --natives ${ARG_NATIVES} ${callers})
+    ARGUMENTS @${ARG_SOURCES} ${imports} -Werror --errors src/vm/ScriptError.h --embed ${ARG_NAME} --natives ${ARG_NATIVES} ${callers})
 endfunction()
 
 function(embed_actions library)

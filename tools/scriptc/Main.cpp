@@ -23,6 +23,7 @@ scriptc @FOLDER [options]       all scripts of a folder and those below it
   --embed NAME --natives FOLDER --out FOLDER
                                 a block for the program, and the C++ that binds its natives
   --callers HEADER              each of these natives says who may call it
+  --errors HEADER               its enumeration has the names that follow "ScriptError."
   --actions --swf N             for the first script machine
   --movie FILE [--class NAME] [--swf N] [--network]
                                 a movie of one frame; from a file it may use the network,
@@ -80,6 +81,7 @@ struct Options {
     std::string className;
     std::string folder; // --out
     std::string depfile;
+    std::string errors;
     CompileOptions compile;
     std::optional<int> swfVersion;
     bool usesNetwork = false;
@@ -108,6 +110,8 @@ Options ReadOptions(int argc, char** argv)
             options.compile.nativeFolder = value();
         else if (word == "--callers")
             options.compile.callerCheck = value();
+        else if (word == "--errors")
+            options.errors = value();
         else if (word == "--out")
             options.folder = value();
         else if (word == "--actions")
@@ -171,6 +175,8 @@ void WriteDepfile(const Options& options, const std::vector<ScriptFile>& files, 
         text += " " + full(file.name);
     for (const std::string& import : options.imports)
         text += " " + full(import);
+    if (!options.errors.empty())
+        text += " " + full(options.errors);
     WriteFile(options.depfile, text + "\n");
 }
 
@@ -247,6 +253,8 @@ int main(int argc, char** argv)
         options.compile.imports.emplace_back(block.begin(), block.end());
         options.compile.importNames.push_back(std::filesystem::path(import).parent_path().filename());
     }
+    if (!options.errors.empty() && !ReadScriptErrors(options.errors, options.compile.errors))
+        Fail("there are no names in " + options.errors);
     const std::vector<ScriptFile> files = ReadSources(options, options.compile.sourceRoot);
 
     const CompileResult result = options.isActions ? CompileActions(files, options.swfVersion.value_or(8))

@@ -228,6 +228,7 @@ Expr* Parser::ParseSuffixes(Expr* expr, bool isNewCallee)
             if (isNewCallee)
                 return expr;
             expr = m_arena.New<CallExpr>(Expr { ExprKind::Call, expr->pos }, expr, ParseArguments());
+            CheckErrorNumber(*expr->As<CallExpr>());
             break;
         default:
             return expr;
@@ -235,9 +236,35 @@ Expr* Parser::ParseSuffixes(Expr* expr, bool isNewCallee)
     }
 }
 
+// Numbers of errors stand in one list, and scripts of the program use the names there.
+Expr* Parser::ParseErrorName(uint32_t pos)
+{
+    const uint32_t namePos = m_token.pos;
+    const Name name = ExpectAnyWord();
+    const auto error = m_errors.find(name->text);
+    if (error == m_errors.end())
+        m_messages.Error(m_source, namePos, "there is no error '" + std::string(name->text) + "'");
+    return m_arena.New<NumberExpr>(
+        Expr { ExprKind::Number, pos }, error == m_errors.end() ? 0.0 : double(error->second), true);
+}
+
+void Parser::CheckErrorNumber(const CallExpr& call)
+{
+    if (m_errors.empty() || call.callee->kind != ExprKind::Member || call.arguments.size() < 2)
+        return;
+    const Name name = call.callee->As<MemberExpr>()->property.name;
+    const Expr* const number = call.arguments[1];
+    if (name && name->text == "throwError" && number->kind == ExprKind::Number
+        && !number->As<NumberExpr>()->isErrorName)
+        m_messages.Error(m_source, number->pos, "errors have names: ScriptError.NAME");
+}
+
 Expr* Parser::ParseDot(Expr* object)
 {
     Advance();
+    const Name name = object->kind == ExprKind::Name ? object->As<NameExpr>()->property.name : nullptr;
+    if (!m_errors.empty() && name && name->text == "ScriptError")
+        return ParseErrorName(object->pos);
     if (!At(Tok::OpenParen))
         return MakeMember(ExprKind::Member, object, ParseProperty());
     Advance();

@@ -4,11 +4,12 @@
 
 namespace scriptc {
 
-Parser::Parser(const Source& source, WordTable& words, Arena& arena, Messages& messages)
+Parser::Parser(const Source& source, WordTable& words, Arena& arena, Messages& messages, const ScriptErrors& errors)
     : m_source(source)
     , m_words(words)
     , m_arena(arena)
     , m_messages(messages)
+    , m_errors(errors)
     , m_lexer(source, words, arena, messages)
 {
     Advance();
@@ -626,9 +627,10 @@ Block* Parser::ParseScopeBlock()
     return block;
 }
 
-FileNode* ParseFile(const Source& source, WordTable& words, Arena& arena, Messages& messages)
+FileNode* ParseFile(
+    const Source& source, WordTable& words, Arena& arena, Messages& messages, const ScriptErrors& errors)
 {
-    return Parser(source, words, arena, messages).ParseFile();
+    return Parser(source, words, arena, messages, errors).ParseFile();
 }
 
 } // namespace scriptc

@@ -8,7 +8,7 @@ namespace scriptc {
 // ParseStatements.cpp, expressions in ParseExpressions.cpp.
 class Parser {
 public:
-    Parser(const Source& source, WordTable& words, Arena& arena, Messages& messages);
+    Parser(const Source& source, WordTable& words, Arena& arena, Messages& messages, const ScriptErrors& errors);
     FileNode* ParseFile();
 
 private:
@@ -122,6 +122,8 @@ private:
     Expr* ParseObject();
     Expr* ParseRegExp();
     Expr* ParseDot(Expr* object);
+    Expr* ParseErrorName(uint32_t pos);
+    void CheckErrorNumber(const CallExpr& call);
     PropertyName ParseProperty();
     PropertyName ParseAttribute();
     void ParseAfterQualifier(PropertyName& property);
@@ -138,6 +140,7 @@ private:
     WordTable& m_words;
     Arena& m_arena;
     Messages& m_messages;
+    const ScriptErrors& m_errors;
     Lexer m_lexer;
     Token m_token;
     uint32_t m_previousEnd = 0;

@@ -54,3 +54,19 @@ bool ReadScriptList(const std::string& list, std::vector<ScriptFile>& files, std
     }
     return true;
 }
+
+bool ReadScriptErrors(const std::string& header, ScriptErrors& errors)
+{
+    std::string text;
+    if (!ReadTextFile(header, text))
+        return false;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line);
+        std::string name, equals;
+        int number = 0;
+        if (words >> name >> equals >> number && equals == "=")
+            errors[name] = number;
+    }
+    return !errors.empty();
+}

@@ -8,5 +8,8 @@
 // it, sorted by name, each file a script.
 bool ReadScriptList(const std::string& list, std::vector<ScriptFile>& files, std::string& missing);
 
+// The names and numbers of a C++ enumeration: lines like "    NotAFunction = 1006,". False when there are none.
+bool ReadScriptErrors(const std::string& header, ScriptErrors& errors);
+
 // The whole of a file.
 bool ReadTextFile(const std::string& path, std::string& text);
