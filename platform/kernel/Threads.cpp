@@ -1,9 +1,12 @@
 #include "platform/kernel/Stacks.h"
+#include "platform/kernel/Text.h"
 #include "platform/kernel/Waitable.h"
+#include "processthreadsapi.h"
 
 #include <algorithm>
 #include <csetjmp>
 #include <csignal>
+#include <fstream>
 #include <pthread.h>
 #include <sched.h>
 #include <sys/mman.h>
@@ -302,6 +305,20 @@ BOOL WINAPI SetThreadPriority(HANDLE thread, int priority)
     if (state)
         setpriority(PRIO_PROCESS, state->id, NiceValue(priority));
     return TRUE;
+}
+
+HRESULT WINAPI SetThreadDescription(HANDLE thread, LPCWSTR description)
+{
+    const ObjectRef<WaitableObject> object = FindThread(thread);
+    if (!object)
+        return E_INVALIDARG;
+    std::lock_guard hold(WaitLock());
+    const ThreadState* state = static_cast<ThreadObject&>(*object).state;
+    if (state) {
+        std::ofstream name("/proc/self/task/" + std::to_string(state->id) + "/comm");
+        name << ToUtf8(description);
+    }
+    return S_OK;
 }
 
 DWORD_PTR WINAPI SetThreadAffinityMask(HANDLE thread, DWORD_PTR mask)

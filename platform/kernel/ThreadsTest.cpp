@@ -1,8 +1,10 @@
 #include "platform/kernel/Wait.h"
+#include "processthreadsapi.h"
 #include "winbase.h"
 
 #include <algorithm>
 #include <atomic>
+#include <fstream>
 
 namespace {
 
@@ -76,6 +78,21 @@ TEST(Threads, StayOnTheirProcessors)
     EXPECT_NE(SetThreadAffinityMask(self, first), 0u);
     EXPECT_EQ(SetThreadAffinityMask(self, all), first);
     EXPECT_EQ(SetThreadAffinityMask(self, 0), 0u);
+}
+
+TEST(Threads, HaveNames)
+{
+    std::string name;
+    Join(Start(
+        [](void* parameter) -> DWORD {
+            EXPECT_EQ(SetThreadDescription(GetCurrentThread(), u"worker 121"), S_OK);
+            std::ifstream file("/proc/thread-self/comm");
+            std::getline(file, *static_cast<std::string*>(parameter));
+            return 0;
+        },
+        &name));
+    EXPECT_EQ(name, "worker 121");
+    EXPECT_EQ(SetThreadDescription(nullptr, u"none"), E_INVALIDARG);
 }
 
 TEST(Threads, EndAfterTheirOwnVariables)

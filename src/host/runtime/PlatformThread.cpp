@@ -4,10 +4,12 @@
 #include "memory/MemoryHooks.h"
 #include "memory/PlayerEntryGuard.h"
 
+#include "processthreadsapi.h"
 #include "windows.h"
 
 #include <algorithm>
 #include <atomic>
+#include <string>
 
 static std::atomic<int> runningThreads;
 
@@ -17,10 +19,10 @@ int RunningThreads()
 }
 
 // Counts the thread that is to be made; false and not counted when there is none.
-static bool StartCountedThread(uint32_t (*entry)(void*), void* data, DWORD* threadId, int priority)
+static bool StartCountedThread(uint32_t (*entry)(void*), void* data, int priority)
 {
     runningThreads++;
-    const HANDLE thread = CreateThread(nullptr, 0, entry, data, 0, threadId);
+    const HANDLE thread = CreateThread(nullptr, 0, entry, data, 0, nullptr);
     if (!thread) {
         runningThreads--;
         return false;
@@ -37,9 +39,9 @@ struct PlatformThreadState : FixedObject {
     std::atomic<int> owners { 1 }; // the object and the running thread
     std::atomic<bool> running { false };
     std::atomic<bool> stopRequested { false };
-    std::atomic<DWORD> threadId { 0 };
     void (*routine)(void* data) = nullptr;
     void* data = nullptr;
+    int nameId = 0;
 
     void Release()
     {
@@ -65,6 +67,8 @@ PlatformThread::~PlatformThread()
 static uint32_t RunPlatformThread(void* data)
 {
     PlatformThreadState* const state = static_cast<PlatformThreadState*>(data);
+    const std::string name = "worker " + std::to_string(state->nameId);
+    SetThreadDescription(GetCurrentThread(), std::u16string(name.begin(), name.end()).c_str());
     PlayerEntryGuard::Run(nullptr, [=] { state->routine(state->data); });
     state->running = false;
     state->Release();
@@ -78,16 +82,14 @@ void PlatformThread::Start(void (*routine)(void* data), void* data, int priority
         return;
     m_state->routine = routine;
     m_state->data = data;
+    m_state->nameId = m_nameId;
     m_state->stopRequested = false; // a request ends with the thread that it was made to
     m_state->running = true;
     m_state->owners++;
     const int threadPriority = priority == kBelowNormalPriority ? THREAD_PRIORITY_BELOW_NORMAL
         : priority == kAboveNormalPriority                      ? THREAD_PRIORITY_ABOVE_NORMAL
                                                                 : THREAD_PRIORITY_NORMAL;
-    DWORD threadId = 0;
-    if (StartCountedThread(RunPlatformThread, m_state, &threadId, threadPriority)) {
-        m_state->threadId = threadId;
-    } else {
+    if (!StartCountedThread(RunPlatformThread, m_state, threadPriority)) {
         m_state->running = false;
         m_state->Release();
     }
@@ -143,8 +145,7 @@ bool StartRawThread(void (*routine)(void* data), void* data)
     RawThread* const thread = new RawThread;
     thread->routine = routine;
     thread->data = data;
-    DWORD threadId;
-    if (StartCountedThread(RunRawThread, thread, &threadId, THREAD_PRIORITY_NORMAL))
+    if (StartCountedThread(RunRawThread, thread, THREAD_PRIORITY_NORMAL))
         return true;
     delete thread;
     return false;
