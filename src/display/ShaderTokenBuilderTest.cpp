@@ -1,4 +1,5 @@
 #include "display/ShaderTokenBuilder.h"
+#include "memory/PageHeap.h"
 
 #include <array>
 #include <cstring>
@@ -17,6 +18,7 @@ std::vector<uint32_t> TokensOf(const ShaderTokenBuilder& builder)
 
 TEST(ShaderTokenBuilder, EncodesInstructions)
 {
+    PageHeap::Create(); // unless another test has
     ShaderTokenBuilder builder;
     builder.Push(0xffff0201);
     builder.nextConstant = 13;
@@ -31,6 +33,7 @@ TEST(ShaderTokenBuilder, EncodesInstructions)
 
 TEST(ShaderTokenBuilder, ConvertsPackedVideo)
 {
+    PageHeap::Create(); // unless another test has
     ShaderTokenBuilder builder;
     builder.Push(0xffff0201);
     BuildVideoConversionShader(builder, 0, false, false);
@@ -102,6 +105,7 @@ private:
 
 TEST(ShaderTokenBuilder, MakesColorsOfEveryVideoFormat)
 {
+    PageHeap::Create(); // unless another test has
     const Color vertex = { 0.5f, 1, 0.25f, 0.75f };
     for (const int format : { 2, 3, 4, 5, 7, 8, 9, 10 }) {
         for (const bool isField : { false, true }) {

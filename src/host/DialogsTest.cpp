@@ -272,6 +272,7 @@ TEST(MenuCommands, NumbersFreedLastComeFirst)
 
 TEST(RecentMovies, TheSameMovieIsListedOnce)
 {
+    PageHeap::Create(); // unless another test has
     PlatformFileSystem files;
     const HMENU bar = CreateMenu(), menu = CreateMenu();
     MENUITEMINFOW item = {};
@@ -293,6 +294,7 @@ TEST(RecentMovies, TheSameMovieIsListedOnce)
 
 TEST(TypeLibraries, AreRegisteredForThisProgramOnly)
 {
+    PageHeap::Create(); // unless another test has
     PlatformFileSystem files;
     const ZyrelFileString key("Interface\\{57A0E747-3863-4D20-A811-950C84F1DB9B}\\TypeLib"), version("Version");
     EXPECT_TRUE(RegisterTypeLibIfNewer(files));
@@ -308,6 +310,7 @@ TEST(TypeLibraries, AreRegisteredForThisProgramOnly)
 
 TEST(TextMeasure, LongPathsLoseTheirMiddle)
 {
+    PageHeap::Create(); // unless another test has
     DesktopDriver desktop;
     const GdiTextMeasure measure(nullptr);
     const char path[] = "C:\\one folder\\another folder\\movie.swf";

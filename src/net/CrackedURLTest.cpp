@@ -75,6 +75,7 @@ TEST_F(CrackedURLs, OriginsAreSharedOneWay)
 
 TEST(CrackedURL, NamesLocalFiles)
 {
+    PageHeap::Create(); // unless another test has
     const struct {
         const char* url;
         bool decode;

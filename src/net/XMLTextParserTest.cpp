@@ -62,6 +62,7 @@ TEST(XMLTextParser, TakesTextsApart)
 
 TEST(XMLTextParser, FindsAttributes)
 {
+    PageHeap::Create(); // unless another test has
     const char* text = "<a n='12.5' N='99999999999' m='x'>";
     XMLTextParser parser(text, int(strlen(text)), 8, nullptr, false);
     XMLToken token;

@@ -1,6 +1,7 @@
 // NetConnection objects against a server that says what a test wants.
 
 #include "host/runtime/PlatformThread.h"
+#include "memory/PageHeap.h"
 #include "net/CrackedURL.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
@@ -350,6 +351,7 @@ TEST_F(NetConnectionTest, ServersHaveToProveTheSecret)
 
 TEST(ProxyDiscovery, AnswersNameAPlaceThatContentCouldNameToo)
 {
+    PageHeap::Create(); // unless another test has
     EXPECT_EQ(MakeProxyQuestion(3, "rtmp://h/app?ticket=1"), std::string("ZPAD 1 3 rtmp://h/app") + '\0');
     const struct {
         std::string answer;

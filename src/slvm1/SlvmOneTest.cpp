@@ -2,6 +2,7 @@
 
 #include "display/ScriptFilters.h"
 #include "memory/OwnedPtr.h"
+#include "memory/PageHeap.h"
 #include "net/SecurityContext.h"
 #include "platform/net/TestServer.h"
 #include "player/FrameLoop.h"
@@ -353,6 +354,7 @@ TEST(SlvmOne, LoadedClipsAndSoundsReportToTheirListeners)
 
 TEST(SlvmOne, SoundFilesTellTheirTags)
 {
+    PageHeap::Create(); // unless another test has
     const auto frame = [](const char* id, std::string body) {
         std::string head = id;
         head += { 0, 0, 0, char(body.size()), 0, 0 };

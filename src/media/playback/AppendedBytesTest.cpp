@@ -1,6 +1,7 @@
 #include "media/playback/AppendedBytes.h"
 
 #include "media/TestMedia.h"
+#include "memory/PageHeap.h"
 
 #include <gtest/gtest.h>
 
@@ -15,6 +16,7 @@ static std::string TakeAll(AppendedBytes& bytes)
 
 TEST(AppendedBytes, CutsPiecesIntoMessages)
 {
+    PageHeap::Create(); // unless another test has
     FlvMaker film;
     film.Tag(8, 0, { 0x2f, 1 }).Tag(9, 10, { 0x12, 1, 2 }).Tag(9, 50, { 0x22, 1 }).Tag(9, 5000, { 0x12, 5 });
     AppendedBytes bytes;
@@ -48,6 +50,7 @@ TEST(AppendedBytes, CutsPiecesIntoMessages)
 
 TEST(AppendedBytes, TimesMayBeginAnew)
 {
+    PageHeap::Create(); // unless another test has
     const Bytes film = FlvMaker().Tag(9, -20, { 0x12, 1 }).Tag(9, 20, { 0x12, 1 }).bytes;
     AppendedBytes bytes;
     for (const char* const found : { "9@4294967276:2 9@20:2 ", "9@20:2 9@60:2 " }) {
@@ -59,6 +62,7 @@ TEST(AppendedBytes, TimesMayBeginAnew)
 
 TEST(AppendedBytes, TakesNothingElse)
 {
+    PageHeap::Create(); // unless another test has
     const Bytes noise(100, 'x');
     AppendedBytes bytes;
     bytes.Append(noise.data(), noise.size());
