@@ -116,20 +116,6 @@ std::string WithWindowsLines(std::string_view text)
 
 // ---- HTML: the program's has a header that says where the part that was copied lies
 
-std::string_view FragmentOf(std::string_view block)
-{
-    const auto numberAfter = [=](std::string_view name) {
-        size_t number = 0;
-        const size_t at = block.find(name);
-        if (at != block.npos)
-            std::from_chars(block.data() + at + name.size(), block.data() + block.size(), number);
-        return number;
-    };
-    const size_t start = numberAfter("StartFragment:");
-    const size_t end = numberAfter("EndFragment:");
-    return start > 0 && start < end && end <= block.size() ? block.substr(start, end - start) : std::string_view();
-}
-
 std::string WithHeader(std::string_view html)
 {
     constexpr char kHeader[] = "Version:0.9\r\nStartHTML:%010zu\r\nEndHTML:%010zu\r\n"
@@ -166,6 +152,20 @@ HGLOBAL MakeBlock(const void* data, size_t size)
 
 } // namespace
 
+std::string_view HtmlFragmentOf(std::string_view block)
+{
+    const auto numberAfter = [=](std::string_view name) {
+        size_t number = 0;
+        const size_t at = block.find(name);
+        if (at != block.npos)
+            std::from_chars(block.data() + at + name.size(), block.data() + block.size(), number);
+        return number;
+    };
+    const size_t start = numberAfter("StartFragment:");
+    const size_t end = numberAfter("EndFragment:");
+    return start > 0 && start < end && end <= block.size() ? block.substr(start, end - start) : std::string_view();
+}
+
 std::vector<std::string> SharedNamesOf(UINT format)
 {
     if (const KnownForm* form = FindForm(format))
@@ -197,7 +197,7 @@ std::string ToShared(UINT format, std::string_view block)
         return WithPlainLines(ToUtf8(std::u16string_view(text).substr(0, text.find(u'\0'))));
     }
     const KnownForm* form = FindForm(format);
-    return std::string(form && form->names[0] == "text/html" ? FragmentOf(block) : block);
+    return std::string(form && form->names[0] == "text/html" ? HtmlFragmentOf(block) : block);
 }
 
 HGLOBAL FromShared(UINT format, std::string_view data)

@@ -14,5 +14,8 @@ std::vector<std::string> SharedNamesOf(UINT format);
 // Of a name that nobody here has used yet, a new number.
 std::vector<UINT> FormatsOf(std::string_view sharedName);
 
+// What was copied, of HTML behind a header that says where in it that part lies; empty for anything else.
+std::string_view HtmlFragmentOf(std::string_view block);
+
 std::string ToShared(UINT format, std::string_view block);
 HGLOBAL FromShared(UINT format, std::string_view data);

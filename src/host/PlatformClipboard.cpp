@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
+#include "platform/desktop/ClipboardForms.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -179,20 +180,6 @@ std::string WithHeader(std::string_view html)
     return std::string(header).append(html).append("\n<!--EndFragment-->\n</BODY>\n</HTML>");
 }
 
-std::string_view FragmentOf(std::string_view block)
-{
-    const auto numberAfter = [=](std::string_view name) {
-        size_t number = 0;
-        const size_t at = block.find(name);
-        if (at != block.npos)
-            std::from_chars(block.data() + at + name.size(), block.data() + block.size(), number);
-        return number;
-    };
-    const size_t start = numberAfter("StartFragment:");
-    const size_t end = numberAfter("EndFragment:");
-    return start > 0 && start < end && end < block.size() ? block.substr(start, end - start) : std::string_view();
-}
-
 } // namespace
 
 PlatformClipboard::PlatformClipboard(ScriptVmHost& host)
@@ -293,7 +280,7 @@ String* PlatformClipboard::GetString(VMCore* core)
 String* PlatformClipboard::GetHTML(VMCore* core)
 {
     const ReadData data(FormatNumber("HTML Format"));
-    const std::string_view html = FragmentOf(data.Bytes());
+    const std::string_view html = HtmlFragmentOf(data.Bytes());
     return html.empty() ? nullptr : String::createUTF8(core, html.data(), int(html.size()));
 }
 

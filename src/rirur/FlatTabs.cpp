@@ -1,5 +1,7 @@
 #include "rirur/FlatTabs.h"
 
+#include "rirur/OwnWindow.h"
+
 #include "windows.h"
 
 #include <algorithm>
@@ -9,19 +11,16 @@ static constexpr COLORREF kLine = RGB(160, 160, 160);
 
 CustomFlatTabCtrl::CustomFlatTabCtrl(HWND parent, const RECT& place, int id)
 {
-    constexpr char16_t kClass[] = u"CustomFlatTabCtrl";
-    WNDCLASSEXW windowClass {};
-    windowClass.cbSize = sizeof windowClass;
-    windowClass.style = CS_HREDRAW | CS_VREDRAW;
-    windowClass.lpfnWndProc = Procedure;
-    windowClass.hInstance = GetModuleHandleW(nullptr);
-    windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
-    windowClass.lpszClassName = kClass;
-    RegisterClassExW(&windowClass);
-    m_window = CreateWindowExW(0, kClass, u"", WS_CHILD | WS_VISIBLE | WS_TABSTOP, place.left, place.top,
-        place.right - place.left, place.bottom - place.top, parent, reinterpret_cast<HMENU>(intptr_t(id)),
-        windowClass.hInstance, nullptr);
-    SetWindowLongPtrW(m_window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
+    m_window = MakeOwnWindow({
+        .className = u"CustomFlatTabCtrl",
+        .procedure = Procedure,
+        .owner = this,
+        .style = WS_CHILD | WS_VISIBLE | WS_TABSTOP,
+        .place = place,
+        .parent = parent,
+        .id = id,
+        .classStyle = CS_HREDRAW | CS_VREDRAW,
+    });
 }
 
 // The dialog destroys the window with itself.

@@ -2,6 +2,7 @@
 
 #include "platform/kernel/Resources.h"
 #include "rirur/AddInSettings.h"
+#include "rirur/DialogGeometry.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/ThemeName.h"
 #include "rirur/ToastPicture.h"
@@ -121,16 +122,6 @@ struct SampleToast final : Toast {
     void OnClick(const char*) override { }
 };
 
-RECT PlaceOf(HWND dialog, int id)
-{
-    RECT place;
-    GetWindowRect(GetDlgItem(dialog, id), &place);
-    POINT corner = { place.left, place.top };
-    ScreenToClient(dialog, &corner);
-    OffsetRect(&place, int(corner.x - place.left), int(corner.y - place.top));
-    return place;
-}
-
 // A frame with its name, behind everything: a control there would take the mouse.
 void DrawGroup(HDC dc, HWND dialog, int id)
 {
@@ -138,7 +129,7 @@ void DrawGroup(HDC dc, HWND dialog, int id)
     GetDlgItemTextW(dialog, id, name, int(std::size(name)));
     RECT label = {};
     DrawTextW(dc, name, -1, &label, DT_SINGLELINE | DT_CALCRECT);
-    const RECT place = PlaceOf(dialog, id);
+    const RECT place = PlaceOfItem(dialog, id);
     OffsetRect(&label, int(place.left) + 10, int(place.top) - int(label.bottom) / 2);
     const RECT lines[] = { { place.left, place.top, label.left - 3, place.top + 1 },
         { label.right + 3, place.top, place.right, place.top + 1 },
@@ -258,7 +249,7 @@ void PreferencesSheet::Begin(HWND dialog)
     g_listProcedure = reinterpret_cast<WNDPROC>(
         SetWindowLongPtrW(list, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(&PreferencesSheet::ListProcedure)));
     ShowPicked(kPickText);
-    m_tabs = std::make_unique<CustomFlatTabCtrl>(dialog, PlaceOf(dialog, kTabs), kTabs);
+    m_tabs = std::make_unique<CustomFlatTabCtrl>(dialog, PlaceOfItem(dialog, kTabs), kTabs);
     m_tabs->Add(u"Customize");
     m_tabs->Add(u"Screen Share");
     ShowPage(kCustomizePage);
@@ -355,11 +346,11 @@ void PreferencesSheet::Paint()
     if (m_page == kCustomizePage) {
         DrawGroup(dc, m_dialog, kToastGroup);
         DrawGroup(dc, m_dialog, kUploadGroup);
-        const RECT place = PlaceOf(m_dialog, kPreview);
+        const RECT place = PlaceOfItem(m_dialog, kPreview);
         PaintToast(dc, { place.left, place.top }, kToastHeight, SampleToast(), { &m_theme });
     } else {
         DrawGroup(dc, m_dialog, kShareGroup);
-        DrawCrosshair(dc, PlaceOf(m_dialog, kCrosshair));
+        DrawCrosshair(dc, PlaceOfItem(m_dialog, kCrosshair));
     }
     EndPaint(m_dialog, &paint);
 }
@@ -367,7 +358,7 @@ void PreferencesSheet::Paint()
 // A double click changes the text below it; with Control what lies behind the text.
 void PreferencesSheet::EditColour(POINT point)
 {
-    const RECT place = PlaceOf(m_dialog, kPreview);
+    const RECT place = PlaceOfItem(m_dialog, kPreview);
     const bool isGround = GetKeyState(VK_CONTROL) < 0;
     COLORREF* colour;
     switch (m_page == kCustomizePage ? ToastPartAt(SampleToast(), { point.x - place.left, point.y - place.top })
@@ -409,7 +400,7 @@ void PreferencesSheet::ShowPicked(const std::u16string& text)
 
 bool PreferencesSheet::StartPicking(POINT point)
 {
-    const RECT place = PlaceOf(m_dialog, kCrosshair);
+    const RECT place = PlaceOfItem(m_dialog, kCrosshair);
     if (m_page != kSharePage || !PtInRect(&place, point))
         return false;
     m_isPicking = true;

@@ -1,5 +1,7 @@
 #include "rirur/ShareMarker.h"
 
+#include "rirur/OwnWindow.h"
+
 #include "windows.h"
 
 #include <algorithm>
@@ -11,19 +13,15 @@ ShareMarker::ShareMarker(const RECT& area, std::function<void(const RECT& area)>
     , m_onMove(std::move(onMove))
     , m_brush(CreateSolidBrush(RGB(0, 255, 0)))
 {
-    constexpr char16_t kClass[] = u"ShareMarker";
-    WNDCLASSEXW windowClass {};
-    windowClass.cbSize = sizeof windowClass;
-    windowClass.lpfnWndProc = Procedure;
-    windowClass.hInstance = GetModuleHandleW(nullptr);
-    windowClass.hCursor = LoadCursorW(nullptr, m_onMove ? IDC_SIZEALL : IDC_ARROW);
-    windowClass.lpszClassName = kClass;
-    RegisterClassExW(&windowClass);
-    const DWORD style = WS_EX_TOPMOST | WS_EX_TOOLWINDOW | WS_EX_NOACTIVATE | (m_onMove ? 0 : WS_EX_TRANSPARENT);
     for (HWND& edge : m_edges) {
-        edge = CreateWindowExW(
-            style, kClass, u"", WS_POPUP, 0, 0, 1, 1, nullptr, nullptr, windowClass.hInstance, nullptr);
-        SetWindowLongPtrW(edge, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
+        edge = MakeOwnWindow({
+            .className = u"ShareMarker",
+            .procedure = Procedure,
+            .owner = this,
+            .extendedStyle = WS_EX_TOPMOST | WS_EX_TOOLWINDOW | WS_EX_NOACTIVATE | (m_onMove ? 0 : WS_EX_TRANSPARENT),
+            .place = { 0, 0, 1, 1 },
+            .cursor = m_onMove ? IDC_SIZEALL : IDC_ARROW,
+        });
     }
     Place();
     for (const HWND edge : m_edges)

@@ -1,5 +1,6 @@
 #include "rirur/ShareTray.h"
 
+#include "rirur/OwnWindow.h"
 #include "rirur/ScreenShare.h"
 #include "rirur/ShareMenu.h"
 
@@ -27,17 +28,14 @@ template <size_t room> void CopyText(char16_t (&to)[room], std::u16string_view t
 ShareTray::ShareTray(ScreenShare& share)
     : m_share(share)
 {
-    constexpr char16_t kClass[] = u"TolvanPlayerWin";
-    WNDCLASSEXW windowClass {};
-    windowClass.cbSize = sizeof windowClass;
-    windowClass.style = CS_HREDRAW | CS_VREDRAW;
-    windowClass.lpfnWndProc = TrayIconWindowProc;
-    windowClass.hInstance = GetModuleHandleW(nullptr);
-    windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
-    windowClass.lpszClassName = kClass;
-    RegisterClassExW(&windowClass);
-    m_window = CreateWindowExW(0, kClass, u"", 0, 0, 0, 10, 10, nullptr, nullptr, windowClass.hInstance, nullptr);
-    SetWindowLongPtrW(m_window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
+    m_window = MakeOwnWindow({
+        .className = u"TolvanPlayerWin",
+        .procedure = TrayIconWindowProc,
+        .owner = this,
+        .style = 0,
+        .place = { 0, 0, 10, 10 },
+        .classStyle = CS_HREDRAW | CS_VREDRAW,
+    });
 }
 
 ShareTray::~ShareTray()

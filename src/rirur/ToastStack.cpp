@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/StreamRegistry.h"
 #include "rirur/AddInSettings.h"
+#include "rirur/OwnWindow.h"
 
 #include "windows.h"
 
@@ -60,17 +61,13 @@ struct ToastStack::Entry final : public FixedObject, public RegisteredStream {
 
 static HWND MakeWindow(ToastStack* stack, WNDPROC procedure)
 {
-    constexpr char16_t kClass[] = u"OrvexParlavoToastParentWnd";
-    WNDCLASSEXW windowClass {};
-    windowClass.cbSize = sizeof windowClass;
-    windowClass.lpfnWndProc = procedure;
-    windowClass.hInstance = GetModuleHandleW(nullptr);
-    windowClass.lpszClassName = kClass;
-    RegisterClassExW(&windowClass);
-    const HWND window = CreateWindowExW(WS_EX_TOOLWINDOW, kClass, u"OrvexParlavoToast", WS_POPUP, 0, 0, 0, 0, nullptr,
-        nullptr, windowClass.hInstance, nullptr);
-    SetWindowLongPtrW(window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(stack));
-    return window;
+    return MakeOwnWindow({
+        .className = u"OrvexParlavoToastParentWnd",
+        .procedure = procedure,
+        .owner = stack,
+        .extendedStyle = WS_EX_TOOLWINDOW,
+        .title = u"OrvexParlavoToast",
+    });
 }
 
 ToastStack::ToastStack() = default;

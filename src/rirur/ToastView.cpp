@@ -1,5 +1,6 @@
 #include "rirur/ToastView.h"
 
+#include "rirur/OwnWindow.h"
 #include "rirur/ProcessApi.h"
 #include "scriptapi/display/ToastHooks.h"
 
@@ -11,19 +12,15 @@ ToastView::ToastView(const Toast& toast, std::function<void(const char* target)>
     : m_toast(toast)
     , m_clicked(std::move(clicked))
 {
-    constexpr char16_t kClass[] = u"OrvexParlavoToastWnd";
-    WNDCLASSEXW windowClass {};
-    windowClass.cbSize = sizeof windowClass;
-    windowClass.style = CS_HREDRAW | CS_VREDRAW;
-    windowClass.lpfnWndProc = Procedure;
-    windowClass.hInstance = GetModuleHandleW(nullptr);
-    windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
-    windowClass.lpszClassName = kClass;
-    RegisterClassExW(&windowClass);
-    m_window = CreateWindowExW(WS_EX_TOOLWINDOW | WS_EX_TOPMOST | WS_EX_NOACTIVATE, kClass,
-        ToUtf16Text(toast.title.Text()).c_str(), WS_POPUP, 0, 0, kToastWidth, kToastHeight, nullptr, nullptr,
-        windowClass.hInstance, nullptr);
-    SetWindowLongPtrW(m_window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
+    m_window = MakeOwnWindow({
+        .className = u"OrvexParlavoToastWnd",
+        .procedure = Procedure,
+        .owner = this,
+        .extendedStyle = WS_EX_TOOLWINDOW | WS_EX_TOPMOST | WS_EX_NOACTIVATE,
+        .place = { 0, 0, kToastWidth, kToastHeight },
+        .title = ToUtf16Text(toast.title.Text()).c_str(),
+        .classStyle = CS_HREDRAW | CS_VREDRAW,
+    });
 }
 
 ToastView::~ToastView()

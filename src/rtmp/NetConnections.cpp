@@ -13,7 +13,6 @@
 
 static constexpr uint64_t kCloseMs = 2000;
 static constexpr int kMaxOpen = 64;
-static NetConnections* s_first;
 
 void NetConnections::Attach(CorePlayer& player)
 {
@@ -31,28 +30,21 @@ void NetConnections::Detach(CorePlayer& player)
 
 NetConnections* NetConnections::Of(const CorePlayer& player)
 {
-    NetConnections* found = s_first;
-    while (found && &found->m_player != &player)
-        found = found->m_next;
-    return found;
+    return PlayerEntry<NetConnections>::Find(player);
 }
 
 NetConnections::NetConnections(CorePlayer& player)
     : CollectorRoot(player.collector)
     , m_player(player)
     , m_detector(&player)
-    , m_next(s_first)
+    , m_entry(player, this)
 {
-    s_first = this;
 }
 
 NetConnections::~NetConnections()
 {
     // First: scripts that hear of the ends below can't connect any more.
-    NetConnections** link = &s_first;
-    while (*link != this)
-        link = &(*link)->m_next;
-    *link = m_next;
+    m_entry.Remove();
     for (int i = 0; i < m_connections.Count(); i++) {
         if (auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i))))
             connection->Close();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "net/NetworkDetector.h"
+#include "player/PlayerEntry.h"
 #include "player/TracedPointer.h"
 
 #include <memory>
@@ -43,5 +44,5 @@ private:
     std::vector<Closing> m_closing;
     NetworkDetector m_detector;
     bool m_isWatching = false; // the network, for those that are open
-    NetConnections* m_next;    // of another player
+    PlayerEntry<NetConnections> m_entry;
 };

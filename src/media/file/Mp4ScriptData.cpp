@@ -3,6 +3,7 @@
 #include "media/file/Mp4Samples.h"
 #include "memory/AmfMarkers.h"
 #include "memory/SerialStream.h"
+#include "memory/Unicode.h"
 
 #include <algorithm>
 #include <string_view>
@@ -86,18 +87,13 @@ private:
     SerialStream m_out;
 };
 
-void AppendUtf8(std::string& out, uint32_t unit)
+// True when the next unit belongs to the same character.
+bool AppendUtf8(std::string& out, char16_t unit, char16_t next)
 {
-    if (unit < 0x80) {
-        out += char(unit);
-    } else if (unit < 0x800) {
-        out += char(0xc0 | unit >> 6);
-        out += char(0x80 | (unit & 0x3f));
-    } else {
-        out += char(0xe0 | unit >> 12);
-        out += char(0x80 | (unit >> 6 & 0x3f));
-        out += char(0x80 | (unit & 0x3f));
-    }
+    char bytes[4];
+    const int length = EncodeUTF8Char(unit, next, bytes);
+    out.append(bytes, size_t(length));
+    return length == 4;
 }
 
 // Some texts of these files are UTF-16 behind a mark; all others end at a zero byte.
@@ -107,13 +103,12 @@ std::string ToUtf8(std::string_view text)
         return {};
     if (!text.starts_with("\xfe\xff"))
         return std::string(text.substr(0, text.find('\0')));
+    const auto unitAt = [&](size_t i) {
+        return i + 1 < text.size() ? char16_t(uint8_t(text[i]) << 8 | uint8_t(text[i + 1])) : u'\0';
+    };
     std::string out;
-    for (size_t i = 2; i + 1 < text.size(); i += 2) {
-        const uint32_t unit = uint32_t(uint8_t(text[i])) << 8 | uint8_t(text[i + 1]);
-        if (unit == 0)
-            break;
-        AppendUtf8(out, unit);
-    }
+    for (size_t i = 2; unitAt(i); i += 2)
+        i += AppendUtf8(out, unitAt(i), unitAt(i + 2)) ? 2 : 0;
     return out;
 }
 
@@ -121,7 +116,7 @@ std::string NameOf(uint32_t code)
 {
     std::string name;
     for (int shift = 24; shift >= 0; shift -= 8)
-        AppendUtf8(name, code >> shift & 0xff);
+        AppendUtf8(name, char16_t(code >> shift & 0xff), 0);
     return name;
 }
 

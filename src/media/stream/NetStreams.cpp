@@ -13,7 +13,6 @@
 
 #include <utility>
 
-static NetStreams* s_first;
 static SaveLocationHooks s_noLocations;
 static StreamMonitorHooks s_noMonitors;
 
@@ -33,10 +32,7 @@ void NetStreams::Detach(CorePlayer& player)
 
 NetStreams* NetStreams::Of(const CorePlayer& player)
 {
-    NetStreams* found = s_first;
-    while (found && &found->m_player != &player)
-        found = found->m_next;
-    return found;
+    return PlayerEntry<NetStreams>::Find(player);
 }
 
 NetStreams::NetStreams(CorePlayer& player)
@@ -44,19 +40,15 @@ NetStreams::NetStreams(CorePlayer& player)
     , saveLocations(&s_noLocations)
     , monitorHooks(&s_noMonitors)
     , m_player(player)
-    , m_next(s_first)
+    , m_entry(player, this)
 {
-    s_first = this;
 }
 
 // Here the player waits for the threads: what they use of it goes next.
 NetStreams::~NetStreams()
 {
     ForEach([](NetStream* stream) { stream->Dispose(); });
-    NetStreams** link = &s_first;
-    while (*link != this)
-        link = &(*link)->m_next;
-    *link = m_next;
+    m_entry.Remove();
     for (const std::weak_ptr<StreamPlayback>& each : m_playbacks) {
         const std::shared_ptr<StreamPlayback> playback = each.lock();
         if (!playback)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "player/PlayerEntry.h"
 #include "player/TracedPointer.h"
 
 #include <memory>
@@ -75,5 +76,5 @@ private:
     std::vector<std::weak_ptr<StreamPlayback>> m_playbacks;
     std::vector<Ending> m_ending;
     bool m_hasNewPicture = false;
-    NetStreams* m_next; // of another player
+    PlayerEntry<NetStreams> m_entry;
 };

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 
-static ExternalCalls* s_first;
 static ContainerHooks* s_container;
 
 const char* const ExternalCalls::kContainerScript = R"(
@@ -74,17 +73,13 @@ void ExternalCalls::Detach(CorePlayer& player)
 
 ExternalCalls* ExternalCalls::Of(const CorePlayer& player)
 {
-    ExternalCalls* found = s_first;
-    while (found && &found->m_player != &player)
-        found = found->m_next;
-    return found;
+    return PlayerEntry<ExternalCalls>::Find(player);
 }
 
 ExternalCalls::ExternalCalls(CorePlayer& player)
     : m_player(player)
-    , m_next(s_first)
+    , m_entry(player, this)
 {
-    s_first = this;
 }
 
 ExternalCalls::~ExternalCalls()
@@ -93,10 +88,7 @@ ExternalCalls::~ExternalCalls()
         for (ExternalCallback* const callback : *list)
             delete callback;
     }
-    ExternalCalls** link = &s_first;
-    while (*link != this)
-        link = &(*link)->m_next;
-    *link = m_next;
+    m_entry.Remove();
 }
 
 void ExternalCalls::SetContainer(ContainerHooks* container)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
+#include "player/PlayerEntry.h"
 
 #include <string>
 #include <vector>
@@ -73,7 +74,7 @@ private:
     CorePlayer& m_player;
     std::vector<ExternalCallback*> m_callbacks;
     std::vector<ExternalCallback*> m_retired; // may still be running
-    ExternalCalls* m_next;                    // of another player
+    PlayerEntry<ExternalCalls> m_entry;
 };
 
 // A text as script writes it between quotes, which it can't leave.

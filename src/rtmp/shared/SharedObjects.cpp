@@ -14,7 +14,6 @@
 #include "slvm1/SlvmOne.h"
 
 static constexpr int kMaxDepth = 64;
-static SharedObjects* s_first;
 
 void SharedObjects::Attach(CorePlayer& player)
 {
@@ -32,27 +31,20 @@ void SharedObjects::Detach(CorePlayer& player)
 
 SharedObjects* SharedObjects::Of(const CorePlayer& player)
 {
-    SharedObjects* found = s_first;
-    while (found && &found->m_player != &player)
-        found = found->m_next;
-    return found;
+    return PlayerEntry<SharedObjects>::Find(player);
 }
 
 SharedObjects::SharedObjects(CorePlayer& player)
     : CollectorRoot(player.collector)
     , m_player(player)
-    , m_next(s_first)
+    , m_entry(player, this)
 {
-    s_first = this;
 }
 
 SharedObjects::~SharedObjects()
 {
     WriteAll();
-    SharedObjects** link = &s_first;
-    while (*link != this)
-        link = &(*link)->m_next;
-    *link = m_next;
+    m_entry.Remove();
 }
 
 // --- The list

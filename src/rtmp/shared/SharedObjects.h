@@ -1,5 +1,6 @@
 #pragma once
 
+#include "player/PlayerEntry.h"
 #include "player/TracedPointer.h"
 #include "rtmp/shared/SharedObjectCore.h"
 
@@ -62,7 +63,7 @@ private:
     TracedList<WeakHandle> m_objects;
     // Scripts change local ones and drop them at once: these are still to be written.
     TracedList<SharedObjectCore> m_kept;
-    SharedObjects* m_next; // of another player
+    PlayerEntry<SharedObjects> m_entry;
 };
 
 // The natives of SharedObject:
