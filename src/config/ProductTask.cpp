@@ -99,7 +99,6 @@ void ProductTask::Fetch(const char* path)
     delete std::exchange(m_oldStream, m_stream);
     m_stream = new URLStreamRequest(m_player);
     m_stream->params.listener = this;
-    m_stream->params.useCache = false;
     m_stream->params.checked = true; // the program itself asks, not content
     if (!CrackURL(url.Text(), m_stream->params.url))
         Finish(kTransferFailed);

@@ -106,12 +106,6 @@ StageOutput::~StageOutput()
     delete m_lock;
 }
 
-void StageOutput::SetFlags(bool needsResize, bool second)
-{
-    m_needsResize = needsResize;
-    m_secondFlag = second;
-}
-
 bool StageOutput::FitsSurface(int width, int height)
 {
     const BitmapSurface* surface = GetStageSurface();

@@ -84,7 +84,7 @@ public:
     virtual bool NeedsResize(int viewWidth, int viewHeight, int targetWidth, int targetHeight);
     virtual bool Resize(int viewWidth, int viewHeight, int targetWidth, int targetHeight) { return false; }
     bool FitsSurface(int width, int height);
-    void SetFlags(bool needsResize, bool second);
+    void SetNeedsResize(bool needsResize) { m_needsResize = needsResize; }
 
     bool IsEnabled() const { return m_enabled; }
     void SetEnabled(bool enabled) { m_enabled = enabled; }
@@ -122,6 +122,5 @@ private:
     CriticalSectionLock* m_lock; // owned
     OwnedList m_resources;
     bool m_needsResize = false;
-    bool m_secondFlag = false;
     bool m_enabled = true;
 };

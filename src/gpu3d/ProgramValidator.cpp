@@ -342,7 +342,6 @@ ProgramInfo AnalyzeProgram(std::span<const uint8_t> program)
     info.type = ProgramType(program[6]);
     for (const ProgramToken& token : ReadTokens(program)) {
         const OpcodeFacts& opcode = kProgramOpcodes[token.opcode];
-        info.instructions++;
         if (opcode.sources[0])
             RecordSource(info, token.sources[0], 1);
         if (opcode.sources[1] && token.opcode != kOpcodeTex)
@@ -355,7 +354,6 @@ ProgramInfo AnalyzeProgram(std::span<const uint8_t> program)
             info.hasTrigonometry = true;
             break;
         case kOpcodeKil:
-            info.kilCount++;
             info.hasComparisons = true;
             break;
         case kOpcodeSge:
@@ -365,7 +363,6 @@ ProgramInfo AnalyzeProgram(std::span<const uint8_t> program)
             info.hasComparisons = true;
             break;
         case kOpcodeTex:
-            info.texCount++;
             info.samplers[token.Sampler().number] = token.Sampler();
             break;
         default:

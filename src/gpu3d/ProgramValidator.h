@@ -14,7 +14,6 @@ struct ProgramInfo {
     static constexpr int kMaxRanges = 8;
 
     ProgramType type {};
-    int instructions = 0;
     SamplerDescriptor samplers[kSamplers] {};
     uint8_t attributes[kAttributes] {};
     uint8_t varyings[kVaryings] {};
@@ -27,9 +26,7 @@ struct ProgramInfo {
     bool hasIndirect = false;
     bool hasTrigonometry = false; // sin or cos
     bool hasComparisons = false;  // kil among them
-    int texCount = 0;
-    int kilCount = 0;
-    int rangeCount = 0; // of constants that are read
+    int rangeCount = 0;           // of constants that are read
     ConstantRange ranges[kMaxRanges] {};
 };
 

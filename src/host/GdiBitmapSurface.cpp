@@ -10,7 +10,6 @@
 GdiBitmapSurface::GdiBitmapSurface(
     CorePlayer* player, StageHostHooks* host, int width, int height, int format, uint32_t flags)
     : BitmapSurface(player, host, width, height, format, flags)
-    , m_player(player)
 {
 }
 

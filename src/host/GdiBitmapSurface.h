@@ -34,6 +34,5 @@ private:
     bool MapHeap();
     uint32_t SectionBytes() const { return uint32_t(m_rowBytes) * uint32_t(GetHeight()); }
 
-    CorePlayer* const m_player;
     HBITMAP m_section = nullptr;
 };

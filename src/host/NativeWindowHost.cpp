@@ -361,10 +361,6 @@ bool NativeWindowHost::HandleMessage(UINT message, WPARAM wParam, LPARAM lParam,
         return chrome == kNoChrome;
     case WM_MOVING:
     case WM_SIZING:
-        if (!m_inBoundsChange) {
-            const RECT& rect = *reinterpret_cast<const RECT*>(lParam);
-            m_proposedBounds = { rect.left, rect.right, rect.top, rect.bottom };
-        }
         result = TRUE;
         return true;
     case kCloseMessage:

@@ -137,7 +137,6 @@ private:
     bool m_wasSized = false;
     int m_displayState = kStateNormal;
     IntRect m_normalBounds;
-    IntRect m_proposedBounds;
     int m_minWidth, m_minHeight;
     int m_maxWidth, m_maxHeight;
 

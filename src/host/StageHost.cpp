@@ -113,7 +113,7 @@ bool StageHost::UpdateBackBuffer()
             GetStageScreenSize(width, height);
         if (m_presenter->NeedsResize(view.Width(), view.Height(), width, height)) {
             if (m_presenter->Resize(view.Width(), view.Height(), width, height)) {
-                m_presenter->SetFlags(false, false);
+                m_presenter->SetNeedsResize(false);
                 HandOver();
             } else {
                 DestroyPresenter();

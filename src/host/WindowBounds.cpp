@@ -19,7 +19,6 @@ bool NativeWindowHost::SetBounds(const IntRect& wanted)
         bounds.xmax = bounds.xmin + m_minWidth;
     if (bounds.Height() < 0)
         bounds.ymax = bounds.ymin + m_minHeight;
-    m_proposedBounds = bounds;
     if (bounds == m_normalBounds || m_inMoveLoop)
         return true;
     m_inBoundsChange = true;

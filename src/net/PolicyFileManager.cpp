@@ -218,7 +218,6 @@ void PolicyFileManager::Server::Answer(URLAccessCheck* check) const
     check->headersDenied = !AllHeaders(check->headers.Text(), [&](const char* name) {
         return AnyFile(target, [&](const PolicyFile& policy) { return policy.AllowsHeader(asker, name); });
     });
-    check->dataDenied = !hasAccess;
     const bool isAllowed = !check->headersDenied && (hasAccess || !NeedsAccess(*check));
     PostAnswer(check, isAllowed, isAllowed ? kAccessAllowed : kAccessPolicyRefuses);
 }

@@ -41,7 +41,6 @@ public:
     // The answer
     bool isAllowed = false;
     int result = kAccessOtherDomain; // an AccessResult
-    bool dataDenied = false;         // what comes may be shown and not read
     bool headersDenied = false;
     PlatformSocketAddress address; // of a socket: the one that its server's policy came from
 

@@ -42,7 +42,6 @@ struct URLStreamParams {
     bool readsAnswer = true;
     bool checkPolicyFile = false;
     bool followRedirects = true;
-    bool useCache = true;
     bool manageCookies = true;
     CharString userAgent;       // empty: the program's
     uint32_t idleTimeoutMs = 0; // longer than usual

@@ -9,9 +9,23 @@
 
 #include "display/SObject.h"
 
+#include <utility>
+
 MediaActivity::~MediaActivity()
 {
     FixedFree(m_finished);
+}
+
+void MediaActivity::NoteStage3DRequest()
+{
+    if (!std::exchange(m_wantsStage3D, true))
+        PlayerTrace("Content asks for 3D\n");
+}
+
+void MediaActivity::RecordDomainMemoryUse()
+{
+    if (!std::exchange(m_usesDomainMemory, true))
+        PlayerTrace("Content uses domain memory\n");
 }
 
 void MediaActivity::NoteSoundActivity()

@@ -23,8 +23,9 @@ public:
     int GetSoundTransforms(SObject* node, const SoundTransform** out, int room); // inner ones first
 
     bool AllowsDepthAndStencil(bool flag) const { return !m_depthAndStencilRecorded || m_depthAndStencil == flag; }
-    void NoteStage3DRequest() { m_wantsStage3D = true; }
-    void RecordDomainMemoryUse() { m_usesDomainMemory = true; }
+    // Once each, into the trace: what costs much when a movie runs slowly.
+    void NoteStage3DRequest();
+    void RecordDomainMemoryUse();
 
     SoundTransform globalTransform;
     SoundTransform buttonTransform;

@@ -43,9 +43,7 @@ struct PlayerURLRequest : CollectorRoot, RegisteredStream {
     ScriptObjectRef* targetRef = nullptr; // the same, found again by its path
     ScriptThread* movie = nullptr;        // that asks
     SecurityContext* context = nullptr;
-    SecurityContext* previousContext = nullptr;
     bool madeByScript = false;
-    bool fromLink = false;
     bool userInitiated = false;
     ScriptThread* picture = nullptr;     // in a text: takes what the address leads to, and no command
     MovieOwnerHooks* listener = nullptr; // hears the loading of a clip

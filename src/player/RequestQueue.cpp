@@ -363,7 +363,6 @@ void RequestQueue::AddLink(SObject* object, const char* url, const char* target)
     PlayerURLRequest* request = new PlayerURLRequest(&m_player);
     request->url = url;
     request->target = target;
-    request->fromLink = true;
     request->userInitiated = true;
     request->movie = object ? static_cast<ScriptThread*>(object->GetRootMovie()) : m_player.RootMovie();
     if (request->movie)

@@ -332,7 +332,6 @@ void ActionRun::QueueRequest(PlayerURLRequest* request)
     const bool isRefused = isLevel && context && !context->OwnsStage();
     request->movie = m_entry->clip;
     request->context = m_player.CurrentContext();
-    request->previousContext = reinterpret_cast<SecurityContext*>(m_player.secondaryContext);
     request->madeByScript = true;
     request->userInitiated = IsUserInitiated(m_player, context);
     if (isRefused || !m_player.requests.Add(request))

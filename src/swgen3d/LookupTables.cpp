@@ -49,7 +49,6 @@ SrgbTables::SrgbTables()
         const float x = float(i) / 4096;
         const float linear = ToLinear(x);
         toLinear12[i] = uint16_t(int(4096 * linear + 0.5f));
-        toLinear16[i] = toWord(linear);
         fromLinear16[i] = toWord(FromLinear(x));
     }
 }

@@ -27,7 +27,6 @@ struct SrgbTables {
     SrgbTables();
 
     uint16_t toLinear12[65536];
-    uint16_t toLinear16[65536];
     uint16_t fromLinear16[65536];
 };
 

@@ -122,7 +122,6 @@ void BuiltOutline::MoveTo(float x, float y)
 {
     Close();
     m_start = commands.Count();
-    outline.contourCount++;
     Add({ kAaMove, x, y, 0, 0 });
 }
 

@@ -118,13 +118,8 @@ struct Measurer {
     void Glyph(const tle_line_event& event, LayoutPoint place, int rotation)
     {
         const tle_font& font = *event.font;
-        if (tle_font_is_device(&font)) {
-            out.deviceGlyphs++;
-        } else {
-            out.otherGlyphs++;
-            if (std::find(out.fonts.begin(), out.fonts.end(), event.font) == out.fonts.end())
-                out.fonts.Add(event.font);
-        }
+        if (!tle_font_is_device(&font) && std::find(out.fonts.begin(), out.fonts.end(), event.font) == out.fonts.end())
+            out.fonts.Add(event.font);
         const auto scale = [&](int64_t value) { return tle_saturate(value * event.fontSize / font.head.unitsPerEm); };
         const int32_t slant = font.syntheticItalic ? font.head.yMax / 4 : 0;
         for (const bool isFar : { false, true }) {

@@ -43,8 +43,6 @@ struct LineExtent {
 
     IntRect glyphs; // twips; empty without any
     int atomCount = 0;
-    int deviceGlyphs = 0;
-    int otherGlyphs = 0;
     PlainArray<Graphic> graphics;
     PlainArray<tle_font*> fonts; // others than those of the system
 };

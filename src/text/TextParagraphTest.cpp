@@ -241,7 +241,7 @@ TEST_F(Paragraphs, TellTheirAtoms)
     LineExtent extent;
     MeasureLine(*line, 0, extent);
     EXPECT_EQ(extent.atomCount, 6);
-    EXPECT_EQ(extent.otherGlyphs, 5);
+    EXPECT_EQ(extent.fonts.Count(), 1);
     ASSERT_EQ(extent.graphics.Count(), 1);
     EXPECT_EQ(extent.graphics[0].number, 7u);
 

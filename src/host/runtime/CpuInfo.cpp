@@ -19,7 +19,6 @@ const CpuInfo& QueryCpuInfo()
         cpu.family = eax >> 8 & 15;
         cpu.wholeFamily = cpu.family + (cpu.family == 15 ? eax >> 20 & 255 : 0);
         cpu.model = eax >> 4 & 15;
-        cpu.stepping = eax & 15;
         return cpu;
     }();
     return info;

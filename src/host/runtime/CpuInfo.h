@@ -9,8 +9,7 @@ struct CpuInfo {
     int family;      // the base family: 15 for many newer ones
     int wholeFamily; // with the extended one
     int model;       // the base model
-    int stepping;
-    uint32_t edx; // feature words
+    uint32_t edx;    // feature words
     uint32_t ecx;
 };
 

@@ -11,7 +11,6 @@
 
 void EdgeBuilder::Init(CorePlayer* player, DisplayContext* display, REdge** edges)
 {
-    m_player = player;
     m_edges = edges;
     m_clampCoordinates = player && player->GetSwfVersion() < 13;
     m_collectOutlines = display && display->collectOutlines;

@@ -34,7 +34,6 @@ private:
     void AddEdge(const Curve& piece, bool straight);
     void CollectBounds(const Curve& curve);
 
-    CorePlayer* m_player = nullptr;
     REdge** m_edges = nullptr;
     bool m_clampCoordinates = false; // content below SWF 13 knows 16-bit edges
     bool m_collectOutlines = false;

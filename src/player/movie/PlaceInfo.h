@@ -42,7 +42,6 @@ struct PlaceInfo {
     PlaceInfo() = default;
 
     uint32_t flags = 0;
-    int placementKind = 2; // tag generation: 1 PlaceObject, 2 the later ones
     uint16_t characterId = 0;
     int depth = 0;
     Matrix2D matrix;
@@ -60,9 +59,8 @@ struct PlaceInfo {
     uint8_t blendMode = 1;
     uint8_t cacheAsBitmap = 0;
     uint8_t visible = 0;
-    uint32_t background = 0;         // 0xAARRGGBB
-    IntRect bounds = { 0, 0, 0, 0 }; // of a definition that the caller makes
-    IntRect scrollRect = { 0, 0, 0, 0 };
+    uint32_t background = 0;             // 0xAARRGGBB
+    IntRect bounds = { 0, 0, 0, 0 };     // of a definition that the caller makes
     ScriptValue initObject;              // its members are copied to the new clip's object
     CharacterDef* definition = nullptr;  // in place of the id
     SObject* drawingOf = nullptr;        // whose scripted drawing is copied

@@ -23,7 +23,6 @@
 void ReadPlacement(SParser& reader, int tagCode, PlaceInfo& out)
 {
     if (tagCode == kTagPlaceObject) {
-        out.placementKind = 1;
         out.flags = PlaceInfo::kHasCharacter | PlaceInfo::kHasMatrix;
         out.characterId = reader.GetWord();
         out.depth = reader.GetWord();

@@ -49,7 +49,6 @@ struct GlyphOutline {
     float yMax = 0;
     float emSize = 0;
     int32_t charCode = 0;
-    int32_t contourCount = 0;
     int32_t commandCount = 0;
     AaElement* commands = nullptr;
     uint32_t zoneA = 0; // packed hints, fractions of the em: the stem's x low, the baseline high

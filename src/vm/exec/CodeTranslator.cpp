@@ -61,7 +61,6 @@ void CodeTranslator::writeBlockStart(FrameState* state)
         settleAll();
     m_isReachable = true;
     m_depth = state->stackDepth;
-    m_copies = 0;
     std::fill_n(m_operands, std::min(m_depth, kTracked), Operand {});
     m_result = 0;
     m_starts[state->position] |= m_words.count();

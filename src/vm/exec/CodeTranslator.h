@@ -127,7 +127,6 @@ private:
 
     Operand m_operands[kTracked];
     uint32_t m_depth = 0;
-    uint32_t m_copies = 0; // at most so many places aren't settled
     uint32_t m_result = 0; // the word that says where the latest instruction's result goes, or 0
     CodeOp m_latest = {};  // that instruction
     bool m_isReachable = false;
