@@ -1,7 +1,7 @@
 #pragma once
 
+#include "memory/TracedPointer.h"
 #include "player/StreamRegistry.h"
-#include "player/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
 class DeviceEventHooks;

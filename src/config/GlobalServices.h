@@ -6,7 +6,6 @@ class AudioMixer;
 class Collector;
 class CoreGlobals;
 class CorePlayer;
-class FileReference;
 class VmHostHooks;
 
 // What the globals need of the folders above them; host/ implements it. The base does
@@ -33,7 +32,6 @@ public:
     virtual void AttachPlayer(CorePlayer& player) { } // registries, hooks and frame services
     virtual void DetachPlayer(CorePlayer& player) { } // the reverse, the script VM host first
     virtual VmHostHooks* MakeVmHost(CorePlayer& player) { return nullptr; }
-    virtual FileReference* MakeFileReference(CorePlayer& player) { return nullptr; }
     virtual void ReportError(int code) { }
     virtual void ReportProgress(int value) { }
 };

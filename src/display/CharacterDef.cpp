@@ -1,13 +1,13 @@
 #include "display/CharacterDef.h"
 
-#include "player/CorePlayer.h"
-#include "player/movie/ScriptThread.h"
+#include "display/DisplayHooks.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/BitmapImage.h"
+#include "swf/FrameTable.h"
 
 #include <cstring>
 
-void CharacterDef::Init(ScriptThread* definingMovie, int id, int characterKind, int tag)
+void CharacterDef::Init(TimelineHooks* definingMovie, int id, int characterKind, int tag)
 {
     std::memset(kindData, 0, sizeof kindData);
     edgeBounds.SetEmpty();
@@ -25,14 +25,22 @@ void CharacterDef::Init(ScriptThread* definingMovie, int id, int characterKind, 
     defFlags = 0;
 }
 
-CorePlayer* CharacterDef::GetPlayer() const
+DisplayHooks* CharacterDef::GetPlayer() const
 {
-    return movie ? CorePlayer::Of(movie) : nullptr; // it may have gone first
+    return movie ? DisplayHooks::Of(movie) : nullptr; // it may have gone first
+}
+
+void CharacterDef::ReportCorrupt(DisplayHooks& player) const
+{
+    if (movie)
+        movie->ReportCorrupt();
+    else
+        player.ReportCorruptSwf();
 }
 
 void CharacterDef::FreeData()
 {
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     switch (kind) {
     case kKindBitmap:
         BitmapImage::ReleaseFromCharacter(image);
@@ -44,7 +52,7 @@ void CharacterDef::FreeData()
         break;
     case kKindSound:
         if (player)
-            player->media->StopChannelsOfSource(&sound);
+            player->StopSound(sound);
         break;
     case kKindSprite:
         delete sprite.frames;

@@ -1,5 +1,6 @@
 #include "display/GlyphTables.h"
 #include "display/ShownMovie.h"
+#include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "swf/SParser.h"
 #include "tools/testkit/Fuzz.h"
@@ -92,7 +93,7 @@ private:
                 m_shown.Hit(40, y);
             node->GetStageBounds(variant & 1);
             ReadText(*node);
-            node->RemoveFromParent(true);
+            m_shown->tree.RemoveFromParent(node, true);
         }
         m_shown.Update();
     }

@@ -1,14 +1,13 @@
 #include "display/DisplaySurface.h"
 
+#include "display/DisplayHooks.h"
 #include "display/Node3DRecord.h"
 #include "display/SObject.h"
-#include "display/ScriptFilters.h"
 #include "display/ShapeFills.h"
 #include "display/node/FilterTime.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/MemoryHooks.h"
 #include "memory/OwnedPtr.h"
-#include "player/CorePlayer.h"
-#include "player/FrameLoop.h"
 #include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"
 #include "raster/RRasterizer.h"
@@ -21,7 +20,7 @@
 static constexpr int kPictureSurface = 0x4100;
 static constexpr int kFilterSurface = 0x2100;
 
-DisplaySurface::DisplaySurface(CorePlayer* owner, DisplayContext* shownOn, const CacheParams* params)
+DisplaySurface::DisplaySurface(DisplayHooks* owner, StageCanvas* shownOn, const CacheParams* params)
     : RenderContext(owner, shownOn)
     , m_fill(nullptr)
 {
@@ -213,7 +212,7 @@ void DisplaySurface::ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, con
 void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
 {
     m_isFiltered = false;
-    if (!filters.first || (display->isDrawing && FilterTime::IsUp(display->player->frames.Now())))
+    if (!filters.first || (display->isDrawing && FilterTime::IsUp(double(memoryHooks.clockMs()))))
         return;
     const FilterScale scale = GetFilterScale();
     const int wide = filteredRect.Width(), high = filteredRect.Height();
@@ -308,17 +307,10 @@ void DisplaySurface::SetPlacedFilters(const uint8_t* data, int length)
     FiltersHaveChanged();
 }
 
-void DisplaySurface::SetFiltersFromScript(ScriptObject* array)
+FilterList& DisplaySurface::ResetFilters()
 {
     placedFilters = nullptr;
     placedFiltersLength = 0;
     filters.Clear();
-    if (array)
-        AppendScriptFilters(*array, filters);
-    FiltersHaveChanged();
-}
-
-ScriptObject* DisplaySurface::GetFiltersForScript(ScriptThread* movie) const
-{
-    return filters.first ? MakeScriptFilters(filters, *player, movie) : nullptr;
+    return filters;
 }

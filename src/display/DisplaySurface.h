@@ -1,8 +1,8 @@
 #pragma once
 
 #include "display/PictureSurface.h"
+#include "display/StageCanvas.h"
 #include "display/node/MeasureScope.h"
-#include "player/DisplayContext.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/ShapeList.h"
@@ -44,7 +44,7 @@ struct CacheParams {
 // picture of it, which covers more or less.
 class DisplaySurface : public RenderContext {
 public:
-    DisplaySurface(CorePlayer* player, DisplayContext* display, const CacheParams* params = nullptr);
+    DisplaySurface(DisplayHooks* player, StageCanvas* display, const CacheParams* params = nullptr);
     ~DisplaySurface() override;
 
     bool HasOwnPicture() const { return hasPicture; }
@@ -54,8 +54,9 @@ public:
     void FreeSurfaces(bool reset);
     // Of a placement or button record; the bytes stay where they are.
     void SetPlacedFilters(const uint8_t* data, int length);
-    void SetFiltersFromScript(ScriptObject* array);               // null: none; kFilters follows
-    ScriptObject* GetFiltersForScript(ScriptThread* movie) const; // a new array, or null without filters
+    // Those of scripts: into the list, which is empty now, and then FiltersHaveChanged.
+    FilterList& ResetFilters();
+    void FiltersHaveChanged(); // kFilters follows
 
     // ---- What lies around the content
 
@@ -114,7 +115,6 @@ public:
     bool needsUpdate = false;
 
 private:
-    void FiltersHaveChanged();
     bool HasFilteredPicture() const { return filters.first && m_isFiltered; }
     FilterScale GetFilterScale() const;
 

@@ -1,5 +1,6 @@
 #include "display/ShownMovie.h"
 #include "net/SecurityContext.h"
+#include "player/NodeDrawing.h"
 #include "raster/PlayerBitmapData.h"
 
 #include <gtest/gtest.h>
@@ -26,7 +27,7 @@ struct DrawIntoBitmap : testing::Test {
 
     bool Draw(SObject* source, const IntRect& clip = { 0, 40, 0, 20 })
     {
-        return bitmap->DrawDisplayObject(shown->player->RootMovie()->context, source, transform, clip, error);
+        return DrawDisplayObject(*bitmap, shown->player->RootMovie()->context, source, transform, clip, error);
     }
 
     std::optional<ShownMovie> shown;
@@ -106,8 +107,8 @@ TEST_F(DrawIntoBitmap, KeepsMasksInsideAndLeavesOthersOut)
     node->SetMask(nullptr);
     node->firstChild->SetMask(node->lastChild); // the red one shows only where the blue one is
     node->lastChild->matrix.tx = 100;
-    ASSERT_TRUE(bitmap->DrawDisplayObject(
-        shown->player->RootMovie()->context, node, transform, { 0, 40, 10, 20 }, error)); // below it
+    ASSERT_TRUE(DrawDisplayObject(
+        *bitmap, shown->player->RootMovie()->context, node, transform, { 0, 40, 10, 20 }, error)); // below it
     transform.matrix.ty = 200;
     ASSERT_TRUE(Draw(node));
     EXPECT_EQ(bitmap->GetPixel(3, 12), kGrey);
@@ -134,7 +135,7 @@ TEST_F(DrawIntoBitmap, RefusesWhoMayNotSeeIt)
     facts.loader = shown->player->RootMovie()->context;
     SecurityContext* stranger = shown->player->securityContexts->GetContextForUrl("http://other/movie", 10, facts);
     ASSERT_TRUE(stranger);
-    EXPECT_FALSE(bitmap->DrawDisplayObject(stranger, node, transform, { 0, 40, 0, 20 }, error));
+    EXPECT_FALSE(DrawDisplayObject(*bitmap, stranger, node, transform, { 0, 40, 0, 20 }, error));
     EXPECT_EQ(error.code, kAccessOtherDomain);
     EXPECT_EQ(error.caller, stranger);
     EXPECT_STREQ(error.url.Text(), "http://test/movie");
@@ -150,7 +151,8 @@ TEST_F(DrawIntoBitmap, GivesTextASurfaceThatItCanUse)
     constexpr uint32_t kOnHeap = 0x10000; // where device fonts can't draw
     EXPECT_TRUE(opaque->GetSurface()->GetFlags() & kOnHeap);
     transform.matrix.tx = 4000;
-    EXPECT_TRUE(opaque->DrawDisplayObject(shown->player->RootMovie()->context, node, transform, { 0, 4, 0, 4 }, error));
+    EXPECT_TRUE(
+        DrawDisplayObject(*opaque, shown->player->RootMovie()->context, node, transform, { 0, 4, 0, 4 }, error));
     EXPECT_FALSE(opaque->GetSurface()->GetFlags() & kOnHeap);
     EXPECT_EQ(opaque->GetPixel(3, 3), 0xff123456u);
     opaque->Release(nullptr);

@@ -52,7 +52,7 @@ private:
 
     const DrawCommandBuffer& m_buffer;
     SObject* m_node;
-    CorePlayer* m_player;
+    DisplayHooks* m_player;
     DrawTransform& m_transform;
     const Scale9Mapping* m_scale9;
     const Form m_form;

@@ -3,7 +3,6 @@
 #include "display/CharacterDef.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
-#include "player/movie/ScriptThread.h"
 #include "swf/SParser.h"
 
 int EmSquare(const CharacterDef* font)

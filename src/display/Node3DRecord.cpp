@@ -2,8 +2,8 @@
 
 #include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
+#include "display/StageCanvas.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/DisplayContext.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 

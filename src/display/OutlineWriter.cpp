@@ -1,5 +1,6 @@
 #include "display/OutlineWriter.h"
 
+#include "display/DisplayHooks.h"
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
 #include "raster/REdge.h"
@@ -7,14 +8,14 @@
 
 #include <utility>
 
-OutlineWriter::OutlineWriter(CorePlayer* player, SObject* node, const Matrix2D& matrix, bool hasMappedCurves)
+OutlineWriter::OutlineWriter(DisplayHooks* player, SObject* node, const Matrix2D& matrix, bool hasMappedCurves)
     : m_player(player)
     , m_node(*node)
     , m_matrix(matrix)
     , m_oldFills(node->cachedFills)
     , m_mapped(hasMappedCurves)
 {
-    DisplayContext* display = node->GetDisplay();
+    StageCanvas* display = node->GetDisplay();
     REdge** edges = &node->cachedEdges;
     m_fills.Init(player, display, edges);
     m_lines.Init(player, display, edges, 0, 0);

@@ -20,7 +20,7 @@ public:
         int miterLimit;
     };
 
-    OutlineWriter(CorePlayer* player, SObject* node, const Matrix2D& matrix, bool hasMappedCurves);
+    OutlineWriter(DisplayHooks* player, SObject* node, const Matrix2D& matrix, bool hasMappedCurves);
 
     // Writes no edges: the first rectangle of each fill's extra record gets its bounds.
     void MeasureOnly();
@@ -40,7 +40,7 @@ public:
 private:
     void AddSide(EdgeBuilder& builder, const Curve& curve);
 
-    CorePlayer* m_player;
+    DisplayHooks* m_player;
     SObject& m_node;
     const Matrix2D& m_matrix;
     RFillStyle* m_oldFills; // those that another outline brought

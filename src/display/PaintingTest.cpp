@@ -2,6 +2,7 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/ShapeFills.h"
 #include "display/ShownMovie.h"
+#include "player/NodeTree.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/GpuTarget.h"
 #include "raster/Gradient.h"
@@ -138,7 +139,7 @@ TEST(Painting, ClipsByScriptedMasks)
     square->nextSibling->SetClipDepth(9); // by a record of the timeline that comes later
     shown.Update();
     EXPECT_PICTURE(shown.picture, "scripted-mask");
-    square->SetCacheAsBitmap(ScriptValue::FromBoolean(true));
+    square->SetCacheAsBitmap(true);
     shown.Update();
     EXPECT_PICTURE_WITHIN(shown.picture, "scripted-mask", 1); // transparent edges are rounded twice
 }
@@ -460,7 +461,7 @@ public:
     }
     ~BitmapNode()
     {
-        m_node->RemoveFromParent(true);
+        CorePlayer::Of(m_node)->tree.RemoveFromParent(m_node, true);
         m_character.FreeData();
     }
     SObject* operator->() const { return m_node; }

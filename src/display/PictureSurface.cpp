@@ -1,8 +1,8 @@
 #include "display/PictureSurface.h"
 
+#include "display/DisplayHooks.h"
+#include "display/StageCanvas.h"
 #include "memory/HeldMemory.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
 #include "raster/BitmapSurface.h"
 #include "raster/SurfaceOwnerLink.h"
 
@@ -11,12 +11,12 @@
 
 class PictureSurface::Link : public SurfaceOwnerLink {
 public:
-    Link(DisplayContext& display, PictureSurface& owner, const BitmapSurface& surface, bool stays)
+    Link(StageCanvas& display, PictureSurface& owner, const BitmapSurface& surface, bool stays)
         : SurfaceOwnerLink(display.player->GetPurgeManager(), kCacheSurface, surface)
         , m_display(display)
         , m_owner(owner)
         , m_stays(stays)
-        , m_heldMemory(display.player->collector)
+        , m_heldMemory(display.player->GetCollector())
     {
         m_heldMemory.Set(surface.GetByteSize());
     }
@@ -25,7 +25,7 @@ public:
     void Purge() override { m_owner.Free(); } // and this object
 
 private:
-    DisplayContext& m_display;
+    StageCanvas& m_display;
     PictureSurface& m_owner;
     const bool m_stays;
     HeldMemory m_heldMemory; // of a display node
@@ -40,7 +40,7 @@ bool PictureSurface::Suits(int width, int height, int format) const
     return int64_t(width) * height * 4 >= int64_t(m_surface->GetWidth()) * m_surface->GetHeight() * 3;
 }
 
-bool PictureSurface::Reserve(DisplayContext& display, int width, int height, int format, int flags, bool stays)
+bool PictureSurface::Reserve(StageCanvas& display, int width, int height, int format, int flags, bool stays)
 {
     if (!Suits(width, height, format)) {
         const bool grows = m_surface && (m_surface->GetWidth() < width || m_surface->GetHeight() < height);

@@ -3,7 +3,7 @@
 #include "raster/BitmapImage.h"
 
 class BitmapSurface;
-class DisplayContext;
+class StageCanvas;
 
 // Pixels that a display node is drawn into, and the image by which fills show them. They grow
 // with the content and shrink only when much of them lies idle.
@@ -16,7 +16,7 @@ public:
 
     // Makes room for content of that size. New pixels hold anything. False without memory.
     // While memory is short the pixels may go, unless they are being drawn or are to stay.
-    bool Reserve(DisplayContext& display, int width, int height, int format, int flags, bool stays);
+    bool Reserve(StageCanvas& display, int width, int height, int format, int flags, bool stays);
     void Free();
 
     BitmapSurface* Get() const { return m_surface; } // stays locked

@@ -15,7 +15,7 @@ namespace {
 
 void SetCached(SObject* node, bool on = true)
 {
-    node->SetCacheAsBitmap(ScriptValue::FromBoolean(on));
+    node->SetCacheAsBitmap(on);
 }
 
 TEST(Pictures, ShowFiltersOfPlacements)

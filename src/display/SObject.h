@@ -3,7 +3,8 @@
 #include "display/CharacterDef.h"
 #include "display/SObjectProps.h"
 #include "memory/Collector.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
+#include "raster/BitmapUserHooks.h"
 #include "raster/DrawTransform.h"
 #include "raster/ShapeList.h"
 #include "slvm1/ScriptValue.h"
@@ -12,17 +13,13 @@
 #include <cstdint>
 
 class BitmapSurface;
-class DisplayContext;
+class DisplayHooks;
 class GpuTarget;
 class Matrix3DData;
 class RRasterizer;
-class ScriptPlayer;
-class ScriptThread;
-class SecurityContext;
+class StageCanvas;
 class TextRenderTarget;
 struct ChildIndex;
-struct DrawError;
-struct DrawStateRecord;
 struct Painting;
 struct REdge;
 struct Scale9Mapping;
@@ -45,7 +42,7 @@ private:
 // A node adds its own content first and then its children, which lie in ascending
 // depth, so later ones cover earlier ones. Coordinates are twips of the parent.
 // Main thread only, inside the entry guard.
-class SObject : public CollectedObject {
+class SObject : public BitmapUserHooks {
 public:
     enum Flag : uint32_t {
         kChanged = 0x1, // must be drawn again
@@ -87,8 +84,8 @@ public:
     static constexpr int32_t kScriptDepth = -61440; // of every child that an SL3 script placed
 
     // Null when memory fails.
-    static SObject* Create(CorePlayer* player);
-    explicit SObject(CorePlayer* player);
+    static SObject* Create(DisplayHooks* player);
+    explicit SObject(DisplayHooks* player);
     ~SObject() override;
 
     // Lets go of everything the node owns or is known by, and of its links. May run by
@@ -124,23 +121,14 @@ public:
     int GetListedChildCount();
     SObject* GetListedChild(int index);
 
-    // Defined in player/NodeTree.cpp.
-    void InsertChildAt(SObject* newParent, int index, bool events);
-    void UpdateButtonState(CorePlayer* player, int state, bool force);
-    void RemoveFromParent(bool events);
-
     void DestroyChildren();
-    // Keeps clips whose unload handlers must still run; true when there are any.
-    bool RemoveChildrenForUnload();
 
     // ================ Whose it is
 
-    CorePlayer* GetPlayer() const;
-    void SetScriptThread(ScriptThread* timeline);
-    ScriptPlayer* GetRootMovie();
+    DisplayHooks* GetPlayer() const;
+    void SetScriptThread(TimelineHooks* timeline);
     int GetSwfVersion() const; // of the timeline's movie, else of the definition's; 15 without both
-    ScriptThread* GetDefiningMovie();
-    DisplayContext* GetDisplay() const;
+    StageCanvas* GetDisplay() const;
     DisplaySurface* GetDisplaySurface();
     DisplaySurface* PeekDisplaySurface() const { return props->cacheSurface; }
     RRasterizer* GetRasterContext();
@@ -150,9 +138,6 @@ public:
     void SetScriptObject(VMObject* object);
     VMObject* GetScriptObject() const;
     VMObject* GetScriptDisplayObject() const { return GetScriptObject(); }
-    ScriptValue GetScriptProperty(const char* name);
-    bool GetScriptBoolProperty(const char* name, bool fallback);
-    bool UsesTrackAsMenu();
     bool IsButtonLike();
     bool IsInsideButton() const;
 
@@ -167,11 +152,11 @@ public:
     void SetEditText(EditTextHooks* field);
     EditTextHooks* GetEditText() const { return props->editText; }
     void CreateEditText();
-    void SetAccessibility(NodeAccessibility* object);
+    void SetAccessibilityId(int64_t id);
     void SetCacheSurface(DisplaySurface* surface);
     DisplaySurface& EnsureCacheSurface();
     void SetVideoSource(VideoHooks* source);
-    void SetVideoStream(NetStream* stream);
+    void SetVideoStream(MediaStreamHooks* stream);
     void SetDecodedFrame(uint16_t frame);
     void SetClipDepth(uint16_t depth);
     void SetBlendMode(uint8_t mode);
@@ -194,9 +179,8 @@ public:
     TextRenderOptions* GetTextObject(); // made on demand
 
     // What scripts of SL1 and SL2 set.
-    void SetFilters(const ScriptValue& filterArray);
-    void GetFilters(ScriptValue& out);
-    void SetCacheAsBitmap(const ScriptValue& value);
+    void NoteScriptChange(); // of how it looks
+    void SetCacheAsBitmap(bool on);
     bool GetCacheAsBitmap() const;
     void SetBlendModeFromValue(const ScriptValue& value);
     const char* GetBlendModeName() const; // null for modes without a name
@@ -241,6 +225,7 @@ public:
 
     void SetDirty(uint32_t bits, bool* textChanged = nullptr);
     void NoteHitArea(); // of SL1 and SL2
+    void OnPixelsChanged(PlayerBitmapData& bitmap, const IntRect& rect, bool isReplaced) override;
     void MarkAncestorsChanged();
     void InvalidateCachedRendering();
     void InvalidateCachedRenderingDeep(bool alsoSurfaces);
@@ -268,9 +253,8 @@ public:
     bool GetRectEdgeBounds(IntRect& out) const; // of the node as a mask
     bool MarkGpuComposable(const ColorTransformData& parentColors, bool parentRegistered);
 
-    // The subtree in a bitmap. Nodes, or -1 when the caller may not see all of them.
-    int CheckDrawPermission(SecurityContext* caller, DrawError& error);
-    IntRect DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip, int nodeCount);
+    // The subtree in a bitmap; the matrix is in twips. The pixels that may have changed.
+    IntRect DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip);
 
     // ================ Hit tests. Points are device sub-pixels.
 
@@ -349,7 +333,7 @@ public:
 
     IntRect bounds;        // on the device, from the last update
     IntRect subtreeBounds; // of the node and all below it
-    TracedPointer<ScriptThread> scriptThread;
+    TracedPointer<TimelineHooks> scriptThread;
     TracedPointer<SObjectProps> props;        // never null
     DisplaySurface* displaySurface = nullptr; // that shows the node; one reference
 
@@ -380,10 +364,3 @@ private:
     int m_placedCount = 0;              // without those that scripts placed
     VMObject* m_scriptObject = nullptr; // counted, or a WeakHandle with kWeakScriptObject
 };
-
-// The player that owns a collected object.
-CorePlayer* GetObjectPlayer(const void* collected);
-inline SObject* CreateSObject(CorePlayer* player)
-{
-    return SObject::Create(player);
-}

@@ -1,22 +1,20 @@
 #pragma once
 
 #include "memory/Collector.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "raster/LayerList.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 
 class BitmapImage;
-class CorePlayer;
+class DisplayHooks;
 class DisplaySurface;
 class DrawCommandBuffer;
 class EditTextHooks;
-class NetStream;
-class NodeAccessibility;
+class MediaStreamHooks;
 class PerspectiveProjectionData;
 class SObject;
-class ScriptObject;
 class ShaderProgram;
 class VMObject;
 class VideoHooks;
@@ -37,7 +35,7 @@ public:
 
     static constexpr uint16_t kNoDecodedFrame = 0xffff;
 
-    static SObjectProps* Create(CorePlayer* player, bool shared);
+    static SObjectProps* Create(DisplayHooks* player, bool shared);
     ~SObjectProps() override;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
     void FreeOwned(); // what doesn't belong to the collector
@@ -50,8 +48,8 @@ public:
     char* dropTargetPath = nullptr;            // owned
     CountedPointer<VMObject> dropTargetObject;
     TracedPointer<EditTextHooks> editText;
-    SelectionRecord* textSelection = nullptr; // owned
-    NodeAccessibility* accessibility = nullptr;
+    SelectionRecord* textSelection = nullptr;         // owned
+    int64_t accessibilityId = 0;                      // for programs that read the screen aloud; 0: none yet
     DisplaySurface* cacheSurface = nullptr;           // one reference
     PerspectiveProjectionData* perspective = nullptr; // owned
     CountedPointer<VMObject> transformObject;
@@ -62,7 +60,7 @@ public:
     IntRect scale9Grid;
     IntRect scale9Content;    // that the grid divides, as it was measured last
     uint32_t scale9Scope = 0; // then
-    TracedPointer<NetStream> videoStream;
+    TracedPointer<MediaStreamHooks> videoStream;
     VideoHooks* videoSource = nullptr; // one reference
     uint16_t decodedFrame = 0;         // that videoImage shows
     uint16_t clipDepth = 0;            // not 0: masks the siblings behind it up to this depth

@@ -1,11 +1,12 @@
 #include "display/Scale9Mapping.h"
 
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/SObject.h"
 #include "host/runtime/FixedDiv.h"
 
-void Scale9Mapping::Init(CorePlayer* player, const Matrix2D& source)
+void Scale9Mapping::Init(DisplayHooks* player, const Matrix2D& source)
 {
     grid.SetEmpty();
     for (Matrix2D& region : regionMatrix)
@@ -71,7 +72,7 @@ bool Scale9Mapping::Setup(SObject* node, const IntRect& nodeGrid)
         return false;
 
     // The corners lie where the node's matrix puts them; in between the grid decides.
-    CorePlayer* player = node->GetPlayer();
+    DisplayHooks* player = node->GetPlayer();
     const IntRect stretched = MatrixTransformRect(stretch, content);
     const int32_t sourceX[4] = { content.xmin, nodeGrid.xmin, nodeGrid.xmax, content.xmax };
     const int32_t sourceY[4] = { content.ymin, nodeGrid.ymin, nodeGrid.ymax, content.ymax };

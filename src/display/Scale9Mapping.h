@@ -2,7 +2,7 @@
 
 #include "swf/Geometry.h"
 
-class CorePlayer;
+class DisplayHooks;
 class SObject;
 
 // Maps the points of a node with a scale-9 grid: the corners keep their size, the
@@ -14,7 +14,7 @@ struct Scale9Mapping {
     Matrix2D preMatrix;       // to the space of the grid
     Matrix2D postMatrix;      // from there to the device
 
-    void Init(CorePlayer* player, const Matrix2D& source);
+    void Init(DisplayHooks* player, const Matrix2D& source);
     // False when the grid cannot divide the node's content.
     bool Setup(SObject* node, const IntRect& nodeGrid);
 

@@ -1,7 +1,7 @@
 #include "display/ShapeEdges.h"
 
 #include "display/OutlineWriter.h"
-#include "player/movie/ShapeParser.h"
+#include "display/ShapeParser.h"
 #include "raster/REdge.h"
 
 namespace {

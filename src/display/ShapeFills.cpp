@@ -1,9 +1,9 @@
 #include "display/ShapeFills.h"
 
 #include "display/SObject.h"
+#include "display/StageCanvas.h"
 #include "display/Stroker.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/DisplayContext.h"
 #include "raster/FillMatrices.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
@@ -61,7 +61,7 @@ void RefitFill(RFillStyle* fill, const Matrix2D& refit, const Matrix2D* space)
 
 // ---- Rectangles
 
-void AddTransformedRectToRegion(const IntRect& rect, const Matrix2D& matrix, RFillStyle* fill, DisplayContext* display,
+void AddTransformedRectToRegion(const IntRect& rect, const Matrix2D& matrix, RFillStyle* fill, StageCanvas* display,
     REdge*& edges, Stroker* stroker, bool snapToPixels)
 {
     if (rect.IsEmpty() || !fill)

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-class DisplayContext;
+class StageCanvas;
 class RFillStyle;
 class SObject;
 class Stroker;
@@ -28,5 +28,5 @@ void RefitFill(RFillStyle* fill, const Matrix2D& refit, const Matrix2D* space);
 
 // Adds the outline of a transformed rectangle. Snapping, when the matrix keeps it
 // upright, grows it to whole pixels. With a stroker the outline is drawn as a line too.
-void AddTransformedRectToRegion(const IntRect& rect, const Matrix2D& matrix, RFillStyle* fill, DisplayContext* display,
+void AddTransformedRectToRegion(const IntRect& rect, const Matrix2D& matrix, RFillStyle* fill, StageCanvas* display,
     REdge*& edges, Stroker* stroker = nullptr, bool snapToPixels = false);

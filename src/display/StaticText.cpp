@@ -1,7 +1,6 @@
 #include "display/StaticText.h"
 
 #include "display/CharacterDef.h"
-#include "player/movie/ScriptThread.h"
 
 SelectionRecord::SelectionRecord(uint32_t argb, int glyphCount)
     : color(argb)

@@ -1,7 +1,7 @@
 #include "display/GlyphTables.h"
 #include "display/ShownMovie.h"
-#include "display/TextSnapshot.h"
 #include "memory/Unicode.h"
+#include "player/script/TextSnapshot.h"
 
 #include <gtest/gtest.h>
 

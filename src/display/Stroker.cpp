@@ -1,9 +1,9 @@
 #include "display/Stroker.h"
 
 #include "display/Scale9Mapping.h"
+#include "display/StageCanvas.h"
 #include "host/runtime/FixedDiv.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/DisplayContext.h"
 #include "raster/REdge.h"
 
 #include "swf/FixedTrig.h"
@@ -43,7 +43,7 @@ Curve Line(IntPoint from, IntPoint to)
 } // namespace
 
 int32_t LineWidthToDevice(
-    int32_t w, int scaleFlags, const Matrix2D& matrix, const Scale9Mapping* scale9, const DisplayContext* display)
+    int32_t w, int scaleFlags, const Matrix2D& matrix, const Scale9Mapping* scale9, const StageCanvas* display)
 {
     switch (scaleFlags & kLineScaleMask) {
     case kLineNoVerticalScale:
@@ -57,7 +57,7 @@ int32_t LineWidthToDevice(
     }
 }
 
-void Stroker::Init(CorePlayer* player, DisplayContext* display, REdge** edges, int flags, int miterLimit)
+void Stroker::Init(DisplayHooks* player, StageCanvas* display, REdge** edges, int flags, int miterLimit)
 {
     EdgeBuilder::Init(player, display, edges);
     kind = int(REdgeKind::kWinding);

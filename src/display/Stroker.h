@@ -1,7 +1,7 @@
 #pragma once
 
 #include "display/Curve.h"
-#include "player/movie/EdgeBuilder.h"
+#include "display/EdgeBuilder.h"
 
 struct Scale9Mapping;
 
@@ -36,7 +36,7 @@ enum LineFlag : uint16_t {
 // Curves and widths are in device sub-pixels.
 class Stroker : public EdgeBuilder {
 public:
-    void Init(CorePlayer* player, DisplayContext* display, REdge** edges, int flags, int miterLimit);
+    void Init(DisplayHooks* player, StageCanvas* display, REdge** edges, int flags, int miterLimit);
     void SetStyle(int flags, int miterLimit); // between two paths
     void BeginPath(int width, RFillStyle* fill);
     void AddCurve(const Curve& curve);
@@ -86,4 +86,4 @@ private:
 
 // The device width of a line. scaleFlags are the two scale bits of its style.
 int32_t LineWidthToDevice(int32_t widthTwips, int scaleFlags, const Matrix2D& matrix, const Scale9Mapping* scale9,
-    const DisplayContext* display);
+    const StageCanvas* display);

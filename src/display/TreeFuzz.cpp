@@ -3,6 +3,7 @@
 #include "display/Node3DRecord.h"
 #include "display/ShownMovie.h"
 #include "net/SecurityContext.h"
+#include "player/NodeDrawing.h"
 #include "player/NodeTree.h"
 #include "raster/PlayerBitmapData.h"
 #include "tools/moviemaker/FilterMaker.h"
@@ -147,8 +148,8 @@ private:
             DrawTransform transform;
             DrawError error;
             transform.Reset(m_shown.player);
-            m_bitmap->DrawDisplayObject(
-                m_shown->RootMovie()->context, &node, transform, { 0, 30, value % 32 - 2, 30 }, error);
+            DrawDisplayObject(
+                *m_bitmap, m_shown->RootMovie()->context, &node, transform, { 0, 30, value % 32 - 2, 30 }, error);
             return;
         }
         case 15:

@@ -206,8 +206,9 @@ void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
 SObject* AccessibleStage::Find(int64_t id) const
 {
     SObject* const stage = m_host.Display().stage;
-    SObject* node = stage;
-    while (node && !(node->props->accessibility && node->props->accessibility->id == id >> kElementBits))
+    const int64_t number = id >> kElementBits;
+    SObject* node = number ? stage : nullptr;
+    while (node && node->props->accessibilityId != number)
         node = NextInSubtree(node, stage);
     return node;
 }

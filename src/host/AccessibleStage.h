@@ -1,19 +1,13 @@
 #pragma once
 
 #include "memory/Collector.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 
 #include "AccessKit.h"
 
 class AccessImplementation;
 class SObject;
 class StageHost;
-
-// The number by which programs that read the screen know a node.
-class NodeAccessibility : public FixedObject {
-public:
-    int64_t id = 0;
-};
 
 // A stage as such programs see it: the texts, fields, buttons and clips that mean something,
 // in the order of the Tab key, with names. Simple pictures join the clip that they lie in, and

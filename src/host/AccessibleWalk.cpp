@@ -10,6 +10,7 @@
 #include "text/RichEdit.h"
 #include "text/TextLineNode.h"
 
+#include "player/script/NodeMembers.h"
 #include "windows.h"
 
 #include <algorithm>
@@ -17,13 +18,10 @@
 
 AccessibleStage::Item& AccessibleStage::Add(SObject* node, int role)
 {
-    if (!node->props->accessibility) {
-        auto* const number = new NodeAccessibility;
-        number->id = ++m_lastId;
-        node->SetAccessibility(number);
-    }
+    if (!node->props->accessibilityId)
+        node->SetAccessibilityId(++m_lastId);
     Item& item = m_items->emplace_back(Item { .node = node });
-    item.facts.id = node->props->accessibility->id << kElementBits;
+    item.facts.id = node->props->accessibilityId << kElementBits;
     item.facts.role = role;
     item.facts.place = PlaceOf(node);
     return item;
@@ -159,7 +157,7 @@ AccessibleStage::Content AccessibleStage::AddField(SObject* node)
     item.facts.shortcut = properties.shortcut;
     item.facts.value = TextOf(node, isMultiline);
     item.facts.hasText = true;
-    if (node->GetScriptBoolProperty("tabEnabled", true))
+    if (GetNodeSwitch(*node, "tabEnabled", true))
         item.facts.state |= STATE_SYSTEM_FOCUSABLE;
     if (field->GetFlags() & RichEdit::kPassword) {
         item.facts.state |= STATE_SYSTEM_PROTECTED;
@@ -182,7 +180,7 @@ AccessibleStage::Content AccessibleStage::AddButton(SObject* node, bool labels)
     item.facts.description = properties.description;
     item.facts.shortcut = properties.shortcut;
     item.facts.action = "Press";
-    if (node->GetScriptBoolProperty("tabEnabled", true))
+    if (GetNodeSwitch(*node, "tabEnabled", true))
         item.facts.state |= STATE_SYSTEM_FOCUSABLE;
     if (!labels || !properties.name.empty())
         return kObject;
@@ -254,7 +252,7 @@ void AccessibleStage::AddScripted(SObject* node, AccessImplementation& answers)
     facts.shortcut = properties.shortcut;
     if (facts.name.empty())
         facts.name = properties.name;
-    if (node->GetScriptBoolProperty("tabEnabled", false))
+    if (GetNodeSwitch(*node, "tabEnabled", false))
         facts.state |= STATE_SYSTEM_FOCUSABLE;
     facts.hasElements = !elements.empty();
     for (AccessibleFacts& element : elements) {
@@ -284,7 +282,7 @@ AccessibleStage::Content AccessibleStage::AddClip(SObject* node, bool labels)
     }
     const size_t first = m_items->size();
     Content content = kSimple;
-    if (!properties.isSimple && node->GetScriptBoolProperty("tabChildren", true))
+    if (!properties.isSimple && GetNodeSwitch(*node, "tabChildren", true))
         content = WalkChildren(node, labels);
     if (node->kind == kKindStage)
         return content;

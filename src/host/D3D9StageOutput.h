@@ -1,8 +1,8 @@
 #pragma once
 
-#include "display/StageOutput.h"
 #include "memory/ComRef.h"
 #include "player/DisplayContext.h"
+#include "player/StageOutput.h"
 #include "player/StagePlaneHooks.h"
 
 class D3D9StageSurface;

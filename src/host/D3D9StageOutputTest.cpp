@@ -1,7 +1,7 @@
-#include "display/StageOutput.h"
 #include "host/HostFixture.h"
 #include "host/StageHost.h"
 #include "player/DisplayContext.h"
+#include "player/StageOutput.h"
 #include "scriptapi/MoviePlayer.h"
 
 #include <algorithm>

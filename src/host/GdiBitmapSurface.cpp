@@ -1,8 +1,8 @@
 #include "host/GdiBitmapSurface.h"
 
+#include "display/StageHostHooks.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryStats.h"
-#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 
 #include <algorithm>

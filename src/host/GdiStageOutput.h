@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/StageOutput.h"
+#include "player/StageOutput.h"
 
 class GdiBitmapSurface;
 class StageHost;

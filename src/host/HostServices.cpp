@@ -129,11 +129,16 @@ private:
     static constexpr int kUtf8Content = 6; // the first SWF version with such texts
 };
 
+CorePlayer& RunningPlayer()
+{
+    return *static_cast<CorePlayer*>(Collector::Current()->player);
+}
+
 // What the scripts of SL1 and SL2 ask of the window and of the mixer.
 class ScriptServices : public SlvmOneServices {
 public:
-    void StopAllAccessible() override { PlayerSounds::StopAllAccessible(*Collector::Current()->player); }
-    bool AreSoundsInaccessible() override { return PlayerSounds::AreSoundsInaccessible(*Collector::Current()->player); }
+    void StopAllAccessible() override { PlayerSounds::StopAllAccessible(RunningPlayer()); }
+    bool AreSoundsInaccessible() override { return PlayerSounds::AreSoundsInaccessible(RunningPlayer()); }
     void SetFullScreen(DisplayContext& display, bool on) override
     {
         if (StageHost* stage = dynamic_cast<StageHost*>(display.stageHost))
@@ -162,17 +167,18 @@ public:
     void AttachAudio(ScriptThread* clip, const ScriptValue& source) override
     {
         NetStream* const stream = source.IsObject() ? NetStream::Of(source.GetObject()) : nullptr;
-        if (clip->audioSource && clip->audioSource != stream)
-            clip->audioSource->AttachClip(nullptr);
+        auto* const before = static_cast<NetStream*>(static_cast<MediaStreamHooks*>(clip->audioSource));
+        if (before && before != stream)
+            before->AttachClip(nullptr);
         clip->audioSource = stream;
         if (stream)
             stream->AttachClip(clip);
-        clip->player->microphones->AttachClip(
-            source.IsObject() ? MicrophoneInstance::Of(source.GetObject()) : nullptr, clip->node);
+        MicrophoneRegistry::Of(*clip->player)
+            ->AttachClip(source.IsObject() ? MicrophoneInstance::Of(source.GetObject()) : nullptr, clip->node);
     }
     void SetClipboardText(const char* text) override
     {
-        PlatformSetClipboardText(text, Collector::Current()->player->GetSwfVersion());
+        PlatformSetClipboardText(text, RunningPlayer().GetSwfVersion());
     }
     bool IsImeEnabled() override
     {
@@ -196,7 +202,7 @@ public:
     }
 
 private:
-    static WindowHooks* MainWindow() { return WindowHooks::Of(Collector::Current()->player->mainDisplay->stageHost); }
+    static WindowHooks* MainWindow() { return WindowHooks::Of(RunningPlayer().mainDisplay->stageHost); }
 };
 
 // Whoever launched the program to record a meeting waits for signs of life.
@@ -225,7 +231,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     NetStreams::Attach(player);
     FileReferenceService::Attach(player);
     static DocumentUploads s_uploads; // threads may still use it when the player has gone
-    player.fileReferences->uploads = &s_uploads;
+    FileReferenceService::Of(player)->uploads = &s_uploads;
     SharedObjects::Attach(player);
     LocalConnectionManager::Attach(player);
     ExternalCalls::Attach(player);

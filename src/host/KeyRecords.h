@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/input/KeyEventRecord.h"
+#include "display/KeyEventRecord.h"
 
 // The player's record of a Windows virtual key, or with fromKeyMessage off of a typed
 // character.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/CharString.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "player/input/HostMenuInterface.h"
 
 #include "windows.h"

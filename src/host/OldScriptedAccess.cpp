@@ -6,6 +6,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/NodeMembers.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
@@ -20,7 +21,7 @@ class OldImplementation final : public AccessImplementation {
 public:
     OldImplementation(SObject& node, ScriptObject* object)
         : AccessImplementation(node, "getChildIdArray")
-        , m_player(*node.GetPlayer())
+        , m_player(*CorePlayer::Of(&node))
         , m_object(object)
     {
     }
@@ -126,6 +127,6 @@ std::vector<uint32_t> OldImplementation::Ids(const char* method)
 
 std::unique_ptr<AccessImplementation> MakeOldImplementation(SObject& node)
 {
-    const ScriptValue own = node.GetScriptProperty("_accImpl");
+    const ScriptValue own = GetNodeMember(node, "_accImpl");
     return own.IsObject() ? std::make_unique<OldImplementation>(node, own.GetObject()) : nullptr;
 }

@@ -63,7 +63,7 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixel
     // What doesn't fit on the paper isn't seen.
     const double width = std::min(area.Width() / 20.0 * scale, Width());
     const double height = std::min(area.Height() / 20.0 * scale, Height());
-    const uint32_t ground = clip->kind == kKindRootMovie ? clip->GetDisplay()->backgroundColor : kWhite;
+    const uint32_t ground = clip->kind == kKindRootMovie ? DisplayContext::Of(clip)->backgroundColor : kWhite;
     const PrintedEdge sides[]
         = { { 0, 0, 0, 0, 0, height, true, false }, { width, 0, 0, 0, width, height, true, false } };
     for (SObject* node = clip; node; node = NextInSubtree(node, clip)) {

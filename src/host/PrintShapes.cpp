@@ -120,15 +120,12 @@ bool Draw(SObject& node, const DrawTransform& transform, double width, double he
     if (!surface || !surface->Lock())
         return false;
     memset(surface->GetLockedBits(), 0, size_t(surface->GetRowBytes()) * size_t(rows));
-    int nodes = 0;
-    for (SObject* each = &node; each; each = NextInSubtree(each, &node))
-        nodes++;
     DrawTransform enlarged;
     Matrix2D matrix = transform.matrix, toDots;
     MatrixSetScaleFloat(float(kDots), float(kDots), toDots);
     MatrixConcat(matrix, toDots, enlarged.matrix);
     enlarged.colorTransform = transform.colorTransform;
-    node.DrawIntoSurface(surface.Get(), enlarged, { 0, columns, 0, rows }, nodes);
+    node.DrawIntoSurface(surface.Get(), enlarged, { 0, columns, 0, rows });
 
     const uint8_t* row = surface->GetLockedBits();
     for (int y = 0; y < rows; y++, row += surface->GetRowBytes())
@@ -174,8 +171,8 @@ std::vector<const SObject*> ShapePrinter::FindPictures()
 
 void ShapePrinter::Print(bool asPixels)
 {
-    CorePlayer& player = *m_clip.GetPlayer();
-    DisplayContext& display = *m_clip.GetDisplay();
+    CorePlayer& player = *CorePlayer::Of(&m_clip);
+    DisplayContext& display = *DisplayContext::Of(&m_clip);
     static TextHooks s_outlines;
     player.text = &s_outlines;
     const bool wasVector = std::exchange(display.vectorPrint, true);
@@ -362,7 +359,7 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform)
         return;
     }
     // The part of the paper that it covers.
-    CorePlayer& player = *node.GetPlayer();
+    CorePlayer& player = *CorePlayer::Of(&node);
     TextHooks* const outlines = player.text;
     Matrix2D identity;
     MatrixIdentity(identity, &player);

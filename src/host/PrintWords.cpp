@@ -1,5 +1,6 @@
 #include "host/PrintWords.h"
 
+#include "display/DisplayHooks.h"
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
 #include "display/StaticText.h"

@@ -4,6 +4,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/NodeMembers.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 #include "scriptapi/display/InteractiveObject.h"
@@ -41,7 +42,7 @@ std::string ToText(ScriptVmHost& host, Atom value)
 
 AccessProperties::AccessProperties(SObject& node)
 {
-    CorePlayer& player = *node.GetPlayer();
+    CorePlayer& player = *CorePlayer::Of(&node);
     auto* const host = static_cast<ScriptVmHost*>(player.vmHost);
     if (auto* const object = dynamic_cast<DisplayObject*>(node.GetScriptObject())) {
         VMObject* const properties = object->get_accessibilityProperties();
@@ -55,7 +56,7 @@ AccessProperties::AccessProperties(SObject& node)
         noAutoLabeling = GetProperty(*host, properties, "noAutoLabeling").toBoolean();
         return;
     }
-    const ScriptValue own = node.GetScriptProperty("_accProps");
+    const ScriptValue own = GetNodeMember(node, "_accProps");
     if (!own.IsObject())
         return;
     ScriptObject* const properties = own.GetObject();
@@ -216,7 +217,7 @@ std::unique_ptr<AccessImplementation> AccessImplementation::Of(SObject& node)
     InteractiveObject* const object = ObjectOf(node);
     if (!object)
         return MakeOldImplementation(node);
-    auto* const host = static_cast<ScriptVmHost*>(node.GetPlayer()->vmHost);
+    auto* const host = static_cast<ScriptVmHost*>(CorePlayer::Of(&node)->vmHost);
     VMObject* const implementation = host->canRunScript() ? object->get_accessibilityImplementation() : nullptr;
     return implementation ? std::make_unique<NewImplementation>(node, *host, implementation) : nullptr;
 }
@@ -224,6 +225,5 @@ std::unique_ptr<AccessImplementation> AccessImplementation::Of(SObject& node)
 bool AccessImplementation::IsThere(SObject& node)
 {
     InteractiveObject* const object = ObjectOf(node);
-    return object ? object->get_accessibilityImplementation() != nullptr
-                  : node.GetScriptProperty("_accImpl").IsObject();
+    return object ? object->get_accessibilityImplementation() != nullptr : GetNodeMember(node, "_accImpl").IsObject();
 }

@@ -3,7 +3,6 @@
 #include "config/PlayerTelemetry.h"
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
-#include "display/StageOutput.h"
 #include "host/AccessibleStage.h"
 #include "host/NativeWindowHost.h"
 #include "host/WinPlayer.h"
@@ -11,8 +10,10 @@
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/PlayerView.h"
+#include "player/StageOutput.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NodeMembers.h"
 #include "player/script/ScriptCalls.h"
 #include "raster/BitmapSurface.h"
 
@@ -230,7 +231,7 @@ bool StageHost::UsesHandCursor(SObject* button)
 {
     if (button != m_handCursorNode) {
         m_handCursorNode = button;
-        m_handCursorAnswer = button->GetScriptBoolProperty("useHandCursor", true);
+        m_handCursorAnswer = GetNodeSwitch(*button, "useHandCursor", true);
     }
     return m_handCursorAnswer;
 }
@@ -283,9 +284,4 @@ bool StageHost::IsMouseLocked()
     if (m_mouseLocked && (!IsFullScreen() || m_player.settings->HasPanelState()))
         m_mouseLocked = false;
     return m_mouseLocked;
-}
-
-void StageHost::ReleaseAccessibility(NodeAccessibility* object)
-{
-    delete object;
 }

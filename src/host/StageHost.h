@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/StageHostHooks.h"
 #include "host/StageWindow.h"
 #include "memory/Locks.h"
 #include "player/CoreHooks.h"
@@ -85,7 +86,6 @@ public:
     bool IsAccessibilityActive() override { return m_window->IsReadAloud(); }
     void SendAccessibilityEvent(SObject*, uint32_t, uint32_t, bool) override { m_window->ContentChanged(); }
     void NotifyAccessibility(int) override { m_window->ContentChanged(); }
-    void ReleaseAccessibility(NodeAccessibility* object) override;
 
     // ---- Mouse
 

@@ -2,13 +2,13 @@
 // the text field that has it.
 
 #include "config/PlayerTelemetry.h"
+#include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "memory/Unicode.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
-#include "player/input/KeyEventRecord.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
@@ -73,7 +73,7 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
 
 void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
 {
-    const auto* const movie = static_cast<const ScriptThread*>(target->scriptThread);
+    const auto* const movie = ScriptThread::Of(target);
     const SecurityContext* const receiver = movie ? movie->GetScriptContext() : nullptr;
     const UserEvent event(m_player, target);
     ImeClient::Announce(m_player, text, target);
@@ -189,7 +189,7 @@ bool StageHost::EditText(const KeyEventRecord& key)
         if (m_player.vmHost && m_player.GetSwfVersion() >= 9) {
             m_player.vmHost->dispatchSimpleEvent(node, "change", true, false);
         } else {
-            m_player.machine.frameList->PushAction(static_cast<ScriptThread*>(node->scriptThread), kEventChanged);
+            m_player.machine.frameList->PushAction(ScriptThread::Of(node), kEventChanged);
             m_player.machine.DoActions(false);
         }
     }

@@ -309,7 +309,7 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
     ScriptValue arguments[2];
     arguments[0].InitInt(lines, &m_player);
     if (clip && !clip->scriptThread->IsSl3())
-        arguments[1].InitMovieClipRef(clip->scriptThread);
+        arguments[1].InitMovieClipRef(ScriptThread::Of(clip));
     return m_player.calls.BroadcastEvent("Mouse", "onMouseWheel", arguments, 2, true) || handled;
 }
 

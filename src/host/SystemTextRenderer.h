@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/CoreHooks.h"
+#include "display/TextHooks.h"
 #include "text/EditTextRenderer.h"
 
 class SystemFont;

@@ -1,6 +1,7 @@
 #include "host/HostFixture.h"
 #include "host/SystemTextRenderer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeDrawing.h"
 #include "raster/PlayerBitmapData.h"
 #include "text/FieldFixture.h"
 
@@ -86,8 +87,8 @@ TEST(SystemText, IsDrawnIntoBitmapsAtTheirScale)
         MatrixSetScaleFloat(float(scale), float(scale), transform.matrix);
         transform.matrix.tx = 200; // 10 pixels
         DrawError error;
-        ASSERT_TRUE(bitmap->DrawDisplayObject(
-            player->RootMovie()->context, field.shown.node, transform, { 0, kSize, 0, kSize }, error));
+        ASSERT_TRUE(DrawDisplayObject(
+            *bitmap, player->RootMovie()->context, field.shown.node, transform, { 0, kSize, 0, kSize }, error));
         IntRect ink;
         for (int y = 0; y < kSize; y++) {
             for (int x = 0; x < kSize; x++) {
@@ -112,6 +113,6 @@ TEST(SystemText, KeepsItsBorderInAPictureOfItsOwn)
     field.SetFont("_sans", 12);
     const IntRect plain = field.Ink();
     EXPECT_GE(plain.Width(), 120);
-    field.shown.node->SetCacheAsBitmap(ScriptValue::FromBoolean(true));
+    field.shown.node->SetCacheAsBitmap(true);
     EXPECT_EQ(field.Ink(), plain);
 }

@@ -1,6 +1,5 @@
 #include "host/WinPlayer.h"
 
-#include "display/StageOutput.h"
 #include "gpu3d/D3D9Context3D.h"
 #include "host/AddInHooks.h"
 #include "host/HostApp.h"
@@ -10,6 +9,7 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/StageOutput.h"
 #include "player/input/PlayerInput.h"
 
 #include <utility>

@@ -19,8 +19,3 @@ void PlayerMedia::ResetVideoDecoders()
             decoder->RestartVideo();
     });
 }
-
-SecurityContext* PlayerMedia::GetStreamContext(NetStream* stream, bool& isLoading)
-{
-    return stream->GetPictureContext(isLoading);
-}

@@ -9,5 +9,4 @@ public:
 
     VideoHooks* CreateVideoDisplay(SObject* node) override;
     void ResetVideoDecoders() override;
-    SecurityContext* GetStreamContext(NetStream* stream, bool& isLoading) override;
 };

@@ -11,10 +11,9 @@ class CollectorCallback;
 class CollectorHeap;
 class CollectorMarker;
 class CollectorRoot;
-class CorePlayer;
+class GuardedPlayer;
 class ScratchMemory;
 class ScriptString;
-class VMCore;
 class WeakHandles;
 struct ItemRun;
 
@@ -143,11 +142,11 @@ private:
 
 class Collector {
 public:
-    CorePlayer* player = nullptr;   // set by its constructor, cleared by its destructor
-    VMCore* vmCore = nullptr;       // likewise
-    bool keepPoolStrings = false;   // leaves the strings of dying pools attached; set at teardown
-    uint32_t budgetBasePages = 256; // the least budget between two cycles
-    uint32_t reapThreshold = 4096;  // objects listed since the last reap that start one; 0: never
+    GuardedPlayer* player = nullptr; // set by its constructor, cleared by its destructor
+    CollectorRoot* vmCore = nullptr; // likewise
+    bool keepPoolStrings = false;    // leaves the strings of dying pools attached; set at teardown
+    uint32_t budgetBasePages = 256;  // the least budget between two cycles
+    uint32_t reapThreshold = 4096;   // objects listed since the last reap that start one; 0: never
     ZeroRefTable zeroRefs { *this };
 
     Collector();

@@ -2,17 +2,17 @@
 
 #include "memory/CharString.h"
 #include "memory/Collector.h"
+#include "memory/TracedPointer.h"
 #include "net/CrackedURL.h"
-#include "player/TracedPointer.h"
 
 #include <cstdint>
 #include <optional>
 
 class CorePlayer;
 class MovieHandle;
-class MovieToplevel;
 class ScriptObject;
 class ScriptThread;
+class Toplevel;
 class VMObject;
 
 enum SandboxType : int {
@@ -52,7 +52,7 @@ public:
     bool isPrivileged = false;                      // the player's own
     CountedPointer<ScriptObject> globalObject;      // _global of SL1 and SL2 content
     CountedPointer<ScriptObject> registeredClasses; // name -> constructor
-    MovieToplevel* toplevel = nullptr;
+    Toplevel* toplevel = nullptr;
     VMObject* domainEnvironment = nullptr;
     ExactSettings exactSettings;        // of content up to SWF 7
     double lastUserEventMs = -1e9;      // that hit something of its own

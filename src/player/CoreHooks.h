@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/CharString.h"
-#include "raster/RasterHooks.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 
@@ -10,79 +10,29 @@ class BitmapImage;
 class CharacterDef;
 class CompatibilitySwitches;
 class CorePlayer;
-class EditTextRenderer;
-class LayerList;
 class MenuItemCallback;
-class MixerChannel;
-class MovieToplevel;
-class NetStream;
-class NodeAccessibility;
 class PlayerBitmapData;
-class RFillStyle;
-class RRasterizer;
-class RichEdit;
 class SObject;
 class ScriptObject;
 class ScriptPlayer;
 class ScriptThread;
 class SecurityContext;
-class ShapeList;
-class SoundDecoder;
 class TCMessage;
-class TextRenderTarget;
+class Toplevel;
 class VMObject;
+class VideoHooks;
 struct BitmapFilter;
-struct ColorTransformData;
-struct DrawTransform;
 struct KeyEventRecord;
-struct SavedFocus;
+struct SoundEnvelope;
+struct SoundRecord;
 
-// What the player core, the display list and the rasteriser ask of the folders
-// above them. Each class here is a harmless base: an operation that nobody
-// overrides does nothing and answers 0, false or null, unless its comment says
-// otherwise. So the core runs, and is tested, without any of those folders.
+// What the player asks of the folders above it. Each class here is a harmless base: an
+// operation that nobody overrides does nothing and answers 0, false or null, unless its
+// comment says otherwise. So the core runs, and is tested, without any of those folders.
 //
 // Everything runs on the player's main thread unless a comment says otherwise.
 
 // ---- Records that pass between folders
-
-// One sound as its decoder and the mixer see it.
-struct SoundRecord {
-    uint32_t format = 0;           // bit 0 stereo, 1 16-bit samples, 2-3 rate index, 4-15 codec
-    int32_t sampleCount = 0;       // for each channel, at the nominal rate
-    const uint8_t* data = nullptr; // the encoded bytes; not owned
-    int32_t dataLength = 0;
-    int32_t seekSamples = 0;     // MP3: samples to drop at the start
-    uint8_t complete = 0;        // all data is there
-    uint8_t starved = 0;         // set by the mixer when a channel came up short before that
-    int32_t samplesPerFrame = 0; // stream sounds: samples for each frame of the timeline
-    uint8_t scanLength = 0;      // passed to SoundDecoder::Start by a stream channel
-    double estimatedSamples = 0; // written when the sample count is clamped
-};
-
-struct SoundEnvelopePoint {
-    int32_t position; // in 44100 Hz samples from the start of the sound
-    uint16_t left;    // 32768 is full level
-    uint16_t right;
-};
-
-struct SoundEnvelope {
-    static constexpr int kMaxPoints = 8;
-
-    int32_t count = 0;                          // 0: no envelope
-    SoundEnvelopePoint points[kMaxPoints] = {}; // by ascending position
-};
-
-// Percentages. L' = volume * (leftToLeft * L + rightToLeft * R) / 10000, R' alike.
-struct SoundTransform {
-    int32_t volume = 100;
-    int32_t leftToLeft = 100;
-    int32_t rightToLeft = 0;
-    int32_t leftToRight = 0;
-    int32_t rightToRight = 100;
-
-    bool operator==(const SoundTransform&) const = default;
-};
 
 struct TouchRecord {
     uint8_t phases = 1; // 1 every contact, 2 it begins, 4 it ends
@@ -179,7 +129,7 @@ public:
     virtual ~VmHostHooks() = default;
 
     // Movies
-    virtual MovieToplevel* getToplevelForThread(ScriptThread* movie) { return nullptr; }
+    virtual Toplevel* getToplevelForThread(ScriptThread* movie) { return nullptr; }
     virtual CompatibilitySwitches* createCompatibilitySwitches(int level) { return nullptr; }
     virtual const CompatibilitySwitches* currentCompatibility() { return nullptr; }
     virtual void runAbcBlock(const uint8_t* bytes, int length, ScriptThread* movie, bool defer) { }
@@ -285,18 +235,10 @@ public:
 
 // ---- capture/ and media/
 
-// The pictures of one video node. Counted.
-class VideoHooks : public FrameSourceHooks {
-public:
-    // Embedded video: the data of a VideoFrame tag.
-    virtual bool IsKeyFrame(const uint8_t* data, int length) { return false; }
-    virtual bool Decode(SObject* node, const uint8_t* data, int length) { return false; }
-    virtual bool UpdateBitmap(BitmapImage* image) { return false; }
-    // A hardware plane shows the pictures.
-    virtual bool IsOnPlane() { return false; }
-    virtual void MovePlane(const IntRect& destination, const IntRect& source) { }
-    // True when drawn.
-    virtual bool RenderToSurface(SObject* node, RRasterizer* rasterizer) { return false; }
+// A sound that plays; MixerChannel is one.
+class SoundChannelHooks {
+protected:
+    ~SoundChannelHooks() = default;
 };
 
 class MediaHooks {
@@ -304,11 +246,11 @@ public:
     virtual ~MediaHooks() = default;
 
     // Sounds. The caller gets a reference to the channel; null when it did not start.
-    virtual MixerChannel* StartSound(const SoundStart& start) { return nullptr; }
+    virtual SoundChannelHooks* StartSound(const SoundStart& start) { return nullptr; }
     // Both give that reference back; after the second the sound plays on.
-    virtual void StopSound(MixerChannel* channel) { }
-    virtual void ReleaseSound(MixerChannel* channel) { }
-    virtual int GetStreamFrame(MixerChannel* channel) { return 0; }
+    virtual void StopSound(SoundChannelHooks* channel) { }
+    virtual void ReleaseSound(SoundChannelHooks* channel) { }
+    virtual int GetStreamFrame(SoundChannelHooks* channel) { return 0; }
     // A null name: all of the clip.
     virtual void StopSoundsOf(ScriptThread* clip, const char* exportName) { }
     virtual void StopChannelsOfObject(ScriptThread* movie) { }
@@ -317,134 +259,13 @@ public:
     virtual void DetachDisplayObject(SObject* node) { }
     virtual void CloseIfIdle() { }
     virtual void ClampSoundSampleCount(SoundRecord& sound) { }
-    virtual SoundDecoder* CreateSoundDecoder(int formatKey) { return nullptr; }
     // Tells the channel's object that the sound has ended, and gives the reference back.
-    virtual void DispatchSoundComplete(MixerChannel* channel) { }
+    virtual void DispatchSoundComplete(SoundChannelHooks* channel) { }
 
     // Streams and pictures; the first two reach every NetStream of the player.
     virtual void ForgetDisplayRects() { }
     virtual void ResetVideoDecoders() { }
-    virtual SecurityContext* GetStreamContext(NetStream* stream, bool& loading)
-    {
-        loading = false;
-        return nullptr;
-    }
     virtual VideoHooks* CreateVideoDisplay(SObject* node) { return nullptr; }
-};
-
-// ---- text/
-
-// One editable text field; a collected object that its node keeps.
-class EditTextHooks {
-public:
-    virtual ~EditTextHooks() = default;
-
-    // For display/
-    virtual uint32_t GetFlags() { return 0; }
-    virtual int GetSwfVersion() { return 0; }
-    // The base answers the empty rectangle.
-    virtual void GetBounds(IntRect& out);
-    // Width and height set by script.
-    virtual void SetBounds(const IntRect& bounds) { }
-    // UTF-8, "\r" between lines.
-    virtual CharString GetText() { return CharString(); }
-    virtual void SetColorTransform(const ColorTransformData& transform) { }
-    virtual bool HasShapes() { return false; }
-    virtual ShapeList* GetBoxShapes() { return nullptr; }
-    virtual ShapeList* GetClipShape() { return nullptr; }
-    virtual bool DrawDirect(TextRenderTarget* target, LayerList* layers, const IntRect* clip) { return false; }
-    virtual bool DrawIntoRasterizer(const DrawTransform& transform, SObject* node, RFillStyle* clip) { return false; }
-    virtual void ReleaseCachedDrawing() { }
-    // From SObject::SetDirty.
-    virtual void NotifyScroll(uint32_t dirtyBits, bool* changed) { }
-    // From the update pass: the queued scroll event may go again.
-    virtual void LayoutIsCurrent() { }
-    virtual void ReportInputRect() { }
-    virtual bool HandleMouse(int x, int y, int kind, int extra) { return false; }
-    virtual bool HasLinkAtPoint(int x, int y) { return false; }
-    virtual bool HasImages() { return false; }
-    virtual void SetLinkCheck() { }
-    // Embedded fonts.
-    virtual void BuildShapes(const DrawTransform& transform) { }
-    // The mouse changed how the field looks.
-    virtual bool LookChanged() { return false; }
-
-    // For player/
-    virtual void OnFocus(bool gained) { }
-    // The mouse moves over the field, or has left it.
-    virtual void UpdateLinkHover(int x, int y, bool isPressed) { }
-    // Its variable was set by a script.
-    virtual void SyncVariable() { }
-    virtual void OnImageLoaded(SObject* clip, int width, int height) { }
-    virtual void SaveState(SavedFocus& out) { }
-
-    // For host/
-    virtual bool OnKey(const KeyEventRecord& key, bool& textChanged) { return false; }
-    // False when the field ignores the wheel.
-    virtual bool OnWheel(int lines) { return false; }
-    virtual int GetEditMenuState() { return 0; }
-};
-
-// Draws the glyphs of one static text; whoever opened it deletes it.
-class GlyphContextHooks {
-public:
-    virtual ~GlyphContextHooks() = default;
-
-    // False: draw the glyph's shape instead.
-    virtual bool AddGlyph(CharacterDef* font, uint16_t code, int height, uint32_t color, int x, int y) { return false; }
-};
-
-class TextHooks : public GlyphHooks {
-public:
-    virtual EditTextHooks* CreateEditText(SObject* node) { return nullptr; }
-    virtual void ForgetFont(CharacterDef* font) { }
-    // Static text; null: draw the shapes.
-    virtual GlyphContextHooks* OpenGlyphContext(SObject* node, const DrawTransform& transform) { return nullptr; }
-};
-
-// ---- host/
-
-class DeviceTextHooks {
-public:
-    virtual ~DeviceTextHooks() = default;
-
-    // For the caller to delete; null: text in fonts of the platform isn't seen.
-    virtual EditTextRenderer* NewEditTextRenderer(RichEdit& field) { return nullptr; }
-
-    virtual TextRenderTarget* NewGdiTextContext(BitmapSurface* surface, const IntRect* clip) { return nullptr; }
-    virtual void ReleaseTextContext(TextRenderTarget* target) { }
-    virtual bool SelectFont(
-        int height, const uint8_t* name, int infoFlags, TextRenderTarget* target, bool probe, int swfVersion)
-    {
-        return false;
-    }
-    virtual bool DrawCodes(TextRenderTarget* target, int height, int ratio, int x, int y, uint32_t rgb,
-        const uint8_t* codes, int count, const int* advances, int swfVersion)
-    {
-        return false;
-    }
-};
-
-// What shows one stage in a window.
-class StageHostHooks : public SurfaceHooks {
-public:
-    virtual void Destroy() { } // its stage goes; the base is somebody's own
-
-    virtual void RenderFrame() { }
-    virtual bool UpdateButtons(int x, int y, bool down, int flags, bool render) { return false; }
-    virtual void GetViewRect(IntRect& out) { }
-    virtual void GetStageScreenSize(int& width, int& height) { }
-    // False when empty.
-    virtual bool GetDirtyClipRect(IntRect& out) { return false; }
-    virtual bool IsFullScreen() { return false; }
-    virtual int GetWindowMode() { return 0; }
-    virtual void SetWindowMode(int mode) { }
-    virtual void DestroyPresenter() { }
-    virtual void OnFocusGained() { }
-    virtual void OnFocusLost() { }
-    virtual void NotifyAccessibility(int mode) { }
-    // The object's node goes.
-    virtual void ReleaseAccessibility(NodeAccessibility* object) { }
 };
 
 // ---- scriptapi/ and slvm1/

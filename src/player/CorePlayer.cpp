@@ -147,12 +147,12 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     , deferredDeletes(m_parts->deferredDeletes)
     , slvmOne(&s_noScripts)
     , media(&s_noMedia)
-    , text(&s_noText)
-    , deviceText(&s_noDeviceText)
 {
+    text = &s_noText;
+    deviceText = &s_noDeviceText;
     collector->player = this;
-    for (uintptr_t* word :
-        { &currentContext, &secondaryContext, &securityWarnings, &securityViolations, &isPasting, &inUserEvent })
+    for (uintptr_t* word : { &currentContext, &secondaryContext, &securityWarnings, &securityViolations, &isPasting,
+             reinterpret_cast<uintptr_t*>(&inUserEvent) })
         collector->AddUnwindWord(word);
     frames.startTime = frames.Now();
     frames.limitFramerate = globals->config.limitFramerate;
@@ -402,7 +402,7 @@ void CorePlayer::TraceOutput(const char* line)
 CorePlayer* CorePlayer::Of(const void* collected)
 {
     const Collector* collector = Collector::Of(collected);
-    return collector ? collector->player : nullptr;
+    return collector ? static_cast<CorePlayer*>(collector->player) : nullptr;
 }
 
 ScriptPlayer* CorePlayer::RootMovie() const

@@ -1,12 +1,11 @@
 #pragma once
 
+#include "display/DisplayHooks.h"
 #include "memory/Collector.h"
 #include "memory/Locks.h"
-#include "memory/PlayerEntryGuard.h"
 #include "player/ClipList.h"
 #include "player/PlatformOperations.h"
 #include "player/SafeList.h"
-#include "raster/RasterPlayer.h"
 
 class BackgroundWorkManager;
 class CoreGlobals;
@@ -20,11 +19,7 @@ class VmHostHooks;
 //
 // Everything is called on the main thread inside PlayerEntryGuard unless a comment
 // says otherwise. Points and rectangles are in twips.
-class CorePlayer : public GuardedPlayer,
-                   public CollectorRoot,
-                   public RasterPlayer,
-                   public PlatformOperations,
-                   public ClipList {
+class CorePlayer : public DisplayHooks, public CollectorRoot, public PlatformOperations, public ClipList {
 public:
     enum PlayerFlag : int { kNoTimerThread = 1 }; // whoever made it runs the frames
 
@@ -37,7 +32,6 @@ public:
 
     virtual void Shutdown();
     void ResetPlayer(bool unload);
-    bool IsShuttingDown() const { return shuttingDown || abortStatus; }
     void SetPlayerAbortStatus(bool abort) { abortStatus = abort; }
     bool ShouldAbort() override; // it must be deleted
     void AbortPlayer() override;
@@ -53,7 +47,7 @@ public:
     BackgroundWorkManager* GetBackgroundWorkManager();
     VmHostHooks* EnsureVmHost(); // null where there is none
     void TraceOutput(const char* text);
-    void PrintMessage(const char* format, ...);
+    void PrintMessage(const char* format, ...) override;
 
     // ---- Whose rules apply
 
@@ -74,6 +68,19 @@ public:
     GlyphHooks* GetGlyphHooks() override;
     void WriteSpan(const char* name, uint64_t startTime) override;
     uint64_t GetTelemetryTime() override;
+
+    // ---- What nodes ask
+
+    StageCanvas* GetMainCanvas() override;
+    SObjectProps* GetDefaultProps() override;
+    uint32_t GetInteractiveFlags(SObject& node) override;
+    SObject* FindHitArea(SObject& clip) override;
+    bool InheritsHitAreas() override;
+    SObject* GetStateNode(SObject& button, int state) override;
+    void ForgetNode(SObject& node) override;
+    void DetachFromNode(VMObject* transformOrMatrix3D) override;
+    VideoHooks* CreateVideoDisplay(SObject& node) override;
+    void StopSound(SoundRecord& sound) override;
 
 private:
     struct Parts;
@@ -107,19 +114,14 @@ public:
     class StreamRegistry& streams;
     class DeferredDeleteList& deferredDeletes;
     DisplayContext* mainDisplay = nullptr;
-    SafeList displays;             // of DisplayContext
-    CriticalSectionLock frameLock; // held while drawing
-    CriticalSectionLock lock;      // timers, finished sounds, glyph caches
+    SafeList displays;        // of DisplayContext
+    CriticalSectionLock lock; // timers, finished sounds, glyph caches
 
-    // ---- Of the folders above; the first four are never null
+    // ---- Of the folders above, which keep further parts by themselves (PlayerEntry.h); the first two are never null
 
     class SlvmOneHooks* slvmOne;
     class MediaHooks* media;
-    class TextHooks* text;
-    class DeviceTextHooks* deviceText;
     VmHostHooks* vmHost = nullptr; // null until a movie needs SL3
-    class CameraRegistry* cameras = nullptr;
-    class MicrophoneRegistry* microphones = nullptr;
     class NetMonitorRegistry* netMonitors = nullptr;
     class URLWorkers* urlWorkers = nullptr; // made with the first URL stream
     class SettingsManager* settings = nullptr;
@@ -127,9 +129,6 @@ public:
     class PurgeManager* purgeManager = nullptr;
     class SecurityContextTable* securityContexts = nullptr;
     class PolicyFileManager* policyFiles = nullptr;
-    class FileReferenceService* fileReferences = nullptr;
-    class LocalConnectionManager* localConnections = nullptr;
-    class PlayerTelemetry* telemetry = nullptr;
     class StageCaptureListener* stageCaptureListener = nullptr;
 
     // ---- Settings and state
@@ -137,16 +136,14 @@ public:
     int apiVersion = 20; // 20: no override
     bool useCodePage = false;
     bool unloading = false;
-    bool shuttingDown = false;
-    bool abortStatus = false; // the root movie is corrupt, or memory ran out
 
     // Words that a jump out of running code puts back
     uintptr_t currentContext = 0;
     uintptr_t secondaryContext = 0;
     uintptr_t securityWarnings = 0;
     uintptr_t securityViolations = 1;
-    uintptr_t isPasting = 0;   // scripts may read the clipboard
-    uintptr_t inUserEvent = 0; // the UserEvent that is being handled
+    uintptr_t isPasting = 0; // scripts may read the clipboard
+    const class UserEvent* inUserEvent = nullptr;
 
 private:
     BackgroundWorkManager* m_backgroundWork = nullptr;

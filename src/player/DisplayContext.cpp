@@ -2,12 +2,12 @@
 
 #include "config/CoreGlobals.h"
 #include "display/DisplaySurface.h"
-#include "display/StageOutput.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
 #include "player/NodeTree.h"
 #include "player/PlayerView.h"
+#include "player/StageOutput.h"
 #include "player/StagePlaneHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -25,89 +25,14 @@
 
 static StageHostHooks s_noHost;
 
-// ---- Dirty rectangles
-
-void DirtyRectList::RemoveAt(int index)
-{
-    m_rects[index] = m_rects[--m_count];
-}
-
-static int64_t Area(const IntRect& rect)
-{
-    return int64_t(rect.Width()) * rect.Height();
-}
-
-void DirtyRectList::Add(const IntRect& rect)
-{
-    if (rect.IsEmpty())
-        return;
-    m_bounds.UnionWith(rect);
-    IntRect added = rect;
-    // What it touches joins it; the larger one may touch others.
-    for (int i = 0; i < m_count;) {
-        if (m_rects[i].ContainsRect(added))
-            return;
-        if (!m_rects[i].Overlaps(added)) {
-            i++;
-            continue;
-        }
-        added.UnionWith(m_rects[i]);
-        RemoveAt(i);
-        i = 0;
-    }
-    if (m_count < kMaxRects) {
-        m_rects[m_count++] = added;
-        return;
-    }
-    int best = 0;
-    int64_t leastGrowth = INT64_MAX;
-    for (int i = 0; i < m_count; i++) {
-        IntRect united = m_rects[i];
-        united.UnionWith(added);
-        const int64_t growth = Area(united) - Area(m_rects[i]);
-        if (growth < leastGrowth) {
-            leastGrowth = growth;
-            best = i;
-        }
-    }
-    added.UnionWith(m_rects[best]);
-    RemoveAt(best);
-    IntRect bounds = m_bounds;
-    Add(added);
-    m_bounds = bounds;
-}
-
-const IntRect& DirtyRectList::Get(int index) const
-{
-    if (index < 0 || index >= m_count) {
-        PlayerTrace("Assert");
-        index = 0;
-    }
-    return m_rects[index];
-}
-
-// ---- What is drawn into
-
-RenderContext::RenderContext(CorePlayer* player, DisplayContext* display)
-    : rasterizer(new RRasterizer(player))
-    , display(display)
-    , player(player)
-{
-    pixelScale = rasterizer->GetScale();
-}
-
-RenderContext::~RenderContext()
-{
-    delete rasterizer;
-}
-
 DisplayContext::DisplayContext(CorePlayer* player)
-    : RenderContext(player, this)
-    , stageHost(&s_noHost)
+    : StageCanvas(player)
+    , m_player(player)
     , m_root(player->collector)
 {
-    stage = CreateSObject(player);
-    stage->character = player->tree.stageCharacter;
+    stageHost = &s_noHost;
+    stage = SObject::Create(player);
+    stage->character = m_player->tree.stageCharacter;
     stage->kind = kKindStage;
     stage->flags |= SObject::kVisible;
     MatrixIdentity(stage->matrix, player);
@@ -115,9 +40,14 @@ DisplayContext::DisplayContext(CorePlayer* player)
     MakeStageHost();
 }
 
+DisplayContext* DisplayContext::Of(const SObject* node)
+{
+    return static_cast<DisplayContext*>(node->GetDisplay());
+}
+
 void DisplayContext::MakeStageHost()
 {
-    if (StageHostHooks* host = stageHost == &s_noHost ? player->CreateStageHost(this) : nullptr)
+    if (StageHostHooks* host = stageHost == &s_noHost ? m_player->CreateStageHost(this) : nullptr)
         stageHost = host;
 }
 
@@ -136,23 +66,6 @@ DisplayContext::~DisplayContext()
 
 // ---- Changes
 
-void DisplayContext::MarkRenderNeeded()
-{
-    renderNeeded = true;
-    changedUnderMouse = true;
-    ResetMouseHitCache();
-}
-
-void DisplayContext::AddDirtyRect(const IntRect& rect, bool inflate)
-{
-    if (!active || drawingIntoBitmap || rect.IsEmpty())
-        return;
-    IntRect area = rect;
-    if (inflate)
-        area.Inflate(2 * pixelScale);
-    dirtyRects.Add(area);
-}
-
 void DisplayContext::InvalidateStage()
 {
     IntRect view = m_viewRect;
@@ -164,22 +77,6 @@ void DisplayContext::InvalidateStage()
 }
 
 // ---- Drawing
-
-// Sub-pixels to whole pixels, outwards.
-static IntRect ToPixels(const IntRect& rect, int scale)
-{
-    const auto up = [scale](int value) { return int((int64_t(value) + scale - 1) / scale); };
-    IntRect pixels = rect;
-    RectDivideByScale(pixels, scale);
-    pixels.xmax = up(rect.xmax);
-    pixels.ymax = up(rect.ymax);
-    return pixels;
-}
-
-bool DisplayContext::IsInView(const IntRect& rect) const
-{
-    return m_viewRect.IsEmpty() || ToPixels(rect, pixelScale).Overlaps(m_viewRect);
-}
 
 void DisplayContext::UpdateNodes()
 {
@@ -241,16 +138,16 @@ static void AddBackground(const DisplayContext& display, bool isTransparent, boo
 
 void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, int height)
 {
-    if (!target || width <= 0 || height <= 0 || player->abortStatus)
+    if (!target || width <= 0 || height <= 0 || m_player->abortStatus)
         return;
-    const LockGuard guard(player->frameLock);
+    const LockGuard guard(m_player->frameLock);
     const IntRect region = { x, x + width, y, y + height };
     if (!target->Lock(&region))
         return;
     isDrawing = true;
     rasterizer->Attach(target, &region, pixelScale);
     rasterizer->ResetPaint();
-    const bool transparent = (player->view.windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
+    const bool transparent = (m_player->view.windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
     AddBackground(*this, transparent, presenter && presenter->LaysPictures() && target == surface);
     DrawTransform transform;
     transform.Reset(player);
@@ -299,25 +196,6 @@ void DisplayContext::SetPresenter(StageOutput* newPresenter, BitmapSurface* newS
         surfaceFormat = newSurface->GetFormat();
 }
 
-RRasterizer* DisplayContext::GetRasterizer() const
-{
-    if (!rasterizer)
-        PlayerTrace("Assert\n");
-    return rasterizer;
-}
-
-Matrix2D DisplayContext::GetScaledMatrix() const
-{
-    Matrix2D view = viewMatrix;
-    Matrix2D scale, scaled;
-    if (view.IsFloat())
-        MatrixSetScaleFloat(float(pixelScale), float(pixelScale), scale);
-    else
-        MatrixSetScaleFixed(pixelScale << 16, pixelScale << 16, scale);
-    MatrixConcat(view, scale, scaled);
-    return scaled;
-}
-
 // A 16.16 scale is cut, a twentieth to 3276: at the usual sizes the whole number is meant.
 static double TwipsPerPixel(double scale)
 {
@@ -351,13 +229,6 @@ void DisplayContext::SetTransparent(bool transparent)
     transparencyChanged = true;
 }
 
-int GetAntialiasScale(const DisplayContext* display, const CorePlayer* player)
-{
-    if (!display && player)
-        display = player->mainDisplay;
-    return display ? display->pixelScale : 4;
-}
-
 // ---- Layout
 
 void DisplayContext::GetStageSize(int& width, int& height) const
@@ -376,7 +247,7 @@ void DisplayContext::RecalcStageLayout(int reason)
     const auto side = [](int64_t length) { return double(std::max<int64_t>(length, 1)); };
     const bool fullScreen = stageHost->IsFullScreen();
     IntRect source = stageRect;
-    const IntRect& wanted = player->view.fullScreenRect;
+    const IntRect& wanted = m_player->view.fullScreenRect;
     if (fullScreen && !wanted.IsEmpty())
         source = { wanted.xmin * 20, wanted.xmax * 20, wanted.ymin * 20, wanted.ymax * 20 };
     if (source.IsEmpty())
@@ -422,7 +293,7 @@ void DisplayContext::RecalcStageLayout(int reason)
     stage->SetDirty(SObject::kChanged);
     InvalidateStage();
     if (reason != kLayoutOther)
-        player->media->ForgetDisplayRects();
+        m_player->media->ForgetDisplayRects();
 }
 
 void DisplayContext::OnResize()
@@ -435,11 +306,11 @@ void DisplayContext::OnResize()
     stageHeight = view.Height();
     RecalcStageLayout(kLayoutSize);
     GetStageSize(width, height);
-    if ((width == oldWidth && height == oldHeight) || player->IsShuttingDown() || player->unloading)
+    if ((width == oldWidth && height == oldHeight) || m_player->IsShuttingDown() || m_player->unloading)
         return;
-    player->calls.BroadcastEvent("Stage", "onResize", nullptr, 0, false);
-    if (player->vmHost)
-        player->vmHost->dispatchResize(stageObject);
+    m_player->calls.BroadcastEvent("Stage", "onResize", nullptr, 0, false);
+    if (m_player->vmHost)
+        m_player->vmHost->dispatchResize(stageObject);
 }
 
 // ---- Under the mouse
@@ -488,7 +359,7 @@ void DisplayContext::ForgetNode(SObject* node)
         restrictingRoot = nullptr;
     if (focusNode == node)
         SetFocus(nullptr, 0, 0);
-    player->media->DetachDisplayObject(node);
+    m_player->media->DetachDisplayObject(node);
 }
 
 // ---- Render listeners
@@ -517,10 +388,10 @@ bool DisplayContext::RegisterRenderListener(VMObject* dispatcher, SecurityContex
         m_renderListeners.RemoveAt(m_renderListeners.Count() - 1);
     if (isKnown)
         return false;
-    RenderListener* listener = new (player->collector, kGCZeroFill | kGCPointers) RenderListener;
+    RenderListener* listener = new (m_player->collector, kGCZeroFill | kGCPointers) RenderListener;
     listener->dispatcher = handle;
     listener->context = context;
-    m_renderListeners.Add(player->collector, listener);
+    m_renderListeners.Add(m_player->collector, listener);
     return true;
 }
 

@@ -33,12 +33,7 @@ static constexpr double kThrottledRate = 2; // of a hidden stage
 
 double FrameLoop::Now()
 {
-    // The system's clock may wrap at 2^31; frame times go on rising.
-    const double clock = double(memoryHooks.clockMs());
-    if (clock < m_lastClock)
-        m_clockOffset = m_clockOffset + 2147483648.0;
-    m_lastClock = clock;
-    return clock + m_clockOffset;
+    return double(memoryHooks.clockMs());
 }
 
 // Wakes the main thread for each frame: one message at a time.
@@ -69,8 +64,7 @@ private:
         constexpr int kFirstWaits = 30; // at a steady pace until the movie has settled
         constexpr double kFirstWaitMs = 16.67;
         for (int round = 0; !m_thread.IsStopRequested(); round++) {
-            const double now = double(memoryHooks.clockMs()) + m_loop.m_clockOffset;
-            const double ms = round < kFirstWaits ? kFirstWaitMs : m_loop.nextWakeTime - now;
+            const double ms = round < kFirstWaits ? kFirstWaitMs : m_loop.nextWakeTime - FrameLoop::Now();
             wake.Wait(uint32_t(std::ceil(std::clamp(ms, 0.0, 1000.0)))); // cut off, it would spin
             if (m_thread.IsStopRequested())
                 return;
@@ -294,13 +288,14 @@ void FrameLoop::RunFrame(bool fromTimer, bool render)
     if (!stays) {
         m_isInFrame = true;
         // A dialog or a window on its way runs frames while an event is being handled.
-        const SecuritySwitchScope noEvent(m_player.inUserEvent, false);
+        const UserEvent* const event = std::exchange(m_player.inUserEvent, nullptr);
         if (IsFrameDue())
             DoFrame();
         if (render && !m_player.IsShuttingDown())
             RenderWhenDue();
         NotifyDisplays(m_player);
         PlanNextTick();
+        m_player.inUserEvent = event;
         m_isInFrame = false;
     } else {
         constexpr double kRestMs = 100; // the frame that is due would wake the timer over and over

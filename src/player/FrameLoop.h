@@ -45,7 +45,7 @@ public:
     void RunFrame(bool fromTimer, bool render);
     bool IsFrameDue();
     void DoFrame();
-    double Now(); // ms; never falls back
+    static double Now(); // ms; never falls back. Any thread
 
     // A true answer in phase tick asks for a render; the other phases ignore it.
     void AddFrameService(FramePhase phase, FrameService order, bool (*run)(CorePlayer& player));
@@ -101,8 +101,6 @@ private:
     const bool m_hasTimerThread;
     class FrameTimer* m_timer = nullptr;
     CriticalSectionLock m_timerLock; // for the timer on other threads
-    double m_lastClock = 0;
-    std::atomic<double> m_clockOffset { 0 }; // the timer reads it
 
     double m_streamDue = 0; // when the next stream wants to be served
     double m_lastRender = 0;

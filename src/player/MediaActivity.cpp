@@ -33,7 +33,7 @@ void MediaActivity::NoteSoundActivity()
     m_lastTime = std::max(m_lastTime, m_player.frames.Now());
 }
 
-void MediaActivity::AddFinishedSound(MixerChannel* channel)
+void MediaActivity::AddFinishedSound(SoundChannelHooks* channel)
 {
     const LockGuard guard(m_player.lock);
     GrowArray(m_finished, m_finishedCount, m_finishedCapacity, m_finishedCount + 1);
@@ -42,7 +42,7 @@ void MediaActivity::AddFinishedSound(MixerChannel* channel)
 
 void MediaActivity::SendSoundCompletions()
 {
-    MixerChannel** finished;
+    SoundChannelHooks** finished;
     int count;
     {
         const LockGuard guard(m_player.lock);
@@ -80,11 +80,11 @@ int MediaActivity::GetSoundTransforms(SObject* node, const SoundTransform** out,
             break;
         const bool isClip = clip->kind == kKindSprite || isRoot || clip->kind == kKindStage;
         if (isClip && clip->scriptThread && !isRoot)
-            out[count++] = &clip->scriptThread->GetSoundControl()->transform;
+            out[count++] = &ScriptThread::Of(clip)->GetSoundControl()->transform;
         if (isRoot)
             break;
     }
     if (count == 0 && room > 0 && node && node->scriptThread)
-        out[count++] = &node->scriptThread->GetSoundControl()->transform;
+        out[count++] = &ScriptThread::Of(node)->GetSoundControl()->transform;
     return count;
 }

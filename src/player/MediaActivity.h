@@ -1,10 +1,11 @@
 #pragma once
 
 #include "player/CoreHooks.h"
+#include "swf/SoundRecord.h"
 
 class CorePlayer;
-class MixerChannel;
 class SObject;
+class SoundChannelHooks;
 
 // What a player knows of its sounds, videos and 3D content.
 class MediaActivity {
@@ -16,7 +17,7 @@ public:
     ~MediaActivity();
 
     void NoteSoundActivity();
-    void AddFinishedSound(MixerChannel* channel); // any thread; takes the mixer's reference
+    void AddFinishedSound(SoundChannelHooks* channel); // any thread; takes the mixer's reference
     void SendSoundCompletions();
     void UpdateAudioPlaybackState(bool increment);
     void UpdateVideoPlaybackState(bool increment);
@@ -33,7 +34,7 @@ public:
 
 private:
     CorePlayer& m_player;
-    MixerChannel** m_finished = nullptr; // whose events are due; under the player's lock
+    SoundChannelHooks** m_finished = nullptr; // whose events are due; under the player's lock
     int m_finishedCount = 0;
     int m_finishedCapacity = 0;
     double m_lastTime = 0;

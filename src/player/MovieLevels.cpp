@@ -1,6 +1,7 @@
 #include "player/MovieLevels.h"
 
 #include "config/CoreGlobals.h"
+#include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -9,14 +10,13 @@
 #include "player/PlayerURLRequest.h"
 #include "player/PlayerView.h"
 #include "player/RequestQueue.h"
+#include "player/RequestTexts.h"
 #include "player/StreamRegistry.h"
 #include "player/input/PlayerInput.h"
+#include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
-#include "player/RequestTexts.h"
-#include "player/movie/PlaceInfo.h"
-#include "host/runtime/PlayerTrace.h"
 
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"
@@ -158,7 +158,7 @@ bool MovieLevels::ReplaceClip(ScriptThread* clip, CharacterDef* content)
     const uint32_t changed = old->flags & SObject::kScriptChanged;
     const uint16_t placeId = old->placeId;
     if (!clip->AsMovie())
-        old->RemoveFromParent(true);
+        m_player.tree.RemoveFromParent(old, true);
     else if (!UnloadMovie(clip))
         return false;
     if (SObject* node = CreateDisplayObject(m_player, parent, place)) {
@@ -232,7 +232,7 @@ bool MovieLevels::UnloadMovie(ScriptThread* clip)
         return false;
     CloseLoads(movie);
     if (movie->node && movie->IsSl3())
-        movie->node->RemoveFromParent(true); // the last that its listeners hear
+        m_player.tree.RemoveFromParent(movie->node, true); // the last that its listeners hear
     if (movie->node)
         StopMoviesIn(movie->node);
     else
@@ -240,7 +240,7 @@ bool MovieLevels::UnloadMovie(ScriptThread* clip)
     levels.Remove(movie);
     sounds.Remove(movie);
     if (movie->node && !movie->IsSl3())
-        movie->node->RemoveFromParent(true);
+        m_player.tree.RemoveFromParent(movie->node, true);
     if (m_player.vmHost)
         m_player.vmHost->flushCaches();
     return true;
@@ -348,7 +348,7 @@ void MovieLevels::ReleaseMovie(ScriptThread* movie)
     m_player.streams.ForgetMovie(movie);
     m_player.slvmOne->CancelTimersOfClip(movie);
     const SObject* const dragged = m_player.input.drag.node;
-    if (dragged && dragged->scriptThread && dragged->scriptThread->rootMovie == movie)
+    if (dragged && dragged->scriptThread && ScriptThread::Of(dragged)->rootMovie == movie)
         m_player.input.StopDrag();
     m_player.requests.DropAllOf(movie);
     RunUnloadServices(movie);
@@ -377,7 +377,7 @@ void MovieLevels::StopMoviesIn(SObject* root)
     TracedList<ScriptThread> movies; // ends tell scripts, which may change the tree
     for (SObject* node = root; node; node = NextInSubtree(node, root)) {
         if (node->kind == kKindRootMovie && node->scriptThread)
-            movies.Add(m_player.collector, node->scriptThread->rootMovie);
+            movies.Add(m_player.collector, ScriptThread::Of(node)->rootMovie);
     }
     for (int i = 0; i < movies.Count(); i++)
         ReleaseMovie(movies.At(i));

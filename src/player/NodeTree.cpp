@@ -1,17 +1,20 @@
 #include "player/NodeTree.h"
 
+#include "display/ButtonRecords.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
-#include "player/movie/ButtonRecords.h"
+#include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 #include "vm/ScriptError.h"
 
 #include "display/SObject.h"
-#include "display/TextSnapshot.h"
+#include "display/node/Changes.h"
+#include "display/node/SubtreeWalk.h"
+#include "player/script/TextSnapshot.h"
 
 // Where a node waits for its unload handlers: its own depth is free at once.
 static constexpr int32_t kLeavingDepth = -0x40000000;
@@ -37,16 +40,6 @@ static bool IsSl3Node(const SObject* node)
             return node->character->movie->IsSl3();
     }
     return false;
-}
-
-// The next node of the subtree, parents before children; null behind the last.
-static SObject* NextInSubtree(SObject* node, const SObject* root)
-{
-    if (node->firstChild)
-        return node->firstChild;
-    while (node != root && !node->nextSibling)
-        node = node->parent;
-    return node == root ? nullptr : static_cast<SObject*>(node->nextSibling);
 }
 
 static void CollectSubtree(CorePlayer& player, SObject* root, TracedList<SObject>& out)
@@ -93,7 +86,7 @@ static bool IsWithin(const SObject* node, const SObject* root)
 // Takes a node off the tree, whoever holds on to it.
 void NodeTree::UnlinkNode(SObject* node)
 {
-    DisplayContext* display = node->GetDisplay();
+    DisplayContext* display = DisplayContext::Of(node);
     if (display && IsWithin(display->focusNode, node))
         display->SetFocus(nullptr, 0, 0);
     m_player.input.ForgetNode(node);
@@ -116,44 +109,43 @@ void NodeTree::RemoveChild(SObject* node, bool events)
     node->flags |= SObject::kPlacedWithoutParent;
 }
 
-void SObject::InsertChildAt(SObject* newParent, int index, bool events)
+void NodeTree::InsertChild(SObject* node, SObject* newParent, int index, bool events)
 {
-    CorePlayer* player = GetPlayer();
-    VmHostHooks* host = player->vmHost;
-    if (flags & kRemovalEvents) {
+    VmHostHooks* host = m_player.vmHost;
+    if (node->flags & SObject::kRemovalEvents) {
         if (host)
             host->throwError(ScriptError::EventsTooDeep);
         return;
     }
-    const SObject* oldParent = parent;
+    const SObject* oldParent = node->parent;
     if (oldParent && oldParent != newParent && events)
-        SendRemovalEvents(*player, this);
+        SendRemovalEvents(m_player, node);
     // Within one stage it keeps the mouse, which may have pressed it, and the focus.
-    const bool stays = parent && !newParent->HasAncestor(this) && OutermostOf(newParent) == OutermostOf(this);
+    const bool stays = node->parent && !newParent->HasAncestor(node) && OutermostOf(newParent) == OutermostOf(node);
     if (stays) {
-        player->tree.unlinkCount++;
-        parent->UnlinkChild(this);
-    } else if (parent) {
-        player->tree.UnlinkNode(this);
+        unlinkCount++;
+        node->parent->UnlinkChild(node);
+    } else if (node->parent) {
+        UnlinkNode(node);
     }
     // A listener may have moved the new parent below this node.
-    if (newParent->HasAncestor(this)) {
+    if (newParent->HasAncestor(node)) {
         if (host)
             host->throwError(ScriptError::OwnAncestor);
         return;
     }
 
-    depth = kScriptDepth;
-    newParent->LinkChild(this, newParent->GetChildAt(index));
+    node->depth = SObject::kScriptDepth;
+    newParent->LinkChild(node, newParent->GetChildAt(index));
     // A Shape that a script has made belongs to the movie that shows it.
-    ScriptThread* movie = newParent->GetDefiningMovie();
-    if (movie && (flags & kOwnsDefinition) && character->characterId == kIdEmptyShape)
-        character->movie = movie;
+    ScriptThread* movie = ScriptPlayer::Defining(newParent);
+    if (movie && (node->flags & SObject::kOwnsDefinition) && node->character->characterId == kIdEmptyShape)
+        node->character->movie = movie;
     if (oldParent == newParent || !events || !host)
         return;
-    host->dispatchSimpleEvent(this, "added", true, false);
-    if (parent == newParent && IsOnStage(this))
-        SendToSubtree(*player, this, "addedToStage", true);
+    host->dispatchSimpleEvent(node, "added", true, false);
+    if (node->parent == newParent && IsOnStage(node))
+        SendToSubtree(m_player, node, "addedToStage", true);
 }
 
 // ---- The one way out for timelines, SL1 scripts and unloading
@@ -162,7 +154,7 @@ void SObject::InsertChildAt(SObject* newParent, int index, bool events)
 static void ReleaseClips(CorePlayer& player, SObject* root)
 {
     for (SObject* node = root; node; node = NextInSubtree(node, root)) {
-        ScriptThread* clip = node->scriptThread;
+        ScriptThread* clip = ScriptThread::Of(node);
         if (!clip)
             continue;
         clip->DropActions();
@@ -178,7 +170,7 @@ static void ForgetClips(CorePlayer& player, SObject* root)
 {
     CharString path;
     for (SObject* node = root; node; node = NextInSubtree(node, root)) {
-        ScriptThread* clip = node->scriptThread;
+        ScriptThread* clip = ScriptThread::Of(node);
         if (clip)
             clip->ClearHandle();
         if (!clip || !clip->scriptObject || !clip->scriptObject->HasRef())
@@ -204,35 +196,61 @@ void NodeTree::DropLeavingNodes()
     }
 }
 
-void SObject::RemoveFromParent(bool events)
+bool NodeTree::RemoveChildrenForUnload(SObject* root)
 {
-    CorePlayer* player = GetPlayer();
-    if (flags & kRemovalEvents || depth == kLeavingDepth)
+    root->GetDisplay()->TakeFocusFromBelow(*root);
+    if (!root->firstChild)
+        return false;
+    for (SObject* node = InnermostFirst(root); node != root;) {
+        SObject* next = NextUpwards(node);
+        const bool isClip = node->kind == kKindSprite || node->kind == kKindRootMovie;
+        ScriptThread* timeline = ScriptThread::Of(node);
+        bool stays = node->firstChild;
+        if (isClip && timeline && !timeline->HasFlag(ScriptThread::kAbandoned)
+            && timeline->HandleClipEvent(1u << kEventUnload)) {
+            timeline->SetFlag(ScriptThread::kAbandoned, true);
+            stays = true;
+        }
+        if (stays) {
+            InvalidateSubtree(*node);
+            node->GetDisplay()->ForgetNode(node);
+        } else {
+            DestroyLeaf(node);
+        }
+        node = next;
+    }
+    root->MarkChildListChanged();
+    return root->firstChild;
+}
+
+void NodeTree::RemoveFromParent(SObject* node, bool events)
+{
+    if (node->flags & SObject::kRemovalEvents || node->depth == kLeavingDepth)
         return;
-    if (IsSl3Node(this)) {
-        if (player->vmHost)
-            player->vmHost->clearTimelineName(this);
-        player->tree.RemoveChild(this, events);
+    if (IsSl3Node(node)) {
+        if (m_player.vmHost)
+            m_player.vmHost->clearTimelineName(node);
+        RemoveChild(node, events);
         return;
     }
-    ReleaseClips(*player, this);
-    bool mustUnload = RemoveChildrenForUnload();
-    if (scriptThread)
-        mustUnload |= scriptThread->HandleClipEvent(1u << kEventUnload);
+    ReleaseClips(m_player, node);
+    bool mustUnload = RemoveChildrenForUnload(node);
+    if (ScriptThread* const clip = ScriptThread::Of(node))
+        mustUnload |= clip->HandleClipEvent(1u << kEventUnload);
     if (!mustUnload) {
-        player->tree.DestroyNode(this);
+        DestroyNode(node);
         return;
     }
-    if (scriptThread)
-        scriptThread->SetFlag(ScriptThread::kAbandoned, true);
-    SetDirty(kChanged);
-    flags &= ~uint32_t(kVisible);
-    if (SObject* holder = parent) {
-        holder->UnlinkChild(this);
-        depth = kLeavingDepth;
-        holder->LinkChildByDepth(this);
+    if (ScriptThread* const clip = ScriptThread::Of(node))
+        clip->SetFlag(ScriptThread::kAbandoned, true);
+    node->SetDirty(SObject::kChanged);
+    node->flags &= ~uint32_t(SObject::kVisible);
+    if (SObject* holder = node->parent) {
+        holder->UnlinkChild(node);
+        node->depth = kLeavingDepth;
+        holder->LinkChildByDepth(node);
     }
-    player->tree.leavingNodes.Add(player->collector, this);
+    leavingNodes.Add(m_player.collector, node);
 }
 
 // ---- Buttons
@@ -264,27 +282,28 @@ static void ShowStateRecords(CorePlayer& player, SObject* button, int state)
     for (ButtonRecords record(button->character); record.Next();) {
         SObject* child = record.states & bit ? nullptr : childOf(record);
         if (child)
-            child->RemoveFromParent(true);
+            player.tree.RemoveFromParent(child, true);
     }
     for (ButtonRecords record(button->character); record.Next();) {
         if (!(record.states & bit) || childOf(record))
             continue;
         record.place.depth += button->depth;
-        CreateDisplayObject(player, button, record.place);
+        CreateDisplayObject(player, button, PlaceInfo(record.place));
     }
 }
 
-void SObject::UpdateButtonState(CorePlayer* player, int state, bool force)
+void NodeTree::UpdateButtonState(SObject* button, int state, bool force)
 {
-    const int oldState = int(flags & kButtonStateMask) >> kButtonStateShift;
-    if ((state == oldState && !force) || player->CheckStackSpace() != 0)
+    const int oldState = int(button->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift;
+    if ((state == oldState && !force) || m_player.CheckStackSpace() != 0)
         return;
-    flags = (flags & ~uint32_t(kButtonStateMask)) | uint32_t(state) << kButtonStateShift;
-    if (!IsSl3Node(this))
-        ShowStateRecords(*player, this, state);
-    else if (player->vmHost)
-        ShowStateObject(*player, this, state);
-    SetDirty(kChanged);
+    button->flags
+        = (button->flags & ~uint32_t(SObject::kButtonStateMask)) | uint32_t(state) << SObject::kButtonStateShift;
+    if (!IsSl3Node(button))
+        ShowStateRecords(m_player, button, state);
+    else if (m_player.vmHost)
+        ShowStateObject(m_player, button, state);
+    button->SetDirty(SObject::kChanged);
 }
 
 // ---- What SL1 scripts do with clips
@@ -296,7 +315,7 @@ void NodeTree::RemoveClip(ScriptThread* clip)
     if (clip->AsMovie())
         m_player.movies.UnloadMovie(clip);
     else
-        clip->node->RemoveFromParent(true);
+        RemoveFromParent(clip->node, true);
 }
 
 void NodeTree::SwapDepths(SObject* node, int depth)
@@ -346,7 +365,7 @@ ScriptThread* NodeTree::DuplicateClip(ScriptThread* clip, const ScriptValue& nam
     if (initObject)
         place.initObject = ScriptValue::FromObject(initObject);
     SObject* copy = CreateDisplayObject(m_player, node->parent, place);
-    return copy ? static_cast<ScriptThread*>(copy->scriptThread) : nullptr;
+    return ScriptThread::Of(copy);
 }
 
 CharacterDef* NodeTree::EmptySprite(ScriptThread* movie)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 
 #include <cstdint>
 
@@ -21,10 +21,18 @@ public:
     {
     }
 
+    // As a child of an SL3 object; with events for its listeners.
+    void InsertChild(SObject* node, SObject* parent, int index, bool events);
     void RemoveChild(SObject* node, bool events);
+    // The one way out for timelines, SL1 scripts and unloading.
+    void RemoveFromParent(SObject* node, bool events);
+    // Keeps clips whose unload handlers must still run; true when there are any.
+    bool RemoveChildrenForUnload(SObject* node);
     void UnlinkNode(SObject* node);  // without events
     void DestroyNode(SObject* node); // and all below it
     void DropLeavingNodes();
+
+    void UpdateButtonState(SObject* button, int state, bool force);
 
     ScriptThread* DuplicateClip(ScriptThread* clip, const ScriptValue& name, int depth, ScriptObject* initObject);
     void RemoveClip(ScriptThread* clip);

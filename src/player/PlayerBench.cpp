@@ -146,8 +146,8 @@ void HoldOpen(benchmark::State& state)
     const auto run = [&](int count) {
         for (int i = 0; i < count; i++) {
             const SObject* node = CreateDisplayObject(*player.player, root->node, attach);
-            node->scriptThread->GetScriptObject();
-            player->tree.RemoveClip(node->scriptThread);
+            ScriptThread::Of(node)->GetScriptObject();
+            player->tree.RemoveClip(ScriptThread::Of(node));
             player.RunFrames(1);
         }
     };

@@ -127,11 +127,6 @@ void PlayerView::SetFullScreenRect(int xmin, int ymin, int xmax, int ymax)
 
 // ---- Arithmetic
 
-bool UsesFloatMatrices(CorePlayer* player)
-{
-    return player && player->IsSwf8OrLater();
-}
-
 void PlayerView::SetWindowMode(int mode)
 {
     windowMode = mode;

@@ -341,7 +341,7 @@ void RequestQueue::UnloadTarget(PlayerURLRequest& request, int level)
             Requeue(request);
         return;
     }
-    ScriptThread* holder = node->parent->GetDefiningMovie();
+    ScriptThread* holder = ScriptPlayer::Defining(node->parent);
     if (holder && !m_player.movies.ReplaceClip(clip, m_player.tree.EmptySprite(holder)))
         Requeue(request);
 }
@@ -364,7 +364,7 @@ void RequestQueue::AddLink(SObject* object, const char* url, const char* target)
     request->url = url;
     request->target = target;
     request->userInitiated = true;
-    request->movie = object ? static_cast<ScriptThread*>(object->GetRootMovie()) : m_player.RootMovie();
+    request->movie = object ? ScriptPlayer::Around(object) : m_player.RootMovie();
     if (request->movie)
         request->context = request->movie->rootMovie->context;
     if (!Add(request))

@@ -17,13 +17,13 @@ public:
     BitmapDataLink(const BitmapDataLink&) = delete;
     BitmapDataLink& operator=(const BitmapDataLink&) = delete;
 
-    void SetUser(SObject* object)
+    void SetUser(BitmapUserHooks* object)
     {
         user = object;
         bitmap->AddUser(object);
         bitmap->Release(nullptr);
     }
-    BitmapDataLink* CopyFor(SObject* object) const
+    BitmapDataLink* CopyFor(BitmapUserHooks* object) const
     {
         bitmap->AddUser(object);
         auto* copy = new BitmapDataLink(bitmap);
@@ -42,7 +42,7 @@ public:
     }
 
     PlayerBitmapData* bitmap;
-    SObject* user = nullptr;
+    BitmapUserHooks* user = nullptr;
     IntRect changedRect; // pixels, since the last update
     int32_t snapping = kSnapUnscaled;
     bool smoothing = false;

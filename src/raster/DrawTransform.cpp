@@ -1,6 +1,6 @@
 #include "raster/DrawTransform.h"
 
-void DrawTransform::Reset(CorePlayer* player)
+void DrawTransform::Reset(RasterPlayer* player)
 {
     MatrixIdentity(matrix, player);
     colorTransform.SetIdentity();

@@ -3,7 +3,7 @@
 #include "raster/LayerList.h"
 #include "swf/Geometry.h"
 
-class CorePlayer;
+class RasterPlayer;
 
 // What the walk down the display tree hands to each node: where it lies, its colours
 // and the blend groups around it.
@@ -12,7 +12,7 @@ struct DrawTransform {
     ColorTransformData colorTransform;
     LayerList layers;
 
-    void Reset(CorePlayer* player); // the identity of the player's matrix kind
+    void Reset(RasterPlayer* player); // the identity of the player's matrix kind
 
     // A child's matrix applied first, its colours concatenated; no groups.
     void Combine(DrawTransform& parent, Matrix2D& childMatrix, const ColorTransformData* childColors);

@@ -6,7 +6,7 @@
 #include <cstdint>
 
 class BitmapSurface;
-class CharacterDef;
+class GlyphFontHooks;
 class GlyphHooks;
 class RasterPlayer;
 class RasterPlayerLink;
@@ -42,7 +42,7 @@ struct GlyphRecord {
     GlyphBitmap* bitmap = nullptr;
 
     // For the text engine.
-    CharacterDef* font = nullptr;
+    GlyphFontHooks* font = nullptr;
     float rotation = 0;
     float scaleX = 0;
     float scaleY = 0;

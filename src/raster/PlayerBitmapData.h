@@ -1,24 +1,15 @@
 #pragma once
 
-#include "memory/CharString.h"
 #include "memory/PointerHashMap.h"
 #include "raster/BitmapImage.h"
 #include "swf/Geometry.h"
 
 class BitmapSurface;
+class BitmapUserHooks;
 class Collector;
 class RasterPlayer;
-class SObject;
-class SecurityContext;
 struct DrawTransform;
 struct PixelTarget;
-
-// Why somebody may not draw a display object.
-struct DrawError {
-    int code = 0; // an AccessResult
-    SecurityContext* caller = nullptr;
-    CharString url; // of the content
-};
 
 // The pixels that scripts work on; shared by everything that shows them. Counted.
 //
@@ -40,10 +31,9 @@ public:
     // Takes the surface, or copies it.
     static PlayerBitmapData* FromSurface(RasterPlayer* player, BitmapSurface* surface, bool adopt, bool onHeap = true);
 
-    // A user is a display object that shows the bitmap; it hears of changes. It may use it
-    // several times. (What concerns display objects is built in display/BitmapUsers.cpp.)
-    void AddUser(SObject* user);
-    void Release(SObject* user);
+    // A user shows the bitmap and hears of changes. It may use it several times.
+    void AddUser(BitmapUserHooks* user);
+    void Release(BitmapUserHooks* user);
 
     int GetWidth() const;
     int GetHeight() const;
@@ -54,7 +44,9 @@ public:
     BitmapSurface* GetSurface() const { return m_surface; } // null while it shares an image
     RasterPlayer* GetPlayer() const { return m_player; }
 
+    bool HasSurface() const;   // with pixels
     void SyncForPixelAccess(); // gives it pixels of its own
+    void LeaveHeap();          // fonts of the platform draw into no memory of the heap
     void Dispose();
 
     uint32_t GetPixel(int x, int y) const; // straight ARGB; 0 outside
@@ -134,9 +126,6 @@ public:
 
     // ---- Drawing. Matrices are in twips, the clip in pixels.
 
-    // False when the caller may not see all that would be drawn; the error says why.
-    bool DrawDisplayObject(SecurityContext* caller, SObject* source, const DrawTransform& transform,
-        const IntRect& clip, DrawError& error);
     void DrawBitmapData(PlayerBitmapData& source, DrawTransform& transform, const IntRect& clip, bool smoothing);
 
     // How the pixels look to fills and filters, while they lie in the surface.
@@ -147,20 +136,17 @@ private:
 
     ~PlayerBitmapData();
 
-    bool HasSurface() const;
     void AdoptSurface(BitmapSurface* surface, int ownerKind);
     void DescribeSurface();
     void FreeSurface(BitmapSurface*& surface);
     void ReleaseSharedImage(bool purge);
     void FreePixels(bool purge);
     void UpdateMemoryAccounting();
-    void NotifyUsers(const IntRect& rect, bool contentChanged);
-    void ForgetUser(SObject* user);
+    void NotifyUsers(const IntRect& rect, bool isReplaced);
+    void ForgetUser(BitmapUserHooks* user);
     void DropDeadUsers();
     template <class Visit> void ForEachUser(Visit visit);
     void DropUsers();
-    void PrepareForText(SObject& source);
-    void LeaveHeap();
     uint32_t* PixelAt(int x, int y) const { return m_pixels + x + ptrdiff_t(y) * m_rowStep; }
     void StorePixel(int x, int y, uint32_t rgb, uint32_t alpha);
 

@@ -18,6 +18,12 @@ public:
     virtual BitmapSurface* CreateSurface(int width, int height, int format, int flags) { return nullptr; }
 };
 
+// What a glyph is of, as the text engine knows it; a font's CharacterDef is one.
+class GlyphFontHooks {
+protected:
+    ~GlyphFontHooks() = default;
+};
+
 // Draws the glyphs; text/ does.
 class GlyphHooks {
 public:

@@ -138,3 +138,8 @@ bool IsValidBitmapSize(int width, int height, int swfVersion)
         return true;
     return width < 8192 && height < 8192 && pixels < 0x4000000 / 4;
 }
+
+bool UsesFloatMatrices(RasterPlayer* player)
+{
+    return player && player->IsSwf8OrLater();
+}

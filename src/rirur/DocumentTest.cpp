@@ -103,7 +103,7 @@ protected:
         MovieMaker movie(15, 100, 100, 50);
         movie.Attributes(8).Abc(MoviePlayer::Compile(script)).SymbolClass({ { 0, "Main" } }).ShowFrame();
         Start(movie);
-        Player().fileReferences->system = &m_chosen;
+        FileReferenceService::Of(Player())->system = &m_chosen;
         for (int i = 0; i < 100 && g_traces.find(lastWord) == g_traces.npos; i++)
             Pump(100);
         return g_traces;

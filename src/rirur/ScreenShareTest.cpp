@@ -191,8 +191,8 @@ TEST_F(ScreenShares, GuestsNeitherSeeNorChangeThem)
     CameraInstance* theirs;
     {
         const EnterSecurityContext scope(&Player(), guest);
-        theirs = Player().cameras->GetCamera("Screen");
-        EXPECT_FALSE(Player().cameras->ShareToChange());
+        theirs = CameraRegistry::Of(Player())->GetCamera("Screen");
+        EXPECT_FALSE(CameraRegistry::Of(Player())->ShareToChange());
     }
     SObject* const video = Player().RootMovie()->node->firstChild;
     theirs->AttachDisplay(video);
@@ -207,7 +207,7 @@ TEST_F(ScreenShares, GuestsNeitherSeeNorChangeThem)
     // What the meeting has changed ends with it.
     {
         const EnterSecurityContext scope(&Player(), Context());
-        Player().cameras->ShareToChange()->options.disabledCaptureTypes = ScreenShareOptions::kWindows;
+        CameraRegistry::Of(Player())->ShareToChange()->options.disabledCaptureTypes = ScreenShareOptions::kWindows;
     }
     Player().streams.CloseStreamsOf(Player().RootMovie());
     EXPECT_EQ(Share().options.disabledCaptureTypes, 0u);

@@ -2,12 +2,12 @@
 
 #include "capture/camera/CameraDevice.h"
 #include "config/CoreGlobals.h"
-#include "display/StageOutput.h"
 #include "host/runtime/Clock.h"
 #include "memory/MessageNumbers.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/StageOutput.h"
 #include "raster/BitmapSurface.h"
 #include "rirur/ScreenCaptureSource.h"
 

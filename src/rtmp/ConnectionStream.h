@@ -1,6 +1,6 @@
 #pragma once
 
-#include "memory/Collector.h"
+#include "display/VideoHooks.h"
 #include "memory/MessageNumbers.h"
 
 #include <cstdint>
@@ -13,7 +13,7 @@ struct PeerEvent;
 // What a connection asks of the streams that run on it. NetStream is one.
 //
 // Main thread only. Any of these may run scripts, which may end this or other streams.
-class ConnectionStream : public CollectedObject {
+class ConnectionStream : public MediaStreamHooks {
 public:
     using enum ControlEvent::Number;
 

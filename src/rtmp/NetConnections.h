@@ -1,8 +1,8 @@
 #pragma once
 
+#include "memory/TracedPointer.h"
 #include "net/NetworkDetector.h"
 #include "player/PlayerEntry.h"
-#include "player/TracedPointer.h"
 
 #include <memory>
 #include <vector>

@@ -39,7 +39,7 @@ ScriptThread* ActionRun::PopTarget()
 static ScriptThread* ParentOf(const ScriptThread* clip)
 {
     const SObject* parent = clip->node ? static_cast<SObject*>(clip->node->parent) : nullptr;
-    return parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+    return ScriptThread::Of(parent);
 }
 
 // Whether paths from the current clip ignore _lockroot, as content below SWF 8 expects.
@@ -163,7 +163,7 @@ void ActionRun::ToggleQuality()
     m_player.view.SetQuality(m_player.view.quality == 2 ? 0 : 2, m_player.view.qualityBest, m_player.view.qualityAuto,
         m_player.view.qualityLinear);
     ScriptThread* clip = Target();
-    DisplayContext* display = clip && clip->node ? clip->node->GetDisplay() : nullptr;
+    DisplayContext* display = clip && clip->node ? DisplayContext::Of(clip->node) : nullptr;
     if (display)
         display->RecalcStageLayout(0);
 }

@@ -4,7 +4,7 @@
 #include "player/script/ScriptValues.h"
 #include "slvm1/BitmapCall.h"
 
-#include "display/ScriptFilters.h"
+#include "player/script/ScriptFilters.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/BitmapFilter.h"
 #include "slvm1/ClipOperations.h"

@@ -2,10 +2,11 @@
 
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
-#include "display/ScriptFilters.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
+#include "player/NodeDrawing.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptFilters.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
@@ -131,7 +132,7 @@ int Draw(const BitmapCall& in)
     if (!node)
         return kNoBitmap;
     DrawError error;
-    if (in.bitmap->DrawDisplayObject(in.player.CurrentContext(), node, transform, clip, error))
+    if (DrawDisplayObject(*in.bitmap, in.player.CurrentContext(), node, transform, clip, error))
         return kDone;
     LogInsecureRequest(&in.player, error.url.Text(), error.caller);
     return kRefused;

@@ -102,7 +102,7 @@ bool HitTest(const ClipCall& clip)
         return false;
     if (!clip.player.values.ToBoolean(Argument(call, 2)))
         return !bounds.IsEmpty() && bounds.ContainsPoint(point);
-    const DisplayContext* display = clip.node->GetDisplay();
+    const DisplayContext* display = DisplayContext::Of(clip.node);
     if (!display)
         return false;
     point = MatrixTransformPoint(display->GetScaledMatrix(), point);
@@ -176,7 +176,7 @@ void GetInstanceAtDepth(const ClipCall& clip)
     if (given.IsUndefined() || depth > kMaxStoredDepth - kScriptDepthBase)
         return;
     const SObject* child = clip.node->FindChildByDepth(StoredDepth(depth));
-    ScriptThread* timeline = child ? static_cast<ScriptThread*>(child->scriptThread) : nullptr;
+    ScriptThread* timeline = ScriptThread::Of(child);
     if (timeline && clip.player.targets.MayScript(timeline))
         clip.call->result.InitMovieClipRef(timeline);
 }

@@ -203,7 +203,7 @@ void AttachClip(NativeCallRecord* call, ScriptThread* parent, bool fromLibrary)
         place.initObject.InitObject(init);
     const SObject* node = CreateDisplayObject(player, parent->node, place);
     if (node && isModern)
-        call->result.InitMovieClipRef(node->scriptThread);
+        call->result.InitMovieClipRef(ScriptThread::Of(node));
 }
 
 ColorTransformData ToColorTransformData(const double numbers[8])

@@ -5,6 +5,7 @@
 #include "display/SObjectProps.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NodeMembers.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
@@ -160,7 +161,7 @@ void RunClipAccessor(const ClipCall& clip, int method)
         clip.AnswerBoolean(clip.node->GetCacheAsBitmap());
         break;
     case kCacheAsBitmap + 1:
-        clip.node->SetCacheAsBitmap(Argument(call, 0));
+        clip.node->SetCacheAsBitmap(call->player->values.ToBoolean(Argument(call, 0)));
         break;
     case kOpaqueBackground:
     case kOpaqueBackground + 1:
@@ -171,10 +172,10 @@ void RunClipAccessor(const ClipCall& clip, int method)
         ScrollRect(clip, method != kScrollRect);
         break;
     case kFilters:
-        clip.node->GetFilters(call->result);
+        GetNodeFilters(*clip.node, call->result);
         break;
     case kFilters + 1:
-        clip.node->SetFilters(Argument(call, 0));
+        SetNodeFilters(*clip.node, Argument(call, 0));
         break;
     case kTransform:
         GetTransform(clip);
@@ -243,16 +244,16 @@ void ButtonDispatchProc(NativeCallRecord* call)
             SetScale9Grid(call, node);
         break;
     case kGetFilters:
-        node->GetFilters(call->result);
+        GetNodeFilters(*node, call->result);
         break;
     case kSetFilters:
-        node->SetFilters(Argument(call, 0));
+        SetNodeFilters(*node, Argument(call, 0));
         break;
     case kGetCache:
         call->result = ScriptValue::FromBoolean(node->GetCacheAsBitmap());
         break;
     case kSetCache:
-        node->SetCacheAsBitmap(Argument(call, 0));
+        node->SetCacheAsBitmap(call->player->values.ToBoolean(Argument(call, 0)));
         break;
     case kGetBlendMode:
     case kSetBlendMode:

@@ -1,7 +1,7 @@
 // The filter classes: one procedure for each, all over the same table of properties.
 
-#include "display/ScriptFilters.h"
 #include "player/script/ScriptClasses.h"
+#include "player/script/ScriptFilters.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 #include "raster/PlayerBitmapData.h"

@@ -9,6 +9,7 @@
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NodeMembers.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 #include "slvm1/ClipOperations.h"
@@ -117,7 +118,7 @@ namespace {
 DisplayContext* DisplayOf(const NativeCallRecord* call)
 {
     const ScriptThread* clip = call->thread;
-    DisplayContext* display = clip && clip->node ? clip->node->GetDisplay() : nullptr;
+    DisplayContext* display = clip && clip->node ? DisplayContext::Of(clip->node) : nullptr;
     return display ? display : call->player->mainDisplay;
 }
 
@@ -125,11 +126,11 @@ void GetFocus(NativeCallRecord* call, const DisplayContext& display)
 {
     CorePlayer& player = *call->player;
     const SObject* node = display.GetFocusNode();
-    ScriptThread* owner = node ? static_cast<ScriptThread*>(node->scriptThread) : nullptr;
+    ScriptThread* owner = ScriptThread::Of(node);
     // A field of old content is no object: its variable tells which one it is.
     const RichEdit* field = node && !owner ? static_cast<const RichEdit*>(node->GetEditText()) : nullptr;
     if (field && node->parent)
-        owner = static_cast<ScriptThread*>(static_cast<SObject*>(node->parent)->scriptThread);
+        owner = ScriptThread::Of(node->parent);
     call->result.SetNull();
     if (!owner || !player.targets.MayScript(owner))
         return;
@@ -147,8 +148,7 @@ bool MayTakeFocus(SObject* node)
     if (node->kind == kKindButton || node->kind == kKindEditText)
         return true;
     const bool isClip = node->kind == kKindSprite || node->kind == kKindRootMovie;
-    return isClip
-        && (node->GetScriptBoolProperty("tabEnabled", false) || node->GetScriptBoolProperty("focusEnabled", false));
+    return isClip && (GetNodeSwitch(*node, "tabEnabled", false) || GetNodeSwitch(*node, "focusEnabled", false));
 }
 
 void SetFocus(NativeCallRecord* call, DisplayContext& display)
@@ -168,7 +168,7 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
         RichEdit* field = node || !given.IsString() ? nullptr : FindFieldOf(*call->player, CallingClip(call), given);
         if (field)
             node = field->GetNode();
-        else if (!node || !call->player->targets.MayScript(node->scriptThread) || !MayTakeFocus(node)) {
+        else if (!node || !call->player->targets.MayScript(ScriptThread::Of(node)) || !MayTakeFocus(node)) {
             call->result = ScriptValue::FromBoolean(false);
             return;
         }

@@ -1,6 +1,7 @@
 #include "slvm1/MenuCallbacks.h"
 
 #include "display/SObject.h"
+#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 #include "player/RequestQueue.h"
 #include "player/input/ContextMenu.h"

@@ -112,7 +112,7 @@ bool PrintJob::AddPage(const Page& page)
     } else {
         area = node->GetBounds(false, false);
     }
-    DisplayContext* const display = node->GetDisplay();
+    DisplayContext* const display = DisplayContext::Of(node);
     const bool wasPrinting = std::exchange(display->printing, true);
     const bool isPrinted = m_printer->PrintPage(clip, area, page.asBitmap);
     display->printing = wasPrinting;

@@ -2,7 +2,7 @@
 
 #include "memory/ChainHashTable.h"
 #include "memory/Collector.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
 #include <cstdint>

@@ -1,6 +1,6 @@
 // The script machine within a movie: hostile code, limits, versions, clips and time.
 
-#include "display/ScriptFilters.h"
+#include "player/script/ScriptFilters.h"
 #include "memory/OwnedPtr.h"
 #include "memory/PageHeap.h"
 #include "net/SecurityContext.h"

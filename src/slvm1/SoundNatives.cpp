@@ -83,7 +83,7 @@ struct Sound : FixedObject {
     static void Destroy(void* data)
     {
         Sound* sound = static_cast<Sound*>(data);
-        CorePlayer* player = sound->collector->player;
+        CorePlayer* player = static_cast<CorePlayer*>(sound->collector->player);
         if (sound->loadedId >= 0 && player && !player->IsShuttingDown())
             player->frames.PostToMainThread(new ForgetSound(player, sound->loadedId));
         delete sound;

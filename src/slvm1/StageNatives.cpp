@@ -4,7 +4,6 @@
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
-#include "display/TextSnapshot.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/DisplayContext.h"
@@ -14,6 +13,7 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
+#include "player/script/TextSnapshot.h"
 #include "raster/BitmapSurface.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
@@ -192,7 +192,7 @@ void SetStage(NativeCallRecord* call, DisplayContext& display)
 void StageDispatchProc(NativeCallRecord* call)
 {
     const ScriptThread* clip = call->thread;
-    DisplayContext* display = clip && clip->node ? clip->node->GetDisplay() : call->player->mainDisplay;
+    DisplayContext* display = clip && clip->node ? DisplayContext::Of(clip->node) : call->player->mainDisplay;
     if (!display)
         return;
     // The two groups of accessors begin with an odd and with an even number.
@@ -231,7 +231,7 @@ void TextSnapshotDispatchProc(NativeCallRecord* call)
         return;
     if (call->method == kConstructor) {
         SObject* node = call->arguments[0].IsClipRef() ? NodeOf(call, call->arguments[0]) : nullptr;
-        TextSnapshot* made = call->constructing && node && player.targets.MayScript(node->scriptThread)
+        TextSnapshot* made = call->constructing && node && player.targets.MayScript(ScriptThread::Of(node))
             ? player.tree.MakeTextSnapshot(node)
             : nullptr;
         if (made && object->BecomeNative(ScriptObject::kTextSnapshot, nullptr, nullptr))

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "player/script/ActionFrame.h"
 #include "slvm1/ScriptValue.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/CharString.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "player/script/ScriptObject.h"
 #include "slvm1/ScriptValue.h"
 

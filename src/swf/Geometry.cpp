@@ -334,12 +334,12 @@ bool HasNoSkewTerms(const Matrix2D& m)
 
 } // namespace
 
-void MatrixIdentity(Matrix2D& out, CorePlayer* player)
+void MatrixIdentity(Matrix2D& out, RasterPlayer* player)
 {
     MatrixSetTranslation(0, 0, out, player);
 }
 
-void MatrixSetTranslation(int32_t tx, int32_t ty, Matrix2D& out, CorePlayer* player)
+void MatrixSetTranslation(int32_t tx, int32_t ty, Matrix2D& out, RasterPlayer* player)
 {
     if (UsesFloatMatrices(player))
         MatrixSetScaleFloat(1, 1, out);
@@ -410,7 +410,7 @@ void MatrixToFixed(Matrix2D& m)
     m.kind = Matrix2D::kFixed;
 }
 
-void MatrixMapRect(const IntRect& src, const IntRect& dst, Matrix2D& out, CorePlayer* player)
+void MatrixMapRect(const IntRect& src, const IntRect& dst, Matrix2D& out, RasterPlayer* player)
 {
     if (src.IsEmpty() || dst.IsEmpty())
         PlayerTrace("Assert\n");
@@ -661,7 +661,7 @@ bool InvertFixed(const Matrix2D& m, Matrix2D& out)
 
 } // namespace
 
-bool MatrixInvert(const Matrix2D& m, Matrix2D& out, CorePlayer* player)
+bool MatrixInvert(const Matrix2D& m, Matrix2D& out, RasterPlayer* player)
 {
     CheckKind(m);
     if (&m == &out)
@@ -673,7 +673,7 @@ bool MatrixInvert(const Matrix2D& m, Matrix2D& out, CorePlayer* player)
     return false;
 }
 
-bool MatrixInvertChecked(const Matrix2D& m, Matrix2D& out, CorePlayer* player)
+bool MatrixInvertChecked(const Matrix2D& m, Matrix2D& out, RasterPlayer* player)
 {
     const bool inverted = MatrixInvert(m, out, player);
     if (!inverted)
@@ -810,7 +810,7 @@ IntRect MorphRect(const IntRect& start, const IntRect& end, int32_t ratio)
         MorphInt(start.ymin, end.ymin, ratio), MorphInt(start.ymax, end.ymax, ratio) };
 }
 
-void MorphMatrix(Matrix2D& start, Matrix2D& end, int32_t ratio, Matrix2D& out, CorePlayer* player)
+void MorphMatrix(Matrix2D& start, Matrix2D& end, int32_t ratio, Matrix2D& out, RasterPlayer* player)
 {
     if (UsesFloatMatrices(player)) {
         MatrixToFloat(start);

@@ -11,7 +11,7 @@
 // products wrap at 32 bits like the content's own arithmetic; nothing here
 // allocates or fails.
 
-class CorePlayer;
+class RasterPlayer;
 
 // ---- Fixed point -----------------------------------------------------------
 
@@ -211,10 +211,10 @@ struct Matrix2D {
 
 // A player argument decides the kind of what is made: float when the player runs
 // content of SWF 8 or later, fixed otherwise and without a player. (Built in player/.)
-bool UsesFloatMatrices(CorePlayer* player);
+bool UsesFloatMatrices(RasterPlayer* player);
 
-void MatrixIdentity(Matrix2D& out, CorePlayer* player = nullptr);
-void MatrixSetTranslation(int32_t tx, int32_t ty, Matrix2D& out, CorePlayer* player = nullptr);
+void MatrixIdentity(Matrix2D& out, RasterPlayer* player = nullptr);
+void MatrixSetTranslation(int32_t tx, int32_t ty, Matrix2D& out, RasterPlayer* player = nullptr);
 void MatrixSetScaleFixed(int32_t a, int32_t d, Matrix2D& out);
 void MatrixSetScaleFloat(float a, float d, Matrix2D& out);
 void MatrixSetRotationFixed(int32_t angle, Matrix2D& out); // degrees in 16.16
@@ -230,7 +230,7 @@ void MatrixToFloat(Matrix2D& m);
 void MatrixToFixed(Matrix2D& m);
 
 // The scale and translation that carry src onto dst.
-void MatrixMapRect(const IntRect& src, const IntRect& dst, Matrix2D& out, CorePlayer* player = nullptr);
+void MatrixMapRect(const IntRect& src, const IntRect& dst, Matrix2D& out, RasterPlayer* player = nullptr);
 
 bool MatrixIsIdentity(const Matrix2D& m);
 bool MatrixIsUnscaled(const Matrix2D& m); // the translation does not count
@@ -272,8 +272,8 @@ void MatrixConcat(Matrix2D& inner, Matrix2D& outer, Matrix2D& out);
 
 // False, with the identity in out, when there is no inverse. The second form
 // reports that as a fault.
-bool MatrixInvert(const Matrix2D& m, Matrix2D& out, CorePlayer* player = nullptr);
-bool MatrixInvertChecked(const Matrix2D& m, Matrix2D& out, CorePlayer* player = nullptr);
+bool MatrixInvert(const Matrix2D& m, Matrix2D& out, RasterPlayer* player = nullptr);
+bool MatrixInvertChecked(const Matrix2D& m, Matrix2D& out, RasterPlayer* player = nullptr);
 
 // Carries device positions into a fill (bitmap, gradient, shader): an inverse in
 // 16.16 whose translation has as many fraction bits as the positions it is applied
@@ -345,5 +345,5 @@ struct Color16 {
 
 IntRect MorphRect(const IntRect& start, const IntRect& end, int32_t ratio);
 // Operands of the wrong kind for the player are converted in place.
-void MorphMatrix(Matrix2D& start, Matrix2D& end, int32_t ratio, Matrix2D& out, CorePlayer* player);
+void MorphMatrix(Matrix2D& start, Matrix2D& end, int32_t ratio, Matrix2D& out, RasterPlayer* player);
 uint32_t MorphColor32(uint32_t start, uint32_t end, int32_t ratio); // bytes

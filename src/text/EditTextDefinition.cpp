@@ -15,15 +15,15 @@ EditTextDefinition::EditTextDefinition(const CharacterDef& character)
     IntRect bounds;
     reader.GetRect(bounds);
     flags = reader.GetWord();
-    ScriptThread* movie = character.movie;
+    ScriptThread* movie = ScriptThread::Of(&character);
     if (flags & RichEdit::kHasFont) {
         const uint16_t id = reader.GetWord();
         font = movie ? movie->FindCharacter(id) : nullptr;
         height = reader.GetWord();
     } else if (flags & RichEdit::kHasFontClass) {
         const char* name = reader.GetString();
-        VmHostHooks* host = character.GetPlayer() ? character.GetPlayer()->vmHost : nullptr;
-        font = host && movie ? host->findCharacterByName(movie, name) : nullptr;
+        VmHostHooks* host = movie ? movie->player->vmHost : nullptr;
+        font = host ? host->findCharacterByName(movie, name) : nullptr;
         height = reader.GetWord();
     }
     if (font && (font->kind != kKindFont || font->tagCode == kTagDefineFont4))

@@ -5,13 +5,13 @@
 #include "display/SObject.h"
 #include "display/ShapeEdges.h"
 #include "display/ShapeFills.h"
+#include "display/ShapeParser.h"
 #include "display/Stroker.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
-#include "player/movie/ShapeParser.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 #include "text/FittedAdvances.h"
@@ -222,7 +222,7 @@ void EditTextRenderer::DrawBorder(const IntRect& rect, uint32_t argb)
     constexpr int kMiterLimit = 3 << 8;
     ShapeList& boxes = *m_field.GetBoxShapes();
     RFillStyle* fill = BoxFill(boxes, argb);
-    DisplayContext* display = m_field.GetNode()->GetDisplay();
+    DisplayContext* display = DisplayContext::Of(m_field.GetNode());
     Stroker line;
     line.Init(m_field.GetPlayer(), display, &boxes.edges, kLineJoinMiter | kLinePixelHinting, kMiterLimit);
     line.BeginPath(std::max(fill->GetOwner()->GetScale(), 1), fill); // one pixel

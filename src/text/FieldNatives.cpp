@@ -5,6 +5,7 @@
 #include "display/SObject.h"
 #include "display/TextRenderOptions.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NodeMembers.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 #include "slvm1/ClipOperations.h"
@@ -342,7 +343,7 @@ void AccessLooks(NativeCallRecord* call)
             call->result = player.values.MakeNumberValue(looks.sharpness);
             break;
         case kFilters:
-            node->GetFilters(call->result);
+            GetNodeFilters(*node, call->result);
             break;
         }
         return;
@@ -363,7 +364,7 @@ void AccessLooks(NativeCallRecord* call)
         looks.sharpness = limited(400);
         break;
     case kFilters:
-        node->SetFilters(value);
+        SetNodeFilters(*node, value);
         break;
     }
     if (isName)

@@ -18,7 +18,7 @@ void RichEdit::SetVariableName(const char* name)
         m_player->variables.bindings.Unbind(m_variablePath.Text(), this);
     m_variablePath = "";
     SObject* const holder = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
-    ScriptThread* const timeline = holder ? static_cast<ScriptThread*>(holder->scriptThread) : nullptr;
+    ScriptThread* const timeline = ScriptThread::Of(holder);
     if (m_variableName.IsEmpty() || !timeline || timeline->IsSl3())
         return;
     CharString path;

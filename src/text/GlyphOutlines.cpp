@@ -4,9 +4,9 @@
 #include "display/Curve.h"
 #include "display/EngineFont.h"
 #include "display/GlyphTables.h"
+#include "display/ShapeParser.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
-#include "player/movie/ShapeParser.h"
 #include "text/FontTables.h"
 #include "text/TextRendererSettings.h"
 #include "textengine/aa/AaHints.h"
@@ -83,7 +83,7 @@ uint32_t FontContentHash(CorePlayer& player, CharacterDef& font)
     } else if (FindContent(font, start, end)) {
         tables.contentHash = SuperFastHash(font.font.data + start, uint32_t(end - start));
     } else {
-        player.ReportCorruptSwf(font.movie);
+        font.ReportCorrupt(player);
         return 0;
     }
     tables.contentHash = std::max(tables.contentHash, 1u);
@@ -173,7 +173,7 @@ static bool BuildFromShapes(CorePlayer& player, CharacterDef& font, int glyph, i
 {
     const int offset = GlyphTables(&font).ShapeOffset(glyph);
     if (offset < 0) {
-        player.ReportCorruptSwf(font.movie);
+        font.ReportCorrupt(player);
         return false;
     }
     const float unit = kOutlineEm / float(EmSquare(&font));
@@ -197,7 +197,7 @@ static bool BuildFromShapes(CorePlayer& player, CharacterDef& font, int glyph, i
         pen = edge.End();
     }
     if (parser.IsUnsafe()) {
-        player.ReportCorruptSwf(font.movie);
+        font.ReportCorrupt(player);
         return false;
     }
     return out.Finish(code);

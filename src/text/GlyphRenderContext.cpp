@@ -27,9 +27,14 @@ namespace {
 constexpr float kTwips = 20;      // a pixel
 constexpr int kMostPixels = 1024; // a glyph that large isn't drawn
 
+CharacterDef& FontOf(const GlyphRecord& glyph)
+{
+    return static_cast<CharacterDef&>(*glyph.font);
+}
+
 ScriptPlayer* MovieOf(const SObject& node)
 {
-    ScriptThread* movie = node.character ? node.character->movie : nullptr;
+    const ScriptThread* movie = ScriptThread::Of(node.character);
     return movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
 }
 
@@ -57,7 +62,8 @@ AaRenderSettings SettingsOf(CorePlayer& player, const GlyphRecord& glyph, const 
     settings.angle = glyph.rotation;
     settings.lcdMode = glyph.lcd;
     settings.gridFitType = glyph.rotation != 0 ? int32_t(kAaFitNone) : glyph.gridFit;
-    if (settings.gridFitType == kAaFitPixel && VersionOf(*glyph.font) >= 10 && glyph.font->tagCode != kTagDefineFont4) {
+    if (settings.gridFitType == kAaFitPixel && VersionOf(FontOf(glyph)) >= 10
+        && FontOf(glyph).tagCode != kTagDefineFont4) {
         const int script = tle_script_of(glyph.code);
         if (script == kScriptHan || script == kScriptHiragana)
             settings.gridFitType = kAaFitStrokes;
@@ -71,7 +77,7 @@ AaRenderSettings SettingsOf(CorePlayer& player, const GlyphRecord& glyph, const 
 
 bool UsesHalfPixels(const GlyphRecord& glyph)
 {
-    return VersionOf(*glyph.font) > 8;
+    return VersionOf(FontOf(glyph)) > 8;
 }
 
 // An outline from the cache, or a new one.
@@ -89,7 +95,7 @@ public:
             return;
         }
         BuiltOutline built;
-        if (!BuildGlyphOutline(player, settings, *glyph.font, glyph.code, float(key[2]) / 65536, built))
+        if (!BuildGlyphOutline(player, settings, FontOf(glyph), glyph.code, float(key[2]) / 65536, built))
             return;
         m_outline = AaNormalizeOutline(m_engine, &built.outline);
         m_isOwn = !m_outline || !AaCacheInsert(m_engine, settings.EdgeCache(), found, key, m_outline, now);
@@ -107,7 +113,7 @@ private:
     // The hinting of CFF glyphs depends on their size, that of others comes later.
     static uint32_t OutlineScale(const GlyphRecord& glyph)
     {
-        if (glyph.font->tagCode != kTagDefineFont4)
+        if (FontOf(glyph).tagCode != kTagDefineFont4)
             return 0;
         const bool isFitted = glyph.gridFit == kAaFitPixel || glyph.gridFit == kAaFitSubpixel;
         return isFitted ? uint32_t(AaToInt(float(glyph.size4) * glyph.scaleY / 4 * 65536)) : 1024u << 16;
@@ -130,7 +136,7 @@ struct BitmapKey {
         : words { uint32_t(glyph.gridFit) | uint32_t(glyph.lcd) << 8, glyph.fontHash, glyph.code,
             (ToFixed(glyph.x) & 0xffff) << 16 | (ToFixed(glyph.y) & 0xffff), uint32_t(glyph.size4),
             ToFixed(glyph.scaleX), ToFixed(glyph.scaleY), ToFixed(row.adjustedInside), ToFixed(row.adjustedOutside),
-            uint32_t(VersionOf(*glyph.font)) << 16 | uint32_t(player.GetSwfVersion()) }
+            uint32_t(VersionOf(FontOf(glyph))) << 16 | uint32_t(player.GetSwfVersion()) }
     {
     }
 };
@@ -183,7 +189,7 @@ bool UsesAdvancedAntiAliasing(SObject& node)
 
 GlyphRenderContext::GlyphRenderContext(SObject& node, const DrawTransform& transform, int turns)
     : m_node(node)
-    , m_player(*node.GetPlayer())
+    , m_player(*CorePlayer::Of(&node))
     , m_transform(transform)
     , m_settings(TextRendererSettings::Of(m_player))
 {
@@ -216,7 +222,7 @@ GlyphRenderContext::GlyphRenderContext(SObject& node, const DrawTransform& trans
         m_rotation = 0;
     // Coverage of single stripes only holds over opaque pixels.
     m_stripes = m_settings.displayMode == TextRendererSettings::kStripes && m_rotation == 0
-        && transform.layers.GetCount() == 0 && !node.GetDisplay()->isTransparent;
+        && transform.layers.GetCount() == 0 && !DisplayContext::Of(&node)->isTransparent;
 }
 
 // The list's fill covers the text's box, with some room for what sticks out.
@@ -242,7 +248,7 @@ CsmSettings GlyphRenderContext::FindRow(CharacterDef& font, float size, uint32_t
     const ScriptPlayer* const movie = MovieOf(m_node);
     if (m_font != &font) {
         m_font = &font;
-        m_entry = m_settings.FindFontEntry(m_node.character ? m_node.character->movie : nullptr, font);
+        m_entry = m_settings.FindFontEntry(ScriptThread::Of(m_node.character), font);
     }
     const int type = CsmColorType(color);
     const CsmFontEntry* const builtIn = m_settings.FindBuiltIn(*m_entry);

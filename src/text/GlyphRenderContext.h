@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/CoreHooks.h"
+#include "display/TextHooks.h"
 #include "swf/Geometry.h"
 #include "text/CsmTables.h"
 #include "text/TextRendererSettings.h"

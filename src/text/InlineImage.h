@@ -2,7 +2,7 @@
 
 #include "memory/CharString.h"
 #include "memory/Collector.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>

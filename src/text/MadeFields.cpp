@@ -53,7 +53,7 @@ void CreateTextField(NativeCallRecord* call)
     node->SetMatrix(matrix);
     node->SetDirty(SObject::kChanged);
     if (player.GetSwfVersion() >= 8 && node->scriptThread)
-        call->result.InitMovieClipRef(node->scriptThread);
+        call->result.InitMovieClipRef(ScriptThread::Of(node));
 }
 
 void RemoveTextField(CorePlayer& player, RichEdit& field)
@@ -61,7 +61,7 @@ void RemoveTextField(CorePlayer& player, RichEdit& field)
     const SObject* const node = field.GetNode();
     const int end = field.GetSwfVersion() < 9 ? 0x104000 : 0x7efffff0;
     if (node->depth >= kScriptDepthBase && node->depth < end && node->scriptThread)
-        player.tree.RemoveClip(node->scriptThread);
+        player.tree.RemoveClip(ScriptThread::Of(node));
 }
 
 // In a field that nobody sees.

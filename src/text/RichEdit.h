@@ -1,10 +1,10 @@
 #pragma once
 
+#include "display/TextHooks.h"
 #include "memory/Collector.h"
 #include "memory/HeldMemory.h"
 #include "memory/OwnedPtr.h"
-#include "player/CoreHooks.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "raster/BitmapImage.h"
 #include "raster/ShapeList.h"
 #include "swf/Geometry.h"

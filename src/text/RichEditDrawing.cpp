@@ -4,6 +4,7 @@
 
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/DrawTransform.h"
 #include "textengine/unicode/Characters.h"
@@ -201,7 +202,7 @@ void RichEdit::ReleaseCachedDrawing()
 
 bool RichEdit::IsFocused() const
 {
-    return m_node->GetDisplay()->GetFocusNode() == m_node;
+    return DisplayContext::Of(m_node)->GetFocusNode() == m_node;
 }
 
 void RichEdit::BuildShapes(const DrawTransform& transform)

@@ -153,7 +153,7 @@ void RichEdit::SettleImages()
     while (SObject* const clip = m_leavingImages.Last()) {
         m_leavingImages.RemoveAt(m_leavingImages.Count() - 1);
         if (clip->parent == m_node)
-            clip->RemoveFromParent(true);
+            m_player->tree.RemoveFromParent(clip, true);
     }
     bool isSized = false;
     for (int i = 0; i < m_images.Count(); i++) {
@@ -203,7 +203,7 @@ void RichEdit::FetchImage(const InlineImage& image)
     auto* const request = new PlayerURLRequest(m_player);
     request->url = image.source;
     request->flags = PlayerURLRequest::kFromScript;
-    request->picture = image.clip->scriptThread;
+    request->picture = ScriptThread::Of(image.clip);
     request->checkPolicyFile = image.checkPolicyFile;
     request->movie = GetMovie();
     request->context = request->movie->rootMovie->context;
@@ -237,7 +237,7 @@ void RichEdit::OnImageLoaded(SObject* clip, int width, int height)
     InlineImage& image = *m_images.At(index);
     image.clip = clip;
     image.maskedFrame = IntRect();
-    const ScriptPlayer* const content = clip->scriptThread ? clip->scriptThread->AsMovie() : nullptr;
+    const ScriptPlayer* const content = clip->scriptThread ? ScriptThread::Of(clip)->AsMovie() : nullptr;
     if (width <= 0 && content)
         width = content->frameSize.Width() / 20, height = content->frameSize.Height() / 20;
     FitImage(image, width, height);

@@ -2,13 +2,13 @@
 
 #include "text/RichEditOperation.h"
 
+#include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "memory/CStrings.h"
 #include "memory/Unicode.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/input/KeyEventRecord.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -357,7 +357,7 @@ bool RichEdit::OnKey(const KeyEventRecord& key, bool& textChanged)
         return true;
     UpdateVariable();
     SObject* const holder = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
-    ScriptThread* const clip = holder ? static_cast<ScriptThread*>(holder->scriptThread) : nullptr;
+    ScriptThread* const clip = ScriptThread::Of(holder);
     if (clip && !m_variablePath.IsEmpty()) {
         CharString method = m_variableName;
         method.Append("_changed");
@@ -497,7 +497,7 @@ void RichEdit::TellChange()
     if (m_player->vmHost && m_node && m_node->GetScriptObject())
         m_player->vmHost->dispatchSimpleEvent(m_node, "change", true, false);
     else if (m_node && m_node->scriptThread)
-        m_player->machine.frameList->PushAction(m_node->scriptThread, kEventChanged);
+        m_player->machine.frameList->PushAction(ScriptThread::Of(m_node), kEventChanged);
 }
 
 void RichEdit::NotifyScroll(uint32_t, bool* changed)
@@ -529,6 +529,6 @@ void RichEdit::NotifyScroll(uint32_t, bool* changed)
             m_player->vmHost->dispatchSimpleEvent(m_node, "scroll", false, false);
     } else if (m_node->scriptThread && !m_isScrollEventQueued) {
         m_isScrollEventQueued = true;
-        m_player->machine.frameList->PushAction(m_node->scriptThread, kEventScroller);
+        m_player->machine.frameList->PushAction(ScriptThread::Of(m_node), kEventScroller);
     }
 }

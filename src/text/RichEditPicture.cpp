@@ -7,6 +7,7 @@
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
 #include "display/TextRenderTarget.h"
+#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/DrawTransform.h"
 #include "raster/RFillStyle.h"

@@ -2,8 +2,8 @@
 
 #include "config/CoreGlobals.h"
 #include "display/CharacterDef.h"
+#include "memory/TracedPointer.h"
 #include "player/CorePlayer.h"
-#include "player/TracedPointer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/FontTables.h"
 #include "textengine/engine/HeapAllocator.h"
@@ -133,13 +133,14 @@ CharacterDef& TextEngineHost::CharacterOf(tle_font& font)
 int TextEngineHost::MovieOfFont(TracedList<ScriptPlayer>& movies, const tle_font& font)
 {
     const auto* character = static_cast<CharacterDef*>(font.hostObject);
-    if (!character || !character->movie)
+    const ScriptThread* const owner = ScriptThread::Of(character);
+    if (!owner)
         return -1;
-    auto* movie = static_cast<ScriptPlayer*>(character->movie->rootMovie);
+    ScriptPlayer* movie = owner->rootMovie;
     const int index = movies.Find(movie);
     if (index >= 0)
         return index;
-    movies.Add(character->GetPlayer()->collector, movie);
+    movies.Add(owner->player->collector, movie);
     return movies.Count() - 1;
 }
 

@@ -2,12 +2,12 @@
 
 #include "display/CharacterDef.h"
 #include "display/Curve.h"
+#include "display/EdgeBuilder.h"
 #include "display/ShapeFills.h"
 #include "display/TextRenderOptions.h"
 #include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/movie/EdgeBuilder.h"
 #include "raster/DrawTransform.h"
 #include "raster/REdge.h"
 #include "text/GlyphRenderContext.h"
@@ -24,10 +24,10 @@ static constexpr int kTwips = 20; // a pixel
 
 // ---- Life
 
-TextLineNode* TextLineNode::Create(CorePlayer* player)
+TextLineNode* TextLineNode::Create(DisplayHooks* player)
 {
     constexpr uint32_t flags = kGCZeroFill | kGCPointers | kGCFinalize | kGCExactTrace | kGCMayFail;
-    return new (player->collector, flags) TextLineNode(player);
+    return new (player->GetCollector(), flags) TextLineNode(player);
 }
 
 TextLineNode::~TextLineNode()
@@ -74,7 +74,7 @@ PlainArray<TextLineNode::Word> TextLineNode::GetWords() const
         return words;
     PlainArray<LineAtom> atoms;
     {
-        LockGuard guard(TextEngineHost::Of(*GetPlayer()->globals, nullptr).Gate());
+        LockGuard guard(TextEngineHost::Of(*CorePlayer::Of(this)->globals, nullptr).Gate());
         atoms = AtomsOf(*m_program, m_turns);
     }
     std::stable_sort(
@@ -227,7 +227,7 @@ void TextLineNode::BuildRenderEdges(DrawTransform& transform, const Scale9Mappin
     SObject::BuildRenderEdges(transform, scale9, form); // keeps what still fits
     if (cachedEdges || cachedFills || !m_program || !character || GetPlayer()->abortStatus)
         return;
-    TextEngineGate& gate = TextEngineHost::Of(*GetPlayer()->globals, nullptr).Gate();
+    TextEngineGate& gate = TextEngineHost::Of(*CorePlayer::Of(this)->globals, nullptr).Gate();
     LockGuard guard(gate);
     LinePainter(*this, transform, form).Paint(*m_program, {}, m_turns);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "display/SObject.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "text/PlainArray.h"
 
 class ScriptPlayer;
@@ -11,8 +11,8 @@ struct tle_line_program;
 // children, which scripts place.
 class TextLineNode final : public SObject {
 public:
-    static TextLineNode* Create(CorePlayer* player); // null when memory fails
-    explicit TextLineNode(CorePlayer* player)
+    static TextLineNode* Create(DisplayHooks* player); // null when memory fails
+    explicit TextLineNode(DisplayHooks* player)
         : SObject(player)
     {
     }

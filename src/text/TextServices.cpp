@@ -31,7 +31,7 @@ EditTextHooks* TextServices::CreateEditText(SObject* node)
 
 void TextServices::ForgetFont(CharacterDef* font)
 {
-    CorePlayer* player = font->GetPlayer();
+    const CorePlayer* player = font->movie ? CorePlayer::Of(font->movie) : nullptr;
     if (TextRendererSettings* settings = player ? player->globals->textRendererSettings : nullptr)
         settings->ForgetFont(*font);
     FontTables::Forget(*font);
@@ -40,7 +40,7 @@ void TextServices::ForgetFont(CharacterDef* font)
 void TextServices::RenderGlyph(GlyphRunList* list, GlyphRecord* glyph)
 {
     CorePlayer& player = *static_cast<CorePlayer*>(list->GetPlayer());
-    if (TextRendererSettings::Of(player).HasFont(glyph->font, glyph->fontHash))
+    if (TextRendererSettings::Of(player).HasFont(static_cast<CharacterDef*>(glyph->font), glyph->fontHash))
         RenderAaGlyph(player, list->GetStyle(glyph->styleIndex), *glyph);
 }
 

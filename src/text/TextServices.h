@@ -1,7 +1,9 @@
 #pragma once
 
-#include "player/CoreHooks.h"
+#include "display/TextHooks.h"
 #include "text/FieldHooks.h"
+
+class CorePlayer;
 
 // What this folder brings to each player: CorePlayer::text.
 class TextServices : public TextHooks {

@@ -281,7 +281,7 @@ bool String::gcTrace(Collector* collector, uint32_t)
 
 VMCore* String::core() const
 {
-    return Collector::Of(this)->vmCore;
+    return VMCore::Of(Collector::Of(this));
 }
 
 uint32_t String::usedUnits() const

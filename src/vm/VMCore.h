@@ -131,6 +131,8 @@ struct ArrayCreation {
 // runs on the player's main thread, but for requestInterrupt.
 class VMCore : public CollectorRoot {
 public:
+    static VMCore* Of(const Collector* collector) { return static_cast<VMCore*>(collector->vmCore); }
+
     VMCore(Collector* collector, uint32_t apiSeries);
     ~VMCore() override;
     // Loads the built-in classes. The host calls it once it is ready itself.

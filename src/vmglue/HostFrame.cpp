@@ -87,7 +87,7 @@ void ScriptVmHost::queueFrameScript(SObject* clip)
     if (!clip)
         return;
     if (clip->scriptThread)
-        clip->scriptThread->SetFlag(ScriptThread::kScriptDue, true);
+        ScriptThread::Of(clip)->SetFlag(ScriptThread::kScriptDue, true);
     m_frameScriptQueue.Add(collector, clip);
 }
 
@@ -165,9 +165,9 @@ void ScriptVmHost::RunFrameScripts()
             }
             // Another clip's script may have sent it elsewhere, and what stands there has run at once.
             auto* const clip = dynamic_cast<MovieClipObject*>(node->GetScriptObject());
-            if (clip && node->scriptThread && node->scriptThread->HasFlag(ScriptThread::kScriptDue)) {
-                node->scriptThread->SetFlag(ScriptThread::kScriptDue, false);
-                clip->runFrameScript(node->scriptThread->currentFrame);
+            if (clip && node->scriptThread && ScriptThread::Of(node)->HasFlag(ScriptThread::kScriptDue)) {
+                ScriptThread::Of(node)->SetFlag(ScriptThread::kScriptDue, false);
+                clip->runFrameScript(ScriptThread::Of(node)->currentFrame);
             }
             ConstructQueue();
         }
@@ -225,7 +225,7 @@ void ScriptVmHost::StopRunaways()
 
 void ScriptVmHost::FinishLoad(SObject* root)
 {
-    ScriptPlayer* const movie = root->scriptThread ? root->scriptThread->AsMovie() : nullptr;
+    ScriptPlayer* const movie = root->scriptThread ? ScriptThread::Of(root)->AsMovie() : nullptr;
     if (!movie || movie->hasFailed || movie->ownerTold)
         return;
     movie->ownerTold = true;

@@ -54,7 +54,7 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
         PlayerTrace("Assert\n");
     if (domain && domain->toplevel) {
         SetDomainEnv(movie, DomainEnvOf(domain));
-        return domain->toplevel;
+        return static_cast<MovieToplevel*>(domain->toplevel);
     }
     MovieToplevel* toplevel = nullptr;
     ScriptDomainEnv* domainEnv = nullptr;
@@ -201,7 +201,7 @@ bool ScriptVmHost::linkSymbolClass(ScriptThread* thread, CharacterDef* character
                     toplevel->throwTypeError(ScriptError::NotASprite);
                 }
                 if (movie->node)
-                    movie->symbolClasses->link(movie->node->character, cls);
+                    SymbolClassRegistry::of(movie)->link(movie->node->character, cls);
                 return;
             }
             if (!HasScriptClass(character->kind) || !cls->instanceTraits()) {
@@ -209,7 +209,7 @@ bool ScriptVmHost::linkSymbolClass(ScriptThread* thread, CharacterDef* character
                 throwErrorV(toplevel->playerClass<"InvalidSWFError">(), ScriptError::WrongSymbolClass, strings.empty,
                     nullptr, nullptr);
             }
-            movie->symbolClasses->link(character, cls);
+            SymbolClassRegistry::of(movie)->link(character, cls);
         },
         movie->context, toplevel, movie);
 }
@@ -217,11 +217,10 @@ bool ScriptVmHost::linkSymbolClass(ScriptThread* thread, CharacterDef* character
 void ScriptVmHost::unlinkSymbolClass(CharacterDef* character)
 {
     // While the collector runs destructors, the registry may be gone already.
-    ScriptPlayer* const movie = character->movie && !collector->IsRunningDestructors()
-        ? static_cast<ScriptPlayer*>(character->movie->rootMovie)
-        : nullptr;
+    const ScriptThread* const owner = collector->IsRunningDestructors() ? nullptr : ScriptThread::Of(character);
+    ScriptPlayer* const movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : nullptr;
     if (movie && movie->symbolClasses)
-        movie->symbolClasses->unlink(character);
+        SymbolClassRegistry::of(movie)->unlink(character);
 }
 
 CharacterDef* ScriptVmHost::findCharacterByName(ScriptThread* thread, const char* className)

@@ -34,10 +34,10 @@ static ScriptPlayer* MovieOf(SObject* node)
 {
     for (SObject* n = node; n; n = n->parent) {
         if (n->scriptThread)
-            return n->scriptThread->rootMovie;
+            return ScriptThread::Of(n)->rootMovie;
     }
     // A button's state has no timeline above it.
-    ScriptThread* const movie = node->character ? node->character->movie : nullptr;
+    const ScriptThread* const movie = ScriptThread::Of(node->character);
     return movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
 }
 
@@ -80,7 +80,7 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
     MovieToplevel* const toplevel = movie ? getToplevelForThread(movie) : nullptr;
     if (!toplevel || !canRunScript())
         return nullptr;
-    DisplayContext* const display = node->GetDisplay();
+    DisplayContext* const display = DisplayContext::Of(node);
     const CurrentStageScope stage(this, display ? display->stageObject : nullptr);
     SObject* const before = nodeUnderConstruction;
     nodeUnderConstruction = node;
@@ -109,7 +109,7 @@ VMObject* ScriptVmHost::createSlvm1MovieObject(SObject* node)
 {
     // It belongs to whoever loads it.
     const auto* const loader
-        = node->scriptThread ? dynamic_cast<LoaderObject*>(node->scriptThread->rootMovie->owner) : nullptr;
+        = node->scriptThread ? dynamic_cast<LoaderObject*>(ScriptThread::Of(node)->rootMovie->owner) : nullptr;
     if (!loader)
         return nullptr;
     SObject* const before = nodeUnderConstruction;
@@ -135,7 +135,7 @@ void ScriptVmHost::constructChild(SObject* node)
     VMObject* const object = createScriptObjectForNode(node, true);
     if (!object)
         return;
-    ScriptPlayer* const movie = node->scriptThread ? node->scriptThread->AsMovie() : nullptr;
+    ScriptPlayer* const movie = node->scriptThread ? ScriptThread::Of(node)->AsMovie() : nullptr;
     if (movie && movie->node == node && !movie->HasFlag(ScriptThread::kAbandoned))
         m_loadedRoots.Add(collector, node);
     setTimelineName(node, object);
@@ -269,7 +269,7 @@ void ScriptVmHost::restartClips(SObject* container)
     // Scripts may change the tree meanwhile.
     TracedList<SObject> clips;
     for (SObject* node = container; node; node = NextInSubtree(node, container)) {
-        if (node->scriptThread && node->scriptThread->HasFrames())
+        if (node->scriptThread && ScriptThread::Of(node)->HasFrames())
             clips.Add(collector, node);
     }
     for (int i = 0; i < clips.Count(); i++) {
@@ -277,9 +277,9 @@ void ScriptVmHost::restartClips(SObject* container)
         if (!clip->scriptThread || (clip != container && !clip->parent))
             continue;
         const auto* const object = dynamic_cast<DisplayObject*>(clip->GetScriptObject());
-        clip->scriptThread->GotoAndStop(0);
+        ScriptThread::Of(clip)->GotoAndStop(0);
         if (object && object->isMovieClip() && clip->scriptThread)
-            clip->scriptThread->Play();
+            ScriptThread::Of(clip)->Play();
     }
 }
 
@@ -305,5 +305,5 @@ bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, bool b
 void ScriptVmHost::registerBroadcasts(SObject* node)
 {
     if (auto* const object = dynamic_cast<EventDispatcherObject*>(node->GetScriptObject()))
-        object->moveBroadcasts(node->GetDisplay());
+        object->moveBroadcasts(DisplayContext::Of(node));
 }

@@ -106,7 +106,7 @@ void MovieToplevel::initEmbeddedByteArray(VMObject* object)
     const CharacterDef* const character = findCharacterByName(object->traits(), kKindDataBlob);
     if (!character || character->tagLength <= kReserved)
         return;
-    SParserBuffer* const movie = static_cast<ScriptPlayer*>(character->movie->rootMovie)->GetDataBuffer();
+    SParserBuffer* const movie = character->movie->GetMovieData();
     static_cast<ByteArrayObject*>(object)->adoptBorrowed(character->tagData + kReserved,
         uint32_t(character->tagLength - kReserved),
         new (core()->collector, kGCFinalize | kGCCounted) HeldMovieData(movie));
@@ -325,8 +325,9 @@ CharacterDef* MovieToplevel::findCharacterByName(Traits* type, int kind)
     for (const MovieHandle* const handle : m_movies) {
         auto* const movie = static_cast<ScriptPlayer*>(handle->Get());
         CharacterDef* found = nullptr;
-        for (Traits* t = type; t && !found && movie && movie->symbolClasses; t = t->base)
-            found = movie->symbolClasses->findCharacter(t);
+        const SymbolClassRegistry* const symbols = SymbolClassRegistry::of(movie);
+        for (Traits* t = type; t && !found && symbols; t = t->base)
+            found = symbols->findCharacter(t);
         if (!found)
             continue;
         const int foundKind = found->kind == kKindRootMovie ? int(kKindSprite) : int(found->kind);
@@ -343,8 +344,8 @@ CharacterDef* MovieToplevel::findCharacterByName(Traits* type, int kind)
 ClassClosure* MovieToplevel::findSymbolClass(CharacterDef* character)
 {
     for (const MovieHandle* const handle : m_movies) {
-        auto* const movie = static_cast<ScriptPlayer*>(handle->Get());
-        ClassClosure* const cls = movie && movie->symbolClasses ? movie->symbolClasses->findClass(character) : nullptr;
+        const auto* const symbols = SymbolClassRegistry::of(static_cast<ScriptPlayer*>(handle->Get()));
+        ClassClosure* const cls = symbols ? symbols->findClass(character) : nullptr;
         if (cls)
             return cls;
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "vm/ClassName.h"
 #include "vm/ClassTable.h"
 #include "vm/Toplevel.h"

@@ -1,17 +1,17 @@
 #pragma once
 
+#include "memory/TracedPointer.h"
 #include "player/CoreHooks.h"
-#include "player/TracedPointer.h"
 #include "vm/CallStack.h"
 #include "vm/Lists.h"
 #include "vm/VMCore.h"
+#include "vmglue/MovieToplevel.h"
 #include "vmglue/PlayerNames.h"
 
 #include <memory>
 
 class ClipboardHooks;
 class EventDispatcherObject;
-class MovieToplevel;
 class PlayerCodeContext;
 class ScriptWatchdog;
 class StageObject;

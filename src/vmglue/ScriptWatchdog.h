@@ -2,7 +2,7 @@
 
 #include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 
 class ScriptPlayer;
 class ScriptVmHost;

@@ -1,11 +1,17 @@
 #include "vmglue/SymbolClassRegistry.h"
 
 #include "display/CharacterDef.h"
+#include "player/movie/ScriptPlayer.h"
 #include "vm/ClassClosure.h"
 
 SymbolClassRegistry* SymbolClassRegistry::create(Collector* collector)
 {
     return new (collector, kGCRecord | kGCFinalize) SymbolClassRegistry(collector);
+}
+
+SymbolClassRegistry* SymbolClassRegistry::of(const ScriptPlayer* movie)
+{
+    return movie ? static_cast<SymbolClassRegistry*>(movie->symbolClasses) : nullptr;
 }
 
 SymbolClassRegistry::SymbolClassRegistry(Collector* collector)

@@ -5,12 +5,14 @@
 
 class CharacterDef;
 class ClassClosure;
+class ScriptPlayer;
 class Traits;
 
 // Which symbols of one movie's library are of which class.
 class SymbolClassRegistry final : public CollectedObject {
 public:
     static SymbolClassRegistry* create(Collector* collector);
+    static SymbolClassRegistry* of(const ScriptPlayer* movie); // null: it links none
     ~SymbolClassRegistry() override;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 

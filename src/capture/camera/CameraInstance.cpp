@@ -113,7 +113,7 @@ bool CameraInstance::IsMuted(bool ask) const
 bool CameraInstance::MayChangeSettings() const
 {
     if (m_device->IsScreenSource())
-        return player.cameras->ShareToChange();
+        return CameraRegistry::Of(player)->ShareToChange();
     if (!IsMuted())
         return true;
     const SecurityContext* const caller = player.CurrentContext();

@@ -186,7 +186,8 @@ void GetCamera(NativeCallRecord* call)
     CharString name;
     if (!argument.IsUndefined())
         player.values.ToStringInto(argument, name);
-    CameraInstance* const camera = player.cameras->GetCamera(argument.IsUndefined() ? nullptr : name.Text());
+    CameraInstance* const camera
+        = CameraRegistry::Of(player)->GetCamera(argument.IsUndefined() ? nullptr : name.Text());
     if (camera)
         call->result = ScriptValue::FromObject(camera->Object());
     else
@@ -254,7 +255,7 @@ void DispatchCameraNative(NativeCallRecord* call)
     if (call->method == kGet)
         return GetCamera(call);
     if (call->method == kGetNames) {
-        call->result = ScriptValue::FromObject(player.cameras->GetNames());
+        call->result = ScriptValue::FromObject(CameraRegistry::Of(player)->GetNames());
         return;
     }
     CameraInstance* const camera

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "display/VideoHooks.h"
 #include "memory/FixedSizeHeap.h"
-#include "player/CoreHooks.h"
 
 #include <memory>
 

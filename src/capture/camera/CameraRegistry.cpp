@@ -25,8 +25,7 @@ static constexpr char kDefaultCamera[] = "defaultcamera";
 
 void CameraRegistry::Attach(CorePlayer& player)
 {
-    player.cameras = new CameraRegistry(player);
-    player.settings->devices = player.cameras;
+    player.settings->devices = new CameraRegistry(player);
     SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kCamera, DispatchCameraNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::cameras, ServiceAll);
 }
@@ -35,12 +34,12 @@ void CameraRegistry::Detach(CorePlayer& player)
 {
     static DeviceHooks s_noDevices;
     player.settings->devices = &s_noDevices;
-    delete player.cameras;
-    player.cameras = nullptr;
+    delete Of(player);
 }
 
 CameraRegistry::CameraRegistry(CorePlayer& player)
     : m_player(player)
+    , m_entry(player, this)
     , m_cameras(*player.globals->cameras)
 {
 }
@@ -56,9 +55,10 @@ CameraRegistry::~CameraRegistry()
 bool CameraRegistry::ServiceAll(CorePlayer& player)
 {
     bool isDrawn = false;
-    player.cameras->m_cameras.screenShare->Tick();
-    for (size_t i = 0; i < player.cameras->m_instances.size(); i++)
-        isDrawn |= player.cameras->m_instances[i]->ServiceFrame();
+    CameraRegistry& registry = *Of(player);
+    registry.m_cameras.screenShare->Tick();
+    for (size_t i = 0; i < registry.m_instances.size(); i++)
+        isDrawn |= registry.m_instances[i]->ServiceFrame();
     return isDrawn;
 }
 
@@ -165,7 +165,7 @@ void CameraRegistry::ScanHardware()
     for (CameraManager* const source : m_cameras.RefreshCameras()) {
         bool isUsed = false;
         for (int i = 0; i < globals.PlayerCount(); i++) {
-            const CameraRegistry* const registry = globals.Player(i)->cameras;
+            const CameraRegistry* const registry = Of(*globals.Player(i));
             isUsed |= registry
                 && std::any_of(registry->m_instances.begin(), registry->m_instances.end(),
                     [&](const CameraInstance* instance) { return instance->Device() == source->Device(); });
@@ -229,23 +229,24 @@ void CameraRegistry::NotifyDenied()
 
 void CameraRegistry::ApplySettings()
 {
-    if (m_player.microphones)
-        m_player.microphones->ApplySettings();
+    if (MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(m_player))
+        microphones->ApplySettings();
 }
 
 void CameraRegistry::OnDefaultDeviceChanged()
 {
-    if (m_player.microphones)
-        m_player.microphones->OnDefaultDeviceChanged();
+    if (MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(m_player))
+        microphones->OnDefaultDeviceChanged();
 }
 
 void CameraRegistry::RecheckAccess()
 {
-    if (m_player.microphones)
-        m_player.microphones->RecheckAccess();
+    if (MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(m_player))
+        microphones->RecheckAccess();
 }
 
 int CameraRegistry::GetMicrophoneNames(CharString* names, int room)
 {
-    return m_player.microphones ? m_player.microphones->GetMicrophoneNames(names, room) : 0;
+    MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(m_player);
+    return microphones ? microphones->GetMicrophoneNames(names, room) : 0;
 }

@@ -121,7 +121,7 @@ bool DispatchScreenNative(NativeCallRecord* call, const CameraInstance& camera)
     ScreenShareHooks& share = *player.globals->cameras->screenShare;
     const SecurityContext* const caller = player.CurrentContext();
     const bool isScreen = camera.Device()->Source()->virtualMode == CameraManager::kScreen;
-    const bool isOwner = isScreen && player.cameras->ShareToChange();
+    const bool isOwner = isScreen && CameraRegistry::Of(player)->ShareToChange();
     const ScriptValue argument = Argument(call, 0);
     switch (call->method) {
     case kRemoteInput:

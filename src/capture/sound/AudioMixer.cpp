@@ -122,7 +122,7 @@ bool AudioMixer::StartChannel(MixerChannel* channel)
     SoundRecord* sound = channel->sound;
     const SoundFormat format = channel->Format();
     if (!channel->decoder)
-        channel->decoder.Reset(channel->player->media->CreateSoundDecoder(int(format.key)));
+        channel->decoder.Reset(CreateSoundDecoder(format.key, channel->player));
     if (!channel->decoder)
         return false;
     if (!format.IsNominalRate()) {
@@ -258,7 +258,7 @@ void AudioMixer::StopChannelsOfObject(const ScriptThread* movie)
     StopWhere([=](const MixerChannel& channel) {
         const ScriptThread* clip = channel.links.clip;
         const SObject* node = channel.links.displayObject;
-        const ScriptThread* shown = node ? static_cast<const ScriptThread*>(node->scriptThread) : nullptr;
+        const ScriptThread* shown = ScriptThread::Of(node);
         const SecurityContext* context = channel.links.context; // of who has the sound, whoever plays it
         return (clip && (clip == movie || clip->rootMovie == movie)) || (shown && shown->rootMovie == movie)
             || (context && context->owner && context->owner->Get() == movie);

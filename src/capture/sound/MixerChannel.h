@@ -5,9 +5,10 @@
 #include "capture/voice/SoundDump.h"
 #include "memory/Collector.h"
 #include "memory/OwnedPtr.h"
+#include "memory/TracedPointer.h"
 #include "player/CoreHooks.h"
-#include "player/TracedPointer.h"
 #include "player/movie/SoundInfo.h"
+#include "swf/SoundRecord.h"
 
 #include <atomic>
 #include <climits>
@@ -57,7 +58,7 @@ public:
 //   channel->Release();
 //
 // Main thread, except where a comment says otherwise. Samples count 44100 Hz frames.
-class MixerChannel : public FixedObject {
+class MixerChannel : public FixedObject, public SoundChannelHooks {
 public:
     enum Flag : int {
         kUnlessPlaying = 1, // doesn't start while the same sound plays

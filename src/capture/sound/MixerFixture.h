@@ -73,7 +73,7 @@ protected:
     // Plays on by itself; false when it didn't start.
     bool Play(const SoundStart& start)
     {
-        MixerChannel* channel = player->media->StartSound(start);
+        auto* channel = static_cast<MixerChannel*>(player->media->StartSound(start));
         if (channel)
             player->media->ReleaseSound(channel);
         return channel;

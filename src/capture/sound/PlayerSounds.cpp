@@ -26,8 +26,8 @@ public:
 // For what a player drops after its sounds have gone.
 class LateSounds : public MediaHooks {
 public:
-    void StopSound(MixerChannel* channel) override { ReleaseSound(channel); }
-    void ReleaseSound(MixerChannel* channel) override { channel->Release(); }
+    void StopSound(SoundChannelHooks* sound) override { ReleaseSound(sound); }
+    void ReleaseSound(SoundChannelHooks* sound) override { static_cast<MixerChannel*>(sound)->Release(); }
 };
 
 // Who loaded a stream for a Sound object; null for the sound of pictures.
@@ -97,8 +97,9 @@ MixerChannel* PlayerSounds::StartSound(const SoundStart& start)
     return nullptr;
 }
 
-void PlayerSounds::StopSound(MixerChannel* channel)
+void PlayerSounds::StopSound(SoundChannelHooks* sound)
 {
+    auto* const channel = static_cast<MixerChannel*>(sound);
     // The timeline of a loaded sound stops it at its end.
     ScriptThread* clip = channel->links.clip;
     const bool isAtItsEnd
@@ -113,14 +114,14 @@ void PlayerSounds::StopSound(MixerChannel* channel)
     }
 }
 
-void PlayerSounds::ReleaseSound(MixerChannel* channel)
+void PlayerSounds::ReleaseSound(SoundChannelHooks* sound)
 {
-    channel->Release();
+    static_cast<MixerChannel*>(sound)->Release();
 }
 
-int PlayerSounds::GetStreamFrame(MixerChannel* channel)
+int PlayerSounds::GetStreamFrame(SoundChannelHooks* sound)
 {
-    return channel->GetStreamFrame();
+    return static_cast<MixerChannel*>(sound)->GetStreamFrame();
 }
 
 void PlayerSounds::StopSoundsOf(ScriptThread* clip, const char* exportName)
@@ -172,13 +173,9 @@ void PlayerSounds::ClampSoundSampleCount(SoundRecord& sound)
     ::ClampSoundSampleCount(sound);
 }
 
-SoundDecoder* PlayerSounds::CreateSoundDecoder(int formatKey)
+void PlayerSounds::DispatchSoundComplete(SoundChannelHooks* ended)
 {
-    return ::CreateSoundDecoder(uint32_t(formatKey), &m_player);
-}
-
-void PlayerSounds::DispatchSoundComplete(MixerChannel* channel)
-{
+    auto* const channel = static_cast<MixerChannel*>(ended);
     if (channel->owner)
         channel->owner->OnSoundComplete(*channel);
     if (ScriptObject* sound = channel->links.slvm1Sound) {

@@ -65,7 +65,10 @@ TEST_F(ScriptedSounds, LibrarySoundsTellPositionAndEnd)
 }
 
 struct Services : SlvmOneServices {
-    void StopAllAccessible() override { PlayerSounds::StopAllAccessible(*Collector::Current()->player); }
+    void StopAllAccessible() override
+    {
+        PlayerSounds::StopAllAccessible(*static_cast<CorePlayer*>(Collector::Current()->player));
+    }
 };
 
 TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)

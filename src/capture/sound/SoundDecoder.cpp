@@ -3,6 +3,7 @@
 #include "capture/sound/ScriptSoundSource.h"
 #include "codecs/mp3/Mp3Header.h"
 #include "host/runtime/PlayerTrace.h"
+#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 
 #include <algorithm>
@@ -43,7 +44,7 @@ SoundDecoder* SoundDecoderCache::Get(uint32_t key, bool create)
     while (SoundCodec::Of(slot << 4).makeDecoder != make)
         slot++;
     if (!m_decoders[slot] && create)
-        m_decoders[slot].Reset(m_player->media->CreateSoundDecoder(int(key)));
+        m_decoders[slot].Reset(CreateSoundDecoder(key, m_player));
     return m_decoders[slot].Get();
 }
 

@@ -1,8 +1,12 @@
 #pragma once
 
 #include "capture/sound/SoundFormat.h"
+#include "memory/CharString.h"
+#include "memory/FixedSizeHeap.h"
 #include "memory/OwnedPtr.h"
-#include "player/CoreHooks.h"
+#include "swf/SoundRecord.h"
+
+class CorePlayer;
 
 // One sound as samples, pulled by the mixer, by the players of incoming sound, or by a
 // script that reads it.

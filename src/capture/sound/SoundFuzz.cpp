@@ -40,7 +40,7 @@ FUZZ_TARGET(SoundData)
     start.priority = 8;
     const auto quiet = [](const char*) { return true; };
     SetTraceSink(quiet);
-    if (MixerChannel* channel = player->media->StartSound(start))
+    if (auto* channel = static_cast<MixerChannel*>(player->media->StartSound(start)))
         player->media->ReleaseSound(channel);
     mixer.Mix(6);
     player->media->StopChannelsOfSource(&sound);

@@ -48,7 +48,7 @@ TEST_F(DeviceTest, PlaysInTimeAndEndsWhileSoundsPlay)
         SoundStart start;
         start.sound = &sound.record;
         start.priority = 8;
-        MixerChannel* channel = player->media->StartSound(start);
+        auto* channel = static_cast<MixerChannel*>(player->media->StartSound(start));
         ASSERT_NE(channel, nullptr);
         while (channel->IsListed()) {
             player->frames.RunFrame(true, false);
@@ -60,7 +60,7 @@ TEST_F(DeviceTest, PlaysInTimeAndEndsWhileSoundsPlay)
         EXPECT_NE(Heard().find(bytes), std::string::npos);
 
         start.loops = 100;
-        channel = player->media->StartSound(start);
+        channel = static_cast<MixerChannel*>(player->media->StartSound(start));
         Sleep(250);
         PlayerSounds::Detach(*player.player);
         player->media->ReleaseSound(channel);

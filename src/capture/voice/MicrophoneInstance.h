@@ -4,7 +4,7 @@
 #include "capture/voice/MicrophoneSettings.h"
 #include "capture/voice/VoiceSender.h"
 #include "memory/Locks.h"
-#include "player/CoreHooks.h"
+#include "swf/SoundRecord.h"
 
 #include <atomic>
 #include <memory>

@@ -60,7 +60,7 @@ void GetMicrophone(NativeCallRecord* call)
     } else if (!argument.IsUndefined()) {
         index = RoundToInt(player.values.ToNumber(argument));
     }
-    if (MicrophoneInstance* const microphone = player.microphones->GetMicrophone(index))
+    if (MicrophoneInstance* const microphone = MicrophoneRegistry::Of(player)->GetMicrophone(index))
         call->result = ScriptValue::FromObject(microphone->Object());
     else if (index != Microphone::kStage)
         call->result.SetNull();
@@ -70,7 +70,7 @@ ScriptObject* GetNames(CorePlayer& player)
 {
     ScriptObject* const names = player.classes.NewArray();
     int count = 0;
-    for (const std::string& name : player.microphones->GetNames())
+    for (const std::string& name : MicrophoneRegistry::Of(player)->GetNames())
         names->SetElement(count++, player.values.MakeName(name.c_str()));
     return names;
 }

@@ -18,7 +18,7 @@
 
 void MicrophoneRegistry::Attach(CorePlayer& player)
 {
-    player.microphones = new MicrophoneRegistry(player);
+    new MicrophoneRegistry(player);
     SlvmOne::Of(player).natives.SetNativeClass(
         SlvmOneClass::kMicrophone, DispatchMicrophoneNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::microphones, ServiceAll);
@@ -26,12 +26,12 @@ void MicrophoneRegistry::Attach(CorePlayer& player)
 
 void MicrophoneRegistry::Detach(CorePlayer& player)
 {
-    delete player.microphones;
-    player.microphones = nullptr;
+    delete Of(player);
 }
 
 MicrophoneRegistry::MicrophoneRegistry(CorePlayer& player)
     : m_player(player)
+    , m_entry(player, this)
     , m_microphones(*player.globals->microphones)
 {
 }
@@ -50,7 +50,7 @@ MicrophoneRegistry::~MicrophoneRegistry()
 // Scripts may run in the visit, and ask for more microphones.
 bool MicrophoneRegistry::ServiceAll(CorePlayer& player)
 {
-    const std::vector<MicrophoneInstance*>& instances = player.microphones->m_instances;
+    const std::vector<MicrophoneInstance*>& instances = Of(player)->m_instances;
     for (size_t i = 0; i < instances.size(); i++)
         instances[i]->Service();
     return false;
@@ -134,7 +134,7 @@ void MicrophoneRegistry::UseEnhanced(bool isOn)
         || !globals.enhancedMicrophones->SetUseEnhanced(isOn))
         return;
     for (int i = 0; i < globals.PlayerCount(); i++) {
-        if (const MicrophoneRegistry* const registry = globals.Player(i)->microphones)
+        if (const MicrophoneRegistry* const registry = Of(*globals.Player(i)))
             std::ranges::for_each(registry->m_instances, &MicrophoneInstance::Detach);
     }
     globals.speakers->RenewProviders();

@@ -2,6 +2,7 @@
 
 #include "memory/CharString.h"
 #include "memory/FixedSizeHeap.h"
+#include "player/PlayerEntry.h"
 
 #include <memory>
 #include <vector>
@@ -20,11 +21,11 @@ public:
 
     static void Attach(CorePlayer& player); // adds the natives, too
     static void Detach(CorePlayer& player);
+    // Null before and after.
+    static MicrophoneRegistry* Of(const CorePlayer& player) { return PlayerEntry<MicrophoneRegistry>::Find(player); }
 
     explicit MicrophoneRegistry(CorePlayer& player);
     ~MicrophoneRegistry();
-    MicrophoneRegistry(const MicrophoneRegistry&) = delete;
-    MicrophoneRegistry& operator=(const MicrophoneRegistry&) = delete;
 
     // The same for each script of a site. Null: there is none, or the running code may not
     // have it.
@@ -50,6 +51,7 @@ private:
     class Microphone* FindDevice(int index);
 
     CorePlayer& m_player;
+    PlayerEntry<MicrophoneRegistry> m_entry;
     Win32MicrophoneManager& m_microphones;
     std::vector<MicrophoneInstance*> m_instances;
 };

@@ -1,5 +1,6 @@
 #include "capture/voice/VoiceJitterBuffer.h"
 
+#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 
 #include <speex/speex_jitter.h>
@@ -8,7 +9,7 @@ VoiceJitterBuffer::VoiceJitterBuffer(uint32_t soundByte, CorePlayer& player)
     : m_format(soundByte)
     , m_frameMs(SoundCodec::Of(soundByte).voiceFrameMs)
     , m_frameSamples(m_format.rate * m_frameMs / 1000)
-    , m_decoder(player.media->CreateSoundDecoder(int(m_format.key)))
+    , m_decoder(CreateSoundDecoder(m_format.key, &player))
     , m_packets(jitter_buffer_init(m_frameMs))
 {
     m_record.format = soundByte;

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "capture/sound/SoundDecoder.h"
+#include "swf/SoundRecord.h"
 
 #include <cstdint>
 
+class CorePlayer;
 struct JitterBuffer_;
 
 // Packets of Speex or G.711 that come early, late, twice or never leave here as an even

@@ -4,18 +4,17 @@
 #include "display/node/GlyphQueries.h"
 #include "display/node/Space.h"
 
+#include "display/ButtonRecords.h"
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/Scale9Mapping.h"
+#include "display/StageCanvas.h"
 #include "display/StaticText.h"
 #include "display/node/MeasureScope.h"
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "player/movie/ButtonRecords.h"
-#include "player/movie/ScriptThread.h"
 
 #include <algorithm>
 
@@ -136,7 +135,7 @@ IntRect SObject::StrokedDeviceBounds(
 
 IntRect SObject::GetBoundsInSpace(Matrix2D& space, bool ignoreOwnMatrix, bool withoutStrokes, bool for3D)
 {
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     if (!HasStackSpace())
         return {};
     Matrix2D full;
@@ -217,18 +216,15 @@ IntRect SObject::GetPixelBounds()
 static IntRect GetButtonBounds(SObject& self, Matrix2D& space, bool withoutStrokes)
 {
     IntRect bounds;
-    CorePlayer* player = self.GetPlayer();
     if (self.flags & SObject::kSl3Movie) {
-        if (!player->vmHost)
-            return bounds;
         const int lastState = withoutStrokes ? 4 : 1;
         for (int state = 1; state <= lastState; state++) {
-            if (SObject* node = player->vmHost->getStateNode(&self, state))
+            if (SObject* node = self.GetPlayer()->GetStateNode(self, state))
                 bounds.UnionWith(node->GetBoundsInSpace(space, false, withoutStrokes));
         }
         return bounds;
     }
-    ScriptThread* movie = self.character->movie;
+    TimelineHooks* movie = self.character->movie;
     for (ButtonRecords records(self.character); movie && records.Next();) {
         CharacterDef* shown = movie->FindCharacter(records.place.characterId);
         if (!(records.states & ButtonRecords::kHitArea) || !IsPlaceable(shown)
@@ -245,8 +241,8 @@ IntRect SObject::GetStageBounds(bool withoutStrokes)
 {
     if (!displaySurface)
         return {};
-    CorePlayer* player = GetPlayer();
-    DisplayContext* display = GetDisplay();
+    DisplayHooks* player = GetPlayer();
+    StageCanvas* display = GetDisplay();
     Matrix2D space;
     MatrixIdentity(space, player);
     const auto append = [&space](const Matrix2D& outer) {
@@ -292,7 +288,7 @@ IntRect SObject::GetScale9ContentBounds()
 
 static IntRect MeasureScale9Content(SObject& node)
 {
-    CorePlayer* player = node.GetPlayer();
+    DisplayHooks* player = node.GetPlayer();
     if (!HasStackSpace())
         return {};
     Matrix2D identity;

@@ -5,20 +5,17 @@
 #include "display/SObject.h"
 #include "display/node/Pictures.h"
 
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/ShapeFills.h"
+#include "display/StageCanvas.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "player/movie/ScriptThread.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 
 #include <utility>
-
-static void DestroyLeaf(SObject* node);
 
 namespace {
 
@@ -55,6 +52,21 @@ void SObject::SetDirty(uint32_t bits, bool* textChanged)
     GetDisplay()->MarkRenderNeeded();
     flags |= bits;
     MarkAncestorsChanged();
+}
+
+void SObject::OnPixelsChanged(PlayerBitmapData& bitmap, const IntRect& rect, bool isReplaced)
+{
+    if (kind == kKindNone) // it has been taken apart
+        return;
+    BitmapDataLink* link = kind == kKindScriptBitmap ? character->bitmapLink : nullptr;
+    if (isReplaced)
+        FreeCachedEdges();
+    if (link && link->bitmap == &bitmap && !isReplaced) {
+        link->AddChangedRect(rect);
+        SetDirty(kPixelsChanged);
+    } else {
+        SetDirty(kChanged);
+    }
 }
 
 void SObject::MarkAncestorsChanged()
@@ -99,8 +111,7 @@ void SObject::InvalidateCachedRendering()
     if (kind == kKindEditText && props->editText)
         props->editText->ReleaseCachedDrawing();
     if (kind == kKindButton && (flags & kSl3Movie)) {
-        VmHostHooks* host = GetPlayer()->vmHost;
-        SObject* state = host ? host->getStateNode(this, 0) : nullptr;
+        SObject* state = GetPlayer()->GetStateNode(*this, 0);
         if (state && !HasAncestor(state))
             state->InvalidateCachedRenderingDeep(false);
         else if (state)
@@ -127,7 +138,7 @@ void InvalidateArea(SObject& node, const IntRect& area)
 {
     if (area.IsEmpty() || !node.displaySurface)
         return;
-    DisplayContext* display = node.displaySurface->display;
+    StageCanvas* display = node.displaySurface->display;
     // Glyphs may reach a little beyond the bounds of their text.
     const bool wider = node.kind == kKindStaticText || node.kind == kKindEditText || node.kind == kKindTextLine;
     if (node.displaySurface == display->mainSurface)
@@ -214,8 +225,7 @@ static bool IsHitElsewhere(SObject& node)
         return true;
     if (node.flags & SObject::kHasHitArea)
         return true;
-    VmHostHooks* host = node.GetPlayer()->vmHost;
-    return host && node.kind == kKindSprite && node.GetScriptObject() && host->getHitArea(&node);
+    return node.kind == kKindSprite && node.GetScriptObject() && node.GetPlayer()->FindHitArea(node);
 }
 
 // From now on searches don't pass over it, whatever lies where.
@@ -252,28 +262,9 @@ void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool cha
 
 // ---- Leaving
 
-// Who loses the focus tells scripts, and they may change the tree: it leaves before any node
-// does. Scripts that put it back there aren't told again.
-static void TakeFocusFromBelow(const SObject& root)
-{
-    DisplayContext* display = root.GetDisplay();
-    CorePlayer* player = root.GetPlayer();
-    const auto hasFocusBelow = [&] {
-        const SObject* focus = display->GetFocusNode();
-        return focus && focus != &root && focus->HasAncestor(&root);
-    };
-    if (hasFocusBelow())
-        display->SetFocus(nullptr, 0, 0);
-    if (hasFocusBelow()) {
-        const bool wasUnloading = std::exchange(player->unloading, true);
-        display->SetFocus(nullptr, 0, 0);
-        player->unloading = wasUnloading;
-    }
-}
-
 void SObject::DestroyChildren()
 {
-    TakeFocusFromBelow(*this);
+    GetDisplay()->TakeFocusFromBelow(*this);
     if (!firstChild)
         return;
     for (SObject* node = InnermostFirst(this); node != this;) {
@@ -286,35 +277,8 @@ void SObject::DestroyChildren()
 
 // The node has no children any more. Its memory stays: scripts, event paths and the
 // stack may still name it.
-static void DestroyLeaf(SObject* node)
+void DestroyLeaf(SObject* node)
 {
     node->parent->UnlinkChild(node);
     node->Release();
-}
-
-bool SObject::RemoveChildrenForUnload()
-{
-    TakeFocusFromBelow(*this);
-    if (!firstChild)
-        return false;
-    for (SObject* node = InnermostFirst(this); node != this;) {
-        SObject* next = NextUpwards(node);
-        const bool isClip = node->kind == kKindSprite || node->kind == kKindRootMovie;
-        ScriptThread* timeline = node->scriptThread;
-        bool stays = node->firstChild;
-        if (isClip && timeline && !timeline->HasFlag(ScriptThread::kAbandoned)
-            && timeline->HandleClipEvent(1u << 2)) { // unload
-            timeline->SetFlag(ScriptThread::kAbandoned, true);
-            stays = true;
-        }
-        if (stays) {
-            InvalidateSubtree(*node);
-            node->GetDisplay()->ForgetNode(node);
-        } else {
-            DestroyLeaf(node);
-        }
-        node = next;
-    }
-    MarkChildListChanged();
-    return firstChild;
 }

@@ -3,15 +3,13 @@
 #include "display/SObject.h"
 
 #include "config/PlayerTelemetry.h"
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/GlyphTables.h"
+#include "display/StageCanvas.h"
 #include "display/StaticText.h"
 #include "display/TextRenderTarget.h"
 #include "host/runtime/FixedDiv.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "player/input/PlayerInput.h"
-#include "player/movie/ScriptThread.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 
@@ -49,7 +47,7 @@ bool ProbeDeviceFonts(SObject& node, TextRenderTarget* target)
 {
     constexpr int kProbeHeight = 24;
 
-    CorePlayer* player = node.GetPlayer();
+    DisplayHooks* player = node.GetPlayer();
     TextData& text = node.character->text;
     TextRecords records(*node.character);
     while (records.Next()) {
@@ -63,7 +61,7 @@ bool ProbeDeviceFonts(SObject& node, TextRenderTarget* target)
         if (font.deviceFontState == kNotProbed) {
             const FontInfo info(*records.font);
             if (!info.isWhole) {
-                player->SetPlayerAbortStatus(true);
+                player->abortStatus = true;
                 return false;
             }
             const bool isAnsi = (info.flags & (FontInfo::kAnsi | FontInfo::kShiftJis)) == FontInfo::kAnsi;
@@ -134,7 +132,7 @@ void CodeRun::Flush(const TextRecords& records, int& penX, int penY)
 
     if (m_byteCount == 0)
         return;
-    CorePlayer* player = m_node.GetPlayer();
+    DisplayHooks* player = m_node.GetPlayer();
     Matrix2D pen;
     MatrixSetTranslation(penX, penY, pen, player);
     if (pen.IsFloat())
@@ -168,7 +166,7 @@ bool SObject::RenderDeviceText(RRasterizer& rasterizer, DrawTransform& transform
 
     if (character->tagCode != kTagDefineText || character->text.deviceTextState == kUsesOutlines)
         return false;
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     TextRecords records(*character);
     Matrix2D toPixels;
     MatrixConcat(records.matrix, transform.matrix, toPixels);
@@ -201,7 +199,7 @@ namespace {
 // Writes how long the drawing of a field took.
 class FieldSpan {
 public:
-    explicit FieldSpan(CorePlayer* player)
+    explicit FieldSpan(DisplayHooks* player)
         : m_telemetry(player->telemetry && player->telemetry->IsActive() ? player->telemetry : nullptr)
         , m_start(m_telemetry ? m_telemetry->GetTimestamp() : 0)
     {

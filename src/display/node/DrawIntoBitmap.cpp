@@ -3,71 +3,18 @@
 
 #include "display/SObject.h"
 
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/Painting.h"
 #include "display/PerspectiveProjection.h"
+#include "display/StageCanvas.h"
 #include "display/node/MeasureScope.h"
 #include "display/node/SubtreeWalk.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
-#include "net/SecurityContext.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapSurface.h"
-#include "raster/PlayerBitmapData.h"
 #include "raster/RRasterizer.h"
 
 #include <utility>
-
-// ---- Who may
-
-// Content belongs to the movie whose script made it, else to the one that it comes from.
-static SecurityContext* ContextOf(const SObject& node)
-{
-    VmHostHooks* host = node.GetPlayer()->vmHost;
-    if (VMObject* object = host ? node.GetScriptObject() : nullptr) {
-        if (SecurityContext* context = host->getSecurityContext(object))
-            return context;
-    }
-    const ScriptThread* owner = node.scriptThread;
-    if (!owner && node.character)
-        owner = node.character->movie;
-    if (!owner || !owner->rootMovie)
-        return nullptr;
-    if (!owner->rootMovie->context)
-        PlayerTrace("Assert: %s\n", "SecurityContext is NULL");
-    return owner->rootMovie->context;
-}
-
-int SObject::CheckDrawPermission(SecurityContext* caller, DrawError& error)
-{
-    int count = 0;
-    error.caller = caller;
-    for (SObject* node = this; node; node = NextInSubtree(node, this), count++) {
-        SecurityContext* context = nullptr;
-        if (node->kind == kKindVideo && node->props->videoStream) {
-            bool isLoading = false;
-            context = GetPlayer()->media->GetStreamContext(node->props->videoStream, isLoading);
-            if (isLoading) {
-                error.code = kAccessPolicyRefuses;
-                error.url = context ? context->GetUrl() : CharString("unknown URL");
-                return -1;
-            }
-        } else {
-            context = ContextOf(*node);
-        }
-        if (!context || context == caller)
-            continue;
-        const int answer = SecurityContext::CheckAccessTo(caller, context);
-        if (answer != kAccessAllowed) {
-            error.code = answer;
-            error.url = context->GetUrl();
-            return -1;
-        }
-    }
-    return count;
-}
 
 // ---- What drawing changes in each node
 
@@ -233,8 +180,8 @@ Matrix2D Scaled(Matrix2D matrix, double factor)
 static void DrawUnplaced(SObject& node, BitmapSurface* surface, const DrawTransform& transform,
     const Matrix2D& toDevice, const IntRect& clip)
 {
-    CorePlayer* player = node.GetPlayer();
-    DisplayContext* display = node.GetDisplay();
+    DisplayHooks* player = node.GetPlayer();
+    StageCanvas* display = node.GetDisplay();
     DisplaySurface* root = display->mainSurface;
     const int scale = GetAntialiasScale(display, player);
     RRasterizer rasterizer(player);
@@ -269,14 +216,15 @@ static void DrawUnplaced(SObject& node, BitmapSurface* surface, const DrawTransf
     node.InvalidateCachedRenderingDeep(false); // its fills are of &node rasteriser
 }
 
-// The transform's matrix is in twips. The pixels that may have changed.
-IntRect SObject::DrawIntoSurface(
-    BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip, int nodeCount)
+IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip)
 {
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     const int scale = GetAntialiasScale(GetDisplay(), player);
     const LockGuard guard(player->frameLock);
-    auto* states = static_cast<DrawStateRecord*>(FixedNewArray(size_t(nodeCount), sizeof(DrawStateRecord), 0));
+    size_t nodeCount = 0;
+    for (SObject* node = this; node; node = NextInSubtree(node, this))
+        nodeCount++;
+    auto* states = static_cast<DrawStateRecord*>(FixedNewArray(nodeCount, sizeof(DrawStateRecord), 0));
     SaveDrawState(*this, states);
     IntRect changed;
     {

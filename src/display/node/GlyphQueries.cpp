@@ -3,14 +3,13 @@
 
 #include "display/StaticText.h"
 
+#include "display/DisplayHooks.h"
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
+#include "display/StageCanvas.h"
 #include "display/node/GlyphQueries.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -51,7 +50,7 @@ bool MeasureText(const SObject& node, TextSize& out)
         if (records.changesFont) {
             const GlyphTables tables(records.font);
             if (tables.IsCorrupt())
-                node.GetPlayer()->ReportCorruptSwf(records.font->movie);
+                records.font->ReportCorrupt(*node.GetPlayer());
             if (!tables.HasCodes())
                 return false;
         }
@@ -115,7 +114,7 @@ bool SObject::ForEachStaticGlyph(Matrix2D* transform, GlyphCallback callback, vo
     if (kind != kKindStaticText)
         return false;
     TextRecords records(*character);
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     const bool isFloat = UsesFloatMatrices(player);
     Matrix2D outer = transform ? *transform : matrix;
     Matrix2D toTarget;

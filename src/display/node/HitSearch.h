@@ -2,8 +2,8 @@
 
 #include "display/SObject.h"
 #include "display/Scale9Mapping.h"
+#include "display/StageCanvas.h"
 #include "display/node/MeasureScope.h"
-#include "player/DisplayContext.h"
 
 // While one of these is set, the last update measured with other matrices.
 constexpr uint32_t kMovedSinceUpdate

@@ -3,16 +3,13 @@
 
 #include "display/SObject.h"
 
+#include "display/ButtonRecords.h"
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
+#include "display/StageCanvas.h"
 #include "display/node/HitSearch.h"
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "player/movie/ButtonRecords.h"
-#include "player/movie/ScriptThread.h"
-#include "player/script/ScriptMachine.h"
-#include "player/script/ScriptTargets.h"
 
 static bool HitTestAsArea(SObject& node, const HitSearch& search, bool maskMode);
 static bool HitTestButtonLike(SObject& self, const HitSearch& search, HitPlace& outer, bool maskMode);
@@ -25,9 +22,8 @@ static SObject* FindSpriteTarget(SObject& node, const HitSearch& search, HitPlac
 
 namespace {
 
-// What VmHostHooks::getInteractiveFlags answers.
-constexpr uint32_t kMouseEnabled = 0x1;
-constexpr uint32_t kMouseChildren = 0x2;
+constexpr uint32_t kMouseEnabled = DisplayHooks::kMouseEnabled;
+constexpr uint32_t kMouseChildren = DisplayHooks::kMouseChildren;
 
 bool IsClip(const SObject* node)
 {
@@ -36,8 +32,7 @@ bool IsClip(const SObject* node)
 
 uint32_t InteractiveFlags(SObject* node)
 {
-    VmHostHooks* host = node ? node->GetPlayer()->vmHost : nullptr;
-    return host && node->GetScriptObject() ? host->getInteractiveFlags(node) : kMouseEnabled | kMouseChildren;
+    return node ? node->GetPlayer()->GetInteractiveFlags(*node) : kMouseEnabled | kMouseChildren;
 }
 
 // The parent and the stage may keep the mouse from their children.
@@ -57,8 +52,8 @@ void SObject::FindHitTarget(SObject*& result, DrawTransform& outer, const Scale9
     place.scale9 = scale9;
     place.point = point;
     place.maskMode = maskMode;
-    DisplayContext* display = GetDisplay();
-    if (display->stage == this && !GetPlayer()->machine.inheritsHitAreas) {
+    StageCanvas* display = GetDisplay();
+    if (display->stage == this && !GetPlayer()->InheritsHitAreas()) {
         Matrix2D view = display->GetScaledMatrix();
         place.isCurrent = MatrixNearlyEqualAny(view, place.transform.matrix, 0);
     }
@@ -154,8 +149,7 @@ static SObject* FindSpriteTarget(SObject& node, const HitSearch& search, HitPlac
     const bool hasObject = node.GetScriptObject();
     if (!(interactive & kMouseEnabled) || (node.kind == kKindRootMovie && hasObject))
         return nullptr;
-    VmHostHooks* host = node.GetPlayer()->vmHost;
-    SObject* area = host && hasObject ? host->getHitArea(&node) : nullptr;
+    SObject* area = hasObject ? node.GetPlayer()->FindHitArea(node) : nullptr;
     const bool isHit = area ? HitTestAsArea(*area, search, place.maskMode) : HitTestIn(node, search, outer, true);
     return isHit ? &node : nullptr;
 }
@@ -171,12 +165,10 @@ static bool HitTestAsArea(SObject& node, const HitSearch& search, bool maskMode)
 
 static bool HitTestButtonLike(SObject& self, const HitSearch& search, HitPlace& outer, bool maskMode)
 {
-    CorePlayer* player = self.GetPlayer();
-    const bool mayHaveArea = (self.flags & SObject::kHasHitArea) || player->machine.inheritsHitAreas;
-    const ScriptValue area = mayHaveArea ? self.GetScriptProperty("hitArea") : ScriptValue();
-    ScriptThread* clip = area.IsUndefined() ? nullptr : player->targets.FindTarget(self.scriptThread, area);
-    SObject* areaNode = clip ? static_cast<SObject*>(clip->node) : nullptr;
-    return areaNode ? HitTestAsArea(*areaNode, search, maskMode) : HitTestIn(self, search, outer, true);
+    DisplayHooks* player = self.GetPlayer();
+    const bool mayHaveArea = (self.flags & SObject::kHasHitArea) || player->InheritsHitAreas();
+    SObject* area = mayHaveArea ? player->FindHitArea(self) : nullptr;
+    return area ? HitTestAsArea(*area, search, maskMode) : HitTestIn(self, search, outer, true);
 }
 
 // ---- Text fields
@@ -202,12 +194,11 @@ static bool HitTestField(SObject& node, HitPlace& place)
 
 static bool HitTestButton(SObject& node, const HitSearch& search, HitPlace& place)
 {
-    CorePlayer* player = node.GetPlayer();
     if (node.flags & SObject::kSl3Movie) {
-        if (!node.GetScriptObject() || !player->vmHost || !(InteractiveFlags(&node) & kMouseEnabled) || !MayBeHit(node))
+        if (!node.GetScriptObject() || !(InteractiveFlags(&node) & kMouseEnabled) || !MayBeHit(node))
             return false;
         constexpr int kHitTestState = 4;
-        SObject* area = player->vmHost->getStateNode(&node, kHitTestState);
+        SObject* area = node.GetPlayer()->GetStateNode(node, kHitTestState);
         if (!area)
             return false;
         // Buttons may share one, which then lies elsewhere for each: neither an answer nor what
@@ -220,7 +211,7 @@ static bool HitTestButton(SObject& node, const HitSearch& search, HitPlace& plac
         inButton.isCurrent = place.isCurrent && area->parent == &node;
         return HitTestIn(*area, own, inButton, false);
     }
-    ScriptThread* movie = node.character->movie;
+    TimelineHooks* movie = node.character->movie;
     for (ButtonRecords records(node.character); movie && records.Next();) {
         CharacterDef* shown
             = records.states & ButtonRecords::kHitArea ? movie->FindCharacter(records.place.characterId) : nullptr;

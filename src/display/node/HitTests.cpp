@@ -1,12 +1,13 @@
 // Whether nodes cover a point.
 
+#include "display/DisplayHooks.h"
 #include "display/SObject.h"
 #include "display/node/Space.h"
 
 #include "display/DisplaySurface.h"
+#include "display/StageCanvas.h"
 #include "display/node/HitSearch.h"
 #include "display/node/StackSpace.h"
-#include "player/DisplayContext.h"
 #include "raster/RRasterizer.h"
 
 static bool HitTestSubtree(SObject& node, const HitSearch& search, HitPlace& outer);
@@ -14,7 +15,7 @@ static bool HitTestAreas(SObject& node, DrawTransform& transform, const Scale9Ma
 
 namespace {
 
-bool IsInside(CorePlayer* player, const Matrix2D& toDevice, IntPoint point, const IntRect& bounds)
+bool IsInside(DisplayHooks* player, const Matrix2D& toDevice, IntPoint point, const IntRect& bounds)
 {
     Matrix2D back;
     return !bounds.IsEmpty() && MatrixInvert(toDevice, back, player)
@@ -65,7 +66,7 @@ bool EnterForHit(SObject& node, const HitSearch& search, HitPlace& outer, HitPla
 
 bool SObject::HitTestContent(DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point, bool maskMode)
 {
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     if (kind == kKindEditText)
         return IsInside(player, transform.matrix, point, GetCharacterBounds(false));
     if (kind == kKindTextLine)

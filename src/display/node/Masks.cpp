@@ -8,8 +8,8 @@
 
 #include "display/DisplaySurface.h"
 #include "display/Scale9Mapping.h"
+#include "display/StageCanvas.h"
 #include "display/node/StackSpace.h"
-#include "player/DisplayContext.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"

@@ -9,15 +9,15 @@
 #include "display/node/Space.h"
 
 #include "config/PlayerTelemetry.h"
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/Scale9Mapping.h"
+#include "display/StageCanvas.h"
 #include "display/node/FilterTime.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 #include "raster/bitmapdata/PixelCopy.h"
@@ -74,7 +74,7 @@ IntPoint GetSurfaceOffset(SObject& self)
 
 // What the scroll rectangle moves the content by, in the node's space. On the device these are
 // whole pixels.
-static Matrix2D ScrollMatrix(const CacheParams& params, const Matrix2D& toDevice, int unit, CorePlayer* player)
+static Matrix2D ScrollMatrix(const CacheParams& params, const Matrix2D& toDevice, int unit, DisplayHooks* player)
 {
     Matrix2D moved;
     MatrixIdentity(moved, player);
@@ -191,8 +191,8 @@ static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
 bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
 {
     DisplaySurface& picture = *self.props->cacheSurface;
-    DisplayContext* display = self.GetDisplay();
-    CorePlayer* player = self.GetPlayer();
+    StageCanvas* display = self.GetDisplay();
+    DisplayHooks* player = self.GetPlayer();
     if (!self.IsCacheRequested()) {
         if (picture.isCached)
             inherited |= SObject::kChanged;
@@ -256,7 +256,7 @@ static bool IsDrawnAnew(const SObject& node)
 // into view.
 static void FreeUnseenPictures(SObject& root)
 {
-    const DisplayContext& display = *root.GetDisplay();
+    const StageCanvas& display = *root.GetDisplay();
     const bool isShownOnStage = root.GetDisplaySurface() == display.mainSurface && !display.drawingIntoBitmap;
     if (!isShownOnStage || display.isDrawing || display.IsInView(root.bounds))
         return;
@@ -331,7 +331,7 @@ static DisplaySurface* AlphaMaskOf(const SObject& node)
 static void PaintPicture(SObject& node, DisplaySurface& picture, const IntRect& area, SObject* shapeMask)
 {
     RRasterizer& rasterizer = *picture.rasterizer;
-    const DisplayContext& display = *node.GetDisplay();
+    const StageCanvas& display = *node.GetDisplay();
     rasterizer.SetQualityFlags(display.rasterizer->GetQualityFlags());
     rasterizer.SetLinearLight(display.rasterizer->IsLinearLight());
     rasterizer.Attach(picture.GetPixels(), &area, picture.pixelScale);

@@ -1,14 +1,15 @@
 #include "display/SObject.h"
 
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/PerspectiveProjection.h"
+#include "display/StageCanvas.h"
 #include "display/StaticText.h"
 #include "display/TextRenderOptions.h"
+#include "display/VideoHooks.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
 #include "raster/BitmapImage.h"
 #include "raster/ShaderProgram.h"
 #include "swf/SParser.h"
@@ -18,10 +19,10 @@
 
 // ---- The record
 
-SObjectProps* SObjectProps::Create(CorePlayer* player, bool shared)
+SObjectProps* SObjectProps::Create(DisplayHooks* player, bool shared)
 {
     constexpr uint32_t flags = kGCZeroFill | kGCPointers | kGCFinalize | kGCExactTrace;
-    auto* props = new (player->collector, flags) SObjectProps;
+    auto* props = new (player->GetCollector(), flags) SObjectProps;
     props->isShared = shared;
     return props;
 }
@@ -87,11 +88,11 @@ void SObject::SetEditText(EditTextHooks* field)
 {
     Change(&SObjectProps::editText, field);
 }
-void SObject::SetAccessibility(NodeAccessibility* object)
+void SObject::SetAccessibilityId(int64_t id)
 {
-    Change(&SObjectProps::accessibility, object);
+    Change(&SObjectProps::accessibilityId, id);
 }
-void SObject::SetVideoStream(NetStream* stream)
+void SObject::SetVideoStream(MediaStreamHooks* stream)
 {
     Change(&SObjectProps::videoStream, stream);
 }
@@ -215,7 +216,7 @@ void SObject::SetMatrix3DObject(VMObject* object)
 {
     VMObject* old = props->matrix3DObject;
     if (old && old != object)
-        GetPlayer()->vmHost->detachFromNode(old);
+        GetPlayer()->DetachFromNode(old);
     Change(&SObjectProps::matrix3DObject, object);
 }
 

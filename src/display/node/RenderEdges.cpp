@@ -2,20 +2,20 @@
 
 #include "display/node/RenderEdges.h"
 #include "display/SObject.h"
+#include "display/VideoHooks.h"
 #include "display/node/Changes.h"
 
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/GlyphTables.h"
 #include "display/ShapeEdges.h"
 #include "display/ShapeFills.h"
+#include "display/ShapeParser.h"
+#include "display/StageCanvas.h"
 #include "display/StaticText.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "player/movie/ScriptPlayer.h"
-#include "player/movie/ShapeParser.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/BitmapSurface.h"
 #include "raster/FillMatrices.h"
@@ -110,7 +110,7 @@ static bool HasEdgesFor(
 
 void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)
 {
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     if (HasEdgesFor(*this, transform, scale9, form) || !character || player->abortStatus)
         return;
     if (IsFlat(transform.matrix) && GetSwfVersion() >= 8)
@@ -167,7 +167,7 @@ static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapp
     const CharacterDef& shape = *node.character;
     if (!shape.tagData)
         return;
-    CorePlayer* player = node.GetPlayer();
+    DisplayHooks* player = node.GetPlayer();
     const bool morphs = node.kind == kKindMorphShape;
     const int tag = shape.tagCode;
     ShapeParser parser(player, &node, shape.tagData, 0, shape.tagLength, transform.matrix);
@@ -192,7 +192,7 @@ static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapp
     const bool winding = !morphs && node.GetSwfVersion() >= 10 && (shape.shape.flags & kWindingFill);
     const bool whole = morphs ? BuildMorphEdges(parser) : BuildShapeEdges(parser, { true, winding });
     if (!whole)
-        player->ReportCorruptSwf(shape.movie ? static_cast<ScriptThread*>(shape.movie->rootMovie) : nullptr);
+        shape.ReportCorrupt(*player);
 }
 
 // ---- Static text
@@ -257,7 +257,7 @@ bool GlyphBuilder::AddShape(const StaticGlyphInfo& glyph)
 static void BuildStaticText(SObject& node, DrawTransform& transform, SObject::EdgeForm form)
 {
     const bool drawing = form == SObject::EdgeForm::drawing;
-    CorePlayer* player = node.GetPlayer();
+    DisplayHooks* player = node.GetPlayer();
     const OwnedPtr<GlyphContextHooks> context(drawing ? player->text->OpenGlyphContext(&node, transform) : nullptr);
     GlyphBuilder builder = { &node, transform, context.Get(), !drawing };
     const SelectionRecord* selection = node.props->textSelection;
@@ -267,8 +267,7 @@ static void BuildStaticText(SObject& node, DrawTransform& transform, SObject::Ed
     const auto add = [](StaticGlyphInfo& glyph, void* user) { return static_cast<GlyphBuilder*>(user)->Add(glyph); };
     node.ForEachStaticGlyph(&transform.matrix, add, &builder);
     if (builder.corrupt)
-        player->ReportCorruptSwf(
-            node.character->movie ? static_cast<ScriptThread*>(node.character->movie->rootMovie) : nullptr);
+        node.character->ReportCorrupt(*player);
 }
 
 // ---- Video
@@ -278,13 +277,12 @@ static void BuildStaticText(SObject& node, DrawTransform& transform, SObject::Ed
 static bool DecodeEmbeddedVideo(SObject& self)
 {
     const VideoData& video = self.character->video;
-    ScriptPlayer* movie
-        = self.character->movie ? static_cast<ScriptPlayer*>(self.character->movie->rootMovie) : nullptr;
-    SParserBuffer* bytes = movie ? movie->GetDataBuffer() : nullptr;
+    TimelineHooks* movie = self.character->movie;
+    SParserBuffer* bytes = movie ? movie->GetMovieData() : nullptr;
     if (!video.frameCount || !video.frameOffsets || !bytes)
         return false;
     if (!self.props->videoSource) {
-        VideoHooks* source = self.GetPlayer()->media->CreateVideoDisplay(&self);
+        VideoHooks* source = self.GetPlayer()->CreateVideoDisplay(self);
         if (!source)
             return false;
         self.SetVideoSource(source);

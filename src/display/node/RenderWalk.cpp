@@ -7,13 +7,13 @@
 #include "display/node/Pictures.h"
 #include "display/node/RenderEdges.h"
 
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/Painting.h"
 #include "display/Scale9Mapping.h"
+#include "display/StageCanvas.h"
 #include "display/node/StackSpace.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
 #include "raster/BitmapSurface.h"
 #include "raster/GpuTarget.h"
 #include "raster/REdge.h"
@@ -154,7 +154,7 @@ void SObject::Render(const Painting& painting)
     }
     if (!firstChild || !HasStackSpace())
         return;
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     const bool isFlat = !Has3DTransform(); // else its children in space are drawn beside its picture
     for (SObject* child = firstChild; child && !player->abortStatus;) {
         if (!isFlat && child->Has3DTransform()) {

@@ -2,7 +2,7 @@
 
 #include "display/DisplaySurface.h"
 
-ScratchNode::ScratchNode(SObject& button, CharacterDef* character, PlaceInfo& place)
+ScratchNode::ScratchNode(SObject& button, CharacterDef* character, PlaceRecord& place)
     : m_node(SObject::Create(button.GetPlayer()))
 {
     if (!m_node)

@@ -1,13 +1,13 @@
 #pragma once
 
+#include "display/PlaceRecord.h"
 #include "display/SObject.h"
-#include "player/movie/PlaceInfo.h"
 
 // A node for a character that a button names in its records: asked about and let go.
 class ScratchNode {
 public:
     // No node when memory fails.
-    ScratchNode(SObject& button, CharacterDef* character, PlaceInfo& place);
+    ScratchNode(SObject& button, CharacterDef* character, PlaceRecord& place);
     ~ScratchNode()
     {
         if (m_node)

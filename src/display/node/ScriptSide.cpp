@@ -2,26 +2,9 @@
 
 #include "display/SObject.h"
 
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
-#include "host/runtime/PlayerTrace.h"
-#include "net/SecurityContext.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "player/movie/ScriptPlayer.h"
-#include "player/script/ScriptClasses.h"
-#include "player/script/ScriptValues.h"
-#include "player/script/ScriptVariables.h"
-
-namespace {
-
-// What VmHostHooks::getInteractiveFlags answers.
-constexpr uint32_t kButtonMode = 0x4;
-constexpr uint32_t kSimpleButton = 0x100;
-
-// Press, release, releaseOutside, the four rolls and drags, and keyPress.
-constexpr uint32_t kButtonEvents = 0x3fc00;
-
-} // namespace
+#include "display/StageCanvas.h"
 
 // ---- The second machine's object
 
@@ -41,63 +24,30 @@ VMObject* SObject::GetScriptObject() const
     return m_scriptObject;
 }
 
-// ---- The first machine's object
-
-ScriptValue SObject::GetScriptProperty(const char* property)
-{
-    ScriptValue value;
-    if (!character || !scriptThread)
-        return value;
-    if (ScriptObject* object = scriptThread->scriptObject) {
-        const EnterSecurityContext context(object);
-        GetPlayer()->variables.GetMemberByName(object, property, value);
-    }
-    return value;
-}
-
-bool SObject::GetScriptBoolProperty(const char* property, bool fallback)
-{
-    const ScriptValue value = GetScriptProperty(property);
-    return value.IsUndefined() ? fallback : GetPlayer()->values.ToBoolean(value);
-}
-
-bool SObject::UsesTrackAsMenu()
-{
-    return GetScriptBoolProperty("trackAsMenu", kind == kKindButton && character->button.trackAsMenu);
-}
+// ---- Buttons, whatever they are made of
 
 bool SObject::IsButtonLike()
 {
     if ((kind != kKindSprite && kind != kKindRootMovie) || !scriptThread)
         return false;
-    if (flags & kSl3Movie) {
-        VmHostHooks* host = GetPlayer()->vmHost;
-        return GetScriptObject() && host && (host->getInteractiveFlags(this) & kButtonMode);
-    }
-    return (scriptThread->GetEventMask() & kButtonEvents) != 0;
+    return flags & kSl3Movie ? GetPlayer()->GetInteractiveFlags(*this) & DisplayHooks::kButtonMode
+                             : scriptThread->HasButtonEvents();
 }
 
 bool SObject::IsInsideButton() const
 {
     if (!parent)
         return false;
-    if (parent->kind == kKindButton)
-        return true;
-    VmHostHooks* host = GetPlayer()->vmHost;
-    return parent->GetScriptObject() && host && (host->getInteractiveFlags(parent) & kSimpleButton);
+    return parent->kind == kKindButton || (GetPlayer()->GetInteractiveFlags(*parent) & DisplayHooks::kSimpleButton);
 }
 
 // ---- Properties that scripts of SL1 and SL2 set
 
-namespace {
-
-void NoteScriptChange(SObject& node)
+void SObject::NoteScriptChange()
 {
-    if (node.GetSwfVersion() > 8)
-        node.flags |= SObject::kScriptChanged;
+    if (GetSwfVersion() > 8)
+        flags |= kScriptChanged;
 }
-
-} // namespace
 
 DisplaySurface& SObject::EnsureCacheSurface()
 {
@@ -109,27 +59,11 @@ DisplaySurface& SObject::EnsureCacheSurface()
     return *props->cacheSurface;
 }
 
-void SObject::SetFilters(const ScriptValue& filterArray)
-{
-    DisplaySurface& surface = EnsureCacheSurface();
-    surface.SetFiltersFromScript(filterArray.IsObject() ? filterArray.GetObject() : nullptr);
-    surface.MarkForFullUpdate();
-    SetDirty(kChanged);
-    NoteScriptChange(*this);
-}
-
-void SObject::GetFilters(ScriptValue& out)
-{
-    const DisplaySurface* surface = PeekDisplaySurface();
-    ScriptObject* array = surface ? surface->GetFiltersForScript(scriptThread) : nullptr;
-    out.SetObject(array ? array : GetPlayer()->classes.NewArray());
-}
-
-void SObject::SetCacheAsBitmap(const ScriptValue& value)
+void SObject::SetCacheAsBitmap(bool on)
 {
     DisplaySurface& surface = EnsureCacheSurface();
     const uint32_t before = surface.current.flags;
-    if (GetPlayer()->values.ToBoolean(value))
+    if (on)
         surface.current.flags |= CacheParams::kCacheAsBitmap;
     else
         surface.current.flags &= ~uint32_t(CacheParams::kCacheAsBitmap);
@@ -137,7 +71,7 @@ void SObject::SetCacheAsBitmap(const ScriptValue& value)
         surface.MarkForFullUpdate();
         SetDirty(kChanged);
     }
-    NoteScriptChange(*this);
+    NoteScriptChange();
 }
 
 bool SObject::GetCacheAsBitmap() const
@@ -165,7 +99,7 @@ void SObject::SetBlendModeFromValue(const ScriptValue& value)
         if (IsCacheRequested())
             flags |= kInvalidateArea;
     }
-    NoteScriptChange(*this);
+    NoteScriptChange();
 }
 
 const char* SObject::GetBlendModeName() const

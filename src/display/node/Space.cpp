@@ -1,6 +1,7 @@
 // Nodes that lie in space, and who looks at them.
 
 #include "display/node/Space.h"
+#include "display/DisplayHooks.h"
 #include "display/Painting.h"
 #include "display/SObject.h"
 #include "display/node/Pictures.h"
@@ -9,8 +10,8 @@
 #include "display/Matrix3D.h"
 #include "display/Node3DRecord.h"
 #include "display/PerspectiveProjection.h"
+#include "display/StageCanvas.h"
 #include "display/node/StackSpace.h"
-#include "player/DisplayContext.h"
 #include "raster/RRasterizer.h"
 
 namespace {
@@ -126,7 +127,7 @@ PerspectiveProjectionData* SObject::FindPerspectiveProjection()
     Node3DRecord* const record = RecordOf(*this);
     if (record && record->eye.IsKnown())
         return record->eye.Get();
-    DisplayContext* display = GetDisplay();
+    StageCanvas* display = GetDisplay();
     SObject* node = this;
     while (!node->props->perspective && node != display->stage) {
         node = node->parent;
@@ -148,7 +149,7 @@ PerspectiveProjectionData* SObject::FindPerspectiveProjection()
 // The stage's zoom, and where it begins in sub-pixels.
 void SObject::GetObjectToDeviceMatrix(Matrix2D& out)
 {
-    const DisplayContext* display = GetDisplay();
+    const StageCanvas* display = GetDisplay();
     const Matrix2D view = display->GetScaledMatrix();
     const double toPixels = 20.0 / GetAntialiasScale(display, GetPlayer());
     MatrixIdentity(out, GetPlayer());
@@ -158,7 +159,7 @@ void SObject::GetObjectToDeviceMatrix(Matrix2D& out)
 
 void SObject::GetConcatenated3DMatrix(Matrix3DData& out)
 {
-    DisplayContext* display = GetDisplay();
+    StageCanvas* display = GetDisplay();
     out = SpatialMatrix(*this);
     for (SObject* node = parent; node && node != display->stage; node = node->parent) {
         if (const Node3DRecord* record = RecordOf(*node); record && record->toStage.IsKnown()) {

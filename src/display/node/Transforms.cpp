@@ -1,14 +1,15 @@
 // Where a display node lies: its matrix, what scripts see of it, and its ancestors'.
 
+#include "display/DisplayHooks.h"
 #include "display/SObject.h"
 #include "display/node/HitSearch.h"
 #include "display/node/Space.h"
 
 #include "display/DisplaySurface.h"
 #include "display/Matrix3D.h"
+#include "display/StageCanvas.h"
 #include "display/node/AncestorPath.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/DisplayContext.h"
 #include "swf/FixedTrig.h"
 
 #include <cmath>
@@ -31,7 +32,7 @@ int32_t DirectionOf(int32_t x, int32_t y)
 }
 
 // Twips to the sub-pixels of a display.
-void SetPictureScale(Matrix2D& out, DisplayContext* display, CorePlayer* player)
+void SetPictureScale(Matrix2D& out, StageCanvas* display, DisplayHooks* player)
 {
     const float scale = float(GetAntialiasScale(display, player)) / 20;
     MatrixSetScaleFloat(scale, scale, out);
@@ -184,8 +185,8 @@ static void SetSize(SObject& node, bool isWidth, double pixels)
 // From the outside in, as the picture is drawn, so that everything is rounded alike.
 bool SObject::GetConcatenatedTransform(DrawTransform& out, IntPoint* point)
 {
-    CorePlayer* player = GetPlayer();
-    DisplayContext* display = GetDisplay();
+    DisplayHooks* player = GetPlayer();
+    StageCanvas* display = GetDisplay();
     out.Reset(player);
 
     SObject* top = this;
@@ -245,7 +246,7 @@ void SObject::GetMeasuredParentTransform(DrawTransform& out)
 {
     if (GetParentTransform(out))
         return;
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     out.Reset(player);
     SetPictureScale(out.matrix, GetDisplay(), player);
     const AncestorPath path(parent, nullptr);
@@ -266,8 +267,8 @@ void SObject::GetMatrixToStage(Matrix2D& out)
 
 void SObject::GetConcatenatedMatrix(DrawTransform& out, bool skipPictureMatrices)
 {
-    CorePlayer* player = GetPlayer();
-    DisplayContext* display = GetDisplay();
+    DisplayHooks* player = GetPlayer();
+    StageCanvas* display = GetDisplay();
     if (Has3DTransform())
         PlayerTrace("Assert\n");
     out.Reset(player);
@@ -287,7 +288,7 @@ void SObject::GetConcatenatedMatrix(DrawTransform& out, bool skipPictureMatrices
 
 void SObject::GetConcatenatedMatrixTwips(Matrix2D& out, bool relativeToRoot)
 {
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     const int scale = GetAntialiasScale(GetDisplay(), player);
     const auto inTwips = [&](const Matrix2D& m) {
         const double factor = 20.0 / scale;

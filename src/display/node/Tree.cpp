@@ -1,46 +1,42 @@
 #include "display/SObject.h"
 #include "display/node/Changes.h"
 
+#include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
+#include "display/StageCanvas.h"
 #include "display/TextRenderOptions.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/CorePlayer.h"
-#include "player/script/NameTable.h"
-#include "player/DisplayContext.h"
-#include "player/NodeTree.h"
-#include "player/input/PlayerInput.h"
-#include "player/movie/ScriptPlayer.h"
-#include "player/script/ScriptVariables.h"
+#include "slvm1/ScriptName.h"
 
 #include <set>
 #include <tuple>
 #include <utility>
 
-CorePlayer* GetObjectPlayer(const void* collected)
+DisplayHooks* DisplayHooks::Of(const void* collected)
 {
-    Collector* collector = Collector::Of(collected);
-    return collector ? collector->player : nullptr;
+    const Collector* collector = Collector::Of(collected);
+    return collector ? static_cast<DisplayHooks*>(collector->player) : nullptr;
 }
 
-CorePlayer* SObject::GetPlayer() const
+DisplayHooks* SObject::GetPlayer() const
 {
-    return GetObjectPlayer(this);
+    return DisplayHooks::Of(this);
 }
 
 // ---- Life
 
-SObject* SObject::Create(CorePlayer* player)
+SObject* SObject::Create(DisplayHooks* player)
 {
     constexpr uint32_t flags = kGCZeroFill | kGCPointers | kGCFinalize | kGCExactTrace | kGCMayFail;
-    return new (player->collector, flags) SObject(player);
+    return new (player->GetCollector(), flags) SObject(player);
 }
 
-SObject::SObject(CorePlayer* player)
+SObject::SObject(DisplayHooks* player)
 {
-    if (!player->tree.defaultProps)
+    props = player->GetDefaultProps();
+    if (!props)
         PlayerTrace("Assert\n");
-    props = player->tree.defaultProps;
 }
 
 SObject::~SObject()
@@ -66,7 +62,7 @@ bool SObject::gcTrace(Collector* collector, uint32_t)
 
 void SObject::Release()
 {
-    CorePlayer* player = GetPlayer();
+    DisplayHooks* player = GetPlayer();
     // While the collector runs destructors, other nodes, the timeline and the definition
     // may be gone already.
     const bool alone = Collector::Of(this)->IsRunningDestructors();
@@ -85,20 +81,9 @@ void SObject::Release()
         }
         InvalidateCachedRendering();
         GetDisplay()->ForgetNode(this);
-        if (player->input.overNode == this)
-            player->input.overNode = nullptr;
-        if (player->input.overText == this)
-            player->input.overText = nullptr;
-        if (player->input.pressedNode == this)
-            player->input.pressedNode = nullptr;
-        if (player->input.drag.node == this)
-            player->input.StopDrag();
-        if (props->editText)
-            player->variables.bindings.Unbind(nullptr, props->editText);
-        if (scriptThread && scriptThread->node == this)
-            scriptThread->node = nullptr;
-        if (VMObject* object = GetScriptObject(); object && player->vmHost)
-            player->vmHost->setSObject(object, nullptr);
+        if (scriptThread)
+            scriptThread->ForgetNode(this);
+        player->ForgetNode(*this);
     }
 
     if (flags & kOwnsDefinition) {
@@ -112,10 +97,8 @@ void SObject::Release()
     kind = kKindNone;
 
     if (!alone && !props->isShared) { // else its own destructor frees it
-        if (props->accessibility)
-            GetDisplay()->stageHost->ReleaseAccessibility(props->accessibility);
         props->FreeOwned();
-        props = player->tree.defaultProps;
+        props = player->GetDefaultProps();
     }
     if (displaySurface) {
         displaySurface->Release();
@@ -418,20 +401,10 @@ SObject* SObject::GetListedChild(int index)
 
 // ---- Whose it is
 
-void SObject::SetScriptThread(ScriptThread* timeline)
+void SObject::SetScriptThread(TimelineHooks* timeline)
 {
     scriptThread = timeline;
     flags = timeline && timeline->IsSl3() ? flags | kSl3Movie : flags & ~kSl3Movie;
-}
-
-ScriptPlayer* SObject::GetRootMovie()
-{
-    for (SObject* node = this; node; node = node->parent) {
-        if (node->scriptThread)
-            return node->scriptThread->rootMovie;
-    }
-    PlayerTrace("Assert: %s\n", "SObject has NULL parent pointer");
-    return nullptr;
 }
 
 int SObject::GetSwfVersion() const
@@ -441,26 +414,15 @@ int SObject::GetSwfVersion() const
     return character && character->movie ? character->movie->GetSwfVersion() : 15;
 }
 
-ScriptThread* SObject::GetDefiningMovie()
+StageCanvas* SObject::GetDisplay() const
 {
-    if (scriptThread && GetSwfVersion() < 6)
-        return scriptThread->rootMovie;
-    for (SObject* node = this; node; node = node->parent) {
-        if (node->scriptThread && node->kind != kKindButton && node->kind != kKindEditText)
-            return node->scriptThread->rootMovie;
-    }
-    return nullptr;
-}
-
-DisplayContext* SObject::GetDisplay() const
-{
-    return displaySurface ? displaySurface->display : GetPlayer()->mainDisplay;
+    return displaySurface ? displaySurface->display : GetPlayer()->GetMainCanvas();
 }
 
 DisplaySurface* SObject::GetDisplaySurface()
 {
     if (!displaySurface)
-        ShowOn(*this, GetPlayer()->mainDisplay->mainSurface);
+        ShowOn(*this, GetPlayer()->GetMainCanvas()->mainSurface);
     return displaySurface;
 }
 
@@ -470,6 +432,6 @@ RRasterizer* SObject::GetRasterContext()
     if (own && IsCacheApplied() && own->HasOwnPicture())
         return own->rasterizer;
     DisplaySurface* surface = GetDisplaySurface();
-    DisplayContext* display = surface->display;
+    StageCanvas* display = surface->display;
     return surface == display->mainSurface ? display->GetRasterizer() : surface->rasterizer;
 }

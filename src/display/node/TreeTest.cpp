@@ -302,7 +302,7 @@ TEST(Changes, ChangedParentsTakeTheirChildrenAlong)
     EXPECT_EQ(shown.Update(), "10,0-21,11 10,20-21,31");
     EXPECT_EQ(ShownMovie::Text(sprite->subtreeBounds), "40,80-82,122");
     EXPECT_EQ(ShownMovie::Text(sprite->GetBounds(false, false)), "200,400-400,600");
-    sprite->RemoveFromParent(true);
+    shown->tree.RemoveFromParent(sprite, true);
     EXPECT_EQ(shown.Update(), "10,20-21,31");
 }
 
@@ -314,7 +314,7 @@ TEST(Changes, NodesThatLeaveTakeTheirPictureAlong)
     inner.Place(square, 1, 1000, 0).ShowFrame();
     movie.Place(square, 1).Place(movie.Sprite(inner), 2).ShowFrame();
     ShownMovie shown(movie);
-    shown.Child(1)->RemoveFromParent(true);
+    shown->tree.RemoveFromParent(shown.Child(1), true);
     EXPECT_EQ(shown.Update(), "0,0-11,11");
 
     // Whoever holds on to it can put it back, with all below it.
@@ -347,7 +347,7 @@ TEST(Changes, ChangedPixelsAloneAreDrawnAgain)
     bitmap->SetPixel32(10, 20, 0xff00ff00);
     EXPECT_EQ(shown.Update(), "19,19-22,22");
     EXPECT_EQ(shown.picture.At(20, 20), 0xff00ff00);
-    node->RemoveFromParent(true);
+    shown->tree.RemoveFromParent(node, true);
     character.FreeData();
 }
 
@@ -363,13 +363,13 @@ TEST(Changes, ClipsThatUnloadStayUntilTheyHave)
     movie.Place(movie.Sprite(middle), 1).ShowFrame();
     ShownMovie shown(movie);
     SObject* sprite = shown.Child(1);
-    EXPECT_TRUE(sprite->RemoveChildrenForUnload());
+    EXPECT_TRUE(shown->tree.RemoveChildrenForUnload(sprite));
     ASSERT_NE(sprite->firstChild, nullptr);
     EXPECT_EQ(sprite->firstChild->kind, kKindSprite);
     EXPECT_EQ(sprite->firstChild->nextSibling, nullptr);
     EXPECT_EQ(sprite->firstChild->firstChild, nullptr);
     // The second time nothing is left to run.
-    EXPECT_FALSE(sprite->RemoveChildrenForUnload());
+    EXPECT_FALSE(shown->tree.RemoveChildrenForUnload(sprite));
 }
 
 // A listener hears that a field loses the focus and takes its neighbours away.
@@ -379,12 +379,13 @@ TEST(Changes, ScriptsMayInterfereWhenTheFocusLeaves)
         bool dispatchFocusEvent(SObject* target, const char* type, bool, bool, SObject*, int) override
         {
             heard++;
+            NodeTree& tree = CorePlayer::Of(target)->tree;
             SObject* const parent = target->parent;
             while (parent && parent->firstChild != target)
-                parent->firstChild->RemoveFromParent(false);
+                tree.RemoveFromParent(parent->firstChild, false);
             while (parent && target->nextSibling)
-                target->nextSibling->RemoveFromParent(false);
-            target->GetDisplay()->SetFocus(target, 0, 0);
+                tree.RemoveFromParent(target->nextSibling, false);
+            DisplayContext::Of(target)->SetFocus(target, 0, 0);
             return false;
         }
         int heard = 0;
@@ -403,7 +404,7 @@ TEST(Changes, ScriptsMayInterfereWhenTheFocusLeaves)
         SObject* focus = sprite->FindChildByDepth(2);
         shown.Display().focusNode = focus;
         if (unloads)
-            sprite->RemoveChildrenForUnload();
+            shown->tree.RemoveChildrenForUnload(sprite);
         else
             sprite->DestroyChildren();
         EXPECT_GT(listener.heard, 0);

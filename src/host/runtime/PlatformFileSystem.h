@@ -7,7 +7,6 @@
 
 #include <cstdint>
 
-class CorePlayer;
 struct WIN32_FILE_ATTRIBUTE_DATA;
 
 struct DirEntry {

@@ -11,6 +11,8 @@
 #include <memory>
 #include <optional>
 
+class CorePlayer;
+
 // Decodes the messages of one stream on two threads, one for sound and one for pictures,
 // and keeps a little of both ready. Each message says its codec, which may change at any
 // time. The threads begin with the first message for them.

@@ -3,6 +3,9 @@
 #include "capture/sound/SoundDecoder.h"
 #include "capture/sound/SoundResampler.h"
 #include "media/decode/DecoderPayload.h"
+#include "swf/SoundRecord.h"
+
+class CorePlayer;
 
 // Decodes the sound of a stream, whatever its codec, to stereo at 44100 Hz. One thread uses
 // it.

@@ -6,8 +6,8 @@
 #include "media/playback/StreamPublisher.h"
 #include "media/playback/StreamStatistics.h"
 #include "memory/HeldMemory.h"
-#include "player/CoreHooks.h"
 #include "rtmp/StreamReceiver.h"
+#include "swf/SoundRecord.h"
 
 #include <atomic>
 #include <cstdint>
@@ -16,6 +16,7 @@
 #include <string>
 #include <vector>
 
+class CorePlayer;
 class IncomingAudioPlayer;
 class MixerChannel;
 class NetConnectionIO;

@@ -114,7 +114,7 @@ TEST_F(Cameras, ObeyWhoeverMayUseThem)
     SecurityContext* const stranger = player->securityContexts->GetContextForUrl("http://stranger.test/movie", 10);
     const auto mayChange = [&] {
         const EnterSecurityContext scope(player.player, stranger);
-        return player->cameras->GetCamera(nullptr)->MayChangeSettings();
+        return CameraRegistry::Of(*player.player)->GetCamera(nullptr)->MayChangeSettings();
     };
     EXPECT_FALSE(mayChange());
     CameraInstance::DetachDisplay(VideoNode());
@@ -160,8 +160,8 @@ TEST_F(Cameras, StayTheOneThatWasChosenFirst)
     player->settings->SetSetting("defaultcamera", "");
     Start("trace(Camera.get().name);");
     g_testCameras = { &tuner, &late, &m_camera };
-    player->cameras->ScanHardware();
-    EXPECT_EQ(player->cameras->GetCamera(nullptr)->Device()->Source()->Name(), "Eye");
+    CameraRegistry::Of(*player.player)->ScanHardware();
+    EXPECT_EQ(CameraRegistry::Of(*player.player)->GetCamera(nullptr)->Device()->Source()->Name(), "Eye");
     EXPECT_EQ(player.TakeTraces(), "Eye\n");
     player->settings->SetSetting("defaultcamera", "");
 }
@@ -371,14 +371,14 @@ TEST_F(Cameras, ComeAndGo)
     CameraDevice* const other = cameras.FindCamera("1");
 
     g_testCameras = { &second }; // pulled out while a script has it
-    player->cameras->ScanHardware();
+    CameraRegistry::Of(*player.player)->ScanHardware();
     EXPECT_EQ(cameras.FindCamera("0"), other);
     EXPECT_EQ(Camera().Device()->index, CameraDevice::kVanished);
     PlayFor(5);
 
     m_camera.device = 9; // and put into another socket
     g_testCameras = { &second, &m_camera };
-    player->cameras->ScanHardware();
+    CameraRegistry::Of(*player.player)->ScanHardware();
     EXPECT_EQ(cameras.FindCamera("0"), other);
     EXPECT_EQ(cameras.FindCamera("1")->Source()->Name(), "Eye");
 }

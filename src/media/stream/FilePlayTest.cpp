@@ -359,7 +359,7 @@ TEST_F(FilePlay, DownloadsThatEndBadly)
     // What still shows is the film's, not the movie's.
     Stream().CloseByScript();
     bool isLoading = true;
-    const SecurityContext* const context = player->media->GetStreamContext(&Stream(), isLoading);
+    const SecurityContext* const context = Stream().GetPictureContext(isLoading);
     ASSERT_TRUE(context);
     EXPECT_TRUE(std::string_view(context->GetUrl().Text()).starts_with(site)) << context->GetUrl().Text();
     EXPECT_FALSE(isLoading);

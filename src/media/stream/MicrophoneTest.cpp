@@ -77,7 +77,7 @@ TEST_F(Microphones, SendWhatTheyHear)
         EXPECT_NEAR(LoudnessOf(hz, heard, 44100, 2), LoudnessOf(hz, said, 44100), 1) << hz;
 
     // Nobody wants it any more: the device is free.
-    player->microphones->AttachStream(nullptr, Publishing().publisher);
+    MicrophoneRegistry::Of(*player.player)->AttachStream(nullptr, Publishing().publisher);
     EXPECT_TRUE(LiveUntil([&] { return Instance().ActivityLevel() == -1; }));
 }
 
@@ -135,7 +135,7 @@ TEST_F(Microphones, AreHeardThroughClips)
     const SoundHome home(MakeVoice(16000, 2));
     Allow(true);
     Start(std::string(kPublish) + "m.setCodec('speex');");
-    player->microphones->AttachClip(&Instance(), VideoNode()->parent);
+    MicrophoneRegistry::Of(*player.player)->AttachClip(&Instance(), VideoNode()->parent);
     EXPECT_TRUE(LiveUntil([&] { return home.Played().size() > 2 * 44100 * 6 / 10; }));
     const std::vector<int16_t> played = home.Played();
     const std::vector<int16_t> end(played.end() - 2 * 44100 * 3 / 10, played.end());

@@ -291,11 +291,16 @@ void NetStream::AttachCamera(CameraInstance* camera, int snapshotMs)
 {
     m_cameraRate = camera ? camera->Device()->FrameRate() : kUsualRate;
     m_playback->publisher->SetSnapshot(snapshotMs);
-    if (m_player->cameras)
-        m_player->cameras->AttachStream(camera, m_playback->publisher);
+    if (CameraRegistry* const cameras = CameraRegistry::Of(*m_player))
+        cameras->AttachStream(camera, m_playback->publisher);
 }
 
 // --- Displays
+
+NetStream* NetStream::ShownBy(const SObject* node)
+{
+    return static_cast<NetStream*>(static_cast<MediaStreamHooks*>(node->props->videoStream));
+}
 
 void NetStream::AttachDisplay(SObject* node, bool replace)
 {
@@ -308,8 +313,8 @@ void NetStream::AttachDisplay(SObject* node, bool replace)
                 DetachDisplay(other);
         }
     }
-    if (node->props->videoStream && node->props->videoStream != this)
-        static_cast<NetStream*>(node->props->videoStream)->DetachDisplay(node);
+    if (NetStream* const other = ShownBy(node); other && other != this)
+        other->DetachDisplay(node);
     node->SetVideoStream(this);
     node->SetVideoSource(m_picture);
     m_displays.Add(m_player->collector, Collector::GetWeakHandle(node));
@@ -320,7 +325,7 @@ void NetStream::AttachDisplay(SObject* node, bool replace)
 void NetStream::DetachDisplay(SObject* node)
 {
     m_displays.Remove(Collector::GetWeakHandle(node));
-    if (node->props->videoStream != this)
+    if (ShownBy(node) != this)
         return;
     node->SetVideoStream(nullptr);
     node->SetVideoSource(nullptr);

@@ -4,8 +4,8 @@
 #include "media/playback/AppendedBytes.h"
 #include "media/playback/StreamPlayback.h"
 #include "memory/HeldMemory.h"
+#include "memory/TracedPointer.h"
 #include "player/StreamRegistry.h"
-#include "player/TracedPointer.h"
 #include "rtmp/ConnectionStream.h"
 #include "slvm1/ScriptValue.h"
 
@@ -33,6 +33,7 @@ public:
     // Null for an object that is something else already.
     static NetStream* Create(NetConnectionCore* connection, ScriptObject* object);
     static NetStream* Of(const ScriptObject* object); // null for any other object
+    static NetStream* ShownBy(const SObject* node);   // a video; null: none
 
     NetStream(NetConnectionCore* connection, ScriptObject* object);
     ~NetStream() override;
@@ -117,7 +118,7 @@ public:
     int VideoHeight() const;
     // Of those who may read its sound or its picture, if a server allows it. With isLoading nobody may.
     SecurityContext* GetMediaContext(bool isAllowed, bool& isLoading);
-    SecurityContext* GetPictureContext(bool& isLoading);
+    SecurityContext* GetPictureContext(bool& isLoading) override;
 
     // ---- The connection
 

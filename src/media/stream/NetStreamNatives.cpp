@@ -228,7 +228,7 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         break;
     case kAttachAudio: {
         const ScriptValue microphone = Argument(call, 0);
-        player.microphones->AttachStream(
+        MicrophoneRegistry::Of(player)->AttachStream(
             microphone.IsObject() ? MicrophoneInstance::Of(microphone.GetObject()) : nullptr,
             stream->Playback().publisher);
         break;
@@ -318,7 +318,7 @@ enum VideoMethod : int {
 
 void AttachVideoSource(SObject* node, NetStream* stream, CameraInstance* camera, bool replace)
 {
-    NetStream* const shown = node->props->videoStream;
+    NetStream* const shown = NetStream::ShownBy(node);
     if (!camera)
         CameraInstance::DetachDisplay(node);
     if (shown == stream && !camera)
@@ -350,7 +350,7 @@ void DispatchVideoNative(NativeCallRecord* call)
         return;
     CorePlayer& player = *call->player;
     VideoData& video = node->character->video;
-    NetStream* const stream = node->props->videoStream;
+    NetStream* const stream = NetStream::ShownBy(node);
     const auto answer = [&](int number) { call->result = player.values.MakeNumberValue(number); };
     const BitmapImage* const image = node->props->videoImage;
     switch (call->method) {

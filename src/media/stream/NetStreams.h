@@ -1,7 +1,7 @@
 #pragma once
 
+#include "memory/TracedPointer.h"
 #include "player/PlayerEntry.h"
-#include "player/TracedPointer.h"
 
 #include <memory>
 #include <vector>

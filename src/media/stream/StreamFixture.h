@@ -120,7 +120,7 @@ protected:
         VideoHooks* const source = VideoNode()->props->videoSource;
         return source && source->UpdateBitmap(&image) ? int(image.GetPixel(30, 20) & 255) : -1;
     }
-    NetStream& Stream() { return *VideoNode()->props->videoStream; }
+    NetStream& Stream() { return static_cast<NetStream&>(*VideoNode()->props->videoStream); }
 
     std::string movieUrl = "file://" + Folder() + "/movie.swf";
     ScriptedPlayer player;

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "display/VideoHooks.h"
 #include "media/decode/VideoFrameBuffer.h"
 #include "memory/FixedSizeHeap.h"
 #include "memory/HeldMemory.h"
-#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 
 class YuvToRgbConverter;

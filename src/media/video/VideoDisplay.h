@@ -1,8 +1,10 @@
 #pragma once
 
+#include "display/VideoHooks.h"
 #include "memory/FixedSizeHeap.h"
 #include "memory/HeldMemory.h"
-#include "player/CoreHooks.h"
+
+class CorePlayer;
 
 // Turns the frames of a video that lies in a movie into its node's bitmap. Counted; on the
 // main thread.

@@ -1,13 +1,15 @@
 // The button state machine: what a button, or a clip that acts as one, does under the
 // mouse.
 
+#include "display/ButtonRecords.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/NodeTree.h"
 #include "player/input/PlayerInput.h"
-#include "player/movie/ButtonRecords.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/SoundInfo.h"
+#include "player/script/NodeMembers.h"
 #include "player/script/ScriptMachine.h"
 
 #include "display/SObject.h"
@@ -78,8 +80,8 @@ template <class Callback> void ForEachCondition(const CharacterDef* button, Call
 bool QueueConditions(CorePlayer& player, SObject* button, int condition)
 {
     // The code runs on the timeline that holds the button, which may come from another movie.
-    ScriptThread* timeline = button->parent ? static_cast<ScriptThread*>(button->parent->scriptThread) : nullptr;
-    ScriptThread* definer = button->character->movie;
+    ScriptThread* timeline = ScriptThread::Of(button->parent);
+    ScriptThread* definer = ScriptThread::Of(button->character);
     if (button->kind != kKindButton || !timeline || !definer || definer->IsSl3() || !definer->rootMovie->buffer)
         return false;
     const ScriptPlayer* movie = definer->rootMovie;
@@ -103,8 +105,8 @@ bool QueueConditions(CorePlayer& player, SObject* button, int condition)
 void PlayButtonSound(SObject* button, int index)
 {
     const ButtonData& data = button->character->button;
-    ScriptThread* timeline = button->parent ? static_cast<ScriptThread*>(button->parent->scriptThread) : nullptr;
-    ScriptThread* definer = button->character->movie;
+    ScriptThread* timeline = ScriptThread::Of(button->parent);
+    ScriptThread* definer = ScriptThread::Of(button->character);
     if (index < 0 || button->kind != kKindButton || !data.sounds || !timeline || !definer)
         return;
     SParser reader;
@@ -131,11 +133,11 @@ bool ChangeState(CorePlayer& player, SObject* button, int state)
             continue;
         QueueConditions(player, button, transition.condition);
         if (button->scriptThread)
-            button->scriptThread->HandleClipEvent(1u << transition.event);
+            ScriptThread::Of(button)->HandleClipEvent(1u << transition.event);
         PlayButtonSound(button, transition.sound);
     }
     if (button->kind == kKindButton)
-        button->UpdateButtonState(&player, state, false);
+        player.tree.UpdateButtonState(button, state, false);
     else
         button->flags
             = (button->flags & ~uint32_t(SObject::kButtonStateMask)) | uint32_t(state) << SObject::kButtonStateShift;
@@ -144,8 +146,7 @@ bool ChangeState(CorePlayer& player, SObject* button, int state)
 
 bool IsUsable(SObject* button)
 {
-    return button && (button->kind == kKindButton || button->IsButtonLike())
-        && button->GetScriptBoolProperty("enabled", true);
+    return button && (button->kind == kKindButton || button->IsButtonLike()) && GetNodeSwitch(*button, "enabled", true);
 }
 
 } // namespace
@@ -157,7 +158,7 @@ bool PlayerInput::UpdateButton(SObject* under, bool down, int flags)
         button = button->parent;
     if (button && !IsUsable(button)) {
         if (StateOf(button) != kStateUp)
-            button->UpdateButtonState(&m_player, kStateUp, true);
+            m_player.tree.UpdateButtonState(button, kStateUp, true);
         button = nullptr;
     }
     const bool wasDown = m_buttonDown;
@@ -166,11 +167,11 @@ bool PlayerInput::UpdateButton(SObject* under, bool down, int flags)
 
     // A pressed button keeps the mouse until it is let go; a menu hands it on.
     SObject* pressed = pressedNode;
-    if (pressed && down && button != pressed && pressed->UsesTrackAsMenu()) {
+    if (pressed && down && button != pressed && TracksAsMenu(*pressed)) {
         changed |= ChangeState(m_player, pressed, kStateUp);
         pressedNode = pressed = nullptr;
         overNode = nullptr;
-        if (button && button->UsesTrackAsMenu()) {
+        if (button && TracksAsMenu(*button)) {
             changed |= ChangeState(m_player, button, kStateDown);
             pressedNode = overNode = button;
         }
@@ -192,7 +193,7 @@ bool PlayerInput::UpdateButton(SObject* under, bool down, int flags)
         const bool entersPressed = button && down && wasDown;
         if (button && !entersPressed) {
             changed |= ChangeState(m_player, button, kStateOver);
-        } else if (entersPressed && button->UsesTrackAsMenu()) {
+        } else if (entersPressed && TracksAsMenu(*button)) {
             changed |= ChangeState(m_player, button, kStateDown);
             pressedNode = button;
         } else if (entersPressed) {

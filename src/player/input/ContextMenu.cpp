@@ -166,7 +166,7 @@ MenuOwner FindMenuOwner(CorePlayer& player, int x, int y)
             innermost = content;
     }
     for (SObject* node = innermost ? innermost : player.movies.GetRootDisplayNode(); node; node = node->parent) {
-        ScriptThread* clip = node->scriptThread;
+        ScriptThread* clip = ScriptThread::Of(node);
         if (clip && clip->IsSl3()) {
             found.menu = player.vmHost ? player.vmHost->getContextMenu(node) : nullptr;
         } else if (clip) {
@@ -205,7 +205,7 @@ void AddSl3Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owne
 
 void AddSlvm1Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owner)
 {
-    ScriptObject* target = owner.owner->scriptThread->GetScriptObject();
+    ScriptObject* target = ScriptThread::Of(owner.owner)->GetScriptObject();
     const ScriptValue arguments[] = { ScriptValue().InitObject(target), ScriptValue().InitObject(owner.slvm1Menu) };
     player.calls.CallMethodByName(owner.slvm1Menu, "onSelect", arguments, 2);
     ScriptValue list;

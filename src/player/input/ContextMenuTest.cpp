@@ -102,7 +102,7 @@ TEST_F(ContextMenu, IsThatOfTheInnermostClip)
         items->PushElement(ScriptValue::FromObject(item));
         ScriptObject* menu = player->classes.NewObject();
         menu->SetMemberByName("customItems", ScriptValue::FromObject(items));
-        node->scriptThread->GetScriptObject()->SetMemberByName("menu", ScriptValue::FromObject(menu));
+        ScriptThread::Of(node)->GetScriptObject()->SetMemberByName("menu", ScriptValue::FromObject(menu));
     }
     EXPECT_EQ(Show().substr(0, 6), "Inner|");
 }

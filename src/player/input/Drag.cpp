@@ -3,11 +3,11 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptTargets.h"
-#include "player/StagePoints.h"
 
 #include "display/SObject.h"
 
@@ -19,7 +19,7 @@ static constexpr uint32_t kLockCenter = 0x100;
 // The pointer in the space that the node lies in.
 static IntPoint ToParent(CorePlayer& player, SObject* node, IntPoint pixel)
 {
-    IntPoint point = node->GetDisplay()->ToStage(pixel);
+    IntPoint point = DisplayContext::Of(node)->ToStage(pixel);
     if (node->parent)
         GlobalToLocal(node->parent, point);
     return point;
@@ -71,7 +71,7 @@ static void EndDrag(CorePlayer& player, DragState& drag, IntPoint pointer)
     drag = DragState();
     if (!node || !node->parent || player.unloading)
         return;
-    DisplayContext* display = node->GetDisplay();
+    DisplayContext* display = DisplayContext::Of(node);
     const uint32_t visible = node->flags & SObject::kVisible;
     node->flags &= ~uint32_t(SObject::kVisible);
     SObject* target = display->FindContentAt(pointer);
@@ -83,7 +83,7 @@ static void EndDrag(CorePlayer& player, DragState& drag, IntPoint pointer)
     node->SetDropTargetObject(known ? known->GetScriptObject() : nullptr);
     while (target && !target->scriptThread)
         target = target->parent;
-    ScriptThread* clip = target ? static_cast<ScriptThread*>(target->scriptThread) : nullptr;
+    ScriptThread* clip = ScriptThread::Of(target);
     CharString path;
     if (clip && !clip->IsSl3() && target->name.IsString())
         player.targets.GetTargetPath(path, clip, '/');

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/input/KeyEventRecord.h"
+#include "display/KeyEventRecord.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>

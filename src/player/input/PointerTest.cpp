@@ -102,14 +102,14 @@ TEST_F(Pointer, DraggedClipsFollowAndStayInside)
     const SObject* clip = root->node->firstChild;
 
     player->input.mousePosition = { 52, 53 };
-    player->input.StartDrag(clip->scriptThread, false, true, 0, 0, 100, 60);
+    player->input.StartDrag(ScriptThread::Of(clip), false, true, 0, 0, 100, 60);
     EXPECT_TRUE(player->input.UpdateDrag(62, 50));
     EXPECT_EQ(player.Children(), "1:2@1200,940[1:1@0,0]"); // the grip stays
     player->input.UpdateDrag(190, 95);
     EXPECT_EQ(player.Children(), "1:2@2000,1200[1:1@0,0]");
     player->input.StopDrag();
     EXPECT_FALSE(player->input.UpdateDrag(10, 10));
-    player->input.StartDrag(clip->scriptThread, true, false, 0, 0, 0, 0);
+    player->input.StartDrag(ScriptThread::Of(clip), true, false, 0, 0, 0, 0);
     player->input.UpdateDrag(10, 20);
     EXPECT_EQ(player.Children(), "1:2@200,400[1:1@0,0]");
 }

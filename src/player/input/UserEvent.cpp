@@ -14,7 +14,7 @@ SecurityContext* OwnerOf(CorePlayer& player, const SObject* node)
     for (; node && node->kind != kKindStage; node = node->parent) {
         if (VMObject* const object = node->GetScriptObject())
             return player.vmHost->getSecurityContext(object);
-        if (const ScriptThread* const clip = node->scriptThread)
+        if (const ScriptThread* const clip = ScriptThread::Of(node))
             return clip->GetScriptContext();
     }
     return player.GetRootSecurityContext();
@@ -28,7 +28,7 @@ UserEvent::UserEvent(CorePlayer& player, const SObject* hit, Part part)
 UserEvent::UserEvent(CorePlayer& player, SecurityContext* owner, Part part)
     : owner(owner)
     , m_player(player)
-    , m_outer(std::exchange(player.inUserEvent, uintptr_t(this)))
+    , m_outer(std::exchange(player.inUserEvent, this))
 {
     if (owner) {
         owner->domain->lastUserEventMs = player.frames.Now();
@@ -41,14 +41,9 @@ UserEvent::~UserEvent()
     m_player.inUserEvent = m_outer;
 }
 
-static const UserEvent* Running(const CorePlayer& player)
-{
-    return reinterpret_cast<const UserEvent*>(player.inUserEvent);
-}
-
 bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller)
 {
-    const UserEvent* const event = Running(player);
+    const UserEvent* const event = player.inUserEvent;
     return event && (!caller || SecurityContext::CanAccess(caller, event->owner, false));
 }
 
@@ -61,7 +56,7 @@ bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller)
 {
     if (!caller || caller->OwnsStage())
         return true;
-    return IsInOwnUserEvent(player, caller) && std::exchange(Running(player)->owner->domain->mayOpenDialog, false);
+    return IsInOwnUserEvent(player, caller) && std::exchange(player.inUserEvent->owner->domain->mayOpenDialog, false);
 }
 
 bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller)

@@ -28,7 +28,7 @@ public:
 
 private:
     CorePlayer& m_player;
-    const uintptr_t m_outer;
+    const UserEvent* const m_outer;
 };
 
 // Whose a display object is.

@@ -348,7 +348,7 @@ void ScriptThread::DispatchTag(SParser& reader, int code, Pass pass)
         break;
     case kTagSetBackgroundColor: {
         const uint32_t color = reader.GetColor(false);
-        DisplayContext* display = node->GetDisplay();
+        DisplayContext* display = DisplayContext::Of(node);
         if (display && rootMovie == player->RootMovie() && !display->backgroundSet && !reader.IsUnsafe())
             display->SetBackgroundColor(color);
         break;

@@ -1,6 +1,7 @@
 // What happens in a frame, in which order.
 
 #include "player/FrameLoop.h"
+#include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
@@ -34,7 +35,10 @@ struct RecordedPlayer : ToyInterpreter, VmHostHooks, MovieOwnerHooks, TestPlayer
 
     void broadcastEnterFrame(VMObject*) override { Add("enterFrame"); }
     void runFrameActions() override { Add("frameActions"); }
-    void queueFrameScript(SObject* clip) override { Add("frame" + std::to_string(clip->scriptThread->currentFrame)); }
+    void queueFrameScript(SObject* clip) override
+    {
+        Add("frame" + std::to_string(ScriptThread::Of(clip)->currentFrame));
+    }
     void runAbcBlock(const uint8_t* bytes, int length, ScriptThread*, bool) override
     {
         Add("abc" + std::to_string(length));
@@ -96,7 +100,7 @@ TEST(FrameOrder, NewMoviesStartBetweenTheScriptsOfOlderOnes)
     info.flags = PlaceInfo::kByScript | PlaceInfo::kLoaderRoot | PlaceInfo::kNotLinked;
     info.definition = content->character;
     SObject* node = CreateDisplayObject(player.Core(), nullptr, info);
-    node->InsertChildAt(player->RootMovie()->node, 0, false);
+    player->tree.InsertChild(node, player->RootMovie()->node, 0, false);
     TestPlayer::Push(content, inner.Finish());
     content->SetDataComplete(true, 0);
     EXPECT_EQ(player.Traces(), "complete");

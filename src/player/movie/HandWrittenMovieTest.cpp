@@ -1,8 +1,8 @@
 // The movie maker and SParser could misread a layout in the same way. These movies
 // were written byte by byte.
 
+#include "display/ShapeParser.h"
 #include "player/input/PlayerInput.h"
-#include "player/movie/ShapeParser.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/testkit/TestPlayer.h"
@@ -144,8 +144,8 @@ TEST(HandWrittenMovie, AClipHasAllThatAPlacementSays)
     EXPECT_EQ(colors.aMul, 128);
     EXPECT_EQ(colors.rAdd, 16);
     EXPECT_EQ(player->targets.FindTarget(movie, "/n"), clip->scriptThread);
-    EXPECT_EQ(clip->scriptThread->totalFrames, 2);
-    EXPECT_EQ(clip->scriptThread->FindFrameLabel("AB", 0, false), 0);
+    EXPECT_EQ(ScriptThread::Of(clip)->totalFrames, 2);
+    EXPECT_EQ(ScriptThread::Of(clip)->FindFrameLabel("AB", 0, false), 0);
 }
 
 // A button that shows nothing and traces when the pointer comes and when it is

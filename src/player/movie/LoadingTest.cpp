@@ -146,14 +146,14 @@ TEST(Loading, TreesAreOnlyAsDeepAsTheStack)
         last = CreateDisplayObject(*player.player, last, attach);
     ASSERT_NE(last, nullptr);
     CharString path;
-    player->targets.GetTargetPath(path, last->scriptThread, '.');
+    player->targets.GetTargetPath(path, ScriptThread::Of(last), '.');
     EXPECT_GT(path.Length(), 10 * kDeep);
     last->SetDirty(SObject::kChanged);
     IntRect dirty[4];
     player->mainDisplay->CollectDirtyRects(dirty);
     player->mainDisplay->HitTestAtPoint({ 1, 1 }, 0);
     player->SetPlayerAbortStatus(false);
-    root->node->firstChild->scriptThread->InvalidatePaths();
+    ScriptThread::Of(root->node->firstChild)->InvalidatePaths();
 }
 
 // Movies in files, since they find each other by address.

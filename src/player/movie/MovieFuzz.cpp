@@ -14,8 +14,8 @@ static void KeepQuiet()
 }
 
 // Plays everything, and hears nothing.
-struct SilentMixer : MediaHooks {
-    MixerChannel* StartSound(const SoundStart&) override { return reinterpret_cast<MixerChannel*>(this); }
+struct SilentMixer : MediaHooks, SoundChannelHooks {
+    SoundChannelHooks* StartSound(const SoundStart&) override { return this; }
 };
 
 // The first byte says how the movie comes: 0 whole, else in pieces of up to so many

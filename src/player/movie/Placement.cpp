@@ -18,92 +18,7 @@
 
 #include <cstring>
 
-// ---- Reading tags
-
-void ReadPlacement(SParser& reader, int tagCode, PlaceInfo& out)
-{
-    if (tagCode == kTagPlaceObject) {
-        out.flags = PlaceInfo::kHasCharacter | PlaceInfo::kHasMatrix;
-        out.characterId = reader.GetWord();
-        out.depth = reader.GetWord();
-        reader.GetMatrix(out.matrix);
-        if (reader.BytesLeft() > 0) {
-            out.flags |= PlaceInfo::kHasColorTransform;
-            reader.GetColorTransform(out.colorTransform, false);
-        }
-        return;
-    }
-    uint32_t flags = reader.GetByte();
-    if (tagCode == kTagPlaceObject3)
-        flags |= uint32_t(reader.GetByte()) << 8;
-    out.depth = reader.GetWord();
-    const bool namesImage = (flags & PlaceInfo::kHasImage) && !(flags & PlaceInfo::kHasCharacter);
-    if ((flags & PlaceInfo::kHasClassName) || namesImage) {
-        flags |= PlaceInfo::kHasClassName;
-        out.className = reader.GetString();
-    }
-    if (flags & PlaceInfo::kHasCharacter)
-        out.characterId = reader.GetWord();
-    if (flags & PlaceInfo::kHasMatrix)
-        reader.GetMatrix(out.matrix);
-    if (flags & PlaceInfo::kHasColorTransform)
-        reader.GetColorTransform(out.colorTransform, true);
-    if (flags & PlaceInfo::kHasRatio)
-        out.ratio = reader.GetWord();
-    if (flags & PlaceInfo::kHasName)
-        out.nameText = reader.GetString();
-    if (flags & PlaceInfo::kHasClipDepth)
-        out.clipDepth = reader.GetWord();
-    if (flags & PlaceInfo::kHasFilters) {
-        const int start = reader.Position();
-        FilterList::Skip(reader);
-        out.filters = reader.DataAt(start);
-        out.filtersLength = reader.Position() - start;
-    }
-    if (flags & PlaceInfo::kHasBlendMode)
-        out.blendMode = reader.GetByte();
-    if (flags & PlaceInfo::kHasCache)
-        out.cacheAsBitmap = reader.GetByte();
-    if (flags & PlaceInfo::kHasVisible)
-        out.visible = reader.GetByte();
-    if (flags & PlaceInfo::kHasBackground)
-        out.background = reader.GetColor(true);
-    if (flags & PlaceInfo::kHasClipActions) {
-        out.clipActions = reader.DataAt(reader.Position());
-        out.clipActionsLength = reader.BytesLeft();
-    }
-    out.flags = flags;
-}
-
 // ---- Placing
-
-bool IsPlaceable(const CharacterDef* character)
-{
-    if (!character)
-        return false;
-    switch (CharacterKind(character->kind)) {
-    case kKindShape:
-    case kKindButton:
-    case kKindStaticText:
-    case kKindSprite:
-    case kKindMorphShape:
-    case kKindEditText:
-    case kKindVideo:
-    case kKindScriptBitmap:
-    case kKindTextLine:
-    case kKindRootMovie:
-    case kKindStage:
-        return true;
-    case kKindNone:
-    case kKindBitmap:
-    case kKindFont:
-    case kKindSound:
-    case kKindDataBlob:
-    case kKindAlias:
-        break;
-    }
-    return false;
-}
 
 static bool IsClip(int kind)
 {
@@ -117,7 +32,7 @@ static bool HoldsItself(const SObject* parent, const CharacterDef* character)
     for (const SObject* node = parent; node; node = node->parent) {
         if (node->character == character)
             return true;
-        if (node->scriptThread && node->scriptThread->HasFlag(ScriptThread::kScriptMade))
+        if (node->scriptThread && ScriptThread::Of(node)->HasFlag(ScriptThread::kScriptMade))
             return false;
     }
     return false;
@@ -244,14 +159,14 @@ static void NameNode(CorePlayer& player, SObject* node, const ScriptPlayer* movi
 ScriptThread* NodeTree::EnsureTimeline(SObject* node)
 {
     if (!node->scriptThread) {
-        ScriptThread* owner = node->parent ? static_cast<ScriptThread*>(node->parent->scriptThread) : nullptr;
+        ScriptThread* owner = ScriptThread::Of(node->parent);
         if (!owner && node->character)
-            owner = node->character->movie;
+            owner = ScriptThread::Of(node->character);
         ScriptPlayer* movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : m_player.RootMovie();
         if (movie)
             node->SetScriptThread(new (m_player.collector, 7) ScriptThread(&m_player, movie, node, node->character));
     }
-    return node->scriptThread;
+    return ScriptThread::Of(node);
 }
 
 // A timeline for what plays, and for what SL1 scripts see.
@@ -290,7 +205,7 @@ static void SetScalingGrid(SObject* node, const CharacterDef& character)
 static SObject* MakeNode(
     CorePlayer& player, SObject* parent, CharacterDef* character, ScriptPlayer* movie, const PlaceInfo& place)
 {
-    SObject* node = character->kind == kKindTextLine ? TextLineNode::Create(&player) : CreateSObject(&player);
+    SObject* node = character->kind == kKindTextLine ? TextLineNode::Create(&player) : SObject::Create(&player);
     if (!node)
         return nullptr;
     node->character = character;
@@ -308,7 +223,7 @@ static SObject* MakeNode(
         node->flags |= SObject::kOwnsDefinition;
     if (!parent)
         node->flags |= SObject::kPlacedWithoutParent;
-    const ScriptThread* timeline = parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+    const ScriptThread* timeline = ScriptThread::Of(parent);
     node->placeFrame = place.placeFrame >= 0 || !timeline ? place.placeFrame : timeline->currentFrame;
     node->placeId = place.definition ? place.definition->characterId : place.characterId;
     if (character->kind == kKindVideo)
@@ -318,9 +233,9 @@ static SObject* MakeNode(
 
     GiveTimeline(player, node, movie);
     if (node->scriptThread && (place.flags & PlaceInfo::kByScript))
-        node->scriptThread->SetFlag(ScriptThread::kScriptMade, true);
+        ScriptThread::Of(node)->SetFlag(ScriptThread::kScriptMade, true);
     if (node->scriptThread && (place.flags & PlaceInfo::kHasClipActions))
-        node->scriptThread->SetClipActions(place.clipActions, place.clipActionsLength,
+        ScriptThread::Of(node)->SetClipActions(place.clipActions, place.clipActionsLength,
             place.clipActionsMovie || !timeline ? place.clipActionsMovie
                                                 : static_cast<ScriptPlayer*>(timeline->rootMovie));
     NameNode(player, node, movie, place);
@@ -366,21 +281,21 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
     if (moves ? !present : present && !byScript)
         return nullptr;
 
-    ScriptThread* timeline = parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+    ScriptThread* timeline = ScriptThread::Of(parent);
     if (parent && !timeline) // the records of a button name characters of its own movie
-        timeline = parent->kind == kKindButton ? parent->character->movie : parent->GetDefiningMovie();
+        timeline = parent->kind == kKindButton ? ScriptThread::Of(parent->character) : ScriptPlayer::Defining(parent);
     CharacterDef* character = FindPlacedCharacter(player, timeline, given);
     if (!IsPlaceable(character) || (!byScript && HoldsItself(parent, character)) || player.CheckStackSpace() != 0)
         return nullptr;
     ScriptPlayer* movie = nullptr;
     if (character->movie)
-        movie = character->movie->rootMovie;
+        movie = ScriptThread::Of(character)->rootMovie;
     else if (timeline)
         movie = timeline->rootMovie;
 
     const PlaceInfo place = moves ? InheritFrom(present, given) : given;
     if (present)
-        present->RemoveFromParent(true);
+        player.tree.RemoveFromParent(present, true);
     SObject* node = MakeNode(player, parent, character, movie, place);
     if (!node)
         return nullptr;
@@ -391,9 +306,9 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
     if (node->GetEditText() && node->GetEditText()->HasImages())
         node->SetDirty(SObject::kChanged);
     if (character->kind == kKindButton)
-        node->UpdateButtonState(&player, 1, true);
+        player.tree.UpdateButtonState(node, 1, true);
 
-    ScriptThread* clip = node->scriptThread;
+    ScriptThread* clip = ScriptThread::Of(node);
     const bool isSl3 = movie && movie->isSl3;
     // A movie starts when its first frame has arrived.
     if (character->kind != kKindRootMovie) {
@@ -433,5 +348,5 @@ void ScriptThread::RemoveObjectTag(SParser& reader, int code)
     const int depth = reader.GetWord();
     SObject* child = reader.IsUnsafe() ? nullptr : node->FindChildByDepth(depth);
     if (child)
-        child->RemoveFromParent(true);
+        player->tree.RemoveFromParent(child, true);
 }

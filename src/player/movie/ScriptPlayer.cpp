@@ -42,6 +42,28 @@ ScriptPlayer* ScriptPlayer::Create(CorePlayer* player)
     return new (player->collector, kGCZeroFill | kGCPointers | kGCFinalize) ScriptPlayer(player);
 }
 
+ScriptPlayer* ScriptPlayer::Around(const SObject* node)
+{
+    for (; node; node = node->parent) {
+        if (const ScriptThread* const timeline = ScriptThread::Of(node))
+            return timeline->rootMovie;
+    }
+    PlayerTrace("Assert: %s\n", "SObject has NULL parent pointer");
+    return nullptr;
+}
+
+ScriptPlayer* ScriptPlayer::Defining(const SObject* node)
+{
+    if (node->scriptThread && node->GetSwfVersion() < 6)
+        return ScriptThread::Of(node)->rootMovie;
+    for (; node; node = node->parent) {
+        const ScriptThread* const timeline = ScriptThread::Of(node);
+        if (timeline && node->kind != kKindButton && node->kind != kKindEditText)
+            return timeline->rootMovie;
+    }
+    return nullptr;
+}
+
 ScriptPlayer::ScriptPlayer(CorePlayer* player)
     : ScriptThread(player, nullptr, nullptr, nullptr)
 {

@@ -19,7 +19,6 @@ struct CrackedURL;
 class Mp3Timeline;
 class MovieInflater;
 class MovieStream;
-class SymbolClassRegistry;
 struct PlayerURLRequest;
 
 // What a file is, by its first bytes.
@@ -66,6 +65,10 @@ public:
     static constexpr uint16_t kFirstPlayerId = 0xfff0; // ids from here on are the player's own
 
     static ScriptPlayer* Create(CorePlayer* player);
+    // The movie that a node is in; null outside of all.
+    static ScriptPlayer* Around(const SObject* node);
+    // The one that names what is placed there: from SWF 6 on without what a button or a field brings.
+    static ScriptPlayer* Defining(const SObject* node);
     explicit ScriptPlayer(CorePlayer* player);
     ~ScriptPlayer() override;
 
@@ -163,7 +166,7 @@ public:
     TracedList<ScriptPlayer> childMovies;
 
     // Slots of other folders.
-    SymbolClassRegistry* symbolClasses = nullptr;
+    CollectedObject* symbolClasses = nullptr;
     VMObject* domainEnvironment = nullptr;
     CompatibilitySwitches* compatibility = nullptr;
     ChainHashTable* constantPools = nullptr; // offset of the record -> ActionConstantPool

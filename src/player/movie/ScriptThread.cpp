@@ -48,6 +48,41 @@ ScriptThread::~ScriptThread()
     }
 }
 
+// ---- What nodes and definitions know of it
+
+ScriptThread* ScriptThread::Of(const SObject* node)
+{
+    return node ? static_cast<ScriptThread*>(static_cast<TimelineHooks*>(node->scriptThread)) : nullptr;
+}
+
+ScriptThread* ScriptThread::Of(const CharacterDef* character)
+{
+    return character ? static_cast<ScriptThread*>(character->movie) : nullptr;
+}
+
+SParserBuffer* ScriptThread::GetMovieData()
+{
+    return rootMovie ? rootMovie->GetDataBuffer() : nullptr;
+}
+
+void ScriptThread::ReportCorrupt()
+{
+    player->ReportCorruptSwf(this);
+}
+
+void ScriptThread::ForgetNode(const SObject* gone)
+{
+    if (node == gone)
+        node = nullptr;
+}
+
+bool ScriptThread::HasButtonEvents()
+{
+    // Press, release, releaseOutside, the four rolls and drags, and keyPress.
+    constexpr uint32_t kButtonEvents = 0x3fc00;
+    return GetEventMask() & kButtonEvents;
+}
+
 // ---- Versions
 
 bool ScriptThread::IsSl3() const
@@ -61,7 +96,7 @@ int ScriptThread::GetSwfVersion()
     const ScriptPlayer* movie = rootMovie;
     while (movie && !movie->swfVersion) {
         const SObject* parent = movie->node ? static_cast<SObject*>(movie->node->parent) : nullptr;
-        const ScriptThread* outer = parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+        const ScriptThread* outer = ScriptThread::Of(parent);
         if (!outer || outer->rootMovie == movie)
             return kUnknown;
         movie = outer->rootMovie;
@@ -78,7 +113,7 @@ int ScriptThread::GetRootSwfVersion()
     return rootMovie->GetSwfVersion();
 }
 
-MovieToplevel* ScriptThread::GetToplevel()
+Toplevel* ScriptThread::GetToplevel()
 {
     VmHostHooks* host = player->EnsureVmHost();
     return host ? host->getToplevelForThread(this) : nullptr;
@@ -138,7 +173,7 @@ void ScriptThread::InvalidatePaths()
         return;
     for (SObject* child = node->firstChild; child; child = child->nextSibling) {
         if (child->scriptThread)
-            child->scriptThread->InvalidatePaths();
+            ScriptThread::Of(child)->InvalidatePaths();
     }
 }
 

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "display/TimelineHooks.h"
+#include "memory/TracedPointer.h"
 #include "player/CoreHooks.h"
-#include "player/TracedPointer.h"
 #include "player/script/ActionFrame.h"
 #include "player/script/ScriptObject.h"
+#include "swf/FrameTable.h"
+#include "swf/SoundRecord.h"
 
 #include <cstdint>
 
@@ -12,29 +15,16 @@ class CharacterDef;
 class CompatibilitySwitches;
 class CorePlayer;
 class CsmTableList;
-class MovieToplevel;
+class MediaStreamHooks;
 class SObject;
 class SParser;
 class SecurityContext;
 class ScriptPlayer;
 class TCMessage;
+class Toplevel;
 struct PlaceInfo;
 struct SoundInfo;
 class PlaceList;
-
-// Where a timeline's frames lie in the movie's data: one table for all clips of a
-// sprite. Frame n is the tags from offsets[n] to offsets[n + 1].
-struct FrameTable : FixedObject {
-    ~FrameTable() { FixedFree(offsets); }
-
-    void Begin(int offset);    // of the first frame
-    void EndFrame(int offset); // behind a ShowFrame
-
-    int* offsets = nullptr;
-    int frames = 0; // whole ones
-    int capacity = 0;
-    int soundHead = 0; // body of the tag that describes its stream sound; 0: none
-};
 
 // What survives a movie and leads to it as long as it is there. Counted.
 class MovieHandle : public FixedObject {
@@ -64,7 +54,7 @@ struct SoundControl : FixedObject {
 //
 // Its display node keeps it alive. Buttons, text fields and videos have one too,
 // without frames: it carries their SL1 script object, events and path.
-class ScriptThread : public CollectedObject {
+class ScriptThread : public TimelineHooks {
 public:
     enum Flag : uint16_t {
         kLoops = 0x1, // begins again behind its last frame
@@ -79,6 +69,10 @@ public:
 
     ScriptThread(CorePlayer* player, ScriptPlayer* rootMovie, SObject* node, CharacterDef* character);
     ~ScriptThread() override;
+
+    // Null without one, or without the node or definition.
+    static ScriptThread* Of(const SObject* node);
+    static ScriptThread* Of(const CharacterDef* character); // the movie that brings it
 
     // ---- Playing; frames are 0-based
 
@@ -100,11 +94,11 @@ public:
 
     // ---- Versions and names
 
-    int GetSwfVersion();
+    int GetSwfVersion() override;
     int GetRootSwfVersion();
-    bool IsSl3() const;
+    bool IsSl3() const override;
     virtual ScriptPlayer* AsMovie() { return nullptr; } // a movie's root timeline
-    MovieToplevel* GetToplevel();                       // makes the SL3 host when needed
+    Toplevel* GetToplevel();                            // makes the SL3 host when needed
     CompatibilitySwitches* GetCompatibilitySwitches();
     // -1 when absent. Below SWF 7 case is ignored.
     int FindFrameLabel(const char* label, int from, bool caseSensitive);
@@ -115,7 +109,7 @@ public:
     // ---- The movie's dictionary
 
     CharacterDef* CreateCharacter(uint16_t id); // null when the id is taken
-    CharacterDef* FindCharacter(uint16_t id);   // null when absent or an import not there yet
+    CharacterDef* FindCharacter(uint16_t id) override;
     CharacterDef* FindExportedCharacter(const char* name);
     // style: 1 bold, 2 italic, 0x40 also without glyph data.
     CharacterDef* FindFontByName(const char* name, int style, bool fallback);
@@ -134,6 +128,7 @@ public:
     bool HasHandler(int event);       // among the placement's actions or as a method
     void SetClipActions(const uint8_t* data, int length, ScriptPlayer* movie); // in that movie's data
     uint32_t GetEventMask();                                                   // events with a handler of either kind
+    bool HasButtonEvents() override;
     void InvalidatePaths(); // after a new name, parent or _lockroot, with all below
 
     // ---- Sounds
@@ -145,6 +140,12 @@ public:
     // on the playback thread.
     bool NextSoundBlock(SoundBlock& out);
     SoundControl* GetSoundControl(); // made on first use
+
+    // ---- What its node and its characters ask
+
+    SParserBuffer* GetMovieData() override;
+    void ReportCorrupt() override;
+    void ForgetNode(const SObject* gone) override;
 
     // ---- Tags
 
@@ -166,7 +167,7 @@ public:
     TracedPointer<ScriptPlayer> clipActionsMovie; // that placed the clip, which may be an import
     uint32_t eventMask = 0;                       // all events that they name
     const char* labelText = nullptr;              // the last label run or passed; in the movie's data
-    TracedPointer<NetStream> audioSource;
+    TracedPointer<MediaStreamHooks> audioSource;
     void* incomingAudio = nullptr; // the player of sound messages, media's own
     ScriptValue initObject;        // its members are copied to the object when it is constructed
     ScriptValue pathSlash;         // cached target paths; undefined until asked for

@@ -12,8 +12,8 @@
 namespace {
 
 // Records what is played.
-struct RecordingMixer : MediaHooks {
-    MixerChannel* StartSound(const SoundStart& start) override
+struct RecordingMixer : MediaHooks, SoundChannelHooks {
+    SoundChannelHooks* StartSound(const SoundStart& start) override
     {
         if (start.stream) {
             log += "stream ";
@@ -22,11 +22,11 @@ struct RecordingMixer : MediaHooks {
             log += "sound" + std::to_string(start.character->characterId) + ":" + std::to_string(start.loops) + ":"
                 + std::to_string(start.inPoint) + ":" + std::to_string(start.flags) + " ";
         }
-        return reinterpret_cast<MixerChannel*>(this);
+        return this;
     }
-    void StopSound(MixerChannel*) override { log += "stop "; }
+    void StopSound(SoundChannelHooks*) override { log += "stop "; }
     void StopChannelsOfSource(SoundRecord*) override { log += "silence "; }
-    int GetStreamFrame(MixerChannel*) override { return streamFrame; }
+    int GetStreamFrame(SoundChannelHooks*) override { return streamFrame; }
 
     std::string log;
     ScriptThread* streamClip = nullptr;

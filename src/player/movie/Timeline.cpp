@@ -3,6 +3,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/GrowArray.h"
 #include "player/CorePlayer.h"
+#include "player/NodeTree.h"
 #include "player/movie/PlaceList.h"
 #include "player/movie/ScriptPlayer.h"
 
@@ -24,20 +25,6 @@ static bool IsRemovalTag(int code)
 static bool IsTimelineDepth(int depth)
 {
     return depth >= 0 && depth <= 0x3fff;
-}
-
-// ---- Frame tables
-
-void FrameTable::Begin(int offset)
-{
-    frames = -1;
-    EndFrame(offset);
-}
-
-void FrameTable::EndFrame(int offset)
-{
-    GrowArray(offsets, frames + 1, capacity, frames + 2, 4);
-    offsets[++frames] = offset;
 }
 
 int ScriptThread::FramesLoaded() const
@@ -315,7 +302,7 @@ void ScriptThread::ShowChildren(const PlaceList& list, bool backwards)
     }
     for (int i = 0; i < leaving.Count() && node; i++) {
         if (leaving.At(i)->parent == node)
-            leaving.At(i)->RemoveFromParent(true);
+            player->tree.RemoveFromParent(leaving.At(i), true);
     }
     for (int i = 0; i < list.Count() && node; i++) {
         const PlaceList::Child& wanted = list.At(i);

@@ -57,7 +57,7 @@ void ScriptThread::StartSound(CharacterDef* sound, const SoundInfo& info, Script
     start.inPoint = info.inPoint;
     start.outPoint = info.outPoint;
     start.priority = GetSwfVersion();
-    if (MixerChannel* channel = player->media->StartSound(start))
+    if (SoundChannelHooks* channel = player->media->StartSound(start))
         player->media->ReleaseSound(channel);
 }
 
@@ -113,7 +113,7 @@ struct ScriptThread::StreamSound : FixedObject {
     int position; // of the next tag
     int end;      // of the timeline
     int startFrame;
-    MixerChannel* channel = nullptr;
+    SoundChannelHooks* channel = nullptr;
 };
 
 // At the first block while playing, the channel begins; it fetches the blocks itself.

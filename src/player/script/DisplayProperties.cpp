@@ -116,7 +116,7 @@ double DisplayProperties::GetDisplayProperty(SObject* node, int number)
 {
     if (!node)
         return 0;
-    const ScriptThread* clip = node->scriptThread;
+    const ScriptThread* clip = ScriptThread::Of(node);
     switch (number) {
     case kX:
         return (node->matrix.tx + TextOrigin(node).x) / 20.0;
@@ -146,12 +146,12 @@ double DisplayProperties::GetDisplayProperty(SObject* node, int number)
     case kHighQuality:
         return m_player.view.quality == 0 ? 0 : m_player.view.qualityBest ? 2 : 1;
     case kFocusRect:
-        return node->GetDisplay()->stageFocusRect;
+        return DisplayContext::Of(node)->stageFocusRect;
     case kSoundBufTime:
         return m_player.activity.soundBufferMs / 1000.0;
     case kXMouse:
     case kYMouse: {
-        IntPoint point = node->GetDisplay()->ToStage(m_player.input.mousePosition);
+        IntPoint point = DisplayContext::Of(node)->ToStage(m_player.input.mousePosition);
         GlobalToLocal(node, point);
         return (number == kXMouse ? point.x : point.y) / 20.0;
     }
@@ -210,7 +210,7 @@ void DisplayProperties::SetDisplayProperty(SObject* node, int number, double val
         node->flags ^= SObject::kVisible;
         node->flags |= SObject::kInvalidateArea;
         node->SetDirty(SObject::kChanged);
-        DisplayContext* display = node->GetDisplay();
+        DisplayContext* display = DisplayContext::Of(node);
         if (!visible && display->focusNode && display->focusNode->HasAncestor(node))
             display->SetFocus(nullptr, 0, 0);
         break;
@@ -219,7 +219,7 @@ void DisplayProperties::SetDisplayProperty(SObject* node, int number, double val
         m_player.view.SetQuality(value == 0 ? 0 : 2, value == 2, false, m_player.view.qualityLinear);
         break;
     case kFocusRect:
-        node->GetDisplay()->stageFocusRect = value != 0;
+        DisplayContext::Of(node)->stageFocusRect = value != 0;
         break;
     case kSoundBufTime:
         if (value >= 0)
@@ -261,8 +261,9 @@ bool DisplayProperties::GetProperty(ScriptThread* clip, int number, ScriptValue&
     case kFocusRect: {
         const int mode = node->GetFocusRectMode();
         const bool isOwn = !clip->AsMovie();
-        out = isOwn && mode == 255 ? ScriptValue::FromWord(ScriptValue::kNull)
-                                   : ScriptValue::FromBoolean(isOwn ? mode == 1 : node->GetDisplay()->stageFocusRect);
+        out = isOwn && mode == 255
+            ? ScriptValue::FromWord(ScriptValue::kNull)
+            : ScriptValue::FromBoolean(isOwn ? mode == 1 : DisplayContext::Of(node)->stageFocusRect);
         return true;
     }
     default:
@@ -299,7 +300,7 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
         if (!clip->AsMovie())
             node->SetFocusRectMode(value.IsNull() || value.IsUndefined() ? 255 : m_player.values.ToBoolean(value));
         else
-            node->GetDisplay()->stageFocusRect = m_player.values.ToBoolean(value);
+            DisplayContext::Of(node)->stageFocusRect = m_player.values.ToBoolean(value);
         break;
     case kVisible:
         SetDisplayProperty(node, number, m_player.values.ToBoolean(value));

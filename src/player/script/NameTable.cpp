@@ -15,7 +15,7 @@ static uint32_t HashUnits(const char16_t* units, int count)
 }
 
 // The units lie in an object of their own, which the collector never scans.
-ScriptName* ScriptName::Create(Collector* collector, const char16_t* units, int count)
+ScriptName* NameTable::MakeName(Collector* collector, const char16_t* units, int count)
 {
     char16_t* copy = static_cast<char16_t*>(collector->AllocExtra(2, size_t(count) * 2, 0));
     memcpy(copy, units, size_t(count) * 2);
@@ -71,7 +71,7 @@ ScriptName* NameTable::Intern(const char16_t* units, int count)
         return name;
 
     // Allocating may collect, which changes the table: the place is looked up after it.
-    ScriptName* name = ScriptName::Create(m_collector, units, count);
+    ScriptName* name = MakeName(m_collector, units, count);
     name->m_hashLow = hash & 0xffff;
     name->m_hashHigh = hash >> 16;
     char16_t* folded = static_cast<char16_t*>(FixedNewArray(size_t(count) + 1, 2));

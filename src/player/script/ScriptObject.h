@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
 #include <cstdint>

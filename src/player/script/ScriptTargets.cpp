@@ -68,7 +68,7 @@ ScriptThread* ScriptTargets::ParentOf(const ScriptThread* clip)
 {
     const SObject* parent = clip->node ? static_cast<SObject*>(clip->node->parent) : nullptr;
     const bool isClip = parent && parent->kind != kKindStage && !(parent->flags & SObject::kSl3Movie);
-    return isClip ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+    return isClip ? ScriptThread::Of(parent) : nullptr;
 }
 
 // The timeline that "_root" means from here.
@@ -85,7 +85,7 @@ ScriptThread* ScriptTargets::RootOf(ScriptThread* clip)
 ScriptThread* ScriptTargets::ChildOf(const ScriptThread* clip, const ScriptValue& name)
 {
     SObject* child = clip->node ? clip->node->FindClipByName(name, m_player.machine.swf7Rules) : nullptr;
-    return child ? static_cast<ScriptThread*>(child->scriptThread) : nullptr;
+    return ScriptThread::Of(child);
 }
 
 // One part of a path; null when it names nothing.

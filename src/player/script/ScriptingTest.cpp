@@ -184,7 +184,7 @@ TEST(Scripting, ClipsStopInTheirFirstFrame)
     attach.depth = 0x4000;
     SObject* attached = CreateDisplayObject(player.Core(), root->node, attach);
     player.RunFrames(3);
-    EXPECT_EQ(attached->scriptThread->currentFrame, 0);
+    EXPECT_EQ(ScriptThread::Of(attached)->currentFrame, 0);
     EXPECT_EQ(player.Traces(), "movie clip");
 }
 
@@ -260,7 +260,7 @@ TEST(Scripting, GoingBackKeepsWhatStoodFromTheStart)
     ScriptPlayer* root = player.Load(movie.Finish());
     const SObject* first = root->node->firstChild;
     SObject* second = first->nextSibling;
-    player->properties.SetProperty(second->scriptThread, 0, player->values.MakeNumberValue(25)); // _x
+    player->properties.SetProperty(ScriptThread::Of(second), 0, player->values.MakeNumberValue(25)); // _x
     PlaceInfo attach;
     attach.flags = PlaceInfo::kByScript;
     attach.definition = root->FindCharacter(uint16_t(clip));
@@ -271,7 +271,7 @@ TEST(Scripting, GoingBackKeepsWhatStoodFromTheStart)
     EXPECT_EQ(player.Children(), "1:1@100,0 2:1@500,0 16389:1@0,0");
     EXPECT_EQ(root->node->firstChild, first);
     EXPECT_EQ(root->node->lastChild, scripted);
-    EXPECT_EQ(first->scriptThread->currentFrame, 3);
+    EXPECT_EQ(ScriptThread::Of(first)->currentFrame, 3);
 }
 
 TEST(Scripting, CopiesOfAClipLookAndActLikeIt)
@@ -290,7 +290,7 @@ TEST(Scripting, CopiesOfAClipLookAndActLikeIt)
     SObject* original = root->node->firstChild;
     original->EnsureDrawCommandBuffer();
     const ScriptThread* copy
-        = player->tree.DuplicateClip(original->scriptThread, player->values.MakeName("copy"), 0x4002, nullptr);
+        = player->tree.DuplicateClip(ScriptThread::Of(original), player->values.MakeName("copy"), 0x4002, nullptr);
     ASSERT_NE(copy, nullptr);
     EXPECT_EQ(player.Children(), "1:1@100,200 16386:1@100,200");
     EXPECT_NE(copy->node->props->drawCommands, nullptr);
@@ -345,8 +345,8 @@ TEST(Scripting, DroppedSpritesLeaveNothingBehind)
     uint32_t before = 0;
     for (int i = 0; i < 50000; i++) {
         SObject* node = CreateDisplayObject(player.Core(), root->node, attach);
-        node->scriptThread->GetScriptObject();
-        player->tree.RemoveClip(node->scriptThread);
+        ScriptThread::Of(node)->GetScriptObject();
+        player->tree.RemoveClip(ScriptThread::Of(node));
         if (i % 100 == 0)
             player.RunFrames(1);
         if (i == 10000)
@@ -377,8 +377,8 @@ TEST(Scripting, LevelsAndPathsLeadToTheirClips)
     CorePlayer& core = player.Core();
 
     const SObject* a = root->node->firstChild;
-    ScriptThread* b = a->firstChild->scriptThread;
-    ScriptThread* c = a->lastChild->scriptThread;
+    ScriptThread* b = ScriptThread::Of(a->firstChild);
+    ScriptThread* c = ScriptThread::Of(a->lastChild);
     const struct {
         ScriptThread* base;
         const char* path;
@@ -393,7 +393,7 @@ TEST(Scripting, LevelsAndPathsLeadToTheirClips)
         { c, "_level0/a/c", c },
         { c, "", c },
         { c, "this", c },
-        { c, "..", a->scriptThread },
+        { c, "..", ScriptThread::Of(a) },
         { c, "/", root },
         { root, "_parent", nullptr },
         { root, "/a/x", nullptr },

@@ -1,5 +1,6 @@
 #include "player/script/VariableBindings.h"
 
+#include "display/TextHooks.h"
 #include "memory/CStrings.h"
 #include "memory/Collector.h"
 #include "player/CoreHooks.h"

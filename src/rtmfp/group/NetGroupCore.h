@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "rtmfp/group/RtmfpGroup.h"
 #include "rtmp/ConnectionStream.h"
 #include "slvm1/ScriptValue.h"

@@ -68,7 +68,7 @@ FileReference::~FileReference()
 {
     End();
     // The player may have gone before what its scripts left.
-    if (CorePlayer::Of(this) && m_player.fileReferences)
+    if (CorePlayer::Of(this) && FileReferenceService::Of(m_player))
         DeleteConverted();
 }
 
@@ -120,7 +120,7 @@ FileReference::Task* FileReference::Begin()
 {
     End();
     m_task = new Task(*this);
-    m_player.fileReferences->Add(this);
+    FileReferenceService::Of(m_player)->Add(this);
     return m_task;
 }
 
@@ -134,13 +134,13 @@ void FileReference::End()
     if (task->isShown)
         Uploads().ShowBusy(false);
     m_player.streams.Remove(task);
-    m_player.fileReferences->Remove(this);
+    FileReferenceService::Of(m_player)->Remove(this);
     m_player.deferredDeletes.Add(task, [](void* thing) { delete static_cast<Task*>(thing); });
 }
 
 bool FileReference::Choose(FileDialogRequest& request, bool saves, const SecurityContext* caller)
 {
-    if (m_player.fileReferences->Choose(request, saves, *this, m_object, caller))
+    if (FileReferenceService::Of(m_player)->Choose(request, saves, *this, m_object, caller))
         return true;
     End();
     return false;
@@ -296,7 +296,7 @@ private:
 
 UploadHooks& FileReference::Uploads() const
 {
-    return *m_player.fileReferences->uploads;
+    return *FileReferenceService::Of(m_player)->uploads;
 }
 
 bool FileReference::Convert(UploadHooks::Format format)

@@ -166,7 +166,7 @@ bool MayBrowse(const NativeCallRecord* call)
     CorePlayer& player = *call->player;
     return player.CurrentContext() && player.rules.networkingMode != kNoNetworking
         && MayUploadFiles(player, player.CurrentContext())
-        && !player.fileReferences->IsDialogOpen(player.CurrentContext());
+        && !FileReferenceService::Of(player)->IsDialogOpen(player.CurrentContext());
 }
 
 // False when the running code may not ask for the address.
@@ -208,7 +208,7 @@ bool Download(const NativeCallRecord* call, FileReference& file)
     request.kind = FileDialogRequest::kDownload;
     request.name = TextArgument(call, 1);
     if (!MayDownloadFiles(*call->player, call->player->CurrentContext())
-        || call->player->fileReferences->IsDialogOpen(call->player->CurrentContext())
+        || FileReferenceService::Of(*call->player)->IsDialogOpen(call->player->CurrentContext())
         || !IsHarmlessFileName(request.name.Text()) || !ReadAddress(call, params))
         return false;
     return file.Download(params, {}, request);
@@ -283,7 +283,7 @@ void DispatchFileReferenceListNative(NativeCallRecord* call)
         request.filters = filters.data();
         request.filterCount = int(filters.size());
         auto* const list = new (player.collector, kFlags) OldFileList(player, object, MovieOf(call));
-        isOpen = player.fileReferences->Choose(request, false, *list, list, player.CurrentContext());
+        isOpen = FileReferenceService::Of(player)->Choose(request, false, *list, list, player.CurrentContext());
     }
     call->result.SetBoolean(isOpen);
 }

@@ -42,24 +42,25 @@ struct FileReferenceService::Choice final : public FixedObject {
 
 void FileReferenceService::Attach(CorePlayer& player)
 {
-    player.fileReferences = new FileReferenceService(player);
+    auto* const service = new FileReferenceService(player);
     SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
     static constexpr MethodCallers::Method kDialogs[] = { { 0, NativeCallers::dialog }, { 2, NativeCallers::dialog } };
     natives.SetNativeClass(SlvmOneClass::kFileReference, DispatchFileReferenceNative, kDialogs);
     natives.SetNativeClass(SlvmOneClass::kFileReferenceList, DispatchFileReferenceListNative, kDialogs);
     player.frames.AddFrameService(FramePhase::tick, FrameService::files, ServiceAll);
     if (NetStreams* const streams = NetStreams::Of(player))
-        streams->saveLocations = player.fileReferences;
+        streams->saveLocations = service;
 }
 
 void FileReferenceService::Detach(CorePlayer& player)
 {
-    delete std::exchange(player.fileReferences, nullptr);
+    delete Of(player);
 }
 
 FileReferenceService::FileReferenceService(CorePlayer& player)
     : system(&player)
     , m_player(player)
+    , m_entry(player, this)
 {
     static UploadHooks s_none;
     uploads = &s_none;
@@ -67,10 +68,8 @@ FileReferenceService::FileReferenceService(CorePlayer& player)
 
 FileReferenceService::~FileReferenceService()
 {
-    m_player.fileReferences = this;
     while (!m_busy.empty())
         m_busy.back()->Cancel();
-    m_player.fileReferences = nullptr;
     // The player closes its dialog, but knows of none before the thread came to it.
     while (m_choice && !m_choice->thread->hasBegun)
         PlatformSleep(1);
@@ -150,7 +149,7 @@ void FileReferenceService::TakeChoice()
 
 bool FileReferenceService::ServiceAll(CorePlayer& player)
 {
-    FileReferenceService* const service = player.fileReferences;
+    FileReferenceService* const service = Of(player);
     if (!service)
         return false;
     service->TakeChoice();

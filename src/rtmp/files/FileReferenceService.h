@@ -1,6 +1,7 @@
 #pragma once
 
 #include "media/stream/NetStreams.h"
+#include "player/PlayerEntry.h"
 #include "rtmp/files/FileReference.h"
 
 #include <cmath>
@@ -13,6 +14,11 @@ class FileReferenceService final : public SaveLocationHooks, public FixedObject 
 public:
     static void Attach(CorePlayer& player); // behind its NetStreams; adds the natives, too
     static void Detach(CorePlayer& player); // before them
+    // Null before and after.
+    static FileReferenceService* Of(const CorePlayer& player)
+    {
+        return PlayerEntry<FileReferenceService>::Find(player);
+    }
 
     explicit FileReferenceService(CorePlayer& player);
     ~FileReferenceService() override;
@@ -56,6 +62,7 @@ private:
     void TakeChoice();
 
     CorePlayer& m_player;
+    PlayerEntry<FileReferenceService> m_entry;
     std::unique_ptr<Choice> m_choice;
     std::map<std::string, Refusals> m_refusals; // by site
     std::vector<Offer> m_offers;

@@ -14,9 +14,9 @@ static constexpr double kRetryMs = 5;        // while another message lies there
 
 LocalConnectionEnd::~LocalConnectionEnd()
 {
-    CorePlayer* const player = Collector::Of(this)->player; // it may have gone before
-    if (player && player->localConnections)
-        player->localConnections->Forget(this);
+    CorePlayer* const player = CorePlayer::Of(this); // it may have gone before
+    if (LocalConnectionManager* const manager = player ? LocalConnectionManager::Of(*player) : nullptr)
+        manager->Forget(this);
 }
 
 void LocalConnectionManager::ReleaseHandle::operator()(MovieHandle* handle) const
@@ -34,18 +34,18 @@ void LocalConnectionManager::Attach(CorePlayer& player)
 
 void LocalConnectionManager::Detach(CorePlayer& player)
 {
-    delete std::exchange(player.localConnections, nullptr);
+    delete Of(player);
 }
 
-LocalConnectionManager& LocalConnectionManager::Of(CorePlayer& player)
+LocalConnectionManager& LocalConnectionManager::Get(CorePlayer& player)
 {
-    if (!player.localConnections)
-        player.localConnections = new LocalConnectionManager(player);
-    return *player.localConnections;
+    LocalConnectionManager* const manager = Of(player);
+    return manager ? *manager : *new LocalConnectionManager(player);
 }
 
 LocalConnectionManager::LocalConnectionManager(CorePlayer& player)
     : m_player(player)
+    , m_entry(player, this)
 {
 }
 
@@ -112,9 +112,10 @@ void LocalConnectionManager::DropNames()
 
 void LocalConnectionManager::OnUnload(CorePlayer& player, ScriptThread* movie)
 {
-    if (!movie || !player.localConnections)
+    LocalConnectionManager* const manager = Of(player);
+    if (!movie || !manager)
         return;
-    for (Receiver& receiver : player.localConnections->m_receivers) {
+    for (Receiver& receiver : manager->m_receivers) {
         if (receiver.movie && receiver.movie->Get() == movie)
             receiver.end = nullptr;
     }
@@ -158,8 +159,8 @@ bool LocalConnectionManager::Queue(LocalConnectionEnd* sender, const std::string
 
 bool LocalConnectionManager::ServiceAll(CorePlayer& player)
 {
-    if (player.localConnections)
-        player.localConnections->ServiceFrame();
+    if (LocalConnectionManager* const manager = Of(player))
+        manager->ServiceFrame();
     return false;
 }
 

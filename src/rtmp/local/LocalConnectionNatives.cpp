@@ -57,7 +57,7 @@ bool LocalConnectionCore::Connect(const std::string& name)
     if (!context || name.empty() || name.find(':') != name.npos || !IsAllowedLocalName(name)
         || m_player->rules.networkingMode == 2)
         return false;
-    return LocalConnectionManager::Of(*m_player).Register(LocalConnectionName(*context, name), this,
+    return LocalConnectionManager::Get(*m_player).Register(LocalConnectionName(*context, name), this,
         m_player->machine.runningMovie, context->GetSandboxType(), kOwnVersion);
 }
 
@@ -72,7 +72,7 @@ bool LocalConnectionCore::Send(const ScriptValue* values, int count)
     const std::string method = TextOf(m_player, values[1]);
     if (name.empty() || method.empty() || !IsAllowedLocalName(name) || IsReservedMethod(method))
         return false;
-    LocalConnectionManager& manager = LocalConnectionManager::Of(*m_player);
+    LocalConnectionManager& manager = LocalConnectionManager::Get(*m_player);
     const std::string target = LocalConnectionName(*context, name);
     Amf0Serializer out(m_player);
     WriteLocalHeader(out.stream, *context, target, method, manager.ProtocolVersion(target), 0);
@@ -161,7 +161,7 @@ void DispatchLocalConnectionNative(NativeCallRecord* call)
         call->result.SetBoolean(connection->Send(call->arguments, call->argumentCount));
         break;
     case kClose:
-        LocalConnectionManager::Of(*call->player).Unregister(connection);
+        LocalConnectionManager::Get(*call->player).Unregister(connection);
         break;
     case kDomain:
         if (const SecurityContext* const context = call->player->CurrentContext())

@@ -209,7 +209,7 @@ TEST_F(LocalConnectionTest, CallsArriveInOrder)
     for (const char* const method : { "onStatus", "last" }) {
         SerialStream out;
         WriteLocalHeader(out, sender, own, method, 4, 0);
-        LocalConnectionManager::Of(*player.player)
+        LocalConnectionManager::Get(*player.player)
             .Queue(nullptr, own, std::string(reinterpret_cast<const char*>(out.Data()), out.Size()));
     }
     EXPECT_EQ(TracesUntil("last\n"), "last\n");

@@ -3,7 +3,7 @@
 #include "memory/Collector.h"
 #include "memory/MessageNumbers.h"
 #include "memory/SerialStream.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
 #include <cstdint>

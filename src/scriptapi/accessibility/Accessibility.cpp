@@ -35,7 +35,7 @@ void AccessibilityClass::sendEvent(DisplayObject* source, uint32_t childId, uint
 {
     toplevel()->checkNullArgument(source, "source");
     SObject* const node = source->node();
-    DisplayContext* const display = node ? node->GetDisplay() : nullptr;
+    DisplayContext* const display = node ? DisplayContext::Of(node) : nullptr;
     if (!display) {
         PlayerTrace("Calling sendEvent on object with no displaylist");
         return;

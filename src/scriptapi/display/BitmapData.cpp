@@ -5,6 +5,7 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/NodeDrawing.h"
 #include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"
 #include "raster/PlayerBitmapData.h"
@@ -440,7 +441,7 @@ void BitmapDataObject::draw(VMObject* source, MatrixObject* matrix, ColorTransfo
     if (!object->node())
         return;
     DrawError error;
-    if (!bitmap.DrawDisplayObject(toplevel()->getCurrentSecurityContext(), object->node(), transform, clip, error))
+    if (!DrawDisplayObject(bitmap, toplevel()->getCurrentSecurityContext(), object->node(), transform, clip, error))
         toplevel()->throwAccessError(error.code);
 }
 

@@ -47,7 +47,7 @@ void DisplayObject::setSObject(SObject* node)
 
 void DisplayObject::refuseSymbol()
 {
-    const ScriptThread* const movie = m_node->character ? m_node->character->movie : nullptr;
+    const ScriptThread* const movie = ScriptThread::Of(m_node->character);
     if (movie && movie->rootMovie == player()->RootMovie())
         player()->SetPlayerAbortStatus(true);
     core()->throwErrorV(toplevel()->playerClass<"InvalidSWFError">(), ScriptError::WrongSymbolClass,
@@ -58,7 +58,7 @@ void DisplayObject::refuseSymbol()
 
 DisplayContext* DisplayObject::getDisplay() const
 {
-    return m_node ? m_node->GetDisplay() : nullptr;
+    return m_node ? DisplayContext::Of(m_node) : nullptr;
 }
 
 bool DisplayObject::mayMeet(const DisplayObject* other) const
@@ -110,8 +110,7 @@ DisplayObject* DisplayObject::accessibleObjectOf(SObject* node) const
 // A loaded picture is a movie of its own; null for other nodes.
 static ScriptPlayer* PictureOf(const SObject* node)
 {
-    const ScriptThread* const owner
-        = node->kind == kKindScriptBitmap && node->character ? node->character->movie : nullptr;
+    const ScriptThread* const owner = node->kind == kKindScriptBitmap ? ScriptThread::Of(node->character) : nullptr;
     ScriptPlayer* const movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : nullptr;
     return movie && movie->contentKind != kContentSwf ? movie : nullptr;
 }
@@ -140,7 +139,7 @@ VMObject* DisplayObject::get_loaderInfo()
     if (!root)
         return nullptr;
     ScriptPlayer* movie = PictureOf(root->m_node);
-    if (const ScriptThread* const timeline = movie ? nullptr : root->m_node->GetDefiningMovie())
+    if (const ScriptThread* const timeline = movie ? nullptr : ScriptPlayer::Defining(root->m_node))
         movie = static_cast<ScriptPlayer*>(timeline->rootMovie);
     if (!movie)
         return nullptr;

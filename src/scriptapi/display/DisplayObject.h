@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "scriptapi/events/EventDispatcher.h"
 
 class ArrayObject;

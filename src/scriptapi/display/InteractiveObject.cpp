@@ -5,6 +5,7 @@
 #include "player/DisplayContext.h"
 #include "player/NodeTree.h"
 #include "player/movie/ScriptThread.h"
+#include "player/script/NodeMembers.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 #include "scriptapi/display/Stage.h"
@@ -31,7 +32,7 @@ void InteractiveObject::setMouseFlag(uint32_t flag, bool on)
 
 bool InteractiveObject::sharedFlag(const char* name, bool fallback) const
 {
-    return node() ? node()->GetScriptBoolProperty(name, fallback) : fallback;
+    return node() ? GetNodeSwitch(*node(), name, fallback) : fallback;
 }
 
 void InteractiveObject::setSharedFlag(const char* name, bool on)

@@ -258,7 +258,7 @@ void LoaderObject::unloadContent(bool stops)
         player()->tree.RemoveChild(gone, true);
     // Clips of the other machine play on, shown or not, until they are taken apart.
     if (stops && gone && gone->scriptThread && dynamic_cast<OldMovieObject*>(content))
-        player()->movies.UnloadMovie(gone->scriptThread);
+        player()->movies.UnloadMovie(ScriptThread::Of(gone));
     m_info->watch(nullptr);
 }
 

@@ -2,6 +2,7 @@
 
 #include "display/SObject.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NodeMembers.h"
 #include "swf/SParser.h"
 #include "vm/FunctionObject.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -17,7 +18,7 @@ bool MovieClipObject::gcTrace(Collector* collector, uint32_t cursor)
 
 ScriptThread* MovieClipObject::timeline() const
 {
-    return node() ? static_cast<ScriptThread*>(node()->scriptThread) : nullptr;
+    return ScriptThread::Of(node());
 }
 
 int MovieClipObject::currentFrame() const
@@ -121,7 +122,7 @@ VMObject* MovieClipObject::readSceneData(int32_t index)
 
 bool MovieClipObject::get_trackAsMenu()
 {
-    return node() && node()->UsesTrackAsMenu();
+    return node() && TracksAsMenu(*node());
 }
 
 // --- Going elsewhere

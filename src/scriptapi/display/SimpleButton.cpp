@@ -1,11 +1,13 @@
 #include "scriptapi/display/SimpleButton.h"
 
+#include "display/ButtonRecords.h"
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
 #include "player/NodeTree.h"
-#include "player/movie/ButtonRecords.h"
+#include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/NodeMembers.h"
 #include "scriptapi/display/DisplayObjectContainer.h"
 #include "scriptapi/media/SoundTransform.h"
 
@@ -57,7 +59,7 @@ void SimpleButtonObject::buildStates()
     } kStates[] = { { ButtonRecords::kUp, kUp }, { ButtonRecords::kOver, kOver }, { ButtonRecords::kDown, kDown },
         { ButtonRecords::kHitArea, kHitTest } };
     const CharacterDef* const character = node()->character;
-    ScriptThread* const movie = character->movie;
+    ScriptThread* const movie = ScriptThread::Of(character);
     if (!character->tagData || !movie)
         return;
     TracedList<SObject> placed[std::size(kStates)];
@@ -72,7 +74,7 @@ void SimpleButtonObject::buildStates()
         for (const auto& known : kStates) {
             if (!(record.states & known.bit))
                 continue;
-            PlaceInfo place = record.place;
+            PlaceInfo place(record.place);
             place.flags |= PlaceInfo::kByScript | PlaceInfo::kNotLinked;
             place.definition = shown;
             place.depth += node()->depth;
@@ -109,7 +111,7 @@ void SimpleButtonObject::addPlaced(State state, SObject* placed)
         return;
     }
     auto* group = dynamic_cast<ContainerObject*>(m_states[state].get());
-    if (!group || group->node()->character != player()->tree.EmptySprite(placed->character->movie)) {
+    if (!group || group->node()->character != player()->tree.EmptySprite(ScriptThread::Of(placed->character))) {
         group = static_cast<ContainerObject*>(toplevel()->playerClass<"Sprite">()->newObject());
         group->addChild(m_states[state]);
         m_states[state] = group;
@@ -139,13 +141,13 @@ void SimpleButtonObject::setState(State state, DisplayObject* object)
     const int shown = node() ? int((node()->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift) : 0;
     m_states[state] = object;
     if (state == shownState() && node())
-        node()->UpdateButtonState(player(), shown, true);
+        player()->tree.UpdateButtonState(node(), shown, true);
 }
 
 void SimpleButtonObject::_updateButton()
 {
     if (node())
-        node()->UpdateButtonState(player(), kUp, true);
+        player()->tree.UpdateButtonState(node(), kUp, true);
 }
 
 void SimpleButtonObject::addStateChild(int wanted)
@@ -155,7 +157,7 @@ void SimpleButtonObject::addStateChild(int wanted)
         return;
     if (object == this || node()->HasAncestor(object->node()))
         toplevel()->throwArgumentError(object == this ? ScriptError::ChildOfItself : ScriptError::OwnAncestor);
-    object->node()->InsertChildAt(node(), 0, true);
+    player()->tree.InsertChild(object->node(), node(), 0, true);
 }
 
 void SimpleButtonObject::removeStateChild(int fromEnd)
@@ -167,7 +169,7 @@ void SimpleButtonObject::removeStateChild(int fromEnd)
 
 bool SimpleButtonObject::get_trackAsMenu()
 {
-    return node() && node()->UsesTrackAsMenu();
+    return node() && TracksAsMenu(*node());
 }
 
 VMObject* SimpleButtonObject::get_soundTransform()

@@ -46,7 +46,7 @@ constexpr int kFloatsPerRegister = 4;
 static bool IsScriptTimeOver()
 {
     const Collector* const collector = Collector::Current();
-    const VMCore* const core = collector ? collector->vmCore : nullptr;
+    const VMCore* const core = collector ? VMCore::Of(collector) : nullptr;
     return core && core->interruptReason;
 }
 

@@ -32,8 +32,8 @@ void DispatchFileDrag(
         return;
     if (isDropped) {
         for (const CharString& path : paths)
-            host->player->fileReferences->NoteChoice(
-                path.Text(), FileReference::kOpened, object->getCreatorSecurityContext());
+            FileReferenceService::Of(*host->player)
+                ->NoteChoice(path.Text(), FileReference::kOpened, object->getCreatorSecurityContext());
     }
     const CurrentStageScope stage(host, object->getDisplay() ? object->getDisplay()->stageObject : nullptr);
     FloatPoint local = { float(point.x), float(point.y) };

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Player/slots/events.h"
-#include "player/input/KeyEventRecord.h"
+#include "display/KeyEventRecord.h"
 #include "scriptapi/events/Event.h"
 #include "vmlib/NativeBinding.h"
 

@@ -1,3 +1,4 @@
+#include "player/CorePlayer.h"
 #include "scriptapi/geom/Matrix.h"
 
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "display/Matrix3D.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "scriptapi/PlayerObjects.h"
 #include "vmlib/VectorObject.h"
 

@@ -44,7 +44,7 @@ void PerspectiveProjectionObject::update()
     Matrix2D matrix;
     MatrixSetScaleFloat(1, 1, matrix);
     if (m_node && &record != &m_own) {
-        const DisplayContext* const display = m_node->GetDisplay();
+        const DisplayContext* const display = DisplayContext::Of(m_node);
         const IntRect& stage = display->stageRect;
         if (!stage.IsEmpty()) {
             width = stage.Width();

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "display/PerspectiveProjection.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 #include "scriptapi/PlayerObjects.h"
 
 class PointObject;

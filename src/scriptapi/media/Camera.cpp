@@ -85,7 +85,7 @@ CameraEvents s_events;
 
 CameraObject* CameraClass::getCamera(String* name)
 {
-    CameraRegistry* const cameras = player()->cameras;
+    CameraRegistry* const cameras = CameraRegistry::Of(*player());
     if (!cameras)
         return nullptr;
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
@@ -110,15 +110,15 @@ CameraObject* CameraClass::getCamera(String* name)
 
 void CameraClass::_scanHardware()
 {
-    if (player()->cameras)
-        player()->cameras->ScanHardware();
-    if (player()->microphones)
-        player()->microphones->GetNames(); // looks again
+    if (CameraRegistry* const cameras = CameraRegistry::Of(*player()))
+        cameras->ScanHardware();
+    if (MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(*player()))
+        microphones->GetNames(); // looks again
 }
 
 String* CameraClass::nameAt(int32_t index)
 {
-    if (!player()->cameras)
+    if (!CameraRegistry::Of(*player()))
         return nullptr;
     const std::vector<CameraManager*>& cameras = player()->globals->cameras->Cameras();
     if (index < 0 || size_t(index) >= cameras.size())

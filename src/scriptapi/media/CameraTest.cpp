@@ -44,7 +44,7 @@ TEST(Camera, ReadsAndSetsItsDevice)
         "Eye true true false\n2007\nnull null null null\nEye 0 unknown true -1 0\n320 240 15\n0 100\n"
         "300 100 2000 true\n0 -3 false 1 2 3 4\nnull 0 false 0\nEye\n");
     player->collector->CollectNow(); // no script keeps the camera that listens
-    player->cameras->NotifyDenied();
+    CameraRegistry::Of(*player.player)->NotifyDenied();
     EXPECT_EQ(player.TakeOutput(), "Camera.Muted status\n");
     g_testCameras.clear();
 }

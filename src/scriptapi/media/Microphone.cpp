@@ -37,7 +37,7 @@ MicrophoneEvents s_events;
 
 MicrophoneObject* MicrophoneClass::get(int32_t index, bool isEnhanced)
 {
-    MicrophoneRegistry* const microphones = player()->microphones;
+    MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(*player());
     if (!microphones)
         return nullptr;
     MicrophoneInstance* microphone;
@@ -57,13 +57,13 @@ MicrophoneObject* MicrophoneClass::get(int32_t index, bool isEnhanced)
 
 void MicrophoneClass::scan()
 {
-    if (player()->microphones)
-        player()->microphones->GetNames();
+    if (MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(*player()))
+        microphones->GetNames();
 }
 
 String* MicrophoneClass::nameAt(int32_t index)
 {
-    if (!player()->microphones)
+    if (!MicrophoneRegistry::Of(*player()))
         return nullptr;
     const std::vector<std::string>& names = player()->globals->microphones->Names();
     if (index < 0 || size_t(index) >= names.size())
@@ -208,7 +208,7 @@ void MicrophoneObject::setLoopBack(bool isOn)
 {
     SObject* const root = player()->movies.GetRootDisplayNode();
     if (m_microphone && root)
-        player()->microphones->AttachClip(isOn ? m_microphone : nullptr, root);
+        MicrophoneRegistry::Of(*player())->AttachClip(isOn ? m_microphone : nullptr, root);
 }
 
 SoundTransformObject* MicrophoneObject::get_soundTransform()

@@ -34,7 +34,7 @@ static constexpr struct {
 
 ScreenCameraObject* ScreenCameraClass::getCamera()
 {
-    CameraRegistry* const cameras = player()->cameras;
+    CameraRegistry* const cameras = CameraRegistry::Of(*player());
     CameraInstance* camera = nullptr;
     if (cameras) {
         const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
@@ -55,7 +55,8 @@ bool ScreenCameraClass::get_allowParticipantViewSelection()
 void ScreenCameraClass::set_allowParticipantViewSelection(bool isOn)
 {
     const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
-    if (ScreenShareHooks* const share = player()->cameras ? player()->cameras->ShareToChange() : nullptr)
+    CameraRegistry* const cameras = CameraRegistry::Of(*player());
+    if (ScreenShareHooks* const share = cameras ? cameras->ShareToChange() : nullptr)
         share->options.allowParticipantViewSelection = isOn;
 }
 
@@ -190,7 +191,8 @@ void ScreenCameraObject::requireDomain()
 ScreenShareHooks* ScreenCameraObject::shareToChange() const
 {
     const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
-    return player()->cameras ? player()->cameras->ShareToChange() : nullptr;
+    CameraRegistry* const cameras = CameraRegistry::Of(*player());
+    return cameras ? cameras->ShareToChange() : nullptr;
 }
 
 bool ScreenCameraObject::mayControl() const

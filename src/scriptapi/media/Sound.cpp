@@ -101,8 +101,8 @@ void SoundObject::takeLibrarySound()
         return;
     m_data->record = character->sound;
     m_data->record.complete = 1;
-    m_library = character->movie;
-    m_urlContext = static_cast<SecurityContext*>(character->movie->rootMovie->context);
+    m_library = ScriptThread::Of(character);
+    m_urlContext = static_cast<SecurityContext*>(m_library->rootMovie->context);
 }
 
 void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double bufferTime)
@@ -327,7 +327,7 @@ double SoundObject::extract(ByteArrayObject* target, double length, double start
     const double begin = startPosition >= 0 ? std::min(std::floor(startPosition), 2e9) : m_extractPosition;
     if (!m_extractor || begin != m_extractPosition) {
         if (!m_extractor)
-            m_extractor.Reset(player()->media->CreateSoundDecoder(int(format.key)));
+            m_extractor.Reset(CreateSoundDecoder(format.key, player()));
         if (!m_extractor)
             return 0;
         m_extracted = record;

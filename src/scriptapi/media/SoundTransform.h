@@ -1,7 +1,7 @@
 #pragma once
 
-#include "player/CoreHooks.h"
 #include "scriptapi/PlayerObjects.h"
+#include "swf/SoundRecord.h"
 
 // Shares of 1, in place of the player's percentages.
 class SoundTransformObject final : public PlayerScriptObject {

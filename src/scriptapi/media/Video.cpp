@@ -42,7 +42,7 @@ void VideoObject::ctor(int width, int height)
 
 NetStream* VideoObject::shownStream() const
 {
-    return node() && node()->kind == kKindVideo ? static_cast<NetStream*>(node()->props->videoStream) : nullptr;
+    return node() && node()->kind == kKindVideo ? NetStream::ShownBy(node()) : nullptr;
 }
 
 void VideoObject::attachNetStream(NetStreamObject* netStream)

@@ -128,7 +128,7 @@ void FileReferenceObject::checkName(String* name)
 
 static void CheckDialog(MovieToplevel* toplevel, CorePlayer* player)
 {
-    if (player->fileReferences->IsDialogOpen(toplevel->getCurrentSecurityContext()))
+    if (FileReferenceService::Of(*player)->IsDialogOpen(toplevel->getCurrentSecurityContext()))
         toplevel->throwIllegalOperationError(ScriptError::FileDialogIsOpen);
 }
 
@@ -375,14 +375,14 @@ bool FileReferenceClass::fileExists(String* path)
         return false;
     const Utf8StringCopy text(path);
     const ZyrelFileString file(text.c_str());
-    return player()->fileReferences->MarksOf(text.c_str(), caller) && player()->GetFileSystem()->FileExists(file)
-        && !player()->GetFileSystem()->IsDirectory(file);
+    return FileReferenceService::Of(*player())->MarksOf(text.c_str(), caller)
+        && player()->GetFileSystem()->FileExists(file) && !player()->GetFileSystem()->IsDirectory(file);
 }
 
 FileReferenceObject* FileReferenceClass::createNewFileReference(String* path)
 {
     const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
-    const int marks = path ? player()->fileReferences->MarksOf(Utf8StringCopy(path).c_str(), caller) : 0;
+    const int marks = path ? FileReferenceService::Of(*player())->MarksOf(Utf8StringCopy(path).c_str(), caller) : 0;
     if (!marks)
         return nullptr;
     auto* const object = static_cast<FileReferenceObject*>(Construct(toplevel()->playerClass<"FileReference">()));
@@ -415,7 +415,7 @@ bool FileReferenceListObject::browse(VMObject* typeFilter)
     request.multiple = true;
     request.filters = filters.data();
     request.filterCount = int(count);
-    return player()->fileReferences->Choose(request, false, *this, static_cast<VMObject*>(this), caller);
+    return FileReferenceService::Of(*player())->Choose(request, false, *this, static_cast<VMObject*>(this), caller);
 }
 
 FileReferenceObject* FileReferenceListObject::addReference()

@@ -59,7 +59,7 @@ void LocalConnectionObject::connect(String* name)
     if (name->indexOfCharCode(':') >= 0)
         toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     const SecurityContext* const context = toplevel()->getCurrentSecurityContext();
-    const bool isFree = LocalConnectionManager::Of(*player()).Register(
+    const bool isFree = LocalConnectionManager::Get(*player()).Register(
         LocalConnectionName(*context, Utf8StringCopy(name).c_str()), this, toplevel()->getCurrentScriptThread(),
         context->GetSandboxType(), LocalConnectionManager::kNewestVersion);
     if (!isFree)
@@ -69,7 +69,7 @@ void LocalConnectionObject::connect(String* name)
 void LocalConnectionObject::close()
 {
     m_isUsed = true;
-    if (!LocalConnectionManager::Of(*player()).Unregister(this))
+    if (!LocalConnectionManager::Get(*player()).Unregister(this))
         toplevel()->throwArgumentError(ScriptError::LocalConnectionNotOpen);
 }
 
@@ -145,7 +145,7 @@ void LocalConnectionObject::send(String* name, String* method, const Atom* argum
     use();
     checkName(name, "connectionName");
     checkName(method, "methodName");
-    LocalConnectionManager& manager = LocalConnectionManager::Of(*player());
+    LocalConnectionManager& manager = LocalConnectionManager::Get(*player());
     const SecurityContext* const context = toplevel()->getCurrentSecurityContext();
     bool isReserved, isShort = false;
     ScriptException* thrown = nullptr;

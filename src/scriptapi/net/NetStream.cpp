@@ -99,7 +99,7 @@ void NetStreamObject::attachCamera(CameraObject* camera, int snapshotMillisecond
 void NetStreamObject::attachAudio(MicrophoneObject* microphone)
 {
     const std::shared_ptr<StreamPublisher> publisher = requireStream().Playback().publisher;
-    player()->microphones->AttachStream(microphone ? microphone->microphone() : nullptr, publisher);
+    MicrophoneRegistry::Of(*player())->AttachStream(microphone ? microphone->microphone() : nullptr, publisher);
 }
 
 void NetStreamObject::checkFile(String* name)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "player/CoreHooks.h"
 #include "scriptapi/net/PeerDispatcher.h"
+#include "swf/SoundRecord.h"
 
 #include <string>
 

@@ -221,7 +221,7 @@ TEST(SL3Streams, FilesShowOnTheStage)
     EXPECT_FALSE(image->HasPixels());
     press();
     EXPECT_NEAR(draw(), 128, 4);
-    stage.player->RootMovie()->node->firstChild->props->videoStream->ClearPicture();
+    NetStream::ShownBy(stage.player->RootMovie()->node->firstChild)->ClearPicture();
     EXPECT_FALSE(image->HasPixels());
     EXPECT_EQ(draw(), 255u);
 }
@@ -297,7 +297,7 @@ TEST(SL3Streams, AppendedBytesCatchUp)
     constexpr double kGained = 0.15; // seconds
     StreamStage stage;
     stage.Start("stream.bufferTimeMax = 0.5; stream.play(null);");
-    NetStream* const stream = stage.player->RootMovie()->node->firstChild->props->videoStream;
+    NetStream* const stream = NetStream::ShownBy(stage.player->RootMovie()->node->firstChild);
     ASSERT_TRUE(stream);
     const Bytes film = MakeFilm(false, 80);
     stream->AppendBytes(film.data(), uint32_t(film.size()));

@@ -123,7 +123,7 @@ int32_t ScriptFontClass::collect(bool isDevice)
     SObject* const root = movie->node;
     for (SObject* node = root; node;) {
         if (node != root && node->kind == kKindRootMovie && node->scriptThread)
-            addMovie(node->scriptThread->rootMovie);
+            addMovie(ScriptThread::Of(node)->rootMovie);
         if (node->firstChild) {
             node = node->firstChild;
             continue;

@@ -213,7 +213,7 @@ void ImeClient::Announce(CorePlayer& player, const std::u16string& text, SObject
     IMEObject* const ime = static_cast<SystemClass*>(toplevel->playerClass<"System">())->knownIME();
     if (!ime)
         return;
-    const auto* const movie = field ? static_cast<const ScriptThread*>(field->scriptThread) : nullptr;
+    const auto* const movie = ScriptThread::Of(field);
     ime->setField(movie ? movie->GetScriptContext() : nullptr);
     ime->dispatch<"IMEEvent">(host->name("imeComposition"), false, false, MakeString(host, text));
     ime->setField(nullptr);

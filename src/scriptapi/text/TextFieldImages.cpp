@@ -1,4 +1,6 @@
 #include "display/SObject.h"
+#include "player/CorePlayer.h"
+#include "player/NodeTree.h"
 #include "scriptapi/display/Loader.h"
 #include "scriptapi/net/URLRequest.h"
 #include "scriptapi/system/ApplicationDomain.h"
@@ -56,7 +58,7 @@ SObject* TextFieldObject::MakeImage(const InlineImage& image)
             return;
         if (!image.id.IsEmpty())
             made->set_name(core()->newStringUTF8(image.id.Text()));
-        made->node()->InsertChildAt(node(), INT32_MAX, true);
+        player()->tree.InsertChild(made->node(), node(), INT32_MAX, true);
         shown = made;
         if (loader)
             load(loader, image);

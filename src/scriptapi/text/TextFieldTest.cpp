@@ -1,6 +1,6 @@
+#include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "player/DisplayContext.h"
-#include "player/input/KeyEventRecord.h"
 #include "player/input/PlayerInput.h"
 #include "scriptapi/MoviePlayer.h"
 #include "text/RichEdit.h"
@@ -59,7 +59,7 @@ TEST(TextFieldEvents, AskBeforeTextComes)
     SObject* const node = player->RootMovie()->node->GetChildAt(0);
     ASSERT_TRUE(node && node->GetEditText());
     RichEdit& field = static_cast<RichEdit&>(*node->GetEditText());
-    node->GetDisplay()->SetFocus(node, 0, 0);
+    DisplayContext::Of(node)->SetFocus(node, 0, 0);
     const auto type = [&](char16_t unit) {
         bool changed = false;
         field.OnKey({ .code = unit }, changed);

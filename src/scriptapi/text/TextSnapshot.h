@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/TextSnapshot.h"
+#include "player/script/TextSnapshot.h"
 #include "scriptapi/PlayerObjects.h"
 
 class TextSnapshotObject final : public PlayerScriptObject {

@@ -463,7 +463,7 @@ bool parseDecimalString(const String* text, double& value, bool strict)
 
     // Old content saw the digits behind a second point as well.
     const bool stops
-        = Collector::Of(text)->vmCore->currentCompatibility()->has(CompatibilitySwitches::kStopAtSecondPoint);
+        = VMCore::Of(Collector::Of(text))->currentCompatibility()->has(CompatibilitySwitches::kStopAtSecondPoint);
     const int last = stops ? end : text->length();
     DecimalText decimal;
     int behindPoint = 0;

@@ -1,12 +1,12 @@
-#include "player/movie/ShapeParser.h"
+#include "display/ShapeParser.h"
 
 #include "display/CharacterDef.h"
 #include "display/Curve.h"
+#include "display/DisplayHooks.h"
 #include "display/SObject.h"
 #include "display/Scale9Mapping.h"
 #include "display/ShapeFills.h"
 #include "display/Stroker.h"
-#include "player/movie/ScriptThread.h"
 #include "raster/FillMatrices.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
@@ -14,7 +14,7 @@
 #include <algorithm>
 
 ShapeParser::ShapeParser(
-    CorePlayer* player, SObject* node, const uint8_t* data, int position, int end, const Matrix2D& matrix)
+    DisplayHooks* player, SObject* node, const uint8_t* data, int position, int end, const Matrix2D& matrix)
     : player(player)
     , node(node)
     , matrix(matrix)
@@ -152,7 +152,7 @@ void ShapeParser::GetBitmap(bool morph, int type, RFillStyle* fill)
     if (plainFills || !fill)
         return;
 
-    ScriptThread* movie = node->character ? node->character->movie : nullptr;
+    TimelineHooks* movie = node->character ? node->character->movie : nullptr;
     CharacterDef* character = movie && id != 0xffff ? movie->FindCharacter(id) : nullptr;
     BitmapImage* image = character && character->kind == kKindBitmap ? character->image : nullptr;
     if (forceSmoothing)

@@ -1,4 +1,4 @@
-#include "display/ScriptFilters.h"
+#include "player/script/ScriptFilters.h"
 
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"

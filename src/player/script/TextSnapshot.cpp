@@ -1,4 +1,4 @@
-#include "display/TextSnapshot.h"
+#include "player/script/TextSnapshot.h"
 
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
@@ -116,7 +116,7 @@ void TextSnapshot::Release()
 {
     // The handles alone say what is still there: the collector may be destroying the
     // snapshot together with its texts.
-    const CorePlayer* player = GetObjectPlayer(this);
+    const CorePlayer* player = CorePlayer::Of(this);
     if (player && !player->IsShuttingDown()) {
         for (int i = 0; i < m_nodes.Count(); i++) {
             if (auto* node = static_cast<SObject*>(WeakHandle::Get(m_nodes.At(i))))

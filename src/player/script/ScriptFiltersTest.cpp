@@ -1,4 +1,4 @@
-#include "display/ScriptFilters.h"
+#include "player/script/ScriptFilters.h"
 
 #include "player/script/ActionFrame.h"
 #include "player/script/ScriptClasses.h"

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-class CorePlayer;
-class DisplayContext;
+class DisplayHooks;
+class StageCanvas;
 class RFillStyle;
 struct Curve;
 struct REdge;
@@ -21,7 +21,7 @@ public:
     };
 
     // Clears styles and mode. Edges go to the head of the list.
-    void Init(CorePlayer* player, DisplayContext* display, REdge** edges);
+    void Init(DisplayHooks* player, StageCanvas* display, REdge** edges);
     void AddCurve(const Curve& curve);
 
     uint32_t mode = 0;

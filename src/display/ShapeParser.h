@@ -3,8 +3,8 @@
 #include "swf/Geometry.h"
 #include "swf/SParser.h"
 
-class CorePlayer;
-class DisplayContext;
+class DisplayHooks;
+class StageCanvas;
 class RFillStyle;
 class SObject;
 struct Curve;
@@ -40,7 +40,8 @@ public:
         kEnd = 128,
     };
 
-    ShapeParser(CorePlayer* player, SObject* node, const uint8_t* data, int position, int end, const Matrix2D& matrix);
+    ShapeParser(
+        DisplayHooks* player, SObject* node, const uint8_t* data, int position, int end, const Matrix2D& matrix);
     ~ShapeParser();
 
     // The style tables at the position; false when the reader became unsafe.
@@ -72,7 +73,7 @@ public:
     int fill0 = 0;
     int fill1 = 0;
     int line = 0;
-    CorePlayer* player;
+    DisplayHooks* player;
     SObject* node;
     Matrix2D matrix;
 

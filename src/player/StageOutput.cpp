@@ -1,8 +1,8 @@
-#include "display/StageOutput.h"
+#include "player/StageOutput.h"
 
+#include "display/StageHostHooks.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
-#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerView.h"
 #include "raster/BitmapSurface.h"

@@ -1,15 +1,15 @@
-#include "player/movie/EdgeBuilder.h"
+#include "display/EdgeBuilder.h"
 
 #include "display/Curve.h"
+#include "display/DisplayHooks.h"
+#include "display/StageCanvas.h"
 #include "host/runtime/FixedDiv.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 
 #include <algorithm>
 
-void EdgeBuilder::Init(CorePlayer* player, DisplayContext* display, REdge** edges)
+void EdgeBuilder::Init(DisplayHooks* player, StageCanvas* display, REdge** edges)
 {
     m_edges = edges;
     m_clampCoordinates = player && player->GetSwfVersion() < 13;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/movie/PlaceInfo.h"
+#include "display/PlaceRecord.h"
 #include "swf/SParser.h"
 
 class CharacterDef;
@@ -19,7 +19,7 @@ public:
     // Of the current record.
     int states = 0;
     int index = -1;
-    PlaceInfo place; // its depth counts from the button's own
+    PlaceRecord place; // its depth counts from the button's own
 
 private:
     const CharacterDef* m_button;

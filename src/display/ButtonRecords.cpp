@@ -1,4 +1,4 @@
-#include "player/movie/ButtonRecords.h"
+#include "display/ButtonRecords.h"
 
 #include "display/CharacterDef.h"
 #include "raster/filters/BitmapFilter.h"
@@ -29,8 +29,8 @@ bool ButtonRecords::Next()
         return false;
     states = flags & 0xf;
     index++;
-    place = PlaceInfo();
-    place.flags = PlaceInfo::kHasCharacter | PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform;
+    place = PlaceRecord();
+    place.flags = PlaceRecord::kHasCharacter | PlaceRecord::kHasMatrix | PlaceRecord::kHasColorTransform;
     place.characterId = m_reader.GetWord();
     place.depth = m_reader.GetWord();
     place.placeFrame = index;
@@ -42,12 +42,12 @@ bool ButtonRecords::Next()
     if (flags & 0x10) {
         const int start = m_reader.Position();
         FilterList::Skip(m_reader);
-        place.flags |= PlaceInfo::kHasFilters;
+        place.flags |= PlaceRecord::kHasFilters;
         place.filters = m_reader.DataAt(start);
         place.filtersLength = m_reader.Position() - start;
     }
     if (flags & 0x20) {
-        place.flags |= PlaceInfo::kHasBlendMode;
+        place.flags |= PlaceRecord::kHasBlendMode;
         place.blendMode = m_reader.GetByte();
     }
     return !m_reader.IsUnsafe();

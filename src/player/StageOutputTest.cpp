@@ -1,4 +1,4 @@
-#include "display/StageOutput.h"
+#include "player/StageOutput.h"
 #include "player/PlayerView.h"
 #include "tools/testkit/MemorySurface.h"
 #include "tools/testkit/TestPlayer.h"

@@ -2,7 +2,7 @@
 
 #include "memory/Collector.h"
 #include "memory/ScriptString.h"
-#include "player/TracedPointer.h"
+#include "memory/TracedPointer.h"
 
 #include <cstdint>
 

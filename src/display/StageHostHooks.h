@@ -1,0 +1,23 @@
+#pragma once
+
+#include "raster/RasterHooks.h"
+
+// What shows one stage in a window.
+class StageHostHooks : public SurfaceHooks {
+public:
+    virtual void Destroy() { } // its stage goes; the base is somebody's own
+
+    virtual void RenderFrame() { }
+    virtual bool UpdateButtons(int x, int y, bool down, int flags, bool render) { return false; }
+    virtual void GetViewRect(IntRect& out) { }
+    virtual void GetStageScreenSize(int& width, int& height) { }
+    // False when empty.
+    virtual bool GetDirtyClipRect(IntRect& out) { return false; }
+    virtual bool IsFullScreen() { return false; }
+    virtual int GetWindowMode() { return 0; }
+    virtual void SetWindowMode(int mode) { }
+    virtual void DestroyPresenter() { }
+    virtual void OnFocusGained() { }
+    virtual void OnFocusLost() { }
+    virtual void NotifyAccessibility(int mode) { }
+};

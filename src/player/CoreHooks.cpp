@@ -1,8 +1,0 @@
-#include "player/CoreHooks.h"
-
-#include "swf/Geometry.h"
-
-void EditTextHooks::GetBounds(IntRect& out)
-{
-    out.SetEmpty();
-}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "memory/CharString.h"
+
+class PlayerBitmapData;
+class SObject;
+class SecurityContext;
+struct DrawTransform;
+struct IntRect;
+
+// Why somebody may not draw a display object.
+struct DrawError {
+    int code = 0; // an AccessResult
+    SecurityContext* caller = nullptr;
+    CharString url; // of the content
+};
+
+// Draws a display object into a bitmap; the matrix is in twips, the clip in pixels. False when
+// the caller may not see all that would be drawn: the error says why.
+bool DrawDisplayObject(PlayerBitmapData& bitmap, SecurityContext* caller, SObject* source,
+    const DrawTransform& transform, const IntRect& clip, DrawError& error);
