@@ -163,6 +163,8 @@ void WinPlayer::ClearDisplayRequired()
 
 bool WinPlayer::IsWatched()
 {
+    const CameraRegistry* const cameras = CameraRegistry::Of(*this);
+    const MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(*this);
     if (m_stageHost->IsFullScreen() || (cameras && cameras->IsCapturing())
         || (microphones && microphones->IsListening()))
         return true;

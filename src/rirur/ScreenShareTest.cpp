@@ -7,6 +7,7 @@
 #include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "display/SObject.h"
+#include "display/VideoHooks.h"
 #include "host/HostFixture.h"
 #include "host/StageHost.h"
 #include "media/playback/StreamPublisher.h"
