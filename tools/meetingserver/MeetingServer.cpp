@@ -374,6 +374,11 @@ void MeetingServer::OnStreamCommand(Client& client, uint32_t streamId, Command& 
         stream.isPaused = command.arguments.Flag(true);
         stream.waitsForKeyFrame = true;
         SendStatus(client, streamId, stream.isPaused ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify");
+    } else if (command.name == "seek" && !stream.played.empty()) {
+        // What is live goes on where it is. The player has dropped all that it had.
+        client.SendStreamBegin(streamId);
+        SendStatus(client, streamId, "NetStream.Seek.Notify");
+        SendFirsts(client, streamId, stream);
     } else if (command.name == "receiveAudio") {
         stream.wantsAudio = command.arguments.Flag(true);
     } else if (command.name == "receiveVideo") {
@@ -422,8 +427,15 @@ void MeetingServer::Play(Client& client, uint32_t streamId, const std::string& n
     client.SendStreamBegin(streamId);
     SendStatus(client, streamId, "NetStream.Play.Reset", name);
     SendStatus(client, streamId, "NetStream.Play.Start", name);
+    SendFirsts(client, streamId, stream);
+}
+
+// What decoders need before anything else, and the whole of a shared screen.
+void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream& stream)
+{
     const auto& published = m_rooms[client.room].published;
-    const auto found = published.find(name);
+    const auto found = published.find(stream.played);
+    stream.waitsForKeyFrame = true;
     if (found == published.end())
         return;
     for (const auto& [kind, first] : found->second.firsts)

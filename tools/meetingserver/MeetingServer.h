@@ -71,6 +71,7 @@ private:
     void Relay(Client& client, const TCMessage& message);
     void Publish(Client& client, uint32_t streamId, const std::string& name);
     void Play(Client& client, uint32_t streamId, const std::string& name);
+    void SendFirsts(Client& client, uint32_t streamId, Client::Stream& stream);
     void EndStream(Client& client, uint32_t streamId);
     template <class Action> void ForEachPlayer(const std::string& room, const std::string& name, Action action);
 

@@ -173,6 +173,19 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
     });
     EXPECT_EQ(ears->heard, "8@0 9@0 9@4 9@5 8@6 ");
 
+    // Nor does a live stream stand still after a seek.
+    ears->heard.clear();
+    Command(*ben, 1, AmfWriter().Text("seek").Number(0).Null().Number(1000).bytes);
+    EXPECT_EQ(NextStatus(*ben), "NetStream.Seek.Notify");
+    send(9, 7, 0x27, 1);
+    send(9, 8, 0x17, 1);
+    player.WaitFor([&] {
+        while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
+            ben->inbox.GiveToReceiver(std::move(message));
+        return ears->heard.ends_with("9@8 ");
+    });
+    EXPECT_EQ(ears->heard, "8@0 9@0 9@8 ");
+
     ann->scheduler.RemoveChannel(&media);
     ann->Close();
     EXPECT_EQ(NextStatus(*ben), "NetStream.Play.UnpublishNotify");
