@@ -1,6 +1,7 @@
 // A person at the preferences.
 
 #include "host/HostFixture.h"
+#include "memory/PageHeap.h"
 #include "platform/kernel/MachineState.h"
 #include "rirur/AddInSettings.h"
 #include "rirur/FlatTabs.h"
@@ -105,6 +106,7 @@ TEST_F(Preferences, ColoursAreSavedByName)
 
 TEST(PreferencesKeys, AWordOpensThem)
 {
+    PageHeap::Create(); // unless another test has
     ScreenShare share([] { return HWND(nullptr); });
     ToastStack toasts;
     MeetingAddIn addIn(share, toasts);

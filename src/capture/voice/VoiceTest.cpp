@@ -10,6 +10,7 @@
 #include "capture/voice/VoiceJitterBuffer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "media/decode/AudioDecoderAdapter.h"
+#include "memory/PageHeap.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -276,6 +277,7 @@ TEST_F(Voices, AreAsLoudAsTheirClip)
 
 TEST(StageSound, IsHeardAtTheRateOfItsReader)
 {
+    PageHeap::Create(); // unless another test has
     StageSound sound;
     StageMicrophoneProvider microphone(sound, 16000, 640);
     int16_t packet[640];
