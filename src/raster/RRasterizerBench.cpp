@@ -217,7 +217,7 @@ void PaintGradient(benchmark::State& state, bool linear, bool threads)
         matrix.ty = -int64_t(double(1 << 22) / 900 * kHeight / 2);
     }
     fill.SetGradientFill(ColorTransformData(), linear, kSpreadPad, 0, matrix, Rainbow());
-    stage.Run(state, 5);
+    stage.Run(state, 10);
 }
 
 void PaintReferenceGradient(benchmark::State& state, bool linear)
@@ -261,7 +261,7 @@ void PaintBitmap(benchmark::State& state, bool threads)
     matrix.tx = int64_t(kBitmapSize / 2 * 65536 - c * kWidth / 2 - s * kHeight / 2);
     matrix.ty = int64_t(kBitmapSize / 2 * 65536 + s * kWidth / 2 - c * kHeight / 2);
     fill.SetBitmapFill(ColorTransformData(), &image, matrix, true, true);
-    stage.Run(state, threads ? 3 : 2);
+    stage.Run(state, threads ? 3 : 4.8);
     fill.ReleaseData();
 }
 
@@ -300,7 +300,7 @@ void PaintVeil(benchmark::State& state, uint32_t color)
         stage.scene.AddObjects();
         stage.rasterizer.PaintBits();
     }
-    state.counters["goal"] = 1;
+    state.counters["goal"] = 2;
 }
 
 void PaintReferenceVeil(benchmark::State& state, uint32_t color)
@@ -315,11 +315,11 @@ void PaintReferenceVeil(benchmark::State& state, uint32_t color)
 #define BENCH(NAME, FUNCTION, ...)                                                                                     \
     BENCHMARK_CAPTURE(FUNCTION, NAME, __VA_ARGS__)->Name(NAME)->Unit(benchmark::kMillisecond)->UseRealTime()
 
-BENCH("BM_Stars", PaintShapes, MakeStars(255), 2);
+BENCH("BM_Stars", PaintShapes, MakeStars(255), 3.6);
 BENCH("BM_Stars/reference", PaintReferenceShapes, MakeStars(255));
-BENCH("BM_StarsHalfTransparent", PaintShapes, MakeStars(128), 1);
+BENCH("BM_StarsHalfTransparent", PaintShapes, MakeStars(128), 3.4);
 BENCH("BM_StarsHalfTransparent/reference", PaintReferenceShapes, MakeStars(128));
-BENCH("BM_GlyphPage", PaintShapes, MakePage(), 1.5);
+BENCH("BM_GlyphPage", PaintShapes, MakePage(), 3.2);
 BENCH("BM_GlyphPage/reference", PaintReferenceShapes, MakePage());
 BENCH("BM_LinearGradient", PaintGradient, true, false);
 BENCH("BM_LinearGradient/reference", PaintReferenceGradient, true);

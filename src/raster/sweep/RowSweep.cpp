@@ -133,7 +133,7 @@ void RowSweep::SweepFour(int row)
     m_job.plain ? SweepFourAs<true>(row) : SweepFourAs<false>(row);
 }
 
-// The same on all four; the columns have 16 bits each.
+// A stretch in which nothing has changed on any of the four. It begins at a column for each, of 16 bits.
 struct RowSweep::FourStretches {
     uint64_t starts = 0;
     __m128i before = _mm_setzero_si128();
