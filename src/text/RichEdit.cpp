@@ -12,6 +12,7 @@
 #include "text/HtmlReader.h"
 #include "text/HtmlWriter.h"
 #include "text/RichEditOperation.h"
+#include "textengine/layout/Analysis.h"
 
 #include <cstring>
 #include <windows.h>
@@ -219,11 +220,10 @@ void RichEdit::ClearText()
 
 void RichEdit::TextChanges(int at, const char16_t* added, int count)
 {
-    constexpr char16_t kFirstBackward = 0x590;
     ContentChanges(at);
     m_unchanged = std::min(m_unchanged, at);
     m_directions.end = -1;
-    m_mayTurn = m_mayTurn || std::any_of(added, added + count, [](char16_t unit) { return unit >= kFirstBackward; });
+    m_mayTurn = m_mayTurn || std::any_of(added, added + count, tle_may_turn);
 }
 
 void RichEdit::ContentChanges(int at)

@@ -14,13 +14,6 @@ namespace {
 constexpr char16_t kGraphicCharacter = 0xfdef;
 constexpr char16_t kSoftHyphen = 0xad;
 
-// Hebrew, Arabic, marks of direction, and characters of two units.
-bool MayTurn(char16_t unit)
-{
-    return (unit >= 0x590 && unit < 0x900) || (unit >= 0x200e && unit < 0x202f) || (unit >= 0xd800 && unit < 0xe000)
-        || (unit >= 0xfb1d && unit < 0xfeff);
-}
-
 enum CaseCode { kUppercase = 4, kLowercase = 5, kCapsAndSmallCaps = 6 };
 
 } // namespace
@@ -88,7 +81,7 @@ void TextParagraph::AddText(const char16_t* text, int length, const EngineFormat
     std::copy_n(text, length, m_text.Insert(textStart, length));
     m_runs.Add({ textStart, format });
     m_hasSoftHyphens |= std::find(text, text + length, kSoftHyphen) != text + length;
-    m_mayTurn |= std::any_of(text, text + length, MayTurn);
+    m_mayTurn |= std::any_of(text, text + length, tle_may_turn);
     const int start = Count();
     tle_buffer_append_text(m_buffer, text, 0, length, textStart);
     ApplyFormat(*m_buffer, start, Count(), format, seam);
@@ -397,7 +390,7 @@ bool TextParagraph::Replace(int start, int end, const char16_t* units, int count
 {
     const auto hasSpecial = [&](auto test) { return std::any_of(units, units + count, test); };
     if (Status() || !m_justifier || m_hasSoftHyphens || m_mayTurn || m_solid.Count() > 0 || m_buffer->replacements > 0
-        || m_buffer->paragraphLevel > 0 || start < 0 || end < start || end > m_text.Count() || hasSpecial(MayTurn)
+        || m_buffer->paragraphLevel > 0 || start < 0 || end < start || end > m_text.Count() || hasSpecial(tle_may_turn)
         || hasSpecial([](char16_t unit) { return unit == kSoftHyphen || unit < ' '; }))
         return false;
     int run = m_runs.Count() - 1;

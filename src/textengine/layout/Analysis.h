@@ -13,6 +13,7 @@ void tle_resolve_bidi(tle_buffer* buffer, int start, int end);
 // The same for a bare paragraph that is read from the left, a level for each unit. False: all
 // of it is, and the levels stay as they were.
 bool tle_find_levels(tle_allocator* allocator, const char16_t* text, int count, uint8_t* levels);
+bool tle_may_turn(char16_t unit);                              // texts without such a one are read from the left
 int tle_mark_clusters(tle_buffer* buffer, int start, int end); // how many there are
 void tle_mark_words(tle_buffer* buffer, int start, int end);
 void tle_assign_scripts(tle_buffer* buffer, int start, int end);

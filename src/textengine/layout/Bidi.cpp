@@ -438,8 +438,15 @@ void tle_resolve_bidi(tle_buffer* buffer, int start, int end)
     TakeLevels(*buffer, start, end, leaves.Data());
 }
 
+bool tle_may_turn(char16_t unit)
+{
+    return IsRelevant(unit) || (unit & 0xf800) == 0xd800; // half of a character that may
+}
+
 bool tle_find_levels(tle_allocator* allocator, const char16_t* text, int count, uint8_t* levels)
 {
+    if (std::none_of(text, text + count, tle_may_turn))
+        return false;
     tle_status failure = 0;
     tle_array<Leaf> leaves(allocator, &failure);
     bool isRelevant = false;
