@@ -18,27 +18,20 @@ bool IsRelevant(int32_t c)
         || (c >= 0xfe70 && c <= 0xfefe) || (c >= 0x10800 && c <= 0x10fff) || (c >= 0x1e800 && c <= 0x1efff);
 }
 
-bool HasRelevant(const tle_buffer& buffer, int start, int end)
+// Gives all of it the paragraph's level. False: some text has another one.
+bool SetPlainLevel(tle_buffer& buffer, int start, int end)
 {
-    for (int i = start; i < end; i++) {
-        const tle_element& element = buffer[i];
-        if (element.kind == kGroup ? HasRelevant(*element.group, 0, element.group->Count())
-                                   : element.IsText() && IsRelevant(element.code))
-            return true;
-    }
-    return false;
-}
-
-// In a paragraph that is read from the right, letters of its own direction and what stands
-// between them.
-bool IsBackwardOnly(const tle_buffer& buffer, int start, int end)
-{
-    constexpr uint32_t kOthers = 1u << kBidiL | 1u << kBidiEN | 1u << kBidiAN | 1u << kBidiLRE | 1u << kBidiRLE
+    constexpr uint32_t kTurnsBack = 1u << kBidiL | 1u << kBidiEN | 1u << kBidiAN | 1u << kBidiLRE | 1u << kBidiRLE
         | 1u << kBidiLRO | 1u << kBidiRLO | 1u << kBidiPDF;
+    const uint8_t level = buffer.paragraphLevel;
+    const auto turns = [level](int32_t code) {
+        return level % 2 ? kTurnsBack >> tle_bidi_class(code) & 1 : uint32_t(IsRelevant(code));
+    };
     for (int i = start; i < end; i++) {
-        const tle_element& element = buffer[i];
-        if (element.kind == kGroup ? !IsBackwardOnly(*element.group, 0, element.group->Count())
-                                   : element.IsText() && kOthers >> tle_bidi_class(element.code) & 1)
+        tle_element& element = buffer[i];
+        element.level = level;
+        if (element.kind == kGroup ? !SetPlainLevel(*element.group, 0, element.group->Count())
+                                   : element.IsText() && turns(element.code))
             return false;
     }
     return true;
@@ -361,15 +354,6 @@ int ImplicitLevel(int level, int type)
     return level + (type == kBidiR ? 1 : type == kBidiAN || type == kBidiEN ? 2 : 0);
 }
 
-void SetLevel(tle_buffer& buffer, int start, int end, int level)
-{
-    for (int i = start; i < end; i++) {
-        buffer[i].level = uint8_t(level);
-        if (buffer[i].kind == kGroup)
-            SetLevel(*buffer[i].group, 0, buffer[i].group->Count(), level);
-    }
-}
-
 int8_t BracketOf(int32_t code)
 {
     constexpr char kBrackets[] = "()[]{}";
@@ -423,10 +407,8 @@ void ResolveLevels(Leaf* leaves, int count, int paragraph)
 void tle_resolve_bidi(tle_buffer* buffer, int start, int end)
 {
     const int paragraph = buffer->paragraphLevel;
-    if (paragraph ? IsBackwardOnly(*buffer, start, end) : !HasRelevant(*buffer, start, end)) {
-        SetLevel(*buffer, start, end, paragraph);
+    if (SetPlainLevel(*buffer, start, end))
         return;
-    }
     tle_status failure = 0;
     tle_array<Leaf> leaves(buffer->allocator, &failure);
     CollectLeaves(*buffer, start, end, leaves);

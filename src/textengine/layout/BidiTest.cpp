@@ -59,16 +59,17 @@ TEST_F(Bidi, FollowsUnicode)
         if (text.size() > kDeepNesting || text.find(u'\0') != std::u16string::npos)
             continue;
         const int paragraphs = std::stoi(line.substr(bar + 1), nullptr, 16);
-        for (int level : { 0, 1 }) {
-            if (!(paragraphs & 2 << level))
+        for (int level : { 0, 1, 2, 3 }) {
+            const int deeper = level / 2 * 2; // everything is as much deeper
+            if (!(paragraphs & 2 << level % 2))
                 continue;
             tested++;
             const Buffer buffer = MakeBuffer(text, nullptr, 0, level);
             tle_resolve_bidi(buffer.get(), 0, buffer->Count());
             std::vector<int> levels;
             for (int i = 0; i < buffer->Count(); i++)
-                levels.push_back(expected[size_t(i)] < 0 ? -1 : (*buffer)[i].level);
-            ResetSpaces(levels, text, level);
+                levels.push_back(expected[size_t(i)] < 0 ? -1 : (*buffer)[i].level - deeper);
+            ResetSpaces(levels, text, level - deeper);
             if (levels != expected && ++wrong < 10)
                 ADD_FAILURE() << line << " at " << level << ": " << testing::PrintToString(levels) << " and not "
                               << testing::PrintToString(expected);

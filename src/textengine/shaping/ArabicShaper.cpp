@@ -40,8 +40,7 @@ static bool HasForm(const tle_buffer& buffer, const int* positions, int count, i
 int tle_arabic_prepare(tle_buffer* buffer, int start, int end)
 {
     ChooseForms(buffer, start, end);
-    tle_shape_mark_nonspacing(buffer, start, end);
-    return tle_shape_prepare_generic(buffer, start, end, 0, 0);
+    return tle_shape_prepare_generic(buffer, start, end, 0, 0, true);
 }
 
 int tle_arabic_shape(tle_buffer* buffer, int start, int end, int32_t resolution)

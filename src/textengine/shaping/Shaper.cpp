@@ -18,8 +18,7 @@ static int PrepareDefault(tle_buffer* buffer, int start, int end)
 
 static int PrepareMarks(tle_buffer* buffer, int start, int end)
 {
-    tle_shape_mark_nonspacing(buffer, start, end);
-    return tle_shape_prepare_generic(buffer, start, end, 4, 0);
+    return tle_shape_prepare_generic(buffer, start, end, 4, 0, true);
 }
 
 static int ShapeDefault(tle_buffer* buffer, int start, int end, int32_t resolution)
@@ -145,30 +144,25 @@ int tle_shape_control(tle_buffer* buffer, int position)
     return 0;
 }
 
-void tle_shape_mark_nonspacing(tle_buffer* buffer, int start, int end)
-{
-    for (int i = start; i < end; i++) {
-        tle_element& element = (*buffer)[i];
-        element.zeroAdvance = element.kind == kCharacter && tle_is_mark(element.code);
-    }
-}
-
 // Neither a control nor mirrored, which all but a few are.
-static bool IsPlain(int32_t character)
+static bool IsPlain(int32_t character, const CharacterRecord& known)
 {
-    const CharacterRecord& known = tle_character(character);
     return character > ' ' && !(known.flags & kCharacterIgnorable) && known.bidiClass != kBidiON
         && (known.lineBreakClass < kLineBK || known.lineBreakClass > kLineNL);
 }
 
-int tle_shape_prepare_generic(tle_buffer* buffer, int start, int end, int joinerLevel, int nonJoinerLevel)
+int tle_shape_prepare_generic(
+    tle_buffer* buffer, int start, int end, int joinerLevel, int nonJoinerLevel, bool marksTakeNoRoom)
 {
     for (int i = start; i < end; i++) {
         tle_element& element = (*buffer)[i];
         if (element.kind != kCharacter)
             continue;
         const int32_t character = element.code;
-        if (IsPlain(character))
+        const CharacterRecord& known = tle_character(character);
+        if (marksTakeNoRoom)
+            element.zeroAdvance = known.flags & kCharacterMark;
+        if (IsPlain(character, known))
             continue;
         if (tle_is_line_control(character)) {
             const int clusterEnd = tle_buffer_cluster_end(buffer, i, end);

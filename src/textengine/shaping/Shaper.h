@@ -41,10 +41,10 @@ uint32_t tle_language_tag(const tle_element& element);
 
 // Characters that aren't seen go, others are mirrored. The levels tell how much may join
 // across a joiner (U+200D) and a non-joiner.
-int tle_shape_prepare_generic(tle_buffer* buffer, int start, int end, int joinerLevel, int nonJoinerLevel);
+int tle_shape_prepare_generic(
+    tle_buffer* buffer, int start, int end, int joinerLevel, int nonJoinerLevel, bool marksTakeNoRoom = false);
 // -1: it went into the glyph before it. Else it is a space without width.
 int tle_shape_control(tle_buffer* buffer, int position);
-void tle_shape_mark_nonspacing(tle_buffer* buffer, int start, int end);
 bool tle_is_line_control(int32_t character); // a tab or an end of line
 
 inline constexpr int32_t kZeroWidthNonJoiner = 0x200c;
