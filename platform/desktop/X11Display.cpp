@@ -99,6 +99,7 @@ void X11Display::Loop()
             m_others->TellChanges();
         if (Clock::now() >= m_input->LayoutDue())
             m_input->RestoreLayout();
+        m_pictures.FreeUnusedMemory();
         if (!m_connection.isLost)
             Sleep();
     }

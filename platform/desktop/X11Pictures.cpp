@@ -60,8 +60,16 @@ void X11Pictures::FreeMemory()
     m_size = 0;
 }
 
+void X11Pictures::FreeUnusedMemory()
+{
+    const std::unique_lock hold(m_lock, std::try_to_lock);
+    if (hold && m_memory && !m_connection.isLost && Clock::now() - m_lastUse >= kKept)
+        FreeMemory();
+}
+
 bool X11Pictures::ShareMemory(size_t size)
 {
+    m_lastUse = Clock::now();
     if (!m_connection.canShare || size <= m_size)
         return m_connection.canShare;
     FreeMemory();

@@ -29,6 +29,7 @@ public:
     bool ListChanges(uint64_t& moment, std::vector<RECT>& places); // as ListScreenChanges()
     bool HasWindows();                                             // pictures of them
     std::shared_ptr<const IconPicture> ReadIcon(Window id);        // null: it has none
+    void FreeUnusedMemory();                                       // as large as what was read before
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -89,5 +90,6 @@ private:
 
     std::unique_ptr<PixelMemory> m_memory; // that the server writes to
     size_t m_size = 0;
+    Clock::time_point m_lastUse; // of the memory
     XShmSegmentInfo m_segment {};
 };

@@ -6,6 +6,7 @@
 #include "windows.h"
 
 #include <filesystem>
+#include <fstream>
 
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
@@ -200,6 +201,28 @@ TEST_F(X11Test, LayeredWindowsAndTheCursorGoOn)
     EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0x800000; })) << "premultiplied: nothing blends it here";
     SetWindowLongPtrW(window, GWL_EXSTYLE, 0);
     EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
+}
+
+// Whoever shared a large screen once would keep the place of its picture for good.
+TEST_F(X11Test, PicturesOfTheScreenTakeNoMemoryForLong)
+{
+    const auto count = [] { // of the pieces that the server may read, too
+        std::ifstream maps("/proc/self/maps");
+        int found = 0;
+        for (std::string line; std::getline(maps, line);)
+            found += line.find("/SYSV") != std::string::npos;
+        return found;
+    };
+    const HWND window = Show(u"first", { 0, 0, 300, 200 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
+    const int most = count();
+    EXPECT_TRUE(PumpUntil(
+        [&] {
+            InvalidateRect(window, nullptr, TRUE);
+            return count() == most - 1;
+        },
+        20000));
+    EXPECT_EQ(ScreenPixel(10, 10), 0xff0000u);
 }
 
 TEST_F(X11Test, TheMouseIsHeldBeyondTheWindow)

@@ -73,6 +73,7 @@ bool AsyncAVDecoder::Push(const DecoderPayload& message)
     const bool isAhead = !m_requested || message->GetTimestamp() > *m_requested; // of what is to be seen now
     if ((!HasRoom(m_videoQueue) && isAhead) || IsFull(m_videoQueue))
         return false;
+    m_isLeft = false;
     m_videoQueue.push_back(message);
     Start(m_videoThread, RunVideo);
     m_videoWake.Set();
@@ -106,6 +107,12 @@ void AsyncAVDecoder::Seek(std::optional<StreamTime> time)
     m_seekTime = time;
     if (m_video)
         m_video->Seek(time);
+}
+
+void AsyncAVDecoder::LetGoWhenIdle()
+{
+    const LockGuard guard(m_lock);
+    m_isLeft = true;
 }
 
 void AsyncAVDecoder::RestartVideo()
@@ -189,10 +196,25 @@ void AsyncAVDecoder::RunVideo(void* self)
     constexpr uint32_t kIdleMs = 1000;
     AsyncAVDecoder& decoder = *static_cast<AsyncAVDecoder*>(self);
     while (!decoder.m_isStopping) {
-        // Whoever shares a screen may have ended, and the next one comes much later.
         if (!decoder.DecodeVideo() && decoder.m_videoWake.Wait(kIdleMs))
-            decoder.m_pool->FreeUnused();
+            decoder.FreeUnused();
     }
+}
+
+// The pictures of a screen take many megabytes, and when somebody has stopped sharing his, the next
+// one may come much later.
+void AsyncAVDecoder::FreeUnused()
+{
+    m_pool->FreeUnused();
+    const LockGuard work(m_videoWork);
+    const LockGuard guard(m_lock);
+    if (!m_isLeft || !m_videoQueue.empty() || !m_frames.empty() || m_refused)
+        return;
+    m_isLeft = false;
+    m_video.reset();
+    m_videoCodec = kNoCodec;
+    m_seekTime.reset();
+    m_gop.Clear();
 }
 
 // The next message. When decoding has fallen behind what is to be seen, it goes on at the

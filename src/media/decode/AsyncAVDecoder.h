@@ -35,7 +35,8 @@ public:
     // Drops everything; the next messages come from there, or from anywhere.
     void Seek(std::optional<StreamTime> time);
     void SetDeblocking(int level) { m_deblocking = level; }
-    void RestartVideo(); // with another decoder, which goes on at the same picture
+    void LetGoWhenIdle(); // whoever sent the pictures has left; the next one begins with a key frame
+    void RestartVideo();  // with another decoder, which goes on at the same picture
 
     // The picture to be seen at that time, without one the newest; false when there is no other
     // than before. With isFirst it may be one of a later time.
@@ -57,6 +58,7 @@ private:
     bool DecodeAudio(); // true: it may go on at once
     bool DecodeVideo();
     bool TakeFrames();
+    void FreeUnused();
     DecoderPayload PopVideo();
     bool HasRoom(const std::deque<DecoderPayload>& queue) const;
 
@@ -89,6 +91,7 @@ private:
     // The time of the last GetFrame, and that of the picture it gave last
     std::optional<StreamTime> m_requested, m_shown;
     bool m_isEnding = false;
+    bool m_isLeft = false;
 
     PcmRing m_sound;
     PlatformThread m_audioThread { 130 };

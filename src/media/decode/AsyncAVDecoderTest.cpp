@@ -41,3 +41,26 @@ TEST(AsyncAVDecoder, LatePicturesCatchUp)
         pushed++;
     EXPECT_LT(pushed, 2000);
 }
+
+// Their times begin anew, too.
+TEST(AsyncAVDecoder, ShowsWhoeverSendsNext)
+{
+    TestPlayer player;
+    AsyncAVDecoder decoder(player.player);
+    for (const int start : { 5000, 0, 100 }) {
+        TestPictures pictures;
+        Bytes header = { 0x17, 0, 0, 0, 0 }, picture = { 0x17, 1, 0, 0, 0 };
+        Append(picture, pictures.Encode(60, true));
+        Append(header, pictures.Config());
+        EXPECT_TRUE(decoder.Push(MakeMessage(9, uint32_t(start), header)));
+        EXPECT_TRUE(decoder.Push(MakeMessage(9, uint32_t(start), picture)));
+        DecodedFrame frame;
+        for (int i = 0; i < 10000 && !decoder.GetFrame({}, false, frame); i++)
+            PlatformSleep(2);
+        ASSERT_TRUE(frame.buffer) << start;
+        EXPECT_EQ(frame.timestamp.Ms(), start);
+        decoder.LetGoWhenIdle();
+        if (start == 5000)
+            PlatformSleep(1500); // it has gone by then, mostly
+    }
+}

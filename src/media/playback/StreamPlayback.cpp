@@ -179,6 +179,14 @@ void StreamPlayback::EndOfStream()
     m_wake.Set();
 }
 
+// What waits in the queues still needs the pictures before it.
+void StreamPlayback::PublisherHasLeft()
+{
+    const LockGuard feed(m_feedLock);
+    if (m_decoder && buffer.IsEmpty(PlayBuffer::kVideo))
+        m_decoder->LetGoWhenIdle();
+}
+
 void StreamPlayback::GoOn()
 {
     const LockGuard feed(m_feedLock);

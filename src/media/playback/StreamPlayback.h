@@ -52,7 +52,8 @@ public:
     void OnMedia(std::unique_ptr<TCMessage> message) override;
     void Put(DecoderPayload message);
     void EndOfStream(); // nothing more comes
-    void GoOn();        // something does
+    void PublisherHasLeft();
+    void GoOn(); // something does
 
     // What microphones and cameras send to.
     const std::shared_ptr<StreamPublisher> publisher = std::make_shared<StreamPublisher>();
