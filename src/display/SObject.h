@@ -53,6 +53,7 @@ public:
         kHasMasks = 0x20,  // timeline masks were among its children
         kHasVideos = 0x40, // likewise
         kLockRoot = 0x80,  // "_root" of what is inside means this node
+        kOnStage = 0x100,  // it is a stage, or below one
         kIsMask = 0x200,   // of the node that maskLink names
         kLoaderRoot = 0x400,
         kChildArrayStale = 0x800,

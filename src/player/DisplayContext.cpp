@@ -34,7 +34,7 @@ DisplayContext::DisplayContext(CorePlayer* player)
     stage = SObject::Create(player);
     stage->character = m_player->tree.stageCharacter;
     stage->kind = kKindStage;
-    stage->flags |= SObject::kVisible;
+    stage->flags |= SObject::kVisible | SObject::kOnStage;
     MatrixIdentity(stage->matrix, player);
     mainSurface = new DisplaySurface(player, this);
     MakeStageHost();

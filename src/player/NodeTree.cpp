@@ -19,16 +19,9 @@
 // Where a node waits for its unload handlers: its own depth is free at once.
 static constexpr int32_t kLeavingDepth = -0x40000000;
 
-static const SObject* OutermostOf(const SObject* node)
-{
-    while (node->parent)
-        node = node->parent;
-    return node;
-}
-
 static bool IsOnStage(const SObject* node)
 {
-    return OutermostOf(node)->kind == kKindStage;
+    return node->flags & SObject::kOnStage;
 }
 
 static bool IsSl3Node(const SObject* node)
@@ -121,7 +114,8 @@ void NodeTree::InsertChild(SObject* node, SObject* newParent, int index, bool ev
     if (oldParent && oldParent != newParent && events)
         SendRemovalEvents(m_player, node);
     // Within one stage it keeps the mouse, which may have pressed it, and the focus.
-    const bool stays = node->parent && !newParent->HasAncestor(node) && OutermostOf(newParent) == OutermostOf(node);
+    const bool stays = node->parent && IsOnStage(node) && IsOnStage(newParent) && !newParent->HasAncestor(node)
+        && node->GetDisplay() == newParent->GetDisplay();
     if (stays) {
         unlinkCount++;
         node->parent->UnlinkChild(node);

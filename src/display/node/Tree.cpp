@@ -6,6 +6,7 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/StageCanvas.h"
 #include "display/TextRenderOptions.h"
+#include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
 #include "slvm1/ScriptName.h"
 
@@ -176,6 +177,19 @@ void SObject::IndexChildren()
     }
 }
 
+// Each node knows it: trees have many thousand levels, and scripts ask in every one.
+static void TellIfOnStage(SObject& root, bool isOnStage)
+{
+    StageCanvas* const display = root.GetDisplay();
+    if (bool(root.flags & SObject::kOnStage) == isOnStage)
+        return;
+    for (SObject* node = &root; node; node = NextInSubtree(node, &root)) {
+        node->flags ^= SObject::kOnStage;
+        if (isOnStage && node->GetDisplay() != display)
+            ShowOn(*node, display->mainSurface);
+    }
+}
+
 void SObject::LinkChild(SObject* child, SObject* before)
 {
     SObject* previous = before ? before->previousSibling : lastChild;
@@ -203,6 +217,7 @@ void SObject::LinkChild(SObject* child, SObject* before)
         flags |= kHasVideos;
     MarkChildListChanged();
     ShowOn(*child, GetRenderDisplaySurface());
+    TellIfOnStage(*child, flags & kOnStage);
     child->flags |= kChanged;
 }
 
@@ -220,6 +235,7 @@ void SObject::UnlinkChild(SObject* child)
     else
         lastChild = child->previousSibling;
     child->parent = child->previousSibling = child->nextSibling = nullptr;
+    TellIfOnStage(*child, false);
 
     m_childCount--;
     if (child->depth != kScriptDepth) {
@@ -334,11 +350,20 @@ void SObject::SetName(const ScriptValue& newName)
 
 bool SObject::HasAncestor(const SObject* node) const
 {
-    if (node && node != this && !node->firstChild)
+    if (node && node != this && (!node->firstChild || (node->flags & ~flags & kOnStage)))
         return false;
+    // Below many levels a small subtree is looked through sooner than the way up.
+    constexpr int kShortWay = 64;
+    int steps = 0;
+    auto* below = const_cast<SObject*>(node);
     for (const SObject* p = this; p; p = p->parent) {
         if (p == node)
             return true;
+        if (++steps <= kShortWay || !node)
+            continue;
+        below = NextInSubtree(below, node);
+        if (!below || below == this)
+            return below;
     }
     return false;
 }

@@ -176,6 +176,14 @@ TEST_F(Tree, CopesWithAnyShape)
     player->mainDisplay->HitTestAtPoint({ 10, 10 }, 0);
     stage->InvalidateCachedRenderingDeep(true);
     EXPECT_TRUE(deepest->HasAncestor(stage));
+    SObject* const group = Node();
+    Node(0, group);
+    EXPECT_FALSE(deepest->HasAncestor(group));
+    SObject* const top = stage->firstChild;
+    stage->UnlinkChild(top);
+    EXPECT_FALSE(deepest->HasAncestor(stage) || deepest->flags & SObject::kOnStage);
+    stage->LinkChildByDepth(top);
+    EXPECT_TRUE(deepest->HasAncestor(top) && deepest->flags & SObject::kOnStage);
     DrawTransform transform;
     EXPECT_TRUE(deepest->GetConcatenatedTransform(transform));
     collector->CollectNow();

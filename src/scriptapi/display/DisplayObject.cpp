@@ -81,8 +81,7 @@ EventDispatcherObject* DisplayObject::eventParent(const EventDispatcherObject* s
 
 bool DisplayObject::isOnStage() const
 {
-    const DisplayContext* const display = getDisplay();
-    return display && m_node->HasAncestor(display->stage);
+    return m_node && m_node->flags & SObject::kOnStage;
 }
 
 void DisplayObject::dispatchAdded()

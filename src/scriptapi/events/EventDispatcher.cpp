@@ -327,7 +327,10 @@ void EventDispatcherObject::sendAlongChain(PlayerEventObject* event)
 {
     Chain outer;
     const auto* const target = m_target ? dynamic_cast<const EventDispatcherObject*>(m_target.get()) : this;
-    if (EventDispatcherObject* object = target ? target->eventParent(target) : nullptr) {
+    // Objects far inside send to thousands, most of them only to themselves.
+    const bool mayBeCaptured = ListenerStore::mayAnybodyHear(event->type, true);
+    const bool passesOthers = event->bubbles || mayBeCaptured;
+    if (EventDispatcherObject* object = target && passesOthers ? target->eventParent(target) : nullptr) {
         outer.init(core()->collector, 8);
         for (; object; object = object->eventParent(target))
             outer.add(object);
@@ -339,7 +342,7 @@ void EventDispatcherObject::sendAlongChain(PlayerEventObject* event)
         object->dispatchToListeners(event);
         return !event->isStopped && !event->isStoppedAtOnce;
     };
-    for (uint32_t i = outer.length(); i-- > 0;) {
+    for (uint32_t i = mayBeCaptured ? outer.length() : 0; i-- > 0;) {
         if (!pass(outer.at(i), PlayerEventObject::kCapturing))
             return;
     }
