@@ -5,6 +5,7 @@
 #include "platform/desktop/Hooks.h"
 #include "platform/desktop/Painting.h"
 #include "platform/desktop/TestHooks.h"
+#include "platform/desktop/WaitingCalls.h"
 #include "platform/desktop/WindowTree.h"
 
 #include <algorithm>
@@ -99,13 +100,16 @@ bool TakeMessage(const MessageFilter& filter, bool remove, MSG& message)
         if (kinds & QS_POSTMESSAGE
             && (TakePosted(*desktop, queue, filter, remove, message)
                 || TakeQuit(*desktop, queue, filter, remove, message))) {
-            if (remove)
+            if (remove) {
                 queue.lastMessage = message;
+                RecountWindowCalls(*desktop);
+            }
             return true;
         }
     }
     const bool isInput = kinds & QS_INPUT && TakeInput(filter, remove, message);
     DesktopAccess desktop;
+    RecountWindowCalls(*desktop);
     if (!isInput && !(kinds & QS_PAINT && TakePaint(*desktop, queue, filter, message))
         && !(kinds & QS_TIMER && TakeTimer(*desktop, queue, filter, remove, message)))
         return false;
@@ -181,6 +185,7 @@ void Notify(MessageQueue& queue, UINT kind)
 void Post(MessageQueue& queue, const MSG& message)
 {
     queue.posted.push_back(message);
+    NoteWindowCall(message);
     Notify(queue, QS_POSTMESSAGE);
 }
 

@@ -4,9 +4,8 @@
 #include "display/Node3DRecord.h"
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
-#include "display/node/FilterTime.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
-#include "memory/MemoryHooks.h"
 #include "memory/OwnedPtr.h"
 #include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"
@@ -49,6 +48,7 @@ void DisplaySurface::FreeSurfaces(bool reset)
         return;
     applied = current;
     isCached = hasPicture = hasFailed = false;
+    inside = {};
 }
 
 // ---- What lies around the content
@@ -98,14 +98,33 @@ static bool TurnsAlike(const Matrix2D& a, const Matrix2D& b)
         && MatrixGetD(a) == MatrixGetD(b);
 }
 
+static IntRect FromOrigin(const Matrix2D& toDevice, IntRect content)
+{
+    content.Offset(-toDevice.tx, -toDevice.ty);
+    return content;
+}
+
+// Whether the pixels were drawn for the same size and direction.
+bool DisplaySurface::KeepsForm(const Matrix2D& toDevice) const
+{
+    return hasPicture && !layoutChanged && GetAntialiasScale(display, player) == pixelScale && current == applied
+        && TurnsAlike(toDevice, nodeMatrix);
+}
+
+IntPoint DisplaySurface::OriginAt(const Matrix2D& toDevice) const
+{
+    return { WrapSub(toDevice.tx, nodeMatrix.tx) & -pixelScale, WrapSub(toDevice.ty, nodeMatrix.ty) & -pixelScale };
+}
+
 bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
 {
     const int unit = GetAntialiasScale(display, player);
-    IntRect fromOrigin = content;
-    fromOrigin.Offset(-toDevice.tx, -toDevice.ty);
+    const IntRect fromOrigin = FromOrigin(toDevice, content);
+    const bool keepsForm = KeepsForm(toDevice);
+    if (!keepsForm)
+        inside = {};
     // A picture that only moves keeps its pixels, also when it comes to lie between two.
-    if (!hasPicture || layoutChanged || unit != pixelScale || fromOrigin != m_content || current != applied
-        || !TurnsAlike(toDevice, nodeMatrix)) {
+    if (!keepsForm || fromOrigin != m_content) {
         const IntRect pixels = RectAlignOutward(content, unit);
         width = pixels.Width() / unit;
         height = pixels.Height() / unit;
@@ -118,8 +137,9 @@ bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
         layoutChanged = false;
         forceRedraw = true;
     }
-    originX = WrapSub(toDevice.tx, nodeMatrix.tx) & -unit;
-    originY = WrapSub(toDevice.ty, nodeMatrix.ty) & -unit;
+    const IntPoint origin = OriginAt(toDevice);
+    originX = origin.x;
+    originY = origin.y;
     const int version = player->GetSwfVersion();
     return width > 0 && height > 0 && IsValidBitmapSize(width, height, version)
         && filteredRect.xmin <= filteredRect.xmax && filteredRect.ymin <= filteredRect.ymax
@@ -134,6 +154,17 @@ IntRect DisplaySurface::GetShownRect() const
     RectMultiplyByScale(rect, pixelScale);
     rect.Offset(originX, originY);
     return rect;
+}
+
+IntRect DisplaySurface::GetShownRectAt(const Matrix2D& toDevice, const IntRect& content) const
+{
+    if (!filters.first || !KeepsForm(toDevice) || FromOrigin(toDevice, content) != m_content)
+        return GetFilteredRect(content);
+    const IntPoint origin = OriginAt(toDevice);
+    IntRect kept = filteredRect;
+    RectMultiplyByScale(kept, pixelScale);
+    kept.Offset(origin.x, origin.y);
+    return kept;
 }
 
 IntRect DisplaySurface::GetFilteredRect(const IntRect& content) const
@@ -174,8 +205,10 @@ bool DisplaySurface::ReservePixels()
         return false;
     }
     surface = m_picture.Get();
-    if (m_picture.TakeIsNew() || (m_isFiltered && !m_filtered.Get())) // it may have been purged
+    if (m_picture.TakeIsNew() || (m_isFiltered && !m_filtered.Get())) { // it may have been purged
         forceRedraw = true;
+        inside = {};
+    }
     return true;
 }
 
@@ -209,10 +242,73 @@ void DisplaySurface::ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, con
     }
 }
 
+namespace {
+
+// What a part of a surface held.
+class PixelsBefore {
+public:
+    PixelsBefore(BitmapSurface& surface, const IntRect& part)
+    {
+        m_part.Intersect(part, { 0, surface.GetWidth(), 0, surface.GetHeight() });
+        if (m_part.IsEmpty())
+            return;
+        m_width = size_t(m_part.Width());
+        m_pixels = SurfacePixelAddress(surface, m_part, m_step);
+        m_copy = static_cast<uint32_t*>(FixedAlloc(m_width * size_t(m_part.Height()) * 4, kMayFail));
+        for (int y = 0; m_copy && y < m_part.Height(); y++)
+            std::copy_n(Now(y), m_width, m_copy + size_t(y) * m_width);
+    }
+    ~PixelsBefore() { FixedFree(m_copy); }
+    PixelsBefore(const PixelsBefore&) = delete;
+    PixelsBefore& operator=(const PixelsBefore&) = delete;
+
+    IntRect FindChange() const // without memory for the comparison it is everything
+    {
+        if (!m_copy)
+            return m_part;
+        IntRect change;
+        size_t left = m_width, right = 0;
+        for (int y = 0; y < m_part.Height(); y++) {
+            const uint32_t *const now = Now(y), *const before = m_copy + size_t(y) * m_width;
+            const size_t first = size_t(std::mismatch(now, now + m_width, before).first - now);
+            if (first == m_width)
+                continue;
+            left = std::min(left, first);
+            while (right < m_width && !std::equal(now + right, now + m_width, before + right))
+                right++;
+            change.UnionWith(
+                { m_part.xmin + int(left), m_part.xmin + int(right), m_part.ymin + y, m_part.ymin + y + 1 });
+        }
+        return change;
+    }
+
+private:
+    const uint32_t* Now(int y) const { return reinterpret_cast<const uint32_t*>(m_pixels + ptrdiff_t(y) * m_step); }
+
+    IntRect m_part;
+    size_t m_width = 0;
+    const uint8_t* m_pixels = nullptr;
+    int m_step = 0;
+    uint32_t* m_copy = nullptr;
+};
+
+} // namespace
+
+IntRect DisplaySurface::TakeChange()
+{
+    IntRect rect = std::exchange(m_change, IntRect());
+    if (rect.IsEmpty())
+        return rect;
+    rect.Offset(filteredRect.xmin, filteredRect.ymin);
+    RectMultiplyByScale(rect, pixelScale);
+    rect.Offset(originX, originY);
+    return rect;
+}
+
 void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
 {
     m_isFiltered = false;
-    if (!filters.first || (display->isDrawing && FilterTime::IsUp(double(memoryHooks.clockMs()))))
+    if (!filters.first || PaintBreak::IsDue())
         return;
     const FilterScale scale = GetFilterScale();
     const int wide = filteredRect.Width(), high = filteredRect.Height();
@@ -221,14 +317,27 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
         return;
     }
     const IntRect all = { 0, width, 0, height };
+    const IntRect shown = { 0, wide, 0, high };
+    const bool isNew = m_filtered.TakeIsNew();
     BitmapFilter& only = *filters.first;
-    if (!m_filtered.TakeIsNew() && count > 0 && filters.count == 1) {
+    if (!isNew && count > 0 && filters.count == 1) {
         m_isFiltered = true;
-        for (int i = 0; i < count; i++)
-            m_isFiltered &= only.Apply(
-                *surface, dirty[i], *m_filtered.Get(), only.GetFilterRect(all, dirty[i], 1, scale), all, scale);
+        for (int i = 0; i < count; i++) {
+            const IntRect result = only.GetFilterRect(all, dirty[i], 1, scale);
+            IntRect place = result;
+            place.Offset(-filteredRect.xmin, -filteredRect.ymin);
+            place.IntersectWith(shown);
+            const PixelsBefore before(*m_filtered.Get(), place);
+            m_isFiltered &= only.Apply(*surface, dirty[i], *m_filtered.Get(), result, all, scale);
+            m_change.UnionWith(before.FindChange());
+        }
         return;
     }
+    const bool isComparable = !isNew && wide == m_filteredWidth && high == m_filteredHeight;
+    const PixelsBefore before(*m_filtered.Get(), isComparable ? shown : IntRect());
+    IntRect change = std::exchange(m_change, shown); // until all of it is there
+    m_filteredWidth = wide;
+    m_filteredHeight = high;
 
     // Each filter makes a picture for the next one.
     BitmapSurface* source = surface;
@@ -250,6 +359,9 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
         source = destination;
     }
     m_isFiltered = true;
+    change.UnionWith(before.FindChange());
+    if (isComparable)
+        m_change = change;
 }
 
 IntRect DisplaySurface::GetShownPart() const
@@ -289,6 +401,7 @@ void DisplaySurface::FiltersHaveChanged()
     else
         current.flags &= ~uint32_t(CacheParams::kFilters);
     layoutChanged = true;
+    inside = {};
 }
 
 void DisplaySurface::SetPlacedFilters(const uint8_t* data, int length)

@@ -49,7 +49,11 @@ public:
 
     bool HasOwnPicture() const { return hasPicture; }
     // The next frame draws the picture anew.
-    void MarkForFullUpdate() { forceRedraw = true; }
+    void MarkForFullUpdate()
+    {
+        forceRedraw = true;
+        inside = {};
+    }
     // Deletes the pictures; reset forgets the layout too.
     void FreeSurfaces(bool reset);
     // Of a placement or button record; the bytes stay where they are.
@@ -72,6 +76,7 @@ public:
     bool Place(const Matrix2D& toDevice, const IntRect& content);
     // What the picture covers there, its filters included.
     IntRect GetShownRect() const;
+    IntRect GetShownRectAt(const Matrix2D& toDevice, const IntRect& content) const; // once it is placed so
     IntRect GetFilteredRect(const IntRect& content) const; // what filters make of a rectangle there
     IntRect ToShown(const IntRect& dirty) const;           // what a part of the content changes there
 
@@ -82,6 +87,9 @@ public:
     void ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, const IntRect& area);
     void ApplyFilters(const IntRect* dirty, int count); // pixels of the picture; without any, all
     IntRect GetShownPart() const;                       // pixels of the picture that GetShownPixels holds
+    // What has become different of a filtered picture since somebody asked, in sub-pixels of what it is
+    // shown on. Filters often leave less of a change than they could reach.
+    IntRect TakeChange();
     void AddToRasterizer(
         RRasterizer& rasterizer, const ColorTransformData& colors, RFillStyle* clip, LayerList* layers);
 
@@ -105,6 +113,23 @@ public:
     IntRect contentBounds;     // of the node's own content there
     PlacedMeasure measured;    // all of the content
     ColorTransformData colors; // that the picture was drawn with
+    DirtyRectList innerDirty;  // what filtered pictures in it may have changed: they know once they are drawn
+
+    // The only thing that the picture shows, when that is a filtered picture. If it lies where it lay, no
+    // more has to be drawn than what has changed of it, wherever both have moved.
+    struct Inside {
+        const DisplaySurface* picture = nullptr; // null: something else; compared only
+        IntRect place;
+        ColorTransformData colors;
+        int width = 0; // of the picture around it
+        int height = 0;
+
+        bool operator==(const Inside& other) const
+        {
+            return picture == other.picture && place == other.place && colors == other.colors && width == other.width
+                && height == other.height;
+        }
+    } inside;
 
     bool hasPicture = false;
     bool keepsPixels = false; // also when memory is short
@@ -117,11 +142,16 @@ public:
 private:
     bool HasFilteredPicture() const { return filters.first && m_isFiltered; }
     FilterScale GetFilterScale() const;
+    bool KeepsForm(const Matrix2D& toDevice) const;
+    IntPoint OriginAt(const Matrix2D& toDevice) const;
 
     IntRect m_content; // as it was placed last, from the node's origin
     PictureSurface m_picture;
     PictureSurface m_filtered;
     bool m_isFiltered = false;
+    IntRect m_change; // pixels of the filtered picture
+    int m_filteredWidth = 0;
+    int m_filteredHeight = 0;
     RFillStyle m_fill; // shows the picture
     REdge m_edges[2];
     ShapeList m_background;

@@ -7,6 +7,7 @@
 #include "display/ShapeFills.h"
 #include "display/StageCanvas.h"
 #include "display/TriangleData.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Address.h"
 #include "raster/BitmapDataLink.h"
@@ -37,7 +38,8 @@ DrawingEdges::DrawingEdges(
 
 void DrawingEdges::Run()
 {
-    for (const DrawCommand* c = m_buffer.First(); c; c = m_buffer.Next(c)) {
+    const bool isPainted = m_form != Form::bounds;
+    for (const DrawCommand* c = m_buffer.First(); c && !(isPainted && PaintBreak::IsDue()); c = m_buffer.Next(c)) {
         switch (c->code) {
         case DrawCommand::kMove:
             if (c->As<MoveCommand>().marker) {

@@ -1,7 +1,7 @@
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/ShownMovie.h"
-#include "display/node/FilterTime.h"
+#include "host/runtime/PaintBreak.h"
 #include "player/script/DisplayProperties.h"
 #include "raster/PurgeManager.h"
 #include "raster/RRasterizer.h"
@@ -9,7 +9,11 @@
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"
 
+#include "DesktopDriver.h"
+
 #include <gtest/gtest.h>
+#include <random>
+#include <vector>
 
 namespace {
 
@@ -281,8 +285,52 @@ TEST(Pictures, StretchTheirGridsInSpace)
     }
 }
 
-// A picture with filters in another one: all of them are there in the end.
-TEST(Pictures, FollowWhenAFrameHadNoTimeForTheirFilters)
+// What hasn't changed isn't filtered anew, and what moves as a whole isn't drawn anew. Nobody sees it.
+TEST(Pictures, KeepWhatTheirFiltersMadeOfTheRest)
+{
+    for (const bool hasOthers : { false, true }) {
+        SmallMovie movie;
+        const auto blur = FilterMaker().Blur(3, 1).Finish();
+        int inner = movie.Square(300, 0xff0000);
+        for (int level = 0; level < 5; level++) {
+            TimelineMaker clip(10);
+            if (hasOthers)
+                clip.Place(movie.Square(700, 0x0000ff >> level), 1, 0, 0);
+            clip.Place({ .depth = 2,
+                .character = inner,
+                .matrix = TwipsMatrix::Move(60, 60),
+                .filters = level ? blur : Bytes { 0 } });
+            inner = movie.Sprite(clip.ShowFrame());
+        }
+        movie.Place({ .depth = 2, .character = inner, .matrix = TwipsMatrix::Move(300, 300), .filters = blur });
+        movie.Background(0xffffff).ShowFrame();
+        ShownMovie shown(movie);
+        std::vector<SObject*> nodes;
+        for (SObject* node = shown.Child(2); node; node = node->lastChild)
+            nodes.push_back(node);
+        std::mt19937 random(1);
+        for (int step = 0; step < 150; step++) {
+            SCOPED_TRACE(step);
+            SObject& moved = *nodes[random() % nodes.size()];
+            const int distance = random() % 2 ? 20 : 7;
+            moved.matrix.tx += int(random() % 3 - 1) * distance;
+            moved.matrix.ty += int(random() % 3 - 1) * distance;
+            moved.SetDirty(random() % 2 ? SObject::kMoved : SObject::kChanged);
+            shown.Update();
+            const auto kept = Picture::FromSurface(shown.picture).pixels;
+            for (SObject* node : nodes) {
+                if (DisplaySurface* picture = node->PeekDisplaySurface())
+                    picture->MarkForFullUpdate();
+            }
+            shown.Display().InvalidateStage();
+            shown.Update();
+            ASSERT_EQ(kept, Picture::FromSurface(shown.picture).pixels);
+        }
+    }
+}
+
+// Painting gives way to the user at any place, and begins again afterwards.
+TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)
 {
     SmallMovie movie;
     TimelineMaker inner(10);
@@ -297,19 +345,30 @@ TEST(Pictures, FollowWhenAFrameHadNoTimeForTheirFilters)
     ShownMovie shown(movie);
     const auto complete = Picture::FromSurface(shown.picture).pixels;
 
-    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 1500); } }); // each filter
-    for (int depth = 1; depth <= 4; depth++)
-        shown.Child(1)->FindChildByDepth(depth)->PeekDisplaySurface()->MarkForFullUpdate();
-    shown.Child(1)->PeekDisplaySurface()->MarkForFullUpdate();
-    int frames = 0;
-    for (bool isLate = true; isLate && frames < 20; frames++) {
-        FilterTime::BeginFrame();
+    DesktopDriver desktop;
+    CreateWindowExW(0, u"STATIC", u"", WS_POPUP | WS_VISIBLE, 0, 0, 90, 90, nullptr, nullptr, nullptr, nullptr);
+    desktop.Click(50, 50, MouseButton::Right);
+    ASSERT_EQ(WaitingWindowCalls(), unsigned(kCallMenu));
+    static int s_looks; // until the user has waited long enough
+    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(--s_looks > 0 ? 0 : 1000); } });
+    const auto paint = [&](int looks) {
+        s_looks = looks;
+        PaintBreak::Begin(kCallMenu);
         shown.Display().InvalidateStage();
         shown.Update();
-        isLate = FilterTime::EndFrame();
-        EXPECT_EQ(Picture::FromSurface(shown.picture).pixels == complete, !isLate) << frames;
+        return !PaintBreak::End();
+    };
+    int looks = 2;
+    for (bool isWhole = false; !isWhole && looks < 10000; looks++) {
+        SCOPED_TRACE(looks);
+        for (int depth = 1; depth <= 4; depth++)
+            shown.Child(1)->FindChildByDepth(depth)->PeekDisplaySurface()->MarkForFullUpdate();
+        shown.Child(1)->PeekDisplaySurface()->MarkForFullUpdate();
+        isWhole = paint(looks);
+        ASSERT_TRUE(paint(INT32_MAX));
+        ASSERT_EQ(Picture::FromSurface(shown.picture).pixels, complete);
     }
-    EXPECT_EQ(frames, 3); // two filters fit into one
+    EXPECT_GT(looks, 50);
 }
 
 TEST(Pictures, ComeBackWhenTheyWerePurged)

@@ -2,6 +2,7 @@
 
 #include "display/OutlineWriter.h"
 #include "display/ShapeParser.h"
+#include "host/runtime/PaintBreak.h"
 #include "raster/REdge.h"
 
 namespace {
@@ -45,7 +46,7 @@ bool BuildShapeEdges(ShapeParser& parser, ShapeEdgeOptions options)
     const REdgeKind oneSided = options.windingFill ? REdgeKind::kWinding : REdgeKind::kEvenOdd;
     Curve curve, mapped;
     int change;
-    while ((change = parser.GetEdge(curve, mapped)) != ShapeParser::kEnd) {
+    while (!PaintBreak::IsDue() && (change = parser.GetEdge(curve, mapped)) != ShapeParser::kEnd) {
         if (change == ShapeParser::kEdge)
             Add(writer, curve, mapped);
         if (change & kFillChange)

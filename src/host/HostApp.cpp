@@ -10,6 +10,7 @@
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "host/WindowAnswers.h"
 #include "host/WindowClass.h"
 #include "host/runtime/FileStream.h"
 #include "host/runtime/PlatformFileSystem.h"
@@ -21,6 +22,7 @@
 #include "player/movie/ScriptPlayer.h"
 
 #include "AccessKit.h"
+#include "WindowCalls.h"
 #include "ole2.h"
 #include "winhooks.h"
 
@@ -161,6 +163,8 @@ bool HostApp::CreateMainWindow()
     window->ApplyCreationSettings(*window);
     window->SetClientSize(kFirstWidth, kFirstHeight);
     HostServices::SetDialogOwner(m_mainWindow);
+    LetWindowAnswer();
+    SetMainWindow(m_mainWindow, NativeWindowHost::kCloseMessage);
     LockSetForegroundWindow(LSFW_LOCK); // a movie only asks for attention
     return true;
 }

@@ -5,6 +5,7 @@
 #include "host/PrintShapes.h"
 #include "host/PrintWords.h"
 #include "host/WinPlayer.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "player/DisplayContext.h"
@@ -63,6 +64,7 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixel
     // What doesn't fit on the paper isn't seen.
     const double width = std::min(area.Width() / 20.0 * scale, Width());
     const double height = std::min(area.Height() / 20.0 * scale, Height());
+    PaintBreak::Begin(0); // nobody takes half a page back
     const uint32_t ground = clip->kind == kKindRootMovie ? DisplayContext::Of(clip)->backgroundColor : kWhite;
     const PrintedEdge sides[]
         = { { 0, 0, 0, 0, 0, height, true, false }, { width, 0, 0, 0, width, height, true, false } };
@@ -76,6 +78,7 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixel
     PrintArea(m_pages, { std::begin(sides), std::end(sides) }, ground | 0xff000000, false);
     shapes.Print(asPixels);
     EndPrintedPage(m_pages);
+    PaintBreak::End();
     return true;
 }
 

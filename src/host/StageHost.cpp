@@ -6,11 +6,13 @@
 #include "host/AccessibleStage.h"
 #include "host/NativeWindowHost.h"
 #include "host/WinPlayer.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/PlayerView.h"
 #include "player/StageOutput.h"
+#include "player/WindowAnswer.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NodeMembers.h"
@@ -140,6 +142,24 @@ BitmapSurface* StageHost::CreateSurface(int width, int height, int format, int f
 
 // ---- A frame
 
+// False when the user calls for something of the window meanwhile. All of it is painted again then,
+// and until it is whole nobody sees it.
+bool StageHost::PaintChanges()
+{
+    if (WindowAnswer::IsGiven()) { // the scene may be half-built
+        m_isUnfinished = true;
+        m_display.InvalidateStage();
+        return false;
+    }
+    const unsigned calls = kCallMenu | kCallCommand | kCallClose | kCallEnd;
+    PaintBreak::Begin(IsFullScreen() ? calls | kCallEscape : calls);
+    m_display.DrawPendingInvalid();
+    m_isUnfinished = PaintBreak::End();
+    if (m_isUnfinished)
+        m_display.InvalidateStage();
+    return !m_isUnfinished;
+}
+
 void StageHost::RenderFrame()
 {
     if (m_player.frames.suspendCount > 0)
@@ -155,7 +175,8 @@ void StageHost::RenderFrame()
     if (!m_presenter->PreservesContents() && m_display.renderNeeded)
         m_display.InvalidateStage();
 
-    m_display.DrawPendingInvalid();
+    if (!PaintChanges())
+        return;
     IntRect drawn[DirtyRectList::kMaxRects];
     const int count = m_display.CollectDirtyRects(drawn);
     m_display.ClearDirtyList();
@@ -172,9 +193,8 @@ void StageHost::RenderFrame()
 
 void StageHost::DrawChanges()
 {
-    if (m_player.frameLock.IsBusy() || !UpdateBackBuffer())
+    if (m_player.frameLock.IsBusy() || !UpdateBackBuffer() || !PaintChanges())
         return;
-    m_display.DrawPendingInvalid();
     IntRect drawn[DirtyRectList::kMaxRects];
     const int count = m_display.CollectDirtyRects(drawn);
     m_display.ClearDirtyList();
@@ -184,7 +204,7 @@ void StageHost::DrawChanges()
 
 void StageHost::Show(const IntRect& area)
 {
-    if (!m_presenter)
+    if (!m_presenter || m_isUnfinished)
         return;
     IntRect shown = area;
     const BitmapSurface* surface = m_presenter->GetStageSurface();

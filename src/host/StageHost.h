@@ -108,6 +108,7 @@ private:
     StageOutput* CreatePresenter(const IntRect& view);
     void AttachPresenter(StageOutput* presenter);
     void HandOver();
+    bool PaintChanges();
 
     bool HandleFocusKey(const KeyEventRecord& key, bool& handled);
     bool EditText(const KeyEventRecord& key);
@@ -124,6 +125,7 @@ private:
     StageOutput* m_presenter = nullptr;
     StageWindow* m_window;
     int m_windowMode = kAuto;
+    bool m_isUnfinished = false; // the picture
 
     int m_keysDown = 0;
     int m_keyLocation = 0; // of the last key that went down

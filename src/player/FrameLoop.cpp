@@ -19,7 +19,8 @@
 #include "raster/PurgeManager.h"
 
 #include "display/SObject.h"
-#include "display/node/FilterTime.h"
+
+#include "WindowCalls.h"
 
 #include <algorithm>
 #include <cmath>
@@ -284,7 +285,8 @@ static void NotifyDisplays(CorePlayer& player)
 
 void FrameLoop::RunFrame(bool fromTimer, bool render)
 {
-    const bool stays = m_player.shuttingDown || suspendCount > 0 || m_isInFrame || m_player.NotifyAbort();
+    const bool ends = WaitingWindowCalls() & kCallEnd;
+    const bool stays = m_player.shuttingDown || suspendCount > 0 || m_isInFrame || ends || m_player.NotifyAbort();
     if (!stays) {
         m_isInFrame = true;
         // A dialog or a window on its way runs frames while an event is being handled.
@@ -359,12 +361,8 @@ void FrameLoop::RenderDisplays()
 {
     SafeList::Iterator walk;
     walk.Begin(m_player.displays);
-    while (auto* display = walk.Next<DisplayContext>()) {
-        FilterTime::BeginFrame();
+    while (auto* display = walk.Next<DisplayContext>())
         display->stageHost->RenderFrame();
-        if (FilterTime::EndFrame())
-            display->InvalidateStage();
-    }
     m_renderAsked = false;
     m_lastRender = Now();
 }

@@ -1,6 +1,7 @@
 #include "raster/RRasterizer.h"
 
 #include "host/runtime/CpuInfo.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
@@ -446,7 +447,7 @@ void RRasterizer::PaintBand(void* work)
 
 void RRasterizer::PaintBits()
 {
-    if (!m_job.pixels || !FindArea(m_job.area))
+    if (!m_job.pixels || PaintBreak::IsDue() || !FindArea(m_job.area))
         return;
     const uint64_t startTime = m_player->GetTelemetryTime();
     m_target->PaintBegins();

@@ -4,8 +4,10 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/WindowAnswer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/events/UncaughtErrorEvents.h"
+#include "vm/InterruptReason.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
@@ -14,7 +16,7 @@
 #include "vmglue/ScriptWatchdog.h"
 #include "vmlib/TextWriter.h"
 
-// --- Interrupts. Both operations leave with an error.
+// --- Interrupts. Script that has no more time, or stack, leaves with an error.
 
 // An error of the class with the message of its number, which nothing can be missing for.
 static Atom MakeError(ClassClosure* errorClass, ScriptError id)
@@ -23,8 +25,10 @@ static Atom MakeError(ClassClosure* errorClass, ScriptError id)
     return errorClass->construct(2, argv);
 }
 
-void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t)
+void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t reason)
 {
+    if (reason == kUserCalls)
+        return WindowAnswer::Give(*player);
     // A stranger that is late again would be so in every frame, be it that it catches the error.
     const auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
     ScriptPlayer* const movie
@@ -80,7 +84,7 @@ ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* 
     ScriptException* const thrown = RunCatching(this, [&] { body(argument); });
     // Else each of a thousand nested callers would get the time of a whole script.
     if (thrown && tryFrame && watchdog->IsOver())
-        requestInterrupt(1);
+        requestInterrupt(kTimeIsOver);
     return thrown;
 }
 

@@ -9,6 +9,7 @@
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
 #include "player/StreamRegistry.h"
+#include "player/WindowAnswer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/desktop/ClipboardHooks.h"
 #include "scriptapi/events/EventDispatcher.h"
@@ -25,6 +26,8 @@
 #include "vmglue/ScriptWatchdog.h"
 #include "vmglue/VmTelemetry.h"
 #include "vmlib/TextWriter.h"
+
+#include "WindowCalls.h"
 
 #include <algorithm>
 
@@ -146,7 +149,8 @@ ScriptVmHost::~ScriptVmHost()
 
 bool ScriptVmHost::canRunScript() const
 {
-    return !m_shuttingDown && !player->IsShuttingDown() && player->vmHost == this && !collector->IsRunningDestructors();
+    return !m_shuttingDown && !player->IsShuttingDown() && player->vmHost == this && !collector->IsRunningDestructors()
+        && !WindowAnswer::IsGiven() && !(WaitingWindowCalls() & kCallEnd);
 }
 
 // A movie that lets another site in lets it set the variables of its classes, too.

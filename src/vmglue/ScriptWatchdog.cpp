@@ -4,12 +4,20 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptMachine.h"
+#include "vm/InterruptReason.h"
 #include "vmglue/ScriptVmHost.h"
+
+#include "WindowCalls.h"
 
 #include <algorithm>
 
 static constexpr int kThreadName = 118;
-static constexpr uint32_t kLongestStepMs = 1000;
+static constexpr uint32_t kLongestStepMs = 50; // so soon the user gets what he wants of the window
+
+static bool IsProgramToEnd()
+{
+    return WaitingWindowCalls() & kCallEnd;
+}
 
 // The clock wraps.
 static bool IsLater(uint32_t time, uint32_t than)
@@ -41,9 +49,14 @@ void ScriptWatchdog::Run()
         uint32_t stepMs;
         {
             const LockGuard guard(m_lock);
-            if (m_isArmed && !m_isPaused && IsLater(uint32_t(GetClockMs()), m_deadlineMs)
-                && !m_host.player->machine.suppressScriptTimeout)
-                m_host.requestInterrupt(1);
+            const uint32_t now = uint32_t(GetClockMs());
+            const bool isLate = IsLater(now, m_deadlineMs) && !m_host.player->machine.suppressScriptTimeout;
+            if (m_isArmed && !m_isPaused) {
+                if (isLate || IsProgramToEnd())
+                    m_host.requestInterrupt(kTimeIsOver);
+                else if (WaitingWindowCalls() && now - m_startMs >= kLongestStepMs)
+                    m_host.requestInterrupt(kUserCalls);
+            }
             stepMs = m_stepMs;
         }
         if (!m_wake.Wait(stepMs))
@@ -67,12 +80,15 @@ bool ScriptWatchdog::Arm()
     const LockGuard guard(m_lock);
     m_timeouts = 0;
     SetDeadline();
+    m_startMs = uint32_t(GetClockMs());
     BeginScript();
+    AnswerForBusyThreads(true);
     return true;
 }
 
 void ScriptWatchdog::Disarm()
 {
+    AnswerForBusyThreads(false);
     const LockGuard guard(m_lock);
     m_isArmed = false;
     m_timeouts = 0;
@@ -107,7 +123,7 @@ void ScriptWatchdog::Resume()
 bool ScriptWatchdog::TakeTimeout()
 {
     const LockGuard guard(m_lock);
-    m_timeouts++;
+    m_timeouts = IsProgramToEnd() ? kOver : m_timeouts + 1;
     m_isPaused = false;
     if (m_isArmed)
         SetDeadline();

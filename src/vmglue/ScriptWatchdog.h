@@ -36,9 +36,11 @@ public:
     // A script had to be ended by force. Its callers may finish, but no other script begins,
     // except for those that hear of the error.
     bool HasEnded() const { return m_timeouts > 1; }
-    bool IsOver() const { return m_timeouts > 2; } // they didn't finish: everything ends
+    bool IsOver() const { return m_timeouts >= kOver; } // they didn't finish, or the program is to end: everything ends
 
 private:
+    static constexpr uint32_t kOver = 3;
+
     void Run();
     void SetDeadline();
 
@@ -47,6 +49,7 @@ private:
     PlatformEvent m_wake;
     CriticalSectionLock m_lock;
     uint32_t m_stepMs;
+    uint32_t m_startMs = 0; // of the clock
     uint32_t m_deadlineMs = 0;
     uint32_t m_pauseStartMs = 0;
     bool m_isArmed = false;

@@ -14,9 +14,9 @@
 #include "display/Node3DRecord.h"
 #include "display/Scale9Mapping.h"
 #include "display/StageCanvas.h"
-#include "display/node/FilterTime.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
@@ -99,7 +99,7 @@ IntRect MeasureShown(SObject& node, Matrix2D& toDevice, bool withFilters)
         return MeasureContent(node, toDevice);
     DisplaySurface& picture = *node.props->cacheSurface;
     const IntRect shown = picture.measured.Get(toDevice, [&] { return MeasureContent(node, toDevice); });
-    return withFilters && !shown.IsEmpty() ? picture.GetFilteredRect(shown) : shown;
+    return withFilters && !shown.IsEmpty() ? picture.GetShownRectAt(toDevice, shown) : shown;
 }
 
 static IntRect MeasureContent(SObject& node, Matrix2D& toDevice)
@@ -137,6 +137,7 @@ static void DropPicture(SObject& node, uint32_t& inherited)
     picture.FreeSurfaces(false);
     picture.hasPicture = false;
     picture.dirtyRects.Clear();
+    picture.innerDirty.Clear();
     inherited |= SObject::kChanged;
 }
 
@@ -152,7 +153,8 @@ static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
     const bool isClip = self.kind == kKindSprite || self.kind == kKindRootMovie;
     if (picture.current == picture.applied || picture.current != scrolled || !picture.HasOwnPicture()
         || !picture.GetPixels() || picture.forceRedraw || picture.layoutChanged || picture.showsSpace || !isClip
-        || self.props->drawCommands || self.props->maskLink || picture.filters.first || MatrixHasRotation(toDevice))
+        || picture.innerDirty.Count() > 0 || self.props->drawCommands || self.props->maskLink || picture.filters.first
+        || MatrixHasRotation(toDevice))
         return;
 
     const int unit = picture.pixelScale;
@@ -272,6 +274,28 @@ static void FreeUnseenPictures(SObject& root)
     }
 }
 
+// Whether its changes are known exactly once it is drawn.
+static bool KnowsItsChanges(const SObject& node)
+{
+    const DisplaySurface* const picture = node.IsCacheApplied() ? node.PeekDisplaySurface() : nullptr;
+    return picture && picture->HasOwnPicture() && picture->filters.first && !picture->record3D && !node.props->maskLink;
+}
+
+// What a picture changes around it.
+static void InvalidateAround(SObject& node, DisplaySurface& picture)
+{
+    const bool isInside = KnowsItsChanges(node) && node.displaySurface && node.displaySurface->HasOwnPicture();
+    for (const DirtyRectList& list : { picture.dirtyRects, picture.innerDirty }) {
+        for (int i = 0; i < list.Count(); i++) {
+            const IntRect area = picture.record3D ? node.bounds : picture.ToShown(list.Get(i));
+            if (isInside)
+                node.displaySurface->innerDirty.Add(area);
+            else
+                InvalidateArea(node, area);
+        }
+    }
+}
+
 void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inherited)
 {
     constexpr uint32_t kOwnChange = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged;
@@ -280,7 +304,7 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     const bool isStretched = picture.record3D && !node.props->scale9Grid.IsEmpty(); // by its way into space
     if (((picture.showsSpace || isMasked || isStretched) && changes) || (IsDrawnAnew(node) && (node.flags & kOwnChange))
         || (changes & SObject::kMaskChanged))
-        picture.forceRedraw = true;
+        picture.MarkForFullUpdate();
     const bool redraws = picture.forceRedraw;
     picture.applied = picture.current;
     picture.isCached = picture.hasPicture = true;
@@ -308,8 +332,8 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     if (node.kind == kKindEditText && node.props->editText)
         node.props->editText->LayoutIsCurrent();
     UpdateChildren(node, toPicture, redraws ? uint32_t(SObject::kChanged) : 0, redraws);
-    for (int i = 0; !redraws && i < picture.dirtyRects.Count(); i++)
-        InvalidateArea(node, picture.record3D ? node.bounds : picture.ToShown(picture.dirtyRects.Get(i)));
+    if (!redraws)
+        InvalidateAround(node, picture);
     FreeUnseenPictures(node);
 }
 
@@ -366,6 +390,51 @@ static void PaintPicture(SObject& node, DisplaySurface& picture, const IntRect& 
     rasterizer.ResetPaint();
 }
 
+// The filtered picture that is all there is to see in the node's own; null when there is more, or less.
+static SObject* OnlyPictureIn(const SObject& node)
+{
+    constexpr uint32_t kPlain = CacheParams::kCacheAsBitmap | CacheParams::kFilters;
+    SObject* const child = node.firstChild;
+    const bool isPlain = (node.kind == kKindSprite || node.kind == kKindRootMovie) && !node.props->drawCommands
+        && !node.props->maskLink && node.props->scale9Grid.IsEmpty()
+        && !(node.props->cacheSurface->current.flags & ~kPlain) && !node.Has3DTransform();
+    return isPlain && child && !child->nextSibling && (child->flags & SObject::kVisible) && !child->props->clipDepth
+            && child->props->blendMode <= kBlendNormal && KnowsItsChanges(*child)
+        ? child
+        : nullptr;
+}
+
+// Draws the filtered pictures in this one, and finds out what they change of it. That may be nothing, even
+// when they moved: all that there is has moved with them.
+static void TakeInnerChanges(SObject& node, DisplaySurface& picture)
+{
+    SObject* const only = picture.forceRedraw && HasStackSpace() ? OnlyPictureIn(node) : nullptr;
+    const DisplaySurface::Inside before = std::exchange(picture.inside, {});
+    if (only && DrawPicture(*only, ColorTransformData())) {
+        DisplaySurface& inner = *only->props->cacheSurface;
+        picture.inside = { &inner, inner.GetShownRect(), only->props->colorTransform, picture.width, picture.height };
+        const IntRect change = inner.TakeChange();
+        picture.forceRedraw = picture.inside != before;
+        picture.dirtyRects.Clear();
+        picture.dirtyRects.Add(change);
+    }
+    const bool hasOthers = !picture.forceRedraw && picture.innerDirty.Count() > 0;
+    for (SObject* inside = hasOthers ? static_cast<SObject*>(node.firstChild) : nullptr; inside;) {
+        DisplaySurface* const own = inside->PeekDisplaySurface();
+        const bool isVisible = inside->flags & SObject::kVisible;
+        const bool isPicture = own && inside->IsCacheApplied() && own->HasOwnPicture();
+        if (isPicture && isVisible && KnowsItsChanges(*inside) && HasStackSpace()) {
+            const bool isDirty = own->dirtyRects.Count() > 0 || own->innerDirty.Count() > 0;
+            if (isDirty && !own->forceRedraw)
+                DrawPicture(*inside, ColorTransformData());
+            picture.dirtyRects.Add(own->TakeChange());
+        }
+        inside = isPicture || !isVisible || inside->Has3DTransform() ? NextBeside(inside, &node)
+                                                                     : NextInSubtree(inside, &node);
+    }
+    picture.innerDirty.Clear();
+}
+
 // Brings the pixels up to date. False without memory for them.
 bool DrawPicture(SObject& node, const ColorTransformData& colors)
 {
@@ -373,20 +442,22 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
     if (picture.isUpdating) // nodes that mask each other
         return true;
     const ColorTransformData tint = picture.filters.first ? ColorTransformData() : colors;
-    if (tint != picture.colors)
+    if (tint != picture.colors) {
         picture.forceRedraw = true;
+        picture.inside = {};
+    }
     picture.colors = tint;
     // Text takes long to draw again, and what lies in space holds on to its picture.
     picture.keepsPixels
         = picture.record3D || node.kind == kKindStaticText || node.kind == kKindEditText || node.kind == kKindTextLine;
     if (!picture.ReservePixels())
         return false;
-    if (!picture.forceRedraw && picture.dirtyRects.Count() == 0)
+    if (!picture.forceRedraw && picture.dirtyRects.Count() == 0 && picture.innerDirty.Count() == 0)
         return true;
 
     const TelemetrySpan span(node.GetPlayer()->telemetry, ".rend.update.surface");
     picture.isUpdating = true;
-    const int leftOut = FilterTime::LeftOut();
+    TakeInnerChanges(node, picture);
     SObject* const maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
     const DisplaySurface* alphaMask = AlphaMaskOf(node);
     const bool isMaskedInside = maskNode && !alphaMask && !picture.record3D;
@@ -409,7 +480,9 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
     if (count > 0)
         picture.ApplyFilters(areas, picture.forceRedraw ? 0 : count);
     picture.dirtyRects.Clear();
-    picture.forceRedraw = FilterTime::LeftOut() != leftOut; // of its own, or of what lies in it
+    picture.forceRedraw = PaintBreak::IsDue(); // it may be unfinished
+    if (picture.forceRedraw)
+        picture.inside = {};
     picture.isUpdating = false;
     return true;
 }

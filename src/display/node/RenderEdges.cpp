@@ -14,6 +14,7 @@
 #include "display/ShapeParser.h"
 #include "display/StageCanvas.h"
 #include "display/StaticText.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "raster/BitmapDataLink.h"
@@ -158,6 +159,8 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     case kKindAlias:
         break;
     }
+    if (PaintBreak::IsDue())
+        FreeOutline(*this); // it may be unfinished
 }
 
 // ---- Shapes

@@ -14,6 +14,7 @@
 #include "display/Scale9Mapping.h"
 #include "display/StageCanvas.h"
 #include "display/node/StackSpace.h"
+#include "host/runtime/PaintBreak.h"
 #include "raster/BitmapSurface.h"
 #include "raster/GpuTarget.h"
 #include "raster/REdge.h"
@@ -105,7 +106,7 @@ void SObject::RenderChild(const Painting& outer)
         ShowOn(*this, FindShownOn(*this));
     if (props->drawCommands)
         props->drawCommands->ReleaseEmptyStorage();
-    if (!(flags & kVisible) || (flags & kIsMask) || GetPlayer()->abortStatus)
+    if (!(flags & kVisible) || (flags & kIsMask) || GetPlayer()->abortStatus || PaintBreak::IsDue())
         return;
 
     DrawTransform transform;
@@ -193,7 +194,7 @@ static void DrawContent(SObject& node, const Painting& painting)
     if (node.kind == kKindScriptBitmap && DrawBitmapFast(node, rasterizer, transform, clip))
         return;
     node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::drawing);
-    if (node.GetPlayer()->abortStatus)
+    if (node.GetPlayer()->abortStatus || PaintBreak::IsDue())
         return;
     if (node.kind == kKindVideo && DrawVideo(node, rasterizer, transform, clip))
         return;

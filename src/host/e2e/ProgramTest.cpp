@@ -93,6 +93,35 @@ TEST_F(Program, PaintsAMovieAsStored)
     EXPECT_EQ(program.Wait(), 0);
 }
 
+// Its filters take minutes.
+TEST_F(Program, AnswersWhileItPaints)
+{
+    constexpr int kFilters = 8, kSide = 255;
+    TagWriter filters;
+    filters.U8(kFilters);
+    for (int i = 0; i < kFilters; i++) {
+        filters.U8(5).U8(kSide).U8(kSide).Float(kSide * kSide).Float(0);
+        for (int cell = 0; cell < kSide * kSide; cell++)
+            filters.Float(1);
+        filters.U32(0).U8(0);
+    }
+    MovieMaker movie(8, kWidth, kHeight);
+    movie.Place({ .depth = 1, .character = movie.Square(Pixels(100), 0xff0000), .filters = filters.bytes });
+    movie.Background(0xffffff).ShowFrame();
+    RunningProgram program(Server(), { RunningProgram::WriteMovie("slow.swf", movie.Finish()) });
+    ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    program.Drive("mousemove --window %w 80 60 click 3");
+    EXPECT_TRUE(program.WaitForDialog());
+    program.Drive("key Escape");
+    EXPECT_TRUE(program.WaitForNoDialog());
+    program.Drive("key ctrl+f");
+    EXPECT_TRUE(program.WaitForWindow(800, 600));
+    program.Drive("key Escape");
+    EXPECT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    program.Drive("key ctrl+q");
+    EXPECT_EQ(program.Wait(), 0);
+}
+
 TEST_F(Program, ScalesWithItsWindow)
 {
     RunningProgram program(Server(), { RunningProgram::WriteMovie("two.swf", TwoColours()) });

@@ -2,6 +2,7 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/WindowAnswer.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NativeCallers.h"
@@ -368,7 +369,7 @@ CallResult ScriptCalls::CallFunction(const CallRequest& request)
 {
     ScriptMachine& machine = m_player.machine;
     CallBuilder call(m_player, request);
-    const bool runsNothing = machine.throwState == 1 || machine.scriptsAborted;
+    const bool runsNothing = machine.throwState == 1 || machine.scriptsAborted || WindowAnswer::IsGiven();
     if (!runsNothing && !call.Resolve())
         return CallResult::none;
     const int count = call.CutArguments();

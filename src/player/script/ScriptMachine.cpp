@@ -7,6 +7,7 @@
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/NodeTree.h"
+#include "player/WindowAnswer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
@@ -14,6 +15,8 @@
 #include "player/script/ScriptVariables.h"
 
 #include "display/SObject.h"
+
+#include "WindowCalls.h"
 
 #include <cstring>
 #include <utility>
@@ -166,8 +169,12 @@ void ScriptMachine::SetScriptLimits(int recursionDepth, int seconds)
 
 void ScriptMachine::CheckScriptStuck()
 {
+    if (WaitingWindowCalls() & kCallEnd)
+        AbortScripts();
     if (suppressScriptTimeout || scriptsAborted)
         return;
+    if (WaitingWindowCalls())
+        WindowAnswer::Give(m_player);
     const int timeout = GetScriptStuckTimeout();
     if (m_player.frames.Now() - drainStartTime <= timeout)
         return;

@@ -1,5 +1,6 @@
 #include "raster/filters/BlurFilter.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "raster/RasterPlayer.h"
 #include "raster/filters/BlurLines.h"
 #include "raster/filters/FilterPixels.h"
@@ -106,7 +107,8 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
             return;
         }
         const uint32_t* from[kTogether];
-        for (int y = first * kTogether; y < std::min(last * kTogether, height); y += kTogether) {
+        for (int y = first * kTogether; y < std::min(last * kTogether, height) && !PaintBreak::IsDue();
+             y += kTogether) {
             const int count = std::min(height - y, kTogether);
             for (int i = 0; i < count; i++) {
                 uint32_t* const row = read.Pixels() + ptrdiff_t(i) * width;
@@ -120,11 +122,11 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
     constexpr int kPart = 64;
     ForFilterRows(player, (rowBytes + kPart - 1) / kPart, pixels, [&](int first, int last) {
         LineBlur down(blurHeight, quality, height);
-        if (down)
-            down.BlurColumns(
-                reinterpret_cast<uint8_t**>(rows), std::min(last * kPart, rowBytes), marginY, first * kPart);
-        else
+        if (!down)
             isWhole = false;
+        for (int part = first; down && part < last && !PaintBreak::IsDue(); part++)
+            down.BlurColumns(
+                reinterpret_cast<uint8_t**>(rows), std::min((part + 1) * kPart, rowBytes), marginY, part * kPart);
     });
     if (!isWhole)
         return false;

@@ -2,6 +2,7 @@
 #include "raster/filters/MatrixFilters.h"
 #include "raster/pixels/ArgbSpans.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RasterPlayer.h"
 
@@ -205,7 +206,7 @@ bool ConvolutionFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, 
         return true;
     const bool isSimple = IsSmallAndWhole();
     ForFilterRows(player, y1 - y0, int64_t(x1 - x0) * (y1 - y0), [&](int first, int last) {
-        for (int y = y0 + first; y < y0 + last; y++) {
+        for (int y = y0 + first; y < y0 + last && !PaintBreak::IsDue(); y++) {
             const int row = y + dy;
             // All neighbours of the columns between the two lie in the picture.
             int from = x1, to = x1;

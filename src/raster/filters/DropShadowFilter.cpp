@@ -1,5 +1,6 @@
 #include "raster/filters/DropShadowFilter.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "raster/RasterPlayer.h"
 #include "raster/filters/BlurLines.h"
 #include "raster/filters/FilterPixels.h"
@@ -345,7 +346,7 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
             return;
         }
         int ready = from;
-        for (int row = from; row < to; row++) {
+        for (int row = from; row < to && !PaintBreak::IsDue(); row++) {
             if (row == ready)
                 ready += outline.MoveTo(window.ymin + row);
             for (int first = 0; first < width; first += 1024)

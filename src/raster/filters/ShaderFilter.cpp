@@ -1,5 +1,6 @@
 #include "raster/filters/ShaderFilter.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RasterPlayer.h"
 #include "raster/ShaderInstance.h"
@@ -149,7 +150,10 @@ bool ShaderFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, Bitma
     runners->ShareSetup();
     std::atomic<int> bands = 0;
     ForFilterRows(player, rows, work, [&](int first, int last) {
-        PaintRows(*runners->GetRunner(bands++), target, firstRow + first, firstRow + last);
+        constexpr int kTogether = 16; // between two looks at the window
+        ShaderProgram& runner = *runners->GetRunner(bands++);
+        for (int row = first; row < last && !PaintBreak::IsDue(); row += kTogether)
+            PaintRows(runner, target, firstRow + row, firstRow + std::min(row + kTogether, last));
     });
     DestroyShaderRunners(runners);
     return true;

@@ -1,5 +1,6 @@
 #include "raster/sweep/BandPainter.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RFillStyle.h"
 #include "raster/RasterPools.h"
@@ -51,9 +52,9 @@ void BandPainter::PaintRows(int start, int end)
 {
     if (!m_ready)
         return;
-    for (int row = m_job.firstRow; row < start; row++)
+    for (int row = m_job.firstRow; row < start && !PaintBreak::IsDue(); row++)
         AdmitEdges(row, start);
-    for (int row = start; row < end; row += m_job.scale) {
+    for (int row = start; row < end && !PaintBreak::IsDue(); row += m_job.scale) {
         AdmitEdges(row, row);
         // One sub-row stands for all when nothing changes between them: in rectangles.
         m_subRows = IsEven(row) ? 1 : m_job.scale;

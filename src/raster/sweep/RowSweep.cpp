@@ -1,5 +1,6 @@
 #include "raster/sweep/RowSweep.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "raster/RasterPools.h"
 
@@ -250,7 +251,7 @@ void RowSweep::SweepGroup(std::span<const RCrossing> group, Ground& ground, Four
         order[i] = int64_t(i);
     const Ground atStart = ground;
     uint64_t changed = 0;
-    for (int subRow = 0; subRow < 4; subRow++) {
+    for (int subRow = 0; subRow < 4 && !PaintBreak::IsDue(); subRow++) {
         NearlySorted sorted(order, group.size());
         for (size_t i = 0; i < group.size(); i++) {
             const uint32_t number = uint32_t(order[i]);

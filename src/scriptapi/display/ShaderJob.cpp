@@ -8,6 +8,7 @@
 #include "raster/filters/FilterPixels.h"
 #include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display/Shader.h"
+#include "vm/InterruptReason.h"
 #include "vm/String.h"
 #include "vmlib/ByteArray.h"
 #include "vmlib/VectorObject.h"
@@ -143,7 +144,7 @@ private:
                 continue;
             }
             while (WaitForSingleObject(shares[i].thread, waiting ? 20 : INFINITE) == WAIT_TIMEOUT) {
-                if (waiting->interruptReason)
+                if (waiting->interruptReason == kTimeIsOver)
                     isCancelled = true;
             }
             CloseHandle(shares[i].thread);

@@ -10,6 +10,7 @@
 #include "scriptapi/display3D/textures/TextureBase.h"
 #include "scriptapi/geom/Matrix3D.h"
 #include "scriptapi/geom/Rectangle.h"
+#include "vm/InterruptReason.h"
 #include "vm/String.h"
 #include "vmglue/ScriptWatchdog.h"
 #include "vmlib/ByteArray.h"
@@ -47,7 +48,7 @@ static bool IsScriptTimeOver()
 {
     const Collector* const collector = Collector::Current();
     const VMCore* const core = collector ? VMCore::Of(collector) : nullptr;
-    return core && core->interruptReason;
+    return core && core->interruptReason == kTimeIsOver;
 }
 
 bool Context3DObject::gcTrace(Collector* collector, uint32_t cursor)

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "windef.h"
+
+// What the user wants of a window itself while its thread is busy with what the window shows.
+//
+// A call enters like any input, and waits for the thread's next message calls. Whoever works for long
+// asks now and then whether one waits, and if so goes back to his message loop.
+
+enum WindowCall : unsigned {
+    kCallMenu = 1,     // the right mouse button
+    kCallEscape = 2,   // the key
+    kCallClose = 4,    // the cross
+    kCallEnd = 8,      // the cross of the program's main window
+    kCallCommand = 16, // the menu bar, or a key for a command; anything while a menu is open
+};
+
+// Of all threads. At the price of a load, so anybody may ask at any place.
+unsigned WaitingWindowCalls();
+
+// For kCallEnd; the message by which it closes itself.
+void SetMainWindow(HWND window, UINT closeMessage);
+
+// While the program works, but will soon look for calls: the window manager, which asks whether it is alive,
+// gets its answer at once. Else it has to wait for the next message call.
+void AnswerForBusyThreads(bool isBusy);

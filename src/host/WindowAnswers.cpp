@@ -1,0 +1,115 @@
+// What the user gets while a script runs: player/WindowAnswer.h.
+
+#include "host/WindowAnswers.h"
+
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/MainThreadQueue.h"
+#include "player/WindowAnswer.h"
+#include "player/input/ContextMenu.h"
+#include "player/script/ScriptCalls.h"
+#include "slvm1/MenuItemCallback.h"
+
+#include "WindowCalls.h"
+
+namespace {
+
+// The stage has another size now, and scripts haven't heard of it.
+class SizeNews : public MainThreadMessage {
+public:
+    SizeNews(WinPlayer& player, bool hasLeftFullScreen)
+        : m_player(player)
+        , m_hasLeftFullScreen(hasLeftFullScreen)
+    {
+    }
+    void Run() override
+    {
+        m_player.calls.BroadcastEvent("Stage", "onResize", nullptr, 0, false);
+        if (m_player.vmHost)
+            m_player.vmHost->dispatchResize(m_player.mainDisplay->stageObject);
+        if (m_hasLeftFullScreen)
+            m_player.Stage().OnFullScreen(false);
+    }
+
+private:
+    WinPlayer& m_player;
+    const bool m_hasLeftFullScreen;
+};
+
+class Choice : public MainThreadMessage {
+public:
+    Choice(WinPlayer& player, const PopupMenuItem& item)
+        : m_player(player)
+        , m_callback(item.callback)
+        , m_command(item.command)
+    {
+        IncrementCount(m_callback);
+    }
+    ~Choice() override { DecrementCount(m_callback); }
+    void Run() override
+    {
+        if (m_callback)
+            m_callback->Invoke(true);
+        else
+            m_player.menu.DoMenuCommand(m_command);
+    }
+
+private:
+    WinPlayer& m_player;
+    MenuItemCallback* const m_callback;
+    const int m_command;
+};
+
+IntPoint StageSize(const WinPlayer& player)
+{
+    IntPoint size;
+    player.mainDisplay->GetStageSize(size.x, size.y);
+    return size;
+}
+
+bool TakeRightClick(HWND window, IntPoint& place)
+{
+    MSG click;
+    for (const UINT message : { WM_RBUTTONDOWN, WM_RBUTTONDBLCLK }) {
+        if (PeekMessageW(&click, window, message, message, PM_REMOVE)) {
+            place = { short(LOWORD(click.lParam)), short(HIWORD(click.lParam)) };
+            return true;
+        }
+    }
+    return false;
+}
+
+void GiveAnswer(CorePlayer& corePlayer)
+{
+    auto& player = static_cast<WinPlayer&>(corePlayer);
+    StageHost& stage = player.Stage();
+    const IntPoint size = StageSize(player);
+    const unsigned calls = WaitingWindowCalls();
+    const bool leaves = calls & kCallEscape && stage.IsFullScreen();
+    if (!leaves && !(calls & kCallMenu))
+        return;
+    player.frames.SuspendPlayback();
+    IntPoint place;
+    if (leaves)
+        stage.SetFullScreenByUser(false);
+    else if (TakeRightClick(player.StageWindow(), place))
+        player.menu.ShowContextMenu(place.x, place.y);
+    player.frames.ResumePlayback();
+    const IntPoint newSize = StageSize(player);
+    if (leaves || newSize.x != size.x || newSize.y != size.y)
+        player.frames.PostToMainThread(new SizeNews(player, leaves));
+}
+
+} // namespace
+
+void LetWindowAnswer()
+{
+    WindowAnswer::SetGiver(GiveAnswer);
+}
+
+void ChooseLater(WinPlayer& player, const PopupMenuItem& item)
+{
+    player.frames.PostToMainThread(new Choice(player, item));
+}

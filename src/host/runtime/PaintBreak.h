@@ -1,0 +1,31 @@
+#pragma once
+
+#include "WindowCalls.h"
+
+#include <atomic>
+
+// Painting may take long, and the window must answer meanwhile. When the user calls for something of the
+// window itself (WindowCalls.h), the painting of a frame is given up, and begins again once he has got it.
+// Until a picture is whole the last one stays to be seen.
+//
+// Nothing else runs in the middle of it: no message, no script, no other work of the main thread.
+class PaintBreak {
+public:
+    static void Begin(unsigned calls); // for a frame, on the main thread: the calls that it gives way to
+    static bool End();                 // true when it was given up
+
+    // To be asked at cheap places by all who paint, on any thread: whether to leave at once, whatever is
+    // unfinished. It stays true until the frame's end. Outside of frames only the end of the program counts.
+    static bool IsDue()
+    {
+        return s_isGivenUp.load(std::memory_order_relaxed)
+            || (WaitingWindowCalls() & s_calls.load(std::memory_order_relaxed) && HasLasted());
+    }
+
+private:
+    static bool HasLasted();
+
+    static inline std::atomic<unsigned> s_calls = kCallEnd;
+    static inline std::atomic<bool> s_isGivenUp = false;
+    static inline std::atomic<uint64_t> s_start = 0;
+};
