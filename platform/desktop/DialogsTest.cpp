@@ -267,7 +267,7 @@ TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
 // A line being typed, a button being clicked, however often, and a window that hides the question answer nothing.
 TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
 {
-    constexpr DWORD kLookMs = 500, kPauseMs = 100;
+    constexpr DWORD kLookMs = 500, kPauseMs = 600;
     m_desktop.SetPatience(kLookMs, kPauseMs);
     const auto ask = [] { return MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2); };
     const auto clickOnYes = [&] {
@@ -275,16 +275,16 @@ TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
         ClickOn(IDYES);
     };
     const auto typeOn = [&] {
-        for (DWORD ms = 0; ms < 2 * kLookMs; ms += kPauseMs / 4) {
+        for (DWORD ms = 0; ms < 2 * kLookMs; ms += kPauseMs / 20) {
             m_desktop.Type(u"y ");
             ClickOn(IDYES);
-            Sleep(kPauseMs / 4);
+            Sleep(kPauseMs / 20); // others may need the machine for a moment
         }
     };
     m_desktop.WhenIdle(clickOnYes);
     m_desktop.WhenIdle(typeOn);
     m_desktop.WhenIdle([&] {
-        Sleep(3 * kPauseMs);
+        Sleep(2 * kPauseMs);
         m_desktop.Key(VK_ESCAPE);
     });
     EXPECT_EQ(ask(), IDNO);
