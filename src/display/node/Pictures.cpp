@@ -309,13 +309,14 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     picture.applied = picture.current;
     picture.isCached = picture.hasPicture = true;
 
-    if (node.parent)
-        ShowOn(node, FindShownOn(node));
+    DisplaySurface* const shownOn = node.parent ? FindShownOn(node) : node.displaySurface;
     const IntRect shown = picture.GetShownRect();
-    if (redraws || changes || shown != node.bounds || (inherited | node.flags) & SObject::kInvalidateArea) {
+    if (redraws || changes || shown != node.bounds || shownOn != node.displaySurface
+        || (inherited | node.flags) & SObject::kInvalidateArea) {
         if (node.flags & SObject::kDrawn)
             InvalidateArea(node, node.bounds);
         node.flags &= ~uint32_t(SObject::kDrawn);
+        ShowOn(node, shownOn);
         node.bounds = shown;
         if (node.flags & SObject::kVisible)
             InvalidateArea(node, node.bounds);
