@@ -29,7 +29,7 @@ unsigned CallOf(Desktop& desktop, const InputEvent& event)
         return kCallCommand;
     if (event.kind == InputKind::Button && event.isDown)
         return event.button == 1 ? unsigned(kCallMenu) : IsOnMenuBar(desktop, event) ? unsigned(kCallCommand) : 0;
-    if (event.kind != InputKind::Key || !event.isDown)
+    if (event.kind != InputKind::Key || !event.isDown || event.isRepeat)
         return 0;
     const bool isCommand = event.modifiers & (kHeldControl | kHeldAlt) && event.key != VK_CONTROL;
     if (isCommand || event.key == VK_F10 || event.key == VK_APPS)

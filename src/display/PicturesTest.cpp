@@ -1,15 +1,13 @@
+#include "display/BreakPainting.h"
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/ShownMovie.h"
-#include "host/runtime/PaintBreak.h"
 #include "player/script/DisplayProperties.h"
 #include "raster/PurgeManager.h"
 #include "raster/RRasterizer.h"
 #include "raster/filters/DropShadowFilter.h"
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"
-
-#include "DesktopDriver.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -329,7 +327,8 @@ TEST(Pictures, KeepWhatTheirFiltersMadeOfTheRest)
     }
 }
 
-// Painting gives way to the user at any place, and begins again afterwards.
+// Painting gives way to the user at any place, and begins again afterwards. Who never stops calling sees
+// something all the same.
 TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)
 {
     SmallMovie movie;
@@ -343,32 +342,22 @@ TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)
         { .depth = 1, .character = movie.Sprite(inner), .matrix = TwipsMatrix::Move(0, 0), .filters = filters });
     movie.Background(0xffffff).ShowFrame();
     ShownMovie shown(movie);
-    const auto complete = Picture::FromSurface(shown.picture).pixels;
-
-    DesktopDriver desktop;
-    CreateWindowExW(0, u"STATIC", u"", WS_POPUP | WS_VISIBLE, 0, 0, 90, 90, nullptr, nullptr, nullptr, nullptr);
-    desktop.Click(50, 50, MouseButton::Right);
-    ASSERT_EQ(WaitingWindowCalls(), unsigned(kCallMenu));
-    static int s_looks; // until the user has waited long enough
-    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(--s_looks > 0 ? 0 : 1000); } });
-    const auto paint = [&](int looks) {
-        s_looks = looks;
-        PaintBreak::Begin(kCallMenu);
-        shown.Display().InvalidateStage();
-        shown.Update();
-        return !PaintBreak::End();
-    };
-    int looks = 2;
-    for (bool isWhole = false; !isWhole && looks < 10000; looks++) {
-        SCOPED_TRACE(looks);
+    const auto drawAnew = [&] {
         for (int depth = 1; depth <= 4; depth++)
             shown.Child(1)->FindChildByDepth(depth)->PeekDisplaySurface()->MarkForFullUpdate();
         shown.Child(1)->PeekDisplaySurface()->MarkForFullUpdate();
-        isWhole = paint(looks);
-        ASSERT_TRUE(paint(INT32_MAX));
-        ASSERT_EQ(Picture::FromSurface(shown.picture).pixels, complete);
+    };
+    EXPECT_GT(BreakPaintingEverywhere(shown, drawAnew), 50);
+
+    static uint64_t s_now;
+    const CallingUser user([] { return ++s_now; });
+    int tries = 0;
+    for (bool isWhole = false; !isWhole && tries < 10; tries++) {
+        drawAnew();
+        isWhole = user.LetsPaint(shown);
     }
-    EXPECT_GT(looks, 50);
+    EXPECT_LT(tries, 10);
+    EXPECT_GT(tries, 1);
 }
 
 TEST(Pictures, ComeBackWhenTheyWerePurged)
@@ -445,6 +434,26 @@ TEST(Pictures, MayBeRefused)
     shown.Update();
     EXPECT_FALSE(shown.Child(1)->PeekDisplaySurface()->HasOwnPicture());
     EXPECT_EQ(shown.picture.At(20, 20), 0xffff0000u);
+}
+
+// Where the picture around it doesn't reach, nothing of it stays on the stage.
+TEST(Pictures, GoWithTheirParentIntoItsOwn)
+{
+    SmallMovie movie;
+    TimelineMaker clip(10);
+    clip.Place(movie.Square(400, 0xff0000), 1, 0, 0);
+    movie.Background(0xffffff).Place(movie.Sprite(clip.ShowFrame()), 1, 400, 400).ShowFrame();
+    ShownMovie shown(movie);
+    SetCached(shown.Child(1)->firstChild);
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(35, 35), 0xffff0000u);
+    CacheParams& params = shown.Child(1)->EnsureCacheSurface().current;
+    params.flags = CacheParams::kCacheAsBitmap | CacheParams::kScrollRect;
+    params.scrollWidth = params.scrollHeight = 200;
+    shown.Child(1)->SetDirty(SObject::kChanged);
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(25, 25), 0xffff0000u);
+    EXPECT_EQ(shown.picture.At(35, 35), 0xffffffffu);
 }
 
 } // namespace

@@ -1,3 +1,4 @@
+#include "display/BreakPainting.h"
 #include "display/TextRenderOptions.h"
 #include "display/TextRenderTarget.h"
 #include "player/DisplayContext.h"
@@ -419,6 +420,15 @@ TEST(RichEdit, Draws)
     field.node->SetDirty(SObject::kChanged);
     field.shown->Update();
     EXPECT_PICTURE(field.shown->picture, "selected-field");
+}
+
+// A part of what a field draws lies with its node, and another one with itself.
+TEST(RichEdit, IsWholeAfterPaintingWasGivenUp)
+{
+    const TextField text = { .flags = RichEdit::kBorder | RichEdit::kWordWrap, .text = "ab cd" };
+    ShownField field(text, { 100, 1900, 100, 1700 });
+    field.shown->Update();
+    EXPECT_GT(BreakPaintingEverywhere(*field.shown, [&] { field.node->InvalidateCachedRendering(); }), 5);
 }
 
 TEST(RichEdit, MarksWhatIsBeingComposed)

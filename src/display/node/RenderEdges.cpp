@@ -119,6 +119,7 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     cachedMatrix = transform.matrix;
     cachedColors = transform.colorTransform;
     cachedForm = form;
+    EditTextHooks* builtField = nullptr;
 
     switch (CharacterKind(kind)) {
     case kKindShape:
@@ -141,6 +142,7 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
         if (EditTextHooks* field = props->editText; field && !field->HasShapes()) {
             field->SetColorTransform(transform.colorTransform);
             field->BuildShapes(transform);
+            builtField = field;
         }
         break;
     case kKindVideo:
@@ -159,8 +161,11 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     case kKindAlias:
         break;
     }
-    if (PaintBreak::IsDue())
-        FreeOutline(*this); // it may be unfinished
+    if (PaintBreak::IsDue()) { // it may be unfinished
+        FreeOutline(*this);
+        if (builtField)
+            builtField->ReleaseCachedDrawing();
+    }
 }
 
 // ---- Shapes

@@ -2,6 +2,8 @@
 
 #include "memory/MemoryHooks.h"
 
+#include <algorithm>
+
 void PaintBreak::Begin(unsigned calls)
 {
     s_isGivenUp = false;
@@ -14,14 +16,14 @@ bool PaintBreak::End()
 {
     AnswerForBusyThreads(false);
     s_calls = kCallEnd;
-    return s_isGivenUp.exchange(false);
+    const bool isGivenUp = s_isGivenUp.exchange(false);
+    s_patienceMs = isGivenUp ? std::min(s_patienceMs * 2, kLongestMs) : kUnnoticedMs;
+    return isGivenUp;
 }
 
-// Most pictures are whole before anybody notices.
 bool PaintBreak::HasLasted()
 {
-    constexpr uint64_t kUnnoticedMs = 40;
-    if (memoryHooks.clockMs() - s_start < kUnnoticedMs)
+    if (memoryHooks.clockMs() - s_start < s_patienceMs)
         return false;
     s_isGivenUp = true;
     return true;
