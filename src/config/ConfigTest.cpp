@@ -63,6 +63,27 @@ TEST_F(ConfigText, HasOnePairALine)
     EXPECT_TRUE(config.settingsHost.IsEmpty());
 }
 
+// A field without its row would always keep its first value.
+TEST_F(ConfigText, EveryFieldHasItsKey)
+{
+    CharString keys;
+    DescribeConfigKeys(keys);
+    std::ifstream header("src/config/AdminConfig.h");
+    std::string line;
+    while (std::getline(header, line) && line != "struct AdminConfig {") { }
+    const std::regex field(R"(    \w+ (\w+)( = \w+)?;.*)");
+    int count = 0;
+    std::smatch found;
+    while (std::getline(header, line) && line != "private:") {
+        if (!std::regex_match(line, found, field))
+            continue;
+        count++;
+        const std::regex key("\n  " + found.str(1) + " = ", std::regex::icase);
+        EXPECT_TRUE(std::regex_search("\n" + std::string(keys.Text()), key)) << found[1];
+    }
+    EXPECT_GT(count, 40);
+}
+
 TEST_F(ConfigText, WhatIsTooLargeIsSkipped)
 {
     AdminConfig config;

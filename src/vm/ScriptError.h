@@ -1,7 +1,7 @@
 #pragma once
 
 // What scripts hear of by number: the message of an error is "Error #" and this number, which is
-// also its errorID. The scripts in scripts/ raise theirs by number; what only they raise is listed
+// also its errorID. The scripts in scripts/ write ScriptError.NAME; what only they raise is listed
 // too.
 enum class ScriptError : int {
     None = 0, // of checks that answer what is wrong

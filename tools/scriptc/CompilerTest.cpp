@@ -138,6 +138,17 @@ TEST(Compiler, KnowsErrorsByTheirNames)
     }
 }
 
+TEST(Compiler, ErrorsShareNoNumber)
+{
+    ScriptErrors errors;
+    ASSERT_TRUE(ReadScriptErrors("src/vm/ScriptError.h", errors));
+    std::map<int, std::string> names;
+    for (const auto& [name, number] : errors) {
+        const auto [other, isNew] = names.emplace(number, name);
+        EXPECT_TRUE(isNew) << name << " and " << other->second;
+    }
+}
+
 TEST(Compiler, ShowsErrorsHoweverManyWarningsThereAre)
 {
     std::string text;
