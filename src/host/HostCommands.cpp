@@ -9,7 +9,6 @@
 #include "host/SystemClipboard.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/BrowserLaunch.h"
-#include "host/runtime/CodePageText.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
@@ -223,7 +222,7 @@ void WinPlayer::Edit(int key)
 
 void WinPlayer::PlatformMenuCommand(int command)
 {
-    switch (command) {
+    switch (MenuCommand(command)) {
     case kMenuAbout:
         ShowAbout();
         break;
@@ -257,7 +256,23 @@ void WinPlayer::PlatformMenuCommand(int command)
     case kMenuUndo:
         m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyUndo), false);
         break;
-    default:
+    case kMenuZoomIn: // the player does these by itself
+    case kMenuZoomOut:
+    case kMenuActualSize:
+    case kMenuShowAll:
+    case kMenuLow:
+    case kMenuMedium:
+    case kMenuHigh:
+    case kMenuPlay:
+    case kMenuLoop:
+    case kMenuRewind:
+    case kMenuForward:
+    case kMenuBack:
+    case kMenuPrint:
+    case kMenuOpen:
+    case kMenuOpenNewWindow:
+    case kMenuRedrawRegions:
+    case kMenuDebugger:
         PlayerTrace("Assert\n");
         break;
     }

@@ -22,7 +22,7 @@ SoundCodec SoundCodec::Of(uint32_t formatWord)
     case kAdpcmSound:
         return { Make<AdpcmSoundDecoder> };
     case kMp3Sound:
-        return { Make<Mp3SoundDecoder> };
+        return { .makeDecoder = Make<Mp3SoundDecoder>, .bringsAnyRate = true };
     case kNelly16Sound:
         return { Make<NellySoundDecoder>, true, 16000 };
     case kNelly8Sound:
@@ -33,7 +33,7 @@ SoundCodec SoundCodec::Of(uint32_t formatWord)
     case kMuLawSound:
         return { Make<G711SoundDecoder>, true, 8000, 10 };
     case kAacSound:
-        return { Make<CAACDecomp> };
+        return { .makeDecoder = Make<CAACDecomp>, .bringsAnyRate = true };
     case kSpeexSound:
         return { Make<SpeexSoundDecoder>, true, 16000, 20 };
     }

@@ -61,6 +61,7 @@ struct SoundCodec {
     bool isSpeech = false;                               // mono; live, it is heard without a buffer
     int speechRate = 0;                                  // Hz; 0: the one that the format word names
     int voiceFrameMs = 0;                                // of speech that goes on when a packet is lost; else 0
+    bool bringsAnyRate = false;                          // its decoder turns the sound into any rate by itself
 
     static SoundCodec Of(uint32_t formatWord);
 };

@@ -15,9 +15,8 @@ void AudioDecoderAdapter::Push(DecoderPayload message)
         m_decoder = nullptr;
         return;
     }
-    // These two bring their sound to any rate themselves.
     const uint32_t key = SoundFormat(format).key;
-    if (key == SoundFormat::kMp3 || key == SoundFormat::kAac)
+    if (SoundCodec::Of(format).bringsAnyRate)
         format = key | SoundFormat::kBest;
     if (soundByte != m_soundByte) {
         if (m_soundByte >= 0 && soundByte >> 4 != m_soundByte >> 4)

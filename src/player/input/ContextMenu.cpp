@@ -358,7 +358,7 @@ MenuItemState ContextMenu::GetMenuState(int command)
 {
     const ScriptPlayer* root = m_player.RootMovie();
     const bool hasFrames = root && root->totalFrames > 1;
-    switch (command) {
+    switch (MenuCommand(command)) {
     case kMenuZoomOut:
         return { m_player.mainDisplay->zoomFactor > 1, false };
     case kMenuActualSize:
@@ -390,9 +390,18 @@ MenuItemState ContextMenu::GetMenuState(int command)
     case kMenuDelete:
     case kMenuSelectAll:
         return { CanEdit(command), false };
-    default:
-        return { true, false };
+    case kMenuZoomIn:
+    case kMenuSettings:
+    case kMenuGlobalSettings:
+    case kMenuAbout:
+    case kMenuOpen:
+    case kMenuOpenNewWindow:
+    case kMenuCopyLink:
+    case kMenuFullScreen:
+    case kMenuUndo:
+        break;
     }
+    return { true, false };
 }
 
 void ContextMenu::DoMenuCommand(int command)

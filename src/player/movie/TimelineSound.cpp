@@ -175,7 +175,8 @@ bool ScriptThread::NextSoundBlock(SoundBlock& out)
         }
         SoundRecord& record = stream->record;
         out = SoundBlock();
-        switch (record.format >> 4) {
+        out.samples = record.samplesPerFrame;
+        switch (SoundCodecId(record.format >> 4)) {
         case kMp3Sound:
             out.samples = reader.GetWord();
             out.seek = int16_t(reader.GetWord());
@@ -186,8 +187,13 @@ bool ScriptThread::NextSoundBlock(SoundBlock& out)
         case kNellySound:
             out.samples = reader.BytesLeft() * 256 / 64;
             break;
-        default:
-            out.samples = record.samplesPerFrame;
+        case kRawSound:
+        case kRawLittleEndianSound:
+        case kAdpcmSound:
+        case kALawSound:
+        case kMuLawSound:
+        case kAacSound:
+        case kSpeexSound:
             break;
         }
         record.data = reader.DataAt(reader.Position());

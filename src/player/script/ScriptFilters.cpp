@@ -21,7 +21,10 @@
 
 namespace {
 
-static_assert(ScriptFilterKind(kDisplacementMapFilter) == ScriptObject::kLastFilter);
+// Each but the shaders, which SL3 alone has, is a kind of object.
+#define V(number, name) static_assert(number == kShaderFilter || ScriptFilterKind(number) <= ScriptObject::kLastFilter);
+FILTER_TYPES(V)
+#undef V
 
 double Clamp(double value, double most)
 {
