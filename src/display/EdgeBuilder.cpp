@@ -3,7 +3,6 @@
 #include "display/Curve.h"
 #include "display/DisplayHooks.h"
 #include "display/StageCanvas.h"
-#include "host/runtime/FixedDiv.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 

@@ -4,7 +4,6 @@
 #include "swf/SParser.h"
 
 class DisplayHooks;
-class StageCanvas;
 class RFillStyle;
 class SObject;
 struct Curve;

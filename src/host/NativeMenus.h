@@ -8,7 +8,6 @@
 
 class CorePlayer;
 class MenuItemObject;
-class NativeWindowHost;
 
 // The menus that scripts make.
 class MenuObject : public HostMenuInterface {

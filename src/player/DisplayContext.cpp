@@ -2,7 +2,6 @@
 
 #include "config/CoreGlobals.h"
 #include "display/DisplaySurface.h"
-#include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
 #include "player/NodeTree.h"

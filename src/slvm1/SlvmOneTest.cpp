@@ -1,12 +1,12 @@
 // The script machine within a movie: hostile code, limits, versions, clips and time.
 
-#include "player/script/ScriptFilters.h"
 #include "memory/OwnedPtr.h"
 #include "memory/PageHeap.h"
 #include "net/SecurityContext.h"
 #include "platform/net/TestServer.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
+#include "player/script/ScriptFilters.h"
 #include "player/script/ScriptMachine.h"
 #include "raster/filters/BitmapFilter.h"
 #include "slvm1/Id3Reader.h"

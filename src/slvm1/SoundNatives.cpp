@@ -2,7 +2,6 @@
 
 #include "display/CharacterDef.h"
 #include "host/runtime/ByteBuffer.h"
-#include "memory/CStrings.h"
 #include "memory/CodePoints.h"
 #include "memory/GrowArray.h"
 #include "memory/MessageNumbers.h"

@@ -131,7 +131,7 @@ private:
     PlainArray<Part> m_solid; // graphics and groups, in which no word is parted
     bool m_hasSoftHyphens = false;
     bool m_mayTurn = false; // some text may be read from the right
-    int m_end = 0; // of the shaped elements
+    int m_end = 0;          // of the shaped elements
     int m_lineRotation = 0;
     int32_t m_resolution = 0;
     int32_t m_offset = 0; // of the line under way

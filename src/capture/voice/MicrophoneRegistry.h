@@ -10,7 +10,6 @@
 class CorePlayer;
 class MicrophoneInstance;
 class SObject;
-class ScriptObject;
 class StreamPublisher;
 class Win32MicrophoneManager;
 

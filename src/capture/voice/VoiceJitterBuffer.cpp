@@ -1,6 +1,5 @@
 #include "capture/voice/VoiceJitterBuffer.h"
 
-#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 
 #include <speex/speex_jitter.h>

@@ -17,7 +17,6 @@
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PaintBreak.h"
-#include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 #include "raster/bitmapdata/PixelCopy.h"

@@ -19,10 +19,10 @@ struct PlaceInfo : PlaceRecord {
     ScriptValue name;                         // undefined: nameText, or none
     ScriptPlayer* clipActionsMovie = nullptr; // whose data holds them; null: the parent's
     IntRect bounds = { 0, 0, 0, 0 };          // of a definition that the caller makes
-    ScriptValue initObject;              // its members are copied to the new clip's object
-    CharacterDef* definition = nullptr;  // in place of the id
-    SObject* drawingOf = nullptr;        // whose scripted drawing is copied
-    const SObject* scaledLike = nullptr; // whose scales and rotation it has, which the matrix can't tell
+    ScriptValue initObject;                   // its members are copied to the new clip's object
+    CharacterDef* definition = nullptr;       // in place of the id
+    SObject* drawingOf = nullptr;             // whose scripted drawing is copied
+    const SObject* scaledLike = nullptr;      // whose scales and rotation it has, which the matrix can't tell
 };
 
 // Executes a placement in a parent: makes, changes or replaces a child. Answers the

@@ -7,7 +7,6 @@
 #include <vector>
 
 class CorePlayer;
-class ScriptObject;
 class ScriptThread;
 class SecurityContext;
 struct NativeCallRecord;

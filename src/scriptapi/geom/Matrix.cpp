@@ -1,6 +1,6 @@
-#include "player/CorePlayer.h"
 #include "scriptapi/geom/Matrix.h"
 
+#include "player/CorePlayer.h"
 
 Matrix2D MatrixObject::toMatrix2D() const
 {
