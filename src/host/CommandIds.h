@@ -2,15 +2,20 @@
 
 // Commands of the menus and accelerators, as WM_COMMAND carries them.
 
-// What HostApp::DoCommand does.
+// What HostApp::DoCommand does, for items and keys of ProgramResources.cpp: V(number, name)
+#define PROGRAM_COMMANDS(V)                                                                                            \
+    V(20002, Open)                                                                                                     \
+    V(20007, Exit)                                                                                                     \
+    V(20017, About)                                                                                                    \
+    V(20047, MakeProjector)                                                                                            \
+    V(20048, FullScreen)                                                                                               \
+    V(20050, LeaveFullScreen)                                                                                          \
+    V(20051, Close)
+
 enum ProgramCommandId : int {
-    kIdOpen = 20002,
-    kIdExit = 20007,
-    kIdAbout = 20017,
-    kIdMakeProjector = 20047,
-    kIdFullScreen = 20048,
-    kIdLeaveFullScreen = 20050,
-    kIdClose = 20051,
+#define V(number, name) kId##name = number,
+    PROGRAM_COMMANDS(V)
+#undef V
 };
 
 // What the player does and says of them: V(number, name, the MenuCommand)

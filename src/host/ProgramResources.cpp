@@ -107,6 +107,21 @@ constexpr bool HasItsKeys(const MenuItemResource* item)
 }
 static_assert(HasItsKeys(kMenu));
 
+constexpr bool HasItem(const MenuItemResource* menu, int command)
+{
+    for (; menu->text; menu++) {
+        if (menu->id == command || (menu->popup && HasItem(menu->popup, command)))
+            return true;
+    }
+    return false;
+}
+
+#define V(number, name)                                                                                                \
+    static_assert(HasItem(kMenu, number) || std::ranges::count(kAccelerators, number, &AcceleratorResource::command),  \
+        #name ": nobody can choose it");
+PROGRAM_COMMANDS(V)
+#undef V
+
 // ---- Dialogs
 
 constexpr DWORD kLabel = WS_CHILD | WS_VISIBLE | SS_LEFT | SS_NOPREFIX;
