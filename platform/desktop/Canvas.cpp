@@ -18,7 +18,7 @@ Canvas::Canvas(ContextObject& context)
         return;
     }
     if (context.target == ContextObject::Target::Screen)
-        return; // can only be read (ScreenReader.h)
+        return; // can only be read (ReadScreen)
 
     DesktopAccess desktop;
     DesktopWindow* window = desktop->Known(context.window);

@@ -147,5 +147,5 @@ public:
 };
 
 // Null when DISPLAY is not set or cannot be opened. Returns at once: the
-// connection opens on the display's own thread, which answers ScreensKnown().
+// connection opens on the display's own thread, which calls ScreensAreKnown().
 std::unique_ptr<DisplayLink> OpenX11Display();

@@ -52,5 +52,5 @@ protected:
     JitArena generalArena; // until the intermediate code is complete
     JitArena irArena;      // until it is assembled
     const bool useCmov;
-    JitHashMap* const addresses; // of CodeUnit; null unless it is hardened
+    JitHashMap* const addresses; // of codeUnit; null unless it is hardened
 };

@@ -70,7 +70,7 @@ struct Mp4Track {
     std::vector<Step> compositions; // how much later than it is decoded a sample is seen
     std::vector<Run> runs;
     std::vector<int64_t> chunks;
-    std::vector<uint32_t> syncSamples; // from 1; none: see NextSample
+    std::vector<uint32_t> syncSamples; // from 1; none: of H.264 the first one alone
     std::vector<Delay> delays;
     uint32_t sampleSize = 0; // of all; 0: see sizes
     std::vector<uint32_t> sizes;
