@@ -71,6 +71,19 @@ TEST_F(DrawIntoBitmap, DrawsItWithoutItsPlace)
     EXPECT_EQ(node->subtreeBounds, bounds);
 }
 
+// What goes afterwards leaves nothing in the picture around it.
+TEST_F(DrawIntoBitmap, LeavesNodesInTheirPictures)
+{
+    shown->Root()->SetCacheAsBitmap(true);
+    shown->Update();
+    EXPECT_EQ(shown->picture.At(55, 50), 0xffff0000u);
+    ASSERT_TRUE(Draw(node));
+    node->UnlinkChild(node->firstChild);
+    shown->Update();
+    EXPECT_EQ(shown->picture.At(55, 50), 0xffffffffu);
+    EXPECT_EQ(shown->picture.At(75, 50), 0xff0000ffu);
+}
+
 TEST_F(DrawIntoBitmap, BlendsAndColorsTheWhole)
 {
     transform.colorTransform.aMul = 128;

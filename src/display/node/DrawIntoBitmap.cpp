@@ -8,6 +8,7 @@
 #include "display/Painting.h"
 #include "display/PerspectiveProjection.h"
 #include "display/StageCanvas.h"
+#include "display/node/Changes.h"
 #include "display/node/MeasureScope.h"
 #include "display/node/SubtreeWalk.h"
 #include "memory/Locks.h"
@@ -23,6 +24,7 @@ struct DrawStateRecord {
     uint32_t flags;
     IntRect bounds;
     IntRect subtreeBounds;
+    DisplaySurface* shownOn; // one reference
     // Where its picture lies, if it has one.
     IntPoint pictureOrigin;
     Matrix2D pictureMatrix;
@@ -31,7 +33,9 @@ struct DrawStateRecord {
 static void SaveDrawState(SObject& self, DrawStateRecord* records)
 {
     for (SObject* node = &self; node; node = NextInSubtree(node, &self)) {
-        *records = { node->flags, node->bounds, node->subtreeBounds, {}, {} };
+        *records = { node->flags, node->bounds, node->subtreeBounds, node->displaySurface, {}, {} };
+        if (records->shownOn)
+            records->shownOn->AddRef();
         if (const DisplaySurface* picture = node->props->cacheSurface) {
             records->pictureOrigin = { picture->originX, picture->originY };
             records->pictureMatrix = picture->pictureMatrix;
@@ -47,6 +51,9 @@ static void RestoreDrawState(SObject& self, const DrawStateRecord* records)
         node->flags = records->flags;
         node->bounds = records->bounds;
         node->subtreeBounds = records->subtreeBounds;
+        ShowOn(*node, records->shownOn);
+        if (records->shownOn)
+            records->shownOn->Release();
         if (DisplaySurface* picture = node->props->cacheSurface) {
             picture->originX = records->pictureOrigin.x;
             picture->originY = records->pictureOrigin.y;
