@@ -33,7 +33,7 @@ TEST(Spanhook, OffersWhatTheProgramAllowsAndTellsTheChoice)
 {
     constexpr DWORD kOther = 4242;
     DesktopDriver desktop;
-    const HWND other = desktop.AddForeignWindow({ { 100, 100, 700, 400 }, u"Other", u"Class", kOther, 0, {}, 22 });
+    const HWND other = desktop.AddForeignWindow({ { 100, 100, 700, 400 }, u"Other", kOther, 0, {}, 22 });
     const HHOOK guest = SetWindowsHookExW(WH_CALLWNDPROCRET, Nothing, nullptr, kOther);
     ASSERT_TRUE(guest);
     const std::string id = std::to_string(GetCurrentProcessId());

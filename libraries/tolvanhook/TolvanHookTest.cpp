@@ -39,7 +39,7 @@ protected:
 
     HWND Add(const char16_t* title)
     {
-        return m_desktop.AddForeignWindow({ { 100, 100, 700, 400 }, title, u"Class", 4242, RGB(0, 0, 255), {}, 22 });
+        return m_desktop.AddForeignWindow({ { 100, 100, 700, 400 }, title, 4242, RGB(0, 0, 255), {}, 22 });
     }
     template <class Holds> bool PumpUntil(Holds holds)
     {

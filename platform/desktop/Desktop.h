@@ -82,7 +82,6 @@ public:
     MessageQueue* queue = nullptr; // of the thread that made it; null for those of other programs
     DWORD processId = 0;
     WindowClass* windowClass = nullptr;
-    std::u16string foreignClass; // of a window of another program
     unsigned long foreignId = 0; // as the display calls it, and the frame around it
     unsigned long foreignFrame = 0;
     POINT inFrame = {};      // where the window's rectangle begins in the frame's picture

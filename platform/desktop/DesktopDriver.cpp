@@ -245,7 +245,6 @@ HWND DesktopDriver::AddForeignWindow(const PretendedWindow& given)
     DesktopAccess desktop;
     window->handle = handle;
     window->processId = given.processId;
-    window->foreignClass = given.className;
     window->title = given.title;
     window->rect = window->normalRect = given.rect;
     window->client = { 0, given.captionHeight, window->Width(), window->Height() };

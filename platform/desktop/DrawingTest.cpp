@@ -149,7 +149,7 @@ TEST_F(DrawingTest, CopiesAndStretchesBitmaps)
 
 TEST_F(DrawingTest, LayeredWindowsLetTheirBackgroundThrough)
 {
-    m_desktop.AddForeignWindow({ { 0, 0, 1280, 800 }, u"Under", u"Class", 9, RGB(0, 0, 200) });
+    m_desktop.AddForeignWindow({ { 0, 0, 1280, 800 }, u"Under", 9, RGB(0, 0, 200) });
     const HWND window = MakeShown(u"w", WS_POPUP, nullptr, { 100, 100, 104, 104 }, WS_EX_LAYERED);
     Picture picture(4, 4, 0x80800000); // half red, premultiplied
     const SIZE size = { 4, 4 };

@@ -66,8 +66,7 @@ protected:
 TEST_F(Hooks, PlayWindowsOfAnotherProgram)
 {
     constexpr DWORD kOther = 4242;
-    const HWND other
-        = m_desktop.AddForeignWindow({ { 100, 100, 500, 400 }, u"Other", u"Class", kOther, RGB(0, 0, 255), {}, 20 });
+    const HWND other = m_desktop.AddForeignWindow({ { 100, 100, 500, 400 }, u"Other", kOther, RGB(0, 0, 255), {}, 20 });
     EXPECT_EQ(SendMessageW(other, kQuestion, 0, 0), 0);
     EXPECT_FALSE(SetWindowsHookExW(WH_CALLWNDPROCRET, Look, nullptr, kOther + 1)) << "nobody has this number";
 

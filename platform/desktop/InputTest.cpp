@@ -88,7 +88,7 @@ TEST_F(InputTest, ClicksActivateAndDialogsComeFirst)
     EXPECT_EQ(Pumped(), "");
     EXPECT_EQ(GetForegroundWindow(), dialog);
 
-    const HWND foreign = m_desktop.AddForeignWindow({ { 0, 0, 300, 300 }, u"Other", u"OtherClass", 42 });
+    const HWND foreign = m_desktop.AddForeignWindow({ { 0, 0, 300, 300 }, u"Other", 42 });
     m_desktop.Activate(foreign);
     WindowLog::wanted = { WM_ACTIVATEAPP, WM_KILLFOCUS };
     EXPECT_EQ(Pumped(), "d:ACTIVATEAPP s:ACTIVATEAPP f:ACTIVATEAPP d:KILLFOCUS");

@@ -37,7 +37,6 @@ void Describe(DesktopWindow& window, const OtherWindow& other)
     window.rect = window.normalRect = other.rect;
     window.client = other.client;
     window.title = other.title;
-    window.foreignClass = other.className;
     window.processId = other.processId;
     window.mayBeClear = other.hasAlpha;
     window.style = (other.hasCaption ? kFramed : WS_POPUP) | (other.isShown || other.isMinimized ? WS_VISIBLE : 0)

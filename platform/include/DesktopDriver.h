@@ -20,7 +20,6 @@
 struct PretendedWindow {
     RECT rect;
     std::u16string title;
-    std::u16string className;
     DWORD processId = 1;
     COLORREF colour = RGB(128, 128, 128); // of all its pixels, unless there are some
     std::vector<uint32_t> pixels;         // 0xAARRGGBB, rows of the rectangle's width

@@ -38,7 +38,6 @@ struct CameraSettings {
     int32_t bestQuality = -1;
     int32_t worstQuality = -1;
     int32_t spatialResampling = 1;
-    bool qualityGiven = false;
 };
 
 struct VideoEncodeRequest {

@@ -154,8 +154,6 @@ public:
     IUnknown* multiLanguage = nullptr;
     IUnknown* fontLink = nullptr;
     bool canLinkFonts = false;
-    bool isWindows2000OrLater = false;
-    int cpuMhz = 0;
     void* powerRequest = nullptr; // INVALID_HANDLE_VALUE: none
     int powerRequestCount = 0;
 

@@ -33,14 +33,6 @@ void CoreGlobals::PlatformInit()
     PlayerEntryGuard::Run(nullptr, [this] {
         LoadFontLinking();
         ReadConfigFiles();
-        cpuMhz = GetCpuMhz();
-        OSVERSIONINFOEXW version = {};
-        version.dwOSVersionInfoSize = sizeof version;
-        if (!GetVersionExW(&version)) {
-            version.dwOSVersionInfoSize = sizeof(OSVERSIONINFOW);
-            GetVersionExW(&version);
-        }
-        isWindows2000OrLater = version.dwPlatformId == VER_PLATFORM_WIN32_NT && version.dwMajorVersion >= 5;
         powerRequest = INVALID_HANDLE_VALUE;
         powerRequestCount = 0;
         services.PlatformInit(*this);

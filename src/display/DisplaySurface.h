@@ -137,7 +137,6 @@ public:
     bool hasFailed = false;   // there was no memory; until something changes, the node is drawn directly
     bool isUpdating = false;  // the picture is being drawn
     bool forceRedraw = false;
-    bool needsUpdate = false;
 
 private:
     bool HasFilteredPicture() const { return filters.first && m_isFiltered; }

@@ -95,7 +95,6 @@ KeyEventRecord BuildKeyEventRecord(int key, bool fromKeyMessage)
     }
     if (isDigit || isOperator) {
         record.code = isDigit ? key - VK_NUMPAD0 + '0' : key - VK_MULTIPLY + '*';
-        record.numpad = true;
         record.location = kNumpad;
         return record;
     }

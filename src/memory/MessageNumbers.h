@@ -106,5 +106,5 @@ inline bool IsDecoderHeader(int type, const void* payload, size_t length)
     if (length < 2 || bytes[1] != kAvcHeader)
         return false;
     return (type == kAudioMessage && bytes[0] >> 4 == kAacSound)
-        || (type == kVideoMessage && (bytes[0] & 15) == kAvcVideo);
+        || (type == kVideoMessage && (bytes[0] & 15) == kAvcVideo && bytes[0] >> 4 != kInfoFrame);
 }

@@ -129,8 +129,7 @@ public:
     SavedFocus savedFocus;
     SObject* trackedNode = nullptr;
     SObject* rememberedNodes[2] = {};
-    int selectedButtonKey = -1; // a key press that waits for its button
-    int textCursor = 0;         // 1 over a link, 2 over selectable text
+    int textCursor = 0; // 1 over a link, 2 over selectable text
 
     // Dispatchers of SL3 with listeners of a frame event.
     WeakList<VMObject> enterFrameListeners;

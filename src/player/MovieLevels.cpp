@@ -90,8 +90,6 @@ void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest
     movie->level = level >= 0 ? level : int(ScriptPlayer::kNoLevel);
     movie->loaderContext = loader;
     movie->owner = request ? request->listener : nullptr;
-    if (loader)
-        movie->loaderUrl = loader->GetUrl();
     if (level < 0) {
         ScriptThread* clip
             = request ? FindRequestTarget(*request) : m_player.targets.FindTarget(m_player.RootMovie(), target);

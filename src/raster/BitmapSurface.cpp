@@ -73,7 +73,6 @@ bool BitmapSurface::Lock(const IntRect* rect, uint8_t mode)
         PlayerTrace("Assert\n");
     if (m_lockCount < 0 || m_lockCount > 255)
         PlayerTrace("Assert\n");
-    m_lockMode = mode;
     if (m_lockCount == 0) {
         m_lockedRect = ClipToSize(rect ? *rect : IntRect { 0, m_width, 0, m_height }, m_width, m_height);
         if (HasNoPixels(m_lockedRect) || !MapBits())

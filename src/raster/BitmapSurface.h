@@ -100,7 +100,6 @@ private:
     uint32_t m_flags;
     IntRect m_lockedRect;
     int m_lockCount = 0;
-    uint8_t m_lockMode = 0;
     SurfaceLink* m_link = nullptr;
 };
 

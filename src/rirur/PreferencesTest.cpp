@@ -58,7 +58,7 @@ TEST_F(Preferences, PagesThatWereSeenAreKept)
     EXPECT_TRUE(IsToastAlignLeft());
     EXPECT_TRUE(IsDesktopAreaEnabled());
 
-    m_desktop.AddForeignWindow({ { 0, 0, 60, 60 }, u"Other", u"Class", GetCurrentProcessId(), RGB(1, 2, 3), {} });
+    m_desktop.AddForeignWindow({ { 0, 0, 60, 60 }, u"Other", GetCurrentProcessId(), RGB(1, 2, 3), {} });
     std::u16string page;
     Open({ [&](HWND dialog) {
               m_desktop.Key(VK_TAB, { VK_SHIFT }); // to the tabs

@@ -91,8 +91,8 @@ protected:
     void AddWindows()
     {
         const RECT place = { 700, 100, 900, 300 };
-        m_red = m_desktop.AddForeignWindow({ place, u"Red", u"Class", 1, RGB(255, 0, 0), {} });
-        m_desktop.AddForeignWindow({ { 950, 100, 1150, 300 }, u"Green", u"Class", 1, RGB(0, 255, 0), {} });
+        m_red = m_desktop.AddForeignWindow({ place, u"Red", 1, RGB(255, 0, 0), {} });
+        m_desktop.AddForeignWindow({ { 950, 100, 1150, 300 }, u"Green", 1, RGB(0, 255, 0), {} });
     }
     // The user chooses the lowest window: the red one, unless the meeting was there before it.
     void ShareRedWindow()
@@ -353,8 +353,7 @@ TEST_F(ScreenShares, ScriptsHearWhatTheUserWorksWith)
     Start(movie);
     ShareRedWindow();
     const auto work = [&](size_t program) {
-        const HWND window
-            = m_desktop.AddForeignWindow({ { 0, 0, 50, 50 }, u"Work", u"Class", DWORD(programs[program]) });
+        const HWND window = m_desktop.AddForeignWindow({ { 0, 0, 50, 50 }, u"Work", DWORD(programs[program]) });
         static_cast<ScreenShare&>(Share()).Windows().SetWindowShared(window, true);
         m_desktop.Activate(window);
     };

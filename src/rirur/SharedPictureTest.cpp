@@ -35,7 +35,7 @@ protected:
 
     HWND Add(const RECT& rect, COLORREF colour, DWORD process = 1)
     {
-        return m_desktop.AddForeignWindow({ rect, u"Window", u"Class", process, colour, {} });
+        return m_desktop.AddForeignWindow({ rect, u"Window", process, colour, {} });
     }
     DWORD Run(const char* program)
     {

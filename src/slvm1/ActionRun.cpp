@@ -54,7 +54,6 @@ ActionRun::Outcome ActionRun::Run()
         const int action = PeekByte(m_position);
         if (action == 0)
             return Outcome::finished;
-        player.machine.actionPosition = m_position;
         m_operand = m_next = m_position + 1;
         if (action >= 0x80) {
             m_operand = m_position + 3;

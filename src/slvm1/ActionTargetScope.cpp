@@ -47,7 +47,6 @@ void ActionTargetScope::Leave()
     ScriptThread* running = m_runningObject ? m_runningObject->GetClip() : nullptr;
     m_player->machine.SetRunningMovie(running ? running : m_player->RootMovie());
     m_player->machine.codeMovie = m_codeObject ? m_codeObject->GetClip() : nullptr;
-    m_player->machine.actionPosition = -1;
     m_runningObject = m_codeObject = nullptr;
 }
 

@@ -149,7 +149,6 @@ void ScriptTimerTable::Fire(Pass pass)
     if (m_firing || m_timers.Count() == 0)
         return;
     m_firing = true;
-    m_player.machine.inTimers = true;
     VmHostHooks* const host = m_player.vmHost;
     const bool isTimed = host && host->startWatchdog(); // many slow callbacks are one slow script
     // A callback may add timers, which changes the table.
@@ -169,7 +168,6 @@ void ScriptTimerTable::Fire(Pass pass)
     if (isTimed)
         host->stopWatchdog();
     m_firing = false;
-    m_player.machine.inTimers = false;
     PurgeCancelled();
 }
 

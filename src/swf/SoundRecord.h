@@ -13,7 +13,6 @@ struct SoundRecord {
     uint8_t starved = 0;         // set by the mixer when a channel came up short before that
     int32_t samplesPerFrame = 0; // stream sounds: samples for each frame of the timeline
     uint8_t scanLength = 0;      // passed to SoundDecoder::Start by a stream channel
-    double estimatedSamples = 0; // written when the sample count is clamped
 };
 
 struct SoundEnvelopePoint {

@@ -606,7 +606,6 @@ void RichEdit::SaveState(SavedFocus& out)
     out.selectionStart = m_selection.start;
     out.selectionEnd = m_selection.end;
     out.scroll = m_scroll;
-    out.hscroll = m_hscroll;
 }
 
 bool RichEdit::OnWheel(int lines)

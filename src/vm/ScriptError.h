@@ -1,8 +1,8 @@
 #pragma once
 
 // What scripts hear of by number: the message of an error is "Error #" and this number, which is
-// also its errorID. The scripts in scripts/ write ScriptError.NAME; what only they raise is listed
-// too.
+// also its errorID. The scripts in scripts/ write ScriptError.NotAFunction and so on; what only they
+// raise is listed too. One number to a line: their compiler reads this file.
 enum class ScriptError : int {
     None = 0, // of checks that answer what is wrong
 
@@ -93,6 +93,7 @@ enum class ScriptError : int {
     XmlDocTypeNotEnded = 1093,
     XmlCommentNotEnded = 1094,
     XmlWrongAttribute = 1095,
+    XmlTagNotEnded = 1096, // of an XMLDocument, like XmlTagNotBegun and XmlProcessingNotEnded
     XmlInstructionNotEnded = 1097,
     PrefixWithoutNamespace = 1098,
     RegExpHasFlags = 1100,
@@ -187,7 +188,9 @@ enum class ScriptError : int {
     SoundIsEmpty = 2068,
     NotForLoader = 2069,
     NotStageOwner = 2070,
+    XmlTagNotBegun = 2070,
     NotForStage = 2071,
+    XmlProcessingNotEnded = 2071,
     ProductDiskFailed = 2073,
     ProductNetworkFailed = 2074,
     ProductNotVerified = 2075,

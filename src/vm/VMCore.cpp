@@ -51,7 +51,6 @@ VMCore::VMCore(Collector* collector, uint32_t apiSeries)
     makeConstantStrings();
     nanAtom = boxDouble(kScriptNaN);
     publicNamespace = internNamespace(newNamespace(strings.empty, NamespaceKind::Public, 0));
-    emptyNamespaceSet = NamespaceSet::create(collector, 0);
     m_versionedUris->put(Atom::Of(strings.empty), kTrueAtom);
     publicNamespaces = NamespaceSet::create(collector, kApiVersions);
     for (uint32_t version = 0; version < kApiVersions; version++) {

@@ -169,7 +169,6 @@ public:
     Atom nanAtom { 0 };
     Namespace* publicNamespace = nullptr;     // of ordinary property names, version 0
     NamespaceSet* publicNamespaces = nullptr; // by API version
-    NamespaceSet* emptyNamespaceSet = nullptr;
     BuiltinTypes types;
     uint32_t traitsMark = 0; // of the latest search among types
     AbcPool* builtinPool = nullptr;

@@ -117,7 +117,6 @@ void SetOptions(CorePlayer& player, CameraDevice& device, ScriptObject* options)
             continue;
         const LockGuard guard(device.lock);
         device.settings.*option.field = option.limit(value);
-        device.settings.qualityGiven |= option.field == &CameraSettings::quality;
         PlayerTrace("Camera.setQuality %s = %d\n", option.name, device.settings.*option.field);
     }
     if (const ScriptValue* const rate = options->FindMemberByName("fps")) {

@@ -98,7 +98,6 @@ void ClampSoundSampleCount(SoundRecord& sound)
     case kSpeexSound:
         break;
     }
-    sound.estimatedSamples = std::max(samples, 0.0);
     if (samples >= 0 && samples < sound.sampleCount)
         sound.sampleCount = int32_t(std::lround(samples));
 }

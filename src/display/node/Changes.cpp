@@ -47,8 +47,6 @@ void SObject::SetDirty(uint32_t bits, bool* textChanged)
         if (!(flags & (kChanged | kMoved)) || GetSwfVersion() >= 7)
             field->NotifyScroll(bits, textChanged);
     }
-    if (displaySurface)
-        displaySurface->needsUpdate = true;
     GetDisplay()->MarkRenderNeeded();
     flags |= bits;
     MarkAncestorsChanged();

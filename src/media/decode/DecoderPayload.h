@@ -40,7 +40,7 @@ inline bool IsAvcPacket(const TCMessage& message, AvcPacketType type)
 }
 inline bool IsDecoderHeader(const TCMessage& message)
 {
-    return IsDecoderHeader(message.Type(), message.Payload(), message.Length()) && FrameTypeOf(message) != kInfoFrame;
+    return IsDecoderHeader(message.Type(), message.Payload(), message.Length());
 }
 // A picture that needs no other. Headers and end marks of H.264 look like one.
 inline bool IsKeyFrame(const TCMessage& message)

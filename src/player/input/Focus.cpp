@@ -155,7 +155,6 @@ void DisplayContext::MoveFocusByKey(SObject* node)
 
 bool DisplayContext::PressFocusedButton()
 {
-    selectedButtonKey = -1;
     SObject* button = focusNode;
     if (!button || (button->kind != kKindButton && !button->IsButtonLike()))
         return false;

@@ -364,9 +364,6 @@ void ScriptThread::DispatchTag(SParser& reader, int code, Pass pass)
     case kTagSoundStreamBlock:
         SoundStreamBlock(reader);
         break;
-    case kTagFrameLabel:
-        labelText = reader.GetString();
-        break;
     case kTagSetTabIndex: {
         SObject* child = node->FindChildByDepth(reader.GetWord());
         const int index = reader.GetWord();

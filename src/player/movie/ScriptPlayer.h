@@ -117,7 +117,6 @@ public:
 
     CharString url;      // the final one
     CharString firstUrl; // the first requested
-    CharString loaderUrl;
     int loadKind = kLoadUrl;
     TracedPointer<SecurityDomain> loadDomain; // for kLoadIntoDomain
     MovieOwnerHooks* owner = nullptr;         // may lie inside a collected object

@@ -166,11 +166,9 @@ public:
     int clipActionsLength = 0;
     TracedPointer<ScriptPlayer> clipActionsMovie; // that placed the clip, which may be an import
     uint32_t eventMask = 0;                       // all events that they name
-    const char* labelText = nullptr;              // the last label run or passed; in the movie's data
     TracedPointer<MediaStreamHooks> audioSource;
-    void* incomingAudio = nullptr; // the player of sound messages, media's own
-    ScriptValue initObject;        // its members are copied to the object when it is constructed
-    ScriptValue pathSlash;         // cached target paths; undefined until asked for
+    ScriptValue initObject; // its members are copied to the object when it is constructed
+    ScriptValue pathSlash;  // cached target paths; undefined until asked for
     ScriptValue pathDot;
     uint32_t drainStamp = 0; // of the drain in which queuedBlocks were counted
     int queuedBlocks = 0;

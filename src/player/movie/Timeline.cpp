@@ -247,9 +247,7 @@ void ScriptThread::WalkToFrame(int frame)
         RunCodeTags(i);
 
     PlaceList list;
-    if (backwards) {
-        labelText = nullptr;
-    } else {
+    if (!backwards) {
         for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child;
              child = child->nextSibling) {
             if (IsTimelineDepth(child->depth))

@@ -62,7 +62,6 @@ public:
     uint16_t maxRecursionDepth = 256;
     uint16_t nativeCallDepth = 0;
     uint16_t actionCounter = 0;
-    int actionPosition = -1;
     bool scriptsAborted = false;
     bool suppressScriptTimeout = false;
 
@@ -71,7 +70,6 @@ public:
     bool swf7Rules = false;               // of the running movie: names differ by case
     bool legacyPaths = false;
     bool settingUpGlobals = false; // the classes of a site are made
-    bool inTimers = false;
 
     NameTable names;
     KnownNames known;

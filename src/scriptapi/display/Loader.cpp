@@ -114,7 +114,6 @@ void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* paren
     CreateDisplayObject(*player(), nullptr, place);
     movie->owner = this;
     movie->loaderContext = toplevel()->getCurrentSecurityContext();
-    movie->loaderUrl = movie->loaderContext->GetUrl();
     m_movie = movie;
     m_domain = domain;
     const bool takesWishes = player()->GetSwfVersion() >= kTakesWishes;

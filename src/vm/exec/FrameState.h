@@ -32,7 +32,6 @@ struct FrameState {
 
     // Of a state where a block begins:
     bool isQueued;
-    bool isEnteredForward; // by a branch from code before it
     bool isEnteredBackward;
     FrameState* nextQueued;
 

@@ -328,7 +328,6 @@ void MethodVerifier::mergeInto(uint32_t from, int64_t target)
         state->isEnteredBackward = true;
         enqueue(state); // its first instruction reaches the handlers from now on
     }
-    state->isEnteredForward |= !isBackward;
 }
 
 void MethodVerifier::mergeIntoHandlers(uint32_t position)
