@@ -183,6 +183,8 @@ IntRect DisplaySurface::ToShown(const IntRect& dirty) const
 {
     IntRect rect = RectAlignOutward(dirty, pixelScale);
     RectDivideByScale(rect, pixelScale);
+    if (filters.first && !rect.IsEmpty())
+        rect.Inflate(kFilterEdge);
     const IntRect all = { 0, width, 0, height };
     for (const BitmapFilter* filter = filters.first; filter; filter = filter->next)
         rect = filter->GetFilterRect(all, rect, 1, GetFilterScale());

@@ -80,6 +80,9 @@ public:
     IntRect GetFilteredRect(const IntRect& content) const; // what filters make of a rectangle there
     IntRect ToShown(const IntRect& dirty) const;           // what a part of the content changes there
 
+    // Shadows may lie between pixels: so much farther than filters say a change reaches.
+    static constexpr int kFilterEdge = 1;
+
     bool ReservePixels(); // false without memory
     BitmapSurface* GetPixels() const { return m_picture.Get(); }
     BitmapSurface* GetShownPixels() const { return HasFilteredPicture() ? m_filtered.Get() : m_picture.Get(); }

@@ -327,6 +327,34 @@ TEST(Pictures, KeepWhatTheirFiltersMadeOfTheRest)
     }
 }
 
+// What moves in a filtered picture takes its whole shadow along.
+TEST(Pictures, LeaveNoShadowsBehind)
+{
+    SmallMovie movie;
+    TimelineMaker clip(10);
+    const int square = movie.Square(250, 0xff0000);
+    clip.Place(square, 1, 0, 0).Place(square, 2, 1000, 1000).Place(square, 3, 500, 500);
+    movie.Place({ .depth = 1,
+        .character = movie.Sprite(clip.ShowFrame()),
+        .matrix = TwipsMatrix::Move(207, 214),
+        .filters = FilterMaker().Shadow({ .strength = 50 }).Finish() });
+    movie.Background(0xffffff).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* const moved = shown.Child(1)->lastChild;
+    std::mt19937 random(1);
+    for (int step = 0; step < 50; step++) {
+        moved->matrix.tx = 200 + int(random() % 600);
+        moved->matrix.ty = 200 + int(random() % 600);
+        moved->SetDirty(SObject::kChanged);
+        shown.Update();
+        const auto kept = Picture::FromSurface(shown.picture).pixels;
+        shown.Child(1)->PeekDisplaySurface()->MarkForFullUpdate();
+        shown.Display().InvalidateStage();
+        shown.Update();
+        ASSERT_EQ(kept, Picture::FromSurface(shown.picture).pixels) << step;
+    }
+}
+
 // Painting gives way to the user at any place, and begins again afterwards. Who never stops calling sees
 // something all the same.
 TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)

@@ -468,6 +468,8 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
     for (int i = 0; !picture.forceRedraw && i < picture.dirtyRects.Count(); i++) {
         IntRect area = RectAlignOutward(picture.dirtyRects.Get(i), picture.pixelScale);
         RectDivideByScale(area, picture.pixelScale);
+        if (picture.filters.first && !area.IsEmpty())
+            area.Inflate(DisplaySurface::kFilterEdge);
         areas[count].Intersect(area, { 0, picture.width, 0, picture.height });
         if (areas[count].xmin < areas[count].xmax && areas[count].ymin < areas[count].ymax)
             count++;
