@@ -432,11 +432,11 @@ bool tle_find_levels(tle_allocator* allocator, const char16_t* text, int count, 
     tle_status failure = 0;
     tle_array<Leaf> leaves(allocator, &failure);
     bool isRelevant = false;
-    for (int i = 0; i < count;) {
+    for (int i = 0; i < count && !failure;) {
         const int32_t code = tle_utf16_next(text, i, count);
         isRelevant |= IsRelevant(code);
         leaves.Push({ uint8_t(tle_bidi_class(code)), 0, BracketOf(code) });
-        while (leaves.Count() < i) // the other half goes with the first
+        while (leaves.Count() < i && !failure) // the other half goes with the first
             leaves.Push({ kBidiBN });
     }
     if (!isRelevant || failure)

@@ -304,9 +304,11 @@ tle_layout_cache* tle_create_layout_cache(tle_allocator* allocator, tle_status* 
         return nullptr;
     cache->allocator = allocator;
     cache->gdef = gdef;
+    constexpr int kMostReadingWork = 1 << 24;
     tle_table_reader* const readers[] = { gpos, gsub };
     for (int i = 0; i < 2; i++) {
         cache->tables[i].reader = readers[i];
+        cache->tables[i].readingWork = kMostReadingWork;
         cache->tables[i].known.Init(allocator, status);
         cache->tables[i].subtables.Init(allocator, status);
     }
@@ -324,9 +326,20 @@ void tle_free_layout_cache(tle_layout_cache* cache)
 // Of those that are meant in a lookup.
 class tle_glyph_set {
 public:
+    explicit tle_glyph_set(int32_t& work)
+        : m_work(work)
+    {
+    }
+
     void Add(uint32_t glyph) { AddRange(glyph, glyph); }
     void AddCoverage(tle_table_reader* reader, tle_status* status, uint32_t coverage);
     void AddAll() { m_isAll = true; }
+    bool Spend(int steps) // false: it has all, since too much was read
+    {
+        m_work -= std::min(steps, m_work);
+        m_isAll |= m_work == 0;
+        return !m_isAll;
+    }
     void AddSet(const tle_glyph_set& other);
     bool HasAll() const { return m_isAll; }
     const uint32_t* Words() const { return m_words; }
@@ -351,14 +364,12 @@ private:
     uint32_t m_words[0x10000 / 32] = {};
     tle_glyph_digest m_digest;
     bool m_isAll = false;
-    int m_work = 1 << 18; // steps that are left: fonts may be made to waste time
+    int32_t& m_work; // the table's
 };
 
 void tle_glyph_set::AddRange(uint32_t first, uint32_t last)
 {
-    m_work -= 1 + int(last / 32 - first / 32);
-    m_isAll = m_isAll || m_work < 0;
-    if (m_isAll)
+    if (!Spend(1 + int(last / 32 - first / 32)))
         return;
     m_digest.AddRange(first, last);
     for (uint32_t word = first / 32; word <= last / 32; word++) {
@@ -421,14 +432,14 @@ static void AddSecondGlyphs(
     tle_table_reader* reader, tle_status* status, const tle_subtable& subtable, tle_glyph_set& out)
 {
     const uint32_t sets = tle_read_u16(reader, status, subtable.offset + 4);
-    for (uint32_t i = 0; i < sets && !*status && !out.HasAll(); i++) {
+    for (uint32_t i = 0; i < sets && !*status && out.Spend(1); i++) {
         const uint32_t set = tle_read_offset(reader, status, subtable.offset, 6 + 2 * i);
         const uint32_t count = set ? tle_read_u16(reader, status, set) : 0;
         for (uint32_t k = 0; k < count && !*status && !out.HasAll(); k++) {
             const uint32_t ligature = tle_read_offset(reader, status, set, 2 + 2 * k);
-            if (ligature && tle_read_u16(reader, status, ligature + 2) < 2)
+            if (!ligature || tle_read_u16(reader, status, ligature + 2) < 2)
                 out.AddAll();
-            else if (ligature)
+            else
                 out.Add(tle_read_u16(reader, status, ligature + 4));
         }
     }
@@ -442,7 +453,7 @@ static void AddPairedGlyphs(
     for (const uint32_t format : { 4, 6 })
         recordSize += 2 * uint32_t(std::popcount(tle_read_u16(reader, status, subtable.offset + format) & 0xff));
     const uint32_t sets = tle_read_u16(reader, status, subtable.offset + 8);
-    for (uint32_t i = 0; i < sets && !*status && !out.HasAll(); i++) {
+    for (uint32_t i = 0; i < sets && !*status && out.Spend(1); i++) {
         const uint32_t set = tle_read_offset(reader, status, subtable.offset, 10 + 2 * i);
         const uint32_t count = set ? tle_read_u16(reader, status, set) : 0;
         for (uint32_t k = 0; k < count && !*status && !out.HasAll(); k++)
@@ -466,6 +477,7 @@ tle_glyph_bits tle_layout_cache::Keep(Table& table, const tle_glyph_set& set)
 void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t index, tle_lookup& out)
 {
     constexpr int kPairs = 2, kLigatures = 4;
+    constexpr int kStepsOfSubtable = 256;
 
     const bool substitutes = &table == &tables[1];
     const uint32_t extension = substitutes ? 7 : 9;
@@ -477,8 +489,13 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
     const uint32_t count = tle_read_u16(reader, status, lookup + 4);
     out.markSet = uint16_t(out.flag & 0x10 ? tle_read_u16(reader, status, lookup + 6 + 2 * count) : 0xffff);
     out.firstSubtable = table.subtables.Count();
-    tle_glyph_set allFirst, allSecond;
+    tle_glyph_set allFirst(table.readingWork), allSecond(table.readingWork);
     for (uint32_t i = 0; i < count && !*status; i++) {
+        if (table.readingWork < kStepsOfSubtable) {
+            tle_fail(status, kTleMalformed, kAreaLayout, 0x812);
+            break;
+        }
+        table.readingWork -= kStepsOfSubtable;
         tle_subtable subtable = { tle_read_offset(reader, status, lookup, 6 + 2 * i), out.type, 0, -1, {}, {} };
         subtable.format = uint16_t(tle_read_u16(reader, status, subtable.offset));
         if (subtable.type == extension) {
@@ -499,7 +516,7 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
             if (!table.rules.Push(rule))
                 break;
         }
-        tle_glyph_set first, second;
+        tle_glyph_set first(table.readingWork), second(table.readingWork);
         first.AddCoverage(reader, status, FirstCoverage(reader, status, subtable, hasRule ? &rule : nullptr));
         const uint32_t next = !hasRule ? 0
             : rule.counts[1] > 1       ? rule.lists[1] + 2

@@ -130,6 +130,7 @@ struct tle_layout_cache {
         tle_array<tle_subtable> subtables;
         tle_array<tle_context_rule> rules;
         tle_array<uint32_t> bits;
+        int32_t readingWork; // steps that are left for all lookups: fonts may be made to waste time
 
         bool MayHave(const tle_glyph_bits& set, uint32_t glyph) const
         {

@@ -112,13 +112,11 @@ tle_lookup_result tle_ot_apply_lookup(tle_lookup_ctx& ctx)
     const int next = ctx.position + 1;
     const bool knowsNext = next < ctx.input.end && !ctx.IsSkipped(next);
     const uint32_t nextGlyph = knowsNext ? ctx.Glyph(next) : 0;
-    for (int i = 0; i < lookup.subtableCount; i++) {
+    for (int i = 0; i < lookup.subtableCount && ctx.HasWork(); i++) {
         // A copy: lookups that are read on the way may move the list.
         const tle_subtable subtable = table.subtables[lookup.firstSubtable + i];
         if (!table.MayHave(subtable.first, glyph) || (knowsNext && !table.MayHave(subtable.second, nextGlyph)))
             continue;
-        if (!ctx.HasWork())
-            break;
         if (const tle_lookup_result result = tle_ot_apply_subtable(ctx, subtable); result.applied)
             return result;
     }
@@ -240,6 +238,7 @@ int tle_ot_apply_lookups(tle_layout_cache& cache, tle_status* status, tle_buffer
     constexpr int64_t kStepsPerElement = 1024;
     constexpr int64_t kAlwaysAllowed = 1 << 20;
     constexpr int kFirstMarkType = 4, kLastMarkType = 6; // of positioning
+    constexpr int kGlyphsInStep = 16;                    // that are only looked at
 
     const int count = input.end - input.start;
     int64_t work = std::max(kAlwaysAllowed, kStepsPerElement * count);
@@ -271,6 +270,7 @@ int tle_ot_apply_lookups(tle_layout_cache& cache, tle_status* status, tle_buffer
                 continue;
         }
         ctx.lookup = lookup;
+        work -= count / kGlyphsInStep;
         if (!WalkLookup(ctx, glyphs, MostElements(count)))
             break;
     }

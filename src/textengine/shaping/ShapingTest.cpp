@@ -136,4 +136,49 @@ TEST_F(Shaping, KernsWithAFontWhoseLigaturesItCannotRead)
     std::remove(broken.c_str());
 }
 
+// Its one lookup has thousands of subtables, all the same, with thousands of sets for the "f", all the same.
+TEST_F(Shaping, FontsCannotWasteTime)
+{
+    constexpr size_t kMany = 30000, kMostLigatures = 65535;
+    const std::string file = kNotoFonts + "NotoSans-Regular.ttf";
+    tle_font* const font = OpenFont(file);
+    for (const bool hasLigatures : { false, true }) {
+        std::vector<uint8_t> table;
+        const auto put = [&](std::initializer_list<size_t> numbers) {
+            for (const size_t number : numbers)
+                table.insert(table.end(), { uint8_t(number >> 8), uint8_t(number) });
+        };
+        const auto putMany = [&](size_t count, size_t number) {
+            for (size_t i = 0; i < count; i++)
+                put({ number });
+        };
+        put({ 1, 0, 10, 30, 44 });                                            // where the lists are
+        put({ 1, 'D' << 8 | 'F', 'L' << 8 | 'T', 8, 4, 0, 0, 0xffff, 1, 0 }); // a script with one feature
+        put({ 1, 'l' << 8 | 'i', 'g' << 8 | 'a', 8, 0, 1, 0 });
+        put({ 1, 4 });
+        put({ 4, 0, kMany });
+        putMany(kMany, 6 + 2 * kMany);
+        put({ 1, 6 + 2 * kMany, kMany });
+        putMany(kMany, 12 + 2 * kMany);
+        put({ 1, 1, tle_font_glyph(&m_status, font, 'f') });
+        put({ kMostLigatures });
+        putMany(kMostLigatures, hasLigatures ? 8 : 0);
+        const std::string slow = testing::TempDir() + "slow-lookups" + std::to_string(hasLigatures) + ".ttf";
+        std::vector<uint8_t> data = DataOf(file);
+        for (size_t record = 12;; record += 16) {
+            if (std::string(data.begin() + ptrdiff_t(record), data.begin() + ptrdiff_t(record) + 4) != "GSUB")
+                continue;
+            const size_t places[] = { data.size(), table.size() };
+            for (size_t i = 0; i < 8; i++)
+                data[record + 8 + i] = uint8_t(places[i / 4] >> (24 - i % 4 * 8));
+            break;
+        }
+        data.insert(data.end(), table.begin(), table.end());
+        std::ofstream(slow, std::ios::binary).write(reinterpret_cast<const char*>(data.data()), ptrdiff_t(data.size()));
+        const std::u16string text(1000, u'f');
+        EXPECT_EQ(Ours(text, slow, false).size(), text.size());
+        std::remove(slow.c_str());
+    }
+}
+
 } // namespace
