@@ -157,6 +157,12 @@ void CodeBlockAllocator::commitChunk(CodeChunk* chunk, uint8_t* codeStart)
 
 // ---- Blocks
 
+void CodeBlockAllocator::beginBatch()
+{
+    m_isInBatch = true;
+    m_writingThread = GetCurrentThreadId(); // an abort ends it, too
+}
+
 void CodeBlockAllocator::endBatch()
 {
     m_isInBatch = false;

@@ -68,7 +68,7 @@ public:
     void freeChunkList(CodeChunk* first); // linked by next
     void makeExecutable();
     // Until the end several pieces are written one after the other, and none of them runs.
-    void beginBatch() { m_isInBatch = true; }
+    void beginBatch();
     void endBatch();
     void releaseAll(); // all the code
     size_t codeBytesHeld() const { return m_bytesHeld; }

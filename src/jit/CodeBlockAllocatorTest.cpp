@@ -98,12 +98,22 @@ TEST_F(CodeBlocks, AreExecutableAgainAfterAnAbort)
     allocator.commitChunk(chunk, code);
     allocator.makeExecutable();
 
-    HeapEntryFrame frame;
-    if (!vmSetJmp(frame.jumpBuffer)) {
-        allocator.takeChunk();
-        PageHeap::Abort();
+    for (const bool isWriting : { true, false }) {
+        HeapEntryFrame frame;
+        if (!vmSetJmp(frame.jumpBuffer)) {
+            allocator.beginBatch();
+            if (isWriting)
+                allocator.takeChunk();
+            PageHeap::Abort();
+        }
+        EXPECT_EQ(Call(code), 7u);
     }
-    EXPECT_EQ(Call(code), 7u);
+
+    CodeChunk* const next = allocator.takeChunk();
+    uint8_t* const more = WriteFunction(next, 8);
+    allocator.commitChunk(next, more);
+    allocator.makeExecutable();
+    EXPECT_EQ(Call(more), 8u);
 }
 
 TEST_F(CodeBlocks, ForgetWhatCachesKnow)
