@@ -66,6 +66,19 @@ void PlayBuffer::CountHeldBytes()
     s_bytesOfAll += held - std::exchange(m_countedBytes, held);
 }
 
+// Until the fullest stream has given way to the others, those that hold little go on: a decoder's
+// header comes only once, and without it the others would stay silent.
+bool PlayBuffer::HasRoomFor(const TCMessage& message)
+{
+    constexpr uint64_t kLittle = 1 << 20;
+    const uint64_t all = s_bytesOfAll;
+    const uint64_t waiting = WaitingBytes();
+    if (all <= kMostBytesOfAll)
+        return waiting <= kMostBytes;
+    s_needsRoom = true;
+    return waiting + message.Length() < kLittle && all <= kMostBytesOfAll / 4 * 5;
+}
+
 // --- Queues
 
 void PlayBuffer::Put(DecoderPayload message)
@@ -86,10 +99,7 @@ void PlayBuffer::Put(DecoderPayload message)
         if (IsOlder(*queue.last, *message))
             queue.mayRepeat = false;
     }
-    const bool isAllFull = s_bytesOfAll > kMostBytesOfAll;
-    if (isAllFull || WaitingBytes() > kMostBytes) {
-        if (isAllFull)
-            s_needsRoom = true;
+    if (!HasRoomFor(*message)) {
         if (!std::exchange(m_waitsForKey, true))
             PlayerTrace("PlayBuffer: too much waits\n");
         return;

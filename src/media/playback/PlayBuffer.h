@@ -83,6 +83,7 @@ private:
     void DropOldest(Queue& queue);
     void TrimHistory();
     void Rewind(Queue& queue, size_t next);
+    bool HasRoomFor(const TCMessage& message);
     void CountHeldBytes(); // whenever they may have changed
 
     Queue m_queues[kKinds];

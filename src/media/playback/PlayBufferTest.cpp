@@ -96,6 +96,12 @@ TEST_F(PlayBufferTest, CountsWhatWaitsAndNoMore)
     }
     EXPECT_TRUE(PlayBuffer::TakeNeedOfRoom());
     EXPECT_LE(PlayBuffer::BytesOfAll(), PlayBuffer::kMostBytesOfAll + (2 << 20));
+
+    // Meanwhile somebody else begins to speak.
+    PlayBuffer voice;
+    voice.Put(DecoderPayload(MakeMessage(kSound, 0, { 0xaf, 0 })));
+    EXPECT_FALSE(voice.IsEmpty(PlayBuffer::kAudio));
+    voice.Clear();
     buffer.Clear();
     others.clear();
     EXPECT_EQ(PlayBuffer::BytesOfAll(), 0u);
