@@ -438,6 +438,7 @@ void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
     start = std::clamp(start, 0, m_text.Count());
     end = std::clamp(end, start, m_text.Count());
     const LineRange lines = ParagraphLines(start, end);
+    const bool hadImages = HasImages(); // text elsewhere may flow around one that goes
     DropImages(start, end);
     MoveImages(end, count - (end - start));
     m_hover = LinkHover();
@@ -454,7 +455,10 @@ void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
         for (int i = 0; i < count; i++)
             out[i] = { units[i], charFormat, paraFormat };
     }
-    LayOutLines(lines, { start, start + count }, growth);
+    if (hadImages)
+        Reflow();
+    else
+        LayOutLines(lines, { start, start + count }, growth);
     ClampSelections();
 }
 

@@ -154,7 +154,7 @@ int32_t RichEdit::LineStartX(const EditLine& line, int32_t* room) const
 
 const PlainArray<int32_t>& RichEdit::ColumnsOf(int index)
 {
-    if (m_columns.line == index)
+    if (m_columns.line == index && m_lines[index].count > 0) // an empty one lies where the next text will
         return m_columns.x;
     const EditLine& line = m_lines[index];
     const int end = line.start + line.count;

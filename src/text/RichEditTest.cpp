@@ -331,6 +331,138 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
     }
 }
 
+TEST(RichEdit, TextMovesBackWhenAPictureGoes)
+{
+    ShownField field({ .flags = int(RichEdit::kHtml | RichEdit::kWordWrap | RichEdit::kMultiline),
+                         .text = "<img src='icon' width='30' height='200'>a<br>b<br>c" },
+        Wide(9));
+    EXPECT_GT(field.edit->CharX(2, 0), 600);
+    field.edit->ReplaceText(0, 1, nullptr, 0);
+    EXPECT_EQ(field.Lines(), "a/|b/|c");
+    EXPECT_EQ(field.edit->CharX(2, 0), 40);
+}
+
+// One field keeps what didn't change, the other one lays out, reads and writes everything anew.
+TEST(RichEdit, KeepsNothingThatChanged)
+{
+    struct BoldText : EditTextRenderer {
+        explicit BoldText(RichEdit& field)
+            : EditTextRenderer(field)
+        {
+        }
+        FontMetrics PlatformMetrics() override { return { m_format->height / -100, 2, 10 }; }
+        void PlatformMeasure(const char16_t*, int count, int32_t x, int32_t* ends) override
+        {
+            for (int i = 0; i < count; i++)
+                ends[i] = x += m_format->flags & kFormatBold ? 13 : 10;
+        }
+    };
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new BoldText(field); }
+    } hooks;
+    constexpr const char* kPieces[] = { "a", "b c", " ", "  ", "\r", "\n", "-", "\u05d0\u05d1", "(\u05d2)", "12", "<b>",
+        "</b>", "<p>", "</p>", "<br>", "<li>", "</li>", "<font size='20'>", "</font>", "<p align='right'>d e</p>",
+        "<textformat indent='5'>", "</textformat>", "<img src='icon' width='9' height='9'>", "<a href='x'>", "</a>" };
+    std::mt19937 random(1);
+    for (const int version : { 7, 9, 10, 13 }) { // in 8 lines depend on where the layout began
+        const TextField text = { .flags = int(RichEdit::kHtml | RichEdit::kWordWrap | RichEdit::kMultiline) };
+        ShownField a(text, { 0, 2080, 0, 1080 }, version, false), b(text, { 0, 2080, 0, 1080 }, version, false);
+        RichEdit* fields[2];
+        for (ShownField* const field : { &a, &b }) {
+            (*field->shown)->deviceText = &hooks;
+            field->node->CreateEditText();
+            fields[field == &b] = static_cast<RichEdit*>(field->node->GetEditText());
+            fields[field == &b]->CheckTransform();
+        }
+        RichEdit &kept = *fields[0], &anew = *fields[1];
+        std::string log;
+        for (int i = 0; i < 500; i++) {
+            const int length = kept.GetTextLength();
+            const int start = int(random() % unsigned(length + 1));
+            const int end = std::min(length, start + int(random() % 6));
+            std::string added;
+            for (int n = int(random() % 4); n > 0; n--)
+                added += kPieces[random() % std::size(kPieces)];
+            const unsigned kind = random() % 12;
+            const bool isOn = random() % 2;
+            log = std::to_string(kind) + " " + std::to_string(start) + "-" + std::to_string(end) + " " + added;
+            for (RichEdit* const edit : fields) {
+                const auto forget = [&] {
+                    if (edit != &anew)
+                        return;
+                    TextFormatRecord other = edit->currentFormat;
+                    other.height = -9999;
+                    edit->AddCharFormat(other); // so new text isn't compared with the old one
+                    edit->SetFormats(0, 0, nullptr, nullptr);
+                };
+                forget();
+                switch (kind) {
+                case 0:
+                case 1:
+                    edit->SetTextOrHtml((std::string(edit->GetText().Text()) + added).c_str(), false);
+                    break;
+                case 2:
+                case 3:
+                case 4:
+                    edit->SetTextOrHtml((std::string(edit->GetHtmlText().Text()) + added).c_str(), true);
+                    break;
+                case 5:
+                    edit->SetTextOrHtml(added.c_str(), isOn);
+                    break;
+                case 6:
+                    edit->ReplaceRange(start, end, added.c_str());
+                    break;
+                case 7: {
+                    TextFormatRecord format = edit->currentFormat;
+                    format.flags = isOn ? format.flags | kFormatBold : format.flags & ~uint32_t(kFormatBold);
+                    edit->SetFormats(start, end, &format, nullptr);
+                    break;
+                }
+                case 8: {
+                    ParagraphFormat format = edit->currentParaFormat;
+                    format.align = isOn ? TextAlign::justify : TextAlign::left;
+                    format.indent = isOn ? 200 : 0;
+                    edit->SetFormats(start, end, nullptr, &format);
+                    break;
+                }
+                case 9:
+                    edit->SetSelection(start, end);
+                    edit->InsertText(isOn ? u"xy" : u"", isOn ? 2 : 0, RichEdit::Input::typed);
+                    break;
+                case 10:
+                    edit->condenseWhite = isOn;
+                    edit->SetFlags(RichEdit::kWordWrap, start % 4 != 0);
+                    edit->CheckTransform();
+                    break;
+                case 11:
+                    edit->SetBounds({ 0, 1080 + 100 * int(added.size()), 0, 1080 });
+                    edit->CheckTransform();
+                    break;
+                }
+                forget();
+            }
+            const auto look = [](RichEdit& edit) {
+                std::string out;
+                for (int line = 0; line < edit.GetLineCount(); line++) {
+                    out += std::to_string(edit.GetLineOffset(line)) + "+" + std::to_string(edit.GetLineLength(line));
+                    for (int k = 0; k <= edit.GetLineLength(line); k++)
+                        out += " " + std::to_string(edit.CharX(line, k)) + "/" + std::to_string(edit.CaretX(line, k));
+                    out += "\n";
+                }
+                out += std::to_string(edit.TextWidth()) + " " + std::to_string(edit.TextHeight()) + " "
+                    + std::to_string(edit.GetScroll()) + " " + std::to_string(edit.CalcMaxScrollV()) + " "
+                    + std::to_string(edit.GetSelection().start) + "\n";
+                return out + edit.GetText().Text() + "\n" + edit.GetHtmlText().Text();
+            };
+            ASSERT_EQ(look(kept), look(anew)) << version << " " << i << ": " << log;
+            if (kept.GetTextLength() > 400) {
+                for (RichEdit* const edit : fields)
+                    edit->SetTextOrHtml("", true);
+            }
+        }
+    }
+}
+
 TEST(RichEdit, WholePixelsStayWhole)
 {
     for (const int version : { 6, 7, 8, 10 }) {
