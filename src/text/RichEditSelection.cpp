@@ -81,8 +81,12 @@ void RichEdit::ScrollCaretIntoView()
         SetScroll(line);
     else if (line >= m_scroll + visible)
         SetScroll(line - visible + 1);
-    if ((m_flags & kWordWrap) || m_textArea.IsEmpty() || TextWidth() < m_textArea.Width())
+    if ((m_flags & kWordWrap) || m_textArea.IsEmpty())
         return;
+    if (TextWidth() < m_textArea.Width()) {
+        SetHScroll(0); // it may have been longer before
+        return;
+    }
 
     constexpr int32_t kSmallestStep = 16, kRoomForCaret = 4;
     const bool isRight = currentParaFormat.align == TextAlign::right;

@@ -1,4 +1,5 @@
 #include "display/BreakPainting.h"
+#include "display/KeyEventRecord.h"
 #include "display/TextRenderOptions.h"
 #include "display/TextRenderTarget.h"
 #include "player/DisplayContext.h"
@@ -594,6 +595,21 @@ TEST(RichEdit, SelectsTheWordThatIsClickedTwice)
             EXPECT_EQ(field.edit->GetSelection().Last(), c.end);
         }
     }
+}
+
+TEST(RichEdit, ScrollsBackToATextThatFits)
+{
+    ShownField field({ .text = "" }, Wide(4));
+    const auto write = [&](std::u16string_view text) {
+        bool isOther = false;
+        for (const char16_t unit : text)
+            field.edit->OnKey({ .code = unit }, isOther);
+    };
+    write(u"abcdefgh");
+    EXPECT_GT(field.edit->GetHScroll(), 0);
+    field.edit->SetSelection(0, 8);
+    write(u"ab");
+    EXPECT_EQ(field.edit->GetHScroll(), 0);
 }
 
 TEST(RichEdit, LinksHaveNoGaps)
