@@ -142,6 +142,8 @@ TEST(Compiler, ErrorsShareNoNumber)
 {
     ScriptErrors errors;
     ASSERT_TRUE(ReadScriptErrors("src/vm/ScriptError.h", errors));
+    // But for two of old XML documents, which have those of the stage.
+    EXPECT_TRUE(errors.erase("XmlTagNotBegun") && errors.erase("XmlProcessingNotEnded"));
     std::map<int, std::string> names;
     for (const auto& [name, number] : errors) {
         const auto [other, isNew] = names.emplace(number, name);
