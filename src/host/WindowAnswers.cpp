@@ -4,6 +4,7 @@
 
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "memory/PlayerEntryGuard.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/MainThreadQueue.h"
@@ -91,11 +92,13 @@ void GiveAnswer(CorePlayer& corePlayer)
     if (!leaves && !(calls & kCallMenu))
         return;
     player.frames.SuspendPlayback();
-    IntPoint place;
-    if (leaves)
-        stage.SetFullScreenByUser(false);
-    else if (TakeRightClick(player.StageWindow(), place))
-        player.menu.ShowContextMenu(place.x, place.y);
+    PlayerEntryGuard::Run(&player, [&] { // when memory runs out, the script and its frame still go on
+        IntPoint place;
+        if (leaves)
+            stage.SetFullScreenByUser(false);
+        else if (TakeRightClick(player.StageWindow(), place))
+            player.menu.ShowContextMenu(place.x, place.y);
+    });
     player.frames.ResumePlayback();
     const IntPoint newSize = StageSize(player);
     if (leaves || newSize.x != size.x || newSize.y != size.y)
