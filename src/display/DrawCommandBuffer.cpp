@@ -7,11 +7,13 @@
 #include "display/DrawingEdges.h"
 #include "display/SObject.h"
 #include "display/TriangleData.h"
+#include "display/node/Changes.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Address.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/DrawTransform.h"
 #include "raster/Gradient.h"
+#include "raster/RRasterizer.h"
 #include "raster/ShaderProgram.h"
 
 #include <algorithm>
@@ -116,7 +118,7 @@ void DrawCommandBuffer::Clear(SObject* node)
     m_bounds.SetEmpty();
     m_edgeBounds.SetEmpty();
     m_pen = {};
-    m_lineWidth = m_miterLimit = m_maxMiterLimit = m_strokeKinds = 0;
+    m_lineWidth = m_miterLimit = m_maxMiterLimit = m_strokeKinds = m_hitTests = 0;
     m_boundsDirty = false;
 }
 
@@ -162,6 +164,7 @@ template <class Command> Command* DrawCommandBuffer::Append(SObject* node, int c
 
 void DrawCommandBuffer::Appended(SObject* node)
 {
+    m_hitTests = 0;
     if (m_maxMiterLimit > 0)
         m_boundsDirty = true;
     node->SetDirty(SObject::kChanged);
@@ -521,4 +524,15 @@ void DrawCommandBuffer::BuildEdges(
     using Form = DrawingEdges::Form;
     const Form form = areasOnly ? Form::areas : plainFills ? Form::plain : Form::drawing;
     DrawingEdges(*this, node, transform, scale9, form).Run();
+}
+
+bool DrawCommandBuffer::HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point)
+{
+    m_hitTests++;
+    DrawingEdges edges(*this, node, transform, nullptr, DrawingEdges::Form::plain);
+    edges.KeepOnlyLinesNear(point);
+    edges.Run();
+    const bool hit = EdgeListHitTest(node->cachedEdges, node->cachedFills, point);
+    FreeOutline(*node);
+    return hit;
 }

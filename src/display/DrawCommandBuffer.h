@@ -187,6 +187,10 @@ public:
     // plainFills are enough for hit tests.
     void BuildEdges(
         SObject* node, DrawTransform& transform, const Scale9Mapping* scale9, bool areasOnly, bool plainFills);
+    // Whether it covers a point of the device, for a node without edges, and under no scale-9 grid. Nothing is kept.
+    bool HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point);
+    // Since the last change. Who asks again and again had better build the edges.
+    int GetHitTestCount() const { return m_hitTests; }
 
     // Walks the records: for (c = First(); c; c = Next(c)).
     const DrawCommand* First() const;
@@ -215,5 +219,6 @@ private:
     int m_miterLimit = 0;
     int m_maxMiterLimit = 0;
     int m_strokeKinds = 0;
+    int m_hitTests = 0;
     bool m_boundsDirty = false; // a miter may reach beyond the quick estimate
 };

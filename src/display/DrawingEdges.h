@@ -19,6 +19,7 @@ public:
     DrawingEdges(const DrawCommandBuffer& buffer, SObject* node, DrawTransform& transform, const Scale9Mapping* scale9,
         Form form);
 
+    void KeepOnlyLinesNear(IntPoint point) { m_writer.KeepOnlyLinesNear(point); }
     void Run();
     IntRect GetBounds() { return m_measured.GetExtra().rects[0]; }
 

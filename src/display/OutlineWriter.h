@@ -25,6 +25,9 @@ public:
     // Writes no edges: the first rectangle of each fill's extra record gets its bounds.
     void MeasureOnly();
 
+    // For a hit test there; not under a scale-9 grid.
+    void KeepOnlyLinesNear(IntPoint point) { m_lines.KeepOnlyNear(point); }
+
     // The fills on both sides of the next curves; oneSided is the rule for a single one.
     void SetFills(RFillStyle* left, RFillStyle* right, REdgeKind oneSided);
 

@@ -489,6 +489,16 @@ TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)
     }
     EXPECT_LT(tries, 10);
     EXPECT_GT(tries, 1);
+
+    // Who has had his peace for a while is answered as soon as anybody.
+    uint64_t begin = 0;
+    for (int i = 0; i < 3; i++) {
+        s_now += 1000;
+        begin = s_now;
+        drawAnew();
+        EXPECT_FALSE(user.LetsPaint(shown));
+    }
+    EXPECT_LT(s_now - begin, 60u);
 }
 
 TEST(Pictures, ComeBackWhenTheyWerePurged)

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -72,10 +73,16 @@ void Stroker::SetStyle(int flags, int miterLimit)
     m_miterLimit = miterLimit;
 }
 
+void Stroker::KeepOnlyNear(IntPoint point)
+{
+    m_keepsOnlyNear = true;
+    m_nearPoint = point;
+}
+
 void Stroker::BeginPath(int width, RFillStyle* fill)
 {
     fill0 = fill;
-    m_begun = m_started = false;
+    m_begun = m_started = m_leftOutFirst = m_leftOutLast = false;
     m_width = std::max(width, m_scale);
     m_wide = m_width > 3;
     if ((m_flags & kLinePixelHinting) && m_scale > 1)
@@ -101,6 +108,8 @@ void Stroker::AddCurve(const Curve& c)
     const bool hasGap = c.Start() != m_pathEnd;
     m_pathEnd = c.End();
     if (!HasRealOutline()) {
+        if (LeavesOut(c))
+            return;
         if (c.straight)
             AddThinLine(c);
         else
@@ -121,6 +130,52 @@ void Stroker::AddCurve(const Curve& c)
     }
     AddSegment(snapped, 0, hasGap);
 }
+
+// ---- What is left out
+//
+// An outline may be cut straight across at any anchor: both parts together cover what the whole did. A part
+// with its joins and caps lies within reach of its curves, so one that is out of reach adds nothing there.
+
+bool Stroker::IsFar(const Curve& c) const
+{
+    const int miter = (m_flags & kLineJoinMask) == kLineJoinMiter ? m_miterLimit / 256 + 1 : 1;
+    const double reach = double(m_width) * miter + 4 * m_scale; // hints move it a little
+    const auto isBeyond = [&](double x, double y) {             // along that direction
+        const auto along
+            = [&](IntPoint p) { return x * (double(p.x) - m_nearPoint.x) + y * (double(p.y) - m_nearPoint.y); };
+        const double start = along(c.Start()), control = along(c.Control()), end = along(c.End());
+        const double least = std::min({ start, control, end }), most = std::max({ start, control, end });
+        const double nearest = least > 0 ? least : -most;
+        return nearest > 0 && nearest * nearest > reach * reach * (x * x + y * y);
+    };
+    const auto isBeside
+        = [&](IntPoint from, IntPoint to) { return isBeyond(double(to.y) - from.y, double(from.x) - to.x); };
+    return isBeyond(1, 0) || isBeyond(0, 1) || isBeside(c.Start(), c.End())
+        || (!c.straight && (isBeside(c.Start(), c.Control()) || isBeside(c.Control(), c.End())));
+}
+
+bool Stroker::LeavesOut(const Curve& c)
+{
+    if (!m_keepsOnlyNear || !IsFar(c))
+        return false;
+    if (!m_started)
+        m_started = m_leftOutFirst = true;
+    else if (!m_leftOutLast)
+        AddLine(m_last.right, m_last.left);
+    m_leftOutLast = true;
+    return true;
+}
+
+// True when a part begins here, so that there is nothing to join.
+bool Stroker::Resume(const Station& next)
+{
+    if (!std::exchange(m_leftOutLast, false))
+        return false;
+    AddLine(next.left, next.right);
+    return true;
+}
+
+// ---- Wide lines
 
 // Lines of an odd number of pixels lie on the pixels' centres, others on their edges.
 int32_t Stroker::Snap(int32_t v) const
@@ -153,6 +208,8 @@ void Stroker::SnapThinLine(Curve& c) const
 
 void Stroker::AddSegment(const Curve& c, int depth, bool roundJoin)
 {
+    if (LeavesOut(c))
+        return;
     const IntPoint p0 = c.Start();
     const IntPoint p1 = c.End();
     if (!c.straight && (c.Control() == p0 || c.Control() == p1)) {
@@ -201,10 +258,11 @@ void Stroker::AddSegment(const Curve& c, int depth, bool roundJoin)
     if (m_started) {
         const Sides previous = m_lastSides;
         m_lastSides = sides;
-        if (!roundJoin && (m_flags & kLineJoinMask) == kLineJoinMiter) {
+        const bool joins = !Resume(start);
+        if (joins && !roundJoin && (m_flags & kLineJoinMask) == kLineJoinMiter) {
             MiterJoin(previous.left, sides.left, p0, kLeft);
             MiterJoin(previous.right, sides.right, p0, kRight);
-        } else {
+        } else if (joins) {
             Join(start, roundJoin);
         }
     } else {
@@ -252,8 +310,10 @@ void Stroker::ThinOffsets(const Curve& c, IntPoint& left, IntPoint& right) const
 void Stroker::JoinThin(const Station& start, const Station& end)
 {
     if (m_started) {
-        AddLine(start.left, m_last.left);
-        AddLine(m_last.right, start.right);
+        if (!Resume(start)) {
+            AddLine(start.left, m_last.left);
+            AddLine(m_last.right, start.right);
+        }
     } else {
         m_first = start;
         m_started = true;
@@ -412,13 +472,20 @@ void Stroker::EndPath()
     m_started = false;
 
     const bool closed = !(m_flags & kLineNoClose) && m_pathStart == m_pathEnd;
+    if (m_leftOutFirst || m_leftOutLast) {
+        if (!m_leftOutFirst)
+            closed ? AddLine(m_first.left, m_first.right) : AddStartCap();
+        if (!m_leftOutLast)
+            closed ? AddLine(m_last.right, m_last.left) : AddEndCap();
+        return;
+    }
     if (!HasRealOutline()) {
         if (closed) {
             AddLine(m_first.left, m_last.left);
             AddLine(m_last.right, m_first.right);
         } else {
-            AddLine(m_first.left, m_first.right);
-            AddLine(m_last.right, m_last.left);
+            AddStartCap();
+            AddEndCap();
         }
         return;
     }
@@ -431,17 +498,25 @@ void Stroker::EndPath()
         }
         return;
     }
+    AddEndCap();
+    AddStartCap();
+}
 
+void Stroker::AddEndCap()
+{
     const int endCap = m_flags & kLineEndCapMask;
-    if (endCap == kLineEndCapNone)
+    if (endCap == kLineEndCapNone || !HasRealOutline())
         AddLine(m_last.right, m_last.left);
     else if (endCap == kLineEndCapSquare)
         SquareCap(m_last.right, m_last.left);
     else
         RoundArc(m_last.right, m_last.left, m_last.anchor);
+}
 
+void Stroker::AddStartCap()
+{
     const int startCap = m_flags & kLineStartCapMask;
-    if (startCap == kLineStartCapNone)
+    if (startCap == kLineStartCapNone || !HasRealOutline())
         AddLine(m_first.left, m_first.right);
     else if (startCap == kLineStartCapSquare)
         SquareCap(m_first.left, m_first.right);

@@ -38,6 +38,8 @@ class Stroker : public EdgeBuilder {
 public:
     void Init(DisplayHooks* player, StageCanvas* display, REdge** edges, int flags, int miterLimit);
     void SetStyle(int flags, int miterLimit); // between two paths
+    // For a hit test there: what can't cover the point is left out, and the rest closed where it was.
+    void KeepOnlyNear(IntPoint point);
     void BeginPath(int width, RFillStyle* fill);
     void AddCurve(const Curve& curve);
     void EndPath(); // joins a closed path, gives an open one its caps
@@ -55,9 +57,12 @@ private:
     };
 
     bool HasRealOutline() const { return m_wide || ((m_flags & kLinePixelHinting) && m_scale != 1); }
+    bool IsFar(const Curve& c) const;
+    bool LeavesOut(const Curve& c);
     int32_t Snap(int32_t v) const;
     void SnapThinLine(Curve& c) const;
     void AddSegment(const Curve& c, int depth, bool roundJoin);
+    bool Resume(const Station& next);
     void Join(const Station& next, bool round);
     void AddThinLine(const Curve& c);
     void AddThinCurve(const Curve& c, int depth);
@@ -68,6 +73,8 @@ private:
     void RoundArc(IntPoint from, IntPoint to, IntPoint centre);
     void MiterJoin(const Curve& prev, const Curve& cur, IntPoint anchor, Side side);
     void SquareCap(IntPoint p, IntPoint q);
+    void AddStartCap();
+    void AddEndCap();
 
     int m_flags = 0;
     int m_miterLimit = 0; // 8.8
@@ -77,6 +84,10 @@ private:
     bool m_begun = false;       // the path has a curve
     bool m_started = false;     // and it left a trace
     bool m_passThrough = false; // the display wants the path itself
+    bool m_keepsOnlyNear = false;
+    bool m_leftOutFirst = false; // the path's first piece
+    bool m_leftOutLast = false;  // the one before
+    IntPoint m_nearPoint;
     Station m_first, m_last;
     Sides m_firstSides, m_lastSides;
     // Ends of the path before they were snapped to pixels: they tell whether it is closed

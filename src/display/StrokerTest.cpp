@@ -6,6 +6,9 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+#include <vector>
+
 namespace {
 
 constexpr int kMiter = kLineJoinMiter;
@@ -86,6 +89,55 @@ TEST_F(StrokerTest, CapsOpenEnds)
     Stroke({ { 100, 100 }, { 300, 100 } }, 40);
     EXPECT_EQ(Bounds(), "80,80-320,120");
     EXPECT_FALSE(Covers(83, 83));
+}
+
+TEST_F(StrokerTest, WhatIsLeftOutFarFromAPointDoesNotChangeWhetherItIsHit)
+{
+    std::minstd_rand random(7);
+    const auto any = [&](int below) { return int(random() % unsigned(below)); };
+    int hits = 0, shorter = 0;
+    for (int i = 0; i < 3000 && !HasFailure(); i++) {
+        const int flags = any(kLineNoClose * 2) & ~(kLineScaleMask | kLineHasFill);
+        const int miterLimit = (1 + any(4)) * 256, width = 1 + any(60);
+        std::vector<Curve> path(size_t(1 + any(12)));
+        const IntPoint start = { any(1000), any(1000) };
+        IntPoint pen = start;
+        for (Curve& c : path) {
+            const IntPoint to = &c == &path.back() && any(2) ? start : IntPoint { any(1000), any(1000) };
+            any(2) ? c.SetLine(pen, to) : c.Set(pen, { any(1000), any(1000) }, to);
+            pen = to;
+        }
+        const auto stroke = [&](const IntPoint* near) {
+            Clear();
+            Stroker stroker;
+            stroker.Init(player.player, player->mainDisplay, &edges, flags, miterLimit);
+            if (near)
+                stroker.KeepOnlyNear(*near);
+            stroker.BeginPath(width, &fill);
+            for (const Curve& c : path)
+                stroker.AddCurve(c);
+            stroker.EndPath();
+            int count = 0;
+            for (const REdge* edge = edges; edge; edge = edge->next)
+                count++;
+            return count;
+        };
+        const Curve& aim = path[size_t(any(int(path.size())))]; // most hits are near an anchor
+        std::vector<IntPoint> points;
+        for (int k = 0; k < 8; k++)
+            points.push_back({ aim.x1 + any(2 * width + 9) - width - 4, aim.y1 + any(2 * width + 9) - width - 4 });
+        const int whole = stroke(nullptr);
+        std::vector<bool> expected;
+        for (const IntPoint& p : points)
+            expected.push_back(Covers(p.x, p.y));
+        for (size_t k = 0; k < points.size(); k++) {
+            shorter += stroke(&points[k]) < whole;
+            hits += expected[k];
+            EXPECT_EQ(Covers(points[k].x, points[k].y), expected[k]) << "path " << i << ", flags " << flags;
+        }
+    }
+    EXPECT_GT(hits, 3000);
+    EXPECT_GT(shorter, 12000);
 }
 
 TEST_F(StrokerTest, HintsPutLinesOnPixels)

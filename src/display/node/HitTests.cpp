@@ -7,6 +7,7 @@
 #include "display/DisplaySurface.h"
 #include "display/StageCanvas.h"
 #include "display/node/HitSearch.h"
+#include "display/node/RenderEdges.h"
 #include "display/node/StackSpace.h"
 #include "raster/RRasterizer.h"
 
@@ -75,8 +76,7 @@ bool SObject::HitTestContent(DrawTransform& transform, const Scale9Mapping* scal
         return IsButtonLike() && HitTestAreas(*this, transform, scale9, point);
     if (bounds.IsEmpty() || !bounds.ContainsPoint(point))
         return false;
-    BuildRenderEdges(transform, scale9, SObject::EdgeForm::content);
-    return EdgeListHitTest(cachedEdges, cachedFills, point);
+    return HitTestOutline(*this, transform, scale9, point);
 }
 
 // What the node covers as a mask. The transform is its own.

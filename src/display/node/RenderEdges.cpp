@@ -168,6 +168,18 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     }
 }
 
+// A drawing that scripts renew in each frame is asked about few points each time.
+bool HitTestOutline(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point)
+{
+    constexpr int kFew = 16;
+    DrawCommandBuffer* const drawing = node.character && !scale9 ? node.props->drawCommands : nullptr;
+    if (drawing && drawing->GetHitTestCount() < kFew && !IsFlat(transform.matrix) && !node.GetPlayer()->abortStatus
+        && !HasEdgesFor(node, transform, scale9, SObject::EdgeForm::content))
+        return drawing->HitTestOnce(&node, transform, point);
+    node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::content);
+    return EdgeListHitTest(node.cachedEdges, node.cachedFills, point);
+}
+
 // ---- Shapes
 
 static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)

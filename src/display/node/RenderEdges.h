@@ -2,6 +2,9 @@
 
 #include "display/SObject.h"
 
+// Whether the node's own content covers a point of the device.
+bool HitTestOutline(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point);
+
 // Content that has a faster way than edges; false when it must go the usual one.
 
 bool DrawVideo(SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip);

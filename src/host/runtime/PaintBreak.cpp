@@ -17,13 +17,18 @@ bool PaintBreak::End()
     AnswerForBusyThreads(false);
     s_calls = kCallEnd;
     const bool isGivenUp = s_isGivenUp.exchange(false);
+    if (isGivenUp)
+        s_lastGivenUp = memoryHooks.clockMs();
     s_patienceMs = isGivenUp ? std::min(s_patienceMs * 2, kLongestMs) : kUnnoticedMs;
     return isGivenUp;
 }
 
 bool PaintBreak::HasLasted()
 {
-    if (memoryHooks.clockMs() - s_start < s_patienceMs)
+    const uint64_t now = memoryHooks.clockMs();
+    if (now - s_lastGivenUp >= kLongestMs)
+        s_patienceMs = kUnnoticedMs;
+    if (now - s_start < s_patienceMs)
         return false;
     s_isGivenUp = true;
     return true;

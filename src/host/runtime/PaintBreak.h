@@ -6,8 +6,8 @@
 
 // Painting may take long, and the window must answer meanwhile. When the user calls for something of the
 // window itself (WindowCalls.h), the painting of a frame is given up, and begins again once he has got it.
-// Until a picture is whole the last one stays to be seen. Who calls all the time gets his turn later and
-// later, so that there are pictures meanwhile.
+// Until a picture is whole the last one stays to be seen. Who calls again at once gets his turn later
+// and later, so that there are pictures meanwhile.
 //
 // Nothing else runs in the middle of it: no message, no script, no other work of the main thread.
 class PaintBreak {
@@ -32,5 +32,6 @@ private:
     static inline std::atomic<unsigned> s_calls = kCallEnd;
     static inline std::atomic<bool> s_isGivenUp = false;
     static inline std::atomic<uint64_t> s_start = 0;
+    static inline std::atomic<uint64_t> s_lastGivenUp = 0;
     static inline std::atomic<uint64_t> s_patienceMs = kUnnoticedMs;
 };
