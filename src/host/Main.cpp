@@ -157,11 +157,9 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
     if (!runs)
         ExitProcess(hadMemory ? 0 : UINT(EndWithoutMemory()));
 
-    constexpr int kPerformanceThread = 140;
     auto* registration = new Registration; // outlives a thread that hangs
     registration->Start();
-    auto* performance = new PlatformThread(kPerformanceThread);
-    performance->Start(PerfLogThreadProc, performance);
+    auto* performance = new PerformanceLog;
 
     s_mainWindow = app.MainWindow();
     SetConsoleCtrlHandler(CloseMainWindow, TRUE);

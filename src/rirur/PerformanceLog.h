@@ -1,10 +1,20 @@
 #pragma once
 
-#include <cstdint>
+#include "host/runtime/PlatformThread.h"
 
-// Measures for so long; in percent of one processor.
-double SampleProcessCpu(uint32_t ms);
+// Traces whenever the program takes much of the machine, on a thread of its own.
+class PerformanceLog : public FixedObject {
+public:
+    explicit PerformanceLog(uint32_t sampleMs = 500);
 
-// Traces whenever the program takes much of the machine, until its thread is asked to
-// stop. The argument is its PlatformThread.
-void PerfLogThreadProc(void* thread);
+    void RequestStop(); // ends the sample, too: nobody who closes the program waits for it
+    bool IsRunning() const { return m_thread.IsRunning(); }
+
+private:
+    static void PerfLogThreadProc(void* log);
+    double SampleProcessCpu(uint32_t ms); // in percent of one processor
+
+    const uint32_t m_sampleMs;
+    PlatformEvent m_ending; // goes after the thread
+    PlatformThread m_thread;
+};
