@@ -453,6 +453,27 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
     return answer;
 }
 
+void ServeOpenMenu()
+{
+    const HWND root = DesktopAccess()->menuMode;
+    const auto take = [](MSG& message) {
+        return PeekMessageW(&message, nullptr, WM_KEYFIRST, WM_KEYLAST, PM_REMOVE)
+            || PeekMessageW(&message, nullptr, WM_MOUSEFIRST, WM_MOUSELAST, PM_REMOVE);
+    };
+    MSG message;
+    while (StateOf<MenuState>(root) && !StateOf<MenuState>(root)->hasEnded && take(message)) {
+        if (!TakeKeyMessage(root, message) && StateOf<MenuState>(message.hwnd))
+            DispatchMessageW(&message);
+        for (HWND popup = Deepest(root); StateOf<MenuState>(popup); popup = StateOf<MenuState>(popup)->above)
+            UpdateWindow(popup);
+    }
+    if (!StateOf<MenuState>(root) || !StateOf<MenuState>(root)->hasEnded)
+        return;
+    CloseBelow(root);
+    ShowWindow(root, SW_HIDE);
+    EndMenuMode(root);
+}
+
 BOOL WINAPI TrackPopupMenu(HMENU menu, UINT flags, int x, int y, int, HWND window, const RECT*)
 {
     if (!IsWindow(window) || !CanAnyoneAnswer())

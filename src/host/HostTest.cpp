@@ -141,6 +141,51 @@ TEST_F(HostTest, AnswersWhileAScriptRuns)
     user.join();
 }
 
+// The frames go on below a menu, and one of them may take long.
+TEST_F(HostTest, ClosesItsMenuWhileAScriptRuns)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    ActionMaker endless;
+    endless.bytes = { 0x99, 2, 0, 0xfb, 0xff }; // jumps to itself
+    for (int i = 0; i < 25; i++)
+        movie.ShowFrame();
+    movie.Actions(endless).ShowFrame();
+
+    const auto hasMenu = [] {
+        bool isFound = false;
+        EnumWindows(
+            [](HWND each, LPARAM found) -> BOOL {
+                if (GetWindowLongPtrW(each, GWL_EXSTYLE) & WS_EX_NOACTIVATE && IsWindowVisible(each))
+                    *reinterpret_cast<bool*>(found) = true;
+                return TRUE;
+            },
+            reinterpret_cast<LPARAM>(&isFound));
+        return isFound;
+    };
+    HWND window = nullptr;
+    bool hasClosed = false;
+    std::thread user([&] {
+        while (!m_app || !(window = m_app->MainWindow()) || !IsWindowVisible(window))
+            Sleep(1);
+        RECT place;
+        GetWindowRect(window, &place);
+        m_desktop.Click(int(place.left) + 50, int(place.top) + 50, MouseButton::Right);
+        while (!hasMenu())
+            Sleep(1);
+        Sleep(1500); // the script has begun, or the menu has its own loop
+        m_desktop.Key(VK_ESCAPE);
+        for (int i = 0; i < 500 && !hasClosed; i++) {
+            Sleep(10);
+            hasClosed = !hasMenu();
+        }
+        m_desktop.CloseButton(window);
+    });
+    Start(movie);
+    EXPECT_TRUE(PumpUntil([&] { return window && !IsWindow(window); }));
+    user.join();
+    EXPECT_TRUE(hasClosed);
+}
+
 TEST_F(HostTest, ListenersHearWhatIsShown)
 {
     struct Listener : StageCaptureListener {

@@ -89,6 +89,8 @@ void GiveAnswer(CorePlayer& corePlayer)
     const IntPoint size = StageSize(player);
     const unsigned calls = WaitingWindowCalls();
     const bool leaves = calls & kCallEscape && stage.IsFullScreen();
+    if (calls & kCallCommand)
+        ServeOpenMenu();
     if (!leaves && !(calls & kCallMenu))
         return;
     player.frames.SuspendPlayback();
