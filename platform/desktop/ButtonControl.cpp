@@ -120,7 +120,7 @@ void PaintDots(HDC dc, const RECT& frame)
     const HBRUSH dots = reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNTEXT + 1));
     for (LONG y = frame.top; y < frame.bottom; y++) {
         const bool isEdge = y == frame.top || y == frame.bottom - 1;
-        for (LONG x = frame.left; x < frame.right; x += isEdge ? 1 : frame.right - frame.left - 1) {
+        for (LONG x = frame.left; x < frame.right; x += isEdge ? 1 : std::max<LONG>(frame.right - frame.left - 1, 1)) {
             const RECT dot = { x, y, x + 1, y + 1 };
             if ((x + y) % 2 == 0)
                 FillRect(dc, &dot, dots);

@@ -456,6 +456,8 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
 void ServeOpenMenu()
 {
     const HWND root = DesktopAccess()->menuMode;
+    if (GetWindowThreadProcessId(root, nullptr) != GetCurrentThreadId())
+        return;
     const auto take = [](MSG& message) {
         return PeekMessageW(&message, nullptr, WM_KEYFIRST, WM_KEYLAST, PM_REMOVE)
             || PeekMessageW(&message, nullptr, WM_MOUSEFIRST, WM_MOUSELAST, PM_REMOVE);

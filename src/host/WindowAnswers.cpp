@@ -42,8 +42,10 @@ private:
 class Choice : public MainThreadMessage {
 public:
     Choice(WinPlayer& player, const PopupMenuItem& item)
-        : m_player(player)
+        : m_root(player.collector)
+        , m_player(player)
         , m_callback(item.callback)
+        , m_owner(player.menu.menuOwner)
         , m_command(item.command)
     {
         IncrementCount(m_callback);
@@ -51,15 +53,19 @@ public:
     ~Choice() override { DecrementCount(m_callback); }
     void Run() override
     {
+        m_player.menu.menuOwner = m_owner; // the menu has forgotten it
         if (m_callback)
             m_callback->Invoke(true);
         else
             m_player.menu.DoMenuCommand(m_command);
+        m_player.menu.menuOwner = nullptr;
     }
 
 private:
+    const CollectorRoot m_root; // the script goes on, and may drop what follows
     WinPlayer& m_player;
     MenuItemCallback* const m_callback;
+    SObject* const m_owner;
     const int m_command;
 };
 

@@ -69,12 +69,17 @@ LRESULT CALLBACK WinPlayer::StageWindowProc(HWND handle, UINT message, WPARAM wP
     return result;
 }
 
+// F10 alone belongs to the movie where there is no menu bar.
+static bool OpensMenu(HWND window, WPARAM key)
+{
+    return key == VK_APPS || (key == VK_F10 && (GetKeyState(VK_SHIFT) < 0 || GetMenu(window)));
+}
+
 // The menu bar, or what a right click on the focus opens.
 static void OpenMenuByKey(WinPlayer& player, HWND window, int key)
 {
     if (key == VK_F10 && GetKeyState(VK_SHIFT) >= 0) {
-        if (GetMenu(window))
-            PostMessageW(window, WM_SYSCOMMAND, SC_KEYMENU, 0);
+        PostMessageW(window, WM_SYSCOMMAND, SC_KEYMENU, 0);
         return;
     }
     RECT area;
@@ -129,7 +134,7 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     case WM_KEYDOWN:
     case WM_KEYUP:
         OnKeyMessage(int(wParam), message == WM_KEYDOWN);
-        if (message == WM_KEYDOWN && (wParam == VK_F10 || wParam == VK_APPS) && !(m_host && m_host->trapsAllKeys)) {
+        if (message == WM_KEYDOWN && OpensMenu(handle, wParam) && !(m_host && m_host->trapsAllKeys)) {
             OnKeyMessage(int(wParam), false); // the menu hears of its release
             OpenMenuByKey(*this, handle, int(wParam));
         }

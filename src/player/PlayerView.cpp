@@ -125,8 +125,6 @@ void PlayerView::SetFullScreenRect(int xmin, int ymin, int xmax, int ymax)
         m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
-// ---- Arithmetic
-
 void PlayerView::SetWindowMode(int mode)
 {
     windowMode = mode;

@@ -74,14 +74,21 @@ int NetConnections::CountOpen() const
     return count;
 }
 
-bool NetConnections::HasRoom(NetConnectionCore* newcomer)
+bool NetConnections::HasRoom()
 {
     const auto isRoomLeft = [this] { return CountOpen() + int(m_closing.size()) < kMaxOpen; };
     if (isRoomLeft())
         return true;
-    m_awaited.Clear();
-    Await(newcomer);
+    for (int i = 0; i < m_awaited.Count(); i++) {
+        if (m_awaited.At(i)->IO())
+            m_awaited.RemoveAt(i--);
+    }
     m_player.collector->CollectNow(); // those that nobody has any more end with it
+    for (int i = 0; i < m_connections.Count(); i++) {
+        auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
+        if (connection && connection->IsAwaited())
+            Await(connection);
+    }
     return isRoomLeft();
 }
 

@@ -23,7 +23,7 @@ public:
 
     void Add(NetConnectionCore* connection);
     void Await(NetConnectionCore* connection); // it stays until its scripts have heard how it went, held by them or not
-    bool HasRoom(NetConnectionCore* newcomer); // each one that stands has a thread, and content may ask for thousands
+    bool HasRoom();                            // each one that stands has a thread, and content may ask for thousands
     void LetClose(std::shared_ptr<NetConnectionIO> io); // ends it in two seconds at the latest
 
 private:

@@ -278,7 +278,11 @@ TEST(RoomObjects, NobodyTellsFactsAboutAnother)
 TEST(RoomObjects, NobodyFillsTheRoom)
 {
     int answers = 0;
-    RoomObjects objects([&](int, const std::string&) { answers++; });
+    std::string last;
+    RoomObjects objects([&](int, const std::string& answer) {
+        answers++;
+        last = answer;
+    });
     const auto write = [&](int client, char property, size_t size) {
         answers = 0;
         std::string event(1, '\3');
@@ -291,7 +295,8 @@ TEST(RoomObjects, NobodyFillsTheRoom)
     constexpr size_t kHalf = RoomObjects::kMostOfOneClient / 2;
     EXPECT_EQ(write(1, 'a', kHalf), 1);
     EXPECT_EQ(write(1, 'a', kHalf), 1) << "in place of the first";
-    EXPECT_EQ(write(1, 'b', kHalf), 0);
+    EXPECT_EQ(write(1, 'b', kHalf), 1) << "it is told that nothing is there";
+    EXPECT_EQ(last.at(15), SharedObjectEvent::kDelete);
     EXPECT_EQ(write(2, 'b', kHalf), 1);
     EXPECT_EQ(write(1, 'a', 1) + write(1, 'c', kHalf), 2);
 }

@@ -95,8 +95,13 @@ void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Ob
         = [&](const std::string& content) { return sizeof(Property) + property.size() + content.size(); };
     const size_t before = isNew ? 0 : sizeWith(known->second.value);
     const size_t freed = isNew || known->second.client != client ? 0 : before;
-    if (client != kServer && m_stored[client] - freed + sizeWith(value) > kMostOfOneClient)
-        return;
+    if (client != kServer && m_stored[client] - freed + sizeWith(value) > kMostOfOneClient) {
+        // Without an answer he would never send that property again.
+        const bool isThere = !isNew && !known->second.value.empty();
+        return Answer(client, name, object,
+            isThere ? MakeEvent(kServerChange, Named(property, known->second.value))
+                    : MakeEvent(kDelete, Named(property)));
+    }
     if (!isNew)
         m_stored[known->second.client] -= before;
     m_stored[client] += sizeWith(value);

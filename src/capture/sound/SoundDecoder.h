@@ -50,8 +50,7 @@ protected:
     CorePlayer* const m_player;
 };
 
-// By SoundFormat::Key; null for others and without memory. MediaHooks::CreateSoundDecoder
-// asks the player's own hook first, so everybody goes through that.
+// By SoundFormat::Key; null for others and without memory.
 SoundDecoder* CreateSoundDecoder(uint32_t key, CorePlayer* player);
 
 // The decoders of one owner, made when needed. Formats that one class decodes share one.

@@ -123,7 +123,7 @@ void SObject::InvalidateCachedRenderingDeep(bool alsoSurfaces)
         node->FreeCachedEdges();
         if (node->kind == kKindEditText && node->props->editText)
             node->props->editText->ReleaseCachedDrawing();
-        if (!parent && node->props->videoStream && node->props->videoImage)
+        if (!(node->flags & kOnStage) && node->props->videoStream && node->props->videoImage)
             node->props->videoImage->PurgeBits(); // off the stage; the stream draws them again
         if (alsoSurfaces && node->props->cacheSurface)
             node->props->cacheSurface->FreeSurfaces(true);

@@ -220,7 +220,7 @@ static void DrawUnplaced(SObject& node, BitmapSurface* surface, const DrawTransf
         player->deviceText->ReleaseTextContext(text);
     rasterizer.PaintBits();
     rasterizer.ResetPaint();
-    node.InvalidateCachedRenderingDeep(false); // its fills are of &node rasteriser
+    node.InvalidateCachedRenderingDeep(false); // its fills are of this rasteriser
 }
 
 IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip)

@@ -440,7 +440,7 @@ void NetStream::ServiceFrame()
     if (m_playback->Tick({ isUnreadable ? nullptr : context, place }, m_statuses)) {
         ShowPicture();
         TellOfPicture();
-    } else if (m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it
+    } else if (m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it, or others needed its room
         std::vector<StreamStatus> told;
         told.swap(m_statuses);
         SendCommand("closeStream", nullptr, nullptr, 0);

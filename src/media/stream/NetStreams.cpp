@@ -1,4 +1,5 @@
 #include "media/stream/NetStreams.h"
+#include "config/CoreGlobals.h"
 
 #include "media/file/Recording.h"
 #include "media/playback/StreamPlayback.h"
@@ -91,15 +92,21 @@ void NetStreams::FreeEnded()
     });
 }
 
-// The stream that holds most gives way to the others.
+// The stream that holds most gives way to the others, whichever player has it.
 void NetStreams::MakeRoom()
 {
     std::shared_ptr<StreamPlayback> fullest;
-    for (const std::weak_ptr<StreamPlayback>& each : m_playbacks) {
-        std::shared_ptr<StreamPlayback> playback = each.lock();
-        if (playback && playback->IsPlaying()
-            && (!fullest || playback->buffer.HeldBytes() > fullest->buffer.HeldBytes()))
-            fullest = std::move(playback);
+    const CoreGlobals& globals = *m_player.globals;
+    for (int i = 0; i < globals.PlayerCount(); i++) {
+        const NetStreams* const streams = Of(*globals.Player(i));
+        if (!streams)
+            continue;
+        for (const std::weak_ptr<StreamPlayback>& each : streams->m_playbacks) {
+            std::shared_ptr<StreamPlayback> playback = each.lock();
+            if (playback && playback->IsPlaying()
+                && (!fullest || playback->buffer.HeldBytes() > fullest->buffer.HeldBytes()))
+                fullest = std::move(playback);
+        }
     }
     if (fullest)
         fullest->GiveUp();
@@ -124,7 +131,7 @@ bool NetStreams::ServiceAll(CorePlayer& player)
             playback->FreeDecoders();
         return !playback;
     });
-    if (PlayBuffer::TakeNeedOfRoom())
+    if (PlayBuffer::TakeNeedOfRoom() && PlayBuffer::BytesOfAll() > PlayBuffer::kMostBytesOfAll)
         streams->MakeRoom();
     streams->FreeEnded();
     if (!std::exchange(streams->m_hasNewPicture, false))

@@ -485,10 +485,10 @@ void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
     case kTagStartSound:
     case kTagStartSound2:
     case kTagSoundStreamBlock:
-    case kTagFrameLabel:
     case kTagSetTabIndex:
     case kTagShowFrame:
     case kTagEnd: // and Timeline.cpp has these
+    case kTagFrameLabel:
     case kTagDoInitAction:
     case kTagDoABC:
     case kTagDoABC2:

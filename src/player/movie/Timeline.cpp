@@ -226,7 +226,7 @@ void ScriptThread::CollectPlacements(PlaceList& list, int frame)
             if (code == kTagRemoveObject)
                 reader.GetWord();
             list.Remove(reader.GetWord());
-        } else if (code == kTagSetBackgroundColor || code == kTagFrameLabel) {
+        } else if (code == kTagSetBackgroundColor) {
             DispatchTag(reader, code, Pass::frame);
         }
         reader.SetPosition(next);
@@ -271,7 +271,7 @@ void ScriptThread::WalkToFrame(int frame)
         if (code <= kTagEnd || !node)
             break;
         const int next = reader.End();
-        if (!isChild && code != kTagSetBackgroundColor && code != kTagFrameLabel)
+        if (!isChild && code != kTagSetBackgroundColor)
             DispatchTag(reader, code, Pass::frame);
         if (code == kTagShowFrame)
             break;

@@ -173,7 +173,8 @@ void ScriptMachine::CheckScriptStuck()
         AbortScripts();
     if (suppressScriptTimeout || scriptsAborted)
         return;
-    if (WaitingWindowCalls())
+    constexpr double kUnnoticedMs = 50; // most scripts hear of the user's input themselves
+    if (WaitingWindowCalls() && m_player.frames.Now() - drainStartTime >= kUnnoticedMs)
         WindowAnswer::Give(m_player);
     const int timeout = GetScriptStuckTimeout();
     if (m_player.frames.Now() - drainStartTime <= timeout)
