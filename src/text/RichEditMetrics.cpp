@@ -575,14 +575,22 @@ void RichEdit::PointToLineColumn(IntPoint point, bool nearest, int& line, int& c
     bool isInside;
     line = FindLineAtY(std::clamp(point.y, m_textArea.ymin, m_textArea.ymax), top, isInside);
     column = ColumnAtX(line, x);
-    if (m_columns.levels.Count() > 0) {
+    const int end = m_lines[line].start + m_lines[line].count;
+    const PlainArray<uint8_t>& levels = m_columns.levels;
+    if (levels.Count() > 0) {
+        // Beside a mixed line one goes on writing, also where what was written last is seen elsewhere.
+        const bool isMixed
+            = !std::is_partitioned(levels.begin(), levels.end(), [](uint8_t level) { return level > 0; });
+        if (nearest && isMixed && x > CharX(line, levels.Count())) {
+            column = levels.Count() - IsParagraphEnd(end - 1);
+            return;
+        }
         const Span place = PlaceOf(line, column - 1, column);
         const bool isLeftHalf = x < place.left + (place.right - place.left) / 2;
         if (!nearest || isLeftHalf != IsBackward(line, column - 1))
             column--;
         return;
     }
-    const int end = m_lines[line].start + m_lines[line].count;
     if (column > 0 && column == m_lines[line].count && IsParagraphEnd(end - 1))
         column--; // behind it the next line begins
     if (column == 0 || x > CharX(line, column))

@@ -330,6 +330,17 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
         const bool isBackward = i > 2 && i < 16 && text[size_t(i)] != '1' && text[size_t(i)] != '2';
         EXPECT_EQ(edit.CaretX(0, i), (isBackward ? bounds.xmax : bounds.xmin) / 20) << i;
     }
+
+    const struct {
+        std::u16string text;
+        int column; // of a click behind what is seen
+    } ends[] = { { u"ab \u05d0\u05d1", 5 }, { u"\u05d0\u05d1 ab \u05d2\u05d3\r", 8 }, { u"\u05d0\u05d1", 0 } };
+    for (const auto& end : ends) {
+        edit.ReplaceText(0, edit.GetTextLength(), end.text.data(), int(end.text.size()));
+        int line, column;
+        edit.PointToLineColumn({ 300, 5 }, true, line, column);
+        EXPECT_EQ(column, end.column);
+    }
 }
 
 TEST(RichEdit, TextMovesBackWhenAPictureGoes)
