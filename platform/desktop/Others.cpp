@@ -81,19 +81,24 @@ void EnterOthers(const std::vector<OtherWindow>& windows, unsigned long active)
                 window = AddOther(*desktop, other.id);
             if (!window)
                 continue;
+            // Who lies below an ordinary window isn't topmost, whatever he asked for.
+            const bool isBelowOrdinary = above && !(above->extendedStyle & WS_EX_TOPMOST);
             if (other.own)
                 window->frame = other.rect;
             if (!other.own || IsCaptionStrip(*window)) {
                 TakeOut(*desktop, *window);
                 if (!other.own) {
                     Describe(*window, other);
+                    if (isBelowOrdinary)
+                        window->extendedStyle &= ~WS_EX_TOPMOST;
                     InviteHooked(*desktop, *window);
                 }
                 PlaceBelow(*desktop, *window, above);
             }
             if (!other.own && other.id == active)
                 desktop->foreignForeground = window->handle;
-            above = window;
+            if (!isBelowOrdinary || !(window->extendedStyle & WS_EX_TOPMOST))
+                above = window;
         }
         for (const OtherWindow& other : windows) {
             if (DesktopWindow* window = other.own ? nullptr : FindOther(*desktop, other.id)) {

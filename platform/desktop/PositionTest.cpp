@@ -1,4 +1,5 @@
 #include "platform/desktop/DisplayLink.h"
+#include "platform/desktop/Others.h"
 #include "platform/desktop/WindowLog.h"
 
 #include "shellapi.h"
@@ -93,6 +94,13 @@ TEST_F(PositionTest, TopmostAndOwnedWindowsStayAbove)
     SetWindowPos(top, HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     SetWindowPos(top, HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     EXPECT_EQ(order(), "bdat");
+    // A strip on the window of another program lies below ours as that does.
+    EnterOthers({ { .id = 1, .title = u"p", .isTopmost = true, .isPopup = true }, { .own = b }, { .own = dialog },
+                    { .own = a }, { .own = top }, { .id = 2, .title = u"s", .isTopmost = true, .isPopup = true },
+                    { .id = 3, .title = u"x" } },
+        0);
+    EXPECT_EQ(order(), "pbdatsx");
+    EnterOthers({}, 0);
     EXPECT_EQ(GetParent(dialog), a);
     EXPECT_EQ(GetAncestor(dialog, GA_ROOTOWNER), a);
 }
