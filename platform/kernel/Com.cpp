@@ -4,10 +4,10 @@
 
 #include "platform/desktop/TaskbarList.h"
 #include "platform/kernel/Paths.h"
+#include "platform/kernel/Registry.h"
 #include "platform/kernel/Resources.h"
 #include "platform/kernel/Text.h"
 #include "winbase.h"
-#include "winreg.h"
 
 #include <cstdio>
 
@@ -148,12 +148,12 @@ HRESULT WINAPI RegisterTypeLib(ITypeLib* library, LPCWSTR path, LPCWSTR)
 
 HRESULT WINAPI UnRegisterTypeLib(REFGUID libraryId, WORD majorVersion, WORD minorVersion, LCID, SYSKIND)
 {
-    const std::u16string versionKey = LibraryKey(libraryId) + u"\\" + VersionText(majorVersion, minorVersion);
-    if (RegDeleteKeyW(HKEY_CLASSES_ROOT, (versionKey + u"\\0\\win32").c_str()) != ERROR_SUCCESS)
-        return TYPE_E_REGISTRYACCESS;
-    if (const ResourceEntry* entry = FindTypeLibrary(libraryId)) {
-        const GUID& interfaceId = static_cast<const TypeLibraryResource*>(entry->data)->interfaceId;
-        RegDeleteKeyW(HKEY_CLASSES_ROOT, (InterfaceKey(interfaceId) + u"\\TypeLib").c_str());
-    }
-    return S_OK;
+    const std::u16string fileKey
+        = LibraryKey(libraryId) + u"\\" + VersionText(majorVersion, minorVersion) + u"\\0\\win32";
+    const ResourceEntry* const entry = FindTypeLibrary(libraryId);
+    const std::u16string interfaceKey = entry
+        ? InterfaceKey(static_cast<const TypeLibraryResource*>(entry->data)->interfaceId) + u"\\TypeLib"
+        : fileKey;
+    return RemoveRegistryKeys(HKEY_CLASSES_ROOT, { fileKey.c_str(), interfaceKey.c_str() }) ? TYPE_E_REGISTRYACCESS
+                                                                                            : S_OK;
 }

@@ -1,4 +1,4 @@
-#include "winreg.h"
+#include "platform/kernel/Registry.h"
 
 #include "platform/kernel/DefaultApplications.h"
 #include "platform/kernel/Folders.h"
@@ -15,6 +15,7 @@
 #include <mutex>
 #include <optional>
 #include <sys/stat.h>
+#include <vector>
 
 namespace {
 
@@ -311,22 +312,36 @@ LSTATUS WINAPI RegCreateKeyExW(
     return Open(std::move(path), opened);
 }
 
+LSTATUS RemoveRegistryKeys(HKEY key, std::initializer_list<LPCWSTR> subKeys)
+{
+    std::vector<std::u16string> wanted;
+    for (const LPCWSTR subKey : subKeys) {
+        std::u16string path;
+        if (const LSTATUS error = ResolveKey(key, subKey, path))
+            return error;
+        if (path.starts_with(kMachine))
+            return ERROR_ACCESS_DENIED;
+        wanted.push_back(FoldCase(path));
+    }
+    return ChangeRegistry([&](RegistryKeys& keys, LSTATUS& error) {
+        for (const std::u16string& folded : wanted) {
+            const auto below = keys.lower_bound(folded + u'\\');
+            if (below != keys.end() && IsAtOrBelow(below->first, folded)) {
+                error = ERROR_ACCESS_DENIED;
+                return false;
+            }
+        }
+        size_t removed = 0;
+        for (const std::u16string& folded : wanted)
+            removed += keys.erase(folded);
+        error = removed > 0 ? ERROR_SUCCESS : ERROR_FILE_NOT_FOUND;
+        return removed > 0;
+    });
+}
+
 LSTATUS WINAPI RegDeleteKeyW(HKEY key, LPCWSTR subKey)
 {
-    std::u16string path;
-    if (const LSTATUS error = ResolveKey(key, subKey, path))
-        return error;
-    if (path.starts_with(kMachine))
-        return ERROR_ACCESS_DENIED;
-    const std::u16string folded = FoldCase(path);
-    return ChangeRegistry([&](RegistryKeys& keys, LSTATUS& error) {
-        const auto below = keys.lower_bound(folded + u'\\');
-        if (below != keys.end() && IsAtOrBelow(below->first, folded))
-            error = ERROR_ACCESS_DENIED;
-        else if (keys.erase(folded) == 0)
-            error = ERROR_FILE_NOT_FOUND;
-        return error == ERROR_SUCCESS;
-    });
+    return RemoveRegistryKeys(key, { subKey });
 }
 
 LSTATUS WINAPI RegCloseKey(HKEY key)
