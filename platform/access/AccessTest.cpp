@@ -180,8 +180,8 @@ TEST(Access, ReadersFindNameAndPress)
     windowClass.lpfnWndProc = DefWindowProcW;
     windowClass.lpszClassName = u"Form";
     RegisterClassExW(&windowClass);
-    const HWND window = CreateWindowExW(
-        0, u"Form", u"Form", WS_OVERLAPPEDWINDOW, 10, 10, 200, 100, nullptr, nullptr, nullptr, nullptr);
+    const HWND window = CreateWindowExW( // that never gets the keyboard is read, too, when it says something
+        WS_EX_NOACTIVATE, u"Form", u"Form", WS_OVERLAPPEDWINDOW, 10, 10, 200, 100, nullptr, nullptr, nullptr, nullptr);
     ShowWindow(window, SW_SHOW);
     Form form;
     form.window = window;

@@ -4,6 +4,7 @@
 #include "platform/desktop/Dialogs.h"
 #include "winbase.h"
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <deque>
@@ -105,14 +106,22 @@ void AnswerForDialog(HWND window, WPARAM number)
 
 std::vector<HWND> ShownWindows()
 {
-    std::vector<HWND> windows;
-    DesktopAccess desktop;
-    for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
-        const bool isPopup = each->extendedStyle & (WS_EX_NOACTIVATE | WS_EX_TRANSPARENT);
-        const bool isMessage = each->windowClass && each->windowClass->name == u"TrayBalloon";
-        if (!each->IsForeign() && each->style & WS_VISIBLE && (!isPopup || isMessage)) // minimised ones, too
+    std::vector<HWND> windows, popups;
+    {
+        DesktopAccess desktop;
+        for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
+            const bool isPopup = each->extendedStyle & (WS_EX_NOACTIVATE | WS_EX_TRANSPARENT);
+            const bool isMessage = each->windowClass && each->windowClass->name == u"TrayBalloon";
+            if (each->IsForeign() || !(each->style & WS_VISIBLE)) // minimised ones are shown, too
+                continue;
             windows.push_back(each->handle);
+            if (isPopup && !isMessage)
+                popups.push_back(each->handle);
+        }
     }
+    std::erase_if(windows, [&](HWND window) {
+        return std::ranges::find(popups, window) != popups.end() && !ContentOf(window); // it says nothing
+    });
     return windows;
 }
 

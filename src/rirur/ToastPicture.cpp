@@ -29,16 +29,6 @@ bool HasSecond(const Toast& toast)
     return !toast.isTimed && !toast.secondButton.IsEmpty();
 }
 
-const RECT& FirstButton(const Toast& toast)
-{
-    return HasSecond(toast) ? kFirstButton : kOnlyButton;
-}
-
-RECT MessagePlace(const Toast& toast)
-{
-    return { 8, 20, 152, HasFirst(toast) || HasSecond(toast) ? 65 : 80 };
-}
-
 // Paints from the corner of one toast.
 class Painter {
 public:
@@ -55,6 +45,13 @@ public:
         const HBRUSH brush = CreateSolidBrush(colour);
         FillRect(m_dc, &place, brush);
         DeleteObject(brush);
+    }
+    void Frame(const RECT& place, COLORREF colour) const
+    {
+        Fill({ place.left, place.top, place.right, place.top + 1 }, colour);
+        Fill({ place.left, place.bottom - 1, place.right, place.bottom }, colour);
+        Fill({ place.left, place.top, place.left + 1, place.bottom }, colour);
+        Fill({ place.right - 1, place.top, place.right, place.bottom }, colour);
     }
 
     // Small letters of East Asian scripts can't be read.
@@ -125,18 +122,34 @@ void PaintButton(const Painter& painter, const RECT& place, const CharString& la
 
 } // namespace
 
+RECT ToastPlace(const Toast& toast, ToastPart part)
+{
+    switch (part) {
+    case ToastPart::title:
+        return kTitle;
+    case ToastPart::message:
+        return { 8, 20, 152, HasFirst(toast) || HasSecond(toast) ? 65 : 80 };
+    case ToastPart::firstButton:
+        return !HasFirst(toast) ? RECT() : HasSecond(toast) ? kFirstButton : kOnlyButton;
+    case ToastPart::secondButton:
+        return HasSecond(toast) ? kSecondButton : RECT();
+    case ToastPart::closeBox:
+        return kClose;
+    case ToastPart::none:
+        break;
+    }
+    return {};
+}
+
 ToastPart ToastPartAt(const Toast& toast, POINT point)
 {
-    const RECT message = MessagePlace(toast);
-    if (PtInRect(&kClose, point))
-        return ToastPart::closeBox;
-    if (PtInRect(&kTitle, point))
-        return ToastPart::title;
-    if (HasFirst(toast) && PtInRect(&FirstButton(toast), point))
-        return ToastPart::firstButton;
-    if (HasSecond(toast) && PtInRect(&kSecondButton, point))
-        return ToastPart::secondButton;
-    return PtInRect(&message, point) ? ToastPart::message : ToastPart::none;
+    using enum ToastPart;
+    for (const ToastPart part : { closeBox, title, firstButton, secondButton, message }) {
+        const RECT place = ToastPlace(toast, part);
+        if (PtInRect(&place, point))
+            return part;
+    }
+    return none;
 }
 
 void PaintToast(HDC dc, POINT corner, int height, const Toast& toast, const ToastLook& look)
@@ -145,10 +158,17 @@ void PaintToast(HDC dc, POINT corner, int height, const Toast& toast, const Toas
     const Painter painter(dc, corner);
     PaintBody(painter, height, theme.background);
     PaintTitle(painter, toast, theme, look);
-    painter.Text(toast.message, MessagePlace(toast), look.isMessageHot ? theme.messageHoverText : theme.messageText,
-        -10, FW_NORMAL, DT_END_ELLIPSIS | DT_EDITCONTROL | DT_WORDBREAK);
+    painter.Text(toast.message, ToastPlace(toast, ToastPart::message),
+        look.isMessageHot ? theme.messageHoverText : theme.messageText, -10, FW_NORMAL,
+        DT_END_ELLIPSIS | DT_EDITCONTROL | DT_WORDBREAK);
     if (HasFirst(toast))
-        PaintButton(painter, FirstButton(toast), toast.firstButton, theme);
+        PaintButton(painter, ToastPlace(toast, ToastPart::firstButton), toast.firstButton, theme);
     if (HasSecond(toast))
-        PaintButton(painter, kSecondButton, toast.secondButton, theme);
+        PaintButton(painter, ToastPlace(toast, ToastPart::secondButton), toast.secondButton, theme);
+    RECT focus = ToastPlace(toast, look.focus);
+    if (IsRectEmpty(&focus))
+        return;
+    const bool isOnBar = look.focus == ToastPart::closeBox;
+    InflateRect(&focus, isOnBar ? 1 : -1, isOnBar ? 1 : -1); // a button's border gets thicker
+    painter.Frame(focus, isOnBar ? theme.titleText : theme.buttonBorder);
 }

@@ -15,6 +15,7 @@
 static constexpr UINT_PTR kTimer = 1124;
 static constexpr UINT kTickMs = 50;
 static constexpr uint32_t kSlideMs = 300;
+static constexpr WPARAM kTurnKey = VK_F1 + 5; // F6
 
 // A toast that is shown. It goes with the movie that made it.
 struct ToastStack::Entry final : public FixedObject, public RegisteredStream {
@@ -150,6 +151,80 @@ void ToastStack::SetThemeOverride(const ToastTheme* theme)
         entry->view.Repaint();
 }
 
+// ---- The keyboard
+
+// Nobody hears of a key's release who didn't hear of its press.
+bool ToastStack::TakeInput(const MSG& message)
+{
+    if (message.message == WM_KEYUP && message.wParam == m_takenKey) {
+        m_takenKey = 0;
+        return true;
+    }
+    const bool isPress = message.message == WM_LBUTTONDOWN || message.message == WM_RBUTTONDOWN;
+    if (m_entries.empty() || (message.message != WM_KEYDOWN && !isPress))
+        return false;
+    if (isPress || !TakeKey(message)) {
+        const bool isHeldKey = !isPress && (message.wParam == VK_SHIFT || message.wParam == VK_CONTROL);
+        for (const auto& entry : m_entries) {
+            if (!isHeldKey)
+                entry->view.DropFocus();
+        }
+        return false;
+    }
+    m_takenKey = message.wParam;
+    return true;
+}
+
+bool ToastStack::TakeKey(const MSG& message)
+{
+    const auto found = std::ranges::find_if(m_entries, [](const auto& each) { return each->view.HasFocus(); });
+    if (found == m_entries.end())
+        return message.wParam == kTurnKey && TurnToNext(nullptr);
+    constexpr LPARAM kIsRepeated = 1 << 30;
+    Entry& entry = **found;
+    switch (message.wParam) {
+    case kTurnKey:
+        entry.view.DropFocus();
+        TurnToNext(&entry); // behind the last one comes the movie
+        return true;
+    case VK_ESCAPE:
+        entry.view.DropFocus();
+        return true;
+    case VK_TAB:
+        entry.view.MoveFocus(GetKeyState(VK_SHIFT) < 0 ? -1 : 1);
+        return true;
+    case VK_LEFT:
+    case VK_UP:
+        entry.view.MoveFocus(-1);
+        return true;
+    case VK_RIGHT:
+    case VK_DOWN:
+        entry.view.MoveFocus(1);
+        return true;
+    case VK_RETURN:
+    case VK_SPACE:
+        if (!(message.lParam & kIsRepeated))
+            entry.view.PressFocused();
+        return true;
+    default:
+        return false;
+    }
+}
+
+// From the newest to the oldest. False: there is none behind the last one.
+bool ToastStack::TurnToNext(const Entry* last)
+{
+    for (const auto& entry : m_entries) {
+        if (entry.get() == last) {
+            last = nullptr;
+        } else if (!last && entry->isPlaced && entry->state <= State::open) {
+            entry->view.MoveFocus(1);
+            return true;
+        }
+    }
+    return false;
+}
+
 // ---- Time
 
 LRESULT CALLBACK ToastStack::Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
@@ -164,6 +239,10 @@ LRESULT CALLBACK ToastStack::Procedure(HWND window, UINT message, WPARAM wParam,
 void ToastStack::Tick()
 {
     const uint32_t now = GetTickCount();
+    if (!GetActiveWindow()) { // the user works elsewhere
+        for (const auto& entry : m_entries)
+            entry->view.DropFocus();
+    }
     Age(now);
     std::vector<const Entry*> gone;
     for (const auto& entry : m_entries) {
@@ -185,7 +264,7 @@ void ToastStack::Age(uint32_t now)
         else if (entry->state == State::closing && hasSlid)
             entry->SetState(State::closed, now);
         if (entry->state == State::open && entry->toast.isTimed) {
-            isHeld |= entry->view.HasMouse();
+            isHeld |= entry->view.HasMouse() || entry->view.HasFocus();
             if (isHeld || !entry->isPlaced)
                 entry->since = now;
             else if (now - entry->since > uint32_t(entry->toast.periodMs))

@@ -23,6 +23,7 @@ public:
     void Show(Toast& toast, const void* object, CorePlayer& player, ScriptThread* movie) override;
     void Hide(Toast& toast) override;
     void Refresh(Toast& toast) override;
+    bool TakeInput(const MSG& message) override;
 
     // Until the program ends; null: each has its own colours.
     void SetThemeOverride(const ToastTheme* theme);
@@ -33,6 +34,8 @@ private:
 
     static LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     void DispatchEvents(const CorePlayer& player);
+    bool TakeKey(const MSG& message);
+    bool TurnToNext(const Entry* last);
     Entry* Find(const Toast& toast) const;
     void Remove(const Entry* entry);
     void Tick();
@@ -41,6 +44,7 @@ private:
 
     HWND m_window = nullptr;                       // has the timer, which runs while there is a toast
     std::vector<std::unique_ptr<Entry>> m_entries; // the newest first
+    WPARAM m_takenKey = 0;                         // that went to a toast when it was pressed
     bool m_hasTheme = false;                       // else each has its own colours
     ToastTheme m_theme;
 };

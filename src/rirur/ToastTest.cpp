@@ -27,6 +27,9 @@ package {
             toast.show();
             const timed:ToastWindow = new ToastWindow("Timed", 0xff0000, "soon gone", false, null, null, "timer", 3000);
             timed.show();
+            stage.addEventListener(KeyboardEvent.KEY_UP, function (event:KeyboardEvent):void {
+                trace("key " + event.keyCode);
+            });
         }
     }
 })";
@@ -71,6 +74,17 @@ protected:
         return g_traces;
     }
 
+    std::string AnswerWith(std::initializer_list<int> keys)
+    {
+        g_traces.clear();
+        for (const int key : keys)
+            m_desktop.Key(key);
+        m_desktop.WhenIdle([] { PostQuitMessage(0); });
+        m_app->RunMessageLoop();
+        PumpUntil([] { return !g_traces.empty(); });
+        return g_traces;
+    }
+
     const UserHomeForTest m_home;
     RECT m_work = {};
 };
@@ -87,6 +101,11 @@ TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
     EXPECT_EQ(ClickAt(40, 76), "button1\n");
     EXPECT_EQ(ClickAt(120, 76), "button2\n");
     EXPECT_EQ(ClickAt(40, 40), "message\n");
+    constexpr int kF6 = VK_F1 + 5;
+    EXPECT_EQ(AnswerWith({ VK_RETURN }), "key 13\n") << "nobody has turned to them";
+    EXPECT_EQ(AnswerWith({ kF6, VK_RETURN }), "button1\n");
+    EXPECT_EQ(AnswerWith({ VK_TAB, VK_SPACE }), "button2\n");
+    EXPECT_EQ(AnswerWith({ 'A' }), "key 65\n") << "who types is back in the movie";
     EXPECT_EQ(GetActiveWindow(), active) << "they never take the keyboard";
     EXPECT_EQ(ClickAt(147, 9), "close_button\n");
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(0) != 0x112233; }));

@@ -6,7 +6,26 @@
 
 #include "windows.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
+
+namespace {
+
+struct Target {
+    ToastPart part;
+    const char* name; // that scripts hear
+};
+
+// In the order that the keyboard takes.
+constexpr Target kTargets[] = {
+    { ToastPart::firstButton, "button1" },
+    { ToastPart::secondButton, "button2" },
+    { ToastPart::message, "message" },
+    { ToastPart::closeBox, "close_button" },
+};
+
+} // namespace
 
 ToastView::ToastView(const Toast& toast, std::function<void(const char* target)> clicked)
     : m_toast(toast)
@@ -21,10 +40,12 @@ ToastView::ToastView(const Toast& toast, std::function<void(const char* target)>
         .title = ToUtf16Text(toast.title.Text()).c_str(),
         .classStyle = CS_HREDRAW | CS_VREDRAW,
     });
+    ShowToReaders(m_window, this);
 }
 
 ToastView::~ToastView()
 {
+    ShowToReaders(m_window, nullptr);
     SetWindowLongPtrW(m_window, GWLP_USERDATA, 0);
     DestroyWindow(m_window);
 }
@@ -65,20 +86,83 @@ void ToastView::Repaint()
     InvalidateRect(m_window, nullptr, TRUE);
 }
 
-const char* ToastView::TargetAt(POINT point) const
+const char* ToastView::TargetOf(ToastPart part) const
 {
-    switch (ToastPartAt(m_toast, point)) {
-    case ToastPart::firstButton:
-        return "button1";
-    case ToastPart::secondButton:
-        return "button2";
-    case ToastPart::closeBox:
-        return "close_button";
-    case ToastPart::message:
-        return m_toast.isMessageClickable ? "message" : nullptr;
-    default:
+    const RECT place = ToastPlace(m_toast, part);
+    if (IsRectEmpty(&place) || (part == ToastPart::message && !m_toast.isMessageClickable))
         return nullptr;
-    }
+    const auto found = std::ranges::find(kTargets, part, &Target::part);
+    return found == std::end(kTargets) ? nullptr : found->name;
+}
+
+// ---- The keyboard
+
+void ToastView::SetFocus(ToastPart part)
+{
+    if (std::exchange(m_look.focus, part) == part)
+        return;
+    Repaint();
+    TellReaders(m_window);
+}
+
+void ToastView::MoveFocus(int step)
+{
+    constexpr int kCount = int(std::size(kTargets));
+    int at = int(std::ranges::find(kTargets, m_look.focus, &Target::part) - kTargets);
+    if (!HasFocus())
+        at = -1;
+    do
+        at = (at + step + kCount) % kCount;
+    while (!TargetOf(kTargets[at].part)); // there is always a box to close it
+    SetFocus(kTargets[at].part);
+}
+
+void ToastView::PressFocused()
+{
+    if (const char* const target = TargetOf(m_look.focus))
+        m_clicked(target);
+}
+
+// ---- Programs that read the screen. Objects have the numbers of their parts.
+
+void ToastView::Describe(std::vector<AccessibleFacts>& objects)
+{
+    RECT window;
+    GetWindowRect(m_window, &window);
+    objects.push_back({ .role = ROLE_SYSTEM_DIALOG, .name = m_toast.title.Text(), .place = window });
+    const auto add = [&](ToastPart part, int role, const char* name) {
+        RECT place = ToastPlace(m_toast, part);
+        if (IsRectEmpty(&place))
+            return;
+        OffsetRect(&place, int(window.left), int(window.top));
+        const bool canPress = TargetOf(part);
+        objects.push_back({ .id = int64_t(part),
+            .role = role,
+            .state = (canPress ? STATE_SYSTEM_FOCUSABLE : 0) | (part == m_look.focus ? STATE_SYSTEM_FOCUSED : 0),
+            .name = name,
+            .action = canPress ? "Press" : "",
+            .place = place });
+    };
+    add(ToastPart::message, ROLE_SYSTEM_STATICTEXT, m_toast.message.Text());
+    add(ToastPart::firstButton, ROLE_SYSTEM_PUSHBUTTON, m_toast.firstButton.Text());
+    add(ToastPart::secondButton, ROLE_SYSTEM_PUSHBUTTON, m_toast.secondButton.Text());
+    add(ToastPart::closeBox, ROLE_SYSTEM_PUSHBUTTON, "Close");
+}
+
+bool ToastView::Press(int64_t id)
+{
+    const char* const target = TargetOf(ToastPart(id));
+    if (target)
+        m_clicked(target);
+    return target;
+}
+
+bool ToastView::Select(int64_t id, unsigned how)
+{
+    if (!(how & SELFLAG_TAKEFOCUS) || !TargetOf(ToastPart(id)))
+        return false;
+    SetFocus(ToastPart(id));
+    return true;
 }
 
 void ToastView::Paint()
@@ -119,11 +203,11 @@ LRESULT ToastView::Handle(UINT message, WPARAM wParam, LPARAM lParam)
         setHot(false);
         return 0;
     case WM_LBUTTONDOWN:
-        m_pressed = TargetAt(point);
+        m_pressed = TargetOf(ToastPartAt(m_toast, point));
         return 0;
     case WM_LBUTTONUP: {
         const char* const pressed = std::exchange(m_pressed, nullptr);
-        if (pressed && pressed == TargetAt(point))
+        if (pressed && pressed == TargetOf(ToastPartAt(m_toast, point)))
             m_clicked(pressed);
         return 0;
     }

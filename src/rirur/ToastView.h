@@ -2,14 +2,17 @@
 
 #include "rirur/ToastPicture.h"
 
+#include "AccessKit.h"
+
 #include <functional>
 
-// The window of one toast. It never takes the keyboard from what the user does.
-class ToastView {
+// The window of one toast. It never takes the keyboard from what the user does: who wants to
+// answer turns to it.
+class ToastView final : private AccessibleWindow {
 public:
     // clicked gets the name of what was.
     ToastView(const Toast& toast, std::function<void(const char* target)> clicked);
-    ~ToastView();
+    ~ToastView() override;
     ToastView(const ToastView&) = delete;
     ToastView& operator=(const ToastView&) = delete;
 
@@ -19,10 +22,21 @@ public:
     void SetLook(const ToastTheme* theme, bool hasMore); // the theme stays where it is
     void Repaint();
 
+    // ---- The keyboard
+    bool HasFocus() const { return m_look.focus != ToastPart::none; }
+    void MoveFocus(int step); // to the next or the one before; the first at the beginning
+    void DropFocus() { SetFocus(ToastPart::none); }
+    void PressFocused();
+
 private:
+    void Describe(std::vector<AccessibleFacts>& objects) override;
+    bool Press(int64_t id) override;
+    bool Select(int64_t id, unsigned how) override;
+
+    void SetFocus(ToastPart part);
+    const char* TargetOf(ToastPart part) const; // null: a click does nothing there
     static LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
-    const char* TargetAt(POINT point) const; // null: a click does nothing there
     void Paint();
 
     const Toast& m_toast;

@@ -2,6 +2,8 @@
 
 #include "memory/CharString.h"
 
+#include "winuser.h"
+
 class CorePlayer;
 class ScriptThread;
 
@@ -34,4 +36,7 @@ public:
     virtual void Show(Toast& toast, const void* object, CorePlayer& player, ScriptThread* movie) = 0;
     virtual void Hide(Toast& toast) = 0;
     virtual void Refresh(Toast& toast) = 0; // it looks different now
+
+    // Input of the program's window, before anybody else sees it: F6 turns to the toasts.
+    virtual bool TakeInput(const MSG& message) = 0; // true: it was for them
 };
