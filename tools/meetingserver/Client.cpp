@@ -24,11 +24,32 @@ bool Client::MayCall(size_t bytes)
 {
     constexpr int64_t kBurstMs = 4000, kMsPerCall = 2, kBytesPerMs = 512;
     const auto now = int64_t(GetClockMs());
-    const int64_t paid = std::max(m_callsPaidMs, now) + kMsPerCall + int64_t(bytes) / kBytesPerMs;
+    const int64_t costMs = std::min(kMsPerCall + int64_t(bytes) / kBytesPerMs, kBurstMs);
+    const int64_t paid = std::max(m_callsPaidMs, now) + costMs;
     if (paid > now + kBurstMs)
         return false;
     m_callsPaidMs = paid;
     return true;
+}
+
+void Client::Postpone(std::string_view message, bool isCall)
+{
+    constexpr size_t kMostBytes = 8 << 20, kMostWithCalls = kMostBytes / 4;
+    const size_t bytes = sizeof(std::string) + message.size();
+    if (message.empty() || m_postponedBytes + bytes > (isCall ? kMostWithCalls : kMostBytes))
+        return;
+    m_postponed.emplace_back(message);
+    m_postponedBytes += bytes;
+}
+
+std::string Client::NextPostponed()
+{
+    if (m_postponed.empty() || !MayCall(m_postponed.front().size()))
+        return {};
+    std::string message = std::move(m_postponed.front());
+    m_postponed.pop_front();
+    m_postponedBytes -= sizeof(std::string) + message.size();
+    return message;
 }
 
 SocketClient::SocketClient(int id, int socket, Hear hear)

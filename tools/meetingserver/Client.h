@@ -4,6 +4,7 @@
 #include "rtmp/RtmpChunkWriter.h"
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -25,6 +26,7 @@ public:
         bool wantsAudio = true;
         bool wantsVideo = true;
         bool waitsForKeyFrame = true;
+        size_t caughtUpBytes = 0; // of pictures that it missed, and that may still be on their way
     };
 
     Client(int id, Hear hear)
@@ -52,6 +54,11 @@ public:
     // Whether a call or a change of shared objects may be passed on now: who floods others keeps them from hearing
     // anybody.
     bool MayCall(size_t bytes);
+    // What is said about shared objects waits until it may be passed on, in order. Only who has much more to say than a
+    // room keeps isn't heard, calls before changes.
+    void Postpone(std::string_view message, bool isCall);
+    bool HasPostponed() const { return !m_postponed.empty(); }
+    std::string NextPostponed(); // empty: none for now
 
     const int id;
     std::string room; // empty until it has connected
@@ -68,6 +75,8 @@ protected:
 
 private:
     int64_t m_callsPaidMs = 0; // until when its calls have used up its share
+    std::deque<std::string> m_postponed;
+    size_t m_postponedBytes = 0;
 };
 
 // One with a socket of its own.

@@ -92,7 +92,10 @@ void MeetingServer::Run()
         const std::vector<SocketClient*> clients = m_socketClients;
         for (const SocketClient* const client : clients)
             handles.push_back({ client->socket, short(client->HasOutput() ? POLLIN | POLLOUT : POLLIN), 0 });
-        if (poll(handles.data(), handles.size(), m_datagramClients->WaitMs()) < 0)
+        constexpr int kPostponedMs = 10;
+        const bool isBusy = std::ranges::any_of(m_clients, [](const auto& client) { return client->HasPostponed(); });
+        const int waitMs = m_datagramClients->WaitMs();
+        if (poll(handles.data(), handles.size(), isBusy ? std::min(waitMs, kPostponedMs) : waitMs) < 0)
             continue;
         if (handles[0].revents)
             return;
@@ -101,6 +104,8 @@ void MeetingServer::Run()
         if (handles[1].revents)
             Accept();
         m_datagramClients->Step();
+        for (const auto& client : m_clients)
+            PassChangesOn(*client);
         ListWhoIsHeard();
     }
 }
@@ -135,13 +140,18 @@ void MeetingServer::Drop(Client& client)
     while (!client.streams.empty())
         EndStream(client, client.streams.begin()->first);
     if (!client.room.empty()) {
-        RoomObjects& objects = *m_rooms[client.room].objects;
-        objects.OnClientGone(client.id);
+        m_rooms[client.room].objects->OnClientGone(client.id);
         List(client, false);
     }
     for (auto& [group, members] : m_groups)
         members.erase(client.id);
     m_clients.remove_if([&](const auto& other) { return other.get() == &client; });
+}
+
+void MeetingServer::PassChangesOn(Client& client)
+{
+    for (std::string message = client.NextPostponed(); !message.empty(); message = client.NextPostponed())
+        m_rooms[client.room].objects->OnMessage(client.id, message);
 }
 
 void MeetingServer::List(Client& client, bool isHere)
@@ -162,6 +172,18 @@ void MeetingServer::ListWhoIsHeard()
         if (client->lastHereMs)
             List(*client, now - client->lastHereMs < kSilenceMs);
     }
+}
+
+// Else one could be taken for another.
+void MeetingServer::NameApart(Client& client)
+{
+    const std::string name = client.name;
+    const auto isTaken = [&](const auto& other) {
+        const bool isFormerSelf = !client.secret.empty() && other->secret == client.secret;
+        return other.get() != &client && other->room == client.room && other->name == client.name && !isFormerSelf;
+    };
+    for (int number = 2; std::ranges::any_of(m_clients, isTaken); number++)
+        client.name = name + " (" + std::to_string(number) + ")";
 }
 
 // Who returns has a new connection while the old one may not have ended yet.
@@ -199,9 +221,9 @@ void MeetingServer::OnMessage(Client& client, std::unique_ptr<TCMessage> message
         return;
     } else if (type == kSharedObjectMessage || type == kSharedObject3Message) {
         const std::string_view payload = PayloadOf(*message);
-        if (client.MayCall(payload.size()))
-            m_rooms[client.room].objects->OnMessage(
-                client.id, payload.substr(type == kSharedObject3Message && !payload.empty()));
+        const std::string_view content = payload.substr(type == kSharedObject3Message && !payload.empty());
+        client.Postpone(content, RoomObjects::IsCall(content));
+        PassChangesOn(client);
     } else if (IsStreamMedia(*message)) {
         Relay(client, *message);
     }
@@ -276,6 +298,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     info.Name("clientId").Number(client.id).EndObject();
     client.SendCommand(0, Answer("_result", command.transaction, properties.bytes, info.bytes));
     client.Greet();
+    NameApart(client);
     DismissFormerSelf(client);
     List(client, true);
 }
@@ -404,7 +427,7 @@ void MeetingServer::Publish(Client& client, uint32_t streamId, const std::string
     Client::Stream& stream = client.streams[streamId];
     if (name.empty())
         return;
-    if (!m_rooms[client.room].published.try_emplace(name, Published { client.id, streamId, {}, {} }).second) {
+    if (!m_rooms[client.room].published.try_emplace(name, Published { client.id, streamId, {}, {}, {} }).second) {
         client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("error", "NetStream.Publish.BadName", name)));
         return;
     }
@@ -430,7 +453,7 @@ void MeetingServer::Play(Client& client, uint32_t streamId, const std::string& n
     SendFirsts(client, streamId, stream);
 }
 
-// What decoders need before anything else, and the whole of a shared screen.
+// What decoders need before anything else, and what there is to see.
 void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream& stream)
 {
     const auto& published = m_rooms[client.room].published;
@@ -440,8 +463,16 @@ void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream
         return;
     for (const auto& [kind, first] : found->second.firsts)
         client.Send(Client::kData, first.first, streamId, 0, first.second);
-    if (const std::string picture = found->second.screen.Whole(); !picture.empty()) {
-        client.Send(Client::kVideo, kVideoMessage, streamId, found->second.screen.Time(), picture);
+    if (stream.wantsVideo)
+        SendPicture(client, streamId, stream, found->second.picture);
+}
+
+// All of it at one time: so only the last picture is shown.
+void MeetingServer::SendPicture(Client& client, uint32_t streamId, Client::Stream& stream, const LivePicture& picture)
+{
+    for (const std::string& video : picture.Messages()) {
+        client.Send(Client::kVideo, kVideoMessage, streamId, picture.Time(), video);
+        stream.caughtUpBytes += video.size();
         stream.waitsForKeyFrame = false;
     }
 }
@@ -474,20 +505,20 @@ static int FirstKind(const TCMessage& message)
     return PayloadOf(message).find("onMetaData") != std::string_view::npos ? 0 : -1;
 }
 
-static bool IsWanted(Client::Stream& stream, const Client& player, const TCMessage& message, bool isFirst)
+// A narrow line gets no pictures for a while, but goes on to hear.
+void MeetingServer::RelayVideo(
+    Client& player, uint32_t streamId, Client::Stream& stream, std::string_view video, const LivePicture& picture)
 {
-    if (stream.isPaused || (IsAudio(message) && !stream.wantsAudio))
-        return false;
-    if (!IsVideo(message) || isFirst)
-        return true;
-    if (!stream.wantsVideo || message.Length() == 0)
-        return stream.wantsVideo;
-    if (message.Payload()[0] >> 4 == kKeyFrame)
-        stream.waitsForKeyFrame = false;
-    // A narrow line gets no pictures for a while, but goes on to hear.
-    if (player.WaitingBytes() > kVideoLag)
+    const size_t waiting = player.WaitingBytes();
+    const bool isFree = waiting < kVideoLag / 8;
+    if (isFree)
+        stream.caughtUpBytes = 0;
+    if (waiting > kVideoLag + stream.caughtUpBytes)
         stream.waitsForKeyFrame = true;
-    return !stream.waitsForKeyFrame;
+    else if (stream.waitsForKeyFrame && (isFree || video[0] >> 4 == kKeyFrame))
+        SendPicture(player, streamId, stream, picture); // this video is the last of it
+    else if (!stream.waitsForKeyFrame)
+        player.Send(Client::kVideo, kVideoMessage, streamId, picture.Time(), video);
 }
 
 void MeetingServer::Relay(Client& client, const TCMessage& message)
@@ -507,15 +538,24 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
     Published& published = m_rooms[client.room].published.at(name);
     if (kind >= 0)
         published.firsts[kind] = { message.Type(), std::string(payload) };
-    const bool isScreen = IsVideo(message) && published.screen.Take(payload, message.GetTimestamp().Ms());
+    // Players count from where the stream begins, not from where the other machine's clock does.
+    const uint32_t sentMs = message.GetTimestamp().Ms();
+    if (!published.startMs && (IsAudio(message) || IsVideo(message)))
+        published.startMs = sentMs;
+    const auto time = uint32_t(std::max(int32_t(sentMs - published.startMs.value_or(sentMs)), 0));
+    const bool isPicture = IsVideo(message) && kind < 0;
+    if (isPicture)
+        published.picture.Take(payload, time);
     const Client::ChunkStream channel = IsAudio(message) ? Client::kAudio
         : IsVideo(message)                               ? Client::kVideo
                                                          : Client::kData;
-    std::string whole;
     ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
-        const bool needsWhole = isScreen && std::exchange(played.waitsForKeyFrame, false);
-        if (IsWanted(played, player, message, kind >= 0))
-            player.Send(channel, message.Type(), id, message.GetTimestamp().Ms(),
-                needsWhole ? std::string_view(whole = published.screen.Whole()) : payload);
+        const bool isWanted = IsAudio(message) ? played.wantsAudio : !IsVideo(message) || played.wantsVideo;
+        if (played.isPaused || !isWanted)
+            return;
+        if (isPicture && !payload.empty())
+            RelayVideo(player, id, played, payload, published.picture);
+        else
+            player.Send(channel, message.Type(), id, time, payload);
     });
 }

@@ -3,14 +3,15 @@
 #include "tools/meetingserver/Amf.h"
 #include "tools/meetingserver/Client.h"
 #include "tools/meetingserver/DatagramClients.h"
+#include "tools/meetingserver/LivePicture.h"
 #include "tools/meetingserver/RoomObjects.h"
-#include "tools/meetingserver/ScreenPicture.h"
 
 #include <atomic>
 #include <cstdint>
 #include <list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,9 +19,10 @@
 // client connects to is its room. In a room it
 // - relays the streams that clients publish to those that play them;
 // - keeps the shared objects. One of them, "people", is the server's own: the id of each
-//   client, and the name that it gave when it connected. A second argument is a secret by
-//   which the server knows who returns: what is left of him goes at once. Who calls "here"
-//   does so every second, and isn't listed while he is silent;
+//   client, and the name that it gave when it connected, with a number behind it if another
+//   has that name. A second argument is a secret by which the server knows who returns: what
+//   is left of him goes at once. Who calls "here" does so every second, and isn't listed
+//   while he is silent;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
 //   that method on one client or on all others, unless it is the connection's own or
 //   somebody says too much at once; "echo" answers its argument;
@@ -45,7 +47,8 @@ private:
         int client;
         uint32_t stream;
         std::map<int, std::pair<int, std::string>> firsts; // kind -> type, payload
-        ScreenPicture screen;
+        LivePicture picture;
+        std::optional<uint32_t> startMs; // by the clock of whoever publishes
     };
     struct Room {
         std::map<std::string, Published> published;
@@ -56,8 +59,10 @@ private:
     void Accept();
     void Serve(SocketClient& client, short events);
     void Drop(Client& client);
+    void PassChangesOn(Client& client);
     void List(Client& client, bool isHere);
     void ListWhoIsHeard();
+    void NameApart(Client& client);
     void DismissFormerSelf(const Client& client);
     Client* Find(int id);
 
@@ -72,6 +77,9 @@ private:
     void Publish(Client& client, uint32_t streamId, const std::string& name);
     void Play(Client& client, uint32_t streamId, const std::string& name);
     void SendFirsts(Client& client, uint32_t streamId, Client::Stream& stream);
+    static void SendPicture(Client& client, uint32_t streamId, Client::Stream& stream, const LivePicture& picture);
+    static void RelayVideo(
+        Client& player, uint32_t streamId, Client::Stream& stream, std::string_view video, const LivePicture& picture);
     void EndStream(Client& client, uint32_t streamId);
     template <class Action> void ForEachPlayer(const std::string& room, const std::string& name, Action action);
 

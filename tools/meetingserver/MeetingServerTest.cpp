@@ -115,17 +115,18 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
 // He may be quicker than the news that his old connection has ended.
 TEST_F(MeetingServerTest, WhoReturnsIsListedOnce)
 {
-    player.Run("var all = [], names = ['Ann', 'Ben', 'Ben', 'Cleo']; function join() { var name = names[all.length];"
+    player.Run("var all = [], names = ['Ann', 'Ben', 'Ben', 'Cleo', 'Ann'], secrets = 'abbcd';"
+               "function join() { var name = names[all.length], secret = secrets.charAt(all.length);"
                "  var c = new NetConnection(); all.push(c); c.onStatus = listen; c.connect('"
         + Address()
-        + "', name, 'secret of ' + name); }"
+        + "', name, secret); }"
           "function listen() { if (all.length == 1) { people = SharedObject.getRemote('people', this.uri, false);"
           "    people.onSync = show; people.connect(this); }"
           "  if (all.length < names.length) join(); }"
           "function show() { var now = []; for (var id in people.data) now.push(people.data[id]);"
           "  trace(now.sort().join()); }"
           "join();");
-    EXPECT_TRUE(TracesUntil("Ann,Ben,Cleo\n")) << traces;
+    EXPECT_TRUE(TracesUntil("Ann,Ann (2),Ben,Cleo\n")) << traces; // and nobody passes for another
     EXPECT_EQ(traces.find("Ben,Ben"), traces.npos) << traces;
 }
 
@@ -169,11 +170,11 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
     player.WaitFor([&] {
         while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
             ben->inbox.GiveToReceiver(std::move(message));
-        return ears->heard.ends_with("8@6 ");
+        return ears->heard.ends_with("8@5 ");
     });
-    EXPECT_EQ(ears->heard, "8@0 9@0 9@4 9@5 8@6 ");
+    EXPECT_EQ(ears->heard, "8@0 9@0 9@3 9@4 8@5 ") << "counted from where the stream began";
 
-    // Nor does a live stream stand still after a seek.
+    // Nor does a live stream stand still after a seek: its picture is there at once.
     ears->heard.clear();
     Command(*ben, 1, AmfWriter().Text("seek").Number(0).Null().Number(1000).bytes);
     EXPECT_EQ(NextStatus(*ben), "NetStream.Seek.Notify");
@@ -182,9 +183,9 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
     player.WaitFor([&] {
         while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
             ben->inbox.GiveToReceiver(std::move(message));
-        return ears->heard.ends_with("9@8 ");
+        return ears->heard.ends_with("9@7 ");
     });
-    EXPECT_EQ(ears->heard, "8@0 9@0 9@8 ");
+    EXPECT_EQ(ears->heard, "8@0 9@0 9@4 9@4 9@6 9@7 ");
 
     ann->scheduler.RemoveChannel(&media);
     ann->Close();
@@ -217,10 +218,39 @@ TEST_F(MeetingServerTest, LatePlayersSeeTheScreen)
     player.WaitFor([&] {
         while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
             ben->inbox.GiveToReceiver(std::move(message));
-        return ears->heard.ends_with("9@3 ");
+        return ears->heard.ends_with("9@2 ");
     });
-    EXPECT_EQ(ears->heard, "9@2 9@3 ");
+    EXPECT_EQ(ears->heard, "9@1 9@2 ");
     ann->scheduler.RemoveChannel(&media);
+    ann->Close();
+    ben->Close();
+    player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
+}
+
+// Who floods the others waits, but what he said last arrives.
+TEST_F(MeetingServerTest, NoChangeIsLost)
+{
+    constexpr uint32_t kChanges = 2600;
+    const std::shared_ptr<NetConnectionIO> ann = Connect(), ben = Connect();
+    const auto say = [](NetConnectionIO& io, std::string_view event) {
+        const std::string message = std::string("\0\1n", 3) + std::string(12, '\0') + std::string(event);
+        EXPECT_TRUE(io.commands.SendData(kSharedObjectMessage, 0, message.data(), uint32_t(message.size())));
+    };
+    say(*ben, { "\1\0\0\0\0", 5 }); // use
+    Settle(*ben);
+    std::string last;
+    for (uint32_t i = 0; i < kChanges; i++) {
+        last.assign("\3\0\0\0\7\0\1x", 8); // change
+        AppendBig(last, i, 4);
+        say(*ann, last);
+    }
+    std::string heard;
+    const bool hasCome = player.WaitFor([&] {
+        while (const std::unique_ptr<TCMessage> message = ben->inbox.Take())
+            heard.assign(reinterpret_cast<const char*>(message->Payload()), message->Length());
+        return heard.ends_with(last.substr(5));
+    });
+    EXPECT_TRUE(hasCome);
     ann->Close();
     ben->Close();
     player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
@@ -230,12 +260,12 @@ TEST(ScreenPicture, KeepsTheLastOfEachPiece)
 {
     ScreenPicture screen;
     EXPECT_EQ(screen.Whole(), "");
-    EXPECT_FALSE(screen.Take({ "\x17\0\x20\0\x10\0\1a", 8 }, 0)); // another codec
-    EXPECT_TRUE(screen.Take({ "\x13\0\x20\0\x10\0\1a\0\1b", 11 }, 1));
-    EXPECT_TRUE(screen.Take({ "\x23\0\x20\0\x10\0\0\0\2cd", 11 }, 2));
-    EXPECT_TRUE(screen.Take({ "\x23\0\x20\0\x10\0\5x", 8 }, 3)); // cut off
+    EXPECT_FALSE(screen.Take({ "\x17\0\x20\0\x10\0\1a", 8 })); // another codec
+    EXPECT_TRUE(screen.Take({ "\x13\0\x20\0\x10\0\1a\0\1b", 11 }));
+    EXPECT_TRUE(screen.Take({ "\x23\0\x20\0\x10\0\0\0\2cd", 11 }));
+    EXPECT_TRUE(screen.Take({ "\x23\0\x20\0\x10\0\5x", 8 })); // cut off
     EXPECT_EQ(screen.Whole(), std::string("\x13\0\x20\0\x10\0\1a\0\2cd", 12));
-    EXPECT_TRUE(screen.Take({ "\x23\0\x10\0\x10\0\1e", 8 }, 4)); // another window
+    EXPECT_TRUE(screen.Take({ "\x23\0\x10\0\x10\0\1e", 8 })); // another window
     EXPECT_EQ(screen.Whole(), std::string("\x13\0\x10\0\x10\0\1e", 8));
 }
 

@@ -41,6 +41,14 @@ void RoomObjects::Answer(int client, const std::string& name, const Object& obje
     m_send(client, message + events);
 }
 
+bool RoomObjects::IsCall(std::string_view message)
+{
+    AmfReader in(message);
+    in.ShortText();
+    in.Bytes(4 + 8); // version and flags
+    return in.Big(1) == kCall;
+}
+
 void RoomObjects::OnMessage(int client, std::string_view message)
 {
     AmfReader in(message);

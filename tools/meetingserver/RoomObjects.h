@@ -24,6 +24,7 @@ public:
     }
 
     void OnMessage(int client, std::string_view message);
+    static bool IsCall(std::string_view message); // which changes nothing that the room keeps
     void OnClientGone(int client);
 
     // The server's own changes. An empty value deletes the property.

@@ -16,7 +16,7 @@ static size_t PiecesAlong(std::string_view side)
     return ((bits & 0xfff) + piece - 1) / piece;
 }
 
-bool ScreenPicture::Take(std::string_view video, uint32_t time)
+bool ScreenPicture::Take(std::string_view video)
 {
     if (video.size() < 1 + kSizes || (video[0] & 15) != kScreenVideo)
         return false;
@@ -26,7 +26,6 @@ bool ScreenPicture::Take(std::string_view video, uint32_t time)
         m_pieces.assign(PiecesAlong(sizes) * PiecesAlong(sizes.substr(2)), kUnchanged);
         m_bytes = 0;
     }
-    m_time = time;
     std::string_view rest = video.substr(1 + kSizes);
     for (std::string& piece : m_pieces) {
         if (rest.size() < kLength)

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,13 +9,11 @@
 // last of each.
 class ScreenPicture {
 public:
-    bool Take(std::string_view video, uint32_t time); // false: it is of another kind, and not taken
-    std::string Whole() const;                        // as a video message that needs no others; empty: none yet
-    uint32_t Time() const { return m_time; }
+    bool Take(std::string_view video); // false: it is of another kind, and not taken
+    std::string Whole() const;         // as a video message that needs no others; empty: none yet
 
 private:
     std::string m_sizes;               // of the picture and its pieces
     std::vector<std::string> m_pieces; // with their lengths in front
     size_t m_bytes = 0;                // of them
-    uint32_t m_time = 0;
 };
