@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-static constexpr uint32_t kFirstChunkStream = 4;
+static constexpr uint32_t kLastChunkStream = 65599;    // that chunks can name
 static constexpr uint64_t kMaxAgeingBytes = 16u << 20; // more stays with its source
 
 static bool IsMedia(const TCMessage& message)
@@ -28,7 +28,13 @@ void MessageScheduler::SetTaker(std::shared_ptr<SocketWake> taker)
 void MessageScheduler::AddChannel(MessageSource* source, Ageing ageing, int priority)
 {
     const LockGuard guard(m_lock);
-    m_channels.emplace_back(source, ageing, priority, FreeChunkStream());
+    if (m_freeChunkStreams.empty()) {
+        if (m_nextChunkStream > kLastChunkStream)
+            return;
+        m_freeChunkStreams.insert(m_nextChunkStream++);
+    }
+    const uint32_t lowest = m_freeChunkStreams.extract(m_freeChunkStreams.begin()).value();
+    m_channels.emplace_back(source, ageing, priority, lowest);
     source->SetTaker(m_taker);
 }
 
@@ -43,15 +49,13 @@ void MessageScheduler::RemoveChannel(MessageSource* source)
     channel->waiting.clear();
     // The rest of a message would otherwise be read as part of a stranger's.
     if (!channel->writer.HasMore())
-        m_channels.erase(channel);
+        Erase(channel);
 }
 
-uint32_t MessageScheduler::FreeChunkStream() const
+void MessageScheduler::Erase(std::list<Channel>::iterator channel)
 {
-    uint32_t id = kFirstChunkStream;
-    while (std::ranges::find(m_channels, id, &Channel::chunkStream) != m_channels.end())
-        id++;
-    return id;
+    m_freeChunkStreams.insert(channel->chunkStream);
+    m_channels.erase(channel);
 }
 
 // --- What waits
@@ -62,7 +66,7 @@ void MessageScheduler::Fill(Channel& channel)
         return;
     const bool isAgeing = channel.ageing.limitMs >= 0;
     while (isAgeing ? channel.waitingBytes < kMaxAgeingBytes : channel.waiting.empty()) {
-        std::unique_ptr<TCMessage> message = channel.source->PopNext();
+        std::unique_ptr<TCMessage> message = channel.source->PopNew();
         if (!message)
             break;
         channel.waitingBytes += message->Length() + sizeof(TCMessage);
@@ -157,7 +161,7 @@ bool MessageScheduler::AppendChunk(uint32_t chunkSize, std::string& wire)
     channel->writer.AppendChunk(chunkSize, wire);
     channel->lastTurn = ++m_turn;
     if (!channel->source && !channel->writer.HasMore())
-        m_channels.remove_if([channel](const Channel& other) { return &other == channel; });
+        Erase(std::ranges::find(m_channels, channel->chunkStream, &Channel::chunkStream));
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include <functional>
 #include <list>
 #include <memory>
+#include <set>
 #include <string>
 
 // Decides which of a connection's messages goes out next, a chunk at a time, so that a
@@ -71,15 +72,17 @@ private:
         bool isMedia = false;  // likewise
     };
 
+    void Erase(std::list<Channel>::iterator channel);
     void Fill(Channel& channel);
     static void DropOld(Channel& channel);
     bool MustWait(const Channel& channel) const;
     Channel* ChooseNext(const Takes* takes = nullptr);
     static std::unique_ptr<TCMessage> PopWaiting(Channel& channel);
-    uint32_t FreeChunkStream() const;
 
     CriticalSectionLock m_lock;
     std::shared_ptr<SocketWake> m_taker;
     std::list<Channel> m_channels;
+    std::set<uint32_t> m_freeChunkStreams; // of channels that have gone
+    uint32_t m_nextChunkStream = kCommandChunkStream + 1;
     uint64_t m_turn = 0;
 };

@@ -73,6 +73,24 @@ TEST_F(MessageSchedulerTest, EqualsTakeTurns)
     EXPECT_EQ(heard, "9@2 ");
 }
 
+// Content may make thousands of streams, of which few have something to say.
+TEST_F(MessageSchedulerTest, TakesAsManyChannelsAsChunksCanName)
+{
+    constexpr int kChannels = 65596;
+    std::deque<MessageStream> streams;
+    for (int i = 0; i < kChannels + 10; i++)
+        scheduler.AddChannel(&streams.emplace_back(1), {}, 1);
+    for (const int i : { 0, 60, 400, kChannels - 1, kChannels }) // the last one has no number left
+        Send(streams[size_t(i)], kDataMessage, uint32_t(i));
+    EXPECT_EQ(SendAll(), "18@0 18@60 18@400 18@65595 ");
+    scheduler.RemoveChannel(&streams[60]);
+    scheduler.AddChannel(&streams.back(), {}, 1); // in its place
+    Send(streams.back(), kDataMessage, 7);
+    EXPECT_EQ(SendAll(), "18@7 ");
+    for (MessageStream& stream : streams)
+        scheduler.RemoveChannel(&stream);
+}
+
 TEST_F(MessageSchedulerTest, OldSoundIsDroppedButNotWhatDecodersNeed)
 {
     MessageStream audio(1);

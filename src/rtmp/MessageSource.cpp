@@ -2,6 +2,17 @@
 
 #include "net/SocketWake.h"
 
+std::unique_ptr<TCMessage> MessageSource::PopNew()
+{
+    // Taken back first: what comes while it is asked sets it again.
+    if (!m_mayHaveMore || !m_mayHaveMore.exchange(false))
+        return nullptr;
+    std::unique_ptr<TCMessage> message = PopNext();
+    if (message)
+        m_mayHaveMore = true;
+    return message;
+}
+
 void MessageSource::SetTaker(std::shared_ptr<SocketWake> taker)
 {
     const LockGuard guard(m_takerLock);
@@ -12,6 +23,7 @@ void MessageSource::SetTaker(std::shared_ptr<SocketWake> taker)
 
 void MessageSource::TellTaker()
 {
+    m_mayHaveMore = true;
     const LockGuard guard(m_takerLock);
     if (m_taker)
         m_taker->Wake();

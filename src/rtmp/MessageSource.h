@@ -3,6 +3,7 @@
 #include "memory/Locks.h"
 #include "memory/TCMessage.h"
 
+#include <atomic>
 #include <memory>
 
 class SocketWake;
@@ -11,6 +12,9 @@ class SocketWake;
 class MessageSource {
 public:
     virtual std::unique_ptr<TCMessage> PopNext() = 0; // null when there is none
+    // The same, but one that gave nothing is asked again only once it has told of more: a connection
+    // may have thousands of them.
+    std::unique_ptr<TCMessage> PopNew();
     virtual bool IsEmpty() = 0;
 
     // The thread that takes the messages sleeps while there are none. Null: nobody takes them.
@@ -21,6 +25,7 @@ protected:
     ~MessageSource() = default;
 
 private:
+    std::atomic<bool> m_mayHaveMore = true;
     CriticalSectionLock m_takerLock;
     std::shared_ptr<SocketWake> m_taker;
 };
