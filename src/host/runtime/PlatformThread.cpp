@@ -21,8 +21,8 @@ int RunningThreads()
 // Counts the thread that is to be made; false and not counted when there is none.
 static bool StartCountedThread(uint32_t (*entry)(void*), void* data, int priority)
 {
-    runningThreads++;
-    const HANDLE thread = CreateThread(nullptr, 0, entry, data, 0, nullptr);
+    constexpr int kMostThreads = 1500; // their stacks lie where objects and code need room, too
+    const HANDLE thread = ++runningThreads > kMostThreads ? nullptr : CreateThread(nullptr, 0, entry, data, 0, nullptr);
     if (!thread) {
         runningThreads--;
         return false;

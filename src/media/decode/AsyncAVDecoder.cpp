@@ -1,6 +1,7 @@
 #include "media/decode/AsyncAVDecoder.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "media/decode/StreamThreads.h"
 
 #include <algorithm>
 
@@ -52,8 +53,9 @@ void AsyncAVDecoder::Start(PlatformThread& thread, void (*routine)(void* self))
 {
     if (thread.IsRunning())
         return;
-    thread.Start(routine, this);
-    if (!thread.IsRunning()) // there are too many
+    if (RunningThreads() < StreamThreads::kMostForDecoding)
+        thread.Start(routine, this);
+    if (!thread.IsRunning())
         m_hasFailed = true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
+#include "media/decode/StreamThreads.h"
 #include "media/file/FlvReader.h"
 #include "media/file/Mp4Reader.h"
 #include "media/playback/StreamPlayback.h"
@@ -16,7 +17,8 @@ FileStreamSource::FileStreamSource(CorePlayer& player, bool amf3, int swfVersion
     , m_amf3(amf3)
     , m_swfVersion(swfVersion)
 {
-    m_worker.Start(RunWorker, this);
+    if (RunningThreads() < StreamThreads::kMostForFiles)
+        m_worker.Start(RunWorker, this);
 }
 
 FileStreamSource::~FileStreamSource()
@@ -252,6 +254,11 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
     constexpr uint32_t kLeastMs = 1000; // read ahead
     constexpr uint32_t kMostMs = 10000; // where the sound has ended, or lies far behind the pictures
     constexpr int kOldContent = 10;
+    if (!m_worker.IsRunning()) {
+        m_hasToldFailure = true;
+        stream.GiveUp();
+        return;
+    }
     bool isEmpty = false;
     bool hasMoved = false;
     {

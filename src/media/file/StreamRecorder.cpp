@@ -21,6 +21,8 @@ StreamRecorder::StreamRecorder(std::shared_ptr<StreamPublisher> publisher, const
 {
     m_publisher->SetListener([wake = m_wake] { wake->Set(); });
     m_worker.Start(RunWorker, this);
+    if (!m_worker.IsRunning())
+        m_hasFailed = true;
 }
 
 StreamRecorder::~StreamRecorder()

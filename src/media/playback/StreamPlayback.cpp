@@ -3,6 +3,7 @@
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "config/LogWrite.h"
 #include "host/runtime/PlayerTrace.h"
+#include "media/decode/StreamThreads.h"
 #include "memory/AmfMarkers.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
@@ -212,8 +213,12 @@ void StreamPlayback::RunWorker(void* self)
 // thousands of them.
 void StreamPlayback::StartWorker()
 {
-    if (!m_worker.IsRunning() && (m_isEnded || buffer.WaitingBytes() > 0))
+    if (m_worker.IsRunning() || (!m_isEnded && buffer.WaitingBytes() == 0))
+        return;
+    if (RunningThreads() < StreamThreads::kMostForFeeding)
         m_worker.Start(RunWorker, this);
+    if (!m_worker.IsRunning())
+        GiveUp();
 }
 
 std::optional<StreamTime> StreamPlayback::LastFed() const
