@@ -62,6 +62,23 @@ std::vector<RecordingDevice::Entry> RecordingDevice::List()
     return all;
 }
 
+// The device hands over small pieces and keeps many of them: nothing is lost when the machine is busy.
+static bool SetUp(snd_pcm_t* device, int rate, int channels)
+{
+    unsigned bufferUs = 2000000, pieceUs = 50000;
+    snd_pcm_hw_params_t* parameters;
+    snd_pcm_hw_params_alloca(&parameters);
+    return snd_pcm_hw_params_any(device, parameters) >= 0
+        && snd_pcm_hw_params_set_rate_resample(device, parameters, 1) >= 0
+        && snd_pcm_hw_params_set_access(device, parameters, SND_PCM_ACCESS_RW_INTERLEAVED) >= 0
+        && snd_pcm_hw_params_set_format(device, parameters, SND_PCM_FORMAT_S16_LE) >= 0
+        && snd_pcm_hw_params_set_channels(device, parameters, unsigned(channels)) >= 0
+        && snd_pcm_hw_params_set_rate(device, parameters, unsigned(rate), 0) >= 0
+        && snd_pcm_hw_params_set_period_time_near(device, parameters, &pieceUs, nullptr) >= 0
+        && snd_pcm_hw_params_set_buffer_time_near(device, parameters, &bufferUs, nullptr) >= 0
+        && snd_pcm_hw_params(device, parameters) >= 0;
+}
+
 RecordingDevice::RecordingDevice(const std::string& device, int rate, int channels)
 {
     SilenceSoundLibrary();
@@ -69,11 +86,7 @@ RecordingDevice::RecordingDevice(const std::string& device, int rate, int channe
         m_device = nullptr;
         return;
     }
-    constexpr int kResample = 1;
-    constexpr unsigned kBufferUs = 200000;
-    if (snd_pcm_set_params(m_device, SND_PCM_FORMAT_S16_LE, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(channels),
-            unsigned(rate), kResample, kBufferUs)
-        < 0) {
+    if (!SetUp(m_device, rate, channels)) {
         snd_pcm_close(m_device);
         m_device = nullptr;
     }

@@ -57,13 +57,19 @@ public:
         waveOutClose(m_device);
     }
 
-    void Write(const int16_t* samples)
+    // Microphone and loudspeaker have clocks of their own, and after a moment in which the machine was
+    // busy many recorded blocks come at once: what is to be heard then waits for its turn. Without a
+    // loudspeaker it only passes.
+    bool HasRoom()
     {
         MMTIME time = {};
         waveOutGetPosition(m_device, &time, sizeof time);
         m_played = time.u.cb / 2;
-        // Microphone and loudspeaker have clocks of their own: a block is left out at times.
-        if (m_written - m_played > (kBlocks - 3) * kBlock)
+        return !m_device || m_written - m_played <= (kBlocks - 3) * kBlock;
+    }
+    void Write(const int16_t* samples) // where there is room
+    {
+        if (!m_device)
             return;
         for (int i = 0; i < kBlock; i++)
             m_history[size_t(m_written++) % kHistory] = samples[i];
@@ -148,7 +154,7 @@ public:
     }
 
 private:
-    static constexpr int kBlocks = 8;
+    static constexpr int kBlocks = 100; // that may wait while the machine is busy
 
     static void CALLBACK OnData(HWAVEIN, UINT, DWORD_PTR self, DWORD_PTR, DWORD_PTR)
     {
@@ -339,10 +345,12 @@ void VoiceEngine::Run()
             m_hasInput = !m_recorder->HasVanished();
         }
         // Without a microphone the others are still heard.
-        PullOutputs(played);
-        if (isMute)
-            std::fill_n(played, kBlock, int16_t(0));
-        speaker.Write(played);
+        if (speaker.HasRoom()) {
+            PullOutputs(played);
+            if (isMute)
+                std::fill_n(played, kBlock, int16_t(0));
+            speaker.Write(played);
+        }
         speaker.ReadPlayed(played);
         if (hasRecorded)
             Keep(clean, canceller->Process(recorded, played, clean));

@@ -71,6 +71,7 @@ void Microphone::SyncThreadState()
 {
     constexpr uint32_t kRetryMs = 2000; // of a device that doesn't open
     m_needsAac = std::ranges::any_of(m_instances, &MicrophoneInstance::NeedsAac);
+    m_isRecorded = std::ranges::any_of(m_instances, &MicrophoneInstance::IsRecorded);
     const bool isWanted = std::ranges::any_of(m_instances, &MicrophoneInstance::IsListening);
     if (isWanted == m_thread.IsRunning())
         return;
@@ -172,7 +173,9 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
     const float echoFactor = EchoFactor(provider);
     const float mean = Amplify(samples, index == kStage ? 1 : settings.GainFactor() * echoFactor);
     m_activity = mean / echoFactor;
-    const bool isTimely = m_clock.Take(uint32_t(GetClockMs()), int(samples.size()), rate);
+    const bool isRecorded = m_isRecorded;
+    const uint32_t ageMs = isRecorded ? provider.WaitingMs() : 0;
+    const bool isTimely = m_clock.Take(uint32_t(GetClockMs()) - ageMs, int(samples.size()), rate, isRecorded);
     const bool isLoud = mean >= MicrophoneProvider::kFullScale * settings.SilenceLevel() / 100;
     m_voiceDetected = isLoud ? provider.VoiceDetected() : std::min(provider.VoiceDetected(), 0);
     NoteSilence(index == kStage || isLoud);
@@ -192,7 +195,7 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
     m_dump.Write(m_globals.microphones->dumpsSound, samples.data(), int(samples.size()), 1, rate);
     std::vector<uint8_t> body;
     if (encoder.Encode(samples.data(), samples.size(), settings, body))
-        Send(body);
+        Send(body, ageMs);
 }
 
 void Microphone::NoteSilence(bool isLoud)
@@ -209,9 +212,9 @@ void Microphone::NoteSilence(bool isLoud)
         Send({});
 }
 
-void Microphone::Send(const std::vector<uint8_t>& body)
+void Microphone::Send(const std::vector<uint8_t>& body, uint32_t ageMs)
 {
-    const VoicePacket packet = { body, m_clock.Last(), m_configuration, m_configurationId };
+    const VoicePacket packet = { body, m_clock.Last(), ageMs, m_configuration, m_configurationId };
     const LockGuard guard(m_instancesLock);
     for (MicrophoneInstance* const instance : m_instances)
         instance->Deliver(packet);

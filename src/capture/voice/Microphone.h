@@ -58,7 +58,7 @@ private:
     void Process(std::vector<int16_t>& samples, MicrophoneProvider& provider, VoiceEncoder& encoder);
     void NoteSilence(bool isLoud);
     float EchoFactor(const MicrophoneProvider& provider) const;
-    void Send(const std::vector<uint8_t>& body);
+    void Send(const std::vector<uint8_t>& body, uint32_t ageMs = 0);
     void DetachInstances();
 
     CoreGlobals& m_globals;
@@ -72,6 +72,7 @@ private:
     bool m_wasStarted = false;
 
     std::atomic<bool> m_needsAac = false;
+    std::atomic<bool> m_isRecorded = false; // by somebody who wants all of it
     std::atomic<float> m_activity = -1;
     std::atomic<int> m_voiceDetected = -1;
     std::atomic<bool> m_isSilent = true;

@@ -139,6 +139,11 @@ bool MicrophoneInstance::NeedsAac() const
     return std::ranges::any_of(m_senders, &VoiceSender::NeedsAac);
 }
 
+bool MicrophoneInstance::IsRecorded() const
+{
+    return std::ranges::any_of(m_senders, &VoiceSender::IsRecorded);
+}
+
 // ---- Each tick
 
 void MicrophoneInstance::Service()

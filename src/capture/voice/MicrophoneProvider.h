@@ -18,6 +18,7 @@ public:
 
     virtual ~MicrophoneProvider() = default;
     virtual Answer Read(int16_t* samples) = 0;
+    virtual uint32_t WaitingMs() { return 0; }        // what was recorded since the packet that was read
     virtual bool IsEnhanced() const { return false; } // echoes are taken out
     virtual int VoiceDetected() const { return -1; }  // 1 yes, 0 no, -1 it can't tell
 

@@ -8,15 +8,16 @@
 //
 // A machine that stood still gets all that was said meanwhile at once. Whoever sent that would
 // be heard so much later from then on: what is too old is left out until time has caught up.
+// A recording keeps all.
 class PacketClock {
 public:
-    // False: this packet is left out.
-    bool Take(uint32_t nowMs, int samples, int rate)
+    // With the time when the packet was whole. False: it is left out.
+    bool Take(uint32_t nowMs, int samples, int rate, bool keepsAll = false)
     {
         constexpr int32_t kMostMs = 120;
         const uint32_t expected = m_start + uint32_t(m_samples * 1000 / rate);
         const int32_t ahead = m_isRunning ? int32_t(expected - nowMs) : 0;
-        m_isCatchingUp = ahead > (m_isCatchingUp ? 0 : kMostMs);
+        m_isCatchingUp = !keepsAll && ahead > (m_isCatchingUp ? 0 : kMostMs);
         if (m_isCatchingUp)
             return false;
         if (ahead > 0) {

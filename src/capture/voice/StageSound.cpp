@@ -4,9 +4,8 @@
 #include "host/runtime/PlayerTrace.h"
 
 #include <algorithm>
-#include <ranges>
 
-static constexpr int kMostPackets = 16; // that wait
+static constexpr int kMostSeconds = 20; // that wait while the machine is busy
 
 void StageSound::Begin(int rate, int packetSamples)
 {
@@ -41,7 +40,7 @@ void StageSound::Write(const void* source, const int16_t* samples, int frames, i
     Input& input = InputOf(source, rate);
     const size_t before = input.samples.size();
     const size_t room = size_t(int64_t(frames) * m_rate / rate) + 2;
-    if (before + room > size_t(kMostPackets * m_packetSamples)) {
+    if (before + room > size_t(kMostSeconds * m_rate)) {
         PlayerTrace("SM:  AppendIncomingAudio() buffer overflow, ignoring %d bytes of sound\n", frames * channels * 2);
         return;
     }
@@ -51,13 +50,27 @@ void StageSound::Write(const void* source, const int16_t* samples, int frames, i
     input.samples.resize(before + size_t(progress.made));
 }
 
+size_t StageSound::MostWaiting() const
+{
+    size_t most = 0;
+    for (const Input& input : m_inputs)
+        most = std::max(most, input.samples.size());
+    return most;
+}
+
+uint32_t StageSound::WaitingMs()
+{
+    const LockGuard guard(m_lock);
+    return m_rate ? uint32_t(MostWaiting() * 1000 / size_t(m_rate)) : 0;
+}
+
 // Everybody who still brings sound has a packet. Nobody waits long for one who has stopped.
 bool StageSound::IsDue() const
 {
     constexpr int kPatienceMs = 100;
     const size_t packet = size_t(m_packetSamples);
     const auto waiting = [](const Input& input) { return input.samples.size(); };
-    const size_t most = m_inputs.empty() ? 0 : std::ranges::max(m_inputs | std::views::transform(waiting));
+    const size_t most = MostWaiting();
     return most >= packet
         && (most >= packet + size_t(m_rate * kPatienceMs / 1000)
             || std::ranges::all_of(

@@ -18,6 +18,7 @@ public:
     void Begin(int rate, int packetSamples);
     void End() { Begin(0, 0); }
     bool Read(int16_t* samples); // a packet
+    uint32_t WaitingMs();        // behind it
 
 private:
     struct Input {
@@ -29,6 +30,7 @@ private:
 
     Input& InputOf(const void* source, int rate);
     bool IsDue() const;
+    size_t MostWaiting() const;
 
     CriticalSectionLock m_lock;
     int m_rate = 0; // 0: nobody reads
@@ -46,6 +48,7 @@ public:
     }
     ~StageMicrophoneProvider() override { m_sound.End(); }
     Answer Read(int16_t* samples) override;
+    uint32_t WaitingMs() override { return m_sound.WaitingMs(); }
 
 private:
     StageSound& m_sound;

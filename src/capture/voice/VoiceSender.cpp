@@ -18,6 +18,12 @@ bool VoiceSender::NeedsAac() const
     return publisher && publisher->takesOnlyAac;
 }
 
+bool VoiceSender::IsRecorded() const
+{
+    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
+    return publisher && publisher->IsLocal();
+}
+
 void VoiceSender::Send(const VoicePacket& packet)
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
@@ -28,14 +34,14 @@ void VoiceSender::Send(const VoicePacket& packet)
     }
     // The stream's clock counts samples while somebody speaks, and pictures follow it.
     if (!m_isRunning)
-        m_offset = publisher->clock.Now() - packet.timestamp;
+        m_offset = publisher->clock.Now() - packet.ageMs - packet.timestamp;
     const uint32_t time = packet.timestamp + m_offset;
     m_isRunning = !packet.body.empty();
     if (!m_isRunning) {
         SendSilence(*publisher);
         return;
     }
-    publisher->clock.Anchor(time);
+    publisher->clock.Anchor(time + packet.ageMs);
     if (m_configurationId != packet.configurationId && !packet.configuration.empty())
         SendBody(*publisher, packet.configuration, time);
     m_configurationId = packet.configurationId;

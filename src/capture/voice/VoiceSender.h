@@ -11,6 +11,7 @@ class StreamPublisher;
 struct VoicePacket {
     const std::vector<uint8_t>& body; // as in FLV files; empty: silence begins
     uint32_t timestamp;
+    uint32_t ageMs; // it could have been sent so long ago
     // What its decoder must have seen first, and which one it is; empty: nothing
     const std::vector<uint8_t>& configuration;
     int configurationId;
@@ -26,6 +27,7 @@ public:
 
     bool IsFor(const StreamPublisher* publisher) const { return m_publisher.lock().get() == publisher; }
     bool NeedsAac() const;
+    bool IsRecorded() const;                                // into a file of this machine
     bool HasEnded() const { return m_publisher.expired(); } // nobody has the stream any more
     void Send(const VoicePacket& packet);
 

@@ -36,11 +36,14 @@ TEST(PacketClock, SpreadsBurstsAndNeverGoesBack)
 TEST(PacketClock, IsOnTimeSoonAfterTheMachineStoodStill)
 {
     constexpr int kStopMs = 1500, kPacketMs = 20;
-    PacketClock clock;
+    PacketClock clock, recording;
     int sent = 0;
     for (uint32_t recorded = 0; recorded < 5000; recorded += kPacketMs) {
         const uint32_t now = std::max<uint32_t>(recorded, recorded >= 1000 ? 1000 + kStopMs : 0);
         sent += clock.Take(now, 320, 16000);
+        // Its packets say how old they are; a device whose clock is fast loses nothing either.
+        EXPECT_TRUE(recording.Take(recorded * 9 / 10, 320, 16000, true));
+        EXPECT_EQ(recording.Last(), recorded);
         if (recorded > 1000 + kStopMs + 200) {
             EXPECT_EQ(clock.Last(), now);
         }
@@ -297,12 +300,14 @@ TEST(StageSound, IsHeardAtTheRateOfItsReader)
         EXPECT_NEAR(LoudnessOf(hz, heard, 16000), LoudnessOf(hz, MakeVoice(16000, 0.5), 16000), 1) << hz;
 
     // Nobody reads: what is too much is left out.
-    for (int i = 0; i < 20; i++)
+    for (int i = 0; i < 1000; i++)
         sound.Write(&played, played.data(), kBuffer / 2, 2, 44100);
-    int waiting = 0;
+    const uint32_t waitingMs = microphone.WaitingMs();
+    int packets = 0;
     while (microphone.Read(packet) == MicrophoneProvider::Answer::packet)
-        waiting++;
-    EXPECT_LE(waiting, 16);
+        packets++;
+    EXPECT_NEAR(packets * 40, 20000, 100); // a busy machine reads later
+    EXPECT_NEAR(waitingMs, 20000, 100);
 }
 
 TEST(StageSound, MixesAllWhoPlayAndWaitsForNobodyWhoHasStopped)

@@ -5,7 +5,8 @@
 #include <algorithm>
 
 Win32MicrophoneProvider::Win32MicrophoneProvider(int device, int rate, int packetSamples)
-    : m_packetSamples(packetSamples)
+    : m_rate(rate)
+    , m_packetSamples(packetSamples)
     , m_samples(size_t(packetSamples) * kBuffers)
 {
     const WAVEFORMATEX format = { WAVE_FORMAT_PCM, 1, DWORD(rate), DWORD(rate) * 2, 2, 16, 0 };

@@ -15,12 +15,14 @@ public:
 
     bool IsOpen() const { return m_device; }
     Answer Read(int16_t* samples) override;
+    uint32_t WaitingMs() override { return uint32_t(m_filled * m_packetSamples * 1000 / m_rate); }
 
 private:
-    static constexpr int kBuffers = 16; // packets that may wait
+    static constexpr int kBuffers = 100; // packets that may wait while the machine is busy
 
     static void CALLBACK OnData(HWAVEIN, UINT message, DWORD_PTR self, DWORD_PTR, DWORD_PTR);
 
+    const int m_rate;
     const int m_packetSamples;
     std::vector<int16_t> m_samples;
     WAVEHDR m_headers[kBuffers] = {}; // filled in their order, again and again

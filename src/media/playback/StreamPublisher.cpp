@@ -169,7 +169,7 @@ void StreamPublisher::SetReceivers(std::function<bool()> areThere)
 
 void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
 {
-    constexpr uint32_t kFileMs = 5000;
+    constexpr uint32_t kFileMs = 60000; // a busy machine writes later, and nothing is missing then
     m_buffer.Clear();
     SetReceivers(nullptr);
     m_buffer.SetLimit(isLocal ? kFileMs : bufferMs);

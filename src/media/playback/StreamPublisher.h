@@ -31,7 +31,8 @@ public:
     // ---- Any thread
 
     bool IsPublishing() const { return m_isPublishing && !m_isPaused; }
-    bool HasReceivers(); // else a picture needn't be encoded
+    bool IsLocal() const { return m_isLocal; } // into a file, which misses nothing
+    bool HasReceivers();                       // else a picture needn't be encoded
     // Sound without a body says that silence begins.
     void Send(std::unique_ptr<TCMessage> message);
     bool TakeKeyFrameRequest() { return m_wantsKeyFrame.exchange(false); } // the next picture must be one

@@ -40,12 +40,12 @@ TEST(StreamPublisher, GoesOnWithAnotherBufferTime)
     publisher.Send(MakeMessage(9, 2200, change));
     EXPECT_EQ(buffered(), 6u);
 
-    // A slow disk gets more time than a server, whatever the script says.
+    // A slow disk gets much more time than a server, whatever the script says.
     publisher.Begin(0, true);
     publisher.SetBufferTime(100);
-    for (uint32_t ms = 0; ms < 3000; ms += 100)
+    for (uint32_t ms = 0; ms < 30000; ms += 100)
         publisher.Send(MakeMessage(9, ms, key));
-    EXPECT_EQ(buffered(), 90u);
+    EXPECT_EQ(buffered(), 900u);
 }
 
 // A line that takes one picture in the time of three: the others see a recent one all the
