@@ -206,6 +206,7 @@ struct TestTrack {
     std::vector<Bytes> samples;
     std::vector<int> keys;    // from 1; none: no such table
     std::vector<int> offsets; // how much later they are seen; none: not at all
+    Bytes edits;              // a box, or nothing
 };
 
 inline Bytes Zeros(size_t count)
@@ -259,6 +260,7 @@ inline Bytes MakeMp4(const std::vector<TestTrack>& tracks, const std::vector<Byt
                     { Box("tkhd",
                           { Zeros(40), number(0x10000), Zeros(12), number(0x10000), Zeros(12), number(0x40000000),
                               Zeros(8) }),
+                        track.edits,
                         Box("mdia",
                             { Box("mdhd",
                                   { Zeros(12), number(size_t(track.timescale)), number(count * size_t(track.delta)),

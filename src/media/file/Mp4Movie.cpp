@@ -129,6 +129,30 @@ bool MovieParser::ReadBox(uint32_t type, const BoxSpan& content, int depth)
 
 // --- Tracks
 
+static void ResolveEdits(Mp4Track& track, uint32_t movieTimescale)
+{
+    constexpr double kInexact = 0.1; // seconds, by which the two kinds of units may disagree
+    const double second = std::max(track.timescale, 1u);
+    int64_t end = 0;
+    double shift = 0;
+    for (Mp4Track::Edit& edit : track.edits) {
+        const double left = double(edit.begin - end) / second;
+        if (left < -kInexact) { // back to what has been shown
+            track.edits.clear();
+            return;
+        }
+        if (end == 0 || left > kInexact)
+            shift -= left;
+        edit.shift = shift += edit.pause;
+        const double duration = double(edit.end) / std::max(movieTimescale, 1u);
+        end = edit.end = edit.begin + int64_t(duration * second);
+    }
+    // To the end of the media, where it isn't clearly before that.
+    if (!track.edits.empty()
+        && (end == track.edits.back().begin || end + int64_t(kInexact * second) >= int64_t(track.duration)))
+        track.edits.back().end = INT64_MAX;
+}
+
 bool MovieParser::ReadTrack(const BoxSpan& content, int depth)
 {
     if (m_movie.tracks.size() == kMostTracks)
@@ -137,6 +161,7 @@ bool MovieParser::ReadTrack(const BoxSpan& content, int depth)
     track.timescale = m_movie.timescale;
     m_track = &track;
     const bool isRead = ReadBoxes(content, depth);
+    ResolveEdits(track, m_movie.timescale);
     m_track = nullptr;
     return isRead;
 }
@@ -180,17 +205,18 @@ bool MovieParser::ReadMediaHeader(const BoxSpan& content)
     return true;
 }
 
-// Pauses between parts of the media. Which parts are shown at all, and how fast, is for programs
-// that edit films.
+// Which parts of the media are shown, and the pauses between them. How fast, and what comes twice or in
+// another order, is for programs that edit films.
 void MovieParser::ReadEdits(const BoxSpan& content)
 {
     constexpr double kLongest = 2e6; // seconds
+    constexpr int64_t kLastTime = int64_t(1) << 52;
     SerialStream in(content.data, content.size);
     const bool isLong = in.ReadByte() == 1;
     in.ReadBytes(3);
     const uint32_t count = in.ReadU32();
     const size_t entryBytes = isLong ? 20 : 12;
-    double delay = 0;
+    double pause = 0;
     for (uint32_t i = 0; i < count && in.Remaining() >= entryBytes; i++) {
         const uint64_t high = isLong ? in.ReadU32() : 0;
         const uint64_t duration = high << 32 | in.ReadU32();
@@ -198,10 +224,15 @@ void MovieParser::ReadEdits(const BoxSpan& content)
         const uint32_t timeLow = in.ReadU32();
         const int64_t mediaTime = isLong ? int64_t(timeHigh << 32 | timeLow) : int32_t(timeLow);
         in.ReadU32();
-        if (mediaTime < 0)
-            delay += double(duration) / std::max(m_movie.timescale, 1u);
-        else if (delay > 0 && delay < kLongest)
-            m_track->delays.push_back({ mediaTime, delay });
+        const double seconds = double(duration) / std::max(m_movie.timescale, 1u);
+        if (seconds > kLongest || mediaTime > kLastTime)
+            return;
+        if (mediaTime < 0) {
+            pause += seconds;
+            continue;
+        }
+        // The track's own units may not be known yet: the end is counted in the movie's.
+        m_track->edits.push_back({ mediaTime, int64_t(duration), std::exchange(pause, 0) });
     }
 }
 

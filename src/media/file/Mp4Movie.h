@@ -48,10 +48,12 @@ struct Mp4Track {
         int32_t value;
     };
 
-    // From that time of the media on everything comes so much later than it says.
-    struct Delay {
-        int64_t mediaTime;
-        double seconds;
+    // A part of the media that is shown, in the track's units. The others are left out.
+    struct Edit {
+        int64_t begin;
+        int64_t end;
+        double pause;     // seconds that nothing is shown for before it
+        double shift = 0; // seconds from the media's times to those of the film
     };
 
     bool IsEligible() const
@@ -71,8 +73,8 @@ struct Mp4Track {
     std::vector<Run> runs;
     std::vector<int64_t> chunks;
     std::vector<uint32_t> syncSamples; // from 1; none: of H.264 the first one alone
-    std::vector<Delay> delays;
-    uint32_t sampleSize = 0; // of all; 0: see sizes
+    std::vector<Edit> edits;           // none: all is shown
+    uint32_t sampleSize = 0;           // of all; 0: see sizes
     std::vector<uint32_t> sizes;
     uint32_t sampleCount = 0;
 };

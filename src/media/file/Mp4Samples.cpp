@@ -76,7 +76,7 @@ public:
     {
     }
 
-    double Seconds() const { return double(m_time) / std::max(m_track.timescale, 1u) + m_delay; }
+    double Seconds() const { return Shown(double(m_time)); }
     bool HasEnded() const { return m_hasEnded; }
     bool HasVideo() const { return m_track.hasVideo; }
     // False at the end. What nobody plays has the kind none.
@@ -89,10 +89,22 @@ private:
         m_hasEnded = true;
         return false;
     }
-    int32_t Milliseconds(double time) const
+    // When the film has come to a time of the media. What is only decoded, for what follows needs it,
+    // lies where that begins.
+    double Shown(double time) const
     {
-        const double ms = (time / std::max(m_track.timescale, 1u) + m_delay) * 1000;
-        return int32_t(std::clamp(std::round(ms), -2e9, 2e9));
+        const double second = std::max(m_track.timescale, 1u);
+        if (m_track.edits.empty())
+            return time / second;
+        const Mp4Track::Edit& edit = m_track.edits[m_edit];
+        return std::clamp(time, double(edit.begin), double(edit.end)) / second + edit.shift;
+    }
+    int32_t Milliseconds(double time) const { return int32_t(std::clamp(std::round(Shown(time) * 1000), -2e9, 2e9)); }
+    bool IsCutOut(int32_t duration) const
+    {
+        const std::vector<Mp4Track::Edit>& edits = m_track.edits;
+        return !edits.empty()
+            && (int64_t(m_time) + duration <= edits[m_edit].begin || int64_t(m_time) >= edits[m_edit].end);
     }
 
     const Mp4Track& m_track;
@@ -107,8 +119,7 @@ private:
     size_t m_sync = 0;
     int64_t m_position = 0;
     uint64_t m_time = 0; // in the track's units
-    double m_delay = 0;  // seconds
-    size_t m_nextDelay = 0;
+    size_t m_edit = 0;
     uint32_t m_entry = 0;
     Mp4Kind m_kind = Mp4Kind::none;
     bool m_sendsConfig = false;
@@ -144,8 +155,11 @@ bool TrackCursor::Next(Mp4SampleRecord& out)
     constexpr uint32_t kMostSize = 16777216 - 16;
     if (m_hasEnded || m_sample == m_track.sampleCount || !BeginChunk())
         return End();
-    while (m_nextDelay < m_track.delays.size() && m_track.delays[m_nextDelay].mediaTime <= int64_t(m_time))
-        m_delay = m_track.delays[m_nextDelay++].seconds;
+    const std::vector<Mp4Track::Edit>& edits = m_track.edits;
+    while (m_edit + 1 < edits.size() && edits[m_edit + 1].begin <= int64_t(m_time))
+        m_edit++;
+    if (m_edit + 1 == edits.size() && edits[m_edit].end <= int64_t(m_time))
+        return End();
     out = { m_position, 0, Milliseconds(double(m_time)), 0, m_kind, m_index, Mp4SampleRecord::kNone };
     const bool isPicture
         = m_kind == Mp4Kind::avc || m_kind == Mp4Kind::vp6 || m_kind == Mp4Kind::vp6Alpha || m_kind == Mp4Kind::image;
@@ -175,6 +189,8 @@ bool TrackCursor::Next(Mp4SampleRecord& out)
         m_sync++;
     if (syncs.empty() ? m_kind == Mp4Kind::avc && m_sample == 1 : m_sync < syncs.size() && syncs[m_sync] == m_sample)
         out.sync = sync;
+    if (!isPicture && IsCutOut(delta))
+        out.kind = Mp4Kind::none;
     m_position += size;
     m_time += uint32_t(delta);
     m_leftInChunk--;

@@ -1,0 +1,60 @@
+#include "media/file/Mp4Samples.h"
+
+#include "media/TestMedia.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <gtest/gtest.h>
+
+// Edits decide which parts of a track are shown, and when. Pictures that others build on are decoded though
+// nobody sees them.
+TEST(Mp4Samples, AreShownWhenTheEditsSaySo)
+{
+    TestPlayer player; // brings the heaps
+    struct Edit {
+        int duration, mediaTime; // ms
+    };
+    const struct {
+        const char* what;
+        std::vector<Edit> edits;
+        const char* pictures;
+        const char* texts;
+    } cases[] = {
+        { "no edits", {}, "0 100 200 300 400 500 ", "0 100 200 300 400 500 " },
+        { "late", { { 250, -1 }, { 600, 0 } }, "250 350 450 550 650 750 ", "250 350 450 550 650 750 " },
+        { "from the middle on", { { 400, 200 } }, "0 0 0 100 200 300 ", "0 100 200 300 " },
+        { "up to the middle", { { 300, 0 } }, "0 100 200 ", "0 100 200 " },
+        { "with a pause", { { 200, 0 }, { 1000, -1 }, { 400, 200 } }, "0 100 1200 1300 1400 1500 ",
+            "0 100 1200 1300 1400 1500 " },
+        { "without the middle", { { 200, 0 }, { 200, 400 } }, "0 100 200 200 200 300 ", "0 100 200 300 " },
+        { "backwards", { { 200, 400 }, { 200, 0 } }, "0 100 200 300 400 500 ", "0 100 200 300 400 500 " },
+        { "nothing but a pause", { { 200, -1 } }, "0 100 200 300 400 500 ", "0 100 200 300 400 500 " },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TestTrack film, text;
+        film.description = PictureEntry("VP6F", 64, 48, {});
+        text.description = Box("text", { Zeros(8) });
+        film.samples = text.samples = std::vector<Bytes>(6, Zeros(4));
+        Bytes list;
+        for (const Edit& edit : c.edits) {
+            Append(list, BigEndian(uint32_t(edit.duration), 4));
+            Append(list, BigEndian(uint32_t(edit.mediaTime), 4));
+            Append(list, BigEndian(0x10000, 4));
+        }
+        if (!c.edits.empty())
+            film.edits = text.edits = Box("edts", { Box("elst", { Zeros(4), BigEndian(c.edits.size(), 4), list }) });
+        const Bytes file = MakeMp4({ film, text });
+        MemoryStore store;
+        ASSERT_TRUE(store.Append(file.data(), uint32_t(file.size())));
+        store.SetComplete();
+        Mp4Movie movie;
+        ASSERT_EQ(movie.Parse(store), Mp4Movie::Result::done);
+        std::vector<Mp4SampleRecord> records;
+        ASSERT_TRUE(ListSamples(movie, int64_t(file.size()), records));
+        std::string pictures, texts;
+        for (const Mp4SampleRecord& record : records)
+            (record.track ? texts : pictures) += std::to_string(record.time + record.composition) + ' ';
+        EXPECT_EQ(pictures, c.pictures);
+        EXPECT_EQ(texts, c.texts);
+    }
+}
