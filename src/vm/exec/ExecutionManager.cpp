@@ -146,7 +146,8 @@ void ExecutionManager::compileSoon(MethodEnvironment* env)
         CompileAtNextCall(method);
         return;
     }
-    environment->waiting[environment->waitingCount++] = method->id;
+    if (method->id >= 0) // the block doesn't know synthetic ones
+        environment->waiting[environment->waitingCount++] = uint32_t(method->id);
     code->callsLeft = kCallsWaiting;
 }
 

@@ -147,7 +147,10 @@ TEST(ExecutionManager, MethodsThatRunOftenWaitForOthers)
         const std::string program = R"(
             function once(n:int):int { return n; }
             function often(n:int):int { return n; }
-            function again(n:int):int { return n; }
+            function again(n:int):int {
+                var x:Number = n; // in an object of its own, whose initialiser is nobody's method
+                return (function ():int { return x; })();
+            }
             function loop(n:int):int { while (n > 3) n--; return n; }
             once(1);
             for (var i:int = 0; i < 5; i++) { often(i); again(i); }
