@@ -131,6 +131,7 @@ TEST_F(CompiledPrograms, KeepTheNumbersOfLoopsInRegisters)
     };
     // Only over the call for an interrupt.
     EXPECT_LE(std::count_if(lines.begin(), lines.end(), usesFrame), 4) << testing::PrintToString(lines);
+    EXPECT_LE(CountLines(lines, "movaps"), 3u) << "variables are copied for no reason";
 
     const std::vector<std::string> wholeNumbers = CodeOfF(R"(
         function f(n:int):int {

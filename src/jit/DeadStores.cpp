@@ -24,6 +24,7 @@ void DeadStores::remove(IrInstruction* last, bool hasLoops)
             pass(last, false);
         } while (m_hasGrown && m_pass < kMaxPasses);
         m_keepsAll = m_hasGrown;
+        m_findsSteadyLoads = hasLoops;
     }
     pass(last, true);
 }
@@ -35,12 +36,34 @@ void DeadStores::pass(IrInstruction* last, bool removes)
     IrReader reader(last);
     for (;;) {
         IrInstruction* const instruction = reader.read();
-        if (removes)
+        const uint32_t noted = instruction->assemblerBits();
+        if (removes || m_pass == 1)
             instruction->setAssemblerBits(0);
         if (instruction->op() == IrStart)
             return;
         visit(instruction, removes);
+        if (!removes || !m_findsSteadyLoads)
+            continue;
+        if (isFromVariable(instruction) && noted == usageOf(instruction).changes + 1)
+            instruction->setSteady();
+        noteOperands(instruction);
     }
+}
+
+bool DeadStores::isFromVariable(const IrInstruction* instruction) const
+{
+    return IR_SHAPE[instruction->op()] == IrShape::Load && instruction->base() == m_areas.values;
+}
+
+// A load remembers how many changes its variable had seen at the last use: the first that is
+// read.
+void DeadStores::noteOperands(const IrInstruction* instruction)
+{
+    constexpr uint32_t kMaxChanges = 0xfffffe;
+    VisitOperands(instruction, [this](IrInstruction* operand) {
+        if (isFromVariable(operand) && operand->assemblerBits() == 0 && usageOf(operand).changes < kMaxChanges)
+            operand->setAssemblerBits(usageOf(operand).changes + 1);
+    });
 }
 
 DeadStores::LiveSets& DeadStores::setsOf(const IrInstruction* label)
@@ -134,8 +157,10 @@ void DeadStores::visitStore(IrInstruction* store, bool removes)
         return;
     }
     live.reset(slot);
-    if (isValue && removes)
+    if (isValue && removes) {
         countUse(slot);
+        m_usage[slot].changes++;
+    }
     (isValue ? m_hasValueStores : m_hasKindStores) |= removes;
 }
 

@@ -5,7 +5,8 @@
 #include "jit/RegisterVariables.h"
 
 // Leaves out stores to variables that nobody reads again, clears the bits that belong to the
-// assembler, and finds the variables that are worth a register of their own.
+// assembler, and finds the variables that are worth a register of their own, and the loads from
+// them that are worth no other.
 class DeadStores {
 public:
     // Variables, 8 bytes each, and the bytes that tell their kinds.
@@ -51,7 +52,8 @@ private:
         uint32_t inLoops; // how often it is used there; in inner ones more
         bool isDouble;
         bool isWord;
-        bool isInFrame; // somebody wants its address
+        bool isInFrame;   // somebody wants its address
+        uint32_t changes; // read so far, from the end of the method
     };
 
     void pass(IrInstruction* last, bool removes);
@@ -64,6 +66,9 @@ private:
     void jumpTo(const IrInstruction* label);
     void placeLabel(IrInstruction* label);
     void countUse(uint32_t slot);
+    bool isFromVariable(const IrInstruction* instruction) const;
+    Usage& usageOf(const IrInstruction* access) { return m_usage[access->displacement() / 8]; }
+    void noteOperands(const IrInstruction* instruction);
     int32_t takeMostUsed(bool isDouble);
 
     JitArena* m_arena;
@@ -78,5 +83,6 @@ private:
     bool m_hasKindStores = false;
     LiveSets* m_firstLabel = nullptr;
     Usage* const m_usage;
-    uint32_t m_loopDepth = 0; // in the pass that removes
+    uint32_t m_loopDepth = 0;        // in the pass that removes
+    bool m_findsSteadyLoads = false; // that one, with loops
 };

@@ -239,6 +239,9 @@ public:
     IrInstruction* base() const { return operand(isStore() ? 2 : 1); }
     int displacement() const { return int16_t(word(isStore() ? 3 : 2)); }
     uint8_t regionCode() const { return uint8_t(word(isStore() ? 3 : 2) >> 16); }
+    // Of a load from a variable: that stays as it is until the value was used for the last time.
+    bool isSteady() const { return word(2) >> 31; }
+    void setSteady() { setWord(2, word(2) | 1u << 31); }
 
     // Calls and jump tables
     const CallDescriptor& descriptor() const { return *FromWord<const CallDescriptor>(word(1)); }
@@ -272,4 +275,48 @@ inline const IrInstruction* PreviousInMemory(const IrInstruction* instruction)
 {
     return reinterpret_cast<const IrInstruction*>(
         reinterpret_cast<const char*>(instruction) - IR_SIZE[instruction->op()]);
+}
+
+// What may be computed where it is used, so that its own operands are read there: comparisons,
+// sums that serve as addresses, quotients of which the rest is wanted.
+constexpr bool IsComputedLate(IrOp op)
+{
+    return IsCompare(op) || op == IrAddInt || op == IrShlInt || op == IrDivInt;
+}
+
+// Shows all values that the instruction may read, and the labels to which it may jump.
+template <class Visit> void VisitOperands(const IrInstruction* instruction, const Visit& visit, int depth = 0)
+{
+    const auto show = [&](IrInstruction* operand) {
+        if (!operand)
+            return;
+        visit(operand);
+        if (depth < 2 && IsComputedLate(operand->op()))
+            VisitOperands(operand, visit, depth + 1);
+    };
+    switch (IR_SHAPE[instruction->op()]) {
+    case IrShape::Three:
+        show(instruction->operand(3));
+        [[fallthrough]];
+    case IrShape::Two:
+    case IrShape::Store:
+        show(instruction->operand(2));
+        [[fallthrough]];
+    case IrShape::One:
+    case IrShape::Load:
+        if (instruction->op() != IrNote)
+            show(instruction->operand(1));
+        break;
+    case IrShape::Call:
+        for (int i = instruction->descriptor().argumentCount(); i-- > 0;)
+            show(instruction->argumentFromEnd(i));
+        break;
+    case IrShape::Table:
+        show(instruction->operand(1));
+        for (uint32_t i = 0; i < instruction->targetCount(); i++)
+            show(instruction->target(i));
+        break;
+    default:
+        break;
+    }
 }

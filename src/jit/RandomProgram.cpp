@@ -307,12 +307,23 @@ void RandomProgram::loop(int depth)
     const std::string counter = "i" + std::to_string(m_names++);
     m_loopDepth++;
     const std::string limit = std::to_string(1 + pick(5));
-    line("for (var " + counter + ":" + (pick(3) ? "int" : "Number") + " = 0; " + counter + " < " + limit + "; "
-        + counter + "++) {");
+    const std::string label = pick(3) ? "" : "outer" + counter;
+    line((label.empty() ? "" : label + ": ") + "for (var " + counter + ":" + (pick(3) ? "int" : "Number") + " = 0; "
+        + counter + " < " + limit + "; " + counter + "++) {");
     block(depth - 1, 1 + int(pick(3)));
     m_indent++;
     if (pick(3) == 0)
         line("if (" + condition(1) + ") " + (pick(2) ? "break;" : "continue;"));
+    if (!label.empty()) {
+        line("for each (var t" + counter + ":* in [1, 2.5, \"3\"]) {");
+        const size_t known = m_variables.size();
+        m_variables.push_back({ "t" + counter, Any });
+        block(depth - 1, 1);
+        m_variables.resize(known);
+        line("    try { if (" + condition(1) + ") " + (pick(2) ? "break " : "continue ") + label + "; }");
+        line("    finally { log(" + expression(anyType(), 0) + "); }");
+        line("}");
+    }
     if (pick(2))
         assignment(depth - 1);
     m_indent--;
@@ -371,6 +382,27 @@ void RandomProgram::trial(int depth)
     line("}");
 }
 
+// The function and its closure share their variables.
+void RandomProgram::closure(int depth)
+{
+    const std::string name = "g" + std::to_string(m_names);
+    const std::string parameter = "x" + std::to_string(m_names++);
+    const Type result = m_result;
+    m_result = Any;
+    line("const " + name + ":Function = function (" + parameter + ":* = 3):* {");
+    const size_t known = m_variables.size();
+    m_variables.push_back({ parameter, Any });
+    const bool hasLoop = m_loopDepth > 0;
+    m_loopDepth += hasLoop ? 0 : 1;
+    block(depth - 1, 2);
+    m_loopDepth -= hasLoop ? 0 : 1;
+    line("    return arguments.length > 0 ? " + parameter + " : " + expression(Any, 1) + ";");
+    m_variables.resize(known);
+    line("};");
+    line("log(" + name + "(" + (pick(3) ? expression(Any, 1) : "") + "));");
+    m_result = result;
+}
+
 void RandomProgram::statement(int depth)
 {
     static const char* const kStores[] = { "si8", "si16", "si32", "sf32", "sf64" };
@@ -387,6 +419,8 @@ void RandomProgram::statement(int depth)
         listChange(depth);
     else if (kind == 12)
         line("op::" + oneOf(kStores) + "(" + expression(Int, depth) + ", " + memoryAddress() + ");");
+    else if (kind == 11 && m_hasClosures)
+        closure(depth);
     else if (kind == 10 && pick(3) == 0)
         line("if (" + condition(depth) + ") return " + expression(m_result, depth) + ";");
     else
@@ -453,6 +487,8 @@ function log(...values):void {
 
 void RandomProgram::function(int number)
 {
+    m_isArithmetic = number % 2;
+    m_hasClosures = pick(4) == 0;
     Function function { "f" + std::to_string(number), {}, pick(3), anyType() };
     m_variables.clear();
     std::string parameters;
@@ -474,12 +510,13 @@ void RandomProgram::function(int number)
     line("function " + function.name + "(" + parameters + "):" + kTypeNames[function.result] + " {");
     const std::vector<Variable> known = m_variables;
     m_indent++;
-    for (int i = 0; i < 8; i++)
+    for (int i = m_isArithmetic ? 16 : 8; i > 0; i--)
         statement(3);
     line("return " + expression(function.result, 2) + ";");
     m_indent--;
     line("}");
     m_functions.push_back(function);
+    m_isArithmetic = false;
 }
 
 std::string RandomProgram::write()

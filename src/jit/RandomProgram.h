@@ -20,7 +20,7 @@ private:
 
     uint32_t pick(uint32_t count) { return m_random() % count; }
     template <size_t count> std::string oneOf(const char* const (&texts)[count]) { return texts[pick(count)]; }
-    Type anyType() { return Type(pick(kTypes)); }
+    Type anyType() { return Type(pick(m_isArithmetic ? String : kTypes)); }
     Type numberType() { return Type(pick(3)); }
 
     std::string variable(Type type); // empty when there is none
@@ -42,6 +42,7 @@ private:
     void loop(int depth);
     void choice(int depth);
     void trial(int depth);
+    void closure(int depth);
     void function(int number);
     void classes();
 
@@ -61,6 +62,8 @@ private:
     int m_indent = 0;
     int m_names = 0;
     int m_loopDepth = 0;
+    bool m_isArithmetic = false; // a function of numbers only, whose variables lie in registers
+    bool m_hasClosures = false;
     Type m_result = Any;
     std::vector<Variable> m_variables;
     std::vector<Function> m_functions;

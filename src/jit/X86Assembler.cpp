@@ -157,13 +157,18 @@ void X86Assembler::establish(const LabelState& state, bool isExact)
 
 void X86Assembler::writeLabel(IrInstruction* label)
 {
+    for (const int reg : kVariableRegisters) {
+        if (m_values[reg] && !isIn(m_forValues, reg))
+            moveAway(m_values[reg]); // in front of other jumps to the label the variable may be in use
+    }
     const bool isKnown = m_labels.find(ToWord(label));
     LabelState* const state = stateOf(label);
     if (isKnown)
         establish(*state, true); // a loop jumps here
+    m_liveVariables |= label->assemblerBits();
+    label->setAssemblerBits(m_liveVariables);
     if (label == m_variables.handler)
-        loadVariables(label->assemblerBits());
-    m_liveVariables = label->assemblerBits();
+        loadVariables(m_liveVariables);
     state->address = m_code.position();
 }
 

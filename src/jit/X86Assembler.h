@@ -107,6 +107,7 @@ private:
     // Where an instruction finds an operand: where it is, if that is allowed, and otherwise in
     // a register that isn't taken.
     int use(IrInstruction* value, RegisterSet allowed, RegisterSet taken = 0);
+    int place(IrInstruction* value, RegisterSet allowed, RegisterSet taken = 0); // the same, but never in a variable
     int useInPlaceOf(IrInstruction* value, int result); // where it is, else in the result's register
     int define(IrInstruction* value, RegisterSet allowed);
 
@@ -114,6 +115,10 @@ private:
     X86Address slot(IrInstruction* value) { return { RBP, slotOffset(value) }; }
     X86Address addressOf(IrInstruction* base, int32_t displacement, RegisterSet taken);
     X86Address constantAddress(uint64_t bits);
+    static bool isInConstants(const IrInstruction* value) // and an operand from there
+    {
+        return value->op() == IrConstDouble && value->doubleBits() && !isInRegister(value);
+    }
 
     // --- Instructions
 
@@ -137,12 +142,21 @@ private:
     void writeCompareValue(IrInstruction* instruction);
     void writeCall(IrInstruction* instruction);
     void writeArgument(IrInstruction* value, int reg);
-    int variableOf(const IrInstruction* access) const; // its number; -1: it is in the frame
-    void loadVariables(uint32_t variables);            // from their places
+    void writeNop();
+
+    // --- Variables in registers. While nobody reads a variable again, its register may hold a value:
+    // mostly the next one of the variable.
+
+    int variableOf(const IrInstruction* access) const;  // its number; -1: it is in the frame
+    int variableWith(const IrInstruction* value) const; // that holds it until its last use; -1: none
+    int useVariable(int number);                        // answers its register
+    void loadVariables(uint32_t variables);             // from their places
     void storeVariables(uint32_t variables);
     void writeVariable(int number, IrInstruction* value);
+    void clearVariables(const IrInstruction* instruction); // of values, where the instruction wants the variable
+    bool canReplace(const IrInstruction* result, int variable) const;
+    void moveAway(IrInstruction* value);
     void saveOverCall();
-    void writeNop();
 
     // --- The x87 unit. Doubles come and go through a scratch place, and none stays behind.
 

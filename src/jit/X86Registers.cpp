@@ -120,8 +120,10 @@ bool X86Assembler::isRecomputable(const IrInstruction* value) const
         return true;
     case IrAddInt:
         return isPlainInt(value->operand(2)) && isInRegister(value->operand(1));
-    default:
-        return false;
+    default: {
+        const int variable = variableWith(value);
+        return variable >= 0 && (m_liveVariables >> variable & 1);
+    }
     }
 }
 
@@ -130,7 +132,7 @@ int X86Assembler::leastNeeded(RegisterSet allowed) const
     int victim = -1;
     uint32_t least = UINT32_MAX;
     for (int reg = 0; reg < kRegisterCount; reg++) {
-        if (!isIn(allowed, reg) || !m_values[reg])
+        if (!isIn(allowed & m_forValues, reg) || !m_values[reg])
             continue;
         const uint32_t need = isRecomputable(m_values[reg]) ? 0 : m_stamps[reg];
         if (need < least) {
@@ -163,7 +165,9 @@ int X86Assembler::takeTemporary(RegisterSet allowed)
 
 int X86Assembler::allocate(IrInstruction* value, RegisterSet allowed)
 {
-    const RegisterSet candidates = allowed & freeRegisters();
+    // In the place of a variable's next value, while nobody reads the variable.
+    const RegisterSet free = allowed & m_forValues ? freeRegisters() : kAllRegisters;
+    const RegisterSet candidates = allowed & free;
     const RegisterSet preferred = preferredFor(value) & candidates;
     for (const RegisterSet set : { preferred, candidates & kSavedRegisters, candidates }) {
         if (set) {
@@ -204,6 +208,8 @@ void X86Assembler::reload(IrInstruction* value, int reg)
             m_code.put(X86Code::kXorDouble, reg, reg);
     } else if (value->op() == IrStackAlloc) {
         m_code.put(X86Code::kAddress, reg, slot(value));
+    } else if (isRecomputable(value) && value->op() != IrAddInt) {
+        move(reg, useVariable(variableWith(value)));
     } else if (isRecomputable(value)) {
         const X86Address sum
             = { int8_t(registerOf(value->operand(1))), value->operand(2)->intValue(), X86Address::kNone, 0, true };
@@ -219,7 +225,27 @@ void X86Assembler::move(int to, int from)
         m_code.put(to >= XMM0 ? X86Code::kMoveDouble : X86Code::kMove, to, from);
 }
 
+// Makes room in its register.
+void X86Assembler::moveAway(IrInstruction* value)
+{
+    const int before = registerOf(value);
+    const RegisterSet free = freeRegisters() & registersFor(value);
+    if (!free)
+        return evict(value);
+    releaseRegister(value);
+    setRegister(value, std::countr_zero(free & kSavedRegisters ? free & kSavedRegisters : free));
+    move(before, registerOf(value));
+}
+
 int X86Assembler::use(IrInstruction* value, RegisterSet allowed, RegisterSet taken)
+{
+    const int variable = isInRegister(value) ? -1 : variableWith(value);
+    if (variable >= 0 && isIn(allowed, kVariableRegisters[variable]))
+        return useVariable(variable);
+    return place(value, allowed, taken);
+}
+
+int X86Assembler::place(IrInstruction* value, RegisterSet allowed, RegisterSet taken)
 {
     if (value->op() == IrStackAlloc)
         slotOffset(value);
@@ -238,12 +264,15 @@ int X86Assembler::use(IrInstruction* value, RegisterSet allowed, RegisterSet tak
 
 int X86Assembler::useInPlaceOf(IrInstruction* value, int result)
 {
-    return use(value, isInRegister(value) ? SetOf(registerOf(value)) : SetOf(result));
+    if (isInRegister(value))
+        return use(value, SetOf(registerOf(value)));
+    const int variable = variableWith(value);
+    return variable >= 0 ? useVariable(variable) : place(value, SetOf(result));
 }
 
 int X86Assembler::define(IrInstruction* value, RegisterSet allowed)
 {
-    const int reg = use(value, allowed);
+    const int reg = place(value, allowed);
     if (hasSlot(value))
         m_code.put(reg >= XMM0 ? X86Code::kStoreDouble : X86Code::kStore32, reg, slot(value));
     return reg;
