@@ -456,6 +456,7 @@ private:
     TextFormatRecord m_defaultFormat; // before the caret's was taken
     ParagraphFormat m_defaultParaFormat;
     bool m_hasCaretFormat = false;
+    bool m_followsTyping = false; // the caret stands behind the letter before it
     bool m_lacksKeyboard = false; // another field or window has it
     bool m_wasSet = false;
     CountedPointer<CountedGCObject> m_styleSheet;

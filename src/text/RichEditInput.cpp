@@ -140,6 +140,7 @@ bool RichEdit::InsertText(const char16_t* units, int count, Input how)
     }
     ReplaceText(start, end, units, count);
     MoveSelection(start + count, start + count);
+    m_followsTyping = true;
     LookChanges();
     return count > 0 || start < end;
 }
@@ -166,6 +167,7 @@ void RichEdit::DeleteAt(int start, int end)
     const Operation operation(*this);
     ReplaceText(start, end, nullptr, 0);
     MoveSelection(start, start);
+    m_followsTyping = true;
     ScrollCaretIntoView();
     LookChanges();
 }

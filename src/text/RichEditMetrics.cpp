@@ -281,7 +281,8 @@ int RichEdit::SeenColumnAt(int line, int32_t x)
     return nearest;
 }
 
-// Before the character, where one begins to read it; at a line's end behind the last one.
+// Before the character, where one begins to read it; behind the one before at a line's end, and
+// where one types.
 int32_t RichEdit::CaretX(int line, int column)
 {
     const PlainArray<int32_t>& x = ColumnsOf(line);
@@ -289,7 +290,8 @@ int32_t RichEdit::CaretX(int line, int column)
     column = std::clamp(column, 0, shown.count);
     if (m_columns.levels.Count() == 0)
         return x[column];
-    const bool isBehind = column == shown.count || IsParagraphEnd(shown.start + column);
+    const bool isTyping = m_followsTyping && column > 0 && shown.start + column == m_selection.end;
+    const bool isBehind = isTyping || column == shown.count || IsParagraphEnd(shown.start + column);
     if (isBehind && column == 0)
         return x[0];
     const int beside = isBehind ? column - 1 : column;

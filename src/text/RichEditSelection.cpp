@@ -15,6 +15,7 @@
 
 void RichEdit::MoveSelection(int start, int end)
 {
+    m_followsTyping = false;
     const Selection next = { std::clamp(start, 0, m_text.Count()), std::clamp(end, 0, m_text.Count()) };
     if (next.start == m_selection.start && next.end == m_selection.end)
         return;

@@ -341,6 +341,11 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
         edit.PointToLineColumn({ 300, 5 }, true, line, column);
         EXPECT_EQ(column, end.column);
     }
+    edit.SetSelection(1, 1);
+    edit.InsertText("x", RichEdit::Input::typed); // between letters that are read from the right
+    EXPECT_EQ(edit.CaretX(0, 2), edit.CaretX(0, 1) + 10);
+    edit.SetSelection(2, 2);
+    EXPECT_EQ(edit.CaretX(0, 2), edit.CaretX(0, 1) + 20);
 }
 
 TEST(RichEdit, TextMovesBackWhenAPictureGoes)
