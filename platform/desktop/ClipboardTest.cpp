@@ -198,8 +198,9 @@ TEST_F(ClipboardTest, ASilentOwnerOfTheClipboardHoldsNobodyUp)
     XSetSelectionOwner(other, XInternAtom(other, "CLIPBOARD", False), id, CurrentTime);
     XSync(other, False);
     const DWORD start = GetTickCount();
-    EXPECT_FALSE(IsClipboardFormatAvailable(CF_TEXT));
-    EXPECT_LT(GetTickCount() - start, 3000u);
+    for (int i = 0; i < 20; i++)
+        EXPECT_FALSE(IsClipboardFormatAvailable(CF_TEXT));
+    EXPECT_LT(GetTickCount() - start, 10000u) << "who asks often waits once";
     XCloseDisplay(other);
 }
 

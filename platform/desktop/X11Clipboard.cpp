@@ -225,12 +225,23 @@ void X11Clipboard::SendPiece(const XPropertyEvent& event)
 
 // ---- From other programs
 
+// A program that didn't answer is left alone for a while: a menu alone asks several times.
 void X11Clipboard::Ask(std::shared_ptr<ClipboardQuestion> question)
 {
-    Finish(false); // whoever asked before has given up
+    constexpr std::chrono::seconds kLeftAlone { 10 };
+    const Clock::time_point now = Clock::now();
+    if (m_question) { // whoever asked it has given up
+        m_silentOwner = m_askedOwner;
+        m_silentUntil = now + kLeftAlone;
+    }
+    Finish(false);
     m_question = std::move(question);
     m_asked = 0;
-    Convert();
+    m_askedOwner = XGetSelectionOwner(m_connection.x, m_atoms.CLIPBOARD);
+    if (m_askedOwner && m_askedOwner == m_silentOwner && now < m_silentUntil)
+        Finish(false);
+    else
+        Convert();
 }
 
 void X11Clipboard::Convert()
@@ -252,6 +263,7 @@ void X11Clipboard::Finish(bool hasData)
 
 void X11Clipboard::TakeAnswer(const XSelectionEvent& event)
 {
+    m_silentOwner = None;
     if (!m_question || m_comesInPieces || event.target != m_target || (event.property && event.property != m_piece))
         return; // to a question that was given up
     if (event.target == m_atoms.TARGETS) {

@@ -2,6 +2,7 @@
 
 #include "platform/desktop/ClipboardData.h"
 
+#include <chrono>
 #include <deque>
 
 #include "platform/desktop/X11Connection.h"
@@ -20,6 +21,8 @@ public:
     void TakeEvent(const XEvent& event);
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     // Much data on its way to another program, which deletes each piece when it has read it.
     struct Sending {
         Window to;
@@ -66,6 +69,9 @@ private:
 
     std::shared_ptr<ClipboardQuestion> m_question; // null: nothing is asked
     size_t m_asked = 0;                            // which of its names
+    Window m_askedOwner = 0;
+    Window m_silentOwner = 0; // that let the last question pass
+    Clock::time_point m_silentUntil {};
     Atom m_target = 0;
     // Where its answer comes: not where one that was given up may still be coming.
     Atom m_piece = 0;
