@@ -372,7 +372,8 @@ private:
     // Where columns of one direction are seen; those behind a line's end have no width.
     Span PlaceOf(int line, int from, int to);
     int DirectionEnd(int line, int from, int to); // of the columns from there on that share one
-    bool JoinsAt(const EditLine& line, int next) const;
+    static constexpr char16_t kJoiner = 0x200d;   // stands for a neighbour that is drawn alone
+    bool JoinsAt(int next) const;
     int SeenColumnAt(int line, int32_t x); // in a line with directions
     int CountedLines() const;
     void MeasureWidths();

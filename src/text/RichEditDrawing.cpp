@@ -301,12 +301,11 @@ void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
     }
 }
 
-// Whether a letter and the next one were measured as joined: they stay so when only one is
-// selected.
-bool RichEdit::JoinsAt(const EditLine& line, int next) const
+// Whether a letter reaches into the next one: also when only one is selected, or they look
+// different.
+bool RichEdit::JoinsAt(int next) const
 {
-    if (!m_mayTurn || UsesOutlines() || (m_flags & kPassword) || next <= line.start || next >= line.start + line.count
-        || m_text[next].charFormat != m_text[next - 1].charFormat)
+    if (!m_mayTurn || UsesOutlines() || (m_flags & kPassword) || next <= 0 || next >= m_text.Count())
         return false;
     const int before = tle_joining_type(m_text[next - 1].character);
     const int behind = tle_joining_type(m_text[next].character);
@@ -336,7 +335,6 @@ void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t
     if (isPassword || m_text[from].character != '\t') {
         constexpr int kAtOnce = 256, kMostMarks = 4;
         constexpr char16_t kTurnsText = 0x202b, kEndsTurned = 0x200f; // around spaces and brackets, too
-        constexpr char16_t kJoiner = 0x200d;
         char16_t units[kAtOnce];
         const bool isBackward = IsBackward(index, from - line.start);
         m_renderer->SelectFormat(format);
@@ -345,11 +343,11 @@ void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t
             int length = 0;
             if (isBackward)
                 units[length++] = kTurnsText;
-            if (JoinsAt(line, at))
+            if (JoinsAt(at))
                 units[length++] = kJoiner;
             for (int i = at; i < at + count; i++)
                 units[length++] = isPassword && !IsParagraphEnd(i) ? u'*' : m_text[i].character;
-            if (JoinsAt(line, at + count))
+            if (JoinsAt(at + count))
                 units[length++] = kJoiner;
             if (isBackward)
                 units[length++] = kEndsTurned;

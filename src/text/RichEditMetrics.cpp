@@ -95,7 +95,7 @@ int RichEdit::MeasureRun(int at, int end, int32_t x, int32_t* ends)
         ends[0] = NextTab(at, x);
         return 1;
     }
-    char16_t units[kAtOnce + 1];
+    char16_t units[kAtOnce + 2];
     const uint32_t format = m_text[at].charFormat;
     int count = 0;
     int behind = 0; // one more, for its kerning
@@ -106,7 +106,19 @@ int RichEdit::MeasureRun(int at, int end, int32_t x, int32_t* ends)
         count = std::min({ behind + 1, end - at, kAtOnce });
     }
     m_renderer->SelectFormat(*m_charFormats.Get(int(format)));
-    m_renderer->MeasureText(units, count, behind > count ? units[count] : 0, x, ends);
+    const bool joinsBefore = JoinsAt(at), joinsBehind = JoinsAt(at + count);
+    if (!joinsBefore && !joinsBehind) {
+        m_renderer->MeasureText(units, count, behind > count ? units[count] : 0, x, ends);
+        return count;
+    }
+    int32_t places[kAtOnce + 2];
+    if (joinsBefore) {
+        std::copy_backward(units, units + count, units + count + 1);
+        units[0] = kJoiner;
+    }
+    units[joinsBefore + count] = kJoiner;
+    m_renderer->MeasureText(units, joinsBefore + count + joinsBehind, 0, x, places);
+    std::copy_n(places + joinsBefore, count, ends);
     return count;
 }
 

@@ -348,6 +348,39 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
     EXPECT_EQ(edit.CaretX(0, 2), edit.CaretX(0, 1) + 20);
 }
 
+TEST(RichEdit, LettersStayJoinedWhereTheFormatChanges)
+{
+    struct JoinedText : TypewriterText {
+        JoinedText(RichEdit& field, std::u16string& drawn)
+            : TypewriterText(field, m_calls)
+            , m_drawn(drawn)
+        {
+        }
+        void PlatformDraw(int32_t, int32_t, const char16_t* text, int count, uint32_t) override
+        {
+            m_drawn.append(text + 1, size_t(count - 2)).append(u"|"); // without what turns it
+        }
+        std::string m_calls;
+        std::u16string& m_drawn;
+    };
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new JoinedText(field, drawn); }
+        std::u16string drawn;
+    } hooks;
+    ShownField field({ .text = "" }, { 0, 8080, 0, 800 }, 10, false);
+    (*field.shown)->deviceText = &hooks;
+    field.node->CreateEditText();
+    auto& edit = static_cast<RichEdit&>(*field.node->GetEditText());
+    edit.ReplaceText(0, 0, u"\u0628\u0628\u0627\u0628", 4); // the third joins only what is before it
+    TextFormatRecord bold = edit.currentFormat;
+    bold.flags |= kFormatBold;
+    edit.SetFormats(1, 2, &bold, nullptr);
+    edit.SetFormats(3, 4, &bold, nullptr);
+    TextRenderTarget target(nullptr);
+    EXPECT_TRUE(edit.DrawDirect(&target, nullptr, nullptr));
+    EXPECT_EQ(hooks.drawn, u"\u0628\u200d|\u200d\u0628\u200d|\u200d\u0627|\u0628|");
+}
+
 TEST(RichEdit, TextMovesBackWhenAPictureGoes)
 {
     ShownField field({ .flags = int(RichEdit::kHtml | RichEdit::kWordWrap | RichEdit::kMultiline),
