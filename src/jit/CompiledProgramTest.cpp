@@ -205,6 +205,19 @@ TEST_F(CompiledPrograms, ReadAndWriteElementsWhereTheyAre)
     EXPECT_GT(std::count(expected.begin(), expected.end(), '\n'), 150) << expected;
 }
 
+TEST_F(CompiledPrograms, CheckNullBesideArgumentsThatNobodyRead)
+{
+    const std::vector<uint8_t> program = CompileForMachine("null.sl3", R"(
+        class A { public function one():int { return 1; } }
+        function f(...rest):int { const a:A = null; return rest.length + a.one(); }
+        function g():int { const a:A = null; return a.one() + arguments.length; }
+        for each (var each:Function in [f, g]) {
+            try { trace(each(1)); } catch (e:Error) { trace(e.errorID); }
+        }
+    )");
+    EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags }), "1009\n1009\n");
+}
+
 // A name that was made before is the same text, whatever was done with it and whoever collects.
 TEST_F(CompiledPrograms, MakeTheSameNamesAgain)
 {

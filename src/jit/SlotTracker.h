@@ -29,9 +29,10 @@ public:
     IrInstruction* writeJumpTable(IrInstruction* index, uint32_t count) override;
 
     bool isKnownNonNull(const IrInstruction* value) const { return value->assemblerBits() == m_epoch; }
+    // A constant speaks for itself, and 0 may stand for an array that isn't made yet.
     void addKnownNonNull(IrInstruction* value)
     {
-        if (m_epoch < kLastEpoch)
+        if (m_epoch < kLastEpoch && value->op() != IrConstInt)
             value->setAssemblerBits(m_epoch);
     }
     void forget(uint32_t slot) { m_now.values[slot] = m_now.kinds[slot] = nullptr; }
