@@ -1,5 +1,6 @@
 #include "jit/HelperCalls.h"
 
+#include "jit/AddedProperties.h"
 #include "jit/InlineCaches.h"
 #include "memory/PlayerEntryGuard.h"
 #include "vm/AbcEnvironment.h"
@@ -386,6 +387,17 @@ Atom jitGetElement(Env* env, Atom object, const Multiname* name, Atom key)
 void jitSetElement(Env* env, Atom object, const Multiname* name, Atom key, Atom value)
 {
     setElement(env, object, *name, key, value);
+}
+// Of names in the public namespace, among others.
+Atom jitGetPublicElement(Env* env, Atom object, const Multiname* name, Atom key)
+{
+    const Atom* const place = PlaceOfAdded(object, key);
+    return place && place->word ? *place : getElement(env, object, *name, key);
+}
+void jitSetPublicElement(Env* env, Atom object, const Multiname* name, Atom key, Atom value)
+{
+    if (!ReplaceAdded(object.object(), PlaceOfAdded(object, key), value))
+        setElement(env, object, *name, key, value);
 }
 Atom jitGetIndexedInt(Env* env, Atom object, const Multiname* name, int32_t index)
 {

@@ -104,6 +104,8 @@ enum class HelperEffect {
     X(jitNextValue, Any)                                                                                               \
     X(jitGetElement, Any)                                                                                              \
     X(jitSetElement, Any)                                                                                              \
+    X(jitGetPublicElement, Any)                                                                                        \
+    X(jitSetPublicElement, Any)                                                                                        \
     X(jitGetIndexedInt, Any)                                                                                           \
     X(jitGetIndexedUint, Any)                                                                                          \
     X(jitGetIndexedNumber, Any)                                                                                        \

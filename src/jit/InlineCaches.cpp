@@ -1,5 +1,6 @@
 #include "jit/InlineCaches.h"
 
+#include "jit/AddedProperties.h"
 #include "vm/MemberCache.h"
 #include "vm/MethodEnvironment.h"
 #include "vm/ScriptVTable.h"
@@ -49,6 +50,18 @@ const MemberCache::Entry& Bind(PropertyCache* cache, Env* env, Atom object, Scri
     return member;
 }
 
+// Of a name that the type doesn't declare. False when the type has more than a table for it.
+bool BindAdded(PropertyCache* cache, const Traits* type)
+{
+    const Multiname& name = *cache->name;
+    if (type->builtinType != BuiltinType::Object || !name.isPlainPublic())
+        return false;
+    name.name->toIntAtom(); // finds out whether it spells a number
+    cache->target = name.name->keyOfAdded().word;
+    cache->slotType = type->dynamicTableOffset;
+    return cache->target != 0;
+}
+
 // --- Reading
 
 Atom MissGet(PropertyCache* cache, Env* env, Atom object);
@@ -65,6 +78,15 @@ Atom GetDynamic(PropertyCache* cache, Env* env, Atom object)
     if (!Matches(cache, object)) [[unlikely]]
         return MissGet(cache, env, object);
     return object.object()->getPropertyByMultiname(*cache->name);
+}
+
+// Of an object of the class Object. The record then holds the key, and where the type has its table.
+Atom GetAdded(PropertyCache* cache, Env* env, Atom object)
+{
+    if (!Matches(cache, object)) [[unlikely]]
+        return MissGet(cache, env, object);
+    const Atom* const place = PlaceOfAdded(object.object(), cache->slotType, Atom(cache->target));
+    return place && place->word ? *place : object.object()->getPropertyByMultiname(*cache->name);
 }
 
 Atom GetByGetter(PropertyCache* cache, Env* env, Atom object)
@@ -100,7 +122,10 @@ Atom MissGet(PropertyCache* cache, Env* env, Atom object)
         cache->target = ToWord(vtable->method(IndexOfBinding(member.binding)));
         handler = GetByGetter;
     } else if (object.isObject()) {
-        handler = IsSlotBinding(member.binding) ? SlotGetter(member.slot.kind) : member.binding ? GetAny : GetDynamic;
+        handler = IsSlotBinding(member.binding) ? SlotGetter(member.slot.kind)
+            : member.binding                    ? GetAny
+            : BindAdded(cache, vtable->traits)  ? GetAdded
+                                                : GetDynamic;
     }
     cache->handler = ToWord(handler);
     return handler == MissGet ? env->toplevel()->getProperty(object, *cache->name, vtable)
@@ -136,6 +161,15 @@ void SetDynamic(PropertyCache* cache, Env* env, Atom object, Atom value)
     object.object()->setPropertyByMultiname(*cache->name, value);
 }
 
+void SetAdded(PropertyCache* cache, Env* env, Atom object, Atom value)
+{
+    if (!Matches(cache, object)) [[unlikely]]
+        return MissSet(cache, env, object, value);
+    VMObject* const table = object.object();
+    if (!ReplaceAdded(table, PlaceOfAdded(table, cache->slotType, Atom(cache->target)), value))
+        table->setPropertyByMultiname(*cache->name, value);
+}
+
 void SetBySetter(PropertyCache* cache, Env* env, Atom object, Atom value)
 {
     if (!MayWrite(cache, object)) [[unlikely]]
@@ -167,7 +201,7 @@ void MissSet(PropertyCache* cache, Env* env, Atom object, Atom value)
             cache->target = ToWord(vtable->method(IndexOfBinding(binding) + 1));
             handler = SetBySetter;
         } else if (!binding) {
-            handler = SetDynamic;
+            handler = BindAdded(cache, vtable->traits) ? SetAdded : SetDynamic;
         }
     }
     cache->handler = ToWord(handler);

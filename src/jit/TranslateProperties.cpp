@@ -361,7 +361,8 @@ void AbcToIrCompiler::getElement(const Multiname& name, Traits* type)
     const bool isIndex = TypeBit(keyType) & TypeBits(Int, Uint, Number) && name.containsPublic();
     if (!isIndex) {
         const Ir object = loadSlotAtom(receiver);
-        const Ir value = callHelper(helpers.jitGetElement, { m_env, object, address(&name), loadSlotAtom(key) });
+        const CallDescriptor& get = name.containsPublic() ? helpers.jitGetPublicElement : helpers.jitGetElement;
+        const Ir value = callHelper(get, { m_env, object, address(&name), loadSlotAtom(key) });
         return replaceWithAtom(2, value, type);
     }
     if (getVectorElement(receiver, name, key, type))
@@ -398,7 +399,7 @@ void AbcToIrCompiler::setElement(const Multiname& name)
     const bool isIndex = TypeBit(keyType) & TypeBits(Int, Uint, Number) && name.containsPublic();
     if (isIndex && setVectorElement(receiver, name, key))
         return;
-    const CallDescriptor& set = !isIndex ? helpers.jitSetElement
+    const CallDescriptor& set = !isIndex ? (name.containsPublic() ? helpers.jitSetPublicElement : helpers.jitSetElement)
         : keyType == Int                 ? helpers.jitSetIndexedInt
         : keyType == Uint                ? helpers.jitSetIndexedUint
                                          : helpers.jitSetIndexedNumber;

@@ -527,30 +527,20 @@ IrInstruction* AbcToIrCompiler::charCodeOf(Ir value)
     return nullptr;
 }
 
-// Most texts have 8 bits a unit. The buffer is their own, or that of another text, in which they
-// begin somewhere.
+// Most texts have 8 bits a unit.
 IrInstruction* AbcToIrCompiler::charCodeAt(Ir text, Ir index)
 {
     const auto call = [&] { return callHelper(helpers.jitCharCodeAtIntAsInt, { text, index }); };
     if (!m_specialise)
         return call();
-    const auto load = [&](Ir buffer) {
-        const Ir place = head->writeOp2(IrAddInt, buffer, index);
-        return head->writeLoad(IrLoadU8, place, 0, kObjectRegion, LoadQualifier::Ordinary);
-    };
     Label slowly;
-    Label isOwn;
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
     jumpUnless(compare(IrLtUint, index, loadWord(text, StringLayout::kLength, LoadQualifier::Unchanging)), slowly);
     const Ir flags = loadWord(text, StringLayout::kFlags);
-    const Ir buffer = loadWord(text, StringLayout::kBuffer);
     jumpUnless(isConstant(head->writeOp2(IrAndInt, flags, constant(StringLayout::kWide)), 0), slowly);
-    jumpIf(isConstant(head->writeOp2(IrAndInt, flags, constant(StringLayout::kDependent)), 0), isOwn);
-    const Ir master = loadWord(text, StringLayout::kMaster);
-    meet(meeting, load(head->writeOp2(IrAddInt, loadWord(master, StringLayout::kBuffer), buffer)));
-    placeLabel(isOwn);
-    meet(meeting, load(buffer));
+    const Ir place = head->writeOp2(IrAddInt, loadWord(text, StringLayout::kBuffer), index);
+    meet(meeting, head->writeLoad(IrLoadU8, place, 0, kObjectRegion, LoadQualifier::Ordinary));
     placeLabel(slowly);
     meet(meeting, call(), true);
     const Ir code = result(meeting);

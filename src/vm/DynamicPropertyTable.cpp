@@ -7,37 +7,27 @@
 #include <algorithm>
 #include <bit>
 
-class DynamicPropertyTable::Block final : public CollectedObject {
-public:
-    Entry* entries() { return reinterpret_cast<Entry*>(this + 1); }
+static_assert(sizeof(String) == DynamicPropertyTable::kStringSize);
 
-    bool gcTrace(Collector* collector, uint32_t cursor) override
-    {
-        constexpr uint32_t kEntriesTracedAtOnce = 250;
-        const uint32_t count = uint32_t((Collector::GetSize(this) - sizeof(Block)) / sizeof(Entry));
-        const uint32_t begin = cursor * kEntriesTracedAtOnce;
-        const uint32_t end = std::min(begin + kEntriesTracedAtOnce, count);
-        for (uint32_t i = begin; i < end; i++) {
-            // An integer key that is not enumerable looks like a pointer.
-            collector->TraceWord(entries()[i].key.word);
-            collector->TraceAtom(entries()[i].value.word);
-        }
-        return end < count;
+bool DynamicPropertyTable::Block::gcTrace(Collector* collector, uint32_t cursor)
+{
+    constexpr uint32_t kEntriesTracedAtOnce = 250;
+    const uint32_t count = uint32_t((Collector::GetSize(this) - sizeof(Block)) / sizeof(Entry));
+    const uint32_t begin = cursor * kEntriesTracedAtOnce;
+    const uint32_t end = std::min(begin + kEntriesTracedAtOnce, count);
+    for (uint32_t i = begin; i < end; i++) {
+        // An integer key that is not enumerable looks like a pointer.
+        collector->TraceWord(entries()[i].key.word);
+        collector->TraceAtom(entries()[i].value.word);
     }
-};
-
-static constexpr uint32_t kFirstStep = 8; // of a probe, in entries; each step is one longer
+    return end < count;
+}
 
 void DynamicPropertyTable::init(Collector* collector, uint32_t capacity, Options options)
 {
     m_block = 0;
     m_countAndSize = 0;
     rebuild(collector, NextPowerOfTwo(capacity), options);
-}
-
-DynamicPropertyTable::Entry* DynamicPropertyTable::entries() const
-{
-    return FromWord<Block>(m_block & ~kFlags)->entries();
 }
 
 void DynamicPropertyTable::gcTrace(Collector* collector) const
@@ -61,27 +51,6 @@ void DynamicPropertyTable::destroy()
 }
 
 // --- Entries
-
-// Where the search for a key begins. Names lie side by side in their pages: told apart by
-// their size, most get places of their own, in the order in which they came up.
-static uint32_t FirstPlace(Atom key, uint32_t mask)
-{
-    return (key.isInt() ? key.word >> 3 : key.word / uint32_t(sizeof(String))) & mask;
-}
-
-// The place of the key, or the empty one where it would go.
-uint32_t DynamicPropertyTable::findSlot(Atom key) const
-{
-    const Entry* const all = entries();
-    const uint32_t mask = entryCount() - 1;
-    uint32_t index = FirstPlace(key, mask);
-    for (uint32_t step = kFirstStep;; step++) {
-        const uint32_t stored = keyWord(all[index].key);
-        if (stored == key.word || stored == 0)
-            return index;
-        index = (index + step) & mask;
-    }
-}
 
 bool DynamicPropertyTable::find(Atom key, Atom& value) const
 {

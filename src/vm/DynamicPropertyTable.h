@@ -15,6 +15,8 @@ class Toplevel;
 // destroy at the end.
 class DynamicPropertyTable {
 public:
+    static constexpr uint32_t kStringSize = 32; // of the objects that names are
+
     enum Options : uint32_t {
         kPlain = 0,
         kHidesKeys = 1, // each key can be made not enumerable
@@ -33,6 +35,13 @@ public:
     Atom getByName(Atom key) const; // undefined when absent
     bool find(Atom key, Atom& value) const;
     bool contains(Atom key) const;
+    Atom* place(Atom key) const // of the value, until the next change; null when absent
+    {
+        if (!isInitialized())
+            return nullptr;
+        Entry& entry = entries()[findSlot(key)];
+        return entry.key.word ? &entry.value : nullptr;
+    }
     void put(Atom key, Atom value);                               // there must be room: see add
     void add(Atom key, Atom value, Toplevel* toplevel = nullptr); // or replaces; raises OutOfMemory when too large
     Atom remove(Atom key);                                        // the value, undefined when absent
@@ -67,22 +76,41 @@ private:
         Atom key; // 0 empty, undefined removed
         Atom value;
     };
-    class Block;
+    class Block final : public CollectedObject {
+    public:
+        Entry* entries() { return reinterpret_cast<Entry*>(this + 1); }
+        bool gcTrace(Collector* collector, uint32_t cursor) override;
+    };
 
     static constexpr uint32_t kHasRemoved = 2; // flags beside kHidesKeys, in the low bits of m_block
     static constexpr uint32_t kFlags = 7;
     static constexpr uint32_t kCountMask = 0x7ffffff;
     static constexpr int kSizeShift = 27;
     static constexpr uint32_t kMaxWords = 0x8000000;
+    static constexpr uint32_t kFirstStep = 8; // of a probe, in entries; each step is one longer
 
-    Entry* entries() const;
+    Entry* entries() const { return FromWord<Block>(m_block & ~kFlags)->entries(); }
     uint32_t entryCount() const
     {
         return m_countAndSize >> kSizeShift ? 1u << ((m_countAndSize >> kSizeShift) - 2) : 0;
     }
     bool hidesKeys() const { return m_block & kHidesKeys; }
     uint32_t keyWord(Atom stored) const { return hidesKeys() ? stored.word & ~1u : stored.word; }
-    uint32_t findSlot(Atom key) const;
+    // Where the search for a key begins. Names lie side by side in their pages: told apart by
+    // their size, most get places of their own, in the order in which they came up.
+    static uint32_t firstPlace(Atom key) { return key.isInt() ? key.word >> 3 : key.word / kStringSize; }
+    uint32_t findSlot(Atom key) const // the place of the key, or the empty one where it would go
+    {
+        const Entry* const all = entries();
+        const uint32_t mask = entryCount() - 1;
+        uint32_t index = firstPlace(key) & mask;
+        for (uint32_t step = kFirstStep;; step++) {
+            const uint32_t stored = keyWord(all[index].key);
+            if (stored == key.word || stored == 0)
+                return index;
+            index = (index + step) & mask;
+        }
+    }
     int placeOfIndex(int index) const;
     void rebuild(Collector* collector, uint32_t size, uint32_t flags);
     void installBlock();

@@ -239,23 +239,24 @@ String* String::createUTF16(VMCore* core, const char16_t* units, int length, int
 }
 
 String::String(String* master, uint32_t start, uint32_t length)
-    : m_buffer(start << master->width())
+    : m_buffer(master->m_buffer + (start << master->width()))
     , m_length(int32_t(length))
     , m_flags(kDependentFlag | (master->m_flags & (kWideFlag | kAsciiFlag)))
 {
     WriteBarrierCountedSlot(&m_master, ToWord(master));
 }
 
-String* String::internedTwin() const
-{
-    return canHaveTwin() ? master() : nullptr;
-}
-
 void String::rememberTwin(String* interned)
 {
     toIntAtom(); // finds out whether it spells a number
-    if (canHaveTwin())
+    if (isDependent() && !interned->isDependent() && width() == interned->width()) {
+        // A window moves there: the long text that it was cut from may go.
+        interned->fixBuffer();
+        m_buffer = interned->m_buffer;
         WriteBarrierCountedSlot(&m_master, ToWord(interned));
+    } else if (canHaveTwin()) {
+        WriteBarrierCountedSlot(&m_master, ToWord(interned));
+    }
 }
 
 String::~String()
@@ -494,7 +495,7 @@ bool String::asArrayIndex(uint32_t& value) const
 {
     if (m_flags & kNoIndexFlag)
         return false;
-    if (m_flags & (kIntCachedFlag | kIndexCachedFlag)) {
+    if (m_flags & kIndexCachedFlag) {
         value = m_master;
         return true;
     }
@@ -541,7 +542,8 @@ String* String::substringRange(int start, int end)
     if (end - start == 1 && codeUnitAt(start) < 0x80)
         return core()->strings.character[codeUnitAt(start)];
     String* const owner = isDependent() ? master() : this;
-    const uint32_t offset = isDependent() ? m_buffer >> width() : 0;
+    owner->fixBuffer(); // else it would move when the memory below a static text goes
+    const uint32_t offset = isDependent() ? startInMaster() : 0;
     String* const part
         = new (Collector::Of(this), kGCTracedObject) String(owner, offset + uint32_t(start), uint32_t(end - start));
     part->m_flags |= m_flags & kAsciiFlag;
@@ -565,7 +567,7 @@ bool String::canAppendInPlace(int count, int unitWidth) const
     if (isStatic() || unitWidth > width())
         return false;
     const String* const owner = isDependent() ? master() : this;
-    const uint32_t end = (isDependent() ? m_buffer >> width() : 0) + uint32_t(m_length);
+    const uint32_t end = (isDependent() ? startInMaster() : 0) + uint32_t(m_length);
     return owner->isDynamic() && owner->spare() >= uint32_t(count) && owner->usedUnits() == end;
 }
 
@@ -580,8 +582,8 @@ String* String::append(const void* units, int count, int unitWidth)
     const int newLength = CheckedAdd(m_length, count);
     if (canAppendInPlace(count, unitWidth)) {
         String* const owner = isDependent() ? master() : this;
-        const uint32_t start = isDependent() ? m_buffer >> width() : 0;
-        uint8_t* const end = FromWord<uint8_t>(owner->m_buffer + ((start + uint32_t(m_length)) << width()));
+        const uint32_t start = isDependent() ? startInMaster() : 0;
+        uint8_t* const end = FromWord<uint8_t>(m_buffer + (uint32_t(m_length) << width()));
         copyCodeUnits(unitWidth, units, width(), count, end);
         owner->setSpare(owner->spare() - uint32_t(count));
         String* const result = new (Collector::Of(this), kGCTracedObject) String(owner, start, uint32_t(newLength));
@@ -610,11 +612,10 @@ String* String::appendString(const String* other)
 
 bool String::canPrependInPlace(const String* other) const
 {
-    if (!isDependent() || other->width() > width() || (master()->m_flags & (kIntCachedFlag | kIndexCachedFlag)))
+    if (!isDependent() || other->width() > width() || master()->m_flags & kIndexCachedFlag)
         return false;
-    const uint32_t start = m_buffer >> width();
-    return master()->isDynamic() && !master()->internedTwin() && master()->m_master == start
-        && start >= uint32_t(other->m_length);
+    const uint32_t start = startInMaster();
+    return !master()->internedTwin() && master()->m_master == start && start >= uint32_t(other->m_length);
 }
 
 // The buffers that this makes have room at both ends. They belong to a string that nobody
@@ -727,7 +728,7 @@ void String::fixBuffer()
 
 void String::detachFromRange(const void* start, size_t bytes)
 {
-    if (isDependent() || (isStatic() && m_buffer - ToWord(start) < bytes))
+    if (isStatic() && m_buffer - ToWord(start) < bytes)
         makeDynamic();
 }
 

@@ -49,8 +49,19 @@ public:
     bool isEmpty() const { return m_length == 0; }
     bool isWide() const { return m_flags & kWideFlag; }
     bool isInterned() const { return m_flags & kInternedFlag; }
-    String* internedTwin() const; // the same text as a name, when it was asked for before
+    String* internedTwin() const // the same text as a name, when it was asked for before
+    {
+        return canHaveTwin() || isWholeName() ? master() : nullptr;
+    }
     void rememberTwin(String* interned);
+    // The text as the key of what scripts added to an object of the class Object. The word 0 while
+    // it isn't known to be a name, for numbers, and for what that class declares.
+    Atom keyOfAdded() const
+    {
+        constexpr uint32_t kFacts = kInternedFlag | kNoIntFlag | kObjectMemberFlag;
+        const String* const name = isInterned() ? this : internedTwin();
+        return name && (name->m_flags & kFacts) == (kInternedFlag | kNoIntFlag) ? Atom::Of(name) : Atom(0);
+    }
     const uint8_t* latin1() const { return static_cast<const uint8_t*>(units()); }               // unless isWide
     const char16_t* utf16() const { return static_cast<const char16_t*>(units()); }              // when isWide
     char16_t codeUnitAt(int index) const { return isWide() ? utf16()[index] : latin1()[index]; } // unchecked
@@ -134,10 +145,10 @@ private:
         kDependentFlag = 0x04,
         kAsciiFlag = 0x08, // may be learned later
         kInternedFlag = 0x10,
-        kNoIntFlag = 0x20,        // known not to spell an integer atom
-        kNoIndexFlag = 0x40,      // nor an array index
-        kIntCachedFlag = 0x80,    // m_master holds the integer that the text spells
-        kIndexCachedFlag = 0x100, // or the array index
+        kNoIntFlag = 0x20,         // known not to spell an integer atom
+        kNoIndexFlag = 0x40,       // nor an array index
+        kIndexCachedFlag = 0x80,   // m_master holds the index that the text spells
+        kObjectMemberFlag = 0x100, // a name that the class Object declares
         kStorageFlags = kStaticFlag | kDependentFlag,
     };
     static constexpr int kSpareShift = 9; // above the flags: how many units fit behind the used end of the buffer
@@ -162,14 +173,16 @@ private:
     bool canHaveTwin() const
     {
         constexpr uint32_t kNoNumber = kNoIntFlag | kNoIndexFlag;
-        constexpr uint32_t kOthers = kDependentFlag | kInternedFlag | kIntCachedFlag | kIndexCachedFlag;
+        constexpr uint32_t kOthers = kDependentFlag | kInternedFlag | kIndexCachedFlag;
         return (m_flags & (kNoNumber | kOthers)) == kNoNumber;
     }
-    const void* units() const
+    bool isWholeName() const // a window onto all of an interned string
     {
-        return isDependent() ? FromWord<const uint8_t>(master()->m_buffer + m_buffer)
-                             : FromWord<const uint8_t>(m_buffer);
+        return isDependent() && !isInterned() && master()->isInterned() && m_length == master()->m_length
+            && m_buffer == master()->m_buffer;
     }
+    const void* units() const { return FromWord<const void>(m_buffer); }
+    uint32_t startInMaster() const { return (m_buffer - master()->m_buffer) >> width(); } // of a dependent string
     uint32_t spare() const { return m_flags >> kSpareShift; }
     void setSpare(uint32_t units) { m_flags = (m_flags & ((1u << kSpareShift) - 1)) | units << kSpareShift; }
     uint32_t usedUnits() const; // of a dynamic string's buffer, what was appended behind it included
@@ -177,7 +190,7 @@ private:
     bool canAppendInPlace(int count, int width) const;
     bool canPrependInPlace(const String* other) const;
 
-    uint32_t m_buffer;     // address of the first unit; dependent: its byte offset in the master's buffer
+    uint32_t m_buffer;     // address of the first unit; dependent: in the buffer of its master, which is dynamic
     uint32_t m_master = 0; // dependent: the master, counted; else a number, the interned twin or the free units before
     int32_t m_length;
     mutable uint32_t m_flags;
@@ -191,9 +204,7 @@ struct StringLayout {
     static constexpr size_t kLength = offsetof(String, m_length);
     static constexpr size_t kBuffer = offsetof(String, m_buffer);
     static constexpr size_t kFlags = offsetof(String, m_flags);
-    static constexpr size_t kMaster = offsetof(String, m_master);
     static constexpr int32_t kWide = String::kWideFlag;
-    static constexpr int32_t kDependent = String::kDependentFlag;
 };
 
 // After the last use of a string's units: keeps the optimiser from forgetting the

@@ -62,6 +62,44 @@ TEST_F(VMStringTest, AppendsWriteIntoTheSpareRoomOnce)
     EXPECT_EQ(TextOf(grown), expected);
 }
 
+// However a text came about, and whatever shares its memory.
+TEST_F(VMStringTest, EqualTextsHaveOneName)
+{
+    constexpr size_t kTexts = 200;
+    std::mt19937 random(1);
+    String* strings[kTexts]; // here the collector sees them
+    std::u16string texts[kTexts];
+    for (size_t i = 0; i < kTexts; i++) {
+        texts[i] = i % 3 ? u"a text that is cut into words" : i % 2 ? u"0123456789" : u"\u20acab";
+        strings[i] = i % 3 == 2 ? core()->newStaticStringLatin1("a text that is cut into words")
+                                : core()->newStringUTF16(texts[i].c_str());
+    }
+    for (int i = 0; i < 20000; i++) {
+        const size_t from = random() % kTexts;
+        const size_t other = random() % kTexts;
+        String* string = strings[from];
+        std::u16string text = texts[from];
+        if (random() % 2) {
+            const int start = int(random() % (text.size() + 1));
+            string = string->substringRange(start, start + int(random() % 5));
+            text = text.substr(size_t(start), size_t(string->length()));
+        } else if (text.size() < 40) {
+            string = String::concat(string, strings[other]);
+            text += texts[other];
+        }
+        ASSERT_TRUE(string->equalsUtf16(text.data(), int(text.size()))) << i;
+        if (random() % 2) {
+            String* const name = core()->internString(string);
+            ASSERT_TRUE(name->equalsUtf16(text.data(), int(text.size()))) << i;
+            ASSERT_TRUE(core()->internString(core()->newStringUTF16(text.c_str())) == name) << i;
+            ASSERT_TRUE(core()->internString(string) == name) << i;
+        }
+        const size_t place = random() % kTexts;
+        strings[place] = string;
+        texts[place] = text;
+    }
+}
+
 TEST_F(VMStringTest, TextsGrowAtBothEnds)
 {
     String* grown = str(std::string(200, '.').c_str());

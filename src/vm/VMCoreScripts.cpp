@@ -3,9 +3,11 @@
 #include "vm/AbcEnvironment.h"
 #include "vm/FunctionObject.h"
 #include "vm/ScriptDomain.h"
+#include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/abc/AbcParser.h"
+#include "vm/abc/TraitsBindings.h"
 #include "vmlib/NativeBinding.h"
 
 AbcPool* VMCore::parseActionBlock(AbcBuffer* buffer, Toplevel* toplevel, ScriptDomain* domain,
@@ -104,6 +106,8 @@ Toplevel* VMCore::initToplevel(CodeContextFactory factory)
     BootType objectClassType = BootType::make(toplevel, objectClassTraits, cls.vtable, around(1));
     BootType classClassType = BootType::make(toplevel, classClassTraits, cls.vtable, around(2));
     BootType globalType = BootType::make(toplevel, globalTraits, object.vtable, {});
+    objectTraits->bindings()->names().forEach(
+        [](String* name, const Namespace*, uint32_t) { name->m_flags |= String::kObjectMemberFlag; });
     objectClassType.vtable->instance = object.vtable;
     classClassType.vtable->instance = cls.vtable;
 
