@@ -17,7 +17,8 @@
 
 // A small server for trying out meetings on one machine. The path of the address that a
 // client connects to is its room. In a room it
-// - relays the streams that clients publish to those that play them;
+// - relays the streams that clients publish to those that play them. Names that begin with a
+//   client's number and a space are that client's;
 // - keeps the shared objects. One of them, "people", is the server's own: the id of each
 //   client, and the name that it gave when it connected, with a number behind it if another
 //   has that name. A second argument is a secret by which the server knows who returns: what

@@ -209,6 +209,9 @@ TEST_F(MeetingServerTest, LatePlayersSeeTheScreen)
     send(2, { "\x23\0\x20\0\x10\0\0\0\1c", 10 });
     Settle(*ann);
 
+    Command(*ben, 1, AmfWriter().Text("publish").Number(0).Null().Text("3 camera").bytes);
+    EXPECT_EQ(NextStatus(*ben), "NetStream.Publish.BadName") << "it would pass for another's";
+
     const auto ears = std::make_shared<Ears>();
     ben->inbox.SetReceiver(1, ears);
     Command(*ben, 1, AmfWriter().Text("play").Number(0).Null().Text("screen").bytes);
