@@ -88,6 +88,19 @@ void WorkOnShare(Participant& ann, Participant& ben)
     }));
 }
 
+// Who has left sees nobody any more, not even himself.
+void LeaveForAWhile(Participant& ben, const Participant::Look& ann)
+{
+    constexpr char kLeave[] = "mousemove --window %w 597 567 click 1",
+                   kComeBack[] = "mousemove --window %w 68 567 click 1";
+    ben.Drive(kLeave);
+    EXPECT_TRUE(
+        WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && !ben.Sees(kBen.colour) && !ben.Sees(ann.colour); }));
+    ben.Drive(kComeBack);
+    EXPECT_TRUE(ben.Meets(ann));
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ben.Sees(kShared); })) << "though nothing moves there";
+}
+
 // By mouse and by keyboard.
 void MuteForAWhile(Participant& ann, Participant& ben, const Participant::Look& look)
 {
@@ -130,6 +143,7 @@ TEST(Meeting, GoesOnWhateverHappens)
         return ben.Sees(kShared);
     }));
     WorkOnShare(ann, ben);
+    LeaveForAWhile(ben, kAnn);
     ASSERT_TRUE(ann.ClickOnShare(false));
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && ben.Sees(kAnn.colour); }));
 
