@@ -75,7 +75,7 @@ void ShowOpen(HWND window, int item, bool isOpen)
 }
 
 // From one menu of the bar to the next, until one is left for good.
-void Track(HWND window, int index)
+void Track(HWND window, int index, UINT flags)
 {
     SendMessageW(window, WM_ENTERMENULOOP, FALSE, 0);
     SendMessageW(window, WM_INITMENU, reinterpret_cast<WPARAM>(GetMenu(window)), 0);
@@ -91,10 +91,11 @@ void Track(HWND window, int index)
         ShowOpen(window, index, true);
         SendMessageW(window, WM_MENUSELECT, WPARAM(DWORD(MAKELONG(index, MF_POPUP | MF_HILITE))),
             reinterpret_cast<LPARAM>(GetMenu(window)));
-        const MenuAnswer answer = RunMenu(window, item.popup, FieldOf(window, index), 0, index);
+        const MenuAnswer answer = RunMenu(window, item.popup, FieldOf(window, index), flags, index);
         ShowOpen(window, index, false);
         command = answer.id;
         index = answer.nextItem;
+        flags = answer.isByKeyboard ? kByKeyboard : 0;
     }
     SendMessageW(window, WM_EXITMENULOOP, FALSE, 0);
     if (command)
@@ -146,7 +147,7 @@ void TrackMenuBar(HWND window, POINT point)
 {
     const int item = MenuBarItemAt(window, point);
     if (item >= 0 && CanAnyoneAnswer())
-        Track(window, item);
+        Track(window, item, 0);
 }
 
 bool TrackMenuBar(HWND window, WCHAR letter)
@@ -154,6 +155,6 @@ bool TrackMenuBar(HWND window, WCHAR letter)
     const std::vector<MenuItem> items = ItemsOf(GetMenu(window));
     const int item = letter || items.empty() ? FindMenuLetter(items, letter) : 0;
     if (item >= 0 && CanAnyoneAnswer())
-        Track(window, item);
+        Track(window, item, kByKeyboard);
     return item >= 0;
 }

@@ -301,14 +301,14 @@ void TakeKey(HWND root, WPARAM key)
         if (state->hot >= 0 && state->items[size_t(state->hot)].popup)
             OpenBelow(popup, true);
         else if (barItem >= 0)
-            End(root, { 0, (barItem + 1) % std::max(GetMenuItemCount(GetMenu(first->owner)), 1) });
+            End(root, { 0, (barItem + 1) % std::max(GetMenuItemCount(GetMenu(first->owner)), 1), true });
         break;
     case VK_LEFT:
         if (above) {
             CloseBelow(above);
         } else if (barItem >= 0) {
             const int count = std::max(GetMenuItemCount(GetMenu(first->owner)), 1);
-            End(root, { 0, (barItem + count - 1) % count });
+            End(root, { 0, (barItem + count - 1) % count, true });
         }
         break;
     case VK_ESCAPE:
@@ -351,7 +351,9 @@ void PaintItem(HDC dc, const MenuItem& item, RECT row, bool isHot)
         FillRect(dc, &line, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNSHADOW + 1)));
         return;
     }
-    if (isHot)
+    if (isHot && item.IsGrey()) // which couldn't be read on the other colour
+        DrawBorder(dc, row, COLOR_HIGHLIGHT);
+    else if (isHot)
         FillRect(dc, &row, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_HIGHLIGHT + 1)));
     SetTextColor(dc, item.IsGrey() ? RGB(140, 140, 140) : isHot ? RGB(255, 255, 255) : RGB(0, 0, 0));
     constexpr UINT kFormat = DT_SINGLELINE | DT_VCENTER;
@@ -433,6 +435,8 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
     };
     if (Fill(root, root, menu, barItem, field, flags, false)) {
         BeginMenuMode(root);
+        if (flags & kByKeyboard)
+            MoveHot(root, 1);
         while (isOpen()) {
             MSG message;
             if (GetMessageW(&message, nullptr, 0, 0) <= 0) {

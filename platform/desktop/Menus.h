@@ -41,10 +41,13 @@ int FindMenuLetter(const std::vector<MenuItem>& items, WCHAR letter);
 
 // Among the flags: the window's own menu, the one of its frame.
 constexpr UINT kWindowMenu = 0x10000;
+// And that the keyboard has opened it, which begins with the first item.
+constexpr UINT kByKeyboard = 0x20000;
 
 struct MenuAnswer {
-    UINT id = 0;       // of the chosen item; 0 for none
-    int nextItem = -1; // of the menu bar, when the user went on to another menu
+    UINT id = 0;               // of the chosen item; 0 for none
+    int nextItem = -1;         // of the menu bar, when the user went on to another menu
+    bool isByKeyboard = false; // how he did
 };
 
 // Runs until the popup is closed. field: on the screen, what it lies below, or above

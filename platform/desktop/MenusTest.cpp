@@ -92,11 +92,13 @@ TEST_F(MenusTest, TheBarPostsCommands)
     m_desktop.Click(110, 58);
     m_desktop.Pump();
     EXPECT_EQ(log, "init init command=31 ");
-    log.clear();
-    m_desktop.WhenIdle([&] { m_desktop.Key('O'); });
-    m_desktop.Key('F', { VK_MENU });
-    m_desktop.Pump();
-    EXPECT_EQ(log, "init command=11 ");
+    for (const int key : { int('O'), VK_RETURN }) { // the first item is chosen already
+        log.clear();
+        m_desktop.WhenIdle([&] { m_desktop.Key(key); });
+        m_desktop.Key('F', { VK_MENU });
+        m_desktop.Pump();
+        EXPECT_EQ(log, "init command=11 ");
+    }
 }
 
 TEST_F(MenusTest, ItemsAreFoundInPopupsToo)
