@@ -282,13 +282,16 @@ MINMAXINFO AskSizes(HWND handle)
         sizes.ptMaxPosition = { work.left, work.top };
     }
     sizes.ptMinTrackSize = { GetSystemMetrics(SM_CXMINTRACK), GetSystemMetrics(SM_CYMINTRACK) };
-    sizes.ptMaxTrackSize = { GetSystemMetrics(SM_CXMAXTRACK), GetSystemMetrics(SM_CYMAXTRACK) };
+    const POINT largest = { GetSystemMetrics(SM_CXMAXTRACK), GetSystemMetrics(SM_CYMAXTRACK) };
+    sizes.ptMaxTrackSize = largest;
     SendMessageW(handle, WM_GETMINMAXINFO, 0, reinterpret_cast<LPARAM>(&sizes));
 
     DesktopAccess desktop;
     DesktopWindow* window = desktop->Known(handle);
     const SIZE minimum = { sizes.ptMinTrackSize.x, sizes.ptMinTrackSize.y };
-    const SIZE maximum = { sizes.ptMaxTrackSize.x, sizes.ptMaxTrackSize.y };
+    // Another monitor may be larger: only what the window itself wants holds there, too.
+    const SIZE maximum = { sizes.ptMaxTrackSize.x == largest.x ? 0 : sizes.ptMaxTrackSize.x,
+        sizes.ptMaxTrackSize.y == largest.y ? 0 : sizes.ptMaxTrackSize.y };
     if (window
         && (window->minimumSize.cx != minimum.cx || window->minimumSize.cy != minimum.cy
             || window->maximumSize.cx != maximum.cx || window->maximumSize.cy != maximum.cy)) {

@@ -368,6 +368,9 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
     EXPECT_TRUE(PumpUntil([&] { return !isRedAt(1023, 767) && isRedAt(110, 90); }));
     EXPECT_TRUE(isAt(kNormal));
 
+    RunTool({ "getactivewindow", "windowsize", "1500", "200" });
+    EXPECT_TRUE(PumpUntil([&] { return RectOf(window).right - RectOf(window).left == 1500; }))
+        << "the next monitor may be larger than this one";
     RunTool({ "key", "alt+F4" });
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(window); }));
     EXPECT_TRUE(Came(WM_CLOSE));
