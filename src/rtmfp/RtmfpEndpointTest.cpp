@@ -116,6 +116,39 @@ TEST(RtmfpEndpoint, MegabytesGoBothWaysAlthoughTheAnswerToTheKeyingIsLost)
     EXPECT_TRUE(server.heard["a"][0] == message && ann.heard["b"][0] == message);
 }
 
+TEST(RtmfpEndpoint, OldDatagramsSayNothingAboutTheWay)
+{
+    TestNetwork net(4);
+    RtmfpEndpoint::Settings settings;
+    settings.wishes = { 0, 0 }; // without numbers nobody knows a datagram that comes again
+    Node& ann = net.Add(settings);
+    settings.isServer = true;
+    Node& server = net.Add(settings);
+    ann.Call(server);
+    ASSERT_TRUE(net.RunUntil([&] { return server.last && ann.last; }, 10000));
+    const auto flow = ann.last->OpenFlow({ "a" });
+    const auto answers = server.last->OpenFlow({ "b" });
+    const auto talk = [&](int seconds) {
+        for (int i = 0; i < seconds * 10; i++) {
+            flow->Send("word");
+            answers->Send("word");
+            net.Run(100);
+        }
+    };
+    net.keepsSeen = true;
+    talk(40);
+    const std::vector<std::string> old = std::exchange(net.seen, {});
+    for (size_t i = 0; i < old.size(); i += 3) {
+        server.endpoint->Receive(ann.address, old[i], net.now);
+        ann.endpoint->Receive(server.address, old[i], net.now);
+        net.Run(1);
+    }
+    talk(1);
+    EXPECT_LT(server.last->RoundTripMs(), 100u);
+    EXPECT_LT(ann.last->RoundTripMs(), 100u);
+    EXPECT_EQ(server.heard["a"].size(), 410u);
+}
+
 // Each with a call of its own: one session remains, the same at both ends.
 TEST(RtmfpEndpoint, PeersThatCallEachOtherAtOnce)
 {

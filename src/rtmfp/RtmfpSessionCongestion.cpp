@@ -13,10 +13,19 @@ static constexpr uint64_t kJitterMs = 2; // however short the way is
 // other end took.
 void RtmfpSession::OnStamps(const RtmfpPacketHead& head)
 {
-    if ((head.flags & kHasStamp) && (head.stamp != m_farStamp || !m_farStampMs)) {
-        m_farStamp = head.stamp;
-        m_farStampMs = m_nowMs;
-        m_owesEcho = true;
+    if (head.flags & kHasStamp) {
+        // What took a detour, or was sent again by a stranger, would tell of a way that is as long as it is old.
+        constexpr int64_t kUnevenMs = 5000;
+        constexpr uint64_t kForgottenMs = 10000;
+        const int64_t ahead = int16_t(head.stamp - m_farStamp) * int64_t(kStampMs);
+        const uint64_t passed = m_nowMs - m_farStampMs;
+        if (m_farStampMs && passed < kForgottenMs && (ahead < 0 || ahead > int64_t(passed) + kUnevenMs))
+            return;
+        if (head.stamp != m_farStamp || !m_farStampMs) {
+            m_farStamp = head.stamp;
+            m_farStampMs = m_nowMs;
+            m_owesEcho = true;
+        }
     }
     constexpr double kLongest = 60000; // of a round trip; more is an echo from the future
     const double sample = double(uint16_t(m_nowMs / kStampMs - head.echo) * kStampMs);

@@ -85,7 +85,8 @@ void PlayBuffer::Put(DecoderPayload message)
 {
     const LockGuard guard(lock);
     Queue& queue = m_queues[message->GetMediaKind()];
-    if (queue.last) {
+    const bool isDirectData = m_isDirect && message->GetMediaKind() == kData; // scripts hear of all of it
+    if (queue.last && !isDirectData) {
         const bool isOlder = IsOlder(*message, *queue.last);
         const bool isWaiting = queue.next < queue.messages.size();
         if (isOlder && std::exchange(queue.maySwitch, false))

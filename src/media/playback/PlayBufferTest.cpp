@@ -39,6 +39,19 @@ TEST_F(PlayBufferTest, TakesOlderDataWhenNothingWaits)
     EXPECT_EQ(buffer.HistoryLength(), 0u);
 }
 
+// The clock of who sends follows his microphone, and steps back at times.
+TEST_F(PlayBufferTest, KeepsAllDataOfDirectStreams)
+{
+    buffer.SetHistory(0);
+    buffer.SetDirect(true);
+    for (const int type : { kCue, kSound }) {
+        Put(type, 5000);
+        Put(type, 4990);
+    }
+    EXPECT_EQ(Take(PlayBuffer::kData), (Times { 5000, 4990 }));
+    EXPECT_EQ(Take(PlayBuffer::kAudio), Times { 4990 });
+}
+
 // Whether what came before is still here or not.
 TEST_F(PlayBufferTest, LeavesOutWhatTheServerRepeats)
 {

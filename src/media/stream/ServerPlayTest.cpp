@@ -221,10 +221,10 @@ TEST_F(ServerPlay, PicturesThatWaitTooLongCatchUp)
     ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
     StreamPlayback& playback = Player().Playback();
     playback.SetMostBufferTime(300);
-    constexpr uint32_t kStart = 5000, kPictures = 150, kPictureMs = 40;
+    constexpr uint32_t kPictures = 150, kPictureMs = 40;
     for (uint32_t i = 0; i < kPictures; i++)
-        Send(9, kStart + i * kPictureMs, { 0x12, 1 });
-    ASSERT_TRUE(PlayUntil([&] { return playback.Position().Ms() > kStart + 100; }));
+        Send(9, i * kPictureMs, { 0x12, 1 });
+    ASSERT_TRUE(PlayUntil([&] { return playback.Position().Ms() > 100; }));
     const auto ahead = [&] { return playback.Position().Ms() - TestPlayer::clockMs; };
     const double before = ahead();
     constexpr int kTwoSeconds = 43, kGainMs = 90;
