@@ -9,6 +9,7 @@
 #include "windows.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace {
 
@@ -227,6 +228,28 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
     return window;
 }
 
+static std::atomic<HWND> s_closing; // once its dialogs have gone
+
+static HWND DialogOver(HWND owner)
+{
+    DesktopAccess desktop;
+    for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
+        if (each->owner == owner && each->style & WS_VISIBLE && each->windowClass->name == u"#32770")
+            return each->handle;
+    }
+    return nullptr;
+}
+
+void CloseAfterDialogs(HWND window)
+{
+    HWND innermost = nullptr;
+    for (HWND dialog = DialogOver(window); dialog; dialog = DialogOver(dialog))
+        innermost = dialog;
+    s_closing = innermost ? window : nullptr;
+    if (innermost)
+        PostMessageW(innermost, WM_CLOSE, 0, 0);
+}
+
 // Menus and lists that a dialog opens have windows of their own.
 static bool IsMeant(HWND dialog, const MSG& message)
 {
@@ -261,6 +284,8 @@ INT_PTR RunDialog(HWND dialog)
     const INT_PTR result = state ? state->result : IDCANCEL;
     EnableOwner(dialog); // first, so that it becomes active again
     DestroyWindow(dialog);
+    if (const HWND closing = s_closing.exchange(nullptr))
+        EnterClose(closing);
     return result;
 }
 

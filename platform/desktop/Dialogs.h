@@ -12,6 +12,8 @@ LRESULT CALLBACK DialogProcedure(HWND window, UINT message, WPARAM wParam, LPARA
 HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DLGPROC procedure, LPARAM parameter);
 // Shows it and runs messages until EndDialog(); its owner gets no input meanwhile.
 INT_PTR RunDialog(HWND dialog);
+// Closes the dialogs that the window waits for, the innermost first, and then the window. On any thread.
+void CloseAfterDialogs(HWND window);
 // The control that has the focus once the dialog is active.
 void ChooseFocus(HWND dialog, HWND control);
 // What the dialog's own procedure remembers; null before it is set. It goes with the window.

@@ -5,6 +5,8 @@
 #include "platform/kernel/MachineState.h"
 #include "platform/kernel/Resources.h"
 
+#include "WindowCalls.h"
+
 class DialogsTest : public DesktopFixture {
 protected:
     enum : WORD { kName = 100, kRed, kGreen, kAgree, kList, kChoice, kLabel };
@@ -187,6 +189,20 @@ TEST_F(DialogsTest, ClosingCancels)
     MSG message;
     EXPECT_FALSE(GetMessageW(&message, nullptr, 0, 0)) << "the loop outside ends, too";
     EXPECT_EQ(message.wParam, 3u);
+}
+
+TEST_F(DialogsTest, TheCrossOfTheProgramEndsWhatItWaitsFor)
+{
+    const HWND owner = MakeShown(u"w");
+    SetMainWindow(owner, WM_USER);
+    m_desktop.WhenIdle([&] {
+        m_desktop.WhenIdle([&] { m_desktop.CloseButton(owner); });
+        EXPECT_EQ(MessageBoxW(shown, u"Sure?", u"Inner", MB_YESNO), IDNO);
+    });
+    EXPECT_EQ(Run(owner), IDCANCEL + 40);
+    m_desktop.Pump();
+    EXPECT_FALSE(IsWindow(owner));
+    SetMainWindow(nullptr, 0);
 }
 
 TEST_F(DialogsTest, ColoursComeFromSquaresAndNumbers)

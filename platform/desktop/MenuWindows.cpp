@@ -27,6 +27,7 @@ struct MenuState : ControlState {
     HWND owner = nullptr;
     UINT flags = 0;
     int barItem = -1;
+    DWORD openedAt = 0;
     bool hasEnded = false;
     MenuAnswer answer;
 
@@ -257,7 +258,8 @@ HWND PopupAt(HWND root, POINT point, int& item)
 void TakeMouse(HWND root, UINT message, POINT point)
 {
     const MenuState* state = StateOf<MenuState>(root);
-    if (!state)
+    const bool isUnseen = state && message != WM_MOUSEMOVE && int32_t(GetMessageTime() - state->openedAt) < 0;
+    if (!state || isUnseen) // nobody meant the menu yet
         return;
     int item;
     const HWND popup = PopupAt(root, point, item);
@@ -434,6 +436,7 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
         return state && !state->hasEnded;
     };
     if (Fill(root, root, menu, barItem, field, flags, false)) {
+        made->openedAt = GetTickCount();
         BeginMenuMode(root);
         if (flags & kByKeyboard)
             MoveHot(root, 1);

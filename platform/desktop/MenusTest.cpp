@@ -78,6 +78,24 @@ TEST_F(MenusTest, PopupsAnswerWhatWasChosen)
     EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 0);
 }
 
+// Who takes the right click out of its turn leaves what came before it to the window.
+TEST_F(MenusTest, OlderInputWaitsForItsWindow)
+{
+    const HWND window = MakeOwner();
+    m_desktop.Click(110, 120);
+    m_desktop.Key(VK_ESCAPE);
+    Sleep(30); // which the clock tells apart
+    m_desktop.Click(130, 120, MouseButton::Right);
+    MSG message;
+    ASSERT_TRUE(PeekMessageW(&message, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE));
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_DOWN); });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
+    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 11);
+    EXPECT_TRUE(PeekMessageW(&message, nullptr, WM_LBUTTONDOWN, WM_LBUTTONDOWN, PM_REMOVE));
+    EXPECT_TRUE(PeekMessageW(&message, nullptr, WM_KEYDOWN, WM_KEYDOWN, PM_REMOVE));
+    EXPECT_EQ(message.wParam, WPARAM(VK_ESCAPE));
+}
+
 TEST_F(MenusTest, TheBarPostsCommands)
 {
     const HWND window = MakeOwner();

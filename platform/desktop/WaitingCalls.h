@@ -11,3 +11,8 @@ void NoteWindowCall(Desktop& desktop, const InputEvent& event); // has come
 void NoteWindowCall(const MSG& message);
 void RecountWindowCalls(Desktop& desktop); // something was taken
 void AnswerPingOfBusy(Desktop& desktop);   // one has come
+bool IsMainWindow(HWND window);            // without the lock
+
+// Whether a menu is open, and the event came before what opened it: it is for the window, and waits for the
+// menu's end.
+bool IsOlderThanMenu(const Desktop& desktop, const InputEvent& event);

@@ -26,7 +26,7 @@ bool IsOnMenuBar(Desktop& desktop, const InputEvent& event)
 unsigned CallOf(Desktop& desktop, const InputEvent& event)
 {
     if (desktop.menuMode)
-        return kCallCommand;
+        return IsOlderThanMenu(desktop, event) ? 0u : unsigned(kCallCommand);
     if (event.kind == InputKind::Button && event.isDown)
         return event.button == 1 ? unsigned(kCallMenu) : IsOnMenuBar(desktop, event) ? unsigned(kCallCommand) : 0;
     if (event.kind != InputKind::Key || !event.isDown || event.isRepeat)
@@ -99,6 +99,12 @@ void SetMainWindow(HWND window, UINT closeMessage)
     DesktopAccess desktop;
     s_mainWindow = window;
     s_closeMessage = closeMessage;
+}
+
+bool IsMainWindow(HWND window)
+{
+    DesktopAccess desktop;
+    return window && window == s_mainWindow;
 }
 
 void AnswerForBusyThreads(bool isBusy)

@@ -186,6 +186,59 @@ TEST_F(HostTest, ClosesItsMenuWhileAScriptRuns)
     EXPECT_TRUE(hasClosed);
 }
 
+// What he did before he called for the menu, and what he chose there, scripts hear of in their turn.
+TEST_F(HostTest, ChoicesFollowTheScript)
+{
+    const ScriptFile source = { "test.sl2",
+        "menu = {"
+        "    onSelect: function () { trace('asked'); },"
+        "    customItems: [{caption: 'Choice', onSelect: function () { trace('chosen'); }}],"
+        "    builtInItems: {}"
+        "};"
+        "menu.addProperty('link', function () { trace('read'); }, null);"
+        "onMouseDown = function () { trace('pressed'); };"
+        "trace('running');"
+        "var end = getTimer() + 3000;"
+        "while (getTimer() < end) { }"
+        "trace('ended');" };
+    const CompileResult code = CompileActions({ &source, 1 }, 8);
+    ASSERT_TRUE(code.ok) << code.messages;
+    ActionMaker actions;
+    actions.bytes.assign(code.code.begin(), code.code.end());
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    movie.ShowFrame().Actions(actions.Stop()).ShowFrame();
+
+    static std::atomic<int> s_isRunning, s_isOver;
+    static std::string s_log;
+    s_log.clear();
+    s_isRunning = s_isOver = 0;
+    SetTraceSink([](const char* text) {
+        const std::string line = text;
+        if (line.find("TRACE: ") == 0)
+            s_log += line.substr(7, line.find_last_not_of('\n') - 6) + " ";
+        s_isRunning |= line.find("running") != std::string::npos;
+        s_isOver |= line.find("ended") != std::string::npos;
+        return true;
+    });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_DOWN); });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
+    std::thread user([&] {
+        while (!s_isRunning)
+            Sleep(1);
+        RECT place;
+        GetWindowRect(m_app->MainWindow(), &place);
+        m_desktop.Click(int(place.left) + 150, int(place.top) + 90);
+        Sleep(20);
+        m_desktop.Click(int(place.left) + 50, int(place.top) + 50, MouseButton::Right);
+    });
+    Start(movie);
+    user.join();
+    const auto has = [](const char* word) { return s_log.find(word) != std::string::npos; };
+    EXPECT_TRUE(PumpUntil([&] { return has("chosen") && has("pressed"); })) << s_log;
+    EXPECT_EQ(s_log.find("running ended "), 0u) << s_log;
+    EXPECT_FALSE(has("asked") || has("read")) << s_log;
+}
+
 TEST_F(HostTest, ListenersHearWhatIsShown)
 {
     struct Listener : StageCaptureListener {
