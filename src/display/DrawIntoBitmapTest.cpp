@@ -1,6 +1,9 @@
+#include "display/BreakPainting.h"
+#include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
 #include "net/SecurityContext.h"
 #include "player/NodeDrawing.h"
+#include "player/WindowAnswer.h"
 #include "raster/PlayerBitmapData.h"
 
 #include <gtest/gtest.h>
@@ -153,6 +156,37 @@ TEST_F(DrawIntoBitmap, RefusesWhoMayNotSeeIt)
     EXPECT_EQ(error.caller, stranger);
     EXPECT_STREQ(error.url.Text(), "http://test/movie");
     EXPECT_EQ(bitmap->GetPixel(5, 5), kGrey);
+}
+
+// A long one is given up for the user's menu, and begins anew where nothing of it is left.
+TEST_F(DrawIntoBitmap, AnswersTheUserInBetween)
+{
+    DrawCommandBuffer& drawing = *node->EnsureDrawCommandBuffer();
+    drawing.BeginFill(node, 0x00ff00, 50, false);
+    for (int i = 0; i < 30000; i++)
+        drawing.LineTo(node, { i * 7919 % 800, i * 6007 % 400 });
+    const auto draw = [this] {
+        bitmap->Release(nullptr);
+        bitmap = PlayerBitmapData::Create(shown->player, 40, 20, true, kGrey);
+        EXPECT_TRUE(Draw(node));
+        return Picture::FromSurface(*bitmap->GetSurface()).pixels;
+    };
+    const auto complete = draw();
+    static int s_looks, s_answers;
+    WindowAnswer::SetGiver([](CorePlayer&) {
+        MSG click;
+        s_answers += PeekMessageW(&click, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE);
+    });
+    int stops = 0;
+    do {
+        s_looks = INT32_MAX;
+        const CallingUser user([] { return uint64_t(--s_looks > 0 ? 0 : 1000); });
+        s_looks = 3 + stops * stops * 100;
+        s_answers = 0;
+        EXPECT_EQ(draw(), complete) << "after stop " << stops;
+    } while (s_answers > 0 && !HasFailure() && ++stops < 1000);
+    WindowAnswer::SetGiver(nullptr);
+    EXPECT_GT(stops, 10);
 }
 
 TEST_F(DrawIntoBitmap, GivesTextASurfaceThatItCanUse)

@@ -2,8 +2,10 @@
 
 #include "host/WindowAnswers.h"
 
+#include "host/HostApp.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "host/runtime/NativePause.h"
 #include "memory/PlayerEntryGuard.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
@@ -11,7 +13,10 @@
 #include "player/WindowAnswer.h"
 #include "player/input/ContextMenu.h"
 #include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
 #include "slvm1/MenuItemCallback.h"
+#include "vm/InterruptReason.h"
+#include "vmglue/ScriptVmHost.h"
 
 #include "WindowCalls.h"
 
@@ -113,11 +118,28 @@ void GiveAnswer(CorePlayer& corePlayer)
         player.frames.PostToMainThread(new SizeNews(player, leaves));
 }
 
+// In the middle of a native, but no sooner than between two instructions.
+void GiveAnswerInNative()
+{
+    constexpr double kUnnoticedMs = 50;
+    const HostApp* const app = HostApp::Current();
+    WinPlayer* const player = app ? app->Player() : nullptr;
+    if (!player)
+        return;
+    const auto* const host = static_cast<ScriptVmHost*>(player->vmHost);
+    const ScriptMachine& machine = player->machine;
+    const bool isOldScriptLate
+        = machine.drainDepth > 0 && player->frames.Now() - machine.drainStartTime >= kUnnoticedMs;
+    if (isOldScriptLate || (host && host->interruptReason == kUserCalls))
+        WindowAnswer::Give(*player);
+}
+
 } // namespace
 
 void LetWindowAnswer()
 {
     WindowAnswer::SetGiver(GiveAnswer);
+    NativePause::SetGiver(GiveAnswerInNative);
 }
 
 void ChooseLater(WinPlayer& player, const PopupMenuItem& item)

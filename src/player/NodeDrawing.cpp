@@ -1,14 +1,23 @@
 #include "player/NodeDrawing.h"
 
+#include "display/DisplaySurface.h"
+#include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
+#include "display/TriangleData.h"
 #include "display/VideoHooks.h"
 #include "display/node/SubtreeWalk.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/MemoryHooks.h"
 #include "net/SecurityContext.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/WindowAnswer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
+#include "raster/bitmapdata/PixelCopy.h"
 
 // Content belongs to the movie whose script made it, else to the one that it comes from.
 static SecurityContext* ContextOf(const SObject& node)
@@ -67,6 +76,72 @@ static bool HasText(SObject& source)
     return node;
 }
 
+// ---- Drawing that lasts
+
+// About how long it takes to draw the node itself, in microseconds.
+static double DrawingTime(SObject& node)
+{
+    constexpr double kPixelsInTime = 1000, kFilteredPixelsInTime = 50, kBytesInTime = 8;
+    double time = 1;
+    if (const DrawCommandBuffer* const drawing = node.props->drawCommands) {
+        time += drawing->GetCount();
+        if (const TriangleData* const paths = drawing->GetPathData())
+            time += paths->indices.Count();
+    } else if (node.kind == kKindShape || node.kind == kKindMorphShape || node.kind == kKindStaticText) {
+        time += node.character ? node.character->tagLength / kBytesInTime : 0;
+    }
+    const IntRect area = node.GetCharacterBounds(false);
+    const double pixels = area.IsEmpty() ? 0 : double(area.Width()) * area.Height() / 400;
+    time += pixels / kPixelsInTime;
+    if (const DisplaySurface* const picture = node.props->cacheSurface)
+        time += pixels * picture->filters.count / kFilteredPixelsInTime;
+    return time;
+}
+
+static bool IsSoonDrawn(SObject& source)
+{
+    constexpr double kUnnoticed = 30000;
+    double time = 0;
+    for (SObject* node = &source; node && time < kUnnoticed; node = NextInSubtree(node, &source))
+        time += DrawingTime(*node);
+    return time < kUnnoticed;
+}
+
+// The user gets what he wants of the window meanwhile: drawing is given up for that, and begins anew.
+static IntRect DrawInTurns(
+    PlayerBitmapData& bitmap, SObject& source, const DrawTransform& transform, const IntRect& clip)
+{
+    CorePlayer& player = *CorePlayer::Of(&source);
+    const auto drawAll = [&] { return source.DrawIntoSurface(bitmap.GetSurface(), transform, clip); };
+    PlayerBitmapData* const before = PlayerBitmapData::Clone(&player, bitmap);
+    BitmapSurface* const pixels = before ? before->GetSurface() : nullptr;
+    const bool isFullScreen = player.mainDisplay->stageHost->IsFullScreen();
+    unsigned calls = kCallEnd;
+    if (pixels)
+        calls |= kCallMenu | kCallCommand | (isFullScreen ? kCallEscape : 0u);
+    uint64_t patienceMs = 50;
+    IntRect changed;
+    for (;;) {
+        const uint64_t start = memoryHooks.clockMs();
+        PaintBreak::BeginInScript(calls, patienceMs);
+        changed = drawAll();
+        if (!PaintBreak::End())
+            break;
+        patienceMs = 2 * (memoryHooks.clockMs() - start);
+        const IntRect all = { 0, bitmap.GetWidth(), 0, bitmap.GetHeight() };
+        if (pixels)
+            PlayerBitmapData::CopyPixelsCore(PixelTarget(pixels), bitmap.GetSurface(), all, {}, nullptr, nullptr, true);
+        if (WaitingWindowCalls() & kCallEnd)
+            break;
+        WindowAnswer::Give(player);
+        if (WaitingWindowCalls() & calls)
+            calls = kCallEnd; // it isn't for the stage's window
+    }
+    if (before)
+        before->Release(nullptr);
+    return changed;
+}
+
 bool DrawDisplayObject(PlayerBitmapData& bitmap, SecurityContext* caller, SObject* source,
     const DrawTransform& transform, const IntRect& clip, DrawError& error)
 {
@@ -76,7 +151,8 @@ bool DrawDisplayObject(PlayerBitmapData& bitmap, SecurityContext* caller, SObjec
         return true;
     if (HasText(*source))
         bitmap.LeaveHeap();
-    const IntRect changed = source->DrawIntoSurface(bitmap.GetSurface(), transform, clip);
+    const IntRect changed = IsSoonDrawn(*source) ? source->DrawIntoSurface(bitmap.GetSurface(), transform, clip)
+                                                 : DrawInTurns(bitmap, *source, transform, clip);
     if (!changed.IsEmpty())
         bitmap.InvalidateRect(changed);
     return true;

@@ -1,3 +1,4 @@
+#include "host/runtime/NativePause.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -275,7 +276,7 @@ void JsonWriter::writeArray(VMObject* array, const Path* path)
 {
     Members members = open('[');
     const uint32_t length = array->getLength();
-    for (uint32_t i = 0; i < length; i++) {
+    for (uint32_t i = 0; i < length && !NativePause::Take(); i++) {
         const Atom value = replaced(array, m_core->uintToAtom(i), array->getPropertyByIndex(i));
         startMember(members, nullptr);
         writeValue(isWritable(value) ? value : kNullAtom, path);

@@ -15,6 +15,11 @@ public:
     static void Begin(unsigned calls); // for a frame, on the main thread: the calls that it gives way to
     static bool End();                 // true when it was given up
 
+    // The same for what scripts paint into bitmaps, which has a patience of its own.
+    static void BeginInScript(unsigned calls, uint64_t patienceMs);
+    // Where nothing of the display takes part, the user needn't wait for the end: see NativePause.h.
+    static void BeginWithPauses();
+
     // To be asked at cheap places by all who paint, on any thread: whether to leave at once, whatever is
     // unfinished. It stays true until the frame's end. Outside of frames only the end of the program counts.
     static bool IsDue()
@@ -28,10 +33,13 @@ private:
     static constexpr uint64_t kLongestMs = 640;
 
     static bool HasLasted();
+    static bool GiveUp();
 
     static inline std::atomic<unsigned> s_calls = kCallEnd;
     static inline std::atomic<bool> s_isGivenUp = false;
     static inline std::atomic<uint64_t> s_start = 0;
     static inline std::atomic<uint64_t> s_lastGivenUp = 0;
-    static inline std::atomic<uint64_t> s_patienceMs = kUnnoticedMs;
+    static inline std::atomic<uint64_t> s_patienceMs = kUnnoticedMs; // of frames
+    static inline std::atomic<uint64_t> s_ownPatienceMs = 0;         // 0: it is a frame's
+    static inline std::atomic<bool> s_pauses = false;
 };

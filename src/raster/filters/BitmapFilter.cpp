@@ -1,5 +1,7 @@
 #include "raster/filters/BitmapFilter.h"
 
+#include "host/runtime/PaintBreak.h"
+
 #include <iterator>
 
 const char* BitmapFilter::GetClassName() const
@@ -12,6 +14,17 @@ const char* BitmapFilter::GetClassName() const
 #undef V
     }
     return "";
+}
+
+bool BitmapFilter::ApplyAt(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination, IntRect place,
+    const IntRect& sourceBounds, const FilterScale& scale) const
+{
+    const IntRect whole = GetFilterRect(sourceBounds, sourceBounds, 1, scale);
+    place.Offset(whole.xmin, whole.ymin);
+    PaintBreak::BeginWithPauses();
+    const bool isApplied = Apply(source, sourceRect, destination, place, sourceBounds, scale);
+    PaintBreak::End();
+    return isApplied;
 }
 
 // ---- Lists

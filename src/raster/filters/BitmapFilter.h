@@ -60,12 +60,7 @@ struct BitmapFilter : FixedObject {
     // The same with the result's place in pixels of the destination, whose first pixel then has
     // nothing to do with how far the filter reaches.
     bool ApplyAt(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination, IntRect place,
-        const IntRect& sourceBounds, const FilterScale& scale) const
-    {
-        const IntRect whole = GetFilterRect(sourceBounds, sourceBounds, 1, scale);
-        place.Offset(whole.xmin, whole.ymin);
-        return Apply(source, sourceRect, destination, place, sourceBounds, scale);
-    }
+        const IntRect& sourceBounds, const FilterScale& scale) const;
     // Whether Apply draws every pixel of its result; others stay as they are.
     virtual bool DrawsAll() const { return false; }
 

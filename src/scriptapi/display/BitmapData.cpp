@@ -3,6 +3,7 @@
 #include "Player/slots/display.h"
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
+#include "host/runtime/NativePause.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/NodeDrawing.h"
@@ -507,7 +508,7 @@ VMObject* BitmapDataObject::getPixels(RectangleObject* rect)
     auto* const bytes = static_cast<ByteArrayObject*>(toplevel()->builtinClasses()->getClass("ByteArray")->newObject());
     bytes->set_length(uint32_t(area.Width()) * uint32_t(area.Height()) * 4);
     uint8_t* out = bytes->makeWritable();
-    for (int y = area.ymin; y < area.ymax; y++) {
+    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
         for (int x = area.xmin; x < area.xmax; x++, out += 4) {
             const uint32_t pixel = __builtin_bswap32(m_bitmap->GetPixel(x, y));
             memcpy(out, &pixel, sizeof(pixel));
@@ -526,7 +527,7 @@ void BitmapDataObject::setPixels(RectangleObject* rect, ByteArrayObject* bytes)
     const uint64_t wanted = uint64_t(area.Width()) * uint64_t(area.Height());
     const uint32_t there = bytes->available() / 4;
     uint32_t left = uint32_t(std::min<uint64_t>(wanted, there));
-    for (int y = area.ymin; y < area.ymax && left > 0; y++) {
+    for (int y = area.ymin; y < area.ymax && left > 0 && !NativePause::Take(); y++) {
         for (int x = area.xmin; x < area.xmax && left > 0; x++, left--)
             bitmap.SetPixel32(x, y, bytes->readUnsignedInt());
     }
@@ -550,7 +551,7 @@ UIntVectorObject* BitmapDataObject::getVector(RectangleObject* rect)
         Vectors(toplevel())
             ->newVector(toplevel()->getClass(CoreClass::Uint), uint32_t(area.Width()) * uint32_t(area.Height())));
     uint32_t index = 0;
-    for (int y = area.ymin; y < area.ymax; y++) {
+    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
         for (int x = area.xmin; x < area.xmax; x++)
             values->writeValue(index++, m_bitmap->GetPixel(x, y));
     }
@@ -566,7 +567,7 @@ void BitmapDataObject::setVector(RectangleObject* rect, UIntVectorObject* values
     if (values->getLength() < uint64_t(area.Width()) * uint64_t(area.Height()))
         toplevel()->throwRangeError(ScriptError::OutOfRange);
     uint32_t index = 0;
-    for (int y = area.ymin; y < area.ymax; y++) {
+    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
         for (int x = area.xmin; x < area.xmax; x++)
             bitmap.SetPixel32(x, y, values->readValue(index++));
     }

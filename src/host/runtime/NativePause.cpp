@@ -1,0 +1,27 @@
+#include "host/runtime/NativePause.h"
+
+#include "memory/MemoryHooks.h"
+
+#include "winbase.h"
+
+static NativePause::Giver s_giver;
+static DWORD s_thread; // that gives
+static uint64_t s_lastMs;
+
+void NativePause::SetGiver(Giver giver)
+{
+    s_thread = GetCurrentThreadId();
+    s_giver = giver;
+}
+
+bool NativePause::TakeNow()
+{
+    constexpr uint64_t kStepMs = 10; // what waits may be for others
+    if (WaitingWindowCalls() & kCallEnd)
+        return true;
+    if (GetCurrentThreadId() != s_thread || !s_giver || memoryHooks.clockMs() - s_lastMs < kStepMs)
+        return false;
+    s_giver();
+    s_lastMs = memoryHooks.clockMs();
+    return WaitingWindowCalls() & kCallEnd;
+}
