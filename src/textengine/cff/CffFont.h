@@ -93,6 +93,10 @@ public:
     const tle_cff_private& Private() const { return m_private; }
     const int32_t* FontMatrix() const { return m_fontMatrix; } // six numbers, 2.30
 
+    // What charstrings may run beyond the usual, all together: subroutines that call each other
+    // let a few bytes go on for long, and a font has thousands of glyphs.
+    int spareSteps = 20000000;
+
 private:
     uint32_t ReadIndex(uint32_t position, tle_cff_index& out); // answers where it ends
     tle_cff_item Item(const tle_cff_index& index, uint32_t number);

@@ -57,7 +57,7 @@ public:
 
     int32_t Run(uint32_t glyph)
     {
-        constexpr int kMostSteps = 20000000;
+        constexpr int kUsualSteps = 100000; // more than any real glyph needs
 
         uint32_t length = 0;
         const uint8_t* const data = m_font.CharString(glyph, length);
@@ -67,7 +67,7 @@ public:
         }
         m_readers[0] = { data, data + length };
         for (int steps = 0; !m_isDone && !*m_status; steps++) {
-            if (steps == kMostSteps)
+            if (steps >= kUsualSteps && m_font.spareSteps-- <= 0)
                 tle_fail(m_status, kTleTooComplex, kAreaType2, 0x246);
             Step();
         }
