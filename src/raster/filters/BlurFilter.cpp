@@ -110,6 +110,11 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
         for (int y = first * kTogether; y < std::min(last * kTogether, height) && !PaintBreak::IsDue();
              y += kTogether) {
             const int count = std::min(height - y, kTogether);
+            if (top + y + count <= 0 || top + y >= input.GetHeight()) { // nothing is there to blur
+                for (int i = 0; i < count; i++)
+                    std::fill_n(rows[y + i], resultWidth, 0);
+                continue;
+            }
             for (int i = 0; i < count; i++) {
                 uint32_t* const row = read.Pixels() + ptrdiff_t(i) * width;
                 input.CopyRow({ left, left + width, top + y + i, top + y + i + 1 }, top + y + i, row);

@@ -166,6 +166,7 @@ private:
     const IntPoint m_offset; // whole pixels
     const int m_rowCount;
     const int m_above, m_below; // of the window's rows, as far as the offsets lead
+    const int m_reach;          // beside the columns that values are taken from
     int m_left;
     int m_width;
     int m_top = 0;
@@ -189,8 +190,9 @@ DropShadowFilter::Outline::Outline(const DropShadowFilter& filter, const FilterI
     , m_rowCount(std::min(window.Height(), kMostRows))
     , m_above(filter.bevel ? std::abs(m_offset.y) + 1 : m_offset.y + 1)
     , m_below(filter.bevel ? std::abs(m_offset.y) + 1 : -m_offset.y)
-    , m_left(window.xmin - filter.GetReach(scale).x - 2 - (filter.bevel ? std::abs(m_offset.x) : m_offset.x))
-    , m_width(window.Width() + 2 * filter.GetReach(scale).x + 3 + (filter.bevel ? 2 * std::abs(m_offset.x) : 0))
+    , m_reach(filter.GetReach(scale).x)
+    , m_left(window.xmin - m_reach - 2 - (filter.bevel ? std::abs(m_offset.x) : m_offset.x))
+    , m_width(window.Width() + 2 * m_reach + 3 + (filter.bevel ? 2 * std::abs(m_offset.x) : 0))
     , m_across(LimitBlur(ScaleBlur(filter.blurX, scale.x), m_width), filter.quality, m_width)
     , m_height(
           m_rowCount + m_above + m_below + 2 * LineBlur(ScaleBlur(filter.blurY, scale.y), filter.quality, 0).GetReach())
@@ -222,9 +224,12 @@ int DropShadowFilter::Outline::MoveTo(int y)
         rows[i] = m_bytes.Bytes() + ptrdiff_t(i) * m_width;
         ReadRow(m_top + i, rows[i]);
     }
+    // Above and below the source all bytes are the same, and stay so.
+    const int first = std::clamp(-m_top, 0, m_height);
+    const int last = std::clamp(m_input.GetHeight() - m_top, first, m_height);
     if (m_across.GetReach() > 0)
-        m_across.BlurRows(rows, rows, m_height);
-    m_down.BlurColumns(rows, m_width, reach);
+        m_across.BlurRows(rows + first, rows + first, last - first);
+    m_down.BlurColumns(rows, m_width - m_reach, reach, m_reach + 1);
     return m_rowCount;
 }
 
