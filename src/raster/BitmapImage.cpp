@@ -298,14 +298,13 @@ size_t BitmapImage::GetByteSize() const
 
 uint8_t* BitmapImage::AcquireBits()
 {
+    WaitForBackgroundDecode(); // it changes all that is asked here, the users included
     if (surfaceBacked)
         return lockedPixels = pixels;
     if (format == kBitmapFrame)
         return nullptr;
     if (useCount < 0)
         PlayerTrace("Assert\n");
-    if (!lockedPixels)
-        WaitForBackgroundDecode(); // which begins by forgetting the users
     useCount++;
     if (useCount > 1 && lockedPixels)
         return lockedPixels;

@@ -101,10 +101,13 @@ TEST_F(RasterPictures, Shapes)
         const double x = random() % 160;
         const double y = random() % 80;
         const double radius = 6 + random() % 16;
-        if (i % 3)
-            path.AddStar(x, y, radius, random() % 100 * 0.1, 4 + int(random() % 4));
-        else
+        if (i % 3) {
+            const int points = 4 + int(random() % 4);
+            const double turn = random() % 100 * 0.1;
+            path.AddStar(x, y, radius, turn, points);
+        } else {
             path.AddCircle(x, y, radius);
+        }
         scene.AddSolid(path, (i % 2 ? 0xff000000 : 0x90000000) | (random() & 0xffffff));
     }
     scene.Paint();
