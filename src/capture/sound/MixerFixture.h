@@ -2,6 +2,7 @@
 
 #include "capture/sound/AudioMixer.h"
 #include "capture/sound/PlayerSounds.h"
+#include "capture/sound/SoundResampler.h"
 #include "net/SecurityContext.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -13,6 +14,7 @@
 class TestMixer : public AudioMixer {
 public:
     using AudioMixer::AudioMixer;
+    ~TestMixer() override { ResampleFilter::FreeAll(); } // the heap may go before the next test
 
     // Samples of so many buffers, interleaved.
     std::vector<int16_t> Mix(int buffers)
