@@ -160,7 +160,7 @@ TEST(Meeting, GoesOnWhateverHappens)
 
     ben.Vanish();
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ben.HasScreenSaver(); })) << "nobody needs his screen now";
-    ASSERT_TRUE(ben.Come(movie, server, kBenAnew));
+    ASSERT_TRUE(ben.Come(movie, server, kBenAnew, "rtmp")); // which reaches nobody but the server
     EXPECT_TRUE(ann.Meets(kBenAnew));
     EXPECT_TRUE(ben.Meets(kAnn));
 

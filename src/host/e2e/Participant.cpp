@@ -111,9 +111,10 @@ bool Participant::Start(const std::string& address, const Look& look)
     return hasWindow;
 }
 
-bool Participant::Come(const std::string& movie, const RunningServer& server, const Look& look)
+bool Participant::Come(
+    const std::string& movie, const RunningServer& server, const Look& look, const std::string& protocol)
 {
-    return Start(movie + "?name=Sam&server=" + server.Address(), look) && WaitUntil(kPatienceMs, [&] {
+    return Start(movie + "?name=Sam&server=" + server.Address(protocol), look) && WaitUntil(kPatienceMs, [&] {
         Drive(kAllow);
         return WaitUntil(kPauseMs, [&] { return Sees(look.colour); });
     });

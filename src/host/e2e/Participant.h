@@ -19,7 +19,7 @@ public:
     RunningServer(const RunningServer&) = delete;
     RunningServer& operator=(const RunningServer&) = delete;
 
-    std::string Address() const { return "rtmfp://localhost:" + m_port + "/meeting"; }
+    std::string Address(const std::string& protocol) const { return protocol + "://localhost:" + m_port + "/meeting"; }
     void End();
     void Return(); // at the same address
 
@@ -47,8 +47,9 @@ public:
     explicit Participant(const std::string& name, int soundRate = kVoiceRate);
 
     // False when it didn't come to that.
-    bool Start(const std::string& address, const Look& look);                           // until there is a window
-    bool Come(const std::string& movie, const RunningServer& server, const Look& look); // until he sees himself
+    bool Start(const std::string& address, const Look& look); // until there is a window
+    bool Come(const std::string& movie, const RunningServer& server, const Look& look,
+        const std::string& protocol = "rtmfp"); // until he sees himself
     void Vanish() { m_program.reset(); }
     bool Sees(uint32_t colour);
     bool Hears(int hertz) const;
