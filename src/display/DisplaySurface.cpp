@@ -104,6 +104,24 @@ static IntRect FromOrigin(const Matrix2D& toDevice, IntRect content)
     return content;
 }
 
+// What the picture covers. Below soft filters, which don't care where it ends, it has the same size wherever between
+// pixels its content lies: so the pictures around it keep theirs, too, and draw only what has changed.
+static IntRect CoverWithPixels(const IntRect& content, int unit, const FilterList& filters)
+{
+    IntRect pixels = RectAlignOutward(content, unit);
+    bool isSoft = filters.first && !pixels.IsEmpty();
+    for (const BitmapFilter* filter = filters.first; filter; filter = filter->next)
+        isSoft &= filter->GetType() <= kGlowFilter;
+    const auto withRoom = [unit](int32_t low, int32_t size) {
+        return int32_t(std::min<int64_t>(low + ((int64_t(size) + unit - 1) & -unit) + unit, INT32_MAX / 2));
+    };
+    if (isSoft) {
+        pixels.xmax = std::max(pixels.xmax, withRoom(pixels.xmin, content.Width()));
+        pixels.ymax = std::max(pixels.ymax, withRoom(pixels.ymin, content.Height()));
+    }
+    return pixels;
+}
+
 // Whether the pixels were drawn for the same size and direction.
 bool DisplaySurface::KeepsForm(const Matrix2D& toDevice) const
 {
@@ -125,7 +143,7 @@ bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
         inside = {};
     // A picture that only moves keeps its pixels, also when it comes to lie between two.
     if (!keepsForm || fromOrigin != m_content) {
-        const IntRect pixels = RectAlignOutward(content, unit);
+        const IntRect pixels = CoverWithPixels(content, unit, filters);
         width = pixels.Width() / unit;
         height = pixels.Height() / unit;
         filteredRect = filters.GetFilterRect({ 0, width, 0, height }, GetFilterScale());
@@ -172,7 +190,7 @@ IntRect DisplaySurface::GetFilteredRect(const IntRect& content) const
     if (!filters.first)
         return content;
     const int unit = GetAntialiasScale(display, player);
-    IntRect rect = RectAlignOutward(content, unit);
+    IntRect rect = CoverWithPixels(content, unit, filters);
     RectDivideByScale(rect, unit);
     rect = filters.GetFilterRect(rect, GetFilterScale());
     RectMultiplyByScale(rect, unit);

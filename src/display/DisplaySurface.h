@@ -135,10 +135,10 @@ public:
     } inside;
 
     bool hasPicture = false;
-    bool keepsPixels = false; // also when memory is short
-    bool showsSpace = false;  // nodes in 3D are drawn into it, which look different wherever it goes
-    bool hasFailed = false;   // there was no memory; until something changes, the node is drawn directly
-    bool isUpdating = false;  // the picture is being drawn
+    bool keepsPixels = false;    // also when memory is short
+    bool dependsOnPlace = false; // nodes in 3D or under masks from elsewhere are drawn into it
+    bool hasFailed = false;      // there was no memory; until something changes, the node is drawn directly
+    bool isUpdating = false;     // the picture is being drawn
     bool forceRedraw = false;
 
 private:

@@ -47,6 +47,7 @@ bool GetStretch(const SObject& node, Matrix2D& out)
         return true;
     }
     out = node.matrix;
+    out.tx = out.ty = 0; // so that the content looks the same wherever it lies
     if (out.IsFloat())
         out.b.real = out.c.real = 0;
     else

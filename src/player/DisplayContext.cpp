@@ -81,10 +81,12 @@ void DisplayContext::UpdateNodes()
 {
     if (!renderNeeded)
         return;
-    renderNeeded = false;
-    Matrix2D toSubPixels = GetScaledMatrix();
-    const MeasureScope measures;
-    stage->UpdateSubtree(toSubPixels, 0);
+    for (int pass = 0; renderNeeded && pass < 2; pass++) { // masks may change what lies behind
+        renderNeeded = false;
+        Matrix2D toSubPixels = GetScaledMatrix();
+        const MeasureScope measures;
+        stage->UpdateSubtree(toSubPixels, 0);
+    }
     ResetMouseHitCache(); // scrolled and cached content lies in its new place only now
     PlaceFocusRect();
 }

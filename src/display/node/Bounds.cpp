@@ -12,6 +12,7 @@
 #include "display/StageCanvas.h"
 #include "display/StaticText.h"
 #include "display/node/MeasureScope.h"
+#include "display/node/RenderEdges.h"
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
 #include "host/runtime/PlayerTrace.h"
@@ -19,6 +20,7 @@
 #include <algorithm>
 
 static IntRect MeasureScale9Content(SObject& node);
+static IntRect MapByGrid(SObject& node, const IntRect& bounds, Matrix2D& toDevice, Matrix2D& outer);
 
 namespace {
 
@@ -30,6 +32,24 @@ bool IsText(int kind)
 int32_t HalfOf(int32_t width)
 {
     return width / 2 + width % 2;
+}
+
+// What lines the node's content has, as ShapeFlags. Older tags don't say it, so their shapes are read through once.
+int StrokeKindsOf(SObject& node)
+{
+    constexpr int kBothKinds = kScalingStrokes | kNonScalingStrokes;
+    constexpr uint8_t kIsKnown = 0x80; // of older tags
+    if (node.props->drawCommands)
+        return node.props->drawCommands->GetStrokeKinds();
+    if (node.kind == kKindMorphShape)
+        return node.character->tagCode == kTagDefineMorphShape2 ? node.character->morph.flags & kBothKinds
+                                                                : int(kScalingStrokes);
+    if (node.kind != kKindShape)
+        return 0;
+    uint8_t& flags = node.character->shape.flags;
+    if (node.character->tagCode != kTagDefineShape4 && !(flags & kIsKnown))
+        flags |= kIsKnown | (HasLines(node) ? kScalingStrokes : 0);
+    return flags & kBothKinds;
 }
 
 // A morph shape's own rectangles at the node's ratio.
@@ -67,23 +87,21 @@ IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
 {
     if (!character)
         return {};
+    const int strokeKinds = StrokeKindsOf(*this);
     IntRect device;
     if (GetSwfVersion() < 8) {
         device = MatrixTransformRect(toDevice, GetCharacterBounds(true));
     } else {
-        const bool morphs = kind == kKindMorphShape;
         const IntRect edges = GetCharacterBounds(false);
         const IntRect strokes = GetCharacterBounds(true);
-        constexpr int kBothKinds = kScalingStrokes | kNonScalingStrokes;
-        int strokeKinds = props->drawCommands ? props->drawCommands->GetStrokeKinds() : kBothKinds;
-        if (kind == kKindShape && !props->drawCommands)
-            strokeKinds = character->shape.flags & kBothKinds;
-        else if (morphs)
-            strokeKinds = character->morph.flags & kBothKinds;
-        const bool plain = kind != kKindShape && !morphs && (edges == strokes || MatrixIsUnscaled(toDevice));
+        const bool plain
+            = kind != kKindShape && kind != kKindMorphShape && (edges == strokes || MatrixIsUnscaled(toDevice));
         device = plain ? MatrixTransformRect(toDevice, strokes)
                        : StrokedDeviceBounds(edges, strokes, toDevice, strokeKinds);
     }
+    // The thinnest lines are a pixel wide, and all may be moved to lie on pixels.
+    if (strokeKinds && !device.IsEmpty())
+        device.Inflate(GetAntialiasScale(GetDisplay(), GetPlayer()) / 2 + 1);
 
     if (EditTextHooks* field = props->editText; field && kind == kKindEditText) {
         device.Inflate(GetAntialiasScale(GetDisplay(), GetPlayer())); // for its border
@@ -129,6 +147,14 @@ IntRect SObject::StrokedDeviceBounds(
         device.ymax = WrapAdd(device.ymax, (scale + 1) / 2);
     }
     return device;
+}
+
+IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer)
+{
+    const IntRect bounds = node.GetLocalBounds(toDevice);
+    const bool hasGrid
+        = !node.props->scale9Grid.IsEmpty() || (node.parent && !node.parent->props->scale9Grid.IsEmpty());
+    return hasGrid && !bounds.IsEmpty() ? MapByGrid(node, bounds, toDevice, outer) : bounds;
 }
 
 // ---- With everything below
@@ -321,4 +347,26 @@ const Scale9Mapping* SObject::GetScale9Mapping(DrawTransform& transform, Scale9M
     Matrix2D before = outer->preMatrix;
     MatrixConcat(matrix, before, out.preMatrix);
     return &out;
+}
+
+// Where the grid puts what would have these bounds without it.
+static IntRect MapByGrid(SObject& node, const IntRect& bounds, Matrix2D& toDevice, Matrix2D& outer)
+{
+    DrawTransform place, outerPlace;
+    place.matrix = toDevice;
+    outerPlace.matrix = outer;
+    Scale9Room room, outerRoom;
+    const Scale9Mapping* const around
+        = node.parent ? node.parent->GetScale9Mapping(outerPlace, outerRoom.mapping, nullptr) : nullptr;
+    const Scale9Mapping* const mapping = node.GetScale9Mapping(place, room.mapping, around);
+    if (!mapping)
+        return bounds;
+    const IntRect edges = node.GetCharacterBounds(false);
+    const IntRect unmapped = MatrixTransformRect(toDevice, edges);
+    IntRect mapped;
+    for (int corner = 0; corner < 4; corner++)
+        mapped.AddPoint(mapping->MapPoint(RectGetAnchorPoint(edges, corner)));
+    mapped.Inflate(1); // points in between are rounded more than once
+    return { mapped.xmin + bounds.xmin - unmapped.xmin, mapped.xmax + bounds.xmax - unmapped.xmax,
+        mapped.ymin + bounds.ymin - unmapped.ymin, mapped.ymax + bounds.ymax - unmapped.ymax };
 }

@@ -9,12 +9,14 @@
 #include "display/DisplaySurface.h"
 #include "display/ShapeFills.h"
 #include "display/StageCanvas.h"
+#include "display/node/MeasureScope.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -73,7 +75,7 @@ void SObject::MarkAncestorsChanged()
         if (node != this)
             node->flags |= kDescendantChanged;
         SObject* masked = node->flags & kIsMask ? static_cast<SObject*>(node->props->maskLink) : nullptr;
-        if (masked && masked->IsCacheRequested()) {
+        if (masked && (masked->IsCacheRequested() || masked->displaySurface != node->displaySurface)) {
             masked->flags |= kChanged;
             if (HasStackSpace())
                 masked->MarkAncestorsChanged();
@@ -139,10 +141,14 @@ void InvalidateArea(SObject& node, const IntRect& area)
     StageCanvas* display = node.displaySurface->display;
     // Glyphs may reach a little beyond the bounds of their text.
     const bool wider = node.kind == kKindStaticText || node.kind == kKindEditText || node.kind == kKindTextLine;
-    if (node.displaySurface == display->mainSurface)
+    if (node.displaySurface == display->mainSurface) {
         display->AddDirtyRect(area, wider);
-    else
-        node.displaySurface->dirtyRects.Add(area);
+        return;
+    }
+    IntRect inPicture = area;
+    if (wider)
+        inPicture.Inflate(2 * display->pixelScale);
+    node.displaySurface->dirtyRects.Add(inPicture);
 }
 
 // It leaves: whatever was drawn of it goes.
@@ -153,6 +159,24 @@ void InvalidateSubtree(SObject& self)
             InvalidateArea(*node, node->bounds);
         node->flags &= ~uint32_t(SObject::kDrawn);
     }
+}
+
+// Those that RenderClipLayer draws below it: what shows of them is more than the mask covers.
+void MarkMaskedSiblings(SObject& mask)
+{
+    if (!mask.parent)
+        return;
+    int32_t last = mask.props->clipDepth;
+    for (SObject* node = last ? static_cast<SObject*>(mask.nextSibling) : nullptr; node; node = node->nextSibling) {
+        if (node->depth == SObject::kScriptDepth)
+            continue;
+        if (node->depth > last)
+            break;
+        last = std::max(last, int32_t(node->props->clipDepth));
+        node->flags |= SObject::kChanged;
+    }
+    mask.MarkAncestorsChanged();
+    mask.GetDisplay()->MarkRenderNeeded();
 }
 
 // A bitmap whose pixels alone changed: only those are drawn again.
@@ -170,10 +194,37 @@ static void InvalidateChangedPixels(SObject& node, Matrix2D& toDevice)
     node.flags &= ~uint32_t(SObject::kPixelsChanged | SObject::kInvalidateArea);
 }
 
+// A mask that moves with its parents changes pictures elsewhere, which this pass may have left behind already.
+static void TellMasked(const SObject& mask)
+{
+    SObject* const masked = mask.props->maskLink;
+    if (masked && (masked->IsCacheRequested() || masked->displaySurface != mask.displaySurface)
+        && !(masked->flags & SObject::kChanged) && !mask.HasAncestor(masked))
+        masked->SetDirty(SObject::kChanged);
+}
+
+// A scale-9 grid lies between the outer edges of all content, so each part of it may move the others.
+static bool HasGridMoved(SObject& node)
+{
+    const SObjectProps& props = *node.props;
+    if (props.scale9Grid.IsEmpty())
+        return false;
+    const bool isMeasured = props.scale9Scope == MeasureScope::Current(); // by a grid around it
+    const IntRect before = props.scale9Content;
+    return isMeasured || node.GetScale9ContentBounds() != before;
+}
+
 void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
 {
     if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace())
         return;
+    if ((flags & kIsMask) && ((inherited | flags) & kOwnChange))
+        TellMasked(*this);
+    if (HasGridMoved(*this)) {
+        inherited |= kChanged;
+        if (props->cacheSurface)
+            props->cacheSurface->MarkForFullUpdate();
+    }
     Matrix2D toDevice;
     MatrixConcat(matrix, parentMatrix, toDevice);
     if (props->cacheSurface && UpdatePicture(*this, toDevice, inherited)) {
@@ -193,7 +244,8 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
     const uint32_t passed = inherited | (flags & kPassedDown);
     const bool changed = passed & kOwnChange;
     if (changed) {
-        if (kind == kKindShape && (passed & kOwnChange) == kMoved)
+        const bool isUnderGrid = parent && !parent->props->scale9Grid.IsEmpty(); // which rounds in its own way
+        if (kind == kKindShape && (passed & kOwnChange) == kMoved && !isUnderGrid)
             FreeCopiedOutlines(*this); // its own may go on, elsewhere
         else
             InvalidateCachedRendering();
@@ -203,7 +255,7 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         }
         if (parent)
             ShowOn(*this, FindShownOn(*this));
-        bounds = GetLocalBounds(toDevice);
+        bounds = GetOwnBounds(*this, toDevice, parentMatrix);
         if (!(passed & kHidden))
             InvalidateArea(*this, bounds);
         flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);

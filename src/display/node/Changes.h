@@ -7,6 +7,9 @@
 void ShowOn(SObject& node, DisplaySurface* surface);
 void InvalidateArea(SObject& node, const IntRect& area);
 void InvalidateSubtree(SObject& node);
+void MarkMaskedSiblings(SObject& mask); // when a timeline's mask comes or goes
 void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool changed);
+// Of the node's own content on the device; outer is its parent's matrix.
+IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer);
 void FreeOutline(SObject& node);
 void DestroyLeaf(SObject* node); // that has no children

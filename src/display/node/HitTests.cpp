@@ -49,18 +49,21 @@ bool EnterForHit(SObject& node, const HitSearch& search, HitPlace& outer, HitPla
     }
 
     inner.transform.Combine(outer.transform, node.matrix, nullptr);
-    inner.scale9 = node.GetScale9Mapping(inner.transform, inner.room.mapping, outer.scale9);
     inner.point = outer.point;
+    bool isInside = true;
     if (node.Has3DTransform()) {
         inner.isCurrent = false;
         inner.point = search.stagePoint;
-        return MapIntoPicture3D(node, inner.transform.matrix, &inner.point);
-    }
-    if (node.IsCacheApplied()) {
+        isInside = MapIntoPicture3D(node, inner.transform.matrix, &inner.point);
+    } else if (node.IsCacheApplied()) {
         inner.isCurrent = false;
-        return EnterPicture(node, inner.transform, &inner.point);
+        isInside = EnterPicture(node, inner.transform, &inner.point);
     }
-    return true;
+    const bool isPicture = node.IsCacheApplied() && node.props->cacheSurface->HasOwnPicture();
+    inner.scale9 = isInside
+        ? node.GetScale9Mapping(inner.transform, inner.room.mapping, isPicture ? nullptr : outer.scale9)
+        : nullptr;
+    return isInside;
 }
 
 // ---- A node's content

@@ -54,6 +54,35 @@ TEST(HitTest, ShapesAreHitWithinTheirOutline)
     EXPECT_FALSE(hits(75, 45));
 }
 
+// The corners of a grid keep their size, also in a picture of its own.
+TEST(HitTest, GridsAreHitWhereTheyAreSeen)
+{
+    SmallMovie movie;
+    ShapeMaker corners;
+    corners.Fill(corners.Solid(0xffff0000)).Rectangle(0, 0, 100, 100).Rectangle(300, 300, 100, 100);
+    TimelineMaker clip(10);
+    clip.Place(movie.Shape(corners), 1).ShowFrame();
+    movie.Background(0xffffff);
+    movie.Place({ .depth = 1, .character = movie.Sprite(clip), .matrix = TwipsMatrix::Scale(3, 1, 600, 400) });
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    SObject* const node = shown.Child(1);
+    node->SetScale9Grid({ 101, 299, 101, 299 });
+    for (const bool isCached : { false, true }) {
+        node->SetCacheAsBitmap(isCached);
+        node->SetDirty(SObject::kChanged);
+        shown.Update();
+        for (const int x : { 32, 38, 80, 87 }) {
+            DrawTransform view;
+            ASSERT_TRUE(shown.Root()->GetParentTransform(view));
+            const int y = x < 60 ? 22 : 37;
+            const bool isSeen = shown.picture.At(x, y) == 0xffff0000;
+            EXPECT_EQ(isSeen, x == 32 || x == 87);
+            EXPECT_EQ(shown.Root()->HitTest(view, { x * 4 + 1, y * 4 + 1 }, true, false), isSeen) << x << isCached;
+        }
+    }
+}
+
 TEST(HitTest, MasksHideWhatTheyDontCover)
 {
     SmallMovie movie(8);

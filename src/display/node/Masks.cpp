@@ -90,11 +90,18 @@ static void AddSubtreeToClip(SObject& self, RRasterizer& rasterizer, SObject& ma
         AddSubtreeToClip(*child, rasterizer, maskNode, group, transform, scale9);
 }
 
+// Rounded as when it was measured: from the outside in.
+void PlaceScriptedMask(SObject& mask, DrawTransform& out)
+{
+    if (mask.HasPerspective() || !mask.GetParentTransform(out))
+        mask.GetConcatenatedMatrix(out);
+}
+
 void SObject::BuildMaskClip(RRasterizer& rasterizer, RFillStyle*& clip, DrawTransform* outer)
 {
     DrawTransform own;
     if (!outer) {
-        GetConcatenatedMatrix(own);
+        PlaceScriptedMask(*this, own);
         if (SObject* masked = props->maskLink) {
             const IntPoint offset = GetSurfaceOffset(*masked);
             own.matrix.tx = WrapSub(own.matrix.tx, offset.x);

@@ -151,7 +151,7 @@ static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
     scrolled.scrollY = picture.current.scrollY;
     const bool isClip = self.kind == kKindSprite || self.kind == kKindRootMovie;
     if (picture.current == picture.applied || picture.current != scrolled || !picture.HasOwnPicture()
-        || !picture.GetPixels() || picture.forceRedraw || picture.layoutChanged || picture.showsSpace || !isClip
+        || !picture.GetPixels() || picture.forceRedraw || picture.layoutChanged || picture.dependsOnPlace || !isClip
         || picture.innerDirty.Count() > 0 || self.props->drawCommands || self.props->maskLink || picture.filters.first
         || MatrixHasRotation(toDevice))
         return;
@@ -301,8 +301,8 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     const uint32_t changes = (inherited | node.flags) & (kOwnChange | SObject::kMaskChanged);
     const bool isMasked = node.props->maskLink && !(node.flags & SObject::kIsMask);
     const bool isStretched = picture.record3D && !node.props->scale9Grid.IsEmpty(); // by its way into space
-    if (((picture.showsSpace || isMasked || isStretched) && changes) || (IsDrawnAnew(node) && (node.flags & kOwnChange))
-        || (changes & SObject::kMaskChanged))
+    if (((picture.dependsOnPlace || isMasked || isStretched) && changes)
+        || (IsDrawnAnew(node) && (node.flags & kOwnChange)) || (changes & SObject::kMaskChanged))
         picture.MarkForFullUpdate();
     const bool redraws = picture.forceRedraw;
     picture.applied = picture.current;
@@ -374,7 +374,7 @@ static void PaintPicture(SObject& node, DisplaySurface& picture, const IntRect& 
         picture.AddFrame(rasterizer, transform, clip, isTurned);
     if (shapeMask) {
         DrawTransform place;
-        shapeMask->GetConcatenatedMatrix(place);
+        PlaceScriptedMask(*shapeMask, place);
         const IntPoint offset = GetSurfaceOffset(node);
         place.matrix.tx = WrapSub(place.matrix.tx, WrapAdd(offset.x, picture.originX));
         place.matrix.ty = WrapSub(place.matrix.ty, WrapAdd(offset.y, picture.originY));

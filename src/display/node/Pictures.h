@@ -10,3 +10,4 @@ IntRect MeasureShown(SObject& node, Matrix2D& toDevice, bool withFilters);
 bool DrawPicture(SObject& node, const ColorTransformData& colors);
 IntPoint GetSurfaceOffset(SObject& node);
 DisplaySurface* FindShownOn(SObject& node);
+void PlaceScriptedMask(SObject& mask, DrawTransform& out); // where its parents put it

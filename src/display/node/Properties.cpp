@@ -8,6 +8,7 @@
 #include "display/StaticText.h"
 #include "display/TextRenderOptions.h"
 #include "display/VideoHooks.h"
+#include "display/node/Changes.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "raster/BitmapImage.h"
@@ -104,9 +105,11 @@ void SObject::SetClipDepth(uint16_t depth)
 {
     // A scripted mask is none of the timeline's. As both it would be built twice for one
     // picture, and the second time frees what the rasteriser was given the first time.
-    if (depth && props->maskLink)
+    if ((depth && props->maskLink) || depth == props->clipDepth)
         return;
+    MarkMaskedSiblings(*this);
     Change(&SObjectProps::clipDepth, depth);
+    MarkMaskedSiblings(*this);
     if (depth && parent)
         parent->flags |= kHasMasks;
 }
@@ -116,7 +119,8 @@ void SObject::SetBlendMode(uint8_t mode)
 }
 void SObject::SetScale9Grid(const IntRect& grid)
 {
-    Change(&SObjectProps::scale9Grid, grid);
+    if (Change(&SObjectProps::scale9Grid, grid) && props->cacheSurface)
+        props->cacheSurface->MarkForFullUpdate();
 }
 void SObject::SetTabIndex(int32_t index)
 {

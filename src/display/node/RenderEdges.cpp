@@ -5,6 +5,7 @@
 #include "display/VideoHooks.h"
 #include "display/node/Changes.h"
 
+#include "display/Curve.h"
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
@@ -28,6 +29,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form);
 static void BuildStaticText(SObject& node, DrawTransform& transform, SObject::EdgeForm form);
@@ -182,6 +184,45 @@ bool HitTestOutline(SObject& node, DrawTransform& transform, const Scale9Mapping
 
 // ---- Shapes
 
+// To the styles.
+static void BeginShape(ShapeParser& parser, int tag)
+{
+    // Behind the rectangles stand the flags of the newest tags.
+    const bool morphs = tag == kTagDefineMorphShape || tag == kTagDefineMorphShape2;
+    const bool newest = tag == kTagDefineShape4 || tag == kTagDefineMorphShape2;
+    IntRect skipped;
+    for (int i = 0; i < (morphs ? 2 : 1) * (newest ? 2 : 1); i++)
+        parser.GetRect(skipped);
+    if (newest)
+        parser.GetByte();
+    parser.colorsWithAlpha = morphs || tag == kTagDefineShape3 || newest;
+    parser.newLineStyles = newest;
+    parser.extendedCounts = tag != kTagDefineShape;
+}
+
+bool HasLines(SObject& node)
+{
+    const CharacterDef& shape = *node.character;
+    if (!shape.tagData)
+        return false;
+    Matrix2D identity;
+    MatrixIdentity(identity, node.GetPlayer());
+    ShapeParser parser(node.GetPlayer(), &node, shape.tagData, 0, shape.tagLength, identity);
+    BeginShape(parser, shape.tagCode);
+    parser.plainFills = true;
+    REdge* const edges = std::exchange(node.cachedEdges, nullptr);
+    RFillStyle* const fills = std::exchange(node.cachedFills, nullptr);
+    Curve curve, mapped;
+    if (parser.GetStyles()) {
+        parser.ReadStyleBits();
+        while (parser.line == 0 && parser.GetEdge(curve, mapped) != ShapeParser::kEnd) { }
+    }
+    FreeOutline(node);
+    node.cachedEdges = edges;
+    node.cachedFills = fills;
+    return parser.line != 0;
+}
+
 static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)
 {
     const CharacterDef& shape = *node.character;
@@ -189,23 +230,11 @@ static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapp
         return;
     DisplayHooks* player = node.GetPlayer();
     const bool morphs = node.kind == kKindMorphShape;
-    const int tag = shape.tagCode;
     ShapeParser parser(player, &node, shape.tagData, 0, shape.tagLength, transform.matrix);
-
-    // Behind the rectangles stand the flags of the newest tags.
-    IntRect skipped;
-    const bool newest = tag == kTagDefineShape4 || tag == kTagDefineMorphShape2;
-    for (int i = 0; i < (morphs ? 2 : 1) * (newest ? 2 : 1); i++)
-        parser.GetRect(skipped);
-    if (newest)
-        parser.GetByte();
-
+    BeginShape(parser, shape.tagCode);
     parser.colorTransform = &transform.colorTransform;
     parser.scale9 = scale9;
     parser.morphRatio = node.props->ratio;
-    parser.colorsWithAlpha = morphs || tag == kTagDefineShape3 || newest;
-    parser.newLineStyles = newest;
-    parser.extendedCounts = tag != kTagDefineShape;
     parser.forceSmoothing = node.parent && (node.parent->props->propFlags & SObjectProps::kForceSmoothing);
     parser.plainFills = form != SObject::EdgeForm::drawing;
     parser.withoutLines = form == SObject::EdgeForm::areas;

@@ -23,7 +23,6 @@
 
 #include <algorithm>
 
-static bool IsContentSeen(SObject& node, RRasterizer& rasterizer);
 static void DrawContent(SObject& node, const Painting& painting);
 static bool DrawRectsFast(SObject& node, GpuTarget& target, const Painting& painting);
 
@@ -112,9 +111,7 @@ void SObject::RenderChild(const Painting& outer)
     DrawTransform transform;
     transform.Combine(outer.transform, matrix, &props->colorTransform);
     transform.layers.CopyFrom(outer.transform.layers);
-    Scale9Room room;
-    Painting own = { outer.rasterizer, transform, outer.clip, outer.text,
-        GetScale9Mapping(transform, room.mapping, outer.scale9) };
+    Painting own = { outer.rasterizer, transform, outer.clip, outer.text };
     const uint8_t mode = props->blendMode;
     const bool isGroup = mode > kBlendNormal || transform.layers.GetCount() > 0;
     ShaderProgram* shader = mode == kBlendShader ? props->blendShader : nullptr;
@@ -128,8 +125,11 @@ void SObject::RenderChild(const Painting& outer)
         }
         transform.layers.CopyFrom(outer.transform.layers);
     }
-    if (props->maskLink)
-        props->maskLink->BuildMaskClip(own.rasterizer, own.clip, nullptr);
+    if (SObject* const maskNode = props->maskLink) {
+        maskNode->BuildMaskClip(own.rasterizer, own.clip, nullptr);
+        if (!maskNode->parent || FindShownOn(*maskNode) != displaySurface)
+            displaySurface->dependsOnPlace = true;
+    }
     if (isGroup) {
         // A group is composed first and coloured as a whole.
         const bool colorsGroup = mode > kBlendNormal && firstChild && transform.colorTransform.flags;
@@ -138,6 +138,8 @@ void SObject::RenderChild(const Painting& outer)
             transform.colorTransform.SetIdentity();
     }
     DrawUncached(own.rasterizer, transform, own.clip);
+    Scale9Room room;
+    own.scale9 = GetScale9Mapping(transform, room.mapping, outer.scale9); // what scrolls does so in the grid
     const SoftwareBlend blend(*this, own.rasterizer, transform, own.clip);
     Render(own);
 }
@@ -148,7 +150,7 @@ void SObject::Render(const Painting& painting)
     LayerList& layers = painting.transform.layers;
     if (layers.GetCount() > 0)
         painting.rasterizer.AssignLayerId(&layers);
-    if (IsContentSeen(*this, painting.rasterizer)) {
+    if (painting.rasterizer.ClipIntersects(bounds)) {
         if (IsInDrawnPart(*this))
             DrawContent(*this, painting);
         flags |= kDrawn;
@@ -167,16 +169,6 @@ void SObject::Render(const Painting& painting)
             child = child->nextSibling;
         }
     }
-}
-
-// A shape under a scale-9 grid may reach farther than its own bounds say.
-static bool IsContentSeen(SObject& node, RRasterizer& rasterizer)
-{
-    if (rasterizer.ClipIntersects(node.bounds))
-        return true;
-    return node.parent && !node.parent->props->scale9Grid.IsEmpty()
-        && (node.kind == kKindShape || node.kind == kKindMorphShape)
-        && rasterizer.ClipIntersects(node.parent->subtreeBounds);
 }
 
 static void DrawContent(SObject& node, const Painting& painting)

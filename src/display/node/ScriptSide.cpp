@@ -5,11 +5,14 @@
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/StageCanvas.h"
+#include "display/node/TreeChanges.h"
 
 // ---- The second machine's object
 
 void SObject::SetScriptObject(VMObject* object)
 {
+    if (firstChild)
+        TreeChanges::count++;
     if (flags & kWeakScriptObject) {
         m_scriptObject = nullptr; // a handle; no reference to drop
         flags &= ~kWeakScriptObject;

@@ -299,7 +299,7 @@ bool UpdateSpatialPicture(SObject& node, DisplaySurface& picture, uint32_t inher
     if (!seen.IsEmpty())
         seen.Offset(-offset.x, -offset.y);
     UpdatePlacedPicture(node, picture, inherited);
-    node.displaySurface->showsSpace = true;
+    node.displaySurface->dependsOnPlace = true;
     return true;
 }
 

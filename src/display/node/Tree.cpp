@@ -7,6 +7,7 @@
 #include "display/StageCanvas.h"
 #include "display/TextRenderOptions.h"
 #include "display/node/SubtreeWalk.h"
+#include "display/node/TreeChanges.h"
 #include "host/runtime/PlayerTrace.h"
 #include "slvm1/ScriptName.h"
 
@@ -42,6 +43,7 @@ SObject::SObject(DisplayHooks* player)
 
 SObject::~SObject()
 {
+    TreeChanges::count++; // another one may take its place in memory
     Release();
 }
 
@@ -205,14 +207,18 @@ void SObject::LinkChild(SObject* child, SObject* before)
     else
         lastChild = child;
 
+    if (child->firstChild)
+        TreeChanges::count++;
     m_childCount++;
     if (child->depth != kScriptDepth) {
         m_placedCount++;
         if (m_childIndex)
             m_childIndex->Add(child);
     }
-    if (child->props->clipDepth)
+    if (child->props->clipDepth) {
         flags |= kHasMasks;
+        MarkMaskedSiblings(*child);
+    }
     if (child->kind == kKindVideo)
         flags |= kHasVideos;
     MarkChildListChanged();
@@ -226,6 +232,7 @@ void SObject::UnlinkChild(SObject* child)
     if (child->parent != this)
         return;
     InvalidateSubtree(*child);
+    MarkMaskedSiblings(*child);
     if (child->previousSibling)
         child->previousSibling->nextSibling = child->nextSibling;
     else
@@ -236,6 +243,8 @@ void SObject::UnlinkChild(SObject* child)
         lastChild = child->previousSibling;
     child->parent = child->previousSibling = child->nextSibling = nullptr;
     TellIfOnStage(*child, false);
+    if (child->firstChild || !firstChild) // this node may go elsewhere before it has children again
+        TreeChanges::count++;
 
     m_childCount--;
     if (child->depth != kScriptDepth) {

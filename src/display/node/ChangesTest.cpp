@@ -1,0 +1,204 @@
+#include "display/DisplaySurface.h"
+#include "display/DrawCommandBuffer.h"
+#include "display/ShownMovie.h"
+#include "display/Stroker.h"
+#include "display/node/SubtreeWalk.h"
+#include "raster/filters/DropShadowFilter.h"
+#include "tools/testkit/PictureTest.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <random>
+#include <vector>
+
+namespace {
+
+class Moves {
+public:
+    explicit Moves(unsigned seed)
+        : m_random(seed)
+    {
+    }
+
+    int Below(int end) { return int(m_random() % unsigned(end)); }
+    int Between(int low, int high) { return low + Below(high - low); }
+
+private:
+    std::mt19937 m_random;
+};
+
+// One of each kind of content, at odd places.
+std::vector<int> MakeCharacters(SmallMovie& movie)
+{
+    ShapeMaker star, lined, photo, glyph, start, end, hair;
+    star.Fill(star.Solid(0xc00000ff)).MoveTo(203, 7).LineTo(411, 405).LineTo(3, 109).LineTo(399, 101);
+    star.LineTo(13, 400).LineTo(203, 7);
+    const int thin = lined.LineStyle(0, 0xff800000), thick = lined.LineStyle(47, 0xff008080);
+    lined.Fill(lined.Solid(0xffffe000)).Line(thin).Ellipse(207, 187, 193, 151);
+    lined.Fill(0).Line(thick).MoveTo(11, 13).CurveTo(397, 0, 301, 399);
+    std::vector<uint32_t> pixels(13 * 11);
+    for (size_t i = 0; i < pixels.size(); i++)
+        pixels[i] = 0xff000000 | uint32_t(i * 0x051b37);
+    const int bitmap = movie.Bitmap(13, 11, pixels);
+    photo.Fill(photo.Bitmap(bitmap, TwipsMatrix::Scale(23, 27, 31, 17), true, true)).Rectangle(31, 17, 299, 297);
+    hair.Line(hair.LineStyle(1, 0xff000000)).MoveTo(3, 5).LineTo(3, 303).LineTo(403, 303).LineTo(207, 97);
+    glyph.Fill(glyph.Solid(0)).MoveTo(0, 0).LineTo(250, -700).LineTo(500, 0).LineTo(0, 0);
+    const int font = movie.Font("Letters", { { 'a', 500, glyph } }, 800, 200);
+    start.Fill(start.Solid(0xff40c0ff)).Rectangle(5, 5, 203, 301);
+    end.Fill(end.Solid(0xffc040ff)).Rectangle(33, 51, 307, 109);
+    return {
+        movie.Square(251, 0xff0000),
+        movie.Shape(star),
+        movie.Shape(lined),
+        movie.Shape(photo),
+        movie.StaticText({ 0, 450, 0, 300 }, { { font, 243, 0xff006000, 7, 253, { { 0, 123 }, { 0, 119 } } } }),
+        movie.EditText({ 0, 407, 0, 303 }, TextField { .flags = 0x0900, .font = font, .height = 243, .text = "aa" }),
+        movie.Morph(start, end),
+        movie.Shape(hair),
+    };
+}
+
+enum Kind {
+    kPlace,
+    kTurn,
+    kMask,
+    kTimelineMask,
+    kScroll,
+    kScrollPicture,
+    kCache,
+    kFilter,
+    kGrid,
+    kBlend,
+    kHide,
+    kMorph,
+    kFade,
+    kDraw,
+    kKinds
+};
+
+void Change(Kind kind, SObject& node, SObject& other, Moves& moves)
+{
+    const auto fraction = [&](int range) { return moves.Between(-range, range + 1); };
+    switch (kind) {
+    case kPlace:
+        node.matrix.tx += fraction(23);
+        node.matrix.ty += fraction(23);
+        node.SetDirty(moves.Below(2) ? SObject::kMoved : SObject::kChanged);
+        return;
+    case kTurn:
+        node.SetScaleOrRotation(SObject::kRotation, moves.Below(4) * 11.3);
+        node.SetScaleOrRotation(SObject::kXScale, moves.Between(40, 180));
+        break;
+    case kMask:
+        if (!other.HasAncestor(&node) && !node.HasAncestor(&other) && !other.props->maskLink)
+            node.SetMask(moves.Below(4) ? &other : nullptr);
+        break;
+    case kTimelineMask:
+        if (node.parent->kind == kKindSprite) {
+            node.SetClipDepth(uint16_t(moves.Below(3) ? node.depth + moves.Below(2) + 1 : 0));
+            node.parent->flags |= SObject::kHasMasks;
+        }
+        break;
+    case kScroll:
+    case kScrollPicture: {
+        if (node.kind != kKindSprite)
+            return;
+        CacheParams& params = node.EnsureCacheSurface().current;
+        params.flags |= CacheParams::kScrollRect | (kind == kScrollPicture ? uint32_t(CacheParams::kCacheAsBitmap) : 0);
+        params.scrollX += fraction(21);
+        params.scrollY += fraction(21);
+        params.scrollWidth = moves.Between(200, 500);
+        params.scrollHeight = moves.Between(200, 500);
+        break;
+    }
+    case kCache:
+        node.SetCacheAsBitmap(moves.Below(3));
+        break;
+    case kFilter: {
+        FilterList& filters = node.EnsureCacheSurface().ResetFilters();
+        if (moves.Below(3))
+            filters.Append(new DropShadowFilter);
+        node.PeekDisplaySurface()->FiltersHaveChanged();
+        break;
+    }
+    case kGrid:
+        if (node.kind == kKindSprite)
+            node.SetScale9Grid(moves.Below(3) ? IntRect { 97, 231, 89, 243 } : IntRect());
+        break;
+    case kBlend:
+        node.SetBlendMode(uint8_t(moves.Below(15)));
+        break;
+    case kHide:
+        node.flags ^= SObject::kVisible;
+        break;
+    case kMorph:
+        node.SetRatio(uint16_t(moves.Below(65536)));
+        break;
+    case kFade: {
+        ColorTransformData colors;
+        colors.aMul = int16_t(moves.Below(257));
+        colors.UpdateFlags();
+        node.SetColorTransform(colors);
+        break;
+    }
+    case kDraw:
+        if (node.kind == kKindSprite) {
+            DrawCommandBuffer& drawing = *node.EnsureDrawCommandBuffer();
+            drawing.LineStyle(&node, moves.Below(3), 0x800080, 100, false, moves.Below(2) * kLinePixelHinting, 0);
+            drawing.MoveTo(&node, { moves.Below(500), moves.Below(500) });
+            drawing.LineTo(&node, { moves.Below(500), moves.Below(2) ? drawing.GetPen().y : moves.Below(500) });
+        }
+        return;
+    case kKinds:
+        break;
+    }
+    node.SetDirty(SObject::kChanged);
+}
+
+// Whatever changes by a part of a pixel, the areas that are painted again hold all that looks different.
+TEST(Changes, LeaveNoEdgesBehind)
+{
+    constexpr int kVersions[] = { 10, 7, 8, 13 };
+    constexpr IntPoint kSizes[] = { SmallMovie::kSize, { 173, 120 }, { 97, 80 } };
+    for (unsigned seed = 1; seed <= 40; seed++) {
+        Moves moves(seed);
+        SmallMovie movie(kVersions[seed % 4]);
+        std::vector<int> characters = MakeCharacters(movie);
+        for (int i = 0; i < 6; i++) {
+            TimelineMaker clip(10);
+            for (int depth = 1 + moves.Below(4); depth > 0; depth--)
+                clip.Place(
+                    characters[size_t(moves.Below(int(characters.size())))], depth, moves.Below(400), moves.Below(400));
+            characters.push_back(movie.Sprite(clip.ShowFrame()));
+        }
+        const int last = characters.back();
+        movie.Background(0xffffff).Place(last, 1, 307, 311).Place(last - 1, 2, 903, 507);
+        movie.Place(last - 2, 3, 1207, 203).ShowFrame();
+        ShownMovie shown(movie, 1, kSizes[seed % 3]);
+        std::vector<SObject*> nodes;
+        for (SObject* node = shown.Root()->firstChild; node; node = NextInSubtree(node, shown.Root()))
+            nodes.push_back(node);
+        const auto anyNode = [&]() -> SObject& { return *nodes[size_t(moves.Below(int(nodes.size())))]; };
+        const Kind kinds[] = { Kind(moves.Below(kKinds)), Kind(moves.Below(kKinds)), kPlace, kPlace };
+        for (int step = 0; step < 40; step++) {
+            const Kind kind = kinds[moves.Below(4)];
+            SObject& node = anyNode();
+            Change(kind, node, anyNode(), moves);
+            const std::string areas = shown.Update();
+            const auto kept = Picture::FromSurface(shown.picture).pixels;
+            for (SObject* each : nodes) {
+                if (DisplaySurface* const picture = each->PeekDisplaySurface())
+                    picture->MarkForFullUpdate();
+                each->InvalidateCachedRendering();
+            }
+            shown.Display().InvalidateStage();
+            shown.Update();
+            const auto whole = Picture::FromSurface(shown.picture).pixels;
+            const auto differs = std::ranges::mismatch(kept, whole).in1 - kept.begin();
+            ASSERT_EQ(size_t(differs), kept.size())
+                << "seed " << seed << ", step " << step << ", change " << kind << ", painted " << areas;
+        }
+    }
+}
+
+} // namespace
