@@ -91,6 +91,89 @@ uint32_t ConvolutionFilter::Convert(const Picture& picture, int x, int y, bool i
     return Finish(out, isOpaque);
 }
 
+// Rows of the source as numbers, four for each pixel, with as much around them as the matrix reaches. Each is made
+// once: the rows that one of the result needs are kept.
+class ConvolutionFilter::NumberRows {
+public:
+    NumberRows(const ConvolutionFilter& filter, const Picture& picture, int left, int count)
+        : m_filter(filter)
+        , m_picture(picture)
+        , m_left(left - (filter.columns >> 1))
+        , m_length(count + filter.columns - 1)
+        , m_numbers(size_t(filter.rows) * size_t(m_length) * sizeof(__m128))
+    {
+    }
+    explicit operator bool() const { return bool(m_numbers); }
+
+    const float* From(int x, int y)
+    {
+        for (; m_behind <= y; m_behind++)
+            Fill(m_behind);
+        return Row(y) + 4 * ptrdiff_t(x - (m_filter.columns >> 1) - m_left);
+    }
+    void BeginWith(int y) { m_behind = y; }
+
+private:
+    float* Row(int y) const
+    {
+        const int rows = m_filter.rows;
+        return reinterpret_cast<float*>(m_numbers.Bytes()) + 4 * ptrdiff_t(m_length) * ((y % rows + rows) % rows);
+    }
+    void Fill(int y)
+    {
+        float* out = Row(y);
+        const __m128i zero = _mm_setzero_si128();
+        for (int i = 0; i < m_length; i++, out += 4) {
+            const __m128i bytes = _mm_cvtsi32_si128(int(m_picture.At(m_left + i, y, m_filter)));
+            _mm_storeu_ps(out, _mm_cvtepi32_ps(_mm_unpacklo_epi16(_mm_unpacklo_epi8(bytes, zero), zero)));
+        }
+    }
+
+    const ConvolutionFilter& m_filter;
+    const Picture& m_picture;
+    const int m_left;
+    const int m_length; // pixels
+    const FilterBuffer m_numbers;
+    int m_behind = 0; // the last row that is there
+};
+
+// Four pixels at once, in the same order as one.
+void ConvolutionFilter::SumRow(
+    NumberRows& numbers, const Picture& picture, int x, int y, uint32_t* out, int count, bool isOpaque) const
+{
+    const __m128 factor = _mm_set1_ps(divisor == 0 ? 1 : 1 / divisor);
+    const __m128 added = _mm_set1_ps(bias - 0.499f);
+    for (int i = 0; i < count; i += 4) {
+        const int together = std::min(count - i, 4);
+        __m128 sums[4] = {};
+        const float* weight = matrix.data();
+        for (int row = 0; row < rows; row++) {
+            const float* from = numbers.From(x + i, y + row - (rows >> 1));
+            for (int column = 0; column < columns; column++, weight++, from += 4) {
+                if (*weight == 0)
+                    continue;
+                const __m128 weights = _mm_set1_ps(*weight);
+                if (together == 4) {
+                    for (int k = 0; k < 4; k++)
+                        sums[k] = _mm_add_ps(sums[k], _mm_mul_ps(weights, _mm_loadu_ps(from + 4 * k)));
+                } else {
+                    for (int k = 0; k < together; k++)
+                        sums[k] = _mm_add_ps(sums[k], _mm_mul_ps(weights, _mm_loadu_ps(from + 4 * k)));
+                }
+            }
+        }
+        for (int k = 0; k < together; k++) {
+            const __m128 value = _mm_add_ps(_mm_mul_ps(sums[k], factor), added);
+            const __m128 limited = _mm_min_ps(_mm_max_ps(value, _mm_setzero_ps()), _mm_set1_ps(255));
+            const __m128i words = _mm_packs_epi32(_mm_cvtps_epi32(limited), _mm_setzero_si128());
+            uint32_t result = uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
+            if (preserveAlpha)
+                result = (result & ~kOpaque) | (picture.At(x + i + k, y, *this) & kOpaque);
+            out[i + k] = Finish(result, isOpaque);
+        }
+    }
+}
+
 // ---- In 16 bits
 
 bool ConvolutionFilter::IsSmallAndWhole() const
@@ -205,7 +288,16 @@ bool ConvolutionFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, 
     if (x0 >= x1 || y0 >= y1)
         return true;
     const bool isSimple = IsSmallAndWhole();
+    const bool isSummed = !isSimple && !s_isPlain && columns > 0 && rows > 0;
     ForFilterRows(player, y1 - y0, int64_t(x1 - x0) * (y1 - y0), [&](int first, int last) {
+        if (isSummed) {
+            NumberRows numbers(*this, picture, x0 + dx, x1 - x0);
+            numbers.BeginWith(y0 + first + dy - (rows >> 1));
+            for (int y = y0 + first; numbers && y < y0 + last && !PaintBreak::IsDue(); y++)
+                SumRow(numbers, picture, x0 + dx, y + dy, out[y] + x0, x1 - x0, isOpaque);
+            if (numbers)
+                return;
+        }
         for (int y = y0 + first; y < y0 + last && !PaintBreak::IsDue(); y++) {
             const int row = y + dy;
             // All neighbours of the columns between the two lie in the picture.

@@ -66,8 +66,13 @@ struct ConvolutionFilter : BitmapFilter {
     void ConvolveRow(const uint32_t* const* rows, uint32_t* out, int count, bool isOpaque) const;
     void ConvolveRowPlain(const uint32_t* const* rows, uint32_t* out, int count, bool isOpaque) const;
 
+    static inline bool s_isPlain = false; // for tests: others look at one pixel at a time, too
+
 private:
     struct Picture;
+    class NumberRows;
+    void SumRow(
+        NumberRows& numbers, const Picture& picture, int x, int y, uint32_t* out, int count, bool isOpaque) const;
     uint32_t Convert(const Picture& picture, int x, int y, bool isOpaque) const;
     int GetReciprocal() const;
 };

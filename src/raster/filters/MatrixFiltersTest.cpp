@@ -122,6 +122,31 @@ TEST(ConvolutionFilter, FastTwinGivesTheSamePixels)
         filter.ConvolveRowPlain(lines, plain.data(), 33, round & 4);
         ASSERT_EQ(fast, plain) << round;
     }
+    for (int round = 0; round < 200; round++) {
+        ConvolutionFilter filter;
+        filter.Resize(1 + int(random() % 9), 1 + int(random() % 9));
+        for (float& weight : filter.matrix)
+            weight = random() % 4 ? float(int(random() % 1000) - 400) / 100 : 0;
+        filter.divisor = float(random() % 1000) / 20;
+        filter.bias = float(int(random() % 1001) - 500) / 10;
+        filter.preserveAlpha = round & 1;
+        filter.clamp = round & 2;
+        filter.defaultColor = random();
+        const IntRect all = { 0, 14, 0, 11 };
+        MemorySurface source(14, 11), fast(30, 30), plain(30, 30);
+        const std::vector<uint32_t> pixels = RandomPixels(random, 14 * 11);
+        for (int i = 0; i < 14 * 11; i++)
+            source.Set(i % 14, i / 14, pixels[size_t(i)]);
+        const IntRect part = round & 4 ? all : IntRect { 3, 11, 2, 9 };
+        const IntRect result = filter.GetFilterRect(all, part, 1, {});
+        for (MemorySurface* const surface : { &fast, &plain }) {
+            ConvolutionFilter::s_isPlain = surface == &plain;
+            ASSERT_TRUE(filter.Apply(source, part, *surface, result, all, {}));
+        }
+        ConvolutionFilter::s_isPlain = false;
+        for (int i = 0; i < 900; i++)
+            ASSERT_EQ(fast.At(i % 30, i / 30), plain.At(i % 30, i / 30)) << round;
+    }
 }
 
 } // namespace
