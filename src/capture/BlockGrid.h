@@ -22,10 +22,10 @@ struct BlockGridTile : FixedObject {
     int32_t width = 0;
     int32_t sourceOffset = 0; // of the tile's first pixel in a frame
     int32_t sourceStride = 0;
-    uint8_t* pixels = nullptr; // rows without gaps; owned
-    int32_t size = 0;          // of the pixels, in bytes
-    bool changed = false;      // as the last comparison found
-    int32_t changeCount = 0;   // refreshed so many times; encoders compare it
+    uint8_t* pixels = nullptr;            // rows without gaps; owned
+    int32_t size = 0;                     // of the pixels, in bytes
+    bool changed = false;                 // as the last comparison found
+    std::atomic<int32_t> changeCount = 0; // refreshed so many times; encoders compare it
 };
 
 // Shared by counted references, of which it has one from the start; frames and

@@ -10,10 +10,10 @@ extern "C" {
 }
 
 // A page of small blocks looks for a free one among bytes that other threads change, but
-// never from or to the value that it looks for. The clock of tests goes on while threads look
-// at it.
+// never from or to the value that it looks for. A tile of a shared screen may change while it is
+// encoded, and is then encoded again. The clock of tests goes on while threads look at it.
 [[gnu::visibility("default")]] const char* __tsan_default_suppressions()
 {
-    return "race:^TakeItem$\nrace:^TestPlayer::TestPlayer\n";
+    return "race:^TakeItem$\nrace:^PackPixels\nrace:^TestPlayer::TestPlayer\n";
 }
 }
