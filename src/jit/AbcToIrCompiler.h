@@ -57,12 +57,15 @@ private:
         SlotTracker::Snapshot* snapshot = nullptr;
         bool isStub = false; // behind the method: looks at no variable
     };
-    // A value that two or more ways leave behind: each of them puts it into a place of the frame.
+    // A value that two or more ways leave behind: each of them puts it into the same place, which
+    // lies behind the variables, as long as there are some left. So it may get a register in loops.
     struct Meeting {
         Ir area;
+        int32_t displacement;
         IrOp load;
         Label end;
     };
+    static constexpr uint32_t kMeetingPlaces = 2; // for words, and as many for doubles
 
     // --- Frame (CompilerFrame.cpp)
 
@@ -94,8 +97,9 @@ private:
     void endSlowPath();
 
     Meeting meeting(IrOp load);
+    void leaveBehind(const Meeting& meeting, Ir value);
     void meet(Meeting& meeting, Ir value, bool isLast = false);
-    Ir result(Meeting& meeting);
+    Ir result(Meeting& meeting); // of the one that began last
 
     // --- Variables
 
@@ -221,7 +225,8 @@ private:
     AbcEnvironment* const m_environment;
     FrameState* m_state = nullptr;
     uint32_t m_slotCount = 0;
-    bool m_specialise = false; // write quick ways beside the general ones
+    uint32_t m_openMeetings[2] = {}; // for words, for doubles
+    bool m_specialise = false;       // write quick ways beside the general ones
 
     // The writers, from the head on; each hands on to the next.
     SlotTracker* m_tracker = nullptr;

@@ -65,7 +65,7 @@ void AbcToIrCompiler::writePrologue(FrameState* state, MethodVerifier*)
 {
     m_state = state;
     const uint32_t codeLength = compilee->codeLength();
-    m_slotCount = std::max(state->stackBase() + m_signature->maxStack(), 1u);
+    m_slotCount = state->stackBase() + m_signature->maxStack() + 2 * kMeetingPlaces;
     m_specialise = core->settings.inlining && codeLength < kMaxSpecialisedBytes && m_slotCount < kMaxSpecialisedSlots;
     m_labels = generalArena.allocZeroed<Label*>(codeLength);
     m_errorLabel.isStub = m_nullStub.isStub = m_undefinedStub.isStub = m_rangeStub.isStub = true;
@@ -315,7 +315,8 @@ void AbcToIrCompiler::leave(Ir result)
 
 NativeEntry AbcToIrCompiler::emitNativeCode()
 {
-    DeadStores stores(&generalArena, { m_slots, m_kinds, m_slotCount }, m_errorLabel.placed, compilee->codeLength());
+    DeadStores stores(&generalArena, { m_slots, m_kinds, m_slotCount, 2 * kMeetingPlaces }, m_errorLabel.placed,
+        compilee->codeLength());
     stores.remove(codeUnit.last, m_hasLoops);
     if (stores.hasValueStores() || m_tryFrame)
         codeUnit.last = m_bodyEnd->writeOp1(IrKeepAlive, m_slots);
@@ -447,20 +448,32 @@ void AbcToIrCompiler::endSlowPath()
 
 AbcToIrCompiler::Meeting AbcToIrCompiler::meeting(IrOp load)
 {
-    return { head->writeStackAlloc(8), load, {} };
+    const bool isDouble = load == IrLoadDouble;
+    const uint32_t number = m_openMeetings[isDouble]++;
+    if (number >= kMeetingPlaces)
+        return { head->writeStackAlloc(8), 0, load, {} };
+    const uint32_t fromEnd = 1 + number + isDouble * kMeetingPlaces;
+    return { m_slots, int32_t((m_slotCount - fromEnd) * 8), load, {} };
+}
+
+void AbcToIrCompiler::leaveBehind(const Meeting& meeting, Ir value)
+{
+    storeByKind(value, meeting.area, meeting.displacement, meeting.area == m_slots ? kSlotRegion : kAreaRegion);
 }
 
 void AbcToIrCompiler::meet(Meeting& meeting, Ir value, bool isLast)
 {
-    storeByKind(value, meeting.area, 0, kAreaRegion);
+    leaveBehind(meeting, value);
     if (!isLast)
         jump(meeting.end);
 }
 
 IrInstruction* AbcToIrCompiler::result(Meeting& meeting)
 {
+    m_openMeetings[meeting.load == IrLoadDouble]--;
     placeLabel(meeting.end);
-    return head->writeLoad(meeting.load, meeting.area, 0, kAreaRegion, LoadQualifier::Volatile);
+    return head->writeLoad(meeting.load, meeting.area, meeting.displacement,
+        meeting.area == m_slots ? kSlotRegion : kAreaRegion, LoadQualifier::Volatile);
 }
 
 // --- Variables

@@ -101,13 +101,17 @@ void DeadStores::placeLabel(IrInstruction* label)
     sets.label = label;
 }
 
-void DeadStores::countUse(uint32_t slot)
+static constexpr uint32_t kMaxUses = 1u << 30;
+
+uint32_t DeadStores::loopWeight() const
 {
     constexpr uint32_t kMaxDepth = 5;
-    constexpr uint32_t kMaxUses = 1u << 30;
-    if (m_loopDepth > 0)
-        m_usage[slot].inLoops
-            = std::min(m_usage[slot].inLoops + (1u << 3 * std::min(m_loopDepth, kMaxDepth)), kMaxUses);
+    return m_loopDepth > 0 ? 1u << 3 * std::min(m_loopDepth, kMaxDepth) : 0;
+}
+
+void DeadStores::countUse(uint32_t slot)
+{
+    m_usage[slot].inLoops = std::min(m_usage[slot].inLoops + loopWeight(), kMaxUses);
 }
 
 // The function behind a call may read a variable whose address it gets.
@@ -126,8 +130,10 @@ void DeadStores::readAddress(const IrInstruction* value)
     }
 }
 
-void DeadStores::visitCall(const IrInstruction* call)
+void DeadStores::visitCall(const IrInstruction* call, bool removes)
 {
+    if (removes)
+        m_callsInLoops = std::min(m_callsInLoops + loopWeight(), kMaxUses);
     const CallDescriptor& function = call->descriptor();
     if (m_handler && !function.isPure())
         jumpTo(m_handler);
@@ -158,7 +164,8 @@ void DeadStores::visitStore(IrInstruction* store, bool removes)
     }
     live.reset(slot);
     if (isValue && removes) {
-        countUse(slot);
+        if (slot < m_areas.count - m_areas.meetings)
+            countUse(slot);
         m_usage[slot].changes++;
     }
     (isValue ? m_hasValueStores : m_hasKindStores) |= removes;
@@ -188,7 +195,7 @@ void DeadStores::visit(IrInstruction* instruction, bool removes)
     case IrCallVoid:
     case IrCallInt:
     case IrCallDouble:
-        visitCall(instruction);
+        visitCall(instruction, removes);
         break;
     case IrJump:
         m_live.clear();
@@ -217,12 +224,12 @@ void DeadStores::visit(IrInstruction* instruction, bool removes)
 }
 
 // Answers its place.
-int32_t DeadStores::takeMostUsed(bool isDouble)
+int32_t DeadStores::takeMostUsed(bool isDouble, uint32_t least)
 {
     Usage* most = nullptr;
     for (Usage* usage = m_usage; usage < m_usage + m_areas.count; usage++) {
         const bool fits = !usage->isInFrame && usage->isDouble == isDouble && usage->isWord != isDouble;
-        if (fits && usage->inLoops > (most ? most->inLoops : 0))
+        if (fits && usage->inLoops > (most ? most->inLoops : least))
             most = usage;
     }
     if (!most)
@@ -238,8 +245,11 @@ RegisterVariables DeadStores::chooseVariables()
         return chosen;
     chosen.area = m_areas.values;
     chosen.handler = m_handler;
-    for (uint32_t i = 0; i < RegisterVariables::kCount; i++)
-        chosen.places[i] = takeMostUsed(i < RegisterVariables::kDoubles);
+    for (uint32_t i = 0; i < RegisterVariables::kCount; i++) {
+        // A word that is stored and loaded at each call should be used often in between.
+        const bool isKept = i < RegisterVariables::kDoubles + RegisterVariables::kKept;
+        chosen.places[i] = takeMostUsed(i < RegisterVariables::kDoubles, isKept ? 0 : m_callsInLoops / 2);
+    }
     for (const LiveSets* sets = m_firstLabel; sets; sets = sets->next) {
         uint32_t bits = 0;
         for (uint32_t i = 0; i < RegisterVariables::kCount; i++) {

@@ -14,6 +14,7 @@ public:
         IrInstruction* values;
         IrInstruction* kinds;
         uint32_t count;
+        uint32_t meetings; // the last ones only bring a value from several ways to one
     };
 
     // handler: the label to which an error in any call may lead; null for none.
@@ -60,16 +61,17 @@ private:
     void visit(IrInstruction* instruction, bool removes);
     void visitLoad(uint32_t slot, IrOp op, bool removes);
     void visitStore(IrInstruction* store, bool removes);
-    void visitCall(const IrInstruction* call);
+    void visitCall(const IrInstruction* call, bool removes);
     void readAddress(const IrInstruction* value);
     LiveSets& setsOf(const IrInstruction* label);
     void jumpTo(const IrInstruction* label);
     void placeLabel(IrInstruction* label);
+    uint32_t loopWeight() const;
     void countUse(uint32_t slot);
     bool isFromVariable(const IrInstruction* instruction) const;
     Usage& usageOf(const IrInstruction* access) { return m_usage[access->displacement() / 8]; }
     void noteOperands(const IrInstruction* instruction);
-    int32_t takeMostUsed(bool isDouble);
+    int32_t takeMostUsed(bool isDouble, uint32_t least);
 
     JitArena* m_arena;
     const Areas m_areas;
@@ -84,5 +86,6 @@ private:
     LiveSets* m_firstLabel = nullptr;
     Usage* const m_usage;
     uint32_t m_loopDepth = 0;        // in the pass that removes
+    uint32_t m_callsInLoops = 0;     // counted like uses
     bool m_findsSteadyLoads = false; // that one, with loops
 };

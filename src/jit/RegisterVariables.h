@@ -12,6 +12,7 @@
 struct RegisterVariables {
     static constexpr uint32_t kDoubles = 8; // come first
     static constexpr uint32_t kWords = 6;   // the most used one first
+    static constexpr uint32_t kKept = 4;    // so many of the words stay where they are over calls
     static constexpr uint32_t kCount = kDoubles + kWords;
     static constexpr int32_t kNone = -1;
 

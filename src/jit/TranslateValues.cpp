@@ -181,7 +181,7 @@ IrInstruction* AbcToIrCompiler::doubleToInt(Ir value)
         return quick;
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
-    storeByKind(quick, meeting.area, 0, kAreaRegion);
+    leaveBehind(meeting, quick);
     jumpUnless(isConstant(quick, INT32_MIN), meeting.end);
     meet(meeting, callHelper(helpers.jitDoubleToInt32, { value }), true);
     const Ir number = result(meeting);
@@ -207,7 +207,7 @@ IrInstruction* AbcToIrCompiler::toInt(uint32_t index)
         return unboxValue(builtin(Int), atom);
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
-    storeByKind(head->writeOp2(IrSarInt, atom, constant(3)), meeting.area, 0, kAreaRegion);
+    leaveBehind(meeting, head->writeOp2(IrSarInt, atom, constant(3)));
     const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
     jumpIf(isConstant(kind, int32_t(AtomKind::Int)), meeting.end);
     meet(meeting, callHelper(helpers.jitToInt32, { atom }), true);
@@ -243,7 +243,7 @@ IrInstruction* AbcToIrCompiler::toBoolean(uint32_t index)
         return callHelper(helpers.jitToBoolean, { atom });
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
-    storeByKind(head->writeOp2(IrShrUint, atom, constant(3)), meeting.area, 0, kAreaRegion);
+    leaveBehind(meeting, head->writeOp2(IrShrUint, atom, constant(3)));
     const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
     jumpIf(isConstant(kind, int32_t(AtomKind::Boolean)), meeting.end);
     meet(meeting, callHelper(helpers.jitToBoolean, { atom }), true);
@@ -283,7 +283,7 @@ IrInstruction* AbcToIrCompiler::toString(uint32_t index, bool keepsNull)
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
     const Ir pointer = head->writeOp2(IrXorInt, atom, constant(int32_t(AtomKind::String)));
-    storeByKind(pointer, meeting.area, 0, kAreaRegion);
+    leaveBehind(meeting, pointer);
     Label isNoString;
     jumpUnless(isConstant(head->writeOp2(IrAndInt, pointer, constant(7)), 0), isNoString);
     if (keepsNull)

@@ -33,6 +33,7 @@ constexpr uint32_t kSavedVariables = [] {
         saved |= (kSavedRegisters >> kVariableRegisters[i] & 1) << i;
     return saved;
 }();
+static_assert(kSavedVariables == ((1u << RegisterVariables::kKept) - 1) << RegisterVariables::kDoubles);
 
 constexpr X86Register kArguments[] = { RDI, RSI, RDX, RCX, R8, R9 };
 constexpr int kArgumentCount = 6;
