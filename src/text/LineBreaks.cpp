@@ -325,9 +325,12 @@ bool IsSpaceOrHyphen(char16_t unit)
     return unit == ' ' || unit == '-';
 }
 
-bool IsLatin(char16_t unit)
+// Of scripts that part words by spaces: from Latin over Hebrew and Arabic to those of India.
+bool IsSpaced(char16_t unit)
 {
-    return unit <= 0x4ff || (unit >= 0x530 && unit <= 0x5ff) || (unit >= 0x1e00 && unit <= 0x22ff);
+    constexpr UnitRange kSpaced[]
+        = { { 0, 0xdff }, { 0x10a0, 0x10ff }, { 0x1e00, 0x22ff }, { 0xfb1d, 0xfdff }, { 0xfe70, 0xfefe } };
+    return IsIn(kSpaced, unit);
 }
 
 bool HasDoubleByteCodePage()
@@ -338,9 +341,18 @@ bool HasDoubleByteCodePage()
 
 } // namespace
 
+bool ContinuesCharacter(char16_t unit)
+{
+    constexpr UnitRange kParts[] = { { 0x200d, 0x200d }, { 0x20d0, 0x20ff }, { 0xdc00, 0xdfff }, { 0xfe00, 0xfe0f } };
+    return IsIn(kParts, unit);
+}
+
 bool CanBreakWide(char16_t prev, char16_t next)
 {
-    if (IsLatin(prev) && IsLatin(next))
+    constexpr char16_t kJoiner = 0x200d;
+    if (ContinuesCharacter(next) || prev == kJoiner)
+        return false;
+    if (IsSpaced(prev) && IsSpaced(next))
         return IsSpaceOrHyphen(prev) || IsSpaceOrHyphen(next);
     return !IsIn(kOpening, prev) && !IsIn(kClosing, next) && !(IsDigit(next) && IsIn(kPrefixes, prev))
         && !(IsDigit(prev) && IsIn(kPostfixes, next));
@@ -358,7 +370,7 @@ bool CanBreakBetween(char16_t prev, char16_t next, const BreakRule& rule)
 {
     if (rule.type == BreakRule::kBytes)
         return CanBreakNarrow(prev, next, rule.isShiftJis);
-    if (rule.hyphenJoins && next == '-' && IsLatin(prev))
+    if (rule.hyphenJoins && next == '-' && IsSpaced(prev))
         return IsSpaceOrHyphen(prev);
     return CanBreakWide(prev, next);
 }

@@ -14,7 +14,13 @@ TEST(LineBreaks, KnowTheirCharacters)
         { 'a', ' ', true, true, false },
         { '-', 'b', true, true, true },
         { 'a', '-', false, true, false },
+        { u'\u0643', u'\u0645', false, false, false }, // in an Arabic word
+        { u'\u0643', 'a', false, false, false },
+        { u'\u0e01', u'\u0e02', true, true, false }, // Thai has no spaces
         { u'\u4e00', u'\u4e01', true, true, false },
+        { 0xd83d, 0xde00, false, false, false },       // one face
+        { 0xde00, 0xd83d, true, true, false },         // two
+        { 0xde00, 0x200d, false, false, false },       // a family
         { u'\uff08', u'\u4e00', false, false, false }, // an opening bracket
         { u'\u4e00', u'\u3001', false, false, false }, // a comma
         { u'\uff04', '1', false, false, false },

@@ -165,6 +165,8 @@ int RichEdit::CutNewLine(int start, int tooFar, int end, int32_t limit)
         last--;
     if (last < start)
         last = GetSwfVersion() == 8 ? GuessCut(start, tooFar, end, limit) : std::max(tooFar - 1, start);
+    while (last + 1 < end && ContinuesCharacter(m_text[last + 1].character))
+        last++;
     int next = last + 1;
     while (next < end && IsSpace(m_text[next].character))
         next++;
@@ -211,6 +213,8 @@ int RichEdit::CutOldLine(int start, int tooFar, int end)
 bool RichEdit::IsBreakAt(int index)
 {
     if (index < 0 || index > m_text.Count() - 2)
+        return false;
+    if (ContinuesCharacter(m_text[index + 1].character))
         return false;
     BreakRule rule = m_breakRule;
     rule.hyphenJoins = false;
