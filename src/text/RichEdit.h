@@ -414,6 +414,7 @@ private:
     bool Paste();
     FieldObjectHooks* RichObject() const;
     IntPoint ToLayoutPoint(int x, int y) const;
+    bool IsInCharacter(int index) const;
     int CharAtPoint(IntPoint point);
     void SelectUnits(int from, int to);
     void Press(IntPoint point, int clickCount);

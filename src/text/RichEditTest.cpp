@@ -341,6 +341,11 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
         edit.PointToLineColumn({ 300, 5 }, true, line, column);
         EXPECT_EQ(column, end.column);
     }
+    edit.ReplaceText(0, edit.GetTextLength(), u"a\U0001f600b", 4);
+    edit.HandleMouse((2 + 20) * 20, 100, 0, 1); // between the halves of the face
+    EXPECT_EQ(edit.GetSelection().end, 3);
+
+    edit.ReplaceText(0, edit.GetTextLength(), u"\u05d0\u05d1", 2);
     edit.SetSelection(1, 1);
     edit.InsertText("x", RichEdit::Input::typed); // between letters that are read from the right
     EXPECT_EQ(edit.CaretX(0, 2), edit.CaretX(0, 1) + 10);
