@@ -8,7 +8,6 @@
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
-#include "memory/MemoryHooks.h"
 #include "net/SecurityContext.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
@@ -119,15 +118,12 @@ static IntRect DrawInTurns(
     unsigned calls = kCallEnd;
     if (pixels)
         calls |= kCallMenu | kCallCommand | (isFullScreen ? kCallEscape : 0u);
-    uint64_t patienceMs = 50;
     IntRect changed;
     for (;;) {
-        const uint64_t start = memoryHooks.clockMs();
-        PaintBreak::BeginInScript(calls, patienceMs);
+        PaintBreak::BeginInScript(calls);
         changed = drawAll();
         if (!PaintBreak::End())
             break;
-        patienceMs = 2 * (memoryHooks.clockMs() - start);
         const IntRect all = { 0, bitmap.GetWidth(), 0, bitmap.GetHeight() };
         if (pixels)
             PlayerBitmapData::CopyPixelsCore(PixelTarget(pixels), bitmap.GetSurface(), all, {}, nullptr, nullptr, true);

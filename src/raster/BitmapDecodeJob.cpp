@@ -1,5 +1,6 @@
 #include "raster/BitmapDecodeJob.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDecoder.h"
@@ -322,8 +323,12 @@ bool BitmapDecodeJob::DecodeLossless()
         || !m_image.Init(rows.format, rows.width, rows.height, rows.format <= kBitmap8 ? &rows.table : nullptr))
         return false;
     m_image.hasAlpha = withAlpha;
-    for (int y = 0; y < rows.height && rows.ReadRow(GetRow(m_image, y));)
-        y++;
+    for (int y = 0; y < rows.height && rows.ReadRow(GetRow(m_image, y)); y++) {
+        if (PaintBreak::IsDueHere()) { // what is there would be taken for all of it
+            m_image.PurgeBits(false);
+            return false;
+        }
+    }
     return !rows.HasFailed();
 }
 

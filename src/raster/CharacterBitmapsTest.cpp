@@ -1,5 +1,6 @@
 // The images of a movie's bitmap characters: decoded when needed, purged and restored.
 
+#include "display/BreakPainting.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 #include "player/movie/AsyncBitmapDecode.h"
@@ -190,6 +191,34 @@ TEST_F(CharacterBitmapsTest, JpegsKeepTheAlphaBehindThem)
     EXPECT_EQ(image.GetPixel(0, 0), 0u);
     EXPECT_EQ(image.GetPixel(kWidth - 1, kHeight - 1) >> 24, 128u);
     image.ReleaseBits();
+}
+
+// Who only paints them leaves nothing half-decoded when the user calls.
+TEST_F(CharacterBitmapsTest, AreGivenUpWithTheirFrame)
+{
+    for (const char* name : { "", "rgba.png", "full.jpg" }) {
+        SCOPED_TRACE(name);
+        MovieMaker movie(10, 100, 100);
+        std::ifstream file(std::string("src/raster/testdata/images/") + name, std::ios::binary);
+        const int id = *name ? movie.BitmapJpeg(std::vector<uint8_t>(std::istreambuf_iterator<char>(file), {}))
+                             : movie.Bitmap(50, 50, RandomPixels(50 * 50));
+        BitmapImage& image = *Load(movie, id)->image;
+        ASSERT_TRUE(image.AcquireBits());
+        const Pixels complete = PixelsOf(image);
+        image.ReleaseBits();
+        image.PurgeBits();
+
+        static uint64_t s_now;
+        const CallingUser user([] { return s_now += 1000; });
+        PaintBreak::Begin(kCallMenu);
+        EXPECT_FALSE(image.AcquireBits());
+        image.ReleaseBits();
+        EXPECT_TRUE(PaintBreak::End());
+        EXPECT_FALSE(image.HasPixels());
+        ASSERT_TRUE(image.AcquireBits());
+        EXPECT_EQ(PixelsOf(image), complete);
+        image.ReleaseBits();
+    }
 }
 
 // ---- In the background

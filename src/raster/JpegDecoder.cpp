@@ -1,4 +1,5 @@
 #include "raster/JpegDecoder.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDeblocking.h"
@@ -286,7 +287,8 @@ static bool ReadRows(JpegLibrary& library, BitmapImage& bitmap, JpegPlanes* plan
     jpeg_decompress_struct& info = library.info;
     for (int row = 0; row < int(info.output_height); row++) {
         JSAMPROW target = buffer ? buffer : reinterpret_cast<JSAMPROW>(BitmapRow(bitmap, row));
-        if (Guarded(library, [&] { return int(jpeg_read_scanlines(&info, &target, 1)); }) <= 0)
+        if (PaintBreak::IsDueHere()
+            || Guarded(library, [&] { return int(jpeg_read_scanlines(&info, &target, 1)); }) <= 0)
             return false;
         if (planes)
             planes->SetRow(row, buffer);

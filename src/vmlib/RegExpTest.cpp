@@ -2,7 +2,12 @@
 
 #include "scripts/tests/ScriptMachine.h"
 #include "tools/testkit/HeapTest.h"
+#include "vm/InterruptReason.h"
 #include "vmlib/ArrayObject.h"
+
+#include "winbase.h"
+
+#include <thread>
 
 // What the methods of strings do with expressions.
 class RegExpTest : public HeapTest {
@@ -68,6 +73,25 @@ TEST_F(RegExpTest, SplitsMatchesAndSearches)
     EXPECT_EQ(join(make("x*", "g")->match(str("abc"))), "");
     EXPECT_EQ(make("c")->search(str("\u20ac\U0001f600c")), 3);
     EXPECT_EQ(make("d")->search(str("abc")), -1);
+}
+
+// Each place of the text takes it a while, and there are many.
+TEST_F(RegExpTest, LongSearchesEndWhenTheirTimeIsOver)
+{
+    std::string text;
+    for (int i = 0; i < 20000; i++)
+        text += "aaaaaaaaaaaaaaab ";
+    String* const subject = str(text);
+    RegExpObject* const slow = make("(a+)+\\$");
+    core()->setStackLimit();
+    core()->throwsUncatchably = false;
+    std::thread watchdog([this] {
+        Sleep(200);
+        core()->requestInterrupt(kTimeIsOver);
+    });
+    EXPECT_NE(ErrorOf(core(), [&] { slow->search(subject); }), 0);
+    watchdog.join();
+    core()->clearInterrupt();
 }
 
 // The library recurses for each character.

@@ -4,8 +4,10 @@
 
 #include "winbase.h"
 
+#include <atomic>
+
 static NativePause::Giver s_giver;
-static DWORD s_thread; // that gives
+static std::atomic<DWORD> s_thread; // that gives
 static uint64_t s_lastMs;
 
 void NativePause::SetGiver(Giver giver)

@@ -3,27 +3,31 @@
 #include "host/runtime/NativePause.h"
 #include "memory/MemoryHooks.h"
 
+#include "winbase.h"
+
 #include <algorithm>
 #include <utility>
 
+static std::atomic<DWORD> s_painter;
+
 void PaintBreak::Begin(unsigned calls)
 {
-    BeginInScript(calls, 0);
+    BeginInScript(calls);
+    s_isFrame = true;
     AnswerForBusyThreads(true);
 }
 
-void PaintBreak::BeginInScript(unsigned calls, uint64_t patienceMs)
+void PaintBreak::BeginInScript(unsigned calls)
 {
-    s_isGivenUp = false;
-    s_pauses = false;
+    s_isGivenUp = s_isFrame = s_pauses = false;
+    s_painter = GetCurrentThreadId();
     s_start = memoryHooks.clockMs();
-    s_ownPatienceMs = patienceMs;
     s_calls = calls;
 }
 
 void PaintBreak::BeginWithPauses()
 {
-    BeginInScript(~0u, 1);
+    BeginInScript(~0u);
     s_pauses = true;
 }
 
@@ -32,12 +36,14 @@ bool PaintBreak::End()
     s_calls = kCallEnd;
     s_pauses = false;
     const bool isGivenUp = s_isGivenUp.exchange(false);
-    if (s_ownPatienceMs.exchange(0) > 0)
-        return isGivenUp;
-    AnswerForBusyThreads(false);
-    if (isGivenUp)
+    if (isGivenUp) {
         s_lastGivenUp = memoryHooks.clockMs();
-    s_patienceMs = isGivenUp ? std::min(s_patienceMs * 2, kLongestMs) : kUnnoticedMs;
+        s_patienceMs = std::min(s_patienceMs * 2, kLongestMs);
+    } else if (s_isFrame) {
+        s_patienceMs = kUnnoticedMs;
+    }
+    if (s_isFrame)
+        AnswerForBusyThreads(false);
     return isGivenUp;
 }
 
@@ -48,8 +54,12 @@ bool PaintBreak::HasLasted()
     const uint64_t now = memoryHooks.clockMs();
     if (now - s_lastGivenUp >= kLongestMs)
         s_patienceMs = kUnnoticedMs;
-    const uint64_t own = s_ownPatienceMs;
-    return now - s_start >= (own ? own : s_patienceMs.load()) && GiveUp();
+    return now - s_start >= s_patienceMs && GiveUp();
+}
+
+bool PaintBreak::IsPainter()
+{
+    return GetCurrentThreadId() == s_painter;
 }
 
 bool PaintBreak::GiveUp()

@@ -15,8 +15,7 @@ public:
     static void Begin(unsigned calls); // for a frame, on the main thread: the calls that it gives way to
     static bool End();                 // true when it was given up
 
-    // The same for what scripts paint into bitmaps, which has a patience of its own.
-    static void BeginInScript(unsigned calls, uint64_t patienceMs);
+    static void BeginInScript(unsigned calls); // the same for what scripts paint into bitmaps
     // Where nothing of the display takes part, the user needn't wait for the end: see NativePause.h.
     static void BeginWithPauses();
 
@@ -28,18 +27,22 @@ public:
             || (WaitingWindowCalls() & s_calls.load(std::memory_order_relaxed) && HasLasted());
     }
 
+    // For work that other threads do in their own time, and the painting thread only when it can't wait.
+    static bool IsDueHere() { return IsDue() && IsPainter(); }
+
 private:
     static constexpr uint64_t kUnnoticedMs = 40; // most pictures are whole before anybody notices
     static constexpr uint64_t kLongestMs = 640;
 
     static bool HasLasted();
     static bool GiveUp();
+    static bool IsPainter(); // the calling thread
 
     static inline std::atomic<unsigned> s_calls = kCallEnd;
     static inline std::atomic<bool> s_isGivenUp = false;
     static inline std::atomic<uint64_t> s_start = 0;
     static inline std::atomic<uint64_t> s_lastGivenUp = 0;
-    static inline std::atomic<uint64_t> s_patienceMs = kUnnoticedMs; // of frames
-    static inline std::atomic<uint64_t> s_ownPatienceMs = 0;         // 0: it is a frame's
+    static inline std::atomic<uint64_t> s_patienceMs = kUnnoticedMs;
+    static inline std::atomic<bool> s_isFrame = false;
     static inline std::atomic<bool> s_pauses = false;
 };

@@ -1,5 +1,6 @@
 #include "raster/images/PngDecoder.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/FixedSizeHeap.h"
 #include "raster/BitmapImage.h"
@@ -219,7 +220,7 @@ bool PngDecoder::ReadChunks(Rows& rows, bool& hasData)
                 const int result = inflate(&stream, Z_SYNC_FLUSH);
                 if (result == Z_BUF_ERROR && !isFirst)
                     break;
-                done = result == Z_OK || result == Z_STREAM_END;
+                done = (result == Z_OK || result == Z_STREAM_END) && !PaintBreak::IsDueHere();
                 if (!done || result == Z_STREAM_END || stream.avail_out > 0 || !PaintPart(rows))
                     break;
                 stream.next_out = rows.buffer + GetPass(0).rowBytes;
