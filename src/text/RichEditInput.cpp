@@ -135,8 +135,17 @@ bool RichEdit::InsertText(const char16_t* units, int count, Input how)
             for (int over = 0; over < count && end < m_text.Count() && !IsParagraphEnd(end); over++)
                 end++;
         }
-        if (maxChars != 0)
+        if (maxChars != 0) {
+            // The halves of a character are typed one by one: both have room, or none.
+            const auto isFirstHalf = [](char16_t unit) { return (unit & 0xfc00) == 0xd800; };
+            const auto isSecondHalf = [](char16_t unit) { return (unit & 0xfc00) == 0xdc00; };
             count = std::min(count, std::max(maxChars - (m_text.Count() - (end - start)), 0));
+            const bool isFull = m_text.Count() - (end - start) + count >= maxChars;
+            if (count > 0 && isFull && isFirstHalf(units[count - 1]))
+                count--;
+            if (count > 0 && isSecondHalf(units[0]) && !isFirstHalf(GetCharAt(start - 1)))
+                count = 0;
+        }
     }
     ReplaceText(start, end, units, count);
     MoveSelection(start + count, start + count);

@@ -344,6 +344,13 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
     edit.ReplaceText(0, edit.GetTextLength(), u"a\U0001f600b", 4);
     edit.HandleMouse((2 + 20) * 20, 100, 0, 1); // between the halves of the face
     EXPECT_EQ(edit.GetSelection().end, 3);
+    for (const int most : { 5, 6 }) { // there is room for one half, or both
+        edit.maxChars = most;
+        for (const char16_t unit : { 0xd83d, 0xde00 })
+            edit.InsertText(&unit, 1, RichEdit::Input::typed);
+        EXPECT_EQ(edit.GetTextLength(), most == 5 ? 4 : 6);
+    }
+    edit.maxChars = 0;
 
     edit.ReplaceText(0, edit.GetTextLength(), u"\u05d0\u05d1", 2);
     edit.SetSelection(1, 1);
