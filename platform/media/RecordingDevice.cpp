@@ -65,18 +65,19 @@ std::vector<RecordingDevice::Entry> RecordingDevice::List()
 // The device hands over small pieces and keeps many of them: nothing is lost when the machine is busy.
 static bool SetUp(snd_pcm_t* device, int rate, int channels)
 {
-    unsigned bufferUs = 2000000, pieceUs = 50000;
     snd_pcm_hw_params_t* parameters;
     snd_pcm_hw_params_alloca(&parameters);
-    return snd_pcm_hw_params_any(device, parameters) >= 0
-        && snd_pcm_hw_params_set_rate_resample(device, parameters, 1) >= 0
-        && snd_pcm_hw_params_set_access(device, parameters, SND_PCM_ACCESS_RW_INTERLEAVED) >= 0
-        && snd_pcm_hw_params_set_format(device, parameters, SND_PCM_FORMAT_S16_LE) >= 0
-        && snd_pcm_hw_params_set_channels(device, parameters, unsigned(channels)) >= 0
-        && snd_pcm_hw_params_set_rate(device, parameters, unsigned(rate), 0) >= 0
-        && snd_pcm_hw_params_set_period_time_near(device, parameters, &pieceUs, nullptr) >= 0
-        && snd_pcm_hw_params_set_buffer_time_near(device, parameters, &bufferUs, nullptr) >= 0
-        && snd_pcm_hw_params(device, parameters) >= 0;
+    if (snd_pcm_hw_params_any(device, parameters) < 0 || snd_pcm_hw_params_set_rate_resample(device, parameters, 1) < 0
+        || snd_pcm_hw_params_set_access(device, parameters, SND_PCM_ACCESS_RW_INTERLEAVED) < 0
+        || snd_pcm_hw_params_set_format(device, parameters, SND_PCM_FORMAT_S16_LE) < 0
+        || snd_pcm_hw_params_set_channels(device, parameters, unsigned(channels)) < 0
+        || snd_pcm_hw_params_set_rate(device, parameters, unsigned(rate), 0) < 0)
+        return false;
+    // Some devices have their own idea of these.
+    unsigned bufferUs = 2000000, pieceUs = 50000;
+    snd_pcm_hw_params_set_period_time_near(device, parameters, &pieceUs, nullptr);
+    snd_pcm_hw_params_set_buffer_time_near(device, parameters, &bufferUs, nullptr);
+    return snd_pcm_hw_params(device, parameters) >= 0;
 }
 
 RecordingDevice::RecordingDevice(const std::string& device, int rate, int channels)

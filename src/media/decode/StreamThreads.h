@@ -4,8 +4,8 @@
 // start thousands of streams. Those that have begun need more threads than those that begin.
 namespace StreamThreads {
 
-constexpr int kMostForFiles = 200;
-constexpr int kMostForFeeding = 400;
-constexpr int kMostForDecoding = 1000;
+constexpr int kMostForFiles = 600;
+constexpr int kMostForFeeding = 900;
+constexpr int kMostForDecoding = 1200;
 
 } // namespace StreamThreads

@@ -202,18 +202,23 @@ void StreamPlayback::RunWorker(void* self)
     constexpr uint32_t kPauseMs = 15; // until the decoder may have room
     constexpr uint32_t kIdleMs = 200; // what comes wakes it
     StreamPlayback& stream = *static_cast<StreamPlayback*>(self);
-    while (stream.m_isPlaying) {
+    while (stream.m_isPlaying && !(stream.m_hasToldEnd && stream.buffer.WaitingBytes() == 0)) {
         stream.Feed();
         const bool isIdle = stream.buffer.IsEmpty(PlayBuffer::kAudio) && stream.buffer.IsEmpty(PlayBuffer::kVideo);
         stream.m_wake.Wait(isIdle ? kIdleMs : kPauseMs);
     }
 }
 
+bool StreamPlayback::HasToFeed()
+{
+    return (m_isEnded && !m_hasToldEnd) || buffer.WaitingBytes() > 0;
+}
+
 // In each tick: the last one may still be ending. Streams where nothing comes need none, and content may list
 // thousands of them.
 void StreamPlayback::StartWorker()
 {
-    if (m_worker.IsRunning() || (!m_isEnded && buffer.WaitingBytes() == 0))
+    if (m_worker.IsRunning() || !HasToFeed())
         return;
     if (RunningThreads() < StreamThreads::kMostForFeeding)
         m_worker.Start(RunWorker, this);

@@ -136,6 +136,7 @@ private:
     void EndDecoding();
     void NoteHeldMemory();
     void NoteActivity();
+    bool HasToFeed();
     void StartWorker();
     static void RunWorker(void* self);
     void Feed();
@@ -188,7 +189,7 @@ private:
 
     CriticalSectionLock m_feedLock;                      // of the following; the worker holds it while it feeds
     std::atomic<std::optional<StreamTime>> m_lastFed[2]; // null: nothing yet
-    bool m_hasToldEnd = false;
+    std::atomic<bool> m_hasToldEnd = false;              // the decoder
 
     // The clock stands until it is started again, at this time: that of the first message.
     std::atomic<bool> m_isClockReset = true;

@@ -41,6 +41,8 @@ double ByteRateRing::CurrentRate(uint32_t nowMs) const
 
 double ByteRateRing::MostRate(uint32_t nowMs) const
 {
+    if (m_records.empty())
+        return 0;
     double bytes = 0;
     uint32_t oldest = 0; // ms ago
     uint32_t newest = UINT32_MAX;
@@ -73,6 +75,7 @@ void MediaRateRing::Add(uint32_t bytes, StreamTime timestamp)
     m_total += bytes;
     m_lowest = m_count ? std::min(m_lowest, timestamp) : timestamp;
     m_highest = m_count ? std::max(m_highest, timestamp) : timestamp;
+    m_records.resize(kRecords);
     m_records[m_count++ % kRecords] = { timestamp, bytes };
 }
 

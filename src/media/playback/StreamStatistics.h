@@ -24,11 +24,15 @@ private:
         Kind kind = kUnused;
     };
 
-    void Store(const Record& record) { m_records[++m_count % kRecords] = record; }
+    void Store(const Record& record)
+    {
+        m_records.resize(kRecords);
+        m_records[++m_count % kRecords] = record;
+    }
 
     double m_total = 0;
     uint32_t m_count = 0;
-    Record m_records[kRecords];
+    std::vector<Record> m_records; // none before the first: most streams only play or only publish
 };
 
 // The same by the times that content names.
@@ -49,7 +53,7 @@ private:
     double m_total = 0;
     uint32_t m_count = 0;
     StreamTime m_lowest, m_highest;
-    Record m_records[kRecords];
+    std::vector<Record> m_records; // likewise
 };
 
 // What a stream has received and shown. Any thread.
