@@ -86,6 +86,20 @@ void WorkOnShare(Participant& ann, Participant& ben)
         ben.Drive(kClickOnWindow);
         return WaitUntil(kPatienceMs / 10, [&] { return ann.CountClicks() > 0; });
     }));
+    ben.Drive("key Tab type MMMM"); // over there
+}
+
+// Whether there are dark letters in the field for the next line of the chat.
+bool IsWriting(Participant& person)
+{
+    constexpr uint32_t kInk = 0x1f2933;
+    for (int y = 504; y < 510; y++) {
+        for (int x = 478; x < 530; x++) {
+            if (IsNear(person.Program().PixelAt(x, y), kInk))
+                return true;
+        }
+    }
+    return false;
 }
 
 // Who has left sees nobody any more, not even himself.
@@ -144,6 +158,7 @@ TEST(Meeting, GoesOnWhateverHappens)
     }));
     WorkOnShare(ann, ben);
     LeaveForAWhile(ben, kAnn);
+    EXPECT_FALSE(IsWriting(ben)) << "the other screen got it";
     ASSERT_TRUE(ann.ClickOnShare(false));
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && ben.Sees(kAnn.colour); }));
 
