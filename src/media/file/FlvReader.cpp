@@ -51,7 +51,7 @@ void FlvReader::Note(const TCMessage& message, int64_t position)
         m_configs.push_back({ position, time, IsVideo(message) });
     const bool isLandmark = m_hasVideo
         ? IsKeyFrame(message)
-        : IsAudio(message) && !isHeader && (m_entries.empty() || time - m_entries.back().time >= kSecond);
+        : IsAudio(message) && !isHeader && (m_entries.empty() || int64_t(time) - m_entries.back().time >= kSecond);
     if (isLandmark)
         m_entries.push_back({ position, time, INT32_MAX });
 }
@@ -125,7 +125,7 @@ MediaFileReader::Result FlvReader::Seek(int32_t ms)
             m_entries.begin(), m_entries.end(), ms, [](int32_t time, const Entry& entry) { return time < entry.time; });
         const bool hasBefore = behind != m_entries.begin();
         if (hasBefore
-            && (!m_hasVideo ? behind != m_entries.end() || behind[-1].time + 1000 > ms
+            && (!m_hasVideo ? behind != m_entries.end() || behind[-1].time + int64_t(1000) > ms
                             : behind[-1].nextTime > ms && behind[-1].nextTime != INT32_MAX))
             return Go(behind[-1], ms);
         if (behind != m_entries.end())
