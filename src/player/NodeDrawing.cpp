@@ -77,8 +77,21 @@ static bool HasText(SObject& source)
 
 // ---- Drawing that lasts
 
+// That go over the node's content, too.
+static int CountFilters(const SObject& node, const SObject& source)
+{
+    int count = 0;
+    int levels = 64; // very deep trees take long anyway
+    for (const SObject* each = &node; each && levels-- > 0; each = each->parent) {
+        count += each->props->cacheSurface ? each->props->cacheSurface->filters.count : 0;
+        if (each == &source)
+            break;
+    }
+    return count;
+}
+
 // About how long it takes to draw the node itself, in microseconds.
-static double DrawingTime(SObject& node)
+static double DrawingTime(SObject& node, const SObject& source)
 {
     constexpr double kPixelsInTime = 1000, kFilteredPixelsInTime = 50, kBytesInTime = 8;
     double time = 1;
@@ -91,10 +104,7 @@ static double DrawingTime(SObject& node)
     }
     const IntRect area = node.GetCharacterBounds(false);
     const double pixels = area.IsEmpty() ? 0 : double(area.Width()) * area.Height() / 400;
-    time += pixels / kPixelsInTime;
-    if (const DisplaySurface* const picture = node.props->cacheSurface)
-        time += pixels * picture->filters.count / kFilteredPixelsInTime;
-    return time;
+    return time + pixels / kPixelsInTime + pixels * CountFilters(node, source) / kFilteredPixelsInTime;
 }
 
 static bool IsSoonDrawn(SObject& source)
@@ -102,7 +112,7 @@ static bool IsSoonDrawn(SObject& source)
     constexpr double kUnnoticed = 30000;
     double time = 0;
     for (SObject* node = &source; node && time < kUnnoticed; node = NextInSubtree(node, &source))
-        time += DrawingTime(*node);
+        time += DrawingTime(*node, source);
     return time < kUnnoticed;
 }
 
