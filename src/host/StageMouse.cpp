@@ -64,7 +64,6 @@ bool StageHost::OnMouseDown(int x, int y, int modifiers)
         m_player.input.mousePosition = { x, y };
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseDown, true);
         handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseDown", nullptr, 0, true);
-        m_player.input.TrackMouse(&m_display, x, y);
         handled |= UpdateButtons(x, y, true, modifiers, true);
         handled |= m_player.input.DispatchMouseEvent(&m_display, kDown, x, y, modifiers, nullptr);
         if (!HitTest(x, y) && m_display.textCursor == 0 && !m_display.panRect.IsEmpty()) {
@@ -94,7 +93,6 @@ bool StageHost::OnMouseUp(int x, int y, int modifiers)
         m_player.input.mousePosition = { x, y };
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseUp, true);
         handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseUp", nullptr, 0, true);
-        m_player.input.TrackMouse(&m_display, x, y);
         m_player.input.UpdateDrag(x, y);
         if (SendToFocusedText(x, y, kTextUp))
             handled = true;
@@ -129,7 +127,6 @@ bool StageHost::OnMouseMove(int x, int y, bool force, bool relative)
     if (isInside || (m_mouseDown && m_player.GetSwfVersion() >= 6))
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseMove, true);
     handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseMove", nullptr, 0, false);
-    m_player.input.TrackMouse(&m_display, x, y);
     if (isInside)
         handled |= m_player.input.UpdateDrag(x, y);
     if (m_buttonPressed && SendToFocusedText(x, y, kTextMove)) {

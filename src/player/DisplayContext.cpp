@@ -346,12 +346,6 @@ SObject* DisplayContext::FindContentAt(IntPoint point)
 
 void DisplayContext::ForgetNode(SObject* node)
 {
-    for (SObject*& remembered : rememberedNodes) {
-        if (remembered == node)
-            remembered = nullptr;
-    }
-    if (trackedNode == node)
-        trackedNode = nullptr;
     if (hitCache.node == node)
         ResetMouseHitCache();
     if (savedFocus.node == node)

@@ -127,8 +127,6 @@ public:
     SObject* focusNode = nullptr;
     IntRect focusRect; // that shows it; sub-pixels. Only for what got it by a key
     SavedFocus savedFocus;
-    SObject* trackedNode = nullptr;
-    SObject* rememberedNodes[2] = {};
     int textCursor = 0; // 1 over a link, 2 over selectable text
 
     // Dispatchers of SL3 with listeners of a frame event.

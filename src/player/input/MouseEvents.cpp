@@ -91,12 +91,6 @@ static SObject* FindEventTarget(CorePlayer& player, DisplayContext* display, int
     return target ? target : display->stage;
 }
 
-void PlayerInput::TrackMouse(DisplayContext* display, int x, int y)
-{
-    mousePosition = { x, y };
-    display->trackedNode = m_player.vmHost ? FindEventTarget(m_player, display, x, y) : nullptr;
-}
-
 void PlayerInput::TrackLinks(SObject* field, IntPoint onStage, bool down)
 {
     constexpr int kNowhere = -0x7ffffff;

@@ -56,7 +56,6 @@ public:
 
     // ---- Events
 
-    void TrackMouse(DisplayContext* display, int x, int y);
     void TrackLinks(SObject* field, IntPoint onStage, bool down); // null: the mouse is over no field
     bool DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled);
     bool ExtraMouseEvent(int kind, int x, int y);
