@@ -137,41 +137,46 @@ private:
     int m_behind = 0; // the last row that is there
 };
 
-// Four pixels at once, in the same order as one.
+// Pixels that lie side by side, each in the order in which one alone is summed up.
+template <int count>
+void ConvolutionFilter::SumTogether(
+    NumberRows& numbers, const Picture& picture, int x, int y, uint32_t* out, bool isOpaque) const
+{
+    __m128 sums[count] = {};
+    const float* weight = matrix.data();
+    for (int row = 0; row < rows; row++) {
+        const float* from = numbers.From(x, y + row - (rows >> 1));
+        for (int column = 0; column < columns; column++, weight++, from += 4) {
+            if (*weight == 0)
+                continue;
+            const __m128 weights = _mm_set1_ps(*weight);
+#pragma GCC unroll 8
+            for (int i = 0; i < count; i++)
+                sums[i] = _mm_add_ps(sums[i], _mm_mul_ps(weights, _mm_loadu_ps(from + 4 * i)));
+        }
+    }
+    const __m128 factor = _mm_set1_ps(divisor == 0 ? 1 : 1 / divisor);
+    const __m128 added = _mm_set1_ps(bias - 0.499f);
+#pragma GCC unroll 8
+    for (int i = 0; i < count; i++) {
+        const __m128 value = _mm_add_ps(_mm_mul_ps(sums[i], factor), added);
+        const __m128 limited = _mm_min_ps(_mm_max_ps(value, _mm_setzero_ps()), _mm_set1_ps(255));
+        const __m128i words = _mm_packs_epi32(_mm_cvtps_epi32(limited), _mm_setzero_si128());
+        uint32_t result = uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
+        if (preserveAlpha)
+            result = (result & ~kOpaque) | (picture.At(x + i, y, *this) & kOpaque);
+        out[i] = Finish(result, isOpaque);
+    }
+}
+
 void ConvolutionFilter::SumRow(
     NumberRows& numbers, const Picture& picture, int x, int y, uint32_t* out, int count, bool isOpaque) const
 {
-    const __m128 factor = _mm_set1_ps(divisor == 0 ? 1 : 1 / divisor);
-    const __m128 added = _mm_set1_ps(bias - 0.499f);
-    for (int i = 0; i < count; i += 4) {
-        const int together = std::min(count - i, 4);
-        __m128 sums[4] = {};
-        const float* weight = matrix.data();
-        for (int row = 0; row < rows; row++) {
-            const float* from = numbers.From(x + i, y + row - (rows >> 1));
-            for (int column = 0; column < columns; column++, weight++, from += 4) {
-                if (*weight == 0)
-                    continue;
-                const __m128 weights = _mm_set1_ps(*weight);
-                if (together == 4) {
-                    for (int k = 0; k < 4; k++)
-                        sums[k] = _mm_add_ps(sums[k], _mm_mul_ps(weights, _mm_loadu_ps(from + 4 * k)));
-                } else {
-                    for (int k = 0; k < together; k++)
-                        sums[k] = _mm_add_ps(sums[k], _mm_mul_ps(weights, _mm_loadu_ps(from + 4 * k)));
-                }
-            }
-        }
-        for (int k = 0; k < together; k++) {
-            const __m128 value = _mm_add_ps(_mm_mul_ps(sums[k], factor), added);
-            const __m128 limited = _mm_min_ps(_mm_max_ps(value, _mm_setzero_ps()), _mm_set1_ps(255));
-            const __m128i words = _mm_packs_epi32(_mm_cvtps_epi32(limited), _mm_setzero_si128());
-            uint32_t result = uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
-            if (preserveAlpha)
-                result = (result & ~kOpaque) | (picture.At(x + i + k, y, *this) & kOpaque);
-            out[i + k] = Finish(result, isOpaque);
-        }
-    }
+    int i = 0;
+    for (; i + 8 <= count; i += 8)
+        SumTogether<8>(numbers, picture, x + i, y, out + i, isOpaque);
+    for (; i < count; i++)
+        SumTogether<1>(numbers, picture, x + i, y, out + i, isOpaque);
 }
 
 // ---- In 16 bits

@@ -71,6 +71,8 @@ struct ConvolutionFilter : BitmapFilter {
 private:
     struct Picture;
     class NumberRows;
+    template <int count>
+    void SumTogether(NumberRows& numbers, const Picture& picture, int x, int y, uint32_t* out, bool isOpaque) const;
     void SumRow(
         NumberRows& numbers, const Picture& picture, int x, int y, uint32_t* out, int count, bool isOpaque) const;
     uint32_t Convert(const Picture& picture, int x, int y, bool isOpaque) const;
