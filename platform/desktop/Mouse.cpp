@@ -105,6 +105,7 @@ void EndMenuMode(HWND window)
     if (desktop->menuMode != window)
         return;
     desktop->menuMode = nullptr;
+    RecountWindowCalls(*desktop); // what came for it calls for nothing now
     ShowOtherChange();
     NoteMouseOver(*desktop, WindowUnderMouse(*desktop));
 }
