@@ -195,7 +195,7 @@ TEST_F(HostTest, ChoicesFollowTheScript)
         "    customItems: [{caption: 'Choice', onSelect: function () { trace('chosen'); }}],"
         "    builtInItems: {}"
         "};"
-        "menu.addProperty('link', function () { trace('read'); }, null);"
+        "menu.customItems[0].addProperty('separatorBefore', function () { trace('read'); }, null);"
         "onMouseDown = function () { trace('pressed'); };"
         "trace('running');"
         "var end = getTimer() + 3000;"
