@@ -298,6 +298,7 @@ TEST_F(CompiledPrograms, FindTheSamePropertiesByName)
         function write(o:*, name:*, value:*):void { use namespace hidden; o[name] = value; }
         function byDot(o:*, value:*):* { const old:* = o.word; o.word = value; o.own += 1; return old + o.own + o.length; }
         function call(o:*, name:*):* { return o[name](); }
+        function mark(o:*, name:String, n:int):void { o.hidden::[name] = n; o.@[name] = n; }
         function step(o:*, name:*):* {
             switch (pick(16)) {
             case 0: return read(o, name);
@@ -313,6 +314,7 @@ TEST_F(CompiledPrograms, FindTheSamePropertiesByName)
             case 10: return namesOf(o);
             case 11: return o[name] += "+";
             case 12: return o[name]++;
+            case 13: return mark(o, name, pick(1000));
             default: return o[name] = pick(1000);
             }
         }

@@ -71,7 +71,8 @@ uint32_t AbcToIrCompiler::bindingOf(Traits* type, const Multiname& name) const
 }
 
 // The object and the parts of its name that lie above it, as atoms. above: how many operands lie
-// above these. top: the address of the uppermost.
+// above these. top: the address of the uppermost. The area is kept for whoever uses it next, so
+// what needs areas of its own comes before.
 IrInstruction* AbcToIrCompiler::lateOperands(const Multiname& name, uint32_t above, Ir& top)
 {
     const uint32_t parts = partsOf(name);
@@ -135,10 +136,11 @@ void AbcToIrCompiler::setProperty(uint8_t opcode, uint32_t index)
 {
     const Multiname& name = nameAt(index);
     if (opcode == OP_initproperty || (name.isRuntime() && !IsElementName(name))) {
+        const Ir value = loadSlotAtom(fromTop(0));
         Ir top;
         lateOperands(name, 1, top);
         callHelper(opcode == OP_initproperty ? helpers.jitInitProperty : helpers.jitSetPropertyLate,
-            { m_env, address(&name), top, loadSlotAtom(fromTop(0)) });
+            { m_env, address(&name), top, value });
         return;
     }
     if (name.isRuntime())
@@ -468,9 +470,10 @@ void AbcToIrCompiler::setSuper(uint32_t index)
             return;
         }
     }
+    const Ir value = loadSlotAtom(fromTop(0));
     Ir top;
     lateOperands(name, 1, top);
-    callHelper(helpers.jitSetSuper, { m_env, address(&name), top, loadSlotAtom(fromTop(0)) });
+    callHelper(helpers.jitSetSuper, { m_env, address(&name), top, value });
 }
 
 // --- Scopes

@@ -52,6 +52,20 @@ void DynamicPropertyTable::destroy()
 
 // --- Entries
 
+// Each step of a search is one longer. Numbers such as x << 16 | y, which begin at the same place,
+// go on in different ways.
+uint32_t DynamicPropertyTable::searchOn(Atom key, uint32_t index) const
+{
+    constexpr uint32_t kFirstStep = 8;
+    const uint32_t mask = entryCount() - 1;
+    const uint32_t above = key.isInt() ? key.word >> 3 >> std::countr_zero(entryCount()) : 0;
+    uint32_t step = kFirstStep + (above * 0x9e3779b1u >> 8);
+    do {
+        index = (index + step++) & mask;
+    } while (!isPlaceOf(key, index));
+    return index;
+}
+
 bool DynamicPropertyTable::find(Atom key, Atom& value) const
 {
     if (!isInitialized())

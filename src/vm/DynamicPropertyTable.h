@@ -87,7 +87,6 @@ private:
     static constexpr uint32_t kCountMask = 0x7ffffff;
     static constexpr int kSizeShift = 27;
     static constexpr uint32_t kMaxWords = 0x8000000;
-    static constexpr uint32_t kFirstStep = 8; // of a probe, in entries; each step is one longer
 
     Entry* entries() const { return FromWord<Block>(m_block & ~kFlags)->entries(); }
     uint32_t entryCount() const
@@ -101,16 +100,15 @@ private:
     static uint32_t firstPlace(Atom key) { return key.isInt() ? key.word >> 3 : key.word / kStringSize; }
     uint32_t findSlot(Atom key) const // the place of the key, or the empty one where it would go
     {
-        const Entry* const all = entries();
-        const uint32_t mask = entryCount() - 1;
-        uint32_t index = firstPlace(key) & mask;
-        for (uint32_t step = kFirstStep;; step++) {
-            const uint32_t stored = keyWord(all[index].key);
-            if (stored == key.word || stored == 0)
-                return index;
-            index = (index + step) & mask;
-        }
+        const uint32_t index = firstPlace(key) & (entryCount() - 1);
+        return isPlaceOf(key, index) ? index : searchOn(key, index);
     }
+    bool isPlaceOf(Atom key, uint32_t index) const
+    {
+        const uint32_t stored = keyWord(entries()[index].key);
+        return stored == key.word || stored == 0;
+    }
+    uint32_t searchOn(Atom key, uint32_t index) const;
     int placeOfIndex(int index) const;
     void rebuild(Collector* collector, uint32_t size, uint32_t flags);
     void installBlock();

@@ -17,6 +17,14 @@ uint32_t GrownCapacity(uint32_t wanted)
     return uint32_t(capacity);
 }
 
+// Places in front of a list that gets count items there. Short lists move as fast as that.
+uint32_t FrontRoom(uint32_t length, uint32_t count)
+{
+    constexpr uint32_t kShort = 64;
+    const uint32_t more = length < kShort ? 0 : std::min(length / 2, kMaxListLength - length);
+    return std::max(count, more);
+}
+
 uint32_t CheckedSum(uint32_t a, uint32_t b)
 {
     const uint64_t sum = uint64_t(a) + b;
@@ -210,6 +218,15 @@ Atom AtomList::removeLast()
     return last;
 }
 
+uint32_t AtomList::makeRoomInFront(uint32_t places, uint32_t count)
+{
+    if (places >= count)
+        return places;
+    const uint32_t room = FrontRoom(length() - places, count);
+    insertWords(0, nullptr, room - places);
+    return room;
+}
+
 // --- AtomQueue
 
 AtomList& AtomQueue::all()
@@ -219,12 +236,29 @@ AtomList& AtomQueue::all()
     return m_list;
 }
 
+void AtomQueue::dropFirst(uint32_t count)
+{
+    for (; count > 0; count--)
+        m_list.set(m_front++, Atom(0));
+    if (m_front * 2 > m_list.length())
+        all();
+}
+
+uint32_t AtomQueue::moveFront(uint32_t index, uint32_t insertCount, uint32_t deleteCount)
+{
+    if (index > 0 || insertCount == deleteCount)
+        return deleteCount;
+    if (insertCount > deleteCount)
+        m_front = m_list.makeRoomInFront(m_front, insertCount - deleteCount) - (insertCount - deleteCount);
+    else
+        dropFirst(deleteCount - insertCount);
+    return insertCount;
+}
+
 Atom AtomQueue::removeFirst()
 {
     const Atom first = at(0);
-    m_list.set(m_front++, Atom(0));
-    if (m_front * 2 > m_list.length())
-        all();
+    dropFirst(1);
     return first;
 }
 
@@ -235,17 +269,19 @@ template <class T> typename NumberList<T>::Header* NumberList<T>::headerOf(Block
     return reinterpret_cast<Header*>(reinterpret_cast<uint8_t*>(block) - block->removed * sizeof(T)) - 1;
 }
 
-template <class T> typename NumberList<T>::Block* NumberList<T>::allocate(Collector* collector, uint32_t capacity)
+template <class T>
+typename NumberList<T>::Block* NumberList<T>::allocate(Collector* collector, uint32_t capacity, uint32_t front)
 {
-    capacity = std::max(capacity, kMinListCapacity);
+    capacity = std::max(capacity, kMinListCapacity) + front;
     if (capacity > kMaxCapacity / (sizeof(T) / sizeof(uint32_t)))
         AbortTooLarge();
     Header* const header = static_cast<Header*>(FixedAlloc(kOverhead + capacity * sizeof(T)));
     header->collector = collector;
     if (collector)
         collector->SignalExternalAlloc(FixedSizeHeap::GetSize(header));
-    Block* const block = reinterpret_cast<Block*>(header + 1);
-    block->removed = block->length = 0;
+    Block* const block = reinterpret_cast<Block*>(reinterpret_cast<T*>(header + 1) + front);
+    block->removed = front;
+    block->length = 0;
     return block;
 }
 
@@ -274,11 +310,11 @@ template <class T> uint32_t NumberList<T>::capacity() const
     return uint32_t(bytes / sizeof(T)) - block()->removed;
 }
 
-template <class T> void NumberList<T>::reallocate(uint32_t capacity)
+template <class T> void NumberList<T>::reallocate(uint32_t capacity, uint32_t front)
 {
     Block* const old = block();
     Collector* const collector = old ? headerOf(old)->collector : Collector::Current();
-    Block* const fresh = allocate(collector, capacity);
+    Block* const fresh = allocate(collector, capacity, front);
     if (old) {
         fresh->length = std::min(old->length, capacity);
         memcpy(fresh->items, old->items, fresh->length * sizeof(T));
@@ -316,12 +352,37 @@ template <class T> void NumberList<T>::insertCopies(uint32_t index, T value, uin
         std::fill_n(block()->items + index, copies, value);
 }
 
+// New items in front, of any value. False: the others have to move.
+template <class T> bool NumberList<T>::openFront(uint32_t count)
+{
+    const uint32_t newLength = CheckedSum(length(), count);
+    if (!m_data || newLength == count)
+        return false;
+    if (block()->removed < count) {
+        const uint32_t front = FrontRoom(length(), count);
+        if (front == count)
+            return false;
+        reallocate(GrownCapacity(length()), front);
+    }
+    const uint32_t removed = block()->removed - count;
+    m_data -= uint32_t(count * sizeof(T));
+    block()->removed = removed;
+    block()->length = newLength;
+    return true;
+}
+
 template <class T>
 void NumberList<T>::spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const T* values)
 {
+    index = std::min(index, length());
+    deleteCount = std::min(deleteCount, length() - index);
+    if (index == 0 && insertCount > deleteCount && openFront(insertCount - deleteCount)) {
+        deleteCount = insertCount;
+    } else if (index == 0 && insertCount < deleteCount) {
+        dropFirst(deleteCount - insertCount);
+        deleteCount = insertCount;
+    }
     const uint32_t oldLength = length();
-    index = std::min(index, oldLength);
-    deleteCount = std::min(deleteCount, oldLength - index);
     const uint32_t newLength = CheckedSum(oldLength - deleteCount, insertCount);
     grow(newLength);
     if (!m_data)
@@ -356,14 +417,19 @@ template <class T> T NumberList<T>::removeAt(uint32_t index)
     return value;
 }
 
-template <class T> T NumberList<T>::removeFirst()
+template <class T> void NumberList<T>::dropFirst(uint32_t count)
 {
-    const uint32_t removed = block()->removed + 1;
-    const uint32_t left = length() - 1;
-    const T first = at(0);
-    m_data += uint32_t(sizeof(T));
+    const uint32_t removed = block()->removed + count;
+    const uint32_t left = length() - count;
+    m_data += uint32_t(count * sizeof(T));
     block()->removed = removed;
     block()->length = left;
+}
+
+template <class T> T NumberList<T>::removeFirst()
+{
+    const T first = at(0);
+    dropFirst(1);
     return first;
 }
 

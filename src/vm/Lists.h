@@ -133,6 +133,9 @@ public:
     void spliceFromList(
         uint32_t index, uint32_t insertCount, uint32_t deleteCount, const AtomList& other, uint32_t otherIndex);
     Atom removeLast(); // undefined when empty
+    // For owners who keep empty places in front, so that what comes there doesn't move the others
+    // each time: there are so many of them now, and then at least count. Answers how many.
+    uint32_t makeRoomInFront(uint32_t places, uint32_t count);
     const Atom* items() const { return data() ? reinterpret_cast<const Atom*>(data()->items) : nullptr; }
 
 private:
@@ -171,7 +174,7 @@ public:
     uint32_t compact(); // drops dead entries, answers how many
 };
 
-// An atom list whose first item goes without the others moving each time.
+// An atom list whose first item comes and goes without the others moving each time.
 class AtomQueue {
 public:
     void init(Collector* collector, uint32_t capacity) { m_list.init(collector, capacity); }
@@ -189,16 +192,22 @@ public:
     void reverse() { all().reverse(); }
     void spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const Atom* values)
     {
-        all().spliceValues(index, insertCount, deleteCount, values);
+        deleteCount = moveFront(index, insertCount, deleteCount);
+        m_list.spliceValues(m_front + index, insertCount, deleteCount, values);
     }
     void spliceFromList(
         uint32_t index, uint32_t insertCount, uint32_t deleteCount, const AtomQueue& other, uint32_t otherIndex)
     {
-        all().spliceFromList(index, insertCount, deleteCount, other.m_list, other.m_front + otherIndex);
+        if (&other != this) // else its items would be elsewhere now
+            deleteCount = moveFront(index, insertCount, deleteCount);
+        m_list.spliceFromList(m_front + index, insertCount, deleteCount, other.m_list, other.m_front + otherIndex);
     }
 
 private:
     AtomList& all(); // without the empty places in front
+    void dropFirst(uint32_t count);
+    // Of a change at the front, which takes up the difference. Answers how many to delete then.
+    uint32_t moveFront(uint32_t index, uint32_t insertCount, uint32_t deleteCount);
 
     AtomList m_list;
     uint32_t m_front = 0; // places that were emptied
@@ -230,7 +239,8 @@ public:
         uint32_t index, uint32_t insertCount, uint32_t deleteCount, const NumberList& other, uint32_t otherIndex);
     T removeAt(uint32_t index);
     T removeLast() { return removeAt(length() - 1); }
-    T removeFirst(); // the others stay where they are
+    T removeFirst();
+    void dropFirst(uint32_t count); // the others stay where they are
     int indexOf(T value) const;
 
     void setLength(uint32_t length); // new items are 0
@@ -241,9 +251,9 @@ public:
     void destroy();
 
     // Compiled code reads length and items. The block moves up in its memory when the first
-    // item goes.
+    // item goes, and down when one comes in front.
     struct Block {
-        uint32_t removed; // so many items were in front
+        uint32_t removed; // so many items have room in front
         uint32_t length;
         T items[];
     };
@@ -257,9 +267,10 @@ private:
 
     Block* block() const { return FromWord<Block>(m_data); }
     static Header* headerOf(Block* block);
-    static Block* allocate(Collector* collector, uint32_t capacity);
+    static Block* allocate(Collector* collector, uint32_t capacity, uint32_t front = 0);
     static void release(Block* block);
-    void reallocate(uint32_t capacity);
+    void reallocate(uint32_t capacity, uint32_t front = 0);
+    bool openFront(uint32_t count);
 
     uint32_t m_data = 0;
 };

@@ -4,9 +4,11 @@
 #include "vm/RelativeIndex.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
+#include "vm/lib/NumberConversion.h"
 #include "vmlib/ArraySort.h"
 #include "vmlib/ElementLoop.h"
 #include "vmlib/NativeBinding.h"
+#include "vmlib/StringBuilder.h"
 
 #include <algorithm>
 
@@ -237,6 +239,27 @@ ArrayObject* ArrayClass::_splice(Atom receiver, ArrayObject* arguments)
         object->setPropertyByIndex(start + i, arguments->getPropertyByIndex(i + 2));
     object->setLength(uint32_t(newLength));
     return removed;
+}
+
+String* ArrayClass::_joinElements(ArrayObject* array, String* between, uint32_t count)
+{
+    StringBuilder text(core());
+    ElementLoop loop(toplevel());
+    for (uint32_t i = 0; i < count; i++) {
+        if (i > 0)
+            text.add(between);
+        const Atom element = array->getPropertyByIndex(i);
+        if (element.isInt()) {
+            char buffer[12];
+            int length = sizeof(buffer);
+            const char* const digits = IntToStringRadix(element.intValue(), buffer, length, 10, false);
+            text.add({ digits, size_t(length) });
+        } else if (!element.isNullOrUndefined()) {
+            text.add(core()->toStringValue(element));
+        }
+        loop.step();
+    }
+    return text.toString();
 }
 
 // --- Searches

@@ -28,6 +28,7 @@ public:
     ArrayObject* _splice(Atom receiver, ArrayObject* arguments);
     Atom _sort(Atom receiver, ArrayObject* arguments);
     Atom _sortOn(Atom receiver, Atom names, Atom options);
+    String* _joinElements(ArrayObject* array, String* between, uint32_t count);
     int32_t _indexOf(Atom receiver, Atom value, int32_t start);
     int32_t _lastIndexOf(Atom receiver, Atom value, int32_t start);
     bool _every(Atom receiver, FunctionObject* callback, Atom thisValue);

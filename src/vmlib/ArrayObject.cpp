@@ -89,6 +89,12 @@ void ArrayObject::dropShifted()
     m_shifted = 0;
 }
 
+// New holes before the run.
+void ArrayObject::openFront(uint32_t count)
+{
+    m_shifted = m_dense.makeRoomInFront(m_shifted, count) - count;
+}
+
 void ArrayObject::forgetEmptyRun()
 {
     if (m_used > 0)
@@ -373,14 +379,12 @@ uint32_t ArrayObject::unshift(const Atom* values, int count)
     if (m_length > UINT32_MAX - added)
         toplevel()->throwRangeError(ScriptError::ArrayTooLong);
     if (isDense()) {
-        dropShifted();
         const uint32_t gap = uint32_t(m_denseStart);
-        const uint64_t slots = uint64_t(gap) + m_dense.length() + added;
+        const uint64_t slots = uint64_t(gap) + runLength() + added;
         if (slots <= kMaxListLength && (gap == 0 || isDenseEnough(slots, uint64_t(m_used) + added, 4))) {
-            if (gap > 0)
-                m_dense.insertWords(0, nullptr, gap);
+            openFront(gap + added);
             m_denseStart = 0;
-            m_dense.insertValues(0, values, added);
+            m_dense.spliceValues(m_shifted, added, added, values);
             m_used += added;
             m_length += added;
             return m_length;
@@ -492,7 +496,6 @@ bool ArrayObject::prependDense(const ArrayObject* other)
 {
     if (other == this || !isDense() || !other->isDense() || m_length > UINT32_MAX - other->m_length)
         return false;
-    dropShifted();
     const uint32_t length = m_length + other->m_length;
     const uint64_t start = uint64_t(other->m_length) + uint32_t(m_denseStart); // of what is here already
     if (other->m_dense.isEmpty()) {
@@ -503,13 +506,11 @@ bool ArrayObject::prependDense(const ArrayObject* other)
         const uint32_t used = m_used + other->m_used;
         const uint32_t otherStart = uint32_t(other->m_denseStart);
         const uint32_t otherCount = other->runLength();
-        if (!m_dense.isEmpty()) {
-            const uint64_t front = start - otherStart;
-            if (!isDenseEnough(front + m_dense.length(), used, 4))
-                return false;
-            m_dense.insertWords(0, nullptr, uint32_t(front) - otherCount);
-        }
-        m_dense.spliceFromList(0, otherCount, 0, other->m_dense, other->m_shifted);
+        const uint64_t front = m_dense.isEmpty() ? otherCount : start - otherStart;
+        if (!m_dense.isEmpty() && !isDenseEnough(front + runLength(), used, 4))
+            return false;
+        openFront(uint32_t(front));
+        m_dense.spliceFromList(m_shifted, otherCount, otherCount, other->m_dense, other->m_shifted);
         m_denseStart = int32_t(otherStart);
         m_used = used;
     }
@@ -537,8 +538,13 @@ bool ArrayObject::spliceDense(uint32_t start, uint32_t insertCount, uint32_t del
         m_used -= deleted->m_used;
     }
     if (insertCount > 0) {
-        m_dense.spliceFromList(position, insertCount, deleteCount, source->m_dense, source->m_shifted + sourceOffset);
-        m_used += countUsed(position, insertCount);
+        const bool comesFirst = start == uint32_t(m_denseStart) && insertCount > deleteCount;
+        if (comesFirst)
+            openFront(insertCount - deleteCount);
+        const uint32_t place = comesFirst ? m_shifted : position;
+        m_dense.spliceFromList(place, insertCount, comesFirst ? insertCount : deleteCount, source->m_dense,
+            source->m_shifted + sourceOffset);
+        m_used += countUsed(place, insertCount);
     } else if (takesFront) {
         shiftRun(deleteCount);
     } else {

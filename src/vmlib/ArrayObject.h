@@ -77,6 +77,7 @@ private:
     uint64_t denseEnd() const { return uint64_t(m_denseStart) + runLength(); }
     void shiftRun(uint32_t count);
     void dropShifted();
+    void openFront(uint32_t count);
     bool setDense(uint32_t index, Atom value);
     void setInTable(uint32_t index, Atom value);
     void convertToSparse();
