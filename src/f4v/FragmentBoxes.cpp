@@ -225,7 +225,8 @@ void TrafBox::ReadChildren(RootBox* root, bool validate)
     header->ReadBox(root, validate);
     int64_t time = 0;
     if (root) {
-        const MoovBox* const movie = root->GetMovieBox();
+        // The root has read the movie ahead of its fragments. It must not read on from in here.
+        const MoovBox* const movie = root->FindMovieBox();
         const Box* const extends = movie ? movie->FindChild(FourCC("mvex")) : nullptr;
         if (!extends)
             throw Exception(kMissingChildren);

@@ -91,12 +91,15 @@ Box* RootBox::GetChild(size_t index)
     return m_children[index].get();
 }
 
+MoovBox* RootBox::FindMovieBox() const
+{
+    return static_cast<MoovBox*>(m_movieAhead ? m_movieAhead.get() : FindChild(FourCC("moov")));
+}
+
 MoovBox* RootBox::GetMovieBox()
 {
-    Box* movie = m_movieAhead ? m_movieAhead.get() : FindChild(FourCC("moov"));
-    while (!movie && ReadNextTopLevelBox())
-        movie = FindChild(FourCC("moov"));
-    return static_cast<MoovBox*>(movie);
+    while (!FindMovieBox() && ReadNextTopLevelBox()) { }
+    return FindMovieBox();
 }
 
 int64_t RootBox::EndOfFragments(uint32_t trackId) const
@@ -136,7 +139,7 @@ Box* RootBox::ReadNextTopLevelBox()
         AddChild(std::move(m_movieAhead));
         return m_children.back().get();
     }
-    const bool hasMovie = m_movieAhead || FindChild(FourCC("moov"));
+    const bool hasMovie = FindMovieBox();
     if (isMovie && hasMovie)
         throw Exception(kSecondMovieBox);
     if (header->type == FourCC("moof") && !hasMovie)

@@ -14,8 +14,9 @@ class RootBox : public Box {
 public:
     RootBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator);
 
-    Box* GetChild(size_t index); // null: the file has no more
-    MoovBox* GetMovieBox();      // reads on until there is one; null: none
+    Box* GetChild(size_t index);   // null: the file has no more
+    MoovBox* FindMovieBox() const; // among what has been read; null: none
+    MoovBox* GetMovieBox();        // reads on until there is one; null: none
     std::vector<TrakBox*> Tracks();
     int64_t EndOfFragments(uint32_t trackId) const; // of those read so far, in the track's timescale
 
