@@ -148,7 +148,7 @@ private:
 // What the menu is about: the object under the pointer, and the nearest one that has
 // a menu of its own.
 struct MenuOwner {
-    SObject* target = nullptr;
+    SObject* target = nullptr; // null beside all objects
     SObject* owner = nullptr;
     VMObject* menu = nullptr; // SL3
     ScriptObject* slvm1Menu = nullptr;
@@ -184,7 +184,8 @@ MenuOwner FindMenuOwner(CorePlayer& player, int x, int y)
 
 void AddSl3Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owner)
 {
-    player.vmHost->dispatchContextMenuEvent(owner.menu, owner.owner, owner.target);
+    SObject* const target = owner.target ? owner.target : owner.owner;
+    player.vmHost->dispatchContextMenuEvent(owner.menu, owner.owner, target);
     CharString accepted[kMaxCustomItems];
     int acceptedCount = 0;
     CustomMenuItem item = {};
@@ -198,8 +199,8 @@ void AddSl3Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owne
             continue;
         if (item.separatorBefore)
             builder.Separate();
-        builder.Add(caption.Text(), item.enabled, false,
-            player.slvmOne->MakeEventCallback(item.item, owner.target, owner.owner));
+        builder.Add(
+            caption.Text(), item.enabled, false, player.slvmOne->MakeEventCallback(item.item, target, owner.owner));
     }
 }
 
