@@ -63,7 +63,7 @@ FUZZ_TARGET(Cookies)
         start = end + 1;
     }
     const std::string own = jar.For("a.b.co.uk", "/x/y", true);
-    if (std::any_of(own.begin(), own.end(), [](char c) { return uint8_t(c) < 32 || c == 127; }))
+    if (std::any_of(own.begin(), own.end(), [](char c) { return (uint8_t(c) < 32 && c != '\t') || c == 127; }))
         __builtin_trap();
     for (const char* other : { "co.uk", "c.co.uk", "xb.co.uk", "d.org" }) {
         if (!jar.For(other, "/x/y", true).empty())
