@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <set>
 #include <thread>
@@ -45,7 +46,8 @@ const std::vector<std::vector<uint8_t>>& Programs()
     return programs;
 }
 
-// Requests an interrupt again and again: no program runs for long.
+// Stops a program that has had its 50 ms, again and again. Only the time that this process gets
+// counts, or a busy machine would stop them all.
 class Watchdog {
 public:
     Watchdog()
@@ -53,13 +55,22 @@ public:
         std::thread([this] {
             for (;;) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
-                if (VMCore* const running = core)
+                VMCore* const running = m_core;
+                if (running && clock() - m_start > CLOCKS_PER_SEC / 20)
                     running->requestInterrupt(1);
             }
         }).detach();
     }
 
-    std::atomic<VMCore*> core = nullptr;
+    void watch(VMCore* core) // null: nobody runs
+    {
+        m_start = clock();
+        m_core = core;
+    }
+
+private:
+    std::atomic<VMCore*> m_core = nullptr;
+    std::atomic<clock_t> m_start = 0;
 };
 
 struct Machine {
@@ -85,7 +96,7 @@ struct Machine {
     {
         TestCore* const core = machine->core();
         std::string output;
-        watchdog.core = core;
+        watchdog.watch(core);
         memoryTest.collectEvery = collectEvery;
         PlayerEntryGuard::Run(nullptr, [&] {
             CollectorEntryScope scope(collector);
@@ -93,7 +104,7 @@ struct Machine {
             wasStopped = machine->hasFailed() && core->exception->isUncatchable();
         });
         memoryTest.collectEvery = 0;
-        watchdog.core = nullptr;
+        watchdog.watch(nullptr);
         core->clearInterrupt();
         return output;
     }
@@ -108,7 +119,6 @@ class Machines {
 public:
     // What the program does must be the same everywhere.
     static void run(const std::vector<uint8_t>& block, uint32_t collectEvery);
-    static void renewNow() { s_inputs = 0; }
     static void beginInput()
     {
         if (s_inputs++ % 200 == 0)
@@ -145,7 +155,7 @@ void Machines::run(const std::vector<uint8_t>& block, uint32_t collectEvery)
     for (Machine* const other : { s_compiled, s_compiledLater }) {
         const std::string output = other->run(block, collectEvery, *s_watchdog);
         if (s_interpreted->wasStopped || other->wasStopped) {
-            renewNow(); // where one of them was stopped, the others may have gone on
+            renew(); // where one of them was stopped, the others may have gone on
             return;
         }
         if (output != expected) {
