@@ -205,6 +205,14 @@ static void WriteText(CrackedURL& url, bool namesHost)
         url.text.AppendChar('#');
         url.text.Append(url.fragment);
     }
+    // Spaces in front of an empty fragment would be gone when the text is read again.
+    const int length = url.text.Length();
+    int end = length;
+    while (end > 0 && url.text.Text()[end - 1] == ' ')
+        end--;
+    url.text.Truncate(end);
+    for (; end < length; end++)
+        url.text.Append("%20");
 }
 
 bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, bool systemCodePage)

@@ -26,6 +26,7 @@ TEST_F(CrackedURLs, ResolvesAndRefuses)
         { "../x", "http://a/b/c/d?q", "http://a/b/x" },
         { "../../../x", "http://a/b/c", "http://a/x" },
         { "\x01 http://u:p@h/ \r\n", nullptr, "http://h/" }, // the login stays out of the text
+        { "http://h/a #", nullptr, "http://h/a%20" },
         { "file:///C|/a%20b", nullptr, "file:///C|/a%20b" },
         { "http://[::1]:81/", nullptr, "http://[::1]:81/" },
         { longest, nullptr, longest },
