@@ -189,6 +189,29 @@ TEST_F(DrawIntoBitmap, AnswersTheUserInBetween)
     EXPECT_GT(stops, 10);
 }
 
+// One command may draw many of them.
+TEST_F(DrawIntoBitmap, AnswersTheUserAmongTriangles)
+{
+    std::vector<double> corners;
+    for (int i = 0; i < 60000; i++)
+        corners.push_back(i * 7919 % 40);
+    DrawCommandBuffer& drawing = *node->EnsureDrawCommandBuffer();
+    drawing.BeginFill(node, 0x00ff00, 100, false);
+    drawing.DrawTriangles(node, corners.data(), int(corners.size()), nullptr, 0, nullptr, 0, 0);
+    static int s_looks, s_answers; // the user wants something else when he has got the first
+    s_looks = 3;
+    s_answers = 0;
+    const CallingUser user([] { return uint64_t(--s_looks > 0 ? 0 : 1000); });
+    WindowAnswer::SetGiver([](CorePlayer&) {
+        MSG click;
+        if (s_answers++ > 0)
+            PeekMessageW(&click, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE);
+    });
+    EXPECT_TRUE(Draw(node));
+    WindowAnswer::SetGiver(nullptr);
+    EXPECT_EQ(s_answers, 2);
+}
+
 TEST_F(DrawIntoBitmap, GivesTextASurfaceThatItCanUse)
 {
     SObject* text = SObject::Create(shown->player);

@@ -98,7 +98,7 @@ static double DrawingTime(SObject& node, const SObject& source)
     if (const DrawCommandBuffer* const drawing = node.props->drawCommands) {
         time += drawing->GetCount();
         if (const TriangleData* const paths = drawing->GetPathData())
-            time += paths->indices.Count();
+            time += paths->indices.Count() + paths->vertices.Count();
     } else if (node.kind == kKindShape || node.kind == kKindMorphShape || node.kind == kKindStaticText) {
         time += node.character ? node.character->tagLength / kBytesInTime : 0;
     }
@@ -139,9 +139,12 @@ static IntRect DrawInTurns(
             PlayerBitmapData::CopyPixelsCore(PixelTarget(pixels), bitmap.GetSurface(), all, {}, nullptr, nullptr, true);
         if (WaitingWindowCalls() & kCallEnd)
             break;
-        WindowAnswer::Give(player);
+        // The mouse goes on over an open menu. But what nobody takes isn't for the stage's window.
+        constexpr int kAnswers = 5;
+        for (int i = 0; i < kAnswers && (i == 0 || WaitingWindowCalls() & calls); i++)
+            WindowAnswer::Give(player);
         if (WaitingWindowCalls() & calls)
-            calls = kCallEnd; // it isn't for the stage's window
+            calls = kCallEnd;
     }
     if (before)
         before->Release(nullptr);

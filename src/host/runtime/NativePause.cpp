@@ -1,5 +1,6 @@
 #include "host/runtime/NativePause.h"
 
+#include "host/runtime/PlatformThread.h"
 #include "memory/MemoryHooks.h"
 
 #include "winbase.h"
@@ -26,4 +27,23 @@ bool NativePause::TakeNow()
     s_giver();
     s_lastMs = memoryHooks.clockMs();
     return WaitingWindowCalls() & kCallEnd;
+}
+
+void NativePause::WaitForThread(void (*work)(void* record), void* record)
+{
+    constexpr uint32_t kStepMs = 10;
+    struct Job {
+        void (*work)(void* record);
+        void* record;
+        PlatformEvent isDone;
+    } job = { work, record, {} };
+    const auto run = [](void* data) {
+        Job& job = *static_cast<Job*>(data);
+        job.work(job.record);
+        job.isDone.Set();
+    };
+    if (GetCurrentThreadId() != s_thread || !s_giver || !StartRawThread(run, &job))
+        return work(record);
+    while (job.isDone.Wait(kStepMs))
+        Take();
 }
