@@ -27,14 +27,40 @@ public:
     }
     ~CompiledRegExp() override
     {
+        pcre_free_study(m_beginnings);
         if (m_code)
             pcre_free(m_code);
     }
 
     const pcre* code() const { return m_code; } // null for what is no expression
 
+    // For a search in a text of so many bytes: the letters with which a match can begin, so that the others are
+    // skipped. To find them out takes longer than the first search in a short text.
+    pcre_extra beginningsFor(int length)
+    {
+        constexpr int kLong = 1000;
+        if (!m_isStudied && (m_wasUsed || length > kLong))
+            study();
+        m_wasUsed = true;
+        return m_beginnings ? *m_beginnings : pcre_extra();
+    }
+
 private:
+    // With references to groups the library may take seconds.
+    void study()
+    {
+        m_isStudied = true;
+        int references = 0;
+        const char* message;
+        pcre_fullinfo(m_code, nullptr, PCRE_INFO_BACKREFMAX, &references);
+        if (references == 0)
+            m_beginnings = pcre_study(m_code, 0, &message);
+    }
+
     pcre* m_code;
+    pcre_extra* m_beginnings = nullptr;
+    bool m_wasUsed = false;
+    bool m_isStudied = false;
 };
 
 // While a pattern is compiled: whose stack it uses, and whether that was enough.
@@ -50,8 +76,15 @@ static int GuardStack()
 }
 
 // The library asks this at each place of the text where a match may begin: a few letters of an expression are
-// enough to keep it busy for minutes.
+// enough to keep it busy for minutes. Where nothing is repeated or chosen, the question would take longer than the
+// answer.
 static constexpr std::string_view kQuestion = "(?C)";
+
+static bool MayTakeLong(const char* pattern)
+{
+    const bool hasOptions = strncmp(pattern, "(*", 2) == 0; // which stand first
+    return !hasOptions && strpbrk(pattern, "*+?{(");
+}
 
 static int MayGoOn(pcre_callout_block* place)
 {
@@ -214,7 +247,7 @@ void RegExpObject::compile(String* options)
     }
     const Utf8StringCopy source(m_source);
     StringOutputStream pattern(core()->collector);
-    if (strncmp(source.c_str(), "(*", 2) != 0) // such options stand first
+    if (MayTakeLong(source.c_str()))
         pattern.write(kQuestion.data(), uint32_t(kQuestion.size()));
     TranslateEscapes(source.c_str(), pattern);
     pcre* const code = CompilePattern(toplevel(), pattern.text(), m_options);
@@ -253,8 +286,8 @@ bool RegExpObject::find(IndexableUtf8StringCopy& text, int from, Match& match)
     static const int frameSize = -pcre_exec(nullptr, nullptr, nullptr, -999, -999, 0, nullptr, 0);
     const uintptr_t position = uintptr_t(__builtin_frame_address(0));
     const uintptr_t limit = core()->realStackLimit(); // the one in force may serve an interrupt
-    pcre_extra extra = {};
-    extra.flags = PCRE_EXTRA_MATCH_LIMIT_RECURSION | PCRE_EXTRA_CALLOUT_DATA;
+    pcre_extra extra = m_compiled->beginningsFor(text.length());
+    extra.flags |= PCRE_EXTRA_MATCH_LIMIT_RECURSION | PCRE_EXTRA_CALLOUT_DATA;
     extra.callout_data = core();
     extra.match_limit_recursion = position > limit ? (position - limit) / uint32_t(std::max(frameSize, 1)) : 1;
     const int count = pcre_exec(m_compiled->code(), &extra, text.c_str(), text.length(), from, PCRE_NO_UTF8_CHECK,
