@@ -244,6 +244,7 @@ ArrayObject* ArrayClass::_splice(Atom receiver, ArrayObject* arguments)
 String* ArrayClass::_joinElements(ArrayObject* array, String* between, uint32_t count)
 {
     StringBuilder text(core());
+    text.expect(uint64_t(count) * uint32_t(between->length()), toplevel());
     ElementLoop loop(toplevel());
     for (uint32_t i = 0; i < count; i++) {
         if (i > 0)
@@ -256,6 +257,12 @@ String* ArrayClass::_joinElements(ArrayObject* array, String* between, uint32_t 
             text.add({ digits, size_t(length) });
         } else if (!element.isNullOrUndefined()) {
             text.add(core()->toStringValue(element));
+        } else if (const uint32_t next = array->skipHoles(i + 1, count); next > i + 1) {
+            for (uint32_t holes = between->isEmpty() ? 0 : next - i - 1; holes > 0; holes--) {
+                text.add(between);
+                loop.step();
+            }
+            i = next - 1;
         }
         loop.step();
     }

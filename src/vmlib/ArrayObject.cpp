@@ -132,6 +132,7 @@ bool ArrayObject::setDense(uint32_t index, Atom value)
         const uint64_t slots = uint64_t(start) - index + count;
         if (!isDenseEnough(slots, m_used, 8))
             return false;
+        dropShifted();
         // All the room in front, so that filling an array backwards doesn't move it each time.
         m_dense.grow(uint32_t(slots));
         const uint32_t holes = std::max(start - index, std::min(start, m_dense.capacity() - count));
@@ -437,6 +438,23 @@ Atom ArrayObject::pop()
 }
 
 // --- Whole arrays
+
+uint32_t ArrayObject::skipHoles(uint32_t index, uint32_t end) const
+{
+    if (!isDense() || index >= end || (index >= uint32_t(m_denseStart) && index < denseEnd()))
+        return index;
+    bool isInherited = false;
+    for (VMObject* object = delegate(); object; object = object->delegate()) {
+        isInherited |= object->asArrayObject() && object->getLength() > 0;
+        if (!object->traits()->dynamicTableOffset)
+            continue;
+        object->dynamicTable().forEach([&](Atom key, Atom, uint32_t) {
+            uint32_t unused;
+            isInherited |= isIndexName(Atom(key.word & ~1u), unused);
+        });
+    }
+    return isInherited ? index : index < uint32_t(m_denseStart) ? std::min(uint32_t(m_denseStart), end) : end;
+}
 
 bool ArrayObject::reverseDense()
 {

@@ -6,10 +6,10 @@
 // An array of scripts.
 //
 // While it is dense, its elements lie in a list that covers one run of indexes; holes
-// in it are the word 0. The run may end before the length, and slots that shift() has
-// emptied may lie before it. An array that becomes too sparse moves its elements to the
-// table of added properties, for good. Instances of sealed subclasses have no elements at
-// all.
+// in it are the word 0. The run may end before the length, and free slots may lie before
+// it, where others were or will come. An array that becomes too sparse moves its elements
+// to the table of added properties, for good. Instances of sealed subclasses have no
+// elements at all.
 class ArrayObject : public VMObject {
 public:
     // Far larger capacities come from scripts that only guess; the list grows by itself.
@@ -50,6 +50,10 @@ public:
     uint32_t unshift(const Atom* values, int count);
     Atom pop();
 
+    // The next index that may have an element, also one of a prototype; at most end. Others may have
+    // said that the array is thousands of millions long.
+    uint32_t skipHoles(uint32_t index, uint32_t end) const;
+
     // --- Whole-array operations on dense arrays. False, with the elements as they were,
     // when the caller has to go by properties.
 
@@ -87,7 +91,7 @@ private:
     void moveTableElements(uint32_t distance);
 
     AtomList m_dense;
-    uint32_t m_shifted = 0;   // slots before the run, which then starts at index 0
+    uint32_t m_shifted = 0;   // free slots before the run
     int32_t m_denseStart = 0; // index of the run's first slot, or kSparse or kSealed
     uint32_t m_used = 0;      // slots of the list that are no holes
     uint32_t m_length = 0;

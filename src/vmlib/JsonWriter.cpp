@@ -7,6 +7,7 @@
 #include "vm/lib/NumberConversion.h"
 #include "vmlib/ArrayObject.h"
 #include "vmlib/DescribeType.h"
+#include "vmlib/ElementLoop.h"
 #include "vmlib/Json.h"
 #include "vmlib/Proxy.h"
 #include "vmlib/StringBuilder.h"
@@ -276,7 +277,10 @@ void JsonWriter::writeArray(VMObject* array, const Path* path)
 {
     Members members = open('[');
     const uint32_t length = array->getLength();
+    m_output.expect(uint64_t(length) * 2, m_toplevel); // a digit and a comma
+    ElementLoop loop(m_toplevel);
     for (uint32_t i = 0; i < length && !NativePause::Take(); i++) {
+        loop.step();
         const Atom value = replaced(array, m_core->uintToAtom(i), array->getPropertyByIndex(i));
         startMember(members, nullptr);
         writeValue(isWritable(value) ? value : kNullAtom, path);

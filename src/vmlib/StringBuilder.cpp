@@ -1,5 +1,6 @@
 #include "vmlib/StringBuilder.h"
 
+#include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 
 #include <algorithm>
@@ -70,6 +71,13 @@ void StringBuilder::addRepeated(char unit, int count)
     memset(units, unit, sizeof(units));
     for (; count > 0; count -= kMany)
         add({ units, size_t(std::min(count, kMany)) });
+}
+
+void StringBuilder::expect(uint64_t units, Toplevel* toplevel) const
+{
+    constexpr uint64_t kMaxUnits = 1 << 28; // the pieces and the text lie side by side in the lower 4 GB
+    if (units > kMaxUnits)
+        toplevel->throwMemoryError(ScriptError::OutOfMemory);
 }
 
 String* StringBuilder::toString()

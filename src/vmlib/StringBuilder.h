@@ -29,6 +29,9 @@ public:
     void add(const String* text, int start, int end);
     void addRepeated(char unit, int count);
 
+    // Raises OutOfMemory when so many units can't be one text: thousands of millions of parts take a while.
+    void expect(uint64_t units, Toplevel* toplevel) const;
+
     String* toString();
 
 private:
