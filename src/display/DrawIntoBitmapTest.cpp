@@ -175,7 +175,8 @@ TEST_F(DrawIntoBitmap, AnswersTheUserInBetween)
     static int s_looks, s_answers;
     WindowAnswer::SetGiver([](CorePlayer&) {
         MSG click;
-        s_answers += PeekMessageW(&click, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE);
+        while (PeekMessageW(&click, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDBLCLK, PM_REMOVE))
+            s_answers += click.message != WM_RBUTTONUP;
     });
     int stops = 0;
     do {
@@ -185,8 +186,21 @@ TEST_F(DrawIntoBitmap, AnswersTheUserInBetween)
         s_answers = 0;
         EXPECT_EQ(draw(), complete) << "after stop " << stops;
     } while (s_answers > 0 && !HasFailure() && ++stops < 1000);
-    WindowAnswer::SetGiver(nullptr);
     EXPECT_GT(stops, 10);
+
+    // Who calls again and again doesn't hold the script up for long.
+    static DesktopDriver s_desktop;
+    static std::atomic<uint64_t> s_now;
+    s_answers = 0;
+    const CallingUser user([] {
+        if (!WaitingWindowCalls() && s_answers < 100) // drawing begins anew
+            s_desktop.Click(50, 50, MouseButton::Right);
+        return uint64_t(s_now++);
+    });
+    EXPECT_EQ(draw(), complete);
+    EXPECT_GT(s_answers, 1);
+    EXPECT_LT(s_answers, 20);
+    WindowAnswer::SetGiver(nullptr);
 }
 
 // One command may draw many of them.

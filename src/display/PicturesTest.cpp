@@ -4,8 +4,10 @@
 #include "display/ShownMovie.h"
 #include "display/node/SubtreeWalk.h"
 #include "player/script/DisplayProperties.h"
+#include "raster/PlayerBitmapData.h"
 #include "raster/PurgeManager.h"
 #include "raster/RRasterizer.h"
+#include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/DropShadowFilter.h"
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"
@@ -473,12 +475,28 @@ TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)
         { .depth = 1, .character = movie.Sprite(inner), .matrix = TwipsMatrix::Move(0, 0), .filters = filters });
     movie.Background(0xffffff).ShowFrame();
     ShownMovie shown(movie);
+    shown.Display().zoomFactor = 1.5;
+    shown.Display().RecalcStageLayout(DisplayContext::kLayoutSize);
+    PlayerBitmapData* const map = PlayerBitmapData::Create(shown.player, 20, 20, false, 0);
+    for (int i = 0; i < 400; i++)
+        map->SetPixel(i % 20, i / 20, uint32_t(i * 0x70000));
+    auto* const moves = new DisplacementMapFilter;
+    moves->SetMap(map); // the filter takes it as large as the display shows it
+    moves->componentX = moves->componentY = 1;
+    moves->scaleX = moves->scaleY = 9;
+    SObject* const wavy = shown.Child(1)->FindChildByDepth(2);
+    wavy->PeekDisplaySurface()->ResetFilters().Append(moves);
+    wavy->PeekDisplaySurface()->FiltersHaveChanged();
+    wavy->SetDirty(SObject::kChanged);
+    shown.Update();
     const auto drawAnew = [&] {
+        map->InvalidateAll();
         for (int depth = 1; depth <= 4; depth++)
             shown.Child(1)->FindChildByDepth(depth)->PeekDisplaySurface()->MarkForFullUpdate();
         shown.Child(1)->PeekDisplaySurface()->MarkForFullUpdate();
     };
     EXPECT_GT(BreakPaintingEverywhere(shown, drawAnew), 50);
+    map->Release(nullptr);
 
     static uint64_t s_now;
     const CallingUser user([] { return ++s_now; });

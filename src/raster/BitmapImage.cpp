@@ -388,8 +388,9 @@ void BitmapImage::ScanTransparentBorder()
     if (borderScanned)
         return;
     transparentBorder = false;
-    if (format == kBitmap32 && int64_t(width) * height <= 0x40000 && AcquireBits()) {
-        transparentBorder = true;
+    bool isKnown = true;
+    if (format == kBitmap32 && int64_t(width) * height <= 0x40000) {
+        isKnown = transparentBorder = AcquireBits(); // null also when the frame is given up meanwhile
         for (int y = 0; y < height && transparentBorder; y++) {
             const uint32_t* row = reinterpret_cast<const uint32_t*>(pixels + ptrdiff_t(y) * rowBytes);
             const int step = y == 0 || y == height - 1 ? 1 : std::max(width - 1, 1);
@@ -398,7 +399,7 @@ void BitmapImage::ScanTransparentBorder()
         }
         ReleaseBits();
     }
-    borderScanned = true;
+    borderScanned = isKnown;
 }
 
 // ---- Background decoding

@@ -213,6 +213,9 @@ TEST_F(CharacterBitmapsTest, AreGivenUpWithTheirFrame)
         PaintBreak::Begin(kCallMenu);
         EXPECT_FALSE(image.AcquireBits());
         image.ReleaseBits();
+        image.ScanTransparentBorder();
+        EXPECT_FALSE(image.borderScanned);
+        EXPECT_EQ(image.useCount, 0);
         EXPECT_TRUE(PaintBreak::End());
         EXPECT_FALSE(image.HasPixels());
         ASSERT_TRUE(image.AcquireBits());

@@ -1,5 +1,6 @@
 #include "raster/PlayerBitmapData.h"
 
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Address.h"
 #include "memory/Collector.h"
@@ -341,7 +342,7 @@ BitmapSurface* PlayerBitmapData::GetScaledCopy(int width, int height, bool smoot
     DrawTransform transform;
     MatrixSetScaleFloat(float(width + 1) / float(GetWidth()), float(height + 1) / float(GetHeight()), transform.matrix);
     DrawImageIntoSurface(*m_player, m_scaledCopy, image, transform, whole, smoothing, m_player->GetPixelScale());
-    m_isScaledCopyValid = true;
+    m_isScaledCopyValid = !PaintBreak::IsDue(); // it may be unfinished
     m_isScaledCopySmooth = smoothing;
     return m_scaledCopy;
 }
@@ -370,7 +371,7 @@ BitmapSurface* PlayerBitmapData::GetGpuCopy()
         DrawTransform identity;
         DrawImageIntoSurface(*m_player, m_gpuCopy, *shown, identity, whole, false, m_player->GetPixelScale());
     }
-    m_isGpuCopyValid = true;
+    m_isGpuCopyValid = !PaintBreak::IsDue();
     UpdateMemoryAccounting();
     return m_gpuCopy;
 }

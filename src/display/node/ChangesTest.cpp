@@ -159,7 +159,7 @@ void Change(Kind kind, SObject& node, SObject& other, Moves& moves)
 TEST(Changes, LeaveNoEdgesBehind)
 {
     constexpr int kVersions[] = { 10, 7, 8, 13 };
-    constexpr IntPoint kSizes[] = { SmallMovie::kSize, { 173, 120 }, { 97, 80 } };
+    constexpr double kZooms[] = { 1, 1.44, 0.81 };
     for (unsigned seed = 1; seed <= 40; seed++) {
         Moves moves(seed);
         SmallMovie movie(kVersions[seed % 4]);
@@ -174,7 +174,9 @@ TEST(Changes, LeaveNoEdgesBehind)
         const int last = characters.back();
         movie.Background(0xffffff).Place(last, 1, 307, 311).Place(last - 1, 2, 903, 507);
         movie.Place(last - 2, 3, 1207, 203).ShowFrame();
-        ShownMovie shown(movie, 1, kSizes[seed % 3]);
+        ShownMovie shown(movie);
+        shown.Display().zoomFactor = kZooms[seed % 3];
+        shown.Display().RecalcStageLayout(DisplayContext::kLayoutSize);
         std::vector<SObject*> nodes;
         for (SObject* node = shown.Root()->firstChild; node; node = NextInSubtree(node, shown.Root()))
             nodes.push_back(node);

@@ -17,8 +17,9 @@ void PaintBreak::Begin(unsigned calls)
     AnswerForBusyThreads(true);
 }
 
-void PaintBreak::BeginInScript(unsigned calls)
+void PaintBreak::BeginInScript(unsigned calls, uint64_t leastMs)
 {
+    s_leastMs = leastMs;
     s_isGivenUp = s_isFrame = s_pauses = false;
     s_painter = GetCurrentThreadId();
     s_start = memoryHooks.clockMs();
@@ -54,7 +55,8 @@ bool PaintBreak::HasLasted()
     const uint64_t now = memoryHooks.clockMs();
     if (now - s_lastGivenUp >= kLongestMs)
         s_patienceMs = kUnnoticedMs;
-    return now - s_start >= s_patienceMs && GiveUp();
+    const uint64_t leastMs = WaitingWindowCalls() & kCallEnd ? 0 : s_leastMs.load();
+    return now - s_start >= std::max(s_patienceMs.load(), leastMs) && GiveUp();
 }
 
 bool PaintBreak::IsPainter()

@@ -15,7 +15,8 @@ public:
     static void Begin(unsigned calls); // for a frame, on the main thread: the calls that it gives way to
     static bool End();                 // true when it was given up
 
-    static void BeginInScript(unsigned calls); // the same for what scripts paint into bitmaps
+    // The same for what scripts paint into bitmaps. It gives way no sooner than after so long, but for the end.
+    static void BeginInScript(unsigned calls, uint64_t leastMs = 0);
     // Where nothing of the display takes part, the user needn't wait for the end: see NativePause.h.
     static void BeginWithPauses();
 
@@ -28,7 +29,7 @@ public:
     }
 
     // For work that other threads do in their own time, and the painting thread only when it can't wait.
-    static bool IsDueHere() { return IsDue() && IsPainter(); }
+    static bool IsDueHere() { return IsPainter() && IsDue(); }
 
 private:
     static constexpr uint64_t kUnnoticedMs = 40; // most pictures are whole before anybody notices
@@ -41,6 +42,7 @@ private:
     static inline std::atomic<unsigned> s_calls = kCallEnd;
     static inline std::atomic<bool> s_isGivenUp = false;
     static inline std::atomic<uint64_t> s_start = 0;
+    static inline std::atomic<uint64_t> s_leastMs = 0;
     static inline std::atomic<uint64_t> s_lastGivenUp = 0;
     static inline std::atomic<uint64_t> s_patienceMs = kUnnoticedMs;
     static inline std::atomic<bool> s_isFrame = false;

@@ -134,7 +134,7 @@ private:
     const int m_left;
     const int m_length; // pixels
     const FilterBuffer m_numbers;
-    int m_behind = 0; // the last row that is there
+    int m_behind = 0; // the next row after those that are there
 };
 
 // Pixels that lie side by side, each in the order in which one alone is summed up.
