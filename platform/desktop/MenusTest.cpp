@@ -88,7 +88,10 @@ TEST_F(MenusTest, OlderInputWaitsForItsWindow)
     m_desktop.Click(130, 120, MouseButton::Right);
     MSG message;
     ASSERT_TRUE(PeekMessageW(&message, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE));
-    m_desktop.WhenIdle([&] { m_desktop.Key(VK_DOWN); });
+    m_desktop.WhenIdle([&] {
+        EXPECT_EQ(HIWORD(GetQueueStatus(QS_INPUT)), 0) << "frames would wait for it";
+        m_desktop.Key(VK_DOWN);
+    });
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
     EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 11);
     EXPECT_TRUE(PeekMessageW(&message, nullptr, WM_LBUTTONDOWN, WM_LBUTTONDOWN, PM_REMOVE));
