@@ -15,7 +15,6 @@
 static constexpr UINT_PTR kTimer = 1124;
 static constexpr UINT kTickMs = 50;
 static constexpr uint32_t kSlideMs = 300;
-static constexpr WPARAM kTurnKey = VK_F1 + 5; // F6
 
 // A toast that is shown. It goes with the movie that made it.
 struct ToastStack::Entry final : public FixedObject, public RegisteredStream {
@@ -40,6 +39,8 @@ struct ToastStack::Entry final : public FixedObject, public RegisteredStream {
     {
         state = next;
         since = now;
+        if (next > State::open)
+            view.DropFocus();
     }
     int Height(uint32_t now) const
     {
@@ -153,40 +154,53 @@ void ToastStack::SetThemeOverride(const ToastTheme* theme)
 
 // ---- The keyboard
 
-// Nobody hears of a key's release who didn't hear of its press.
+// Control+F6: movies have uses of their own for the plain key.
+static bool IsTurnKey(WPARAM key)
+{
+    constexpr WPARAM kF6 = VK_F1 + 5;
+    return key == kF6 && GetKeyState(VK_CONTROL) < 0;
+}
+
+static constexpr LPARAM kWasDown = 1 << 30; // the key is held, or goes up
+
+// Who got a key's press gets what follows it.
 bool ToastStack::TakeInput(const MSG& message)
 {
-    if (message.message == WM_KEYUP && message.wParam == m_takenKey) {
-        m_takenKey = 0;
-        return true;
-    }
-    const bool isPress = message.message == WM_LBUTTONDOWN || message.message == WM_RBUTTONDOWN;
-    if (m_entries.empty() || (message.message != WM_KEYDOWN && !isPress))
+    const auto dropFocus = [this] {
+        for (const auto& entry : m_entries)
+            entry->view.DropFocus();
+    };
+    if (message.message == WM_LBUTTONDOWN || message.message == WM_RBUTTONDOWN)
+        dropFocus();
+    if (message.message != WM_KEYDOWN && message.message != WM_KEYUP)
         return false;
-    if (isPress || !TakeKey(message)) {
-        const bool isHeldKey = !isPress && (message.wParam == VK_SHIFT || message.wParam == VK_CONTROL);
-        for (const auto& entry : m_entries) {
-            if (!isHeldKey)
-                entry->view.DropFocus();
-        }
-        return false;
+    auto isTaken = m_takenKeys[message.wParam % m_takenKeys.size()];
+    if (message.lParam & kWasDown) {
+        const bool wasTaken = isTaken;
+        if (message.message == WM_KEYUP)
+            isTaken = false;
+        else if (wasTaken)
+            TakeKey(message);
+        return wasTaken;
     }
-    m_takenKey = message.wParam;
-    return true;
+    isTaken = TakeKey(message);
+    if (!isTaken && message.wParam != VK_SHIFT && message.wParam != VK_CONTROL)
+        dropFocus();
+    return isTaken;
 }
 
 bool ToastStack::TakeKey(const MSG& message)
 {
     const auto found = std::ranges::find_if(m_entries, [](const auto& each) { return each->view.HasFocus(); });
     if (found == m_entries.end())
-        return message.wParam == kTurnKey && TurnToNext(nullptr);
-    constexpr LPARAM kIsRepeated = 1 << 30;
+        return IsTurnKey(message.wParam) && TurnToNext(nullptr);
     Entry& entry = **found;
-    switch (message.wParam) {
-    case kTurnKey:
+    if (IsTurnKey(message.wParam)) {
         entry.view.DropFocus();
         TurnToNext(&entry); // behind the last one comes the movie
         return true;
+    }
+    switch (message.wParam) {
     case VK_ESCAPE:
         entry.view.DropFocus();
         return true;
@@ -203,7 +217,7 @@ bool ToastStack::TakeKey(const MSG& message)
         return true;
     case VK_RETURN:
     case VK_SPACE:
-        if (!(message.lParam & kIsRepeated))
+        if (!(message.lParam & kWasDown))
             entry.view.PressFocused();
         return true;
     default:
@@ -294,6 +308,8 @@ void ToastStack::Layout()
         entry.isPlaced = !isCovered;
         entry.view.SetLook(m_hasTheme ? &m_theme : nullptr, isAnyWaiting && entry.isPlaced);
         isAnyWaiting |= isCovered;
+        if (isCovered)
+            entry.view.DropFocus();
         if (isCovered || entry.height == 0)
             entry.view.Hide();
         else

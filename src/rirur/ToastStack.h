@@ -5,6 +5,7 @@
 
 #include "windef.h"
 
+#include <bitset>
 #include <memory>
 #include <vector>
 
@@ -44,7 +45,7 @@ private:
 
     HWND m_window = nullptr;                       // has the timer, which runs while there is a toast
     std::vector<std::unique_ptr<Entry>> m_entries; // the newest first
-    WPARAM m_takenKey = 0;                         // that went to a toast when it was pressed
+    std::bitset<256> m_takenKeys;                  // that went to a toast when they were pressed
     bool m_hasTheme = false;                       // else each has its own colours
     ToastTheme m_theme;
 };

@@ -103,7 +103,12 @@ TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
     EXPECT_EQ(ClickAt(40, 40), "message\n");
     constexpr int kF6 = VK_F1 + 5;
     EXPECT_EQ(AnswerWith({ VK_RETURN }), "key 13\n") << "nobody has turned to them";
-    EXPECT_EQ(AnswerWith({ kF6, VK_RETURN }), "button1\n");
+    EXPECT_EQ(AnswerWith({ kF6 }), "key 117\n") << "which is the movie's";
+    m_desktop.KeyDown(VK_CONTROL);
+    m_desktop.Key(kF6);
+    EXPECT_EQ(AnswerWith({ VK_RETURN }), "button1\n");
+    m_desktop.KeyUp(VK_CONTROL);
+    EXPECT_EQ(AnswerWith({}), "key 17\n");
     EXPECT_EQ(AnswerWith({ VK_TAB, VK_SPACE }), "button2\n");
     EXPECT_EQ(AnswerWith({ 'A' }), "key 65\n") << "who types is back in the movie";
     EXPECT_EQ(GetActiveWindow(), active) << "they never take the keyboard";

@@ -37,6 +37,6 @@ public:
     virtual void Hide(Toast& toast) = 0;
     virtual void Refresh(Toast& toast) = 0; // it looks different now
 
-    // Input of the program's window, before anybody else sees it: F6 turns to the toasts.
+    // Input of the program's window, before anybody else sees it: Control+F6 turns to the toasts.
     virtual bool TakeInput(const MSG& message) = 0; // true: it was for them
 };
