@@ -193,14 +193,18 @@ void FileDialog::ShowCaption() const
     SetWindowTextW(window, ZyrelFileString(caption.Text()).GetUTF16());
 }
 
+// The warning begins where the files above it do.
 void FileDialog::LayOutPart(HWND part)
 {
     constexpr int kMargin = 4, kHeight = 30;
-    RECT client = {};
+    RECT client = {}, place;
     GetClientRect(part, &client);
     const HWND text = GetDlgItem(part, kFileWarningText);
-    if (text)
-        MoveWindow(text, kMargin, 0, std::max<int>(client.right - 2 * kMargin, 0), kHeight, TRUE);
+    if (!text || !GetWindowRect(text, &place))
+        return;
+    POINT corner = { place.left, place.top };
+    ScreenToClient(part, &corner);
+    MoveWindow(text, corner.x, 0, std::max<int>(client.right - kMargin - corner.x, 0), kHeight, TRUE);
 }
 
 UINT_PTR CALLBACK FileDialog::Hook(HWND part, UINT message, WPARAM, LPARAM lParam)

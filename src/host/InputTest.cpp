@@ -186,6 +186,26 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     EXPECT_FALSE(Player().Stage().IsFullScreen());
 }
 
+TEST_F(InputTest, FullScreenIsOneChangeOfSize)
+{
+    Play("Stage['scaleMode'] = 'noScale';"
+         "Stage.addListener({onResize: function () { trace(Stage['width'] + 'x' + Stage['height']); }});");
+    const auto enter = [&](auto act) { PlayerEntryGuard::Run(&Player(), act); };
+    enter([&] { m_app->ShowMenuBar(true); });
+    const auto size = [&] {
+        RECT client;
+        GetClientRect(m_app->MainWindow(), &client);
+        return std::to_string(client.right) + "x" + std::to_string(client.bottom) + " ";
+    };
+    const std::string before = size();
+    Traces();
+    for (const bool on : { true, false }) {
+        enter([&] { Player().Stage().SetFullScreen(on, false); });
+        EXPECT_EQ(Traces(), size());
+        EXPECT_EQ(size() == before, !on);
+    }
+}
+
 TEST_F(InputTest, TrailersLieOverNoOtherProgram)
 {
     Play("var clip = square('tail', 0); clip.cacheAsBitmap = true; Mouse.setTrailer(clip);");

@@ -384,7 +384,7 @@ void NativeWindowHost::OnSized(WPARAM kind)
                                                 : kStateNormal;
     }
     m_player.frames.SetThrottled(kind == SIZE_MINIMIZED && !m_player.stageCaptureListener);
-    if (kind == SIZE_MINIMIZED)
+    if (kind == SIZE_MINIMIZED || m_stageHost.Window().IsChangingFullScreen()) // only its last size counts
         return;
     m_stageHost.UpdateBackBuffer();
     m_stageHost.Display().OnResize();

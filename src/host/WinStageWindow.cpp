@@ -164,6 +164,7 @@ void WinStageWindow::SetFullScreen(bool on, bool interactive)
     else
         Leave();
     m_isChanging = false;
+    m_host.UpdateBackBuffer();
     m_host.OnFullScreen(on);
     ::InvalidateRect(m_window, nullptr, TRUE);
     UpdateWindow(m_window);
