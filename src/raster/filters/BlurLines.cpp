@@ -8,7 +8,7 @@
 
 bool BlurBox::Setup(double width)
 {
-    width = std::min(width, 254.0);
+    width = std::min(width, double(kWidest));
     if (!(width > 1))
         return false;
     int bits = 1;

@@ -12,6 +12,7 @@ struct alignas(32) BlurColumn {
 // A box, and how its samples are summed up.
 struct BlurBox {
     enum Shape { kWhole, kHalves, kFractions };
+    static constexpr int kWidest = 254; // wider ones are made as wide
 
     bool Setup(double width); // false when there is nothing to blur
     void SetDivisor(int total);
@@ -41,7 +42,7 @@ class LineBlur {
 public:
     static constexpr int kPixelRows = 8; // that are blurred at once
 
-    // A width up to 1 leaves the lines as they are; the widest is 254.
+    // A width up to 1 leaves the lines as they are; the widest is BlurBox::kWidest.
     LineBlur(double width, int passes, int length);
     ~LineBlur();
     LineBlur(const LineBlur&) = delete;

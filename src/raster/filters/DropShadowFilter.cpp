@@ -177,6 +177,12 @@ private:
     const FilterBuffer m_rows;
 };
 
+// Farther away nothing counts, and a small picture would cost gigabytes.
+static int LimitReach(int reach, int passes)
+{
+    return std::min(reach, std::max(passes, 2) * (BlurBox::kWidest / 2 + 1));
+}
+
 static double LimitBlur(double width, double length)
 {
     return std::min(width, length * 0.5);
@@ -190,7 +196,7 @@ DropShadowFilter::Outline::Outline(const DropShadowFilter& filter, const FilterI
     , m_rowCount(std::min(window.Height(), kMostRows))
     , m_above(filter.bevel ? std::abs(m_offset.y) + 1 : m_offset.y + 1)
     , m_below(filter.bevel ? std::abs(m_offset.y) + 1 : -m_offset.y)
-    , m_reach(filter.GetReach(scale).x)
+    , m_reach(LimitReach(filter.GetReach(scale).x, filter.quality))
     , m_left(window.xmin - m_reach - 2 - (filter.bevel ? std::abs(m_offset.x) : m_offset.x))
     , m_width(window.Width() + 2 * m_reach + 3 + (filter.bevel ? 2 * std::abs(m_offset.x) : 0))
     , m_across(LimitBlur(ScaleBlur(filter.blurX, scale.x), m_width), filter.quality, m_width)
