@@ -27,11 +27,14 @@ struct VoiceEngineOptions {
     bool operator==(const VoiceEngineOptions&) const = default;
 };
 
-// With a recording device of waveIn. Null when it doesn't open.
-VoiceEngine* VoiceEngineCreate(UINT device);
-void VoiceEngineDestroy(VoiceEngine* engine);                  // when nobody uses it any more
-bool VoiceEngineSelectInput(VoiceEngine* engine, UINT device); // what is read was recorded afterwards
-bool VoiceEngineHasInput(VoiceEngine* engine);                 // false when it has vanished: until it is selected again
+VoiceEngine* VoiceEngineCreate();             // null when there is nothing to record with
+void VoiceEngineDestroy(VoiceEngine* engine); // when nobody uses it any more
+
+// A recording device of waveIn is open only from when somebody selects it until he releases it. Answers
+// his turn, which ends when another selects one; 0: it doesn't open. What is read was recorded afterwards.
+int VoiceEngineSelectInput(VoiceEngine* engine, UINT device);
+void VoiceEngineReleaseInput(VoiceEngine* engine, int turn);
+bool VoiceEngineHasInput(VoiceEngine* engine, int turn); // false when that has ended, or the device has vanished
 
 VoiceEngineOptions VoiceEngineGetOptions(VoiceEngine* engine);
 void VoiceEngineSetOptions(VoiceEngine* engine, const VoiceEngineOptions& options);

@@ -112,8 +112,10 @@ TEST(VoiceEngine, PlaysAndRecordsAtOnce)
     for (size_t i = 0; i < heard.size(); i++)
         heard[i] = int16_t(8000 * std::sin(double(i) * 0.2));
     const SoundHome home(heard);
-    VoiceEngine* const engine = VoiceEngineCreate(0);
+    VoiceEngine* const engine = VoiceEngineCreate();
     ASSERT_TRUE(engine);
+    const int turn = VoiceEngineSelectInput(engine, 0);
+    EXPECT_NE(turn, 0);
     VoiceEngineOptions options = VoiceEngineGetOptions(engine);
     options.mode = VoiceEngineOptions::kOff;
     options.suppressesNoise = false;
@@ -140,13 +142,15 @@ TEST(VoiceEngine, PlaysAndRecordsAtOnce)
 TEST(VoiceEngine, ForgetsWhatWasSaidBefore)
 {
     const SoundHome home(std::vector<int16_t>(16000, 8000));
-    VoiceEngine* const engine = VoiceEngineCreate(0);
+    VoiceEngine* const engine = VoiceEngineCreate();
     ASSERT_TRUE(engine);
+    const int turn = VoiceEngineSelectInput(engine, 0);
+    EXPECT_NE(turn, 0);
     std::vector<int16_t> samples(8000); // half a second
     bool hasVoice;
     for (int i = 0; i < 500 && !VoiceEngineRead(engine, 16000, samples.data(), 8000, hasVoice); i++) { }
     Sleep(700);
-    EXPECT_TRUE(VoiceEngineSelectInput(engine, 0));
+    EXPECT_GT(VoiceEngineSelectInput(engine, 0), turn);
     EXPECT_FALSE(VoiceEngineRead(engine, 16000, samples.data(), 8000, hasVoice));
     VoiceEngineDestroy(engine);
 }
@@ -154,8 +158,10 @@ TEST(VoiceEngine, ForgetsWhatWasSaidBefore)
 TEST(VoiceEngine, GoesOnWithAMicrophoneThatComesBack)
 {
     const SoundHome home(std::vector<int16_t>(16000, 8000));
-    VoiceEngine* const engine = VoiceEngineCreate(0);
+    VoiceEngine* const engine = VoiceEngineCreate();
     ASSERT_TRUE(engine);
+    const int turn = VoiceEngineSelectInput(engine, 0);
+    EXPECT_NE(turn, 0);
     int16_t samples[320];
     bool hasVoice;
     const auto hears = [&] {
@@ -165,14 +171,13 @@ TEST(VoiceEngine, GoesOnWithAMicrophoneThatComesBack)
         return isHeard;
     };
     EXPECT_TRUE(hears());
-    EXPECT_TRUE(VoiceEngineHasInput(engine));
+    EXPECT_TRUE(VoiceEngineHasInput(engine, turn));
     s_isUnplugged = true;
-    for (int i = 0; i < 500 && VoiceEngineHasInput(engine); i++)
+    for (int i = 0; i < 500 && VoiceEngineHasInput(engine, turn); i++)
         Sleep(10);
-    EXPECT_FALSE(VoiceEngineHasInput(engine));
+    EXPECT_FALSE(VoiceEngineHasInput(engine, turn));
     s_isUnplugged = false;
-    EXPECT_TRUE(VoiceEngineSelectInput(engine, 0));
-    EXPECT_TRUE(VoiceEngineHasInput(engine));
+    EXPECT_TRUE(VoiceEngineHasInput(engine, VoiceEngineSelectInput(engine, 0)));
     EXPECT_TRUE(hears());
     VoiceEngineDestroy(engine);
 }
@@ -181,7 +186,7 @@ TEST(VoiceEngine, NeedsAMicrophone)
 {
     const SoundHome home({});
     std::ofstream(std::string(getenv("HOME")) + "/.asoundrc") << "pcm.!default { type hw card 31 }\n";
-    EXPECT_EQ(VoiceEngineCreate(0), nullptr);
+    EXPECT_EQ(VoiceEngineCreate(), nullptr);
 }
 
 } // namespace

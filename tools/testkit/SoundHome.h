@@ -50,6 +50,16 @@ public:
         return samples;
     }
 
+    bool IsRecorded() const // somebody has the recording device open
+    {
+        for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd")) {
+            std::error_code hasGone;
+            if (std::filesystem::read_symlink(open, hasGone) == m_folder + "/in.raw")
+                return true;
+        }
+        return false;
+    }
+
 private:
     std::string m_folder;
     std::string m_before;

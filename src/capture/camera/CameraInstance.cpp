@@ -147,7 +147,7 @@ bool CameraInstance::ServiceFrame()
         StopCapture();
         m_modeVersion = m_device->ModeVersion();
     }
-    const bool isWanted = m_displays.Count() > 0 || !m_senders.empty();
+    const bool isWanted = m_displays.Count() > 0 || std::ranges::any_of(m_senders, &CameraSender::NeedsDevice);
     const bool wasRefused = std::exchange(m_isRefused, IsMuted(isWanted));
     if (!isWanted || m_isRefused) {
         StopCapture();

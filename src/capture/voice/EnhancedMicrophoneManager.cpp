@@ -11,15 +11,16 @@ namespace {
 
 class EnhMicrophoneProvider final : public MicrophoneProvider {
 public:
-    EnhMicrophoneProvider(std::shared_ptr<VoiceEngine> engine, std::weak_ptr<const int> turn, const VoiceFormat& format)
+    EnhMicrophoneProvider(std::shared_ptr<VoiceEngine> engine, int turn, const VoiceFormat& format)
         : m_engine(std::move(engine))
-        , m_turn(std::move(turn))
+        , m_turn(turn)
         , m_format(format)
     {
     }
+    ~EnhMicrophoneProvider() override { VoiceEngineReleaseInput(m_engine.get(), m_turn); }
     Answer Read(int16_t* samples) override
     {
-        if (m_turn.expired() || !VoiceEngineHasInput(m_engine.get()))
+        if (!VoiceEngineHasInput(m_engine.get(), m_turn))
             return Answer::gone;
         return VoiceEngineRead(m_engine.get(), m_format.rate, samples, m_format.samples, m_hasVoice) ? Answer::packet
                                                                                                      : Answer::nothing;
@@ -29,7 +30,7 @@ public:
 
 private:
     const std::shared_ptr<VoiceEngine> m_engine;
-    const std::weak_ptr<const int> m_turn; // it ends when another microphone has the next one
+    const int m_turn; // it ends when another microphone has the next one
     const VoiceFormat m_format;
     bool m_hasVoice = false;
 };
@@ -66,7 +67,7 @@ bool EnhancedMicrophoneManager::SetUseEnhanced(bool isOn)
     m_isWanted = isOn;
     ended.swap(m_engine);
     if (isOn) {
-        if (VoiceEngine* const engine = VoiceEngineCreate(0))
+        if (VoiceEngine* const engine = VoiceEngineCreate())
             m_engine.reset(engine, VoiceEngineDestroy);
     }
     return !isSame || m_engine; // the first microphone may come after the wish
@@ -86,11 +87,11 @@ bool EnhancedMicrophoneManager::IsRunning()
 MicrophoneProvider* EnhancedMicrophoneManager::OpenMicrophone(int device, const VoiceFormat& format)
 {
     const LockGuard guard(m_lock);
-    if (!m_engine || !VoiceEngineSelectInput(m_engine.get(), UINT(device)))
+    const int turn = m_engine ? VoiceEngineSelectInput(m_engine.get(), UINT(device)) : 0;
+    if (!turn)
         return nullptr;
     PlayerTrace("Creating Enhanced Microphone, idx: %d\n", device);
-    m_turn = std::make_shared<int>(device);
-    return new EnhMicrophoneProvider(m_engine, m_turn, format);
+    return new EnhMicrophoneProvider(m_engine, turn, format);
 }
 
 SpeakerProvider* EnhancedMicrophoneManager::OpenSpeaker(SpeakerSource& source)

@@ -29,5 +29,4 @@ private:
     CriticalSectionLock m_lock;
     bool m_isWanted = false;
     std::shared_ptr<VoiceEngine> m_engine;
-    std::shared_ptr<const int> m_turn; // that the present microphone has
 };

@@ -152,7 +152,8 @@ void MicrophoneInstance::Service()
         LoseUsers();
     ForgetUsers();
     m_wantsSamples = Listener() && Events().HearsSamples(Listener());
-    const bool isWanted = !m_senders.empty() || !m_speakers.empty() || m_wantsSamples;
+    const bool isWanted
+        = std::ranges::any_of(m_senders, &VoiceSender::NeedsDevice) || !m_speakers.empty() || m_wantsSamples;
     m_isListening = isWanted && !IsMuted(true);
     m_microphone->SyncThreadState();
     ServiceSpeakers();

@@ -24,6 +24,18 @@ bool VoiceSender::IsRecorded() const
     return publisher && publisher->IsLocal();
 }
 
+bool VoiceSender::HasEnded() const
+{
+    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
+    return !publisher || publisher->HasRetired();
+}
+
+bool VoiceSender::NeedsDevice() const
+{
+    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
+    return publisher && !publisher->IsResting();
+}
+
 void VoiceSender::Send(const VoicePacket& packet)
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();

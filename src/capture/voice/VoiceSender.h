@@ -27,8 +27,9 @@ public:
 
     bool IsFor(const StreamPublisher* publisher) const { return m_publisher.lock().get() == publisher; }
     bool NeedsAac() const;
-    bool IsRecorded() const;                                // into a file of this machine
-    bool HasEnded() const { return m_publisher.expired(); } // nobody has the stream any more
+    bool IsRecorded() const; // into a file of this machine
+    bool HasEnded() const;   // the stream has gone for good
+    bool NeedsDevice() const;
     void Send(const VoicePacket& packet);
 
     static void SendSilence(StreamPublisher& publisher); // nothing follows

@@ -40,10 +40,13 @@ public:
     int Session() const { return m_session; }     // another one each time it begins, and so does its clock
     std::atomic<int> videoCodec = kSorensonVideo; // that cameras send in
     std::atomic<bool> takesOnlyAac = false;       // of what microphones can send
+    bool HasRetired() const { return m_isRetired; }
     bool IsDone() const { return m_isRetired || m_snapshotMs == kSnapshotSent; } // it wants no more pictures
-    H264ProfileLevel h264 { 0, 21 };                                             // main thread
-    double CurrentTime();                                                        // seconds since it began to publish
-    StreamTime StartTime() const { return m_startTime; }                         // by clock
+    // It was published, and isn't any more: devices needn't be open for it until it begins anew.
+    bool IsResting() const { return m_session > 0 && !m_isPublishing; }
+    H264ProfileLevel h264 { 0, 21 };                     // main thread
+    double CurrentTime();                                // seconds since it began to publish
+    StreamTime StartTime() const { return m_startTime; } // by clock
 
     // To other programs, without a server between. Their streams carry it: what is sent to one
     // of those goes to its program alone.
@@ -63,7 +66,7 @@ public:
 
     void Begin(uint32_t bufferMs, bool isLocal);
     void End();
-    void Retire() { m_isRetired = true; } // it won't begin again: cameras let go of it
+    void Retire() { m_isRetired = true; } // it won't begin again: devices let go of it
     void SetPaused(bool isPaused);        // of a recording
     bool IsPaused() const { return m_isPaused; }
     void SetReceivers(std::function<bool()> areThere); // of a group, until it begins anew; any thread asks

@@ -254,6 +254,15 @@ TEST_F(Cameras, SendWhatTheySee)
     }
 }
 
+TEST_F(Cameras, GoOffWithTheMovieThatShowsThem)
+{
+    Allow(true);
+    Start(kGetCamera);
+    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 1; }));
+    player->movies.StopMoviesIn(player->RootMovie()->node);
+    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }));
+}
+
 // The script's object may stay for long, and an encoder takes much memory.
 TEST_F(Cameras, LetGoOfStreamsThatEndForGood)
 {
@@ -261,6 +270,11 @@ TEST_F(Cameras, LetGoOfStreamsThatEndForGood)
     Start(std::string(kGetCamera)
         + "v.attachVideo(null); nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); "
           "ns.attachVideo(c);");
+    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 1; }));
+    Publisher().Begin(0, true);
+    Publisher().End();
+    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; })) << "until it begins anew";
+    Publisher().Begin(0, true);
     EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 1; }));
     NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject())->Dispose();
     EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }));

@@ -4,6 +4,7 @@
 #include "capture/voice/EnhancedMicrophoneManager.h"
 #include "capture/voice/MicrophoneInstance.h"
 #include "capture/voice/TestVoice.h"
+#include "config/SettingsDialogs.h"
 #include "config/SettingsManager.h"
 #include "media/decode/AudioDecoderAdapter.h"
 #include "media/stream/StreamFixture.h"
@@ -33,6 +34,7 @@ protected:
     template <class Test> bool LiveUntil(Test test, int steps = 400)
     {
         for (int i = 0; i < steps && !test(); i++) {
+            player->frames.DrainMainThreadQueue(100);
             player->frames.RunFrame(true, false);
             traces += player.TakeTraces();
             PlatformSleep(5);
@@ -75,10 +77,56 @@ TEST_F(Microphones, SendWhatTheyHear)
     const std::vector<int16_t> said = MakeVoice(44100, double(heard.size()) / 2 / 44100);
     for (const double hz : kVoiceBands)
         EXPECT_NEAR(LoudnessOf(hz, heard, 44100, 2), LoudnessOf(hz, said, 44100), 1) << hz;
+}
 
-    // Nobody wants it any more: the device is free.
-    MicrophoneRegistry::Of(*player.player)->AttachStream(nullptr, Publishing().publisher);
-    EXPECT_TRUE(LiveUntil([&] { return Instance().ActivityLevel() == -1; }));
+// Its light tells people whether somebody listens.
+TEST_F(Microphones, AreOpenOnlyWhileTheyAreUsed)
+{
+    const SoundHome home(MakeVoice(16000, 2));
+    Allow(true);
+    Start(kPublish);
+    MicrophoneRegistry& registry = *MicrophoneRegistry::Of(*player.player);
+    NetStream& stream = *NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject());
+    struct User : SettingsDialogs {
+        void Run(SettingsPage& page) override
+        {
+            page.allow = answer;
+            page.isAccepted = true;
+        }
+        bool answer = false;
+    } user;
+    player->settings->dialogs = &user;
+    const auto isRecorded = [&] { return home.IsRecorded(); };
+    const auto isFree = [&] { return !home.IsRecorded(); };
+    for (const bool isEnhanced : { false, true }) {
+        SCOPED_TRACE(isEnhanced);
+        registry.UseEnhanced(isEnhanced);
+        Instance().Revive();
+        registry.AttachStream(&Instance(), Publishing().publisher);
+        EXPECT_TRUE(LiveUntil(isRecorded));
+        registry.AttachStream(nullptr, Publishing().publisher);
+        EXPECT_TRUE(LiveUntil(isFree)) << "nobody wants it";
+        EXPECT_TRUE(LiveUntil([&] { return Instance().ActivityLevel() == -1; }));
+
+        registry.AttachStream(&Instance(), Publishing().publisher);
+        Publisher().Begin(0, true);
+        EXPECT_TRUE(LiveUntil(isRecorded));
+        stream.CloseByScript();
+        EXPECT_TRUE(LiveUntil(isFree)) << "the stream has ended";
+        Publisher().Begin(0, true);
+        EXPECT_TRUE(LiveUntil(isRecorded)) << "and begins anew";
+
+        for (const bool isAllowed : { false, true }) { // in the settings
+            EXPECT_TRUE(LiveUntil([&] { return player->settings->CanShowPanel(); }));
+            user.answer = isAllowed;
+            player->settings->ShowPanel(SettingsManager::kPrivacy);
+            EXPECT_TRUE(LiveUntil([&] { return home.IsRecorded() == isAllowed; }));
+        }
+    }
+    stream.Dispose();
+    EXPECT_TRUE(LiveUntil(isFree)) << "though the script still has the stream";
+    static SettingsDialogs s_nobody;
+    player->settings->dialogs = &s_nobody;
 }
 
 TEST_F(Microphones, SendAacToWhoTakesNothingElse)
