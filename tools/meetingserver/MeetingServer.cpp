@@ -140,11 +140,13 @@ void MeetingServer::Drop(Client& client)
     while (!client.streams.empty())
         EndStream(client, client.streams.begin()->first);
     if (!client.room.empty()) {
-        m_rooms[client.room].objects->OnClientGone(client.id);
         List(client, false);
+        m_rooms[client.room].objects->OnClientGone(client.id);
+        m_rooms[client.room].leftMs = int64_t(GetClockMs());
     }
     for (auto& [group, members] : m_groups)
         members.erase(client.id);
+    std::erase_if(m_groups, [](const auto& group) { return group.second.empty(); });
     m_clients.remove_if([&](const auto& other) { return other.get() == &client; });
 }
 
@@ -270,6 +272,39 @@ static size_t StartOfLetter(std::string_view text, size_t place)
     return place;
 }
 
+// Who comes back to an empty room finds it as it was, unless many others were left since then.
+void MeetingServer::MakeRoom()
+{
+    constexpr size_t kMostRooms = 100;
+    if (m_rooms.size() < kMostRooms)
+        return;
+    auto oldest = m_rooms.end();
+    for (auto room = m_rooms.begin(); room != m_rooms.end(); room++) {
+        const bool isEmpty
+            = std::ranges::none_of(m_clients, [&](const auto& client) { return client->room == room->first; });
+        if (isEmpty && (oldest == m_rooms.end() || room->second.leftMs < oldest->second.leftMs))
+            oldest = room;
+    }
+    if (oldest != m_rooms.end())
+        m_rooms.erase(oldest);
+}
+
+void MeetingServer::OpenRoom(const std::string& name)
+{
+    if (m_rooms.contains(name))
+        return;
+    MakeRoom();
+    Room& room = m_rooms[name];
+    room.objects = std::make_unique<RoomObjects>([this](int id, const std::string& message) {
+        Client* const user = Find(id);
+        if (user && user->speaksAmf3)
+            user->Send(Client::kData, kSharedObject3Message, 0, 0, '\0' + message);
+        else if (user)
+            user->Send(Client::kData, kSharedObjectMessage, 0, 0, message);
+    });
+    room.chat = std::make_unique<RoomChat>(*room.objects);
+}
+
 void MeetingServer::OnConnect(Client& client, Command& command)
 {
     if (!client.room.empty())
@@ -281,16 +316,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     if (client.name.size() > kLongestName)
         client.name.resize(StartOfLetter(client.name, kLongestName));
     client.secret = command.arguments.Text();
-    Room& room = m_rooms[client.room];
-    if (!room.objects) {
-        room.objects = std::make_unique<RoomObjects>([this](int id, const std::string& message) {
-            Client* const user = Find(id);
-            if (user && user->speaksAmf3)
-                user->Send(Client::kData, kSharedObject3Message, 0, 0, '\0' + message);
-            else if (user)
-                user->Send(Client::kData, kSharedObjectMessage, 0, 0, message);
-        });
-    }
+    OpenRoom(client.room);
     AmfWriter properties;
     properties.BeginObject().Name("capabilities").Number(31).EndObject();
     AmfWriter info;
@@ -325,6 +351,16 @@ bool MeetingServer::Tell(Client& client, int target, AmfReader arguments)
     return true;
 }
 
+bool MeetingServer::Write(const Client& client, Command& command)
+{
+    RoomChat& chat = *m_rooms[client.room].chat;
+    const std::string first = command.arguments.Text();
+    if (command.name == "say")
+        return chat.Say(client.name, first);
+    const std::string name = command.arguments.Text();
+    return chat.Recall(client.name, first, name, command.arguments.Text());
+}
+
 void MeetingServer::OnCall(Client& client, Command& command)
 {
     bool isDone = true;
@@ -343,6 +379,8 @@ void MeetingServer::OnCall(Client& client, Command& command)
         client.lastHereMs = int64_t(GetClockMs());
     } else if (command.name == "echo") {
         result = command.arguments.Value();
+    } else if (command.name == "say" || command.name == "recall") {
+        isDone = client.MayCall(command.arguments.rest.size()) && Write(client, command);
     } else if (command.name == "tell" || command.name == "tellAll") {
         const int target = command.name == "tell" ? int(command.arguments.Number()) : 0;
         isDone = (target || command.name == "tellAll") && Tell(client, target, command.arguments);

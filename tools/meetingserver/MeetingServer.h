@@ -4,6 +4,7 @@
 #include "tools/meetingserver/Client.h"
 #include "tools/meetingserver/DatagramClients.h"
 #include "tools/meetingserver/LivePicture.h"
+#include "tools/meetingserver/RoomChat.h"
 #include "tools/meetingserver/RoomObjects.h"
 
 #include <atomic>
@@ -24,6 +25,8 @@
 //   has that name. A second argument is a secret by which the server knows who returns: what
 //   is left of him goes at once. Who calls "here" does so every second, and isn't listed
 //   while he is silent;
+// - keeps what people write, in each one's own name: "say" (text) and "recall" (time, name,
+//   text), see RoomChat.h;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
 //   that method on one client or on all others, unless it is the connection's own or
 //   somebody says too much at once; "echo" answers its argument;
@@ -54,6 +57,8 @@ private:
     struct Room {
         std::map<std::string, Published> published;
         std::unique_ptr<RoomObjects> objects;
+        std::unique_ptr<RoomChat> chat;
+        int64_t leftMs = 0; // when somebody went last
     };
     struct Command;
 
@@ -66,12 +71,15 @@ private:
     void NameApart(Client& client);
     void DismissFormerSelf(const Client& client);
     Client* Find(int id);
+    void OpenRoom(const std::string& name);
+    void MakeRoom();
 
     void OnMessage(Client& client, std::unique_ptr<TCMessage> message);
     void OnCommand(Client& client, const TCMessage& message);
     void OnConnect(Client& client, Command& command);
     void OnCall(Client& client, Command& command);
     bool Tell(Client& client, int target, AmfReader arguments);
+    bool Write(const Client& client, Command& command);
     std::string JoinGroup(const Client& client, const std::string& group);
     void OnStreamCommand(Client& client, uint32_t streamId, Command& command);
     void Relay(Client& client, const TCMessage& message);

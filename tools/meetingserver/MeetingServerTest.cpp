@@ -112,6 +112,24 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
     EXPECT_EQ(traces, "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\nBen hears you2\necho 5\n");
 }
 
+// What he gives back to a server that has lost it is his word, unless the other says so himself.
+TEST_F(MeetingServerTest, NobodyWritesInAnothersName)
+{
+    player.Run("function join(name, then) { var c = new NetConnection(); c.onStatus = then; c.connect('" + Address()
+        + "', name); return c; }"
+          "function show() { var all = []; for (var time in chat.data) { var line = chat.data[time];"
+          "    all.push(line.name + ':' + line.text + (line.teller ? '/' + line.teller : '')); }"
+          "  trace(all.sort().join()); }"
+          "ann = join('Ann', function () { chat = SharedObject.getRemote('chat', ann.uri, false);"
+          "  chat.onSync = show; chat.connect(ann); ben = join('Ben', function () {"
+          "    ben.call('recall', null, '5', 'Ann', 'I quit'); ben.call('recall', null, '6', 'Ann', 'Bye');"
+          "    ben.call('recall', null, '99999999999999', 'Ann', 'Later'); ben.call('say', { onResult: function () {"
+          "      ann.call('recall', null, '6', 'Ann', 'Bye'); ben.call('recall', null, '6', 'Ann', 'Never'); } }, "
+          "'Hi');"
+          "  }); });");
+    EXPECT_TRUE(TracesUntil("Ann:Bye,Ann:I quit/Ben,Ben:Hi\n")) << traces;
+}
+
 // He may be quicker than the news that his old connection has ended.
 TEST_F(MeetingServerTest, WhoReturnsIsListedOnce)
 {
@@ -303,8 +321,9 @@ TEST(RoomObjects, NobodyTellsFactsAboutAnother)
     say(2, use);
     EXPECT_EQ(say(2, change) + say(2, del), 0);
     EXPECT_EQ(say(1, change), 2);
+    answers = 0;
     objects.OnClientGone(1);
-    EXPECT_EQ(say(2, del), 1); // what is left of him anybody may clear away
+    EXPECT_EQ(answers, 1) << "it goes with him";
 }
 
 // Else nobody could come in any more.
@@ -332,6 +351,25 @@ TEST(RoomObjects, NobodyFillsTheRoom)
     EXPECT_EQ(last.at(15), SharedObjectEvent::kDelete);
     EXPECT_EQ(write(2, 'b', kHalf), 1);
     EXPECT_EQ(write(1, 'a', 1) + write(1, 'c', kHalf), 2);
+
+    // Nor by coming again and again. Who is there may still tell of himself.
+    constexpr size_t kQuarter = kHalf / 2;
+    const auto isKept = [&](int client, const std::string& property) {
+        std::string event(1, '\3');
+        AppendBig(event, 2 + property.size() + kQuarter, 4);
+        AppendBig(event, property.size(), 2);
+        objects.OnMessage(client,
+            std::string("\0\1n\0\0\0\7", 7) + std::string(8, 0) + event + property + std::string(kQuarter, 'x'));
+        return last.at(15) != SharedObjectEvent::kDelete;
+    };
+    objects.OnMessage(1, std::string("\0\1n", 3) + std::string(12, 0) + std::string("\1\0\0\0\0", 5));
+    int kept = 0;
+    for (int client = 3; client < 100; client++) {
+        kept += isKept(client, "of " + std::to_string(client));
+        EXPECT_TRUE(isKept(client, std::to_string(client) + " fact"));
+        objects.OnClientGone(client);
+    }
+    EXPECT_EQ(kept, int((RoomObjects::kMostThatStays - 2 * kHalf) / kQuarter) - 1);
 }
 
 // Else each of them would keep the other's value.

@@ -25,10 +25,14 @@ std::string Named(const std::string& name, std::string_view value = {})
 }
 
 // "NUMBER FACT" tells something about the client of that number, such as where its picture comes from.
+bool IsAbout(int client, std::string_view property)
+{
+    return property.starts_with(std::to_string(client) + " ");
+}
+
 bool IsAboutAnother(int client, std::string_view property, const std::vector<int>& users)
 {
-    return std::ranges::any_of(
-        users, [&](int user) { return user != client && property.starts_with(std::to_string(user) + " "); });
+    return std::ranges::any_of(users, [&](int user) { return user != client && IsAbout(user, property); });
 }
 
 } // namespace
@@ -66,7 +70,7 @@ void RoomObjects::OnMessage(int client, std::string_view message)
         if (type == kUse) {
             Use(client, name, object);
         } else if (type == kRelease) {
-            std::erase(object.users, client);
+            Release(client, name, object);
         } else if (type == kRequestChange) {
             const std::string property = event.ShortText();
             Change(client, heard, name, object, property, std::string(event.rest));
@@ -77,12 +81,18 @@ void RoomObjects::OnMessage(int client, std::string_view message)
                 Answer(user, name, object, MakeEvent(kCall, content));
         }
     }
+    if (IsUnused(object))
+        m_objects.erase(name);
 }
 
 // "Use done" first: until it comes, a client skips everything else.
 void RoomObjects::Use(int client, const std::string& name, Object& object)
 {
-    std::erase(object.users, client);
+    Release(client, name, object);
+    const auto bytes = int64_t(sizeof object + name.size());
+    if (m_stored[client] + bytes > int64_t(kMostOfOneClient))
+        return;
+    m_stored[client] += bytes;
     object.users.push_back(client);
     std::string events = MakeEvent(kUseDone) + MakeEvent(kClear);
     for (const auto& [property, last] : object.properties) {
@@ -90,6 +100,30 @@ void RoomObjects::Use(int client, const std::string& name, Object& object)
             events += MakeEvent(kServerChange, Named(property, last.value));
     }
     Answer(client, name, object, events);
+}
+
+void RoomObjects::Release(int client, const std::string& name, Object& object)
+{
+    if (std::erase(object.users, client))
+        m_stored[client] -= int64_t(sizeof object + name.size());
+}
+
+bool RoomObjects::HasRoom(int client, const std::string& property, size_t bytes, int formerClient, size_t formerBytes)
+{
+    const int64_t freed = formerClient == client ? int64_t(formerBytes) : 0;
+    if (m_stored[client] - freed + int64_t(bytes) > int64_t(kMostOfOneClient))
+        return false;
+    const int64_t leaving = IsAbout(formerClient, property) ? 0 : int64_t(formerBytes);
+    return IsAbout(client, property) || m_staying - leaving + int64_t(bytes) <= int64_t(kMostThatStays);
+}
+
+void RoomObjects::Count(int client, const std::string& property, int64_t bytes)
+{
+    if (client == kServer)
+        return;
+    m_stored[client] += bytes;
+    if (!IsAbout(client, property))
+        m_staying += bytes;
 }
 
 void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Object& object,
@@ -102,17 +136,16 @@ void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Ob
     const auto sizeWith
         = [&](const std::string& content) { return sizeof(Property) + property.size() + content.size(); };
     const size_t before = isNew ? 0 : sizeWith(known->second.value);
-    const size_t freed = isNew || known->second.client != client ? 0 : before;
-    if (client != kServer && m_stored[client] - freed + sizeWith(value) > kMostOfOneClient) {
+    const int formerClient = isNew ? kServer : known->second.client;
+    if (client != kServer && !HasRoom(client, property, sizeWith(value), formerClient, before)) {
         // Without an answer he would never send that property again.
         const bool isThere = !isNew && !known->second.value.empty();
         return Answer(client, name, object,
             isThere ? MakeEvent(kServerChange, Named(property, known->second.value))
                     : MakeEvent(kDelete, Named(property)));
     }
-    if (!isNew)
-        m_stored[known->second.client] -= before;
-    m_stored[client] += sizeWith(value);
+    Count(formerClient, property, -int64_t(before));
+    Count(client, property, int64_t(sizeWith(value)));
     object.properties[property] = { value, ++object.version, client };
     const std::string event
         = value.empty() ? MakeEvent(kDelete, Named(property)) : MakeEvent(kServerChange, Named(property, value));
@@ -120,14 +153,33 @@ void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Ob
         Answer(user, name, object, user == client ? MakeEvent(kConfirm, Named(property)) : event);
 }
 
-void RoomObjects::Set(const std::string& object, const std::string& property, const std::string& value)
+// Nobody else changes these, so that nothing needs to be known of what was deleted.
+void RoomObjects::Set(const std::string& name, const std::string& property, const std::string& value)
 {
-    m_objects[object].isOwn = true;
-    Change(kServer, UINT32_MAX, object, m_objects[object], property, value);
+    Own(name);
+    Object& object = m_objects[name];
+    Change(kServer, UINT32_MAX, name, object, property, value);
+    if (value.empty())
+        object.properties.erase(property);
 }
 
 void RoomObjects::OnClientGone(int client)
 {
-    for (auto& [name, object] : m_objects)
-        std::erase(object.users, client);
+    for (auto& [name, object] : m_objects) {
+        Release(client, name, object);
+        for (auto each = object.properties.begin(); each != object.properties.end();) {
+            const auto& [property, last] = *each;
+            if (object.isOwn || !IsAbout(client, property)) {
+                each++;
+                continue;
+            }
+            object.version++;
+            for (const int user : object.users)
+                Answer(user, name, object, MakeEvent(kDelete, Named(property)));
+            Count(last.client, property, -int64_t(sizeof last + property.size() + last.value.size()));
+            each = object.properties.erase(each);
+        }
+    }
+    std::erase_if(m_objects, [](const auto& each) { return IsUnused(each.second); });
+    std::erase_if(m_stored, [](const auto& each) { return each.second == 0; });
 }

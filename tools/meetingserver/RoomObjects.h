@@ -10,11 +10,13 @@
 // The shared objects of a room: what one client changes, all that use the object hear.
 // Of two that change a property at once, the first wins; the other one hears its value.
 // What begins with a client's number and a space is about that client: while it uses the
-// object, the others only read it. Nobody stores more than his share, since whoever comes
-// later has to hear it all first.
+// object, the others only read it, and it goes when the client goes. Nobody stores more than
+// his share, since whoever comes later has to hear it all first, and once the room is full
+// nothing more that would stay.
 class RoomObjects {
 public:
     static constexpr size_t kMostOfOneClient = 1 << 20; // bytes
+    static constexpr size_t kMostThatStays = 4 << 20;   // when those who said it have gone
 
     using Send = std::function<void(int client, const std::string& message)>; // the payload of a message
 
@@ -27,8 +29,9 @@ public:
     static bool IsCall(std::string_view message); // which changes nothing that the room keeps
     void OnClientGone(int client);
 
-    // The server's own changes. An empty value deletes the property.
+    // The server's own changes, which no limit holds for. An empty value deletes the property.
     void Set(const std::string& object, const std::string& property, const std::string& value);
+    void Own(const std::string& object) { m_objects[object].isOwn = true; } // clients only read it from now on
 
 private:
     static constexpr int kServer = -1; // in place of a client
@@ -45,13 +48,21 @@ private:
         bool isOwn = false; // the server's: clients only read it
     };
 
+    static bool IsUnused(const Object& object)
+    {
+        return object.users.empty() && object.properties.empty() && !object.isOwn;
+    }
     void Answer(int client, const std::string& name, const Object& object, const std::string& events);
     void Use(int client, const std::string& name, Object& object);
+    void Release(int client, const std::string& name, Object& object);
     // heard: the version of the object that the client knew.
     void Change(int client, uint32_t heard, const std::string& name, Object& object, const std::string& property,
         const std::string& value);
+    bool HasRoom(int client, const std::string& property, size_t bytes, int formerClient, size_t formerBytes);
+    void Count(int client, const std::string& property, int64_t bytes);
 
     std::map<std::string, Object> m_objects;
-    std::map<int, size_t> m_stored; // by client: the bytes of what it was the last to change
+    std::map<int, int64_t> m_stored; // by client: the bytes of what it was the last to change, and uses
+    int64_t m_staying = 0;           // bytes of what isn't about whoever said it
     const Send m_send;
 };

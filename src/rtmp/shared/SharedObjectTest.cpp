@@ -189,7 +189,7 @@ TEST_F(SharedObjectTest, ServersKeepThemTheSameForAll)
         Session session;
         session.player.Run("var address = 'rtmp://127.0.0.1:" + std::to_string(server.Port())
             + "/room';"
-              "function open(connection, who) { var s = SharedObject.getRemote('chat', address, false);"
+              "function open(connection, who) { var s = SharedObject.getRemote('notes', address, false);"
               "  s.onSync = function (list) { var text = who; for (var i = 0; i < list.length; i++)"
               "    text += ' ' + list[i].code + ':' + list[i].name + '=' + this.data[list[i].name];"
               "    trace(text); this.next(); };"

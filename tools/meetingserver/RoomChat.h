@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <string>
+
+class RoomObjects;
+
+// What people write to each other in a room. Its shared object "chat" holds each line by the time when
+// it was said: { name, text }. Only the server writes there, so nobody speaks in another's name.
+//
+// Who was there gives a server that has come back what it has lost. It can't know whether that was really
+// said, so everybody reads who says so, too: { name, text, teller }.
+class RoomChat {
+public:
+    static constexpr size_t kMostLines = 500; // the newest ones
+
+    explicit RoomChat(RoomObjects& objects);
+
+    // False: that can't be a line.
+    bool Say(const std::string& name, const std::string& text);
+    bool Recall(const std::string& teller, const std::string& time, const std::string& name, const std::string& text);
+
+private:
+    void Keep(int64_t time, const std::string& name, const std::string& text, const std::string& teller);
+
+    struct Line {
+        std::string name, text;
+        bool isVouchedFor; // by the server, or by whoever said it
+    };
+    std::map<int64_t, Line> m_lines; // by time, in ms
+    RoomObjects& m_objects;
+};
