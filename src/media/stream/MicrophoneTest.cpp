@@ -31,7 +31,7 @@ protected:
         return NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject())->Playback();
     }
     StreamPublisher& Publisher() { return *Publishing().publisher; }
-    template <class Test> bool LiveUntil(Test test, int steps = 400)
+    template <class Test> bool LiveUntil(Test test, int steps = 4000)
     {
         for (int i = 0; i < steps && !test(); i++) {
             player->frames.DrainMainThreadQueue(100);

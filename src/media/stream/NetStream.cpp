@@ -66,7 +66,9 @@ NetStream::NetStream(NetConnectionCore* connection, ScriptObject* object)
     , m_picture(new StreamPicture(*m_player))
     , m_heldMemory(m_player->collector)
 {
-    m_heldMemory.Set(sizeof(StreamPlayback) + sizeof(StreamPublisher));
+    // More than its bytes: each tick visits every stream, also those that nobody has any more.
+    constexpr uint32_t kBurden = 64 << 10;
+    m_heldMemory.Set(kBurden);
     m_connection = connection;
     m_object = object;
     m_player->streams.Add(this, Movie());
