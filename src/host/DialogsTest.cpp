@@ -5,6 +5,7 @@
 #include "host/NativeMenus.h"
 #include "host/NativeWindowHost.h"
 #include "host/RecentMovies.h"
+#include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/TypeLibrary.h"
 #include "host/runtime/DownloadFileSink.h"
@@ -166,8 +167,13 @@ TEST_F(HostDialogs, FilesAreChosenForMovies)
     WriteRirurFlag(kCustomKey, u"DocConversion", true);
     std::u16string types;
     m_desktop.WhenIdle([&] {
-        constexpr int kTypes = 104;
-        const HWND list = GetDlgItem(GetForegroundWindow(), kTypes);
+        constexpr int kFiles = 101, kTypes = 104;
+        const HWND dialog = GetForegroundWindow();
+        RECT files = {}, warning = {};
+        GetWindowRect(GetDlgItem(dialog, kFiles), &files);
+        GetWindowRect(GetDlgItem(GetDlgItem(dialog, 0), kFileWarningText), &warning); // in a part without a number
+        EXPECT_EQ(warning.left, files.left);
+        const HWND list = GetDlgItem(dialog, kTypes);
         WCHAR type[100] = {};
         for (int i = 0; SendMessageW(list, CB_GETLBTEXT, WPARAM(i), reinterpret_cast<LPARAM>(type)) != CB_ERR; i++)
             types += type + std::u16string(1, u'\n');
