@@ -246,8 +246,10 @@ void CloseAfterDialogs(HWND window)
     for (HWND dialog = DialogOver(window); dialog; dialog = DialogOver(dialog))
         innermost = dialog;
     s_closing = innermost ? window : nullptr;
-    if (innermost)
-        PostMessageW(innermost, WM_CLOSE, 0, 0);
+    if (innermost && !PostMessageW(innermost, WM_CLOSE, 0, 0)) { // it has ended meanwhile
+        s_closing = nullptr;
+        EnterClose(window);
+    }
 }
 
 // Menus and lists that a dialog opens have windows of their own.
