@@ -68,7 +68,7 @@ private:
     uint32_t Index(size_t limit)
     {
         const uint32_t index = U32();
-        if (index < limit || index == 0)
+        if (index < limit)
             return index;
         Fail("an index beyond its table");
         return 0;
