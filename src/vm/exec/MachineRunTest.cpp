@@ -25,7 +25,7 @@ TEST_P(MachineRunTest, ProgramsCanBeInterrupted)
              "function tree(n:int):int { return n == 0 ? 0 : tree(n - 1) + tree(n - 1); } tree(100);", // no loop at all
              "const o:Object = {}; for (var i:int = 0;; i++) o.x = i;",
              "function f(n:int):void { do { n ^= 1; } while (n < 2); } f(0);",
-             "const a:Array = []; a.length = 4294967295; a.join('');", // loops in a built-in class
+             "const a:Array = []; a.length = 4294967295; a.indexOf(1);", // loops in a built-in class
          }) {
         const std::vector<uint8_t> block = CompileForMachine("endless.sl3", program);
         std::atomic<bool> hasEnded = false;
