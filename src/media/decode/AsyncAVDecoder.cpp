@@ -64,6 +64,9 @@ bool AsyncAVDecoder::Push(const DecoderPayload& message)
     if (IsVideo(*message) && (message->Length() == 0 || FrameTypeOf(*message) == kInfoFrame))
         return true;
     const LockGuard guard(m_lock);
+    if (m_isResting && !HasStopped())
+        return false;
+    m_isResting = false;
     if (IsAudio(*message)) {
         if (!HasRoom(m_audioQueue) || IsFull(m_audioQueue))
             return false;
@@ -86,6 +89,16 @@ void AsyncAVDecoder::EndOfStream()
 {
     const LockGuard guard(m_lock);
     m_isEnding = true;
+    m_videoWake.Set();
+}
+
+void AsyncAVDecoder::Rest()
+{
+    const LockGuard guard(m_lock);
+    if (m_isResting || !m_videoQueue.empty() || !m_frames.empty())
+        return;
+    m_isLeft = m_isResting = true;
+    m_audioWake.Set();
     m_videoWake.Set();
 }
 
@@ -141,8 +154,11 @@ void AsyncAVDecoder::RunAudio(void* self)
     constexpr uint32_t kIdleMs = 20;
     AsyncAVDecoder& decoder = *static_cast<AsyncAVDecoder*>(self);
     while (!decoder.m_isStopping) {
-        if (!decoder.DecodeAudio())
-            decoder.m_audioWake.Wait(kIdleMs);
+        if (decoder.DecodeAudio())
+            continue;
+        if (decoder.m_isResting)
+            break;
+        decoder.m_audioWake.Wait(kIdleMs);
     }
 }
 
@@ -198,8 +214,13 @@ void AsyncAVDecoder::RunVideo(void* self)
     constexpr uint32_t kIdleMs = 1000;
     AsyncAVDecoder& decoder = *static_cast<AsyncAVDecoder*>(self);
     while (!decoder.m_isStopping) {
-        if (!decoder.DecodeVideo() && decoder.m_videoWake.Wait(kIdleMs))
+        if (decoder.DecodeVideo())
+            continue;
+        const bool isResting = decoder.m_isResting;
+        if (isResting || decoder.m_videoWake.Wait(kIdleMs))
             decoder.FreeUnused();
+        if (isResting)
+            break;
     }
 }
 

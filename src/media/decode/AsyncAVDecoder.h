@@ -32,6 +32,7 @@ public:
     bool Push(const DecoderPayload& message);
     void SetQueueLimit(uint32_t ms) { m_queueLimit = ms; }
     void EndOfStream(); // nothing more comes: pictures that are held back come out
+    void Rest();        // once all was seen: the threads end until more comes
     // Drops everything; the next messages come from there, or from anywhere.
     void Seek(std::optional<StreamTime> time);
     void SetDeblocking(int level) { m_deblocking = level; }
@@ -66,6 +67,7 @@ private:
     PlatformEvent m_audioWake;
     PlatformEvent m_videoWake;
     std::atomic<bool> m_isStopping = false;
+    std::atomic<bool> m_isResting = false;
     std::atomic<uint32_t> m_queueLimit = 0; // ms; 0: none
     std::atomic<int> m_deblocking = 0;
     std::atomic<bool> m_hasFailed = false;

@@ -6,6 +6,7 @@
 #include "media/file/FlvReader.h"
 #include "media/file/Mp4Reader.h"
 #include "media/playback/StreamPlayback.h"
+#include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 
@@ -17,8 +18,7 @@ FileStreamSource::FileStreamSource(CorePlayer& player, bool amf3, int swfVersion
     , m_amf3(amf3)
     , m_swfVersion(swfVersion)
 {
-    if (RunningThreads() < StreamThreads::kMostForFiles)
-        m_worker.Start(RunWorker, this);
+    StartWorker();
 }
 
 FileStreamSource::~FileStreamSource()
@@ -107,15 +107,22 @@ int64_t FileStreamSource::BytesTotal() const
 
 // --- The worker
 
+void FileStreamSource::StartWorker()
+{
+    if (RunningThreads() < StreamThreads::kMostForFiles)
+        m_worker.Start(RunWorker, this);
+}
+
 void FileStreamSource::RunWorker(void* self)
 {
     constexpr uint32_t kLongestMs = 1000;
     FileStreamSource& source = *static_cast<FileStreamSource*>(self);
-    while (!source.m_isRetired) {
+    while (!source.m_isRetired && !source.m_isResting) {
         if (!source.Work())
             source.m_wake.Wait(kLongestMs);
     }
-    source.DropStore();
+    if (source.m_isRetired)
+        source.DropStore();
 }
 
 // Here, since it can take seconds to close a large temporary file.
@@ -245,7 +252,7 @@ void FileStreamSource::Seek(int32_t ms)
         m_seekTime = std::max(ms, 0);
         m_isAtEnd = false;
     }
-    m_hasToldStop = false;
+    m_hasToldStop = m_isResting = false;
     m_wake.Set();
 }
 
@@ -254,7 +261,10 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
     constexpr uint32_t kLeastMs = 1000; // read ahead
     constexpr uint32_t kMostMs = 10000; // where the sound has ended, or lies far behind the pictures
     constexpr int kOldContent = 10;
-    if (!m_worker.IsRunning()) {
+    constexpr uint32_t kLastMs = 2000; // behind the end; until then the last sound and pictures come out
+    if (!m_worker.IsRunning() && !m_isResting)
+        StartWorker();
+    if (!m_worker.IsRunning() && !m_isResting) {
         m_hasToldFailure = true;
         stream.GiveUp();
         return;
@@ -304,8 +314,15 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
     }
     if (events & kSeekDone)
         statuses.push_back({ "NetStream.Seek.Notify" });
+    const auto now = uint32_t(memoryHooks.clockMs());
+    if (m_hasToldStop && now - m_stopMs > kLastMs) {
+        stream.LetDecoderRest();
+        if (m_cache == Cache::memory && !m_isResting.exchange(true)) // else the worker has a file to delete
+            m_wake.Set();
+    }
     if (isEmpty && !m_hasToldStop && stream.IsOver()) {
         m_hasToldStop = true;
+        m_stopMs = now;
         if (stream.AudioCodec() == kNoCodec && stream.VideoCodec() == kNoCodec)
             PlayerTrace("NetStream Error: No audio or video stream found.");
         if (m_swfVersion <= kOldContent)

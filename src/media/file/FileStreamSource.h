@@ -63,6 +63,7 @@ private:
         kNoTrack = 32,
     };
 
+    void StartWorker();
     static void RunWorker(void* self);
     bool Work(); // true: there is more to do
     void MakeStore();
@@ -79,6 +80,8 @@ private:
     std::atomic<bool> m_isRetired = false;
     std::atomic<uint32_t> m_events = 0;
     bool m_hasToldStop = false;
+    uint32_t m_stopMs = 0;                 // when it did
+    std::atomic<bool> m_isResting = false; // without a worker: scripts may keep many films that are over
     bool m_hasToldFailure = false;
     bool m_isCut = false;
     Cache m_cache = Cache::memory;

@@ -74,6 +74,7 @@ public:
         , m_index(uint8_t(index))
         , m_fileLength(fileLength)
     {
+        ChooseEdit();
     }
 
     double Seconds() const { return Shown(double(m_time)); }
@@ -83,6 +84,7 @@ public:
     bool Next(Mp4SampleRecord& out);
 
 private:
+    void ChooseEdit();
     bool BeginChunk();
     bool End()
     {
@@ -128,6 +130,13 @@ private:
 
 } // namespace
 
+void TrackCursor::ChooseEdit()
+{
+    const std::vector<Mp4Track::Edit>& edits = m_track.edits;
+    while (m_edit + 1 < edits.size() && edits[m_edit + 1].begin <= int64_t(m_time))
+        m_edit++;
+}
+
 // False when there is none.
 bool TrackCursor::BeginChunk()
 {
@@ -156,8 +165,6 @@ bool TrackCursor::Next(Mp4SampleRecord& out)
     if (m_hasEnded || m_sample == m_track.sampleCount || !BeginChunk())
         return End();
     const std::vector<Mp4Track::Edit>& edits = m_track.edits;
-    while (m_edit + 1 < edits.size() && edits[m_edit + 1].begin <= int64_t(m_time))
-        m_edit++;
     if (m_edit + 1 == edits.size() && edits[m_edit].end <= int64_t(m_time))
         return End();
     out = { m_position, 0, Milliseconds(double(m_time)), 0, m_kind, m_index, Mp4SampleRecord::kNone };
@@ -193,6 +200,7 @@ bool TrackCursor::Next(Mp4SampleRecord& out)
         out.kind = Mp4Kind::none;
     m_position += size;
     m_time += uint32_t(delta);
+    ChooseEdit();
     m_leftInChunk--;
     return true;
 }

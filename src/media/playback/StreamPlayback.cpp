@@ -76,6 +76,15 @@ void StreamPlayback::EndDecoding()
     m_wake.Set();
 }
 
+void StreamPlayback::LetDecoderRest()
+{
+    const LockGuard feed(m_feedLock);
+    if (!m_decoder || !m_hasToldEnd || buffer.WaitingBytes() > 0 || (m_channel && !m_decoder->IsSoundDry()))
+        return;
+    StopSound(); // the mixer has only so many channels
+    m_decoder->Rest();
+}
+
 void StreamPlayback::FreeDecoders()
 {
     std::erase_if(m_endedDecoders, [](const auto& decoder) { return decoder->HasStopped(); });
@@ -202,6 +211,7 @@ void StreamPlayback::RunWorker(void* self)
     constexpr uint32_t kPauseMs = 15; // until the decoder may have room
     constexpr uint32_t kIdleMs = 200; // what comes wakes it
     StreamPlayback& stream = *static_cast<StreamPlayback*>(self);
+    stream.m_hasWorked = true;
     while (stream.m_isPlaying && !(stream.m_hasToldEnd && stream.buffer.WaitingBytes() == 0)) {
         stream.Feed();
         const bool isIdle = stream.buffer.IsEmpty(PlayBuffer::kAudio) && stream.buffer.IsEmpty(PlayBuffer::kVideo);
@@ -220,9 +230,10 @@ void StreamPlayback::StartWorker()
 {
     if (m_worker.IsRunning() || !HasToFeed())
         return;
+    m_hasWorked = false;
     if (RunningThreads() < StreamThreads::kMostForFeeding)
         m_worker.Start(RunWorker, this);
-    if (!m_worker.IsRunning())
+    if (!m_worker.IsRunning() && !m_hasWorked) // it may be done already
         GiveUp();
 }
 

@@ -68,7 +68,8 @@ public:
     void Stop();                           // the last picture stays, the decoder goes
     void GiveUp() { m_hasGivenUp = true; } // the next tick says so to scripts
     bool HasPlayed() const { return m_hasPlayed; }
-    void FreeDecoders(); // of what was stopped: in each tick, since their threads end when they can
+    void LetDecoderRest(); // the film is over, and what comes next begins with what decoders need
+    void FreeDecoders();   // of what was stopped: in each tick, since their threads end when they can
     void WriteSummary(const std::string& url); // into the log, where that is asked for
     // Drops what waits; goes on with what comes. With a time it is a seek to there.
     void Restart(std::optional<StreamTime> seekTime = {});
@@ -172,6 +173,7 @@ private:
     std::shared_ptr<IncomingAudioPlayer> m_voice; // made with the decoder; under the feed lock
     std::atomic<bool> m_hasVoice = false;         // in place of sound for the mixer
     PlatformEvent m_wake;
+    std::atomic<bool> m_hasWorked = false; // the worker, since it was started last
     std::atomic<bool> m_isRetired = false;
 
     std::atomic<bool> m_isPlaying = false;

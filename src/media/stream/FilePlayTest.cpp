@@ -6,6 +6,7 @@
 #include "media/video/StreamPicture.h"
 #include "platform/net/TestServer.h"
 #include "player/FrameLoop.h"
+#include "player/script/ScriptCalls.h"
 #include "player/script/ScriptValues.h"
 
 #include <atomic>
@@ -139,6 +140,27 @@ TEST_F(FilePlay, ClosedStreamsKeepNoThreads)
     Stream().Call("play", nullptr, &name, 1);
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
     EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
+}
+
+// Nor do films that are over, and each of them plays, however short it is.
+TEST_F(FilePlay, KeptFilmsKeepNoThreads)
+{
+    FlvMaker film;
+    film.Tag(8, 0, PlainSound(441, 1000));
+    Write("short.flv", film.bytes);
+    const int before = RunningThreads();
+    Start("list = []; function next() {"
+          "  var one = new NetStream(nc); list.push(one); one.play('short.flv');"
+          "  one.onStatus = function (info) {"
+          "    if (info.code == 'NetStream.Play.Failed') trace('failed');"
+          "    if (info.code == 'NetStream.Play.Stop') { if (list.length < 60) next(); else trace('all'); } }; }"
+          "function again() { list[0].seek(0); } next();");
+    ASSERT_TRUE(PlayUntilTraced("all"));
+    EXPECT_EQ(traces, "all\n");
+    EXPECT_TRUE(PlayUntil([&] { return RunningThreads() <= before; })) << RunningThreads() - before;
+    traces.clear();
+    player->calls.CallMethodByName(player->RootMovie()->GetScriptObject(), "again", nullptr, 0);
+    EXPECT_TRUE(PlayUntilTraced("all"));
 }
 
 // All that lies ahead would fill the memory, or be left out.
@@ -290,6 +312,10 @@ TEST_F(FilePlay, FilesThatLie)
     TestTrack unknown = film;
     unknown.description = PictureEntry("hvc1", 64, 48, {});
 
+    Bytes continued = good;
+    Append(continued, Box("moof", { Box("mfhd", { Zeros(8) }), Box("traf", { Box("tfhd", { Zeros(8) }) }) }));
+    Append(continued, Box("mdat", { Zeros(100) }));
+
     const struct {
         const char* name;
         Bytes bytes;
@@ -303,6 +329,7 @@ TEST_F(FilePlay, FilesThatLie)
         { "unknown", MakeMp4({ unknown }), "NetStream.Play.NoSupportedTrackFound\n" },
         { "otherProfile", otherProfile, "NetStream.Play.Failed\nNetStream.Play.Stop\n" },
         { "greedy", greedy, "NetStream.Play.Stop\n" },
+        { "fragments behind", continued, "NetStream.Play.Stop\n" },
     };
     Start("");
     for (const auto& c : cases) {
