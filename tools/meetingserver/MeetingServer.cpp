@@ -473,7 +473,7 @@ void MeetingServer::Publish(Client& client, uint32_t streamId, const std::string
     if (name.empty())
         return;
     if (IsOfAnother(client, name)
-        || !m_rooms[client.room].published.try_emplace(name, Published { client.id, streamId, {}, {}, {} }).second) {
+        || !m_rooms[client.room].published.try_emplace(name, Published { client.id, streamId, {}, {}, 0, {} }).second) {
         client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("error", "NetStream.Publish.BadName", name)));
         return;
     }
@@ -499,7 +499,7 @@ void MeetingServer::Play(Client& client, uint32_t streamId, const std::string& n
     SendFirsts(client, streamId, stream);
 }
 
-// What decoders need before anything else, and what there is to see.
+// What decoders need before anything else, and what there is to see. Players begin at the first time that they hear.
 void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream& stream)
 {
     const auto& published = m_rooms[client.room].published;
@@ -507,10 +507,13 @@ void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream
     stream.waitsForKeyFrame = true;
     if (found == published.end())
         return;
-    for (const auto& [kind, first] : found->second.firsts)
-        client.Send(Client::kData, first.first, streamId, 0, first.second);
+    const Published& live = found->second;
+    for (const auto& [kind, first] : live.firsts) {
+        const uint32_t time = first.first == kVideoMessage ? live.picture.Time() : live.soundMs;
+        client.Send(Client::kData, first.first, streamId, time, first.second);
+    }
     if (stream.wantsVideo)
-        SendPicture(client, streamId, stream, found->second.picture);
+        SendPicture(client, streamId, stream, live.picture);
 }
 
 // All of it at one time: so only the last picture is shown.
@@ -589,6 +592,8 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
     if (!published.startMs && (IsAudio(message) || IsVideo(message)))
         published.startMs = sentMs;
     const auto time = uint32_t(std::max(int32_t(sentMs - published.startMs.value_or(sentMs)), 0));
+    if (IsAudio(message))
+        published.soundMs = time;
     const bool isPicture = IsVideo(message) && kind < 0;
     if (isPicture)
         published.picture.Take(payload, time);

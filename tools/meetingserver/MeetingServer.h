@@ -52,6 +52,7 @@ private:
         uint32_t stream;
         std::map<int, std::pair<int, std::string>> firsts; // kind -> type, payload
         LivePicture picture;
+        uint32_t soundMs = 0;            // of the last sound
         std::optional<uint32_t> startMs; // by the clock of whoever publishes
     };
     struct Room {

@@ -190,7 +190,7 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
             ben->inbox.GiveToReceiver(std::move(message));
         return ears->heard.ends_with("8@5 ");
     });
-    EXPECT_EQ(ears->heard, "8@0 9@0 9@3 9@4 8@5 ") << "counted from where the stream began";
+    EXPECT_EQ(ears->heard, "8@1 9@0 9@3 9@4 8@5 ") << "counted from where the stream began";
 
     // Nor does a live stream stand still after a seek: its picture is there at once.
     ears->heard.clear();
@@ -203,7 +203,7 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
             ben->inbox.GiveToReceiver(std::move(message));
         return ears->heard.ends_with("9@7 ");
     });
-    EXPECT_EQ(ears->heard, "8@0 9@0 9@4 9@4 9@6 9@7 ");
+    EXPECT_EQ(ears->heard, "8@5 9@4 9@4 9@4 9@6 9@7 ");
 
     ann->scheduler.RemoveChannel(&media);
     ann->Close();

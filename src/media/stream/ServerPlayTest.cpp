@@ -177,6 +177,31 @@ TEST_F(ServerPlay, WithABufferNothingIsMissing)
     SendAndPlay(0.3, kUsualStart);
 }
 
+// For the time that passed since what decoders need was said.
+TEST_F(ServerPlay, WhoComesLateDoesntWait)
+{
+    constexpr uint32_t kHourMs = 3600000;
+    TestPictures pictures;
+    const auto send = [&](uint32_t ms, int luma) {
+        Bytes picture = { 0x17, 1, 0, 0, 0 }, config = { 0x17, 0, 0, 0, 0 };
+        Append(picture, pictures.Encode(luma, true));
+        Append(config, pictures.Config());
+        if (ms == 0)
+            Send(9, ms, config);
+        Send(9, ms, picture);
+    };
+    Connect("function play() { join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(0.3);"
+            "  ns.play('film'); }); }");
+    send(0, 60);
+    send(kHourMs, 60);
+    PlayFor(20);
+    player->calls.CallMethodByName(player->RootMovie()->GetScriptObject(), "play", nullptr, 0);
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    for (uint32_t i = 1; i < 20; i++)
+        send(kHourMs + i * 100, 60 + 5 * int(i));
+    EXPECT_TRUE(PlayUntil([&] { return Brightness() > (140 - 16) * 255 / 219; }));
+}
+
 // The clock of who sends begins anew on the way, or has no place among numbers with a sign.
 TEST_F(ServerPlay, ClocksThatRanForWeeksDoNoHarm)
 {
