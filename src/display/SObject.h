@@ -66,8 +66,7 @@ public:
         kMoved = 0x100000, // only its translation changed
         kOwnsDefinition = 0x200000,
         kIsRootMovie = 0x400000,
-        kHasHitArea = 0x800000, // a script has given its clip one
-        kWeakScriptObject = 0x2000000,
+        kHasHitArea = 0x800000,      // a script has given its clip one
         kPixelsChanged = 0x8000000,  // of the BitmapData that it shows
         kRemovalEvents = 0x10000000, // they are running
         kMaskChanged = 0x20000000,
@@ -363,5 +362,5 @@ private:
     ChildIndex* m_childIndex = nullptr; // of the timeline's children, once there are many; owned
     int m_childCount = 0;
     int m_placedCount = 0;              // without those that scripts placed
-    VMObject* m_scriptObject = nullptr; // counted, or a WeakHandle with kWeakScriptObject
+    VMObject* m_scriptObject = nullptr; // counted
 };

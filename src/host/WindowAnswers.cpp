@@ -113,9 +113,11 @@ void GiveAnswer(CorePlayer& corePlayer)
             player.menu.ShowContextMenu(place.x, place.y);
     });
     player.frames.ResumePlayback();
-    const IntPoint newSize = StageSize(player);
-    if (leaves || newSize.x != size.x || newSize.y != size.y)
-        player.frames.PostToMainThread(new SizeNews(player, leaves));
+    PlayerEntryGuard::Run(&player, [&] {
+        const IntPoint newSize = StageSize(player);
+        if (leaves || newSize.x != size.x || newSize.y != size.y)
+            player.frames.PostToMainThread(new SizeNews(player, leaves));
+    });
 }
 
 // In the middle of a native, but no sooner than between two instructions.

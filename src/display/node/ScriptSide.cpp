@@ -13,17 +13,11 @@ void SObject::SetScriptObject(VMObject* object)
 {
     if (firstChild)
         TreeChanges::count++;
-    if (flags & kWeakScriptObject) {
-        m_scriptObject = nullptr; // a handle; no reference to drop
-        flags &= ~kWeakScriptObject;
-    }
     WriteBarrierCountedSlot(&m_scriptObject, object);
 }
 
 VMObject* SObject::GetScriptObject() const
 {
-    if (flags & kWeakScriptObject)
-        return static_cast<VMObject*>(WeakHandle::Get(reinterpret_cast<WeakHandle*>(m_scriptObject)));
     return m_scriptObject;
 }
 
