@@ -247,8 +247,8 @@ void CloseAfterDialogs(HWND window)
         innermost = dialog;
     s_closing = innermost ? window : nullptr;
     if (innermost && !PostMessageW(innermost, WM_CLOSE, 0, 0)) { // it has ended meanwhile
-        s_closing = nullptr;
-        EnterClose(window);
+        if (const HWND closing = s_closing.exchange(nullptr))    // else the dialog's end has seen to it
+            EnterClose(closing);
     }
 }
 

@@ -376,7 +376,8 @@ void MovieLevels::StopMoviesIn(SObject* root)
     for (SObject* node = root; node; node = NextInSubtree(node, root)) {
         if (node->kind == kKindRootMovie && node->scriptThread)
             movies.Add(m_player.collector, ScriptThread::Of(node)->rootMovie);
-        if (node->props->videoSource && !node->props->videoStream)
+        const bool isEmbedded = node->kind == kKindVideo && node->character && node->character->video.frameCount > 0;
+        if (node->props->videoSource && !node->props->videoStream && !isEmbedded)
             node->SetVideoSource(nullptr); // a camera that nobody sees any more goes off
     }
     for (int i = 0; i < movies.Count(); i++)

@@ -82,8 +82,10 @@ static constexpr std::string_view kQuestion = "(?C)";
 
 static bool MayTakeLong(const char* pattern)
 {
+    constexpr size_t kShort = 32;
     const bool hasOptions = strncmp(pattern, "(*", 2) == 0; // which stand first
-    return !hasOptions && strpbrk(pattern, "*+?{(");
+    // \X repeats by itself, and a long text may nearly match at each place.
+    return !hasOptions && (strlen(pattern) > kShort || strpbrk(pattern, "*+?{(") || strstr(pattern, "\\X"));
 }
 
 static int MayGoOn(pcre_callout_block* place)

@@ -473,7 +473,9 @@ void MeetingServer::Publish(Client& client, uint32_t streamId, const std::string
     if (name.empty())
         return;
     if (IsOfAnother(client, name)
-        || !m_rooms[client.room].published.try_emplace(name, Published { client.id, streamId, {}, {}, 0, {} }).second) {
+        || !m_rooms[client.room]
+                .published.try_emplace(name, Published { client.id, streamId, {}, {}, 0, 0, {} })
+                .second) {
         client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("error", "NetStream.Publish.BadName", name)));
         return;
     }
@@ -508,19 +510,24 @@ void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream
     if (found == published.end())
         return;
     const Published& live = found->second;
-    for (const auto& [kind, first] : live.firsts) {
-        const uint32_t time = first.first == kVideoMessage ? live.picture.Time() : live.soundMs;
-        client.Send(Client::kData, first.first, streamId, time, first.second);
-    }
+    // Sound or pictures may have paused for long: nobody waits for that time to pass again.
+    constexpr int64_t kMostDelayMs = 500; // of what comes next
+    const int64_t nowMs = live.startMs ? int64_t(GetClockMs()) - live.beganMs : 0;
+    const auto earliest = uint32_t(std::max<int64_t>(nowMs - kMostDelayMs, 0));
+    const uint32_t soundMs = std::max(live.soundMs, earliest), pictureMs = std::max(live.picture.Time(), earliest);
+    for (const auto& [kind, first] : live.firsts)
+        client.Send(
+            Client::kData, first.first, streamId, first.first == kVideoMessage ? pictureMs : soundMs, first.second);
     if (stream.wantsVideo)
-        SendPicture(client, streamId, stream, live.picture);
+        SendPicture(client, streamId, stream, live.picture, pictureMs);
 }
 
 // All of it at one time: so only the last picture is shown.
-void MeetingServer::SendPicture(Client& client, uint32_t streamId, Client::Stream& stream, const LivePicture& picture)
+void MeetingServer::SendPicture(
+    Client& client, uint32_t streamId, Client::Stream& stream, const LivePicture& picture, uint32_t time)
 {
     for (const std::string& video : picture.Messages()) {
-        client.Send(Client::kVideo, kVideoMessage, streamId, picture.Time(), video);
+        client.Send(Client::kVideo, kVideoMessage, streamId, time, video);
         stream.caughtUpBytes += video.size();
         stream.waitsForKeyFrame = false;
     }
@@ -565,7 +572,7 @@ void MeetingServer::RelayVideo(
     if (waiting > kVideoLag + stream.caughtUpBytes)
         stream.waitsForKeyFrame = true;
     else if (stream.waitsForKeyFrame && (isFree || video[0] >> 4 == kKeyFrame))
-        SendPicture(player, streamId, stream, picture); // this video is the last of it
+        SendPicture(player, streamId, stream, picture, picture.Time()); // this video is the last of it
     else if (!stream.waitsForKeyFrame)
         player.Send(Client::kVideo, kVideoMessage, streamId, picture.Time(), video);
 }
@@ -592,6 +599,8 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
     if (!published.startMs && (IsAudio(message) || IsVideo(message)))
         published.startMs = sentMs;
     const auto time = uint32_t(std::max(int32_t(sentMs - published.startMs.value_or(sentMs)), 0));
+    if (IsAudio(message) || IsVideo(message))
+        published.beganMs = int64_t(GetClockMs()) - time;
     if (IsAudio(message))
         published.soundMs = time;
     const bool isPicture = IsVideo(message) && kind < 0;

@@ -53,6 +53,7 @@ private:
         std::map<int, std::pair<int, std::string>> firsts; // kind -> type, payload
         LivePicture picture;
         uint32_t soundMs = 0;            // of the last sound
+        int64_t beganMs = 0;             // by the server's clock
         std::optional<uint32_t> startMs; // by the clock of whoever publishes
     };
     struct Room {
@@ -87,7 +88,8 @@ private:
     void Publish(Client& client, uint32_t streamId, const std::string& name);
     void Play(Client& client, uint32_t streamId, const std::string& name);
     void SendFirsts(Client& client, uint32_t streamId, Client::Stream& stream);
-    static void SendPicture(Client& client, uint32_t streamId, Client::Stream& stream, const LivePicture& picture);
+    static void SendPicture(
+        Client& client, uint32_t streamId, Client::Stream& stream, const LivePicture& picture, uint32_t time);
     static void RelayVideo(
         Client& player, uint32_t streamId, Client::Stream& stream, std::string_view video, const LivePicture& picture);
     void EndStream(Client& client, uint32_t streamId);

@@ -262,12 +262,13 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
     constexpr uint32_t kMostMs = 10000; // where the sound has ended, or lies far behind the pictures
     constexpr int kOldContent = 10;
     constexpr uint32_t kLastMs = 2000; // behind the end; until then the last sound and pictures come out
-    if (!m_worker.IsRunning() && !m_isResting)
-        StartWorker();
     if (!m_worker.IsRunning() && !m_isResting) {
-        m_hasToldFailure = true;
-        stream.GiveUp();
-        return;
+        StartWorker();
+        if (!m_worker.IsRunning()) {
+            m_hasToldFailure = true;
+            stream.GiveUp();
+            return;
+        }
     }
     bool isEmpty = false;
     bool hasMoved = false;
