@@ -3,6 +3,7 @@
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
+#include "vm/lib/NumberConversion.h"
 
 #include <algorithm>
 #include <iterator>
@@ -20,7 +21,12 @@ void MemberCache::clear()
 String* MemberCache::join(VMCore* core, String* text, int32_t number)
 {
     constexpr int kLongest = 32; // of texts that are worth it
-    const auto make = [&] { return core->concatStrings(text, core->intToString(number)); };
+    const auto make = [&] {
+        char buffer[12];
+        int length = sizeof(buffer);
+        const char* const digits = IntToStringRadix(number, buffer, length, 10, false);
+        return (text ? text : core->strings.null)->append(digits, length, 0); // no text of the number's own
+    };
     if (!text || !text->isInterned() || text->length() > kLongest)
         return make();
     JoinedName& joined = m_joinedNames[(ToWord(text) / uint32_t(sizeof(String)) ^ uint32_t(number)) % kJoinedNames];
