@@ -179,10 +179,15 @@ TEST(Meeting, GoesOnWhateverHappens)
     EXPECT_TRUE(ann.Meets(kBenAnew));
     EXPECT_TRUE(ben.Meets(kAnn));
 
-    // Without the server, everybody's picture fades.
+    // Without the server, everybody's picture fades, and one's own camera goes off all the same.
+    constexpr char kCamera[] = "mousemove --window %w 140 567 click 1";
     server.End();
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ann.Sees(kBenAnew.colour) && !ben.Sees(kAnn.colour); }));
+    ben.Drive(kCamera);
     server.Return();
+    EXPECT_TRUE(ben.Meets(kAnn));
+    EXPECT_FALSE(ben.Sees(kBenAnew.colour));
+    ben.Drive(kCamera);
     EXPECT_TRUE(ann.Meets(kBenAnew));
     EXPECT_TRUE(ben.Meets(kAnn));
     std::filesystem::remove_all(RunningProgram::Folder());
