@@ -93,12 +93,13 @@ std::string WithPlainLines(std::string_view text)
 {
     std::string out;
     out.reserve(text.size());
-    for (size_t i = 0; i < text.size(); i++) {
-        if (text[i] != '\r')
-            out += text[i];
-        else if (i + 1 == text.size() || text[i + 1] != '\n')
+    for (size_t end; (end = text.find('\r')) != text.npos;) {
+        out += text.substr(0, end);
+        text.remove_prefix(end + 1);
+        if (!text.starts_with('\n'))
             out += '\n';
     }
+    out += text;
     return out;
 }
 
@@ -192,9 +193,9 @@ std::string ToShared(UINT format, std::string_view block)
     if (format == CF_TEXT)
         return WithPlainLines(block.substr(0, block.find('\0')));
     if (format == CF_UNICODETEXT) {
-        std::u16string text(block.size() / sizeof(char16_t), u'\0');
-        memcpy(text.data(), block.data(), text.size() * sizeof(char16_t));
-        return WithPlainLines(ToUtf8(std::u16string_view(text).substr(0, text.find(u'\0'))));
+        const std::u16string_view text(
+            reinterpret_cast<const char16_t*>(block.data()), block.size() / sizeof(char16_t));
+        return WithPlainLines(ToUtf8(text.substr(0, text.find(u'\0'))));
     }
     const KnownForm* form = FindForm(format);
     return std::string(form && form->names[0] == "text/html" ? HtmlFragmentOf(block) : block);

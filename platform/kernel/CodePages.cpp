@@ -97,6 +97,16 @@ template <class Char> int HandOut(std::basic_string_view<Char> text, Char* buffe
     return int(text.size());
 }
 
+// What the library says of a conversion into the caller's own buffer. It counts on when that is full.
+int Answer(int count, int size, UErrorCode error)
+{
+    if (count < 0)
+        return Fail(ERROR_INVALID_PARAMETER);
+    if (error == U_BUFFER_OVERFLOW_ERROR)
+        return size == 0 ? count : Fail(ERROR_INSUFFICIENT_BUFFER);
+    return U_FAILURE(error) ? Fail(ERROR_NO_UNICODE_TRANSLATION) : count;
+}
+
 bool HasLoneSurrogate(std::u16string_view text)
 {
     for (size_t i = 0; i < text.size(); i++) {
@@ -128,13 +138,8 @@ int WINAPI MultiByteToWideChar(UINT codePage, DWORD flags, LPCSTR text, int leng
     UErrorCode error = U_ZERO_ERROR;
     if (strict)
         ucnv_setToUCallBack(converter.Get(), UCNV_TO_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &error);
-    // No code page gives more than two units for a byte.
-    std::u16string converted(bytes.size() * 2 + 1, 0);
-    const int count = ucnv_toUChars(
-        converter.Get(), converted.data(), int(converted.size()), bytes.data(), int(bytes.size()), &error);
-    if (U_FAILURE(error))
-        return Fail(ERROR_NO_UNICODE_TRANSLATION);
-    return HandOut(std::u16string_view(converted).substr(0, size_t(count)), buffer, size);
+    const int count = ucnv_toUChars(converter.Get(), buffer, size, bytes.data(), int(bytes.size()), &error);
+    return Answer(count, size, error);
 }
 
 int WINAPI WideCharToMultiByte(UINT codePage, DWORD flags, LPCWSTR text, int length, LPSTR buffer, int size,
@@ -159,21 +164,15 @@ int WINAPI WideCharToMultiByte(UINT codePage, DWORD flags, LPCWSTR text, int len
     const char* substitute = defaultCharacter ? defaultCharacter : "?";
     ucnv_setSubstChars(converter.Get(), substitute, int8_t(std::min<size_t>(strlen(substitute), 2)), &error);
     error = U_ZERO_ERROR;
-    std::string converted(units.size() * 8 + 16, 0);
-    int count = 0;
     if (usedDefault) {
         ucnv_setFromUCallBack(converter.Get(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &error);
-        ucnv_fromUChars(
-            converter.Get(), converted.data(), int(converted.size()), units.data(), int(units.size()), &error);
-        *usedDefault = U_FAILURE(error);
+        ucnv_fromUChars(converter.Get(), nullptr, 0, units.data(), int(units.size()), &error);
+        *usedDefault = U_FAILURE(error) && error != U_BUFFER_OVERFLOW_ERROR;
         error = U_ZERO_ERROR;
         ucnv_setFromUCallBack(converter.Get(), UCNV_FROM_U_CALLBACK_SUBSTITUTE, nullptr, nullptr, nullptr, &error);
     }
-    count = ucnv_fromUChars(
-        converter.Get(), converted.data(), int(converted.size()), units.data(), int(units.size()), &error);
-    if (U_FAILURE(error))
-        return Fail(ERROR_NO_UNICODE_TRANSLATION);
-    return HandOut(std::string_view(converted).substr(0, size_t(count)), buffer, size);
+    const int count = ucnv_fromUChars(converter.Get(), buffer, size, units.data(), int(units.size()), &error);
+    return Answer(count, size, error);
 }
 
 UINT WINAPI GetACP()

@@ -37,10 +37,19 @@ static char16_t* FromUtf16Bytes(const char* bytes, uint32_t size, int codePage, 
     return units;
 }
 
+// Nobody waits for a long text when the program ends.
+static bool IsTooLate(size_t size)
+{
+    constexpr size_t kLong = 0x100000;
+    return size >= kLong && NativePause::Take();
+}
+
 static char* Encode(const char16_t* units, uint32_t count, UINT codePage, uint32_t& size)
 {
     const auto convert = [=](char* bytes, int room) {
         int made = 0;
+        if (IsTooLate(2 * size_t(count)))
+            return made;
         NativePause::WaitFor(2 * size_t(count),
             [&] { made = WideCharToMultiByte(codePage, 0, units, int(count), bytes, room, nullptr, nullptr); });
         return made;
@@ -57,6 +66,8 @@ static char16_t* Decode(const char* bytes, uint32_t size, UINT codePage, uint32_
 {
     const auto convert = [=](char16_t* units, int room) {
         int made = 0;
+        if (IsTooLate(size))
+            return made;
         NativePause::WaitFor(size, [&] { made = MultiByteToWideChar(codePage, 0, bytes, int(size), units, room); });
         return made;
     };
