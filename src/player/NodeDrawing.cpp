@@ -129,7 +129,7 @@ static IntRect DrawInTurns(
     if (pixels)
         calls |= kCallMenu | kCallCommand | (isFullScreen ? kCallEscape : 0u);
     IntRect changed;
-    for (uint64_t leastMs = 40;; leastMs *= 4) { // who calls all the time lets the script go on, too
+    for (uint64_t leastMs = 40;; leastMs *= 2) { // who calls all the time lets the script go on, too
         PaintBreak::BeginInScript(calls, leastMs);
         changed = drawAll();
         if (!PaintBreak::End())
