@@ -10,7 +10,7 @@
 #include "platform/kernel/Resources.h"
 #include "player/DisplayContext.h"
 #include "scriptapi/MoviePlayer.h"
-#include "tools/scriptc/Compiler.h"
+#include "slvm1/ScriptedPlayer.h"
 
 #include <string_view>
 #include <utility>
@@ -25,7 +25,7 @@ protected:
     // The script finds square(name, x): a clip of 40 x 40 pixels, 20 from the top.
     void Play(const std::string& source, int swfVersion = 8)
     {
-        const ScriptFile file = { "test.sl2",
+        const ActionMaker script = ScriptedPlayer::Compile(
             "function square(name, x) {"
             "    var clip = createEmptyMovieClip(name, getNextHighestDepth());"
             "    clip.beginFill(0xff0000);"
@@ -33,13 +33,10 @@ protected:
             "    clip.endFill();"
             "    clip._x = x; clip._y = 20;"
             "    return clip;"
-            "}" + source };
-        const CompileResult code = CompileActions({ &file, 1 }, swfVersion);
-        ASSERT_TRUE(code.ok) << code.messages;
-        ActionMaker actions;
-        actions.bytes.assign(code.code.begin(), code.code.end());
+            "}" + source,
+            swfVersion);
         MovieMaker movie(swfVersion, kWidth, kHeight, 50);
-        movie.Actions(actions).ShowFrame();
+        movie.Actions(script).ShowFrame();
         Play(movie);
     }
     // The body of a Main of SL3 finds square(name, x, y) with the mouse and focus events traced

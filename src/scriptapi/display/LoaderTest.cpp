@@ -2,6 +2,7 @@
 #include "player/script/ScriptTargets.h"
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/MovieServer.h"
+#include "slvm1/ScriptedPlayer.h"
 
 #include <fstream>
 #include <iterator>
@@ -215,26 +216,17 @@ TEST(Loader, AnOldMovieHoldsANewOne)
     EXPECT_EQ(MoviePlayer::TakeOutput(), "");
 }
 
-ActionMaker OldScript(const char* text)
-{
-    const ScriptFile file { "old.sl2", text };
-    const CompileResult result = CompileActions({ &file, 1 }, 8);
-    EXPECT_TRUE(result.ok) << result.messages;
-    ActionMaker actions;
-    actions.bytes.assign(result.code.begin(), result.code.end());
-    return actions;
-}
-
 // A stopped one gives back what it held, so that the next can have it.
 TEST(Loader, AnOldMovieEndsWithItsLoader)
 {
     MovieMaker old(8, 40, 30);
-    old.Actions(OldScript(R"(
+    old.Actions(ScriptedPlayer::Compile(R"(
         var frames = 0;
         onEnterFrame = function () { if (++frames == 2) trace("plays"); if (frames == 6) trace("still plays"); };
         setInterval(function () { if (frames > 5) trace("still ticks"); }, 10);
         var line = new LocalConnection();
-        trace(line.connect("an old movie"));)"));
+        trace(line.connect("an old movie"));)",
+        8));
     old.ShowFrame();
     EXPECT_EQ(PlayWithInner(old.Finish(), R"(
         import zyrel.utils.setTimeout;
@@ -254,7 +246,7 @@ TEST(Loader, AnOldMovieEndsWithItsLoader)
 TEST(Loader, ListenersMayEndALoadAtAnyTime)
 {
     MovieMaker old(8, 40, 30);
-    old.Actions(OldScript("onEnterFrame = function () { }; onUnload = function () { };")).ShowFrame();
+    old.Actions(ScriptedPlayer::Compile("onEnterFrame = function () { }; onUnload = function () { };", 8)).ShowFrame();
     for (const Bytes& inner : { old.Finish(), InnerMovie() }) {
         const std::string output = PlayWithInner(inner, R"(
             import zyrel.utils.setTimeout;
@@ -289,7 +281,8 @@ TEST(Loader, ListenersMayEndALoadAtAnyTime)
 TEST(Loader, DroppedMoviesEnd)
 {
     MovieMaker old(8, 40, 30);
-    old.Actions(OldScript("onEnterFrame = function () { seen = [this]; }; setInterval(function () { x = {}; }, 10);"));
+    old.Actions(ScriptedPlayer::Compile(
+        "onEnterFrame = function () { seen = [this]; }; setInterval(function () { x = {}; }, 10);", 8));
     old.ShowFrame().ShowFrame();
     MovieMaker fresh(15, 40, 30);
     fresh.Attributes(8).Abc(MoviePlayer::Compile(R"(
