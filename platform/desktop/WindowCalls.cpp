@@ -107,11 +107,12 @@ bool IsMainWindow(HWND window)
     return window && window == s_mainWindow;
 }
 
-void AnswerForBusyThreads(bool isBusy)
+bool AnswerForBusyThreads(bool isBusy)
 {
-    s_isBusy = isBusy;
-    if (!isBusy || !s_hasPing)
-        return;
-    DesktopAccess desktop;
-    AnswerPings(*desktop);
+    const bool wasBusy = s_isBusy.exchange(isBusy);
+    if (isBusy && s_hasPing) {
+        DesktopAccess desktop;
+        AnswerPings(*desktop);
+    }
+    return wasBusy;
 }

@@ -2,6 +2,7 @@
 #include "winbase.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <unistd.h>
 
@@ -101,11 +102,18 @@ DWORD X11Connection::TickOf(Time time)
     if (time == CurrentTime)
         return GetTickCount();
     lastTime = time;
+    // The server's clock stands still while the machine sleeps, and GetTickCount() doesn't.
+    using namespace std::chrono;
+    const DWORD awake = DWORD(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
+    const DWORD slept = GetTickCount() - awake;
+    constexpr DWORD kUnnoticed = 100; // may pass between the two clocks
+    if (!m_hasOffset || slept < m_slept || slept - m_slept > kUnnoticed)
+        m_slept = slept;
     if (!m_hasOffset) {
-        m_offset = GetTickCount() - DWORD(time);
+        m_offset = awake - DWORD(time);
         m_hasOffset = true;
     }
-    return DWORD(time) + m_offset;
+    return DWORD(time) + m_offset + m_slept;
 }
 
 void X11Connection::SetNumbers(Window window, Atom property, Atom type, const std::vector<long>& values)

@@ -98,6 +98,7 @@ private:
 
     std::atomic<bool> m_hasWindowManager = false;
     bool m_hasOffset = false;
+    DWORD m_slept = 0; // milliseconds, since the machine started
     DWORD m_offset = 0;
 };
 

@@ -22,8 +22,9 @@ unsigned WaitingWindowCalls();
 void SetMainWindow(HWND window, UINT closeMessage);
 
 // While the program works, but will soon look for calls: the window manager, which asks whether it is alive,
-// gets its answer at once. Else it has to wait for the next message call.
-void AnswerForBusyThreads(bool isBusy);
+// gets its answer at once. Else it has to wait for the next message call. Answers what held before, which whoever
+// works in the middle of other work gives back.
+bool AnswerForBusyThreads(bool isBusy);
 
 // For kCallCommand, where the message loop of the thread's open menu has to wait: the menu follows keys and mouse, and
 // closes. What was chosen is told when its loop goes on.

@@ -8,6 +8,7 @@ public:
     virtual void Destroy() { } // its stage goes; the base is somebody's own
 
     virtual void RenderFrame() { }
+    virtual bool IsPictureWhole() const { return true; } // false: painting was given up, and begins again
     virtual bool UpdateButtons(int x, int y, bool down, int flags, bool render) { return false; }
     virtual void GetViewRect(IntRect& out) { }
     virtual void GetStageScreenSize(int& width, int& height) { }

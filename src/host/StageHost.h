@@ -38,6 +38,7 @@ public:
     // ---- Drawing
 
     void RenderFrame() override;
+    bool IsPictureWhole() const override { return !m_isUnfinished; }
     void DrawChanges();             // into the picture; they are left for the next WM_PAINT to show
     void Show(const IntRect& area); // what was drawn before
     void DestroyPresenter() override;

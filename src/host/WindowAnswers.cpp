@@ -52,13 +52,19 @@ public:
         , m_callback(item.callback)
         , m_owner(player.menu.menuOwner)
         , m_command(item.command)
+        , m_linkUrl(player.menu.menuLinkUrl)
+        , m_linkTarget(player.menu.menuLinkTarget)
+        , m_point(player.menu.menuPoint)
     {
         IncrementCount(m_callback);
     }
     ~Choice() override { DecrementCount(m_callback); }
     void Run() override
     {
-        m_player.menu.menuOwner = m_owner; // the menu has forgotten it
+        m_player.menu.menuOwner = m_owner; // the menu has forgotten it, or was about something else since
+        m_player.menu.menuLinkUrl = m_linkUrl;
+        m_player.menu.menuLinkTarget = m_linkTarget;
+        m_player.menu.menuPoint = m_point;
         if (m_callback)
             m_callback->Invoke(true);
         else
@@ -72,6 +78,8 @@ private:
     MenuItemCallback* const m_callback;
     SObject* const m_owner;
     const int m_command;
+    const CharString m_linkUrl, m_linkTarget;
+    const IntPoint m_point;
 };
 
 IntPoint StageSize(const WinPlayer& player)

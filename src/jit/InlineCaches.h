@@ -10,8 +10,8 @@ class Multiname;
 // binds anew.
 struct PropertyCache : CacheRecord {
     uint32_t handler = 0;
-    uint32_t target = 0; // the slot's offset in the object, or the method's environment
-    uint32_t slotType = 0;
+    uint32_t target = 0;   // the slot's offset in the object, the method's environment, or the key of what was added
+    uint32_t slotType = 0; // or the offset of the object's table
     const Multiname* name = nullptr; // that the block keeps
 };
 

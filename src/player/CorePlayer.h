@@ -121,8 +121,7 @@ public:
 
     class SlvmOneHooks* slvmOne;
     class MediaHooks* media;
-    VmHostHooks* vmHost = nullptr; // null until a movie needs SL3
-    class NetMonitorRegistry* netMonitors = nullptr;
+    VmHostHooks* vmHost = nullptr;          // null until a movie needs SL3
     class URLWorkers* urlWorkers = nullptr; // made with the first URL stream
     class SettingsManager* settings = nullptr;
     class ProductManager* products = nullptr; // made with the first download

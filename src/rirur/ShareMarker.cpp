@@ -20,7 +20,7 @@ ShareMarker::ShareMarker(const RECT& area, std::function<void(const RECT& area)>
             .owner = this,
             .extendedStyle = WS_EX_TOPMOST | WS_EX_TOOLWINDOW | WS_EX_NOACTIVATE | (m_onMove ? 0 : WS_EX_TRANSPARENT),
             .place = { 0, 0, 1, 1 },
-            .cursor = m_onMove ? IDC_SIZEALL : IDC_ARROW,
+            .cursor = IDC_SIZEALL, // of all markers: those that stay let the mouse through
         });
     }
     Place();

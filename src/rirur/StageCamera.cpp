@@ -67,7 +67,7 @@ bool StageCamera::CopyFrame(FrameBuffer& to)
 {
     constexpr int kEveryRow = 1;
     StageOutput* const output = m_player ? m_player->mainDisplay->presenter : nullptr;
-    if (!output)
+    if (!output || !m_player->mainDisplay->stageHost->IsPictureWhole())
         return false;
     // Where films lie below the stage, only the output has the whole picture.
     const std::unique_ptr<BitmapSurface> shown(output->CaptureBackBuffer({}, true));

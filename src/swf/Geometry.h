@@ -210,7 +210,7 @@ struct Matrix2D {
 };
 
 // A player argument decides the kind of what is made: float when the player runs
-// content of SWF 8 or later, fixed otherwise and without a player. (Built in player/.)
+// content of SWF 8 or later, fixed otherwise and without a player. (Built in raster/.)
 bool UsesFloatMatrices(RasterPlayer* player);
 
 void MatrixIdentity(Matrix2D& out, RasterPlayer* player = nullptr);

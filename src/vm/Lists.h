@@ -184,15 +184,26 @@ public:
     bool isEmpty() const { return length() == 0; }
     Atom at(uint32_t index) const { return m_list.at(m_front + index); }
     void set(uint32_t index, Atom value) { m_list.set(m_front + index, value); }
-    void add(Atom value) { m_list.add(value); }
+    void add(Atom value)
+    {
+        leaveRoomFor(1);
+        m_list.add(value);
+    }
     void removeAt(uint32_t index) { m_list.removeAt(m_front + index); }
     Atom removeFirst();
 
-    void setLength(uint32_t length) { all().setLength(length); }
+    void setLength(uint32_t length)
+    {
+        if (m_front > length || uint64_t(m_front) + length > kMaxListLength)
+            all();
+        m_list.setLength(m_front + length);
+    }
     void reverse() { all().reverse(); }
     void spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const Atom* values)
     {
         deleteCount = moveFront(index, insertCount, deleteCount);
+        if (insertCount > deleteCount)
+            leaveRoomFor(insertCount - deleteCount);
         m_list.spliceValues(m_front + index, insertCount, deleteCount, values);
     }
     void spliceFromList(
@@ -200,6 +211,8 @@ public:
     {
         if (&other != this) // else its items would be elsewhere now
             deleteCount = moveFront(index, insertCount, deleteCount);
+        if (insertCount > deleteCount)
+            leaveRoomFor(insertCount - deleteCount);
         m_list.spliceFromList(m_front + index, insertCount, deleteCount, other.m_list, other.m_front + otherIndex);
     }
 
@@ -208,9 +221,15 @@ private:
     void dropFirst(uint32_t count);
     // Of a change at the front, which takes up the difference. Answers how many to delete then.
     uint32_t moveFront(uint32_t index, uint32_t insertCount, uint32_t deleteCount);
+    // The free places in front count towards what a list can hold.
+    void leaveRoomFor(uint32_t more)
+    {
+        if (uint64_t(m_list.length()) + more > kMaxListLength)
+            all();
+    }
 
     AtomList m_list;
-    uint32_t m_front = 0; // places that were emptied
+    uint32_t m_front = 0; // free places, where others were or will come
 };
 
 // --- Plain numbers

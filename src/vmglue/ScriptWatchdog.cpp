@@ -54,7 +54,7 @@ void ScriptWatchdog::Run()
             if (m_isArmed && !m_isPaused) {
                 if (isLate || IsProgramToEnd())
                     m_host.requestInterrupt(kTimeIsOver);
-                else if (WaitingWindowCalls() && now - m_startMs >= kLongestStepMs)
+                else if (WaitingWindowCalls() && !m_host.interruptReason && now - m_startMs >= kLongestStepMs)
                     m_host.requestInterrupt(kUserCalls);
             }
             stepMs = m_stepMs;

@@ -547,6 +547,8 @@ bool ArrayObject::spliceDense(uint32_t start, uint32_t insertCount, uint32_t del
     if (uint64_t(m_length) - deleteCount + insertCount > UINT32_MAX)
         return false;
 
+    if (start > uint32_t(m_denseStart) && uint64_t(m_dense.length()) + insertCount > kMaxListLength)
+        dropShifted();
     const bool takesFront = start == 0 && insertCount == 0;
     const uint32_t position = m_shifted + start - uint32_t(m_denseStart);
     if (deleteCount > 0) {

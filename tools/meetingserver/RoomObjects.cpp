@@ -134,7 +134,7 @@ void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Ob
     if (!isNew && known->second.version > heard && known->second.client != client)
         return; // the other one's value is on its way to this client
     const auto sizeWith
-        = [&](const std::string& content) { return sizeof(Property) + property.size() + content.size(); };
+        = [&](const std::string& content) { return sizeof(Property) + name.size() + property.size() + content.size(); };
     const size_t before = isNew ? 0 : sizeWith(known->second.value);
     const int formerClient = isNew ? kServer : known->second.client;
     if (client != kServer && !HasRoom(client, property, sizeWith(value), formerClient, before)) {
@@ -176,7 +176,7 @@ void RoomObjects::OnClientGone(int client)
             object.version++;
             for (const int user : object.users)
                 Answer(user, name, object, MakeEvent(kDelete, Named(property)));
-            Count(last.client, property, -int64_t(sizeof last + property.size() + last.value.size()));
+            Count(last.client, property, -int64_t(sizeof last + name.size() + property.size() + last.value.size()));
             each = object.properties.erase(each);
         }
     }

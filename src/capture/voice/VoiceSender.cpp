@@ -21,7 +21,7 @@ bool VoiceSender::NeedsAac() const
 bool VoiceSender::IsRecorded() const
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
-    return publisher && publisher->IsLocal();
+    return publisher && publisher->IsLocal() && !publisher->IsResting();
 }
 
 bool VoiceSender::HasEnded() const

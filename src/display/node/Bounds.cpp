@@ -349,17 +349,10 @@ const Scale9Mapping* SObject::GetScale9Mapping(DrawTransform& transform, Scale9M
     return &out;
 }
 
-// Where the grid puts what would have these bounds without it.
-static IntRect MapByGrid(SObject& node, const IntRect& bounds, Matrix2D& toDevice, Matrix2D& outer)
+// Where a grid puts what would have these bounds without it.
+IntRect MapBounds(SObject& node, const IntRect& bounds, const Matrix2D& toDevice, const Scale9Mapping* mapping)
 {
-    DrawTransform place, outerPlace;
-    place.matrix = toDevice;
-    outerPlace.matrix = outer;
-    Scale9Room room, outerRoom;
-    const Scale9Mapping* const around
-        = node.parent ? node.parent->GetScale9Mapping(outerPlace, outerRoom.mapping, nullptr) : nullptr;
-    const Scale9Mapping* const mapping = node.GetScale9Mapping(place, room.mapping, around);
-    if (!mapping)
+    if (!mapping || bounds.IsEmpty())
         return bounds;
     const IntRect edges = node.GetCharacterBounds(false);
     const IntRect unmapped = MatrixTransformRect(toDevice, edges);
@@ -369,4 +362,15 @@ static IntRect MapByGrid(SObject& node, const IntRect& bounds, Matrix2D& toDevic
     mapped.Inflate(1); // points in between are rounded more than once
     return { mapped.xmin + bounds.xmin - unmapped.xmin, mapped.xmax + bounds.xmax - unmapped.xmax,
         mapped.ymin + bounds.ymin - unmapped.ymin, mapped.ymax + bounds.ymax - unmapped.ymax };
+}
+
+static IntRect MapByGrid(SObject& node, const IntRect& bounds, Matrix2D& toDevice, Matrix2D& outer)
+{
+    DrawTransform place, outerPlace;
+    place.matrix = toDevice;
+    outerPlace.matrix = outer;
+    Scale9Room room, outerRoom;
+    const Scale9Mapping* const around
+        = node.parent ? node.parent->GetScale9Mapping(outerPlace, outerRoom.mapping, nullptr) : nullptr;
+    return MapBounds(node, bounds, toDevice, node.GetScale9Mapping(place, room.mapping, around));
 }

@@ -11,5 +11,7 @@ void MarkMaskedSiblings(SObject& mask); // when a timeline's mask comes or goes
 void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool changed);
 // Of the node's own content on the device; outer is its parent's matrix.
 IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer);
+// Where a grid puts what would have these bounds without it; null: no grid.
+IntRect MapBounds(SObject& node, const IntRect& bounds, const Matrix2D& toDevice, const Scale9Mapping* mapping);
 void FreeOutline(SObject& node);
 void DestroyLeaf(SObject* node); // that has no children

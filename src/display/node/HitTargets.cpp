@@ -7,6 +7,7 @@
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/StageCanvas.h"
+#include "display/node/Changes.h"
 #include "display/node/HitSearch.h"
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
@@ -230,6 +231,6 @@ static bool HitTestContentIn(SObject& node, HitPlace& outer)
     transform.Combine(outer.transform, node.matrix, nullptr);
     Scale9Room room;
     const Scale9Mapping* scale9 = node.GetScale9Mapping(transform, room.mapping, outer.scale9);
-    node.bounds = node.GetLocalBounds(transform.matrix);
+    node.bounds = MapBounds(node, node.GetLocalBounds(transform.matrix), transform.matrix, scale9);
     return node.HitTestContent(transform, scale9, outer.point, false);
 }

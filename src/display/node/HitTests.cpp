@@ -6,6 +6,7 @@
 
 #include "display/DisplaySurface.h"
 #include "display/StageCanvas.h"
+#include "display/node/Changes.h"
 #include "display/node/HitSearch.h"
 #include "display/node/RenderEdges.h"
 #include "display/node/StackSpace.h"
@@ -151,7 +152,8 @@ static bool HitTestSubtree(SObject& node, const HitSearch& search, HitPlace& out
         return false;
     const IntRect measured = node.bounds;
     if (!place.isCurrent && !place.maskMode && node.kind != kKindEditText && node.kind != kKindTextLine)
-        node.bounds = node.GetLocalBounds(place.transform.matrix);
+        node.bounds
+            = MapBounds(node, node.GetLocalBounds(place.transform.matrix), place.transform.matrix, place.scale9);
     bool hit = node.HitTestContent(place.transform, place.scale9, place.point, place.maskMode);
     node.bounds = measured;
     if (hit && !search.hits)

@@ -60,8 +60,10 @@ TEST(HitTest, GridsAreHitWhereTheyAreSeen)
     SmallMovie movie;
     ShapeMaker corners;
     corners.Fill(corners.Solid(0xffff0000)).Rectangle(0, 0, 100, 100).Rectangle(300, 300, 100, 100);
+    ShapeMaker middle; // the grid makes it wider than the rest
+    middle.Fill(middle.Solid(0xffff0000)).Rectangle(110, 160, 180, 80);
     TimelineMaker clip(10);
-    clip.Place(movie.Shape(corners), 1).ShowFrame();
+    clip.Place(movie.Shape(corners), 1).Place(movie.Shape(middle), 2).ShowFrame();
     movie.Background(0xffffff);
     movie.Place({ .depth = 1, .character = movie.Sprite(clip), .matrix = TwipsMatrix::Scale(3, 1, 600, 400) });
     movie.ShowFrame();
@@ -72,12 +74,12 @@ TEST(HitTest, GridsAreHitWhereTheyAreSeen)
         node->SetCacheAsBitmap(isCached);
         node->SetDirty(SObject::kChanged);
         shown.Update();
-        for (const int x : { 32, 38, 80, 87 }) {
+        for (const int x : { 32, 38, 41, 80, 87 }) {
             DrawTransform view;
             ASSERT_TRUE(shown.Root()->GetParentTransform(view));
-            const int y = x < 60 ? 22 : 37;
+            const int y = x == 41 ? 30 : x < 60 ? 22 : 37;
             const bool isSeen = shown.picture.At(x, y) == 0xffff0000;
-            EXPECT_EQ(isSeen, x == 32 || x == 87);
+            EXPECT_EQ(isSeen, x == 32 || x == 41 || x == 87);
             EXPECT_EQ(shown.Root()->HitTest(view, { x * 4 + 1, y * 4 + 1 }, true, false), isSeen) << x << isCached;
         }
     }

@@ -326,7 +326,11 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     MatrixConcat(picture.pictureMatrix, picture.nodeMatrix, toPicture);
     if (redraws)
         node.InvalidateCachedRendering();
-    picture.contentBounds = node.GetLocalBounds(toPicture);
+    DrawTransform inPicture;
+    inPicture.matrix = toPicture;
+    Scale9Room room;
+    picture.contentBounds = MapBounds(
+        node, node.GetLocalBounds(toPicture), toPicture, node.GetScale9Mapping(inPicture, room.mapping, nullptr));
     node.flags
         &= ~uint32_t(kOwnChange | SObject::kDescendantChanged | SObject::kInvalidateArea | SObject::kMaskChanged);
     if (node.kind == kKindEditText && node.props->editText)

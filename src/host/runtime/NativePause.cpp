@@ -31,19 +31,28 @@ bool NativePause::TakeNow()
 
 void NativePause::WaitForThread(void (*work)(void* record), void* record)
 {
+    constexpr int kNativeThread = 142;
     constexpr uint32_t kStepMs = 10;
     struct Job {
         void (*work)(void* record);
         void* record;
-        PlatformEvent isDone;
-    } job = { work, record, {} };
+        PlatformEvent hasEnded;
+        bool isDone;
+    } job = { work, record, {}, false };
     const auto run = [](void* data) {
         Job& job = *static_cast<Job*>(data);
         job.work(job.record);
-        job.isDone.Set();
+        job.isDone = true;
+        job.hasEnded.Set();
     };
-    if (GetCurrentThreadId() != s_thread || !s_giver || !StartRawThread(run, &job))
+    if (GetCurrentThreadId() != s_thread || !s_giver)
         return work(record);
-    while (job.isDone.Wait(kStepMs))
-        Take();
+    {
+        PlatformThread thread(kNativeThread); // its end is waited for
+        thread.Start(run, &job);
+        while (thread.IsRunning() && job.hasEnded.Wait(kStepMs))
+            Take();
+    }
+    if (!job.isDone) // there was no thread, or none may begin since memory ran out
+        work(record);
 }

@@ -14,7 +14,7 @@ void PaintBreak::Begin(unsigned calls)
 {
     BeginInScript(calls);
     s_isFrame = true;
-    AnswerForBusyThreads(true);
+    s_wasBusy = AnswerForBusyThreads(true);
 }
 
 void PaintBreak::BeginInScript(unsigned calls, uint64_t leastMs)
@@ -44,7 +44,7 @@ bool PaintBreak::End()
         s_patienceMs = kUnnoticedMs;
     }
     if (s_isFrame)
-        AnswerForBusyThreads(false);
+        AnswerForBusyThreads(s_wasBusy);
     return isGivenUp;
 }
 

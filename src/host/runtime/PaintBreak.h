@@ -46,5 +46,6 @@ private:
     static inline std::atomic<uint64_t> s_lastGivenUp = 0;
     static inline std::atomic<uint64_t> s_patienceMs = kUnnoticedMs;
     static inline std::atomic<bool> s_isFrame = false;
+    static inline std::atomic<bool> s_wasBusy = false; // a script, in whose middle this frame is painted
     static inline std::atomic<bool> s_pauses = false;
 };

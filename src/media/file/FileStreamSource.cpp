@@ -50,7 +50,9 @@ void FileStreamSource::MakeStore()
 {
     constexpr int64_t kMostInMemory = 1 << 30;
     std::shared_ptr<SourceStore> store;
-    if (m_cache == Cache::disk || m_downloadLength > kMostInMemory)
+    if (m_downloadLength > kMostInMemory)
+        m_cache = Cache::disk;
+    if (m_cache == Cache::disk)
         store = FileStore::Make(m_player.GetFileSystem()->OpenTempFile(), true);
     if (!store)
         store = std::make_shared<MemoryStore>();

@@ -296,13 +296,13 @@ void AddLinkCommands(MenuBuilder& builder)
 void ContextMenu::ShowContextMenu(int x, int y)
 {
     const MenuOwner owner = FindMenuOwner(m_player, x, y);
-    m_menuPoint = { x, y };
+    menuPoint = { x, y };
     MenuBuilder builder(m_player);
     menuLinkUrl = "";
-    m_menuLinkTarget = "";
+    menuLinkTarget = "";
     menuOwner = nullptr;
     const bool modern = m_player.GetSwfVersion() >= 10;
-    if (modern && owner.menu && m_player.vmHost->getMenuLink(owner.menu, menuLinkUrl, m_menuLinkTarget)) {
+    if (modern && owner.menu && m_player.vmHost->getMenuLink(owner.menu, menuLinkUrl, menuLinkTarget)) {
         menuOwner = owner.owner;
         AddLinkCommands(builder);
     } else {
@@ -410,7 +410,7 @@ void ContextMenu::DoMenuCommand(int command)
     ScriptPlayer* root = m_player.RootMovie();
     switch (MenuCommand(command)) {
     case kMenuZoomIn:
-        m_player.view.ZoomBy(m_player.mainDisplay, 0x8000, &m_menuPoint);
+        m_player.view.ZoomBy(m_player.mainDisplay, 0x8000, &menuPoint);
         break;
     case kMenuZoomOut:
         m_player.view.ZoomBy(m_player.mainDisplay, 0x20000);
@@ -430,7 +430,7 @@ void ContextMenu::DoMenuCommand(int command)
     case kMenuOpenNewWindow:
         if (!menuLinkUrl.IsEmpty())
             m_player.requests.AddLink(
-                menuOwner, menuLinkUrl.Text(), command == kMenuOpen ? m_menuLinkTarget.Text() : "_blank");
+                menuOwner, menuLinkUrl.Text(), command == kMenuOpen ? menuLinkTarget.Text() : "_blank");
         break;
     case kMenuPrint:
         if (root)

@@ -23,12 +23,12 @@ public:
 
     // The link that the menu on the screen is about
     CharString menuLinkUrl;
+    CharString menuLinkTarget;
     SObject* menuOwner = nullptr;
+    IntPoint menuPoint; // where it was opened, in pixels of the window
 
 private:
     bool CanEdit(int command) const;
 
     CorePlayer& m_player;
-    CharString m_menuLinkTarget;
-    IntPoint m_menuPoint; // where it was opened, in pixels of the window
 };

@@ -62,9 +62,8 @@ public:
         kNew = 0x4,       // its first frame's scripts have not had their turn
         kScriptDue = 0x8, // it has reached a frame whose SL3 script has not run yet
         kScriptMade = 0x20,
-        kAbandoned = 0x200,   // leaves: no script object, no frame script, no load report
-        kShowsStream = 0x400, // a Video shows a NetStream here, without hardware
-        kSorting = 0x1000,    // an Array sort runs for this movie: it can't be unloaded now
+        kAbandoned = 0x200, // leaves: no script object, no frame script, no load report
+        kSorting = 0x1000,  // an Array sort runs for this movie: it can't be unloaded now
     };
 
     ScriptThread(CorePlayer* player, ScriptPlayer* rootMovie, SObject* node, CharacterDef* character);

@@ -580,7 +580,7 @@ ObjectVectorObject* BitmapDataObject::histogram(RectangleObject* rect)
     pixels();
     const IntRect area = inside(rect);
     std::array<uint32_t, 4 * 256> counts {};
-    for (int y = area.ymin; y < area.ymax; y++) {
+    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
         for (int x = area.xmin; x < area.xmax; x++) {
             const uint32_t pixel = m_bitmap->GetPixel(x, y);
             counts[pixel >> 16 & 255]++;

@@ -1,6 +1,7 @@
 #include "scriptapi/display/ShaderJob.h"
 
 #include "host/runtime/CpuInfo.h"
+#include "host/runtime/NativePause.h"
 #include "memory/BackgroundWork.h"
 #include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
@@ -144,7 +145,7 @@ private:
                 continue;
             }
             while (WaitForSingleObject(shares[i].thread, waiting ? 20 : INFINITE) == WAIT_TIMEOUT) {
-                if (waiting->interruptReason == kTimeIsOver)
+                if (waiting->interruptReason == kTimeIsOver || NativePause::Take())
                     isCancelled = true;
             }
             CloseHandle(shares[i].thread);
