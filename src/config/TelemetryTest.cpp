@@ -171,7 +171,9 @@ TEST(TelemetrySocket, CarriesMetricsAndCommands)
         return TestPlayer::MakePlayer<CorePlayer>(globals, collector, flags);
     });
     const auto waitFor = [&player](auto test) {
-        for (int i = 0; i < 5000 && !test(); i++) {
+        for (int i = 0; i < 5000; i++) {
+            if (test())
+                return true;
             MSG message;
             while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE))
                 DispatchMessageW(&message);

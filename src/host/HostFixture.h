@@ -69,8 +69,11 @@ protected:
     template <class Test> bool PumpUntil(Test test)
     {
         const uint64_t end = GetClockMs() + 20000;
-        while (!test() && GetClockMs() < end)
+        while (GetClockMs() < end) {
+            if (test())
+                return true;
             Pump(1);
+        }
         return test();
     }
     uint32_t At(int x, int y) { return m_desktop.Picture(m_app->MainWindow()).At(x, y); }

@@ -37,7 +37,9 @@ struct SocketPlayer : TestPlayer {
 
     template <class Test> bool WaitForSockets(Test test, int ms = 5000)
     {
-        for (int i = 0; i < ms && !test(); i++) {
+        for (int i = 0; i < ms; i++) {
+            if (test())
+                return true;
             MSG message;
             while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE))
                 DispatchMessageW(&message);

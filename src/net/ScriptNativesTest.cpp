@@ -67,7 +67,9 @@ struct ScriptNatives : testing::Test {
 
     template <class Test> bool WaitForSockets(Test test)
     {
-        for (int i = 0; i < 5000 && !test(); i++) {
+        for (int i = 0; i < 5000; i++) {
+            if (test())
+                return true;
             MSG message;
             while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE))
                 DispatchMessageW(&message);

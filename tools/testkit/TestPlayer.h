@@ -100,7 +100,9 @@ public:
     // Lets streams and threads work until the test is true; at most ten seconds.
     template <class Test> bool WaitFor(Test test)
     {
-        for (int i = 0; i < 10000 && !test(); i++) {
+        for (int i = 0; i < 10000; i++) {
+            if (test())
+                return true;
             player->frames.RunFrame(true, false);
             player->frames.DrainMainThreadQueue(200);
             Sleep(i < 10 ? 0 : 1);

@@ -33,7 +33,9 @@ protected:
     StreamPublisher& Publisher() { return *Publishing().publisher; }
     template <class Test> bool LiveUntil(Test test, int steps = 4000)
     {
-        for (int i = 0; i < steps && !test(); i++) {
+        for (int i = 0; i < steps; i++) {
+            if (test())
+                return true;
             player->frames.DrainMainThreadQueue(100);
             player->frames.RunFrame(true, false);
             traces += player.TakeTraces();

@@ -86,8 +86,11 @@ protected:
     template <class Test> bool PlayUntil(Test test)
     {
         const uint64_t end = GetClockMs() + 30000;
-        while (!test() && GetClockMs() < end)
+        while (GetClockMs() < end) {
+            if (test())
+                return true;
             PlayFor(1);
+        }
         return test();
     }
     bool PlayUntilTraced(const std::string& text)
