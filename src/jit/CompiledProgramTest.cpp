@@ -205,6 +205,37 @@ TEST_F(CompiledPrograms, ReadAndWriteElementsWhereTheyAre)
     EXPECT_GT(std::count(expected.begin(), expected.end(), '\n'), 150) << expected;
 }
 
+// Their variables lie in registers, and are what they were.
+TEST_F(CompiledPrograms, SwitchOnWhatLoopsChange)
+{
+    const std::vector<uint8_t> program = CompileForMachine("switch.sl3", R"(
+        function during(n:int):int {
+            var sum:int = 0;
+            for (var i:int = 0; i < n; i++) {
+                switch (i) {
+                case 0: sum += 1; break;
+                case 1: sum += 10; break;
+                case 2: sum += 100; break;
+                case 3: sum += 1000; break;
+                }
+            }
+            return sum;
+        }
+        function after(n:int):int {
+            while (n < 2) n++;
+            switch (n) {
+            case 0: return 50;
+            case 1: return 51;
+            case 2: return 52 + n;
+            case 3: return 53;
+            }
+            return n;
+        }
+        trace(during(6), after(0), after(9));
+    )");
+    EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags }), "1111 54 9\n");
+}
+
 TEST_F(CompiledPrograms, CheckNullBesideArgumentsThatNobodyRead)
 {
     const std::vector<uint8_t> program = CompileForMachine("null.sl3", R"(

@@ -343,7 +343,8 @@ void RandomProgram::choice(int depth)
         line("}");
         return;
     }
-    line("switch (" + expression(Int, depth) + " & 3) {");
+    const std::string known = variable(Int);
+    line("switch (" + (known.empty() || pick(3) == 0 ? expression(Int, depth) + " & 3" : known) + ") {");
     for (const char* const label : { "case 0:", "case 1:", "case 3:", "default:" }) {
         line(label);
         block(depth - 1, 1);

@@ -285,8 +285,9 @@ void X86Assembler::writeJumpTable(IrInstruction* instruction)
     }
     m_liveVariables = liveVariables;
     releaseAll();
-    // A jump through memory would read 64 bits.
-    const int reg = use(instruction->operand(1), kGeneralRegisters);
-    m_code.put(X86Code::kJump, 0, reg);
-    m_code.put(X86Code::kMove, reg, { X86Address::kNone, int32_t(ToWord(addresses)), int8_t(reg), 2 });
+    // A jump through memory would read 64 bits. The index may lie in a variable, which stays as it is.
+    const int index = use(instruction->operand(1), kGeneralRegisters);
+    const int target = takeTemporary(kGeneralRegisters & ~SetOf(index));
+    m_code.put(X86Code::kJump, 0, target);
+    m_code.put(X86Code::kMove, target, { X86Address::kNone, int32_t(ToWord(addresses)), int8_t(index), 2 });
 }
