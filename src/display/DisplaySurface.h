@@ -9,6 +9,7 @@
 #include "raster/filters/BitmapFilter.h"
 
 class LayerList;
+class LooseMasks;
 class Node3DRecord;
 struct DrawTransform;
 
@@ -102,6 +103,7 @@ public:
     const uint8_t* placedFilters = nullptr; // null when scripts set others
     int placedFiltersLength = 0;
     Node3DRecord* record3D = nullptr; // owned; null for a flat node
+    LooseMasks* looseMasks = nullptr; // owned; of a display's main surface, once there were any
 
     IntRect frame;          // scroll rectangle or background, in the node's twips; may be empty
     IntRect frameOnDevice;  // as it was drawn without a picture

@@ -427,15 +427,10 @@ void DrawCommandBuffer::DrawTriangles(SObject* node, const double* vertices, int
     MoveTo(node, {}, true);
     if (!m_pathData)
         m_pathData = new TriangleData(Collector::Of(node));
-    auto* c = Append<TrianglesCommand>(node, DrawCommand::kTriangles);
-    if (!c)
-        return;
     TriangleData& data = *m_pathData;
-    c->vertices = { data.vertices.Count(), data.vertices.Count() + vertexCount };
-    c->indices = { data.indices.Count(), data.indices.Count() + indexCount };
-    c->uvt = { data.uvt.Count(), data.uvt.Count() + uvtCount };
-    c->culling = culling;
-
+    const WordRange pointRange = { data.vertices.Count(), data.vertices.Count() + vertexCount };
+    const WordRange indexRange = { data.indices.Count(), data.indices.Count() + indexCount };
+    const WordRange uvtRange = { data.uvt.Count(), data.uvt.Count() + uvtCount };
     IntRect bounds;
     float* points = data.vertices.Extend(vertexCount);
     for (int i = 0; i < vertexCount; i++)
@@ -446,6 +441,15 @@ void DrawCommandBuffer::DrawTriangles(SObject* node, const double* vertices, int
         std::copy_n(indices, indexCount, data.indices.Extend(indexCount));
     if (uvtCount > 0)
         std::transform(uvt, uvt + uvtCount, data.uvt.Extend(uvtCount), [](double v) { return float(v); });
+
+    // Only now: a command names nothing that memory was too short for.
+    auto* c = Append<TrianglesCommand>(node, DrawCommand::kTriangles);
+    if (!c)
+        return;
+    c->vertices = pointRange;
+    c->indices = indexRange;
+    c->uvt = uvtRange;
+    c->culling = culling;
     m_edgeBounds.UnionWith(bounds);
     AddStrokedBounds(bounds);
     Appended(node);

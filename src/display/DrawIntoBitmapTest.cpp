@@ -4,6 +4,7 @@
 #include "net/SecurityContext.h"
 #include "player/NodeDrawing.h"
 #include "player/WindowAnswer.h"
+#include "raster/BitmapDataLink.h"
 #include "raster/PlayerBitmapData.h"
 
 #include <gtest/gtest.h>
@@ -143,6 +144,66 @@ TEST_F(DrawIntoBitmap, DrawsWhatItsMaskContains)
         }
         node->lastChild->SetMask(nullptr);
     }
+}
+
+// Whatever the stage made of the two before.
+TEST_F(DrawIntoBitmap, MasksWithWhatLiesElsewhere)
+{
+    SObject* const red = node->firstChild;
+    SObject* const mask = shown->Child(2);
+    red->SetMask(mask);
+    for (const double zoom : { 1.0, 2.0 }) {
+        for (const bool isCached : { false, true }) {
+            SCOPED_TRACE(testing::Message() << "zoom " << zoom << ", cached " << isCached);
+            shown->Display().zoomFactor = zoom;
+            shown->Display().RecalcStageLayout(DisplayContext::kLayoutSize);
+            red->SetCacheAsBitmap(isCached);
+            mask->SetCacheAsBitmap(isCached);
+            mask->matrix.tx = 0;
+            mask->SetDirty(SObject::kChanged);
+            shown->Update();
+            mask->matrix.tx = 100; // 5 pixels
+            mask->SetDirty(SObject::kChanged);
+            bitmap->Release(nullptr);
+            bitmap = PlayerBitmapData::Create(shown->player, 40, 20, true, kGrey);
+            ASSERT_TRUE(Draw(node));
+            EXPECT_EQ(bitmap->GetPixel(3, 5), kGrey);
+            EXPECT_EQ(bitmap->GetPixel(7, 5), 0xffff0000u);
+        }
+    }
+}
+
+// Its picture on the stage is older.
+TEST_F(DrawIntoBitmap, DrawsWhereThingsLieNow)
+{
+    node->SetCacheAsBitmap(true);
+    shown->Update();
+    node->firstChild->matrix.ty = 200;
+    node->firstChild->SetDirty(SObject::kMoved);
+    ASSERT_TRUE(Draw(node));
+    EXPECT_EQ(bitmap->GetPixel(5, 5), kGrey);
+    EXPECT_EQ(bitmap->GetPixel(5, 15), 0xffff0000u);
+}
+
+TEST_F(DrawIntoBitmap, ShowsTheBitmapItselfAsItWas)
+{
+    for (int x = 0; x < 40; x++) {
+        for (int y = 0; y < 20; y++)
+            bitmap->SetPixel32(x, y, 0xff000000 + uint32_t(x * 7919 + y));
+    }
+    DrawCommandBuffer& drawing = *node->EnsureDrawCommandBuffer();
+    node->DestroyChildren();
+    Matrix2D texels; // a pixel each
+    MatrixSetScaleFloat(20, 20, texels);
+    bitmap->AddUser(nullptr);
+    drawing.BeginBitmapFill(node, new BitmapDataLink(bitmap), texels, true, false, false);
+    for (const IntPoint corner : { IntPoint { 800, 0 }, { 800, 400 }, { 0, 400 }, { 0, 0 } })
+        drawing.LineTo(node, corner);
+    transform.matrix.tx = 60; // 3 pixels
+    ASSERT_TRUE(Draw(node));
+    for (int x = 0; x < 40; x++)
+        EXPECT_EQ(bitmap->GetPixel(x, 5), 0xff000000 + uint32_t((x < 3 ? x : x - 3) * 7919 + 5)) << x;
+    drawing.Clear(node);
 }
 
 TEST_F(DrawIntoBitmap, RefusesWhoMayNotSeeIt)

@@ -15,6 +15,7 @@
 #include "display/Painting.h"
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
+#include "display/node/LooseMasks.h"
 #include "raster/BitmapSurface.h"
 #include "vm/VMObject.h"
 
@@ -85,6 +86,7 @@ void DisplayContext::UpdateNodes()
         renderNeeded = false;
         Matrix2D toSubPixels = GetScaledMatrix();
         const MeasureScope measures;
+        LooseMasks::Update(*this, toSubPixels);
         stage->UpdateSubtree(toSubPixels, 0);
     }
     ResetMouseHitCache(); // scrolled and cached content lies in its new place only now

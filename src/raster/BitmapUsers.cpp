@@ -50,6 +50,12 @@ void PlayerBitmapData::Release(BitmapUserHooks* user)
         delete this;
 }
 
+bool PlayerBitmapData::IsShownBy(const BitmapUserHooks* user) const
+{
+    uint32_t times;
+    return m_users.get(user, &times);
+}
+
 void PlayerBitmapData::ForgetUser(BitmapUserHooks* user)
 {
     m_users.remove(user);

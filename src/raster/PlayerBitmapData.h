@@ -34,6 +34,8 @@ public:
     // A user shows the bitmap and hears of changes. It may use it several times.
     void AddUser(BitmapUserHooks* user);
     void Release(BitmapUserHooks* user);
+    bool IsShownBy(const BitmapUserHooks* user) const;
+    bool IsShared() const { return m_references > 1; }
 
     int GetWidth() const;
     int GetHeight() const;

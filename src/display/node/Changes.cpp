@@ -9,6 +9,7 @@
 #include "display/DisplaySurface.h"
 #include "display/ShapeFills.h"
 #include "display/StageCanvas.h"
+#include "display/node/LooseMasks.h"
 #include "display/node/MeasureScope.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
@@ -23,9 +24,7 @@ namespace {
 
 constexpr uint32_t kOwnChange = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged;
 
-// Bits of the update pass that are no node flags.
-constexpr uint32_t kHidden = 0x20000; // nothing is invalidated
-constexpr uint32_t kInsideMask = 0x4000000;
+constexpr uint32_t kInsideMask = 0x4000000; // of the update pass, like kHidden
 
 constexpr uint32_t kPassedDown
     = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged | SObject::kInvalidateArea | SObject::kMaskChanged;
@@ -45,13 +44,18 @@ void SObject::SetDirty(uint32_t bits, bool* textChanged)
 {
     if (textChanged)
         *textChanged = false;
-    if (EditTextHooks* field = props->editText) {
+    if (EditTextHooks* field = MeasureScope::IsWalking() ? nullptr : static_cast<EditTextHooks*>(props->editText)) {
         if (!(flags & (kChanged | kMoved)) || GetSwfVersion() >= 7)
             field->NotifyScroll(bits, textChanged);
     }
-    GetDisplay()->MarkRenderNeeded();
-    flags |= bits;
-    MarkAncestorsChanged();
+    MarkChanged(*this, bits);
+}
+
+void MarkChanged(SObject& node, uint32_t bits)
+{
+    node.GetDisplay()->MarkRenderNeeded();
+    node.flags |= bits;
+    node.MarkAncestorsChanged();
 }
 
 void SObject::OnPixelsChanged(PlayerBitmapData& bitmap, const IntRect& rect, bool isReplaced)
@@ -112,10 +116,8 @@ void SObject::InvalidateCachedRendering()
         props->editText->ReleaseCachedDrawing();
     if (kind == kKindButton && (flags & kSl3Movie)) {
         SObject* state = GetPlayer()->GetStateNode(*this, 0);
-        if (state && !HasAncestor(state))
+        if (state && state->parent == this) // a script may have named one that holds the button
             state->InvalidateCachedRenderingDeep(false);
-        else if (state)
-            state->FreeCachedEdges();
     }
 }
 
@@ -198,9 +200,10 @@ static void InvalidateChangedPixels(SObject& node, Matrix2D& toDevice)
 static void TellMasked(const SObject& mask)
 {
     SObject* const masked = mask.props->maskLink;
-    if (masked && (masked->IsCacheRequested() || masked->displaySurface != mask.displaySurface)
+    const bool isUnseenPicture = mask.IsCacheRequested() && !(mask.flags & SObject::kVisible);
+    if (masked && (masked->IsCacheRequested() || isUnseenPicture || masked->displaySurface != mask.displaySurface)
         && !(masked->flags & SObject::kChanged) && !mask.HasAncestor(masked))
-        masked->SetDirty(SObject::kChanged);
+        MarkChanged(*masked, SObject::kChanged);
 }
 
 // A scale-9 grid lies between the outer edges of all content, so each part of it may move the others.
@@ -220,6 +223,7 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         return;
     if ((flags & kIsMask) && ((inherited | flags) & kOwnChange))
         TellMasked(*this);
+    LooseMasks::Note(*this);
     if (HasGridMoved(*this)) {
         inherited |= kChanged;
         if (props->cacheSurface)
@@ -237,6 +241,8 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         return;
     }
 
+    if (flags & kIsMask)
+        inherited &= ~kHidden; // it masks wherever it lies
     if ((flags & kIsMask) || props->clipDepth)
         inherited |= kInsideMask;
     if (!(flags & kVisible) && !(inherited & kInsideMask))

@@ -4,6 +4,16 @@
 
 // What the update pass and changes of the tree share.
 
+// A bit of the update pass that is no node flag: nothing of what lies below is invalidated.
+constexpr uint32_t kHidden = 0x20000;
+
+// That a script has given it; null for a mask itself.
+inline SObject* MaskOf(const SObject& node)
+{
+    return node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
+}
+
+void MarkChanged(SObject& node, uint32_t bits); // SetDirty, of which no script hears
 void ShowOn(SObject& node, DisplaySurface* surface);
 void InvalidateArea(SObject& node, const IntRect& area);
 void InvalidateSubtree(SObject& node);

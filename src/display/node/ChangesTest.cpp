@@ -73,6 +73,7 @@ enum Kind {
     kMorph,
     kFade,
     kDraw,
+    kPark,
     kKinds
 };
 
@@ -94,7 +95,7 @@ void Change(Kind kind, SObject& node, SObject& other, Moves& moves)
             node.SetMask(moves.Below(4) ? &other : nullptr);
         break;
     case kTimelineMask:
-        if (node.parent->kind == kKindSprite) {
+        if (node.parent && node.parent->kind == kKindSprite) {
             node.SetClipDepth(uint16_t(moves.Below(3) ? node.depth + moves.Below(2) + 1 : 0));
             node.parent->flags |= SObject::kHasMasks;
         }
@@ -149,6 +150,14 @@ void Change(Kind kind, SObject& node, SObject& other, Moves& moves)
             drawing.LineTo(&node, { moves.Below(500), moves.Below(2) ? drawing.GetPen().y : moves.Below(500) });
         }
         return;
+    case kPark: // off the stage, where it may go on masking; or back
+        if (node.parent) {
+            node.parent->UnlinkChild(&node);
+            node.depth = SObject::kScriptDepth;
+        } else if (other.kind == kKindSprite && !other.HasAncestor(&node)) {
+            other.LinkChild(&node, nullptr);
+        }
+        return;
     case kKinds:
         break;
     }
@@ -160,7 +169,8 @@ TEST(Changes, LeaveNoEdgesBehind)
 {
     constexpr int kVersions[] = { 10, 7, 8, 13 };
     constexpr double kZooms[] = { 1, 1.44, 0.81 };
-    for (unsigned seed = 1; seed <= 40; seed++) {
+    constexpr unsigned kAnyChanges = 40, kMasks = 80;
+    for (unsigned seed = 1; seed <= kMasks; seed++) {
         Moves moves(seed);
         SmallMovie movie(kVersions[seed % 4]);
         std::vector<int> characters = MakeCharacters(movie);
@@ -177,21 +187,23 @@ TEST(Changes, LeaveNoEdgesBehind)
         ShownMovie shown(movie);
         shown.Display().zoomFactor = kZooms[seed % 3];
         shown.Display().RecalcStageLayout(DisplayContext::kLayoutSize);
-        std::vector<SObject*> nodes;
+        TracedList<SObject> nodes;
         for (SObject* node = shown.Root()->firstChild; node; node = NextInSubtree(node, shown.Root()))
-            nodes.push_back(node);
-        const auto anyNode = [&]() -> SObject& { return *nodes[size_t(moves.Below(int(nodes.size())))]; };
-        const Kind kinds[] = { Kind(moves.Below(kKinds)), Kind(moves.Below(kKinds)), kPlace, kPlace };
+            nodes.Add(shown.collector, node);
+        const auto anyNode = [&]() -> SObject& { return *nodes.At(moves.Below(nodes.Count())); };
+        const bool isAny = seed <= kAnyChanges;
+        const Kind kinds[]
+            = { Kind(moves.Below(kKinds)), isAny ? Kind(moves.Below(kKinds)) : kMask, kPlace, isAny ? kPlace : kPark };
         for (int step = 0; step < 40; step++) {
             const Kind kind = kinds[moves.Below(4)];
             SObject& node = anyNode();
             Change(kind, node, anyNode(), moves);
             const std::string areas = shown.Update();
             const auto kept = Picture::FromSurface(shown.picture).pixels;
-            for (SObject* each : nodes) {
-                if (DisplaySurface* const picture = each->PeekDisplaySurface())
+            for (int i = 0; i < nodes.Count(); i++) {
+                if (DisplaySurface* const picture = nodes.At(i)->PeekDisplaySurface())
                     picture->MarkForFullUpdate();
-                each->InvalidateCachedRendering();
+                nodes.At(i)->InvalidateCachedRendering();
             }
             shown.Display().InvalidateStage();
             shown.Update();

@@ -5,21 +5,20 @@
 
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
+#include "display/Instead.h"
 #include "display/Painting.h"
 #include "display/PerspectiveProjection.h"
 #include "display/StageCanvas.h"
 #include "display/node/Changes.h"
+#include "display/node/DrawnTrees.h"
 #include "display/node/MeasureScope.h"
-#include "display/node/SubtreeWalk.h"
 #include "memory/Locks.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 
-#include <utility>
-
 // ---- What drawing changes in each node
 
-// Of one node of the subtree, in the order of the walk.
+// Of one node, in the order of the walk.
 struct DrawStateRecord {
     uint32_t flags;
     IntRect bounds;
@@ -30,119 +29,160 @@ struct DrawStateRecord {
     Matrix2D pictureMatrix;
 };
 
-static void SaveDrawState(SObject& self, DrawStateRecord* records)
-{
-    for (SObject* node = &self; node; node = NextInSubtree(node, &self)) {
-        *records = { node->flags, node->bounds, node->subtreeBounds, node->displaySurface, {}, {} };
-        if (records->shownOn)
-            records->shownOn->AddRef();
-        if (const DisplaySurface* picture = node->props->cacheSurface) {
-            records->pictureOrigin = { picture->originX, picture->originY };
-            records->pictureMatrix = picture->pictureMatrix;
-        }
-        records++;
-        node->flags &= ~uint32_t(SObject::kDrawn); // what is on the screen stays there
-    }
-}
-
-static void RestoreDrawState(SObject& self, const DrawStateRecord* records)
-{
-    for (SObject* node = &self; node; node = NextInSubtree(node, &self), records++) {
-        node->flags = records->flags;
-        node->bounds = records->bounds;
-        node->subtreeBounds = records->subtreeBounds;
-        ShowOn(*node, records->shownOn);
-        if (records->shownOn)
-            records->shownOn->Release();
-        if (DisplaySurface* picture = node->props->cacheSurface) {
-            picture->originX = records->pictureOrigin.x;
-            picture->originY = records->pictureOrigin.y;
-            picture->pictureMatrix = records->pictureMatrix;
-            picture->layoutChanged = true;
-        }
-    }
-    self.SetDirty(SObject::kChanged);
-}
-
 namespace {
 
-// Puts another value there for as long as this lives.
-template <class T> class Instead {
-public:
-    template <class Value>
-    Instead(T& place, Value&& value)
-        : m_place(place)
-        , m_old(place)
-    {
-        place = std::forward<Value>(value);
-    }
-    ~Instead() { m_place = m_old; }
-    Instead(const Instead&) = delete;
-    Instead& operator=(const Instead&) = delete;
-
-private:
-    T& m_place;
-    const T m_old;
+// How the root of a tree is placed.
+struct PlaceState {
+    Matrix2D matrix;
+    ColorTransformData colors;
+    uint8_t blendMode;
+    uint16_t clipDepth;
 };
 
-// How a node is placed doesn't count: it stands at the top of a tree of its own, without
-// matrix, colours, blend mode, and without a mask that isn't part of it.
-class Unplaced {
+// Each tree stands alone while it is drawn. Afterwards, or when memory runs out meanwhile, all nodes are
+// as they were.
+class StandingAlone : AbortableLock {
 public:
-    explicit Unplaced(SObject& node)
-        : m_node(node)
-        , m_parent(node.parent)
-        , m_matrix(node.matrix)
-        , m_flags(node.flags)
+    explicit StandingAlone(const DrawnTrees& trees)
+        : m_trees(trees)
+        , m_states(static_cast<DrawStateRecord*>(FixedNewArray(size_t(trees.NodeCount()), sizeof(DrawStateRecord), 0)))
+        , m_places(static_cast<PlaceState*>(FixedNewArray(size_t(trees.Count()), sizeof(PlaceState), 0)))
+        , m_parent(trees.Source().parent)
+        , m_maskedBySource(MaskOf(trees.Source()) ? nullptr : static_cast<SObject*>(trees.Source().props->maskLink))
     {
-        node.parent = nullptr;
-        MatrixIdentity(node.matrix, node.GetPlayer());
-        node.flags = (node.flags | SObject::kVisible) & ~uint32_t(SObject::kIsMask);
+        Collector* const collector = trees.Source().GetPlayer()->GetCollector();
+        for (int i = 1; i < trees.Count(); i++)
+            m_maskParents.Add(collector, trees.Root(i).parent);
+        for (int i = 0; i < trees.UnmaskedCount(); i++)
+            m_otherMasks.Add(collector, trees.Unmasked(i).props->maskLink);
+        Lock();
+    }
+    ~StandingAlone() override { Unlock(); }
+
+private:
+    void Enter() override
+    {
+        DrawStateRecord* state = m_states;
+        m_trees.ForEachNode([&](SObject& node) { return Save(node, *state++); });
+        for (int i = 0; i < m_trees.Count(); i++)
+            SavePlace(m_trees.Root(i), m_places[i]);
+        for (int i = 1; i < m_trees.Count(); i++)
+            PlaceMask(m_trees.Root(i));
+        Unplace(m_trees.Source());
+        for (int i = 0; i < m_trees.UnmaskedCount(); i++) {
+            SObject& node = m_trees.Unmasked(i);
+            node.props->maskLink = nullptr;
+            MarkChanged(node, SObject::kMaskChanged | SObject::kChanged); // its picture shows the mask
+        }
+    }
+
+    void Leave() override
+    {
+        for (int i = 0; i < m_trees.UnmaskedCount(); i++)
+            m_trees.Unmasked(i).props->maskLink = m_otherMasks.At(i);
+        if (m_maskedBySource)
+            m_trees.Source().props->maskLink = m_maskedBySource;
+        for (int i = 0; i < m_trees.Count(); i++)
+            RestorePlace(m_trees.Root(i), i ? m_maskParents.At(i - 1) : m_parent, m_places[i]);
+        const DrawStateRecord* state = m_states;
+        m_trees.ForEachNode([&](SObject& node) { return Restore(node, *state++); });
+        for (int i = 0; i < m_trees.Count(); i++)
+            MarkChanged(m_trees.Root(i), SObject::kChanged);
+        FixedFree(m_states);
+        FixedFree(m_places);
+    }
+
+    static bool Save(SObject& node, DrawStateRecord& record)
+    {
+        record = { node.flags, node.bounds, node.subtreeBounds, node.displaySurface, {}, {} };
+        if (record.shownOn)
+            record.shownOn->AddRef();
+        if (const DisplaySurface* picture = node.props->cacheSurface) {
+            record.pictureOrigin = { picture->originX, picture->originY };
+            record.pictureMatrix = picture->pictureMatrix;
+        }
+        return true;
+    }
+
+    static bool Restore(SObject& node, const DrawStateRecord& record)
+    {
+        node.flags = record.flags;
+        node.bounds = record.bounds;
+        node.subtreeBounds = record.subtreeBounds;
+        ShowOn(node, record.shownOn);
+        if (record.shownOn)
+            record.shownOn->Release();
+        if (DisplaySurface* picture = node.props->cacheSurface) {
+            picture->originX = record.pictureOrigin.x;
+            picture->originY = record.pictureOrigin.y;
+            picture->pictureMatrix = record.pictureMatrix;
+            picture->layoutChanged = true;
+        }
+        return true;
+    }
+
+    static void SavePlace(const SObject& node, PlaceState& place)
+    {
+        const SObjectProps& props = *node.props;
+        place = { node.matrix, props.colorTransform, props.blendMode, props.clipDepth };
+    }
+
+    static void RestorePlace(SObject& node, SObject* parent, const PlaceState& place)
+    {
+        node.parent = parent;
+        node.matrix = place.matrix;
+        SetPlaceProps(node, place);
+    }
+
+    static void SetPlaceProps(SObject& node, const PlaceState& place)
+    {
         SObjectProps& props = *node.props;
         if (props.isShared)
             return;
-        m_colors = std::exchange(props.colorTransform, ColorTransformData());
-        m_blendMode = std::exchange(props.blendMode, uint8_t(kBlendNormal));
-        m_clipDepth = std::exchange(props.clipDepth, uint16_t(0));
-        m_mask = props.maskLink;
-        if (m_mask && ((m_flags & SObject::kIsMask) || !m_mask->HasAncestor(&node)))
-            props.maskLink = nullptr;
+        props.colorTransform = place.colors;
+        props.blendMode = place.blendMode;
+        props.clipDepth = place.clipDepth;
     }
-    ~Unplaced()
-    {
-        constexpr uint32_t kPlacement = SObject::kVisible | SObject::kIsMask;
-        m_node.parent = m_parent;
-        m_node.matrix = m_matrix;
-        m_node.flags = (m_node.flags & ~kPlacement) | (m_flags & kPlacement);
-        SObjectProps& props = *m_node.props;
-        if (props.isShared)
-            return;
-        props.colorTransform = m_colors;
-        props.blendMode = m_blendMode;
-        props.clipDepth = m_clipDepth;
-        props.maskLink = m_mask;
-    }
-    Unplaced(const Unplaced&) = delete;
-    Unplaced& operator=(const Unplaced&) = delete;
 
-private:
-    SObject& m_node;
+    // Without matrix, colours and blend mode, and masking nothing.
+    static void Unplace(SObject& node)
+    {
+        node.parent = nullptr;
+        if (node.flags & SObject::kIsMask)
+            node.props->maskLink = nullptr;
+        MatrixIdentity(node.matrix, node.GetPlayer());
+        SetPlaceProps(node, { node.matrix, {}, kBlendNormal, 0 });
+        node.flags = (node.flags | SObject::kVisible) & ~uint32_t(SObject::kIsMask);
+    }
+
+    // As a child of the stage that lies where it did.
+    static void PlaceMask(SObject& mask)
+    {
+        Matrix2D toStage;
+        mask.GetMatrixToStage(toStage);
+        const ColorTransformData colors = mask.GetWorldColorTransform();
+        mask.parent = nullptr;
+        mask.matrix = toStage;
+        mask.props->colorTransform = colors;
+    }
+
+    const DrawnTrees& m_trees;
+    DrawStateRecord* const m_states;
+    PlaceState* const m_places;
     SObject* const m_parent;
-    const Matrix2D m_matrix;
-    const uint32_t m_flags;
-    ColorTransformData m_colors;
-    uint8_t m_blendMode = kBlendNormal;
-    uint16_t m_clipDepth = 0;
-    SObject* m_mask = nullptr;
+    SObject* const m_maskedBySource;
+    TracedList<SObject> m_maskParents;
+    TracedList<SObject> m_otherMasks; // of those that are drawn without
 };
 
 // Nodes in space need somebody who looks at them.
-class DefaultEye {
+class DefaultEye : AbortableLock {
 public:
     DefaultEye(SObject& node, const IntRect& clip, int scale)
         : m_node(node)
         , m_isNeeded(!node.props->perspective && HasSpace(node))
     {
+        Lock();
         if (!m_isNeeded)
             return;
         constexpr double kFieldOfView = 55; // degrees
@@ -151,15 +191,16 @@ public:
         node.SetPerspective(new PerspectiveProjectionData(
             kFieldOfView, identity, float(scale), { 0, clip.Width() * 20, 0, clip.Height() * 20 }));
     }
-    ~DefaultEye()
+    ~DefaultEye() override { Unlock(); }
+
+private:
+    void Enter() override { }
+    void Leave() override
     {
         if (m_isNeeded)
             m_node.SetPerspective(nullptr);
     }
-    DefaultEye(const DefaultEye&) = delete;
-    DefaultEye& operator=(const DefaultEye&) = delete;
 
-private:
     static bool HasSpace(SObject& root)
     {
         for (SObject* node = &root; node; node = NextInSubtree(node, &root)) {
@@ -183,12 +224,13 @@ Matrix2D Scaled(Matrix2D matrix, double factor)
 
 } // namespace
 
-// Draws the node, which has been taken out of its place; the matrix leads to sub-pixels.
-static void DrawUnplaced(SObject& node, BitmapSurface* surface, const DrawTransform& transform,
+// Draws what stands alone; the matrix leads to sub-pixels.
+static void DrawTrees(const DrawnTrees& trees, BitmapSurface* surface, const DrawTransform& transform,
     const Matrix2D& toDevice, const IntRect& clip)
 {
-    DisplayHooks* player = node.GetPlayer();
-    StageCanvas* display = node.GetDisplay();
+    SObject& source = trees.Source();
+    DisplayHooks* player = source.GetPlayer();
+    StageCanvas* display = source.GetDisplay();
     DisplaySurface* root = display->mainSurface;
     const int scale = GetAntialiasScale(display, player);
     RRasterizer rasterizer(player);
@@ -203,24 +245,27 @@ static void DrawUnplaced(SObject& node, BitmapSurface* surface, const DrawTransf
     const Instead<bool> marksDisplay(display->drawingIntoBitmap, true);
     const Instead<bool> marksRoot(root->drawingIntoBitmap, true);
     const Instead<int> rootFormat(root->surfaceFormat, surface->GetFormat());
-    const Instead<DisplaySurface*> shownOn(node.displaySurface, root);
     const Instead<SObject*> drawsAll(display->restrictingRoot, nullptr);
-    const DefaultEye eye(node, clip, scale);
+    const DefaultEye eye(source, clip, scale);
 
     DrawTransform outer;
     outer.matrix = toDevice;
     outer.colorTransform = transform.colorTransform;
     outer.layers.CopyFrom(transform.layers);
     const MeasureScope measures;
-    node.UpdateSubtree(outer.matrix, SObject::kChanged);
+    for (int i = trees.Count(); i-- > 0;) { // masks first: pictures show whether they have changed
+        ShowOn(trees.Root(i), root);
+        trees.Root(i).UpdateSubtree(outer.matrix, SObject::kChanged);
+    }
     TextRenderTarget* text
         = display->deviceTextOption ? player->deviceText->NewGdiTextContext(surface, &clip) : nullptr;
-    node.RenderChild({ rasterizer, outer, nullptr, text });
+    source.RenderChild({ rasterizer, outer, nullptr, text });
     if (text)
         player->deviceText->ReleaseTextContext(text);
     rasterizer.PaintBits();
     rasterizer.ResetPaint();
-    node.InvalidateCachedRenderingDeep(false); // its fills are of this rasteriser
+    for (int i = 0; i < trees.Count(); i++)
+        trees.Root(i).InvalidateCachedRenderingDeep(false); // its fills are of this rasteriser
 }
 
 IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip)
@@ -228,27 +273,21 @@ IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& tr
     DisplayHooks* player = GetPlayer();
     const int scale = GetAntialiasScale(GetDisplay(), player);
     const LockGuard guard(player->frameLock);
-    size_t nodeCount = 0;
-    for (SObject* node = this; node; node = NextInSubtree(node, this))
-        nodeCount++;
-    auto* states = static_cast<DrawStateRecord*>(FixedNewArray(nodeCount, sizeof(DrawStateRecord), 0));
-    SaveDrawState(*this, states);
+    const DrawnTrees trees(*this);
     IntRect changed;
     {
-        const Unplaced unplaced(*this);
+        const StandingAlone alone(trees);
         Matrix2D identity;
         MatrixIdentity(identity, player);
         const IntRect content = GetBoundsInSpace(identity, true, false);
         if (!content.IsEmpty()) {
             const Matrix2D toDevice = Scaled(transform.matrix, scale / 20.0);
-            DrawUnplaced(*this, surface, transform, toDevice, clip);
+            DrawTrees(trees, surface, transform, toDevice, clip);
             changed = MatrixTransformRect(toDevice, content);
             if (IsCacheApplied() && props->cacheSurface->HasOwnPicture())
                 changed.UnionWith(bounds); // with its filters
         }
     }
-    RestoreDrawState(*this, states);
-    FixedFree(states);
     if (changed.IsEmpty())
         return changed;
     RectDivideByScale(changed, scale);

@@ -1,30 +1,33 @@
 #pragma once
 
+#include "memory/Locks.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 #include <utility>
 
+// While this lives somebody walks through nodes. While they are updated and painted no script runs,
+// and no node comes or goes.
+//
 // Some nodes need to know how large all below them is, and so may those below them. A walk
-// changes nothing of that: while this lives, what was measured once serves every level.
-class MeasureScope {
+// changes nothing of that, so what was measured once serves every level.
+class MeasureScope final : AbortableLock { // a walk may end in an abort
 public:
-    MeasureScope()
-        : m_outer(std::exchange(s_current, ++s_last))
-    {
-    }
-    ~MeasureScope() { s_current = m_outer; }
-    MeasureScope(const MeasureScope&) = delete;
-    MeasureScope& operator=(const MeasureScope&) = delete;
+    MeasureScope() { Lock(); }
+    ~MeasureScope() override { Unlock(); }
 
     // Kept with each measurement; 0 outside of all walks.
     static uint32_t Current() { return s_current; }
+    static bool IsWalking() { return s_current != 0; }
 
 private:
+    void Enter() override { m_outer = std::exchange(s_current, ++s_last); }
+    void Leave() override { s_current = m_outer; }
+
     static inline thread_local uint32_t s_last = 0;
     static inline thread_local uint32_t s_current = 0;
 
-    const uint32_t m_outer;
+    uint32_t m_outer = 0;
 };
 
 // What a node knows of those above it, found once in each walk.

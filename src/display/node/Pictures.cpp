@@ -343,7 +343,8 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
 
 // ---- Drawing
 
-// Pictures mask each other by their alpha, as long as no background hides what it says.
+// Pictures mask each other by their alpha, as long as no background hides what it says. One whose node holds the
+// other is being drawn itself, and one that no update has placed since it changed doesn't fit what it shows.
 static DisplaySurface* AlphaMaskOf(const SObject& node)
 {
     const auto plainPicture = [](const SObject* n) -> DisplaySurface* {
@@ -352,8 +353,9 @@ static DisplaySurface* AlphaMaskOf(const SObject& node)
             ? own
             : nullptr;
     };
-    const SObject* maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
-    return maskNode && plainPicture(&node) ? plainPicture(maskNode) : nullptr;
+    const SObject* maskNode = MaskOf(node);
+    DisplaySurface* const mask = maskNode && plainPicture(&node) ? plainPicture(maskNode) : nullptr;
+    return mask && !mask->isUpdating && !mask->layoutChanged ? mask : nullptr;
 }
 
 static void PaintPicture(SObject& node, DisplaySurface& picture, const IntRect& area, SObject* shapeMask)
@@ -462,11 +464,11 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
     const TelemetrySpan span(node.GetPlayer()->telemetry, ".rend.update.surface");
     picture.isUpdating = true;
     TakeInnerChanges(node, picture);
-    SObject* const maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
+    SObject* const maskNode = MaskOf(node);
     const DisplaySurface* alphaMask = AlphaMaskOf(node);
-    const bool isMaskedInside = maskNode && !alphaMask && !picture.record3D;
     if (alphaMask && !DrawPicture(*maskNode, maskNode->GetWorldColorTransform()))
         alphaMask = nullptr;
+    const bool isMaskedInside = maskNode && !alphaMask && !picture.record3D;
     IntRect areas[DirtyRectList::kMaxRects] = { { 0, picture.width, 0, picture.height } };
     int count = picture.forceRedraw ? 1 : 0;
     for (int i = 0; !picture.forceRedraw && i < picture.dirtyRects.Count(); i++) {

@@ -79,7 +79,7 @@ void SObject::Release()
             partner->SetMaskLink(nullptr);
             partner->flags &= ~kIsMask;
             if (partner->displaySurface && !player->IsShuttingDown())
-                partner->SetDirty(kChanged);
+                MarkChanged(*partner, kMaskChanged | kChanged);
             SetMaskLink(nullptr);
         }
         InvalidateCachedRendering();
@@ -187,6 +187,8 @@ static void TellIfOnStage(SObject& root, bool isOnStage)
         return;
     for (SObject* node = &root; node; node = NextInSubtree(node, &root)) {
         node->flags ^= SObject::kOnStage;
+        if ((node->flags & SObject::kIsMask) && node->props->maskLink)
+            MarkChanged(*node->props->maskLink, SObject::kChanged); // what it covers lies elsewhere now
         if (isOnStage && node->GetDisplay() != display)
             ShowOn(*node, display->mainSurface);
     }
