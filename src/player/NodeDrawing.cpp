@@ -2,6 +2,7 @@
 
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
+#include "display/OutlineAccess.h"
 #include "display/SObject.h"
 #include "display/TriangleData.h"
 #include "display/VideoHooks.h"
@@ -76,6 +77,44 @@ static bool HasText(SObject& source)
     while (node && !isText(node))
         node = NextInSubtree(node, &source);
     return node;
+}
+
+// ---- Hit tests
+
+namespace {
+
+class CallersAccess : public OutlineAccess {
+public:
+    explicit CallersAccess(SecurityContext* caller)
+        : m_caller(caller)
+    {
+    }
+    bool MaySee(const SObject& node) const override
+    {
+        const SecurityContext* const context = MakerOf(node);
+        return !context || context == m_caller || SecurityContext::CheckAccessTo(m_caller, context) == kAccessAllowed;
+    }
+
+private:
+    SecurityContext* const m_caller;
+};
+
+} // namespace
+
+static bool HasContentOfOthers(const CorePlayer& player)
+{
+    int count = 0;
+    for (const SecurityDomain* domain = player.securityContexts->FirstDomain(); domain; domain = domain->next)
+        count += !domain->isPrivileged;
+    return count > 1;
+}
+
+bool HitTestFor(SecurityContext* caller, SObject& node, DrawTransform& outer, IntPoint point, bool needsVisible,
+    TracedList<SObject>* hits)
+{
+    const CallersAccess access(caller);
+    return HitTestOutlines(
+        node, outer, point, needsVisible, hits, HasContentOfOthers(*CorePlayer::Of(&node)) ? &access : nullptr);
 }
 
 // ---- Drawing a bitmap into itself

@@ -1,11 +1,13 @@
 #pragma once
 
 #include "memory/CharString.h"
+#include "memory/TracedPointer.h"
 
 class PlayerBitmapData;
 class SObject;
 class SecurityContext;
 struct DrawTransform;
+struct IntPoint;
 struct IntRect;
 
 // Whose content a node is, wherever it lies: of the movie whose script made it, else of the one that it comes
@@ -23,3 +25,8 @@ struct DrawError {
 // the caller may not see all that would be drawn: the error says why.
 bool DrawDisplayObject(PlayerBitmapData& bitmap, SecurityContext* caller, SObject* source,
     const DrawTransform& transform, const IntRect& clip, DrawError& error);
+
+// SObject::HitTest for a script. Of content that it may not access the bounds count: a grid of questions
+// would else copy its shapes.
+bool HitTestFor(SecurityContext* caller, SObject& node, DrawTransform& outer, IntPoint point, bool needsVisible,
+    TracedList<SObject>* hits = nullptr);

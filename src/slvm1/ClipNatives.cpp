@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/NodeDrawing.h"
 #include "player/NodeTree.h"
 #include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
@@ -107,7 +108,8 @@ bool HitTest(const ClipCall& clip)
         return false;
     point = MatrixTransformPoint(display->GetScaledMatrix(), point);
     DrawTransform parent;
-    return clip.node->GetParentTransform(parent, &point) && clip.node->HitTest(parent, point, false, false);
+    return clip.node->GetParentTransform(parent, &point)
+        && HitTestFor(clip.player.CurrentContext(), *clip.node, parent, point, false);
 }
 
 void GetBounds(const ClipCall& clip, bool withoutStrokes)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/OutlineAccess.h"
 #include "display/SObject.h"
 #include "display/Scale9Mapping.h"
 #include "display/StageCanvas.h"
@@ -12,14 +13,18 @@ constexpr uint32_t kMovedSinceUpdate
 // One search. Sprites ask about the subtrees that their children have asked about
 // before, so nodes remember their answer.
 struct HitSearch {
-    HitSearch(SObject& root, IntPoint point, int searchKind = 0, TracedList<SObject>* list = nullptr)
+    HitSearch(SObject& root, IntPoint point, int searchKind = 0, TracedList<SObject>* list = nullptr,
+        const OutlineAccess* outlineAccess = nullptr)
         : id(++lastId)
         , pixel(GetAntialiasScale(root.GetDisplay(), root.GetPlayer()))
         , stagePoint(point)
         , kind(searchKind)
         , hits(list)
+        , access(outlineAccess)
     {
     }
+
+    bool MaySee(const SObject& node) const { return !access || access->MaySee(node); }
 
     static inline thread_local uint32_t lastId = 0;
 
@@ -27,7 +32,8 @@ struct HitSearch {
     int32_t pixel;       // its sub-pixels
     IntPoint stagePoint; // outside all pictures
     int kind;
-    TracedList<SObject>* hits; // when given, every node joins it
+    TracedList<SObject>* hits;   // when given, every node joins it
+    const OutlineAccess* access; // null: all outlines count
     MeasureScope measures;
 };
 
@@ -81,4 +87,5 @@ inline SObject* NextMask(SObject* mask)
 
 bool EnterPicture(SObject& node, DrawTransform& transform, IntPoint* point);
 bool EnterForHit(SObject& node, const HitSearch& search, HitPlace& outer, HitPlace& inner);
+bool HitTestMask(SObject& mask, const HitSearch& search, DrawTransform& outer, IntPoint point);
 bool HitTestIn(SObject& node, const HitSearch& search, HitPlace& outer, bool needsVisible);

@@ -13,7 +13,8 @@
 #include "raster/RRasterizer.h"
 
 static bool HitTestSubtree(SObject& node, const HitSearch& search, HitPlace& outer);
-static bool HitTestAreas(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point);
+static bool HitTestAreas(
+    SObject& node, const HitSearch* search, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point);
 
 namespace {
 
@@ -33,7 +34,7 @@ bool EnterForHit(SObject& node, const HitSearch& search, HitPlace& outer, HitPla
 {
     inner.isCurrent = outer.isCurrent && !(node.flags & kMovedSinceUpdate);
     inner.maskMode = outer.maskMode || (node.flags & SObject::kIsMask);
-    if (SObject* maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink)) {
+    if (SObject* maskNode = MaskOf(node)) {
         const bool insideOwnPicture = node.GetSwfVersion() >= 11 && node.IsCacheRequested()
             && node.props->cacheSurface->HasOwnPicture() && maskNode->HasAncestor(&node);
         DrawTransform chain;
@@ -45,7 +46,7 @@ bool EnterForHit(SObject& node, const HitSearch& search, HitPlace& outer, HitPla
             node.GetLayerOffsets(x, y);
             point = { WrapAdd(point.x, x), WrapAdd(point.y, y) };
         }
-        if (!maskNode->HitTestShape(chain, point))
+        if (!HitTestMask(*maskNode, search, chain, point))
             return false;
     }
 
@@ -77,17 +78,20 @@ bool SObject::HitTestContent(DrawTransform& transform, const Scale9Mapping* scal
     if (kind == kKindTextLine)
         return IsInside(player, transform.matrix, point, GetTextLineBounds());
     if (maskMode)
-        return IsButtonLike() && HitTestAreas(*this, transform, scale9, point);
+        return IsButtonLike() && HitTestAreas(*this, nullptr, transform, scale9, point);
     if (bounds.IsEmpty() || !bounds.ContainsPoint(point))
         return false;
     return HitTestOutline(*this, transform, scale9, point);
 }
 
 // What the node covers as a mask. The transform is its own.
-static bool HitTestAreas(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point)
+static bool HitTestAreas(
+    SObject& node, const HitSearch* search, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point)
 {
     if (!HasStackSpace())
         return false;
+    if (search && !search->MaySee(node))
+        return node.GetBoundsInSpace(transform.matrix, true, false).ContainsPoint(point);
     node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::areas);
     if (EdgeListHitTest(node.cachedEdges, node.cachedFills, point))
         return true;
@@ -97,23 +101,43 @@ static bool HitTestAreas(SObject& node, DrawTransform& transform, const Scale9Ma
         DrawTransform inner;
         inner.Combine(transform, child->matrix, nullptr);
         Scale9Room room;
-        if (HitTestAreas(*child, inner, child->GetScale9Mapping(inner, room.mapping, scale9), point))
+        if (HitTestAreas(*child, search, inner, child->GetScale9Mapping(inner, room.mapping, scale9), point))
             return true;
     }
     return false;
 }
 
-bool SObject::HitTestShape(DrawTransform& outer, IntPoint point)
+static bool HitTestAsMask(SObject& mask, const HitSearch* search, DrawTransform& outer, IntPoint point)
 {
-    if (Has3DTransform())
+    if (mask.Has3DTransform())
         return false;
     DrawTransform transform;
-    transform.Combine(outer, matrix, nullptr);
+    transform.Combine(outer, mask.matrix, nullptr);
     Scale9Room room;
-    return HitTestAreas(*this, transform, GetScale9Mapping(transform, room.mapping, nullptr), point);
+    return HitTestAreas(mask, search, transform, mask.GetScale9Mapping(transform, room.mapping, nullptr), point);
+}
+
+bool SObject::HitTestShape(DrawTransform& outer, IntPoint point)
+{
+    return HitTestAsMask(*this, nullptr, outer, point);
+}
+
+bool HitTestMask(SObject& mask, const HitSearch& search, DrawTransform& outer, IntPoint point)
+{
+    return HitTestAsMask(mask, &search, outer, point);
 }
 
 // ---- A subtree
+
+bool HitTestOutlines(SObject& node, DrawTransform& outer, IntPoint point, bool needsVisible, TracedList<SObject>* hits,
+    const OutlineAccess* access)
+{
+    const HitSearch search(node, point, 0, hits, access);
+    HitPlace place;
+    place.transform.matrix = outer.matrix;
+    place.point = point;
+    return HitTestIn(node, search, place, needsVisible);
+}
 
 bool SObject::HitTest(DrawTransform& outer, IntPoint point, bool needsVisible, bool maskMode, TracedList<SObject>* hits)
 {
@@ -145,8 +169,21 @@ bool HitTestIn(SObject& node, const HitSearch& search, HitPlace& outer, bool nee
     return node.hitAnswers >> shift & 2;
 }
 
+// Of somebody else's content.
+static bool HitTestBounds(SObject& node, const HitSearch& search, HitPlace& outer)
+{
+    const bool isHit = node.Has3DTransform()
+        ? node.GetBounds(true, false).ContainsPoint(search.stagePoint)
+        : node.GetBoundsInSpace(outer.transform.matrix, false, false).ContainsPoint(outer.point);
+    if (isHit && search.hits)
+        search.hits->Add(Collector::Of(&node), &node);
+    return isHit;
+}
+
 static bool HitTestSubtree(SObject& node, const HitSearch& search, HitPlace& outer)
 {
+    if (!search.MaySee(node))
+        return HitTestBounds(node, search, outer);
     HitPlace place;
     if (!EnterForHit(node, search, outer, place))
         return false;
@@ -171,7 +208,8 @@ static bool HitTestSubtree(SObject& node, const HitSearch& search, HitPlace& out
 
     MaskedRange masked;
     for (SObject* child = node.firstChild; child && (!hit || search.hits); child = child->nextSibling) {
-        if (masked.Contains(*child) || (child->props->clipDepth && !child->HitTestShape(place.transform, place.point)))
+        if (masked.Contains(*child)
+            || (child->props->clipDepth && !HitTestMask(*child, search, place.transform, place.point)))
             masked.Extend(*child);
         else if (!child->props->clipDepth)
             hit |= HitTestIn(*child, search, place, true);

@@ -9,6 +9,7 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeDrawing.h"
 #include "player/StagePoints.h"
 #include "player/script/DisplayProperties.h"
 #include "scriptapi/geom/Point.h"
@@ -289,5 +290,6 @@ bool DisplayObject::_hitTest(bool usePoint, double x, double y, bool useShape, D
         return false;
     point = MatrixTransformPoint(getDisplay()->GetScaledMatrix(), point);
     DrawTransform parent;
-    return m_node->GetParentTransform(parent, &point) && m_node->HitTest(parent, point, false, false);
+    return m_node->GetParentTransform(parent, &point)
+        && HitTestFor(toplevel()->getCurrentSecurityContext(), *m_node, parent, point, false);
 }

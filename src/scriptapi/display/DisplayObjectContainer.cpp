@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeDrawing.h"
 #include "player/NodeTree.h"
 #include "player/script/ScriptValues.h"
 #include "scriptapi/display/SLVM1Movie.h"
@@ -167,7 +168,7 @@ void ContainerObject::collectUnder(PointObject* point, TracedList<SObject>& hits
     IntPoint place = MatrixTransformPoint(display->GetScaledMatrix(), stagePoint);
     DrawTransform outer;
     if (node()->GetParentTransform(outer, &place))
-        node()->HitTest(outer, place, true, false, &hits);
+        HitTestFor(toplevel()->getCurrentSecurityContext(), *node(), outer, place, true, &hits);
 }
 
 VMObject* ContainerObject::getObjectsUnderPoint(PointObject* point)
