@@ -8,9 +8,11 @@
 #include "display/ShapeParser.h"
 #include "display/Stroker.h"
 #include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
+#include "player/NodeDrawing.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
@@ -51,19 +53,32 @@ int64_t HeightOf(const TextFormatRecord& format)
 
 } // namespace
 
+// Of the movie that shows the field, then of the one whose script made it, then of all levels: as far as whoever the
+// field belongs to may read them.
 CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format)
 {
-    ScriptThread* movie = field.GetMovie();
-    if (!movie)
+    const SObject* const node = field.GetNode();
+    if (!node)
         return nullptr;
+    CorePlayer& player = *field.GetPlayer();
+    SecurityContext* const owner = MakerOf(*node);
+    const auto isOpen = [owner](const ScriptThread* movie) {
+        const ScriptPlayer* const root = movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
+        return root && (root->context == owner || SecurityContext::CanAccess(owner, root->context, false));
+    };
     const char* name = format.font->NameFor(field.GetSwfVersion()).Text();
-    CharacterDef* font = movie->FindExportedCharacter(name);
-    if (!font)
-        font = movie->FindFontByName(name, int(format.flags & 3), true);
-    const TracedList<ScriptPlayer>& levels = field.GetPlayer()->movies.levels;
+    const int style = int(format.flags & 3);
+    CharacterDef* font = nullptr;
+    for (ScriptThread* movie : { field.GetMovie(), ScriptThread::Of(node->character) }) {
+        if (!font && isOpen(movie))
+            font = movie->FindExportedCharacter(name);
+        if (!font && isOpen(movie))
+            font = movie->FindFontByName(name, style, true);
+    }
+    const TracedList<ScriptPlayer>& levels = player.movies.levels;
     for (int i = 0; i < levels.Count() && !font; i++) {
-        if (levels.At(i) != movie)
-            font = levels.At(i)->FindFontByName(name, int(format.flags & 3), true);
+        if (isOpen(levels.At(i)))
+            font = levels.At(i)->FindFontByName(name, style, true);
     }
     return font;
 }

@@ -4,6 +4,7 @@
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
 #include "memory/ChainHashTable.h"
+#include "net/SecurityContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/DeviceFonts.h"
 #include "text/EmbeddedFont.h"
@@ -122,8 +123,10 @@ int32_t ScriptFontClass::collect(bool isDevice)
     addMovie(movie);
     SObject* const root = movie->node;
     for (SObject* node = root; node;) {
-        if (node != root && node->kind == kKindRootMovie && node->scriptThread)
-            addMovie(ScriptThread::Of(node)->rootMovie);
+        const bool isMovie = node != root && node->kind == kKindRootMovie;
+        ScriptThread* const guest = isMovie ? ScriptThread::Of(node) : nullptr;
+        if (guest && SecurityContext::CanAccess(movie->context, guest->rootMovie->context, false))
+            addMovie(guest->rootMovie);
         if (node->firstChild) {
             node = node->firstChild;
             continue;
