@@ -23,7 +23,8 @@
 SecurityContext* MakerOf(const SObject& node)
 {
     VmHostHooks* host = CorePlayer::Of(&node)->vmHost;
-    if (VMObject* object = host ? node.GetScriptObject() : nullptr) {
+    const bool isMovie = node.kind == kKindRootMovie && node.scriptThread; // an old one's object is its loader's
+    if (VMObject* object = host && !isMovie ? node.GetScriptObject() : nullptr) {
         if (SecurityContext* context = host->getSecurityContext(object))
             return context;
     }
