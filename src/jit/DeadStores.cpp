@@ -36,15 +36,15 @@ void DeadStores::pass(IrInstruction* last, bool removes)
     IrReader reader(last);
     for (;;) {
         IrInstruction* const instruction = reader.read();
-        const uint32_t noted = instruction->assemblerBits();
+        const uint32_t changes = instruction->changesBehindUse();
         if (removes || m_pass == 1)
-            instruction->setAssemblerBits(0);
+            instruction->clearNote();
         if (instruction->op() == IrStart)
             return;
         visit(instruction, removes);
         if (!removes || !m_findsSteadyLoads)
             continue;
-        if (isFromVariable(instruction) && noted == usageOf(instruction).changes + 1)
+        if (isFromVariable(instruction) && changes == usageOf(instruction).changes + 1)
             instruction->setSteady();
         noteOperands(instruction);
     }
@@ -59,10 +59,10 @@ bool DeadStores::isFromVariable(const IrInstruction* instruction) const
 // read.
 void DeadStores::noteOperands(const IrInstruction* instruction)
 {
-    constexpr uint32_t kMaxChanges = 0xfffffe;
+    constexpr uint32_t kMaxChanges = IrInstruction::kMaxNote - 1;
     VisitOperands(instruction, [this](IrInstruction* operand) {
-        if (isFromVariable(operand) && operand->assemblerBits() == 0 && usageOf(operand).changes < kMaxChanges)
-            operand->setAssemblerBits(usageOf(operand).changes + 1);
+        if (isFromVariable(operand) && operand->changesBehindUse() == 0 && usageOf(operand).changes < kMaxChanges)
+            operand->setChangesBehindUse(usageOf(operand).changes + 1);
     });
 }
 
@@ -257,7 +257,7 @@ RegisterVariables DeadStores::chooseVariables()
                 bits |= 1u << i;
         }
         if (sets->label)
-            sets->label->setAssemblerBits(bits);
+            sets->label->setLiveVariables(bits);
     }
     return chosen;
 }

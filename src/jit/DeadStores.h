@@ -4,7 +4,7 @@
 #include "jit/JitContainers.h"
 #include "jit/RegisterVariables.h"
 
-// Leaves out stores to variables that nobody reads again, clears the bits that belong to the
+// Leaves out stores to variables that nobody reads again, clears the notes of all instructions for the
 // assembler, and finds the variables that are worth a register of their own, and the loads from
 // them that are worth no other.
 class DeadStores {

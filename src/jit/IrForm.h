@@ -261,12 +261,33 @@ public:
         setOperand(1, target);
     }
 
-    // Whoever assembles the code has the lower 24 bits for itself.
-    uint32_t assemblerBits() const { return m_word & 0xffffff; }
-    void setAssemblerBits(uint32_t bits) { m_word = (m_word & 0xff000000) | bits; }
+    // --- A note of 24 bits, which means something else in each phase. 0 says nothing.
+
+    static constexpr uint32_t kMaxNote = 0xffffff;
+    void clearNote() { m_word &= ~kMaxNote; }
+
+    // While the code is written: when the value was last known to be neither null nor undefined.
+    uint32_t nonNullEpoch() const { return note(); }
+    void setNonNullEpoch(uint32_t epoch) { setNote(epoch); }
+
+    // While dead stores are looked for: of a load, how often its variable changes behind the last use,
+    // plus 1.
+    uint32_t changesBehindUse() const { return note(); }
+    void setChangesBehindUse(uint32_t changes) { setNote(changes); }
+
+    // From then on, of a label: the variables in registers that are read behind it, a bit for each.
+    uint32_t liveVariables() const { return note(); }
+    void setLiveVariables(uint32_t variables) { setNote(variables); }
+
+    // While the code is assembled, of all others: where the value is (X86Registers.cpp).
+    uint32_t whereabouts() const { return note(); }
+    void setWhereabouts(uint32_t place) { setNote(place); }
 
 private:
     friend class IrBuffer;
+
+    uint32_t note() const { return m_word & kMaxNote; }
+    void setNote(uint32_t note) { m_word = (m_word & ~kMaxNote) | note; }
 
     uint32_t m_word;
 };

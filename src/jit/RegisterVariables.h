@@ -8,7 +8,7 @@
 // Functions that are called don't keep all of these registers, and an error leads to the handler
 // with others in them, so around a call the variables that are read later are in their places.
 //
-// Each label tells by its assembler bits, one for each variable, which of them are read behind it.
+// Each label tells which of them are read behind it (liveVariables).
 struct RegisterVariables {
     static constexpr uint32_t kDoubles = 8; // come first
     static constexpr uint32_t kWords = 6;   // the most used one first

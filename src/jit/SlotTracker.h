@@ -28,12 +28,12 @@ public:
     IrInstruction* writeBranch(IrOp op, IrInstruction* condition, IrInstruction* label) override;
     IrInstruction* writeJumpTable(IrInstruction* index, uint32_t count) override;
 
-    bool isKnownNonNull(const IrInstruction* value) const { return value->assemblerBits() == m_epoch; }
+    bool isKnownNonNull(const IrInstruction* value) const { return value->nonNullEpoch() == m_epoch; }
     // A constant speaks for itself, and 0 may stand for an array that isn't made yet.
     void addKnownNonNull(IrInstruction* value)
     {
         if (m_epoch < kLastEpoch && value->op() != IrConstInt)
-            value->setAssemblerBits(m_epoch);
+            value->setNonNullEpoch(m_epoch);
     }
     void forget(uint32_t slot) { m_now.values[slot] = m_now.kinds[slot] = nullptr; }
     bool isReachable() const { return m_isReachable; }
@@ -44,7 +44,7 @@ public:
     IrInstruction* placeLabel(Snapshot* snapshot, const JitBitSet* nonNull);
 
 private:
-    static constexpr uint32_t kLastEpoch = (1 << 24) - 1;
+    static constexpr uint32_t kLastEpoch = IrInstruction::kMaxNote;
     static constexpr uint32_t kMaxSnapshotBytes = 64 << 20;
 
     Snapshot newSnapshot();
@@ -57,8 +57,8 @@ private:
     Snapshot m_now;     // null: unknown
     Snapshot m_nothing; // for all labels that come when the others have taken their memory
     uint32_t m_snapshotsLeft;
-    // Marks the values that can't be null, in the bits that the assembler uses later. A new one
-    // begins at each label; when there are no more, nothing is known any longer.
+    // Marks the values that can't be null. A new one begins at each label; when there are no more, nothing is known any
+    // longer.
     uint32_t m_epoch = 1;
     bool m_isReachable = true;
 };

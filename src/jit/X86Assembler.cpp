@@ -64,15 +64,13 @@ void X86Assembler::readAll(IrReader& reader)
 // All of them have 64 bits: the others clear the upper half.
 void X86Assembler::writeNop()
 {
-    constexpr uint32_t kWideMove = X86Code::kWide | X86Code::kMove;
-    constexpr uint32_t kWideAddress = X86Code::kWide | X86Code::kAddress;
     const uint32_t kind = m_options.source->random(5);
     if (kind < 3) {
-        const int reg = kind == 0 ? RAX : kind == 1 ? RDI : RCX;
-        m_code.put(kWideMove, reg, reg);
+        const X86Register reg = kind == 0 ? RAX : kind == 1 ? RDI : RCX;
+        m_code.put(X86Code::kWideMove, reg, reg);
     } else {
         const X86Register reg = kind == 3 ? RCX : RSP;
-        m_code.put(kWideAddress, reg, { reg, 0, X86Address::kNone, 0, true });
+        m_code.put(X86Code::kWideAddress, reg, { reg, 0, X86Address::kNone, 0, true });
     }
 }
 
@@ -95,7 +93,7 @@ void X86Assembler::writePrologue(IrCodeUnit* unit)
         if (isIn(needed, kSaved[i]))
             m_code.push(kSaved[i]);
     }
-    m_code.put(X86Code::kWide | X86Code::kMove, RBP, RSP);
+    m_code.put(X86Code::kWideMove, RBP, RSP);
     m_code.push(RBP);
     unit->entry = m_code.position();
 }
@@ -123,9 +121,9 @@ void X86Assembler::writeReturn(IrInstruction* instruction)
         m_code.pop(kSaved[i]);
         place->pops[i] = m_code.position();
     }
-    m_code.put(X86Code::kWide | X86Code::kAddress, RSP, { RBP, -kSavedBytes });
+    m_code.put(X86Code::kWideAddress, RSP, { RBP, -kSavedBytes });
     place->findSaved = m_code.position();
-    writeArgument(instruction->operand(1), instruction->op() == IrRetInt ? int(RAX) : int(XMM0));
+    writeArgument(instruction->operand(1), instruction->op() == IrRetInt ? RAX : XMM0);
 }
 
 // ---- Labels
@@ -165,8 +163,8 @@ void X86Assembler::writeLabel(IrInstruction* label)
     LabelState* const state = stateOf(label);
     if (isKnown)
         establish(*state, true); // a loop jumps here
-    m_liveVariables |= label->assemblerBits();
-    label->setAssemblerBits(m_liveVariables);
+    m_liveVariables |= label->liveVariables();
+    label->setLiveVariables(m_liveVariables);
     if (label == m_variables.handler)
         loadVariables(m_liveVariables);
     state->address = m_code.position();
@@ -244,10 +242,10 @@ void X86Assembler::writeBranch(IrInstruction* instruction)
         m_error = Error::LabelMissing;
     } else if (op == IrJump) {
         releaseAll(); // what is behind is reached through labels
-        m_liveVariables = label->assemblerBits();
+        m_liveVariables = label->liveVariables();
         jumpToLabel(prepareJump(label, false), nullptr);
     } else {
-        m_liveVariables |= label->assemblerBits();
+        m_liveVariables |= label->liveVariables();
         writeJumpIf(condition, op == IrJumpIfTrue, prepareJump(label, true), nullptr);
         writeCompare(condition, instruction);
     }
@@ -261,7 +259,7 @@ void X86Assembler::writeArithmeticOrJump(IrInstruction* instruction)
         return;
     }
     constexpr X86Condition kOverflow = X86Condition::Overflow;
-    m_liveVariables |= label->assemblerBits();
+    m_liveVariables |= label->liveVariables();
     jumpToLabel(prepareJump(label, true), &kOverflow);
     writeArithmetic(instruction);
 }
@@ -281,13 +279,13 @@ void X86Assembler::writeJumpTable(IrInstruction* instruction)
             return;
         }
         addresses[i] = ToWord(state->address);
-        liveVariables |= instruction->target(i)->assemblerBits();
+        liveVariables |= instruction->target(i)->liveVariables();
     }
     m_liveVariables = liveVariables;
     releaseAll();
     // A jump through memory would read 64 bits. The index may lie in a variable, which stays as it is.
-    const int index = use(instruction->operand(1), kGeneralRegisters);
-    const int target = takeTemporary(kGeneralRegisters & ~SetOf(index));
-    m_code.put(X86Code::kJump, 0, target);
-    m_code.put(X86Code::kMove, target, { X86Address::kNone, int32_t(ToWord(addresses)), int8_t(index), 2 });
+    const ReadableRegister index = use(instruction->operand(1), kGeneralRegisters);
+    const WritableRegister target = takeTemporary(kGeneralRegisters & ~SetOf(index));
+    m_code.put(X86Code::kJump, target);
+    m_code.put(X86Code::kMove, target, { X86Address::kNone, int32_t(ToWord(addresses)), index.number(), 2 });
 }

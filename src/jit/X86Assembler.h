@@ -78,14 +78,16 @@ private:
 
     static bool isIn(RegisterSet set, int reg) { return set >> reg & 1; }
     static bool isInRegister(const IrInstruction* value);
-    static int registerOf(const IrInstruction* value);
+    static ReadableRegister registerOf(const IrInstruction* value);
+    // The same, for the code that brings the value there.
+    static WritableRegister registerToFill(const IrInstruction* value);
     static bool hasSlot(const IrInstruction* value);
     static bool isDone(const IrInstruction* value);
     static bool isWanted(const IrInstruction* value) { return isInRegister(value) || hasSlot(value); }
     static RegisterSet registersFor(const IrInstruction* value);
     static RegisterSet preferredFor(const IrInstruction* value);
 
-    void setRegister(IrInstruction* value, int reg);
+    void setRegister(IrInstruction* value, X86Register reg);
     void releaseRegister(IrInstruction* value);
     void release(IrInstruction* value); // register and slots
     void releaseAll();
@@ -95,21 +97,24 @@ private:
     // Content must not be able to write machine code by its constants.
     bool isHidden(const IrInstruction* constant) const;
     bool isPlainInt(const IrInstruction* value) const { return value->op() == IrConstInt && !isHidden(value); }
-    void loadInt(const IrInstruction* constant, int reg); // leaves the flags alone
-    int leastNeeded(RegisterSet allowed) const;
-    int takeTemporary(RegisterSet allowed); // free until the next value is placed
-    int allocate(IrInstruction* value, RegisterSet allowed);
+    void loadInt(const IrInstruction* constant, WritableRegister reg); // leaves the flags alone
+    X86Register leastNeeded(RegisterSet allowed) const;
+    WritableRegister takeTemporary(RegisterSet allowed); // free until the next value is placed
+    ReadableRegister allocate(IrInstruction* value, RegisterSet allowed);
     void evict(IrInstruction* value);
     void evictAll(RegisterSet registers);
-    void reload(IrInstruction* value, int reg);
-    void move(int to, int from);
+    void reload(IrInstruction* value, WritableRegister reg);
+    void move(WritableRegister to, ReadableRegister from);
 
     // Where an instruction finds an operand: where it is, if that is allowed, and otherwise in
     // a register that isn't taken.
-    int use(IrInstruction* value, RegisterSet allowed, RegisterSet taken = 0);
-    int place(IrInstruction* value, RegisterSet allowed, RegisterSet taken = 0); // the same, but never in a variable
-    int useInPlaceOf(IrInstruction* value, int result); // where it is, else in the result's register
-    int define(IrInstruction* value, RegisterSet allowed);
+    ReadableRegister use(IrInstruction* value, RegisterSet allowed, RegisterSet taken = 0);
+    // The same, but never in a variable.
+    ReadableRegister place(IrInstruction* value, RegisterSet allowed, RegisterSet taken = 0);
+    // Where it is, else in the result's register.
+    ReadableRegister useInPlaceOf(IrInstruction* value, WritableRegister result);
+    // Where an instruction puts its result.
+    WritableRegister define(IrInstruction* value, RegisterSet allowed);
 
     int32_t slotOffset(IrInstruction* value); // from RBP; reserves what is needed
     X86Address slot(IrInstruction* value) { return { RBP, slotOffset(value) }; }
@@ -134,14 +139,14 @@ private:
     void writeUnary(IrInstruction* instruction);
     void writeArithmetic(IrInstruction* instruction);
     void writeArithmeticWithConst(IrInstruction* instruction);
-    void writeTwoOperands(IrInstruction* instruction, uint32_t op);
+    void writeTwoOperands(IrInstruction* instruction, X86Code::Op op);
     void writeShift(IrInstruction* instruction);
     void writeDivision(IrInstruction* quotient, IrInstruction* remainder);
     void writeConversion(IrInstruction* instruction);
     void writeSelect(IrInstruction* instruction);
     void writeCompareValue(IrInstruction* instruction);
     void writeCall(IrInstruction* instruction);
-    void writeArgument(IrInstruction* value, int reg);
+    void writeArgument(IrInstruction* value, X86Register reg);
     void writeNop();
 
     // --- Variables in registers. While nobody reads a variable again, its register may hold a value:
@@ -149,8 +154,8 @@ private:
 
     int variableOf(const IrInstruction* access) const;  // its number; -1: it is in the frame
     int variableWith(const IrInstruction* value) const; // that holds it until its last use; -1: none
-    int useVariable(int number);                        // answers its register
-    void loadVariables(uint32_t variables);             // from their places
+    ReadableRegister useVariable(int number);
+    void loadVariables(uint32_t variables); // from their places
     void storeVariables(uint32_t variables);
     void writeVariable(int number, IrInstruction* value);
     void clearVariables(const IrInstruction* instruction); // of values, where the instruction wants the variable
@@ -162,8 +167,8 @@ private:
 
     X86Address scratch();
     void writeFpuArithmetic(IrInstruction* instruction);
-    void writeFpuConversion(IrOp op, int result, int operand);
-    void writeFpuCompare(int first, int second);
+    void writeFpuConversion(IrOp op, WritableRegister result, ReadableRegister operand);
+    void writeFpuCompare(ReadableRegister first, ReadableRegister second);
 
     // --- Control flow
 

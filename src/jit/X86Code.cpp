@@ -49,34 +49,54 @@ void X86Code::append(const uint8_t* bytes, size_t size)
 
 // ---- Instructions
 
-void X86Code::putConst(ArithmeticOp op, int reg, int32_t value, bool isWide)
+void X86Code::moveIf(X86Condition condition, WritableRegister result, ReadableRegister other)
+{
+    append(kEscape | (0x40 + uint32_t(condition)), result, other);
+}
+
+void X86Code::setIf(X86Condition condition, WritableRegister result)
+{
+    append(kByte | kEscape | (0x90 + uint32_t(condition)), RAX, result);
+}
+
+void X86Code::appendWithConst(uint32_t digit, ReadableRegister reg, int32_t value, bool isWide)
 {
     const bool isShort = value == int8_t(value);
-    const uint32_t wide = isWide ? uint32_t(kWide) : 0;
+    const uint32_t wide = isWide ? kWide : 0;
     if (!isShort && reg == RAX && !isWide) {
         const uint32_t v = uint32_t(value);
         const uint8_t bytes[]
-            = { uint8_t(op << 3 | 5), uint8_t(v), uint8_t(v >> 8), uint8_t(v >> 16), uint8_t(v >> 24) };
+            = { uint8_t(digit << 3 | 5), uint8_t(v), uint8_t(v >> 8), uint8_t(v >> 16), uint8_t(v >> 24) };
         append(bytes, sizeof bytes);
         return;
     }
-    append(X86Instruction(op * uint32_t(kDigit) | wide | (isShort ? 0x83 : 0x81), 0, reg).addShortest(value));
+    append(X86Instruction(digit * kDigit | wide | (isShort ? 0x83 : 0x81), 0, reg.number()).addShortest(value));
 }
 
-void X86Code::shiftConst(Op shift, int reg, int bits)
+void X86Code::putConst(ConstOp op, WritableRegister reg, int32_t value, bool isWide)
 {
-    append(X86Instruction((shift & ~0xffu) | 0xc1, 0, reg).add8(uint32_t(bits)));
+    appendWithConst(op, reg, value, isWide);
 }
 
-void X86Code::loadConst(int reg, int32_t value)
+void X86Code::compareConst(ReadableRegister reg, int32_t value)
 {
-    uint8_t bytes[6] = { 0x41, uint8_t(0xb8 | (reg & 7)) };
+    appendWithConst(7, reg, value, false);
+}
+
+void X86Code::shiftConst(ChangeOp shift, WritableRegister reg, int bits)
+{
+    append(X86Instruction((shift & ~0xffu) | 0xc1, 0, reg.number()).add8(uint32_t(bits)));
+}
+
+void X86Code::loadConst(WritableRegister reg, int32_t value)
+{
+    uint8_t bytes[6] = { 0x41, uint8_t(0xb8 | (reg.number() & 7)) };
     memcpy(bytes + 2, &value, 4);
-    const int skipped = reg < R8;
+    const int skipped = reg.number() < R8;
     append(bytes + skipped, sizeof bytes - skipped);
 }
 
-void X86Code::storeConst(Op op, const X86Address& address, int32_t value)
+void X86Code::storeConst(StoreConstOp op, const X86Address& address, int32_t value)
 {
     X86Instruction instruction(op, 0, address);
     if (op == kStoreConst8)
@@ -93,19 +113,19 @@ void X86Code::byteFill(uint8_t value)
     append(&value, 1);
 }
 
-void X86Code::appendPlain(int reg, uint32_t opcode)
+void X86Code::appendPlain(ReadableRegister reg, uint32_t opcode)
 {
-    const uint8_t bytes[] = { 0x41, uint8_t(opcode | (reg & 7)) };
-    const int skipped = reg < R8;
+    const uint8_t bytes[] = { 0x41, uint8_t(opcode | (reg.number() & 7)) };
+    const int skipped = reg.number() < R8;
     append(bytes + skipped, sizeof bytes - skipped);
 }
 
-void X86Code::push(int reg)
+void X86Code::push(ReadableRegister reg)
 {
     appendPlain(reg, 0x50);
 }
 
-void X86Code::pop(int reg)
+void X86Code::pop(WritableRegister reg)
 {
     appendPlain(reg, 0x58);
 }
@@ -170,10 +190,10 @@ void X86Code::patch(const uint8_t* jump, const uint8_t* target)
     memcpy(field, &distance, 4);
 }
 
-void X86Code::forgetPop(const uint8_t* pop, int reg)
+void X86Code::forgetPop(const uint8_t* pop, ReadableRegister reg)
 {
     constexpr int kNop = 0x90, kLongerNop = 0x66; // the prefix makes one of two bytes
-    if (reg >= R8)
+    if (reg.number() >= R8)
         patchByte(pop++, kLongerNop);
     patchByte(pop, kNop);
 }

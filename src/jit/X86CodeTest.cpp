@@ -16,6 +16,34 @@ protected:
 
 constexpr int8_t kNone = X86Address::kNone;
 
+// What an instruction only finds isn't overwritten: the compiler refuses it.
+template <class Register>
+concept TakesResults = requires(Code& code, Register reg)
+{
+    code.put(Code::kMove, reg, RAX);
+}
+|| requires(Code& code, Register reg)
+{
+    code.put(Code::kMove, reg, X86Address());
+}
+|| requires(Code& code, Register reg)
+{
+    code.put(Code::kNegate, reg);
+}
+|| requires(Code& code, Register reg)
+{
+    code.putConst(Code::kAddConst, reg, 1);
+}
+|| requires(Code& code, Register reg)
+{
+    code.shiftConst(Code::kShiftLeft, reg, 1);
+}
+|| requires(Code& code, Register reg)
+{
+    code.loadConst(reg, 1);
+};
+static_assert(TakesResults<WritableRegister> && !TakesResults<ReadableRegister> && !TakesResults<int>);
+
 } // namespace
 
 TEST_F(X86Codes, AreWhatADisassemblerReads)
@@ -27,23 +55,23 @@ TEST_F(X86Codes, AreWhatADisassemblerReads)
         { [](Code& c) { c.put(Code::kMove, RAX, R15); }, "mov eax,r15d" },
         { [](Code& c) { c.put(Code::kAdd, R12, RBX); }, "add r12d,ebx" },
         { [](Code& c) { c.put(Code::kMultiply, RSI, R8); }, "imul esi,r8d" },
-        { [](Code& c) { c.put(Code::kNegate, 0, R9); }, "neg r9d" },
-        { [](Code& c) { c.put(Code::kDivide, 0, RCX); }, "idiv ecx" },
-        { [](Code& c) { c.put(Code::kShiftRightSigned, 0, RDI); }, "sar edi,cl" },
+        { [](Code& c) { c.put(Code::kNegate, R9); }, "neg r9d" },
+        { [](Code& c) { c.put(Code::kDivide, RCX); }, "idiv ecx" },
+        { [](Code& c) { c.put(Code::kShiftRightSigned, RDI); }, "sar edi,cl" },
         { [](Code& c) { c.shiftConst(Code::kShiftLeft, R13, 31); }, "shl r13d,0x1f" },
         { [](Code& c) { c.signToEdx(); }, "cdq" },
 
         // Bytes of registers: SIL and DIL, never DH and BH
-        { [](Code& c) { c.put(Code::kSetIf + 5, 0, RSI); }, "setne sil" },
-        { [](Code& c) { c.put(Code::kSetIf + 11, 0, R12); }, "setnp r12b" },
-        { [](Code& c) { c.put(Code::kSetIf + 4, 0, RBX); }, "sete bl" },
+        { [](Code& c) { c.setIf(X86Condition::NotEqual, RSI); }, "setne sil" },
+        { [](Code& c) { c.setIf(X86Condition::Ordered, R12); }, "setnp r12b" },
+        { [](Code& c) { c.setIf(X86Condition::Equal, RBX); }, "sete bl" },
         { [](Code& c) { c.put(Code::kAndByte, RAX, RDI); }, "and al,dil" },
         { [](Code& c) { c.put(Code::kWidenByte, RSI, RSI); }, "movzx esi,sil" },
         { [](Code& c) {
              c.put(Code::kStore8, RDI, { RBX, 1 });
          },
             "mov BYTE PTR [ebx+0x1],dil" },
-        { [](Code& c) { c.put(Code::kMoveIf + 14, RAX, R8); }, "cmovle eax,r8d" },
+        { [](Code& c) { c.moveIf(X86Condition::LessOrEqual, RAX, R8); }, "cmovle eax,r8d" },
 
         // Addresses: each base that is an exception, the ends of the short offsets, no base at all
         { [](Code& c) {
@@ -91,7 +119,7 @@ TEST_F(X86Codes, AreWhatADisassemblerReads)
          },
             "lea eax,[rcx+0x4]" },
         { [](Code& c) {
-             c.put(Code::kWide | Code::kAddress, RSP, { RBP, -40 });
+             c.put(Code::kWideAddress, RSP, { RBP, -40 });
          },
             "lea rsp,[rbp-0x28]" },
 
@@ -126,21 +154,21 @@ TEST_F(X86Codes, AreWhatADisassemblerReads)
 
         { [](Code& c) { c.putConst(Code::kAddConst, RAX, 127); }, "add eax,0x7f" },
         { [](Code& c) { c.putConst(Code::kAndConst, RAX, 128); }, "and eax,0x80" },
-        { [](Code& c) { c.putConst(Code::kCompareConst, R12, 1000); }, "cmp r12d,0x3e8" },
+        { [](Code& c) { c.compareConst(R12, 1000); }, "cmp r12d,0x3e8" },
         { [](Code& c) { c.putConst(Code::kSubConst, RSP, 256, true); }, "sub rsp,0x100" },
         { [](Code& c) { c.loadConst(R15, 5); }, "mov r15d,0x5" },
         { [](Code& c) { c.push(R12); }, "push r12" },
         { [](Code& c) { c.pop(RBX); }, "pop rbx" },
-        { [](Code& c) { c.put(Code::kCall, 0, RAX); }, "call rax" },
-        { [](Code& c) { c.put(Code::kJump, 0, R8); }, "jmp r8" },
+        { [](Code& c) { c.put(Code::kCall, RAX); }, "call rax" },
+        { [](Code& c) { c.put(Code::kJump, R8); }, "jmp r8" },
 
-        { [](Code& c) { c.put(Code::kMoveDouble, XMM0 + 9, XMM0); }, "movaps xmm9,xmm0" },
+        { [](Code& c) { c.put(Code::kMoveDouble, XMM9, XMM0); }, "movaps xmm9,xmm0" },
         { [](Code& c) {
-             c.put(Code::kLoadDouble, XMM0 + 8, { R8, 8 });
+             c.put(Code::kLoadDouble, XMM8, { R8, 8 });
          },
             "movq xmm8,QWORD PTR [r8d+0x8]" },
         { [](Code& c) {
-             c.put(Code::kStoreDouble, XMM0 + 1, { RBP, -48 });
+             c.put(Code::kStoreDouble, XMM1, { RBP, -48 });
          },
             "movq QWORD PTR [rbp-0x30],xmm1" },
         { [](Code& c) {
@@ -155,11 +183,11 @@ TEST_F(X86Codes, AreWhatADisassemblerReads)
              c.put(Code::kXorDouble, XMM0, { kNone, 32 });
          },
             "xorpd xmm0,XMMWORD PTR [eiz*1+0x20]" },
-        { [](Code& c) { c.put(Code::kDivDouble, XMM0 + 2, XMM0 + 15); }, "divsd xmm2,xmm15" },
-        { [](Code& c) { c.put(Code::kCompareDouble, XMM0, XMM0 + 1); }, "ucomisd xmm0,xmm1" },
+        { [](Code& c) { c.put(Code::kDivDouble, XMM2, XMM15); }, "divsd xmm2,xmm15" },
+        { [](Code& c) { c.put(Code::kCompareDouble, XMM0, XMM1); }, "ucomisd xmm0,xmm1" },
         { [](Code& c) { c.put(Code::kIntToDouble, XMM0, RDI); }, "cvtsi2sd xmm0,edi" },
         { [](Code& c) { c.put(Code::kWideIntToDouble, XMM0, RDI); }, "cvtsi2sd xmm0,rdi" },
-        { [](Code& c) { c.put(Code::kDoubleToInt, R10, XMM0 + 3); }, "cvttsd2si r10d,xmm3" },
+        { [](Code& c) { c.put(Code::kDoubleToInt, R10, XMM3); }, "cvttsd2si r10d,xmm3" },
         { [](Code& c) { c.put(Code::kDoubleToFloat, XMM0, XMM0); }, "cvtsd2ss xmm0,xmm0" },
         { [](Code& c) { c.put(Code::kFloatToDouble, XMM0, XMM0); }, "cvtss2sd xmm0,xmm0" },
     };

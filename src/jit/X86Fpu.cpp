@@ -42,42 +42,42 @@ void X86Assembler::writeFpuArithmetic(IrInstruction* instruction)
         : op == IrMulDouble                 ? kMultiply
                                             : kDivide;
     const X86Address place = scratch();
-    const int result = define(instruction, kDoubleRegisters);
+    const WritableRegister result = define(instruction, kDoubleRegisters);
     release(instruction);
-    const int first = use(instruction->operand(1), kDoubleRegisters);
-    const int second = use(instruction->operand(2), kDoubleRegisters, SetOf(first));
+    const ReadableRegister first = use(instruction->operand(1), kDoubleRegisters);
+    const ReadableRegister second = use(instruction->operand(2), kDoubleRegisters, SetOf(first));
     m_code.put(X86Code::kLoadDouble, result, place);
-    m_code.put(kStoreAndPop, 0, place);
-    m_code.put(code, 0, place);
+    m_code.putFpu(kStoreAndPop, place);
+    m_code.putFpu(code, place);
     m_code.put(X86Code::kStoreDouble, second, place);
-    m_code.put(kLoad, 0, place);
+    m_code.putFpu(kLoad, place);
     m_code.put(X86Code::kStoreDouble, first, place);
 }
 
-void X86Assembler::writeFpuConversion(IrOp op, int result, int operand)
+void X86Assembler::writeFpuConversion(IrOp op, WritableRegister result, ReadableRegister operand)
 {
     const X86Address place = scratch();
     if (op == IrDoubleToInt) {
         m_code.put(X86Code::kMove, result, place);
-        m_code.put(kTruncateAndPop, 0, place);
-        m_code.put(kLoad, 0, place);
+        m_code.putFpu(kTruncateAndPop, place);
+        m_code.putFpu(kLoad, place);
         m_code.put(X86Code::kStoreDouble, operand, place);
         return;
     }
     // An unsigned number is a positive one of 64 bits.
     m_code.put(X86Code::kLoadDouble, result, place);
-    m_code.put(kStoreAndPop, 0, place);
-    m_code.put(op == IrIntToDouble ? kLoadInt : kLoadWideInt, 0, place);
+    m_code.putFpu(kStoreAndPop, place);
+    m_code.putFpu(op == IrIntToDouble ? kLoadInt : kLoadWideInt, place);
     m_code.put(X86Code::kStore64, operand, place);
 }
 
-void X86Assembler::writeFpuCompare(int first, int second)
+void X86Assembler::writeFpuCompare(ReadableRegister first, ReadableRegister second)
 {
     const X86Address place = scratch();
-    m_code.put(kStoreAndPop, 0, 0); // only pops
-    m_code.put(kCompareAndPop, 0, 1);
-    m_code.put(kLoad, 0, place);
+    m_code.putFpu(kStoreAndPop, 0); // only pops
+    m_code.putFpu(kCompareAndPop, 1);
+    m_code.putFpu(kLoad, place);
     m_code.put(X86Code::kStoreDouble, first, place);
-    m_code.put(kLoad, 0, place);
+    m_code.putFpu(kLoad, place);
     m_code.put(X86Code::kStoreDouble, second, place);
 }

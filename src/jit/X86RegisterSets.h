@@ -2,6 +2,7 @@
 
 #include "jit/X86Assembler.h"
 
+#include <bit>
 #include <iterator>
 
 // What the assembler's files share about registers and the frame.
@@ -12,6 +13,14 @@
 constexpr uint32_t SetOf(int reg)
 {
     return 1u << reg;
+}
+constexpr uint32_t SetOf(ReadableRegister reg)
+{
+    return SetOf(reg.number());
+}
+constexpr X86Register FirstOf(uint32_t set) // which has one
+{
+    return X86Register(std::countr_zero(set));
 }
 
 constexpr uint32_t kGeneralRegisters = 0xffff & ~(SetOf(RSP) | SetOf(RBP));
@@ -24,8 +33,8 @@ constexpr uint32_t kSavedRegisters = SetOf(RBX) | SetOf(R12) | SetOf(R13) | SetO
 constexpr int kSavedBytes = 40;
 
 // What variables of the method get, by their numbers.
-constexpr int kVariableRegisters[] = { XMM0 + 15, XMM0 + 14, XMM0 + 13, XMM0 + 12, XMM0 + 11, XMM0 + 10, XMM0 + 9,
-    XMM0 + 8, R15, R14, R13, R12, R11, R10 };
+constexpr X86Register kVariableRegisters[]
+    = { XMM15, XMM14, XMM13, XMM12, XMM11, XMM10, XMM9, XMM8, R15, R14, R13, R12, R11, R10 };
 static_assert(std::size(kVariableRegisters) == RegisterVariables::kCount);
 constexpr uint32_t kSavedVariables = [] {
     uint32_t saved = 0;

@@ -15,34 +15,39 @@ static constexpr int kSlotShift = 10;
 
 bool X86Assembler::isInRegister(const IrInstruction* value)
 {
-    return value->assemblerBits() & kInRegister;
+    return value->whereabouts() & kInRegister;
 }
 
-int X86Assembler::registerOf(const IrInstruction* value)
+ReadableRegister X86Assembler::registerOf(const IrInstruction* value)
 {
-    return value->assemblerBits() >> kRegisterShift & 0x7f;
+    return registerToFill(value);
+}
+
+WritableRegister X86Assembler::registerToFill(const IrInstruction* value)
+{
+    return X86Register(value->whereabouts() >> kRegisterShift & 0x7f);
 }
 
 bool X86Assembler::hasSlot(const IrInstruction* value)
 {
-    return value->assemblerBits() & kHasSlot;
+    return value->whereabouts() & kHasSlot;
 }
 
 bool X86Assembler::isDone(const IrInstruction* value)
 {
-    return value->assemblerBits() & kIsDone;
+    return value->whereabouts() & kIsDone;
 }
 
 void X86Assembler::finish(IrInstruction* instruction)
 {
     release(instruction);
-    instruction->setAssemblerBits(kIsDone);
+    instruction->setWhereabouts(kIsDone);
 }
 
-void X86Assembler::setRegister(IrInstruction* value, int reg)
+void X86Assembler::setRegister(IrInstruction* value, X86Register reg)
 {
-    const uint32_t others = value->assemblerBits() & ~0xffu;
-    value->setAssemblerBits(others | kInRegister | uint32_t(reg) << kRegisterShift);
+    const uint32_t others = value->whereabouts() & ~0xffu;
+    value->setWhereabouts(others | kInRegister | uint32_t(reg) << kRegisterShift);
     m_values[reg] = value;
     m_stamps[reg] = ++m_lastStamp;
     m_used |= SetOf(reg);
@@ -52,16 +57,16 @@ void X86Assembler::releaseRegister(IrInstruction* value)
 {
     if (!isInRegister(value))
         return;
-    m_values[registerOf(value)] = nullptr;
-    value->setAssemblerBits(value->assemblerBits() & ~0xffu);
+    m_values[registerOf(value).number()] = nullptr;
+    value->setWhereabouts(value->whereabouts() & ~0xffu);
 }
 
 void X86Assembler::release(IrInstruction* value)
 {
     releaseRegister(value);
     if (hasSlot(value))
-        m_slots.free(value, int(value->assemblerBits() >> kSlotShift));
-    value->setAssemblerBits(0);
+        m_slots.free(value, int(value->whereabouts() >> kSlotShift));
+    value->setWhereabouts(0);
 }
 
 void X86Assembler::releaseAll()
@@ -99,14 +104,14 @@ bool X86Assembler::isHidden(const IrInstruction* constant) const
     return m_addresses && value != int16_t(value) && !m_addresses->find(uint32_t(value));
 }
 
-void X86Assembler::loadInt(const IrInstruction* constant, int reg)
+void X86Assembler::loadInt(const IrInstruction* constant, WritableRegister reg)
 {
     if (!isHidden(constant)) {
         m_code.loadConst(reg, constant->intValue());
         return;
     }
     const uint32_t part = m_options.source->random(UINT32_MAX);
-    m_code.put(X86Code::kAddress, reg, { int8_t(reg), int32_t(part), X86Address::kNone, 0, true });
+    m_code.put(X86Code::kAddress, reg, { reg.number(), int32_t(part), X86Address::kNone, 0, true });
     m_code.loadConst(reg, int32_t(constant->word(1) - part));
 }
 
@@ -127,7 +132,7 @@ bool X86Assembler::isRecomputable(const IrInstruction* value) const
     }
 }
 
-int X86Assembler::leastNeeded(RegisterSet allowed) const
+X86Register X86Assembler::leastNeeded(RegisterSet allowed) const
 {
     int victim = -1;
     uint32_t least = UINT32_MAX;
@@ -140,7 +145,7 @@ int X86Assembler::leastNeeded(RegisterSet allowed) const
             victim = reg;
         }
     }
-    return victim;
+    return X86Register(victim);
 }
 
 X86Assembler::RegisterSet X86Assembler::freeRegisters() const
@@ -153,17 +158,17 @@ X86Assembler::RegisterSet X86Assembler::freeRegisters() const
     return free;
 }
 
-int X86Assembler::takeTemporary(RegisterSet allowed)
+WritableRegister X86Assembler::takeTemporary(RegisterSet allowed)
 {
     const RegisterSet free = freeRegisters() & allowed;
-    const int reg = free ? std::countr_zero(free) : leastNeeded(allowed);
+    const X86Register reg = free ? FirstOf(free) : leastNeeded(allowed);
     if (!free)
         evict(m_values[reg]);
     m_used |= SetOf(reg);
     return reg;
 }
 
-int X86Assembler::allocate(IrInstruction* value, RegisterSet allowed)
+ReadableRegister X86Assembler::allocate(IrInstruction* value, RegisterSet allowed)
 {
     // In the place of a variable's next value, while nobody reads the variable.
     const RegisterSet free = allowed & m_forValues ? freeRegisters() : kAllRegisters;
@@ -171,11 +176,11 @@ int X86Assembler::allocate(IrInstruction* value, RegisterSet allowed)
     const RegisterSet preferred = preferredFor(value) & candidates;
     for (const RegisterSet set : { preferred, candidates & kSavedRegisters, candidates }) {
         if (set) {
-            setRegister(value, std::countr_zero(set));
+            setRegister(value, FirstOf(set));
             return registerOf(value);
         }
     }
-    const int reg = leastNeeded(allowed);
+    const X86Register reg = leastNeeded(allowed);
     evict(m_values[reg]);
     setRegister(value, reg);
     return reg;
@@ -183,8 +188,7 @@ int X86Assembler::allocate(IrInstruction* value, RegisterSet allowed)
 
 void X86Assembler::evict(IrInstruction* value)
 {
-    const int reg = registerOf(value);
-    reload(value, reg);
+    reload(value, registerToFill(value));
     releaseRegister(value);
 }
 
@@ -197,7 +201,7 @@ void X86Assembler::evictAll(RegisterSet registers)
 }
 
 // Leaves the flags alone: they may be on their way from a comparison to a jump.
-void X86Assembler::reload(IrInstruction* value, int reg)
+void X86Assembler::reload(IrInstruction* value, WritableRegister reg)
 {
     if (value->op() == IrConstInt) {
         loadInt(value, reg);
@@ -212,32 +216,32 @@ void X86Assembler::reload(IrInstruction* value, int reg)
         move(reg, useVariable(variableWith(value)));
     } else if (isRecomputable(value)) {
         const X86Address sum
-            = { int8_t(registerOf(value->operand(1))), value->operand(2)->intValue(), X86Address::kNone, 0, true };
+            = { registerOf(value->operand(1)).number(), value->operand(2)->intValue(), X86Address::kNone, 0, true };
         m_code.put(X86Code::kAddress, reg, sum);
     } else {
-        m_code.put(reg >= XMM0 ? X86Code::kLoadDouble : X86Code::kMove, reg, slot(value));
+        m_code.put(reg.isForDoubles() ? X86Code::kLoadDouble : X86Code::kMove, reg, slot(value));
     }
 }
 
-void X86Assembler::move(int to, int from)
+void X86Assembler::move(WritableRegister to, ReadableRegister from)
 {
     if (to != from)
-        m_code.put(to >= XMM0 ? X86Code::kMoveDouble : X86Code::kMove, to, from);
+        m_code.put(to.isForDoubles() ? X86Code::kMoveDouble : X86Code::kMove, to, from);
 }
 
 // Makes room in its register.
 void X86Assembler::moveAway(IrInstruction* value)
 {
-    const int before = registerOf(value);
+    const WritableRegister before = registerToFill(value);
     const RegisterSet free = freeRegisters() & registersFor(value);
     if (!free)
         return evict(value);
     releaseRegister(value);
-    setRegister(value, std::countr_zero(free & kSavedRegisters ? free & kSavedRegisters : free));
+    setRegister(value, FirstOf(free & kSavedRegisters ? free & kSavedRegisters : free));
     move(before, registerOf(value));
 }
 
-int X86Assembler::use(IrInstruction* value, RegisterSet allowed, RegisterSet taken)
+ReadableRegister X86Assembler::use(IrInstruction* value, RegisterSet allowed, RegisterSet taken)
 {
     const int variable = isInRegister(value) ? -1 : variableWith(value);
     if (variable >= 0 && isIn(allowed, kVariableRegisters[variable]))
@@ -245,24 +249,24 @@ int X86Assembler::use(IrInstruction* value, RegisterSet allowed, RegisterSet tak
     return place(value, allowed, taken);
 }
 
-int X86Assembler::place(IrInstruction* value, RegisterSet allowed, RegisterSet taken)
+ReadableRegister X86Assembler::place(IrInstruction* value, RegisterSet allowed, RegisterSet taken)
 {
     if (value->op() == IrStackAlloc)
         slotOffset(value);
     if (!isInRegister(value))
         return allocate(value, allowed & ~taken);
-    const int before = registerOf(value);
-    if (isIn(allowed, before)) {
-        m_stamps[before] = ++m_lastStamp;
+    const WritableRegister before = registerToFill(value);
+    if (isIn(allowed, before.number())) {
+        m_stamps[before.number()] = ++m_lastStamp;
         return before;
     }
     releaseRegister(value);
-    const int reg = allocate(value, allowed & ~taken);
+    const ReadableRegister reg = allocate(value, allowed & ~taken);
     move(before, reg);
     return reg;
 }
 
-int X86Assembler::useInPlaceOf(IrInstruction* value, int result)
+ReadableRegister X86Assembler::useInPlaceOf(IrInstruction* value, WritableRegister result)
 {
     if (isInRegister(value))
         return use(value, SetOf(registerOf(value)));
@@ -270,11 +274,12 @@ int X86Assembler::useInPlaceOf(IrInstruction* value, int result)
     return variable >= 0 ? useVariable(variable) : place(value, SetOf(result));
 }
 
-int X86Assembler::define(IrInstruction* value, RegisterSet allowed)
+WritableRegister X86Assembler::define(IrInstruction* value, RegisterSet allowed)
 {
-    const int reg = place(value, allowed);
+    place(value, allowed);
+    const WritableRegister reg = registerToFill(value);
     if (hasSlot(value))
-        m_code.put(reg >= XMM0 ? X86Code::kStoreDouble : X86Code::kStore32, reg, slot(value));
+        m_code.put(reg.isForDoubles() ? X86Code::kStoreDouble : X86Code::kStore32, reg, slot(value));
     return reg;
 }
 
@@ -291,10 +296,10 @@ int32_t X86Assembler::slotOffset(IrInstruction* value)
             m_error = Error::FrameFull;
             return 0;
         }
-        const uint32_t others = value->assemblerBits() & 0xff;
-        value->setAssemblerBits(others | kHasSlot | uint32_t(slot) << kSlotShift);
+        const uint32_t others = value->whereabouts() & 0xff;
+        value->setWhereabouts(others | kHasSlot | uint32_t(slot) << kSlotShift);
     }
-    return -kSavedBytes - 4 * int32_t(value->assemblerBits() >> kSlotShift);
+    return -kSavedBytes - 4 * int32_t(value->whereabouts() >> kSlotShift);
 }
 
 X86Address X86Assembler::constantAddress(uint64_t bits)
@@ -314,13 +319,13 @@ X86Address X86Assembler::addressOf(IrInstruction* base, int32_t displacement, Re
     if (base->op() == IrStackAlloc)
         return { RBP, slotOffset(base) + displacement };
     if (base->op() != IrAddInt || isInRegister(base))
-        return { int8_t(use(base, kGeneralRegisters, taken)), displacement };
+        return { use(base, kGeneralRegisters, taken).number(), displacement };
 
     IrInstruction* const x = base->operand(1);
     IrInstruction* y = base->operand(2);
-    const int8_t first = int8_t(use(x, kGeneralRegisters, taken));
+    const ReadableRegister first = use(x, kGeneralRegisters, taken);
     if (isPlainInt(y))
-        return { first, int32_t(y->word(1) + uint32_t(displacement)) }; // sums wrap
+        return { first.number(), int32_t(y->word(1) + uint32_t(displacement)) }; // sums wrap
     uint8_t scale = 0;
     if (y->op() == IrShlInt && y->operand(2)->op() == IrConstInt) {
         const int32_t bits = y->operand(2)->intValue();
@@ -329,5 +334,5 @@ X86Address X86Assembler::addressOf(IrInstruction* base, int32_t displacement, Re
             y = y->operand(1);
         }
     }
-    return { first, displacement, int8_t(use(y, kGeneralRegisters, taken | SetOf(first))), scale };
+    return { first.number(), displacement, use(y, kGeneralRegisters, taken | SetOf(first)).number(), scale };
 }

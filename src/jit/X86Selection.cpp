@@ -5,6 +5,7 @@
 #include "jit/X86RegisterSets.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 void X86Assembler::select(IrInstruction* instruction)
@@ -74,7 +75,7 @@ void X86Assembler::select(IrInstruction* instruction)
         writeLabel(instruction);
         return; // jumps in front look at its bits
     case IrConstInt: {
-        const int reg = define(instruction, kGeneralRegisters);
+        const WritableRegister reg = define(instruction, kGeneralRegisters);
         if (instruction->intValue())
             loadInt(instruction, reg);
         else
@@ -169,11 +170,11 @@ void X86Assembler::writeParam(IrInstruction* instruction)
         return; // the frame saves registers whole
     const int number = instruction->paramNumber();
     if (number >= kArgumentCount) {
-        const int reg = define(instruction, kGeneralRegisters);
+        const WritableRegister reg = define(instruction, kGeneralRegisters);
         m_code.put(X86Code::kMove, reg, { RBP, 16 + 8 * (number - kArgumentCount) });
         return;
     }
-    const int reg = kArguments[number];
+    const X86Register reg = kArguments[number];
     const bool stays = isInRegister(instruction) && registerOf(instruction) == reg;
     define(instruction, SetOf(reg));
     if (stays)
@@ -202,7 +203,7 @@ int X86Assembler::variableWith(const IrInstruction* value) const
     return IR_SHAPE[value->op()] == IrShape::Load && value->isSteady() ? variableOf(value) : -1;
 }
 
-int X86Assembler::useVariable(int number)
+ReadableRegister X86Assembler::useVariable(int number)
 {
     m_liveVariables |= 1u << number;
     return kVariableRegisters[number];
@@ -241,7 +242,7 @@ void X86Assembler::clearVariables(const IrInstruction* instruction)
     };
     const auto clearOperand = [&](const IrInstruction* operand) {
         if (operand->op() == IrLabel)
-            clear(operand->assemblerBits(), false);
+            clear(operand->liveVariables(), false);
         else if (const int variable = variableWith(operand); variable >= 0)
             clear(1u << variable, true);
     };
@@ -249,12 +250,12 @@ void X86Assembler::clearVariables(const IrInstruction* instruction)
     if (IR_SHAPE[instruction->op()] == IrShape::Load && variableOf(instruction) >= 0)
         clear(1u << variableOf(instruction), true);
     if (IR_SHAPE[instruction->op()] == IrShape::Call && m_variables.handler && !instruction->descriptor().isPure())
-        clear(m_variables.handler->assemblerBits(), true);
+        clear(m_variables.handler->liveVariables(), true);
 }
 
 void X86Assembler::writeVariable(int number, IrInstruction* value)
 {
-    const int reg = kVariableRegisters[number];
+    const X86Register reg = kVariableRegisters[number];
     m_liveVariables &= ~(1u << number);
     if ((value->result() == IrResult::Double) != (reg >= XMM0))
         return; // nobody reads the place in this form
@@ -272,7 +273,7 @@ void X86Assembler::writeVariable(int number, IrInstruction* value)
 void X86Assembler::loadVariables(uint32_t variables)
 {
     for (uint32_t i = 0; i < RegisterVariables::kCount; i++) {
-        const int reg = kVariableRegisters[i];
+        const X86Register reg = kVariableRegisters[i];
         if (variables >> i & 1)
             m_code.put(reg >= XMM0 ? X86Code::kLoadDouble : X86Code::kMove, reg,
                 { RBP, slotOffset(m_variables.area) + m_variables.places[i] });
@@ -282,7 +283,7 @@ void X86Assembler::loadVariables(uint32_t variables)
 void X86Assembler::storeVariables(uint32_t variables)
 {
     for (uint32_t i = 0; i < RegisterVariables::kCount; i++) {
-        const int reg = kVariableRegisters[i];
+        const X86Register reg = kVariableRegisters[i];
         if (variables >> i & 1)
             m_code.put(reg >= XMM0 ? X86Code::kStoreDouble : X86Code::kStore32, reg,
                 { RBP, slotOffset(m_variables.area) + m_variables.places[i] });
@@ -291,10 +292,10 @@ void X86Assembler::storeVariables(uint32_t variables)
 
 void X86Assembler::writeLoad(IrInstruction* instruction)
 {
-    constexpr uint32_t kLoads[]
+    constexpr X86Code::Op kLoads[]
         = { X86Code::kLoadS8, X86Code::kLoadS16, X86Code::kLoadU8, X86Code::kLoadU16, X86Code::kMove };
     const IrOp op = instruction->op();
-    const int reg = define(instruction, registersFor(instruction));
+    const WritableRegister reg = define(instruction, registersFor(instruction));
     release(instruction);
     if (const int variable = variableOf(instruction); variable >= 0)
         return move(reg, useVariable(variable));
@@ -303,7 +304,7 @@ void X86Assembler::writeLoad(IrInstruction* instruction)
         m_code.put(X86Code::kFloatToDouble, reg, reg);
         m_code.put(X86Code::kLoadFloat, reg, address);
     } else {
-        m_code.put(op == IrLoadDouble ? uint32_t(X86Code::kLoadDouble) : kLoads[op - IrLoadS8], reg, address);
+        m_code.put(op == IrLoadDouble ? X86Code::kLoadDouble : kLoads[op - IrLoadS8], reg, address);
     }
 }
 
@@ -321,7 +322,7 @@ bool X86Assembler::writeUpperHalf(IrInstruction* next)
         return false;
     }
     clearVariables(next);
-    const int reg = use(next->operand(1), kGeneralRegisters);
+    const ReadableRegister reg = use(next->operand(1), kGeneralRegisters);
     m_code.put(X86Code::kStore64, reg, addressOf(base, next->displacement(), SetOf(reg)));
     return true;
 }
@@ -340,9 +341,9 @@ void X86Assembler::writeStore(IrInstruction* instruction)
         return;
     }
     if (isPlainInt(value)) {
-        const X86Code::Op store = op == IrStore8 ? X86Code::kStoreConst8
-            : op == IrStore16                    ? X86Code::kStoreConst16
-                                                 : X86Code::kStoreConst32;
+        const X86Code::StoreConstOp store = op == IrStore8 ? X86Code::kStoreConst8
+            : op == IrStore16                              ? X86Code::kStoreConst16
+                                                           : X86Code::kStoreConst32;
         m_code.storeConst(store, addressOf(base, displacement, 0), value->intValue());
         return;
     }
@@ -354,7 +355,7 @@ void X86Assembler::writeStore(IrInstruction* instruction)
         m_code.storeConst(X86Code::kStoreConst32, lower, int32_t(value->word(2)));
         return;
     }
-    const int reg = use(value, registersFor(value));
+    const ReadableRegister reg = use(value, registersFor(value));
     const X86Address address = addressOf(base, displacement, SetOf(reg));
     switch (op) {
     case IrStore8:
@@ -370,7 +371,7 @@ void X86Assembler::writeStore(IrInstruction* instruction)
         m_code.put(X86Code::kStoreDouble, reg, address);
         break;
     default: {
-        const int narrow = takeTemporary(kDoubleRegisters & ~SetOf(reg));
+        const WritableRegister narrow = takeTemporary(kDoubleRegisters & ~SetOf(reg));
         m_code.put(X86Code::kStoreFloat, narrow, address);
         m_code.put(X86Code::kDoubleToFloat, narrow, reg);
         m_code.put(X86Code::kXorDouble, narrow, narrow); // waits for nobody who wrote it before
@@ -383,9 +384,9 @@ void X86Assembler::writeStore(IrInstruction* instruction)
 void X86Assembler::writeUnary(IrInstruction* instruction)
 {
     alignas(16) static constexpr uint64_t kSignBit[2] = { uint64_t(1) << 63, 0 };
-    const int reg = define(instruction, registersFor(instruction));
+    const WritableRegister reg = define(instruction, registersFor(instruction));
     release(instruction);
-    const int operand = useInPlaceOf(instruction->operand(1), reg);
+    const ReadableRegister operand = useInPlaceOf(instruction->operand(1), reg);
     if (instruction->op() == IrSqrtDouble) {
         m_code.put(X86Code::kSqrtDouble, reg, operand);
         return;
@@ -393,27 +394,27 @@ void X86Assembler::writeUnary(IrInstruction* instruction)
     if (instruction->op() == IrNegDouble)
         m_code.put(X86Code::kXorDouble, reg, { X86Address::kNone, int32_t(ToWord(&kSignBit)) });
     else
-        m_code.put(instruction->op() == IrNegInt ? X86Code::kNegate : X86Code::kNot, 0, reg);
+        m_code.put(instruction->op() == IrNegInt ? X86Code::kNegate : X86Code::kNot, reg);
     move(reg, operand);
 }
 
-void X86Assembler::writeTwoOperands(IrInstruction* instruction, uint32_t op)
+void X86Assembler::writeTwoOperands(IrInstruction* instruction, X86Code::Op op)
 {
     IrInstruction* a = instruction->operand(1);
     IrInstruction* b = instruction->operand(2);
-    const int reg = define(instruction, registersFor(instruction));
-    if (const int variable = variableWith(b); variable >= 0 && kVariableRegisters[variable] == reg)
+    const WritableRegister reg = define(instruction, registersFor(instruction));
+    if (const int variable = variableWith(b); variable >= 0 && reg == kVariableRegisters[variable])
         std::swap(a, b); // a sum or a product in the place of the second operand
     const bool isInMemory = isInConstants(b) && a != b;
-    int second = a == b || isInMemory ? 0 : use(b, registersFor(b), SetOf(reg));
+    std::optional<ReadableRegister> second;
+    if (a != b && !isInMemory)
+        second = use(b, registersFor(b), SetOf(reg));
     release(instruction);
-    const int first = useInPlaceOf(a, reg);
-    if (a == b)
-        second = first;
+    const ReadableRegister first = useInPlaceOf(a, reg);
     if (isInMemory)
         m_code.put(op, reg, constantAddress(b->doubleBits()));
     else
-        m_code.put(op, reg, second);
+        m_code.put(op, reg, second.value_or(first));
     move(reg, first);
 }
 
@@ -422,23 +423,23 @@ void X86Assembler::writeArithmeticWithConst(IrInstruction* instruction)
     const IrOp op = instruction->op();
     IrInstruction* const a = instruction->operand(1);
     const int32_t value = instruction->operand(2)->intValue();
-    const int reg = define(instruction, kGeneralRegisters);
+    const WritableRegister reg = define(instruction, kGeneralRegisters);
     release(instruction);
     if (op == IrAddInt && a->op() == IrStackAlloc) {
         const int32_t offset = int32_t(uint32_t(slotOffset(a)) + uint32_t(value));
         m_code.put(X86Code::kAddress, reg, { RBP, offset });
         return;
     }
-    const int operand = useInPlaceOf(a, reg);
+    const ReadableRegister operand = useInPlaceOf(a, reg);
     if (op == IrAddInt && operand != reg) {
-        m_code.put(X86Code::kAddress, reg, { int8_t(operand), value, X86Address::kNone, 0, true });
+        m_code.put(X86Code::kAddress, reg, { operand.number(), value, X86Address::kNone, 0, true });
         return;
     }
-    const X86Code::ArithmeticOp code = op == IrAddInt || op == IrAddIntOrJump ? X86Code::kAddConst
-        : op == IrSubInt || op == IrSubIntOrJump                              ? X86Code::kSubConst
-        : op == IrAndInt                                                      ? X86Code::kAndConst
-        : op == IrOrInt                                                       ? X86Code::kOrConst
-                                                                              : X86Code::kXorConst;
+    const X86Code::ConstOp code = op == IrAddInt || op == IrAddIntOrJump ? X86Code::kAddConst
+        : op == IrSubInt || op == IrSubIntOrJump                         ? X86Code::kSubConst
+        : op == IrAndInt                                                 ? X86Code::kAndConst
+        : op == IrOrInt                                                  ? X86Code::kOrConst
+                                                                         : X86Code::kXorConst;
     m_code.putConst(code, reg, value);
     move(reg, operand);
 }
@@ -479,23 +480,23 @@ void X86Assembler::writeArithmetic(IrInstruction* instruction)
 void X86Assembler::writeShift(IrInstruction* instruction)
 {
     const IrOp op = instruction->op();
-    const X86Code::Op code = op == IrShlInt ? X86Code::kShiftLeft
-        : op == IrSarInt                    ? X86Code::kShiftRightSigned
-                                            : X86Code::kShiftRight;
+    const X86Code::ChangeOp code = op == IrShlInt ? X86Code::kShiftLeft
+        : op == IrSarInt                          ? X86Code::kShiftRightSigned
+                                                  : X86Code::kShiftRight;
     IrInstruction* const bits = instruction->operand(2);
     if (bits->op() == IrConstInt) {
-        const int reg = define(instruction, kGeneralRegisters);
+        const WritableRegister reg = define(instruction, kGeneralRegisters);
         release(instruction);
-        const int operand = useInPlaceOf(instruction->operand(1), reg);
+        const ReadableRegister operand = useInPlaceOf(instruction->operand(1), reg);
         m_code.shiftConst(code, reg, bits->intValue() & 31);
         move(reg, operand);
         return;
     }
-    const int reg = define(instruction, kGeneralRegisters & ~SetOf(RCX));
+    const WritableRegister reg = define(instruction, kGeneralRegisters & ~SetOf(RCX));
     use(bits, SetOf(RCX));
     release(instruction);
-    const int operand = useInPlaceOf(instruction->operand(1), reg);
-    m_code.put(code, 0, reg);
+    const ReadableRegister operand = useInPlaceOf(instruction->operand(1), reg);
+    m_code.put(code, reg);
     move(reg, operand);
 }
 
@@ -516,13 +517,13 @@ void X86Assembler::writeDivision(IrInstruction* quotient, IrInstruction* remaind
 
     IrInstruction* const a = quotient->operand(1);
     IrInstruction* const b = quotient->operand(2);
-    const int divisor = use(b, kGeneralRegisters & ~(SetOf(RAX) | SetOf(RDX)));
+    const ReadableRegister divisor = use(b, kGeneralRegisters & ~(SetOf(RAX) | SetOf(RDX)));
     if (givesQuotient)
         release(quotient);
     if (remainder)
         release(remainder);
-    const int dividend = useInPlaceOf(a, RAX);
-    m_code.put(X86Code::kDivide, 0, divisor);
+    const ReadableRegister dividend = useInPlaceOf(a, RAX);
+    m_code.put(X86Code::kDivide, divisor);
     m_code.signToEdx();
     move(RAX, dividend);
 }
@@ -530,9 +531,9 @@ void X86Assembler::writeDivision(IrInstruction* quotient, IrInstruction* remaind
 void X86Assembler::writeConversion(IrInstruction* instruction)
 {
     IrInstruction* const value = instruction->operand(1);
-    const int reg = define(instruction, registersFor(instruction));
+    const WritableRegister reg = define(instruction, registersFor(instruction));
     release(instruction);
-    const int operand = use(value, registersFor(value));
+    const ReadableRegister operand = use(value, registersFor(value));
     if (m_options.x87)
         return writeFpuConversion(instruction->op(), reg, operand);
     if (instruction->op() == IrDoubleToInt) {
@@ -580,7 +581,7 @@ X86Condition X86Assembler::conditionCode(const IrInstruction* condition)
 void X86Assembler::writeCompare(IrInstruction* condition, const IrInstruction* user)
 {
     if (!condition->isCompare()) {
-        const int reg = use(condition, kGeneralRegisters);
+        const ReadableRegister reg = use(condition, kGeneralRegisters);
         m_code.put(X86Code::kTest, reg, reg);
         return;
     }
@@ -589,23 +590,23 @@ void X86Assembler::writeCompare(IrInstruction* condition, const IrInstruction* u
     if (IsDoubleCompare(condition->op())) {
         if (condition->op() == IrLtDouble || condition->op() == IrLeDouble)
             std::swap(a, b);
-        const int first = use(a, kDoubleRegisters);
+        const ReadableRegister first = use(a, kDoubleRegisters);
         if (isInConstants(b) && !m_options.x87) {
             m_code.put(X86Code::kCompareDouble, first, constantAddress(b->doubleBits()));
             return;
         }
-        const int second = use(b, kDoubleRegisters, SetOf(first));
+        const ReadableRegister second = use(b, kDoubleRegisters, SetOf(first));
         if (m_options.x87)
             writeFpuCompare(first, second);
         else
             m_code.put(X86Code::kCompareDouble, first, second);
         return;
     }
-    const int first = use(a, kGeneralRegisters);
+    const ReadableRegister first = use(a, kGeneralRegisters);
     if (!isPlainInt(b)) {
         m_code.put(X86Code::kCompare, first, use(b, kGeneralRegisters, SetOf(first)));
     } else if (b->intValue() || condition->op() != IrEqInt) {
-        m_code.putConst(X86Code::kCompareConst, first, b->intValue());
+        m_code.compareConst(first, b->intValue());
     } else {
         // What computed the value has set the flags, if nothing comes in between.
         const IrInstruction* before = IrReader::previous(condition);
@@ -620,19 +621,17 @@ void X86Assembler::writeCompare(IrInstruction* condition, const IrInstruction* u
 
 void X86Assembler::writeCompareValue(IrInstruction* instruction)
 {
-    const int reg = define(instruction, kGeneralRegisters);
+    const WritableRegister reg = define(instruction, kGeneralRegisters);
     m_code.put(X86Code::kWidenByte, reg, reg);
-    const auto setIf
-        = [this](X86Condition condition, int to) { m_code.put(X86Code::kSetIf + uint32_t(condition), 0, to); };
     if (instruction->op() != IrEqDouble) {
-        setIf(conditionCode(instruction), reg);
+        m_code.setIf(conditionCode(instruction), reg);
     } else if (instruction->operand(1) == instruction->operand(2)) {
-        setIf(X86Condition::Ordered, reg);
+        m_code.setIf(X86Condition::Ordered, reg);
     } else {
-        const int ordered = takeTemporary(kGeneralRegisters & ~SetOf(reg));
+        const WritableRegister ordered = takeTemporary(kGeneralRegisters & ~SetOf(reg));
         m_code.put(X86Code::kAndByte, reg, ordered);
-        setIf(X86Condition::Ordered, ordered);
-        setIf(X86Condition::Equal, reg);
+        m_code.setIf(X86Condition::Ordered, ordered);
+        m_code.setIf(X86Condition::Equal, reg);
     }
     release(instruction);
     writeCompare(instruction, instruction);
@@ -642,12 +641,12 @@ void X86Assembler::writeSelect(IrInstruction* instruction)
 {
     IrInstruction* const condition = instruction->operand(1);
     const RegisterSet registers = registersFor(instruction);
-    const int reg = define(instruction, registers);
-    const int otherwise = use(instruction->operand(3), registers, SetOf(reg));
+    const WritableRegister reg = define(instruction, registers);
+    const ReadableRegister otherwise = use(instruction->operand(3), registers, SetOf(reg));
     release(instruction);
-    const int value = useInPlaceOf(instruction->operand(2), reg);
+    const ReadableRegister value = useInPlaceOf(instruction->operand(2), reg);
     if (instruction->op() == IrSelectInt && !IsDoubleCompare(condition->op())) {
-        m_code.put(X86Code::kMoveIf + uint32_t(Inverted(conditionCode(condition))), reg, otherwise);
+        m_code.moveIf(Inverted(conditionCode(condition)), reg, otherwise);
     } else {
         const uint8_t* const next = m_code.position();
         move(reg, otherwise);
@@ -669,7 +668,7 @@ void X86Assembler::saveOverCall()
             values[count++] = m_values[reg];
     }
     std::sort(values, values + count, [this](const IrInstruction* a, const IrInstruction* b) {
-        return m_stamps[registerOf(a)] > m_stamps[registerOf(b)];
+        return m_stamps[registerOf(a).number()] > m_stamps[registerOf(b).number()];
     });
     RegisterSet offered = kSavedRegisters & m_forValues;
     for (int i = 0; i < count && offered; i++) {
@@ -677,15 +676,15 @@ void X86Assembler::saveOverCall()
             continue; // it had to make room
         if (isRecomputable(values[i]))
             evict(values[i]);
-        else if (const int reg = registerOf(values[i]); isIn(kSavedRegisters, reg))
-            offered &= ~SetOf(reg);
+        else if (SetOf(registerOf(values[i])) & kSavedRegisters)
+            offered &= ~SetOf(registerOf(values[i]));
         else
             offered &= ~SetOf(use(values[i], offered));
     }
     evictAll(kAllRegisters & ~kSavedRegisters);
 }
 
-void X86Assembler::writeArgument(IrInstruction* value, int reg)
+void X86Assembler::writeArgument(IrInstruction* value, X86Register reg)
 {
     if (value->op() == IrConstInt)
         loadInt(value, reg);
@@ -701,7 +700,7 @@ void X86Assembler::writeCall(IrInstruction* instruction)
 {
     const CallDescriptor& descriptor = instruction->descriptor();
     if (isWanted(instruction)) {
-        const int reg = instruction->op() == IrCallDouble ? XMM0 : RAX;
+        const X86Register reg = instruction->op() == IrCallDouble ? XMM0 : RAX;
         const bool stays = isInRegister(instruction) && registerOf(instruction) == reg;
         define(instruction, SetOf(reg));
         if (stays && reg == RAX)
@@ -715,12 +714,11 @@ void X86Assembler::writeCall(IrInstruction* instruction)
     int first = descriptor.argumentCount() - 1; // counted from the end
     if (descriptor.isIndirect()) {
         IrInstruction* const function = instruction->argumentFromEnd(first--);
-        m_code.put(
-            X86Code::kCall, 0, use(function, isInRegister(function) ? kSavedRegisters | SetOf(RAX) : SetOf(RAX)));
+        m_code.put(X86Code::kCall, use(function, isInRegister(function) ? kSavedRegisters | SetOf(RAX) : SetOf(RAX)));
     } else {
         m_code.call(descriptor.function);
     }
-    const uint32_t caught = m_variables.handler && !descriptor.isPure() ? m_variables.handler->assemblerBits() : 0;
+    const uint32_t caught = m_variables.handler && !descriptor.isPure() ? m_variables.handler->liveVariables() : 0;
     m_liveVariables |= caught;
     storeVariables(lost | caught);
 
@@ -732,7 +730,7 @@ void X86Assembler::writeCall(IrInstruction* instruction)
     for (int i = first; i >= 0; i--) {
         IrInstruction* const value = instruction->argumentFromEnd(i);
         if (descriptor.kindFromEnd(i) == CallKind::Double)
-            writeArgument(value, XMM0 + doubles++);
+            writeArgument(value, X86Register(XMM0 + doubles++));
         else if (words < kArgumentCount)
             writeArgument(value, kArguments[words++]);
         else
