@@ -64,6 +64,40 @@ TEST(TimeZone, AsksTheZoneOfTheUser)
     before ? setenv("TZ", old.c_str(), 1) : unsetenv("TZ");
 }
 
+// Clocks go back in Ramadan, which no rule can tell.
+TEST(TimeZone, KnowsTheChangesOfEachYear)
+{
+    const std::string none = "0/0/0 0:0";
+    const struct {
+        const char* zone;
+        time_t now;
+        DWORD answer;
+        LONG bias;
+        std::string daylight;
+        std::string standard;
+    } cases[] = {
+        { "Africa/Casablanca", 1767225600, TIME_ZONE_ID_DAYLIGHT, 0, "3/4/0 2:0", "2/3/0 3:0" }, // January 1, 2026
+        { "Africa/Casablanca", 1772323200, TIME_ZONE_ID_STANDARD, 0, "3/4/0 2:0", "2/3/0 3:0" }, // March 1
+        { "Africa/Casablanca", 1343779200, TIME_ZONE_ID_STANDARD, 0, "8/3/1 2:0", "7/3/5 3:0" }, // August 1, 2012
+        { "Africa/Casablanca", 1356912000, TIME_ZONE_ID_STANDARD, 0, "8/3/1 2:0", "9/5/0 3:0" }, // December 31, 2012
+        { "Asia/Almaty", 1717200000, TIME_ZONE_ID_STANDARD, -300, "12/5/2 23:59", "3/1/5 0:0" }, // changed for good
+        { "Asia/Almaty", 1767225600, TIME_ZONE_ID_UNKNOWN, -300, none, none },
+        { "Europe/Berlin", 1767225600, TIME_ZONE_ID_STANDARD, -60, "3/5/0 2:0", "10/5/0 3:0" },
+    };
+    const char* before = getenv("TZ");
+    const std::string old = before ? before : "";
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.zone << " " << c.now);
+        setenv("TZ", c.zone, 1);
+        TIME_ZONE_INFORMATION zone;
+        EXPECT_EQ(DescribeZone(c.now, zone), c.answer);
+        EXPECT_EQ(zone.Bias, c.bias);
+        EXPECT_EQ(Describe(zone.DaylightDate), c.daylight);
+        EXPECT_EQ(Describe(zone.StandardDate), c.standard);
+    }
+    before ? setenv("TZ", old.c_str(), 1) : unsetenv("TZ");
+}
+
 TEST(Time, FileTimesCountFrom1601)
 {
     const SYSTEMTIME unixBirth { 1970, 1, 0, 1, 0, 0, 0, 0 };

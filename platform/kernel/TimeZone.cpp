@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
+#include <vector>
 
 using namespace std::chrono;
 
@@ -114,6 +115,22 @@ sys_days WeekdayOfMonth(int year, int month, int week, int weekday)
     return sys_days(ofMonth / std::chrono::weekday(unsigned(weekday))[unsigned(week)]);
 }
 
+// As one that comes back on such a weekday of the month.
+SYSTEMTIME RuleOf(sys_time<minutes> time)
+{
+    const sys_days date = floor<days>(time);
+    const year_month_day parts(date);
+    const bool isLastWeek = year_month_day(date + days(7)).month() != parts.month();
+    const int minute = int((time - date).count());
+    SYSTEMTIME rule {};
+    rule.wMonth = WORD(unsigned(parts.month()));
+    rule.wDay = WORD(isLastWeek ? 5 : (unsigned(parts.day()) - 1) / 7 + 1);
+    rule.wDayOfWeek = WORD(weekday(date).c_encoding());
+    rule.wHour = WORD(minute / 60);
+    rule.wMinute = WORD(minute % 60);
+    return rule;
+}
+
 SYSTEMTIME ToRule(const Transition& transition, int year)
 {
     SYSTEMTIME rule {};
@@ -132,18 +149,7 @@ SYSTEMTIME ToRule(const Transition& transition, int year)
                                           : newYear + days(transition.day + leapDay);
     // One that leaves the year, as with daylight time all year, stays at its edge.
     const sys_days nextYear = sys_days(std::chrono::year(year + 1) / January / 1);
-    const sys_time<minutes> time
-        = std::clamp<sys_time<minutes>>(day + minutes(transition.minute), newYear, nextYear - minutes(1));
-    const sys_days date = floor<days>(time);
-    const year_month_day parts(date);
-    const bool isLastWeek = year_month_day(date + days(7)).month() != parts.month();
-    const int minute = int((time - date).count());
-    rule.wMonth = WORD(unsigned(parts.month()));
-    rule.wDay = WORD(isLastWeek ? 5 : (unsigned(parts.day()) - 1) / 7 + 1);
-    rule.wDayOfWeek = WORD(weekday(date).c_encoding());
-    rule.wHour = WORD(minute / 60);
-    rule.wMinute = WORD(minute % 60);
-    return rule;
+    return RuleOf(std::clamp<sys_time<minutes>>(day + minutes(transition.minute), newYear, nextYear - minutes(1)));
 }
 
 int MinuteOfYear(const SYSTEMTIME& rule, int year)
@@ -168,6 +174,80 @@ std::string CurrentZoneRule()
     if (name[0] != '/' && name.find("..") == name.npos)
         name = "/usr/share/zoneinfo/" + name;
     return std::string(FindZoneRule(ReadSmallFile(name).value_or("")));
+}
+
+// ---- The changes of one year, as the zone's file lists them
+
+struct ZoneClock {
+    minutes offset; // east of Greenwich
+    std::string name;
+};
+
+ZoneClock ClockAt(sys_time<minutes> time)
+{
+    const time_t seconds = system_clock::to_time_t(time);
+    tm local;
+    localtime_r(&seconds, &local);
+    return { minutes(local.tm_gmtoff / 60), local.tm_zone };
+}
+
+// Moments from which on another offset holds.
+std::vector<sys_time<minutes>> ChangesOf(int year)
+{
+    std::vector<sys_time<minutes>> changes;
+    const sys_time<minutes> end = sys_days(std::chrono::year(year + 1) / January / 1);
+    sys_time<minutes> from = sys_days(std::chrono::year(year) / January / 1);
+    for (constexpr minutes kStep = days(7); from < end; from += kStep) {
+        sys_time<minutes> before = from, after = std::min(from + kStep, end);
+        const minutes offset = ClockAt(before).offset;
+        if (ClockAt(after).offset == offset)
+            continue;
+        while (after - before > minutes(1)) {
+            const sys_time<minutes> middle = before + (after - before) / 2;
+            (ClockAt(middle).offset == offset ? before : after) = middle;
+        }
+        changes.push_back(after);
+    }
+    return changes;
+}
+
+bool IsTold(const TIME_ZONE_INFORMATION& zone, int year, sys_time<minutes> time)
+{
+    const sys_days newYear = sys_days(std::chrono::year(year) / January / 1);
+    const bool isDaylight = IsDaylightTime(zone, year, int((time - newYear).count()) - zone.Bias);
+    return ClockAt(time).offset == minutes(-zone.Bias - (isDaylight ? zone.DaylightBias : 0));
+}
+
+// Where summer time pauses in Ramadan, no rule tells when. Of more than two changes in a year those around now count.
+void TakeListedChanges(TIME_ZONE_INFORMATION& zone, int year, sys_time<minutes> now)
+{
+    const std::vector<sys_time<minutes>> changes = ChangesOf(year);
+    const bool isTold = std::ranges::all_of(changes,
+        [&](sys_time<minutes> time) { return IsTold(zone, year, time - minutes(1)) && IsTold(zone, year, time); });
+    if (isTold && IsTold(zone, year, now))
+        return;
+    zone = {};
+    if (changes.empty()) {
+        zone.Bias = -LONG(ClockAt(now).offset.count());
+        return;
+    }
+    const size_t passed = size_t(std::ranges::upper_bound(changes, now) - changes.begin());
+    const size_t last = changes.size() - 1;
+    const size_t first = std::min(passed > 0 ? passed - 1 : 0, last > 0 ? last - 1 : 0);
+    const ZoneClock outside = ClockAt(changes[first] - minutes(1)), inside = ClockAt(changes[first]);
+    // One that changes its time for good does so until the year's end.
+    const sys_time<minutes> yearsEnd = sys_days(std::chrono::year(year + 1) / January / 1) - minutes(1);
+    const SYSTEMTIME beginRule = RuleOf(changes[first] + outside.offset);
+    const SYSTEMTIME endRule = RuleOf(first < last ? changes[first + 1] + inside.offset : yearsEnd);
+    const bool isSummer = inside.offset > outside.offset;
+    const ZoneClock& standard = isSummer ? outside : inside;
+    const ZoneClock& daylight = isSummer ? inside : outside;
+    zone.Bias = -LONG(standard.offset.count());
+    zone.DaylightBias = LONG((standard.offset - daylight.offset).count());
+    zone.DaylightDate = isSummer ? beginRule : endRule;
+    zone.StandardDate = isSummer ? endRule : beginRule;
+    CopyOut(ToUtf16(standard.name), zone.StandardName, 32);
+    CopyOut(ToUtf16(daylight.name), zone.DaylightName, 32);
 }
 
 } // namespace
@@ -231,20 +311,23 @@ bool IsDaylightTime(const TIME_ZONE_INFORMATION& zone, int year, int standardMin
                        : standardMinute >= begin || standardMinute < end;
 }
 
-DWORD WINAPI GetTimeZoneInformation(LPTIME_ZONE_INFORMATION information)
+DWORD DescribeZone(time_t now, TIME_ZONE_INFORMATION& zone)
 {
-    const std::string rule = CurrentZoneRule();
-    const time_t now = time(nullptr);
     tm utc;
     gmtime_r(&now, &utc);
-    if (!ReadZoneRule(rule, utc.tm_year + 1900, *information)) {
-        *information = {};
+    tzset();
+    if (!ReadZoneRule(CurrentZoneRule(), utc.tm_year + 1900, zone))
+        zone = {};
+    TakeListedChanges(zone, utc.tm_year + 1900, floor<minutes>(system_clock::from_time_t(now)));
+    if (zone.DaylightDate.wMonth == 0)
         return TIME_ZONE_ID_UNKNOWN;
-    }
-    if (information->DaylightDate.wMonth == 0)
-        return TIME_ZONE_ID_UNKNOWN;
-    const time_t local = now - information->Bias * 60;
+    const time_t local = now - zone.Bias * 60;
     gmtime_r(&local, &utc);
     const int minute = (utc.tm_yday * 24 + utc.tm_hour) * 60 + utc.tm_min;
-    return IsDaylightTime(*information, utc.tm_year + 1900, minute) ? TIME_ZONE_ID_DAYLIGHT : TIME_ZONE_ID_STANDARD;
+    return IsDaylightTime(zone, utc.tm_year + 1900, minute) ? TIME_ZONE_ID_DAYLIGHT : TIME_ZONE_ID_STANDARD;
+}
+
+DWORD WINAPI GetTimeZoneInformation(LPTIME_ZONE_INFORMATION information)
+{
+    return DescribeZone(time(nullptr), *information);
 }

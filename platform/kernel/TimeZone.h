@@ -2,6 +2,7 @@
 
 #include "winbase.h"
 
+#include <ctime>
 #include <string>
 #include <string_view>
 
@@ -12,6 +13,9 @@ std::string_view FindZoneRule(std::string_view file);
 // Fills in what the rule says. Transitions that no weekday of a month describes
 // are given as they fall in that year. False for a text that is no rule.
 bool ReadZoneRule(std::string_view rule, int year, TIME_ZONE_INFORMATION& zone);
+
+// What GetTimeZoneInformation answers at that time. In years whose changes the zone's file lists, those hold.
+DWORD DescribeZone(time_t now, TIME_ZONE_INFORMATION& zone);
 
 // Whether daylight time holds at a local standard time of the year, counted in
 // minutes since its beginning.
