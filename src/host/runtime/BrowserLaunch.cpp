@@ -3,11 +3,14 @@
 #include "host/runtime/DynamicLibrary.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/CStrings.h"
 #include "memory/Unicode.h"
 
 #include "windows.h"
 
+#include <algorithm>
 #include <cstring>
+#include <initializer_list>
 
 // ---- The command
 
@@ -225,6 +228,20 @@ bool OpenInBrowser(const char* url, PlatformFileSystem& files)
 
 } // namespace
 
+// Addresses that are scripts, or pages that may hold some. Browsers find their scheme behind blanks and between
+// control characters, too.
+static bool IsScript(const char* url)
+{
+    CharString scheme;
+    for (; *url && *url != ':'; url++) {
+        if (uint8_t(*url) > ' ')
+            scheme.AppendChar(*url);
+    }
+    return *url
+        && std::ranges::any_of(std::initializer_list<const char*> { "javascript", "vbscript", "data" },
+            [&](const char* each) { return CStringsEqualNoCase(scheme.Text(), each); });
+}
+
 bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, PlatformFileSystem& files)
 {
     CharString whole(url);
@@ -239,7 +256,8 @@ bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, 
             whole.Append(query);
         }
     }
-    if (!IsAsciiLetter(*whole.Text())) // a program would take it for an option
+    const bool isOption = !IsAsciiLetter(*whole.Text());
+    if (isOption || IsScript(whole.Text()))
         return false;
     for (const char* scheme : { "mailto", "news", "telnet" }) {
         const char* rest = SkipPrefixNoCase(whole.Text(), scheme);
