@@ -483,6 +483,12 @@ void HostApp::UpdateMenu(HMENU popup) const
     EnableItem(popup, kIdOpen, !m_playsAppendedMovie);
     EnableItem(popup, kIdClose, hasMovie);
     EnableItem(popup, kIdMakeProjector, hasMovie);
+    EnableItem(popup, kIdFullScreen, !m_globals.config.fullScreenDisable);
+}
+
+void HostApp::Quit()
+{
+    PostMessageW(m_mainWindow, WM_CLOSE, 0, 0);
 }
 
 void HostApp::ShowAbout()

@@ -1,5 +1,6 @@
 #include "host/StageHost.h"
 
+#include "config/CoreGlobals.h"
 #include "config/PlayerTelemetry.h"
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
@@ -220,14 +221,13 @@ void StageHost::Show(const IntRect& area)
 void StageHost::SetFullScreenByUser(bool on)
 {
     m_hasLeftFullScreen = !on;
-    m_window->SetFullScreen(on, false);
+    SetFullScreen(on, false);
 }
 
 void StageHost::SetFullScreen(bool on, bool interactive)
 {
-    if (on && m_hasLeftFullScreen)
-        return;
-    m_window->SetFullScreen(on, interactive);
+    if (!on || (!m_hasLeftFullScreen && !m_player.globals->config.fullScreenDisable))
+        m_window->SetFullScreen(on, interactive);
 }
 
 void StageHost::OnFullScreen(bool on)

@@ -1,5 +1,6 @@
 #include "player/input/ContextMenu.h"
 
+#include "config/CoreGlobals.h"
 #include "memory/CharString.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -398,9 +399,10 @@ MenuItemState ContextMenu::GetMenuState(int command)
     case kMenuOpen:
     case kMenuOpenNewWindow:
     case kMenuCopyLink:
-    case kMenuFullScreen:
     case kMenuUndo:
         break;
+    case kMenuFullScreen:
+        return { !m_player.globals->config.fullScreenDisable, false };
     }
     return { true, false };
 }
