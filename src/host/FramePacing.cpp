@@ -154,6 +154,8 @@ void WinPlayer::OnFrameMessage(HWND window, UINT message, WPARAM wParam)
     if (FrameMessageGate(window, message, wParam))
         return;
     LeaveCoveredFullScreen();
+    if (Window() && IsListening())
+        Window()->ShowThatMovieListens();
     IdleTick();
     if (message == kFrameMessage || wParam == kFrameTimer)
         RunFrameNow();

@@ -172,6 +172,24 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     RECT docked;
     GetWindowRect(window, &docked);
     EXPECT_EQ(docked.right - docked.left, GetSystemMetrics(SM_CXSCREEN) / 2);
+    enter([&] {
+        Player().Window()->DockWindow(false, true, 100);
+        Player().Window()->SetMinSize(3000, 3000);
+        Player().Window()->SetBounds({ -100, 3000, -100, 3000 });
+    });
+    RECT bounds;
+    GetWindowRect(window, &bounds);
+    EXPECT_GT(bounds.top, 0) << "there is room for the title bar";
+    EXPECT_EQ(bounds.bottom, GetSystemMetrics(SM_CYSCREEN));
+    EXPECT_EQ(bounds.left, 0);
+
+    m_globals->config.fullScreenDisable = true;
+    enter([&] {
+        Player().PlatformVXCommand("VXCommand:fullscreen", "true");
+        Player().Stage().SetFullScreenByUser(true);
+    });
+    EXPECT_FALSE(Player().Stage().IsFullScreen());
+    m_globals->config.fullScreenDisable = false;
 
     m_desktop.Activate(nullptr);
     Pump();

@@ -197,9 +197,21 @@ void NativeWindowHost::SetVisible(bool visible)
 {
     if (!m_isCreated || visible == IsVisible())
         return;
-    m_keepHidden = !visible;
+    if (!visible && m_player.IsListening()) {
+        Minimize();
+        return;
+    }
+    m_keepHidden = m_isHiddenByMovie = !visible;
     SetWindowPos(
         m_window, nullptr, 0, 0, 0, 0, kOnlyOrder | SWP_NOZORDER | (visible ? SWP_SHOWWINDOW : SWP_HIDEWINDOW));
+}
+
+void NativeWindowHost::ShowThatMovieListens()
+{
+    if (!std::exchange(m_isHiddenByMovie, false) || IsVisible())
+        return;
+    m_keepHidden = false;
+    ShowWindow(m_window, SW_SHOWMINNOACTIVE);
 }
 
 void NativeWindowHost::Activate()

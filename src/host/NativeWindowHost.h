@@ -62,6 +62,8 @@ public:
     bool IsClosed() override { return m_isDestroyed; }
     bool IsVisible() override { return IsWindowVisible(m_window); }
     void SetVisible(bool visible) override;
+    // Nobody is heard or seen by a movie that has hidden its window: it comes back minimised.
+    void ShowThatMovieListens();
     bool IsActive() override { return m_window && GetActiveWindow() == m_window; }
     void Activate() override;
     bool IsAlwaysInFront() override;
@@ -132,6 +134,7 @@ private:
     bool m_isCreated = false;
     bool m_isDestroyed = false;
     bool m_keepHidden = false;
+    bool m_isHiddenByMovie = false;
     bool m_inBoundsChange = false; // made by the window itself
     bool m_inMoveLoop = false;
     bool m_wasSized = false;

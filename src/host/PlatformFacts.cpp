@@ -161,12 +161,16 @@ void WinPlayer::ClearDisplayRequired()
     globals->powerRequest = nullptr;
 }
 
-bool WinPlayer::IsWatched()
+bool WinPlayer::IsListening()
 {
     const CameraRegistry* const cameras = CameraRegistry::Of(*this);
     const MicrophoneRegistry* const microphones = MicrophoneRegistry::Of(*this);
-    if (m_stageHost->IsFullScreen() || (cameras && cameras->IsCapturing())
-        || (microphones && microphones->IsListening()))
+    return (cameras && cameras->IsCapturing()) || (microphones && microphones->IsListening());
+}
+
+bool WinPlayer::IsWatched()
+{
+    if (m_stageHost->IsFullScreen() || IsListening())
         return true;
     bool isWatched = false;
     if (NetStreams* const streams = NetStreams::Of(*this)) {

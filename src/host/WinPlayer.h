@@ -35,6 +35,7 @@ public:
     HWND MessageWindow() const { return m_messageWindow; }
     HWND StageWindow() const;
     bool StageHasFocus() override;
+    bool IsListening(); // or watching: a microphone or a camera is open
     bool IsInFront() override;
 
     void Shutdown() override;
