@@ -138,6 +138,7 @@ DWORD WaitForArrival(MessageQueue& queue, unsigned seen, DWORD count, const HAND
         DesktopAccess desktop;
         timeout = UntilNextTimer(queue, ms);
         queue.isWaiting = true;
+        NoteRest(*desktop, queue);
     }
     const DWORD result = WaitFor(count, handles, all, timeout, false, HasArrived, &arrival);
     DesktopAccess desktop;

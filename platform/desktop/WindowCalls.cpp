@@ -12,6 +12,7 @@ namespace {
 std::atomic<unsigned> s_calls = 0;
 std::atomic<bool> s_isBusy = false;
 std::atomic<bool> s_hasPing = false; // one may wait for the next message call
+std::atomic<uint64_t> s_endBegan = 0; // as NowMs(); 0: the program goes on
 
 // Under the desktop's lock.
 HWND s_mainWindow = nullptr;
@@ -45,6 +46,12 @@ unsigned CallOf(const MSG& message)
     return (isClose ? kCallClose : 0u) | (isEnd ? kCallEnd : 0u);
 }
 
+void BeginEnd()
+{
+    uint64_t none = 0;
+    s_endBegan.compare_exchange_strong(none, NowMs());
+}
+
 } // namespace
 
 void NoteWindowCall(Desktop& desktop, const InputEvent& event)
@@ -54,7 +61,26 @@ void NoteWindowCall(Desktop& desktop, const InputEvent& event)
 
 void NoteWindowCall(const MSG& message)
 {
-    s_calls |= CallOf(message);
+    const unsigned call = CallOf(message);
+    s_calls |= call;
+    if (call & kCallEnd)
+        BeginEnd();
+}
+
+void NoteDestroying(HWND window)
+{
+    DesktopAccess desktop;
+    if (!window || window != s_mainWindow)
+        return;
+    BeginEnd();
+    s_mainWindow = nullptr;
+}
+
+void NoteRest(Desktop& desktop, const MessageQueue& queue)
+{
+    const DesktopWindow* const window = desktop.Known(s_mainWindow);
+    if (window && window->queue == &queue && !(s_calls & kCallEnd))
+        s_endBegan = 0;
 }
 
 void RecountWindowCalls(Desktop& desktop)
@@ -99,6 +125,14 @@ void SetMainWindow(HWND window, UINT closeMessage)
     DesktopAccess desktop;
     s_mainWindow = window;
     s_closeMessage = closeMessage;
+    s_endBegan = 0;
+}
+
+bool IsEndOverdue()
+{
+    constexpr uint64_t kPatienceMs = 1000;
+    const uint64_t began = s_endBegan.load(std::memory_order_relaxed);
+    return began && NowMs() - began >= kPatienceMs;
 }
 
 bool IsMainWindow(HWND window)

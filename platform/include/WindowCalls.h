@@ -18,8 +18,12 @@ enum WindowCall : unsigned {
 // Of all threads. At the price of a load, so anybody may ask at any place.
 unsigned WaitingWindowCalls();
 
-// For kCallEnd; the message by which it closes itself.
+// For kCallEnd; the message by which it closes itself. Null: there is none any more.
 void SetMainWindow(HWND window, UINT closeMessage);
+
+// The program ends from the moment on in which its main window is asked to close, or goes in another way.
+// Whatever computes then may finish what it has begun: half of it would be saved. After a second it is too late.
+bool IsEndOverdue();
 
 // While the program works, but will soon look for calls: the window manager, which asks whether it is alive,
 // gets its answer at once. Else it has to wait for the next message call. Answers what held before, which whoever

@@ -57,6 +57,7 @@ HostApp::HostApp(CoreGlobals& globals)
 
 HostApp::~HostApp()
 {
+    SetMainWindow(nullptr, 0);
     s_current = nullptr;
 }
 
@@ -552,7 +553,7 @@ bool HostApp::DoCommand(int id)
         CloseMovie();
         return true;
     case kIdExit:
-        DestroyWindow(m_mainWindow);
+        Quit();
         return true;
     }
     if (id < kIdFirstRecent || id >= kIdRecentSeparator)

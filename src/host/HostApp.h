@@ -39,6 +39,7 @@ public:
     void OpenMovie(const char* location); // and remember it
     void ForgetPlayer();                  // it is being destroyed
     void SayWhyItEnded() const;           // when that was in the middle of the message loop
+    void Quit(); // as the cross does: what isn't written yet is
     void ShowAbout();
     void ShowMenuBar(bool show);
 

@@ -43,9 +43,10 @@ struct HostCommand {
     bool (*run)(WinPlayer& player, const char* argument);
 };
 
-bool Quit(WinPlayer&, const char*)
+bool Quit(WinPlayer& player, const char*)
 {
-    ExitProcess(0);
+    if (player.Host())
+        player.Host()->Quit();
     return true;
 }
 

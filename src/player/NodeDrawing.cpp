@@ -200,7 +200,7 @@ static IntRect DrawInTurns(
         const IntRect all = { 0, bitmap.GetWidth(), 0, bitmap.GetHeight() };
         if (pixels)
             PlayerBitmapData::CopyPixelsCore(PixelTarget(pixels), bitmap.GetSurface(), all, {}, nullptr, nullptr, true);
-        if (WaitingWindowCalls() & kCallEnd)
+        if (IsEndOverdue())
             break;
         // The mouse goes on over an open menu. But what nobody takes isn't for the stage's window.
         constexpr int kAnswers = 5;

@@ -150,7 +150,7 @@ ScriptVmHost::~ScriptVmHost()
 bool ScriptVmHost::canRunScript() const
 {
     return !m_shuttingDown && !player->IsShuttingDown() && player->vmHost == this && !collector->IsRunningDestructors()
-        && !WindowAnswer::IsGiven() && !(WaitingWindowCalls() & kCallEnd);
+        && !WindowAnswer::IsGiven() && !IsEndOverdue();
 }
 
 // A movie that lets another site in lets it set the variables of its classes, too.

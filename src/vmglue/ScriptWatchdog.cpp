@@ -14,11 +14,6 @@
 static constexpr int kThreadName = 118;
 static constexpr uint32_t kLongestStepMs = 50; // so soon the user gets what he wants of the window
 
-static bool IsProgramToEnd()
-{
-    return WaitingWindowCalls() & kCallEnd;
-}
-
 // The clock wraps.
 static bool IsLater(uint32_t time, uint32_t than)
 {
@@ -52,7 +47,7 @@ void ScriptWatchdog::Run()
             const uint32_t now = uint32_t(GetClockMs());
             const bool isLate = IsLater(now, m_deadlineMs) && !m_host.player->machine.suppressScriptTimeout;
             if (m_isArmed && !m_isPaused) {
-                if (isLate || IsProgramToEnd())
+                if (isLate || IsEndOverdue())
                     m_host.requestInterrupt(kTimeIsOver);
                 else if (WaitingWindowCalls() && !m_host.interruptReason && now - m_startMs >= kLongestStepMs)
                     m_host.requestInterrupt(kUserCalls);
@@ -123,7 +118,7 @@ void ScriptWatchdog::Resume()
 bool ScriptWatchdog::TakeTimeout()
 {
     const LockGuard guard(m_lock);
-    m_timeouts = IsProgramToEnd() ? kOver : m_timeouts + 1;
+    m_timeouts = IsEndOverdue() ? kOver : m_timeouts + 1;
     m_isPaused = false;
     if (m_isArmed)
         SetDeadline();

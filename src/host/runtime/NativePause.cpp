@@ -21,12 +21,12 @@ bool NativePause::TakeNow()
 {
     constexpr uint64_t kStepMs = 10; // what waits may be for others
     if (WaitingWindowCalls() & kCallEnd)
-        return true;
+        return IsEndOverdue();
     if (GetCurrentThreadId() != s_thread || !s_giver || memoryHooks.clockMs() - s_lastMs < kStepMs)
         return false;
     s_giver();
     s_lastMs = memoryHooks.clockMs();
-    return WaitingWindowCalls() & kCallEnd;
+    return IsEndOverdue();
 }
 
 void NativePause::WaitForThread(void (*work)(void* record), void* record)

@@ -43,7 +43,7 @@ bool PaintBreak::End()
     } else if (s_isFrame) {
         s_patienceMs = kUnnoticedMs;
     }
-    if (s_isFrame)
+    if (s_isFrame.exchange(false))
         AnswerForBusyThreads(s_wasBusy);
     return isGivenUp;
 }
@@ -52,11 +52,12 @@ bool PaintBreak::HasLasted()
 {
     if (s_pauses)
         return NativePause::Take() && GiveUp();
+    if (!s_isFrame && WaitingWindowCalls() & kCallEnd) // a script may save the picture
+        return IsEndOverdue() && GiveUp();
     const uint64_t now = memoryHooks.clockMs();
     if (now - s_lastGivenUp >= kLongestMs)
         s_patienceMs = kUnnoticedMs;
-    const uint64_t leastMs = WaitingWindowCalls() & kCallEnd ? 0 : s_leastMs.load();
-    return now - s_start >= std::max(s_patienceMs.load(), leastMs) && GiveUp();
+    return now - s_start >= std::max(s_patienceMs.load(), s_leastMs.load()) && GiveUp();
 }
 
 bool PaintBreak::IsPainter()

@@ -169,7 +169,7 @@ void ScriptMachine::SetScriptLimits(int recursionDepth, int seconds)
 
 void ScriptMachine::CheckScriptStuck()
 {
-    if (WaitingWindowCalls() & kCallEnd)
+    if (IsEndOverdue())
         AbortScripts();
     if (suppressScriptTimeout || scriptsAborted)
         return;
