@@ -211,7 +211,7 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
         return nullptr;
     }
     if (dialog.isQuestion)
-        state->guard = std::make_unique<QuestionGuard>();
+        state->guard = std::make_unique<QuestionGuard>(dialog.waitsForHand);
     Place(window, dialog, units);
     MakeControls(window, instance, dialog, units);
     SetWindowLongPtrW(window, DWLP_DLGPROC, reinterpret_cast<LONG_PTR>(procedure));

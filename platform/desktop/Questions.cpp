@@ -240,6 +240,16 @@ bool QuestionGuard::IsMeant(HWND dialog, const MSG& message)
     const bool isKey = IsKeyDown(message.message);
     if (!isKey && !IsPress(message.message))
         return true;
+    const bool isHand = !isKey || (message.message == WM_KEYDOWN && message.wParam == VK_TAB);
+    if ((m_waitsForHand && !isHand && message.wParam != VK_ESCAPE) || !IsAnswer(dialog, message))
+        return false;
+    m_waitsForHand = m_waitsForHand && !isHand;
+    return true;
+}
+
+bool QuestionGuard::IsAnswer(HWND dialog, const MSG& message)
+{
+    const bool isKey = IsKeyDown(message.message);
     const DWORD lookMs = LookMs();
     if (!lookMs)
         return true;

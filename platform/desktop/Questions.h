@@ -16,16 +16,24 @@
 
 class QuestionGuard {
 public:
+    // waitsForHand: until somebody has clicked in it or pressed Tab, only Escape does something.
+    explicit QuestionGuard(bool waitsForHand)
+        : m_waitsForHand(waitsForHand)
+    {
+    }
+
     // It has the keyboard from now on.
     void NoteActive();
     // Whether a message to the dialog, or to one of its controls, is meant for it.
     bool IsMeant(HWND dialog, const MSG& message);
 
 private:
+    bool IsAnswer(HWND dialog, const MSG& message);
     bool HaveKeysPaused();
     bool HaveClicksPaused(DWORD time);
     void ComeForward(HWND dialog);
 
+    bool m_waitsForHand;
     DWORD m_activeAt = 0; // as GetTickCount()
     DWORD m_raisedAt = 0; // 0: never
     DWORD m_missedAt = 0; // when the last click came too early; 0: none did

@@ -59,7 +59,8 @@ struct DialogResource {
     const WCHAR* fontName;
     const DialogControlResource* controls;
     WORD controlCount;
-    bool isQuestion = false; // its answer allows, shares, overwrites or prints something
+    bool isQuestion = false;   // its answer allows, shares, overwrites or prints something
+    bool waitsForHand = false; // one that takes no key but Escape before a click in it or Tab
 };
 
 // Accelerators: an array; the entry's size tells how many.
