@@ -1,5 +1,6 @@
 #include "config/NativeSettingsDialogs.h"
 
+#include "config/QuotedText.h"
 #include "config/SettingsManager.h"
 #include "host/runtime/WideText.h"
 #include "memory/PlayerEntryGuard.h"
@@ -91,32 +92,35 @@ DialogResource DialogFor(const SettingsPage& page)
     }
 }
 
+// What is asked comes first: whoever asks has chosen his name.
 CharString TextFor(const SettingsPage& page)
 {
     CharString text;
-    const char* site = page.site.Text();
+    const CharString quoted = QuoteSite(page.site.Text());
+    const char* const site = quoted.Text();
     switch (page.question) {
     case SettingsPage::Question::devices:
-        text.Format("%s asks to use your camera and microphone. If you allow it, it may record you.", site);
+        text.Format("Allow the use of your camera and microphone? You may be recorded.\nAsked by: %s", site);
         break;
     case SettingsPage::Question::peers:
-        text.Format("%s asks to share your connection with other participants.", site);
+        text.Format("Share your connection with other participants?\nAsked by: %s", site);
         break;
     case SettingsPage::Question::storage:
-        text.Format("%s asks to store up to %lld KB on this computer.", site,
-            static_cast<long long>(page.neededBytes / 1024 + 1));
+        text.Format("Store up to %lld KB on this computer?\nAsked by: %s",
+            static_cast<long long>(page.neededBytes / 1024 + 1), site);
         break;
     case SettingsPage::Question::product:
-        text.Format("Fetch and install a program from %s? The meeting says: \"%s\"", site, page.caption.Text());
+        text.Format("Fetch and install a program?\nFrom: %s\nThe meeting calls it: %s", site, page.caption.Text());
         break;
     case SettingsPage::Question::address:
-        text.Format("A movie on this computer wants to open this address in your browser: %s", page.caption.Text());
+        text.Format(
+            "Open this address in your browser? A movie on this computer asks for it.\n%s", page.caption.Text());
         break;
     case SettingsPage::Question::none:
         if (page.panel == SettingsManager::kPrivacy)
-            text.Format("May %s use your camera and microphone?", site);
+            text.Format("May this site use your camera and microphone?\n%s", site);
         else if (page.panel == SettingsManager::kLocalStorage)
-            text.Format("How much may %s store on this computer?", site);
+            text.Format("How much may this site store on this computer?\n%s", site);
         else
             text = page.panel == SettingsManager::kCamera ? "Camera" : "Microphone";
         break;

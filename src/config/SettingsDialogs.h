@@ -27,7 +27,7 @@ struct SettingsPage : FixedObject {
     Question question = Question::none;
     CharString site;
     int64_t neededBytes = 0; // of a question about storage
-    CharString caption;      // of one about a product: the content's words, on one line; else the address
+    CharString caption;      // of one about a product: the content's words; else the address
 
     // The choices: first what holds now, afterwards what the user wants.
     bool isAccepted = false; // closed in any other way, a question is refused and nothing changes

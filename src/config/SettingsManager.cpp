@@ -2,6 +2,7 @@
 
 #include "config/ConfigLines.h"
 #include "config/CoreGlobals.h"
+#include "config/QuotedText.h"
 #include "config/SettingsStore.h"
 #include "config/SettingsTable.h"
 #include "host/runtime/PlayerTrace.h"
@@ -330,13 +331,7 @@ void SettingsManager::AskForProduct(const char* host, const char* caption, Setti
     SettingsPage* page = MakePage(kPrivacy, host);
     page->question = SettingsPage::Question::product;
     page->allow = false;
-    int characters = 0;
-    for (const char* c = caption; *c; c++) {
-        const bool isFirstByte = (*c & 0xC0) != 0x80;
-        if (isFirstByte && ++characters > kLongestCaption)
-            break;
-        page->caption.AppendChar(uint8_t(*c) < ' ' ? ' ' : *c);
-    }
+    page->caption = QuoteText(caption, kLongestCaption);
     Enqueue(page, completion);
 }
 

@@ -1,3 +1,4 @@
+#include "config/QuotedText.h"
 #include "config/SettingsManager.h"
 #include "config/SettingsNatives.h"
 #include "config/SettingsStore.h"
@@ -524,3 +525,25 @@ TEST_F(SettingsFile, UrlsStayOneArgumentOfTheBrowser)
 }
 
 } // namespace
+
+using QuotedTexts = HeapTest;
+
+TEST_F(QuotedTexts, StayInTheirPlace)
+{
+    const struct {
+        const char* text;
+        const char* quoted;
+    } cases[] = {
+        { "Ann", "Ann" },
+        { "  Ann \t\n\u00a0 Lee", "Ann Lee" },
+        { "Ann\u202e\u3000Lee\u200b", "Ann Lee" },
+        { "\U0001f600\u00e4bcdefgh", "\U0001f600\u00e4bcdefgh" },
+        { "\U0001f600\u00e4bcdefghi", "\U0001f600\u00e4bcdefgh\u2026" },
+        { "", "" },
+    };
+    for (const auto& c : cases)
+        EXPECT_STREQ(QuoteText(c.text, 9).Text(), c.quoted);
+    const std::string site = "a-new-version-is-ready.press-allow." + std::string(40, 'x') + ".evil.test";
+    EXPECT_STREQ(QuoteSite(site.c_str()).Text(), ("\u2026" + site.substr(site.size() - 60)).c_str());
+    EXPECT_STREQ(QuoteSite("good.test").Text(), "good.test");
+}
