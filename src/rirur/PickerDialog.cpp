@@ -43,7 +43,7 @@ constexpr DialogControlResource kControls[] = {
 
 constexpr DialogResource kDialog = { u"Start Screen Sharing",
     WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | WS_THICKFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0, 270, 236, 8,
-    u"MS Shell Dlg", kControls, WORD(std::size(kControls)), true };
+    u"MS Shell Dlg", kControls, WORD(std::size(kControls)), true, true };
 
 constexpr char16_t kApproved[]
     = u"You will be able to screen share only the applications approved by your administrator";
@@ -95,6 +95,7 @@ BOOL PickerDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam)
         return TRUE;
     case kDesktop:
         ShowCandidates(kShareDesktop);
+        SetTicked(0, true);
         if (IsDesktopAreaEnabled() && GetKeyState(VK_CONTROL) < 0 && GetKeyState(VK_SHIFT) < 0)
             ChooseArea();
         return TRUE;
@@ -117,10 +118,11 @@ bool PickerDialog::Begin()
     SendMessageW(m_list, LVM_SETIMAGELIST, LVSIL_SMALL, reinterpret_cast<LPARAM>(m_icons));
     SetDlgItemTextW(m_dialog, kDesktop, NameOf(kShareDesktop));
     HideRefusedModes();
-    SendMessageW(GetDlgItem(m_dialog, ButtonOf(m_mode)), BM_SETCHECK, BST_CHECKED, 0);
     if (m_rules.HasAdministratorLists()) // the only long caption
         FitStaticTextHeight(m_dialog, kCaption, kApproved, { kList, kFullScreenBox, IDOK, IDCANCEL });
     ShowCandidates(m_mode);
+    if (m_mode != kShareDesktop) // which is chosen by its button alone
+        CheckMode();
     RECT size;
     GetWindowRect(m_dialog, &size);
     m_smallest = { size.right - size.left, size.bottom - size.top };
@@ -185,6 +187,11 @@ void PickerDialog::AddRow(const ShareCandidate& candidate)
     SendMessageW(m_list, LVM_INSERTITEMW, 0, reinterpret_cast<LPARAM>(&item));
 }
 
+void PickerDialog::CheckMode()
+{
+    SendMessageW(GetDlgItem(m_dialog, ButtonOf(m_mode)), BM_SETCHECK, BST_CHECKED, 0);
+}
+
 const char16_t* PickerDialog::Caption() const
 {
     const bool hasLists = m_rules.HasAdministratorLists();
@@ -211,10 +218,8 @@ void PickerDialog::ShowCandidates(int mode)
         first.state = first.stateMask = LVIS_FOCUSED | LVIS_SELECTED;
         SendMessageW(m_list, LVM_SETITEMSTATE, 0, reinterpret_cast<LPARAM>(&first));
     }
-    if (mode == kShareDesktop)
-        SetTicked(0, true);
     ShowWindow(m_list, isChoice ? SW_SHOW : SW_HIDE);
-    EnableWindow(GetDlgItem(m_dialog, IDOK), mode == kShareDesktop);
+    EnableWindow(GetDlgItem(m_dialog, IDOK), FALSE);
 }
 
 int PickerDialog::RowCount() const
@@ -249,6 +254,8 @@ void PickerDialog::OnTick(int row)
         hasAny |= IsTicked(i);
     }
     m_isChanging = false;
+    if (hasAny)
+        CheckMode();
     EnableWindow(GetDlgItem(m_dialog, IDOK), hasAny);
 }
 

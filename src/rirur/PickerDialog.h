@@ -15,6 +15,7 @@ private:
     BOOL Handle(UINT message, WPARAM wParam, LPARAM lParam) override;
     void HideRefusedModes();
     void ShowCandidates(int mode);
+    void CheckMode();
     const char16_t* Caption() const;
     void AddRow(const ShareCandidate& candidate);
     void OnTick(int row);

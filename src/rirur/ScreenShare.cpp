@@ -190,7 +190,7 @@ void ScreenShare::SetState(ScreenShareFacts::State state)
 
 bool ScreenShare::IsControlOpen() const
 {
-    return m_state == ScreenShareFacts::kSharing && !m_isControlTakenBack;
+    return m_state == ScreenShareFacts::kSharing && m_permit.IsGiven();
 }
 
 void ScreenShare::AllowControl()
@@ -202,19 +202,45 @@ void ScreenShare::AllowControl()
 void ScreenShare::TakeControlBack()
 {
     m_controlStops++;
-    m_isControlTakenBack = true;
-    m_controllerName.clear();
+    m_permit.SetName("");
     AllowControl();
 }
 
 // What the one before holds down is let go.
 void ScreenShare::SetControllerName(const char* name)
 {
-    m_controllerName = name ? name : "";
-    m_control.SetAllowed(false);
-    if (!m_controllerName.empty())
-        m_isControlTakenBack = false;
+    m_permit.SetName(name ? name : "");
     AllowControl();
+}
+
+// Scripts hear of a refusal as if the user had taken his mouse back.
+void ScreenShare::AskForControl()
+{
+    if (m_permit.Tick(SettingsManager::SiteOf(FindRootContext()).Text()))
+        m_controlStops++;
+    AllowControl();
+}
+
+void ScreenShare::InjectMouseEvent(double x, double y, MouseEvent event)
+{
+    const bool letsGo = event == kLeftUp || event == kRightUp || event == kMiddleUp || !(x >= 0);
+    if (m_state == ScreenShareFacts::kSharing && !letsGo)
+        m_permit.Want();
+    m_control.InjectMouseEvent(x, y, event);
+}
+
+void ScreenShare::InjectKeyEvent(int key, bool isUp)
+{
+    if (m_state == ScreenShareFacts::kSharing && !isUp)
+        m_permit.Want();
+    m_control.InjectKeyEvent(key, isUp);
+}
+
+void ScreenShare::InjectImeText(const char* text)
+{
+    if (m_state == ScreenShareFacts::kSharing)
+        m_permit.Want();
+    m_control.InjectImeText(text);
 }
 
 void ScreenShare::Tick()
@@ -239,6 +265,8 @@ void ScreenShare::Tick()
         EndByUser();
     FollowWindows();
     FollowMark();
+    if (m_state != ScreenShareFacts::kOff)
+        AskForControl();
     if (m_state == ScreenShareFacts::kSharing)
         m_control.Watch();
     if (m_wantsPause && m_source->FramesTaken() - m_framesAtPause >= kFramesBeforePause)
@@ -279,7 +307,6 @@ void ScreenShare::Begin()
         return;
     }
     m_wantsPause = false;
-    m_isControlTakenBack = false;
     MakeRoom(selection);
     ShowShared(selection);
     m_tray.Show(selection.mode == kShareDesktop); // whatever scripts want: here one stops it
@@ -298,7 +325,7 @@ void ScreenShare::End()
         return;
     SetState(ScreenShareFacts::kOff);
     m_wantsPause = false;
-    m_controllerName.clear();
+    m_permit.SetName("");
     m_tray.Hide();
     m_marker.reset();
     m_menus.Stop();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "capture/camera/ScreenShareHooks.h"
+#include "rirur/ControlPermit.h"
 #include "rirur/MenuAnswers.h"
 #include "rirur/RemoteControl.h"
 #include "rirur/ShareMarker.h"
@@ -37,8 +38,8 @@ public:
     void PauseSoon(); // once viewers have the latest picture
     void Resume() { SetPaused(false); }
     void ChooseAnew() { m_wantsChoice = true; }
-    void TakeControlBack();             // until a script names whom he lets in again
-    bool IsControlOpen() const;         // others may work on the screen, named or not
+    void TakeControlBack();             // until he lets somebody in again
+    bool IsControlOpen() const;         // somebody else may work on the screen now
     void SelectMonitor(int32_t screen); // of a shared desktop
     void ShowPlayer();
     void AskForHelp() { m_wantsHelp = true; }
@@ -69,17 +70,18 @@ public:
     int StopControlCount() override { return m_controlStops; }
     bool TakeChooseWindowRequest() override;
 
-    void InjectMouseEvent(double x, double y, MouseEvent event) override { m_control.InjectMouseEvent(x, y, event); }
+    void InjectMouseEvent(double x, double y, MouseEvent event) override;
     bool HasUserJustMoved() override { return m_control.HasUserJustMoved(); }
-    void InjectKeyEvent(int key, bool isUp) override { m_control.InjectKeyEvent(key, isUp); }
-    void InjectImeText(const char* text) override { m_control.InjectImeText(text); }
+    void InjectKeyEvent(int key, bool isUp) override;
+    void InjectImeText(const char* text) override;
     void SetImePosition(double x, double y) override;
     void SetControllerName(const char* name) override;
-    const std::string& ControllerName() const { return m_controllerName; }
+    const std::string& ControllerName() const { return m_permit.Name(); }
 
 private:
     void SetState(ScreenShareFacts::State state);
     void AllowControl();
+    void AskForControl();
     void FollowWindows();
     void FollowMark();
     void Begin();
@@ -94,19 +96,18 @@ private:
     ShareRules m_rules;
     SharedWindows m_windows { m_rules };
     SharePicker m_picker { m_rules };
+    ControlPermit m_permit;
     RemoteControl m_control { m_windows };
     ShareTray m_tray { *this };
     SharedCaptions m_captions { m_windows };
     MenuAnswers m_menus { m_windows, m_rules };
     uint64_t m_followedMs = 0;
     std::unique_ptr<ShareMarker> m_marker;
-    std::string m_controllerName;            // of who works on the screen
     ScreenCaptureSource* m_source = nullptr; // the cameras'
     StageCamera* m_stage = nullptr;          // too
     ScreenShareFacts::State m_state = ScreenShareFacts::kOff;
     bool m_takesLastChoice = false;
     bool m_wantsPause = false;
-    bool m_isControlTakenBack = false; // by the user
     int m_framesAtPause = 0;
     bool m_wantsChoice = false;
     std::string m_site; // that the choice is for

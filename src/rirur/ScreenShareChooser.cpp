@@ -38,7 +38,7 @@ constexpr DialogControlResource kControls[] = {
 };
 constexpr DialogResource kDialog
     = { u"Start Screen Sharing", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0,
-          488, 285, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), true };
+          488, 285, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), true, true };
 
 void DrawFrame(HDC dc, const RECT& rect, int colour)
 {
@@ -155,8 +155,6 @@ void ScreenShareChooser::Rebuild()
     }
     for (const ShareCandidate& candidate : m_candidates)
         Add(candidate);
-    if (m_mode == kShareDesktop)
-        SendMessageW(m_items[0].button, BM_SETCHECK, BST_CHECKED, 0);
     m_columns = std::max(int(m_area.right - m_area.left) / kColumnWidth, 1);
     m_visibleRows = std::max(int(m_area.bottom - m_area.top) / kRowHeight, 1);
     m_firstRow = 0;

@@ -169,7 +169,7 @@ TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
     Share().options.suppressDialog = true;
     Share().ShowShareDialog("windows", "other.test");
     EXPECT_EQ(Share().Facts().windowCount, 0);
-    EXPECT_TRUE(PumpUntil([] { return FindWindowOf(u"other.test asks to see your screen") != nullptr; }));
+    EXPECT_TRUE(PumpUntil([] { return FindWindowOf(u"Show your screen to other.test") != nullptr; }));
     // The program may end while the dialog is open.
 }
 
@@ -214,25 +214,55 @@ TEST_F(ScreenShares, GuestsNeitherSeeNorChangeThem)
     EXPECT_EQ(Share().options.disabledCaptureTypes, 0u);
 }
 
-TEST_F(ScreenShares, TheUserTakesHisMouseBack)
+TEST_F(ScreenShares, NobodyElseWorksThereUnasked)
 {
+    constexpr int kDeny = 101;
     ShareRedWindow();
-    const auto cursorAfterMoveTo = [&](double x) {
-        Share().InjectMouseEvent(x, 0.25, ScreenShareHooks::kMove);
+    ScreenShare& share = static_cast<ScreenShare&>(Share());
+    const auto moves = [&] {
+        POINT before {}, after {};
+        GetCursorPos(&before);
+        share.InjectMouseEvent(before.x > 640 ? 0.25 : 0.75, 0.25, ScreenShareHooks::kMove);
         Pump();
-        POINT point {};
-        GetCursorPos(&point);
-        return point.x;
+        GetCursorPos(&after);
+        return after.x != before.x;
     };
-    Share().SetControllerName("Ben");
-    EXPECT_EQ(cursorAfterMoveTo(0.5), 640);
-    EXPECT_TRUE(static_cast<ScreenShare&>(Share()).IsControlOpen());
-    static_cast<ScreenShare&>(Share()).TakeControlBack();
-    EXPECT_EQ(cursorAfterMoveTo(0.6), 640);
-    Share().SetControllerName(""); // a script has heard of it
-    EXPECT_EQ(cursorAfterMoveTo(0.6), 640);
-    Share().SetControllerName("Ben");
-    EXPECT_EQ(cursorAfterMoveTo(0.6), 768);
+    const auto question = [] { return FindWindowOf(u"Zyrel Player"); };
+    const auto answer = [&](int button) {
+        ASSERT_TRUE(PumpUntil(question));
+        EXPECT_FALSE(moves());
+        ClickOn(GetDlgItem(question(), button));
+        EXPECT_TRUE(PumpUntil([&] { return !question(); }));
+        Pump(200);
+    };
+    share.SetControllerName("Ben");
+    answer(IDOK);
+    EXPECT_TRUE(moves());
+    share.SetControllerName("Ben"); // again, as some do all the time
+    EXPECT_TRUE(moves());
+    share.SetControllerName("Cara");
+    answer(IDOK);
+    EXPECT_TRUE(moves());
+
+    // What is under way when the user stops it asks for nothing.
+    share.TakeControlBack();
+    EXPECT_EQ(share.StopControlCount(), 1);
+    share.InjectKeyEvent('A', false);
+    share.SetControllerName("");
+    Pump(200);
+    EXPECT_FALSE(question());
+    EXPECT_FALSE(moves());
+    EXPECT_TRUE(PumpUntil(question));
+    share.SetControllerName("");
+    EXPECT_TRUE(PumpUntil([&] { return !question(); })) << "content doesn't want it any more";
+
+    share.SetControllerName("Cara");
+    answer(kDeny);
+    EXPECT_EQ(share.StopControlCount(), 2);
+    EXPECT_FALSE(moves());
+    share.SetControllerName("Dora");
+    EXPECT_TRUE(PumpUntil([&] { return share.StopControlCount() == 3; }));
+    EXPECT_FALSE(question()) << "for a while";
 }
 
 TEST_F(ScreenShares, TextsForAnotherScreenAreComposedWhereItsCaretIs)

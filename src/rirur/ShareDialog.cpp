@@ -2,6 +2,7 @@
 
 #include "platform/kernel/Resources.h"
 #include "rirur/AreaSelection.h"
+#include "rirur/DialogThread.h"
 #include "rirur/ShareRules.h"
 
 #include "windows.h"
@@ -26,15 +27,14 @@ ShareDialog::ShareDialog(
     }
 }
 
-ShareChoice ShareDialog::Run(HWND owner, const std::u16string& guest, std::atomic<HWND>& dialog)
+ShareChoice ShareDialog::Run(HWND owner, const std::u16string& guest, DialogThread& thread)
 {
     if (m_modes.empty())
         return {};
-    m_openDialog = &dialog;
+    m_thread = &thread;
     m_guest = guest;
     const INT_PTR answer
         = DialogBoxIndirectParamW(GetModuleHandleW(nullptr), &m_form, owner, Procedure, reinterpret_cast<LPARAM>(this));
-    dialog = nullptr;
     m_choice.isShared = answer == IDOK && !m_choice.selection.IsEmpty();
     return m_choice;
 }
@@ -46,12 +46,12 @@ INT_PTR CALLBACK ShareDialog::Procedure(HWND dialog, UINT message, WPARAM wParam
         SetWindowLongPtrW(dialog, DWLP_USER, lParam);
         self->m_dialog = dialog;
         if (!self->m_guest.empty())
-            SetWindowTextW(dialog, (self->m_guest + u" asks to see your screen").c_str());
+            SetWindowTextW(dialog, (u"Show your screen to " + self->m_guest).c_str());
         const HWND box = GetDlgItem(dialog, kFullScreenBox);
         ShowWindow(box, self->m_options.allowParticipantViewSelection ? SW_SHOW : SW_HIDE);
         SendMessageW(box, BM_SETCHECK, self->m_options.changeParticipantView ? BST_CHECKED : BST_UNCHECKED, 0);
         const bool isFirst = self->Begin();
-        *self->m_openDialog = dialog; // from here on others may close it
+        self->m_thread->Opened(dialog);
         return isFirst;
     }
     ShareDialog* const self = reinterpret_cast<ShareDialog*>(GetWindowLongPtrW(dialog, DWLP_USER));

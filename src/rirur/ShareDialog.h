@@ -3,8 +3,7 @@
 #include "rirur/ShareLists.h"
 #include "rirur/SharePicker.h"
 
-#include <atomic>
-
+class DialogThread;
 struct DialogResource;
 
 // One thing that can be shared.
@@ -29,8 +28,8 @@ public:
     ShareDialog(const ShareDialog&) = delete;
     ShareDialog& operator=(const ShareDialog&) = delete;
 
-    // guest: the site that asks; empty when it is the opened movie. dialog: its window while it is open
-    ShareChoice Run(HWND owner, const std::u16string& guest, std::atomic<HWND>& dialog);
+    // guest: the site that asks; empty when it is the opened movie
+    ShareChoice Run(HWND owner, const std::u16string& guest, DialogThread& thread);
 
 protected:
     ShareDialog(const DialogResource& form, const ShareRules& rules, const ScreenShareOptions& options, int mode);
@@ -57,7 +56,7 @@ private:
 
     const DialogResource& m_form;
     ShareLists m_lists; // owns the icons
-    std::atomic<HWND>* m_openDialog = nullptr;
+    DialogThread* m_thread = nullptr;
     std::u16string m_guest;
     std::vector<int> m_modes;
     ShareChoice m_choice;

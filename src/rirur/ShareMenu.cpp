@@ -1,5 +1,6 @@
 #include "rirur/ShareMenu.h"
 
+#include "config/QuotedText.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/ScreenShare.h"
 
@@ -57,10 +58,12 @@ void AddScreens(HMENU menu, int shared)
 
 void AddControl(HMENU menu, const ScreenShare& share)
 {
-    const std::string& controller = share.ControllerName();
-    const std::u16string name = controller.empty() ? u"" : u" (" + ToLabelText(ToUtf16Text(controller)) + u")";
-    AddItem(menu, u"Stop Control" + name, kStopControl, share.IsControlOpen());
-    if (!controller.empty())
+    constexpr int kLongestName = 30;
+    const bool isOpen = share.IsControlOpen();
+    const CharString controller = QuoteText(isOpen ? share.ControllerName().c_str() : "", kLongestName);
+    const std::u16string name = controller.IsEmpty() ? u"" : u" (" + ToLabelText(ToUtf16Text(controller.Text())) + u")";
+    AddItem(menu, u"Stop Control" + name, kStopControl, isOpen);
+    if (!controller.IsEmpty())
         MessageBeep(MB_OK);
 }
 

@@ -17,33 +17,16 @@ SharePicker::SharePicker(const ShareRules& rules)
 {
 }
 
-// While it ends, the dialog sends messages to its owner, which is of this thread.
-SharePicker::~SharePicker()
-{
-    constexpr int kPatienceMs = 5000;
-    for (int i = 0; m_thread.IsRunning() && !m_isDone && i < kPatienceMs; i++) {
-        Close();
-        MSG message;
-        PeekMessageW(&message, nullptr, 0, 0, PM_NOREMOVE);
-        Sleep(1);
-    }
-}
-
 void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode, std::u16string guest)
 {
-    constexpr uint32_t kEndingMs = 2000;
     m_isAsked = true;
-    if (m_thread.IsRunning() && !(m_isDone && m_thread.StopAndWait(kEndingMs)))
+    if (m_thread.IsOpen())
         return;
-    m_owner = owner;
-    m_options = options;
-    m_mode = mode;
-    m_guest = std::move(guest);
     m_choice = {};
-    m_isDone = false;
-    m_thread.Start([](void* self) { static_cast<SharePicker*>(self)->Run(); }, this);
-    if (!m_thread.IsRunning())
-        m_isDone = true;
+    m_thread.Start([=, this, guest = std::move(guest)] {
+        m_choice = IsDwmPickerActive() ? ScreenShareChooser(m_rules, options, mode).Run(owner, guest, m_thread)
+                                       : PickerDialog(m_rules, options, mode).Run(owner, guest, m_thread);
+    });
 }
 
 bool IsModeOffered(const ScreenShareOptions& options, int mode)
@@ -55,25 +38,9 @@ bool IsModeOffered(const ScreenShareOptions& options, int mode)
         && (mode == kShareDesktop || (!options.simplifiedSharing && HasWindowPictures()));
 }
 
-void SharePicker::Run()
-{
-    if (IsDwmPickerActive())
-        m_choice = ScreenShareChooser(m_rules, m_options, m_mode).Run(m_owner, m_guest, m_dialog);
-    else
-        m_choice = PickerDialog(m_rules, m_options, m_mode).Run(m_owner, m_guest, m_dialog);
-    m_isDone = true;
-}
-
-// The dialog's own thread takes it apart.
-void SharePicker::Close()
-{
-    if (const HWND dialog = m_dialog)
-        PostMessageW(dialog, WM_COMMAND, IDCANCEL, 0);
-}
-
 bool SharePicker::TakeChoice(ShareChoice& choice)
 {
-    if (!m_isAsked || !m_isDone)
+    if (!m_isAsked || m_thread.IsOpen())
         return false;
     m_isAsked = false;
     choice = m_choice;

@@ -141,7 +141,7 @@ void ToastStack::DispatchEvents(const CorePlayer& player)
 void ToastStack::Refresh(Toast& toast)
 {
     if (Entry* const entry = Find(toast))
-        entry->view.Repaint();
+        entry->view.Refresh();
 }
 
 void ToastStack::SetThemeOverride(const ToastTheme* theme)
@@ -218,7 +218,7 @@ bool ToastStack::TakeKey(const MSG& message)
     case VK_RETURN:
     case VK_SPACE:
         if (!(message.lParam & kWasDown))
-            entry.view.PressFocused();
+            entry.view.PressFocused(message.time);
         return true;
     default:
         return false;

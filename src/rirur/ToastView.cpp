@@ -56,6 +56,8 @@ void ToastView::Place(int x, int y, int height)
     RECT now;
     if (GetWindowRect(m_window, &now) && EqualRect(&now, &wanted) && IsWindowVisible(m_window))
         return;
+    m_stillSince = 0;
+    Repaint();
     SetWindowPos(m_window, HWND_TOPMOST, x, y, kToastWidth, height, SWP_NOACTIVATE | SWP_SHOWWINDOW);
 }
 
@@ -86,6 +88,18 @@ void ToastView::Repaint()
     InvalidateRect(m_window, nullptr, TRUE);
 }
 
+static std::string WordsOf(const Toast& toast)
+{
+    return std::string(toast.firstButton.Text()) + '\n' + toast.secondButton.Text();
+}
+
+void ToastView::Refresh()
+{
+    if (m_words != WordsOf(m_toast))
+        m_stillSince = 0;
+    Repaint();
+}
+
 const char* ToastView::TargetOf(ToastPart part) const
 {
     const RECT place = ToastPlace(m_toast, part);
@@ -93,6 +107,12 @@ const char* ToastView::TargetOf(ToastPart part) const
         return nullptr;
     const auto found = std::ranges::find(kTargets, part, &Target::part);
     return found == std::end(kTargets) ? nullptr : found->name;
+}
+
+bool ToastView::IsMeant(uint32_t time) const
+{
+    constexpr int32_t kLookMs = 1000;
+    return m_stillSince && int32_t(time - m_stillSince) >= kLookMs;
 }
 
 // ---- The keyboard
@@ -117,9 +137,10 @@ void ToastView::MoveFocus(int step)
     SetFocus(kTargets[at].part);
 }
 
-void ToastView::PressFocused()
+void ToastView::PressFocused(uint32_t time)
 {
-    if (const char* const target = TargetOf(m_look.focus))
+    const char* const target = TargetOf(m_look.focus);
+    if (target && IsMeant(time))
         m_clicked(target);
 }
 
@@ -152,9 +173,10 @@ void ToastView::Describe(std::vector<AccessibleFacts>& objects)
 bool ToastView::Press(int64_t id)
 {
     const char* const target = TargetOf(ToastPart(id));
-    if (target)
-        m_clicked(target);
-    return target;
+    if (!target || !IsMeant(GetTickCount()))
+        return false;
+    m_clicked(target);
+    return true;
 }
 
 bool ToastView::Select(int64_t id, unsigned how)
@@ -172,6 +194,10 @@ void ToastView::Paint()
     GetClientRect(m_window, &all);
     PaintToast(BeginPaint(m_window, &paint), { 0, 0 }, int(all.bottom), m_toast, m_look);
     EndPaint(m_window, &paint);
+    if (m_stillSince)
+        return;
+    m_stillSince = GetTickCount() | 1;
+    m_words = WordsOf(m_toast);
 }
 
 LRESULT CALLBACK ToastView::Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
@@ -203,7 +229,7 @@ LRESULT ToastView::Handle(UINT message, WPARAM wParam, LPARAM lParam)
         setHot(false);
         return 0;
     case WM_LBUTTONDOWN:
-        m_pressed = TargetOf(ToastPartAt(m_toast, point));
+        m_pressed = IsMeant(uint32_t(GetMessageTime())) ? TargetOf(ToastPartAt(m_toast, point)) : nullptr;
         return 0;
     case WM_LBUTTONUP: {
         const char* const pressed = std::exchange(m_pressed, nullptr);

@@ -5,9 +5,11 @@
 #include "AccessKit.h"
 
 #include <functional>
+#include <string>
 
 // The window of one toast. It never takes the keyboard from what the user does: who wants to
-// answer turns to it.
+// answer turns to it. It answers only once it has stood still for a second, since what comes
+// earlier was meant for what lay there before, or for buttons with other words.
 class ToastView final : private AccessibleWindow {
 public:
     // clicked gets the name of what was.
@@ -21,12 +23,13 @@ public:
     bool HasMouse() const;
     void SetLook(const ToastTheme* theme, bool hasMore); // the theme stays where it is
     void Repaint();
+    void Refresh(); // the toast has changed
 
     // ---- The keyboard
     bool HasFocus() const { return m_look.focus != ToastPart::none; }
     void MoveFocus(int step); // to the next or the one before; the first at the beginning
     void DropFocus() { SetFocus(ToastPart::none); }
-    void PressFocused();
+    void PressFocused(uint32_t time);
 
 private:
     void Describe(std::vector<AccessibleFacts>& objects) override;
@@ -35,6 +38,7 @@ private:
 
     void SetFocus(ToastPart part);
     const char* TargetOf(ToastPart part) const; // null: a click does nothing there
+    bool IsMeant(uint32_t time) const;          // of a press, as GetTickCount()
     static LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
     void Paint();
@@ -44,4 +48,6 @@ private:
     HWND m_window;
     ToastLook m_look;
     const char* m_pressed = nullptr;
+    uint32_t m_stillSince = 0; // as GetTickCount(); 0: it hasn't been painted since it moved
+    std::string m_words;       // of the buttons, as they were painted
 };
