@@ -48,7 +48,7 @@ void BM_CameraToOtherScreen(benchmark::State& state)
 {
     constexpr int kTimes = 21;
     Meeting* const meeting = TheMeeting(state);
-    const auto shows = [&](uint32_t colour) { return IsNear(meeting->ben.Program().PixelAt(110, 40), colour); };
+    const auto shows = [&](uint32_t colour) { return IsNear(meeting->ben.Program().PixelAt(40, 180), colour); };
     std::vector<double> seconds;
     for (auto _ : state) {
         for (int i = 0; meeting && i < kTimes; i++) {

@@ -36,7 +36,7 @@ package {
 )";
 
 // "Record", and "Stop recording", which stands there afterwards.
-constexpr char kRecord[] = "mousemove --window %w 390 567 click 1";
+constexpr char kRecord[] = "mousemove --window %w 590 525 click 1";
 
 void BeginRecording(Participant& person, const std::string& path) // and some seconds of it
 {
@@ -66,22 +66,19 @@ constexpr char kShowWindow[] = "search --name ^Drawing$ windowraise %1";
 void WorkOnShare(Participant& ann, Participant& ben)
 {
     constexpr char kClickOnWindow[] = "mousemove --window %w 150 300 click 1";
-    constexpr char kAsk[] = "mousemove --window %w 480 567 click 1";
-    constexpr char kLetHim[] = "search --onlyvisible --name ^Your.screen$ mousemove --window %1 40 76 click 1";
-    // "Asking…" is shorter than what the button says before and afterwards, so the row of buttons ends earlier. By how
-    // much depends on the quality, which a program lowers that comes too late with its pictures.
-    const auto isAsking = [&] { return !IsNear(ben.Program().PixelAt(618, 554), Participant::kButton); };
-    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !isAsking(); }));
+    constexpr char kAsk[] = "mousemove --window %w 80 567 click 1";
+    constexpr char kLetHim[] = "search --onlyvisible --name ^Zyrel.Player$ mousemove --window %1 187 182 click 1";
+    const auto mayAsk = [&] { return IsNear(ben.Program().PixelAt(21, 567), Participant::kButton); };
+    ASSERT_TRUE(WaitUntil(kPatienceMs, mayAsk));
     ann.CountClicks(); // her own
     ben.Drive(kClickOnWindow);
     ben.Drive(kAsk);
-    ASSERT_TRUE(WaitUntil(kPatienceMs, isAsking));
-    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] {
-        ann.Drive(kLetHim);
-        return !isAsking();
-    }));
+    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !mayAsk(); }));
+    ASSERT_TRUE(ann.Program().WaitForDialog());
+    ben.Drive(kClickOnWindow);
     EXPECT_EQ(ann.CountClicks(), 0);
-    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] {
+    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { // a question looks away from the first clicks
+        ann.Drive(kLetHim);
         ann.Drive(kShowWindow);
         ben.Drive(kClickOnWindow);
         return WaitUntil(kPatienceMs / 10, [&] { return ann.CountClicks() > 0; });
@@ -93,8 +90,8 @@ void WorkOnShare(Participant& ann, Participant& ben)
 bool IsWriting(Participant& person)
 {
     constexpr uint32_t kInk = 0x1f2933;
-    for (int y = 504; y < 510; y++) {
-        for (int x = 478; x < 530; x++) {
+    for (int y = 464; y < 476; y++) {
+        for (int x = 558; x < 610; x++) {
             if (IsNear(person.Program().PixelAt(x, y), kInk))
                 return true;
         }
@@ -105,12 +102,11 @@ bool IsWriting(Participant& person)
 // Who has left sees nobody any more, not even himself.
 void LeaveForAWhile(Participant& ben, const Participant::Look& ann)
 {
-    constexpr char kLeave[] = "mousemove --window %w 597 567 click 1",
-                   kComeBack[] = "mousemove --window %w 68 567 click 1";
+    constexpr char kLeave[] = "mousemove --window %w 66 525 click 1"; // and come back
     ben.Drive(kLeave);
     EXPECT_TRUE(
         WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && !ben.Sees(kBen.colour) && !ben.Sees(ann.colour); }));
-    ben.Drive(kComeBack);
+    ben.Drive(kLeave);
     EXPECT_TRUE(ben.Meets(ann));
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ben.Sees(kShared); })) << "though nothing moves there";
 }
@@ -118,7 +114,7 @@ void LeaveForAWhile(Participant& ben, const Participant::Look& ann)
 // By mouse and by keyboard.
 void MuteForAWhile(Participant& ann, Participant& ben, const Participant::Look& look)
 {
-    ann.Drive("mousemove --window %w 50 567 click 1");
+    ann.Drive("mousemove --window %w 177 525 click 1");
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Hears(look.hertz); }));
     EXPECT_TRUE(ben.Sees(look.colour));
     ann.Drive("key Tab key shift+Tab key Return");
@@ -166,7 +162,7 @@ TEST(Meeting, GoesOnWhateverHappens)
     EndRecording(ann, film);
     std::ofstream(RunningProgram::Folder() + "/Film.sl3") << kFilm;
     Participant viewer("Viewer", Participant::kFilmRate);
-    ASSERT_TRUE(viewer.Start(CompileMovie(RunningProgram::Folder() + "/Film.sl3", "Film", false), kBenAnew));
+    ASSERT_TRUE(viewer.Start(CompileMovie(RunningProgram::Folder() + "/Film.sl3", "Film", false), kBenAnew, 550, 400));
     EXPECT_TRUE(viewer.Meets(kAnn));
     EXPECT_TRUE(viewer.Meets(kBen));
     EXPECT_FALSE(viewer.HasScreenSaver()) << "a film is seen";
@@ -180,7 +176,7 @@ TEST(Meeting, GoesOnWhateverHappens)
     EXPECT_TRUE(ben.Meets(kAnn));
 
     // Without the server, everybody's picture fades, and one's own camera goes off all the same.
-    constexpr char kCamera[] = "mousemove --window %w 140 567 click 1";
+    constexpr char kCamera[] = "mousemove --window %w 306 525 click 1";
     server.End();
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ann.Sees(kBenAnew.colour) && !ben.Sees(kAnn.colour); }));
     ben.Drive(kCamera);

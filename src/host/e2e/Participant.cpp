@@ -10,7 +10,6 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/scrnsaver.h>
 
-static constexpr int kMovieWidth = 550, kMovieHeight = 400;
 static constexpr char kServer[] = "build/release/tools/meetingserver/meetingserver";
 static constexpr char kCompiler[] = "build/release/tools/scriptc/scriptc";
 static constexpr char kWithDevices[] = "tools/testkit/withdevices";
@@ -92,7 +91,7 @@ bool Participant::Meets(const Look& other)
     return WaitUntil(kPatienceMs, [&] { return Sees(other.colour) && Hears(other.hertz); });
 }
 
-bool Participant::Start(const std::string& address, const Look& look)
+bool Participant::Start(const std::string& address, const Look& look, int width, int height)
 {
     setenv("DISPLAY", DisplayString(m_screen.display), 1);
     setenv("SPEAKERS", ("file:" + HeardFile()).c_str(), 1);
@@ -102,7 +101,7 @@ bool Participant::Start(const std::string& address, const Look& look)
         = { m_home, colours, std::to_string(look.hertz), RunningProgram::Program(), address };
     m_program.emplace(m_screen, arguments, kWithDevices);
     const bool hasWindow = WaitUntil(kPatienceMs, [&] {
-        if (m_program->WaitForWindow(kMovieWidth, kMovieHeight, kPatienceMs / 10)) // the question may be in front of it
+        if (m_program->WaitForWindow(width, height, kPatienceMs / 10)) // the question may be in front of it
             return true;
         Drive(kAllow);
         return false;
@@ -114,10 +113,11 @@ bool Participant::Start(const std::string& address, const Look& look)
 bool Participant::Come(
     const std::string& movie, const RunningServer& server, const Look& look, const std::string& protocol)
 {
-    return Start(movie + "?name=Sam&server=" + server.Address(protocol), look) && WaitUntil(kPatienceMs, [&] {
-        Drive(kAllow);
-        return WaitUntil(kPauseMs, [&] { return Sees(look.colour); });
-    });
+    return Start(movie + "?name=Sam&server=" + server.Address(protocol), look, kWidth, kHeight)
+        && WaitUntil(kPatienceMs, [&] {
+               Drive(kAllow);
+               return WaitUntil(kPauseMs, [&] { return Sees(look.colour); });
+           });
 }
 
 bool Participant::Sees(uint32_t colour)
@@ -133,10 +133,10 @@ bool Participant::Sees(uint32_t colour)
 
 bool Participant::ClickOnShare(bool isSharing)
 {
-    // "Stop sharing" is shorter than "Share my screen".
-    const auto says = [&] { return IsNear(m_program->PixelAt(328, 554), kButton) != isSharing; };
+    // What ends something has another colour.
+    const auto says = [&] { return IsNear(m_program->PixelAt(386, 525), kButton) != isSharing; };
     return WaitUntil(kPatienceMs, [&] {
-        Drive("mousemove --window %w 230 567 click 1");
+        Drive("mousemove --window %w 450 525 click 1");
         return WaitUntil(kPatienceMs / 4, says);
     });
 }
