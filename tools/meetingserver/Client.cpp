@@ -20,16 +20,27 @@ void Client::SendStreamBegin(uint32_t streamId)
     Send(kControl, kUserControlMessage, 0, 0, event);
 }
 
+// A share of time, of which so much can be used at once.
+static bool Pay(int64_t& paidMs, int64_t costMs, int64_t burstMs)
+{
+    const auto now = int64_t(GetClockMs());
+    const int64_t paid = std::max(paidMs, now) + costMs;
+    if (paid > now + burstMs)
+        return false;
+    paidMs = paid;
+    return true;
+}
+
 bool Client::MayCall(size_t bytes)
 {
     constexpr int64_t kBurstMs = 4000, kMsPerCall = 2, kBytesPerMs = 512;
-    const auto now = int64_t(GetClockMs());
-    const int64_t costMs = std::min(kMsPerCall + int64_t(bytes) / kBytesPerMs, kBurstMs);
-    const int64_t paid = std::max(m_callsPaidMs, now) + costMs;
-    if (paid > now + kBurstMs)
-        return false;
-    m_callsPaidMs = paid;
-    return true;
+    return Pay(m_callsPaidMs, std::min(kMsPerCall + int64_t(bytes) / kBytesPerMs, kBurstMs), kBurstMs);
+}
+
+bool Client::MayWrite()
+{
+    constexpr int64_t kMsPerLine = 2000, kMostAtOnce = 10;
+    return Pay(m_linesPaidMs, kMsPerLine, kMostAtOnce * kMsPerLine);
 }
 
 void Client::Postpone(std::string_view message, bool isCall)

@@ -54,6 +54,8 @@ public:
     // Whether a call or a change of shared objects may be passed on now: who floods others keeps them from hearing
     // anybody.
     bool MayCall(size_t bytes);
+    // Whether it may write one more line to everybody: not more than a person can.
+    bool MayWrite();
     // What is said about shared objects waits until it may be passed on, in order. Only who has much more to say than a
     // room keeps isn't heard, calls before changes.
     void Postpone(std::string_view message, bool isCall);
@@ -74,7 +76,9 @@ protected:
     const Hear m_hear;
 
 private:
-    int64_t m_callsPaidMs = 0; // until when its calls have used up its share
+    // Until when what it did has used up its share.
+    int64_t m_callsPaidMs = 0;
+    int64_t m_linesPaidMs = 0;
     std::deque<std::string> m_postponed;
     size_t m_postponedBytes = 0;
 };

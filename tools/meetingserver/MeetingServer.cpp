@@ -1,5 +1,6 @@
 #include "tools/meetingserver/MeetingServer.h"
 
+#include "config/QuotedText.h"
 #include "host/runtime/Clock.h"
 #include "rtmp/StreamInbox.h"
 #include "tools/meetingserver/Amf.h"
@@ -16,7 +17,7 @@
 static constexpr size_t kMaxClients = 100;
 static constexpr size_t kVideoLag = 512 << 10; // waiting bytes from which on a client gets no pictures
 
-static constexpr size_t kLongestName = 100; // bytes
+static constexpr int kLongestName = 50;
 
 // A command's name and transaction; its arguments are still to be read.
 struct MeetingServer::Command {
@@ -265,13 +266,6 @@ static std::string Info(const char* level, std::string_view code, std::string_vi
 
 static const std::string kNull = AmfWriter().Null().bytes;
 
-static size_t StartOfLetter(std::string_view text, size_t place)
-{
-    while (place > 0 && (text[place] & 0xC0) == 0x80)
-        place--;
-    return place;
-}
-
 // Who comes back to an empty room finds it as it was, unless many others were left since then.
 void MeetingServer::MakeRoom()
 {
@@ -312,9 +306,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     AmfReader facts(command.object);
     const std::string app = facts.TextMember("app");
     client.room = "/" + app.substr(0, app.find('?'));
-    client.name = command.arguments.Text();
-    if (client.name.size() > kLongestName)
-        client.name.resize(StartOfLetter(client.name, kLongestName));
+    client.name = QuoteText(command.arguments.Text().c_str(), kLongestName).Text();
     client.secret = command.arguments.Text();
     OpenRoom(client.room);
     AmfWriter properties;
@@ -351,12 +343,12 @@ bool MeetingServer::Tell(Client& client, int target, AmfReader arguments)
     return true;
 }
 
-bool MeetingServer::Write(const Client& client, Command& command)
+bool MeetingServer::Write(Client& client, Command& command)
 {
     RoomChat& chat = *m_rooms[client.room].chat;
     const std::string first = command.arguments.Text();
     if (command.name == "say")
-        return chat.Say(client.name, first);
+        return client.MayWrite() && chat.Say(client.name, first);
     const std::string name = command.arguments.Text();
     return chat.Recall(client.name, first, name, command.arguments.Text());
 }

@@ -81,7 +81,7 @@ private:
     void OnConnect(Client& client, Command& command);
     void OnCall(Client& client, Command& command);
     bool Tell(Client& client, int target, AmfReader arguments);
-    bool Write(const Client& client, Command& command);
+    bool Write(Client& client, Command& command);
     std::string JoinGroup(const Client& client, const std::string& group);
     void OnStreamCommand(Client& client, uint32_t streamId, Command& command);
     void Relay(Client& client, const TCMessage& message);

@@ -5,6 +5,7 @@
 #include "rtmp/shared/SharedObjects.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/Amf.h"
+#include "tools/meetingserver/RoomChat.h"
 #include "tools/meetingserver/RoomObjects.h"
 #include "tools/meetingserver/ScreenPicture.h"
 
@@ -128,6 +129,17 @@ TEST_F(MeetingServerTest, NobodyWritesInAnothersName)
           "'Hi');"
           "  }); });");
     EXPECT_TRUE(TracesUntil("Ann:Bye,Ann:I quit/Ben,Ben:Hi\n")) << traces;
+}
+
+TEST_F(MeetingServerTest, NobodyWritesMoreThanAPersonCan)
+{
+    player.Run(
+        "var said = 0, refused = 0; function answer() { if (said + refused == 50) trace(said > 0 && said < 20); }"
+        "var ann = new NetConnection(); ann.onStatus = function () { for (var i = 0; i < 50; i++)"
+        "  ann.call('say', { onResult: function () { said++; answer(); },"
+        "    onStatus: function () { refused++; answer(); } }, 'Buy!'); }; ann.connect('"
+        + Address() + "', 'Ann');");
+    EXPECT_TRUE(TracesUntil("true\n")) << traces;
 }
 
 // He may be quicker than the news that his old connection has ended.
@@ -288,6 +300,20 @@ TEST(ScreenPicture, KeepsTheLastOfEachPiece)
     EXPECT_EQ(screen.Whole(), std::string("\x13\0\x20\0\x10\0\1a\0\2cd", 12));
     EXPECT_TRUE(screen.Take({ "\x23\0\x10\0\x10\0\1e", 8 })); // another window
     EXPECT_EQ(screen.Whole(), std::string("\x13\0\x10\0\x10\0\1e", 8));
+}
+
+TEST(RoomChat, NobodyDrivesOutWhatOthersSaid)
+{
+    std::string heard;
+    RoomObjects objects([&](int, const std::string& message) { heard = message; });
+    RoomChat chat(objects);
+    EXPECT_TRUE(chat.Say("Ann", "I was here"));
+    for (size_t i = 1; i <= 2 * RoomChat::kMostLines; i++) {
+        EXPECT_TRUE(chat.Say("Ben", "Buy!"));
+        EXPECT_TRUE(chat.Recall("Cleo", std::to_string(i), "Dora", "Buy!"));
+    }
+    objects.OnMessage(1, std::string("\0\4chat", 6) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use
+    EXPECT_NE(heard.find("I was here"), heard.npos);
 }
 
 // Else anybody could fill the room with people, or take another's name.

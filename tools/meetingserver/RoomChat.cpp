@@ -8,7 +8,7 @@
 #include <chrono>
 
 static constexpr char kObject[] = "chat";
-static constexpr size_t kLongestText = 2000, kLongestName = 200; // bytes
+static constexpr size_t kLongestText = 2000, kLongestName = 240; // bytes
 
 static int64_t Now()
 {
@@ -39,10 +39,9 @@ bool RoomChat::Recall(
         || text.size() > kLongestText || name.size() > kLongestName)
         return false;
     const auto known = m_lines.find(when);
-    const bool isConfirmed = known != m_lines.end() && !known->second.isVouchedFor && teller == name
+    const bool isConfirmed = known != m_lines.end() && known->second.teller != name && teller == name
         && known->second.name == name && known->second.text == text;
-    const bool hasRoom = m_lines.size() < kMostLines || when > m_lines.begin()->first;
-    if (isConfirmed || (known == m_lines.end() && hasRoom))
+    if (isConfirmed || known == m_lines.end())
         Keep(when, name, text, teller);
     return true;
 }
@@ -54,9 +53,18 @@ void RoomChat::Keep(int64_t time, const std::string& name, const std::string& te
     if (teller != name)
         line.Name("teller").Text(teller);
     m_objects.Set(kObject, std::to_string(time), line.EndObject().bytes);
-    m_lines[time] = { name, text, teller == name };
-    if (m_lines.size() > kMostLines) {
-        m_objects.Set(kObject, std::to_string(m_lines.begin()->first), "");
-        m_lines.erase(m_lines.begin());
-    }
+    m_lines[time] = { name, text, teller };
+    if (m_lines.size() > kMostLines)
+        DropOne();
+}
+
+void RoomChat::DropOne()
+{
+    std::map<std::string, int> counts;
+    for (const auto& [time, line] : m_lines)
+        counts[line.teller]++;
+    const std::string most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; })->first;
+    const auto oldest = std::ranges::find_if(m_lines, [&](const auto& each) { return each.second.teller == most; });
+    m_objects.Set(kObject, std::to_string(oldest->first), "");
+    m_lines.erase(oldest);
 }

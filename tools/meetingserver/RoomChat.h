@@ -10,11 +10,13 @@ class RoomObjects;
 // What people write to each other in a room. Its shared object "chat" holds each line by the time when
 // it was said: { name, text }. Only the server writes there, so nobody speaks in another's name.
 //
+// Once there are too many lines, those go first of whoever has said most: nobody drives out what others said.
+//
 // Who was there gives a server that has come back what it has lost. It can't know whether that was really
 // said, so everybody reads who says so, too: { name, text, teller }.
 class RoomChat {
 public:
-    static constexpr size_t kMostLines = 500; // the newest ones
+    static constexpr size_t kMostLines = 500;
 
     explicit RoomChat(RoomObjects& objects);
 
@@ -25,9 +27,11 @@ public:
 private:
     void Keep(int64_t time, const std::string& name, const std::string& text, const std::string& teller);
 
+    void DropOne();
+
     struct Line {
         std::string name, text;
-        bool isVouchedFor; // by the server, or by whoever said it
+        std::string teller; // the name, when the server or he himself vouches for it
     };
     std::map<int64_t, Line> m_lines; // by time, in ms
     RoomObjects& m_objects;
