@@ -5,6 +5,7 @@
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/StageCanvas.h"
+#include "display/node/Changes.h"
 #include "display/node/TreeChanges.h"
 
 // ---- The second machine's object
@@ -118,7 +119,7 @@ static void DetachMask(SObject& self)
         node->SetMaskLink(nullptr);
         node->flags &= ~SObject::kIsMask;
         node->mask.Clear();
-        node->SetDirty(SObject::kMaskChanged | SObject::kChanged);
+        MarkChanged(*node, SObject::kMaskChanged | SObject::kChanged);
     }
 }
 
@@ -133,13 +134,13 @@ bool SObject::SetMask(SObject* newMask)
         newMask->SetMaskLink(this);
         newMask->flags |= kIsMask;
         newMask->SetClipDepth(0);
-        newMask->SetDirty(kMaskChanged | kChanged);
+        MarkChanged(*newMask, kMaskChanged | kChanged);
         SetMaskLink(newMask);
         for (SObject* node : { newMask, this }) {
             if (node->IsCacheRequested())
                 node->props->cacheSurface->MarkForFullUpdate();
         }
     }
-    SetDirty(kMaskChanged | kChanged);
+    MarkChanged(*this, kMaskChanged | kChanged);
     return true;
 }

@@ -34,10 +34,13 @@ bool TracksAsMenu(SObject& node)
 
 void SetNodeFilters(SObject& node, const ScriptValue& filterArray)
 {
-    DisplaySurface& surface = node.EnsureCacheSurface();
-    FilterList& filters = surface.ResetFilters();
+    FilterList filters;
     if (filterArray.IsObject())
         AppendScriptFilters(*filterArray.GetObject(), filters);
+    if (node.kind == kKindNone) // a getter has removed it
+        return;
+    DisplaySurface& surface = node.EnsureCacheSurface();
+    surface.ResetFilters().CopyFrom(filters);
     surface.FiltersHaveChanged();
     surface.MarkForFullUpdate();
     node.SetDirty(SObject::kChanged);
