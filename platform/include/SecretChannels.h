@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 // How two ends that share nothing yet agree on a secret, and what they do with it. It hides
 // what they say from readers; who the other one is, it doesn't prove.
@@ -62,3 +63,24 @@ private:
     struct Numbers;
     const std::unique_ptr<Numbers> m_numbers;
 };
+
+// Ed25519: who has heard the public key knows what else comes from the one who told it.
+class SigningKey {
+public:
+    static constexpr size_t kPublicSize = 32;
+    static constexpr size_t kSignatureSize = 64;
+
+    SigningKey(); // another one each time
+    ~SigningKey();
+    SigningKey(const SigningKey&) = delete;
+    SigningKey& operator=(const SigningKey&) = delete;
+
+    const std::string& Public() const { return m_public; } // empty: no key could be made
+    std::string Sign(std::string_view text) const;         // empty: it failed
+
+private:
+    void* m_key;
+    std::string m_public;
+};
+
+bool IsSignedBy(std::string_view publicKey, std::string_view text, std::string_view signature);

@@ -129,3 +129,49 @@ std::string KeyAgreement::SharedSecret(const uint8_t otherPublic[kPublicSize]) c
     BN_bn2bin(shared.get(), reinterpret_cast<uint8_t*>(bytes.data()));
     return bytes;
 }
+
+// --- Signatures
+
+static const uint8_t* BytesOf(std::string_view text)
+{
+    return reinterpret_cast<const uint8_t*>(text.data());
+}
+
+SigningKey::SigningKey()
+    : m_key(EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"))
+{
+    size_t size = kPublicSize;
+    m_public.resize(size);
+    if (!m_key
+        || !EVP_PKEY_get_raw_public_key(
+            static_cast<EVP_PKEY*>(m_key), reinterpret_cast<uint8_t*>(m_public.data()), &size))
+        m_public.clear();
+}
+
+SigningKey::~SigningKey()
+{
+    EVP_PKEY_free(static_cast<EVP_PKEY*>(m_key));
+}
+
+std::string SigningKey::Sign(std::string_view text) const
+{
+    EVP_MD_CTX* const state = EVP_MD_CTX_new();
+    std::string signature(kSignatureSize, 0);
+    size_t size = signature.size();
+    const bool isSigned = !m_public.empty()
+        && EVP_DigestSignInit(state, nullptr, nullptr, nullptr, static_cast<EVP_PKEY*>(m_key)) == 1
+        && EVP_DigestSign(state, reinterpret_cast<uint8_t*>(signature.data()), &size, BytesOf(text), text.size()) == 1;
+    EVP_MD_CTX_free(state);
+    return isSigned ? signature : std::string();
+}
+
+bool IsSignedBy(std::string_view publicKey, std::string_view text, std::string_view signature)
+{
+    EVP_PKEY* const key = EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr, BytesOf(publicKey), publicKey.size());
+    EVP_MD_CTX* const state = EVP_MD_CTX_new();
+    const bool isSigned = key && EVP_DigestVerifyInit(state, nullptr, nullptr, nullptr, key) == 1
+        && EVP_DigestVerify(state, BytesOf(signature), signature.size(), BytesOf(text), text.size()) == 1;
+    EVP_MD_CTX_free(state);
+    EVP_PKEY_free(key);
+    return isSigned;
+}

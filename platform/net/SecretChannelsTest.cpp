@@ -39,3 +39,27 @@ TEST(SecretChannels, CiphersAreThePublishedOnes)
     EXPECT_EQ(text[0] << 8 | text[1], 0x874d);
     EXPECT_EQ(text[15], 0xce);
 }
+
+// The first vector is that of RFC 8032 for an empty text.
+TEST(SecretChannels, SignaturesHoldForOneKeyAndOneText)
+{
+    const auto bytes = [](const char* digits) {
+        std::string out;
+        for (; *digits; digits += 2)
+            out += char(std::stoi(std::string(digits, 2), nullptr, 16));
+        return out;
+    };
+    const std::string known = bytes("d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a");
+    const std::string signature = bytes("e5564300c360ac729086e2cc806e828a84877f1eb8e5d974d873e06522490155"
+                                        "5fb8821590a33bacc61e39701cf9b46bd25bf5f0595bbe24655141438e7a100b");
+    EXPECT_TRUE(IsSignedBy(known, "", signature));
+    EXPECT_FALSE(IsSignedBy(known, "x", signature));
+
+    const SigningKey ann, ben;
+    const std::string mark = ann.Sign("film 1");
+    EXPECT_TRUE(IsSignedBy(ann.Public(), "film 1", mark));
+    EXPECT_FALSE(IsSignedBy(ann.Public(), "film 2", mark));
+    EXPECT_FALSE(IsSignedBy(ben.Public(), "film 1", mark));
+    EXPECT_FALSE(IsSignedBy(ann.Public(), "film 1", mark.substr(1)));
+    EXPECT_FALSE(IsSignedBy("short", "film 1", mark));
+}
