@@ -173,6 +173,27 @@ static bool IsRevoked(SSL* session)
         && SaysRevoked(status, sk_X509_value(chain, 0), sk_X509_value(chain, 1));
 }
 
+static NetTransport::Error FaultOf(long verdict)
+{
+    switch (verdict) {
+    case X509_V_ERR_CERT_HAS_EXPIRED:
+    case X509_V_ERR_CERT_NOT_YET_VALID:
+        return NetTransport::Error::wrongDate;
+    case X509_V_ERR_HOSTNAME_MISMATCH:
+    case X509_V_ERR_IP_ADDRESS_MISMATCH:
+        return NetTransport::Error::wrongName;
+    case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+    case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+    case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+    case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+    case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
+    case X509_V_ERR_CERT_UNTRUSTED:
+        return NetTransport::Error::unknownIssuer;
+    default:
+        return verdict == X509_V_OK ? NetTransport::Error::broken : NetTransport::Error::badCertificate;
+    }
+}
+
 bool NetTransport::Shake()
 {
     SSL* session = m_tls->session.get();
@@ -184,9 +205,9 @@ bool NetTransport::Shake()
         if (!FlushTls())
             return false;
         if (result == 1)
-            return !IsRevoked(session) || Fail(Error::badCertificate);
+            return !IsRevoked(session) || Fail(Error::revoked);
         if (reason != SSL_ERROR_WANT_READ)
-            return Fail(SSL_get_verify_result(session) == X509_V_OK ? Error::broken : Error::badCertificate);
+            return Fail(FaultOf(SSL_get_verify_result(session)));
         if (!FeedTls(true))
             return Fail(m_error == Error::none ? Error::broken : m_error);
     }

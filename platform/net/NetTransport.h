@@ -10,7 +10,20 @@
 // from others.
 class NetTransport : public ByteSource {
 public:
-    enum class Error { none, aborted, timeout, unknownHost, notConnected, badCertificate, broken };
+    enum class Error {
+        none,
+        aborted,
+        timeout,
+        unknownHost,
+        notConnected,
+        // Of the server's certificate:
+        wrongDate,
+        wrongName,
+        unknownIssuer,
+        revoked,
+        badCertificate,
+        broken,
+    };
 
     NetTransport();
     ~NetTransport() override;

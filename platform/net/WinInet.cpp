@@ -106,6 +106,14 @@ BOOL RefuseFor(NetTransport::Error error)
         return Refuse(ERROR_INTERNET_NAME_NOT_RESOLVED);
     case NetTransport::Error::notConnected:
         return Refuse(ERROR_INTERNET_CANNOT_CONNECT);
+    case NetTransport::Error::wrongDate:
+        return Refuse(ERROR_INTERNET_SEC_CERT_DATE_INVALID);
+    case NetTransport::Error::wrongName:
+        return Refuse(ERROR_INTERNET_SEC_CERT_CN_INVALID);
+    case NetTransport::Error::unknownIssuer:
+        return Refuse(ERROR_INTERNET_INVALID_CA);
+    case NetTransport::Error::revoked:
+        return Refuse(ERROR_INTERNET_SEC_CERT_REVOKED);
     case NetTransport::Error::badCertificate:
         return Refuse(ERROR_INTERNET_SECURITY_CHANNEL_ERROR);
     case NetTransport::Error::broken:

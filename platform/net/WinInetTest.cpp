@@ -461,13 +461,13 @@ TEST(WinInet, OnlyAGoodCertificateHearsTheRequest)
     const struct {
         const TestIdentity& identity;
         const char* host;
-        bool good;
+        DWORD error;
     } cases[] = {
-        { TrustedIdentity(), "localhost", true },
-        { TrustedIdentity(), "127.0.0.1", false },
-        { unknown, "localhost", false },
-        { good, "localhost", true },
-        { revoked, "localhost", false },
+        { TrustedIdentity(), "localhost", 0 },
+        { TrustedIdentity(), "127.0.0.1", ERROR_INTERNET_SEC_CERT_CN_INVALID },
+        { unknown, "localhost", ERROR_INTERNET_INVALID_CA },
+        { good, "localhost", 0 },
+        { revoked, "localhost", ERROR_INTERNET_SEC_CERT_REVOKED },
     };
     for (const auto& c : cases) {
         std::string seen;
@@ -482,13 +482,13 @@ TEST(WinInet, OnlyAGoodCertificateHearsTheRequest)
                 });
             });
             Client client(server.port, "GET", INTERNET_FLAG_SECURE, c.host);
-            EXPECT_EQ(bool(HttpSendRequestA(client.request, nullptr, 0, nullptr, 0)), c.good) << c.host;
-            if (c.good)
-                EXPECT_EQ(client.ReadAll(), "secret");
+            EXPECT_EQ(bool(HttpSendRequestA(client.request, nullptr, 0, nullptr, 0)), !c.error) << c.host;
+            if (c.error)
+                EXPECT_EQ(GetLastError(), c.error);
             else
-                EXPECT_EQ(GetLastError(), ERROR_INTERNET_SECURITY_CHANNEL_ERROR);
+                EXPECT_EQ(client.ReadAll(), "secret");
         }
-        EXPECT_EQ(seen.empty(), !c.good);
+        EXPECT_EQ(seen.empty(), c.error != 0);
     }
 }
 

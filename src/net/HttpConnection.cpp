@@ -1,6 +1,7 @@
 #include "net/HttpConnection.h"
 
 #include "host/runtime/DynamicLibrary.h"
+#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/RequestTexts.h"
 
@@ -259,6 +260,27 @@ bool HttpConnection::OpenRequest(const char* method, const char* path, const cha
     return true;
 }
 
+// Content is told no more than that it failed, and whoever looks after the server has to know.
+static void TellOfCertificate(const char* host)
+{
+    static constexpr struct {
+        DWORD error;
+        const char* reason;
+    } kReasons[] = {
+        { ERROR_INTERNET_SEC_CERT_DATE_INVALID, "it has expired, or isn't valid yet" },
+        { ERROR_INTERNET_SEC_CERT_CN_INVALID, "it is for another name" },
+        { ERROR_INTERNET_INVALID_CA, "nobody whom this computer trusts has signed it" },
+        { ERROR_INTERNET_SEC_CERT_REVOKED, "it was revoked" },
+        { ERROR_INTERNET_SECURITY_CHANNEL_ERROR, "it is damaged, or not for servers" },
+    };
+    const DWORD error = GetLastError();
+    for (const auto& known : kReasons) {
+        if (known.error == error)
+            PlayerTrace("[security] The certificate of %s is refused: %s.\n", host, known.reason);
+    }
+    SetLastError(error);
+}
+
 bool HttpConnection::SendHead(uint64_t contentLength)
 {
     m_status = -1;
@@ -266,7 +288,10 @@ bool HttpConnection::SendHead(uint64_t contentLength)
     INTERNET_BUFFERSA buffers = {};
     buffers.dwStructSize = sizeof buffers;
     buffers.dwBufferTotal = contentLength;
-    return m_request && Api().send(m_request, &buffers, nullptr, 0, 0);
+    if (m_request && Api().send(m_request, &buffers, nullptr, 0, 0))
+        return true;
+    TellOfCertificate(m_url.host.Text());
+    return false;
 }
 
 bool HttpConnection::Write(const void* bytes, uint32_t count)

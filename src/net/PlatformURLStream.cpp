@@ -221,6 +221,7 @@ PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
     connection.SetAgent(hop.agent);
     connection.user = hop.user;
     connection.password = hop.password;
+    connection.silenceMs = 60000;
     connection.waitMs = hop.waitMs;
     connection.manageCookies = hop.usesCookies;
     connection.unpacks = hop.unpacks;

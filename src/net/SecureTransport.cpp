@@ -1,6 +1,7 @@
 #include "net/SecureTransport.h"
 
 #include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
 #include "net/TlsLibrary.h"
 
 #include <algorithm>
@@ -16,6 +17,28 @@ bool SecureTransport::IsAvailable()
 void SecureTransport::Unload()
 {
     s_library.Unload();
+}
+
+static TlsResult CheckServer(TlsSession& session, const char* host, const TlsCertificates& known)
+{
+    static constexpr struct {
+        TlsResult result;
+        const char* reason;
+    } kReasons[] = {
+        { TlsResult::expired, "it has expired" },
+        { TlsResult::nameMismatch, "it is for another name" },
+        { TlsResult::unknownRoot, "nobody whom this computer trusts has signed it" },
+        { TlsResult::revoked, "it was revoked" },
+        { TlsResult::invalid, "it is damaged, or not for servers" },
+        { TlsResult::brokenChain, "the server doesn't show who has signed it" },
+        { TlsResult::notYetValid, "it isn't valid yet" },
+    };
+    const TlsResult result = session.CheckServer(known);
+    for (const auto& each : kReasons) {
+        if (each.result == result)
+            PlayerTrace("[security] The certificate of %s is refused: %s.\n", host, each.reason);
+    }
+    return result;
 }
 
 TlsResult ShakeHands(
@@ -35,7 +58,7 @@ TlsResult ShakeHands(
             return TlsResult::handshakeFailed;
         progress = session.Step(bytes, size_t(count), out);
     }
-    return progress == TlsSession::kDone ? session.CheckServer(known) : TlsResult::handshakeFailed;
+    return progress == TlsSession::kDone ? CheckServer(session, host, known) : TlsResult::handshakeFailed;
 }
 
 bool SecureTransport::Connect(SocketDialer& socket, const char* host, uint32_t timeoutMs, const TlsCertificates& known)
