@@ -170,6 +170,11 @@ uint32_t LocalConnectionChannel::MessageAge() const
     return m_lockTime - m_block->sendTime;
 }
 
+uint32_t LocalConnectionChannel::SendTime() const
+{
+    return m_block->sendTime;
+}
+
 std::string LocalConnectionChannel::ReadMessage() const
 {
     return std::string(m_block->message, std::min(uint32_t(m_block->length), kMaxMessageBytes));

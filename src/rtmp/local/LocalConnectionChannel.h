@@ -42,6 +42,7 @@ public:
 
     bool HasMessage() const; // also without the lock, to see whether it is worth while
     uint32_t MessageAge() const;
+    uint32_t SendTime() const; // of the message, or of the one before
     std::string ReadMessage() const;
     bool WriteMessage(const std::string& message); // false: another one is there
     void ClearMessage();

@@ -69,7 +69,7 @@ private:
         std::string name;
         std::string message;
         LocalConnectionEnd* sender; // null: it has gone, the call has not
-        uint32_t since;             // it waits
+        uint32_t since;             // it waits for the one message that lies there
     };
 
     static bool ServiceAll(CorePlayer& player);
@@ -77,6 +77,7 @@ private:
     bool LockFor(uint32_t ms);
     void DropNames();
     void TakeMessage(std::string& message);
+    void NoteProgress();
     bool SendNext(bool& isDelivered);
 
     CorePlayer& m_player;
@@ -84,6 +85,8 @@ private:
     LocalConnectionChannel m_channel;
     std::vector<Receiver> m_receivers;
     std::deque<Call> m_calls;
+    uint32_t m_slotTime = 0;  // when the message that was seen last was sent
+    uint32_t m_trafficMs = 0; // when one came or went
 };
 
 // The natives of LocalConnection:
