@@ -240,6 +240,24 @@ int NetConnectionCore::ReadValues(const uint8_t* bytes, uint32_t size, ScriptVal
     return used || !in.stream.Remaining() ? count : -1;
 }
 
+int NetConnectionCore::ReadMessage(const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, bool mayBeMore)
+{
+    uint32_t at = 0;
+    const int all = ReadValues(bytes, size, values, room, &at);
+    if (all >= 0)
+        return at == size || mayBeMore ? all : -1;
+    int count = 0;
+    for (at = 0; at < size && count < room; count++) {
+        uint32_t used = 0;
+        const bool isGood = ReadValues(bytes + at, size - at, &values[count], 1, &used) == 1;
+        if (!isGood)
+            values[count] = ScriptValue();
+        used = isGood ? used : uint32_t(MeasureAmf0Value(bytes + at, size - at));
+        at = used ? at + used : size; // nobody knows where the next one would begin
+    }
+    return at == size || mayBeMore ? count : -1;
+}
+
 ScriptValue NetConnectionCore::MemberOf(const ScriptValue& object, const char* name)
 {
     const ScriptValue* const member = object.IsObject() ? object.GetObject()->FindMemberByName(name) : nullptr;

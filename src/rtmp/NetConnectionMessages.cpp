@@ -133,7 +133,7 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
     if (message.Length() <= skipped)
         return;
     ScriptValue values[kMaxValues];
-    const int count = ReadValues(message.Payload() + skipped, message.Length() - skipped, values, kMaxValues);
+    const int count = ReadMessage(message.Payload() + skipped, message.Length() - skipped, values, kMaxValues);
     if (count < 2 || !values[0].IsString() || !values[1].IsNumber())
         return;
     const uint32_t id = uint32_t(TruncateToInt(values[1].GetNumber()));

@@ -175,13 +175,14 @@ TEST_F(NetConnectionTest, RespondersHearTheirAnswersOnce)
 TEST_F(NetConnectionTest, ServersCallWhatTheContentWrote)
 {
     RtmpTestServer server({ .wire = kAccepted + Command("add", 2, kNull + Number(1) + Number(2))
-            + Command("add", 2, Raw({ 5 }) + Raw({ 0, 1 })) // cut: dropped
+            + Command("add", 2, Raw({ 5 }) + Number(1) + Raw({ 0, 1 })) // the second is cut
             + Command("missing", 3, kNull) + Command("connect", 3, kNull + Text("rtmp://other/"))
             + Command("onStatus", 0, kNull + Info("x")) });
-    Run("c.add = function (a, b) { trace('add'); return a + b; };"
+    Run("c.add = function (a, b) { trace('add ' + b); return a + b; };"
         "c.onStatus = function (info) { trace(info.code); if (info.code == 'x') this.close(); };"
         + Connect(server));
-    EXPECT_EQ(TracesUntil("Closed\n"), "NetConnection.Connect.Success\nadd\nx\nNetConnection.Connect.Closed\n");
+    EXPECT_EQ(TracesUntil("Closed\n"),
+        "NetConnection.Connect.Success\nadd 2\nadd undefined\nx\nNetConnection.Connect.Closed\n");
     server.Wait();
     const std::string& sent = server.received;
     EXPECT_NE(sent.find(Text("_result") + Number(2) + kNull + Number(3)), std::string::npos);

@@ -177,7 +177,7 @@ void RemotingCalls::Service()
 
 // --- Hearing
 
-// Reads one value, and where it ends: many servers don't say how long it is.
+// Reads one value, and where it ends: many servers don't say how long it is. One that can't be read is undefined.
 static bool ReadSizedValue(NetConnectionCore& connection, SerialStream& in, ScriptValue& value)
 {
     const uint32_t length = in.ReadU32();
@@ -186,8 +186,13 @@ static bool ReadSizedValue(NetConnectionCore& connection, SerialStream& in, Scri
         return false;
     uint32_t used = 0;
     const uint32_t size = length == kUnknownLength ? uint32_t(available) : length;
-    if (connection.ReadValues(in.Data() + in.Position(), size, &value, 1, &used) != 1)
-        return false;
+    const uint8_t* const start = in.Data() + in.Position();
+    if (connection.ReadValues(start, size, &value, 1, &used) != 1) {
+        value = ScriptValue();
+        used = uint32_t(MeasureAmf0Value(start, size));
+        if (length == kUnknownLength && !used)
+            return false;
+    }
     in.ReadBytes(length == kUnknownLength ? used : length);
     return true;
 }

@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 Amf0Serializer::Amf0Serializer(CorePlayer* player, bool strictArrays)
     : m_player(player)
@@ -460,4 +461,69 @@ void Amf0Serializer::ReadXml(ScriptValue& out)
     document->SetObject(object);
     document->Parse(text.Text());
     out = ScriptValue::FromObject(object);
+}
+
+// ---- Passing over
+
+size_t MeasureAmf0Value(const void* data, size_t size)
+{
+    constexpr uint64_t kMembers = UINT64_MAX; // up to their end mark
+    using enum AmfMarker::Number;
+    SerialStream in(data, size);
+    std::vector<uint64_t> left = { 1 }; // values of each container that is open, the inner ones last
+    while (!left.empty() && !in.Failed()) {
+        if (left.back() == 0) {
+            left.pop_back();
+            continue;
+        }
+        if (left.back() == kMembers)
+            in.ReadBytes(in.ReadU16()); // the name
+        else
+            left.back()--;
+        switch (in.ReadByte()) {
+        case kNumber:
+            in.ReadBytes(8);
+            break;
+        case kBoolean:
+            in.ReadBytes(1);
+            break;
+        case kString:
+        case kMovieClip:
+            in.ReadBytes(in.ReadU16());
+            break;
+        case kReference:
+            in.ReadBytes(2);
+            break;
+        case kDate:
+            in.ReadBytes(10);
+            break;
+        case kLongString:
+        case kXml:
+            in.ReadBytes(in.ReadU32());
+            break;
+        case kStrictArray:
+            left.push_back(in.ReadU32());
+            break;
+        case kTypedObject:
+            in.ReadBytes(in.ReadU16());
+            left.push_back(kMembers);
+            break;
+        case kEcmaArray:
+            in.ReadBytes(4);
+            left.push_back(kMembers);
+            break;
+        case kObject:
+            left.push_back(kMembers);
+            break;
+        case kObjectEnd:
+            if (left.back() == kMembers)
+                left.pop_back();
+            break;
+        case kAmf3:
+            return 0;
+        default:
+            break; // a mark alone
+        }
+    }
+    return in.Failed() ? 0 : in.Position();
 }

@@ -6,6 +6,10 @@
 #include "memory/SerialStream.h"
 #include "slvm1/ScriptValue.h"
 
+// How many bytes the value takes that begins there, whether or not anybody can make one of it. 0: it has no end, or is
+// in AMF 3.
+size_t MeasureAmf0Value(const void* data, size_t size);
+
 // Writes the values of SL1 and SL2 scripts as AMF0, and reads them back.
 //
 // Objects that come up again are references, so a graph keeps its shape for as long as the

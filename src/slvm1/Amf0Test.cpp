@@ -129,3 +129,30 @@ TEST(Amf0Serializer, ValuesOfTheOtherFormatAreAFailure)
 }
 
 } // namespace
+
+TEST(Amf0Serializer, ValuesThatNobodyCanReadHaveAnEnd)
+{
+    using namespace std::literals;
+    const struct {
+        std::string_view bytes;
+        size_t size; // 0: nobody knows
+    } cases[] = {
+        { "\0\0\0\0\0\0\0\0\0x"sv, 9 },
+        { "\2\0\1ax"sv, 4 },
+        { "\2\0\3ax"sv, 0 },
+        { "\7\xff\xffx"sv, 3 },
+        { "\5x"sv, 1 },
+        { "\3\0\1a\3\0\0\x09\0\0\x09x"sv, 11 },
+        { "\x10\0\1C\0\1a\1\1\0\0\x09x"sv, 12 },
+        { "\x0a\0\0\0\2\5\x0a\0\0\0\0x"sv, 11 },
+        { "\x0a\0\0\0\2\5"sv, 0 },
+        { "\x11\1"sv, 0 },
+        { ""sv, 0 },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(MeasureAmf0Value(c.bytes.data(), c.bytes.size()), c.size) << testing::PrintToString(c.bytes);
+    std::string deep;
+    for (int i = 0; i < 100000; i++)
+        deep += "\x0a\0\0\0\1"sv;
+    EXPECT_EQ(MeasureAmf0Value((deep + "\5x").data(), deep.size() + 2), deep.size() + 1);
+}

@@ -140,9 +140,8 @@ void NetStream::DeliverMessage(const TCMessage& message)
         return;
     const EnterSecurityContext scope(m_object);
     ScriptValue values[kMaxValues];
-    uint32_t used = 0;
     const int count
-        = connection->ReadValues(message.Payload() + skipped, message.Length() - skipped, values, kMaxValues, &used);
+        = connection->ReadMessage(message.Payload() + skipped, message.Length() - skipped, values, kMaxValues, true);
     if (count < 1 || !values[0].IsString())
         return;
     CharString name;

@@ -490,7 +490,7 @@ void SharedObjectCore::OnDelete(std::string_view content, ScriptObject* list)
 void SharedObjectCore::OnCall(std::string_view content)
 {
     ScriptValue values[NetConnectionCore::kMaxValues];
-    const int count = m_connection ? m_connection->ReadValues(reinterpret_cast<const uint8_t*>(content.data()),
+    const int count = m_connection ? m_connection->ReadMessage(reinterpret_cast<const uint8_t*>(content.data()),
                           uint32_t(content.size()), values, NetConnectionCore::kMaxValues)
                                    : 0;
     if (count < 1 || !values[0].IsString())
