@@ -92,6 +92,17 @@ void RtmfpBridge::DisconnectPeer(uint32_t streamId)
     });
 }
 
+void RtmfpBridge::SetMeetsPeers(bool meetsPeers)
+{
+    Post([this, meetsPeers] {
+        m_endpoint->meetsPeers = meetsPeers;
+        for (const auto& session : m_endpoint->Sessions()) {
+            if (!meetsPeers && !session->far.isServer)
+                session->Close();
+        }
+    });
+}
+
 void RtmfpBridge::SetReliable(uint32_t streamId, bool audio, bool video, bool data)
 {
     Post([=, this] {
@@ -182,6 +193,7 @@ bool RtmfpBridge::OpenServer()
     std::copy_n(m_params.startupKey.begin(), sizeof settings.startupKey, settings.startupKey);
     settings.maxPeers = m_params.maxPeers;
     m_endpoint.reset(new RtmfpEndpoint(settings, *this));
+    m_endpoint->meetsPeers = false;
     if (!m_sockets.Open())
         return false;
     if (m_params.host.empty()) { // nobody but groups can be reached then
@@ -201,8 +213,8 @@ bool RtmfpBridge::OpenServer()
 uint32_t RtmfpBridge::SleepMs(bool isClosing) const
 {
     const auto waits = [](const auto& incoming) { return incoming.second.awaitedSync != 0; };
-    const bool looksAgain = isClosing || !m_endpoint->takesMessages || !m_scheduler.IsEmpty() || !m_beacons.empty()
-        || std::ranges::any_of(m_incoming, waits);
+    const bool looksAgain = isClosing || !m_endpoint->takesMessages || m_keepsWaiting || !m_scheduler.IsEmpty()
+        || !m_beacons.empty() || std::ranges::any_of(m_incoming, waits);
     const auto dueMs = int64_t(m_endpoint->NextCallMs() - GetClockMs());
     return uint32_t(std::clamp<int64_t>(dueMs, 0, looksAgain ? kTickMs : kLongestMs));
 }
@@ -225,8 +237,8 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
         CloseIdlePeers();
         if (isClosing && CloseAll())
             m_hasEnded = true;
-        m_endpoint->takesMessages
-            = !m_inbox.IsFull() && std::ranges::none_of(Groups(), [](const auto& group) { return group->IsFull(); });
+        m_endpoint->takesMessages = !m_inbox.IsFull();
+        m_keepsWaiting = false;
         const std::vector<RtmfpEndpoint::Datagram> datagrams = m_endpoint->Advance(GetClockMs());
         for (const RtmfpEndpoint::Datagram& datagram : datagrams)
             m_sockets.Send(datagram);

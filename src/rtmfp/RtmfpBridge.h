@@ -4,6 +4,7 @@
 #include "rtmfp/DatagramSockets.h"
 #include "rtmfp/PeerEvent.h"
 #include "rtmfp/RtmfpEndpoint.h"
+#include "rtmfp/group/RtmfpGroup.h"
 #include "rtmp/RtmpChunkReader.h"
 #include "rtmp/RtmpConnectParams.h"
 
@@ -21,7 +22,6 @@
 class GroupBeacon;
 class GroupSpecifier;
 class MessageScheduler;
-class RtmfpGroup;
 class StreamInbox;
 class TCMessage;
 
@@ -65,6 +65,9 @@ public:
     void DisconnectPeer(uint32_t streamId);
     // Whether parts of its sound, pictures and data that get lost are sent again.
     void SetReliable(uint32_t streamId, bool audio, bool video, bool data);
+    // Whether the person lets others see where he is. Until then, and once he has taken it back, nobody is called or
+    // answered.
+    void SetMeetsPeers(bool meetsPeers);
     void SetPublishing(bool isPublishing) { m_isPublishing = isPublishing; } // then peers may ask
     std::vector<PeerEvent> TakePeerEvents();
 
@@ -73,6 +76,7 @@ public:
     // What the stream sends goes to the group, or what the group sends to the stream. DisconnectPeer
     // ends either.
     void ConnectGroup(uint32_t streamId, std::shared_ptr<RtmfpGroup> group, const std::string& name, bool publishes);
+    std::vector<std::shared_ptr<RtmfpGroup>> Groups(); // any thread
 
 private:
     static constexpr char kGroupMark = 'G'; // of a flow's metadata; the group's ID follows
@@ -125,6 +129,8 @@ private:
     bool OnFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow) override;
     void OnFlowEnded(RtmfpSession& session, const RtmfpReceiveFlow& flow) override;
     void OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string message) override;
+    bool MayTake(const RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string_view next) override;
+    void OnPart(const RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string_view begun) override;
     void OnMessage(std::unique_ptr<TCMessage> message) override;
     uint32_t StreamOf(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId);
     uint32_t AcceptStream(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId);
@@ -141,7 +147,9 @@ private:
     struct GroupFlow {
         std::weak_ptr<RtmfpGroup> group;
         std::string peerId;
-        std::shared_ptr<RtmfpSendFlow> out;
+        std::shared_ptr<RtmfpSendFlow> out[RtmfpGroup::kKinds]; // null until there is something for it
+        std::set<uint64_t> farFlows;                            // that go on
+        uint64_t farTalk = 0;                                   // the first of them; 0: the other end is to answer
     };
     struct GroupStream {
         std::shared_ptr<RtmfpGroup> group;
@@ -154,8 +162,11 @@ private:
     void LeaveGroupStream(uint32_t streamId);
     bool PassToGroup(const TCMessage& message);
     void TakeFromGroups();
-    std::vector<std::shared_ptr<RtmfpGroup>> Groups();
-    void Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers = 0);
+    GroupFlow* FindGroupFlow(const RtmfpSession& session, const RtmfpReceiveFlow& flow);
+    GroupFlow& Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers = 0);
+    void SendToNeighbor(GroupFlow& flows, uint32_t sessionId, const RtmfpGroup::Outgoing& outgoing);
+    void Part(const GroupFlow& flows);
+    static void FinishFlows(const GroupFlow& flows);
     bool OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow);
     void OnGroupLeft(RtmfpSession& session, const RtmfpReceiveFlow& flow);
     void OnGroupMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, const std::string& message);
@@ -183,6 +194,7 @@ private:
     RtmfpSession* m_server = nullptr; // null before and after
     uint32_t m_peerSilenceMs = 0;     // that the server wants for peers; 0: the usual
     bool m_hasEnded = false;
+    bool m_keepsWaiting = false;            // messages, for whose neighbours there is no room yet
     std::map<uint32_t, Channel> m_channels; // by the scheduler's number
     std::set<uint32_t> m_commanded;         // streams with commands on their way
     std::map<uint32_t, PeerStream> m_peerStreams;
@@ -190,6 +202,7 @@ private:
     std::map<std::string, std::vector<std::unique_ptr<GroupBeacon>>> m_beacons; // by groups
     std::map<std::string, RtmfpAddress> m_heardAt;                              // by peers: those that beacons told of
     uint64_t m_madeRoomMs = 0;
+    uint64_t m_askedServerMs = 0;
     std::map<FlowKey, Incoming> m_incoming;
     std::map<uint32_t, std::array<bool, 3>> m_isReliable;      // by streams: sound, pictures, data; others are
     std::multimap<uint32_t, GroupFlow> m_groupFlows;           // by their sessions

@@ -84,6 +84,8 @@ bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs, const Rt
         return true;
     const auto server = std::ranges::find_if(
         m_sessions, [](const auto& session) { return session->far.isServer && session->IsOpen(); });
+    if (!meetsPeers)
+        return false;
     const bool isReachable = known ? MayTry(*known) : server != m_sessions.end();
     if (!isReachable || peerId.size() != kPeerIdSize || peerId == PeerId() || CountPeers() >= m_settings.maxPeers)
         return false;
@@ -155,6 +157,24 @@ size_t RtmfpEndpoint::CountSessions(const std::string& but) const
     return size_t(std::ranges::count_if(m_sessions, [&](const auto& session) {
         return !session->far.isServer && !session->HasEnded() && (but.empty() || session->far.peerId != but);
     }));
+}
+
+bool RtmfpEndpoint::IsFullOfCallers(const std::string& but) const
+{
+    const auto isCaller = [&](const auto& session) {
+        return !session->far.isServer && !session->HasEnded() && !session->isInitiator && !session->endsCall
+            && (but.empty() || session->far.peerId != but);
+    };
+    return size_t(std::ranges::count_if(m_sessions, isCaller)) + ownPlaces >= m_settings.maxPeers;
+}
+
+bool RtmfpEndpoint::HasCalled(const std::string& peerId) const
+{
+    return std::ranges::find(m_openings, peerId, &Opening::target) != m_openings.end()
+        || std::ranges::any_of(m_sessions, [&](const auto& session) {
+               return session->far.peerId == peerId && !session->HasEnded()
+                   && (session->isInitiator || session->endsCall);
+           });
 }
 
 size_t RtmfpEndpoint::CountPeers(const std::string& but) const
@@ -236,7 +256,7 @@ void RtmfpEndpoint::OnHello(const RtmfpAddress& from, SerialStream& in, size_t s
     if (in.Failed() || tag.size() != kTagSize)
         return;
     const std::string_view peerId = FindOption(discriminator, kPeer);
-    const bool isMeant = peerId.empty() ? m_settings.isServer : peerId == PeerId();
+    const bool isMeant = peerId.empty() ? m_settings.isServer : meetsPeers && peerId == PeerId();
     if (isMeant)
         AnswerHello(from, tag, size);
     else if (m_settings.isServer)
@@ -251,7 +271,8 @@ void RtmfpEndpoint::AnswerHello(const RtmfpAddress& to, std::string_view tag, si
     answer += m_identity.certificate;
     std::string datagram = SealStartup(m_startup, 0, kResponderHello, answer, 0);
     // Whoever calls may be one who is being called: all members of a group do so at once.
-    if (CountSessions() >= m_settings.maxPeers)
+    const bool isCalling = std::ranges::any_of(m_openings, [](const Opening& opening) { return !opening.isServer; });
+    if (CountSessions() >= m_settings.maxPeers || (IsFullOfCallers() && !isCalling))
         m_hasRefused = true;
     else if (datagram.size() <= size)
         m_datagrams.push_back({ to, std::move(datagram) });
@@ -261,7 +282,7 @@ void RtmfpEndpoint::Introduce(
     const RtmfpAddress& from, std::string_view discriminator, std::string_view tag, size_t size)
 {
     RtmfpSession* const peer = FindPeer(FindOption(discriminator, kPeer));
-    if (!peer)
+    if (!peer || !peer->mayBeIntroduced)
         return;
     std::string answer;
     AppendVluText(answer, tag);
@@ -284,8 +305,8 @@ void RtmfpEndpoint::OnForwardedHellos(RtmfpSession& server)
         if (m_forwardedSecond != m_nowMs / 1000)
             m_forwardedCount = 0;
         m_forwardedSecond = m_nowMs / 1000;
-        if (hello.tag.size() == kTagSize && FindOption(hello.discriminator, kPeer) == PeerId() && MayTry(hello.address)
-            && m_forwardedCount++ < kForwardedInSecond)
+        if (meetsPeers && hello.tag.size() == kTagSize && FindOption(hello.discriminator, kPeer) == PeerId()
+            && MayTry(hello.address) && m_forwardedCount++ < kForwardedInSecond)
             AnswerHello(hello.address, hello.tag, kMaxDatagram);
     }
 }
@@ -316,7 +337,7 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     const std::string_view cookie = ReadVluText(in);
     const std::string_view certificate = ReadVluText(in);
     const std::string component(ReadVluText(in));
-    if (in.Failed() || farSessionId == 0 || !IsGoodCookie(from, cookie))
+    if (in.Failed() || farSessionId == 0 || !IsGoodCookie(from, cookie) || (!m_settings.isServer && !meetsPeers))
         return;
     for (const Answered& answered : m_answered) {
         if (answered.farSessionId != farSessionId || answered.address != from)
@@ -332,7 +353,7 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     const auto wasRefused
         = [&](const Answered& answered) { return answered.answer.empty() && answered.address.bytes == from.bytes; };
     // A peer that comes anew takes the place of its own session.
-    if (CountPeers(peerId) >= m_settings.maxPeers
+    if (CountPeers(peerId) >= m_settings.maxPeers || (IsFullOfCallers(peerId) && !HasCalled(peerId))
         || std::ranges::count_if(m_sessions, isUnproven) >= ptrdiff_t(kMaxUnproven)
         || std::ranges::count_if(m_sessions, isNeighbor) >= ptrdiff_t(kMaxUnprovenOfOne)
         || std::ranges::count_if(m_answered, wasRefused) >= ptrdiff_t(kMaxRefusedOfOne) || peerId == PeerId()

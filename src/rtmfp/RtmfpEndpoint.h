@@ -62,6 +62,10 @@ public:
 
     // Messages stay in their flows, and whoever sends them has to wait.
     bool takesMessages = true;
+    // Whoever is called or gets an answer learns where this end is. A server always answers.
+    bool meetsPeers = true;
+    // Those who call this end get only the others.
+    size_t ownPlaces = 0;
 
     const std::list<std::unique_ptr<RtmfpSession>>& Sessions() const { return m_sessions; }
 
@@ -113,7 +117,9 @@ private:
     uint32_t MakeSessionId();
     bool MayTry(const RtmfpAddress& address) const;
     size_t CountSessions(const std::string& but = {}) const; // with peers, proven or not
-    size_t CountPeers(const std::string& but = {}) const;    // with those that are being called, too
+    bool IsFullOfCallers(const std::string& but = {}) const;
+    bool HasCalled(const std::string& peerId) const;
+    size_t CountPeers(const std::string& but = {}) const; // with those that are being called, too
     void Remember(Answered answered);
     bool KeepsCallTo(const std::string& peerId) const;
     bool EndCallTo(const std::string& peerId);                         // false: there was none

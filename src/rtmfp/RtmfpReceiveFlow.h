@@ -22,6 +22,8 @@ public:
     // False: it has no room here and counts as lost.
     bool Take(uint64_t number, uint64_t forward, uint8_t flags, std::string_view data);
     bool PopMessage(std::string& message); // false when none is whole
+    const std::string* NextMessage() const { return m_messages.empty() ? nullptr : &m_messages.front(); }
+    const std::string& Begun() const { return m_message; } // the first part of one whose rest is on its way
     bool HasEnded() const { return m_finalNumber && m_next > m_finalNumber; }
     uint64_t Next() const { return m_next; } // what came before it is known
     bool HasGap() const { return !m_pieces.empty(); }
@@ -30,6 +32,7 @@ public:
     void AppendAcknowledgement(std::string& packet, uint64_t room) const;
 
     uint64_t endedMs = 0; // 0: goes on
+    size_t toldBytes = 0; // of what has begun
     bool owesAnswer = false;
 
 private:

@@ -264,15 +264,18 @@ void RtmfpSession::Deliver()
         const uint64_t roomBefore = RoomFor(flow);
         for (std::string message; m_state == State::open;) {
             const size_t before = flow.WaitingBytes();
-            if (!flow.PopMessage(message))
+            const std::string* const next = flow.NextMessage();
+            if (!next || !m_listener.MayTake(*this, flow, *next) || !flow.PopMessage(message))
                 break;
             m_waitingBytes -= before - flow.WaitingBytes();
             m_listener.OnMessage(*this, flow, std::move(message));
         }
+        if (flow.Begun().size() != std::exchange(flow.toldBytes, flow.Begun().size()) && m_state == State::open)
+            m_listener.OnPart(*this, flow, flow.Begun());
         const uint64_t narrow = flow.MaxWaiting() / 2;
         if (roomBefore < narrow && RoomFor(flow) >= narrow)
             AnswerBy(flow, m_nowMs);
-        if (flow.HasEnded() && !flow.endedMs) {
+        if (flow.HasEnded() && !flow.endedMs && !flow.NextMessage()) {
             flow.endedMs = m_nowMs;
             m_listener.OnFlowEnded(*this, flow);
         }

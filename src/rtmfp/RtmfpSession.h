@@ -26,6 +26,10 @@ public:
     virtual bool OnFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow) = 0; // false: nobody wants it
     virtual void OnFlowEnded(RtmfpSession& session, const RtmfpReceiveFlow& flow) = 0;
     virtual void OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string message) = 0;
+    // False: the flow's next message has to wait, and all behind it. Those of others don't.
+    virtual bool MayTake(const RtmfpSession&, const RtmfpReceiveFlow&, std::string_view) { return true; }
+    virtual void OnPart(const RtmfpSession&, const RtmfpReceiveFlow&, std::string_view) {
+    } // more of a message has come
 
 protected:
     ~RtmfpListener() = default;
@@ -58,6 +62,7 @@ public:
     std::function<void()> whenProven;        // before it opens: the other end has the keys
     bool endsCall = false;                   // this end had called, too: if nothing comes of it, that has failed
     std::vector<RtmfpAddress> toldAddresses; // where else the other end says it can be reached
+    bool mayBeIntroduced = true;             // a server tells others where the other end is
 
     std::shared_ptr<RtmfpSendFlow> OpenFlow(RtmfpSendFlow::Options options);
     void SendChunk(RtmfpChunkType type, std::string_view payload);

@@ -7,6 +7,7 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"
+#include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/CommandMessage.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/shared/SharedObjects.h"
@@ -41,6 +42,31 @@ void NetConnectionCore::RemovePendingCall(uint32_t id)
         link = &(*link)->next;
     if (*link)
         *link = (*link)->next;
+}
+
+void NetConnectionCore::LoseCalls(uint32_t streamId)
+{
+    TracedPointer<PendingCall>* link = &m_pendingCalls;
+    while (PendingCall* const call = *link) {
+        if (streamId && call->streamId != streamId) {
+            link = &call->next;
+            continue;
+        }
+        *link = call->next;
+        call->next = m_lostCalls;
+        m_lostCalls = call;
+    }
+}
+
+// Scripts run here.
+void NetConnectionCore::FailLostCalls()
+{
+    while (PendingCall* const call = m_lostCalls) {
+        m_lostCalls = call->next;
+        ScriptObject* const responder = call->responder;
+        if (!NetGroupCore::Of(responder))
+            CallResponder(responder, false, MakeInfo("NetConnection.Call.Failed", "error"));
+    }
 }
 
 // --- Life
@@ -152,6 +178,7 @@ void NetConnectionCore::DropTransport(bool atOnce)
     m_peerEvents.clear();
     m_kept.Clear();
     m_serverCapabilities = 0;
+    m_meetsPeers = false;
     SetConnected(false);
     DropStreams();
 }
@@ -189,7 +216,7 @@ bool NetConnectionCore::Call(const char* name, ScriptObject* responder, const Sc
 
 bool NetConnectionCore::IsAwaited() const
 {
-    return (m_io && !m_isConnected) || !m_statuses.empty() || (m_remoting && m_remoting->IsBusy());
+    return (m_io && !m_isConnected) || !m_statuses.empty() || m_lostCalls || (m_remoting && m_remoting->IsBusy());
 }
 
 bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, uint32_t id, const ScriptValue& object,

@@ -97,6 +97,10 @@ public:
     const char* ProtocolName() const; // null while not connected
     RtmfpBridge* Bridge() const;      // null unless it is connected over datagrams
 
+    // Whoever is connected directly learns where this person is, so he is asked first.
+    enum class PeerAccess { allowed, waits, rejected };
+    PeerAccess AskForPeers(ScriptObject* asking) { return CheckPeers(asking, true); }
+
     // ---- At a web server, which is asked anew each time
 
     bool AddHeader(const char* name, bool mustUnderstand, const ScriptValue& value);
@@ -148,14 +152,19 @@ private:
 
     bool Start(const RtmpConnectParams& params);
     bool ConnectToGroups();
+    PeerAccess CheckPeers(ScriptObject* asking, bool asks);
+    void SetMeetsPeers(bool meetsPeers);
     void TellPlaces();
     bool SendConnect(const CrackedURL& url, const ScriptValue* arguments, int count);
     void DropTransport(bool atOnce);
     void SetConnected(bool connected);
     void OnTransportEnded();
     void DropStreams();
+    void LoseCalls(uint32_t streamId); // those of a stream between peers; 0: all
+    void FailLostCalls();
     void HandleWaiting(double endMs);
     void HandlePeerEvents();
+    void ServicePeers();
     void WelcomePeer();
     void OnMessage(const TCMessage& message);
     void OnUserControl(const TCMessage& message);
@@ -168,6 +177,7 @@ private:
     ScriptValue MakeInfo(const char* code, const char* level);
 
     TracedPointer<PendingCall> m_pendingCalls;
+    TracedPointer<PendingCall> m_lostCalls; // whose answers can't come any more
     TracedList<WeakHandle> m_streams;
     TracedList<CollectedObject> m_kept;
     std::shared_ptr<NetConnectionIO> m_io;     // null: no server
@@ -183,4 +193,5 @@ private:
     int m_protocol = NetConnectionIO::kNoProtocol;
     bool m_isTunnelled = false; // whatever the protocol
     bool m_isConnected = false;
+    bool m_meetsPeers = false; // the person has allowed it
 };

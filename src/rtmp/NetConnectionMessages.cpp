@@ -1,4 +1,4 @@
-#include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
 #include "memory/SerialStream.h"
 #include "memory/WeakHandles.h"
 #include "net/SecurityContext.h"
@@ -23,7 +23,7 @@ void NetConnectionCore::ServiceFrame()
 {
     if (m_remoting)
         m_remoting->Service();
-    if (!m_io && m_statuses.empty() && m_streams.Count() == 0)
+    if (!m_io && m_statuses.empty() && m_streams.Count() == 0 && !m_lostCalls)
         return;
     const EnterSecurityContext scope(m_object);
     // Those that handlers cause are for the next tick: a handler may always cause another one.
@@ -37,6 +37,8 @@ void NetConnectionCore::ServiceFrame()
         RaiseStatus(info);
     }
     HandleWaiting(m_player->frames.Now() + kMessagesMs);
+    FailLostCalls();
+    ServicePeers();
     // Scripts run here: streams come, which join the end, and go.
     for (int i = 0; i < m_streams.Count(); i++) {
         if (auto* const stream = static_cast<ConnectionStream*>(WeakHandles::Look(m_streams.At(i))))
@@ -82,6 +84,8 @@ void NetConnectionCore::HandlePeerEvents()
         m_peerEvent = std::move(m_peerEvents.front());
         m_peerEvents.pop_front();
         ConnectionStream* const stream = FindStream(m_peerEvent.streamId);
+        if (m_peerEvent.kind == PeerEvent::ended || m_peerEvent.kind == PeerEvent::failed)
+            LoseCalls(m_peerEvent.streamId);
         if (m_peerEvent.kind == PeerEvent::asked)
             WelcomePeer();
         else if (stream)
@@ -119,6 +123,7 @@ void NetConnectionCore::OnUserControl(const TCMessage& message)
 void NetConnectionCore::OnTransportEnded()
 {
     const bool wasConnected = m_isConnected;
+    LoseCalls(0);
     DropTransport(true);
     if (wasConnected)
         RaiseStatus(MakeInfo("NetConnection.Connect.Closed", "status"));
@@ -166,7 +171,7 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
     m_serverCapabilities = capabilities.IsNumber() ? uint32_t(TruncateToInt(capabilities.GetNumber())) : 0;
     if (isAccepted) {
         SetConnected(true);
-        TellPlaces();
+        CheckPeers(m_object, false);
     } else {
         DropTransport(true);
     }
@@ -177,17 +182,56 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
                                : MakeInfo("NetConnection.Connect.Rejected", "error"));
 }
 
-// Where peers on the same networks reach this program: the server tells them.
+void NetConnectionCore::ServicePeers()
+{
+    RtmfpBridge* const bridge = Bridge();
+    if (!bridge)
+        return;
+    // An answer holds for the whole site, and settings can take it back.
+    if (CheckPeers(m_object, false) == PeerAccess::rejected)
+        SetMeetsPeers(false);
+    for (const std::shared_ptr<RtmfpGroup>& group : bridge->Groups()) {
+        if (group->MayAskServer())
+            NetGroupCore::AskForMembers(*this, group);
+    }
+}
+
+void NetConnectionCore::SetMeetsPeers(bool meetsPeers)
+{
+    if (meetsPeers == m_meetsPeers)
+        return;
+    m_meetsPeers = meetsPeers;
+    Bridge()->SetMeetsPeers(meetsPeers);
+    TellPlaces();
+}
+
+NetConnectionCore::PeerAccess NetConnectionCore::CheckPeers(ScriptObject* asking, bool asks)
+{
+    RtmfpBridge* const bridge = Bridge();
+    SettingsManager* const settings = m_player->settings;
+    if (!bridge || !bridge->IsActive()) // its thread has just begun
+        return PeerAccess::waits;
+    bool isRejected = false;
+    if (settings && settings->CheckPeerAssisted(asking, asks, isRejected) != 0)
+        return isRejected ? PeerAccess::rejected : PeerAccess::waits;
+    SetMeetsPeers(true);
+    return PeerAccess::allowed;
+}
+
+// Where peers on the same networks reach this program: the server tells them. Nowhere, once the person has taken it
+// back.
 void NetConnectionCore::TellPlaces()
 {
     const RtmfpBridge* const bridge = Bridge();
-    if (!bridge || bridge->GetNames().places.empty() || m_player->globals->config.disallowP2PUplink)
+    if (!bridge || bridge->GetNames().places.empty())
         return;
     ScriptValue none, places[kMaxValues - kFirstArgument];
     none.SetNull();
     int count = 0;
-    for (const std::string& place : bridge->GetNames().places)
-        places[count++] = m_player->values.MakeString(place.c_str());
+    for (const std::string& place : bridge->GetNames().places) {
+        if (m_meetsPeers)
+            places[count++] = m_player->values.MakeString(place.c_str());
+    }
     SendCommand(nullptr, "setPeerInfo", 0, none, places, count);
 }
 

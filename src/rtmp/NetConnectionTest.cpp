@@ -172,6 +172,16 @@ TEST_F(NetConnectionTest, RespondersHearTheirAnswersOnce)
     server.Wait();
 }
 
+TEST_F(NetConnectionTest, CallsFailWhenTheServerHasGone)
+{
+    RtmpTestServer server({ .wire = kAccepted, .lastWord = "ask" });
+    Run("c.onStatus = function (info) { trace(info.code); if (this.isConnected)"
+        "  this.call('ask', {onResult: function () { trace('?'); }, onStatus: function (i) { trace(i.code); }}); };"
+        + Connect(server));
+    EXPECT_EQ(TracesUntil("Failed\n"),
+        "NetConnection.Connect.Success\nNetConnection.Connect.Closed\nNetConnection.Call.Failed\n");
+}
+
 TEST_F(NetConnectionTest, ServersCallWhatTheContentWrote)
 {
     RtmpTestServer server({ .wire = kAccepted + Command("add", 2, kNull + Number(1) + Number(2))

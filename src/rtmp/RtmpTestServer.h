@@ -17,6 +17,7 @@ public:
     struct Script {
         std::string wire;                       // after the handshake
         char version = 3;                       // 0: says nothing at all
+        std::string lastWord = {};              // once it has heard that, it goes
         const TestIdentity* identity = nullptr; // speaks TLS with it
         enum { kPlain, kEncrypted, kWrongProof } secrecy = kPlain;
     };
@@ -107,7 +108,9 @@ private:
             echo = line.Read(1536);
             line.Send(all.substr(2000));
         }
-        received = line.Read(SIZE_MAX);
+        const bool staysOn = m_script.lastWord.empty();
+        for (std::string more = "?"; !more.empty() && (staysOn || !received.ends_with(m_script.lastWord));)
+            received += more = line.Read(staysOn ? SIZE_MAX : 1);
     }
 
     const Script m_script;

@@ -45,6 +45,7 @@ public:
     virtual void OnStreamEnded(uint32_t) { }          // nothing more is sent for it
     virtual void Greet() { }                          // it has come into a room
     virtual void SetPlace(const std::string&) { }     // where others can reach it
+    virtual void Hide() { }                           // from them, until it has a place
     virtual std::string PeerId() const { return {}; } // by which they find it; empty: not at all
     void SendCommand(uint32_t streamId, std::string_view payload)
     {

@@ -84,6 +84,13 @@ void DatagramClient::SetPlace(const std::string& place)
     RtmfpAddress address;
     if (ReadAddressText(place, address) && m_session.toldAddresses.size() < kMostPlaces)
         m_session.toldAddresses.push_back(address);
+    m_session.mayBeIntroduced = true;
+}
+
+void DatagramClient::Hide()
+{
+    m_session.toldAddresses.clear();
+    m_session.mayBeIntroduced = false;
 }
 
 // --- All of them

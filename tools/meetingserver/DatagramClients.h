@@ -20,6 +20,7 @@ public:
     void OnStreamEnded(uint32_t streamId) override;
     void Greet() override;
     void SetPlace(const std::string& place) override;
+    void Hide() override;
     std::string PeerId() const override { return HexOf(m_session.far.peerId); }
 
     bool AcceptFlow(const RtmfpReceiveFlow& flow);

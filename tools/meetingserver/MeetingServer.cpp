@@ -309,6 +309,9 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     client.name = QuoteText(command.arguments.Text().c_str(), kLongestName).Text();
     client.secret = command.arguments.Text();
     OpenRoom(client.room);
+    // A player says where it is once its person allows that. Others can be met from the beginning.
+    if (!AmfReader(command.object).TextMember("zyrelVer").empty())
+        client.Hide();
     AmfWriter properties;
     properties.BeginObject().Name("capabilities").Number(31).EndObject();
     AmfWriter info;
@@ -363,6 +366,7 @@ void MeetingServer::OnCall(Client& client, Command& command)
     } else if (command.name == "deleteStream") {
         EndStream(client, uint32_t(command.arguments.Number()));
     } else if (command.name == "setPeerInfo") {
+        client.Hide();
         for (std::string place = command.arguments.Text(); !place.empty(); place = command.arguments.Text())
             client.SetPlace(place);
     } else if (command.name == "groupMembers") {

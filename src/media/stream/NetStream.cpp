@@ -415,7 +415,7 @@ SecurityContext* NetStream::GetPictureContext(bool& isLoading)
 
 void NetStream::ServiceFrame()
 {
-    ServiceGroup();
+    ServicePeer();
     constexpr double kPictureMs = 16;
     constexpr double kSoundMs = 50;
     if (m_source) {

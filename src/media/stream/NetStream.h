@@ -216,7 +216,7 @@ private:
     void TellPeer(const char* level, const char* code, const std::string& description);
     void SendStreamBegin();
     bool OnPeerCommand(const char* name, const ScriptValue* arguments, int count);
-    void ServiceGroup();
+    void ServicePeer();
     void CallGroup(bool publishes, bool plays, const ScriptValue& wanted);
     void AnswerPlay(const ScriptValue* arguments, int count);
 

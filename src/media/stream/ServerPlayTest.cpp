@@ -2,6 +2,7 @@
 
 #include "capture/voice/TestVoice.h"
 #include "capture/voice/VoiceEncoder.h"
+#include "config/SettingsManager.h"
 #include "media/stream/StreamFixture.h"
 #include "memory/MessageNumbers.h"
 #include "player/FrameLoop.h"
@@ -347,6 +348,8 @@ TEST_F(StreamTest, StreamsGoFromOneProgramToAnother)
     MeetingServer server;
     std::thread thread([&] { server.Run(); });
     movieUrl = "http://127.0.0.1/movie.swf";
+    for (const char* const answer : { "p2pallow", "p2palways" })
+        player->settings->SetSetting(answer, "true", "127.0.0.1");
     Start("NetConnection.prototype.getId = SLnative(2100, 7); NetStream.prototype.getFarId = SLnative(2101, 340);"
           "function join(then, heard) { var nc = new NetConnection(); nc.onStatus = function (info) {"
           "    if (info.code == 'NetConnection.Connect.Success') then(this); else heard(info.code); };"

@@ -22,7 +22,8 @@ struct StreamPeer {
     bool hasLeft = false;        // the other end
     // Whose audience a subscriber belongs to; null: nobody publishes what it wants.
     std::shared_ptr<StreamPublisher> source;
+    std::string peerId;                // that a player asks
     std::string specifier;             // of a group
     std::shared_ptr<RtmfpGroup> group; // null before it has been joined
-    bool isWaiting = false;            // for that
+    bool isWaiting = true;             // for the person to allow it, whatever its role
 };

@@ -12,6 +12,7 @@
 #include <algorithm>
 
 static constexpr int kGroupPriority = 5; // behind commands, ahead of pictures
+static constexpr int kPostPriority = 4;  // there may be many
 static constexpr size_t kMostMediaWaiting = 512 << 10;
 
 std::shared_ptr<RtmfpGroup> RtmfpBridge::JoinGroup(const GroupSpecifier& specifier)
@@ -35,23 +36,42 @@ std::vector<std::shared_ptr<RtmfpGroup>> RtmfpBridge::Groups()
     std::vector<std::shared_ptr<RtmfpGroup>> groups;
     const LockGuard guard(m_lock);
     std::erase_if(m_groups, [](const auto& group) { return group.expired(); });
-    for (const std::weak_ptr<RtmfpGroup>& group : m_groups)
-        groups.push_back(group.lock());
+    for (const std::weak_ptr<RtmfpGroup>& each : m_groups) {
+        if (std::shared_ptr<RtmfpGroup> group = each.lock()) // another thread may just have left it
+            groups.push_back(std::move(group));
+    }
     return groups;
 }
 
-// A flow each way makes two members neighbours.
-void RtmfpBridge::Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers)
+// --- Neighbours
+
+// What waits for a neighbour of what others say: who takes it more slowly misses some.
+static constexpr size_t kMostRelayedWaiting = 4 << 20;
+
+RtmfpBridge::GroupFlow* RtmfpBridge::FindGroupFlow(const RtmfpSession& session, const RtmfpReceiveFlow& flow)
+{
+    const auto [first, last] = m_groupFlows.equal_range(session.id);
+    for (auto each = first; each != last && flow.metadata.starts_with(kGroupMark); ++each) {
+        const std::shared_ptr<RtmfpGroup> group = each->second.group.lock();
+        if (group && flow.metadata.compare(1, std::string::npos, group->specifier.id) == 0)
+            return &each->second;
+    }
+    return nullptr;
+}
+
+// A flow each way makes two members neighbours. Others follow when there is something for them.
+RtmfpBridge::GroupFlow& RtmfpBridge::Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers)
 {
     const auto [first, last] = m_groupFlows.equal_range(session.id);
     for (auto known = first; known != last; ++known) {
         if (known->second.group.lock().get() == &group)
-            return;
+            return known->second;
     }
     RtmfpSendFlow::Options options { kGroupMark + group.specifier.id, answers, kGroupPriority };
     const std::shared_ptr<RtmfpSendFlow> flow = session.OpenFlow(options);
     flow->Send(RtmfpGroup::kFirstWord); // without one the other end doesn't hear of the flow
-    m_groupFlows.insert({ session.id, { group.weak_from_this(), session.far.peerId, flow } });
+    GroupFlow flows { group.weak_from_this(), session.far.peerId, { flow } };
+    return m_groupFlows.insert({ session.id, std::move(flows) })->second;
 }
 
 bool RtmfpBridge::OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow)
@@ -59,36 +79,86 @@ bool RtmfpBridge::OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flo
     for (const std::shared_ptr<RtmfpGroup>& group : Groups()) {
         if (flow.metadata.compare(1, std::string::npos, group->specifier.id) != 0 || group->specifier.isWithoutPeers)
             continue;
-        Greet(*group, session, flow.id);
+        GroupFlow* const known = FindGroupFlow(session, flow);
+        if (known && known->farTalk && !known->farFlows.contains(known->farTalk)) // he had left, and comes again
+            Part(*known);
+        GroupFlow& flows = Greet(*group, session, flow.id);
+        flows.farFlows.insert(flow.id);
+        if (!flows.farTalk)
+            flows.farTalk = flow.id;
         group->AddNeighbor(session.far.peerId);
         return true;
     }
     return false;
 }
 
+bool RtmfpBridge::MayTake(const RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string_view next)
+{
+    const GroupFlow* const known = FindGroupFlow(session, flow);
+    const std::shared_ptr<RtmfpGroup> group = known ? known->group.lock() : nullptr;
+    if (!group || group->MayTake(known->peerId, next, GetClockMs()))
+        return true;
+    m_keepsWaiting = true;
+    return false;
+}
+
+void RtmfpBridge::OnPart(const RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string_view begun)
+{
+    const GroupFlow* const known = FindGroupFlow(session, flow);
+    if (const std::shared_ptr<RtmfpGroup> group = known ? known->group.lock() : nullptr)
+        group->TakePart(known->peerId, begun);
+}
+
 void RtmfpBridge::OnGroupMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, const std::string& message)
 {
-    const auto [first, last] = m_groupFlows.equal_range(session.id);
-    for (auto each = first; each != last; ++each) {
-        const std::shared_ptr<RtmfpGroup> group = each->second.group.lock();
-        if (!group || flow.metadata.compare(1, std::string::npos, group->specifier.id) != 0)
-            continue;
-        if (!group->Take(session.far.peerId, message, GetClockMs()))
-            session.Close(); // it talks nonsense
-        return;
+    const GroupFlow* const known = FindGroupFlow(session, flow);
+    const std::shared_ptr<RtmfpGroup> group = known ? known->group.lock() : nullptr;
+    if (group && !group->Take(session.far.peerId, message, GetClockMs()))
+        session.Close(); // it talks nonsense
+}
+
+// A member who leaves ends all his flows, each behind what still waits in it.
+void RtmfpBridge::OnGroupLeft(RtmfpSession& session, const RtmfpReceiveFlow& flow)
+{
+    GroupFlow* const known = FindGroupFlow(session, flow);
+    if (known && known->farFlows.erase(flow.id) && known->farFlows.empty())
+        Part(*known);
+}
+
+void RtmfpBridge::Part(const GroupFlow& flows)
+{
+    if (const std::shared_ptr<RtmfpGroup> group = flows.group.lock())
+        group->RemoveNeighbor(flows.peerId);
+    FinishFlows(flows);
+    std::erase_if(m_groupFlows, [&](const auto& each) { return &each.second == &flows; });
+}
+
+void RtmfpBridge::FinishFlows(const GroupFlow& flows)
+{
+    for (const std::shared_ptr<RtmfpSendFlow>& flow : flows.out) {
+        if (flow)
+            flow->Finish();
     }
 }
 
-void RtmfpBridge::OnGroupLeft(RtmfpSession& session, const RtmfpReceiveFlow& flow)
+void RtmfpBridge::SendToNeighbor(GroupFlow& flows, uint32_t sessionId, const RtmfpGroup::Outgoing& outgoing)
 {
-    std::erase_if(m_groupFlows, [&](const auto& each) {
-        const std::shared_ptr<RtmfpGroup> group = each.second.group.lock();
-        if (each.first != session.id || !group || flow.metadata.compare(1, std::string::npos, group->specifier.id) != 0)
-            return false;
-        group->RemoveNeighbor(session.far.peerId);
-        each.second.out->Finish();
-        return true;
-    });
+    const RtmfpGroup::Kind kind = RtmfpGroup::KindOf(outgoing.message);
+    std::shared_ptr<RtmfpSendFlow>& flow = flows.out[kind];
+    if (!flow) {
+        RtmfpSession* const session = FindSession(sessionId);
+        const std::shared_ptr<RtmfpGroup> group = flows.group.lock();
+        if (!session || !group)
+            return;
+        const int priority = kind == RtmfpGroup::kPosts ? kPostPriority : kGroupPriority;
+        flow = session->OpenFlow({ kGroupMark + group->specifier.id, 0, priority });
+    }
+    // Who is slow asks later for what he lacks, or goes on with a key picture.
+    const size_t most = GroupStreams::IsMedia(outgoing.message) ? kMostMediaWaiting
+        : outgoing.isRelayed                                    ? kMostRelayedWaiting
+                                                                : RtmfpSendFlow::kMostWaiting;
+    if (flow->WaitingBytes() < most)
+        flow->Send(outgoing.message);
 }
 
 void RtmfpBridge::FindNeighbors(RtmfpGroup& group)
@@ -112,10 +182,12 @@ void RtmfpBridge::FindNeighbors(RtmfpGroup& group)
     }
 }
 
-// Somebody called in vain. Whoever came for nothing makes room for him, or else a neighbour who finds others.
+// Somebody called in vain. Whoever came for nothing makes room for him, nobody else: or else one stranger after the
+// other would take the places of all neighbours. Perhaps the server knows him, so that he can be called.
 void RtmfpBridge::MakeRoom(const std::vector<std::shared_ptr<RtmfpGroup>>& groups)
 {
     constexpr uint64_t kPeriodMs = 2000;
+    constexpr uint64_t kAskMs = 10000;
     const uint64_t now = GetClockMs();
     if (now - m_madeRoomMs < kPeriodMs || !m_endpoint->TakeRefusal())
         return;
@@ -126,15 +198,12 @@ void RtmfpBridge::MakeRoom(const std::vector<std::shared_ptr<RtmfpGroup>>& group
             return;
         }
     }
-    for (const std::shared_ptr<RtmfpGroup>& group : groups) {
-        const std::string peerId = group->NeighborToSpare(m_params.maxPeers);
-        RtmfpSession* const session = m_endpoint->FindPeer(peerId);
-        const auto isMeant = [&](const auto& stream) { return stream.second.peerId == peerId; };
-        if (!session || m_groupFlows.count(session->id) > 1 || std::ranges::any_of(m_peerStreams, isMeant))
-            continue;
-        session->Close();
+    if (now - m_askedServerMs < kAskMs)
         return;
-    }
+    m_askedServerMs = now;
+    for (const std::shared_ptr<RtmfpGroup>& group : groups)
+        group->AskServerAgain();
+    m_inbox.WakePlayer();
 }
 
 void RtmfpBridge::ServiceGroups()
@@ -143,6 +212,8 @@ void RtmfpBridge::ServiceGroups()
     std::erase_if(m_beacons, [&](const auto& beacons) {
         return std::ranges::none_of(groups, [&](const auto& group) { return group->specifier.id == beacons.first; });
     });
+    const bool hasPeers = std::ranges::any_of(groups, [](const auto& each) { return !each->specifier.isWithoutPeers; });
+    m_endpoint->ownPlaces = hasPeers ? GroupMembers::OwnPlaces(m_params.maxPeers) : 0;
     MakeRoom(groups);
     for (const std::shared_ptr<RtmfpGroup>& group : groups) {
         for (const std::string& peerId : group->MembersToCall(m_params.maxPeers)) {
@@ -155,12 +226,9 @@ void RtmfpBridge::ServiceGroups()
         FindNeighbors(*group);
         group->Advance(GetClockMs());
         for (const RtmfpGroup::Outgoing& outgoing : group->TakeOutgoing()) {
-            for (auto& [sessionId, flow] : m_groupFlows) {
-                if (flow.peerId != outgoing.peerId || flow.group.lock() != group)
-                    continue;
-                // Who is slow asks later for what he lacks, or goes on with a key picture.
-                if (!GroupStreams::IsMedia(outgoing.message) || flow.out->WaitingBytes() < kMostMediaWaiting)
-                    flow.out->Send(outgoing.message);
+            for (auto& [sessionId, flows] : m_groupFlows) {
+                if (flows.peerId == outgoing.peerId && flows.group.lock() == group)
+                    SendToNeighbor(flows, sessionId, outgoing);
             }
         }
         if (group->HasEvents())
@@ -169,13 +237,13 @@ void RtmfpBridge::ServiceGroups()
     for (auto flow = m_groupFlows.begin(); flow != m_groupFlows.end();) {
         const auto current = flow++;
         const std::shared_ptr<RtmfpGroup> group = current->second.group.lock();
-        if (group && current->second.out->IsOpen())
+        if (group && current->second.out[RtmfpGroup::kTalk]->IsOpen())
             continue;
         if (group) { // the other end is no member
             group->RemoveNeighbor(current->second.peerId);
             group->OnCallFailed(current->second.peerId);
         }
-        current->second.out->Finish();
+        FinishFlows(current->second);
         m_groupFlows.erase(current);
     }
 }

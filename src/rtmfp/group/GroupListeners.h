@@ -2,20 +2,28 @@
 
 #include "rtmfp/group/GroupEvent.h"
 
+#include <cstddef>
 #include <map>
+#include <string>
 #include <vector>
 
 // What those who hear of a group haven't taken yet. Each hears of everything.
 class GroupListeners {
 public:
     int Add(std::vector<GroupEvent> first); // its number
-    void Remove(int listener) { m_events.erase(listener); }
+    void Remove(int listener) { m_waiting.erase(listener); }
     void Tell(const GroupEvent& event);
     std::vector<GroupEvent> Take(int listener);
     bool HasEvents() const;
-    bool IsFull() const;
+    // So much of what a neighbour has caused waits that he has to wait, too. The others don't.
+    bool HasEnoughFrom(const std::string& peerId) const;
 
 private:
-    std::map<int, std::vector<GroupEvent>> m_events; // by listeners
+    struct Waiting {
+        std::vector<GroupEvent> events;
+        std::map<std::string, size_t> bytes; // by neighbours
+    };
+
+    std::map<int, Waiting> m_waiting; // by listeners
     int m_next = 1;
 };

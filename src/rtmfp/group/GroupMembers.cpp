@@ -4,50 +4,85 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
 #include <tuple>
 #include <utility>
 
-void GroupMembers::Add(const std::string& peerId)
+// Each neighbour tells of as many as the others.
+bool GroupMembers::MakeRoomFor(const std::string& toldBy)
 {
     constexpr size_t kMost = 1000;
-    if (peerId.size() != kPeerIdSize || peerId == m_ownPeerId || m_neighbors.Contains(peerId)
-        || (m_members.size() >= kMost && !m_members.contains(peerId)))
+    if (m_members.size() < kMost)
+        return true;
+    std::map<std::string, size_t> counts;
+    for (const auto& [peerId, member] : m_members) {
+        if (!member.toldBy.empty() && !m_neighbors.Contains(peerId))
+            counts[member.toldBy]++;
+    }
+    const auto most = std::ranges::max_element(counts, {}, [](const auto& count) { return count.second; });
+    if (most == counts.end() || (!toldBy.empty() && most->second <= counts[toldBy] + 1))
+        return false;
+    m_members.erase(std::ranges::find_if(m_members,
+        [&](const auto& entry) { return entry.second.toldBy == most->first && !m_neighbors.Contains(entry.first); }));
+    return true;
+}
+
+void GroupMembers::Add(const std::string& peerId, const std::string& toldBy)
+{
+    if (peerId.size() != kPeerIdSize || peerId == m_ownPeerId || m_neighbors.Contains(peerId))
         return;
-    m_members[peerId].isWorthACall = true;
+    auto member = m_members.find(peerId);
+    if (member == m_members.end()) {
+        if (!MakeRoomFor(toldBy))
+            return;
+        member = m_members.insert({ peerId, { false, false, 0, toldBy } }).first;
+    }
+    if (toldBy.empty())
+        member->second.toldBy.clear();
+    member->second.isWorthACall = true;
     m_mayCall = true;
 }
 
 // A few whom each calls at random hold a large group together.
-static size_t FewNeighbors(size_t maxNeighbors)
+size_t GroupMembers::OwnPlaces(size_t maxNeighbors)
 {
-    return std::max<size_t>((maxNeighbors - 1) / 2, 1);
+    return maxNeighbors > 1 ? std::max<size_t>((maxNeighbors - 1) / 2, 1) : 0;
 }
 
 // Where all have room for each other, everybody talks to everybody. Else there is room for those who come later.
-size_t GroupMembers::WantedNeighbors(size_t maxNeighbors) const
-{
-    return m_members.size() <= maxNeighbors ? maxNeighbors : FewNeighbors(maxNeighbors);
-}
-
 std::vector<std::string> GroupMembers::ToCall(size_t maxNeighbors)
 {
     std::vector<std::string> peerIds;
     if (!std::exchange(m_mayCall, false))
         return peerIds;
-    size_t has = m_neighbors.Count();
-    std::vector<std::tuple<int, size_t, std::string>> candidates; // each member has another order
+    const size_t few = std::max<size_t>(OwnPlaces(maxNeighbors), 1);
+    const bool isSmall = m_members.size() <= maxNeighbors;
+    size_t own = 0, called = 0;
+    using Candidate = std::tuple<int, size_t, std::string>;   // each member has another order
+    std::map<std::string, std::vector<Candidate>> candidates; // by who told of them
     for (const auto& [peerId, member] : m_members) {
-        has += member.isCalled;
+        own += member.isOwn;
+        called += member.isCalled;
         if (member.isWorthACall && !member.isCalled)
-            candidates.emplace_back(member.failedCalls, std::hash<std::string>()(m_ownPeerId + peerId), peerId);
+            candidates[member.toldBy].emplace_back(
+                member.failedCalls, std::hash<std::string>()(m_ownPeerId + peerId), peerId);
     }
-    std::ranges::sort(candidates);
-    for (const auto& [failedCalls, order, peerId] : candidates) {
-        if (has++ >= WantedNeighbors(maxNeighbors))
+    // First all whom nobody can have invented, then one of each neighbour's at a time.
+    std::vector<std::tuple<size_t, Candidate>> order;
+    for (auto& [toldBy, each] : candidates) {
+        std::ranges::sort(each);
+        for (size_t i = 0; i < each.size(); i++)
+            order.emplace_back(toldBy.empty() ? 0 : i + 1, each[i]);
+    }
+    std::ranges::sort(order);
+    for (const auto& [turn, candidate] : order) {
+        const bool hasEnough = isSmall ? m_neighbors.Count() + called >= maxNeighbors : own + called >= few;
+        if (hasEnough || called >= few)
             break;
-        m_members[peerId] = { false, true, failedCalls };
-        peerIds.push_back(peerId);
+        called++;
+        Member& member = m_members[std::get<2>(candidate)];
+        member.isWorthACall = false;
+        member.isCalled = true;
+        peerIds.push_back(std::get<2>(candidate));
     }
     return peerIds;
 }
@@ -68,19 +103,22 @@ void GroupMembers::OnCallFailed(const std::string& peerId)
 void GroupMembers::PutOffCall(const std::string& peerId)
 {
     const auto member = m_members.find(peerId);
-    if (member != m_members.end() && !m_neighbors.Contains(peerId))
-        member->second = { true, false, member->second.failedCalls };
+    if (member == m_members.end() || m_neighbors.Contains(peerId))
+        return;
+    member->second.isWorthACall = true;
+    member->second.isCalled = false;
+}
+
+void GroupMembers::OnNeighborCame(const std::string& peerId)
+{
+    const bool wasCalled = m_members[peerId].isCalled;
+    m_members[peerId] = {};
+    m_members[peerId].isOwn = wasCalled;
+    m_mayCall = true; // others wait for their turn
 }
 
 void GroupMembers::OnNeighborWent(const std::string& peerId)
 {
     m_members.erase(peerId);
     m_mayCall = true;
-}
-
-std::string GroupMembers::NeighborToSpare(size_t maxNeighbors)
-{
-    if (m_neighbors.Count() <= FewNeighbors(maxNeighbors))
-        return {};
-    return std::next(m_neighbors.Get().begin(), ptrdiff_t(m_spared++ % m_neighbors.Count()))->first;
 }

@@ -15,7 +15,8 @@ public:
     {
     }
 
-    void Add(const std::string& peerId); // one that is worth a call
+    // One that is worth a call. Some are told of by a neighbour, who may invent them.
+    void Add(const std::string& peerId, const std::string& toldBy = {});
     bool Knows(const std::string& peerId) const { return m_members.contains(peerId); }
     size_t Count() const { return m_members.size(); } // neighbours included
 
@@ -24,23 +25,24 @@ public:
     void OnCallFailed(const std::string& peerId);
     void PutOffCall(const std::string& peerId); // since there is no room for it yet
 
-    void OnNeighborCame(const std::string& peerId) { m_members[peerId] = {}; }
+    void OnNeighborCame(const std::string& peerId);
     void OnNeighborWent(const std::string& peerId);
-    // One whom this member can do without, when somebody else needs the place; empty: none.
-    std::string NeighborToSpare(size_t maxNeighbors);
+    // So many places are for those whom this member calls: whoever calls it can't surround it.
+    static size_t OwnPlaces(size_t maxNeighbors);
 
 private:
     struct Member {
         bool isWorthACall = false;
         bool isCalled = false;
         int failedCalls = 0;
+        std::string toldBy = {};
+        bool isOwn = false; // a neighbour who was called
     };
 
-    size_t WantedNeighbors(size_t maxNeighbors) const;
+    bool MakeRoomFor(const std::string& toldBy);
 
     const std::string m_ownPeerId;
     const GroupNeighbors& m_neighbors;
     std::map<std::string, Member> m_members;
     bool m_mayCall = false;
-    size_t m_spared = 0;
 };

@@ -5,6 +5,7 @@
 #include "rtmfp/group/GroupValues.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 // --- Neighbours
@@ -18,7 +19,9 @@ void GroupObjects::AddNeighbor(const std::string& peerId)
 void GroupObjects::RemoveNeighbor(const std::string& peerId)
 {
     m_neighbors.erase(peerId);
-    m_mayAsk |= std::erase_if(m_requests, [&](const auto& request) { return request.second.peerId == peerId; }) > 0;
+    std::erase_if(
+        m_requests, [&](const auto& request) { return request.second.peerId == peerId && !request.second.hasCome; });
+    m_mayAsk = true;
     std::erase_if(m_asked, [&](const auto& asked) { return asked.second.peerId == peerId; });
 }
 
@@ -45,7 +48,7 @@ bool GroupObjects::Take(const std::string& peerId, std::string_view message)
                 return false;
             has.Add(first, last);
         }
-        m_neighbors[peerId] = std::move(has);
+        m_neighbors[peerId].has = std::move(has);
         m_mayAsk = true;
         return true;
     }
@@ -70,8 +73,7 @@ void GroupObjects::ChangeHave(bool adds, uint64_t first, uint64_t last)
         m_has.Add(first, last);
     else
         m_has.Remove(first, last);
-    for (const auto& [peerId, has] : m_neighbors)
-        TellHave(peerId);
+    m_hasChanged = true;
 }
 
 void GroupObjects::OnRequest(const std::string& peerId, double index, double id)
@@ -81,7 +83,7 @@ void GroupObjects::OnRequest(const std::string& peerId, double index, double id)
     if (std::ranges::count_if(m_asked, isOfSame) >= kMostAsked)
         m_asked.erase(std::ranges::find_if(m_asked, isOfSame)); // he has long given up
     m_asked[m_nextRequest] = { peerId, id, index };
-    m_tell({ GroupEvent::wanted, {}, {}, index, m_nextRequest++ });
+    m_tell({ GroupEvent::wanted, {}, {}, index, m_nextRequest++, false, peerId });
 }
 
 void GroupObjects::Answer(uint32_t requestId, const std::string_view* value)
@@ -93,8 +95,11 @@ void GroupObjects::Answer(uint32_t requestId, const std::string_view* value)
     AppendNumber(message, asked->second.id);
     if (value)
         message += *value;
-    if (message.size() <= RtmfpSendFlow::kMaxMessage)
-        m_send(asked->second.peerId, std::move(message));
+    if (message.size() > RtmfpSendFlow::kMaxMessage) {
+        Answer(requestId, nullptr);
+        return;
+    }
+    m_send(asked->second.peerId, std::move(message));
     m_asked.erase(asked);
 }
 
@@ -109,41 +114,78 @@ void GroupObjects::ChangeWant(bool adds, uint64_t first, uint64_t last)
     m_mayAsk = true;
 }
 
-// Among the first places where what is wanted and what neighbours have begin to overlap.
-bool GroupObjects::Choose(uint64_t& index, std::string& peerId) const
+size_t GroupObjects::WishesTo(const std::string& peerId) const
 {
-    int left = 200; // neighbours may tell of a thousand ranges each
-    size_t fewest = SIZE_MAX;
+    return size_t(std::ranges::count_if(
+        m_requests, [&](const auto& request) { return request.second.peerId == peerId && !request.second.hasCome; }));
+}
+
+// Null when nobody may be asked now. One who has failed gets a single wish at a time.
+const std::string* GroupObjects::ChooseHolder(uint64_t index, size_t& trusted)
+{
+    const auto denials = m_denials.find(index);
+    const std::string* chosen = nullptr;
+    std::tuple<int, size_t, uint32_t> least;
+    trusted = 0;
+    for (const auto& [peerId, neighbor] : m_neighbors) {
+        if (!neighbor.has.Contains(index)
+            || (denials != m_denials.end() && std::ranges::count(denials->second, peerId)))
+            continue;
+        const size_t wishes = WishesTo(peerId);
+        trusted += neighbor.failures == 0;
+        const std::tuple rank(neighbor.failures, wishes, uint32_t(m_random()));
+        if ((neighbor.failures && wishes) || (chosen && rank > least))
+            continue;
+        chosen = &peerId;
+        least = rank;
+    }
+    return chosen;
+}
+
+// Among the first places where what is wanted overlaps with what each neighbour has. Of equally rare ones everybody
+// takes another one, by chance: so they get the rest from each other.
+bool GroupObjects::Choose(uint64_t& index, std::string& peerId)
+{
+    using Rank = std::tuple<bool, uint64_t, uint32_t>; // nobody trusted has it; how rare, or its number; chance
+    constexpr int kMostPlaces = 50;                    // a neighbour may tell of thousands
+    constexpr int kTries = 4;
+    Rank least;
+    bool isFound = false;
     const auto consider = [&](uint64_t candidate) {
-        const auto denials = m_denials.find(candidate);
-        std::vector<const std::string*> holders;
-        for (const auto& [id, has] : m_neighbors) {
-            const bool hasDenied = denials != m_denials.end() && std::ranges::count(denials->second, id);
-            if (has.Contains(candidate) && !hasDenied)
-                holders.push_back(&id);
-        }
-        const bool isBetter = isLowestFirst ? fewest == SIZE_MAX || candidate < index : holders.size() < fewest;
-        if (holders.empty() || !isBetter)
+        size_t trusted = 0;
+        const std::string* const holder = ChooseHolder(candidate, trusted);
+        const Rank rank(trusted == 0, isLowestFirst ? candidate : trusted, uint32_t(m_random()));
+        if (!holder || (isFound && rank >= least))
             return;
-        fewest = holders.size();
+        isFound = true;
+        least = rank;
         index = candidate;
-        peerId = *holders[candidate % holders.size()];
+        peerId = *holder;
     };
-    for (const auto& [first, last] : m_wants.Get()) {
-        for (const auto& [id, has] : m_neighbors) {
-            const std::map<uint64_t, uint64_t>& ranges = has.Get();
-            auto range = ranges.upper_bound(first);
+    const auto considerFrom = [&](uint64_t candidate, uint64_t first, uint64_t last) {
+        for (size_t left = m_requests.size() + m_denials.size() + 1; left > 0; left--) {
+            if (!m_requests.contains(candidate) && !m_denials.contains(candidate))
+                return consider(candidate);
+            candidate = candidate == last ? first : candidate + 1;
+        }
+    };
+    for (const auto& [id, neighbor] : m_neighbors) {
+        const std::map<uint64_t, uint64_t>& ranges = neighbor.has.Get();
+        int left = kMostPlaces;
+        for (auto wanted = m_wants.Get().begin(); wanted != m_wants.Get().end() && left > 0; ++wanted) {
+            auto range = ranges.upper_bound(wanted->first);
             if (range != ranges.begin())
                 --range;
-            for (; range != ranges.end() && range->first <= last && left > 0; ++range) {
-                uint64_t candidate = std::max(first, range->first);
-                const uint64_t end = std::min(last, range->second);
-                while (candidate <= end && (m_requests.contains(candidate) || m_denials.contains(candidate)))
-                    candidate++;
-                if (candidate <= end) {
-                    consider(candidate);
-                    left--;
-                }
+            for (; range != ranges.end() && range->first <= wanted->second && left > 0; ++range) {
+                const uint64_t first = std::max(wanted->first, range->first);
+                const uint64_t last = std::min(wanted->second, range->second);
+                if (first > last)
+                    continue;
+                left--;
+                if (isLowestFirst)
+                    considerFrom(first, first, last);
+                for (int i = 0; i < kTries && !isLowestFirst; i++)
+                    considerFrom(std::uniform_int_distribution<uint64_t>(first, last)(m_random), first, last);
             }
         }
     }
@@ -151,26 +193,36 @@ bool GroupObjects::Choose(uint64_t& index, std::string& peerId) const
         if (!m_requests.contains(denied) && m_wants.Contains(denied))
             consider(denied);
     }
-    return fewest != SIZE_MAX;
+    return isFound;
 }
 
+// A large one takes long on a slow line: its neighbour has failed when nothing more comes of what it was asked for.
 void GroupObjects::Advance(uint64_t nowMs)
 {
-    constexpr uint64_t kPatienceMs = 5000; // then another neighbour is asked
-    constexpr size_t kMostRequests = 8;    // at once
+    constexpr uint64_t kPatienceMs = 5000;
+    constexpr uint64_t kTellMs = 100;
+    constexpr size_t kMostRequests = 8; // at once
+    m_nowMs = nowMs;
+    if (m_hasChanged && nowMs - m_toldMs >= kTellMs) {
+        m_hasChanged = false;
+        m_toldMs = nowMs;
+        for (const auto& [peerId, neighbor] : m_neighbors)
+            TellHave(peerId);
+    }
     std::vector<std::pair<uint64_t, std::string>> late;
     for (const auto& [index, request] : m_requests) {
-        if (nowMs >= request.endMs)
+        if (!request.hasCome && nowMs - std::max(request.askedMs, m_neighbors[request.peerId].heardMs) >= kPatienceMs)
             late.emplace_back(index, request.peerId);
     }
     for (const auto& [index, peerId] : late)
-        OnDenied(peerId, index);
+        OnFailed(peerId, index);
     if (!std::exchange(m_mayAsk, false))
         return;
+    FailHopeless();
     uint64_t index = 0;
     std::string peerId;
     while (m_requests.size() < kMostRequests && Choose(index, peerId)) {
-        m_requests[index] = { peerId, nowMs + kPatienceMs };
+        m_requests[index] = { peerId, nowMs };
         std::string message(1, char(kRequest));
         AppendNumber(message, double(index));
         AppendNumber(message, double(index));
@@ -179,16 +231,61 @@ void GroupObjects::Advance(uint64_t nowMs)
     }
 }
 
+void GroupObjects::TakePart(const std::string& peerId, std::string_view begun)
+{
+    constexpr size_t kLeast = 1000; // bytes that count as a sign of life
+    SerialStream in(begun.data(), begun.size());
+    if (in.ReadByte() != kObject)
+        return;
+    const auto request = m_requests.find(uint64_t(ReadNumber(in)));
+    if (in.Failed() || request == m_requests.end() || request->second.peerId != peerId)
+        return;
+    Neighbor& neighbor = m_neighbors[peerId];
+    if (begun.size() >= neighbor.partBytes && begun.size() - neighbor.partBytes < kLeast)
+        return;
+    neighbor.partBytes = begun.size();
+    neighbor.heardMs = m_nowMs;
+}
+
 void GroupObjects::OnObject(const std::string& peerId, uint64_t index, std::string_view value)
 {
     const auto request = m_requests.find(index);
-    if (request == m_requests.end() || request->second.peerId != peerId)
+    if (request == m_requests.end() || request->second.peerId != peerId || request->second.hasCome)
         return;
+    request->second.hasCome = true;
+    Neighbor& neighbor = m_neighbors[peerId];
+    neighbor.heardMs = m_nowMs;
+    neighbor.partBytes = 0;
+    m_tell({ GroupEvent::received, {}, std::string(value), double(index), 0, false, peerId });
+}
+
+void GroupObjects::Judge(uint64_t index, const std::string& from, bool isGood)
+{
+    const auto request = m_requests.find(index);
+    if (request == m_requests.end() || request->second.peerId != from || !request->second.hasCome)
+        return;
+    if (!isGood) {
+        OnFailed(from, index);
+        return;
+    }
     m_mayAsk = true;
     m_requests.erase(request);
     m_denials.erase(index);
     m_wants.Remove(index, index);
-    m_tell({ GroupEvent::received, {}, std::string(value), double(index) });
+    if (const auto neighbor = m_neighbors.find(from); neighbor != m_neighbors.end() && neighbor->second.failures)
+        neighbor->second.failures--;
+}
+
+void GroupObjects::ForgetUnjudged()
+{
+    m_mayAsk |= std::erase_if(m_requests, [](const auto& request) { return request.second.hasCome; }) > 0;
+}
+
+void GroupObjects::OnFailed(const std::string& peerId, uint64_t index)
+{
+    if (const auto neighbor = m_neighbors.find(peerId); neighbor != m_neighbors.end())
+        neighbor->second.failures++;
+    OnDenied(peerId, index);
 }
 
 // Another one may have it, too.
@@ -199,14 +296,26 @@ void GroupObjects::OnDenied(const std::string& peerId, uint64_t index)
         return;
     m_mayAsk = true;
     m_requests.erase(request);
-    std::vector<std::string>& denials = m_denials[index];
-    denials.push_back(peerId);
-    const auto mayHelp = [&](const auto& neighbor) {
-        return neighbor.second.Contains(index) && !std::ranges::count(denials, neighbor.first);
-    };
-    if (std::ranges::any_of(m_neighbors, mayHelp))
-        return;
-    m_denials.erase(index);
-    m_wants.Remove(index, index);
-    m_tell({ GroupEvent::notReceived, {}, {}, double(index) });
+    m_denials[index].push_back(peerId);
+    FailHopeless();
+}
+
+// Everybody who has them has denied them, or has gone.
+void GroupObjects::FailHopeless()
+{
+    for (auto denial = m_denials.begin(); denial != m_denials.end();) {
+        const uint64_t index = denial->first;
+        const auto mayHelp = [&](const auto& neighbor) {
+            return neighbor.second.has.Contains(index) && !std::ranges::count(denial->second, neighbor.first);
+        };
+        if (m_requests.contains(index) || std::ranges::any_of(m_neighbors, mayHelp)) {
+            ++denial;
+            continue;
+        }
+        denial = m_denials.erase(denial);
+        if (!m_wants.Contains(index))
+            continue;
+        m_wants.Remove(index, index);
+        m_tell({ GroupEvent::notReceived, {}, {}, double(index) });
+    }
 }

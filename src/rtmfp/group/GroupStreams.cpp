@@ -2,6 +2,7 @@
 #include "memory/MessageNumbers.h"
 
 #include <algorithm>
+#include <climits>
 #include <utility>
 
 static constexpr size_t kMostStreams = 64; // that neighbours tell of
@@ -15,6 +16,7 @@ static constexpr uint64_t kPublisherMs = 18000; // of silence, then it has gone
 static constexpr uint64_t kMostAhead = 10000;   // messages
 static constexpr uint64_t kMostMissing = 2000;
 static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
+static constexpr size_t kSignature = SigningKey::kSignatureSize;
 
 static bool IsHeader(const GroupStreams::Message& message)
 {
@@ -26,12 +28,44 @@ static bool IsKeyFrame(const GroupStreams::Message& message)
     return !message.payload.empty() && uint8_t(message.payload[0]) >> 4 == kKeyFrame;
 }
 
-GroupStreams::Stream* GroupStreams::Find(const std::string& name, size_t most)
+GroupStreams::Stream* GroupStreams::Find(const std::string& name)
 {
     const auto found = m_streams.find(name);
-    if (found != m_streams.end())
-        return &found->second;
-    return m_streams.size() < most ? &m_streams[name] : nullptr;
+    return found == m_streams.end() ? nullptr : &found->second;
+}
+
+GroupStreams::Stream* GroupStreams::Make(const std::string& name)
+{
+    if (Stream* const stream = Find(name))
+        return stream;
+    const bool isGood = !name.empty() && name.size() <= kMostName && m_streams.size() < kMostStreams + kMostOwn;
+    return isGood ? &m_streams[name] : nullptr;
+}
+
+// When there is no room, the neighbour who told of most loses one: nobody hides the streams of others behind his own.
+GroupStreams::Stream* GroupStreams::MakeToldBy(const std::string& peerId, const std::string& name)
+{
+    std::map<std::string, size_t> counts;
+    const auto isForeign = [](const Stream& stream) { return !stream.isOwn && !stream.isSubscribed; };
+    size_t told = 0;
+    for (const auto& [other, stream] : m_streams) {
+        told += isForeign(stream);
+        if (isForeign(stream))
+            counts[stream.toldBy]++;
+    }
+    if (told >= kMostStreams) {
+        const auto most = std::ranges::max_element(counts, {}, [](const auto& count) { return count.second; });
+        if (most == counts.end() || most->second <= counts[peerId] + 1)
+            return nullptr;
+        const auto lost = std::ranges::find_if(m_streams,
+            [&](const auto& entry) { return isForeign(entry.second) && entry.second.toldBy == most->first; });
+        if (lost->second.isPublished)
+            m_events.push_back({ lost->first, false });
+        m_streams.erase(lost);
+    }
+    Stream& stream = m_streams[name];
+    stream.toldBy = peerId;
+    return &stream;
 }
 
 std::string GroupStreams::Head(MessageType type, const std::string& name)
@@ -41,19 +75,12 @@ std::string GroupStreams::Head(MessageType type, const std::string& name)
     return message + name;
 }
 
-std::string GroupStreams::MediaMessage(const std::string& name, uint64_t number, const Message& message)
+std::string GroupStreams::MediaHead(const std::string& name, const Message& message)
 {
     std::string bytes = Head(kMedia, name);
-    AppendBigEndian(bytes, number, 8);
+    AppendBigEndian(bytes, message.number, 8);
     bytes += char(message.type);
     AppendBigEndian(bytes, message.timestamp, 4);
-    return bytes + message.payload;
-}
-
-std::string GroupStreams::PublishedMessage(const std::string& name, const Stream& stream)
-{
-    std::string bytes = Head(kPublished, name) + char(stream.isPublished);
-    AppendBigEndian(bytes, stream.word, 4);
     return bytes;
 }
 
@@ -63,8 +90,8 @@ void GroupStreams::AddNeighbor(const std::string& peerId)
 {
     m_neighbors.insert(peerId);
     for (const auto& [name, stream] : m_streams) {
-        if (stream.word)
-            m_send(peerId, PublishedMessage(name, stream));
+        if (!stream.news.empty())
+            m_send(peerId, stream.news);
     }
 }
 
@@ -79,15 +106,21 @@ void GroupStreams::RemoveNeighbor(const std::string& peerId)
 
 bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
 {
-    Stream* const stream = name.empty() || name.size() > kMostName ? nullptr : Find(name, kMostStreams + kMostOwn);
+    Stream* const stream = Make(name);
     if (!stream || (stream->isPublished && !stream->isOwn))
         return false;
+    // Who begins anew goes on with his key, as with his numbers: the end before may come behind the new beginning.
+    if (!stream->key || stream->publicKey != stream->key->Public())
+        stream->key = std::make_unique<SigningKey>();
+    if (stream->key->Public().empty())
+        return false;
+    stream->publicKey = stream->key->Public();
+    stream->toldBy.clear();
     stream->isOwn = true;
     stream->publisherMs = nowMs;
     if (!stream->isPublished) {
-        stream->word++;
         SetPublished(name, *stream, true);
-        TellPublished(name, *stream, {});
+        Announce(name, *stream);
     }
     return true;
 }
@@ -98,9 +131,17 @@ void GroupStreams::Unpublish(const std::string& name)
     if (!stream || !stream->isOwn)
         return;
     stream->isOwn = false;
-    stream->word++;
     SetPublished(name, *stream, false);
-    TellPublished(name, *stream, {});
+    Announce(name, *stream);
+}
+
+void GroupStreams::Announce(const std::string& name, Stream& stream)
+{
+    stream.news = Head(kPublished, name) + char(stream.isPublished);
+    AppendBigEndian(stream.news, ++stream.word, 4);
+    stream.news += stream.publicKey;
+    stream.news += stream.key->Sign(stream.news);
+    TellNews(stream, {});
 }
 
 void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool isPublished)
@@ -121,11 +162,11 @@ void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool is
     m_events.push_back({ name, isPublished });
 }
 
-void GroupStreams::TellPublished(const std::string& name, const Stream& stream, const std::string& from)
+void GroupStreams::TellNews(const Stream& stream, const std::string& from)
 {
     for (const std::string& peerId : m_neighbors) {
         if (peerId != from)
-            m_send(peerId, PublishedMessage(name, stream));
+            m_send(peerId, stream.news);
     }
 }
 
@@ -136,25 +177,43 @@ void GroupStreams::WatchPublisher(const std::string& name, Stream& stream, uint6
         return;
     if (stream.isOwn && nowMs - stream.publisherMs >= kRepeatMs) {
         stream.publisherMs = nowMs;
-        stream.word++;
-        TellPublished(name, stream, {});
+        Announce(name, stream);
     } else if (!stream.isOwn && nowMs - stream.publisherMs > kPublisherMs) {
         SetPublished(name, stream, false); // others find out for themselves
     }
 }
 
-void GroupStreams::TakePublished(
-    const std::string& peerId, const std::string& name, Stream& stream, bool isPublished, uint32_t word, uint64_t nowMs)
+bool GroupStreams::TakePublished(
+    const std::string& peerId, const std::string& name, std::string_view bytes, uint64_t nowMs)
 {
-    const bool isRecent = stream.publisherMs && nowMs - stream.publisherMs <= kPublisherMs;
-    const bool isOld = isPublished || !stream.isPublished ? word <= stream.word : word < stream.word;
-    if (stream.isOwn || (isRecent && isOld))
-        return;
-    stream.word = word;
-    stream.publisherMs = nowMs;
-    if (isPublished != stream.isPublished)
-        SetPublished(name, stream, isPublished);
-    TellPublished(name, stream, peerId);
+    const size_t head = Head(kPublished, name).size();
+    SerialStream in(bytes.data() + head, bytes.size() - head);
+    const bool isPublished = in.ReadByte() != 0;
+    const uint32_t word = in.ReadU32();
+    const std::string_view publicKey = ReadView(in, SigningKey::kPublicSize);
+    const std::string_view signature = ReadRest(in);
+    if (in.Failed() || signature.size() != kSignature)
+        return false;
+    Stream* stream = Find(name);
+    const bool isRecent = stream && stream->publisherMs && nowMs - stream->publisherMs <= kPublisherMs;
+    if (stream
+        && (stream->isOwn || (isRecent && word <= stream->word)
+            || (stream->isPublished && stream->publicKey != publicKey)))
+        return true;
+    if (!IsSignedBy(publicKey, bytes.substr(0, bytes.size() - signature.size()), signature))
+        return false;
+    if (!stream)
+        stream = MakeToldBy(peerId, name);
+    if (!stream)
+        return true;
+    stream->publicKey = publicKey;
+    stream->word = word;
+    stream->news = bytes;
+    stream->publisherMs = nowMs;
+    if (isPublished != stream->isPublished)
+        SetPublished(name, *stream, isPublished);
+    TellNews(*stream, peerId);
+    return true;
 }
 
 void GroupStreams::Put(const std::string& name, Message message, uint64_t nowMs)
@@ -163,7 +222,9 @@ void GroupStreams::Put(const std::string& name, Message message, uint64_t nowMs)
     if (!stream || !stream->isOwn)
         return;
     message.heldMs = nowMs;
-    Keep(name, *stream, stream->highest + 1, std::move(message), {});
+    message.number = stream->highest + 1;
+    message.signature = stream->key->Sign(MediaHead(name, message) + message.payload);
+    Keep(name, *stream, std::move(message), {});
     Deliver(*stream);
 }
 
@@ -183,7 +244,7 @@ GroupStreams::Traffic GroupStreams::GetTraffic(const std::string& name) const
 
 void GroupStreams::Subscribe(const std::string& name)
 {
-    Stream* const stream = name.size() > kMostName ? nullptr : Find(name, kMostStreams + kMostOwn);
+    Stream* const stream = Make(name);
     if (!stream || stream->isSubscribed)
         return;
     stream->isSubscribed = true;
@@ -225,10 +286,10 @@ static void Count(GroupStreams::Traffic::Messages& messages, size_t bytes)
     messages.count++;
 }
 
-void GroupStreams::SendMedia(const std::string& peerId, const std::string& name, Stream& stream, uint64_t number,
-    const Message& message, uint64_t nowMs, Traffic::Messages Traffic::*kind)
+void GroupStreams::SendMedia(const std::string& peerId, const std::string& name, Stream& stream, const Message& message,
+    uint64_t nowMs, Traffic::Messages Traffic::*kind)
 {
-    std::string bytes = MediaMessage(name, number, message);
+    std::string bytes = MediaHead(name, message) + message.signature + message.payload;
     stream.traffic.dataOut.Add(bytes.size(), nowMs);
     Count(stream.traffic.*kind, bytes.size());
     m_send(peerId, std::move(bytes));
@@ -241,9 +302,8 @@ void GroupStreams::SendControl(const std::string& peerId, Stream& stream, std::s
 }
 
 // Each member begins with the neighbour behind its own place in the ring of IDs, and a second of the stream later with
-// the next one. If all began with the same, the others would hear nothing.
-void GroupStreams::Push(
-    const std::string& name, Stream& stream, uint64_t number, const Message& message, const std::string& from)
+// the next one. If all began with the same, the others would hear nothing. What decoders need first goes to all.
+void GroupStreams::Push(const std::string& name, Stream& stream, const Message& message, const std::string& from)
 {
     if (m_neighbors.empty())
         return;
@@ -255,22 +315,22 @@ void GroupStreams::Push(
         next = m_neighbors.begin();
     for (size_t second = message.timestamp / 1000 % m_neighbors.size(); second > 0; second--)
         next = follow(next);
-    int left = int(std::min(parameters[kPushNeighbors], 100.0));
+    int left = IsHeader(message) ? int(m_neighbors.size()) : int(std::min(parameters[kPushNeighbors], 100.0));
     for (size_t i = 0; i < m_neighbors.size(); i++, next = follow(next)) {
-        if (*next == from || stream.neighbors[*next].Has(number))
+        if (*next == from || stream.neighbors[*next].Has(message.number))
             continue;
         if (left-- <= 0)
             return;
-        SendMedia(*next, name, stream, number, message, message.heldMs, &Traffic::pushedOut);
+        SendMedia(*next, name, stream, message, message.heldMs, &Traffic::pushedOut);
     }
 }
 
-void GroupStreams::Keep(
-    const std::string& name, Stream& stream, uint64_t number, Message message, const std::string& from)
+void GroupStreams::Keep(const std::string& name, Stream& stream, Message message, const std::string& from)
 {
+    const uint64_t number = message.number;
     if (IsHeader(message))
         stream.headers[message.type] = message;
-    Push(name, stream, number, message, from);
+    Push(name, stream, message, from);
     if (stream.highest)
         Miss(stream, stream.highest + 1, number - 1, message.heldMs);
     else
@@ -281,6 +341,18 @@ void GroupStreams::Keep(
     stream.messages.emplace(number, std::move(message));
 }
 
+// One that comes before all else, or again for those who come late: the numbers begin with what follows.
+void GroupStreams::TakeHeader(const std::string& name, Stream& stream, Message message, const std::string& from)
+{
+    Message& known = stream.headers[message.type];
+    if (known.number >= message.number)
+        return;
+    known = std::move(message);
+    if (stream.isSubscribed)
+        stream.ready.push_back(known);
+    Push(name, stream, known, from);
+}
+
 void GroupStreams::Miss(Stream& stream, uint64_t first, uint64_t last, uint64_t nowMs)
 {
     first = std::max({ first, stream.settled + 1, last - std::min(last, kMostMissing) });
@@ -288,8 +360,11 @@ void GroupStreams::Miss(Stream& stream, uint64_t first, uint64_t last, uint64_t 
         if (!stream.messages.contains(number))
             stream.missing.emplace(number, Missing { nowMs, nowMs });
     }
-    while (stream.missing.size() > kMostMissing)
-        stream.missing.erase(stream.missing.begin());
+    // What is far ahead exists only in somebody's words so far.
+    while (stream.missing.size() > kMostMissing) {
+        const auto last = std::prev(stream.missing.end());
+        stream.missing.erase(last->first > stream.highest ? last : stream.missing.begin());
+    }
 }
 
 // What a neighbour has, this member could have, too. One that has heard nothing yet begins with the newest.
@@ -298,9 +373,8 @@ void GroupStreams::TakeHave(Stream& stream, const Neighbor& neighbor, uint64_t n
     const uint64_t last = neighbor.highest;
     if (stream.isOwn || !last || last > kMostNumber || (stream.highest && last > stream.highest + kMostAhead))
         return;
-    if (!stream.highest && !stream.settled)
-        stream.settled = last - 1;
-    for (uint64_t number = last - std::min<uint64_t>(last - 1, 64); number <= last; number++) {
+    const uint64_t before = stream.highest ? std::min<uint64_t>(last - 1, 64) : 0;
+    for (uint64_t number = last - before; number <= last; number++) {
         if (neighbor.Has(number))
             Miss(stream, number, number, nowMs);
     }
@@ -335,21 +409,69 @@ void GroupStreams::Deliver(Stream& stream)
     }
 }
 
+void GroupStreams::DropOldest(Stream& stream)
+{
+    const auto oldest = stream.messages.begin();
+    stream.settled = std::max(stream.settled, oldest->first);
+    stream.bytes -= oldest->second.payload.size();
+    stream.messages.erase(oldest);
+}
+
 void GroupStreams::DropOld(Stream& stream, uint64_t nowMs)
 {
     const double windowMs = parameters[kWindowSeconds] * 1000;
     const double keptMs = windowMs + parameters[kRelayMarginSeconds] * 1000;
     while (!stream.messages.empty()
-        && (double(nowMs - stream.messages.begin()->second.heldMs) > keptMs || stream.bytes > kMostBytes)) {
-        stream.settled = std::max(stream.settled, stream.messages.begin()->first);
-        stream.bytes -= stream.messages.begin()->second.payload.size();
-        stream.messages.erase(stream.messages.begin());
-    }
-    for (const auto& [number, missing] : stream.missing) {
-        if (double(nowMs - missing.sinceMs) > windowMs)
-            stream.settled = std::max(stream.settled, number);
-    }
+        && (double(nowMs - stream.messages.begin()->second.heldMs) > keptMs || stream.bytes > kMostBytes))
+        DropOldest(stream);
+    std::erase_if(stream.missing, [&](const auto& entry) {
+        const bool isOver = double(nowMs - entry.second.sinceMs) > windowMs;
+        if (isOver && entry.first <= stream.highest) // else it was somebody's invention, perhaps
+            stream.settled = std::max(stream.settled, entry.first);
+        return isOver;
+    });
     stream.missing.erase(stream.missing.begin(), stream.missing.upper_bound(stream.settled));
+}
+
+// What nobody here plays is kept for others: of all streams that one neighbour told of, not more than of one.
+void GroupStreams::KeepToShares()
+{
+    std::map<std::string, size_t> bytes;
+    for (auto& [name, stream] : m_streams) {
+        if (stream.isOwn || stream.isSubscribed)
+            continue;
+        size_t& sum = bytes[stream.toldBy];
+        while (sum + stream.bytes > kMostBytes && !stream.messages.empty())
+            DropOldest(stream);
+        sum += stream.bytes;
+    }
+}
+
+bool GroupStreams::TakeMedia(
+    const std::string& peerId, const std::string& name, Stream& stream, Message message, size_t size)
+{
+    const uint64_t number = message.number;
+    Neighbor& neighbor = stream.neighbors[peerId];
+    const auto missing = stream.missing.find(number);
+    const bool isMissing = missing != stream.missing.end();
+    const bool wasAskedFor = isMissing && missing->second.askedMs != missing->second.sinceMs;
+    Count(wasAskedFor ? stream.traffic.askedIn : stream.traffic.pushedIn, size);
+    if (number == 0 || number > kMostNumber)
+        return false;
+    neighbor.pushes = true;
+    const bool isPast = stream.messages.contains(number) || (stream.highest && number < stream.highest && !isMissing);
+    const bool isHeader = IsHeader(message) && (isPast || !stream.highest);
+    const bool isAhead = stream.highest && number >= stream.highest + kMostAhead;
+    if (stream.isOwn || stream.publicKey.empty() || isAhead || (isPast && !isHeader)
+        || !IsSignedBy(stream.publicKey, MediaHead(name, message) + message.payload, message.signature))
+        return true;
+    neighbor.unanswered = 0;
+    if (isHeader)
+        TakeHeader(name, stream, std::move(message), peerId);
+    else
+        Keep(name, stream, std::move(message), peerId);
+    Deliver(stream);
+    return true;
 }
 
 bool GroupStreams::Take(const std::string& peerId, std::string_view bytes, uint64_t nowMs)
@@ -360,57 +482,43 @@ bool GroupStreams::Take(const std::string& peerId, std::string_view bytes, uint6
     const std::string name(ReadView(in, nameSize));
     if (in.Failed() || name.empty() || name.size() > kMostName)
         return false;
-    Stream* const stream = Find(name, kMostStreams);
-    if (!stream)
-        return true;
-    if (type == kPublished) {
-        const bool isPublished = in.ReadByte() != 0;
-        const uint32_t word = in.ReadU32();
-        if (!in.Failed())
-            TakePublished(peerId, name, *stream, isPublished, word, nowMs);
-        return !in.Failed();
-    }
+    if (type == kPublished)
+        return TakePublished(peerId, name, bytes, nowMs);
     const uint64_t high = in.ReadU32();
     const uint64_t number = high << 32 | in.ReadU32();
-    Neighbor& neighbor = stream->neighbors[peerId];
-    Traffic& traffic = stream->traffic;
-    (type == kMedia ? traffic.dataIn : traffic.controlIn).Add(bytes.size(), nowMs);
-    if (type == kHave) {
-        const uint64_t below = uint64_t(in.ReadU32()) << 32;
-        neighbor.below = below | in.ReadU32();
-        neighbor.highest = number;
-        if (!neighbor.toldMs) { // it is new here
-            for (const auto& [kind, header] : stream->headers)
-                SendMedia(peerId, name, *stream, 0, header, nowMs, &Traffic::pushedOut);
-        }
-        neighbor.toldMs = nowMs;
-        TakeHave(*stream, neighbor, nowMs);
-    } else if (type == kAsk) {
-        const auto message = stream->messages.find(number);
-        if (message != stream->messages.end())
-            SendMedia(peerId, name, *stream, number, message->second, nowMs, &Traffic::askedOut);
-    } else {
-        Message message { in.ReadByte(), in.ReadU32(), {}, nowMs };
+    Message message { 0, 0, {}, nowMs, number };
+    uint64_t below = 0;
+    if (type == kMedia) {
+        message.type = in.ReadByte();
+        message.timestamp = in.ReadU32();
+        message.signature = ReadView(in, kSignature);
         message.payload = ReadRest(in);
-        const auto missing = stream->missing.find(number);
-        const bool wasAskedFor = missing != stream->missing.end() && missing->second.askedMs != missing->second.sinceMs;
-        Count(wasAskedFor ? traffic.askedIn : traffic.pushedIn, bytes.size());
-        neighbor.pushes = true;
-        const bool isOld = stream->messages.contains(number)
-            || (stream->highest && number < stream->highest && !stream->missing.contains(number));
-        if (in.Failed() || number > kMostNumber)
-            return false;
-        if (stream->isOwn)
-            return true;
-        if (number == 0) { // a header out of turn
-            if (IsHeader(message) && stream->headers.emplace(message.type, message).second && stream->isSubscribed)
-                stream->ready.push_back(message);
-        } else if (!isOld && (!stream->highest || number < stream->highest + kMostAhead)) {
-            Keep(name, *stream, number, std::move(message), peerId);
-            Deliver(*stream);
-        }
+    } else if (type == kHave) {
+        below = uint64_t(in.ReadU32()) << 32;
+        below |= in.ReadU32();
     }
-    return !in.Failed();
+    Stream* const stream = Find(name);
+    if (in.Failed() || !stream)
+        return !in.Failed();
+    (type == kMedia ? stream->traffic.dataIn : stream->traffic.controlIn).Add(bytes.size(), nowMs);
+    if (type == kMedia)
+        return TakeMedia(peerId, name, *stream, std::move(message), bytes.size());
+    if (type == kAsk) {
+        const auto asked = stream->messages.find(number);
+        if (asked != stream->messages.end())
+            SendMedia(peerId, name, *stream, asked->second, nowMs, &Traffic::askedOut);
+        return true;
+    }
+    Neighbor& neighbor = stream->neighbors[peerId];
+    neighbor.below = below;
+    neighbor.highest = number;
+    if (!neighbor.toldMs) { // it is new here
+        for (const auto& [kind, header] : stream->headers)
+            SendMedia(peerId, name, *stream, header, nowMs, &Traffic::pushedOut);
+    }
+    neighbor.toldMs = nowMs;
+    TakeHave(*stream, neighbor, nowMs);
+    return true;
 }
 
 // --- What is missing
@@ -440,24 +548,32 @@ void GroupStreams::TellHave(const std::string& name, Stream& stream, uint64_t no
     }
 }
 
-// Another one each time: the first may be slow, or have lost it as well.
+// Another one each time: the first may be slow, or have lost it as well. Who often doesn't answer comes last.
 void GroupStreams::AskForMissing(const std::string& name, Stream& stream, uint64_t nowMs)
 {
-    std::vector<const std::string*> holders;
+    std::vector<std::pair<const std::string, Neighbor>*> holders;
     for (auto& [number, missing] : stream.missing) {
         if (double(nowMs - missing.askedMs) < parameters[kFetchSeconds] * 1000)
             continue;
+        if (const auto silent = stream.neighbors.find(missing.asked); silent != stream.neighbors.end())
+            silent->second.unanswered++;
         holders.clear();
-        for (const auto& [peerId, neighbor] : stream.neighbors) {
-            if (neighbor.MayHave(number))
-                holders.push_back(&peerId);
+        int fewest = INT_MAX;
+        for (auto& entry : stream.neighbors) {
+            if (!entry.second.MayHave(number) || entry.second.unanswered > fewest)
+                continue;
+            if (entry.second.unanswered < fewest)
+                holders.clear();
+            fewest = entry.second.unanswered;
+            holders.push_back(&entry);
         }
         if (holders.empty())
             continue;
         std::string message = Head(kAsk, name);
         AppendBigEndian(message, number, 8);
-        SendControl(*holders[(number + missing.questions++) % holders.size()], stream, std::move(message), nowMs);
+        missing.asked = holders[(number + missing.questions++) % holders.size()]->first;
         missing.askedMs = nowMs;
+        SendControl(missing.asked, stream, std::move(message), nowMs);
     }
 }
 
@@ -470,6 +586,7 @@ void GroupStreams::Advance(uint64_t nowMs)
         Deliver(stream);
         TellHave(name, stream, nowMs);
     }
+    KeepToShares();
     std::erase_if(m_streams, [nowMs](const auto& entry) {
         const Stream& stream = entry.second;
         return !stream.isOwn && !stream.isSubscribed && !stream.isPublished && stream.messages.empty()

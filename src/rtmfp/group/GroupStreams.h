@@ -1,11 +1,13 @@
 #pragma once
 
+#include "SecretChannels.h"
 #include "rtmfp/RtmfpWire.h"
 #include "rtmfp/group/ByteRate.h"
 
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <string_view>
@@ -13,6 +15,10 @@
 
 // The streams of a group. Whoever gets a message passes it on to a few neighbours; what gets
 // lost that way is asked for.
+//
+// Each publisher has a key, whose public half his first word tells, and signs all that he says. Everybody holds the
+// key that he heard first for as long as the stream is published, and takes and passes on nothing else: or else one
+// forged message would end a stream for all.
 //
 // Its group guards it with a lock, and tells it who the neighbours are.
 class GroupStreams {
@@ -32,6 +38,8 @@ public:
         uint32_t timestamp = 0;
         std::string payload;
         uint64_t heldMs = 0;
+        uint64_t number = 0;
+        std::string signature = {}; // of all but heldMs, and of the stream's name
     };
     struct Event {
         std::string name;
@@ -60,6 +68,7 @@ public:
     void AddNeighbor(const std::string& peerId);
     void RemoveNeighbor(const std::string& peerId);
     bool Take(const std::string& peerId, std::string_view message, uint64_t nowMs); // false: damaged
+    static bool IsNews(uint8_t messageType) { return messageType == kPublished; }   // which goes on to all
     void Advance(uint64_t nowMs);
 
     bool Publish(const std::string& name, uint64_t nowMs); // false: somebody else does
@@ -85,6 +94,7 @@ private:
         uint64_t below = 0;   // which of the 64 before
         uint64_t toldMs = 0;  // 0: never
         bool pushes = false;  // to us
+        int unanswered = 0;   // questions of ours, in a row
 
         // Nobody tells of what is far back, and of the newest it may yet have to tell.
         bool MayHave(uint64_t number) const
@@ -101,6 +111,7 @@ private:
         uint64_t sinceMs;
         uint64_t askedMs; // or when it came to be missing
         uint32_t questions = 0;
+        std::string asked = {}; // the neighbour who was asked last
     };
     struct Stream {
         std::map<uint64_t, Message> messages; // by number
@@ -112,8 +123,12 @@ private:
         uint64_t settled = 0; // what is missing up to here isn't wanted
         uint64_t next = 0;    // for the subscriber; 0: it waits for the first
         uint64_t toldMs = 0, toldHighest = 0;
-        uint64_t publisherMs = 0; // when it was last heard of
-        uint32_t word = 0;        // its newest: it counts them, so that old news loses
+        uint64_t publisherMs = 0;        // when it was last heard of
+        uint32_t word = 0;               // its newest: it counts them, so that old news loses
+        std::string news;                // the message with that word, for those who come later
+        std::string publicKey;           // of who published it last; empty: nobody yet
+        std::unique_ptr<SigningKey> key; // this member's
+        std::string toldBy;              // the neighbour who was first; empty: it was known here
         std::vector<Message> ready;
         Traffic traffic;
         bool isOwn = false;
@@ -122,16 +137,19 @@ private:
         bool waitsForKey = true;
     };
 
-    Stream* Find(const std::string& name, size_t most = 0); // a new one while there are fewer
-    void SendMedia(const std::string& peerId, const std::string& name, Stream& stream, uint64_t number,
-        const Message& message, uint64_t nowMs, Traffic::Messages Traffic::*kind);
+    Stream* Find(const std::string& name);
+    Stream* Make(const std::string& name); // or the one that there is; null: there are too many
+    Stream* MakeToldBy(const std::string& peerId, const std::string& name);
+    void SendMedia(const std::string& peerId, const std::string& name, Stream& stream, const Message& message,
+        uint64_t nowMs, Traffic::Messages Traffic::*kind);
     void SendControl(const std::string& peerId, Stream& stream, std::string message, uint64_t nowMs);
     static std::string Head(MessageType type, const std::string& name);
-    static std::string PublishedMessage(const std::string& name, const Stream& stream);
-    static std::string MediaMessage(const std::string& name, uint64_t number, const Message& message);
-    void Keep(const std::string& name, Stream& stream, uint64_t number, Message message, const std::string& from);
-    void Push(
-        const std::string& name, Stream& stream, uint64_t number, const Message& message, const std::string& from);
+    static std::string MediaHead(const std::string& name, const Message& message);
+    void Announce(const std::string& name, Stream& stream); // whether this member publishes it
+    bool TakeMedia(const std::string& peerId, const std::string& name, Stream& stream, Message message, size_t size);
+    void TakeHeader(const std::string& name, Stream& stream, Message message, const std::string& from);
+    void Keep(const std::string& name, Stream& stream, Message message, const std::string& from);
+    void Push(const std::string& name, Stream& stream, const Message& message, const std::string& from);
     static void Miss(Stream& stream, uint64_t first, uint64_t last, uint64_t nowMs);
     static void TakeHave(Stream& stream, const Neighbor& neighbor, uint64_t nowMs);
     void Deliver(Stream& stream);
@@ -139,10 +157,11 @@ private:
     void TellHave(const std::string& name, Stream& stream, uint64_t nowMs);
     void AskForMissing(const std::string& name, Stream& stream, uint64_t nowMs);
     void DropOld(Stream& stream, uint64_t nowMs);
+    static void DropOldest(Stream& stream);
+    void KeepToShares();
     void SetPublished(const std::string& name, Stream& stream, bool isPublished);
-    void TellPublished(const std::string& name, const Stream& stream, const std::string& from);
-    void TakePublished(const std::string& peerId, const std::string& name, Stream& stream, bool isPublished,
-        uint32_t word, uint64_t nowMs);
+    void TellNews(const Stream& stream, const std::string& from);
+    bool TakePublished(const std::string& peerId, const std::string& name, std::string_view bytes, uint64_t nowMs);
     void WatchPublisher(const std::string& name, Stream& stream, uint64_t nowMs);
 
     const std::string m_ownPeerId;

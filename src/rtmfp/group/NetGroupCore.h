@@ -5,6 +5,7 @@
 #include "rtmp/ConnectionStream.h"
 #include "slvm1/ScriptValue.h"
 
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -69,6 +70,7 @@ private:
     const std::string m_specifier;
     std::shared_ptr<RtmfpGroup> m_group;
     int m_listener = 0;                                      // of its events
+    std::deque<GroupEvent> m_events;                         // here a script's abort doesn't lose them
     std::weak_ptr<RtmfpGroup> m_asking;                      // the server, about its members
     std::vector<std::function<void(RtmfpGroup&)>> m_changes; // that wait for it
     bool m_isWaiting = true;                                 // for the user to allow it

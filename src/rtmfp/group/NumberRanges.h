@@ -6,7 +6,7 @@
 // Sets of whole numbers, kept as ranges. Ends belong to them.
 class NumberRanges {
 public:
-    static constexpr size_t kMost = 1024; // ranges; more are not taken
+    static constexpr size_t kMost = 4096; // ranges; more are not taken
 
     void Add(uint64_t first, uint64_t last);
     void Remove(uint64_t first, uint64_t last);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 static constexpr size_t kMostHints = 32; // in a greeting
@@ -30,7 +31,8 @@ RtmfpGroup::RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId)
               if (event.kind == GroupEvent::received)
                   m_rates[kObjectsIn].Add(event.value.size(), m_nowMs);
               m_listeners.Tell(event);
-          })
+          },
+          uint32_t(std::hash<std::string>()(this->ownPeerId)))
     , m_streams(
           this->ownPeerId, [this](const std::string& peerId, std::string message) { Send(peerId, std::move(message)); })
     , m_coverage(m_neighbors.Coverage(false) + m_neighbors.Coverage(true))
@@ -52,12 +54,6 @@ std::vector<std::string> RtmfpGroup::MembersToCall(size_t maxNeighbors)
 {
     const LockGuard guard(m_lock);
     return m_members.ToCall(maxNeighbors);
-}
-
-std::string RtmfpGroup::NeighborToSpare(size_t maxNeighbors)
-{
-    const LockGuard guard(m_lock);
-    return m_members.NeighborToSpare(maxNeighbors);
 }
 
 void RtmfpGroup::OnCallFailed(const std::string& peerId)
@@ -115,6 +111,7 @@ void RtmfpGroup::RemoveNeighbor(const std::string& peerId)
     m_members.OnNeighborWent(peerId);
     m_streams.RemoveNeighbor(peerId);
     m_objects.RemoveNeighbor(peerId);
+    m_paidMs.erase(peerId);
     m_listeners.Tell({ GroupEvent::neighborWent, HexOf(peerId) });
     NoteCoverage();
 }
@@ -155,11 +152,19 @@ void RtmfpGroup::NoteCoverage()
 
 // --- Messages
 
-void RtmfpGroup::Send(const std::string& peerId, std::string message, int rate)
+RtmfpGroup::Kind RtmfpGroup::KindOf(std::string_view message)
+{
+    const uint8_t type = message.empty() ? 0 : uint8_t(message[0]);
+    if (GroupStreams::IsOne(type))
+        return kStreams;
+    return type == kPost || type == kRoute || type == kDirect ? kPosts : kTalk;
+}
+
+void RtmfpGroup::Send(const std::string& peerId, std::string message, int rate, bool isRelayed)
 {
     if (rate != kUncounted)
         m_rates[rate].Add(message.size(), m_nowMs);
-    m_outgoing.push_back({ peerId, std::move(message) });
+    m_outgoing.push_back({ peerId, std::move(message), isRelayed });
 }
 
 void RtmfpGroup::SendToAll(const std::string& message, int rate)
@@ -174,6 +179,35 @@ std::vector<RtmfpGroup::Outgoing> RtmfpGroup::TakeOutgoing()
     return std::exchange(m_outgoing, {});
 }
 
+// --- What neighbours may ask of this member
+
+static constexpr uint64_t kRelayedInMs = 256; // bytes; in 1 ms a neighbour earns so many
+static constexpr uint64_t kSavedMs = 16000;   // he can have saved
+static constexpr size_t kRelayCost = 1024;    // of each message, however short it is
+
+void RtmfpGroup::Charge(const std::string& peerId, size_t bytes)
+{
+    uint64_t& paidMs = m_paidMs[peerId];
+    paidMs = std::max(paidMs, m_nowMs - std::min(m_nowMs, kSavedMs)) + (bytes + kRelayCost) / kRelayedInMs;
+}
+
+bool RtmfpGroup::MayTake(const std::string& peerId, std::string_view message, uint64_t nowMs)
+{
+    const uint8_t type = message.empty() ? 0 : uint8_t(message[0]);
+    const bool goesOn = type == kPost || type == kRoute || GroupStreams::IsNews(type);
+    if (!goesOn && type != kDirect && !GroupObjects::IsOne(type))
+        return true;
+    const LockGuard guard(m_lock);
+    const auto paid = m_paidMs.find(peerId);
+    return !m_listeners.HasEnoughFrom(peerId) && (!goesOn || paid == m_paidMs.end() || paid->second <= nowMs);
+}
+
+void RtmfpGroup::TakePart(const std::string& peerId, std::string_view begun)
+{
+    const LockGuard guard(m_lock);
+    m_objects.TakePart(peerId, begun);
+}
+
 bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint64_t nowMs)
 {
     const LockGuard guard(m_lock);
@@ -183,8 +217,10 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
     SerialStream in(message.data(), message.size());
     const uint8_t type = in.ReadByte();
     if (GroupStreams::IsOne(type)) {
+        if (GroupStreams::IsNews(type))
+            Charge(peerId, message.size());
         const bool isGood = specifier.hasMulticast && m_streams.Take(peerId, message, nowMs);
-        TellOfStreams();
+        TellOfStreams(peerId);
         return isGood;
     }
     if (GroupObjects::IsOne(type))
@@ -194,7 +230,7 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
         for (size_t i = 0; in.Remaining() && i < kMostHints; i++) {
             std::string hint;
             if (ReadPeerId(ReadText(in), hint))
-                AddMember(hint);
+                m_members.Add(hint, peerId);
         }
         return !in.Failed();
     case kPost:
@@ -203,7 +239,7 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
         return TakeRoute(peerId, message);
     case kDirect:
         m_rates[kRouteIn].Add(message.size(), nowMs);
-        m_listeners.Tell({ GroupEvent::sentTo, AddressOf(peerId), std::string(ReadRest(in)) });
+        m_listeners.Tell({ GroupEvent::sentTo, AddressOf(peerId), std::string(ReadRest(in)), 0, 0, false, peerId });
         return true;
     default:
         return false;
@@ -224,6 +260,7 @@ void RtmfpGroup::Advance(uint64_t nowMs)
     }
     m_objects.Advance(nowMs);
     m_streams.Advance(nowMs);
+    TellOfStreams({});
 }
 
 double RtmfpGroup::BytesPerSecond(Rate rate, uint64_t nowMs)
@@ -250,6 +287,7 @@ void RtmfpGroup::RemoveListener(int listener)
 {
     const LockGuard guard(m_lock);
     m_listeners.Remove(listener);
+    m_objects.ForgetUnjudged();
 }
 
 std::vector<GroupEvent> RtmfpGroup::TakeEvents(int listener)
@@ -264,12 +302,6 @@ bool RtmfpGroup::HasEvents()
     return m_listeners.HasEvents();
 }
 
-bool RtmfpGroup::IsFull()
-{
-    const LockGuard guard(m_lock);
-    return m_listeners.IsFull();
-}
-
 // --- To everybody
 
 void RtmfpGroup::SendPost(const std::string& message, size_t valueSize, const std::string& but)
@@ -279,7 +311,7 @@ void RtmfpGroup::SendPost(const std::string& message, size_t valueSize, const st
             continue;
         m_rates[kPostOut].Add(valueSize, m_nowMs);
         m_rates[kPostControlOut].Add(message.size() - valueSize, m_nowMs);
-        Send(peerId, message);
+        Send(peerId, message, kUncounted, !but.empty());
     }
 }
 
@@ -290,7 +322,7 @@ bool RtmfpGroup::Post(const std::string& messageId, std::string_view value, uint
     AppendText(message, messageId);
     message += value;
     if (!specifier.hasPosting || !specifier.mayPost || message.size() > RtmfpSendFlow::kMaxMessage
-        || !m_seenPosts.IsNew(messageId, nowMs))
+        || !m_seenPosts.IsNew(DigestOf(message), {}, nowMs))
         return false;
     m_nowMs = nowMs;
     SendPost(message, value.size(), {});
@@ -306,8 +338,10 @@ bool RtmfpGroup::TakePost(const std::string& peerId, std::string_view message)
         return false;
     m_rates[kPostIn].Add(value.size(), m_nowMs);
     m_rates[kPostControlIn].Add(message.size() - value.size(), m_nowMs);
-    if (m_seenPosts.IsNew(messageId, m_nowMs)) {
-        m_listeners.Tell({ GroupEvent::posting, messageId, std::string(value) });
+    // By its whole text: one who sends something else in its name first doesn't hide it.
+    if (m_seenPosts.IsNew(DigestOf(message), peerId, m_nowMs)) {
+        Charge(peerId, message.size());
+        m_listeners.Tell({ GroupEvent::posting, messageId, std::string(value), 0, 0, false, peerId });
         SendPost(std::string(message), value.size(), peerId);
     }
     return true;
@@ -335,6 +369,7 @@ bool RtmfpGroup::TakeRoute(const std::string& peerId, std::string_view message)
     if (in.Failed() || !specifier.hasRouting)
         return false;
     m_rates[kRouteIn].Add(message.size(), m_nowMs);
+    Charge(peerId, message.size());
     Route(address, hops, value, peerId);
     return true;
 }
@@ -347,13 +382,13 @@ RtmfpGroup::Sent RtmfpGroup::Route(
         std::string message(1, char(kRoute));
         AppendText(message, HexOf(address));
         AppendNumber(message, hops - 1);
-        Send(*next, message.append(value), kRouteOut);
+        Send(*next, message.append(value), kRouteOut, !from.empty());
         return Sent::sent;
     }
     if (m_isExact && address != m_neighbors.OwnAddress())
         return Sent::noRoute;
-    m_listeners.Tell(
-        { GroupEvent::sentTo, AddressOf(from.empty() ? ownPeerId : from), std::string(value), 0, 0, from.empty() });
+    m_listeners.Tell({ GroupEvent::sentTo, AddressOf(from.empty() ? ownPeerId : from), std::string(value), 0, 0,
+        from.empty(), from });
     return Sent::sent;
 }
 
@@ -393,19 +428,26 @@ void RtmfpGroup::AnswerRequest(uint32_t requestId, const std::string_view* value
     m_objects.Answer(requestId, value);
 }
 
+void RtmfpGroup::JudgeObject(const GroupEvent& received, bool isGood)
+{
+    const LockGuard guard(m_lock);
+    m_objects.Judge(uint64_t(received.index), received.from, isGood);
+}
+
 // --- Streams
 
-void RtmfpGroup::TellOfStreams()
+void RtmfpGroup::TellOfStreams(const std::string& from)
 {
     for (const GroupStreams::Event& event : m_streams.TakeEvents())
-        m_listeners.Tell({ event.isPublished ? GroupEvent::published : GroupEvent::unpublished, event.name });
+        m_listeners.Tell(
+            { event.isPublished ? GroupEvent::published : GroupEvent::unpublished, event.name, {}, 0, 0, false, from });
 }
 
 bool RtmfpGroup::Publish(const std::string& name, uint64_t nowMs)
 {
     const LockGuard guard(m_lock);
     const bool isDone = specifier.hasMulticast && specifier.mayPublish && m_streams.Publish(name, nowMs);
-    TellOfStreams();
+    TellOfStreams({});
     return isDone;
 }
 
@@ -413,7 +455,7 @@ void RtmfpGroup::Unpublish(const std::string& name)
 {
     const LockGuard guard(m_lock);
     m_streams.Unpublish(name);
-    TellOfStreams();
+    TellOfStreams({});
 }
 
 void RtmfpGroup::PutMessage(const std::string& name, GroupStreams::Message message, uint64_t nowMs)

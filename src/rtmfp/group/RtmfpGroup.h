@@ -12,6 +12,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -31,7 +32,11 @@ public:
     struct Outgoing {
         std::string peerId;
         std::string message;
+        bool isRelayed = false; // somebody else's
     };
+    // What may wait for each other: each kind has a flow of its own, so that none holds up the others.
+    enum Kind : int { kTalk, kPosts, kStreams, kKinds };
+    static Kind KindOf(std::string_view message);
 
     static constexpr char kFirstWord[] = "\1"; // a greeting that tells nothing
 
@@ -46,12 +51,12 @@ public:
     std::vector<std::string> MembersToCall(size_t maxNeighbors);
     void OnCallFailed(const std::string& peerId);
     void PutOffCall(const std::string& peerId); // since there is no room for it yet
-    bool MayAskServer() { return specifier.hasServerChannel && !m_hasAskedServer.exchange(true); } // who is in it: once
+    // Who is in it: once, and when somebody was looking for this member in vain.
+    bool MayAskServer() { return specifier.hasServerChannel && !m_hasAskedServer.exchange(true); }
+    void AskServerAgain() { m_hasAskedServer = false; }
     bool Knows(const std::string& peerId);
     void AddNeighbor(const std::string& peerId);
     void RemoveNeighbor(const std::string& peerId);
-    // One whom this member can do without, when somebody else needs the place; empty: none.
-    std::string NeighborToSpare(size_t maxNeighbors);
     size_t NeighborCount();
     double EstimatedMemberCount();
     std::string AddressOf(std::string_view peerId) const; // in the group, 64 digits
@@ -60,17 +65,19 @@ public:
 
     // ---- Messages
 
+    // False: not yet, since so much of that neighbour's waits already, or he has others hand on too much.
+    bool MayTake(const std::string& peerId, std::string_view message, uint64_t nowMs);
     // False: damaged, and the neighbour isn't worth more words.
     bool Take(const std::string& peerId, std::string_view message, uint64_t nowMs);
+    void TakePart(const std::string& peerId, std::string_view begun); // more of the message is on its way
     void Advance(uint64_t nowMs);
     std::vector<Outgoing> TakeOutgoing();
     int AddListener(); // its number; each hears of everything
     void RemoveListener(int listener);
     std::vector<GroupEvent> TakeEvents(int listener);
     bool HasEvents();
-    bool IsFull(); // of events: then neighbours have to wait
 
-    // ---- What scripts do; values are in AMF 0
+    // ---- What scripts do; values are in AMF
 
     bool Post(const std::string& messageId, std::string_view value, uint64_t nowMs); // false: it may not
     Sent SendToNearest(const std::string& address, std::string_view value);
@@ -82,6 +89,7 @@ public:
     void ChangeHave(bool adds, uint64_t first, uint64_t last);
     void ChangeWant(bool adds, uint64_t first, uint64_t last);
     void AnswerRequest(uint32_t requestId, const std::string_view* value); // null: denied
+    void JudgeObject(const GroupEvent& received, bool isGood);             // whether its value could be read
 
     // ---- Streams
 
@@ -116,13 +124,14 @@ private:
     std::string Greeting() const;
     std::string Coverage(bool isUpper);
     void NoteCoverage();
-    void Send(const std::string& peerId, std::string message, int rate = kUncounted);
+    void Send(const std::string& peerId, std::string message, int rate = kUncounted, bool isRelayed = false);
+    void Charge(const std::string& peerId, size_t bytes);
     void SendToAll(const std::string& message, int rate = kUncounted);
     void SendPost(const std::string& message, size_t valueSize, const std::string& but);
     bool TakePost(const std::string& peerId, std::string_view message);
     bool TakeRoute(const std::string& peerId, std::string_view message);
     Sent Route(const std::string& address, int hops, std::string_view value, const std::string& from);
-    void TellOfStreams();
+    void TellOfStreams(const std::string& from);
 
     CriticalSectionLock m_lock; // of the following
     GroupNeighbors m_neighbors;
@@ -131,6 +140,7 @@ private:
     GroupObjects m_objects;
     GroupStreams m_streams;
     SeenPosts m_seenPosts;
+    std::map<std::string, uint64_t> m_paidMs; // by neighbours: until when theirs have used up their share of relaying
     ByteRate m_rates[kRates];
     std::vector<Outgoing> m_outgoing;
     std::string m_coverage;
