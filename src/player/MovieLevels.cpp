@@ -15,8 +15,10 @@
 #include "player/input/PlayerInput.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"
@@ -315,23 +317,28 @@ static void DropListenersOf(const ScriptPlayer& movie)
     if (!global)
         return;
     const EnterSecurityContext own(global);
+    ScriptValues& values = movie.player->values;
     for (const char* name : { "Key", "Mouse", "Stage", "Selection" }) {
-        const ScriptValue* broadcaster = global->FindMemberByName(name);
+        const ScriptValue* broadcaster = global->PeekMember(values.MakeName(name));
         ScriptObject* object = broadcaster && broadcaster->IsObject() ? broadcaster->GetObject() : nullptr;
-        const ScriptValue* list = object ? object->FindMemberByName("_listeners") : nullptr;
+        const ScriptValue* list = object ? object->PeekMember(values.MakeName("_listeners")) : nullptr;
         ScriptObject* listeners = list && list->IsObject() ? list->GetObject() : nullptr;
         if (!listeners || listeners->GetKind() != ScriptObject::kArray)
             continue;
-        int kept = 0;
-        const int count = listeners->GetLength();
-        for (int i = 0; i < count; i++) {
-            ScriptValue listener;
-            listeners->GetElement(i, listener);
-            if (!HearsFor(listener, movie))
-                listeners->SetElement(kept++, listener);
+        ScriptObject* const kept = movie.player->classes.NewArray();
+        bool hasDropped = false;
+        ScriptValue listener;
+        for (ScriptPropertyIterator elements(listeners); elements.NextElement(listener);) {
+            if (HearsFor(listener, movie))
+                hasDropped = true;
+            else
+                kept->PushElement(listener);
         }
-        if (kept < count)
-            listeners->SetLength(kept, false);
+        if (!hasDropped)
+            continue;
+        listeners->SetLength(0, false);
+        for (ScriptPropertyIterator elements(kept); elements.NextElement(listener);)
+            listeners->PushElement(listener);
     }
 }
 

@@ -198,7 +198,8 @@ void RequestQueue::FetchAnswer(PlayerURLRequest& request)
     const bool isClip = !target;
     if (isClip && !request.target.IsEmpty()) {
         ScriptThread* clip = m_player.movies.FindRequestTarget(request);
-        target = clip ? clip->GetScriptObject()->GetBoundTargetRef() : nullptr;
+        ScriptObject* const object = clip ? clip->GetScriptObject() : nullptr; // none of a clip that leaves
+        target = object ? object->GetBoundTargetRef() : nullptr;
     }
     AnswerStream* stream = new AnswerStream(&m_player, request, target, isClip);
     CrackedURL base;

@@ -138,7 +138,9 @@ void ActionRun::SetMember()
     const ScriptValue key = Pop();
     const ScriptValue target = Pop();
     if (IsElement(key, target) && target.GetObject()->GetOwnerCount() == 0) {
-        target.GetObject()->SetElement(key.GetInteger(), value);
+        ScriptObject* const array = target.GetObject();
+        if (!array->ReplaceElement(key.GetInteger(), value))
+            array->SetMember(m_values.MakeIndexName(key.GetInteger()), value);
         return;
     }
     const ScriptValue name = m_values.ToName(key);
@@ -244,7 +246,7 @@ void ActionRun::InitObject()
     ScriptObject* object = m_player.classes.NewObject();
     for (int i = 0; i < count && m_machine.operands.Count() > 0; i++) {
         const ScriptValue value = Pop();
-        object->SetMember(m_values.ToName(Pop()), value);
+        object->DefineMember(m_values.ToName(Pop()), value);
     }
     PushValue(ScriptValue::FromObject(object));
 }
@@ -308,8 +310,9 @@ void ActionRun::DefineFunction(bool hasRegisters)
 
     ScriptObject* prototype = player.classes.NewObject();
     player.classes.SetObjectClass(function, player.machine.known.function, true);
-    prototype->SetMember(player.machine.known.constructor, ScriptValue::FromObject(function), kDontEnum | kDontDelete);
-    function->SetMember(player.machine.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
+    constexpr int kHidden = kDontEnum | kDontDelete;
+    prototype->DefineMember(player.machine.known.constructor, ScriptValue::FromObject(function), kHidden);
+    function->DefineMember(player.machine.known.prototype, ScriptValue::FromObject(prototype), kHidden);
 
     const ScriptValue value = ScriptValue::FromObject(function);
     if (!*name) {

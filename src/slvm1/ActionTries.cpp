@@ -119,7 +119,7 @@ void ActionRun::EnterCatch(TryBlock& block)
             Register(block.catchRegister)->CopyRaw(value);
     } else {
         ScriptObject* scope = m_player.classes.NewObject();
-        scope->SetMember(block.catchName, value);
+        scope->DefineMember(block.catchName, value);
         ScopeNode* node = ScopeNode::Create(&m_player, ScriptValue::FromObject(scope), m_frame->scopeChain);
         node->start = block.catchRange.start;
         node->end = block.catchRange.end;

@@ -394,7 +394,7 @@ void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
         const ScriptValue* prototype
             = constructor ? constructor->FindMember(m_player->machine.known.prototype) : nullptr;
         if (constructor) {
-            object->SetMember(
+            object->DefineMember(
                 m_player->machine.known.constructor, ScriptValue::FromObject(constructor), kDontEnum | kDontDelete);
             object->SetProto(prototype && prototype->IsObject() ? prototype->GetObject() : nullptr, 0);
         } else if (marker == kObject || m_player->GetSwfVersion() > 7) {
@@ -411,7 +411,10 @@ void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
         ScriptValue name, value;
         if (ReadNamedValue(name, value, false) == kObjectEnd || stream.Failed())
             break;
-        object->SetMember(name, value);
+        if (constructor) // whose class may have setters for them
+            object->SetMember(name, value);
+        else
+            object->DefineMember(name, value);
     }
     if (!constructor || stream.Failed())
         return;

@@ -128,7 +128,7 @@ void Splice(NativeCallRecord* call, ScriptObject* array)
 {
     CorePlayer& player = *call->player;
     const int length = std::max(array->GetLength(), 0);
-    if (!HasArgument(call, 0) || length > kMaxArrayWork)
+    if (!HasArgument(call, 0))
         return;
     const int start = Position(player.values.ToInteger(call->arguments[0]), length);
     int deleted = length - start;
@@ -138,15 +138,14 @@ void Splice(NativeCallRecord* call, ScriptObject* array)
             return;
         deleted = std::min(given, deleted);
     }
-    ScriptObject* kept = player.classes.NewArray();
+    if (deleted > kMaxArrayWork)
+        return;
     ScriptObject* removed = player.classes.NewArray();
-    AppendElements(kept, array, 0, start);
     AppendElements(removed, array, start, start + deleted);
+    array->ShiftElements(-deleted, start);
+    array->ShiftElements(std::max(call->argumentCount - 2, 0), start);
     for (int i = 2; i < call->argumentCount; i++)
-        kept->PushElement(call->arguments[i]);
-    AppendElements(kept, array, start + deleted, length);
-    array->SetLength(0, true);
-    AppendElements(array, kept, 0, kept->GetLength());
+        array->SetElement(start + i - 2, call->arguments[i]);
     call->result = ScriptValue::FromObject(removed);
 }
 

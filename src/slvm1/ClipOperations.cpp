@@ -187,20 +187,21 @@ void AttachClip(NativeCallRecord* call, ScriptThread* parent, bool fromLibrary)
     const bool isModern = player.GetSwfVersion() >= 6;
     ScriptThread* caller = CallingClip(call);
     PlaceInfo place;
-    if (fromLibrary) {
-        char* symbol = player.values.ToString(call->arguments[0]);
-        place.definition = caller ? caller->FindExportedCharacter(symbol) : nullptr;
-        FixedFree(symbol);
-    } else if (parent->rootMovie) {
-        place.definition = player.tree.EmptySprite(parent->rootMovie);
-    }
     place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
+    // Conversions may unload the movie that has the definition, so that is looked up last.
+    CharString symbol;
+    if (fromLibrary)
+        player.values.ToStringInto(call->arguments[0], symbol);
     place.name = player.values.ToName(call->arguments[nameIndex]);
     place.depth = StoredDepth(player.values.ToInteger(call->arguments[nameIndex + 1]));
-    if (!parent->node || !place.definition || place.depth > kMaxStoredDepth || (place.depth < 0 && isModern))
-        return;
     if (ScriptObject* init = fromLibrary ? player.values.ToObject(Argument(call, 3)) : nullptr)
         place.initObject.InitObject(init);
+    if (fromLibrary)
+        place.definition = caller ? caller->FindExportedCharacter(symbol.Text()) : nullptr;
+    else if (parent->rootMovie)
+        place.definition = player.tree.EmptySprite(parent->rootMovie);
+    if (!parent->node || !place.definition || place.depth > kMaxStoredDepth || (place.depth < 0 && isModern))
+        return;
     const SObject* node = CreateDisplayObject(player, parent->node, place);
     if (node && isModern)
         call->result.InitMovieClipRef(ScriptThread::Of(node));

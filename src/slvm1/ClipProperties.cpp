@@ -129,7 +129,9 @@ void AccessTabIndex(NativeCallRecord* call, SObject* node, bool isSetter)
             call->result = call->player->values.MakeNumberValue(node->props->tabIndex);
     } else if (call->argumentCount > 0) {
         const ScriptValue& given = call->arguments[0];
-        node->SetTabIndex(given.IsNull() || given.IsUndefined() ? -1 : TruncatedArgument(call, 0));
+        const int index = given.IsNull() || given.IsUndefined() ? -1 : TruncatedArgument(call, 0);
+        if (!IsRemoved(node))
+            node->SetTabIndex(index);
     }
 }
 

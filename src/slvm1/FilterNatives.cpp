@@ -16,7 +16,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <vector>
 
 namespace {
 
@@ -262,12 +261,12 @@ BitmapFilter* Begin(NativeCallRecord* call, int objectKind, int constructor, int
 {
     if (call->method == constructor) {
         ScriptObject* object = call->constructing ? call->player->values.ToObject(call->thisValue) : nullptr;
-        // A second construction would take the filter from under a running setter.
-        if (object && GetScriptFilter(*object))
-            return nullptr;
         BitmapFilter* filter
             = object ? NewScriptFilter(*call->player, objectKind, call->arguments, call->argumentCount) : nullptr;
-        if (filter)
+        // A second construction would take the filter from under a running setter.
+        if (object && GetScriptFilter(*object))
+            delete filter;
+        else if (filter)
             SetScriptFilter(*object, objectKind, filter);
         else
             call->constructing = 0;
@@ -354,10 +353,11 @@ void ConvolutionFilterDispatchProc(NativeCallRecord* call)
         }
         // All are kept: columns and rows may come later.
         ScriptObject* list = access.GivenArray();
-        std::vector<float> values(size_t(list ? std::clamp(list->GetLength(), 0, 15 * 15) : 0));
-        for (size_t i = 0; i < values.size(); i++)
-            values[i] = float(access.Element(list, int(i)));
-        filter.matrix = std::move(values);
+        float values[15 * 15];
+        const int count = list ? std::clamp(list->GetLength(), 0, 15 * 15) : 0;
+        for (int i = 0; i < count; i++)
+            values[i] = float(access.Element(list, i));
+        filter.matrix.assign(values, values + count);
         filter.Resize(filter.columns, filter.rows);
         break;
     }

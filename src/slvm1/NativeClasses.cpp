@@ -150,9 +150,9 @@ void CreateNativeScriptObject(CorePlayer* player, int classNumber, int method, b
     player->classes.SetObjectClass(function, player->machine.known.function, true);
     if (constructor) {
         ScriptObject* prototype = player->classes.NewObject();
-        prototype->SetMember(
+        prototype->DefineMember(
             player->machine.known.constructor, ScriptValue::FromObject(function), kDontEnum | kDontDelete);
-        function->SetMember(
+        function->DefineMember(
             player->machine.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
     }
     result = ScriptValue::FromObject(function);

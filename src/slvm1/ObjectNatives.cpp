@@ -131,23 +131,17 @@ void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
         call->result = ScriptValue::FromBoolean(true);
     };
     LoopGuard guard(player);
+    ScriptPropertyIterator elements(listeners);
+    ScriptValue listener;
     if (!player.machine.swf7Rules) { // old content sees the list change under its hands
-        ScriptValue listener;
-        for (int i = 0; i < listeners->GetLength() && guard.Next(); i++) {
-            listener = ScriptValue();
-            listeners->GetElement(i, listener);
+        while (elements.NextElement(listener) && guard.Next())
             tell(listener);
-        }
         return;
     }
-    constexpr int kMaxListeners = 1 << 20;
-    const int count = std::clamp(listeners->GetLength(), 0, kMaxListeners);
     const int base = player.machine.operands.Count();
-    for (int i = 0; i < count; i++) {
-        ScriptValue listener;
-        listeners->GetElement(i, listener);
+    while (elements.NextElement(listener) && guard.Next())
         player.machine.operands.Push(listener);
-    }
+    const int count = player.machine.operands.Count() - base;
     for (int i = 0; i < count && guard.Next() && base + i < player.machine.operands.Count(); i++)
         tell(player.machine.operands.At(base + i));
     player.machine.operands.Truncate(base);

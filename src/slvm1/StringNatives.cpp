@@ -62,7 +62,7 @@ void Construct(NativeCallRecord* call)
     if (!object || !object->BecomeNative(ScriptObject::kString, nullptr, nullptr))
         return;
     object->SetNativeObject(text);
-    object->SetMember(
+    object->DefineMember(
         player.machine.known.length, player.values.MakeNumberValue(text->Length()), kDontEnum | kDontDelete);
 }
 

@@ -51,14 +51,14 @@ void XmlDocument::Register(XmlNode* element, const ScriptValue& id)
         return;
     ScriptObject* owner = m_object;
     if (player->GetSwfVersion() >= 8) {
-        const ScriptValue* map = m_object->FindMemberByName("idMap");
+        const ScriptValue* map = m_object->PeekMember(player->values.MakeName("idMap"));
         owner = map && map->IsObject() ? map->GetObject() : nullptr;
         if (!owner) {
             owner = player->classes.NewObject();
             m_object->SetMemberByName("idMap", ScriptValue::FromObject(owner));
         }
     }
-    owner->SetMember(player->values.ToName(id), element->GetObject());
+    owner->DefineMember(player->values.ToName(id), element->GetObject());
 }
 
 void XmlDocument::Parse(const char* source)
@@ -95,12 +95,17 @@ void XmlDocument::Parse(const char* source)
                 return;
             }
             current = current->parent;
+            // An id may be the name of a setter of the document, which takes the element away.
+            if (!current) {
+                status = kWrongEndTag;
+                return;
+            }
         } else {
             XmlNode* element = XmlNode::Create(player, kElement, make(token.name));
             ScriptValue id;
             for (const XMLToken::Attribute* attribute = token.attributes; attribute; attribute = attribute->next) {
                 const ScriptValue value = make(attribute->value);
-                element->GetAttributes()->SetMember(player->values.ToName(make(attribute->name)), value);
+                element->GetAttributes()->DefineMember(player->values.ToName(make(attribute->name)), value);
                 if (attribute->name.Equals("id"))
                     id = value;
             }

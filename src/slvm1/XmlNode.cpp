@@ -283,7 +283,7 @@ static XmlNode* CopyOf(XmlNode* node, ScriptObject* attributes)
     copy->hasReferences = node->hasReferences;
     ScriptPropertyIterator properties(attributes);
     while (const ScriptProperty* property = properties.Next())
-        copy->GetAttributes()->SetMember(property->name, property->value);
+        copy->GetAttributes()->DefineMember(property->name, property->value);
     return copy;
 }
 

@@ -5,6 +5,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
+#include "player/script/ScriptValues.h"
 
 #include "display/SObject.h"
 
@@ -32,10 +33,15 @@ Slvm1MovieClip* Slvm1MovieClip::create(ScriptThread* clip)
     clip->scriptObject = object;
 
     ScriptObject* global = player->classes.GetGlobalObject();
-    const ScriptValue* constructor = global ? global->FindMemberByName(ClassNameOf(clip->node)) : nullptr;
+    const ScriptValue className = player->values.MakeName(ClassNameOf(clip->node));
+    const ScriptValue* constructor = global ? global->PeekMember(className) : nullptr;
     if (!constructor || !constructor->IsObject())
         return object;
-    player->classes.SetObjectClassByName(object, ClassNameOf(clip->node));
+    player->classes.SetObjectClass(object, className);
+    // Somebody asks for the object in the middle of his work: a function that content has put
+    // there doesn't run.
+    if (!constructor->GetObject()->GetNativeFunction())
+        return object;
     CallRequest request;
     request.function = *constructor;
     request.construct = true;

@@ -34,13 +34,15 @@ bool TracksAsMenu(SObject& node)
 
 void SetNodeFilters(SObject& node, const ScriptValue& filterArray)
 {
-    FilterList filters;
+    TracedList<ScriptObject> given;
     if (filterArray.IsObject())
-        AppendScriptFilters(*filterArray.GetObject(), filters);
-    if (node.kind == kKindNone) // a getter has removed it
+        ListScriptFilters(*filterArray.GetObject(), given);
+    if (node.kind == kKindNone) // a getter among the elements has removed it
         return;
     DisplaySurface& surface = node.EnsureCacheSurface();
-    surface.ResetFilters().CopyFrom(filters);
+    FilterList& filters = surface.ResetFilters();
+    for (int i = 0; i < given.Count(); i++)
+        filters.Append(GetScriptFilter(*given.At(i))->Clone());
     surface.FiltersHaveChanged();
     surface.MarkForFullUpdate();
     node.SetDirty(SObject::kChanged);

@@ -116,6 +116,12 @@ void ScriptObject::RemoveElement(ScriptProperty* element)
 {
     element->value.Release();
     element->flags = ScriptProperty::kHole;
+    TrimElements();
+}
+
+// The last place is no hole.
+void ScriptObject::TrimElements()
+{
     while (m_elements->count > 0 && (m_elements->At(m_elements->count - 1).flags & ScriptProperty::kHole))
         m_elements->count--;
 }
@@ -166,15 +172,20 @@ bool ScriptObject::GetElement(int index, ScriptValue& out)
     return value != nullptr;
 }
 
-void ScriptObject::SetElement(int index, const ScriptValue& value)
+bool ScriptObject::ReplaceElement(int index, const ScriptValue& value)
 {
     ScriptProperty* element = FindElement(index);
     const bool isPlain = element && !element->HasAccessor() && !(element->attributes & kReadOnly)
         && !(m_extension && m_extension->watchPoints) && !IsForeign();
     if (isPlain)
         StoreValue(element, value);
-    else
-        SetMember(GetPlayer()->values.MakeIndexName(index), value);
+    return isPlain;
+}
+
+void ScriptObject::SetElement(int index, const ScriptValue& value)
+{
+    if (!ReplaceElement(index, value))
+        StoreMember(GetPlayer()->values.MakeIndexName(index), value, 0, kPastInherited);
 }
 
 void ScriptObject::PushElement(const ScriptValue& value)
@@ -197,34 +208,57 @@ bool ScriptObject::PopElement(ScriptValue& out)
     return true;
 }
 
-int ScriptObject::ShiftElements(int places)
+int ScriptObject::ShiftElements(int places, int from)
 {
     const int length = GetLength();
     if (places == 0 || IsForeign())
         return length;
-    if (m_hasNamedElements || m_kind != kArray) {
-        MoveNamedElements(places);
-    } else if (places > 0) {
-        MakeRoomForElements(places, 0);
-        m_elements->first -= places;
-        m_elements->count += places;
-        for (int i = 0; i < places; i++)
-            new (&m_elements->At(i)) ScriptProperty;
-    } else if (m_elements) {
-        const int dropped = std::min(-places, int(m_elements->count));
-        for (int i = 0; i < dropped; i++)
-            m_elements->At(i).value.Release();
-        memset(static_cast<void*>(&m_elements->At(0)), 0, size_t(dropped) * sizeof(ScriptProperty));
-        m_elements->first += dropped;
-        m_elements->count -= dropped;
-    }
+    if (m_hasNamedElements || m_kind != kArray)
+        MoveNamedElements(places, from);
+    else
+        MoveElements(places, from);
     if (m_kind == kArray)
         SetLength(int(std::clamp<int64_t>(int64_t(length) + places, 0, INT_MAX)), true);
     return length;
 }
 
-// With gaps, or on an object that only looks like an array: all elements get new names.
-void ScriptObject::MoveNamedElements(int places)
+// At the front nothing moves: there is room before the first element.
+void ScriptObject::MoveElements(int places, int from)
+{
+    const int count = m_elements ? m_elements->count : 0;
+    if (from > 0 && from >= count)
+        return;
+    const int dropped = std::min(std::max(-places, 0), count - from);
+    for (int i = 0; i < dropped; i++)
+        m_elements->At(from + i).value.Release();
+    if (places > 0)
+        MakeRoomForElements(from == 0 ? places : 0, from == 0 ? 0 : places);
+    else if (!m_elements)
+        return;
+    const int change = places > 0 ? places : -dropped;
+    if (from == 0) {
+        if (dropped > 0)
+            memset(static_cast<void*>(&m_elements->At(0)), 0, size_t(dropped) * sizeof(ScriptProperty));
+        m_elements->first -= change;
+    } else {
+        const int moved = count - from - dropped;
+        ScriptProperty* const to = &m_elements->At(from + std::max(change, 0));
+        memmove(static_cast<void*>(to), &m_elements->At(from + dropped), size_t(moved) * sizeof(ScriptProperty));
+        if (dropped > 0)
+            memset(static_cast<void*>(to + moved), 0, size_t(dropped) * sizeof(ScriptProperty));
+        // The collector may have looked at their new places already, and not yet at the old ones.
+        Collector* const collector = Collector::Of(this);
+        for (int i = 0; i < moved && collector->IsMarking(); i++)
+            collector->TraceWord(to[i].value.Word() & ~7u);
+    }
+    m_elements->count += change;
+    for (int i = 0; i < places; i++)
+        new (&m_elements->At(from + i)) ScriptProperty;
+    TrimElements();
+}
+
+// With gaps, or on an object that only looks like an array: the elements get new names.
+void ScriptObject::MoveNamedElements(int places, int from)
 {
     struct Element {
         int index; // the new one
@@ -238,10 +272,10 @@ void ScriptObject::MoveNamedElements(int places)
     ScriptPropertyIterator properties(this);
     while (ScriptProperty* property = properties.Next()) {
         const int index = property->HasAccessor() ? -1 : ArrayIndex(property->name);
-        if (index < 0 || count == most)
+        if (index < from || index < 0 || count == most)
             continue;
         const int64_t target = int64_t(index) + places;
-        if (target >= 0 && target < INT_MAX) {
+        if (target >= from && target < INT_MAX) {
             values->PushElement(property->value);
             elements[count] = { int(target), count };
             count++;
@@ -250,7 +284,7 @@ void ScriptObject::MoveNamedElements(int places)
     }
     std::sort(elements, elements + count, [](const Element& a, const Element& b) { return a.index < b.index; });
     for (int i = 0; i < places; i++)
-        DefineProperty(player->values.MakeIndexName(i), 0);
+        DefineProperty(player->values.MakeIndexName(from + i), 0);
     for (int i = 0; i < count; i++)
         StoreValue(DefineProperty(player->values.MakeIndexName(elements[i].index), 0),
             values->FindElement(elements[i].kept)->value);

@@ -107,11 +107,12 @@ ScriptObject* ScriptClasses::NewArray()
 void ScriptClasses::SetObjectClass(ScriptObject* object, const ScriptValue& className, bool isFunction)
 {
     ScriptObject* global = GetGlobalObject();
-    const ScriptValue* found = global && className.IsName() ? global->FindMember(className) : nullptr;
+    // Natives make objects wherever they are: no getter of the content's runs here.
+    const ScriptValue* found = global && className.IsName() ? global->PeekMember(className) : nullptr;
     ScriptObject* constructor = found && found->IsObject() ? found->GetObject() : nullptr;
     if (!constructor)
         return;
-    const ScriptValue* prototype = constructor->FindMember(m_player.machine.known.prototype);
+    const ScriptValue* prototype = constructor->PeekMember(m_player.machine.known.prototype);
     object->SetProto(
         prototype && prototype->IsObject() ? prototype->GetObject() : nullptr, isFunction ? int(kFromSwf6) : 0);
     object->SetConstructorLink(constructor);

@@ -315,16 +315,16 @@ void SetScriptFilter(ScriptObject& object, int objectKind, BitmapFilter* filter)
     object.BecomeNative(objectKind, filter, [](void* data) { delete static_cast<BitmapFilter*>(data); });
 }
 
-void AppendScriptFilters(ScriptObject& array, FilterList& list)
+void ListScriptFilters(ScriptObject& array, TracedList<ScriptObject>& out)
 {
     const int length = array.GetKind() == ScriptObject::kArray ? array.GetLength() : 0;
     for (int i = 0; i < length; i++) {
         ScriptValue element;
         if (!array.GetElement(i, element)) // a length is only a number
             break;
-        const ScriptObject* const object = element.IsObject() ? element.GetObject() : nullptr;
-        if (const BitmapFilter* filter = object ? GetScriptFilter(*object) : nullptr)
-            list.Append(filter->Clone());
+        ScriptObject* const object = element.IsObject() ? element.GetObject() : nullptr;
+        if (object && GetScriptFilter(*object))
+            out.Add(array.GetPlayer()->collector, object);
         else
             PlayerTrace("Invalid ScriptObject for GetFilter fall : %d\n", object ? object->GetKind() : 0);
     }
@@ -332,8 +332,17 @@ void AppendScriptFilters(ScriptObject& array, FilterList& list)
 
 ScriptObject* MakeScriptFilters(const FilterList& list, CorePlayer& player, ScriptThread* movie)
 {
-    ScriptObject* const array = player.classes.NewArray();
+    // The constructors are the content's, and may change the list: these objects keep its filters.
+    TracedList<ScriptObject> copies;
     for (const BitmapFilter* filter = list.first; filter; filter = filter->next) {
+        ScriptObject* const copy = ScriptObject::Create(&player);
+        copy->BecomeNative(
+            ScriptObject::kPlain, filter->Clone(), [](void* data) { delete static_cast<BitmapFilter*>(data); });
+        copies.Add(player.collector, copy);
+    }
+    ScriptObject* const array = player.classes.NewArray();
+    for (int i = 0; i < copies.Count(); i++) {
+        const BitmapFilter* const filter = copies.At(i)->NativeDataAs<BitmapFilter>();
         CallRequest request;
         request.target = movie;
         request.construct = true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "memory/TracedPointer.h"
 #include "player/script/ScriptObject.h"
 
 struct BitmapFilter;
@@ -23,7 +24,7 @@ BitmapFilter* GetScriptFilter(const ScriptObject& object);
 // filter goes.
 void SetScriptFilter(ScriptObject& object, int objectKind, BitmapFilter* filter);
 
-// Appends copies of the filters in an array.
-void AppendScriptFilters(ScriptObject& array, FilterList& list);
+// The objects in an array that hold filters. Its elements may be getters.
+void ListScriptFilters(ScriptObject& array, TracedList<ScriptObject>& out);
 // New objects, made by the constructors that the movie sees.
 ScriptObject* MakeScriptFilters(const FilterList& list, CorePlayer& player, ScriptThread* movie);

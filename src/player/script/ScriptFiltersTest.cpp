@@ -229,10 +229,10 @@ TEST_F(ScriptFilters, ListsBecomeArraysAndBack)
     ASSERT_TRUE(element.IsObject());
     EXPECT_EQ(element.GetObject()->GetKind(), ScriptObject::kPlain);
 
-    FilterList back;
-    AppendScriptFilters(*array, back);
-    ASSERT_EQ(back.count, 1);
-    EXPECT_TRUE(back.first->Equals(*blur));
+    TracedList<ScriptObject> back;
+    ListScriptFilters(*array, back);
+    ASSERT_EQ(back.Count(), 1);
+    EXPECT_TRUE(GetScriptFilter(*back.At(0))->Equals(*blur));
 
     // An object of another built-in class stays what it is.
     ScriptObject* const other = player->classes.NewArray();

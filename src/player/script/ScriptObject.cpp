@@ -323,6 +323,12 @@ ScriptValue* ScriptObject::FindMember(const ScriptValue& name)
     return property ? ReadProperty(property) : nullptr;
 }
 
+const ScriptValue* ScriptObject::PeekMember(const ScriptValue& name)
+{
+    const ScriptProperty* property = FindProperty(name, false);
+    return property && !property->HasAccessor() ? &property->value : nullptr;
+}
+
 ScriptValue* ScriptObject::FindMemberByName(const char* name)
 {
     return FindMember(GetPlayer()->values.MakeName(name));
@@ -382,7 +388,7 @@ void ScriptObject::StoreValue(ScriptProperty* property, const ScriptValue& value
     property->flags |= ScriptProperty::kSyncChanged;
 }
 
-void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given, int attributes, bool asNative)
+void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given, int attributes, int rules)
 {
     CorePlayer* player = GetPlayer();
     if (!name.IsName() || IsForeign())
@@ -393,7 +399,7 @@ void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given
     ScriptProperty* property = FindOwn(name);
     if (!property) {
         // A setter further up serves all that inherit it.
-        ScriptProperty* inherited = FindProperty(name, false);
+        ScriptProperty* inherited = rules & kPastInherited ? nullptr : FindProperty(name, false);
         if (inherited && inherited->HasAccessor()) {
             CallSetter(inherited, value);
             return;
@@ -402,7 +408,7 @@ void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given
     } else if (property->HasAccessor()) {
         CallSetter(property, value);
         return;
-    } else if (!asNative && (property->attributes & kReadOnly)) {
+    } else if (!(rules & kPastReadOnly) && (property->attributes & kReadOnly)) {
         return;
     }
     // Who inherits from another site's clip would show its members to that site's functions.
@@ -425,12 +431,17 @@ void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given
 
 void ScriptObject::SetMember(const ScriptValue& name, const ScriptValue& value, int attributes)
 {
-    StoreMember(name, value, attributes, false);
+    StoreMember(name, value, attributes, 0);
+}
+
+void ScriptObject::DefineMember(const ScriptValue& name, const ScriptValue& value, int attributes)
+{
+    StoreMember(name, value, attributes, kPastReadOnly | kPastInherited);
 }
 
 void ScriptObject::SetMemberByName(const char* name, const ScriptValue& value, int attributes)
 {
-    StoreMember(GetPlayer()->values.MakeName(name), value, attributes, true);
+    DefineMember(GetPlayer()->values.MakeName(name), value, attributes);
 }
 
 void ScriptObject::SetStringMemberByName(const char* name, const char* text, int attributes)
@@ -606,4 +617,15 @@ ScriptProperty* ScriptPropertyIterator::Next()
         return &entries[m_index++];
     }
     return nullptr;
+}
+
+bool ScriptPropertyIterator::NextElement(ScriptValue& element)
+{
+    while (ScriptProperty* property = Next()) {
+        if (ArrayIndex(property->name) < 0)
+            continue;
+        element = *m_object->ReadProperty(property);
+        return true;
+    }
+    return false;
 }

@@ -133,6 +133,8 @@ public:
     // read. Null when absent. The slot is good until a property is added.
     ScriptValue* FindMember(const ScriptValue& name);
     ScriptValue* FindMemberByName(const char* name);
+    // The same without any script: null where a getter would answer.
+    const ScriptValue* PeekMember(const ScriptValue& name);
 
     // The property itself; no getter runs. With own, __proto__ isn't searched. The
     // holder is the object that it was found in.
@@ -143,7 +145,9 @@ public:
     // properties, the length of arrays. Makes the property, with these attributes,
     // when it is missing. Nothing when the running code may not access the object.
     void SetMember(const ScriptValue& name, const ScriptValue& value, int attributes = 0);
-    // The forms with an 8-bit name are for natives and write past read-only.
+    // For natives, which make a member of the object itself: neither read-only nor the setters
+    // that it inherits count. Content may have given all objects a setter of that name.
+    void DefineMember(const ScriptValue& name, const ScriptValue& value, int attributes = 0);
     void SetMemberByName(const char* name, const ScriptValue& value, int attributes = 0);
     void SetStringMemberByName(const char* name, const char* text, int attributes = 0);
     void SetNumberMemberByName(const char* name, double number, int attributes = 0);
@@ -181,10 +185,13 @@ public:
     int GetLength();
     void SetLength(int length, bool create);
     bool GetElement(int index, ScriptValue& out);
-    void SetElement(int index, const ScriptValue& value);
+    void SetElement(int index, const ScriptValue& value);     // for natives, too: no inherited setter runs
+    bool ReplaceElement(int index, const ScriptValue& value); // false: no plain one is there
     void PushElement(const ScriptValue& value);
     bool PopElement(ScriptValue& out);
-    int ShiftElements(int places); // answers the old length
+    // Moves the elements from an index on. Places that open there are undefined; with fewer than
+    // 0, so many elements go that stood there. Answers the old length.
+    int ShiftElements(int places, int from = 0);
 
     // ---- Native side
 
@@ -269,7 +276,9 @@ protected:
     ScriptProperty* FindLink(const ScriptValue& name) const;
     bool IsHidden(const ScriptProperty& property) const;
     bool CallSetter(ScriptProperty* property, const ScriptValue& value);
-    void StoreMember(const ScriptValue& name, const ScriptValue& value, int attributes, bool asNative);
+    // What a write passes over.
+    enum WriteRule : int { kPastReadOnly = 1, kPastInherited = 2 };
+    void StoreMember(const ScriptValue& name, const ScriptValue& value, int attributes, int rules);
     void StoreValue(ScriptProperty* property, const ScriptValue& value);
     void ReplaceTable(int capacity);
     void NoteHitArea();
@@ -280,8 +289,10 @@ protected:
     void MakeRoomForElements(int before, int behind);
     void TakeInElements();
     void RemoveElement(ScriptProperty* element);
+    void TrimElements();
     void DropElementsFrom(int length);
-    void MoveNamedElements(int places);
+    void MoveElements(int places, int from);
+    void MoveNamedElements(int places, int from);
     bool DefineAccessor(const ScriptValue& name, PropertyAccessor* accessor, int attributes);
 
     PropertyTable* m_table = nullptr;
@@ -371,6 +382,9 @@ public:
 
     void Init(ScriptObject* object);
     ScriptProperty* Next(); // null at the end
+    // The next element of a list. So whoever goes over a list that content owns isn't sent
+    // through two thousand million empty places by its length.
+    bool NextElement(ScriptValue& element);
 
 private:
     ScriptObject* m_object = nullptr;
