@@ -324,6 +324,7 @@ bool FrameLoop::IsFrameDue()
 
 void FrameLoop::DoFrame()
 {
+    frameNumber++;
     // A frame that was missed is not made up for.
     nextFrameTime += frameInterval;
     const double now = Now();

@@ -68,6 +68,7 @@ public:
 
     bool renderAfterEvent = false;
     int suspendCount = 0;
+    uint32_t frameNumber = 0;
     double frameRate = 12;
     double frameInterval = 1000.0 / 12;
     double nextFrameTime = 0;

@@ -453,4 +453,68 @@ TEST(SlvmOne, OnlyTrustedContentTalksToServicesOfTheMachine)
     }
 }
 
+// ---- Movies that would never be whole
+
+// Each clip holds the one before it several times.
+Bytes NestedClips(int depth)
+{
+    MovieMaker movie(8);
+    int last = movie.Square(200, 0xff0000);
+    for (int i = 0; i < depth; i++) {
+        TimelineMaker clip(8);
+        for (int place = 1; place <= 8; place++)
+            clip.Place(last, place);
+        last = movie.Sprite(clip.ShowFrame());
+    }
+    movie.Place(last, 1).ShowFrame();
+    return movie.Finish();
+}
+
+TEST(SlvmOne, TagsThatMakeTooMuchDamageTheirMovieOnly)
+{
+    ScriptedPlayer player;
+    MovieMaker movie(8);
+    movie.Actions(ScriptedPlayer::Compile("onEnterFrame = function () { trace(_level1._visible); };", 8)).ShowFrame();
+    player.Load(movie.Finish());
+    player.Load(NestedClips(6), 0, 1);
+    player.RunFrames(2);
+    EXPECT_FALSE(player->abortStatus);
+    EXPECT_LT(player->clipCount, 100000);
+    EXPECT_EQ(ScriptedPlayer::TakeTraces(), "true\n");
+}
+
+TEST(SlvmOne, TextsThatShowThemselvesEnd)
+{
+    MovieMaker movie(8);
+    constexpr int kHtml = 0x200, kMultiline = 0x20;
+    const int text = movie.EditText(
+        { 0, 2000, 0, 2000 }, { .flags = kHtml | kMultiline, .text = "<img src=\"clip\"><img src=\"clip\">" });
+    const int clip = movie.Sprite(TimelineMaker(8).Place(text, 1).ShowFrame());
+    movie.Export(clip, "clip").Place(clip, 1).ShowFrame();
+    ScriptedPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(3);
+    EXPECT_FALSE(player->abortStatus);
+    EXPECT_GT(player->clipCount, 4);
+    EXPECT_LT(player->clipCount, 5000);
+}
+
+// It has no object any more when its text asks for the variable.
+TEST(SlvmOne, ButtonsLeaveWithTheirBoundTexts)
+{
+    MovieMaker movie(8);
+    const int text = movie.EditText({ 0, 1000, 0, 400 }, "name", "");
+    Placement place { .character = movie.Button({ { 1, text, 1, {} } }), .name = "button" };
+    place.clipActions.emplace_back(1u << kEventUnload, ActionMaker());
+    movie.ShowFrame().Place(place).ShowFrame();
+    ActionMaker toAndFro;
+    for (const int frame : { 0, 1, 0, 1, 2 })
+        toAndFro.GotoFrame(frame);
+    movie.Actions(toAndFro.Trace("alive")).ShowFrame();
+    ScriptedPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(4);
+    EXPECT_EQ(ScriptedPlayer::TakeTraces(), "alive\n");
+}
+
 } // namespace

@@ -389,6 +389,8 @@ private:
     void MoveImages(int start, int change);
     void DropImages(int start, int end);
     void SettleImages(); // runs scripts
+    bool MayMakeImage();
+    bool IsInUse() const; // else a script has taken the field away
     void MakeImage(InlineImage& image);
     void FetchImage(const InlineImage& image);
     void FitImage(InlineImage& image, double width, double height);
@@ -482,6 +484,7 @@ private:
     int m_placedImages = 0;              // the first of them, by the layout under way
     int m_passedImages = 0;              // of these, the first that lie above the line
     int32_t m_imageEnds[2] = {};         // where the next picture may stand, left and right
+    int m_imagesWithin = 0;              // that texts within the pictures have made
     bool m_imagesMoved = false;          // SettleImages has something to do
     bool m_isSettling = false;
 

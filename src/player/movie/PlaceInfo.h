@@ -27,4 +27,9 @@ struct PlaceInfo : PlaceRecord {
 
 // Executes a placement in a parent: makes, changes or replaces a child. Answers the
 // new child, or null when none was made.
+//
+// Clips may hold each other many times over, so that a few of them would fill the memory. So
+// one frame's tags, one call of a script and one text make 100,000 nodes at most (MakingScope).
+// A movie whose tags ask for more is damaged. A text may be a stranger's, and is shown as far
+// as that goes.
 SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInfo& place);

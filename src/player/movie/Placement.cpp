@@ -5,7 +5,9 @@
 #include "display/DisplaySurface.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 #include "player/NodeTree.h"
+#include "player/movie/MakingScope.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
 #include "player/script/ScriptMachine.h"
@@ -265,6 +267,25 @@ void ScriptThread::QueueStart(const ScriptValue& initObjectValue)
     HandleClipEvent(1u << kEventLoad);
 }
 
+static bool MayMakeNode(ScriptPlayer& movie)
+{
+    constexpr int kMost = 100000;
+    MadeNodes& made = movie.madeNodes;
+    if (made.frame != movie.player->frames.frameNumber) {
+        made.frame = movie.player->frames.frameNumber;
+        made.count = 0;
+    }
+    if (made.count < kMost) {
+        made.count++;
+        return true;
+    }
+    if (made.count == kMost && made.texts == 0) {
+        made.count++; // told once
+        movie.player->ReportCorruptSwf(&movie);
+    }
+    return false;
+}
+
 SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInfo& given)
 {
     const bool isLinked = parent && !(given.flags & PlaceInfo::kNotLinked);
@@ -292,6 +313,9 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
         movie = ScriptThread::Of(character)->rootMovie;
     else if (timeline)
         movie = timeline->rootMovie;
+    const MakingScope making(byScript ? movie : nullptr, false);
+    if (movie && !MayMakeNode(*movie))
+        return nullptr;
 
     const PlaceInfo place = moves ? InheritFrom(present, given) : given;
     if (present)

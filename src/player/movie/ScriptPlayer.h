@@ -52,6 +52,15 @@ struct MovieScene {
     const char* name; // in the movie's data
 };
 
+// How many nodes a movie has made in a frame of the player; a call of a script and a text are
+// counted for themselves (MakingScope).
+struct MadeNodes {
+    uint32_t frame = 0;
+    int count = 0;
+    int texts = 0;  // whose pictures are being made, one within the other
+    int images = 0; // of the inner ones
+};
+
 struct MovieLabel {
     int frame;
     const char* name; // in the movie's data
@@ -163,6 +172,7 @@ public:
     MovieLabel* labels = nullptr; // in frame order; null: look for FrameLabel tags
     int labelCount = 0;
     TracedList<ScriptPlayer> childMovies;
+    MadeNodes madeNodes;
 
     // Slots of other folders.
     CollectedObject* symbolClasses = nullptr;

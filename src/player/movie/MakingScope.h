@@ -1,0 +1,35 @@
+#pragma once
+
+#include "player/movie/ScriptPlayer.h"
+
+// While it lives, the nodes that a movie makes are counted for themselves, and no longer for its
+// frame. What a text makes counts as one, whatever lies within.
+class MakingScope {
+public:
+    MakingScope(ScriptPlayer* movie, bool isForText)
+        : m_movie(movie)
+    {
+        if (!m_movie)
+            return;
+        MadeNodes& made = m_movie->madeNodes;
+        m_before = made;
+        m_isOutermost = made.texts == 0;
+        if (m_isOutermost)
+            made.count = made.images = 0;
+        made.texts += isForText;
+    }
+    ~MakingScope()
+    {
+        if (m_movie && m_isOutermost)
+            m_movie->madeNodes = m_before;
+        else if (m_movie)
+            m_movie->madeNodes.texts = m_before.texts;
+    }
+    MakingScope(const MakingScope&) = delete;
+    MakingScope& operator=(const MakingScope&) = delete;
+
+private:
+    ScriptPlayer* const m_movie;
+    MadeNodes m_before;
+    bool m_isOutermost = false;
+};
