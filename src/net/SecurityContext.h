@@ -4,6 +4,7 @@
 #include "memory/Collector.h"
 #include "memory/TracedPointer.h"
 #include "net/CrackedURL.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 #include <optional>
@@ -57,6 +58,7 @@ public:
     ExactSettings exactSettings;        // of content up to SWF 7
     double lastUserEventMs = -1e9;      // that hit something of its own
     bool mayOpenDialog = false;         // none has been opened since
+    IntPoint knownMouse;                // where the mouse was when it last was over its content
     TracedPointer<SecurityDomain> next; // of the player's
 };
 

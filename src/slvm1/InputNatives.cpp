@@ -79,19 +79,12 @@ void MouseDispatchProc(NativeCallRecord* call)
 
 // ---- Key
 
-// Whether the running code may know what is typed now: keys go to what has the focus.
-static bool MayHearKeys(CorePlayer& player, const DisplayContext* display)
-{
-    const SObject* const focus = display ? display->GetFocusNode() : nullptr;
-    return !focus || SecurityContext::CanAccess(player.CurrentContext(), OwnerOf(player, focus), false);
-}
-
 void KeyDispatchProc(NativeCallRecord* call)
 {
     enum : int { kGetAscii, kGetCode, kIsDown, kIsToggled, kIsAccessible };
     CorePlayer& player = *call->player;
     const int code = player.values.ToInteger(Argument(call, 0));
-    const bool mayKnow = MayHearKeys(player, player.mainDisplay);
+    const bool mayKnow = player.input.MayHearKeys(player.CurrentContext());
     switch (call->method) {
     case kGetAscii:
         call->result = player.values.MakeNumberValue(mayKnow ? player.input.keyRecord.Character() : 0);
@@ -114,6 +107,13 @@ void KeyDispatchProc(NativeCallRecord* call)
 // ---- Selection
 
 namespace {
+
+// Whether the running code may know what is typed into what has the focus, and move that.
+bool MayUseFocus(CorePlayer& player, const DisplayContext& display)
+{
+    const SObject* const focus = display.GetFocusNode();
+    return !focus || SecurityContext::CanAccess(player.CurrentContext(), OwnerOf(player, focus), false);
+}
 
 DisplayContext* DisplayOf(const NativeCallRecord* call)
 {
@@ -157,7 +157,7 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
         return;
     // Else a loaded movie takes over the password that is being typed.
     CorePlayer& player = *call->player;
-    if (!MayHearKeys(player, &display) && !IsInOwnUserEvent(player, player.CurrentContext())) {
+    if (!MayUseFocus(player, display) && !IsInOwnUserEvent(player, player.CurrentContext())) {
         call->result = ScriptValue::FromBoolean(false);
         return;
     }
@@ -189,7 +189,7 @@ void SelectionDispatchProc(NativeCallRecord* call)
         return;
     const SObject* focus = display->GetFocusNode();
     // Where the selection lies tells how long a password is.
-    EditTextHooks* field = focus && MayHearKeys(player, display) ? focus->GetEditText() : nullptr;
+    EditTextHooks* field = focus && MayUseFocus(player, *display) ? focus->GetEditText() : nullptr;
     switch (call->method) {
     case kGetBeginIndex:
     case kGetEndIndex:

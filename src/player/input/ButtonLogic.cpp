@@ -7,12 +7,15 @@
 #include "player/FrameLoop.h"
 #include "player/NodeTree.h"
 #include "player/input/PlayerInput.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/SoundInfo.h"
 #include "player/script/NodeMembers.h"
 #include "player/script/ScriptMachine.h"
 
 #include "display/SObject.h"
+
+#include <bit>
 
 enum ButtonState : int { kStateUp = 1, kStateOver = 2, kStateDown = 3, kStateOutside = 4 };
 
@@ -126,7 +129,7 @@ void PlayButtonSound(SObject* button, int index)
 bool ChangeState(CorePlayer& player, SObject* button, int state)
 {
     const int old = StateOf(button);
-    if (old == state)
+    if (old == state || button->kind == kKindNone)
         return false;
     for (const Transition& transition : kTransitions) {
         if (transition.from != old || transition.to != state)
@@ -144,9 +147,16 @@ bool ChangeState(CorePlayer& player, SObject* button, int state)
     return true;
 }
 
+// The switches may be getters, which can take the button away.
 bool IsUsable(SObject* button)
 {
-    return button && (button->kind == kKindButton || button->IsButtonLike()) && GetNodeSwitch(*button, "enabled", true);
+    return button && (button->kind == kKindButton || button->IsButtonLike()) && GetNodeSwitch(*button, "enabled", true)
+        && button->kind != kKindNone;
+}
+
+bool IsMenu(SObject* button)
+{
+    return button && button->kind != kKindNone && TracksAsMenu(*button) && button->kind != kKindNone;
 }
 
 } // namespace
@@ -157,7 +167,7 @@ bool PlayerInput::UpdateButton(SObject* under, bool down, int flags)
     while (button && button->kind != kKindButton && !button->IsButtonLike())
         button = button->parent;
     if (button && !IsUsable(button)) {
-        if (StateOf(button) != kStateUp)
+        if (StateOf(button) != kStateUp && button->kind != kKindNone)
             m_player.tree.UpdateButtonState(button, kStateUp, true);
         button = nullptr;
     }
@@ -166,16 +176,11 @@ bool PlayerInput::UpdateButton(SObject* under, bool down, int flags)
     bool changed = false;
 
     // A pressed button keeps the mouse until it is let go; a menu hands it on.
-    SObject* pressed = pressedNode;
-    if (pressed && down && button != pressed && TracksAsMenu(*pressed)) {
+    SObject* const pressed = pressedNode;
+    if (pressed && down && button != pressed && IsMenu(pressed)) {
         changed |= ChangeState(m_player, pressed, kStateUp);
-        pressedNode = pressed = nullptr;
-        overNode = nullptr;
-        if (button && TracksAsMenu(*button)) {
-            changed |= ChangeState(m_player, button, kStateDown);
-            pressedNode = overNode = button;
-        }
-        return changed;
+        pressedNode = overNode = IsMenu(button) ? button : nullptr;
+        return (pressedNode && ChangeState(m_player, button, kStateDown)) || changed;
     }
     if (pressed && down)
         return ChangeState(m_player, pressed, button == pressed ? kStateDown : kStateOutside) || changed;
@@ -189,20 +194,17 @@ bool PlayerInput::UpdateButton(SObject* under, bool down, int flags)
     if (overNode != button) {
         if (overNode)
             changed |= ChangeState(m_player, overNode, kStateUp);
-        overNode = button;
         const bool entersPressed = button && down && wasDown;
-        if (button && !entersPressed) {
-            changed |= ChangeState(m_player, button, kStateOver);
-        } else if (entersPressed && TracksAsMenu(*button)) {
-            changed |= ChangeState(m_player, button, kStateDown);
+        const bool isMenu = entersPressed && IsMenu(button);
+        overNode = button && button->kind != kKindNone && entersPressed == isMenu ? button : nullptr;
+        if (isMenu)
             pressedNode = button;
-        } else if (entersPressed) {
-            overNode = nullptr;
-        }
+        if (overNode)
+            changed |= ChangeState(m_player, button, isMenu ? kStateDown : kStateOver);
     }
     if (button && down && !wasDown && overNode == button) {
+        pressedNode = button; // first: who is taken away by what follows is forgotten
         changed |= ChangeState(m_player, button, kStateDown);
-        pressedNode = button;
     }
     return changed;
 }
@@ -214,7 +216,7 @@ bool PlayerInput::PressKeyOnButtons(int keyCode)
     const ClipList::Walk walk(m_player);
     for (int i = 0; i < count; i++) {
         ScriptThread* clip = m_player.clips[i];
-        if (!clip || !clip->node || clip->IsSl3())
+        if (!clip || !clip->node || clip->IsSl3() || !MayHear(clip->GetScriptContext(), kEventKeyPress))
             continue;
         queued |= clip->HandleKeyPress(keyCode);
         // Buttons of old content have no timeline of their own.
@@ -232,13 +234,23 @@ bool PlayerInput::PressKeyOnButtons(int keyCode)
 
 bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
 {
+    const int event = std::countr_zero(flag);
+    if (event == kEventMouseDown)
+        m_lastPressed = OwnerOf(m_player, MouseTarget(mousePosition));
     bool handled = false;
     const int count = m_player.clipCount;
     const ClipList::Walk walk(m_player);
+    const SecurityContext* listener = nullptr; // of the last clip: most have the same
+    bool mayHear = MayHear(listener, event);
     for (int i = 0; i < count; i++) {
         ScriptThread* clip = m_player.clips[i];
-        if (clip && clip->node && clip->HasFrames() && !clip->HasFlag(ScriptThread::kAbandoned))
-            handled |= clip->HandleClipEvent(flag);
+        if (!clip || !clip->node || !clip->HasFrames() || clip->HasFlag(ScriptThread::kAbandoned))
+            continue;
+        if (const SecurityContext* const context = clip->GetScriptContext(); context != listener) {
+            listener = context;
+            mayHear = MayHear(listener, event);
+        }
+        handled |= mayHear && clip->HandleClipEvent(flag);
     }
     if (run && handled) {
         m_player.machine.DoActions(false);

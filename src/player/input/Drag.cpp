@@ -14,8 +14,6 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr uint32_t kLockCenter = 0x100;
-
 // The pointer in the space that the node lies in.
 static IntPoint ToParent(CorePlayer& player, SObject* node, IntPoint pixel)
 {
@@ -33,8 +31,6 @@ static void BeginDrag(CorePlayer& player, DragState& drag, ScriptThread* clip, I
     if (!node || !node->parent)
         return;
     drag.node = node;
-    drag.lockCenter = lockCenter;
-    node->flags = lockCenter ? node->flags | kLockCenter : node->flags & ~kLockCenter;
     drag.start = ToParent(player, node, pointer);
     if (!lockCenter)
         drag.offset = { WrapSub(node->matrix.tx, drag.start.x), WrapSub(node->matrix.ty, drag.start.y) };
@@ -103,8 +99,9 @@ void PlayerInput::StartDrag(
     ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom)
 {
     const double bounds[] = { left, top, right, bottom };
-    BeginDrag(m_player, drag, clip, mousePosition, lockCenter, hasBounds, bounds);
-    FollowPointer(m_player, drag, mousePosition);
+    const IntPoint pointer = MousePositionFor(m_player.CurrentContext());
+    BeginDrag(m_player, drag, clip, pointer, lockCenter, hasBounds, bounds);
+    FollowPointer(m_player, drag, pointer);
 }
 
 void PlayerInput::StopDrag()
@@ -120,9 +117,27 @@ bool PlayerInput::MayEndDrag(const SecurityContext* caller, int touchPointId)
         || SecurityContext::CanAccess(caller, OwnerOf(m_player, dragged), false);
 }
 
+// What a guest has follow the mouse, as a cursor of his own, stays in his content: it would hear
+// all clicks otherwise. It lies under the mouse itself, which says nothing.
+bool PlayerInput::MayFollowMouse(const DragState& dragged)
+{
+    SObject* const node = dragged.node;
+    const SecurityContext* const owner = node ? OwnerOf(m_player, node) : nullptr;
+    if (!owner || owner->OwnsStage() || mouseButtonDown[0])
+        return true;
+    DisplayContext* const display = DisplayContext::Of(node);
+    const uint32_t visible = node->flags & SObject::kVisible;
+    node->flags &= ~uint32_t(SObject::kVisible);
+    display->ResetMouseHitCache();
+    const bool isOver = IsMouseOver(owner);
+    display->ResetMouseHitCache();
+    node->flags |= visible;
+    return isOver;
+}
+
 bool PlayerInput::UpdateDrag(int x, int y)
 {
-    return FollowPointer(m_player, drag, { x, y });
+    return MayFollowMouse(drag) && FollowPointer(m_player, drag, { x, y });
 }
 
 // ---- By touch

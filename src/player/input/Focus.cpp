@@ -10,6 +10,7 @@
 #include "player/script/NodeMembers.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
 
 #include "display/SObject.h"
 
@@ -31,8 +32,12 @@ static ScriptValue ScriptNode(SObject* node)
 static void TellNode(CorePlayer& player, SObject* node, const char* method, const ScriptValue& other)
 {
     ScriptThread* clip = ScriptThread::Of(node);
-    if (clip && !clip->IsSl3())
-        player.calls.CallMethodByName(clip->GetScriptObject(), method, &other, 1, nullptr, clip);
+    ScriptObject* const object = clip && !clip->IsSl3() ? clip->GetScriptObject() : nullptr;
+    if (!object)
+        return;
+    const EnterSecurityContext own(object);
+    const ScriptValue known = player.targets.AsKnown(other);
+    player.calls.CallMethodByName(object, method, &known, 1, nullptr, clip);
 }
 
 void DisplayContext::SetFocus(SObject* node, int reason, int flags)

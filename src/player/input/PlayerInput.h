@@ -21,7 +21,6 @@ struct DragState {
     IntPoint offset;    // from the pointer to the node's origin
     IntRect constraint; // twips, in the same space; empty: none
     int touchPointId = -1;
-    bool lockCenter = false;
 };
 
 // A picture that follows the mouse outside of the window, too.
@@ -53,6 +52,15 @@ public:
         double right, double bottom);
     void StopTouchDrag(int id);
     bool UpdateTouchDrag(int id, IntPoint point);
+
+    // ---- Who learns of it. Guests (UserEvent.h) hear what is meant for their own content
+
+    bool MayHear(const SecurityContext* listener, int event); // a ClipEvent
+    bool MayHearMouse(const SecurityContext* listener, bool isRelease = false);
+    // Whether it may know which keys these are: they go to what has the focus.
+    bool MayHearKeys(const SecurityContext* listener);
+    // For a guest where the mouse was when it last was his.
+    IntPoint MousePositionFor(const SecurityContext* content);
 
     // ---- Events
 
@@ -98,11 +106,14 @@ private:
     static constexpr int kMaxTouchDrags = 16;
 
     DragState* FindTouchDrag(int id);
+    bool IsMouseOver(const SecurityContext* guest);
+    bool MayFollowMouse(const DragState& dragged);
 
     CorePlayer& m_player;
     DragState m_touchDrags[kMaxTouchDrags];
     int m_touchDragCount = 0;
     bool m_buttonDown = false;
+    SecurityContext* m_lastPressed = nullptr; // whose content the mouse last went down on
 
     // Of the events of SL3
     SObject* m_mouseDownTarget = nullptr;

@@ -151,7 +151,7 @@ double DisplayProperties::GetDisplayProperty(SObject* node, int number)
         return m_player.activity.soundBufferMs / 1000.0;
     case kXMouse:
     case kYMouse: {
-        IntPoint point = DisplayContext::Of(node)->ToStage(m_player.input.mousePosition);
+        IntPoint point = DisplayContext::Of(node)->ToStage(m_player.input.MousePositionFor(m_player.CurrentContext()));
         GlobalToLocal(node, point);
         return (number == kXMouse ? point.x : point.y) / 20.0;
     }
@@ -289,8 +289,10 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
     CharString text;
     switch (number) {
     case kName:
-        node->SetName(m_player.values.ToName(value));
-        clip->InvalidatePaths();
+        if (const ScriptValue name = m_player.values.ToName(value); clip->node == node) {
+            node->SetName(name);
+            clip->InvalidatePaths();
+        }
         break;
     case kQuality:
         m_player.values.ToStringInto(value, text);
@@ -305,8 +307,11 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
     case kVisible:
         SetDisplayProperty(node, number, m_player.values.ToBoolean(value));
         break;
-    default:
-        SetDisplayProperty(node, number, m_player.values.ToNumber(value));
+    default: {
+        const double given = m_player.values.ToNumber(value);
+        if (clip->node == node) // else the conversion has removed it
+            SetDisplayProperty(node, number, given);
         break;
+    }
     }
 }

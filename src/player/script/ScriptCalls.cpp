@@ -3,6 +3,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/WindowAnswer.h"
+#include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NativeCallers.h"
@@ -13,6 +14,7 @@
 #include "player/script/ScriptVariables.h"
 #include "swf/SParser.h"
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 
@@ -473,12 +475,13 @@ bool ScriptCalls::CallMethodByName(ScriptObject* object, const char* name, const
     return CallFunction(request, argumentValues, count, result);
 }
 
+static constexpr int kMaxArguments = 8; // of an event
+
 bool ScriptCalls::BroadcastEvent(
     ScriptObject* object, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
 {
     if (!object)
         return false;
-    constexpr int kMaxArguments = 8;
     ScriptValue all[kMaxArguments + 1];
     all[0] = m_player.values.MakeString(event);
     count = std::min(count, kMaxArguments);
@@ -492,6 +495,22 @@ bool ScriptCalls::BroadcastEvent(
     return m_player.values.ToBoolean(heard);
 }
 
+// Whether the site whose context has been entered hears of it. The arguments are as it knows them.
+static bool MayHear(CorePlayer& player, const char* event, const ScriptValue* argumentValues, int count)
+{
+    const SecurityContext* const listener = player.CurrentContext();
+    const auto isClip = [](const ScriptValue& value) { return value.IsClipRef(); };
+    if (strcmp(event, "onSetFocus") == 0) // from one clip to another
+        return !listener || listener->OwnsStage() || std::any_of(argumentValues, argumentValues + count, isClip);
+    if (strcmp(event, "onMouseWheel") == 0 || strcmp(event, "onRightMouseUp") == 0)
+        return player.input.MayHearMouse(listener);
+    for (const int known : { kEventMouseMove, kEventMouseDown, kEventMouseUp, kEventKeyDown, kEventKeyUp }) {
+        if (strcmp(event, ClipEventHandlerName(known)) == 0)
+            return player.input.MayHear(listener, known);
+    }
+    return true;
+}
+
 bool ScriptCalls::BroadcastEvent(
     const char* globalName, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
 {
@@ -501,9 +520,13 @@ bool ScriptCalls::BroadcastEvent(
         if (!domain->globalObject)
             continue;
         const EnterSecurityContext own(domain->globalObject);
-        const ScriptValue* object = domain->globalObject->FindMember(name);
+        ScriptValue known[kMaxArguments];
+        for (int i = 0; i < count && i < kMaxArguments; i++)
+            known[i] = m_player.targets.AsKnown(argumentValues[i]);
+        const ScriptValue* object
+            = MayHear(m_player, event, known, count) ? domain->globalObject->FindMember(name) : nullptr;
         if (object && object->IsObject())
-            heard |= BroadcastEvent(object->GetObject(), event, argumentValues, count, userEvent);
+            heard |= BroadcastEvent(object->GetObject(), event, known, count, userEvent);
     }
     return heard;
 }

@@ -45,6 +45,12 @@ bool ScriptTargets::CanAccessObject(const ScriptObject* object, int mode)
     return SecurityContext::CanAccess(current, object->GetEffectiveSecurityContext(), m_player.securityWarnings != 0);
 }
 
+ScriptValue ScriptTargets::AsKnown(const ScriptValue& value)
+{
+    const bool isForeign = value.IsClipRef() && !MayScript(value.GetClipRef()->GetClip());
+    return isForeign ? ScriptValue::FromWord(ScriptValue::kNull) : value;
+}
+
 // ---- Levels and clips
 
 int ScriptTargets::LevelFromTarget(const char* text)

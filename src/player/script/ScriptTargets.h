@@ -40,6 +40,7 @@ public:
     // Whether it may move, show, replace and remove the clip: also for whoever loaded it.
     bool MayPlace(const ScriptThread* clip);
     bool CanAccessObject(const ScriptObject* object, int mode);
+    ScriptValue AsKnown(const ScriptValue& value); // null for another site's clip: its path has names
 
 private:
     ScriptThread* RootOf(ScriptThread* clip);

@@ -1,0 +1,67 @@
+// What guests learn of the mouse and the keys: what is meant for their own content. Whatever
+// else the person does with the program is none of their business.
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
+#include "player/input/UserEvent.h"
+#include "player/script/ActionFrame.h"
+
+#include "display/SObject.h"
+
+static bool IsGuest(const SecurityContext* content)
+{
+    return content && !content->OwnsStage();
+}
+
+// What it shows there, that is: a guest chooses the size of his frame himself.
+bool PlayerInput::IsMouseOver(const SecurityContext* guest)
+{
+    return SecurityContext::CanAccess(guest, OwnerOf(m_player, MouseTarget(mousePosition)), false);
+}
+
+bool PlayerInput::MayHearMouse(const SecurityContext* listener, bool isRelease)
+{
+    if (!IsGuest(listener))
+        return true;
+    // Whoever heard a button go down follows it until it goes up.
+    const bool isHeld = mouseButtonDown[0] || isRelease;
+    return (isHeld && m_lastPressed && SecurityContext::CanAccess(listener, m_lastPressed, false))
+        || IsMouseOver(listener);
+}
+
+IntPoint PlayerInput::MousePositionFor(const SecurityContext* content)
+{
+    if (!IsGuest(content))
+        return mousePosition;
+    SecurityDomain& domain = *content->domain;
+    if (MayHearMouse(content))
+        domain.knownMouse = mousePosition;
+    return domain.knownMouse;
+}
+
+bool PlayerInput::MayHearKeys(const SecurityContext* listener)
+{
+    const SObject* const focus = m_player.mainDisplay ? m_player.mainDisplay->GetFocusNode() : nullptr;
+    if (focus)
+        return SecurityContext::CanAccess(listener, OwnerOf(m_player, focus), false);
+    // Games have nothing that takes the focus: they get the keys once they were clicked.
+    return !IsGuest(listener) || (m_lastPressed && SecurityContext::CanAccess(listener, m_lastPressed, false));
+}
+
+bool PlayerInput::MayHear(const SecurityContext* listener, int event)
+{
+    switch (event) {
+    case kEventMouseMove:
+    case kEventMouseDown:
+    case kEventMouseUp:
+        return MayHearMouse(listener, event == kEventMouseUp);
+    case kEventKeyDown:
+    case kEventKeyUp:
+    case kEventKeyPress:
+        return !IsGuest(listener) || MayHearKeys(listener);
+    default:
+        return true;
+    }
+}
