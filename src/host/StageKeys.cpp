@@ -186,7 +186,7 @@ bool StageHost::EditText(const KeyEventRecord& key)
     if (node != m_display.focusNode)
         return taken;
     if (changed) {
-        if (m_player.vmHost && m_player.GetSwfVersion() >= 9) {
+        if (m_player.vmHost && node->GetScriptObject()) {
             m_player.vmHost->dispatchSimpleEvent(node, "change", true, false);
         } else {
             m_player.machine.frameList->PushAction(ScriptThread::Of(node), kEventChanged);

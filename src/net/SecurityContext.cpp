@@ -136,14 +136,6 @@ void SecurityContext::LockExactSettings()
     Exactness().isLocked = true;
 }
 
-bool SecurityContext::CanReplaceLevel(int level) const
-{
-    const ScriptPlayer* movie = player->movies.GetLevel(level);
-    if (!movie) // a new one lies over all others, where no mask of the opened movie holds
-        return !player->movies.GetLevel(0) || OwnsStage();
-    return CanAccess(this, movie->context, false) || CanAccess(this, movie->loaderContext, false);
-}
-
 // ---- The player's contexts
 
 SecurityContextTable::SecurityContextTable(CorePlayer* player)

@@ -80,7 +80,6 @@ public:
     // Lets content of a host reach this one: "*", a host or a URL. An https movie opens
     // itself to plain http only with allowInsecure.
     void AllowDomain(const char* entry, bool allowInsecure);
-    bool CanReplaceLevel(int level) const;
     bool HasExactSettings();
     bool SetExactSettings(bool exact); // false: they are locked
     void LockExactSettings();

@@ -36,6 +36,44 @@ ScriptPlayer* MovieLevels::GetLevel(int level) const
     return nullptr;
 }
 
+ScriptPlayer* MovieLevels::HomeOf(const ScriptThread* clip) const
+{
+    if (clip && !clip->node)
+        clip = clip->rootMovie;
+    while (const ScriptThread* parent = clip ? ScriptTargets::ParentOf(clip) : nullptr)
+        clip = parent;
+    ScriptPlayer* const movie = clip && !clip->IsSl3() ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
+    if (!movie || movie->home)
+        return movie ? static_cast<ScriptPlayer*>(movie->home) : m_player.RootMovie();
+    // One that has gone, or has no place yet, is nobody's guest in old content.
+    const SObject* const parent = movie->node ? static_cast<SObject*>(movie->node->parent) : nullptr;
+    const bool isOfStage = parent ? parent->kind == kKindStage : !sl3Movie;
+    return isOfStage ? m_player.RootMovie() : movie;
+}
+
+ScriptPlayer* MovieLevels::LevelFor(const ScriptThread* clip, int level) const
+{
+    ScriptPlayer* const home = HomeOf(clip);
+    if (level == 0 || !home || home == m_player.RootMovie())
+        return level == 0 ? home : GetLevel(level);
+    for (const SObject* child = home->node ? static_cast<SObject*>(home->node->lastChild) : nullptr; child;
+         child = child->previousSibling) {
+        ScriptPlayer* const movie = child->kind == kKindRootMovie ? ScriptThread::Of(child)->AsMovie() : nullptr;
+        if (movie && movie->home == home && movie->level == level)
+            return movie;
+    }
+    return nullptr;
+}
+
+bool MovieLevels::MayReplaceLevel(const SecurityContext& content, const ScriptThread* clip, int level) const
+{
+    const ScriptPlayer* const movie = LevelFor(clip, level);
+    if (!movie) // a new one lies over all others, where no mask of the opened movie holds
+        return HomeOf(clip) != m_player.RootMovie() || !m_player.RootMovie() || content.OwnsStage();
+    return SecurityContext::CanAccess(&content, movie->context, false)
+        || SecurityContext::CanAccess(&content, movie->loaderContext, false);
+}
+
 SObject* MovieLevels::GetRootDisplayNode()
 {
     const ScriptPlayer* root = m_player.RootMovie();
@@ -79,32 +117,57 @@ void MovieLevels::LoadMovie(const char* url, bool utf8)
     LoadFile("_level0", address.Text(), nullptr);
 }
 
-void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
+MoviePlace MovieLevels::PlaceFor(const char* target, const PlayerURLRequest* request)
 {
     const int level = m_player.targets.LevelFromTarget(target);
+    ScriptThread* clip = nullptr;
+    if (level >= 0) {
+        ScriptPlayer* const home = request ? HomeOf(request->movie) : m_player.RootMovie();
+        if (home == m_player.RootMovie())
+            return { level };
+        if (level > 0)
+            return { level, home };
+        clip = home; // the new movie takes the place of the one that asks
+    } else {
+        clip = request ? FindRequestTarget(*request) : m_player.targets.FindTarget(m_player.RootMovie(), target);
+        // The root of a level stands for the level.
+        if (const ScriptPlayer* const root = clip ? clip->AsMovie() : nullptr; root && root->level >= 0)
+            return { root->level, root->home };
+    }
+    return { ScriptPlayer::kNoLevel, nullptr, clip ? clip->GetScriptObject() : nullptr };
+}
+
+// Else a slow answer to an earlier request would take the place from a later one.
+void MovieLevels::EndLoadsInto(const MoviePlace& place)
+{
+    for (int i = 0; i < m_player.clipCount; i++) {
+        ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        if (movie && !movie->node && movie->level == place.level && movie->home == place.home
+            && movie->targetObject == place.clip && !place.IsNowhere())
+            movie->Close();
+    }
+}
+
+void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
+{
     SecurityContext* loader = request ? request->context : nullptr;
     CrackedURL base, address;
     if (loader)
         CrackURL(loader->GetEffectiveBaseUrl().Text(), base);
     const bool usable = address.SetUrlRelativeTo(url, loader ? &base : nullptr, m_player.useCodePage);
 
+    const MoviePlace place = PlaceFor(target, request);
+    if (place.IsNowhere())
+        return;
+    EndLoadsInto(place);
     ScriptPlayer* movie = ScriptPlayer::Create(&m_player);
-    movie->level = level >= 0 ? level : int(ScriptPlayer::kNoLevel);
     movie->loaderContext = loader;
     movie->owner = request ? request->listener : nullptr;
-    if (level < 0) {
-        ScriptThread* clip
-            = request ? FindRequestTarget(*request) : m_player.targets.FindTarget(m_player.RootMovie(), target);
-        if (!clip)
-            return;
-        // The root of a level stands for the level.
-        if (clip->AsMovie() && clip->AsMovie()->level >= 0)
-            movie->level = clip->AsMovie()->level;
-        else
-            movie->targetObject = clip->GetScriptObject();
-    } else if (level == 0 && !m_player.RootMovie()) {
+    movie->level = place.level;
+    movie->home = place.home;
+    movie->targetObject = place.clip;
+    if (place.level == 0 && !m_player.RootMovie())
         levels.Add(m_player.collector, movie);
-    }
     if (!address.query.IsEmpty()) {
         movie->parameters = ScriptObject::Create(&m_player);
         DecodeUrlVariables(movie->parameters, address.query.Text(), 6);
@@ -181,6 +244,10 @@ void MovieLevels::PlaceMovie(ScriptPlayer* movie)
         movie->targetObject = nullptr; // it would keep the movie that stood there
         return;
     }
+    if (movie->home) {
+        PlaceOver(*movie->home, movie);
+        return;
+    }
     ScriptPlayer* present = GetLevel(movie->level);
     if (present && present != movie) {
         UnloadMovie(present);
@@ -195,6 +262,24 @@ void MovieLevels::PlaceMovie(ScriptPlayer* movie)
     place.definition = movie->character;
     place.depth = movie->level;
     CreateDisplayObject(m_player, m_player.GetStageNode(), place);
+}
+
+// A level of an older movie inside of new content lies within that, above all else.
+void MovieLevels::PlaceOver(ScriptPlayer& home, ScriptPlayer* movie)
+{
+    constexpr int kFirstDepth = 0x7f000000, kMost = 0xffffff; // no script reaches these
+    ScriptPlayer* const present = LevelFor(&home, movie->level);
+    if (present)
+        UnloadMovie(present);
+    if (!home.node) {
+        movie->Close();
+        return;
+    }
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript;
+    place.definition = movie->character;
+    place.depth = kFirstDepth + std::min(movie->level, kMost);
+    CreateDisplayObject(m_player, home.node, place);
 }
 
 // Stage size, rate and rules are the root movie's.

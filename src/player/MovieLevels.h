@@ -5,9 +5,20 @@
 class CharacterDef;
 class CorePlayer;
 class SObject;
+class ScriptObject;
 class ScriptPlayer;
 class ScriptThread;
+class SecurityContext;
 struct PlayerURLRequest;
+
+// Where a loaded movie goes.
+struct MoviePlace {
+    int level = -1;               // -1: it replaces a clip
+    ScriptPlayer* home = nullptr; // that the level lies over, inside of new content; null: the stage's
+    ScriptObject* clip = nullptr;
+
+    bool IsNowhere() const { return level < 0 && !clip; }
+};
 
 // The levels of a player, and the movies and sounds that are loaded into them or into clips.
 class MovieLevels {
@@ -22,6 +33,8 @@ public:
     void LoadMovie(const char* url, bool utf8);
     void LoadFile(const char* target, const char* url, PlayerURLRequest* request);
     void LoadSound(const PlayerURLRequest& request);
+    MoviePlace PlaceFor(const char* target, const PlayerURLRequest* request);
+    void EndLoadsInto(const MoviePlace& place);
     // A movie's header is there: it takes its level or the place of its clip.
     void PlaceMovie(ScriptPlayer* movie);
     void StartRootMovie(ScriptPlayer* movie); // its first frame is there
@@ -36,6 +49,15 @@ public:
 
     ScriptPlayer* OpenLayer(int level);
     ScriptPlayer* GetLevel(int level) const;
+
+    // Levels as a clip knows them. An older movie inside of new content is level 0 itself, and its
+    // other levels lie over it there. Whatever works for a movie of the first machine asks here,
+    // and not for the opened movie.
+    ScriptPlayer* HomeOf(const ScriptThread* clip) const; // its level 0; for no clip the opened movie
+    ScriptPlayer* LevelFor(const ScriptThread* clip, int level) const;
+    // Whether content may put another movie there.
+    bool MayReplaceLevel(const SecurityContext& content, const ScriptThread* clip, int level) const;
+
     SObject* GetRootDisplayNode(); // the root movie's, else the stage
     // Loaded sounds have ids, which only grow, and stay until they are unloaded.
     int TakeMovieId() { return ++m_lastMovieId; }
@@ -60,6 +82,7 @@ public:
 
 private:
     void AddLevel(ScriptPlayer* movie);
+    void PlaceOver(ScriptPlayer& home, ScriptPlayer* movie);
     void SetUpRootMovie(ScriptPlayer* movie);
     void CloseLoads(const ScriptPlayer* movie);
 

@@ -68,9 +68,11 @@ bool RequestQueue::Add(PlayerURLRequest* request, int registryId)
         return false;
     // A later load for the same level takes the place of one that still waits.
     const int level = request->stream ? -1 : m_player.targets.LevelFromTarget(request->target.Text());
+    const ScriptPlayer* const home = level >= 0 ? m_player.movies.HomeOf(request->movie) : nullptr;
     for (PlayerURLRequest* other = m_first; other && level >= 0; other = other->next) {
         const bool sameUrl = m_player.GetSwfVersion() < 9 || other->url.Equals(request->url);
-        if (!other->stream && sameUrl && m_player.targets.LevelFromTarget(other->target.Text()) == level) {
+        if (!other->stream && sameUrl && m_player.targets.LevelFromTarget(other->target.Text()) == level
+            && m_player.movies.HomeOf(other->movie) == home) {
             Drop(other);
             break;
         }
@@ -262,7 +264,8 @@ bool RequestQueue::MayNavigateOnceMore()
 bool RequestQueue::MayLoadInto(int level, const PlayerURLRequest& request)
 {
     const SecurityContext* const caller = request.context;
-    return !caller || caller->OwnsStage() || (request.madeByScript && caller->CanReplaceLevel(level));
+    return !caller || caller->OwnsStage()
+        || (request.madeByScript && m_player.movies.MayReplaceLevel(*caller, request.movie, level));
 }
 
 void RequestQueue::Serve(PlayerURLRequest& request)
@@ -327,8 +330,9 @@ void RequestQueue::Serve(PlayerURLRequest& request)
 // An empty address empties its target. A clip stays, without content.
 void RequestQueue::UnloadTarget(PlayerURLRequest& request, int level)
 {
+    m_player.movies.EndLoadsInto(m_player.movies.PlaceFor(request.target.Text(), &request));
     if (level >= 0) {
-        ScriptPlayer* movie = m_player.movies.GetLevel(level);
+        ScriptPlayer* movie = m_player.movies.LevelFor(request.movie, level);
         if (movie && !m_player.movies.UnloadMovie(movie))
             Requeue(request);
         return;

@@ -4,6 +4,7 @@
 #include "memory/ChainHashTable.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
@@ -170,7 +171,7 @@ void ActionRun::Delete(bool hasObject)
     const ScriptValue name = m_values.ToName(Pop());
     ScriptThread* target = Target();
     if (!target)
-        target = m_player.RootMovie();
+        target = m_player.movies.HomeOf(m_entry->clip);
     ScriptObject* object = hasObject ? m_values.ToObject(Pop()) : nullptr;
     // Old content deletes variables with whatever stands in front of the name.
     const bool isVariable = !hasObject || (!object && target && target->GetSwfVersion() < 7);

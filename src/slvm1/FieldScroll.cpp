@@ -2,6 +2,7 @@
 
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
@@ -16,7 +17,8 @@ RichEdit* FindFieldOf(CorePlayer& player, ScriptThread* target, const ScriptValu
     player.values.ToStringInto(variable, name);
     if (!target || !player.variables.ResolveVariablePath(target, name.Text(), path))
         return nullptr;
-    auto* const field = static_cast<RichEdit*>(player.variables.bindings.Find(path.Text()));
+    auto* const field
+        = static_cast<RichEdit*>(player.variables.bindings.Find(player.movies.HomeOf(target), path.Text()));
     return field && field->GetMovie() && player.targets.MayScript(field->GetMovie()) ? field : nullptr;
 }
 

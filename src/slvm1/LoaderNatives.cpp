@@ -27,10 +27,11 @@ namespace {
 // Hears of one load and tells the listeners of the MovieClipLoader that asked for it.
 class ClipLoadListener : public CollectedObject, public MovieOwnerHooks {
 public:
-    ClipLoadListener(ScriptObject* loader, const char* targetPath)
+    ClipLoadListener(ScriptObject* loader, ScriptThread* caller, const char* targetPath)
         : m_path(targetPath)
     {
         m_loader = loader;
+        m_home = loader->GetPlayer()->movies.HomeOf(caller);
     }
 
     void OnOpen() override
@@ -69,7 +70,7 @@ private:
     {
         CorePlayer* player = m_loader->GetPlayer();
         const int level = player->targets.LevelFromTarget(m_path.Text());
-        if (level <= 0 || player->movies.GetLevel(level))
+        if (level <= 0 || m_home != player->RootMovie() || player->movies.GetLevel(level))
             return;
         m_emptyLevel = player->movies.OpenLayer(level);
         m_emptyLevel->context = m_loader->GetSecurityContext();
@@ -84,14 +85,14 @@ private:
     void Tell(const char* event, int count, const ScriptValue& first, const ScriptValue& second)
     {
         CorePlayer* player = m_loader->GetPlayer();
-        ScriptThread* target
-            = player->targets.FindTarget(player->RootMovie(), m_path.Text(), ScriptTargets::kUncheckedTarget);
+        ScriptThread* target = player->targets.FindTarget(m_home, m_path.Text(), ScriptTargets::kUncheckedTarget);
         const ScriptValue arguments[] = { ScriptValue().InitMovieClipRef(target), first, second };
         const EnterSecurityContext scope(m_loader);
         player->calls.BroadcastEvent(m_loader, event, arguments, count + 1, false);
     }
 
     CountedPointer<ScriptObject> m_loader;
+    TracedPointer<ScriptPlayer> m_home;       // where the path begins
     TracedPointer<ScriptPlayer> m_emptyLevel; // until its movie comes
     CharString m_path;
     double m_loaded = 0;
@@ -124,7 +125,7 @@ bool ReadTarget(NativeCallRecord* call, const ScriptValue& value, PlayerURLReque
     }
     const int level = player.targets.LevelFromTarget(request.target.Text());
     const SecurityContext* context = player.CurrentContext();
-    return !replaces || level < 0 || !context || context->CanReplaceLevel(level);
+    return !replaces || level < 0 || !context || player.movies.MayReplaceLevel(*context, request.movie, level);
 }
 
 PlayerURLRequest* NewRequest(const NativeCallRecord* call)
@@ -166,7 +167,7 @@ void LoadClip(NativeCallRecord* call, ScriptObject* loader)
     request->checkPolicyFile
         = (third.IsBoolean() && third.GetBoolean()) || (checks && player.values.ToBoolean(*checks));
     request->listener = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize)
-        ClipLoadListener(loader, request->target.Text());
+        ClipLoadListener(loader, request->movie, request->target.Text());
     call->result = ScriptValue::FromBoolean(Queue(request));
 }
 
@@ -177,7 +178,7 @@ void GetProgress(NativeCallRecord* call)
     const ScriptValue given = Argument(call, 0);
     ScriptThread* clip = nullptr;
     if (given.IsNumber())
-        clip = player.movies.GetLevel(TruncateToInt(given.GetNumber()));
+        clip = player.movies.LevelFor(CallingClip(call), TruncateToInt(given.GetNumber()));
     else if (given.IsClipRef() || given.IsString())
         clip = ClipOf(call, given);
     else

@@ -32,7 +32,7 @@ ScriptThread* FindPrinted(const NativeCallRecord* call, const ScriptValue& targe
     CorePlayer& player = *call->player;
     ScriptThread* clip = nullptr;
     if (target.IsNumber()) {
-        clip = player.movies.GetLevel(TruncateToInt(target.GetNumber()));
+        clip = player.movies.LevelFor(CallingClip(call), TruncateToInt(target.GetNumber()));
     } else if (target.IsString()) {
         clip = player.targets.FindTarget(CallingClip(call), player.values.ToName(target));
     } else if (target.IsClipRef()) {

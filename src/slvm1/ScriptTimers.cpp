@@ -5,6 +5,7 @@
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
@@ -41,7 +42,12 @@ ScriptTimer::~ScriptTimer()
 
 bool ScriptTimer::HasOwner() const
 {
-    return !m_owner || m_owner->Get();
+    return !m_owner || Owner();
+}
+
+ScriptThread* ScriptTimer::Owner() const
+{
+    return m_owner ? m_owner->Get() : nullptr;
 }
 
 double ScriptTimer::EffectiveInterval() const
@@ -229,7 +235,7 @@ void IntervalTimer::OnFire()
     request.function = method.IsUndefined() ? target : method;
     if (!method.IsUndefined())
         request.thisValue = target;
-    request.target = player->RootMovie();
+    request.target = player->movies.HomeOf(Owner());
     request.argumentCount = count;
     if (player->calls.CallFunction(request) == CallResult::framePushed)
         player->machine.DoActions(true);

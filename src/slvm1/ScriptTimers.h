@@ -30,6 +30,7 @@ public:
     bool IsFast() const;
     double DueTime() const { return m_due; }
     void Rearm();
+    ScriptThread* Owner() const;
 
     CorePlayer* const player;
     double intervalMs;

@@ -310,7 +310,7 @@ TEST(SlvmOne, ActionsReachOtherTimelines)
     ScriptedPlayer player;
     player.Load(movie.Finish());
     player.RunFrames(2);
-    EXPECT_EQ(player.TakeTraces(), "one\ntwo\n2 2 1\n10\n150 150 0 undefined\ntwo\none\n");
+    EXPECT_EQ(player.TakeTraces(), "one\ntwo\n2 2 1\n10\n150 150 0 \ntwo\none\n");
 }
 
 TEST(SlvmOne, ClipsWithoutANameGetOne)
@@ -323,7 +323,7 @@ TEST(SlvmOne, ClipsWithoutANameGetOne)
     ScriptedPlayer player;
     player.Load(movie.Finish());
     player.RunFrames(1);
-    EXPECT_EQ(player.TakeTraces(), "_level0.instance1 undefined .\n");
+    EXPECT_EQ(player.TakeTraces(), "_level0.instance1  .\n");
 }
 
 TEST(SlvmOne, VariablesMayChangeWhileTheyAreSent)
@@ -508,7 +508,7 @@ TEST(SlvmOne, ButtonsLeaveWithTheirBoundTexts)
     place.clipActions.emplace_back(1u << kEventUnload, ActionMaker());
     movie.ShowFrame().Place(place).ShowFrame();
     ActionMaker toAndFro;
-    for (const int frame : { 0, 1, 0, 1, 2 })
+    for (const int frame : { 0, 1, 0, 1, 0 })
         toAndFro.GotoFrame(frame);
     movie.Actions(toAndFro.Trace("alive")).ShowFrame();
     ScriptedPlayer player;

@@ -190,9 +190,15 @@ struct Target {
     SoundTransform* transform;
 };
 
+// Whose library has the sounds: that of the target, else of the caller's own level 0.
+ScriptThread* LibraryOf(const NativeCallRecord* call, const Target& target)
+{
+    return target.clip ? target.clip : call->player->movies.HomeOf(CallingClip(call));
+}
+
 CharacterDef* AttachedCharacter(const NativeCallRecord* call, const Target& target, const Sound& sound)
 {
-    ScriptThread* library = target.clip ? target.clip : call->player->RootMovie();
+    ScriptThread* library = LibraryOf(call, target);
     CharacterDef* character
         = library && sound.attached >= 0 ? library->FindCharacter(uint16_t(sound.attached)) : nullptr;
     return character && character->kind == kKindSound ? character : nullptr;
@@ -217,7 +223,7 @@ const uint8_t* FindId3v1(const SoundRecord* mp3)
 void GetId3(NativeCallRecord* call, const Sound& sound, const Target& target)
 {
     CorePlayer& player = *call->player;
-    const ScriptThread* source = target.clip ? target.clip : player.RootMovie();
+    const ScriptThread* source = LibraryOf(call, target);
     SecurityContext* context
         = source && source->rootMovie ? static_cast<SecurityContext*>(source->rootMovie->context) : nullptr;
     if (sound.attached < 0 || !source)
@@ -375,8 +381,9 @@ void LoadSound(NativeCallRecord* call, ScriptObject* object, Sound& sound)
 
 // ---- Playing
 
-void Stop(CorePlayer& player, const CharString& name, const Target& target)
+void Stop(const NativeCallRecord* call, const CharString& name, const Target& target)
 {
+    CorePlayer& player = *call->player;
     if (target.loaded) {
         target.loaded->SetFlag(ScriptThread::kPlaying, false);
         if (auto* const owner = dynamic_cast<StreamedSoundOwner*>(target.loaded->owner))
@@ -387,8 +394,8 @@ void Stop(CorePlayer& player, const CharString& name, const Target& target)
         clip->StopStreamSound();
     if (!clip && name.IsEmpty())
         SlvmOne::Of(player).services->StopAllAccessible();
-    else if (clip || player.RootMovie())
-        player.media->StopSoundsOf(clip ? clip : player.RootMovie(), name.IsEmpty() ? nullptr : name.Text());
+    else if (ScriptThread* const library = LibraryOf(call, target))
+        player.media->StopSoundsOf(library, name.IsEmpty() ? nullptr : name.Text());
 }
 
 void Start(
@@ -405,7 +412,7 @@ void Start(
         file->Play(false);
         return;
     }
-    ScriptThread* clip = target.clip ? target.clip : call->player->RootMovie();
+    ScriptThread* clip = LibraryOf(call, target);
     if (CharacterDef* character = AttachedCharacter(call, target, sound))
         clip->StartSound(character, given.x, given.y, object);
 }
@@ -438,7 +445,7 @@ void AttachSound(
 {
     if (call->argumentCount < 1)
         return;
-    ScriptThread* library = target.clip ? target.clip : call->player->RootMovie();
+    ScriptThread* library = LibraryOf(call, target);
     if (const CharacterDef* character = library ? library->FindExportedCharacter(given.name.Text()) : nullptr)
         sound.attached = character->characterId;
     AddProperties(object);
@@ -538,7 +545,7 @@ void SoundDispatchProc(NativeCallRecord* call)
         break;
     case kStop:
         if (MayChange(call, target))
-            Stop(player, given.name, target);
+            Stop(call, given.name, target);
         break;
     case kAttachSound:
         AttachSound(call, given, object, *sound, target);

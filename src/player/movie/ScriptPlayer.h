@@ -132,6 +132,7 @@ public:
     TracedPointer<SecurityContext> context;
     TracedPointer<SecurityContext> loaderContext; // of the content that asked for it
     int level = kNoLevel;
+    TracedPointer<ScriptPlayer> home; // that it is a level of, inside of new content; null: the stage's
     int contentKind = kContentUnknown;
     uint32_t totalLength = 0;
     uint32_t bytesLoaded = 0; // as they came

@@ -2,6 +2,7 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
@@ -86,6 +87,11 @@ void ScriptObjectRef::RememberPath(const char* path)
     char* copy = static_cast<char*>(collector->Alloc(size, 0));
     memcpy(copy, path, size);
     Collector::WriteBarrier(collector, this, &m_path, copy);
+    CorePlayer* const player = CorePlayer::Of(this);
+    const auto* const object = static_cast<ScriptObject*>(WeakHandle::Get(m_object));
+    ScriptPlayer* const home = object ? player->movies.HomeOf(object->GetClip()) : nullptr;
+    if (home && home != player->RootMovie())
+        Collector::WriteBarrier(collector, this, &m_home, Collector::GetWeakHandle(home));
     m_object = nullptr;
 }
 
@@ -94,7 +100,9 @@ ScriptObject* ScriptObjectRef::Get(ScriptValue* out)
     auto* object = static_cast<ScriptObject*>(WeakHandle::Get(m_object));
     if (!object && m_path) {
         CorePlayer* player = CorePlayer::Of(this);
-        ScriptThread* clip = player->targets.FindTarget(player->RootMovie(), m_path, ScriptTargets::kUncheckedTarget);
+        ScriptThread* const home = m_home ? static_cast<ScriptPlayer*>(WeakHandle::Get(m_home)) : player->RootMovie();
+        ScriptThread* const clip
+            = home && home->node ? player->targets.FindTarget(home, m_path, ScriptTargets::kUncheckedTarget) : nullptr;
         object = clip ? clip->GetScriptObject() : nullptr;
     }
     if (out)

@@ -370,6 +370,7 @@ public:
 
 private:
     WeakHandle* m_object;
+    WeakHandle* m_home; // of a clip inside of new content: the movie where the path begins
     const char* m_path; // dotted; collected text, null when the object is no clip's
 };
 

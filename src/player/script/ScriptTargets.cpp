@@ -74,7 +74,8 @@ ScriptThread* ScriptTargets::ParentOf(const ScriptThread* clip)
 {
     const SObject* parent = clip->node ? static_cast<SObject*>(clip->node->parent) : nullptr;
     const bool isClip = parent && parent->kind != kKindStage && !(parent->flags & SObject::kSl3Movie);
-    return isClip ? ScriptThread::Of(parent) : nullptr;
+    const bool isLevel = clip->rootMovie == clip && clip->rootMovie->home;
+    return isClip && !isLevel ? ScriptThread::Of(parent) : nullptr;
 }
 
 // The timeline that "_root" means from here.
@@ -113,7 +114,7 @@ ScriptThread* ScriptTargets::StepTo(ScriptThread* from, const char* part, int le
     name.Assign(part, length);
     const int level = part[0] == '_' ? LevelFromTarget(name.Text()) : -1;
     if (level >= 0)
-        return m_player.movies.GetLevel(level);
+        return m_player.movies.LevelFor(from, level);
     return isChecked && !MayScript(from) ? nullptr : ChildOf(from, m_player.values.MakeName(name.Text()));
 }
 

@@ -1,6 +1,7 @@
 #include "player/script/ScriptVariables.h"
 
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/DisplayProperties.h"
 #include "player/script/ScriptCalls.h"
@@ -292,11 +293,6 @@ bool ScriptVariables::DeleteVariable(ScriptThread* target, const ScriptValue& na
 
 // ---- Text fields that show variables
 
-void ScriptVariables::SyncVariableBinding(const char* path)
-{
-    bindings.NoteChange(path, m_player.machine.swf7Rules);
-}
-
 void ScriptVariables::SyncVariableOf(ScriptThread* clip, const ScriptValue& name)
 {
     if (bindings.IsEmpty())
@@ -306,7 +302,7 @@ void ScriptVariables::SyncVariableOf(ScriptThread* clip, const ScriptValue& name
     char* text = name.CopyStringUtf8();
     path.AppendFormat(".%s", text);
     FixedFree(text);
-    SyncVariableBinding(path.Text());
+    bindings.NoteChange(m_player.movies.HomeOf(clip), path.Text(), m_player.machine.swf7Rules);
 }
 
 bool ScriptVariables::ResolveVariablePath(ScriptThread* movie, const char* name, CharString& path)
@@ -325,17 +321,16 @@ bool ScriptVariables::ResolveVariablePath(ScriptThread* movie, const char* name,
     return true;
 }
 
-bool ScriptVariables::GetVariableText(const char* path, CharString& out)
+bool ScriptVariables::GetVariableText(ScriptThread* clip, const char* path, CharString& out)
 {
     ScriptValue value;
-    if (!m_player.RootMovie() || !GetVariable(m_player.RootMovie(), m_player.values.MakeName(path), value))
+    if (!GetVariable(clip, m_player.values.MakeName(path), value))
         return false;
     m_player.values.ToStringInto(value, out);
     return true;
 }
 
-void ScriptVariables::SetVariableText(const char* path, const char* value)
+void ScriptVariables::SetVariableText(ScriptThread* clip, const char* path, const char* value)
 {
-    if (m_player.RootMovie())
-        SetVariable(m_player.RootMovie(), m_player.values.MakeName(path), m_player.values.MakeString(value));
+    SetVariable(clip, m_player.values.MakeName(path), m_player.values.MakeString(value));
 }

@@ -31,11 +31,10 @@ public:
     bool DeleteVariable(ScriptThread* target, const ScriptValue& name);
     bool SameNames(const ScriptValue& a, const ScriptValue& b) const; // by the running movie's case rule
 
-    // Text fields show variables by their full path.
-    bool GetVariableText(const char* path, CharString& out);
-    void SetVariableText(const char* path, const char* text);
+    // Text fields show variables by their full path, as their clip knows it.
+    bool GetVariableText(ScriptThread* clip, const char* path, CharString& out);
+    void SetVariableText(ScriptThread* clip, const char* path, const char* text);
     bool ResolveVariablePath(ScriptThread* movie, const char* name, CharString& path);
-    void SyncVariableBinding(const char* path);
     void SyncVariableOf(ScriptThread* clip, const ScriptValue& name); // a script has set it
 
     VariableBindings bindings;

@@ -9,6 +9,7 @@
 
 struct VariableBindings::Binding : FixedObject {
     Binding* next;
+    const ScriptPlayer* home;
     CharString path;
     EditTextHooks* field;
     bool changed;
@@ -23,9 +24,9 @@ VariableBindings::~VariableBindings()
     }
 }
 
-void VariableBindings::Bind(const char* path, EditTextHooks* field)
+void VariableBindings::Bind(const ScriptPlayer* home, const char* path, EditTextHooks* field)
 {
-    m_first = new Binding { {}, m_first, path, field, false, false };
+    m_first = new Binding { {}, m_first, home, path, field, false, false };
 }
 
 void VariableBindings::Unbind(const char* path, EditTextHooks* field)
@@ -41,16 +42,19 @@ void VariableBindings::Unbind(const char* path, EditTextHooks* field)
     }
 }
 
-void VariableBindings::NoteChange(const char* path, bool caseCounts)
-{
-    for (Binding* binding = m_first; binding; binding = binding->next)
-        binding->changed |= caseCounts ? binding->path.Equals(path) : CStringsEqualNoCase(binding->path.Text(), path);
-}
-
-EditTextHooks* VariableBindings::Find(const char* path) const
+void VariableBindings::NoteChange(const ScriptPlayer* home, const char* path, bool caseCounts)
 {
     for (Binding* binding = m_first; binding; binding = binding->next) {
-        if (CStringsEqualNoCase(binding->path.Text(), path))
+        if (binding->home == home)
+            binding->changed
+                |= caseCounts ? binding->path.Equals(path) : CStringsEqualNoCase(binding->path.Text(), path);
+    }
+}
+
+EditTextHooks* VariableBindings::Find(const ScriptPlayer* home, const char* path) const
+{
+    for (Binding* binding = m_first; binding; binding = binding->next) {
+        if (binding->home == home && CStringsEqualNoCase(binding->path.Text(), path))
             return binding->field;
     }
     return nullptr;
