@@ -407,6 +407,7 @@ void Start(
         const int last = std::max(file->FramesLoaded() - 1, 0);
         const int frame = std::clamp(TruncateToInt(given.x * 1000 / file->frameDurationMs), 1, last + 1) - 1;
         const double passed = frame == 0 ? 0 : frame + 1;
+        file->StopStreamSound(); // which tells where it was
         object->SetPosition(TruncateToInt(file->frameDurationMs * passed * 44100 / 1000));
         file->GotoFrame(frame);
         file->Play(false);
@@ -419,8 +420,10 @@ void Start(
 
 double DurationMs(const NativeCallRecord* call, const Sound& sound, const Target& target)
 {
-    if (target.loaded && target.loaded->soundDurationMs > 0)
-        return target.loaded->soundDurationMs;
+    if (const ScriptPlayer* const file = target.loaded; file && file->frameDurationMs > 0)
+        return file->FramesLoaded() * file->frameDurationMs; // so far
+    else if (file && file->soundDurationMs > 0)
+        return file->soundDurationMs;
     const CharacterDef* character = AttachedCharacter(call, target, sound);
     if (!character)
         return 0;

@@ -515,8 +515,11 @@ void RichEdit::NotifyScroll(uint32_t, bool* changed)
 {
     if (HasImages() || m_imagesMoved)
         SettleImages();
-    const bool isLaidOut = !m_textArea.IsEmpty();
-    if (!m_node || !isLaidOut || GetSwfVersion() < 6 || m_player->IsShuttingDown() || m_player->unloading)
+    if (!m_node || GetSwfVersion() < 6 || m_player->IsShuttingDown() || m_player->unloading)
+        return;
+    if (m_textArea.IsEmpty()) // its text may be older than its first picture
+        CheckTransform();
+    if (m_textArea.IsEmpty())
         return;
     if (m_operations > 0) {
         m_scrollChanged = true;
