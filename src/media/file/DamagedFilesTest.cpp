@@ -82,8 +82,10 @@ TEST(DamagedFiles, FewBytesHoldFewSamples)
     movie.tracks.push_back(track);
     movie.end = 9000;
     for (const auto& [length, most] : { std::pair<int64_t, size_t>(20000, 20000), { 1LL << 40, 2 << 20 } }) {
-        std::vector<Mp4SampleRecord> samples;
-        EXPECT_FALSE(ListSamples(movie, length, samples));
-        EXPECT_LE(samples.size(), most);
+        EXPECT_EQ(ListSamples(movie, length).size(), most) << "it plays as far as it goes";
     }
+    // What nobody plays takes its time, too.
+    movie.tracks[0].entries.resize(2);
+    movie.tracks[0].runs = { { 0, 10000, 2 }, { 300, 10000, 1 } };
+    EXPECT_TRUE(ListSamples(movie, -1).empty());
 }

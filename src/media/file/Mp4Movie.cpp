@@ -71,7 +71,7 @@ bool MovieParser::ReadBox(uint32_t type, const BoxSpan& content, int depth)
     constexpr size_t kFullHeader = 4;
     switch (type) {
     case FourCC("trak"):
-        return ReadTrack(content, depth);
+        return m_track ? Fail() : ReadTrack(content, depth);
     case FourCC("edts"):
     case FourCC("mdia"):
     case FourCC("minf"):
@@ -157,12 +157,13 @@ bool MovieParser::ReadTrack(const BoxSpan& content, int depth)
 {
     if (m_movie.tracks.size() == kMostTracks)
         return Fail();
-    Mp4Track& track = m_movie.tracks.emplace_back();
+    Mp4Track track; // the movie's list may grow meanwhile
     track.timescale = m_movie.timescale;
     m_track = &track;
     const bool isRead = ReadBoxes(content, depth);
-    ResolveEdits(track, m_movie.timescale);
     m_track = nullptr;
+    ResolveEdits(track, m_movie.timescale);
+    m_movie.tracks.push_back(std::move(track));
     return isRead;
 }
 
@@ -351,6 +352,7 @@ struct FileBox {
     uint32_t type;
     int64_t begin; // of the content
     int64_t end;
+    bool isLast; // it ends with the file, wherever that will be
 };
 
 bool ReadFileBox(SourceStore& store, int64_t position, FileBox& out)
@@ -362,6 +364,7 @@ bool ReadFileBox(SourceStore& store, int64_t position, FileBox& out)
     int64_t size = in.ReadU32();
     out.type = in.ReadU32();
     out.begin = position + 8;
+    out.isLast = size == 0;
     if (size == 1) {
         if (!store.Read(position, header, sizeof header))
             return false;
@@ -377,21 +380,24 @@ bool ReadFileBox(SourceStore& store, int64_t position, FileBox& out)
 
 } // namespace
 
-Mp4Movie::Result Mp4Movie::Parse(SourceStore& store)
+Mp4Movie::Result Mp4Movie::Parse(SourceStore& store, int64_t& searched)
 {
     constexpr int64_t kMostBytes = 256 << 20;
     *this = Mp4Movie();
-    int64_t at = 0;
     FileBox box;
     for (;;) {
-        if (!ReadFileBox(store, at, box))
+        if (!ReadFileBox(store, searched, box))
             return store.IsComplete() ? Result::invalid : Result::needsBytes;
         if (box.end < box.begin)
             return Result::invalid;
         if (box.type == FourCC("moov"))
             break;
-        at = box.end;
+        if (box.isLast)
+            return store.IsComplete() ? Result::invalid : Result::needsBytes;
+        searched = box.end;
     }
+    if (box.isLast && !store.IsComplete())
+        return Result::needsBytes;
     if (box.end > store.Available()) {
         const bool mayCome = !store.IsComplete() && (store.expectedLength < 0 || box.end <= store.expectedLength);
         return mayCome ? Result::needsBytes : Result::invalid;
@@ -406,22 +412,23 @@ Mp4Movie::Result Mp4Movie::Parse(SourceStore& store)
     return MovieParser(*this).Read({ bytes.data(), bytes.size(), box.begin }) ? Result::done : Result::invalid;
 }
 
-std::string FindXmpPacket(SourceStore& store, int64_t movieEnd)
+std::string FindXmpPacket(SourceStore& store, int64_t movieEnd, int64_t& searched)
 {
     static constexpr uint8_t kId[]
         = { 0xBE, 0x7A, 0xCF, 0xCB, 0x97, 0xA9, 0x42, 0xE8, 0x9C, 0x71, 0x99, 0x94, 0x91, 0xE3, 0xAF, 0xAC };
     constexpr int64_t kMostBytes = 64 << 20;
     FileBox box;
-    for (int64_t at = 0; ReadFileBox(store, at, box) && box.end > at; at = box.end) {
-        if (at >= movieEnd && box.type != FourCC("uuid"))
+    for (; ReadFileBox(store, searched, box) && box.end > searched; searched = box.end) {
+        if (searched >= movieEnd && box.type != FourCC("uuid"))
             break;
+        if (box.type != FourCC("uuid"))
+            continue;
+        if (box.end > store.Available() || (box.isLast && !store.IsComplete()))
+            break; // it is still coming
         uint8_t id[sizeof kId];
         const int64_t size = box.end - box.begin - int64_t(sizeof kId);
-        if (box.type != FourCC("uuid") || size < 0 || size > kMostBytes || !store.Read(box.begin, id, sizeof id)
-            || memcmp(id, kId, sizeof id) != 0)
+        if (size < 0 || size > kMostBytes || !store.Read(box.begin, id, sizeof id) || memcmp(id, kId, sizeof id) != 0)
             continue;
-        if (box.end > store.Available())
-            break; // it is still coming
         std::string packet(size_t(size), '\0');
         if (store.Read(box.begin + int64_t(sizeof kId), packet.data(), uint32_t(size)))
             return packet;

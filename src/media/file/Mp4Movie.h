@@ -101,7 +101,8 @@ public:
 
     static constexpr uint32_t kMostMessages = 0xFFFFFF;
 
-    Result Parse(SourceStore& store);
+    // Looks for the box from a place in the file on, and moves that as far as it needn't look again.
+    Result Parse(SourceStore& store, int64_t& searched);
 
     std::vector<Mp4Track> tracks;
     std::vector<Mp4Tag> tags;
@@ -116,5 +117,5 @@ public:
     int width = 0, height = 0; // of the last picture track
 };
 
-// The packet of facts about the file that lies beside the movie box; empty: none.
-std::string FindXmpPacket(SourceStore& store, int64_t movieEnd);
+// The packet of facts about the file that lies beside the movie box; empty: none. It looks as the movie does.
+std::string FindXmpPacket(SourceStore& store, int64_t movieEnd, int64_t& searched);

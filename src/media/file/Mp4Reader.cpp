@@ -13,7 +13,7 @@ int64_t Mp4Reader::FileLength() const
 
 Mp4Reader::Opened Mp4Reader::Open()
 {
-    switch (m_movie.Parse(m_store)) {
+    switch (m_movie.Parse(m_store, m_movieSearched)) {
     case Mp4Movie::Result::needsBytes:
         return Opened::needsBytes;
     case Mp4Movie::Result::invalid:
@@ -21,9 +21,7 @@ Mp4Reader::Opened Mp4Reader::Open()
     case Mp4Movie::Result::done:
         break;
     }
-    m_records.clear();
-    if (!ListSamples(m_movie, FileLength(), m_records))
-        return Opened::invalid;
+    m_records = ListSamples(m_movie, FileLength());
     const auto isPicture
         = [](const Mp4SampleRecord& record) { return record.kind >= Mp4Kind::vp6 && record.kind <= Mp4Kind::avc; };
     m_hasVideo = std::ranges::any_of(m_records, isPicture);
@@ -96,7 +94,7 @@ std::unique_ptr<TCMessage> Mp4Reader::Read(const Mp4SampleRecord& record)
         memcpy(message->Payload(), prefix.bytes, prefix.size);
     if (record.size > 0 && !m_store.Read(record.position, message->Payload() + prefix.size, record.size))
         return nullptr;
-    const Mp4ScriptData events { m_movie, FileLength(), m_amf3 };
+    const Mp4ScriptData events { m_movie, m_records, m_amf3 };
     if (record.kind == Mp4Kind::text)
         message = events.Text(record.track, message->Payload(), record.size);
     else if (record.kind == Mp4Kind::image)
@@ -110,14 +108,14 @@ std::unique_ptr<TCMessage> Mp4Reader::Read(const Mp4SampleRecord& record)
 
 void Mp4Reader::AddFacts(Messages& out)
 {
-    const Mp4ScriptData events { m_movie, FileLength(), m_amf3 };
+    const Mp4ScriptData events { m_movie, m_records, m_amf3 };
     if (m_next == 0) {
         if (std::unique_ptr<TCMessage> facts = events.MetaData())
             out.push_back(std::move(facts));
     }
     if (m_hasSentXmp)
         return;
-    const std::string packet = FindXmpPacket(m_store, m_movie.end);
+    const std::string packet = FindXmpPacket(m_store, m_movie.end, m_xmpSearched);
     m_hasSentXmp = !packet.empty() || m_store.IsComplete();
     if (packet.empty())
         return;

@@ -31,6 +31,8 @@ private:
     Mp4Movie m_movie;
     std::vector<Mp4SampleRecord> m_records; // by time
     size_t m_next = 0;
+    int64_t m_movieSearched = 0; // so far no movie box begins in the file
+    int64_t m_xmpSearched = 0;   // likewise the other facts
     bool m_hasVideo = false;
     bool m_hasSentXmp = false;
     bool m_repeats = false; // behind a seek

@@ -75,9 +75,10 @@ public:
         , m_fileLength(fileLength)
     {
         ChooseEdit();
+        m_seconds = Shown(double(m_time));
     }
 
-    double Seconds() const { return Shown(double(m_time)); }
+    double Seconds() const { return m_seconds; } // when the next one is due
     bool HasEnded() const { return m_hasEnded; }
     bool HasVideo() const { return m_track.hasVideo; }
     // False at the end. What nobody plays has the kind none.
@@ -121,6 +122,7 @@ private:
     size_t m_sync = 0;
     int64_t m_position = 0;
     uint64_t m_time = 0; // in the track's units
+    double m_seconds = 0;
     size_t m_edit = 0;
     uint32_t m_entry = 0;
     Mp4Kind m_kind = Mp4Kind::none;
@@ -201,32 +203,34 @@ bool TrackCursor::Next(Mp4SampleRecord& out)
     m_position += size;
     m_time += uint32_t(delta);
     ChooseEdit();
+    m_seconds = Shown(double(m_time));
     m_leftInChunk--;
     return true;
 }
 
-bool ListSamples(const Mp4Movie& movie, int64_t fileLength, std::vector<Mp4SampleRecord>& out)
+std::vector<Mp4SampleRecord> ListSamples(const Mp4Movie& movie, int64_t fileLength)
 {
     // A few bytes can claim any number of samples, and a server any length. What is in the
-    // movie box has really come.
+    // movie box has really come. Samples that nobody plays take time, too.
     constexpr int64_t kMostUnproven = 2 << 20;
     const int64_t proven = std::max(kMostUnproven, movie.end - movie.position);
     const int64_t claimed = fileLength < 0 ? kMostUnproven : fileLength;
-    const size_t most = size_t(std::min<int64_t>({ proven, claimed, Mp4Movie::kMostMessages }));
+    const int64_t most = std::min<int64_t>({ proven, claimed, Mp4Movie::kMostMessages });
+    std::vector<Mp4SampleRecord> list;
     std::vector<TrackCursor> cursors;
     for (size_t i = 0; i < movie.tracks.size(); i++) {
         const Mp4Track& track = movie.tracks[i];
         if (track.IsEligible())
             cursors.emplace_back(track, int(i), fileLength);
     }
-    for (;;) {
+    for (int64_t step = 0; step < most; step++) {
         TrackCursor* next = nullptr;
         for (TrackCursor& cursor : cursors) {
             if (!cursor.HasEnded() && (!next || cursor.Seconds() < next->Seconds()))
                 next = &cursor;
         }
         if (!next)
-            return true;
+            break;
         Mp4SampleRecord record;
         if (!next->Next(record)) {
             if (!movie.hasAvc || !next->HasVideo())
@@ -239,25 +243,8 @@ bool ListSamples(const Mp4Movie& movie, int64_t fileLength, std::vector<Mp4Sampl
             record.track = 0;
             record.sync = Mp4SampleRecord::kNone;
         }
-        if (record.kind == Mp4Kind::none)
-            continue;
-        if (out.size() == most)
-            return false;
-        out.push_back(record);
+        if (record.kind != Mp4Kind::none)
+            list.push_back(record);
     }
-}
-
-std::vector<Mp4SyncPoint> ListSyncPoints(const Mp4Track& track, int64_t fileLength)
-{
-    std::vector<Mp4SyncPoint> points;
-    if (track.syncSamples.empty())
-        return points;
-    TrackCursor cursor(track, 0, fileLength);
-    Mp4SampleRecord record;
-    while (cursor.Next(record)) {
-        const bool isConfig = record.kind == Mp4Kind::avcConfig || record.kind == Mp4Kind::aacConfig;
-        if (record.sync != Mp4SampleRecord::kNone && !isConfig)
-            points.push_back({ record.time / 1000.0, record.position });
-    }
-    return points;
+    return list;
 }

@@ -33,12 +33,6 @@ struct Mp4SampleRecord {
     enum Sync : uint8_t { kNone, kKeyFrame, kOther } sync; // where one can begin
 };
 
-// The samples of all tracks that play, in the order of their times. False when there are
-// too many. The file's length ends what lies beyond it; -1: it isn't known.
-bool ListSamples(const Mp4Movie& movie, int64_t fileLength, std::vector<Mp4SampleRecord>& out);
-
-struct Mp4SyncPoint {
-    double seconds;
-    int64_t position;
-};
-std::vector<Mp4SyncPoint> ListSyncPoints(const Mp4Track& track, int64_t fileLength);
+// The samples of all tracks that play, in the order of their times: so many as a film can have, and
+// no more. The file's length ends what lies beyond it; -1: it isn't known.
+std::vector<Mp4SampleRecord> ListSamples(const Mp4Movie& movie, int64_t fileLength);

@@ -48,11 +48,10 @@ TEST(Mp4Samples, AreShownWhenTheEditsSaySo)
         ASSERT_TRUE(store.Append(file.data(), uint32_t(file.size())));
         store.SetComplete();
         Mp4Movie movie;
-        ASSERT_EQ(movie.Parse(store), Mp4Movie::Result::done);
-        std::vector<Mp4SampleRecord> records;
-        ASSERT_TRUE(ListSamples(movie, int64_t(file.size()), records));
+        int64_t searched = 0;
+        ASSERT_EQ(movie.Parse(store, searched), Mp4Movie::Result::done);
         std::string pictures, texts;
-        for (const Mp4SampleRecord& record : records)
+        for (const Mp4SampleRecord& record : ListSamples(movie, int64_t(file.size())))
             (record.track ? texts : pictures) += std::to_string(record.time + record.composition) + ' ';
         EXPECT_EQ(pictures, c.pictures);
         EXPECT_EQ(texts, c.texts);

@@ -65,6 +65,8 @@ public:
         Key(key);
         BeginList(list.size());
         for (const auto& item : list) {
+            if (m_out.Size() > TCMessage::kMaxLength)
+                return; // nobody will hear of it
             BeginObject();
             function(item);
             End();
@@ -220,9 +222,28 @@ static void WriteTextStyle(EventWriter& out, const Mp4TextStyle& style)
     });
 }
 
+// Where one can begin in each track that says so.
+static std::vector<std::vector<const Mp4SampleRecord*>> ListSeekPoints(
+    const Mp4Movie& movie, const std::vector<Mp4SampleRecord>& samples)
+{
+    constexpr size_t kMost = 1 << 17; // more than an hour of nothing but key frames has
+    std::vector<std::vector<const Mp4SampleRecord*>> points(movie.tracks.size());
+    size_t count = 0;
+    for (size_t i = 0; i < samples.size() && count < kMost; i++) {
+        const Mp4SampleRecord& sample = samples[i];
+        const bool isConfig = sample.kind == Mp4Kind::avcConfig || sample.kind == Mp4Kind::aacConfig;
+        if (sample.sync == Mp4SampleRecord::kNone || isConfig || movie.tracks[sample.track].syncSamples.empty())
+            continue;
+        points[sample.track].push_back(&sample);
+        count++;
+    }
+    return points;
+}
+
 std::unique_ptr<TCMessage> Mp4ScriptData::MetaData() const
 {
     constexpr int kAac = 10;
+    const auto seekPoints = ListSeekPoints(movie, samples);
     EventWriter out("onMetaData", amf3);
     std::vector<const Mp4Track*> playing;
     double duration = 0;
@@ -257,12 +278,12 @@ std::unique_ptr<TCMessage> Mp4ScriptData::MetaData() const
         if (!track->hasVideo)
             continue;
         out.Number("videoframerate", double(track->timescale) / std::max(track->times.front().value, 1));
-        const std::vector<Mp4SyncPoint> points = ListSyncPoints(*track, fileLength);
+        const auto& points = seekPoints[size_t(track - movie.tracks.data())];
         if (points.empty())
             continue;
-        out.Objects("seekpoints", points, [&](const Mp4SyncPoint& point) {
-            out.Number("time", point.seconds);
-            out.Number("offset", double(point.position));
+        out.Objects("seekpoints", points, [&](const Mp4SampleRecord* point) {
+            out.Number("time", point->time / 1000.0);
+            out.Number("offset", double(point->position));
         });
     }
     for (const Mp4Track* const track : playing) {

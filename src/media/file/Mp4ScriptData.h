@@ -1,6 +1,6 @@
 #pragma once
 
-#include "media/file/Mp4Movie.h"
+#include "media/file/Mp4Samples.h"
 #include "memory/TCMessage.h"
 
 #include <memory>
@@ -10,7 +10,7 @@
 // message is one for SL3 content, which can take bytes, too.
 struct Mp4ScriptData {
     const Mp4Movie& movie;
-    int64_t fileLength;
+    const std::vector<Mp4SampleRecord>& samples;
     bool amf3;
 
     std::unique_ptr<TCMessage> MetaData() const;

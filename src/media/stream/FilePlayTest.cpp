@@ -286,6 +286,11 @@ TEST_F(FilePlay, Mp4WithAacAndSubtitles)
     EXPECT_TRUE(PlayUntilTraced("you 2"));
 }
 
+static size_t SizeAt(const Bytes& file, size_t at)
+{
+    return size_t(file[at]) << 24 | size_t(file[at + 1]) << 16 | size_t(file[at + 2]) << 8 | file[at + 3];
+}
+
 TEST_F(FilePlay, FilesThatLie)
 {
     TestPictures pictures;
@@ -309,6 +314,11 @@ TEST_F(FilePlay, FilesThatLie)
     otherProfile[find("avcC") + 1] = 244;
     Bytes cut = good;
     cut.resize(find("stsd"));
+    const auto contentOf = [&](const char* type) { // of the good file's first such box
+        const size_t begin = find(type);
+        return Bytes(good.begin() + long(begin), good.begin() + long(begin + SizeAt(good, begin - 8) - 8));
+    };
+    const Bytes track = Box("trak", { contentOf("trak") });
     TestTrack unknown = film;
     unknown.description = PictureEntry("hvc1", 64, 48, {});
 
@@ -326,6 +336,8 @@ TEST_F(FilePlay, FilesThatLie)
         { "noise", Bytes(1000, 'x'), "NetStream.Play.StreamNotFound\n" },
         { "cut", cut, "NetStream.Play.FileStructureInvalid\n" },
         { "tooMany", tooMany, "NetStream.Play.FileStructureInvalid\n" },
+        { "track in track", Box("moov", { Box("trak", { track, track, contentOf("trak") }) }),
+            "NetStream.Play.FileStructureInvalid\n" },
         { "unknown", MakeMp4({ unknown }), "NetStream.Play.NoSupportedTrackFound\n" },
         { "otherProfile", otherProfile, "NetStream.Play.Failed\nNetStream.Play.Stop\n" },
         { "greedy", greedy, "NetStream.Play.Stop\n" },
