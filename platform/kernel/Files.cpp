@@ -179,8 +179,9 @@ bool GetFileFacts(const std::string& nativePath, FileFacts& facts)
     return GetFileFacts(AT_FDCWD, nativePath.c_str(), facts);
 }
 
+// The one descriptor that the program has gives a new file to its owner alone.
 HANDLE WINAPI CreateFileW(
-    LPCWSTR path, DWORD access, DWORD, LPSECURITY_ATTRIBUTES, DWORD disposition, DWORD flags, HANDLE)
+    LPCWSTR path, DWORD access, DWORD, LPSECURITY_ATTRIBUTES security, DWORD disposition, DWORD flags, HANDLE)
 {
     OpenRequest request;
     if (IsPipeName(View(path)))
@@ -191,6 +192,8 @@ HANDLE WINAPI CreateFileW(
     }
     if (!ReadRequest(path, access, flags, request))
         return INVALID_HANDLE_VALUE;
+    if (security && security->lpSecurityDescriptor)
+        request.mode = 0600;
     const int file = OpenFile(request, disposition);
     if (file < 0)
         return INVALID_HANDLE_VALUE;

@@ -214,6 +214,7 @@ constexpr ConfigKey kConfigKeys[] = {
     { "SwfSignRootCert", kPath<&C::swfSignRootCert>, kAdministrators },
     { "CodeSignLogFile", kBool<&C::codeSignLogFile> },
     { "Convert8kAnd16kAudio", kBool<&C::convert8kAnd16kAudio> },
+    { "AudioDump", kBool<&C::audioDump>, kAdministrators },
     { "AudioTrace", kInt<&C::audioTrace, -kNoLimit, kNoLimit> },
     { "SS_UseVP6", kBool<&C::ss_UseVP6> },
     { "SS_UseH264", kBool<&C::ss_UseH264> },

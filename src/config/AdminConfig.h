@@ -87,6 +87,7 @@ struct AdminConfig {
 
     // Sound and video. Rates, qualities and frequencies are 0 when not set.
     bool convert8kAnd16kAudio = false;
+    bool audioDump = false; // the opened movie may have voices written to files
     bool ss_UseVP6 = false; // screen sharing
     bool ss_UseH264 = false;
     int ss_FPS = 0;

@@ -257,6 +257,7 @@ TEST_F(MixerTest, StreamsAreWrittenToDiskWhereThatIsAskedFor)
     for (const auto& entry : std::filesystem::recursive_directory_iterator(getenv("HOME"))) {
         if (entry.path().filename().string().starts_with("buffered-")) {
             EXPECT_EQ(entry.file_size(), 44u + 3 * 2048 * 4);
+            EXPECT_EQ(entry.status().permissions(), std::filesystem::perms(0600)) << "others may use the machine, too";
             files++;
         }
     }

@@ -40,7 +40,7 @@ int WavFileWriter::Open(int channels, int rate, int bits)
     m_rate = uint32_t(rate);
     m_bits = bits;
     m_dataBytes = 0;
-    m_file.Reset(m_files.OpenWrite(m_path, PlatformFileSystem::kCreate, false));
+    m_file.Reset(m_files.OpenWrite(m_path, PlatformFileSystem::kCreateForOwner, false));
     return m_file && WriteHeader() ? 0 : -1;
 }
 

@@ -10,6 +10,7 @@
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "slvm1/NativeArguments.h"
+#include "slvm1/SlvmOne.h"
 #include "swf/Geometry.h"
 
 namespace {
@@ -168,6 +169,14 @@ void AddMicrophoneProperties(ScriptObject* microphone)
     }
 }
 
+void SetMicrophoneNatives(CorePlayer& player)
+{
+    // Nobody is asked when voices are written into files.
+    static constexpr MethodCallers::Method kDumps[]
+        = { { kSetDump, NativeCallers::owner }, { kGetDump, NativeCallers::owner } };
+    SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kMicrophone, DispatchMicrophoneNative, kDumps);
+}
+
 void DispatchMicrophoneNative(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
@@ -177,10 +186,9 @@ void DispatchMicrophoneNative(NativeCallRecord* call)
         call->result = ScriptValue::FromObject(GetNames(player));
         return;
     }
-    // Only an administrator has voices written to disk.
     std::atomic<bool>& dumpsSound = player.globals->microphones->dumpsSound;
     if (call->method == kSetDump) {
-        dumpsSound = player.globals->config.playerLogging && player.values.ToBoolean(Argument(call, 0));
+        dumpsSound = player.globals->config.audioDump && player.values.ToBoolean(Argument(call, 0));
         return;
     }
     if (call->method == kGetDump)

@@ -12,15 +12,13 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
-#include "slvm1/SlvmOne.h"
 
 #include <algorithm>
 
 void MicrophoneRegistry::Attach(CorePlayer& player)
 {
     new MicrophoneRegistry(player);
-    SlvmOne::Of(player).natives.SetNativeClass(
-        SlvmOneClass::kMicrophone, DispatchMicrophoneNative, NativeCallers::anybody);
+    SetMicrophoneNatives(player);
     player.frames.AddFrameService(FramePhase::tick, FrameService::microphones, ServiceAll);
 }
 

@@ -2,9 +2,14 @@
 
 #include "host/runtime/PlayerTrace.h"
 
+#include <atomic>
+
+static std::atomic<int64_t> s_bytesOfAll;
+
 void SoundDump::Write(bool isOn, const int16_t* samples, int frames, int channels, int rate)
 {
-    if (!isOn) {
+    const int64_t bytes = int64_t(frames) * channels * int64_t(sizeof *samples);
+    if (!isOn || s_bytesOfAll + bytes > kMostBytes) {
         m_file.Reset();
         return;
     }
@@ -16,5 +21,6 @@ void SoundDump::Write(bool isOn, const int16_t* samples, int frames, int channel
         m_file->Open(channels, rate, 16);
         PlayerTrace("Sound is recorded: %s\n", m_name);
     }
-    m_file->WriteSamples(samples, frames);
+    if (m_file->WriteSamples(samples, frames) == 0)
+        s_bytesOfAll += bytes;
 }

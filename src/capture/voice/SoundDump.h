@@ -6,6 +6,8 @@
 // for a fault in it. One thread uses it.
 class SoundDump {
 public:
+    static constexpr int64_t kMostBytes = 100 << 20; // of all together, since the program began
+
     explicit SoundDump(const char* name)
         : m_name(name)
     {

@@ -136,8 +136,11 @@ FileStream* PlatformFileSystem::OpenTempFile()
 // INVALID_HANDLE_VALUE when it fails.
 void* PlatformFileSystem::OpenForWriting(const ZyrelFileString& path, int mode)
 {
+    static char16_t s_ownerAlone[] = u"D:P(A;;FA;;;OW)";
+    SECURITY_ATTRIBUTES security = { sizeof security, s_ownerAlone, FALSE };
     return paths.system->OpenFile(LongPathForm(path).Text(), GENERIC_WRITE, FILE_SHARE_READ,
-        mode == kCreate ? CREATE_ALWAYS : OPEN_ALWAYS, FILE_FLAG_RANDOM_ACCESS);
+        mode == kKeep ? OPEN_ALWAYS : CREATE_ALWAYS, FILE_FLAG_RANDOM_ACCESS,
+        mode == kCreateForOwner ? &security : nullptr);
 }
 
 AppendSink* PlatformFileSystem::ZyrelFileOpenAppend(const ZyrelFileString& path, int mode, bool check)

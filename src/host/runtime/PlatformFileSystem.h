@@ -48,8 +48,8 @@ class PlatformFileSystem : public FixedObject {
 public:
     // For Unrestrict.
     static constexpr uint32_t kUnlock = 0x5A7E11D3;
-    // How a file is opened for writing.
-    enum OpenMode : int { kKeep = 0, kCreate = 1 };
+    // How a file is opened for writing. With the last one a new file is for its owner alone.
+    enum OpenMode : int { kKeep = 0, kCreate = 1, kCreateForOwner = 2 };
 
     explicit PlatformFileSystem(int mode = 0) { }
     virtual ~PlatformFileSystem() = default;

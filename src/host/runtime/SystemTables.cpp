@@ -92,10 +92,11 @@ bool SystemTables::CreateFolder(const char16_t* path)
                                     : CreateDirectoryA(AnsiText(path), nullptr);
 }
 
-HANDLE SystemTables::OpenFile(const char16_t* path, DWORD access, DWORD share, DWORD disposition, DWORD flags)
+HANDLE SystemTables::OpenFile(
+    const char16_t* path, DWORD access, DWORD share, DWORD disposition, DWORD flags, LPSECURITY_ATTRIBUTES security)
 {
-    return kernel32.createFile ? kernel32.createFile(path, access, share, nullptr, disposition, flags, nullptr)
-                               : CreateFileA(AnsiText(path), access, share, nullptr, disposition, flags, nullptr);
+    return kernel32.createFile ? kernel32.createFile(path, access, share, security, disposition, flags, nullptr)
+                               : CreateFileA(AnsiText(path), access, share, security, disposition, flags, nullptr);
 }
 
 bool SystemTables::Delete(const char16_t* path)

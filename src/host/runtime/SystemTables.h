@@ -59,7 +59,8 @@ struct VersionApi : DynamicLibrary {
 class SystemTables : public FixedObject {
 public:
     bool CreateFolder(const char16_t* path);
-    HANDLE OpenFile(const char16_t* path, DWORD access, DWORD share, DWORD disposition, DWORD flags);
+    HANDLE OpenFile(const char16_t* path, DWORD access, DWORD share, DWORD disposition, DWORD flags,
+        LPSECURITY_ATTRIBUTES security = nullptr);
     bool Delete(const char16_t* path);
     DWORD Attributes(const char16_t* path);
     bool Move(const char16_t* from, const char16_t* to, DWORD flags);

@@ -210,15 +210,31 @@ TEST_F(Microphones, MayComeAfterTheWishForEchoCancelling)
     EXPECT_TRUE(manager.SetUseEnhanced(false));
 }
 
-TEST_F(Microphones, AreWrittenToDiskForAdministratorsOnly)
+static constexpr char kDump[]
+    = "onEnterFrame = function () { SLnative(2104, 290)(true); trace(SLnative(2104, 291)()); };";
+
+TEST_F(Microphones, AreWrittenToDiskWhereAnAdministratorWantsIt)
 {
     const SoundHome home({});
-    Start("onEnterFrame = function () { SLnative(2104, 290)(true); trace(SLnative(2104, 291)()); };");
+    player.globals.config.playerLogging = true;
+    Start(kDump);
     player.RunFrames(2);
     EXPECT_EQ(player.TakeTraces().substr(0, 6), "false\n");
-    player.globals.config.playerLogging = true;
+    player.globals.config.audioDump = true;
     player.RunFrames(1);
     EXPECT_EQ(player.TakeTraces(), "true\n");
+}
+
+TEST_F(Microphones, ArentWrittenToDiskForGuests)
+{
+    const SoundHome home({});
+    player.globals.config.audioDump = true;
+    Start("");
+    movieUrl = "http://localhost/guest.swf";
+    Start(kDump, 8, 1);
+    player.RunFrames(2);
+    EXPECT_FALSE(player.TakeTraces().empty());
+    EXPECT_FALSE(player.globals.microphones->dumpsSound);
 }
 
 } // namespace

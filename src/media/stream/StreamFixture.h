@@ -57,14 +57,14 @@ protected:
     }
 
     // A movie with a Video "v" and a stream "ns" that traces its statuses.
-    void Start(const std::string& script, int swfVersion = 8)
+    void Start(const std::string& script, int swfVersion = 8, int level = 0)
     {
         MovieMaker movie(swfVersion);
         const int video = movie.Character(60, TagWriter().U16(0).U16(64).U16(48).U8(0).U8(0).bytes);
         movie.Place(video, 1, 0, 0, "v");
         movie.Actions(ScriptedPlayer::Compile(script, swfVersion));
         movie.ShowFrame();
-        ScriptPlayer* const root = player->movies.OpenLayer(0);
+        ScriptPlayer* const root = player->movies.OpenLayer(level);
         root->url = movieUrl.c_str();
         TestPlayer::Push(root, movie.Finish());
         root->SetDataComplete(true, 0);
