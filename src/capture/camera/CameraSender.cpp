@@ -77,7 +77,7 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
     if (!publisher || !WantsPictures())
         return;
     if (m_session != publisher->Session())
-        m_lastTimestamp = publisher->StartTime();
+        m_lastTimestamp = publisher->SessionStart();
     m_session = publisher->Session();
     const int codecId = device.CodecFor(publisher->videoCodec);
     *request.settings->h264 = publisher->h264;

@@ -2,6 +2,8 @@
 
 #include "media/playback/StreamPublisher.h"
 
+#include <utility>
+
 static void SendBody(StreamPublisher& publisher, const std::vector<uint8_t>& body, uint32_t timestamp)
 {
     std::unique_ptr<TCMessage> message(TCMessage::Create(uint32_t(body.size())));
@@ -39,14 +41,22 @@ bool VoiceSender::NeedsDevice() const
 void VoiceSender::Send(const VoicePacket& packet)
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
-    if (!publisher || !publisher->IsPublishing()) {
+    if (!publisher)
+        return;
+    const LockGuard guard(publisher->sessionLock);
+    if (!publisher->IsPublishing())
+        return;
+    if (std::exchange(m_session, publisher->Session()) != publisher->Session()) {
         m_isRunning = false;
         m_configurationId = 0;
-        return;
     }
     // The stream's clock counts samples while somebody speaks, and pictures follow it.
-    if (!m_isRunning)
-        m_offset = publisher->clock.Now() - packet.ageMs - packet.timestamp;
+    if (!m_isRunning) {
+        const StreamTime begin = StreamTime(publisher->clock.Now()) + -int32_t(packet.ageMs);
+        if (begin < publisher->SessionStart())
+            return;
+        m_offset = begin.Ms() - packet.timestamp;
+    }
     const uint32_t time = packet.timestamp + m_offset;
     m_isRunning = !packet.body.empty();
     if (!m_isRunning) {

@@ -170,6 +170,7 @@ void StreamPublisher::SetReceivers(std::function<bool()> areThere)
 void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
 {
     constexpr uint32_t kFileMs = 60000; // a busy machine writes later, and nothing is missing then
+    const LockGuard guard(sessionLock);
     m_buffer.Clear();
     SetReceivers(nullptr);
     m_buffer.SetLimit(isLocal ? kFileMs : bufferMs);
@@ -181,13 +182,19 @@ void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
     else
         clock.RunFree();
     m_startTime = Now();
+    BeginSession();
     statistics.Clear();
     m_dropped = 0;
-    m_session++;
     m_isCut = false;
     m_unbrokenSince = m_startTime.load();
     m_wantsKeyFrame = true;
     m_isPublishing = true;
+}
+
+void StreamPublisher::BeginSession()
+{
+    m_sessionStart = Now();
+    m_session++;
 }
 
 // What already waits in the buffer leaves it without a buffer time, too.
@@ -203,6 +210,7 @@ void StreamPublisher::SetBufferTime(uint32_t ms)
 
 void StreamPublisher::End()
 {
+    const LockGuard guard(sessionLock);
     m_isPublishing = false;
     m_isPaused = false;
 }
@@ -210,6 +218,7 @@ void StreamPublisher::End()
 // The file has no hole where it was paused.
 void StreamPublisher::SetPaused(bool isPaused)
 {
+    const LockGuard guard(sessionLock);
     if (isPaused == m_isPaused)
         return;
     if (isPaused) {
@@ -218,6 +227,7 @@ void StreamPublisher::SetPaused(bool isPaused)
     } else {
         PlayerTrace("VX: Resuming previously paused stream recording with time shift of %d ms", Now() - m_pausedAt);
         clock.Anchor(m_pausedAt.load().Ms());
+        BeginSession();
         m_wantsKeyFrame = true;
     }
     m_isPaused = isPaused;

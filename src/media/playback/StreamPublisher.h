@@ -37,16 +37,21 @@ public:
     void Send(std::unique_ptr<TCMessage> message);
     bool TakeKeyFrameRequest() { return m_wantsKeyFrame.exchange(false); } // the next picture must be one
     PublishClock clock;
-    int Session() const { return m_session; }     // another one each time it begins, and so does its clock
+    // Another one each time it begins, and so does its clock, or goes on after a pause. What a device had
+    // waiting then is older than the session, and doesn't belong to it.
+    int Session() const { return m_session; }
+    StreamTime SessionStart() const { return m_sessionStart; } // by clock
+    // Held by a thread that sends, from IsPublishing to its last message: else what it began in one session
+    // could end in the next, and take the clock along.
+    CriticalSectionLock sessionLock;
     std::atomic<int> videoCodec = kSorensonVideo; // that cameras send in
     std::atomic<bool> takesOnlyAac = false;       // of what microphones can send
     bool HasRetired() const { return m_isRetired; }
     bool IsDone() const { return m_isRetired || m_snapshotMs == kSnapshotSent; } // it wants no more pictures
     // It was published, and isn't any more: devices needn't be open for it until it begins anew.
     bool IsResting() const { return m_session > 0 && !m_isPublishing; }
-    H264ProfileLevel h264 { 0, 21 };                     // main thread
-    double CurrentTime();                                // seconds since it began to publish
-    StreamTime StartTime() const { return m_startTime; } // by clock
+    H264ProfileLevel h264 { 0, 21 }; // main thread
+    double CurrentTime();            // seconds since it began to publish
 
     // To other programs, without a server between. Their streams carry it: what is sent to one
     // of those goes to its program alone.
@@ -89,6 +94,7 @@ public:
 private:
     static constexpr int kSnapshotSent = -2;
 
+    void BeginSession();
     void Queue(std::unique_ptr<TCMessage> message);
     bool IsLeftOut(const TCMessage& message);
     StreamTime Now() { return StreamTime(clock.Now()); }
@@ -110,6 +116,7 @@ private:
     std::atomic<int> m_snapshotMs = kNoSnapshot;
     std::atomic<uint32_t> m_streamId = 0;
     std::atomic<StreamTime> m_startTime = StreamTime(); // by clock
+    std::atomic<StreamTime> m_sessionStart = StreamTime();
     std::atomic<StreamTime> m_firstTime = StreamTime();
     std::atomic<uint32_t> m_dropped = 0;
     std::atomic<StreamTime> m_pausedAt = StreamTime();

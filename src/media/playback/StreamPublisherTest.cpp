@@ -1,5 +1,6 @@
 #include "media/playback/StreamPublisher.h"
 
+#include "capture/voice/VoiceSender.h"
 #include "media/TestMedia.h"
 #include "media/decode/DecoderPayload.h"
 #include "rtmp/NetConnectionIO.h"
@@ -94,4 +95,35 @@ TEST(StreamPublisher, PicturesStayLiveOnANarrowLine)
     EXPECT_NEAR(publisher.DroppedPictures(), kPictures - pictures, kPictures / 50 + 20); // some still wait
     EXPECT_LT(keys, kPictures * kPictureMs / 5000 + 2);                                  // they are large
     publisher.Connect(nullptr, 0);
+}
+
+// A device that is open already has sound waiting, and its own clock goes on.
+TEST(StreamPublisher, EachRecordingBeginsWithItsOwnSound)
+{
+    TestPlayer player;
+    const auto publisher = std::make_shared<StreamPublisher>();
+    VoiceSender sender(publisher);
+    const std::vector<uint8_t> sound = { 0x2f, 1 }, nothing;
+    uint32_t heardMs = 4'000'000'000;       // by the microphone
+    const auto send = [&](uint32_t ageMs) { // the time in the recording; -1: it isn't there
+        sender.Send({ sound, heardMs += 46, ageMs, nothing, 0 });
+        const std::unique_ptr<TCMessage> message = publisher->NextOutgoing();
+        return message ? int64_t(message->GetTimestamp().Ms()) : -1;
+    };
+    for (int session = 0; session < 3; session++) {
+        SCOPED_TRACE(session);
+        publisher->Begin(0, true);
+        TestPlayer::clockMs += 100;
+        EXPECT_EQ(send(101), -1) << "it was heard before";
+        EXPECT_EQ(send(100), 0);
+        EXPECT_EQ(send(0), 46);
+        publisher->SetPaused(true);
+        TestPlayer::clockMs += 5000;
+        EXPECT_EQ(send(0), -1);
+        publisher->SetPaused(false);
+        TestPlayer::clockMs += 10;
+        EXPECT_EQ(send(11), -1) << "it was heard in the pause";
+        EXPECT_EQ(send(10), 46);
+        EXPECT_EQ(send(0), 92);
+    }
 }
