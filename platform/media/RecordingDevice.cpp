@@ -81,31 +81,40 @@ static bool SetUp(snd_pcm_t* device, int rate, int channels)
 }
 
 RecordingDevice::RecordingDevice(const std::string& device, int rate, int channels)
+    : m_name(device)
+    , m_rate(rate)
+    , m_channels(channels)
 {
     SilenceSoundLibrary();
-    if (snd_pcm_open(&m_device, device.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) < 0) {
-        m_device = nullptr;
-        return;
-    }
-    if (!SetUp(m_device, rate, channels)) {
-        snd_pcm_close(m_device);
-        m_device = nullptr;
-    }
+    Open();
 }
 
-RecordingDevice::~RecordingDevice()
+void RecordingDevice::Open()
+{
+    Close();
+    if (snd_pcm_open(&m_device, m_name.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) < 0)
+        m_device = nullptr;
+    else if (!SetUp(m_device, m_rate, m_channels))
+        Close();
+}
+
+void RecordingDevice::Close()
 {
     if (m_device)
         snd_pcm_close(m_device);
+    m_device = nullptr;
 }
 
 void RecordingDevice::Start()
 {
-    snd_pcm_start(m_device);
+    if (m_device)
+        snd_pcm_start(m_device);
 }
 
 int RecordingDevice::Read(int16_t* samples, int count)
 {
+    if (!m_device)
+        return -1;
     const snd_pcm_sframes_t got = snd_pcm_readi(m_device, samples, snd_pcm_uframes_t(count));
     if (got >= 0)
         return int(got);

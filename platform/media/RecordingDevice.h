@@ -16,15 +16,21 @@ public:
     static std::vector<Entry> List(); // the user's default one first
 
     RecordingDevice(const std::string& device, int rate, int channels);
-    ~RecordingDevice();
+    ~RecordingDevice() { Close(); }
     RecordingDevice(const RecordingDevice&) = delete;
     RecordingDevice& operator=(const RecordingDevice&) = delete;
 
     bool IsOpen() const { return m_device; }
+    void Open(); // anew: one that stands still, or whose server has started anew, then goes on
     void Start();
     // Frames of 16-bit samples that have come, up to count; it never waits. -1: the device is gone.
     int Read(int16_t* samples, int count);
 
 private:
+    void Close();
+
+    const std::string m_name;
+    const int m_rate;
+    const int m_channels;
     _snd_pcm* m_device = nullptr;
 };

@@ -32,28 +32,29 @@ void SoundCard::Open()
     const snd_pcm_format_t format = m_bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
     if (snd_pcm_set_params(m_device, format, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(m_channels), unsigned(m_rate),
             kResample, kBufferMs * 1000)
-        < 0) {
-        snd_pcm_close(m_device);
-        m_device = nullptr;
-        return;
-    }
-    m_hasVanished = false;
+        < 0)
+        GiveUp();
+}
+
+void SoundCard::OpenAgain()
+{
+    GiveUp();
+    Open();
+    m_isOnTrial = true;
+    m_tried = 0;
 }
 
 SoundCard::~SoundCard()
 {
-    if (m_device)
-        snd_pcm_close(m_device);
+    GiveUp();
 }
 
 // After a gap it goes on, unless the device has gone.
 void SoundCard::Recover(int error)
 {
     constexpr int kSilent = 1;
-    if (snd_pcm_recover(m_device, error, kSilent) < 0) {
+    if (snd_pcm_recover(m_device, error, kSilent) < 0)
         GiveUp();
-        m_hasVanished = true;
-    }
 }
 
 int SoundCard::Write(const uint8_t* frames, int count)
@@ -61,16 +62,18 @@ int SoundCard::Write(const uint8_t* frames, int count)
     for (int attempt = 0; m_device && attempt < 2; attempt++) {
         const snd_pcm_sframes_t taken = snd_pcm_writei(m_device, frames, snd_pcm_uframes_t(count));
         if (taken == -EAGAIN)
-            return 0;
+            return m_isOnTrial ? count : 0;
         if (taken >= 0) {
             // By itself it waits until its buffer is full.
             if (snd_pcm_state(m_device) == SND_PCM_STATE_PREPARED)
                 snd_pcm_start(m_device);
-            return int(taken);
+            m_tried += m_isOnTrial ? int(taken) : 0;
+            m_isOnTrial = m_isOnTrial && Waiting() >= m_tried;
+            return m_isOnTrial ? count : int(taken);
         }
         Recover(int(taken));
     }
-    return m_device ? 0 : count;
+    return IsPlaying() ? 0 : count;
 }
 
 int SoundCard::Waiting()

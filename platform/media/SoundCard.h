@@ -24,18 +24,22 @@ public:
     // Frames that it holds and hasn't played; 0 when it keeps no time.
     int Waiting();
     void Drop();   // forgets what waits
-    void GiveUp(); // on the device: from now on nothing is played
+    void GiveUp(); // on a device that stands still: from now on nothing is played
 
-    // A device that went away while it played, as when its server starts anew, may come back.
-    bool HasVanished() const { return m_hasVanished; }
-    void Open(); // it may take its time
+    // There may be none, and it may go away or stand still, as when its server starts anew. Whoever wants to
+    // hear it again opens it now and then. It takes everything until it has played some of it: nobody waits
+    // for a device that still stands.
+    bool IsPlaying() const { return m_device && !m_isOnTrial; }
+    void OpenAgain(); // it may take its time
 
 private:
+    void Open();
     void Recover(int error);
 
     const int m_rate;
     const int m_channels;
     const int m_bits;
     _snd_pcm* m_device = nullptr;
-    bool m_hasVanished = false;
+    bool m_isOnTrial = false;
+    int m_tried = 0; // frames that it took meanwhile
 };

@@ -1,5 +1,6 @@
 #include "VoiceEngine.h"
 #include "platform/media/EchoCanceller.h"
+#include "platform/media/RecordingFault.h"
 #include "tools/testkit/SoundHome.h"
 #include "winbase.h"
 
@@ -9,14 +10,15 @@
 #include <gtest/gtest.h>
 #include <random>
 
-static std::atomic<bool> s_isUnplugged = false;
+std::atomic<int> recordingFault = 0;
 
 // In place of the sound library's.
 extern "C" __attribute__((visibility("default"))) snd_pcm_sframes_t snd_pcm_readi(
     snd_pcm_t* device, void* samples, snd_pcm_uframes_t count)
 {
     static const auto read = reinterpret_cast<decltype(&snd_pcm_readi)>(dlsym(RTLD_NEXT, "snd_pcm_readi"));
-    return s_isUnplugged ? -ENODEV : read(device, samples, count);
+    const int fault = recordingFault;
+    return fault ? fault : read(device, samples, count);
 }
 
 namespace {
@@ -172,11 +174,11 @@ TEST(VoiceEngine, GoesOnWithAMicrophoneThatComesBack)
     };
     EXPECT_TRUE(hears());
     EXPECT_TRUE(VoiceEngineHasInput(engine, turn));
-    s_isUnplugged = true;
+    recordingFault = -ENODEV;
     for (int i = 0; i < 500 && VoiceEngineHasInput(engine, turn); i++)
         Sleep(10);
     EXPECT_FALSE(VoiceEngineHasInput(engine, turn));
-    s_isUnplugged = false;
+    recordingFault = 0;
     EXPECT_TRUE(VoiceEngineHasInput(engine, VoiceEngineSelectInput(engine, 0)));
     EXPECT_TRUE(hears());
     VoiceEngineDestroy(engine);

@@ -26,7 +26,7 @@ struct WaveInput final : WaveDevice {
         if (!m_isStarted)
             m_device.Start();
         m_isStarted = true;
-        m_startTime = Clock::now();
+        m_startTime = m_lastSound = Clock::now();
         m_recorded = 0;
         m_changed.notify_all();
     }
@@ -49,6 +49,7 @@ private:
     int64_t FramesDue();
     milliseconds TimeUntilFilled() const;
     bool Record(std::unique_lock<std::mutex>& hold, int64_t due);
+    void Reopen(std::unique_lock<std::mutex>& hold);
     void GiveBackAll(std::unique_lock<std::mutex>& hold)
     {
         while (!m_blocks.empty())
@@ -64,6 +65,8 @@ private:
 
     Clock::time_point m_startTime;
     int64_t m_recorded = 0; // frames since then
+    Clock::time_point m_lastSound;
+    Clock::time_point m_lastTry; // to open it anew
     bool m_deviceKeepsTime = false;
     std::vector<int16_t> m_lost;
 };
@@ -87,7 +90,7 @@ milliseconds WaveInput::TimeUntilFilled() const
     return std::clamp(milliseconds(missing * 1000 / m_rate), kLeast, kMost);
 }
 
-// False when the device has vanished.
+// False when the device has failed.
 bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
 {
     const int lostTogether = m_rate / 50; // less than devices hold: some can't give more at once
@@ -104,6 +107,8 @@ bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
             return false;
         m_recorded += got;
         due -= got;
+        if (got > 0)
+            m_lastSound = Clock::now();
         m_deviceKeepsTime |= got < wanted;
         if (block) {
             block->dwBytesRecorded += DWORD(got * m_frameBytes);
@@ -116,8 +121,20 @@ bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
     return true;
 }
 
+void WaveInput::Reopen(std::unique_lock<std::mutex>& hold)
+{
+    hold.unlock();
+    m_device.Open();
+    m_device.Start();
+    hold.lock();
+    m_startTime = m_lastTry = Clock::now();
+    m_recorded = 0;
+}
+
 void WaveInput::Run()
 {
+    constexpr milliseconds kRetry { 1000 };
+    constexpr milliseconds kPatience { 3000 };
     std::unique_lock hold(m_lock);
     while (!m_isClosing) {
         if (m_isResetting) {
@@ -127,9 +144,14 @@ void WaveInput::Run()
         } else if (!m_isStarted || m_isGone) {
             m_changed.wait(hold);
         } else {
-            if (!Record(hold, FramesDue())) {
+            // One that fails or stands still may go on when it is opened anew, as when its server has started again.
+            const bool isWell = Record(hold, FramesDue());
+            const auto silence = Clock::now() - m_lastSound;
+            if (!isWell && silence > kPatience) {
                 m_isGone = true;
                 GiveBackAll(hold);
+            } else if ((!isWell || silence > kRetry) && Clock::now() - m_lastTry > kRetry) {
+                Reopen(hold);
             } else if (!m_isResetting) {
                 m_changed.wait_for(hold, TimeUntilFilled());
             }

@@ -1,4 +1,5 @@
 #include "mmsystem.h"
+#include "platform/media/RecordingFault.h"
 #include "tools/testkit/SoundHome.h"
 #include "winbase.h"
 
@@ -102,6 +103,33 @@ TEST(WaveIn, LosesWhatNobodyTookInTime)
     EXPECT_GE(recorder.blocks[0][0], kPauseMs);
     waveInReset(recorder.device);
     waveInClose(recorder.device);
+}
+
+// As when the sound server starts anew.
+TEST(WaveIn, HearsAgainWhenItsDeviceComesBack)
+{
+    const SoundHome home(Ramp(16000));
+    for (const int fault : { -ENODEV, -EAGAIN }) { // it is gone, or gives nothing
+        SCOPED_TRACE(fault);
+        Recorder recorder;
+        ASSERT_EQ(waveInOpen(&recorder.device, 0, &kMono, DWORD_PTR(Recorder::OnData), DWORD_PTR(&recorder),
+                      CALLBACK_FUNCTION),
+            MMSYSERR_NOERROR);
+        for (int i = 0; i < 4; i++)
+            recorder.Add(i);
+        waveInStart(recorder.device);
+        EXPECT_TRUE(recorder.WaitFor(2));
+        recordingFault = fault;
+        Sleep(1200);
+        recordingFault = 0;
+        EXPECT_TRUE(recorder.WaitFor(4));
+        recorder.Add(0);
+        recorder.Add(1);
+        EXPECT_TRUE(recorder.WaitFor(6));
+        EXPECT_EQ(recorder.headers[1].dwBytesRecorded, sizeof recorder.blocks[1]);
+        waveInReset(recorder.device);
+        EXPECT_EQ(waveInClose(recorder.device), MMSYSERR_NOERROR);
+    }
 }
 
 TEST(WaveIn, MachinesWithoutMicrophonesHaveNone)

@@ -91,17 +91,13 @@ void WaveOutput::AdvanceTime(SoundCard& card)
     const double passed = std::chrono::duration<double>(now - m_lastTime).count() * m_rate + m_fraction;
     m_lastTime = now;
     m_fraction = passed - double(int64_t(passed));
-    if (card.HasVanished())
-        m_cardKeepsTime = false;
-    if (m_cardKeepsTime) {
-        m_played = std::max(m_played, m_written - card.Waiting());
-        if (now - m_lastWrite > kPatience) {
-            card.GiveUp(); // it has stopped: time goes on without it
-            m_cardKeepsTime = false;
-        }
-    } else {
-        m_played = std::min(m_played + int64_t(passed), m_written);
+    if (now - m_lastWrite > kPatience) {
+        card.GiveUp(); // it has stopped: time goes on without it
+        m_lastWrite = now;
     }
+    m_cardKeepsTime = m_cardKeepsTime && card.IsPlaying();
+    m_played = m_cardKeepsTime ? std::max(m_played, m_written - card.Waiting())
+                               : std::min(m_played + int64_t(passed), m_written);
 }
 
 void WaveOutput::GiveBackDone(std::unique_lock<std::mutex>& hold, bool all)
@@ -116,8 +112,8 @@ void WaveOutput::Run()
 {
     constexpr milliseconds kStep { 10 }; // much less than waits in the card
     constexpr milliseconds kRetry { 1000 };
-    Clock::time_point nextTry;
     SoundCard card(m_rate, m_channels, m_frameBytes * 8 / m_channels);
+    Clock::time_point nextTry = Clock::now() + kRetry;
     std::unique_lock hold(m_lock);
     while (!m_isClosing) {
         if (m_isResetting) {
@@ -129,9 +125,9 @@ void WaveOutput::Run()
         } else if (m_blocks.empty()) {
             m_isPlaying = false;
             m_changed.wait(hold);
-        } else if (card.HasVanished() && Clock::now() >= nextTry) {
+        } else if (!card.IsPlaying() && Clock::now() >= nextTry) {
             hold.unlock();
-            card.Open();
+            card.OpenAgain();
             nextTry = Clock::now() + kRetry;
             hold.lock();
         } else {

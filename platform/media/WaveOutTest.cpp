@@ -13,14 +13,15 @@
 #include <string>
 #include <vector>
 
-static std::atomic<bool> g_isCardGone = false;
+static std::atomic<int> g_cardFault = 0; // that it answers; 0: none
 
 // In place of the sound library's, which it calls.
 extern "C" __attribute__((visibility("default"))) snd_pcm_sframes_t snd_pcm_writei(
     snd_pcm_t* device, const void* samples, snd_pcm_uframes_t count)
 {
     static const auto s_write = reinterpret_cast<decltype(&snd_pcm_writei)>(dlsym(RTLD_NEXT, "snd_pcm_writei"));
-    return g_isCardGone ? -ENODEV : s_write(device, samples, count);
+    const int fault = g_cardFault;
+    return fault ? fault : s_write(device, samples, count);
 }
 
 namespace {
@@ -135,25 +136,36 @@ TEST(WaveOut, ResetGivesAllBlocksBackBeforeItReturns)
     EXPECT_EQ(waveOutClose(player.device), MMSYSERR_NOERROR);
 }
 
+// Meanwhile time goes on, and pictures with it.
 TEST(WaveOut, IsHeardAgainWhenItsDeviceComesBack)
 {
-    RecordedHome home;
-    Player player;
-    ASSERT_TRUE(player.Open());
-    std::vector<int16_t> blocks[2] = { std::vector<int16_t>(8820, 1000), std::vector<int16_t>(3 * 44100, 2000) };
-    WAVEHDR headers[2];
-    g_isCardGone = true;
-    player.Write(headers[0], blocks[0]);
-    while (player.done < 1)
-        Sleep(1);
-    g_isCardGone = false;
-    player.Write(headers[1], blocks[1]);
-    while (player.done < 2)
-        Sleep(1);
-    EXPECT_EQ(waveOutClose(player.device), MMSYSERR_NOERROR);
-    const std::vector<int16_t> heard = home.Samples();
-    ASSERT_GT(heard.size(), 10000u);
-    EXPECT_EQ(heard[0], 2000);
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds kPatience { 20 };
+    for (const int fault : { -ENODEV, -EAGAIN }) { // it is gone, or takes nothing
+        SCOPED_TRACE(fault);
+        RecordedHome home;
+        Player player;
+        ASSERT_TRUE(player.Open());
+        std::vector<int16_t> blocks[2]
+            = { std::vector<int16_t>(5 * 44100, 1000), std::vector<int16_t>(5 * 44100, 2000) };
+        WAVEHDR headers[2];
+        g_cardFault = fault;
+        player.Write(headers[0], blocks[0]);
+        const auto start = Clock::now();
+        while (player.done < 1 && Clock::now() - start < kPatience)
+            Sleep(1);
+        EXPECT_EQ(player.done, 1);
+        g_cardFault = 0;
+        player.Write(headers[1], blocks[1]);
+        while (player.done < 2 && Clock::now() - start < 2 * kPatience)
+            Sleep(1);
+        EXPECT_EQ(player.done, 2);
+        waveOutReset(player.device);
+        EXPECT_EQ(waveOutClose(player.device), MMSYSERR_NOERROR);
+        const std::vector<int16_t> heard = home.Samples();
+        ASSERT_GT(heard.size(), 10000u);
+        EXPECT_EQ(heard[0], 2000);
+    }
 }
 
 TEST(WaveOut, KeepsThePaceWithoutADevice)
