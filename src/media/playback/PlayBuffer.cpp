@@ -291,16 +291,26 @@ void PlayBuffer::TrimHistory()
     }
 }
 
-uint32_t PlayBuffer::HistoryLength()
+uint32_t PlayBuffer::HistoryLength(StreamTime position)
 {
     const LockGuard guard(lock);
-    int32_t length = 0;
-    for (const Queue& queue : m_queues) {
-        if (queue.next > 0)
-            length = std::max(
-                length, queue.messages[queue.next - 1]->GetTimestamp() - queue.messages.front()->GetTimestamp());
+    std::optional<StreamTime> oldest;
+    StreamTime end;
+    for (const int kind : { kAudio, kVideo }) {
+        const Queue& queue = m_queues[kind];
+        size_t first = 0; // what decoders need may be much older
+        while (first < queue.next && IsDecoderHeader(*queue.messages[first]))
+            first++;
+        if (first == queue.next)
+            continue;
+        const StreamTime begin = queue.messages[first]->GetTimestamp();
+        const StreamTime last = queue.messages[queue.next - 1]->GetTimestamp();
+        end = oldest ? std::max(end, last) : last;
+        oldest = std::min(oldest.value_or(begin), begin);
     }
-    return uint32_t(length);
+    if (!oldest)
+        return 0;
+    return SpanOf(*oldest, position >= *oldest ? std::min(position, end) : end);
 }
 
 void PlayBuffer::Rewind(Queue& queue, size_t next)

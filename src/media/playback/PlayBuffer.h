@@ -61,7 +61,8 @@ public:
     // ---- What was played
 
     void SetHistory(uint32_t ms); // how much of it stays; 0: nothing
-    uint32_t HistoryLength();     // ms
+    // From its beginning to the place of playing, in ms: decoders are some way ahead of that.
+    uint32_t HistoryLength(StreamTime position);
     // Goes on at that time, or at the key frame before it; false when it isn't here.
     bool SeekTo(StreamTime time);
     // The time of the picture that is so many behind one of that time; null: unknown.

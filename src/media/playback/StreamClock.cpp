@@ -161,8 +161,13 @@ StreamTime StreamPlayback::ReadClock()
 
 void StreamPlayback::UpdatePosition()
 {
-    const StreamTime time = ReadClock();
-    m_position = std::max(m_position.load(), std::min(time, LastFed().value_or(time)));
+    // Sound brings its new times along as it is heard.
+    if (const std::optional<StreamTime> start = m_newStart.exchange(std::nullopt); start && !m_channel)
+        ResetClock(*start);
+    const StreamTime clock = ReadClock();
+    const StreamTime reached = std::min(clock, LastFed().value_or(clock));
+    const bool isAnew = m_position - clock > kLeastJumpMs;
+    m_position = isAnew ? reached : std::max(m_position.load(), reached);
 }
 
 // A live stream whose buffer holds more than it should plays a little faster.
@@ -239,8 +244,7 @@ void StreamPlayback::CheckStarved()
         if (m_channel)
             PlayerTrace("NetStream::Audio Underflow\n");
         const LockGuard feed(m_feedLock);
-        m_hasSound = false;
-        m_lastFed[PlayBuffer::kAudio] = std::nullopt;
+        m_hasSound = m_isSoundFed = false;
         ResetClock(m_position);
     }
 }
@@ -288,7 +292,7 @@ bool StreamPlayback::Tick(const SoundPlace& place, std::vector<StreamStatus>& st
     CheckBufferFull();
     CheckStarved();
     // Sound has come to what had none.
-    if (!m_hasSound && !m_isMuted && !m_isClockReset && m_lastFed[PlayBuffer::kAudio].load()) {
+    if (!m_hasSound && !m_isMuted && !m_isClockReset && m_isSoundFed) {
         ResetClock(m_position);
         m_hasSound = true;
     }

@@ -154,7 +154,7 @@ void StreamPlayback::PlayVoice(DecoderPayload message)
             m_hasSound = false;
             m_startTime = message->GetTimestamp();
         }
-        m_lastFed[PlayBuffer::kAudio] = message->GetTimestamp();
+        NoteFed(PlayBuffer::kAudio, message->GetTimestamp());
     }
     statistics.NoteFed(false, message->Length(), message->GetTimestamp());
     if (message->Length() > 0)
@@ -242,6 +242,22 @@ std::optional<StreamTime> StreamPlayback::LastFed() const
     return std::max(m_lastFed[PlayBuffer::kAudio].load(), m_lastFed[PlayBuffer::kVideo].load());
 }
 
+// Times that jump back are those of a publisher who has begun anew. What came before has no place among them.
+void StreamPlayback::NoteFed(int kind, StreamTime time)
+{
+    const auto isAnew = [&](const std::atomic<std::optional<StreamTime>>& fed) {
+        const std::optional<StreamTime> last = fed;
+        return last && *last - time > kLeastJumpMs;
+    };
+    if (isAnew(m_lastFed[kind])) {
+        if (isAnew(m_lastFed[1 - kind]))
+            m_lastFed[1 - kind] = std::nullopt;
+        m_newStart = time;
+    }
+    m_lastFed[kind] = time;
+    m_isSoundFed = m_isSoundFed || kind == PlayBuffer::kAudio;
+}
+
 bool StreamPlayback::HasReachedLastFed() const
 {
     const std::optional<StreamTime> fed = LastFed();
@@ -291,7 +307,7 @@ void StreamPlayback::Feed()
             if ((isVideo || !m_isMuted) && !m_decoder->Push(message))
                 break;
             buffer.Pop(kind);
-            m_lastFed[kind] = message->GetTimestamp();
+            NoteFed(kind, message->GetTimestamp());
             statistics.NoteFed(isVideo, message->Length(), message->GetTimestamp());
             if (message->Length() > 0)
                 (isVideo ? m_videoCodec : m_audioCodec) = isVideo ? VideoCodecOf(*message) : FirstByte(*message) & 0xf0;

@@ -131,6 +131,7 @@ public:
 
 private:
     friend class StreamSoundSource;
+    static constexpr int32_t kLeastJumpMs = 1000; // clocks that follow a microphone step back a little at times
 
     bool IsVoice(const TCMessage& message) const;
     void PlayVoice(DecoderPayload message);
@@ -145,7 +146,13 @@ private:
     std::optional<StreamTime> BeginsAt();
     std::optional<StreamTime> LastFed() const; // to the decoder
     bool HasReachedLastFed() const;
-    void ForgetFed() { m_lastFed[0] = m_lastFed[1] = std::nullopt; }
+    void NoteFed(int kind, StreamTime time);
+    void ForgetFed()
+    {
+        m_lastFed[0] = m_lastFed[1] = std::nullopt;
+        m_isSoundFed = false;
+        m_newStart = std::nullopt;
+    }
 
     void ResetClock(StreamTime start);
     void StartClock(const SoundPlace& place);
@@ -191,7 +198,9 @@ private:
 
     CriticalSectionLock m_feedLock;                      // of the following; the worker holds it while it feeds
     std::atomic<std::optional<StreamTime>> m_lastFed[2]; // null: nothing yet
+    std::atomic<bool> m_isSoundFed = false;              // since there was none
     std::atomic<bool> m_hasToldEnd = false;              // the decoder
+    std::atomic<std::optional<StreamTime>> m_newStart;   // the publisher has begun anew, with that time
 
     // The clock stands until it is started again, at this time: that of the first message.
     std::atomic<bool> m_isClockReset = true;

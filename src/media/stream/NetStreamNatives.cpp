@@ -182,7 +182,8 @@ bool GetNumber(const NetStream& stream, int method, double& out)
         out = stream.backBufferMs / 1000.0;
         return true;
     case kGetBackBufferLength:
-        out = stream.SeeksInBuffer() ? stream.Playback().buffer.HistoryLength() / 1000.0 : 0;
+        out = stream.SeeksInBuffer() ? stream.Playback().buffer.HistoryLength(stream.Playback().Position()) / 1000.0
+                                     : 0;
         return true;
     default:
         return false;

@@ -248,6 +248,41 @@ TEST_F(ServerPlay, PicturesGoOnWithoutSound)
     }
 }
 
+// A line may stall, and a publisher begin anew: it is the time of what is heard and seen, and goes on with that.
+TEST_F(ServerPlay, TimeFollowsWhatComes)
+{
+    constexpr uint32_t kPacketMs = 93;
+    constexpr uint32_t kStart = 60000;
+    constexpr int kStall = 32; // packets
+    const Bytes picture = { 0x12, 1 };
+    Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(0); ns.play('film'); });");
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    StreamPlayback& playback = Player().Playback();
+    for (const bool isSound : { true, false }) {
+        SCOPED_TRACE(isSound);
+        uint32_t ms = kStart;
+        const auto receive = [&](int packets, int buffersEach) {
+            for (; packets > 0; packets--, ms += kPacketMs) {
+                playback.OnMedia(MakeMessage(isSound ? 8 : 9, ms, isSound ? PlainSound(4096, 1000) : picture));
+                PlayFor(buffersEach);
+            }
+        };
+        const auto hasReached
+            = [&](uint32_t time) { return PlayUntil([&] { return playback.Position().Ms() - time < 1000; }); };
+        receive(20, 2);
+        EXPECT_TRUE(hasReached(ms - 500));
+        PlayFor(2 * kStall);
+        EXPECT_LE(playback.Position().Ms(), ms) << "nothing came";
+        receive(kStall, 0);
+        const uint32_t before = playback.Position().Ms();
+        receive(10, 2);
+        EXPECT_GT(playback.Position().Ms(), before + 200) << "it stands";
+        ms = 0;
+        receive(10, 2);
+        EXPECT_TRUE(hasReached(200)) << playback.Position().Ms();
+    }
+}
+
 // However seldom the movie has a frame.
 TEST_F(ServerPlay, PicturesThatWaitTooLongCatchUp)
 {
