@@ -162,7 +162,7 @@ TEST(Meeting, GoesOnWhateverHappens)
     EndRecording(ann, film);
     std::ofstream(RunningProgram::Folder() + "/Film.sl3") << kFilm;
     Participant viewer("Viewer", Participant::kFilmRate);
-    ASSERT_TRUE(viewer.Start(CompileMovie(RunningProgram::Folder() + "/Film.sl3", "Film", false), kBenAnew, 550, 400));
+    ASSERT_TRUE(viewer.Start(CompileMovie(RunningProgram::Folder() + "/Film.sl3", "Film", false), kBenAnew, 550));
     EXPECT_TRUE(viewer.Meets(kAnn));
     EXPECT_TRUE(viewer.Meets(kBen));
     EXPECT_FALSE(viewer.HasScreenSaver()) << "a film is seen";

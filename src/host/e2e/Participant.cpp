@@ -91,7 +91,7 @@ bool Participant::Meets(const Look& other)
     return WaitUntil(kPatienceMs, [&] { return Sees(other.colour) && Hears(other.hertz); });
 }
 
-bool Participant::Start(const std::string& address, const Look& look, int width, int height)
+bool Participant::Start(const std::string& address, const Look& look, int width)
 {
     setenv("DISPLAY", DisplayString(m_screen.display), 1);
     setenv("SPEAKERS", ("file:" + HeardFile()).c_str(), 1);
@@ -101,7 +101,7 @@ bool Participant::Start(const std::string& address, const Look& look, int width,
         = { m_home, colours, std::to_string(look.hertz), RunningProgram::Program(), address };
     m_program.emplace(m_screen, arguments, kWithDevices);
     const bool hasWindow = WaitUntil(kPatienceMs, [&] {
-        if (m_program->WaitForWindow(width, height, kPatienceMs / 10)) // the question may be in front of it
+        if (m_program->WaitForWindow(width, 0, kPatienceMs / 10)) // the question may be in front of it
             return true;
         Drive(kAllow);
         return false;
@@ -113,11 +113,10 @@ bool Participant::Start(const std::string& address, const Look& look, int width,
 bool Participant::Come(
     const std::string& movie, const RunningServer& server, const Look& look, const std::string& protocol)
 {
-    return Start(movie + "?name=Sam&server=" + server.Address(protocol), look, kWidth, kHeight)
-        && WaitUntil(kPatienceMs, [&] {
-               Drive(kAllow);
-               return WaitUntil(kPauseMs, [&] { return Sees(look.colour); });
-           });
+    return Start(movie + "?name=Sam&server=" + server.Address(protocol), look, kWidth) && WaitUntil(kPatienceMs, [&] {
+        Drive(kAllow);
+        return WaitUntil(kPauseMs, [&] { return Sees(look.colour); });
+    });
 }
 
 bool Participant::Sees(uint32_t colour)

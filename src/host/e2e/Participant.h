@@ -47,7 +47,7 @@ public:
     explicit Participant(const std::string& name, int soundRate = kVoiceRate);
 
     // False when it didn't come to that.
-    bool Start(const std::string& address, const Look& look, int width, int height); // until its window has that size
+    bool Start(const std::string& address, const Look& look, int width); // until its window is so wide
     bool Come(const std::string& movie, const RunningServer& server, const Look& look,
         const std::string& protocol = "rtmfp"); // until he sees himself
     void Vanish() { m_program.reset(); }

@@ -142,7 +142,7 @@ bool RunningProgram::WaitForWindow(int width, int height, int ms)
     return WaitUntil(ms, [&] {
         XWindowAttributes attributes;
         return FindWindow() && XGetWindowAttributes(m_server.display, m_window, &attributes)
-            && attributes.width == width && attributes.height == height;
+            && attributes.width == width && (height == 0 || attributes.height == height);
     });
 }
 

@@ -42,9 +42,9 @@ public:
 
     unsigned long WindowId() const { return m_window; }
     // At most kPatienceMs, like all that wait
-    bool WaitForWindow(int width, int height, int ms = kPatienceMs);
-    bool WaitForWindow(); // of any size
-    bool WaitForDialog(); // that takes keys; or for a menu or a toast
+    bool WaitForWindow(int width, int height, int ms = kPatienceMs); // height 0: any
+    bool WaitForWindow();                                            // of any size
+    bool WaitForDialog();                                            // that takes keys; or for a menu or a toast
     bool WaitForNoDialog();
     Picture Show();                       // the window, once it shows something and has stopped changing
     uint32_t PixelAt(int x, int y);       // 0xRRGGBB; negative: from the right, from the bottom
