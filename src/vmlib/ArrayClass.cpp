@@ -404,6 +404,9 @@ Atom ArrayClass::_sort(Atom receiver, ArrayObject* arguments)
     return ArraySort(receiver.object(), uint32_t(options.toInt32()), function).run();
 }
 
+// A list of names may be almost empty, and as long as any.
+static constexpr uint32_t kMaxSortFields = 1 << 16;
+
 Atom ArrayClass::_sortOn(Atom receiver, Atom names, Atom options)
 {
     if (!receiver.isObject())
@@ -415,8 +418,8 @@ Atom ArrayClass::_sortOn(Atom receiver, Atom names, Atom options)
     }
     ArrayObject* const list = asArrayObject(names);
     const uint32_t count = list ? list->getLength() : 0;
-    if (count > 0x1fffffff)
-        AbortTooLarge();
+    if (count > kMaxSortFields)
+        toplevel()->throwMemoryError(ScriptError::OutOfMemory);
     ArrayObject* const several = asArrayObject(options);
     const bool isMatched = several && several->getLength() == count;
     const auto optionsOf = [&](uint32_t field) {

@@ -5,7 +5,6 @@
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vmlib/ArrayClass.h"
-#include "vmlib/ElementLoop.h"
 #include "vmlib/NumberUtils.h"
 
 #include <algorithm>
@@ -14,7 +13,8 @@
 static constexpr uint32_t kMaxSortedLength = 0x0fffffff;
 
 ArraySort::ArraySort(VMObject* array, uint32_t options, FunctionObject* function)
-    : m_array(array)
+    : m_fieldLoop(array->toplevel())
+    , m_array(array)
     , m_core(array->core())
     , m_toplevel(array->toplevel())
     , m_options(options)
@@ -267,6 +267,7 @@ int ArraySort::compareFields(Atom a, Atom b)
         return m_options & kDescending ? -order : order;
     }
     for (uint32_t i = 0; i < m_fieldCount; i++) {
+        m_fieldLoop.step();
         const int order = compareField(m_fields[i], a.object(), b.object());
         if (order != 0)
             return m_fields[i].options & kDescending ? -order : order;

@@ -2,6 +2,7 @@
 
 #include "vm/ScratchWords.h"
 #include "vm/VMObject.h"
+#include "vmlib/ElementLoop.h"
 
 class FunctionObject;
 
@@ -53,6 +54,7 @@ private:
     int compareField(const SortField& field, VMObject* a, VMObject* b);
     bool hasField(const SortField& field, VMObject* object);
 
+    ElementLoop m_fieldLoop;
     VMObject* m_array;
     VMCore* m_core;
     Toplevel* m_toplevel;

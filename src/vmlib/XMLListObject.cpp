@@ -122,7 +122,8 @@ XMLListObject* XMLListObject::resolveValue()
     if (m_items.length() > 0)
         return this;
     const Multiname property = m_property;
-    if (!m_target || !m_hasProperty || property.isAttribute() || !property.name)
+    uint32_t index; // names an item, and nothing that could be created
+    if (!m_target || !m_hasProperty || property.isAttribute() || !property.name || IsXMLIndex(property, index))
         return nullptr;
     XMLListObject* const targetList = fromAtom(Atom::Of(m_target));
     XMLValue* const base = targetList ? targetList->resolveValue() : m_target.get();
