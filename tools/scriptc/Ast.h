@@ -197,6 +197,12 @@ struct UpdateExpr : Expr {
     const Type* place = nullptr; // type that the target takes; found by the checker
 };
 
+// Whether the left side alone may decide.
+constexpr bool IsLogical(Tok op)
+{
+    return op == Tok::LogicalAnd || op == Tok::LogicalOr;
+}
+
 struct BinaryExpr : Expr { // Binary, Logical
     Tok op;
     Expr* left;

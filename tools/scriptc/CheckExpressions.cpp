@@ -655,6 +655,10 @@ const Type* Checker::CheckAssign(AssignExpr& expr)
         return expr.value->type;
     }
     expr.target->type = ReadType(expr.target);
+    if (IsLogical(expr.op)) {
+        CheckStored(expr.value, target);
+        return Common(expr.target->type, expr.value->type);
+    }
     const Type* result = ArithmeticType(expr.op, expr.target->type, CheckValue(expr.value));
     ExpectStorable(expr.value->pos, result, target);
     return result;

@@ -101,9 +101,11 @@ namespace scriptc {
     V(Slash, "/")                                                                                                      \
     V(PercentAssign, "%=")                                                                                             \
     V(Percent, "%")                                                                                                    \
+    V(LogicalAndAssign, "&&=")                                                                                         \
     V(LogicalAnd, "&&")                                                                                                \
     V(AndAssign, "&=")                                                                                                 \
     V(And, "&")                                                                                                        \
+    V(LogicalOrAssign, "||=")                                                                                          \
     V(LogicalOr, "||")                                                                                                 \
     V(OrAssign, "|=")                                                                                                  \
     V(Or, "|")                                                                                                         \

@@ -79,6 +79,10 @@ Tok AssignedOperator(Tok token)
         return Tok::Xor;
     case Tok::OrAssign:
         return Tok::Or;
+    case Tok::LogicalAndAssign:
+        return Tok::LogicalAnd;
+    case Tok::LogicalOrAssign:
+        return Tok::LogicalOr;
     default:
         return Tok::End;
     }
@@ -139,9 +143,8 @@ Expr* Parser::ParseBinary(int level)
             return left;
         Advance();
         Expr* right = ParseBinary(opLevel + 1);
-        const bool isLogical = op == Tok::LogicalAnd || op == Tok::LogicalOr;
         left = m_arena.New<BinaryExpr>(
-            Expr { isLogical ? ExprKind::Logical : ExprKind::Binary, left->pos }, op, left, right);
+            Expr { IsLogical(op) ? ExprKind::Logical : ExprKind::Binary, left->pos }, op, left, right);
     }
 }
 

@@ -401,6 +401,8 @@ List<MetadataNode> Parser::ParseMetadata()
         MetadataNode node {};
         node.pos = m_token.pos;
         Advance();
+        if (m_token.name && m_token.name->text == "Embed")
+            m_messages.Warning(m_source, m_token.pos, "[Embed] embeds nothing: load the file when the movie runs");
         node.name = ExpectAnyWord();
         std::vector<MetadataNode::Item> items;
         if (Accept(Tok::OpenParen)) {

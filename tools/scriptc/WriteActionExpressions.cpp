@@ -492,9 +492,13 @@ void ActionWriter::WriteAssign(const AssignExpr& expr, bool wantsValue)
 {
     const bool isCompound = expr.op != Tok::Assign;
     BeginStore(expr.target, isCompound);
-    WriteValue(expr.value);
-    if (isCompound)
-        WriteOperator(expr.op);
+    if (IsLogical(expr.op)) {
+        WriteLogical({ { ExprKind::Logical, expr.pos }, expr.op, expr.target, expr.value });
+    } else {
+        WriteValue(expr.value);
+        if (isCompound)
+            WriteOperator(expr.op);
+    }
     EndStore(expr.target, wantsValue);
 }
 

@@ -355,7 +355,8 @@ void MethodWriter::WriteAssign(const AssignExpr& expr, bool wantsValue)
     const Type* type = expr.type;
     if (isCompound) {
         ReadTarget(target);
-        const BinaryExpr sum { { ExprKind::Binary, expr.pos, expr.type }, expr.op, expr.target, expr.value };
+        const ExprKind kind = IsLogical(expr.op) ? ExprKind::Logical : ExprKind::Binary;
+        const BinaryExpr sum { { kind, expr.pos, expr.type }, expr.op, expr.target, expr.value };
         const bool isArithmetic = expr.op == Tok::Plus || expr.op == Tok::Minus || expr.op == Tok::Star;
         if (!wantsValue && isArithmetic && IsInteger(m_world, expr.place) && IsWrapping(&sum)) {
             WriteWrapping(expr.value);
