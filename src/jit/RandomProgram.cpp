@@ -208,6 +208,14 @@ std::string RandomProgram::fieldOf(const std::string& shape, Type type)
     }
 }
 
+// What is added to itself in a loop soon fills the memory.
+std::string RandomProgram::addend(int depth)
+{
+    if (m_loopDepth == 0)
+        return expression(anyType(), depth);
+    return pick(2) ? text(0) : expression(numberType(), 0);
+}
+
 std::string RandomProgram::expression(Type type, int depth)
 {
     const std::string known = variable(type);
@@ -260,7 +268,7 @@ std::string RandomProgram::expression(Type type, int depth)
         if (const std::string array = variable(Array); !array.empty() && pick(3) == 0)
             return array + "[" + index(depth) + "]";
         if (!any.empty() && depth > 0 && pick(3) == 0)
-            return "(" + any + " + " + expression(anyType(), depth - 1) + ")";
+            return "(" + any + " + " + addend(depth - 1) + ")";
         if (!shape.empty() && pick(4) == 0)
             return fieldOf(shape, Any);
         return pick(12) ? expression(Type(pick(Any)), depth) : pick(2) ? "undefined" : "null";
@@ -367,8 +375,10 @@ void RandomProgram::operation(const std::string& place, Type type, int depth)
 {
     static const char* const kOperators[]
         = { " += ", " -= ", " *= ", " /= ", " %= ", " <<= ", " >>= ", " >>>= ", " &= ", " |= ", " ^= " };
-    if (type > Number)
-        line(place + (type == Shape ? " = " : type == Boolean ? " = !" : " += ") + expression(type, depth) + ";");
+    if (type > Number && (type == Shape || type == Boolean || pick(4) == 0))
+        line(place + (pick(2) ? " ||= " : " &&= ") + expression(type, depth) + ";");
+    else if (type > Number)
+        line(place + " += " + addend(depth) + ";");
     else if (pick(3))
         line(place + oneOf(kOperators) + expression(numberType(), depth) + ";");
     else if (pick(2))

@@ -27,6 +27,7 @@ private:
 
     std::string variable(Type type, bool isWritten = false); // empty when there is none
     std::string expression(Type type, int depth);
+    std::string addend(int depth);
     std::string number(int depth);
     std::string whole(int depth);
     std::string condition(int depth);
