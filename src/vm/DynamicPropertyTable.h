@@ -82,6 +82,15 @@ private:
         bool gcTrace(Collector* collector, uint32_t cursor) override;
     };
 
+    // Larger tables have one more entry, which tells where enumerations find their first integer and
+    // their first other key, or a place before that. So whoever takes the keys out one by one doesn't
+    // pass the removed ones each time, nor does anybody look again for what a prototype hides.
+    static constexpr uint32_t kSmallEntryCount = 8;
+    static uint32_t allocatedEntries(uint32_t count) { return count + (count > kSmallEntryCount); }
+    uint32_t firstEnumerable(bool isInt) const;
+    void setFirstEnumerable(bool isInt, uint32_t place);
+    void noteEnumerable(const Entry& entry);
+
     static constexpr uint32_t kHasRemoved = 2; // flags beside kHidesKeys, in the low bits of m_block
     static constexpr uint32_t kFlags = 7;
     static constexpr uint32_t kCountMask = 0x7ffffff;
