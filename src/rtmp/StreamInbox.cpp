@@ -43,9 +43,11 @@ void StreamInbox::Put(std::unique_ptr<TCMessage> message)
             return;
         if (stream == 0 || !IsStreamMedia(*message) || m_busy.contains(stream)) {
             m_waitingBytes += SizeOf(*message);
+            if (stream) {
+                m_busy[stream].messages++;
+                m_busy[stream].bytes += SizeOf(*message);
+            }
             m_waiting.push_back(std::move(message));
-            if (stream)
-                m_busy[stream]++;
             m_player->frames.RequestImmediateTick();
             return;
         }
@@ -57,6 +59,15 @@ bool StreamInbox::IsFull()
 {
     const LockGuard guard(m_lock);
     return m_player && m_waitingBytes > kMaxWaitingBytes;
+}
+
+bool StreamInbox::HasManyOf(uint32_t streamId)
+{
+    constexpr uint32_t kMostMessages = 500;
+    constexpr uint64_t kMostBytes = 256 << 10;
+    const LockGuard guard(m_lock);
+    const auto busy = m_busy.find(streamId);
+    return busy != m_busy.end() && (busy->second.messages > kMostMessages || busy->second.bytes > kMostBytes);
 }
 
 void StreamInbox::WakePlayer()
@@ -71,7 +82,7 @@ void StreamInbox::WakePlayer()
 std::unique_ptr<TCMessage> StreamInbox::Take()
 {
     const LockGuard guard(m_lock);
-    if (m_handled && --m_busy[m_handled] == 0)
+    if (m_handled && --m_busy[m_handled].messages == 0)
         m_busy.erase(m_handled);
     m_handled = 0;
     if (m_waiting.empty())
@@ -80,6 +91,8 @@ std::unique_ptr<TCMessage> StreamInbox::Take()
     m_waiting.pop_front();
     m_waitingBytes -= SizeOf(*message);
     m_handled = ConcernedStream(*message);
+    if (m_handled)
+        m_busy[m_handled].bytes -= SizeOf(*message);
     return message;
 }
 

@@ -29,6 +29,7 @@ public:
     // The connection's thread
     void Put(std::unique_ptr<TCMessage> message);
     bool IsFull();
+    bool HasManyOf(uint32_t streamId); // a program that isn't the server has to wait with more for it
     void WakePlayer();
 
     // The main thread. What Take answers counts as being handled until the next call.
@@ -50,6 +51,10 @@ private:
     CorePlayer* m_player; // null once it is no longer interested
     std::deque<std::unique_ptr<TCMessage>> m_waiting;
     uint64_t m_waitingBytes = 0;
-    std::map<uint32_t, uint32_t> m_busy; // streams, and how many of their messages wait
-    uint32_t m_handled = 0;              // the stream of the message taken last; 0: none
+    struct Busy {
+        uint32_t messages = 0; // with the one that is being handled
+        uint64_t bytes = 0;
+    };
+    std::map<uint32_t, Busy> m_busy; // streams with messages that wait
+    uint32_t m_handled = 0;          // the stream of the message taken last; 0: none
 };

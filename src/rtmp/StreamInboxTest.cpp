@@ -70,3 +70,16 @@ TEST_F(StreamInboxTest, EarlyMediaIsKeptWithinLimits)
     inbox.Put(Make(8, 1, 4));
     EXPECT_EQ(one->heard, "3 ");
 }
+
+TEST_F(StreamInboxTest, WhoSaysMuchWaitsAlone)
+{
+    for (int i = 0; i < 1000; i++)
+        inbox.Put(Make(20, 1, 1, "command"));
+    inbox.Put(Make(20, 2, 1, "command"));
+    EXPECT_TRUE(inbox.HasManyOf(1));
+    EXPECT_FALSE(inbox.HasManyOf(2) || inbox.IsFull());
+    while (inbox.Take()) { }
+    EXPECT_FALSE(inbox.HasManyOf(1));
+    inbox.Put(Make(20, 1, 1, std::string(300 << 10, 'a')));
+    EXPECT_TRUE(inbox.HasManyOf(1));
+}

@@ -94,6 +94,12 @@ bool RtmfpBridge::OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flo
 
 bool RtmfpBridge::MayTake(const RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string_view next)
 {
+    const auto incoming = m_incoming.find({ session.id, flow.id });
+    if (incoming != m_incoming.end()) {
+        const bool isPeer = !session.far.isServer;
+        m_keepsWaiting |= isPeer && m_inbox.HasManyOf(incoming->second.streamId);
+        return !isPeer || !m_inbox.HasManyOf(incoming->second.streamId);
+    }
     const GroupFlow* const known = FindGroupFlow(session, flow);
     const std::shared_ptr<RtmfpGroup> group = known ? known->group.lock() : nullptr;
     if (!group || group->MayTake(known->peerId, next, GetClockMs()))
@@ -178,7 +184,7 @@ void RtmfpBridge::FindNeighbors(RtmfpGroup& group)
         if (m_heardAt.size() >= kMostHeard && !m_heardAt.contains(peerId))
             m_heardAt.erase(m_heardAt.begin());
         m_heardAt[peerId] = address;
-        group.AddMember(peerId);
+        group.AddMember(peerId, "the network"); // where anybody can invent some
     }
 }
 

@@ -43,11 +43,11 @@ RtmfpGroup::RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId)
 
 // --- Members
 
-void RtmfpGroup::AddMember(const std::string& peerId)
+void RtmfpGroup::AddMember(const std::string& peerId, const std::string& toldBy)
 {
     const LockGuard guard(m_lock);
     if (!specifier.isWithoutPeers)
-        m_members.Add(peerId);
+        m_members.Add(peerId, toldBy);
 }
 
 std::vector<std::string> RtmfpGroup::MembersToCall(size_t maxNeighbors)
@@ -230,7 +230,7 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
         for (size_t i = 0; in.Remaining() && i < kMostHints; i++) {
             std::string hint;
             if (ReadPeerId(ReadText(in), hint))
-                m_members.Add(hint, peerId);
+                AddMember(hint, peerId);
         }
         return !in.Failed();
     case kPost:

@@ -47,7 +47,8 @@ public:
 
     // ---- Who is in it
 
-    void AddMember(const std::string& peerId); // one that is worth a call
+    // One that is worth a call. Some are told of by a neighbour, who may invent them.
+    void AddMember(const std::string& peerId, const std::string& toldBy = {});
     std::vector<std::string> MembersToCall(size_t maxNeighbors);
     void OnCallFailed(const std::string& peerId);
     void PutOffCall(const std::string& peerId); // since there is no room for it yet
