@@ -110,12 +110,13 @@ void AbcToIrCompiler::writeMethodCall(
 
 // --- Properties and values
 
-// What the property holds, as an atom; null unless it is a slot that may hold a function.
+// What the property holds, as an atom; null unless it is a slot that may hold a function, and that
+// the object surely calls by this name: a derived class may give it to something else.
 IrInstruction* AbcToIrCompiler::functionInSlot(uint32_t receiver, const Multiname& name)
 {
     Traits* const owner = valueAt(receiver).type();
     const uint32_t binding = kindAt(receiver) == SlotKind::Object ? bindingOf(owner, name) : 0;
-    if (!IsSlotBinding(binding))
+    if (!IsSlotBinding(binding) || (owner->kind == TraitsKind::Instance && !owner->isFinal()))
         return nullptr;
     const SlotInfo slot = slotOf(owner, IndexOfBinding(binding) + 1);
     if (slot.kind != SlotKind::Atom && slot.kind != SlotKind::Object)

@@ -184,6 +184,22 @@ TEST_P(MachineRunTest, RefusesMembersThatCallersMistake)
     }
 }
 
+// A class that was compiled against an older base may have what the base has got since.
+TEST_P(MachineRunTest, CallsWhatTheObjectHasByThatName)
+{
+    MembersOfBlock members(CompileForMachine("names.sl3", R"(
+        class Base { public var action:Function = function():String { return "base"; }; }
+        class Sub extends Base { public var other:Function = function():String { return "sub"; }; }
+        function run(object:Base):String { return object.action(); }
+        trace(run(new Base()), run(new Sub()));
+    )"));
+    members.nameOf("Sub", "other").name = members.nameOf("Base", "action").name;
+    Collector collector;
+    CollectorEntryScope scope(&collector);
+    ScriptMachine machine(&collector, kNewestCompatibilityLevel, GetParam());
+    EXPECT_EQ(machine.run(WriteAbc(members.file)), "base sub\n");
+}
+
 // Scripts can't name the scopes of functions, but other blocks can hand them out. They have neither
 // methods nor a prototype.
 TEST_P(MachineRunTest, ScopesPassForObjects)
