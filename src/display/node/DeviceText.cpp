@@ -9,6 +9,7 @@
 #include "display/StageCanvas.h"
 #include "display/StaticText.h"
 #include "display/TextRenderTarget.h"
+#include "display/node/Changes.h"
 #include "host/runtime/FixedDiv.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
@@ -229,7 +230,7 @@ template <class Visit> void ForEachFrame(SObject* field, Visit visit)
     for (SObject* node = field; node; node = node->parent) {
         if (node != field && node->IsCacheApplied() && node->PeekDisplaySurface()->HasOwnPicture())
             return;
-        visit(*node, node->flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node->props->maskLink));
+        visit(*node, MaskOf(*node));
     }
 }
 

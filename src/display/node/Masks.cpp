@@ -127,7 +127,7 @@ void SObject::AddEdgesToClip(RRasterizer& rasterizer)
 void SObject::AddMaskEdgesUpChain(RRasterizer& rasterizer)
 {
     for (SObject* node = this; node; node = node->parent) {
-        SObject* maskNode = node->flags & kIsMask ? nullptr : static_cast<SObject*>(node->props->maskLink);
+        SObject* maskNode = MaskOf(*node);
         const DisplaySurface* picture = node->IsCacheRequested() ? node->PeekDisplaySurface() : nullptr;
         if (maskNode) {
             // Two pictures mask each other by their alpha.
@@ -196,7 +196,7 @@ bool SObject::GetRectMaskBounds(IntRect* inOut, bool withClipDepthMasks)
         return !inOut || !inOut->IsEmpty();
     };
     for (SObject* node = this; node; node = node->parent) {
-        const SObject* maskNode = node->flags & kIsMask ? nullptr : static_cast<SObject*>(node->props->maskLink);
+        const SObject* maskNode = MaskOf(*node);
         if (maskNode && !narrow(maskNode))
             return false;
         if (!node->parent || !(node->parent->flags & kHasMasks) || node->depth == kScriptDepth)

@@ -11,6 +11,7 @@
 #include "display/Node3DRecord.h"
 #include "display/PerspectiveProjection.h"
 #include "display/StageCanvas.h"
+#include "display/node/Changes.h"
 #include "display/node/StackSpace.h"
 #include "raster/RRasterizer.h"
 
@@ -307,7 +308,7 @@ void DrawSpatialPicture(SObject& node, RRasterizer& rasterizer, DrawTransform& t
 {
     DisplaySurface& picture = *node.props->cacheSurface;
     Node3DRecord& record = *picture.record3D;
-    SObject* const maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
+    SObject* const maskNode = MaskOf(node);
     if (maskNode && !maskNode->Has3DTransform())
         maskNode->BuildMaskClip(rasterizer, clip, nullptr);
     const PerspectiveProjectionData* eye = node.FindPerspectiveProjection();
