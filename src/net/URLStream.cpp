@@ -5,8 +5,8 @@
 #include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
 #include "player/RequestQueue.h"
-#include "player/StreamRegistry.h"
 #include "player/RequestTexts.h"
+#include "player/StreamRegistry.h"
 #include "player/input/UserEvent.h"
 
 #include <cstring>
@@ -15,7 +15,6 @@
 URLStreamRequest::~URLStreamRequest()
 {
     Cancel();
-    m_player->requests.DropStream(this);
 }
 
 void URLStreamRequest::Cancel()
@@ -23,6 +22,7 @@ void URLStreamRequest::Cancel()
     if (m_stream)
         m_stream->Detach();
     m_stream.reset();
+    m_player->requests.DropStream(this); // it may still wait for its turn
     Leave();
 }
 

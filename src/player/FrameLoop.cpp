@@ -352,7 +352,8 @@ void FrameLoop::DoFrame()
     RunServices(FramePhase::afterActions);
     m_player.purgeManager->NextFrame();
     EndDroppedMovies();
-    m_player.FlushDeferredDeletes();
+    if (m_player.entryDepth <= 1) // else a dialog runs the frame, and whoever opened it may use what goes
+        m_player.FlushDeferredDeletes();
     m_player.NotifyAbort();
 }
 

@@ -49,5 +49,6 @@ struct PlayerURLRequest : CollectorRoot, RegisteredStream {
     MovieOwnerHooks* listener = nullptr; // hears the loading of a clip
     int waitsFor = 0;                    // registry id of a permission check
     URLStreamRequest* stream = nullptr;  // is started instead of all the above
+    uint32_t turn = 0;                   // of the queue; none of those that come during one is served in it
     PlayerURLRequest* next = nullptr;
 };

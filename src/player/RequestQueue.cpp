@@ -78,6 +78,7 @@ bool RequestQueue::Add(PlayerURLRequest* request, int registryId)
         }
     }
     m_player.streams.Add(request, request->movie);
+    request->turn = m_turn;
     PlayerURLRequest** link = &m_first;
     while (*link)
         link = &(*link)->next;
@@ -116,6 +117,28 @@ void RequestQueue::DropAllOf(const ScriptThread* movie)
     }
 }
 
+// Whether the answer is data, be it for nobody.
+static bool ReadsData(const PlayerURLRequest& request)
+{
+    return request.targetObject || request.targetRef || (request.flags & PlayerURLRequest::kVariables)
+        || ((request.flags & PlayerURLRequest::kFromScript) && request.target.IsEmpty() && !request.picture);
+}
+
+void RequestQueue::KeepMessagesOf(const ScriptThread* movie)
+{
+    for (PlayerURLRequest* request = m_first; request; request = request->next) {
+        if (request->movie != movie || request->stream || (request->loadFlags & kLoadSound) || !ReadsData(*request))
+            continue;
+        request->movie = nullptr;
+        request->target = "";
+        request->targetObject = nullptr;
+        request->targetRef = nullptr;
+        request->flags |= PlayerURLRequest::kVariables;
+        m_player.streams.Remove(request);
+        m_player.streams.Add(request, nullptr);
+    }
+}
+
 bool RequestQueue::Add(URLStreamRequest* stream)
 {
     PlayerURLRequest* request = new PlayerURLRequest(&m_player);
@@ -126,18 +149,20 @@ bool RequestQueue::Add(URLStreamRequest* stream)
 
 void RequestQueue::Process()
 {
-    PlayerURLRequest* due = m_first;
-    m_first = nullptr;
-    PlayerURLRequest** waiting = &m_first;
-    while (PlayerURLRequest* request = due) {
-        due = request->next;
+    const uint32_t turn = m_turn++;
+    const auto isDue = [&](const PlayerURLRequest& request) {
+        return int32_t(request.turn - turn) <= 0 && !(request.waitsFor && m_player.streams.Find(request.waitsFor));
+    };
+    // Whoever is served may drop any of the others.
+    for (;;) {
+        PlayerURLRequest** link = &m_first;
+        while (*link && !isDue(**link))
+            link = &(*link)->next;
+        PlayerURLRequest* const request = *link;
+        if (!request)
+            return;
+        *link = request->next;
         request->next = nullptr;
-        if (request->waitsFor && m_player.streams.Find(request->waitsFor)) {
-            request->next = *waiting;
-            *waiting = request;
-            waiting = &request->next;
-            continue;
-        }
         Serve(*request);
         delete request;
     }
@@ -166,6 +191,8 @@ bool RequestQueue::RunHostCommand(PlayerURLRequest& request)
 bool RequestQueue::RunScriptCommand(PlayerURLRequest& request)
 {
     if (const char* call = SkipPrefixNoCase(request.url.Text(), "asfunction:")) {
+        if (!request.movie)
+            return true;
         const char* comma = strchr(call, ',');
         CharString name;
         name.Assign(call, comma ? int(comma - call) : -1);
@@ -283,13 +310,11 @@ void RequestQueue::Serve(PlayerURLRequest& request)
         m_player.movies.LoadSound(request);
         return;
     }
-    const int flags = request.flags;
-    const bool readsData = request.targetObject || request.targetRef || (flags & PlayerURLRequest::kVariables)
-        || ((flags & PlayerURLRequest::kFromScript) && request.target.IsEmpty() && !request.picture);
+    const bool readsData = ReadsData(request);
     const int level = m_player.targets.LevelFromTarget(request.target.Text());
     if (level >= 0 && !MayLoadInto(level, request))
         return;
-    const bool loads = !readsData && (level >= 0 || (flags & PlayerURLRequest::kFromScript));
+    const bool loads = !readsData && (level >= 0 || (request.flags & PlayerURLRequest::kFromScript));
     if (loads && request.url.IsEmpty()) {
         UnloadTarget(request, level);
         return;

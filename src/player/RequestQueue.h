@@ -25,6 +25,8 @@ public:
     void Drop(PlayerURLRequest* request);
     void DropStream(const URLStreamRequest* stream); // it goes before its turn
     void DropAllOf(const ScriptThread* movie);       // null: all
+    // The movie ends. What it has sent still goes out, but nobody hears the answer.
+    void KeepMessagesOf(const ScriptThread* movie);
     // Serves what is there; what waits for a permission stays, and what is queued meanwhile
     // has to wait for the next frame.
     void Process();
@@ -42,6 +44,7 @@ private:
 
     CorePlayer& m_player;
     PlayerURLRequest* m_first = nullptr;
+    uint32_t m_turn = 0;
     double m_nextNavigation = 0; // when a script may open an address unasked again
     double m_clickedAt = -1e9;   // when the person's last wish opened its first page
     int m_pagesOfClick = 0;
