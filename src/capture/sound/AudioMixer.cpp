@@ -265,6 +265,15 @@ void AudioMixer::StopChannelsOfObject(const ScriptThread* movie)
     });
 }
 
+void AudioMixer::SetOwnerOfSource(const SoundRecord* sound, SecurityContext* context)
+{
+    const LockGuard guard(m_globals.soundLock);
+    for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
+        if (channel->sound == sound)
+            channel->links.context = context;
+    }
+}
+
 // ---- Each tick
 
 void AudioMixer::ServiceGeneratedSounds(CorePlayer* player)

@@ -43,6 +43,7 @@ public:
     void StopSoundsOf(const ScriptThread* clip, const char* exportName); // null: all
     void StopChannelsOfSource(const SoundRecord* sound);
     void StopChannelsOfObject(const ScriptThread* movie);
+    void SetOwnerOfSource(const SoundRecord* sound, SecurityContext* context); // where its data really come from
 
     bool HasChannelOfPlayer(const CorePlayer* player) const;
     bool IsSoundPlaying(const SoundRecord* sound) const;

@@ -8,10 +8,12 @@
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/MovieLevels.h"
+#include "player/movie/ScriptPlayer.h"
 #include "scriptapi/media/DeviceEvents.h"
+#include "scriptapi/media/SampleBytes.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ByteArray.h"
 
 #include <cstring>
@@ -86,11 +88,7 @@ void MicrophoneObject::sendSamples(const std::vector<int16_t>& samples, double p
         return;
     host()->RunScript(
         [&] {
-            if (!m_sampleBytes)
-                m_sampleBytes
-                    = static_cast<ByteArrayObject*>(toplevel()->builtinClasses()->getClass("ByteArray")->newObject());
-            m_sampleBytes->set_length(0);
-            m_sampleBytes->set_position(0);
+            m_sampleBytes = EmptySampleBytes(toplevel(), m_sampleBytes);
             for (const int16_t sample : samples)
                 m_sampleBytes->writeFloat(sample / 32768.0);
             m_sampleBytes->set_position(0);
@@ -206,7 +204,9 @@ void MicrophoneObject::setUseEchoSuppression(bool isOn)
 
 void MicrophoneObject::setLoopBack(bool isOn)
 {
-    SObject* const root = player()->movies.GetRootDisplayNode();
+    // It ends with the movie.
+    const ScriptThread* const maker = creatorContext() ? creatorContext()->movie() : nullptr;
+    SObject* const root = maker ? static_cast<SObject*>(maker->rootMovie->node) : nullptr;
     if (m_microphone && root)
         MicrophoneRegistry::Of(*player())->AttachClip(isOn ? m_microphone : nullptr, root);
 }

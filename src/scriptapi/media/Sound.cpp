@@ -1,6 +1,7 @@
 #include "scriptapi/media/Sound.h"
 
 #include "Player/slots/media.h"
+#include "capture/sound/AudioMixer.h"
 #include "capture/sound/ScriptSoundSource.h"
 #include "capture/sound/SoundResampler.h"
 #include "config/CoreGlobals.h"
@@ -12,6 +13,7 @@
 #include "player/DeferredDeleteList.h"
 #include "player/RequestQueue.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/media/SampleBytes.h"
 #include "scriptapi/media/SoundChannel.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "scriptapi/net/URLRequest.h"
@@ -89,6 +91,7 @@ bool SoundObject::gcTrace(Collector* collector, uint32_t cursor)
     collector->TraceObject(m_sampleBytes);
     collector->TraceObject(m_urlContext);
     collector->TraceObject(m_url);
+    collector->TraceObject(m_firstUrl);
     collector->TraceObject(m_library);
     return EventDispatcherObject::gcTrace(collector, cursor);
 }
@@ -106,10 +109,15 @@ void SoundObject::takeLibrarySound()
     m_urlContext = static_cast<SecurityContext*>(m_library->rootMovie->context);
 }
 
-void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double bufferTime)
+void SoundObject::requireEmpty()
 {
     if (m_load || m_data->hasData() || m_data->record.complete)
         toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
+}
+
+void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double bufferTime)
+{
+    requireEmpty();
     if (!request) {
         takeLibrarySound();
         return;
@@ -122,6 +130,7 @@ void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double 
         player(), caller, Utf8StringCopy(content.url).c_str(), RequestKind::sound, content.hasUpload);
     if (access != kAccessAllowed)
         toplevel()->throwAccessError(access);
+    requireEmpty(); // a conversion may have loaded something
 
     m_data->bufferMs = std::isnan(bufferTime) ? 0 : std::max(bufferTime, 0.0);
     m_data->isBuffering = true;
@@ -133,7 +142,7 @@ void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double 
     m_load->params.checkPolicyFile = checkPolicyFile;
     m_load->params.readsAnswer = false;
     m_load->params.maxBytes = SoundData::kMostBytes;
-    m_url = core()->newStringUTF8(m_load->params.url.text.Text());
+    m_url = m_firstUrl = core()->newStringUTF8(m_load->params.url.text.Text());
     player()->requests.Add(m_load);
 }
 
@@ -173,6 +182,8 @@ void SoundObject::onFinalUrl(const char* url)
     facts.isData = true;
     m_urlContext
         = player()->securityContexts->GetContextForUrl(last.text.Text(), loader ? loader->swfVersion : 0, facts);
+    if (AudioMixer* const mixer = player()->globals->GetSoundOutputDevice())
+        mixer->SetOwnerOfSource(&m_data->record, m_urlContext); // it may play already, without data
     m_showsUrl = FinalURLVisibility(player(), loader, first, last);
     m_url = core()->newStringUTF8(last.text.Text());
 }
@@ -201,7 +212,7 @@ void SoundObject::onFailure(ScriptError securityError)
 {
     endLoad();
     m_data->finish();
-    String* const url = m_url;
+    String* const url = m_firstUrl;
     if (securityError != ScriptError::None)
         dispatch<"SecurityErrorEvent">(
             host()->name("securityError"), false, false, core()->getErrorMessage(securityError), securityError);
@@ -220,6 +231,8 @@ void SoundObject::loadCompressedDataFromByteArray(ByteArrayObject* bytes, uint32
     m_bytesLoaded = length;
     m_bytesTotal = int32_t(length);
     dispatchProgress();
+    if (m_load || m_data->hasData()) // a listener may have loaded something
+        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
     bool hasTag = false;
     for (uint32_t left = std::min(length, bytes->available()); left > 0;) {
         uint8_t piece[kPiece];
@@ -286,6 +299,13 @@ void SoundObject::loadPCMFromByteArray(
     m_data->becomeSamples(reinterpret_cast<uint8_t*>(out), uint32_t(frames));
 }
 
+ByteArrayObject* SoundObject::emptySampleBytes()
+{
+    const bool isEmpty = host()->RunScript([this] { m_sampleBytes = EmptySampleBytes(toplevel(), m_sampleBytes); },
+        getCreatorSecurityContext(), toplevel());
+    return isEmpty ? m_sampleBytes.get() : nullptr;
+}
+
 void SoundObject::writeSamples(ScriptSoundSource& source, ByteArrayObject* bytes)
 {
     constexpr int kPiece = 1024;
@@ -307,7 +327,6 @@ SoundChannelObject* SoundObject::play(double startTime, int32_t loops, SoundTran
     if (!m_load && !m_data->hasData()) {
         if (!hasListeners(host()->name("sampleData")))
             toplevel()->throwArgumentError(ScriptError::SoundIsEmpty);
-        m_sampleBytes = static_cast<ByteArrayObject*>(toplevel()->builtinClasses()->getClass("ByteArray")->newObject());
         m_data->becomeScriptFed();
         loops = 0;
     }

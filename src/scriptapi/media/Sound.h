@@ -20,7 +20,7 @@ public:
     SoundRecord& record() const { return m_data->record; }
     bool isFormatKnown() const { return m_data->hasData(); }
     SecurityContext* context() const { return m_urlContext; } // of where the data come from
-    ByteArrayObject* sampleBytes() const { return m_sampleBytes; }
+    ByteArrayObject* emptySampleBytes();                      // null when there is no room
     void writeSamples(ScriptSoundSource& source, ByteArrayObject* bytes);
 
     // --- Natives
@@ -42,6 +42,7 @@ public:
 private:
     class Load;
 
+    void requireEmpty(); // or WrongOrderOfCalls
     void takeLibrarySound();
     void endLoad();
     void onData(const uint8_t* data, uint32_t count);
@@ -57,6 +58,7 @@ private:
     CountedRef<ByteArrayObject> m_sampleBytes;
     TracedRef<SecurityContext> m_urlContext;
     CountedRef<String> m_url;
+    CountedRef<String> m_firstUrl; // that was asked for
     bool m_showsUrl = true;
     uint32_t m_bytesLoaded = 0;
     int32_t m_bytesTotal = 0;

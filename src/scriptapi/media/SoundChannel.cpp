@@ -126,9 +126,11 @@ bool SoundChannelObject::askForSamples(MixerChannel& channel)
     constexpr uint32_t kShortBlock = 2048 * kFrameBytes; // anything less ends the sound
     ScriptSoundSource* const source = SourceOf(channel);
     SoundObject* const sound = m_sound;
-    ByteArrayObject* const bytes = sound->sampleBytes();
-    bytes->set_length(0);
-    bytes->set_position(0);
+    ByteArrayObject* const bytes = sound->emptySampleBytes();
+    if (!bytes) {
+        source->SetEnded();
+        return false;
+    }
     sound->dispatch<"SampleDataEvent">(
         host()->name("sampleData"), false, false, double(source->Position()), static_cast<VMObject*>(bytes));
     if (m_channel != &channel) // the handler has stopped it
