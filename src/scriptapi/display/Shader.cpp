@@ -180,9 +180,9 @@ void ShaderDataObject::_setByteCode(ByteArrayObject* byteCode)
     delete std::exchange(m_code, std::exchange(m_loading, nullptr));
 }
 
-int ShaderDataObject::outputChannels() const
+int ShaderDataObject::outputChannels(const ShaderInstance& program)
 {
-    return m_code ? InfoOf(m_code->ops[0].a).count : 0;
+    return InfoOf(program.ops[0].a).count;
 }
 
 template <class T, class Visit> void ShaderDataObject::forEach(const Visit& visit)
@@ -201,7 +201,7 @@ void ShaderDataObject::check(Use use)
     constexpr int kLargest = 8192;
     const int ownInputs = use == Use::filter ? 1 : use == Use::blend ? 2 : 0;
     const bool needsAlpha = ownInputs > 0;
-    const int channels = outputChannels();
+    const int channels = InfoOf(m_code->ops[0].a).count;
     if (use != Use::dataJob && channels != 4 && (needsAlpha || channels != 3))
         toplevel()->throwArgumentError(ScriptError::ShaderWrongOutput);
     int count = 0;

@@ -47,7 +47,7 @@ public:
     // The program with the values that are set now; the caller has a reference. Raises the
     // errors of what doesn't fit the use.
     ShaderInstance* createInstance(Use use, bool fast);
-    int outputChannels() const;
+    static int outputChannels(const ShaderInstance& program);
 
 private:
     class Code;

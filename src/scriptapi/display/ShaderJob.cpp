@@ -5,12 +5,16 @@
 #include "memory/BackgroundWork.h"
 #include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
+#include "player/StreamRegistry.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/FilterPixels.h"
 #include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display/Shader.h"
 #include "vm/InterruptReason.h"
 #include "vm/String.h"
+#include "vm/TryFrame.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptWatchdog.h"
 #include "vmlib/ByteArray.h"
 #include "vmlib/VectorObject.h"
 
@@ -21,7 +25,7 @@
 #include <windows.h>
 
 // What the thread needs is its own: scripts may change the job meanwhile.
-class ShaderJobObject::Work final : public BackgroundWorkItem {
+class ShaderJobObject::Work final : public BackgroundWorkItem, public RegisteredStream {
 public:
     Work(ShaderJobObject* job, VMObject* target, ShaderInstance* instance, int width, int height, int channels,
         bool isPicture)
@@ -43,6 +47,7 @@ public:
     }
     ~Work() override
     {
+        job->player()->streams.Remove(this);
         if (job->m_work == this)
             job->m_work = nullptr;
         ShaderAlignedFree(pixels);
@@ -76,10 +81,12 @@ public:
     {
         if (isCancelled)
             return;
-        job->store(*this);
-        job->announce(*this);
+        // The target may refuse: a vector is fixed by now, or bytes are the memory of a domain.
+        const ScriptWatchdogScope scope(job->host());
+        job->announce(*this, !RunCatching(job->core(), [this] { job->store(*this); }));
     }
     void Cancel() override { isCancelled = true; }
+    void Close() override { Cancel(); } // its movie ends
 
     ShaderJobObject* const job;
     VMObject* const target;
@@ -182,16 +189,19 @@ void ShaderJobObject::start(bool waitForCompletion)
     auto* const picture = dynamic_cast<BitmapDataObject*>(target);
     if (!picture && !dynamic_cast<ByteArrayObject*>(target) && !dynamic_cast<DoubleVectorObject*>(target))
         toplevel()->throwArgumentError(ScriptError::InvalidParameter);
-    ShaderInstance* const instance
-        = slots.shader->createInstance(picture ? ShaderDataObject::Use::bitmapJob : ShaderDataObject::Use::dataJob);
     const int width = picture ? picture->get_width() : slots.width;
     const int height = picture ? picture->get_height() : slots.height;
-    if (width <= 0 || height <= 0 || width >= kLargest || height >= kLargest) {
-        instance->Release();
+    if (width <= 0 || height <= 0 || width >= kLargest || height >= kLargest)
         toplevel()->throwArgumentError(ScriptError::InvalidParameter);
+    // Scripts that run in it may take the shader away, give it another program or start this job.
+    ShaderInstance* const instance
+        = slots.shader->createInstance(picture ? ShaderDataObject::Use::bitmapJob : ShaderDataObject::Use::dataJob);
+    if (m_wasStarted) {
+        instance->Release();
+        toplevel()->throwArgumentError(ScriptError::ShaderJobWasStarted);
     }
     auto* const work
-        = new Work(this, target, instance, width, height, slots.shader->slots.data->outputChannels(), picture);
+        = new Work(this, target, instance, width, height, ShaderDataObject::outputChannels(*instance), picture);
     if (!work->pixels) {
         delete work;
         toplevel()->throwError(ScriptError::OutOfMemory);
@@ -202,14 +212,16 @@ void ShaderJobObject::start(bool waitForCompletion)
     if (waitForCompletion) {
         work->paint(core());
         const bool wasInterrupted = work->isCancelled;
-        if (!wasInterrupted)
-            store(*work);
+        ScriptException* const thrown = wasInterrupted ? nullptr : RunCatching(core(), [&] { store(*work); });
         delete work;
+        if (thrown)
+            core()->throwException(thrown);
         if (wasInterrupted)
             toplevel()->checkStack(); // raises the time-out
         return;
     }
     m_work = work;
+    player()->streams.Add(work, creatorContext() ? creatorContext()->movie() : nullptr);
     player()->GetBackgroundWorkManager()->Submit(work);
 }
 
@@ -259,10 +271,11 @@ void ShaderJobObject::store(const Work& work)
     }
 }
 
-void ShaderJobObject::announce(const Work& work)
+void ShaderJobObject::announce(const Work& work, bool isStored)
 {
+    VMObject* const target = isStored ? work.target : nullptr;
     dispatch<"ShaderEvent">(host()->name("complete"), false, false,
-        static_cast<VMObject*>(dynamic_cast<BitmapDataObject*>(work.target)),
-        static_cast<VMObject*>(dynamic_cast<ByteArrayObject*>(work.target)),
-        static_cast<VMObject*>(dynamic_cast<DoubleVectorObject*>(work.target)));
+        static_cast<VMObject*>(dynamic_cast<BitmapDataObject*>(target)),
+        static_cast<VMObject*>(dynamic_cast<ByteArrayObject*>(target)),
+        static_cast<VMObject*>(dynamic_cast<DoubleVectorObject*>(target)));
 }

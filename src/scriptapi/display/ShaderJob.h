@@ -18,8 +18,8 @@ public:
 private:
     class Work;
 
-    void store(const Work& work); // into the target
-    void announce(const Work& work);
+    void store(const Work& work);                   // into the target
+    void announce(const Work& work, bool isStored); // else the event names no target
 
     Work* m_work = nullptr; // while it runs
     bool m_wasStarted = false;
