@@ -311,5 +311,7 @@ void LogInsecureRequest(CorePlayer* player, const char* url, const SecurityConte
 bool FinalURLVisibility(
     CorePlayer* player, const SecurityContext* loader, const CrackedURL& first, const CrackedURL& last)
 {
-    return !loader || first.host.Equals(last.host) || SharesOrigin(loader->domain->origin, last);
+    // A redirect within another host tells keys, too.
+    return !loader || loader->IsPrivileged() || loader->GetSandboxType() == kLocalTrusted
+        || first.text.Equals(last.text.Text()) || SharesOrigin(loader->domain->origin, last);
 }

@@ -3,7 +3,9 @@
 
 #include "memory/CharString.h"
 #include "net/HttpHeaders.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptNumbers.h"
 #include "player/script/ScriptObject.h"
@@ -12,6 +14,17 @@
 
 #include <algorithm>
 #include <cstring>
+
+CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code)
+{
+    CharString server;
+    CrackedURL address;
+    if (!code || !movie.IsURLInaccessible() || SecurityContext::CanAccess(code, movie.context, false))
+        return movie.url;
+    if (!CrackURL(movie.url.Text(), address) || !address.GetHostRootUrl(server))
+        server = "";
+    return server;
+}
 
 void DecodeUrlVariables(ScriptObject* object, const char* text, int swfVersion)
 {

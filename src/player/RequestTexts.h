@@ -3,8 +3,13 @@
 class CharString;
 class CorePlayer;
 class ScriptObject;
+class ScriptPlayer;
+class SecurityContext;
 
-// Texts that travel with requests.
+// Texts that travel with requests, or come of them.
+
+// The movie's address for the code: of one behind a redirect that it may not know of only the server, or nothing.
+CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code);
 
 // What content wants an upload to send besides: "name: value" lines, and "name=value" pairs.
 void GetCustomHeaders(CorePlayer& player, CharString& out);

@@ -7,6 +7,7 @@
 #include "player/DisplayContext.h"
 #include "player/MediaActivity.h"
 #include "player/PlayerView.h"
+#include "player/RequestTexts.h"
 #include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
@@ -253,7 +254,7 @@ bool DisplayProperties::GetProperty(ScriptThread* clip, int number, ScriptValue&
             text = path;
         break;
     case kUrl:
-        text = clip->rootMovie->url;
+        text = UrlToTell(*clip->rootMovie, m_player.CurrentContext());
         break;
     case kQuality:
         text = m_player.view.GetQualityName();

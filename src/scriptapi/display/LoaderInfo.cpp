@@ -3,6 +3,7 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/RequestTexts.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
@@ -148,12 +149,7 @@ String* LoaderInfoObject::get_url()
 {
     if (!contentContext())
         return nullptr;
-    CharString url = m_movie->url;
-    if (get_isURLInaccessible()) {
-        CrackedURL address;
-        if (!CrackURL(m_movie->url.Text(), address) || !address.GetHostRootUrl(url))
-            url = "";
-    }
+    const CharString url = UrlToTell(*m_movie, toplevel()->getCurrentSecurityContext());
     return core()->internStringUTF8(url.Text(), url.Length());
 }
 

@@ -96,6 +96,12 @@ URLStreamObject::URLStreamObject(ScriptVTable* vtable, VMObject* prototype)
 
 URLStreamObject::~URLStreamObject() = default;
 
+bool URLStreamObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_url);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
 // --- Reading
 
 uint32_t URLStreamObject::available()
@@ -133,6 +139,8 @@ void URLStreamObject::load(URLRequestObject* request)
     if (access != kAccessAllowed)
         toplevel()->throwAccessError(access);
 
+    endLoad(); // that a conversion has begun meanwhile
+    m_buffer.Clear();
     m_bytesLoaded = m_bytesTotal = 0;
     m_isOpen = true;
     m_load = new Load(this, content.body(player()));
@@ -142,6 +150,7 @@ void URLStreamObject::load(URLRequestObject* request)
     ScriptThread* const movie = creatorContext() ? creatorContext()->movie() : nullptr;
     URLRequestObject::fill(m_load->params, content, m_load->body, caller, movie);
     m_load->params.listener = m_load;
+    m_url = core()->newStringUTF8(m_load->params.url.text.Text());
     player()->requests.Add(m_load);
 }
 
@@ -197,7 +206,7 @@ void URLStreamObject::onComplete()
 
 void URLStreamObject::onFailure()
 {
-    String* const url = core()->newStringUTF8(m_load->params.url.text.Text());
+    String* const url = m_url;
     if (tellStatusAndEnd())
         dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, ScriptError::StreamFailed);
 }
@@ -249,10 +258,17 @@ void URLStreamObject::onRedirect(int status, const char* url, const char* header
     if (!willReach(type) || !host()->canRunScript())
         return;
     const HttpHeaders headers(headerText, HttpHeaders::kResponse);
+    // Where another site sends the user's own requests is no matter of the movie's: such addresses hold keys.
+    CrackedURL target;
+    CharString told(url);
+    const bool isHidden
+        = !CrackURL(url, target) || !FinalURLVisibility(player(), m_load->params.context, m_load->params.url, target);
+    if (isHidden && !target.GetHostRootUrl(told))
+        told = "";
     host()->RunScript(
         [&] {
             VMObject* const fields = toplevel()->newArray(nullptr, 0);
-            for (int i = 0; i < headers.Count(); i++) {
+            for (int i = 0; i < headers.Count() && !isHidden; i++) {
                 const HttpHeaders::Field field = headers.At(i);
                 fields->setPropertyByIndex(uint32_t(i),
                     Atom::Of(Construct(toplevel()->playerClass<"URLRequestHeader">(), core()->newStringUTF8(field.name),
@@ -261,7 +277,7 @@ void URLStreamObject::onRedirect(int status, const char* url, const char* header
             auto* const event = static_cast<PlayerEventObject*>(
                 Construct(toplevel()->playerClass<"HTTPStatusEvent">(), type, false, false, status));
             toplevel()->setPublicProperty(
-                event, core()->internCString("responseURL"), Atom::Of(core()->newStringUTF8(url)));
+                event, core()->internCString("responseURL"), Atom::Of(core()->newStringUTF8(told.Text())));
             toplevel()->setPublicProperty(event, core()->internCString("responseHeaders"), Atom::Of(fields));
             send(event);
         },

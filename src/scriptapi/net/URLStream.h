@@ -14,6 +14,7 @@ class URLStreamObject final : public EventDispatcherObject, public DataInput {
 public:
     URLStreamObject(ScriptVTable* vtable, VMObject* prototype);
     ~URLStreamObject() override;
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     MovieToplevel* toplevel() const override { return EventDispatcherObject::toplevel(); }
     uint32_t available() override; // or NothingIsOpen
@@ -42,7 +43,8 @@ private:
 
     SocketStreamBuffer m_buffer;
     HeldMemory m_heldMemory { Collector::Of(this) };
-    Load* m_load = nullptr; // while something comes
+    Load* m_load = nullptr;   // while something comes
+    CountedRef<String> m_url; // that was asked for
     double m_bytesLoaded = 0;
     double m_bytesTotal = 0;
     bool m_isOpen = false;
