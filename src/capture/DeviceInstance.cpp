@@ -7,6 +7,33 @@
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
 
+// The object of a movie that hears of the device.
+class DeviceInstance::Client final : public CollectorRoot, public RegisteredStream {
+public:
+    Client(DeviceInstance& device, VMObject* object, ScriptThread* movie)
+        : CollectorRoot(device.player.collector)
+        , movie(movie)
+        , m_device(device)
+    {
+        listener = object;
+        device.player.streams.Add(this, movie);
+    }
+    ~Client() override { m_device.player.streams.Remove(this); }
+    void Close() override // its movie ends
+    {
+        DeviceInstance& device = m_device;
+        const ScriptThread* const ended = movie;
+        std::erase_if(device.m_clients, [this](const std::unique_ptr<Client>& client) { return client.get() == this; });
+        device.ForgetMovie(ended);
+    }
+
+    ScriptThread* const movie;
+    CountedPointer<VMObject> listener;
+
+private:
+    DeviceInstance& m_device;
+};
+
 DeviceInstance::DeviceInstance(CorePlayer& player, int kind, const char* className, bool isDefault)
     : CollectorRoot(player.collector)
     , player(player)
@@ -19,7 +46,6 @@ DeviceInstance::DeviceInstance(CorePlayer& player, int kind, const char* classNa
 
 DeviceInstance::~DeviceInstance()
 {
-    player.streams.Remove(this);
     m_object->SetNativeData(nullptr);
 }
 
@@ -37,29 +63,28 @@ bool DeviceInstance::IsOpenTo(const SecurityContext* code) const
 
 void DeviceInstance::SetListener(VMObject* object, DeviceEventHooks* events, ScriptThread* movie)
 {
-    player.streams.Remove(this);
-    player.streams.Add(this, movie);
-    m_listener = object;
     m_events = events;
+    std::erase_if(m_clients, [movie](const std::unique_ptr<Client>& client) { return client->movie == movie; });
+    m_clients.push_back(std::make_unique<Client>(*this, object, movie));
 }
 
-void DeviceInstance::Close()
+VMObject* DeviceInstance::Listener() const
 {
-    player.streams.Remove(this);
-    m_listener = nullptr;
+    return m_clients.empty() ? nullptr : static_cast<VMObject*>(m_clients.back()->listener);
 }
 
 bool DeviceInstance::DispatchStatus(const char* code, const char* level)
 {
-    if (m_listener)
-        m_events->DispatchStatus(m_listener, code, level);
-    return m_listener != nullptr;
+    VMObject* const listener = Listener();
+    if (listener)
+        m_events->DispatchStatus(listener, code, level);
+    return listener;
 }
 
 void DeviceInstance::TellActivity(bool isActive)
 {
-    if (m_listener) {
-        m_events->DispatchActivity(m_listener, isActive);
+    if (VMObject* const listener = Listener()) {
+        m_events->DispatchActivity(listener, isActive);
         return;
     }
     ScriptValue argument;

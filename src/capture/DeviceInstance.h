@@ -1,8 +1,10 @@
 #pragma once
 
 #include "memory/TracedPointer.h"
-#include "player/StreamRegistry.h"
 #include "slvm1/ScriptValue.h"
+
+#include <memory>
+#include <vector>
 
 class DeviceEventHooks;
 class SecurityContext;
@@ -10,7 +12,7 @@ class VMObject;
 
 // A camera or microphone as the scripts of one site have it: an object of the first script
 // machine, and one of the second that hears of its events. Main thread.
-class DeviceInstance : public CollectorRoot, private RegisteredStream {
+class DeviceInstance : public CollectorRoot {
 public:
     ~DeviceInstance() override;
 
@@ -21,22 +23,23 @@ public:
     ScriptObject* Object() const { return m_object; }
     bool IsOpenTo(const SecurityContext* code) const; // whether that may use the object
 
-    // The SL3 object made last. It stays until that movie ends: a script may keep nothing of it
-    // but what listens.
+    // Of the SL3 objects the one made last hears. A movie's stays until the movie ends: a script may keep nothing
+    // of it but what listens. Then the one before hears again.
     void SetListener(VMObject* object, DeviceEventHooks* events, ScriptThread* movie);
     bool DispatchStatus(const char* code, const char* level); // false without one
 
 protected:
     DeviceInstance(CorePlayer& player, int kind, const char* className, bool isDefault);
 
-    VMObject* Listener() const { return m_listener; }
+    VMObject* Listener() const;
     DeviceEventHooks& Events() const { return *m_events; } // for the listener
     void TellActivity(bool isActive);
+    virtual void ForgetMovie(const ScriptThread* movie) { } // it has ended, and with it what it does with the device
 
 private:
-    void Close() override; // the listener's movie ends
+    class Client;
 
     CountedPointer<ScriptObject> m_object;
-    CountedPointer<VMObject> m_listener;
+    std::vector<std::unique_ptr<Client>> m_clients; // one for each movie, the newest last
     DeviceEventHooks* m_events = nullptr;
 };

@@ -25,6 +25,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 ScriptPlayer* MovieLevels::GetLevel(int level) const
 {
@@ -358,6 +359,7 @@ void MovieLevels::UnloadEverything()
     CloseLoads(nullptr);
     m_player.machine.DoActions(false);
     m_player.tree.DropLeavingNodes();
+    EndLeaving();
 }
 
 // The classes that the movie's own code has registered.
@@ -443,8 +445,9 @@ void MovieLevels::ReleaseMovie(ScriptThread* movie)
     m_player.requests.DropAllOf(movie);
     RunUnloadServices(movie);
     for (int i = 0; i < m_player.clipCount; i++) {
-        if (m_player.clips[i] && m_player.clips[i]->rootMovie == movie)
-            m_player.clips[i]->StopPlaying();
+        ScriptThread* const clip = m_player.clips[i];
+        if (clip && clip->rootMovie == movie && !IsKept(clip->node, movie))
+            clip->StopPlaying();
     }
 }
 
@@ -462,18 +465,92 @@ void MovieLevels::RunUnloadServices(ScriptThread* movie)
         m_unloadServices[i](m_player, movie);
 }
 
-void MovieLevels::StopMoviesIn(SObject* root)
+// And cameras that nobody sees any more go off.
+void MovieLevels::CollectMovies(SObject* root, TracedList<ScriptThread>& movies)
 {
-    TracedList<ScriptThread> movies; // ends tell scripts, which may change the tree
     for (SObject* node = root; node; node = NextInSubtree(node, root)) {
         if (node->kind == kKindRootMovie && node->scriptThread)
             movies.Add(m_player.collector, ScriptThread::Of(node)->rootMovie);
         const bool isEmbedded = node->kind == kKindVideo && node->character && node->character->video.frameCount > 0;
         if (node->props->videoSource && !node->props->videoStream && !isEmbedded)
-            node->SetVideoSource(nullptr); // a camera that nobody sees any more goes off
+            node->SetVideoSource(nullptr);
     }
+}
+
+void MovieLevels::StopMoviesIn(SObject* root)
+{
+    TracedList<ScriptThread> movies; // ends tell scripts, which may change the tree
+    CollectMovies(root, movies);
     for (int i = 0; i < movies.Count(); i++)
         ReleaseMovie(movies.At(i));
+}
+
+// ---- Content of Loaders
+
+bool MovieLevels::IsKept(const SObject* node, const ScriptThread* movie) const
+{
+    if (!m_endingRoot || !node || !node->parent || node->HasAncestor(m_endingRoot))
+        return false;
+    while (node->parent)
+        node = node->parent;
+    const ScriptThread* const maker
+        = ScriptThread::Of(node) ? ScriptThread::Of(node) : ScriptThread::Of(node->character);
+    return node->kind == kKindStage || (maker && maker->rootMovie != movie && m_ending->Find(maker->rootMovie) < 0);
+}
+
+// Who asked for the movie.
+static const ScriptThread* LoaderOf(const ScriptPlayer& movie)
+{
+    const SecurityContext* const loader = movie.loaderContext;
+    return loader && loader->owner ? loader->owner->Get() : nullptr;
+}
+
+void MovieLevels::EndContent(SObject* content)
+{
+    TracedList<ScriptThread> movies;
+    const SObject* const outer = std::exchange(m_endingRoot, content);
+    const TracedList<ScriptThread>* const outerMovies = std::exchange(m_ending, &movies);
+    CollectMovies(content, movies);
+    // Their scripts may have loaded others, and sounds, which nobody shows.
+    for (int i = 0; i < movies.Count(); i++) {
+        for (int k = 0; k < m_player.clipCount; k++) {
+            ScriptPlayer* const other = m_player.clips[k] ? m_player.clips[k]->AsMovie() : nullptr;
+            if (!other || other == movies.At(i) || LoaderOf(*other) != movies.At(i) || movies.Find(other) >= 0
+                || other->level >= 0 || IsKept(other->node, movies.At(i)))
+                continue;
+            other->Close();
+            if (other->node)
+                CollectMovies(other->node, movies);
+            else
+                movies.Add(m_player.collector, other);
+        }
+    }
+    ScriptPlayer* const own = content->scriptThread ? ScriptThread::Of(content)->AsMovie() : nullptr;
+    if (own && !own->IsSl3()) {
+        own->SetFlag(ScriptThread::kSorting, false); // an unfinished sort only makes requests wait
+        CloseLoads(own);
+        m_player.tree.RemoveFromParent(content, true);
+    }
+    const bool isLeaving = m_player.tree.leavingNodes.Find(content) >= 0;
+    for (int i = 0; i < movies.Count(); i++) {
+        if (isLeaving)
+            m_leaving.Add(m_player.collector, movies.At(i));
+        else
+            ReleaseMovie(movies.At(i));
+    }
+    m_endingRoot = outer;
+    m_ending = outerMovies;
+    if (m_player.vmHost)
+        m_player.vmHost->flushCaches();
+}
+
+void MovieLevels::EndLeaving()
+{
+    while (ScriptThread* const movie = m_leaving.Last()) {
+        m_leaving.RemoveAt(m_leaving.Count() - 1);
+        m_player.requests.KeepMessagesOf(movie);
+        ReleaseMovie(movie);
+    }
 }
 
 // ---- Loaded sounds

@@ -69,6 +69,12 @@ public:
     void UnloadEverything();
     // Ends what the movies at and below a node do by themselves: sounds, streams, timers, listeners.
     void StopMoviesIn(SObject* root);
+    // The same for what a Loader has let go of, and with it for what only its scripts hold. Old movies
+    // hear of it first, with the next actions.
+    void EndContent(SObject* content);
+    void EndLeaving(); // their unload handlers have run
+    // While content ends: whether others show the node, so that it outlives its movie.
+    bool IsKept(const SObject* node, const ScriptThread* movie) const;
     void ReleaseMovie(ScriptThread* movie);
     void AddUnloadService(void (*run)(CorePlayer& player, ScriptThread* movie));
     void RunUnloadServices(ScriptThread* movie); // null: the player ends
@@ -85,10 +91,14 @@ private:
     void PlaceOver(ScriptPlayer& home, ScriptPlayer* movie);
     void SetUpRootMovie(ScriptPlayer* movie);
     void CloseLoads(const ScriptPlayer* movie);
+    void CollectMovies(SObject* root, TracedList<ScriptThread>& movies);
 
     CorePlayer& m_player;
     void (*m_unloadServices[8])(CorePlayer& player, ScriptThread* movie) = {};
     int m_unloadServiceCount = 0;
+    TracedList<ScriptThread> m_leaving;                 // old movies that wait for their unload handlers
+    const SObject* m_endingRoot = nullptr;              // of the content that ends
+    const TracedList<ScriptThread>* m_ending = nullptr; // its movies
     int m_lastMovieId = 0;
     bool m_windowSized = false; // to the first movie
 };

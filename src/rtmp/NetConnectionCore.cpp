@@ -163,6 +163,12 @@ void NetConnectionCore::Close()
     DispatchStatus("NetConnection.Connect.Closed", "status");
 }
 
+void NetConnectionCore::EndWithMovie()
+{
+    DropTransport(false);
+    m_statuses.clear();
+}
+
 void NetConnectionCore::DropTransport(bool atOnce)
 {
     NetConnections* const connections = NetConnections::Of(*m_player);

@@ -66,6 +66,7 @@ public:
     bool SendCommand(MessageStream* channel, const char* name, uint32_t id, const ScriptValue& object,
         const ScriptValue* arguments, int count);
     void Close();
+    void EndWithMovie(); // whose scripts hear no more
 
     // The connection holds its streams weakly.
     void AddStream(ConnectionStream* stream);

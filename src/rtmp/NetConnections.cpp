@@ -2,8 +2,11 @@
 
 #include "host/runtime/Clock.h"
 #include "memory/WeakHandles.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
+#include "player/movie/ScriptPlayer.h"
 #include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnectionNatives.h"
@@ -21,6 +24,7 @@ void NetConnections::Attach(CorePlayer& player)
         SlvmOneClass::kNetConnection, DispatchNetConnectionNative, NativeCallers::anybody);
     SlvmOne::Of(player).natives.SetNativeClass(SlvmOneClass::kNetGroup, DispatchNetGroupNative, NativeCallers::anybody);
     player.frames.AddFrameService(FramePhase::tick, FrameService::connections, ServiceAll);
+    player.movies.AddUnloadService(OnUnload);
 }
 
 void NetConnections::Detach(CorePlayer& player)
@@ -51,6 +55,18 @@ NetConnections::~NetConnections()
     }
     for (const Closing& closing : m_closing)
         closing.io->Abort();
+}
+
+void NetConnections::OnUnload(CorePlayer& player, ScriptThread* movie)
+{
+    const NetConnections* const connections = movie ? Of(player) : nullptr;
+    for (int i = 0; connections && i < connections->m_connections.Count(); i++) {
+        auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(connections->m_connections.At(i)));
+        const SecurityContext* const context
+            = connection ? connection->GetScriptObject()->GetEffectiveSecurityContext() : nullptr;
+        if (context && context->owner && context->owner->Get() == movie)
+            connection->EndWithMovie();
+    }
 }
 
 void NetConnections::Add(NetConnectionCore* connection)

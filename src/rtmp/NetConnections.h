@@ -10,6 +10,7 @@
 class CorePlayer;
 class NetConnectionCore;
 class NetConnectionIO;
+class ScriptThread;
 
 // The connections of a player. Objects that scripts have dropped leave by themselves.
 class NetConnections : public CollectorRoot, private NetworkListener {
@@ -33,6 +34,7 @@ private:
     };
 
     static bool ServiceAll(CorePlayer& player);
+    static void OnUnload(CorePlayer& player, ScriptThread* movie);
     int CountOpen() const;
     void OnNetworkChange() override;
     void Service();

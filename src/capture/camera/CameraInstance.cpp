@@ -14,6 +14,8 @@
 #include "memory/TCMessage.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
+#include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
 
 #include <algorithm>
@@ -86,6 +88,17 @@ void CameraInstance::AttachStream(const std::shared_ptr<StreamPublisher>& publis
 void CameraInstance::DetachStream(const StreamPublisher* publisher)
 {
     std::erase_if(m_senders, [&](const CameraSender& sender) { return sender.IsFor(publisher); });
+}
+
+// Its scripts may hold videos that are on no stage.
+void CameraInstance::ForgetMovie(const ScriptThread* movie)
+{
+    for (int i = 0; i < m_displays.Count(); i++) {
+        SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i)));
+        const ScriptThread* const maker = node ? ScriptThread::Of(node->character) : nullptr;
+        if (maker && maker->rootMovie == movie && !player.movies.IsKept(node, movie))
+            DetachDisplay(node);
+    }
 }
 
 void CameraInstance::ForgetUsers()

@@ -50,6 +50,7 @@ private:
     void TellFrontProgram(ScreenShareHooks& share);
     void SendData(const std::string& message);
 
+    void ForgetMovie(const ScriptThread* movie) override;
     void ForgetUsers();
     void StartCapture();
     void StopCapture();

@@ -9,6 +9,7 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
 
 #include <algorithm>
@@ -105,6 +106,15 @@ void MicrophoneInstance::DetachClip(const SObject* node)
         const LockGuard guard(m_lock);
         ended = std::move(m_speakers[size_t(i)]);
         m_speakers.erase(m_speakers.begin() + i);
+    }
+}
+
+void MicrophoneInstance::ForgetMovie(const ScriptThread* movie)
+{
+    for (int i = m_clips.Count() - 1; i >= 0; i--) {
+        const SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_clips.At(i)));
+        if (node && node->scriptThread && ScriptThread::Of(node)->rootMovie == movie)
+            DetachClip(node);
     }
 }
 

@@ -60,6 +60,7 @@ public:
     void NoteActivity() { m_hasActivity = true; }
 
 private:
+    void ForgetMovie(const ScriptThread* movie) override;
     void ForgetUsers();
     void LoseUsers();
     void ServiceSpeakers();

@@ -6,6 +6,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "player/NodeTree.h"
 #include "player/WindowAnswer.h"
 #include "player/movie/ScriptPlayer.h"
@@ -115,9 +116,10 @@ void ScriptMachine::FinishActions()
     m_drainStamp++;
     m_player.variables.bindings.SyncChanged();
     m_player.slvmOne->PrintJobComplete(true);
-    if (frameList->IsEmpty()) // else their unload handlers may still wait
+    if (frameList->IsEmpty()) { // else their unload handlers may still wait
         m_player.tree.DropLeavingNodes();
-    m_player.FlushDeferredDeletes();
+        m_player.movies.EndLeaving();
+    }
 }
 
 // The class that a clip's export name is registered for takes the clip's object over.

@@ -155,7 +155,7 @@ void ExternalCalls::OnUnload(CorePlayer& player, ScriptThread* movie)
         const ExternalCallback& callback = *calls->m_callbacks[i];
         const ScriptThread* const owner
             = callback.context && callback.context->owner ? callback.context->owner->Get() : nullptr;
-        if ((!owner || owner == movie) && (!callback.IsSl3() || callback.IsRemoval()))
+        if (owner == movie || (!owner && (!callback.IsSl3() || callback.IsRemoval())))
             calls->Retire(i);
     }
     if (calls)

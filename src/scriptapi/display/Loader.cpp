@@ -106,7 +106,12 @@ void LoaderObject::checkDomain(const ApplicationDomainObject* domain)
 
 void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* parent, Atom parameters)
 {
-    cancel(); // what a listener or a conversion has begun meanwhile
+    // What a listener or a conversion has loaded meanwhile.
+    while (m_load || m_content) {
+        cancel();
+        if (DisplayObject* const content = takeContent())
+            endContent(content, true);
+    }
     ScriptPlayer* const movie = ScriptPlayer::Create(player());
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript | PlaceInfo::kLoaderRoot | PlaceInfo::kNotLinked;
@@ -227,11 +232,14 @@ void LoaderObject::cancel()
         return;
     if (AsyncBitmapDecode* const decode = std::exchange(m_decode, nullptr))
         decode->Cancel();
-    m_movie->owner = nullptr;
-    m_movie->SetFlag(ScriptThread::kAbandoned, true);
-    m_movie->Close();
+    ScriptPlayer* const movie = m_movie;
     m_movie = nullptr;
+    movie->owner = nullptr;
+    movie->SetFlag(ScriptThread::kAbandoned, true);
+    movie->Close();
     endLoad();
+    if (!m_content && movie->node) // its first scripts may have run
+        player()->movies.StopMoviesIn(movie->node);
 }
 
 void LoaderObject::_close()
@@ -241,36 +249,58 @@ void LoaderObject::_close()
         cancel();
     if (!isLoading)
         toplevel()->throwIOError(ScriptError::NothingIsOpen);
+    unloadContent(); // half a movie
 }
 
-void LoaderObject::unloadContent(bool stops)
+DisplayObject* LoaderObject::takeContent()
 {
     DisplayObject* const content = m_content;
+    m_content = nullptr;
+    return content;
+}
+
+// Its listeners may begin to load something else.
+void LoaderObject::unloadContent(bool stops)
+{
+    DisplayObject* const content = takeContent();
     if (!content)
         return;
-    m_content = nullptr;
+    const ScriptPlayer* const movie = m_info->movie();
     m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
+    endContent(content, stops);
+    if (m_info->movie() == movie)
+        m_info->watch(nullptr);
+}
+
+// What still lies here ends with all that its scripts have begun. What others have put elsewhere lives on, unless
+// it is to stop.
+void LoaderObject::endContent(DisplayObject* content, bool stops)
+{
     SObject* const gone = content->node();
-    if (stops && gone)
-        player()->movies.StopMoviesIn(gone); // with those that it has loaded itself
-    if (gone && gone->parent && gone->parent == node())
+    if (!gone)
+        return;
+    const bool isMoving = gone->flags & SObject::kRemovalEvents;
+    if (gone->parent && gone->parent == node() && !isMoving) {
+        if (gone->kind == kKindRootMovie)
+            core()->collector->RequestCollection(); // it may have held a lot
         player()->tree.RemoveChild(gone, true);
-    // Clips of the other machine play on, shown or not, until they are taken apart.
-    if (stops && gone && gone->scriptThread && dynamic_cast<OldMovieObject*>(content))
+        player()->movies.EndContent(gone);
+    } else if (stops && dynamic_cast<OldMovieObject*>(content) && gone->scriptThread) {
         player()->movies.UnloadMovie(ScriptThread::Of(gone));
-    m_info->watch(nullptr);
+    } else if (stops) {
+        player()->movies.StopMoviesIn(gone);
+    }
 }
 
 void LoaderObject::_unload(bool stops, bool collects)
 {
     cancel();
-    // Nobody can use a movie of the other machine from here on, unless he has put it elsewhere.
-    const SObject* const shown = dynamic_cast<OldMovieObject*>(m_content.get()) ? m_content->node() : nullptr;
-    const bool isOver = shown && shown->parent == node();
-    unloadContent(stops || isOver);
-    m_movie = nullptr;
-    m_domain = nullptr;
-    m_info->watch(nullptr);
+    unloadContent(stops);
+    if (!m_load && !m_content) {
+        m_movie = nullptr;
+        m_domain = nullptr;
+        m_info->watch(nullptr);
+    }
     core()->flushCaches();
     if (collects)
         core()->collector->RequestCollection();
@@ -296,11 +326,14 @@ void LoaderObject::dispatchProgress()
         host()->name("progress"), false, false, double(m_bytesLoaded), double(m_bytesTotal));
 }
 
-void LoaderObject::dispatchHttpStatus()
+// False when a listener has ended the load, be it with another one.
+bool LoaderObject::dispatchHttpStatus()
 {
+    const ScriptPlayer* const movie = m_movie;
     const int status = m_load && m_load->stream ? m_load->stream->HttpStatus() : -1;
     if (status != -1)
         m_info->dispatch<"HTTPStatusEvent">(host()->name("httpStatus"), false, false, status);
+    return m_load && m_movie == movie;
 }
 
 void LoaderObject::OnOpen()
@@ -386,8 +419,10 @@ void LoaderObject::OnImageDecoded(VMObject* content)
 void LoaderObject::attach(DisplayObject* content)
 {
     m_content = content;
-    if (!m_requestedParent || !giveToParent())
-        addChild(content);
+    if (m_requestedParent && giveToParent())
+        return;
+    // It may have taken its Loader into itself.
+    host()->RunScript([&] { addChild(content); }, getCreatorSecurityContext(), toplevel());
 }
 
 // False when it doesn't take the content.
@@ -440,7 +475,8 @@ void LoaderObject::OnDataComplete()
 
 void LoaderObject::finish()
 {
-    dispatchHttpStatus();
+    if (!dispatchHttpStatus())
+        return;
     endLoad();
     m_requestedParent = nullptr;
     m_info->announceComplete();
@@ -449,9 +485,8 @@ void LoaderObject::finish()
 
 void LoaderObject::OnLoadError(ScriptError error)
 {
-    if (!m_load)
+    if (!m_load || !dispatchHttpStatus())
         return;
-    dispatchHttpStatus();
     String* const url = core()->internStringUTF8(m_movie->firstUrl.Text(), m_movie->firstUrl.Length());
     cancel();
     m_info->watch(nullptr);
@@ -460,9 +495,8 @@ void LoaderObject::OnLoadError(ScriptError error)
 
 void LoaderObject::OnSecurityError(ScriptError error)
 {
-    if (!m_load)
+    if (!m_load || !dispatchHttpStatus())
         return;
-    dispatchHttpStatus();
     cancel();
     m_info->watch(nullptr);
     if (m_isFromBytes)

@@ -59,12 +59,14 @@ private:
     void cancel(); // without an event
     void finish();
     void endLoad();
+    DisplayObject* takeContent(); // null: there is none
     void unloadContent(bool stops = false);
+    void endContent(DisplayObject* content, bool stops);
     void attach(DisplayObject* content);
     bool giveToParent();
     void softenBlocks();
     void dispatchProgress();
-    void dispatchHttpStatus();
+    bool dispatchHttpStatus();
 
     CountedRef<LoaderInfoObject> m_info;
     CountedRef<DisplayObject> m_content;

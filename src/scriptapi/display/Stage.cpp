@@ -161,6 +161,20 @@ void StageObject::servicePlanes()
     }
 }
 
+void StageObject::endPlanesOf(const ScriptThread* movie, GCList<VMObject>& planes)
+{
+    for (const auto& stage3D : m_stage3Ds) {
+        if (stage3D)
+            stage3D->endContextOf(movie);
+        planes.add(stage3D);
+    }
+    for (const auto& video : m_stageVideos) {
+        if (video)
+            video->endFilmOf(movie);
+        planes.add(video);
+    }
+}
+
 void StageObject::takeNewPictures()
 {
     for (const auto& video : m_stageVideos) {

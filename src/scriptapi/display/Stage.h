@@ -28,6 +28,8 @@ public:
     void dispatchRender();
 
     void servicePlanes(); // in every frame
+    // The movie ends, and with it what it shows below the stage. Lists the planes, where it may still listen.
+    void endPlanesOf(const ScriptThread* movie, GCList<VMObject>& planes);
     int listPictures(StagePicture (&pictures)[kMaxPictures]) override;
     void takeNewPictures() override;
     void placeChanged(const IntRect& pixels);   // of the window

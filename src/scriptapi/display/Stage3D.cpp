@@ -7,9 +7,11 @@
 #include "player/DisplayContext.h"
 #include "player/MediaActivity.h"
 #include "player/PlayerView.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/PlayerBitmapData.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
 
 #include <cmath>
 #include <utility>
@@ -37,6 +39,7 @@ bool Stage3DObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_stage);
     collector->TraceObject(m_context);
+    collector->TraceObject(m_asking);
     return EventDispatcherObject::gcTrace(collector, cursor);
 }
 
@@ -61,6 +64,7 @@ void Stage3DObject::requestContext3D(String* renderMode)
     }
     m_renderMode = mode;
     m_isRequested = true;
+    m_asking = toplevel()->getCurrentCodeContext();
     if (m_context)
         m_context->release();
     m_context = nullptr;
@@ -72,6 +76,20 @@ void Stage3DObject::contextDisposed()
     m_context = nullptr;
     m_isRequested = hasListeners(host()->name("context3DCreate"));
     updatePlace();
+}
+
+void Stage3DObject::endContextOf(const ScriptThread* movie)
+{
+    const ScriptThread* const asking = m_asking ? m_asking->movie() : nullptr;
+    if (!asking || asking->rootMovie != movie)
+        return;
+    if (m_context)
+        m_context->release();
+    m_context = nullptr;
+    m_asking = nullptr;
+    m_isRequested = false;
+    updatePlace();
+    dropPicture();
 }
 
 void Stage3DObject::service()

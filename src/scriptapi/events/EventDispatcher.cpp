@@ -6,14 +6,18 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 #include "scriptapi/display/DisplayObject.h"
+#include "scriptapi/display/Loader.h"
 #include "scriptapi/display/LoaderInfo.h"
+#include "scriptapi/display/Stage.h"
 #include "scriptapi/events/Event.h"
 #include "scriptapi/events/ListenerStore.h"
 #include "scriptapi/events/UncaughtErrorEvents.h"
 #include "vm/FunctionObject.h"
+#include "vm/MethodEnvironment.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptWatchdog.h"
@@ -273,9 +277,37 @@ void EventDispatcherObject::moveBroadcasts(DisplayContext* display)
     }
 }
 
+// --- When a movie stops
+
+static bool IsKept(Atom value, const ScriptThread* movie)
+{
+    const auto* const object = value.isObject() ? dynamic_cast<const DisplayObject*>(value.object()) : nullptr;
+    return object && object->player()->movies.IsKept(object->node(), movie);
+}
+
+bool EventDispatcherObject::worksForKept(const FunctionObject* function, const ScriptThread* movie)
+{
+    if (const auto* const method = dynamic_cast<const MethodClosure*>(function))
+        return IsKept(method->receiver(), movie);
+    const CapturedScope* const scope = function->method() ? function->method()->scope() : nullptr;
+    for (uint32_t i = 0; scope && i < scope->size(); i++) { // among them the object in whose method it was written
+        if (IsKept(scope->at(i), movie))
+            return true;
+    }
+    return false;
+}
+
+bool EventDispatcherObject::worksForKept(const ScriptThread* movie) const
+{
+    return m_listeners && m_listeners->hasKept(movie, worksForKept);
+}
+
 void EventDispatcherObject::removeListenersOf(const ScriptPlayer* movie)
 {
-    while (String* const type = m_listeners ? m_listeners->removeOneOf(movie) : nullptr)
+    const ScriptThread* const maker = m_creatorContext ? m_creatorContext->movie() : nullptr;
+    if (maker && maker->rootMovie == movie && IsKept(Atom::Of(this), movie))
+        return;
+    while (String* const type = m_listeners ? m_listeners->removeOneOf(movie, worksForKept) : nullptr)
         listenerGone(type, movie->context);
 }
 
@@ -287,11 +319,20 @@ void EventDispatcherObject::removeListenersOf(ScriptVmHost* host, const ScriptPl
     walk.Begin(host->player->displays);
     while (auto* display = walk.Next<DisplayContext>()) {
         objects.add(display->stageObject);
+        if (auto* const stage = static_cast<StageObject*>(display->stageObject))
+            stage->endPlanesOf(movie, objects);
         for (int kind = 0; kind < int(std::size(kBroadcasts)); kind++) {
             const WeakList<VMObject>& list = BroadcastList(host, display, kind);
             for (uint32_t i = 0; i < list.length(); i++)
                 objects.add(list.at(i));
         }
+    }
+    if (auto* const loader = dynamic_cast<LoaderObject*>(movie->owner)) {
+        objects.add(loader->info());
+        objects.add(loader->info()->get_sharedEvents());
+        objects.add(loader->info()->errorEvents());
+        for (EventDispatcherObject* object = loader; object; object = object->eventParent(object))
+            objects.add(object);
     }
     for (uint32_t i = 0; i < objects.length(); i++) {
         if (auto* const object = dynamic_cast<EventDispatcherObject*>(objects.at(i)))

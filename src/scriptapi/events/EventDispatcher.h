@@ -8,6 +8,7 @@ class ListenerGroup;
 class ListenerStore;
 class PlayerCodeContext;
 class ScriptPlayer;
+class ScriptThread;
 class SecurityContext;
 
 // Sends events to listeners, and knows the code that made the object. The native side of
@@ -60,8 +61,11 @@ public:
 
     // Its frame listeners join those of the display.
     void moveBroadcasts(DisplayContext* display);
-    // A movie that was stopped hears no more of frames, nor of what happens on a stage.
+    // A movie that was stopped hears no more of frames, nor of what happens on a stage and around its Loader.
     static void removeListenersOf(ScriptVmHost* host, const ScriptPlayer* movie);
+    // While one stops: whether the function, or a listener here, works for an object that others still show.
+    static bool worksForKept(const FunctionObject* function, const ScriptThread* movie);
+    bool worksForKept(const ScriptThread* movie) const;
 
     // --- For classes that pass on what reaches them. Types are interned.
 

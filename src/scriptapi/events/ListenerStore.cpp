@@ -216,13 +216,27 @@ bool ListenerStore::remove(const String* type, const FunctionObject* function, b
     return false;
 }
 
-String* ListenerStore::removeOneOf(const ScriptThread* movie)
+bool ListenerStore::hasKept(const ScriptThread* movie, Keeps isKept) const
+{
+    for (uint32_t i = 0; i < m_groups.length(); i++) {
+        const ListenerGroup* const group = m_groups.at(i);
+        for (uint32_t k = 0; k < group->records.length(); k++) {
+            const FunctionObject* const function = group->records.at(k)->function();
+            if (function && isKept(function, movie))
+                return true;
+        }
+    }
+    return false;
+}
+
+String* ListenerStore::removeOneOf(const ScriptThread* movie, Keeps isKept)
 {
     for (uint32_t i = m_groups.length(); i-- > 0;) {
         ListenerGroup* const group = m_groups.at(i);
         for (uint32_t k = group->records.length(); k-- > 0;) {
             const ScriptThread* const owner = group->records.at(k)->context()->movie();
-            if (!owner || owner->rootMovie != movie)
+            const FunctionObject* const function = group->records.at(k)->function();
+            if (!owner || owner->rootMovie != movie || (function && isKept(function, movie)))
                 continue;
             group->remove(k);
             if (group->records.isEmpty())

@@ -68,8 +68,10 @@ public:
     bool add(String* type, FunctionObject* function, bool isCapture, int32_t priority, bool isWeak,
         PlayerCodeContext* context);
     bool remove(const String* type, const FunctionObject* function, bool isCapture);
-    // One that code of the movie has added; its type, or null when there is none.
-    String* removeOneOf(const ScriptThread* movie);
+    // One that code of the movie has added, unless it is kept; its type, or null when there is none.
+    using Keeps = bool (*)(const FunctionObject* function, const ScriptThread* movie);
+    String* removeOneOf(const ScriptThread* movie, Keeps isKept);
+    bool hasKept(const ScriptThread* movie, Keeps isKept) const;
 
     uint32_t groupCount() const { return m_groups.length(); }
     ListenerGroup* group(uint32_t index) const { return m_groups.at(index); } // by falling priority

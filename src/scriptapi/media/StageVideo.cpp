@@ -10,6 +10,7 @@
 #include "scriptapi/geom/Point.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "scriptapi/net/NetStream.h"
+#include "vmglue/PlayerCodeContext.h"
 
 #include <algorithm>
 #include <cmath>
@@ -37,6 +38,13 @@ void StageVideoObject::attachNetStream(NetStreamObject* netStream)
     m_source = netStream;
     m_serial = 0;
     m_isChanged = true;
+}
+
+void StageVideoObject::endFilmOf(const ScriptThread* movie)
+{
+    const PlayerCodeContext* const maker = m_source ? m_source->creatorContext() : nullptr;
+    if (maker && maker->movie() && maker->movie()->rootMovie == movie)
+        attachNetStream(nullptr);
 }
 
 int32_t StageVideoObject::get_videoWidth()

@@ -22,6 +22,7 @@ public:
     void takePicture();                                         // the stream's newest; runs no script
     void service();                                             // in every frame; may run script
     bool getPicture(StagePicture& out);                         // false: none is shown
+    void endFilmOf(const ScriptThread* movie);                  // if that has made the stream
 
     // --- Natives
 

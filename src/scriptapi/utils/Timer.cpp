@@ -42,6 +42,12 @@ public:
             m_object->m_timer = nullptr;
     }
 
+    bool IsKept(const ScriptThread* movie) override
+    {
+        FunctionObject* const own = m_object->slots.m_closure;
+        return own ? worksForKept(own, movie) : m_object->worksForKept(movie);
+    }
+
 private:
     CountedPointer<TimerObject> m_object;
     CountedPointer<FunctionObject> m_closure;
