@@ -14,6 +14,8 @@
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"
 
+#include <cmath>
+
 namespace {
 
 } // namespace
@@ -164,7 +166,8 @@ void ContainerObject::collectUnder(PointObject* point, TracedList<SObject>& hits
     DisplayContext* const display = getDisplay();
     if (!display)
         return;
-    const IntPoint stagePoint = { TruncateToInt(point->slots.x) * 20, TruncateToInt(point->slots.y) * 20 };
+    const auto twips = [](double pixels) { return TruncateToInt(std::trunc(pixels) * 20); };
+    const IntPoint stagePoint = { twips(point->slots.x), twips(point->slots.y) };
     IntPoint place = MatrixTransformPoint(display->GetScaledMatrix(), stagePoint);
     DrawTransform outer;
     if (node()->GetParentTransform(outer, &place))

@@ -4,6 +4,7 @@
 #include "config/Signatures.h"
 #include "config/SignedAssetCache.h"
 #include "host/runtime/PlatformFileSystem.h"
+#include "memory/CStrings.h"
 #include "net/Digests.h"
 #include "net/HttpHeaders.h"
 #include "net/URLStream.h"
@@ -268,9 +269,11 @@ void URLStreamObject::onRedirect(int status, const char* url, const char* header
     host()->RunScript(
         [&] {
             VMObject* const fields = toplevel()->newArray(nullptr, 0);
-            for (int i = 0; i < headers.Count() && !isHidden; i++) {
+            for (int i = 0; i < headers.Count(); i++) {
                 const HttpHeaders::Field field = headers.At(i);
-                fields->setPropertyByIndex(uint32_t(i),
+                if (isHidden && CStringsEqualNoCase(field.name, "Location"))
+                    continue;
+                fields->setPropertyByIndex(fields->getLength(),
                     Atom::Of(Construct(toplevel()->playerClass<"URLRequestHeader">(), core()->newStringUTF8(field.name),
                         core()->newStringUTF8(field.value))));
             }
