@@ -2,24 +2,9 @@
 
 #include "Builtin/Ids.h"
 #include "Player/Ids.h"
-#include "capture/camera/CameraRegistry.h"
-#include "capture/camera/PlatformCameraManager.h"
-#include "capture/voice/MicrophoneRegistry.h"
-#include "capture/voice/VoiceDevices.h"
-#include "media/PlayerMedia.h"
-#include "media/stream/NetStreams.h"
-#include "rtmp/NetConnections.h"
-#include "rtmp/external/ExternalCalls.h"
-#include "rtmp/files/FileReferenceService.h"
-#include "rtmp/local/LocalConnectionManager.h"
-#include "rtmp/shared/SharedObjects.h"
-#include "slvm1/SlvmOne.h"
-#include "text/TextServices.h"
+#include "scriptapi/EquippedPlayer.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/scriptc/Compiler.h"
-#include "tools/testkit/TestPlayer.h"
-#include "tools/testkit/TestSurfaces.h"
-#include "vmglue/ScriptVmHost.h"
 #include "vmlib/NativeBinding.h"
 
 #include <gtest/gtest.h>
@@ -29,26 +14,11 @@
 //
 //   MoviePlayer player;
 //   EXPECT_EQ(player.Run("trace(1 + 1);"), "2\n");
-class MoviePlayer : public TestPlayer {
+class MoviePlayer : public EquippedPlayer {
 public:
     explicit MoviePlayer(Make make = MakePlayer<CorePlayer>)
-        : TestPlayer(nullptr, nullptr, make)
-        , m_surfaces(player)
-        , m_voices(globals)
+        : EquippedPlayer(make)
     {
-        SlvmOne::Attach(*player);
-        PlayerSounds::Attach(new PlayerMedia(*player));
-        globals.cameras = &m_cameras;
-        CameraRegistry::Attach(*player);
-        MicrophoneRegistry::Attach(*player);
-        player->text = &s_text;
-        NetConnections::Attach(*player);
-        NetStreams::Attach(*player);
-        FileReferenceService::Attach(*player);
-        SharedObjects::Attach(*player);
-        LocalConnectionManager::Attach(*player);
-        ExternalCalls::Attach(*player);
-        services.vmHost = ScriptVmHost::Make(*player);
         s_output.clear();
         SetTraceSink([](const char* line) {
             constexpr std::string_view kTrace = "TRACE: ";
@@ -56,22 +26,6 @@ public:
                 s_output += line + kTrace.size();
             return true;
         });
-    }
-    ~MoviePlayer()
-    {
-        delete services.vmHost;
-        ExternalCalls::Detach(*player);
-        LocalConnectionManager::Detach(*player);
-        SharedObjects::Detach(*player);
-        FileReferenceService::Detach(*player);
-        NetStreams::Detach(*player);
-        NetConnections::Detach(*player);
-        MicrophoneRegistry::Detach(*player);
-        CameraRegistry::Detach(*player);
-        globals.cameras = nullptr;
-        PlayerSounds::Detach(*player);
-        SlvmOne::Detach(*player);
-        SetTraceSink(nullptr);
     }
 
     static Bytes Compile(std::span<const ScriptFile> files)
@@ -112,9 +66,5 @@ public:
     static std::string TakeOutput() { return std::exchange(s_output, std::string()); }
 
 private:
-    TestSurfaces m_surfaces;
-    PlatformCameraManager m_cameras;
-    VoiceDevices m_voices;
-    static inline TextServices s_text;
     static inline std::string s_output;
 };
