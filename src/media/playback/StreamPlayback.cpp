@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 // --- Life
 
@@ -33,7 +34,7 @@ StreamPlayback::~StreamPlayback()
 
 void StreamPlayback::Retire()
 {
-    if (m_isRetired.exchange(true))
+    if (std::exchange(m_isRetired, true))
         return;
     LeaveServer();
     publisher->End();
@@ -48,7 +49,7 @@ bool StreamPlayback::HasRetired() const
 
 void StreamPlayback::NoteActivity()
 {
-    const bool isActive = m_isPlaying && !m_isPaused;
+    const bool isActive = IsPlaying() && !IsPaused();
     if (isActive != std::exchange(m_isActive, isActive))
         m_player.activity.UpdateVideoPlaybackState(isActive);
 }
@@ -62,13 +63,14 @@ void StreamPlayback::NoteHeldMemory()
 // A decoder has two threads and much memory, and scripts may keep closed streams for long.
 void StreamPlayback::EndDecoding()
 {
-    m_isPlaying = false;
+    m_state.Lock()->Stop();
     m_heldMemory.Set(0);
     NoteActivity();
     StopSound();
     std::shared_ptr<IncomingAudioPlayer> voice; // ends outside the lock
-    const LockGuard feed(m_feedLock);
-    voice.swap(m_voice);
+    const auto state = m_state.Lock();
+    voice.swap(state->voice);
+    state->decoder = nullptr;
     if (m_decoder) {
         m_decoder->RequestStop();
         m_endedDecoders.push_back(std::move(m_decoder));
@@ -78,8 +80,9 @@ void StreamPlayback::EndDecoding()
 
 void StreamPlayback::LetDecoderRest()
 {
-    const LockGuard feed(m_feedLock);
-    if (!m_decoder || !m_hasToldEnd || buffer.WaitingBytes() > 0 || (m_channel && !m_decoder->IsSoundDry()))
+    const auto state = m_state.Lock();
+    if (!m_decoder || state->end != StreamEnd::told || buffer.WaitingBytes() > 0
+        || (m_channel && !m_decoder->IsSoundDry()))
         return;
     StopSound(); // the mixer has only so many channels
     m_decoder->Rest();
@@ -123,85 +126,100 @@ void StreamPlayback::LeaveServer()
 
 // --- What comes in
 
+static bool IsVoice(const StreamState& state, const TCMessage& message)
+{
+    if (!IsAudio(message) || state.bufferMs || !state.isLive)
+        return false;
+    if (message.Length() == 0)
+        return state.sound == StreamSound::voice;
+    return SoundCodec::Of(message.Payload()[0]).isSpeech;
+}
+
 void StreamPlayback::OnMedia(std::unique_ptr<TCMessage> message)
 {
     statistics.NoteReceived(message->Type(), message->Length());
-    if (m_isDiscarding || !m_isPlaying)
-        return;
-    if (IsVoice(*message))
+    bool isVoice;
+    {
+        const auto state = m_state.Lock();
+        if (state->isDiscarding || !state->IsPlaying())
+            return;
+        isVoice = IsVoice(*state, *message);
+    }
+    if (isVoice)
         PlayVoice(std::move(message));
     else
         Put(DecoderPayload(std::move(message)));
-}
-
-bool StreamPlayback::IsVoice(const TCMessage& message) const
-{
-    if (!IsAudio(message) || m_bufferMs || !m_isLive)
-        return false;
-    if (message.Length() == 0)
-        return m_hasVoice;
-    return SoundCodec::Of(message.Payload()[0]).isSpeech;
 }
 
 void StreamPlayback::PlayVoice(DecoderPayload message)
 {
     std::shared_ptr<IncomingAudioPlayer> voice;
     {
-        const LockGuard feed(m_feedLock);
-        voice = m_voice;
-        m_hasVoice = m_isMuted = true;
-        if (!m_startTime.load()) {
-            m_hasSound = false;
-            m_startTime = message->GetTimestamp();
-        }
-        NoteFed(PlayBuffer::kAudio, message->GetTimestamp());
+        const auto state = m_state.Lock();
+        if (!state->isPaused)
+            voice = state->voice;
+        state->sound = StreamSound::voice;
+        state->Begin(message->GetTimestamp());
+        state->NoteFed(PlayBuffer::kAudio, message->GetTimestamp());
+        if (message->Length() > 0)
+            state->audioCodec = FirstByte(*message) & 0xf0;
     }
     statistics.NoteFed(false, message->Length(), message->GetTimestamp());
-    if (message->Length() > 0)
-        m_audioCodec = FirstByte(*message) & 0xf0;
-    if (!m_isPaused && voice)
+    if (voice)
         voice->PlayMessage(std::move(message));
 }
 
 void StreamPlayback::Put(DecoderPayload message)
 {
     constexpr uint32_t kLeastMs = 40;
-    // A server that has no more sound for now lets what is there be played.
-    const bool isPause = IsAudio(*message) && message->Length() == 0 && m_isLive;
+    const bool isEmptySound = IsAudio(*message) && message->Length() == 0;
     buffer.Put(std::move(message));
     m_wake.Set();
     if (!m_worker.IsRunning())
         m_player.frames.RequestImmediateTick(); // which starts it
-    if (!m_isBuffering || !m_bufferMs)
-        return;
-    const uint32_t buffered = BufferedTime();
-    if (isPause && buffered >= kLeastMs)
-        m_isFullAtOnce = true;
-    if (m_isFullAtOnce || buffered >= m_bufferMs)
+    bool isEnough;
+    {
+        const auto state = m_state.Lock();
+        if (!state->IsBuffering() || !state->bufferMs)
+            return;
+        const uint32_t buffered = BufferedTime();
+        // A server that has no more sound for now lets what is there be played.
+        if (isEmptySound && state->isLive && buffered >= kLeastMs)
+            state->fill = StreamFill::enough;
+        isEnough = state->fill == StreamFill::enough || buffered >= state->bufferMs;
+    }
+    if (isEnough)
         m_player.frames.RequestImmediateTick();
+}
+
+void StreamPlayback::PlayWhatIsHere()
+{
+    const auto state = m_state.Lock();
+    if (state->IsBuffering())
+        state->fill = StreamFill::enough;
 }
 
 void StreamPlayback::EndOfStream()
 {
-    if (m_isEnded.exchange(true))
+    const auto state = m_state.Lock();
+    if (state->end != StreamEnd::open)
         return;
-    m_isFlushPending = true;
+    state->end = StreamEnd::ended;
+    state->tellsFlush = true;
     m_wake.Set();
 }
 
 // What waits in the queues still needs the pictures before it.
 void StreamPlayback::PublisherHasLeft()
 {
-    const LockGuard feed(m_feedLock);
-    if (m_decoder && buffer.IsEmpty(PlayBuffer::kVideo))
-        m_decoder->LetGoWhenIdle();
+    const auto state = m_state.Lock();
+    if (state->decoder && buffer.IsEmpty(PlayBuffer::kVideo))
+        state->decoder->LetGoWhenIdle();
 }
 
 void StreamPlayback::GoOn()
 {
-    const LockGuard feed(m_feedLock);
-    m_isEnded = false;
-    m_hasToldEnd = false;
+    m_state.Lock()->end = StreamEnd::open;
 }
 
 // --- The worker: from the queues to the decoder
@@ -211,8 +229,8 @@ void StreamPlayback::RunWorker(void* self)
     constexpr uint32_t kPauseMs = 15; // until the decoder may have room
     constexpr uint32_t kIdleMs = 200; // what comes wakes it
     StreamPlayback& stream = *static_cast<StreamPlayback*>(self);
-    stream.m_hasWorked = true;
-    while (stream.m_isPlaying && !(stream.m_hasToldEnd && stream.buffer.WaitingBytes() == 0)) {
+    stream.m_state.Lock()->hasWorked = true;
+    while (stream.HasToFeed()) {
         stream.Feed();
         const bool isIdle = stream.buffer.IsEmpty(PlayBuffer::kAudio) && stream.buffer.IsEmpty(PlayBuffer::kVideo);
         stream.m_wake.Wait(isIdle ? kIdleMs : kPauseMs);
@@ -221,54 +239,33 @@ void StreamPlayback::RunWorker(void* self)
 
 bool StreamPlayback::HasToFeed()
 {
-    return (m_isEnded && !m_hasToldEnd) || buffer.WaitingBytes() > 0;
+    const auto state = m_state.Lock();
+    return state->IsPlaying() && (state->end != StreamEnd::told || buffer.WaitingBytes() > 0);
 }
 
 // In each tick: the last one may still be ending. Streams where nothing comes need none, and content may list
 // thousands of them.
 void StreamPlayback::StartWorker()
 {
-    if (m_worker.IsRunning() || !HasToFeed())
+    if (m_worker.IsRunning())
         return;
-    m_hasWorked = false;
+    {
+        const auto state = m_state.Lock();
+        if (state->end != StreamEnd::ended && buffer.WaitingBytes() == 0)
+            return;
+        state->hasWorked = false;
+    }
     if (RunningThreads() < StreamThreads::kMostForFeeding)
         m_worker.Start(RunWorker, this);
-    if (!m_worker.IsRunning() && !m_hasWorked) // it may be done already
+    if (!m_worker.IsRunning() && !m_state.Lock()->hasWorked) // it may be done already
         GiveUp();
-}
-
-std::optional<StreamTime> StreamPlayback::LastFed() const
-{
-    return std::max(m_lastFed[PlayBuffer::kAudio].load(), m_lastFed[PlayBuffer::kVideo].load());
-}
-
-// Times that jump back are those of a publisher who has begun anew. What came before has no place among them.
-void StreamPlayback::NoteFed(int kind, StreamTime time)
-{
-    const auto isAnew = [&](const std::atomic<std::optional<StreamTime>>& fed) {
-        const std::optional<StreamTime> last = fed;
-        return last && *last - time > kLeastJumpMs;
-    };
-    if (isAnew(m_lastFed[kind])) {
-        if (isAnew(m_lastFed[1 - kind]))
-            m_lastFed[1 - kind] = std::nullopt;
-        m_newStart = time;
-    }
-    m_lastFed[kind] = time;
-    m_isSoundFed = m_isSoundFed || kind == PlayBuffer::kAudio;
-}
-
-bool StreamPlayback::HasReachedLastFed() const
-{
-    const std::optional<StreamTime> fed = LastFed();
-    return !fed || m_position.load() >= *fed;
 }
 
 // The stream begins with its first message. Where that is a picture, silence comes before
 // the sound.
-bool StreamPlayback::ChooseStart()
+bool StreamPlayback::ChooseStart(StreamState& state)
 {
-    const DecoderPayload audio = m_isMuted ? nullptr : buffer.Peek(PlayBuffer::kAudio);
+    const DecoderPayload audio = state.IsMixed() ? buffer.Peek(PlayBuffer::kAudio) : nullptr;
     const DecoderPayload video = buffer.Peek(PlayBuffer::kVideo);
     if (audio) {
         const bool isPictureFirst = video && video->GetTimestamp() < audio->GetTimestamp();
@@ -276,59 +273,61 @@ bool StreamPlayback::ChooseStart()
             const auto silence = std::make_shared<TCMessage>(0);
             silence->header.type = kAudioMessage;
             silence->SetTimestamp(video->GetTimestamp());
-            m_decoder->Push(silence);
+            state.decoder->Push(silence);
         }
-        m_hasSound = true;
-        m_startTime = (isPictureFirst ? video : audio)->GetTimestamp();
+        state.sound = StreamSound::mixed;
+        state.Begin((isPictureFirst ? video : audio)->GetTimestamp());
         return true;
     }
     const DecoderPayload first = video ? video : buffer.Peek(PlayBuffer::kData);
-    if (!first || (m_bufferMs && m_isBuffering && !m_isEnded))
+    if (!first || (state.bufferMs && state.IsBuffering() && state.end == StreamEnd::open))
         return false;
-    m_hasSound = false;
-    m_startTime = first->GetTimestamp();
+    if (state.IsMixed())
+        state.sound = StreamSound::none;
+    state.Begin(first->GetTimestamp());
     return true;
 }
 
 void StreamPlayback::Feed()
 {
-    const LockGuard feed(m_feedLock);
+    const auto state = m_state.Lock();
     const LockGuard queues(buffer.lock);
-    if (!m_isPlaying || !m_decoder)
+    if (!state->IsPlaying() || !state->decoder)
         return;
-    if (!m_startTime.load()) {
-        if (!ChooseStart())
+    if (state->Phase() == StreamPhase::waiting) {
+        if (!ChooseStart(*state))
             return;
-        PlayerTrace("ResetTimeOffset=%u", m_startTime.load()->Ms());
+        PlayerTrace("ResetTimeOffset=%u", state->Start()->Ms());
     }
     for (const int kind : { PlayBuffer::kAudio, PlayBuffer::kVideo }) {
         const bool isVideo = kind == PlayBuffer::kVideo;
         while (const DecoderPayload message = buffer.Peek(kind)) {
-            if ((isVideo || !m_isMuted) && !m_decoder->Push(message))
+            if ((isVideo || state->IsMixed()) && !state->decoder->Push(message))
                 break;
             buffer.Pop(kind);
-            NoteFed(kind, message->GetTimestamp());
+            state->NoteFed(kind, message->GetTimestamp());
             statistics.NoteFed(isVideo, message->Length(), message->GetTimestamp());
             if (message->Length() > 0)
-                (isVideo ? m_videoCodec : m_audioCodec) = isVideo ? VideoCodecOf(*message) : FirstByte(*message) & 0xf0;
+                (isVideo ? state->videoCodec : state->audioCodec)
+                    = isVideo ? VideoCodecOf(*message) : FirstByte(*message) & 0xf0;
         }
     }
     const bool isEmpty = buffer.IsEmpty(PlayBuffer::kAudio) && buffer.IsEmpty(PlayBuffer::kVideo);
-    if (m_isEnded && isEmpty && !m_hasToldEnd) {
-        m_hasToldEnd = true;
-        m_decoder->EndOfStream();
+    if (state->end == StreamEnd::ended && isEmpty) {
+        state->end = StreamEnd::told;
+        state->decoder->EndOfStream();
     }
 }
 
 uint32_t StreamPlayback::BufferedTime(bool withPosition)
 {
+    const auto state = m_state.Lock();
     const LockGuard guard(buffer.lock);
     StreamTime oldest, newest;
     bool isThere = buffer.GetRange(oldest, newest);
-    const std::optional<StreamTime> fed = LastFed();
+    const std::optional<StreamTime> fed = state->LastFed();
     if (withPosition && fed) {
-        const std::optional<StreamTime> start = m_isClockReset ? m_startTime.load() : std::nullopt;
-        const StreamTime position = start.value_or(m_position);
+        const StreamTime position = state->IsRunning() ? state->position : state->Start().value_or(state->position);
         newest = isThere ? std::max(newest, *fed) : *fed;
         oldest = isThere ? std::min(oldest, position) : position;
         isThere |= newest > oldest;
@@ -338,24 +337,22 @@ uint32_t StreamPlayback::BufferedTime(bool withPosition)
 
 uint32_t StreamPlayback::QueueLength(int kind)
 {
-    const LockGuard guard(buffer.lock);
-    const std::optional<StreamTime> fed = kind < PlayBuffer::kData ? m_lastFed[kind].load() : std::nullopt;
-    return buffer.Span(kind) + uint32_t(fed ? std::max(*fed - m_position, 0) : 0);
+    const auto state = m_state.Lock();
+    const std::optional<StreamTime> fed = kind < PlayBuffer::kData ? state->LastFed(kind) : std::nullopt;
+    return buffer.Span(kind) + uint32_t(fed ? std::max(*fed - state->position, 0) : 0);
 }
 
 bool StreamPlayback::IsOver()
 {
-    if (!m_isEnded || !buffer.IsEmpty(PlayBuffer::kData))
-        return false;
-    return BufferedTime() == 0;
+    return HasEnded() && buffer.IsEmpty(PlayBuffer::kData) && BufferedTime() == 0;
 }
 
 // Of what waits, before the worker has chosen.
-std::optional<StreamTime> StreamPlayback::BeginsAt()
+std::optional<StreamTime> StreamPlayback::BeginsAt(const StreamState& state)
 {
-    std::optional<StreamTime> time = m_startTime;
+    std::optional<StreamTime> time = state.Start();
     for (const int kind : { PlayBuffer::kAudio, PlayBuffer::kVideo }) {
-        const DecoderPayload first = m_startTime.load() ? nullptr : buffer.Peek(kind);
+        const DecoderPayload first = state.Start() ? nullptr : buffer.Peek(kind);
         if (first)
             time = std::min(time.value_or(first->GetTimestamp()), first->GetTimestamp());
     }
@@ -364,15 +361,16 @@ std::optional<StreamTime> StreamPlayback::BeginsAt()
 
 DecoderPayload StreamPlayback::TakeData()
 {
+    const auto state = m_state.Lock();
     const LockGuard guard(buffer.lock);
     const DecoderPayload next = buffer.Peek(PlayBuffer::kData);
     if (!next)
         return nullptr;
     // With no sound or picture ahead there is nothing to wait for.
     const bool isAlone = buffer.IsEmpty(PlayBuffer::kAudio) && buffer.IsEmpty(PlayBuffer::kVideo)
-        && (LastFed() ? HasReachedLastFed() : bool(m_isEnded));
-    const std::optional<StreamTime> reached = m_isClockReset ? BeginsAt() : std::optional(m_position.load());
-    const bool isDue = (reached && next->GetTimestamp() <= *reached) || !m_bufferMs || isAlone;
+        && (state->LastFed() ? state->HasReachedLastFed() : state->end != StreamEnd::open);
+    const std::optional<StreamTime> reached = state->IsRunning() ? std::optional(state->position) : BeginsAt(*state);
+    const bool isDue = (reached && next->GetTimestamp() <= *reached) || !state->bufferMs || isAlone;
     return isDue ? buffer.Pop(PlayBuffer::kData) : nullptr;
 }
 
@@ -383,22 +381,26 @@ void StreamPlayback::Play()
     if (m_isRetired)
         return;
     if (!m_decoder) {
-        const LockGuard feed(m_feedLock);
+        auto voice = std::make_shared<IncomingAudioPlayer>(m_player);
         m_decoder = std::make_unique<AsyncAVDecoder>(&m_player);
         m_decoder->SetDeblocking(m_deblocking);
-        m_voice = std::make_shared<IncomingAudioPlayer>(m_player);
+        const auto state = m_state.Lock();
+        state->decoder = m_decoder.get();
+        state->voice = std::move(voice);
     }
     Restart();
-    m_isPaused = false;
-    m_isDiscarding = m_keepsBuffer = false;
-    m_hasVoice = m_isMuted = false;
-    m_audioCodec = m_videoCodec = kNoCodec;
-    m_position = StreamTime();
     statistics.Clear();
-    SetBufferTime(m_bufferMs);
+    SetBufferTime(BufferTime());
     m_hasPlayed = true;
-    m_isPlaying = true;
-    m_hasGivenUp = false;
+    m_hasGivenUp = m_keepsBuffer = false;
+    {
+        const auto state = m_state.Lock();
+        state->isPaused = state->isDiscarding = false;
+        state->sound = StreamSound::none;
+        state->audioCodec = state->videoCodec = kNoCodec;
+        state->position = StreamTime();
+        state->Play();
+    }
     NoteHeldMemory();
     NoteActivity();
 }
@@ -407,7 +409,7 @@ void StreamPlayback::Stop()
 {
     EndDecoding();
     Restart();
-    m_position = StreamTime();
+    m_state.Lock()->position = StreamTime();
     m_pending.clear();
 }
 
@@ -438,7 +440,7 @@ void StreamPlayback::WriteSummary(const std::string& url)
     const auto round = [](double value) { return std::floor((value + 0.005) * 100) / 100; };
     std::string line = "encodedFPS=" + std::to_string(round(statistics.EncodedFrameRate())) + ",renderingFPS="
         + std::to_string(round(shownRate)) + ",droppedFrames=" + std::to_string(m_decoder->DroppedFrames())
-        + ",codec=" + NameOf(VideoCodecId(m_videoCodec.load()));
+        + ",codec=" + NameOf(VideoCodecId(VideoCodec()));
     const struct {
         const char* name;
         double bytesPerSecond;
@@ -457,53 +459,47 @@ void StreamPlayback::WriteSummary(const std::string& url)
 void StreamPlayback::Restart(std::optional<StreamTime> seekTime)
 {
     StopSound();
-    const LockGuard feed(m_feedLock);
+    const auto state = m_state.Lock();
     buffer.Clear();
     if (m_decoder)
         m_decoder->Seek({});
-    ForgetFed();
-    m_hasToldEnd = false;
-    m_isEnded = false;
-    m_isFlushPending = false;
-    m_isBuffering = true;
-    m_isFullAtOnce = false;
+    state->Restart();
     m_isEmptyPending = m_isFullPending = false;
     m_wasFull = false;
     if (!m_seekTarget)
-        m_positionBefore = m_position;
+        m_positionBefore = state->position;
     m_seekTarget = seekTime;
     m_isStepping = false;
     m_showsFirst = true;
-    m_startTime = std::nullopt;
-    m_isClockReset = true;
     if (seekTime)
-        m_position = *seekTime;
+        state->position = *seekTime;
 }
 
 void StreamPlayback::GiveUpSeek()
 {
     if (m_seekTarget)
-        m_position = m_positionBefore;
+        m_state.Lock()->position = m_positionBefore;
     m_seekTarget.reset();
 }
 
 bool StreamPlayback::SeekInBuffer(StreamTime time)
 {
     {
-        const LockGuard feed(m_feedLock);
-        if (!m_bufferMs || !m_decoder || !buffer.SeekTo(time))
+        const auto state = m_state.Lock();
+        if (!state->bufferMs || !m_decoder || !buffer.SeekTo(time))
             return false;
         StopSound();
         m_decoder->Seek(time);
-        ForgetFed();
-        m_hasToldEnd = false;
+        state->ForgetFed();
+        if (state->end == StreamEnd::told)
+            state->end = StreamEnd::ended;
+        if (state->IsMixed())
+            state->sound = buffer.IsEmpty(PlayBuffer::kAudio) ? StreamSound::none : StreamSound::mixed;
+        state->position = time;
+        state->Stand(time);
         m_seekTarget = time;
         m_isStepping = false;
         m_showsFirst = true;
-        m_position = time;
-        m_startTime = time;
-        m_hasSound = !buffer.IsEmpty(PlayBuffer::kAudio) && !m_isMuted;
-        m_isClockReset = true;
     }
     m_wake.Set();
     return true;
@@ -511,8 +507,8 @@ bool StreamPlayback::SeekInBuffer(StreamTime time)
 
 std::optional<StreamTime> StreamPlayback::Step(int frames)
 {
-    const int kind = m_videoCodec == kNoCodec ? PlayBuffer::kAudio : PlayBuffer::kVideo;
-    const StreamTime from = m_picture.buffer ? m_picture.timestamp : m_position.load();
+    const int kind = VideoCodec() == kNoCodec ? PlayBuffer::kAudio : PlayBuffer::kVideo;
+    const StreamTime from = m_picture.buffer ? m_picture.timestamp : Position();
     const std::optional<StreamTime> target = buffer.FindStep(from, frames, kind);
     if (!target || !SeekInBuffer(*target))
         return std::nullopt;
@@ -522,14 +518,12 @@ std::optional<StreamTime> StreamPlayback::Step(int frames)
 
 void StreamPlayback::SetPaused(bool isPaused)
 {
-    if (isPaused == m_isPaused.exchange(isPaused))
+    if (isPaused == std::exchange(m_state.Lock()->isPaused, isPaused))
         return;
     statistics.NotePause(isPaused);
     NoteActivity();
-    if (isPaused && !m_isClockReset) {
-        UpdatePosition();
-        ResetClock(m_position);
-    }
+    if (isPaused && m_state.Lock()->IsRunning())
+        ResetClock(Position());
 }
 
 void StreamPlayback::SetBufferTime(uint32_t ms)
@@ -538,9 +532,12 @@ void StreamPlayback::SetBufferTime(uint32_t ms)
     constexpr uint32_t kKept = 350;
     constexpr uint32_t kMost = 2000;
     constexpr uint32_t kLeast = 100;
-    m_bufferMs = ms;
-    if (ms && m_hasVoice.exchange(false)) // what comes now goes to the mixer
-        m_isMuted = false;
+    {
+        const auto state = m_state.Lock();
+        state->bufferMs = ms;
+        if (ms && state->sound == StreamSound::voice) // what comes now goes to the mixer
+            state->sound = StreamSound::none;
+    }
     buffer.SetDirect(ms == 0);
     if (m_decoder)
         m_decoder->SetQueueLimit(ms == 0 ? 0 : std::max(std::min(ms - kKept, kMost), kLeast));
@@ -556,7 +553,7 @@ void StreamPlayback::SetDeblocking(int level)
 void StreamPlayback::DiscardUntilBegin(bool keepsBuffer)
 {
     m_keepsBuffer = keepsBuffer;
-    m_isDiscarding = true;
+    m_state.Lock()->isDiscarding = true;
 }
 
 void StreamPlayback::BeginStream()
@@ -568,7 +565,7 @@ void StreamPlayback::BeginStream()
     } else {
         Restart(seekTarget);
     }
-    m_isDiscarding = false;
+    m_state.Lock()->isDiscarding = false;
 }
 
 StreamTime StreamPlayback::NewestTime()
@@ -577,7 +574,7 @@ StreamTime StreamPlayback::NewestTime()
         if (const DecoderPayload last = buffer.PeekLast(kind))
             return last->GetTimestamp();
     }
-    return m_position;
+    return Position();
 }
 
 // Pictures come in another order than they are seen in, so some may wait for those behind them.
@@ -585,7 +582,7 @@ void StreamPlayback::ShowHeldPictures()
 {
     static constexpr uint8_t kEnd[] = { kKeyFrame << 4 | kAvcVideo, kAvcEnd, 0, 0, 0, 0 };
     const DecoderPayload last = buffer.PeekLast(PlayBuffer::kVideo);
-    if (!m_isPlaying || m_videoCodec != kAvcVideo || !last)
+    if (!IsPlaying() || VideoCodec() != kAvcVideo || !last)
         return;
     const auto end = std::make_shared<TCMessage>(uint32_t(sizeof kEnd));
     end->Append(kEnd, sizeof kEnd);
@@ -597,10 +594,10 @@ void StreamPlayback::ShowHeldPictures()
 StreamTime StreamPlayback::BeginSwitch()
 {
     constexpr int32_t kLeadMs = 3000;
-    const LockGuard feed(m_feedLock);
+    const auto state = m_state.Lock();
     const LockGuard queues(buffer.lock);
     buffer.ExpectSwitch();
-    const StreamTime reached = std::max(LastFed().value_or(m_position), m_position.load());
+    const StreamTime reached = std::max(state->LastFed().value_or(state->position), state->position);
     return std::clamp(NewestTime(), reached, reached + kLeadMs);
 }
 

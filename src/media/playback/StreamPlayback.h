@@ -4,12 +4,13 @@
 #include "media/decode/AsyncAVDecoder.h"
 #include "media/playback/PlayBuffer.h"
 #include "media/playback/StreamPublisher.h"
+#include "media/playback/StreamState.h"
 #include "media/playback/StreamStatistics.h"
+#include "memory/Guarded.h"
 #include "memory/HeldMemory.h"
 #include "rtmp/StreamReceiver.h"
 #include "swf/SoundRecord.h"
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -39,9 +40,10 @@ struct StreamStatus {
 // Without sound the clock does it. Voices of a live stream without a buffer are heard as soon
 // as they come, and pictures don't wait for them.
 //
-// Locks: m_feedLock, then those of PlayBuffer and of the decoder, then the mixer's. The
-// mixer's thread, which holds its own, takes m_soundLock only, inside which there is no
-// other but that of the decoded sound.
+// What threads share lies in m_state and m_soundClock, which their locks guard; all else is the main
+// thread's. Locks: m_state, then those of PlayBuffer and of the decoder, then the mixer's. The mixer's
+// thread, which holds its own, takes m_soundClock only, inside which there is no other but that of the
+// decoded sound.
 class StreamPlayback final : public StreamReceiver, public std::enable_shared_from_this<StreamPlayback> {
 public:
     explicit StreamPlayback(CorePlayer& player);
@@ -77,15 +79,15 @@ public:
     bool SeekInBuffer(StreamTime time);
     std::optional<StreamTime> Step(int frames); // where it goes; null: it can't
     void SetPaused(bool isPaused);
-    bool IsPlaying() const { return m_isPlaying; }
-    bool IsPaused() const { return m_isPaused; }
+    bool IsPlaying() const { return m_state.Lock()->IsPlaying(); }
+    bool IsPaused() const { return m_state.Lock()->isPaused; }
 
     void SetBufferTime(uint32_t ms); // 0: plays what comes at once
-    uint32_t BufferTime() const { return m_bufferMs; }
-    void PlayWhatIsHere() { m_isFullAtOnce = bool(m_isBuffering); } // though there should be more
+    uint32_t BufferTime() const { return m_state.Lock()->bufferMs; }
+    void PlayWhatIsHere(); // though there should be more
     void SetMostBufferTime(uint32_t ms) { m_mostBufferMs = ms; }
     void SetHistory(uint32_t ms) { buffer.SetHistory(ms); }
-    void SetLive(bool isLive) { m_isLive = m_catchesUp = isLive; }
+    void SetLive(bool isLive) { m_state.Lock()->isLive = m_catchesUp = isLive; }
     void SetCatchesUp() { m_catchesUp = true; } // when more waits than should
     void SetSoundTransform(const SoundTransform& transform);
     void SetDeblocking(int level);
@@ -110,15 +112,15 @@ public:
     void DropPicture() { m_picture = {}; }
     DecoderPayload TakeData(); // a data message whose time has come; null: none
 
-    StreamTime Position() const { return m_position; }
+    StreamTime Position() const { return m_state.Lock()->position; }
     uint32_t BufferedTime(bool withPosition = true);
     uint32_t QueueLength(int kind); // ms, with what the decoder has
-    bool HasEnded() const { return m_isEnded; }
-    bool IsBuffering() const { return m_isBuffering; }
+    bool HasEnded() const { return m_state.Lock()->end != StreamEnd::open; }
+    bool IsBuffering() const { return m_state.Lock()->IsBuffering(); }
     // All that came has been played. A stream that has nothing to show ends at once.
     bool IsOver();
-    int AudioCodec() const { return m_audioCodec; } // FLV's sound byte without its low half
-    int VideoCodec() const { return m_videoCodec; }
+    int AudioCodec() const { return m_state.Lock()->audioCodec; } // FLV's sound byte without its low half
+    int VideoCodec() const { return m_state.Lock()->videoCodec; }
     AsyncAVDecoder* Decoder() const { return m_decoder.get(); } // null while there is nothing to play
     void QueueStatus(const char* code, std::string description = {});
 
@@ -131,28 +133,26 @@ public:
 
 private:
     friend class StreamSoundSource;
-    static constexpr int32_t kLeastJumpMs = 1000; // clocks that follow a microphone step back a little at times
 
-    bool IsVoice(const TCMessage& message) const;
+    // What the mixer's thread has fetched.
+    struct SoundClock {
+        AsyncAVDecoder* decoder = nullptr; // null: it is off
+        StreamTime offset;                 // where the time played begins, also without sound
+        uint64_t fetched = 0;              // frames
+        bool isDry = false;
+        int catchUpDivisor = 0;
+    };
+
     void PlayVoice(DecoderPayload message);
     void EndDecoding();
     void NoteHeldMemory();
     void NoteActivity();
-    bool HasToFeed();
     void StartWorker();
     static void RunWorker(void* self);
+    bool HasToFeed(); // the worker, now or later
     void Feed();
-    bool ChooseStart();
-    std::optional<StreamTime> BeginsAt();
-    std::optional<StreamTime> LastFed() const; // to the decoder
-    bool HasReachedLastFed() const;
-    void NoteFed(int kind, StreamTime time);
-    void ForgetFed()
-    {
-        m_lastFed[0] = m_lastFed[1] = std::nullopt;
-        m_isSoundFed = false;
-        m_newStart = std::nullopt;
-    }
+    bool ChooseStart(StreamState& state);
+    std::optional<StreamTime> BeginsAt(const StreamState& state);
 
     void ResetClock(StreamTime start);
     void StartClock(const SoundPlace& place);
@@ -164,52 +164,31 @@ private:
     bool HasPlayedAll();
     void CheckStarved();
     void CheckBufferFull();
+    void CheckSound();
     bool ShowFrame();
     void PumpStatus(std::vector<StreamStatus>& statuses);
     int FetchSound(int16_t* out, int frames); // the mixer's thread
 
+    mutable Guarded<StreamState> m_state;
+    Guarded<SoundClock> m_soundClock;
+    PlatformEvent m_wake;
+
+    // ---- The main thread
+
     CorePlayer& m_player;
     std::shared_ptr<NetConnectionIO> m_io;
     uint32_t m_streamId = 0;
-    std::unique_ptr<AsyncAVDecoder> m_decoder; // the main thread changes it, under the feed lock
+    std::unique_ptr<AsyncAVDecoder> m_decoder;
     std::vector<std::unique_ptr<AsyncAVDecoder>> m_endedDecoders;
     int m_deblocking = 0;
     bool m_hasPlayed = false;
     bool m_hasGivenUp = false;
-    bool m_isActive = false;                      // it decodes, as the player was told
-    std::shared_ptr<IncomingAudioPlayer> m_voice; // made with the decoder; under the feed lock
-    std::atomic<bool> m_hasVoice = false;         // in place of sound for the mixer
-    PlatformEvent m_wake;
-    std::atomic<bool> m_hasWorked = false; // the worker, since it was started last
-    std::atomic<bool> m_isRetired = false;
-
-    std::atomic<bool> m_isPlaying = false;
-    std::atomic<bool> m_isPaused = false;
-    std::atomic<bool> m_isEnded = false;
-    std::atomic<bool> m_isDiscarding = false;
+    bool m_isRetired = false;
+    bool m_isActive = false;    // it decodes, as the player was told
     bool m_keepsBuffer = false; // when the server begins anew
-    std::atomic<bool> m_isBuffering = true;
-    std::atomic<bool> m_isLive = false;
     bool m_catchesUp = false;
-    std::atomic<uint32_t> m_bufferMs = 0;
     uint32_t m_mostBufferMs = 0; // 0: no limit
-    std::atomic<int> m_audioCodec = kNoCodec;
-    std::atomic<int> m_videoCodec = kNoCodec;
 
-    CriticalSectionLock m_feedLock;                      // of the following; the worker holds it while it feeds
-    std::atomic<std::optional<StreamTime>> m_lastFed[2]; // null: nothing yet
-    std::atomic<bool> m_isSoundFed = false;              // since there was none
-    std::atomic<bool> m_hasToldEnd = false;              // the decoder
-    std::atomic<std::optional<StreamTime>> m_newStart;   // the publisher has begun anew, with that time
-
-    // The clock stands until it is started again, at this time: that of the first message.
-    std::atomic<bool> m_isClockReset = true;
-    std::atomic<std::optional<StreamTime>> m_startTime;
-    std::atomic<bool> m_hasSound = false;
-    std::atomic<bool> m_isMuted = false; // the mixer takes no sound
-    std::atomic<bool> m_isFullAtOnce = false;
-
-    std::atomic<StreamTime> m_position = StreamTime();
     StreamTime m_positionBefore; // the seek
     std::optional<StreamTime> m_seekTarget;
     bool m_isStepping = false;
@@ -221,13 +200,7 @@ private:
     DecodedFrame m_picture;
     bool m_showsFirst = true; // the next picture is shown at once
 
-    CriticalSectionLock m_soundLock; // of whether the sound is on, the clock's offset and the frames fetched
-    bool m_isSoundOn = false;
-    StreamTime m_clockOffset; // where the time played begins
-    uint64_t m_fetched = 0;   // frames
-    std::atomic<bool> m_isSoundDry = false;
-    std::atomic<int> m_catchUpDivisor = 0;
-    MixerChannel* m_channel = nullptr; // one reference
+    MixerChannel* m_channel = nullptr; // one reference; only while the clock runs
     SoundRecord m_soundRecord;
     bool m_hasTransform = false;
     SoundTransform m_transform;
@@ -239,7 +212,6 @@ private:
     bool m_isEmptyPending = false;
     bool m_isFullPending = false;
     bool m_wasFull = false;
-    std::atomic<bool> m_isFlushPending = false;
     std::vector<StreamStatus> m_pending;
 
     PlatformThread m_worker { 129 };

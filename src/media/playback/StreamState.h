@@ -1,0 +1,158 @@
+#pragma once
+
+#include "media/decode/DecoderPayload.h"
+#include "memory/StreamTime.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <utility>
+
+class AsyncAVDecoder;
+class IncomingAudioPlayer;
+
+// How far a stream has come.
+enum class StreamPhase : uint8_t {
+    stopped,  // nothing plays, and what comes is dropped
+    waiting,  // for its first message, which says where its time begins
+    standing, // its clock stands at a known time: until enough is there, while it is paused, or for a moment
+    running,  // its clock runs
+};
+
+// The ways from one phase to another. All others don't compile: StreamState::Change looks here.
+struct StreamPhaseChange {
+    StreamPhase from;
+    StreamPhase to;
+};
+constexpr StreamPhaseChange kStreamPhaseChanges[] = {
+    { StreamPhase::stopped, StreamPhase::waiting },  // it plays
+    { StreamPhase::waiting, StreamPhase::standing }, // its first message, or a seek to what is here
+    { StreamPhase::standing, StreamPhase::running },
+    { StreamPhase::running, StreamPhase::standing },
+    { StreamPhase::standing, StreamPhase::waiting }, // all that was here is dropped
+    { StreamPhase::running, StreamPhase::waiting },
+    { StreamPhase::waiting, StreamPhase::stopped },
+    { StreamPhase::standing, StreamPhase::stopped },
+    { StreamPhase::running, StreamPhase::stopped },
+};
+constexpr bool MayFollow(StreamPhase from, StreamPhase to)
+{
+    return std::ranges::any_of(
+        kStreamPhaseChanges, [=](const StreamPhaseChange& change) { return change.from == from && change.to == to; });
+}
+
+// Who plays its sound.
+enum class StreamSound : uint8_t {
+    none,   // there is none: the clock goes by itself
+    coming, // there was none, and now some has been decoded
+    mixed,  // the mixer, and the clock counts its samples
+    voice,  // a speaker of its own, as soon as it comes
+    silent, // nobody: the mixer took it not
+};
+
+// Whether there is enough to begin with.
+enum class StreamFill : uint8_t { filling, enough, full };
+
+// Whether more comes.
+enum class StreamEnd : uint8_t { open, ended, told }; // the last: the decoder knows it, too
+
+// What the threads of a stream share: those that bring messages, the one that hands them to the decoder, and
+// the main thread. It is reached under its lock only (Guarded).
+class StreamState {
+public:
+    static constexpr int32_t kLeastJumpMs = 1000; // clocks that follow a microphone step back a little at times
+
+    // ---- The phase
+
+    StreamPhase Phase() const { return m_phase; }
+    bool IsPlaying() const { return m_phase != StreamPhase::stopped; }
+    bool IsRunning() const { return m_phase == StreamPhase::running; }
+    // Where its clock began last, or will begin; null while it isn't known.
+    std::optional<StreamTime> Start() const { return m_start; }
+
+    void Play() { Change<StreamPhase::stopped, StreamPhase::waiting>(); }
+    void Stop()
+    {
+        Change<StreamPhase::waiting, StreamPhase::stopped>();
+        Change<StreamPhase::standing, StreamPhase::stopped>();
+        Change<StreamPhase::running, StreamPhase::stopped>();
+        m_start.reset();
+    }
+    // With the first message; the others change nothing.
+    void Begin(StreamTime start)
+    {
+        if (Change<StreamPhase::waiting, StreamPhase::standing>())
+            m_start = start;
+    }
+    // Its clock stops, and will go on there.
+    void Stand(StreamTime start)
+    {
+        Change<StreamPhase::waiting, StreamPhase::standing>();
+        Change<StreamPhase::running, StreamPhase::standing>();
+        if (m_phase == StreamPhase::standing)
+            m_start = start;
+    }
+    bool Run() { return Change<StreamPhase::standing, StreamPhase::running>(); }
+    // Nothing of what came is left.
+    void Restart()
+    {
+        Change<StreamPhase::standing, StreamPhase::waiting>();
+        Change<StreamPhase::running, StreamPhase::waiting>();
+        m_start.reset();
+        ForgetFed();
+        end = StreamEnd::open;
+        fill = StreamFill::filling;
+        tellsFlush = false;
+    }
+
+    // ---- What the decoder has got
+
+    void NoteFed(int kind, StreamTime time);
+    void ForgetFed();
+    std::optional<StreamTime> LastFed() const { return std::max(m_lastFed[0], m_lastFed[1]); }
+    std::optional<StreamTime> LastFed(int kind) const { return m_lastFed[kind]; }
+    bool HasReachedLastFed() const { return !LastFed() || position >= *LastFed(); }
+    // The publisher has begun anew, with that time; told once.
+    std::optional<StreamTime> TakeNewStart() { return std::exchange(m_newStart, std::nullopt); }
+
+    // ---- The place of playing, by its clock
+
+    void Reach(StreamTime clock);
+    StreamTime position;
+
+    // ---- All else
+
+    bool IsBuffering() const { return fill != StreamFill::full; }
+    bool IsMixed() const { return sound != StreamSound::voice && sound != StreamSound::silent; } // when there is any
+
+    StreamSound sound = StreamSound::none;
+    StreamFill fill = StreamFill::filling;
+    StreamEnd end = StreamEnd::open;
+    bool isPaused = false;
+    bool isDiscarding = false; // until the server begins anew
+    bool isLive = false;
+    bool tellsFlush = false; // to scripts
+    bool hasWorked = false;  // the worker, since it was started last
+    uint32_t bufferMs = 0;
+    int audioCodec = kNoCodec;
+    int videoCodec = kNoCodec;
+    AsyncAVDecoder* decoder = nullptr;          // null: nothing is decoded
+    std::shared_ptr<IncomingAudioPlayer> voice; // as long as there is a decoder
+
+private:
+    // False when it is in another phase.
+    template <StreamPhase from, StreamPhase to> bool Change()
+    {
+        static_assert(MayFollow(from, to));
+        if (m_phase != from)
+            return false;
+        m_phase = to;
+        return true;
+    }
+
+    StreamPhase m_phase = StreamPhase::stopped;
+    std::optional<StreamTime> m_start;
+    std::optional<StreamTime> m_lastFed[2]; // sound and pictures; null: nothing yet
+    std::optional<StreamTime> m_newStart;
+};
