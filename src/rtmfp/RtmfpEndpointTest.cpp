@@ -584,6 +584,48 @@ TEST(RtmfpEndpoint, ManyCallAtOnceAndNobodyHasTooManyPeers)
 }
 
 // A closed lid: the others have long given up.
+TEST(RtmfpEndpoint, WhoMeetsNobodyTellsNobodyWhereHeIs)
+{
+    Triangle net(1);
+    net.ben.endpoint->meetsPeers = false;
+    int sent = 0;
+    net.loses = [&](const Node& from, const RtmfpEndpoint::Datagram& datagram) {
+        sent += &from == &net.ben && datagram.to == net.ann.address;
+        return false;
+    };
+    EXPECT_FALSE(net.ben.CallPeer(net.ann));
+    EXPECT_TRUE(net.ann.CallPeer(net.ben));
+    net.Run(30000);
+    EXPECT_EQ(net.ann.failed, net.ben.endpoint->PeerId());
+    EXPECT_EQ(sent, 0);
+}
+
+TEST(RtmfpEndpoint, CallersLeaveThePlacesOfThoseWhoAreCalled)
+{
+    TestNetwork net(1);
+    Node& server = net.AddServer();
+    RtmfpEndpoint::Settings settings;
+    settings.maxPeers = 4;
+    Node& ann = net.Add(settings);
+    ann.endpoint->ownPlaces = 2;
+    for (int i = 0; i < 6; i++)
+        net.Add();
+    for (const auto& node : net.nodes) {
+        if (node.get() != &server)
+            node->Call(server);
+    }
+    net.Run(2000);
+    for (size_t i = 2; i < 8; i++)
+        net.nodes[i]->CallPeer(ann);
+    net.Run(30000);
+    EXPECT_EQ(ann.opened, 3); // the server, and two who called
+    for (size_t i = 2; i < 8; i++)
+        ann.CallPeer(*net.nodes[i]);
+    net.Run(30000);
+    EXPECT_EQ(ann.opened, 5);
+    EXPECT_EQ(ann.ended, 0);
+}
+
 TEST(RtmfpEndpoint, WhoWakesNoticesAtOnceThatHeIsAlone)
 {
     Triangle net(41);

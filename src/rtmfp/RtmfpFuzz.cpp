@@ -1,5 +1,9 @@
+#include "memory/PageHeap.h"
 #include "rtmfp/TestNetwork.h"
+#include "rtmfp/group/RtmfpGroup.h"
 #include "tools/testkit/Fuzz.h"
+
+#include <cmath>
 
 // Datagrams are two bytes of length and that many bytes.
 template <class Take> static void ForEachPiece(const uint8_t* data, size_t size, Take take)
@@ -74,5 +78,55 @@ FUZZ_TARGET(RtmfpPackets)
             if (datagram.size() > kMaxDatagram || i > 1000)
                 abort();
         }
+    });
+}
+
+// What members of a group say to one of them, whose script does what he is asked for. Streams have their signatures,
+// or nothing of them would be looked at.
+FUZZ_TARGET(GroupMessages)
+{
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    static const SigningKey key;
+    const GroupSpecifier specifier("G:010001010102010301020e4100");
+    RtmfpGroup group(specifier, std::string(kPeerIdSize, 'm'));
+    const std::string others[] = { std::string(kPeerIdSize, 'a'), std::string(kPeerIdSize, 'z') };
+    const int listener = group.AddListener();
+    uint64_t now = 100000;
+    for (const std::string& other : others)
+        group.AddNeighbor(other);
+    group.ChangeHave(true, 0, 9);
+    group.ChangeWant(true, 5, 1000);
+    group.Publish("own", now);
+    group.Subscribe("s");
+    ForEachPiece(data, size, [&](std::string_view piece) {
+        const std::string& other = others[piece[0] & 1];
+        const std::string head = std::string(1, piece[0] & 4 ? 9 : 12) + std::string("\0\1s", 3);
+        std::string message(piece.substr(1));
+        if ((piece[0] & 6) == 2) { // news
+            message.resize(5);
+            message = head + message + key.Public();
+            message += key.Sign(message);
+        } else if (piece[0] & 4) { // media, whose numbers are mostly small
+            message.resize(std::max<size_t>(message.size(), 13));
+            std::fill_n(message.begin(), piece[0] & 8 ? 0 : 6, '\0');
+            const std::string numbers = head + message.substr(0, 13), payload = message.substr(13);
+            message = numbers + key.Sign(numbers + payload) + payload;
+        }
+        if (group.MayTake(other, message, now))
+            group.Take(other, message, now);
+        group.TakePart(other, message);
+        now += uint8_t(piece[0]) * 10;
+        group.Advance(now);
+        for (const GroupEvent& event : group.TakeEvents(listener)) {
+            const std::string_view value = "value";
+            if (event.kind == GroupEvent::received)
+                group.JudgeObject(event, event.value.size() % 2 == 0);
+            else if (event.kind == GroupEvent::wanted)
+                group.AnswerRequest(event.requestId, &value);
+        }
+        group.TakeMessages("s");
+        if (group.TakeOutgoing().size() > 20000 || std::isnan(group.BytesPerSecond(RtmfpGroup::kPostIn, now)))
+            abort();
     });
 }
