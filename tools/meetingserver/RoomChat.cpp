@@ -17,7 +17,8 @@ static int64_t Now()
 }
 
 RoomChat::RoomChat(RoomObjects& objects)
-    : m_objects(objects)
+    : m_openedMs(Now())
+    , m_objects(objects)
 {
     objects.Own(kObject);
 }
@@ -35,7 +36,7 @@ bool RoomChat::Recall(
 {
     int64_t when = 0;
     const char* const end = time.data() + time.size();
-    if (std::from_chars(time.data(), end, when).ptr != end || when <= 0 || when > Now() || text.empty()
+    if (std::from_chars(time.data(), end, when).ptr != end || when <= 0 || when > m_openedMs || text.empty()
         || text.size() > kLongestText || name.size() > kLongestName)
         return false;
     const auto known = m_lines.find(when);

@@ -34,5 +34,6 @@ private:
         std::string teller; // the name, when the server or he himself vouches for it
     };
     std::map<int64_t, Line> m_lines; // by time, in ms
+    const int64_t m_openedMs;        // what was said since then is known
     RoomObjects& m_objects;
 };
