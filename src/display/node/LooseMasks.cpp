@@ -20,6 +20,14 @@ LooseMasks::~LooseMasks()
     m_isKnown.destroy();
 }
 
+static SObject& Outermost(SObject& node)
+{
+    SObject* outermost = &node;
+    while (outermost->parent)
+        outermost = outermost->parent;
+    return *outermost;
+}
+
 void LooseMasks::Note(const SObject& masked)
 {
     SObject* const mask = MaskOf(masked);
@@ -36,8 +44,8 @@ void LooseMasks::Note(const SObject& masked)
         return;
     masks->m_masks.Add(masks->m_collector, mask);
     masks->m_isKnown.put(mask, 1);
-    masks->m_toDevice = Matrix2D(); // all of it is new
-    display.renderNeeded = true;    // for another pass
+    Outermost(*mask).flags |= SObject::kChanged;
+    display.renderNeeded = true; // for another pass
 }
 
 void LooseMasks::DropUnused(const StageCanvas& display)
@@ -67,10 +75,8 @@ void LooseMasks::Update(StageCanvas& display, Matrix2D& toDevice)
     const bool isElsewhere = std::memcmp(&masks->m_toDevice, &toDevice, sizeof toDevice) != 0;
     masks->m_toDevice = toDevice;
     for (int i = 0; i < masks->m_masks.Count(); i++) {
-        SObject* outermost = masks->m_masks.At(i);
-        while (outermost->parent)
-            outermost = outermost->parent;
-        ShowOn(*outermost, display.mainSurface);
-        outermost->UpdateSubtree(toDevice, isElsewhere ? kHidden | SObject::kChanged : kHidden);
+        SObject& outermost = Outermost(*masks->m_masks.At(i));
+        ShowOn(outermost, display.mainSurface);
+        outermost.UpdateSubtree(toDevice, isElsewhere ? kHidden | SObject::kChanged : kHidden);
     }
 }
