@@ -1,40 +1,13 @@
 #include "config/SettingsStore.h"
 
 #include "host/runtime/PlatformFileSystem.h"
-
-#include "windows.h"
+#include "host/runtime/SessionMutex.h"
 
 #include <cstring>
 
 static constexpr char kFileName[] = "settings.dat";
 
 namespace {
-
-// Held while one value is replaced. A program that died with it left a whole file.
-class SettingsMutex {
-public:
-    SettingsMutex()
-        : m_mutex(CreateMutexA(nullptr, FALSE, "OrvexZyrelPlayerSettings"))
-    {
-        constexpr DWORD kPatienceMs = 5000;
-        const DWORD result = m_mutex ? WaitForSingleObject(m_mutex, kPatienceMs) : WAIT_FAILED;
-        m_isHeld = result == WAIT_OBJECT_0 || result == WAIT_ABANDONED;
-    }
-    ~SettingsMutex()
-    {
-        if (m_isHeld)
-            ReleaseMutex(m_mutex);
-        if (m_mutex)
-            CloseHandle(m_mutex);
-    }
-    SettingsMutex(const SettingsMutex&) = delete;
-    SettingsMutex& operator=(const SettingsMutex&) = delete;
-    explicit operator bool() const { return m_isHeld; }
-
-private:
-    const HANDLE m_mutex;
-    bool m_isHeld;
-};
 
 bool FindFile(PlatformFileSystem& files, ZyrelFileString& path)
 {
@@ -100,9 +73,16 @@ const char* SettingsStore::Find(const char* site, const char* name)
     return m_text.Find(site, name);
 }
 
+const char* SettingsStore::NextSite(const char* site)
+{
+    if (!m_isLoaded)
+        Load();
+    return m_text.NextSite(site);
+}
+
 bool SettingsStore::Set(const char* site, const char* name, const char* value)
 {
-    const SettingsMutex mutex;
+    const SessionMutex mutex("OrvexZyrelPlayerSettings", 5000);
     const bool mayReplace = mutex && Load();
     const char* kept = m_text.Find(site, name);
     if (kept && strcmp(kept, value) == 0)

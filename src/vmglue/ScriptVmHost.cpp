@@ -174,7 +174,9 @@ uint32_t ScriptVmHost::chooseSwfCompatVersion()
         return uint32_t(player->apiVersion);
     static constexpr uint8_t kVersions[] = { 0, 7, 10, 12, 14, 16, 18 }; // from SWF 9 on
     constexpr int kFirst = 9, kLast = 15;
-    const int version = player->RootMovie() ? player->RootMovie()->GetSwfVersion() : 0;
+    if (ScriptPlayer* const main = player->RootMovie())
+        m_mainVersion = main->GetSwfVersion();
+    const int version = m_mainVersion;
     if (version <= 0)
         PlayerTrace("Assert\n");
     if (version < kFirst) {

@@ -200,6 +200,7 @@ private:
     TracedList<SObject> m_frameScriptQueue;
     TracedList<SObject> m_loadedRoots;   // whose objects were made in this frame
     TracedList<ScriptPlayer> m_runaways; // that end with the frame
+    int m_mainVersion = 0;               // of the main movie's SWF; its data are still written when it has gone
     int m_uncaughtErrorNesting = 0;
     int m_stackOverflowNesting = 0;
     int m_stackOverflowCount = 0;

@@ -1,6 +1,7 @@
 #include "rtmp/shared/SharedObjectCore.h"
 
 #include "config/SettingsManager.h"
+#include "host/runtime/SessionMutex.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -8,6 +9,7 @@
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 #include "rtmp/NetConnectionCore.h"
+#include "rtmp/shared/SharedData.h"
 #include "rtmp/shared/SharedObjectFiles.h"
 #include "slvm1/Amf0Serializer.h"
 
@@ -179,26 +181,40 @@ private:
 
 } // namespace
 
-SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool ask)
+SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool ask, SiteUsage* usage)
 {
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
     if (path.empty() || !context || m_isUnread)
         return FlushResult::kFailed;
-    SharedObjectFiles files(*m_player->GetFileSystem());
     std::string content;
     if (!Serialize(content)) // what the file has is better than nothing
         return FlushResult::kFailed;
-    if (content.empty() && !m_written.empty()) {
-        files.Delete(path);
-        m_written.clear();
-    }
     if (content == m_written && minDiskSpace <= 0)
         return FlushResult::kWritten;
 
+    SharedObjectFiles files(*m_player->GetFileSystem());
+    const SessionMutex mutex("ParlavoZyrelSharedObjects", 1000);
+    std::string there, joined = content;
+    if (files.Read(path, there) == SharedObjectFiles::Found::unreadable)
+        return FlushResult::kFailed;
+    if (there != m_written && !JoinSharedData(m_written, content, there, joined))
+        joined = content;
+    if (joined.empty() && !there.empty())
+        files.Delete(path);
+    if (joined.empty() && minDiskSpace <= 0) {
+        m_written.clear();
+        return FlushResult::kWritten;
+    }
+
     const CharString site = SettingsManager::SiteOf(context);
     const int64_t limit = m_player->settings->StorageLimitBytes(site.Text());
-    const int64_t others = files.UsageOf(path.substr(0, path.find('/'))) - files.SizeOf(path);
-    const int64_t needed = others + std::max(int64_t(content.size()), minDiskSpace);
+    const std::string folder = path.substr(0, path.find('/'));
+    SiteUsage counted;
+    const auto [used, isNew] = (usage ? *usage : counted).try_emplace(folder, 0);
+    if (isNew)
+        used->second = files.UsageOf(folder);
+    const int64_t before = files.SizeOf(path);
+    const int64_t needed = used->second - before + std::max(int64_t(joined.size()), minDiskSpace);
     if (limit == 0)
         return FlushResult::kFailed;
     if (limit > 0 && needed > limit) {
@@ -206,8 +222,9 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
             m_player->settings->AskForStorage(site.Text(), needed, new RoomAnswer(this));
         return ask ? FlushResult::kPending : FlushResult::kFailed;
     }
-    if (content != m_written && !files.Write(path, content))
+    if (!joined.empty() && joined != there && !files.Write(path, joined))
         return FlushResult::kFailed;
+    used->second += files.SizeOf(path) - before;
     m_written = content;
     return FlushResult::kWritten;
 }
@@ -219,8 +236,10 @@ void SharedObjectCore::Clear()
             NoteChange(name);
     }
     ClearData();
-    if (!path.empty())
-        Flush(0, false);
+    if (path.empty() || m_isUnread)
+        return;
+    SharedObjectFiles(*m_player->GetFileSystem()).Delete(path);
+    m_written.clear();
 }
 
 // --- A server

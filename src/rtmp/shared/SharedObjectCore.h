@@ -31,6 +31,7 @@ public:
     static SharedObjectCore* Of(const ScriptObject* object); // null for any other object
 
     ScriptObject* GetScriptObject() const { return m_object; }
+    virtual bool ServesSl3() const { return false; }
     const std::string& Name() const { return m_name; }
     bool IsRemote() const { return !uri.empty(); }
 
@@ -42,8 +43,10 @@ public:
 
     void Load();
     enum class FlushResult { kFailed, kWritten, kPending };
-    // With ask, the user may be asked for room; the status tells of his answer later.
-    FlushResult Flush(int64_t minDiskSpace, bool ask);
+    // With ask, the user may be asked for room; the status tells of his answer later. What other programs changed in
+    // the file stays. Whoever writes many keeps what each site's files take, which else is counted each time.
+    using SiteUsage = std::map<std::string, int64_t>;
+    FlushResult Flush(int64_t minDiskSpace, bool ask, SiteUsage* usage = nullptr);
     bool Serialize(std::string& out); // empty: there is no data; false: it can't be written
     void Clear();                     // the data goes, here and in the file
 
@@ -100,7 +103,7 @@ private:
     void SendChanges();
 
     const std::string m_name;
-    std::string m_written;                    // what the file holds
+    std::string m_written;                    // the data as the file had them, as far as this object knows
     bool m_isUnread = false;                  // it has a file that nobody could read
     std::map<std::string, uint8_t> m_changes; // property -> ChangeState; absent: in step
     bool m_waitsForReset = false;

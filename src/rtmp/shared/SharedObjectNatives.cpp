@@ -52,7 +52,7 @@ SharedObjectPlace ReadRemote(NativeCallRecord* call, int first)
 // Undefined when there is none that the caller may have.
 void Find(NativeCallRecord* call, SharedObjects& objects, const SharedObjectPlace& place)
 {
-    if (SharedObjectCore* const found = objects.Find(place))
+    if (SharedObjectCore* const found = objects.Find(place, false))
         call->result = ScriptValue::FromObject(found->GetScriptObject());
 }
 

@@ -34,8 +34,8 @@ public:
     ~SharedObjects() override;
 
     // What the running code may access, or null. By name alone another site would get
-    // the living object with its data.
-    SharedObjectCore* Find(const SharedObjectPlace& place);
+    // the living object with its data. Each machine has an object of its own: they meet in the file.
+    SharedObjectCore* Find(const SharedObjectPlace& place, bool forSl3);
     // A new one, which reads its file.
     void Add(SharedObjectCore* object, const SharedObjectPlace& place);
 
@@ -49,7 +49,7 @@ public:
     void NoteChange(ScriptObject* owner, const ScriptValue& name);
 
 private:
-    static constexpr int kMaxKept = 256;
+    static constexpr int kMaxKept = 4096;
 
     std::string FolderFor(const std::string& url); // empty: refused
     static bool ServiceAll(CorePlayer& player);

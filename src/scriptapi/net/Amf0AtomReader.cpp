@@ -38,6 +38,17 @@ Atom Amf0AtomReader::add(VMObject* object)
     return Atom::Of(object);
 }
 
+Atom Amf0AtomReader::addUncounted(VMObject* object)
+{
+    return m_isSharedData ? Atom::Of(object) : add(object);
+}
+
+void Amf0AtomReader::startSharedData(VMObject* data)
+{
+    m_isSharedData = true;
+    add(data);
+}
+
 Atom Amf0AtomReader::readValue(uint8_t* givenMarker)
 {
     m_toplevel->checkStack();
@@ -115,10 +126,10 @@ Atom Amf0AtomReader::readDate()
     const double time = std::bit_cast<double>(readNumber<uint64_t>());
     readNumber<uint16_t>(); // the zone, which says nothing about the time
     Atom argv[] = { kNullAtom, m_toplevel->core()->doubleToAtom(time) };
-    return add(m_toplevel->getClass(CoreClass::Date)->construct(1, argv).object());
+    return addUncounted(m_toplevel->getClass(CoreClass::Date)->construct(1, argv).object());
 }
 
 Atom Amf0AtomReader::readXmlDocument()
 {
-    return add(MakeXmlDocument(m_toplevel, m_stream->readUTFBytes(readNumber<uint32_t>())));
+    return addUncounted(MakeXmlDocument(m_toplevel, m_stream->readUTFBytes(readNumber<uint32_t>())));
 }

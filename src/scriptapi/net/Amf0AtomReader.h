@@ -13,12 +13,15 @@ public:
     Amf0AtomReader(const Amf0AtomReader&) = delete;
     Amf0AtomReader& operator=(const Amf0AtomReader&) = delete;
 
+    void startSharedData(VMObject* data); // as Amf0AtomWriter writes it
+
     Atom readValue(uint8_t* marker = nullptr); // answers which one stood before it
     String* readUTF();                         // interned
 
 private:
     template <class T> T readNumber();
     Atom add(VMObject* object);
+    Atom addUncounted(VMObject* object); // in shared data
     Atom readObject(uint8_t marker);
     Atom readStrictArray();
     Atom readDate();
@@ -27,4 +30,5 @@ private:
     DataInput* m_stream;
     Toplevel* m_toplevel;
     AtomList m_objects;
+    bool m_isSharedData = false;
 };

@@ -119,6 +119,19 @@ void Amf0AtomWriter::writeValue(Atom value)
     }
 }
 
+void Amf0AtomWriter::startSharedData(VMObject* data)
+{
+    m_isSharedData = true;
+    m_known->put(Atom::Of(data), Atom::OfInt(int32_t(m_objectCount++)), m_toplevel);
+}
+
+bool Amf0AtomWriter::isCounted(VMObject* object) const
+{
+    return !m_isSharedData
+        || (!object->traits()->isSubtypeOf(m_toplevel->core()->types[BuiltinType::Date])
+            && !TextOfXmlDocument(m_toplevel, Atom::Of(object)));
+}
+
 // Those that no index of 16 bits names are written whole each time.
 bool Amf0AtomWriter::writeReference(VMObject* object)
 {
@@ -128,7 +141,7 @@ bool Amf0AtomWriter::writeReference(VMObject* object)
         writeNumber(uint16_t(index.intValue()));
         return true;
     }
-    if (m_objectCount < kMaxReferences)
+    if (m_objectCount < kMaxReferences && isCounted(object))
         m_known->put(Atom::Of(object), Atom::OfInt(int32_t(m_objectCount++)), m_toplevel);
     return false;
 }

@@ -19,6 +19,9 @@ public:
     Amf0AtomWriter(const Amf0AtomWriter&) = delete;
     Amf0AtomWriter& operator=(const Amf0AtomWriter&) = delete;
 
+    // Both machines read the files of shared objects, whose references count the data first, but neither dates nor XML.
+    void startSharedData(VMObject* data);
+
     void writeValue(Atom value);
     void writeUTF(String* text); // OutOfRange beyond 65535 bytes
 
@@ -28,6 +31,7 @@ private:
     void writeString(String* text);
     void writeLongUTF(String* text);
     bool writeReference(VMObject* object); // false: it is new, and its contents come next
+    bool isCounted(VMObject* object) const;
     void writeDate(VMObject* object);
     void writeArray(VMObject* array);
     void writeMembers(VMObject* object);
@@ -37,6 +41,7 @@ private:
     DataOutput* m_stream;
     Toplevel* m_toplevel;
     const bool m_strictArrays;
+    bool m_isSharedData = false;
     HeapHashtable* m_known; // from objects to their indexes, from types to those in the list
     uint32_t m_objectCount = 0;
     GCList<AmfTraitsInfo> m_types;

@@ -113,6 +113,7 @@ bool ScriptSharedObjectCore::WriteProperties(SerialStream& out)
     PlayerAmf3Output amf3(&bytes);
     bool hasAny = false;
     const bool isWhole = Run([&] {
+        amf0.startSharedData(m_shared->data());
         bytes.writeUnsignedInt(encoding);
         ForEachProperty([&](String* name, Atom value) {
             if (encoding == DataStream::kAmf3) {
@@ -142,6 +143,7 @@ void ScriptSharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
     RunCatching(toplevel->core(), [&] {
         const uint32_t encoding = in.readUnsignedInt();
         m_shared->adoptEncoding(encoding);
+        amf0.startSharedData(m_shared->data());
         while (in.available()) {
             uint8_t marker = Amf0Serializer::kUndefined;
             String* const name = encoding == DataStream::kAmf3 ? amf3.readString() : amf0.readUTF();

@@ -10,6 +10,7 @@ public:
     ScriptSharedObjectCore(CorePlayer* player, ScriptObject* peer, const std::string& name, SharedObjectObject* object);
 
     SharedObjectObject* object() const { return m_shared; }
+    bool ServesSl3() const override { return true; }
 
 private:
     void ClearData() override;

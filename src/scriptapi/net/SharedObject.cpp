@@ -109,8 +109,8 @@ SharedObjectObject* SharedObjectClass::findOrMake(const SharedObjectPlace& place
     SharedObjects* const objects = SharedObjects::Of(*player());
     if (!objects || !place.IsAllowed())
         return nullptr;
-    if (const auto* const found = dynamic_cast<ScriptSharedObjectCore*>(objects->Find(place)))
-        return found->object();
+    if (SharedObjectCore* const found = objects->Find(place, true))
+        return static_cast<ScriptSharedObjectCore*>(found)->object();
     SharedObjectObject* const object = createSharedObject(this);
     ScriptObject* const peer = ScriptObject::Create(player());
     if (!peer->BecomeNative(ScriptObject::kSharedObject, nullptr, nullptr))
