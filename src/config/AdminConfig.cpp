@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <string>
 #include <utility>
 
 // ---- Lists of hosts
@@ -67,17 +68,37 @@ static bool ParseInt(const char* text, int& out)
 
 namespace {
 
-// What a key takes: how it is stored, and which values an administrator is told.
+// What a key takes: how it is stored, and what an administrator is told.
 struct ValueKind {
     bool (*store)(AdminConfig& config, const char* text);
     const char* values; // null: the numbers between the limits
     int low = 0;
     int high = 0;
+    void (*print)(const AdminConfig& config, CharString& out) = nullptr; // null: it isn't set by itself
 };
+
+// Also in quotes, and with a remark behind it.
+bool ParseSwitch(const char* text, bool& out)
+{
+    CharString word;
+    word.Assign(text, int(strcspn(text, "#")));
+    while (word.Length() > 0 && strchr(" \t", word.Text()[word.Length() - 1]))
+        word.Truncate(word.Length() - 1);
+    const char* const begin = word.Text();
+    const int length = word.Length();
+    if (length > 1 && (*begin == '"' || *begin == '\'') && begin[length - 1] == *begin)
+        return ParseYesOrNo(std::string(begin + 1, size_t(length) - 2).c_str(), out);
+    return ParseYesOrNo(begin, out);
+}
 
 template <auto Field> bool StoreBool(AdminConfig& config, const char* text)
 {
-    return ParseYesOrNo(text, config.*Field);
+    return ParseSwitch(text, config.*Field);
+}
+
+template <auto Field> void PrintNumber(const AdminConfig& config, CharString& out)
+{
+    out.AppendInt(int(config.*Field));
 }
 
 template <auto Field, int Low, int High> bool StoreInt(AdminConfig& config, const char* text)
@@ -125,7 +146,7 @@ template <auto Field> bool StoreHosts(AdminConfig& config, const char* text)
 bool StoreSlvm1Loading(AdminConfig& config, const char* text)
 {
     bool value;
-    if (!ParseYesOrNo(text, value))
+    if (!ParseSwitch(text, value))
         return false;
     config.disableSLVM1Loading = value ? 1 : 2;
     return true;
@@ -141,6 +162,12 @@ bool StoreJitMode(AdminConfig& config, const char* text)
     if (!isKnown)
         PlayerTrace("Assert\n");
     config.sl3JIT = isKnown ? kModes[value] : 0;
+    return isKnown;
+}
+
+// Older files may have the key.
+bool StoreNothing(AdminConfig&, const char*)
+{
     return true;
 }
 
@@ -160,8 +187,9 @@ bool StoreHost(AdminConfig& config, const char* text)
     return true;
 }
 
-template <auto Field> constexpr ValueKind kBool = { StoreBool<Field>, "0 or 1" };
-template <auto Field, int Low, int High> constexpr ValueKind kInt = { StoreInt<Field, Low, High>, nullptr, Low, High };
+template <auto Field> constexpr ValueKind kBool = { StoreBool<Field>, "0 or 1", 0, 1, PrintNumber<Field> };
+template <auto Field, int Low, int High>
+constexpr ValueKind kInt = { StoreInt<Field, Low, High>, nullptr, Low, High, PrintNumber<Field> };
 template <auto Field, int Low, int High>
 constexpr ValueKind kClamped = { StoreClamped<Field, Low, High>, nullptr, Low, High };
 template <auto Field> constexpr ValueKind kText = { StoreText<Field>, "text" };
@@ -178,6 +206,7 @@ enum KeyAccess {
 struct ConfigKey {
     const char* name;
     ValueKind kind;
+    const char* effect; // null: it has none any more, and isn't offered
     KeyAccess access = kEverybody;
 };
 
@@ -185,57 +214,78 @@ constexpr int kNoLimit = 0x7FFFFFFF;
 using C = AdminConfig;
 
 constexpr ConfigKey kConfigKeys[] = {
-    { "SettingsHost", { StoreHost, "a host" }, kAdministrators },
-    { "AVHardwareDisable", kBool<&C::avHardwareDisable> },
-    { "LocalFileReadDisable", kBool<&C::localFileReadDisable> },
-    { "FileUploadDisable", kBool<&C::fileUploadDisable> },
-    { "FileDownloadDisable", kBool<&C::fileDownloadDisable> },
-    { "FileUploadEnabledDomain", kHosts<&C::fileUploadEnabledDomain>, kAdministrators },
-    { "FileDownloadEnabledDomain", kHosts<&C::fileDownloadEnabledDomain>, kAdministrators },
-    { "FullScreenDisable", kBool<&C::fullScreenDisable> },
-    { "ScriptStuckTimeout", kInt<&C::scriptStuckTimeout, 0, kNoLimit> },
-    { "DisableSLVM1Loading", { StoreSlvm1Loading, "0 or 1" }, kAdministrators },
-    { "DisableDeviceFontEnumeration", kBool<&C::disableDeviceFontEnumeration> },
-    { "LimitFramerate", kBool<&C::limitFramerate> },
-    { "SL3CSE", kInt<&C::sl3CSE, 0, 255> },
-    { "SL3Inline", kInt<&C::sl3Inline, 0, 255> },
-    { "SL3Hardening", kInt<&C::sl3Hardening, 0, 255>, kAdministrators },
-    { "SL3SSE", kInt<&C::sl3SSE, 0, 255> },
-    { "CacheSizeBindings", kInt<&C::cacheSizeBindings, 0, 65535> },
-    { "CacheSizeMetadata", kInt<&C::cacheSizeMetadata, 0, 65535> },
-    { "CacheSizeMethods", kInt<&C::cacheSizeMethods, 0, 65535> },
-    { "SL3JIT", { StoreJitMode, nullptr, 0, 2 } },
-    { "PlayerLogging", kBool<&C::playerLogging> },
-    { "SingleLogFile", kBool<&C::singleLogFile> },
-    { "LogSizeLimit", kInt<&C::logSizeLimit, 0, kNoLimit / 1024>, kNotZeroByUsers },
-    { "LogKindMask", kInt<&C::logKindMask, 0, kNoLimit> },
-    { "CrashLogEnable", kBool<&C::crashLogEnable> },
-    { "CodeSignRootCert", kPath<&C::codeSignRootCert>, kAdministrators },
-    { "SwfSignRootCert", kPath<&C::swfSignRootCert>, kAdministrators },
-    { "CodeSignLogFile", kBool<&C::codeSignLogFile> },
-    { "Convert8kAnd16kAudio", kBool<&C::convert8kAnd16kAudio> },
-    { "AudioDump", kBool<&C::audioDump>, kAdministrators },
-    { "AudioTrace", kInt<&C::audioTrace, -kNoLimit, kNoLimit> },
-    { "SS_UseVP6", kBool<&C::ss_UseVP6> },
-    { "SS_UseH264", kBool<&C::ss_UseH264> },
-    { "SS_FPS", kInt<&C::ss_FPS, 1, 20> },
-    { "SS_Quality", kClamped<&C::ss_Quality, 0, 100> },
-    { "SS_Performance", kClamped<&C::ss_Performance, 0, 100> },
-    { "SS_KeyFrameFrequency", kInt<&C::ss_KeyFrameFrequency, 0, 3600> },
-    { "SS_DisplayTimes", kBool<&C::ss_DisplayTimes> },
-    { "Camera_UseVP6", kBool<&C::camera_UseVP6> },
-    { "Camera_FPS", kInt<&C::camera_FPS, 1, 30> },
-    { "Camera_Quality", kClamped<&C::camera_Quality, 0, 100> },
-    { "Camera_Performance", kClamped<&C::camera_Performance, 0, 100> },
-    { "Camera_KeyFrameFrequency", kInt<&C::camera_KeyFrameFrequency, 0, 3600> },
-    { "ScreenShareDisable", kBool<&C::screenShareDisable> },
-    { "ScreenShareEnabledDomain", kHosts<&C::screenShareEnabledDomain>, kAdministrators },
-    { "disallowP2PUplink", kBool<&C::disallowP2PUplink> },
-    { "TelemetryAddress", kText<&C::telemetryAddress>, kAdministrators },
-    { "TelemetryFilter", kText<&C::telemetryFilter> },
-    { "TelemetryMinSpan", kInt<&C::telemetryMinSpan, 0, kNoLimit> },
-    { "TraceOutputFile", kBool<&C::traceOutputFile> },
-    { "RtmfpStartupKey", { StoreRtmfpKey, "32 hexadecimal digits" }, kAdministrators },
+    { "SettingsHost", { StoreHost, "a host" }, "the host of the settings page and of programs that a meeting may fetch",
+        kAdministrators },
+    { "AVHardwareDisable", kBool<&C::avHardwareDisable>, "closes cameras and microphones" },
+    { "LocalFileReadDisable", kBool<&C::localFileReadDisable>, "content opens, loads, saves and converts no files" },
+    { "FileUploadDisable", kBool<&C::fileUploadDisable>, "content uploads no files" },
+    { "FileDownloadDisable", kBool<&C::fileDownloadDisable>, "content downloads no files" },
+    { "FileUploadEnabledDomain", kHosts<&C::fileUploadEnabledDomain>, "content of these hosts may upload all the same",
+        kAdministrators },
+    { "FileDownloadEnabledDomain", kHosts<&C::fileDownloadEnabledDomain>,
+        "content of these hosts may download all the same", kAdministrators },
+    { "FullScreenDisable", kBool<&C::fullScreenDisable>, "nothing fills the whole screen" },
+    { "ScriptStuckTimeout", kInt<&C::scriptStuckTimeout, 0, kNoLimit>,
+        "milliseconds after which a script that never ends is stopped; 0: as the movie says" },
+    { "DisableSLVM1Loading", { StoreSlvm1Loading, "0 or 1" }, "newer movies load none of the older versions",
+        kAdministrators },
+    { "DisableDeviceFontEnumeration", kBool<&C::disableDeviceFontEnumeration>,
+        "content doesn't learn which fonts are installed" },
+    { "LimitFramerate", kBool<&C::limitFramerate>, "frames and timers come every 10 ms at most" },
+    { "SL3CSE", kInt<&C::sl3CSE, 0, 255>, "the script compiler works out equal terms once" },
+    { "SL3Inline", kInt<&C::sl3Inline, 0, 255>, "the script compiler puts short functions into their callers" },
+    { "SL3Hardening", kInt<&C::sl3Hardening, 0, 255>, "compiled scripts are hard to predict for attackers",
+        kAdministrators },
+    { "SL3SSE", kInt<&C::sl3SSE, 0, 255>, "the script compiler uses SSE2" },
+    { "CacheSizeBindings", kInt<&C::cacheSizeBindings, 0, 65535>, "entries of the cache for the members of classes" },
+    { "CacheSizeMetadata", kInt<&C::cacheSizeMetadata, 0, 65535>, "entries of the cache for metadata" },
+    { "CacheSizeMethods", kInt<&C::cacheSizeMethods, 0, 65535>, "entries of the cache for methods" },
+    { "SL3JIT", { StoreJitMode, nullptr, 0, 2 },
+        "how scripts run: 0 interpreted, 1 compiled where it pays, 2 always compiled" },
+    { "PlayerLogging", kBool<&C::playerLogging>, "writes a log" },
+    { "SingleLogFile", kBool<&C::singleLogFile>, "one log for all, instead of one for each start" },
+    { "LogSizeLimit", kInt<&C::logSizeLimit, 0, kNoLimit / 1024>, "KB that a log may take; 0: no limit",
+        kNotZeroByUsers },
+    { "LogKindMask", kInt<&C::logKindMask, 0, kNoLimit>,
+        "further kinds of lines for the log, for example 2 for video" },
+    { "CrashLogEnable", kBool<&C::crashLogEnable>, "writes a report when the program crashes" },
+    { "CodeSignRootCert", kPath<&C::codeSignRootCert>, "the certificate that an add-in's signatures must come from",
+        kAdministrators },
+    { "SwfSignRootCert", kPath<&C::swfSignRootCert>, "the certificate that a movie's signatures must come from",
+        kAdministrators },
+    { "CodeSignLogFile", kBool<&C::codeSignLogFile>, "logs what became of signatures" },
+    { "Convert8kAnd16kAudio", { StoreNothing, "0 or 1" }, nullptr },
+    { "AudioDump", kBool<&C::audioDump>, "the opened movie may have voices written into files", kAdministrators },
+    { "AudioTrace", kInt<&C::audioTrace, -kNoLimit, kNoLimit>, "logs when sound plays and is missing; 0: not" },
+    { "SS_UseVP6", kBool<&C::ss_UseVP6>, "shared screens are sent in VP6" },
+    { "SS_UseH264", kBool<&C::ss_UseH264>, "shared screens are sent in H.264" },
+    { "SS_FPS", kInt<&C::ss_FPS, 1, 20>, "pictures of a shared screen each second; 0: as content says" },
+    { "SS_Quality", kClamped<&C::ss_Quality, 0, 100>, "quality of shared screens; 0: as content says" },
+    { "SS_Performance", kClamped<&C::ss_Performance, 0, 100>,
+        "how much speed counts for shared screens; 0: as content says" },
+    { "SS_KeyFrameFrequency", kInt<&C::ss_KeyFrameFrequency, 0, 3600>,
+        "pictures from one whole picture of a shared screen to the next; 0: as content says" },
+    { "SS_DisplayTimes", kBool<&C::ss_DisplayTimes>, "logs how long shared screens take" },
+    { "Camera_UseVP6", kBool<&C::camera_UseVP6>, "cameras are sent in VP6" },
+    { "Camera_FPS", kInt<&C::camera_FPS, 1, 30>, "pictures of a camera each second; 0: as content says" },
+    { "Camera_Quality", kClamped<&C::camera_Quality, 0, 100>, "quality of cameras; 0: as content says" },
+    { "Camera_Performance", kClamped<&C::camera_Performance, 0, 100>,
+        "how much speed counts for cameras; 0: as content says" },
+    { "Camera_KeyFrameFrequency", kInt<&C::camera_KeyFrameFrequency, 0, 3600>,
+        "pictures from one whole picture of a camera to the next; 0: as content says" },
+    { "ScreenShareDisable", kBool<&C::screenShareDisable>, "nobody shares his screen" },
+    { "ScreenShareEnabledDomain", kHosts<&C::screenShareEnabledDomain>,
+        "content of these hosts may share screens all the same", kAdministrators },
+    { "disallowP2PUplink", kBool<&C::disallowP2PUplink>,
+        "no direct connections between people: everything goes through servers" },
+    { "TelemetryAddress", kText<&C::telemetryAddress>, "host:port of a program that measures this one",
+        kAdministrators },
+    { "TelemetryFilter", kText<&C::telemetryFilter>,
+        "what is measured: beginnings of names, with commas between them; nothing: everything" },
+    { "TelemetryMinSpan", kInt<&C::telemetryMinSpan, 0, kNoLimit>, "microseconds: what is shorter is not measured" },
+    { "TraceOutputFile", kBool<&C::traceOutputFile>, "what scripts trace goes into the file zyrellog.txt, too" },
+    { "RtmfpStartupKey", { StoreRtmfpKey, "32 hexadecimal digits" }, "the key for the first words to rtmfp: servers",
+        kAdministrators },
 };
 
 } // namespace
@@ -249,41 +299,89 @@ static bool IsOpenToUsers(const ConfigKey& key, const char* value)
     return key.access == kEverybody || (key.access == kNotZeroByUsers && !isZero);
 }
 
-void AdminConfig::StorePair(const char* name, const char* value, ConfigTrust trust)
+const char* AdminConfig::StorePair(const char* name, const char* value, ConfigTrust trust)
 {
     static_assert(std::size(kConfigKeys) <= kMaxKeys);
     const auto* key = std::find_if(std::begin(kConfigKeys), std::end(kConfigKeys),
         [&](const ConfigKey& candidate) { return CStringsEqualNoCase(candidate.name, name); });
     if (key == std::end(kConfigKeys))
-        return;
+        return "there is no such key";
     ConfigTrust& setBy = m_setBy[key - kConfigKeys];
-    if (trust >= setBy && (trust != ConfigTrust::user || IsOpenToUsers(*key, value)) && key->kind.store(*this, value))
-        setBy = trust;
+    if (trust < setBy)
+        return nullptr;
+    if (trust == ConfigTrust::user && !IsOpenToUsers(*key, value))
+        return "only an administrator's file may set this";
+    if (!key->kind.store(*this, value))
+        return "it can't have this value";
+    setBy = trust;
+    return nullptr;
 }
 
-bool AdminConfig::Parse(const char* text, size_t length, ConfigTrust trust)
+// A text of another kind could hold thousands of them.
+void AdminConfig::NoteMistake(const char* file, int line, const char* key, const char* what)
+{
+    constexpr int kMostBytes = 8192, kLongestName = 64;
+    if (m_mistakes.Length() > kMostBytes)
+        return;
+    m_mistakes.AppendFormat("Configuration: %s", file);
+    if (line > 0)
+        m_mistakes.AppendFormat(", line %d", line);
+    m_mistakes.Append(": ");
+    int length = 0;
+    for (; key[length] && length < kLongestName; length++)
+        m_mistakes.AppendChar(key[length] < ' ' || key[length] > '~' ? '?' : key[length]);
+    m_mistakes.AppendFormat("%s%s\n", length ? ": " : "", what);
+}
+
+bool AdminConfig::Parse(const char* text, size_t length, ConfigTrust trust, const char* file)
 {
     constexpr size_t kLargest = 64 * 1024;
-    if (length > kLargest) {
-        PlayerTrace("Configuration: a file above 64 KB was skipped\n");
+    if (length > kLargest || (length > 0 && memchr(text, 0, length))) {
+        NoteMistake(file, 0, "", length > kLargest ? "it is longer than 64 KB" : "it isn't written in UTF-8");
         return false;
     }
     ConfigLines lines(text, length);
     while (lines.Next()) {
-        if (lines.HasPair())
-            StorePair(lines.Name(), lines.Value(), trust);
+        if (lines.IsDamaged())
+            NoteMistake(file, lines.Number(), "", "the line is longer than 4096 bytes");
+        else if (!lines.HasPair())
+            continue;
+        else if (const char* const what = StorePair(lines.Name(), lines.Value(), trust))
+            NoteMistake(file, lines.Number(), lines.Name(), what);
     }
     return true;
 }
 
+void AdminConfig::ForbidFor(const char* file)
+{
+    NoteMistake(
+        file, 0, "", "it can't be used, so cameras, microphones, screens, files and direct connections stay closed");
+    m_unusableFile = file;
+    avHardwareDisable = localFileReadDisable = fileUploadDisable = fileDownloadDisable = true;
+    screenShareDisable = disallowP2PUplink = true;
+    for (DomainList* const exceptions :
+        { &fileUploadEnabledDomain, &fileDownloadEnabledDomain, &screenShareEnabledDomain })
+        exceptions->Parse("");
+}
+
 void DescribeConfigKeys(CharString& out)
 {
+    const AdminConfig usual;
     for (const ConfigKey& key : kConfigKeys) {
+        if (!key.effect)
+            continue;
         out.AppendFormat("  %s = ", key.name);
         if (key.kind.values)
             out.Append(key.kind.values);
         else
             out.AppendFormat("%d to %d", key.kind.low, key.kind.high);
         out.Append(key.access == kAdministrators ? " (in an administrator's file only)\n" : "\n");
+        out.AppendFormat("      %s", key.effect);
+        if (key.kind.print) {
+            out.Append(" (usually ");
+            key.kind.print(usual, out);
+            out.AppendChar(')');
+        }
+        out.AppendChar('\n');
     }
 }

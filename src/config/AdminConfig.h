@@ -39,8 +39,14 @@ bool IsHostListed(const DomainList& list, const char* host);
 struct AdminConfig {
     // A user's file never replaces what an administrator's has set, and keys that would
     // endanger the user are taken from administrators only. False when the text is not
-    // usable at all; single bad lines are skipped.
-    bool Parse(const char* text, size_t length, ConfigTrust trust);
+    // usable at all; single bad lines are skipped. Either is noted, with the file's name.
+    bool Parse(const char* text, size_t length, ConfigTrust trust, const char* file = "");
+    // An administrator's file can't be used. What it may forbid stays closed until it can: else one wrong letter
+    // would lift every restriction.
+    void ForbidFor(const char* file);
+
+    const CharString& Mistakes() const { return m_mistakes; } // a line each, without values: these may be secrets
+    const CharString& UnusableFile() const { return m_unusableFile; } // an administrator's; empty: all are well
 
     // What content may do
     CharString settingsHost; // of the settings page and of product downloads
@@ -86,7 +92,6 @@ struct AdminConfig {
     CharString swfSignRootCert;
 
     // Sound and video. Rates, qualities and frequencies are 0 when not set.
-    bool convert8kAnd16kAudio = false;
     bool audioDump = false; // the opened movie may have voices written to files
     bool ss_UseVP6 = false; // screen sharing
     bool ss_UseH264 = false;
@@ -106,7 +111,10 @@ struct AdminConfig {
 private:
     static constexpr int kMaxKeys = 64;
 
-    void StorePair(const char* name, const char* value, ConfigTrust trust);
+    const char* StorePair(const char* name, const char* value, ConfigTrust trust); // answers what is wrong, or null
+    void NoteMistake(const char* file, int line, const char* key, const char* what);
 
     ConfigTrust m_setBy[kMaxKeys] = {}; // by key; 0: not set
+    CharString m_mistakes;
+    CharString m_unusableFile;
 };

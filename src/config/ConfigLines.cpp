@@ -1,6 +1,5 @@
 #include "config/ConfigLines.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 
 #include <algorithm>
@@ -8,7 +7,7 @@
 
 bool ParseYesOrNo(const char* text, bool& out)
 {
-    static constexpr const char* kWords[] = { "0", "1", "false", "true", "no", "yes" };
+    static constexpr const char* kWords[] = { "0", "1", "false", "true", "no", "yes", "off", "on" };
     const auto is = [=](const char* word) { return CStringsEqualNoCase(text, word); };
     const auto* const word = std::ranges::find_if(kWords, is);
     if (word == std::end(kWords))
@@ -39,42 +38,33 @@ static void Trim(const char*& begin, const char*& end)
         end--;
 }
 
-static void TraceSkipped(const char* begin, const char* end)
-{
-    constexpr int kLongestName = 64;
-    const char* name = std::find(begin, end, '=');
-    const int length = name == end ? 0 : int(std::min<ptrdiff_t>(name - begin, kLongestName));
-    PlayerTrace("Configuration: a line was skipped: %.*s\n", length, begin);
-}
-
 bool ConfigLines::Next()
 {
     while (m_next < m_end) {
         const char* begin = m_next;
         const char* end = std::find(begin, m_end, '\n');
         m_next = end < m_end ? end + 1 : end;
+        m_number++;
         Trim(begin, end);
-        if (begin < end && *begin != '#' && TakeLine(begin, end))
+        if (begin < end && *begin != '#') {
+            TakeLine(begin, end);
             return true;
+        }
     }
     return false;
 }
 
-bool ConfigLines::TakeLine(const char* begin, const char* end)
+void ConfigLines::TakeLine(const char* begin, const char* end)
 {
-    if (end - begin > kLongest || memchr(begin, 0, size_t(end - begin))) {
-        TraceSkipped(begin, end);
-        return false;
-    }
-    *std::copy(begin, end, m_line) = 0;
-    char* equals = strchr(m_line, '=');
     m_value = nullptr;
+    m_isDamaged = end - begin > kLongest || memchr(begin, 0, size_t(end - begin));
+    *(m_isDamaged ? m_line : std::copy(begin, end, m_line)) = 0;
+    char* equals = strchr(m_line, '=');
     if (!equals)
-        return true;
+        return;
     const char* nameEnd = equals;
     const char* name = m_line;
     Trim(name, nameEnd);
     m_line[nameEnd - m_line] = 0;
     m_value = equals + 1 + strspn(equals + 1, " \t\r");
-    return true;
 }

@@ -8,8 +8,8 @@ bool ParseYesOrNo(const char* text, bool& out);
 // Reads the lines of a configuration or settings text: "name = value" pairs in UTF-8,
 // one a line, blanks around both cut off.
 //
-// Lines that begin with "#" and empty ones are passed over, and so are those above 4096
-// bytes or with a zero byte, which are traced by their name.
+// Lines that begin with "#" and empty ones are passed over. Those above 4096 bytes or with a
+// zero byte come empty.
 class ConfigLines {
 public:
     static constexpr int kLongest = 4096;
@@ -22,12 +22,16 @@ public:
     bool HasPair() const { return m_value != nullptr; }
     const char* Name() const { return m_line; }
     const char* Value() const { return m_value; }
+    int Number() const { return m_number; } // of the line, from 1
+    bool IsDamaged() const { return m_isDamaged; }
 
 private:
-    bool TakeLine(const char* begin, const char* end);
+    void TakeLine(const char* begin, const char* end);
 
     const char* m_next;
     const char* const m_end;
     char m_line[kLongest + 1];
     const char* m_value = nullptr; // inside the line; null: no pair
+    int m_number = 0;
+    bool m_isDamaged = false;
 };

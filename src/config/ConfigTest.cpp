@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -89,14 +90,37 @@ TEST_F(ConfigText, WhatIsTooLargeIsSkipped)
     AdminConfig config;
     EXPECT_FALSE(Parse(config, "SS_FPS=5\n" + std::string(70000, '#')));
     EXPECT_EQ(config.ss_FPS, 0);
-    EXPECT_TRUE(Parse(config,
-        "SS_FPS=5\nTelemetryFilter=" + std::string(5000, 'x') + "\nSS_Quality=7\nCamera_FPS=1" + std::string(1, '\0')
-            + "\nSS_UseVP6=1"));
+    EXPECT_FALSE(Parse(config, "SS_FPS=5\nSS_Quality=" + std::string(1, '\0'))) << "as UTF-16 has them";
+    EXPECT_EQ(config.ss_FPS, 0);
+    EXPECT_TRUE(Parse(config, "SS_FPS=5\nTelemetryFilter=" + std::string(5000, 'x') + "\nSS_UseVP6=1"));
     EXPECT_EQ(config.ss_FPS, 5);
     EXPECT_TRUE(config.telemetryFilter.IsEmpty());
-    EXPECT_EQ(config.ss_Quality, 7);
-    EXPECT_EQ(config.camera_FPS, 0);
     EXPECT_TRUE(config.ss_UseVP6);
+}
+
+TEST_F(ConfigText, SwitchesAreWrittenInManyWays)
+{
+    for (const char* on : { "1", "ON", "Yes", "true", "\"1\"", "'on'", "1 # by order", "\"yes\" # so" }) {
+        AdminConfig config;
+        Parse(config, std::string("AVHardwareDisable = ") + on);
+        EXPECT_TRUE(config.avHardwareDisable) << on;
+        Parse(config, "AVHardwareDisable = \"off\"");
+        EXPECT_FALSE(config.avHardwareDisable);
+        EXPECT_TRUE(config.Mistakes().IsEmpty()) << config.Mistakes().Text();
+    }
+}
+
+TEST_F(ConfigText, MistakesAreToldWithoutTheirValues)
+{
+    AdminConfig config;
+    const std::string text = "# by order\nAVHardwareDisabled = 1\n\nAVHardwareDisable = secret\nSS_FPS=5\n";
+    config.Parse(text.data(), text.size(), ConfigTrust::administrator, "/a/krs.cfg");
+    const std::string users = "SettingsHost=secret\nSS_FPS=7";
+    config.Parse(users.data(), users.size(), ConfigTrust::user, "mine.cfg");
+    EXPECT_STREQ(config.Mistakes().Text(),
+        "Configuration: /a/krs.cfg, line 2: AVHardwareDisabled: there is no such key\n"
+        "Configuration: /a/krs.cfg, line 4: AVHardwareDisable: it can't have this value\n"
+        "Configuration: mine.cfg, line 1: SettingsHost: only an administrator's file may set this\n");
 }
 
 TEST_F(ConfigText, UsersCannotUndoWhatAdministratorsSet)
@@ -121,6 +145,7 @@ TEST_F(ConfigText, LogsHoldNoSecrets)
         const char* clean;
     } cases[] = {
         { "a?ticket=x1&b=2 Password=\"p1\"", "a?ticket=<Snipped>&b=2 Password=\"<Snipped>\"" },
+        { "?access_token=x1&b=2", "?access_token=<Snipped>&b=2" },
         { "password='p1 p2' rest", "password='<Snipped>' rest" },
         { "{\\\"password=\\\"p1\\\", b}", "{\\\"password=\\\"<Snipped>\", b}" },
         { "?u=http%3A%2F%2Fh%2F%3Fticket%3Dx1%26b%3D2", "?u=http%3A%2F%2Fh%2F%3Fticket%3D<Snipped>%26b%3D2" },
@@ -241,6 +266,19 @@ TEST_F(Globals, ReadTheirFilesFromTheirFolders)
     EXPECT_FALSE(IsLogKindWritten(LogKind::playerTrace));
 }
 
+TEST_F(Globals, AnAdministratorsUnusableFileForbids)
+{
+    Make("ZyrelAuthor.cfg", std::string("FullScreenDisable=1\0", 20)); // a user's does nothing
+    EXPECT_FALSE(Start().config.avHardwareDisable);
+    End();
+    Make("system/Quarveli/Zyrel/krs.cfg", "ScreenShareEnabledDomain=a.org\n" + std::string(70000, '#'));
+    Make("system/krs.cfg", "AVHardwareDisable=0");
+    const AdminConfig& config = Start().config;
+    EXPECT_TRUE(config.avHardwareDisable && config.localFileReadDisable && config.disallowP2PUplink);
+    EXPECT_TRUE(config.screenShareDisable && !m_globals->IsScreenShareDomainEnabled("a.org"));
+    EXPECT_TRUE(std::string(config.UnusableFile().Text()).ends_with("Zyrel/krs.cfg"));
+}
+
 TEST_F(Globals, StartAndEndOnce)
 {
     CoreGlobals& globals = Start();
@@ -330,6 +368,13 @@ TEST_F(Globals, HandMediaToTheRecorder)
 TEST_F(Globals, LogOneLineForEachTrace)
 {
     Make("system/krs.cfg", "PlayerLogging=1");
+    const std::string logs = ".local/share/Quarvelium/Zyrel Player/Logs/";
+    const auto now = fs::file_time_type::clock::now();
+    for (const int days : { 29, 31 }) {
+        const std::string log = logs + "orvexparlavoaddin-" + std::to_string(days) + ".log";
+        Make(log, "");
+        fs::last_write_time(fs::path(m_home.Folder()) / log, now - std::chrono::hours(24 * days));
+    }
     Start();
     EXPECT_TRUE(PlayerTrace("a\nfake\tline ticket=x1\n"));
     EXPECT_TRUE(LogWrite(LogKind::actionTrace, "said"));
@@ -337,6 +382,13 @@ TEST_F(Globals, LogOneLineForEachTrace)
     WriteTraceFile("not switched on");
     const std::vector<std::string> lines = LogLines();
     ASSERT_GE(lines.size(), 12u);
+    std::vector<std::string> kept;
+    for (const auto& entry : fs::directory_iterator(LogFolder())) {
+        kept.push_back(entry.path().filename());
+        const bool isOfNow = entry.file_size() > 0;
+        EXPECT_TRUE(!isOfNow || entry.status().permissions() == fs::perms(0600)) << entry.path();
+    }
+    EXPECT_THAT(kept, testing::UnorderedElementsAre("orvexparlavoaddin-29.log", testing::_));
     const char* const header[] = { "#Version: 1\\.0", "#Start-Date: \\d{4}-\\d\\d-\\d\\d \\(utc\\)",
         "#Software: Orvex Systems Inc\\. orvexparlavoaddin 11,2,385,0", "#Location: .*Logs",
         "#Fields: time x-milliseconds x-source x-comment" };

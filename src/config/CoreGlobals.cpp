@@ -15,6 +15,7 @@
 #include "raster/BitmapSurface.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -70,11 +71,25 @@ void CoreGlobals::Release()
         End();
 }
 
+// Else one wrong letter would lift a restriction, and nobody would know.
+static void TellMistakes(const AdminConfig& config)
+{
+    fputs(config.Mistakes().Text(), stderr);
+    for (const char* line = config.Mistakes().Text(); *line;) {
+        const int length = int(strcspn(line, "\n"));
+        CharString one;
+        one.Assign(line, length);
+        LogWrite(LogKind::playerTrace, one.Text());
+        line += length + (line[length] != 0);
+    }
+}
+
 void CoreGlobals::Start()
 {
     PlatformInit();
     ReadAuthorConfig();
     StartLog(config);
+    TellMistakes(config);
     SetCrashLogEnabled(config.crashLogEnable);
     workerPool = new WorkerPool(
         std::min(GetCpuCoreCount() - 1, WorkerPool::kMaxThreads), &SurfaceLockWord, WorkerPool::Start::inBackground);

@@ -56,10 +56,10 @@ const char* SkipSecret(const char*& text, int depth)
     return end;
 }
 
-// The value behind "ticket=" or "password=", and how often its URL is encoded.
+// The value behind "ticket=" and the like, and how often its URL is encoded.
 const char* FindSecret(const char* text, int& depth)
 {
-    for (const char* key : { "ticket", "password" }) {
+    for (const char* key : { "ticket", "token", "password" }) {
         const char* rest = SkipPrefixNoCase(text, key);
         if (!rest)
             continue;

@@ -4,6 +4,7 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/SystemTables.h"
+#include "host/runtime/SystemTime.h"
 #include "memory/CharString.h"
 #include "memory/Locks.h"
 
@@ -133,12 +134,29 @@ static void FormatHeader(const ZyrelFileString& folder, const SYSTEMTIME& now, C
         now.wYear, now.wMonth, now.wDay, folder.GetUTF8());
 }
 
+// Each start has a file of its own.
+static void DeleteOldLogs(PlatformFileSystem& files, const ZyrelFileString& folder)
+{
+    constexpr double kLongestMs = 30.0 * 24 * 3600 * 1000;
+    DirEntry entry;
+    PlatformDirFinder* const finder = files.FindFirstMatching("orvexparlavoaddin*.log", folder, entry);
+    for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
+        ZyrelFileString path = folder;
+        path.AppendPath(entry.name);
+        double createdMs, writtenMs;
+        if (files.FileTimes(path, createdMs, writtenMs) && GetUtcTimeMs() - writtenMs > kLongestMs)
+            files.DeleteFilePath(path);
+    }
+    files.EndFind(finder);
+}
+
 static void PrepareLog()
 {
     PlatformFileSystem files;
     ZyrelFileString path;
     if (!Log().isRunning || Log().file.IsPrepared() || !files.LogFolder(path) || files.IsPathBlocked(path))
         return;
+    DeleteOldLogs(files, path);
     CharString header, name("orvexparlavoaddin");
     SYSTEMTIME now;
     GetSystemTime(&now);

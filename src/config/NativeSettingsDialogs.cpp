@@ -24,6 +24,8 @@ enum ControlId : WORD {
     kChoice, // a drop-down list
     kGain,
     kSwitch, // echo suppression or hardware
+    kGrants,
+    kTakeBack,
 };
 
 constexpr DWORD kLabel = WS_CHILD | WS_VISIBLE | SS_LEFT | SS_NOPREFIX; // sites and addresses
@@ -49,6 +51,21 @@ constexpr DialogControlResource kPrivacy[] = {
     { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
 };
+constexpr DialogControlResource kPrivacyOfAll[] = {
+    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
+    { u"BUTTON", u"Allow", kAllow, kRadio | WS_GROUP, 0, 8, 38, 90, 10 },
+    { u"BUTTON", u"Deny", kDeny, kRadio, 0, 104, 38, 90, 10 },
+    { u"BUTTON", u"Remember", kRemember, kCheckBox | WS_GROUP, 0, 8, 52, 204, 10 },
+    { u"STATIC", u"What sites have", 0, kLabel, 0, 8, 72, 204, 10 },
+    { u"COMBOBOX", u"", kGrants, kList, 0, 8, 84, 204, 90 },
+    { u"BUTTON", u"Take back", kTakeBack, kButton, 0, 8, 102, 60, 14 },
+    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 124, 60, 14 },
+    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 124, 60, 14 },
+};
+constexpr DialogControlResource kNotice[] = {
+    { u"BUTTON", u"OK", IDCANCEL, kDefaultButton, 0, 152, 84, 60, 14 },
+    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 70 },
+};
 constexpr DialogControlResource kOneChoice[] = {
     { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
     { u"COMBOBOX", u"", kChoice, kList, 0, 8, 38, 204, 90 },
@@ -70,19 +87,19 @@ constexpr DialogControlResource kDisplay[] = {
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
 };
 
-template <size_t N> DialogResource DialogOf(const DialogControlResource (&controls)[N])
+template <size_t N> DialogResource DialogOf(const DialogControlResource (&controls)[N], short height = 106)
 {
     constexpr DWORD kStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER;
-    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, 106, 8, u"MS Shell Dlg", controls, WORD(N), true };
+    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, height, 8, u"MS Shell Dlg", controls, WORD(N), true };
 }
 
 DialogResource DialogFor(const SettingsPage& page)
 {
     if (page.question != SettingsPage::Question::none)
-        return DialogOf(kQuestion);
+        return page.question == SettingsPage::Question::closed ? DialogOf(kNotice) : DialogOf(kQuestion);
     switch (page.panel) {
     case SettingsManager::kPrivacy:
-        return DialogOf(kPrivacy);
+        return page.grants ? DialogOf(kPrivacyOfAll, 146) : DialogOf(kPrivacy);
     case SettingsManager::kMicrophone:
         return DialogOf(kMicrophone);
     case SettingsManager::kDisplay:
@@ -115,6 +132,11 @@ CharString TextFor(const SettingsPage& page)
     case SettingsPage::Question::address:
         text.Format(
             "Open this address in your browser? A movie on this computer asks for it.\n%s", page.caption.Text());
+        break;
+    case SettingsPage::Question::closed:
+        text.Format("Cameras, microphones, screens, files and direct connections are closed, since the administrator's "
+                    "settings can't be read: %s",
+            page.caption.Text());
         break;
     case SettingsPage::Question::none:
         if (page.panel == SettingsManager::kPrivacy)
@@ -188,6 +210,33 @@ void FillChoice(HWND dialog, const SettingsPage& page)
     SendMessageW(list, CB_SETCURSEL, WPARAM(chosen), 0);
 }
 
+void FillGrants(HWND dialog, const SettingsPage& page)
+{
+    const HWND list = GetDlgItem(dialog, kGrants);
+    if (!list)
+        return;
+    SendMessageW(list, CB_RESETCONTENT, 0, 0);
+    for (const SiteGrant* grant = page.grants; grant; grant = grant->next) {
+        CharString line(grant->site);
+        line.Append(": ");
+        line.Append(grant->text);
+        if (!grant->isTakenBack)
+            AddChoice(list, line.Text());
+    }
+    SendMessageW(list, CB_SETCURSEL, 0, 0);
+    EnableWindow(GetDlgItem(dialog, kTakeBack), SendMessageW(list, CB_GETCOUNT, 0, 0) > 0);
+}
+
+void TakeBackChosen(HWND dialog, SettingsPage& page)
+{
+    LRESULT chosen = SendMessageW(GetDlgItem(dialog, kGrants), CB_GETCURSEL, 0, 0);
+    for (SiteGrant* grant = page.grants; grant && chosen >= 0; grant = grant->next) {
+        if (!grant->isTakenBack && chosen-- == 0)
+            grant->isTakenBack = true;
+    }
+    FillGrants(dialog, page);
+}
+
 void ShowPage(HWND dialog, const SettingsPage& page)
 {
     const bool mayRemember = page.question == SettingsPage::Question::none
@@ -200,6 +249,7 @@ void ShowPage(HWND dialog, const SettingsPage& page)
     SetCheck(dialog, kRemember, page.remember);
     SetCheck(dialog, kSwitch, page.panel == SettingsManager::kDisplay ? page.usesHardware : page.echoSuppression);
     FillChoice(dialog, page);
+    FillGrants(dialog, page);
     if (!mayRemember || strcmp(page.site.Text(), "localhost") == 0) {
         if (const HWND remember = GetDlgItem(dialog, kRemember))
             ShowWindow(remember, SW_HIDE);
@@ -250,8 +300,10 @@ INT_PTR CALLBACK NativeSettingsDialogs::Procedure(HWND dialog, UINT message, WPA
             if (shown.page.isAbandoned) // the player ended before there was a dialog to close
                 EndDialog(dialog, 0);
             handled = TRUE;
-        } else if (const WORD answer = LOWORD(wParam);
-                   message == WM_COMMAND && (answer == IDOK || answer == IDCANCEL || answer == kRefuse)) {
+        } else if (const WORD answer = LOWORD(wParam); message == WM_COMMAND && answer == kTakeBack) {
+            TakeBackChosen(dialog, reinterpret_cast<ShownPage*>(GetWindowLongPtrW(dialog, DWLP_USER))->page);
+            handled = TRUE;
+        } else if (message == WM_COMMAND && (answer == IDOK || answer == IDCANCEL || answer == kRefuse)) {
             const auto* shown = reinterpret_cast<ShownPage*>(GetWindowLongPtrW(dialog, DWLP_USER));
             if (answer != IDCANCEL)
                 ReadPage(dialog, shown->page, answer == kRefuse);

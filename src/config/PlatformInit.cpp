@@ -127,12 +127,15 @@ static bool ReadInto(
 {
     ZyrelFileString path = folder;
     path.AppendPath(name);
-    uint32_t size;
-    uint8_t* text = files.FileExists(path) ? files.ReadFileContents(path, size) : nullptr;
-    if (!text)
+    if (!files.FileExists(path))
         return false;
-    config.Parse(reinterpret_cast<char*>(text), size, trust);
+    const std::string file = NativePath(path.GetUTF16());
+    uint32_t size;
+    uint8_t* const text = files.ReadFileContents(path, size);
+    const bool isUsable = text && config.Parse(reinterpret_cast<char*>(text), size, trust, file.c_str());
     FixedFree(text);
+    if (!isUsable && trust != ConfigTrust::user)
+        config.ForbidFor(file.c_str());
     return true;
 }
 

@@ -5,12 +5,30 @@
 
 #include <atomic>
 #include <cstdint>
+#include <utility>
 
 // How much a site may store, in KB, as the user can choose it; -1: no limit.
 constexpr int kStorageSteps[] = { 0, 10, 100, 1024, 10240, -1 };
 
+// What a site has been allowed, or refused for good.
+struct SiteGrant : FixedObject {
+    SiteGrant* next = nullptr;
+    CharString site;
+    CharString text;
+    bool isTakenBack = false; // by the user
+};
+
 // What one panel shows, and what the user made of it.
 struct SettingsPage : FixedObject {
+    SettingsPage() = default;
+    SettingsPage(const SettingsPage&) = delete;
+    SettingsPage& operator=(const SettingsPage&) = delete;
+    ~SettingsPage()
+    {
+        while (grants)
+            delete std::exchange(grants, grants->next);
+    }
+
     enum class Question {
         none,    // the user opened the panel
         devices, // may the site use cameras and microphones?
@@ -18,6 +36,7 @@ struct SettingsPage : FixedObject {
         storage, // may it store more?
         product, // may a program be fetched from it?
         address, // may a local movie open one in the browser?
+        closed,  // none: an administrator's file can't be used, and this says so
     };
     static constexpr int kMostDevices = 16;
 
@@ -27,13 +46,14 @@ struct SettingsPage : FixedObject {
     Question question = Question::none;
     CharString site;
     int64_t neededBytes = 0; // of a question about storage
-    CharString caption;      // of one about a product: the content's words; else the address
+    CharString caption;      // the content's words about a product; an address; or a file
 
     // The choices: first what holds now, afterwards what the user wants.
     bool isAccepted = false; // closed in any other way, a question is refused and nothing changes
     bool allow = false;
     bool remember = false;
-    int storageKB = 0; // -1: no limit
+    SiteGrant* grants = nullptr; // of the privacy panel: all sites that have some
+    int storageKB = 0;           // -1: no limit
     bool usesHardware = true;
     int gain = 0; // 0 to 100
     bool echoSuppression = false;

@@ -173,8 +173,11 @@ bool SettingsManager::CheckAVAccess(ScriptObject* device, bool ask, bool screen)
 
 bool SettingsManager::AreDevicesMuted(const SecurityContext* context, const CharString& site, bool ask)
 {
-    if (m_player.globals->config.avHardwareDisable)
+    if (m_player.globals->config.avHardwareDisable) {
+        if (ask)
+            TellWhyClosed();
         return true;
+    }
     SiteAccess& access = AccessOf(site.Text());
     if (ask && IsUserInitiated(m_player, context) && access.devices == kUnanswered)
         access.devices = kNotAsked;
@@ -221,8 +224,11 @@ bool SettingsManager::IsScreenMuted(const SecurityContext* context, const CharSt
 {
     const CoreGlobals& globals = *m_player.globals;
     if (globals.config.screenShareDisable
-        && !(context && globals.IsScreenShareDomainEnabled(context->domain->origin.host.Text())))
+        && !(context && globals.IsScreenShareDomainEnabled(context->domain->origin.host.Text()))) {
+        if (ask)
+            TellWhyClosed();
         return true;
+    }
     if (m_screenAccess == kNotAsked && ask && MayControlScreenShare(context)) {
         m_screenAccess = kAsking;
         m_screenSite = site;
@@ -272,6 +278,17 @@ void SettingsManager::SetScreenShareType(const char* kind)
     SetSetting("screenShareType", kind, SiteOf(m_player.CurrentContext()).Text());
 }
 
+void SettingsManager::TellWhyClosed()
+{
+    const CharString& file = m_player.globals->config.UnusableFile();
+    if (file.IsEmpty() || std::exchange(m_hasToldWhyClosed, true))
+        return;
+    SettingsPage* const page = MakePage(kPrivacy, "");
+    page->question = SettingsPage::Question::closed;
+    page->caption = file;
+    Enqueue(page, nullptr);
+}
+
 // ---- Peers
 
 int SettingsManager::CheckPeerAssisted(ScriptObject* object, bool ask, bool& rejected)
@@ -283,6 +300,8 @@ int SettingsManager::CheckPeerAssisted(ScriptObject* object, bool ask, bool& rej
     const SecurityContext* caller = m_player.CurrentContext();
     if (m_player.globals->config.disallowP2PUplink || !context
         || (caller && !SecurityContext::CanAccess(caller, context, false))) {
+        if (ask)
+            TellWhyClosed();
         rejected = true;
         return 1;
     }
@@ -345,6 +364,72 @@ void SettingsManager::AskForAddress(const CrackedURL& address, SettingsAnswer* c
     Enqueue(page, completion);
 }
 
+// ---- What sites have been allowed
+
+// One line, empty for a site without any.
+CharString SettingsManager::GrantsOf(const char* site)
+{
+    CharString text;
+    const auto add = [&](const char* what) {
+        text.Append(text.IsEmpty() ? "" : ", ");
+        text.Append(what);
+    };
+    const SiteAccess& access = AccessOf(site);
+    const int devices = access.devices == kAllowed ? kAllowed : RememberedAnswer(site, "avalways", "avallow");
+    const int peers = access.peers == kAllowed ? kAllowed : RememberedAnswer(site, "p2palways", "p2pallow");
+    if (devices != kNotAsked)
+        add(devices == kAllowed ? "camera and microphone" : "no camera and microphone");
+    if (peers != kNotAsked)
+        add(peers == kAllowed ? "connection" : "no connection");
+    const char* const stored = m_store->Find(site, "storageKB");
+    const int kilobytes = stored ? GetInt("storageKB", site) : 0;
+    if (stored && strcmp(stored, FindSettingRow("storageKB")->usual) != 0) {
+        add(kilobytes < 0 ? "all storage" : kilobytes == 0 ? "no storage" : "");
+        if (kilobytes > 0)
+            text.AppendFormat("%d KB", kilobytes);
+    }
+    return text;
+}
+
+void SettingsManager::ListGrants(SettingsPage& page)
+{
+    SiteGrant** end = &page.grants;
+    const auto add = [&](const char* site) {
+        const CharString text = GrantsOf(site);
+        for (const SiteGrant* grant = page.grants; grant; grant = grant->next) {
+            if (CStringsEqualNoCase(grant->site.Text(), site))
+                return;
+        }
+        if (text.IsEmpty())
+            return;
+        *end = new SiteGrant;
+        (*end)->site = site;
+        (*end)->text = text;
+        end = &(*end)->next;
+    };
+    for (const SiteAccess* access = m_sites; access; access = access->next) // until the program ends
+        add(access->site.Text());
+    CharString site;
+    for (const char* next = m_store->NextSite(nullptr); next; next = m_store->NextSite(site.Text())) {
+        site = next;
+        add(site.Text());
+    }
+}
+
+// The site is as it was before it ever asked.
+void SettingsManager::TakeBack(const char* site)
+{
+    SiteAccess& access = AccessOf(site);
+    if (access.devices == kAllowed)
+        DecideDevices(site, false);
+    access.devices = access.peers = kNotAsked;
+    access.storageRefused = false;
+    for (const char* name : { "avalways", "avallow", "p2palways", "p2pallow", "storageKB" }) {
+        if (m_store->Find(site, name))
+            SetSetting(name, FindSettingRow(name)->usual, site);
+    }
+}
+
 // ---- What the user decides
 
 void SettingsManager::Remember(const SettingsPage& page, const char* whether, const char* answer)
@@ -393,6 +478,7 @@ void SettingsManager::ApplyAnswer(SettingsPage& page)
     }
     case SettingsPage::Question::product:
     case SettingsPage::Question::address:
+    case SettingsPage::Question::closed:
         break;
     case SettingsPage::Question::none:
         if (page.isAccepted)
@@ -409,6 +495,10 @@ void SettingsManager::ApplyPanel(const SettingsPage& page)
     case kPrivacy:
         Remember(page, "avalways", "avallow");
         DecideDevices(page.site.Text(), page.allow);
+        for (const SiteGrant* grant = page.grants; grant; grant = grant->next) {
+            if (grant->isTakenBack)
+                TakeBack(grant->site.Text());
+        }
         break;
     case kLocalStorage:
         number.AppendInt(page.storageKB);

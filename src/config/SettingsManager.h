@@ -107,6 +107,9 @@ public:
     // Tells the script side whether it may. kind: "Camera" or "Microphone".
     void NotifyStatus(ScriptObject* device, const char* kind, bool screen, bool allowed);
 
+    // For whoever wants what an administrator's unusable file keeps closed: the user learns why, once.
+    void TellWhyClosed();
+
     // ---- Peers, storage and products
 
     // 0 when the object's movie may let peers help, else 1.
@@ -141,6 +144,9 @@ private:
     void DecideDevices(const char* site, bool allow);
     bool IsStorageSettled(const SettingsPage& page, bool& allowed);
 
+    CharString GrantsOf(const char* site);
+    void ListGrants(SettingsPage& page);
+    void TakeBack(const char* site);
     SettingsPage* MakePage(int panel, const char* site);
     void Ask(SettingsPage::Question question, const char* site);
     void Enqueue(SettingsPage* page, SettingsAnswer* completion);
@@ -159,4 +165,5 @@ private:
     CharString m_screenSite;    // that the screen's state belongs to; empty: none has asked yet
     PageRun* m_pages = nullptr; // waiting; the first one is shown
     int m_lastPanel = kPrivacy;
+    bool m_hasToldWhyClosed = false;
 };

@@ -231,5 +231,8 @@ void SettingsManager::ShowPanel(int panel)
         return;
     }
     const CharString site = SiteOf(m_player.GetRootSecurityContext());
-    Enqueue(MakePage(panel == kManager ? int(kPrivacy) : panel, site.Text()), nullptr);
+    SettingsPage* const page = MakePage(panel == kManager ? int(kPrivacy) : panel, site.Text());
+    if (page->panel == kPrivacy)
+        ListGrants(*page);
+    Enqueue(page, nullptr);
 }

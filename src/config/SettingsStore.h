@@ -15,6 +15,7 @@ public:
 
     // A null site: the user's own. Null when not set; valid until the next call.
     const char* Find(const char* site, const char* name);
+    const char* NextSite(const char* site); // as SettingsText has it
     // False when it can't be kept; it then holds for this program only.
     bool Set(const char* site, const char* name, const char* value);
 

@@ -326,6 +326,40 @@ TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), true, false));
 }
 
+// Whatever the opened movie is.
+TEST_F(Privacy, WhatAnySiteWasAllowedCanBeTakenBack)
+{
+    m_settings->SetSetting("avallow", "true", "a.org");
+    m_settings->SetSetting("avalways", "true", "a.org");
+    m_settings->SetSetting("storageKB", "-1", "a.org");
+    m_settings->SetSetting("p2pallow", "false", "b.org");
+    m_settings->SetSetting("p2palways", "true", "b.org");
+    m_settings->SetSetting("storageKB", "100", "c.org"); // as all have it
+    static std::string s_listed;
+    s_listed.clear();
+    m_user.answer = [](SettingsPage& page) {
+        page.isAccepted = true;
+        for (SiteGrant* grant = page.grants; grant; grant = grant->next) {
+            s_listed += std::string(grant->site.Text()) + ": " + grant->text.Text() + "\n";
+            grant->isTakenBack = true;
+        }
+    };
+    ScriptObject* const camera = ObjectOf("http://a.org/x");
+    EXPECT_FALSE(m_settings->CheckAVAccess(camera, false, false));
+    for (const char* listed : { "a.org: camera and microphone, all storage\nb.org: no connection\n", "" }) {
+        s_listed.clear();
+        m_settings->ShowPanel(SettingsManager::kPrivacy);
+        WaitForTheUser();
+        EXPECT_EQ(s_listed, listed);
+        EXPECT_TRUE(m_settings->CheckAVAccess(camera, false, false));
+        EXPECT_EQ(m_settings->StorageLimitBytes("a.org"), 100 * 1024);
+    }
+    const int asked = m_user.asked;
+    m_settings->CheckAVAccess(camera, true, false);
+    WaitForTheUser();
+    EXPECT_EQ(m_user.asked, asked + 1) << "the site asks anew";
+}
+
 TEST_F(Privacy, LocalMoviesInheritNoAnswer)
 {
     m_user.answer = AllowAlways;

@@ -117,6 +117,13 @@ const char* SettingsText::Find(const char* site, const char* name)
     return pair ? pair->value.Text() : nullptr;
 }
 
+const char* SettingsText::NextSite(const char* site)
+{
+    const Section* const before = site ? FindSite(site) : nullptr;
+    const Section* const section = site ? (before ? before->next : nullptr) : m_sites;
+    return section ? section->site.Text() : nullptr;
+}
+
 static bool FitsIntoLine(const char* text)
 {
     for (const char* c = text; *c; c++) {

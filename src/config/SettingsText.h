@@ -26,6 +26,7 @@ public:
 
     // A null site: the user's own. Null when not set.
     const char* Find(const char* site, const char* name);
+    const char* NextSite(const char* site); // null before the first one and behind the last
     // False, and nothing changed, for what the text could not hold.
     bool Set(const char* site, const char* name, const char* value);
     void Clear();

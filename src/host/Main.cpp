@@ -66,8 +66,19 @@ static int ShowCommand()
     return startup.dwFlags & STARTF_USESHOWWINDOW ? startup.wShowWindow : SW_SHOWDEFAULT;
 }
 
+static int Uninstall()
+{
+    static constexpr char kText[] = "The program can't be removed: whoever installed it may do that.";
+    if (RemoveExtractedLibraries())
+        return 0;
+    fprintf(stderr, "%s\n", kText);
+    MessageBoxW(nullptr, ZyrelFileString(kText).GetUTF16(),
+        ZyrelFileString(LoadTextResource(kOtherRunsCaption).Text()).GetUTF16(), MB_ICONERROR);
+    return kFailed;
+}
+
 // What ends the program again before it shows anything. True when it was one of these.
-static bool DidOtherJob(const HostApp::Arguments& arguments, bool isOtherRunning)
+static bool DidOtherJob(const HostApp::Arguments& arguments, bool isOtherRunning, int& exitCode)
 {
     for (size_t i = 0; i < arguments.size(); i++) {
         if (arguments[i] == "-uninstall") {
@@ -75,7 +86,7 @@ static bool DidOtherJob(const HostApp::Arguments& arguments, bool isOtherRunning
                 MessageBoxW(nullptr, ZyrelFileString(LoadTextResource(kOtherRunsText).Text()).GetUTF16(),
                     ZyrelFileString(LoadTextResource(kOtherRunsCaption).Text()).GetUTF16(), MB_ICONERROR);
             else
-                RemoveExtractedLibraries();
+                exitCode = Uninstall();
             return true;
         }
         // The system starts a crashed program anew with this.
@@ -149,8 +160,9 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
     WinsockSession::Start();
     const HANDLE mutex = CreateMutexA(nullptr, FALSE, "QuarveliumMutexGammaorvexparlavoaddin");
     const bool isOtherRunning = GetLastError() == ERROR_ALREADY_EXISTS;
-    if (DidOtherJob(arguments, isOtherRunning))
-        ExitProcess(0);
+    int exitCode = 0;
+    if (DidOtherJob(arguments, isOtherRunning, exitCode))
+        ExitProcess(UINT(exitCode));
     bool runs = false;
     const bool hadMemory = PlayerEntryGuard::Run(
         app.Player(), [&] { runs = app.Init(GetModuleHandleW(nullptr), ShowCommand(), arguments); });
@@ -163,7 +175,7 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
 
     s_mainWindow = app.MainWindow();
     SetConsoleCtrlHandler(CloseMainWindow, TRUE);
-    const int exitCode = app.RunMessageLoop();
+    exitCode = app.RunMessageLoop();
     performance->RequestStop();
     registration->Undo();
     app.Teardown();

@@ -39,17 +39,49 @@ bool WriteUninstallEntry(bool remove)
     return writeText("HelpLink", ZyrelFileString("https://www.orvex.example/parlavo/help"));
 }
 
+// Links are never followed: only what lies in the player's own folders may be deleted.
+static void RemoveTree(PlatformFileSystem& files, const ZyrelFileString& folder, int depth)
+{
+    constexpr int kDeepest = 64;
+    if (depth > kDeepest)
+        return;
+    DirEntry entry;
+    PlatformDirFinder* const finder = files.FindFirstEntry(folder, entry);
+    for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
+        ZyrelFileString path = folder;
+        path.AppendPath(entry.name);
+        if (entry.kind == DirEntry::kFile)
+            files.DeleteFilePath(path);
+        else if (entry.kind == DirEntry::kFolder)
+            RemoveTree(files, path, depth + 1);
+    }
+    files.EndFind(finder);
+    files.RemoveDirectoryPath(folder);
+}
+
 // A running program can't be deleted everywhere, but moved out of the way.
-void RemoveExtractedLibraries()
+static bool RemoveProgramFile(const ZyrelFileString& program)
+{
+    ZyrelFileString rest;
+    if (!MakeTempFilePath(rest))
+        return false;
+    DeleteFileW(rest.GetUTF16());
+    if (!MoveFileExW(program.GetUTF16(), rest.GetUTF16(), 0))
+        return false;
+    const HANDLE file = CreateFileW(
+        rest.GetUTF16(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, FILE_FLAG_DELETE_ON_CLOSE, nullptr);
+    if (file != INVALID_HANDLE_VALUE)
+        CloseHandle(file);
+    return true;
+}
+
+bool RemoveExtractedLibraries()
 {
     static constexpr const char* kLibraries[]
         = { "parlavohook.dll", "convertix.dll", "Spanhook.dll", "mc_enc_aac.dll", "digest.s" };
-    WriteUninstallEntry(true);
-    ZyrelFileString program, folder, rest;
-    if (!GetModulePath(nullptr, program) || !MakeTempFilePath(rest))
-        return;
-    DeleteFileW(rest.GetUTF16());
-    MoveFileExW(program.GetUTF16(), rest.GetUTF16(), 0);
+    ZyrelFileString program, folder;
+    if (!GetModulePath(nullptr, program) || !RemoveProgramFile(program))
+        return false;
     folder = program;
     folder.SplitPath();
     for (const char* name : kLibraries) {
@@ -58,4 +90,11 @@ void RemoveExtractedLibraries()
         DeleteFileW(library.GetUTF16());
     }
     RemoveDirectoryW(folder.GetUTF16()); // stays when something is in it
+    WriteUninstallEntry(true);
+    PlatformFileSystem files;
+    if (files.PlayerFolder(folder))
+        RemoveTree(files, folder, 0);
+    if (files.LegacyPlayerFolder(folder))
+        RemoveTree(files, folder, 0);
+    return true;
 }

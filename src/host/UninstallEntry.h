@@ -3,5 +3,6 @@
 // The entry in the system's list of programs. True when the last change succeeded.
 bool WriteUninstallEntry(bool remove);
 
-// "-uninstall": the entry, the libraries beside the program and the program itself go.
-void RemoveExtractedLibraries();
+// "-uninstall": the program goes, with the libraries beside it, its entry, and what it kept for the user. False when it
+// can't be removed: then everything stays.
+bool RemoveExtractedLibraries();

@@ -1,6 +1,7 @@
 #include "rtmp/files/FileReference.h"
 
 #include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/URLAccessCheck.h"
 #include "net/URLStream.h"
@@ -399,16 +400,25 @@ static bool IsException(const DomainList& hosts, const SecurityContext* caller)
     return caller && CrackURL(caller->GetUrl().Text(), url) && IsHostListed(hosts, url.host.Text());
 }
 
+// Whoever asks learns why not.
+static bool AreFilesClosed(const CorePlayer& player)
+{
+    const bool isClosed = player.globals->config.localFileReadDisable;
+    if (isClosed)
+        player.settings->TellWhyClosed();
+    return isClosed;
+}
+
 bool MayUploadFiles(const CorePlayer& player, const SecurityContext* caller)
 {
     const AdminConfig& config = player.globals->config;
-    return !config.localFileReadDisable
+    return !AreFilesClosed(player)
         && (!config.fileUploadDisable || IsException(config.fileUploadEnabledDomain, caller));
 }
 
 bool MayDownloadFiles(const CorePlayer& player, const SecurityContext* caller)
 {
     const AdminConfig& config = player.globals->config;
-    return !config.localFileReadDisable
+    return !AreFilesClosed(player)
         && (!config.fileDownloadDisable || IsException(config.fileDownloadEnabledDomain, caller));
 }
