@@ -18,6 +18,35 @@
 
 namespace {
 
+// Each change of the order makes the array of children stale. Who changes it again and again counts
+// along the links instead, unless some nodes among them aren't listed.
+bool ListsAllChildren(const SObject* parent)
+{
+    return !(parent->flags & SObject::kHasVideos);
+}
+
+// Counted from the nearer end.
+int32_t IndexOf(const SObject* child, int32_t count)
+{
+    const SObject* before = child->previousSibling;
+    const SObject* behind = child->nextSibling;
+    int32_t steps = 0;
+    for (; before && behind; steps++) {
+        before = before->previousSibling;
+        behind = behind->nextSibling;
+    }
+    return before ? count - 1 - steps : steps;
+}
+
+void Exchange(CorePlayer* player, SObject* first, int32_t index1, SObject* second, int32_t index2)
+{
+    if (first == second || !first->GetScriptObject() || !second->GetScriptObject())
+        return;
+    SObject* const parent = first->parent;
+    player->tree.InsertChild(first, parent, index2, true);
+    player->tree.InsertChild(second, parent, index1, true);
+}
+
 } // namespace
 
 // --- Adding
@@ -65,17 +94,17 @@ void ContainerObject::swapChildren(DisplayObject* child1, DisplayObject* child2)
 {
     const int32_t first = getChildIndex(child1);
     const int32_t second = getChildIndex(child2);
-    swapChildrenAt(first, second);
+    Exchange(player(), child1->node(), first, child2->node(), second);
 }
 
 void ContainerObject::swapChildrenAt(int32_t index1, int32_t index2)
 {
-    SObject* const first = childNodeAt(index1);
-    SObject* const second = childNodeAt(index2);
-    if (first == second || !first->GetScriptObject() || !second->GetScriptObject())
-        return;
-    player()->tree.InsertChild(first, node(), index2, true);
-    player()->tree.InsertChild(second, node(), index1, true);
+    const int32_t count = get_numChildren();
+    if (index1 < 0 || index1 >= count || index2 < 0 || index2 >= count)
+        toplevel()->throwRangeError(ScriptError::OutOfRange);
+    const auto childAt
+        = [this](int32_t index) { return ListsAllChildren(node()) ? node()->GetChildAt(index) : childNodeAt(index); };
+    Exchange(player(), childAt(index1), index1, childAt(index2), index2);
 }
 
 // --- Removing
@@ -212,6 +241,8 @@ int32_t ContainerObject::getChildIndex(DisplayObject* child)
     toplevel()->checkNullArgument(child, "child");
     if (node() && child->node() && child->node()->parent == node()) {
         const int32_t count = get_numChildren();
+        if (ListsAllChildren(node()))
+            return IndexOf(child->node(), count);
         for (int32_t i = 0; i < count; i++) {
             if (node()->GetListedChild(i) == child->node())
                 return i;
