@@ -516,6 +516,14 @@ int RegExpObject::advanceAfterMatch(StringOutputStream& output, const IndexableU
     return next;
 }
 
+// A long text in place of each letter of another one fills the memory.
+static void CheckLength(const StringOutputStream& output, Toplevel* toplevel)
+{
+    constexpr uint32_t kMaxBytes = 1 << 27;
+    if (output.length() > kMaxBytes)
+        toplevel->throwMemoryError(ScriptError::OutOfMemory);
+}
+
 String* RegExpObject::replaceText(String* text, String* replacement)
 {
     IndexableUtf8StringCopy utf8(text);
@@ -526,6 +534,7 @@ String* RegExpObject::replaceText(String* text, String* replacement)
     while (position <= utf8.length() && find(utf8, position, match) && match.count > 0) {
         AppendRange(output, utf8.c_str(), position, match.start());
         appendReplacement(output, utf8, match, pattern.c_str());
+        CheckLength(output, toplevel());
         position = advanceAfterMatch(output, utf8, match);
         if (!m_isGlobal)
             break;
@@ -552,6 +561,7 @@ String* RegExpObject::replaceFunction(String* text, FunctionObject* function)
         arguments[groups + 1] = Atom::Of(text);
         const Utf8StringCopy result(core()->toStringValue(function->call(kUndefinedAtom, arguments, groups + 2)));
         output.write(result.c_str(), uint32_t(result.length()));
+        CheckLength(output, toplevel());
         position = advanceAfterMatch(output, utf8, match);
         if (!m_isGlobal)
             break;
