@@ -1,5 +1,7 @@
 #include "vm/TryFrame.h"
 
+#include "host/runtime/PlayerTrace.h"
+#include "memory/PageHeap.h"
 #include "vm/ErrorClass.h"
 #include "vm/VMCore.h"
 #include "vm/abc/ExceptionTable.h"
@@ -71,8 +73,15 @@ void VMCore::throwAtom(Atom value)
 
 void VMCore::throwException(ScriptException* exception)
 {
-    if (!tryFrame)
+    if (!tryFrame) {
+        // Whoever called had to catch it. Without him only this entry ends, as when memory has run out.
+        PlayerTrace("Assert: %s\n", "Script error outside of a try frame");
+#ifdef HOUSE_CHECKED
         HeapCheckFailed("Script error outside of a try frame");
+#else
+        PageHeap::Abort();
+#endif
+    }
     tryFrame->throwException(exception);
 }
 

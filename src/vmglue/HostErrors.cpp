@@ -29,6 +29,8 @@ void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t reason)
 {
     if (reason == kUserCalls)
         return WindowAnswer::Give(*player);
+    if (m_toplevelMovie) // whose classes aren't there yet; the watchdog asks again
+        return;
     // A stranger that is late again would be so in every frame, be it that it catches the error.
     const auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
     ScriptPlayer* const movie
@@ -56,7 +58,9 @@ void ScriptVmHost::handleStackOverflow(Toplevel* toplevel)
     setRealStackLimit(limit - kRoomForError);
     Atom error = kNullAtom;
     RunCatching(this, [&] {
-        ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"StackOverflowError">();
+        ClassClosure* const errorClass = m_toplevelMovie
+            ? toplevel->getClass(CoreClass::Error)
+            : static_cast<MovieToplevel*>(toplevel)->playerClass<"StackOverflowError">();
         Atom argv[] = { Atom::Of(errorClass), Atom::Of(getErrorMessage(ScriptError::StackOverflow)) };
         error = errorClass->construct(1, argv); // the class knows its number
     });

@@ -94,7 +94,8 @@ bool ScriptVmHost::getCustomItem(VMObject* menu, int index, CustomMenuItem& out)
     VMObject* const items = ReadObject(menu, "customItems");
     if (!items || uint32_t(index) >= items->getLength())
         return false;
-    const Atom element = items->getPropertyByIndex(uint32_t(index));
+    Atom element = kNullAtom;
+    RunCatching(this, [&] { element = items->getPropertyByIndex(uint32_t(index)); });
     out.item = nullptr;
     if (!static_cast<MovieToplevel*>(menu->toplevel())->isInstance<"ContextMenuItem">(element))
         return true;

@@ -29,9 +29,9 @@ MovieToplevel* ScriptVmHost::MakeToplevel(ScriptPlayer* movie)
         initToplevel([](VMCore* core, ScriptDomainEnv* domainEnv, CompatibilitySwitches* switches) -> CodeContext* {
             return PlayerCodeContext::create(static_cast<ScriptVmHost*>(core)->m_toplevelMovie, domainEnv, switches);
         }));
-    m_toplevelMovie = nullptr;
     ScriptDomainEnv* const playerEnv = ScriptDomainEnv::create(this, m_playerDomain, toplevel->domainEnv());
     toplevel->startPlayerClasses(m_playerPool, PlayerCodeContext::create(movie, playerEnv, defaultSwitches));
+    m_toplevelMovie = nullptr;
     return toplevel;
 }
 
@@ -68,6 +68,7 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
         CreateStage(fresh, PlayerCodeContext::create(movie, domainEnv));
     });
     if (!isMade) {
+        m_toplevelMovie = nullptr;
         SetDomainEnv(movie, nullptr);
         return nullptr;
     }
