@@ -73,7 +73,7 @@ ScriptValue* SharedObjectCore::FindProperty(const std::string& name)
 void SharedObjectCore::SetProperty(const std::string& name, const ScriptValue& value)
 {
     if (ScriptObject* const data = Data())
-        data->SetMember(NameOf(m_player, name), value);
+        data->DefineMember(NameOf(m_player, name), value);
 }
 
 bool SharedObjectCore::DeleteProperty(const std::string& name)
@@ -131,7 +131,7 @@ void SharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
         if (in.ReadNamedValue(name, value, false) == Amf0Serializer::kObjectEnd || in.stream.Failed())
             return;
         in.stream.ReadByte();
-        data->SetMember(name, value);
+        data->DefineMember(name, value); // content may have given all objects a setter of that name
     }
 }
 
