@@ -517,7 +517,7 @@ void RichEdit::NotifyScroll(uint32_t, bool* changed)
         SettleImages();
     if (!m_node || GetSwfVersion() < 6 || m_player->IsShuttingDown() || m_player->unloading)
         return;
-    if (m_textArea.IsEmpty()) // its text may be older than its first picture
+    if (m_textArea.IsEmpty() && !m_node->GetScriptObject()) // the text may be older than its first picture
         CheckTransform();
     if (m_textArea.IsEmpty())
         return;
