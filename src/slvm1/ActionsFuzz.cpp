@@ -1,6 +1,7 @@
 #include "player/ContentRules.h"
 #include "player/script/ScriptMachine.h"
 #include "slvm1/Amf0Serializer.h"
+#include "slvm1/NativePrograms.h"
 #include "slvm1/SlvmOne.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/Fuzz.h"
@@ -43,6 +44,11 @@ FUZZ_TARGET(Actions)
     player.collector->CollectNow();
     player.RunFrames(1);
     SlvmOne::Detach(*player.player);
+}
+
+FUZZ_TARGET(Natives)
+{
+    RunNatives<UsedPlayer>(data, size);
 }
 
 // Values from servers and shared objects.

@@ -23,7 +23,7 @@ public:
     {
         static TextServices s_text;
         // Time passes whenever somebody looks at the clock.
-        SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(clockMs += 1); } });
+        SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(clockMs += 20); } });
         SetTraceSink([](const char*) { return true; });
         SlvmOne::Attach(*player);
         player->text = &s_text;
