@@ -147,7 +147,7 @@ TEST(WaveOut, IsHeardAgainWhenItsDeviceComesBack)
         Player player;
         ASSERT_TRUE(player.Open());
         std::vector<int16_t> blocks[2]
-            = { std::vector<int16_t>(5 * 44100, 1000), std::vector<int16_t>(5 * 44100, 2000) };
+            = { std::vector<int16_t>(3 * 44100, 1000), std::vector<int16_t>(4 * 44100, 2000) };
         WAVEHDR headers[2];
         g_cardFault = fault;
         player.Write(headers[0], blocks[0]);

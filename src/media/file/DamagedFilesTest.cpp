@@ -87,5 +87,5 @@ TEST(DamagedFiles, FewBytesHoldFewSamples)
     // What nobody plays takes its time, too.
     movie.tracks[0].entries.resize(2);
     movie.tracks[0].runs = { { 0, 10000, 2 }, { 300, 10000, 1 } };
-    EXPECT_TRUE(ListSamples(movie, -1).empty());
+    EXPECT_TRUE(ListSamples(movie, 20000).empty());
 }

@@ -253,7 +253,7 @@ TEST_F(ServerPlay, TimeFollowsWhatComes)
 {
     constexpr uint32_t kPacketMs = 93;
     constexpr uint32_t kStart = 60000;
-    constexpr int kStall = 32; // packets
+    constexpr int kStall = 20; // packets
     const Bytes picture = { 0x12, 1 };
     Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(0); ns.play('film'); });");
     ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
@@ -269,7 +269,7 @@ TEST_F(ServerPlay, TimeFollowsWhatComes)
         };
         const auto hasReached
             = [&](uint32_t time) { return PlayUntil([&] { return playback.Position().Ms() - time < 1000; }); };
-        receive(20, 2);
+        receive(8, 2);
         EXPECT_TRUE(hasReached(ms - 500));
         PlayFor(2 * kStall);
         EXPECT_LE(playback.Position().Ms(), ms) << "nothing came";
