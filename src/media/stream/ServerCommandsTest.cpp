@@ -178,13 +178,10 @@ TEST_F(FilmServer, SeeksInWhatHasCome)
     SendSound(100100); // not yet from where it goes on
     EXPECT_EQ(Stream().Playback().NewestTime().Ms(), 100000);
     Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
-    {
-        PlayBuffer& buffer = Stream().Playback().buffer;
-        const LockGuard keepsDecoderOut(buffer.lock);
-        const uint64_t waiting = buffer.ByteCount(PlayBuffer::kAudio);
-        SendSound(100000);
-        EXPECT_EQ(buffer.ByteCount(PlayBuffer::kAudio), waiting);
-    }
+    PlayBuffer& buffer = Stream().Playback().buffer;
+    const DecoderPayload last = buffer.PeekLast(PlayBuffer::kAudio);
+    SendSound(100000);
+    EXPECT_EQ(buffer.PeekLast(PlayBuffer::kAudio), last) << "it is here already";
     SendSound(100100);
     EXPECT_EQ(Stream().Playback().NewestTime().Ms(), 100100);
     EXPECT_EQ(CommandsAmong({ "seek", "seekRaw", "startTransmit", "stopTransmit" }),
