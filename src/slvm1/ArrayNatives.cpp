@@ -189,8 +189,11 @@ void Reverse(NativeCallRecord* call, ScriptObject* array)
 {
     LoopGuard guard(*call->player);
     for (int i = 0, j = std::max(array->GetLength(), 0) - 1; i < j && guard.Next(); i++, j--) {
-        const ScriptValue first = ElementOf(array, i);
-        array->SetElement(i, ElementOf(array, j));
+        ScriptValue first, last;
+        const bool hasFirst = array->GetElement(i, first);
+        if (!array->GetElement(j, last) && !hasFirst)
+            continue; // an enormous length is no reason to fill the memory
+        array->SetElement(i, last);
         array->SetElement(j, first);
     }
     call->result = call->thisValue;
