@@ -1,5 +1,6 @@
 #include "platform/desktop/Controls.h"
 #include "platform/desktop/Menus.h"
+#include "platform/desktop/MessageQueue.h"
 
 #include <algorithm>
 
@@ -395,6 +396,27 @@ void Paint(HWND popup)
     EndPaint(popup, &paint);
 }
 
+// Whether somebody who waited for the menu has gone on to something else: a click, or a text. The Escape that was
+// to close it is nobody's.
+bool HasLeftMenu()
+{
+    MessageQueue& queue = OwnQueue();
+    DesktopAccess desktop;
+    const bool isByMouse = int32_t(queue.lastPress.time - queue.lastKey.time) >= 0;
+    const auto leaves = [=](const InputEvent& event) {
+        const bool isText = event.key >= '0' && event.key <= 'Z';
+        return event.isDown
+            && (event.kind == InputKind::Button
+                || (event.kind == InputKind::Key && (event.key == VK_ESCAPE || (isByMouse && isText))));
+    };
+    const auto found = std::ranges::find_if(queue.input, leaves);
+    if (found == queue.input.end())
+        return false;
+    if (found->kind == InputKind::Key && found->key == VK_ESCAPE)
+        queue.input.erase(found);
+    return true;
+}
+
 } // namespace
 
 LRESULT CALLBACK MenuProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
@@ -423,6 +445,8 @@ LRESULT CALLBACK MenuProcedure(HWND window, UINT message, WPARAM wParam, LPARAM 
 
 MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
 {
+    if (HasLeftMenu())
+        return {};
     const HWND root = MakePopup(owner);
     MenuState* made = StateOf<MenuState>(root);
     if (!made)
@@ -458,29 +482,6 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
     const MenuAnswer answer = state ? state->answer : MenuAnswer {};
     DestroyWindow(root); // with all that hang on it
     return answer;
-}
-
-void ServeOpenMenu()
-{
-    const HWND root = DesktopAccess()->menuMode;
-    if (GetWindowThreadProcessId(root, nullptr) != GetCurrentThreadId())
-        return;
-    const auto take = [](MSG& message) {
-        return PeekMessageW(&message, nullptr, WM_KEYFIRST, WM_KEYLAST, PM_REMOVE)
-            || PeekMessageW(&message, nullptr, WM_MOUSEFIRST, WM_MOUSELAST, PM_REMOVE);
-    };
-    MSG message;
-    while (StateOf<MenuState>(root) && !StateOf<MenuState>(root)->hasEnded && take(message)) {
-        if (!TakeKeyMessage(root, message) && StateOf<MenuState>(message.hwnd))
-            DispatchMessageW(&message);
-        for (HWND popup = Deepest(root); StateOf<MenuState>(popup); popup = StateOf<MenuState>(popup)->above)
-            UpdateWindow(popup);
-    }
-    if (!StateOf<MenuState>(root) || !StateOf<MenuState>(root)->hasEnded)
-        return;
-    CloseBelow(root);
-    ShowWindow(root, SW_HIDE);
-    EndMenuMode(root);
 }
 
 BOOL WINAPI TrackPopupMenu(HMENU menu, UINT flags, int x, int y, int, HWND window, const RECT*)

@@ -79,24 +79,31 @@ TEST_F(MenusTest, PopupsAnswerWhatWasChosen)
 }
 
 // Who takes the right click out of its turn leaves what came before it to the window.
-TEST_F(MenusTest, OlderInputWaitsForItsWindow)
+// The program was busy when he asked for it.
+TEST_F(MenusTest, NobodyWaitsForAMenuThatHeHasLeft)
 {
     const HWND window = MakeOwner();
-    m_desktop.Click(110, 120);
-    m_desktop.Key(VK_ESCAPE);
-    Sleep(30); // which the clock tells apart
-    m_desktop.Click(130, 120, MouseButton::Right);
-    MSG message;
-    ASSERT_TRUE(PeekMessageW(&message, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE));
-    m_desktop.WhenIdle([&] {
-        EXPECT_EQ(HIWORD(GetQueueStatus(QS_INPUT)), 0) << "frames would wait for it";
-        m_desktop.Key(VK_DOWN);
-    });
-    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
-    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 11);
-    EXPECT_TRUE(PeekMessageW(&message, nullptr, WM_LBUTTONDOWN, WM_LBUTTONDOWN, PM_REMOVE));
-    EXPECT_TRUE(PeekMessageW(&message, nullptr, WM_KEYDOWN, WM_KEYDOWN, PM_REMOVE));
-    EXPECT_EQ(message.wParam, WPARAM(VK_ESCAPE));
+    const struct {
+        std::function<void()> next;
+        int answer;
+        UINT left; // for the window
+    } cases[] = {
+        { [this] { m_desktop.Key(VK_ESCAPE); }, 0, WM_KEYUP },
+        { [this] { m_desktop.Click(130, 140, MouseButton::Right); }, 0, WM_RBUTTONDOWN },
+        { [this] { m_desktop.Type(u"o"); }, 0, WM_KEYDOWN },
+        { [this] { m_desktop.Key(VK_DOWN), m_desktop.Key(VK_RETURN); }, 11, 0 }, // he knows it by heart
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        m_desktop.Click(130, 120, MouseButton::Right);
+        c.next();
+        MSG message;
+        ASSERT_TRUE(PeekMessageW(&message, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE));
+        ASSERT_TRUE(PeekMessageW(&message, nullptr, WM_RBUTTONUP, WM_RBUTTONUP, PM_REMOVE));
+        EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), c.answer);
+        EXPECT_EQ(PeekMessageW(&message, nullptr, WM_KEYFIRST, WM_MOUSELAST, PM_REMOVE) ? message.message : 0, c.left);
+        m_desktop.Pump();
+    }
 }
 
 TEST_F(MenusTest, TheBarPostsCommands)

@@ -214,7 +214,7 @@ UINT WaitingKinds(Desktop& desktop, MessageQueue& queue)
     if (!queue.posted.empty() || queue.hasQuit)
         kinds |= QS_POSTMESSAGE;
     for (const InputEvent& event : queue.input)
-        kinds |= IsOlderThanMenu(desktop, event) ? 0u : KindOf(event);
+        kinds |= KindOf(event);
     if (NextToPaint(desktop, queue, {}))
         kinds |= QS_PAINT;
     if (UntilNextTimer(queue, 1) == 0)

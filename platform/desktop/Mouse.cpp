@@ -76,27 +76,12 @@ UINT WINAPI GetDoubleClickTime()
 
 // ---- menus
 
-static DWORD s_menuCause = 0; // when it came; under the desktop's lock
-
 void BeginMenuMode(HWND window)
 {
     ReleaseCapture();
-    const MessageQueue& queue = OwnQueue();
-    const DWORD now = GetTickCount();
-    const auto ageOf = [now](DWORD time) { // the display's clock may be a little ahead
-        constexpr int32_t kOldest = 60000;
-        const int32_t age = int32_t(now - time);
-        return age < -kOldest || age > kOldest ? kOldest : std::max(age, 0);
-    };
     DesktopAccess desktop;
-    s_menuCause = now - DWORD(std::min(ageOf(queue.lastPress.time), ageOf(queue.lastKey.time)));
     desktop->menuMode = window;
     ShowOtherChange();
-}
-
-bool IsOlderThanMenu(const Desktop& desktop, const InputEvent& event)
-{
-    return desktop.menuMode && int32_t(event.time - s_menuCause) < 0;
 }
 
 void EndMenuMode(HWND window)

@@ -5,13 +5,10 @@
 #include "platform/desktop/WaitingCalls.h"
 
 #include <atomic>
-#include <utility>
 
 namespace {
 
 std::atomic<unsigned> s_calls = 0;
-std::atomic<bool> s_isBusy = false;
-std::atomic<bool> s_hasPing = false; // one may wait for the next message call
 std::atomic<uint64_t> s_endBegan = 0; // as NowMs(); 0: the program goes on
 
 // Under the desktop's lock.
@@ -27,7 +24,7 @@ bool IsOnMenuBar(Desktop& desktop, const InputEvent& event)
 unsigned CallOf(Desktop& desktop, const InputEvent& event)
 {
     if (desktop.menuMode)
-        return IsOlderThanMenu(desktop, event) ? 0u : unsigned(kCallCommand);
+        return kCallCommand;
     if (event.kind == InputKind::Button && event.isDown)
         return event.button == 1 ? unsigned(kCallMenu) : IsOnMenuBar(desktop, event) ? unsigned(kCallCommand) : 0;
     if (event.kind != InputKind::Key || !event.isDown || event.isRepeat)
@@ -97,24 +94,6 @@ void RecountWindowCalls(Desktop& desktop)
     s_calls = calls;
 }
 
-static void AnswerPings(Desktop& desktop)
-{
-    s_hasPing = false;
-    for (MessageQueue* queue : desktop.queues) {
-        for (WindowReport& report : queue->reports) {
-            if (std::exchange(report.isPing, false))
-                Order({ .kind = DisplayOrder::Pong, .window = report.window });
-        }
-    }
-}
-
-void AnswerPingOfBusy(Desktop& desktop)
-{
-    s_hasPing = true;
-    if (s_isBusy)
-        AnswerPings(desktop);
-}
-
 unsigned WaitingWindowCalls()
 {
     return s_calls.load(std::memory_order_relaxed);
@@ -139,14 +118,4 @@ bool IsMainWindow(HWND window)
 {
     DesktopAccess desktop;
     return window && window == s_mainWindow;
-}
-
-bool AnswerForBusyThreads(bool isBusy)
-{
-    const bool wasBusy = s_isBusy.exchange(isBusy);
-    if (isBusy && s_hasPing) {
-        DesktopAccess desktop;
-        AnswerPings(*desktop);
-    }
-    return wasBusy;
 }

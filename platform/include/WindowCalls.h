@@ -24,12 +24,3 @@ void SetMainWindow(HWND window, UINT closeMessage);
 // The program ends from the moment on in which its main window is asked to close, or goes in another way.
 // Whatever computes then may finish what it has begun: half of it would be saved. After a second it is too late.
 bool IsEndOverdue();
-
-// While the program works, but will soon look for calls: the window manager, which asks whether it is alive,
-// gets its answer at once. Else it has to wait for the next message call. Answers what held before, which whoever
-// works in the middle of other work gives back.
-bool AnswerForBusyThreads(bool isBusy);
-
-// For kCallCommand, where the message loop of the thread's open menu has to wait: the menu follows keys and mouse, and
-// closes. What was chosen is told when its loop goes on.
-void ServeOpenMenu();

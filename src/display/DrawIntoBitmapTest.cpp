@@ -3,7 +3,6 @@
 #include "display/ShownMovie.h"
 #include "net/SecurityContext.h"
 #include "player/NodeDrawing.h"
-#include "player/WindowAnswer.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/PlayerBitmapData.h"
 
@@ -219,12 +218,12 @@ TEST_F(DrawIntoBitmap, RefusesWhoMayNotSeeIt)
     EXPECT_EQ(bitmap->GetPixel(5, 5), kGrey);
 }
 
-// A long one is given up for the user's menu, and begins anew where nothing of it is left.
-TEST_F(DrawIntoBitmap, AnswersTheUserInBetween)
+// Only the painting of frames gives way to the user.
+TEST_F(DrawIntoBitmap, IsWholeWhateverTheUserWants)
 {
     DrawCommandBuffer& drawing = *node->EnsureDrawCommandBuffer();
     drawing.BeginFill(node, 0x00ff00, 50, false);
-    for (int i = 0; i < 30000; i++)
+    for (int i = 0; i < 3000; i++)
         drawing.LineTo(node, { i * 7919 % 800, i * 6007 % 400 });
     const auto draw = [this] {
         bitmap->Release(nullptr);
@@ -233,58 +232,9 @@ TEST_F(DrawIntoBitmap, AnswersTheUserInBetween)
         return Picture::FromSurface(*bitmap->GetSurface()).pixels;
     };
     const auto complete = draw();
-    static int s_looks, s_answers;
-    WindowAnswer::SetGiver([](CorePlayer&) {
-        MSG click;
-        while (PeekMessageW(&click, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDBLCLK, PM_REMOVE))
-            s_answers += click.message != WM_RBUTTONUP;
-    });
-    int stops = 0;
-    do {
-        s_looks = INT32_MAX;
-        const CallingUser user([] { return uint64_t(--s_looks > 0 ? 0 : 1000); });
-        s_looks = 3 + stops * stops * 100;
-        s_answers = 0;
-        EXPECT_EQ(draw(), complete) << "after stop " << stops;
-    } while (s_answers > 0 && !HasFailure() && ++stops < 1000);
-    EXPECT_GT(stops, 10);
-
-    // Who calls again and again doesn't hold the script up for long.
-    static DesktopDriver s_desktop;
-    static std::atomic<uint64_t> s_now;
-    s_answers = 0;
-    const CallingUser user([] {
-        if (!WaitingWindowCalls() && s_answers < 100) // drawing begins anew
-            s_desktop.Click(50, 50, MouseButton::Right);
-        return uint64_t(s_now++);
-    });
+    static uint64_t s_now;
+    const CallingUser user([] { return s_now += 1000; });
     EXPECT_EQ(draw(), complete);
-    EXPECT_GT(s_answers, 1);
-    EXPECT_LT(s_answers, 20);
-    WindowAnswer::SetGiver(nullptr);
-}
-
-// One command may draw many of them.
-TEST_F(DrawIntoBitmap, AnswersTheUserAmongTriangles)
-{
-    std::vector<double> corners;
-    for (int i = 0; i < 60000; i++)
-        corners.push_back(i * 7919 % 40);
-    DrawCommandBuffer& drawing = *node->EnsureDrawCommandBuffer();
-    drawing.BeginFill(node, 0x00ff00, 100, false);
-    drawing.DrawTriangles(node, corners.data(), int(corners.size()), nullptr, 0, nullptr, 0, 0);
-    static int s_looks, s_answers; // the user wants something else when he has got the first
-    s_looks = 3;
-    s_answers = 0;
-    const CallingUser user([] { return uint64_t(--s_looks > 0 ? 0 : 1000); });
-    WindowAnswer::SetGiver([](CorePlayer&) {
-        MSG click;
-        if (s_answers++ > 0)
-            PeekMessageW(&click, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE);
-    });
-    EXPECT_TRUE(Draw(node));
-    WindowAnswer::SetGiver(nullptr);
-    EXPECT_EQ(s_answers, 2);
 }
 
 TEST_F(DrawIntoBitmap, GivesTextASurfaceThatItCanUse)

@@ -10,7 +10,6 @@
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
-#include "host/WindowAnswers.h"
 #include "host/WindowClass.h"
 #include "host/runtime/FileStream.h"
 #include "host/runtime/PlatformFileSystem.h"
@@ -165,7 +164,6 @@ bool HostApp::CreateMainWindow()
     window->ApplyCreationSettings(*window);
     window->SetClientSize(kFirstWidth, kFirstHeight);
     HostServices::SetDialogOwner(m_mainWindow);
-    LetWindowAnswer();
     SetMainWindow(m_mainWindow, NativeWindowHost::kCloseMessage);
     LockSetForegroundWindow(LSFW_LOCK); // a movie only asks for attention
     return true;

@@ -105,35 +105,18 @@ TEST_F(HostTest, ScalesAndFillsTheScreen)
     EXPECT_EQ(width(), 400);
 }
 
-// The menu opens in the middle of the script, and the cross ends both.
-TEST_F(HostTest, AnswersWhileAScriptRuns)
+// Scripts that run then have a second in all.
+TEST_F(HostTest, TheCrossEndsScriptsThatNeverEnd)
 {
     MovieMaker movie(8, kWidth, kHeight, 50);
     ActionMaker endless;
     endless.bytes = { 0x99, 2, 0, 0xfb, 0xff }; // jumps to itself
     movie.ShowFrame().Actions(endless).ShowFrame();
-
-    std::atomic<bool> hasMenu = false;
-    m_desktop.WhenIdle([&] {
-        EnumWindows(
-            [](HWND each, LPARAM found) -> BOOL {
-                if (GetWindowLongPtrW(each, GWL_EXSTYLE) & WS_EX_NOACTIVATE) // dialogs take the keyboard
-                    *reinterpret_cast<std::atomic<bool>*>(found) = true;
-                return TRUE;
-            },
-            reinterpret_cast<LPARAM>(&hasMenu));
-        m_desktop.Key(VK_ESCAPE);
-    });
     HWND window = nullptr;
     std::thread user([&] {
         while (!m_app || !(window = m_app->MainWindow()) || !IsWindowVisible(window))
             Sleep(1);
-        RECT place;
-        GetWindowRect(window, &place);
-        Sleep(200); // now or before the script begins: he gets it all the same
-        m_desktop.Click(int(place.left) + 50, int(place.top) + 50, MouseButton::Right);
-        while (!hasMenu)
-            Sleep(1);
+        Sleep(200);
         m_desktop.CloseButton(window);
     });
     Start(movie);
@@ -141,53 +124,8 @@ TEST_F(HostTest, AnswersWhileAScriptRuns)
     user.join();
 }
 
-// The frames go on below a menu, and one of them may take long.
-TEST_F(HostTest, ClosesItsMenuWhileAScriptRuns)
-{
-    MovieMaker movie(8, kWidth, kHeight, 50);
-    ActionMaker endless;
-    endless.bytes = { 0x99, 2, 0, 0xfb, 0xff }; // jumps to itself
-    for (int i = 0; i < 25; i++)
-        movie.ShowFrame();
-    movie.Actions(endless).ShowFrame();
-
-    const auto hasMenu = [] {
-        bool isFound = false;
-        EnumWindows(
-            [](HWND each, LPARAM found) -> BOOL {
-                if (GetWindowLongPtrW(each, GWL_EXSTYLE) & WS_EX_NOACTIVATE && IsWindowVisible(each))
-                    *reinterpret_cast<bool*>(found) = true;
-                return TRUE;
-            },
-            reinterpret_cast<LPARAM>(&isFound));
-        return isFound;
-    };
-    HWND window = nullptr;
-    bool hasClosed = false;
-    std::thread user([&] {
-        while (!m_app || !(window = m_app->MainWindow()) || !IsWindowVisible(window))
-            Sleep(1);
-        RECT place;
-        GetWindowRect(window, &place);
-        m_desktop.Click(int(place.left) + 50, int(place.top) + 50, MouseButton::Right);
-        while (!hasMenu())
-            Sleep(1);
-        Sleep(1500); // the script has begun, or the menu has its own loop
-        m_desktop.Key(VK_ESCAPE);
-        for (int i = 0; i < 500 && !hasClosed; i++) {
-            Sleep(10);
-            hasClosed = !hasMenu();
-        }
-        m_desktop.CloseButton(window);
-    });
-    Start(movie);
-    EXPECT_TRUE(PumpUntil([&] { return window && !IsWindow(window); }));
-    user.join();
-    EXPECT_TRUE(hasClosed);
-}
-
-// What he did before he called for the menu, and what he chose there, scripts hear of in their turn.
-TEST_F(HostTest, ChoicesFollowTheScript)
+// Content makes its menu, so it opens when the script is over, and after what he did before.
+TEST_F(HostTest, MenusFollowTheScript)
 {
     ActionMaker script = ScriptedPlayer::Compile(
         "menu = {"
@@ -232,8 +170,7 @@ TEST_F(HostTest, ChoicesFollowTheScript)
     user.join();
     const auto has = [](const char* word) { return s_log.find(word) != std::string::npos; };
     EXPECT_TRUE(PumpUntil([&] { return has("chosen") && has("pressed"); })) << s_log;
-    EXPECT_EQ(s_log.find("running ended "), 0u) << s_log;
-    EXPECT_FALSE(has("asked") || has("read")) << s_log;
+    EXPECT_EQ(s_log.find("running ended pressed asked "), 0u) << s_log;
 }
 
 // Also where the user clicks beside all objects.

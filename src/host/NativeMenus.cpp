@@ -3,10 +3,8 @@
 
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
-#include "host/WindowAnswers.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
-#include "player/WindowAnswer.h"
 #include "slvm1/MenuItemCallback.h"
 
 #include <utility>
@@ -281,9 +279,7 @@ bool WinPlayer::ShowPopupMenu(DisplayContext*, const PopupMenuItem* items, int c
     m_stageHost->Window().UpdateMousePosition();
     if (chosen > 0 && chosen <= count) {
         const PopupMenuItem& item = items[chosen - 1];
-        if (WindowAnswer::IsGiven())
-            ChooseLater(*this, item);
-        else if (item.callback)
+        if (item.callback)
             item.callback->Invoke(true);
         else
             menu.DoMenuCommand(item.command);

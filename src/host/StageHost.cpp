@@ -13,7 +13,6 @@
 #include "player/FrameLoop.h"
 #include "player/PlayerView.h"
 #include "player/StageOutput.h"
-#include "player/WindowAnswer.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NodeMembers.h"
@@ -147,11 +146,6 @@ BitmapSurface* StageHost::CreateSurface(int width, int height, int format, int f
 // and until it is whole nobody sees it.
 bool StageHost::PaintChanges()
 {
-    if (WindowAnswer::IsGiven()) { // the scene may be half-built
-        m_isUnfinished = true;
-        m_display.InvalidateStage();
-        return false;
-    }
     const unsigned calls = kCallMenu | kCallCommand | kCallClose | kCallEnd;
     PaintBreak::Begin(IsFullScreen() ? calls | kCallEscape : calls);
     m_display.DrawPendingInvalid();

@@ -1,6 +1,5 @@
 #include "host/SystemClipboard.h"
 
-#include "host/runtime/NativePause.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
 
@@ -78,11 +77,9 @@ bool PlatformSetClipboardText(const char* text, int swfVersion)
     } else {
         format = CF_UNICODETEXT;
         char16_t* wide = UTF8ToUTF16Dup(text);
-        NativePause::Take(); // a script may copy millions of letters
         block = wide ? MakeBlock(wide, (std::char_traits<char16_t>::length(wide) + 1) * sizeof(char16_t)) : nullptr;
         FixedFree(wide);
     }
-    NativePause::Take();
     if (!block || !OpenClipboard(nullptr)) {
         GlobalFree(block);
         return false;

@@ -1,6 +1,5 @@
 #include "slvm1/ArraySort.h"
 
-#include "host/runtime/NativePause.h"
 #include "memory/ScriptString.h"
 #include "player/movie/ScriptThread.h"
 #include "player/script/ScriptCalls.h"
@@ -211,7 +210,7 @@ void ArraySorter::Sort()
             waiting[count++] = { low, high };
     };
     wait(0, m_count - 1);
-    while (count > 0 && !m_player.machine.scriptsAborted && m_player.machine.throwState != 1 && !NativePause::Take()) {
+    while (count > 0 && !m_player.machine.scriptsAborted && m_player.machine.throwState != 1) {
         const Range range = waiting[--count];
         if (range.high == range.low + 1) {
             if (Compare(m_order[range.low], m_order[range.high]) > 0)

@@ -16,8 +16,6 @@
 #include "slvm1/PrintJob.h"
 #include "slvm1/ScriptTimers.h"
 
-#include "WindowCalls.h"
-
 static SlvmOneServices s_noServices;
 
 SlvmOne::SlvmOne(CorePlayer& player)
@@ -127,10 +125,8 @@ void SlvmOne::DoActions(bool nested)
     if ((!m_machine.actionFrame && isIdle) || !player.movies.rootMovieStarted || m_machine.scriptsAborted
         || player.abortStatus || (m_machine.drainDepth > 0 && !nested))
         return;
-    if (m_machine.drainDepth == 0) {
+    if (m_machine.drainDepth == 0)
         m_machine.drainStartTime = player.frames.Now();
-        AnswerForBusyThreads(true);
-    }
     m_machine.drainDepth++;
     if (m_machine.drainDepth >= m_machine.maxRecursionDepth)
         m_machine.AbortScripts();
@@ -160,8 +156,7 @@ void SlvmOne::DoActions(bool nested)
         m_machine.throwState = 0;
         m_machine.FinishActions();
     }
-    if (--m_machine.drainDepth == 0)
-        AnswerForBusyThreads(false);
+    m_machine.drainDepth--;
 }
 
 // Init blocks run before constructions, and both before the actions of frames.

@@ -1,7 +1,6 @@
 // The functions of script that belong to no class: numbers from text, and the escapes of
 // addresses.
 
-#include "host/runtime/NativePause.h"
 #include "vm/CompatibilitySwitches.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -134,7 +133,7 @@ String* EncodeUriText(VMCore* core, const String* text, bool isComponent)
 {
     StringOutputStream stream(core->collector);
     TextWriter writer(&stream);
-    for (int i = 0; i < text->length() && !NativePause::Take(); i++) {
+    for (int i = 0; i < text->length(); i++) {
         uint32_t character = text->codeUnitAt(i);
         if (kUriUnreserved.contains(character) || (!isComponent && kUriReserved.contains(character))) {
             writer.writeChar(char(character));
@@ -207,7 +206,7 @@ String* Toplevel::escape(VMObject* global, String* text)
     text = TextOrNull(core, text);
     StringOutputStream stream(core->collector);
     TextWriter writer(&stream);
-    for (int i = 0; i < text->length() && !NativePause::Take(); i++) {
+    for (int i = 0; i < text->length(); i++) {
         const char16_t unit = text->codeUnitAt(i);
         if (kEscapeUnescaped.contains(unit))
             writer.writeChar(char(unit));
@@ -224,7 +223,7 @@ String* Toplevel::unescape(VMObject* global, String* text)
     VMCore* const core = global->core();
     text = TextOrNull(core, text);
     String* result = core->strings.empty;
-    for (int i = 0; i < text->length() && !NativePause::Take();) {
+    for (int i = 0; i < text->length();) {
         char16_t unit = text->codeUnitAt(i++);
         if (unit == '%') {
             const bool isLong = text->length() - i >= 5 && text->codeUnitAt(i) == 'u';

@@ -4,7 +4,6 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/WindowAnswer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/events/UncaughtErrorEvents.h"
 #include "vm/InterruptReason.h"
@@ -25,10 +24,8 @@ static Atom MakeError(ClassClosure* errorClass, ScriptError id)
     return errorClass->construct(2, argv);
 }
 
-void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t reason)
+void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t)
 {
-    if (reason == kUserCalls)
-        return WindowAnswer::Give(*player);
     if (m_toplevelMovie) // whose classes aren't there yet; the watchdog asks again
         return;
     // A stranger that is late again would be so in every frame, be it that it catches the error.

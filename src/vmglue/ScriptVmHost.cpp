@@ -9,7 +9,6 @@
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
 #include "player/StreamRegistry.h"
-#include "player/WindowAnswer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/desktop/ClipboardHooks.h"
 #include "scriptapi/events/EventDispatcher.h"
@@ -150,7 +149,7 @@ ScriptVmHost::~ScriptVmHost()
 bool ScriptVmHost::canRunScript() const
 {
     return !m_shuttingDown && !player->IsShuttingDown() && player->vmHost == this && !collector->IsRunningDestructors()
-        && !WindowAnswer::IsGiven() && !IsEndOverdue();
+        && !IsEndOverdue();
 }
 
 // A movie that lets another site in lets it set the variables of its classes, too.

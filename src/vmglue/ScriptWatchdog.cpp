@@ -12,7 +12,7 @@
 #include <algorithm>
 
 static constexpr int kThreadName = 118;
-static constexpr uint32_t kLongestStepMs = 50; // so soon the user gets what he wants of the window
+static constexpr uint32_t kLongestStepMs = 50; // so soon scripts hear that the program ends
 
 // The clock wraps.
 static bool IsLater(uint32_t time, uint32_t than)
@@ -46,12 +46,8 @@ void ScriptWatchdog::Run()
             const LockGuard guard(m_lock);
             const uint32_t now = uint32_t(GetClockMs());
             const bool isLate = IsLater(now, m_deadlineMs) && !m_host.player->machine.suppressScriptTimeout;
-            if (m_isArmed && !m_isPaused) {
-                if (isLate || IsEndOverdue())
-                    m_host.requestInterrupt(kTimeIsOver);
-                else if (WaitingWindowCalls() && !m_host.interruptReason && now - m_startMs >= kLongestStepMs)
-                    m_host.requestInterrupt(kUserCalls);
-            }
+            if (m_isArmed && !m_isPaused && (isLate || IsEndOverdue()))
+                m_host.requestInterrupt(kTimeIsOver);
             stepMs = m_stepMs;
         }
         if (!m_wake.Wait(stepMs))
@@ -75,15 +71,12 @@ bool ScriptWatchdog::Arm()
     const LockGuard guard(m_lock);
     m_timeouts = 0;
     SetDeadline();
-    m_startMs = uint32_t(GetClockMs());
     BeginScript();
-    AnswerForBusyThreads(true);
     return true;
 }
 
 void ScriptWatchdog::Disarm()
 {
-    AnswerForBusyThreads(false);
     const LockGuard guard(m_lock);
     m_isArmed = false;
     m_timeouts = 0;

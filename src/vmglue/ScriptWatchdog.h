@@ -49,7 +49,6 @@ private:
     PlatformEvent m_wake;
     CriticalSectionLock m_lock;
     uint32_t m_stepMs;
-    uint32_t m_startMs = 0; // of the clock
     uint32_t m_deadlineMs = 0;
     uint32_t m_pauseStartMs = 0;
     bool m_isArmed = false;

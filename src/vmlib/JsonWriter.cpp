@@ -1,4 +1,3 @@
-#include "host/runtime/NativePause.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -279,7 +278,7 @@ void JsonWriter::writeArray(VMObject* array, const Path* path)
     const uint32_t length = array->getLength();
     m_output.expect(uint64_t(length) * 2, m_toplevel); // a digit and a comma
     ElementLoop loop(m_toplevel);
-    for (uint32_t i = 0; i < length && !NativePause::Take(); i++) {
+    for (uint32_t i = 0; i < length; i++) {
         loop.step();
         const Atom value = replaced(array, m_core->uintToAtom(i), array->getPropertyByIndex(i));
         startMember(members, nullptr);

@@ -1,6 +1,5 @@
 #include "vmlib/StringClass.h"
 
-#include "host/runtime/NativePause.h"
 #include "vm/FunctionObject.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
@@ -77,12 +76,12 @@ ArrayObject* StringClass::_split(String* text, Atom delimiter, uint32_t limit)
     String* const between = core()->toStringValue(delimiter);
     if (between->isEmpty()) {
         const int count = int(std::min(limit, uint32_t(text->length())));
-        for (int i = 0; i < count && !NativePause::Take(); i++)
+        for (int i = 0; i < count; i++)
             add(i, i + 1);
         return parts;
     }
     int start = 0;
-    for (uint32_t i = 0; i < limit && start <= text->length() && !NativePause::Take(); i++) {
+    for (uint32_t i = 0; i < limit && start <= text->length(); i++) {
         const int found = text->indexOfString(between, start);
         const int end = found < 0 ? text->length() : found;
         add(start, end);

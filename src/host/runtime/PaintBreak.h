@@ -15,11 +15,6 @@ public:
     static void Begin(unsigned calls); // for a frame, on the main thread: the calls that it gives way to
     static bool End();                 // true when it was given up
 
-    // The same for what scripts paint into bitmaps. It gives way no sooner than after so long, but for the end.
-    static void BeginInScript(unsigned calls, uint64_t leastMs = 0);
-    // Where nothing of the display takes part, the user needn't wait for the end: see NativePause.h.
-    static void BeginWithPauses();
-
     // To be asked at cheap places by all who paint, on any thread: whether to leave at once, whatever is
     // unfinished. It stays true until the frame's end. Outside of frames only the end of the program counts.
     static bool IsDue()
@@ -36,16 +31,12 @@ private:
     static constexpr uint64_t kLongestMs = 640;
 
     static bool HasLasted();
-    static bool GiveUp();
     static bool IsPainter(); // the calling thread
 
+    static inline std::atomic<bool> s_isFrame = false;
     static inline std::atomic<unsigned> s_calls = kCallEnd;
     static inline std::atomic<bool> s_isGivenUp = false;
     static inline std::atomic<uint64_t> s_start = 0;
-    static inline std::atomic<uint64_t> s_leastMs = 0;
     static inline std::atomic<uint64_t> s_lastGivenUp = 0;
     static inline std::atomic<uint64_t> s_patienceMs = kUnnoticedMs;
-    static inline std::atomic<bool> s_isFrame = false;
-    static inline std::atomic<bool> s_wasBusy = false; // a script, in whose middle this frame is painted
-    static inline std::atomic<bool> s_pauses = false;
 };

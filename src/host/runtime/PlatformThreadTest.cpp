@@ -1,10 +1,6 @@
 #include "host/runtime/PlatformThread.h"
-#include "host/runtime/NativePause.h"
 #include "memory/MemoryHooks.h"
 #include "tools/testkit/HeapTest.h"
-
-#include "DesktopDriver.h"
-#include "winuser.h"
 
 #include <atomic>
 #include <vector>
@@ -195,23 +191,4 @@ TEST_F(PlatformThreadTest, KnowsItsStack)
     EXPECT_TRUE(HasStackHeadroom(base));
     EXPECT_FALSE(HasStackHeadroom(here - 0x18000));
     *reinterpret_cast<volatile char*>(here - 0x19000); // can be used
-}
-
-TEST_F(PlatformThreadTest, LongWorkOfLibrariesLeavesPauses)
-{
-    static std::atomic<int> s_pauses;
-    s_pauses = 0;
-    DesktopDriver desktop;
-    CreateWindowExW(0, u"STATIC", u"", WS_POPUP | WS_VISIBLE, 0, 0, 90, 90, nullptr, nullptr, nullptr, nullptr);
-    desktop.Click(50, 50, MouseButton::Right);
-    NativePause::SetGiver([] { s_pauses++; });
-    bool isDone = false;
-    NativePause::WaitFor(1 << 20, [&] {
-        for (int i = 0; i < 20000 && s_pauses < 3; i++)
-            PlatformSleep(1);
-        isDone = true;
-    });
-    NativePause::SetGiver(nullptr);
-    EXPECT_TRUE(isDone);
-    EXPECT_GE(s_pauses, 3);
 }

@@ -2,7 +2,6 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/WindowAnswer.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
@@ -371,7 +370,7 @@ CallResult ScriptCalls::CallFunction(const CallRequest& request)
 {
     ScriptMachine& machine = m_player.machine;
     CallBuilder call(m_player, request);
-    const bool runsNothing = machine.throwState == 1 || machine.scriptsAborted || WindowAnswer::IsGiven();
+    const bool runsNothing = machine.throwState == 1 || machine.scriptsAborted;
     if (!runsNothing && !call.Resolve())
         return CallResult::none;
     const int count = call.CutArguments();

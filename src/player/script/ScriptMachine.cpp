@@ -8,7 +8,6 @@
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 #include "player/NodeTree.h"
-#include "player/WindowAnswer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
@@ -175,9 +174,6 @@ void ScriptMachine::CheckScriptStuck()
         AbortScripts();
     if (suppressScriptTimeout || scriptsAborted)
         return;
-    constexpr double kUnnoticedMs = 50; // most scripts hear of the user's input themselves
-    if (WaitingWindowCalls() && m_player.frames.Now() - drainStartTime >= kUnnoticedMs)
-        WindowAnswer::Give(m_player);
     const int timeout = GetScriptStuckTimeout();
     if (m_player.frames.Now() - drainStartTime <= timeout)
         return;

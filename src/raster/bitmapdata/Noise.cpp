@@ -1,6 +1,5 @@
 // Pictures made of numbers alone: noise, clouds and dissolves.
 
-#include "host/runtime/NativePause.h"
 #include "memory/OwnedPtr.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
@@ -57,7 +56,7 @@ void PlayerBitmapData::Noise(const IntRect& rect, int seed, int low, int high, i
     const int range = std::max(high - low + 1, 1);
     NoiseRandom random(seed);
     const auto next = [&] { return uint32_t(random.Next() % range + low) & 255; };
-    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
+    for (int y = area.ymin; y < area.ymax; y++) {
         uint32_t* const row = pixels[y];
         for (int x = area.xmin; x < area.xmax; x++) {
             uint32_t color = 0;
@@ -251,7 +250,7 @@ bool PlayerBitmapData::PerlinNoise(const IntRect& rect, const Perlin& noise)
     };
     const int64_t work = int64_t(area.Width()) * area.Height() * octaves; // each as long as a pixel of a blur
     ForFilterRows(m_player, area.Height(), work, [&](int from, int to) {
-        for (int i = from; i < to && !NativePause::Take(); i++)
+        for (int i = from; i < to; i++)
             paintRow(i);
     });
     return true;
@@ -295,10 +294,7 @@ int PlayerBitmapData::PixelDissolve(BitmapSurface* source, const IntRect& source
     uint32_t x = uint32_t(seed) & uint32_t(steps - 1);
     if (x == 0)
         x = mask;
-    constexpr uint64_t kWithoutPause = 0x10000;
     for (uint64_t step = 0; count > 0 && step < steps; step++) {
-        if (step % kWithoutPause == 0 && NativePause::Take())
-            break;
         const int column = int(x & ((1u << widthBits) - 1));
         const int row = int(x >> widthBits);
         if (column < from.Width() && row < from.Height()) {

@@ -1,7 +1,5 @@
 #include "raster/filters/BitmapFilter.h"
 
-#include "host/runtime/PaintBreak.h"
-
 #include <iterator>
 
 const char* BitmapFilter::GetClassName() const
@@ -21,10 +19,7 @@ bool BitmapFilter::ApplyAt(BitmapSurface& source, const IntRect& sourceRect, Bit
 {
     const IntRect whole = GetFilterRect(sourceBounds, sourceBounds, 1, scale);
     place.Offset(whole.xmin, whole.ymin);
-    PaintBreak::BeginWithPauses();
-    const bool isApplied = Apply(source, sourceRect, destination, place, sourceBounds, scale);
-    PaintBreak::End();
-    return isApplied;
+    return Apply(source, sourceRect, destination, place, sourceBounds, scale);
 }
 
 // ---- Lists

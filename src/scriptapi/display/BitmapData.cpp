@@ -3,7 +3,6 @@
 #include "Player/slots/display.h"
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
-#include "host/runtime/NativePause.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/NodeDrawing.h"
@@ -508,7 +507,7 @@ VMObject* BitmapDataObject::getPixels(RectangleObject* rect)
     auto* const bytes = static_cast<ByteArrayObject*>(toplevel()->builtinClasses()->getClass("ByteArray")->newObject());
     bytes->set_length(uint32_t(area.Width()) * uint32_t(area.Height()) * 4);
     uint8_t* out = bytes->makeWritable();
-    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
+    for (int y = area.ymin; y < area.ymax; y++) {
         for (int x = area.xmin; x < area.xmax; x++, out += 4) {
             const uint32_t pixel = __builtin_bswap32(m_bitmap->GetPixel(x, y));
             memcpy(out, &pixel, sizeof(pixel));
@@ -527,7 +526,7 @@ void BitmapDataObject::setPixels(RectangleObject* rect, ByteArrayObject* bytes)
     const uint64_t wanted = uint64_t(area.Width()) * uint64_t(area.Height());
     const uint32_t there = bytes->available() / 4;
     uint32_t left = uint32_t(std::min<uint64_t>(wanted, there));
-    for (int y = area.ymin; y < area.ymax && left > 0 && !NativePause::Take(); y++) {
+    for (int y = area.ymin; y < area.ymax && left > 0; y++) {
         for (int x = area.xmin; x < area.xmax && left > 0; x++, left--)
             bitmap.SetPixel32(x, y, bytes->readUnsignedInt());
     }
@@ -551,7 +550,7 @@ UIntVectorObject* BitmapDataObject::getVector(RectangleObject* rect)
         Vectors(toplevel())
             ->newVector(toplevel()->getClass(CoreClass::Uint), uint32_t(area.Width()) * uint32_t(area.Height())));
     uint32_t index = 0;
-    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
+    for (int y = area.ymin; y < area.ymax; y++) {
         for (int x = area.xmin; x < area.xmax; x++)
             values->writeValue(index++, m_bitmap->GetPixel(x, y));
     }
@@ -567,7 +566,7 @@ void BitmapDataObject::setVector(RectangleObject* rect, UIntVectorObject* values
     if (values->getLength() < uint64_t(area.Width()) * uint64_t(area.Height()))
         toplevel()->throwRangeError(ScriptError::OutOfRange);
     uint32_t index = 0;
-    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
+    for (int y = area.ymin; y < area.ymax; y++) {
         for (int x = area.xmin; x < area.xmax; x++)
             bitmap.SetPixel32(x, y, values->readValue(index++));
     }
@@ -580,7 +579,7 @@ ObjectVectorObject* BitmapDataObject::histogram(RectangleObject* rect)
     pixels();
     const IntRect area = inside(rect);
     std::array<uint32_t, 4 * 256> counts {};
-    for (int y = area.ymin; y < area.ymax && !NativePause::Take(); y++) {
+    for (int y = area.ymin; y < area.ymax; y++) {
         for (int x = area.xmin; x < area.xmax; x++) {
             const uint32_t pixel = m_bitmap->GetPixel(x, y);
             counts[pixel >> 16 & 255]++;

@@ -1,7 +1,6 @@
 #include "scriptapi/display/ShaderJob.h"
 
 #include "host/runtime/CpuInfo.h"
-#include "host/runtime/NativePause.h"
 #include "memory/BackgroundWork.h"
 #include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
@@ -152,7 +151,7 @@ private:
                 continue;
             }
             while (WaitForSingleObject(shares[i].thread, waiting ? 20 : INFINITE) == WAIT_TIMEOUT) {
-                if (waiting->interruptReason == kTimeIsOver || NativePause::Take())
+                if (waiting->interruptReason == kTimeIsOver)
                     isCancelled = true;
             }
             CloseHandle(shares[i].thread);

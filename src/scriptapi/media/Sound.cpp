@@ -6,7 +6,6 @@
 #include "capture/sound/SoundResampler.h"
 #include "config/CoreGlobals.h"
 #include "display/CharacterDef.h"
-#include "host/runtime/NativePause.h"
 #include "net/SecurityContext.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
@@ -277,10 +276,7 @@ void SoundObject::loadPCMFromByteArray(
         resampler.Select(kOutputRate, rate, std::max(SoundResampler::PhaseCount(int(rate)), 4));
     const auto read = [&] { return sampleBytes == 4 ? bytes->readFloat() * 32767 : double(bytes->readShort()); };
     int made = 0;
-    constexpr uint32_t kWithoutPause = 0x4000;
     for (uint32_t i = 0; i < samples; i++) {
-        if (i % kWithoutPause == 0 && NativePause::Take())
-            break;
         float frame[2];
         frame[0] = float(read());
         frame[1] = stereo ? float(read()) : frame[0];
@@ -366,7 +362,7 @@ double SoundObject::extract(ByteArrayObject* target, double length, double start
 
     int64_t left = int64_t(std::min(length, 2147483647.0)) / repeat;
     double written = 0;
-    while (left > 0 && !NativePause::Take()) {
+    while (left > 0) {
         alignas(4) int16_t block[2 * kBlock];
         const int made = m_extractor->Decode(block, int(std::min<int64_t>(left, kBlock)));
         if (made <= 0)
