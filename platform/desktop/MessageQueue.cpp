@@ -138,11 +138,12 @@ DWORD WaitForArrival(MessageQueue& queue, unsigned seen, DWORD count, const HAND
         DesktopAccess desktop;
         timeout = UntilNextTimer(queue, ms);
         queue.isWaiting = true;
-        NoteRest(*desktop, queue);
+        NoteRest(queue, true);
     }
     const DWORD result = WaitFor(count, handles, all, timeout, false, HasArrived, &arrival);
     DesktopAccess desktop;
     queue.isWaiting = false;
+    NoteRest(queue, false);
     return result;
 }
 

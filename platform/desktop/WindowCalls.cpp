@@ -4,15 +4,18 @@
 #include "platform/desktop/MessageQueue.h"
 #include "platform/desktop/WaitingCalls.h"
 
+#include <algorithm>
 #include <atomic>
 
 namespace {
 
 std::atomic<unsigned> s_calls = 0;
 std::atomic<uint64_t> s_endBegan = 0; // as NowMs(); 0: the program goes on
+std::atomic<void (*)()> s_beforeForcedEnd = nullptr;
 
 // Under the desktop's lock.
-HWND s_mainWindow = nullptr;
+HWND s_mainWindow = nullptr; // null, too, once it is being destroyed
+DWORD s_mainThread = 0;      // that made it
 UINT s_closeMessage = 0;
 
 bool IsOnMenuBar(Desktop& desktop, const InputEvent& event)
@@ -43,10 +46,12 @@ unsigned CallOf(const MSG& message)
     return (isClose ? kCallClose : 0u) | (isEnd ? kCallEnd : 0u);
 }
 
-void BeginEnd()
+void SetEnding(bool isEnding)
 {
-    uint64_t none = 0;
-    s_endBegan.compare_exchange_strong(none, NowMs());
+    if (isEnding == (s_endBegan != 0))
+        return;
+    s_endBegan = isEnding ? NowMs() : 0;
+    ShowOtherChange();
 }
 
 } // namespace
@@ -61,7 +66,7 @@ void NoteWindowCall(const MSG& message)
     const unsigned call = CallOf(message);
     s_calls |= call;
     if (call & kCallEnd)
-        BeginEnd();
+        SetEnding(true);
 }
 
 void NoteDestroying(HWND window)
@@ -69,15 +74,14 @@ void NoteDestroying(HWND window)
     DesktopAccess desktop;
     if (!window || window != s_mainWindow)
         return;
-    BeginEnd();
+    SetEnding(true);
     s_mainWindow = nullptr;
 }
 
-void NoteRest(Desktop& desktop, const MessageQueue& queue)
+void NoteRest(const MessageQueue& queue, bool rests)
 {
-    const DesktopWindow* const window = desktop.Known(s_mainWindow);
-    if (window && window->queue == &queue && !(s_calls & kCallEnd))
-        s_endBegan = 0;
+    if (queue.threadId == s_mainThread && !(s_calls & kCallEnd))
+        SetEnding(!rests && !s_mainWindow);
 }
 
 void RecountWindowCalls(Desktop& desktop)
@@ -103,15 +107,39 @@ void SetMainWindow(HWND window, UINT closeMessage)
 {
     DesktopAccess desktop;
     s_mainWindow = window;
+    s_mainThread = window ? GetCurrentThreadId() : 0;
     s_closeMessage = closeMessage;
-    s_endBegan = 0;
+    SetEnding(false);
+}
+
+uint64_t EndingForMs()
+{
+    const uint64_t began = s_endBegan.load(std::memory_order_relaxed);
+    return began ? std::max<uint64_t>(NowMs() - began, 1) : 0;
 }
 
 bool IsEndOverdue()
 {
     constexpr uint64_t kPatienceMs = 1000;
-    const uint64_t began = s_endBegan.load(std::memory_order_relaxed);
-    return began && NowMs() - began >= kPatienceMs;
+    return EndingForMs() >= kPatienceMs;
+}
+
+void SetBeforeForcedEnd(void (*save)())
+{
+    s_beforeForcedEnd = save;
+}
+
+// On a thread of its own: the display still has to hand over what was copied.
+void EndByForce()
+{
+    const auto end = [](void*) -> DWORD {
+        if (void (*save)() = s_beforeForcedEnd)
+            save();
+        ExitProcess(1);
+        return 0;
+    };
+    if (const HANDLE thread = CreateThread(nullptr, 0, end, nullptr, 0, nullptr))
+        CloseHandle(thread);
 }
 
 bool IsMainWindow(HWND window)

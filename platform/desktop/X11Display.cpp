@@ -1,6 +1,8 @@
+#include "WindowCalls.h"
 #include "platform/desktop/ClipRegion.h"
 #include "platform/desktop/DisplayLink.h"
 #include "platform/desktop/InputDoor.h"
+#include "platform/desktop/WaitingCalls.h"
 #include "winuser.h"
 
 #include <algorithm>
@@ -95,6 +97,7 @@ void X11Display::Loop()
         TakeComposed();
         TellFocus();
         TellPlacements();
+        ActForBusy();
         if (m_others)
             m_others->TellChanges();
         if (Clock::now() >= m_input->LayoutDue())
@@ -105,6 +108,39 @@ void X11Display::Loop()
     }
 }
 
+static constexpr std::chrono::milliseconds kEscapeUnheard { 150 }, kEndUnseen { 300 }, kLongestEnd { 10000 };
+
+// The program's thread may be at work for long. When the user ends the program its windows go all the same, and
+// so does the full screen with Escape. Work that never hears of the end is cut off.
+void X11Display::ActForBusy()
+{
+    const Clock::time_point now = Clock::now();
+    const std::chrono::milliseconds ending { EndingForMs() };
+    m_busyActsAt = ending == ending.zero() ? Clock::time_point::max()
+        : ending < kEndUnseen              ? now + kEndUnseen - ending
+                                           : now + std::max(kLongestEnd - ending, kLongestEnd / 10);
+    const bool isAway = ending >= kEndUnseen;
+    if (isAway != std::exchange(m_isAway, isAway)) {
+        for (const auto& window : m_windows) {
+            if (std::ranges::find(m_tray->Icons(), window->Id()) == m_tray->Icons().end())
+                window->PutAway(isAway);
+        }
+    }
+    if (ending >= kLongestEnd && !std::exchange(m_isCutOff, true))
+        EndByForce();
+
+    if (!(WaitingWindowCalls() & kCallEscape)) {
+        m_escapeCame = Clock::time_point::max();
+        return;
+    }
+    m_escapeCame = std::min(m_escapeCame, now);
+    X11Window* const window = Find(m_focus);
+    if (now < m_escapeCame + kEscapeUnheard)
+        m_busyActsAt = std::min(m_busyActsAt, m_escapeCame + kEscapeUnheard);
+    else if (window)
+        window->LeaveFullScreen();
+}
+
 void X11Display::Sleep()
 {
     XFlush(m_connection.x);
@@ -113,7 +149,7 @@ void X11Display::Sleep()
     Clock::time_point next = m_caretWindow ? m_caretTurns : Clock::time_point::max();
     for (const auto& window : m_windows)
         next = std::min(next, window->NewsAt());
-    next = std::min({ next, m_input->LayoutDue(), m_inputMethod->PatienceEnds() });
+    next = std::min({ next, m_input->LayoutDue(), m_inputMethod->PatienceEnds(), m_busyActsAt });
     if (m_focusSettles > Clock::now())
         next = std::min(next, m_focusSettles);
     int timeout = -1;

@@ -53,6 +53,7 @@ private:
 
     void Run();
     void Loop();
+    void ActForBusy();
     void Sleep();
 
     // ---- from the desktop
@@ -126,6 +127,12 @@ private:
     };
     std::vector<PendingWarp> m_warps;
     XClientMessageEvent m_ping {};
+
+    // What the program's thread hasn't heard of yet
+    Clock::time_point m_busyActsAt = Clock::time_point::max();
+    Clock::time_point m_escapeCame = Clock::time_point::max();
+    bool m_isAway = false; // the windows are, since the program ends
+    bool m_isCutOff = false;
 
     HWND m_caretWindow = nullptr;
     RECT m_caret = {};

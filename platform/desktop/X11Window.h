@@ -36,6 +36,10 @@ public:
     bool IsMinimizing() const { return m_isMinimizing; }
     const RECT& Rect() const { return m_shown.rect; }
 
+    // ---- while the program is busy, which still believes the window to be as it was
+    void PutAway(bool isAway);
+    void LeaveFullScreen();
+
     // ---- pixels
     void Damage(const RECT& rect);
     bool OwnsSegment(ShmSeg segment) const { return m_isShared && m_segment.shmseg == segment; }
@@ -85,6 +89,8 @@ private:
     const bool m_isPopup; // the window manager leaves it alone
     bool m_isMapped = false;
     bool m_isFullScreen = false;
+    bool m_hasLeftFullScreen = false; // and the program doesn't know
+    RECT m_rectBefore = {};           // it filled the screen
     bool m_isMinimizing = false;
 
     X11Placement m_known {};          // to the desktop

@@ -21,6 +21,11 @@ unsigned WaitingWindowCalls();
 // For kCallEnd; the message by which it closes itself. Null: there is none any more.
 void SetMainWindow(HWND window, UINT closeMessage);
 
-// The program ends from the moment on in which its main window is asked to close, or goes in another way.
+// The program ends from the moment on in which its main window is asked to close, or goes in another way. A dialog
+// that waits for an answer meanwhile takes that back.
+//
 // Whatever computes then may finish what it has begun: half of it would be saved. After a second it is too late.
 bool IsEndOverdue();
+// Some work hears of nothing. After ten seconds the display ends the program, and first calls this, on another
+// thread than the main one: it saves what would be lost.
+void SetBeforeForcedEnd(void (*save)());

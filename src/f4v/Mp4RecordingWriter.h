@@ -32,6 +32,8 @@ public:
     // The same without waiting.
     void RequestStop();
     bool HasStopped() const { return !m_thread.IsRunning(); }
+    // Any thread: there are files that nobody could play yet.
+    static bool IsAnyUnfinished() { return s_unfinished > 0; }
 
 private:
     class Memory : public OrvxF4VAllocator {
@@ -80,6 +82,7 @@ private:
     Track m_audio;
     uint32_t m_lastFlush = 0;
     std::atomic<bool> m_isActive { false };
+    static inline std::atomic<int> s_unfinished = 0;
     PlatformThread m_thread;
 
     CriticalSectionLock m_queueLock;

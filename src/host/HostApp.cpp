@@ -1,6 +1,7 @@
 #include "host/HostApp.h"
 
 #include "config/CoreGlobals.h"
+#include "f4v/Mp4RecordingWriter.h"
 #include "host/CommandIds.h"
 #include "host/HostDialogs.h"
 #include "host/HostServices.h"
@@ -165,6 +166,13 @@ bool HostApp::CreateMainWindow()
     window->SetClientSize(kFirstWidth, kFirstHeight);
     HostServices::SetDialogOwner(m_mainWindow);
     SetMainWindow(m_mainWindow, NativeWindowHost::kCloseMessage);
+    SetBeforeForcedEnd([] {
+        CoreGlobals* const globals = CoreGlobals::Current();
+        if (RecorderHooks* const recorder = globals ? globals->Recorder() : nullptr)
+            recorder->Stop(0); // else the file couldn't be played
+        while (Mp4RecordingWriter::IsAnyUnfinished())
+            Sleep(10);
+    });
     LockSetForegroundWindow(LSFW_LOCK); // a movie only asks for attention
     return true;
 }
