@@ -219,6 +219,12 @@ Taken Take(MessageQueue& queue, const MessageFilter& filter, bool remove)
             return taken;
         }
         taken.reading = Read(*desktop, queue, taken.event);
+        if (taken.event.kind == InputKind::Key && taken.event.key == queue.menuKey && !desktop->menuMode) {
+            if (taken.event.isRepeat || !taken.event.isDown)
+                taken.reading.kind = Reading::Nothing;
+            if (!taken.event.isRepeat)
+                queue.menuKey = 0;
+        }
         if (taken.reading.kind != Reading::Message) {
             queue.input.erase(place);
             TakeKeys(queue.keys, taken.event);

@@ -336,6 +336,7 @@ bool TakeKeyMessage(HWND root, const MSG& message)
     if (message.message < WM_KEYFIRST || message.message > WM_KEYLAST)
         return false;
     if (message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN) {
+        OwnQueue().menuKey = message.wParam;
         TranslateMessage(&message);
         TakeKey(root, message.wParam);
     } else if ((message.message == WM_CHAR || message.message == WM_SYSCHAR) && message.wParam > u' ') {
@@ -412,8 +413,10 @@ bool HasLeftMenu()
     const auto found = std::ranges::find_if(queue.input, leaves);
     if (found == queue.input.end())
         return false;
-    if (found->kind == InputKind::Key && found->key == VK_ESCAPE)
+    if (found->kind == InputKind::Key && found->key == VK_ESCAPE) {
+        queue.menuKey = VK_ESCAPE;
         queue.input.erase(found);
+    }
     return true;
 }
 
@@ -461,6 +464,7 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
     };
     if (Fill(root, root, menu, barItem, field, flags, false)) {
         made->openedAt = GetTickCount();
+        SendMessageW(GetFocus(), WM_CANCELMODE, 0, 0);
         BeginMenuMode(root);
         if (flags & kByKeyboard)
             MoveHot(root, 1);

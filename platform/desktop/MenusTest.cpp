@@ -88,7 +88,7 @@ TEST_F(MenusTest, NobodyWaitsForAMenuThatHeHasLeft)
         int answer;
         UINT left; // for the window
     } cases[] = {
-        { [this] { m_desktop.Key(VK_ESCAPE); }, 0, WM_KEYUP },
+        { [this] { m_desktop.Key(VK_ESCAPE); }, 0, 0 },
         { [this] { m_desktop.Click(130, 140, MouseButton::Right); }, 0, WM_RBUTTONDOWN },
         { [this] { m_desktop.Type(u"o"); }, 0, WM_KEYDOWN },
         { [this] { m_desktop.Key(VK_DOWN), m_desktop.Key(VK_RETURN); }, 11, 0 }, // he knows it by heart

@@ -88,6 +88,7 @@ struct MessageQueue {
     HeldKeys keys = {};      // as of the last message taken
     MSG lastMessage = {};    // for GetMessageTime()
     InputEvent lastKey = {}; // for TranslateMessage()
+    WPARAM menuKey = 0;      // that a menu took last: nobody else hears more of it until it is pressed again
     uint64_t lastCall = 0;   // when it last asked for messages
     bool isWaiting = false;  // and does so now
 

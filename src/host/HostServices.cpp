@@ -241,6 +241,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.text = &s_textServices;
     static SystemText s_systemText;
     player.deviceText = &s_systemText;
+    player.frames.AddFrameService(FramePhase::tick, FrameService::lostInput, StageHost::LetGoWhatIsHeld);
     player.frames.AddFrameService(FramePhase::afterActions, FrameService::restingMouse, RichEdit::FollowRestingMouse);
     player.frames.AddFrameService(FramePhase::afterRender, FrameService::textCaches, TextRendererSettings::TrimCaches);
     player.frames.AddFrameService(FramePhase::tick, FrameService::toasts, ToastStack::ServiceAll);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/KeyEventRecord.h"
 #include "display/StageHostHooks.h"
 #include "host/StageWindow.h"
 #include "memory/Locks.h"
@@ -7,13 +8,13 @@
 #include "player/input/WindowHooks.h"
 
 #include <string>
+#include <vector>
 
 class CorePlayer;
 class DisplayContext;
 class NativeWindowHost;
 class StageOutput;
 class WinPlayer;
-struct KeyEventRecord;
 
 // The bridge between a stage and the window that shows it: it draws what has changed,
 // keeps the picture as large as the window, and brings keys, mouse and touch in.
@@ -65,6 +66,14 @@ public:
     bool SetMouseLock(bool locked);
     bool IsMouseLocked();
 
+    // ---- What is held
+
+    // A menu, a dialog or another program has the input now, and hears when it is let go. So scripts are told that with
+    // the next frame.
+    void LoseKeys() { m_hasLostKeys = true; }
+    void LoseMouse() { m_hasLostMouse = true; }
+    static bool LetGoWhatIsHeld(CorePlayer& player);
+
     // ---- Keys
 
     // Cut, copy and their like, as an event of the object. False when it is none for it.
@@ -115,6 +124,8 @@ private:
     bool EditText(const KeyEventRecord& key);
     bool SendKey(const char* type, const KeyEventRecord& key);
     void PressText(SObject* field, int x, int y, bool down);
+    void LetGoKeys();
+    void LetGoMouse();
     bool SendToFocusedText(int x, int y, int kind);
     void MoveFocusByMouse(SObject* under);
     void Pan(int x, int y);
@@ -128,7 +139,9 @@ private:
     int m_windowMode = kAuto;
     bool m_isUnfinished = false; // the picture
 
-    int m_keysDown = 0;
+    std::vector<KeyEventRecord> m_heldKeys;
+    bool m_hasLostKeys = false;
+    bool m_hasLostMouse = false;
     int m_keyLocation = 0; // of the last key that went down
     bool m_textTookKey = false;
     bool m_buttonPressed = false;

@@ -18,7 +18,9 @@
 #include "player/script/ScriptVariables.h"
 #include "scriptapi/text/ImeClient.h"
 
+#include <algorithm>
 #include <iterator>
+#include <utility>
 
 bool StageHost::SendKey(const char* type, const KeyEventRecord& key)
 {
@@ -32,8 +34,10 @@ bool StageHost::SendKey(const char* type, const KeyEventRecord& key)
 
 bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
 {
+    LetGoKeys(); // before it goes down again
+    if (std::ranges::find(m_heldKeys, key.scriptKeyCode, &KeyEventRecord::scriptKeyCode) == m_heldKeys.end())
+        m_heldKeys.push_back(key);
     takenByText = true;
-    m_keysDown++;
     m_textTookKey = false;
     if (m_player.NotifyAbort())
         return false;
@@ -54,11 +58,11 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
 bool StageHost::OnKeyUp(const KeyEventRecord& key)
 {
     // A key that went down elsewhere; old content sees it all the same.
-    if (m_keysDown == 0 && m_player.GetSwfVersion() >= 8)
+    const bool isHeld
+        = std::erase_if(m_heldKeys, [&](const auto& held) { return held.scriptKeyCode == key.scriptKeyCode; }) > 0;
+    if (!isHeld && m_player.GetSwfVersion() >= 8)
         return false;
     const TelemetrySpan span(m_player.telemetry, ".sl.key.up");
-    if (m_keysDown > 0)
-        m_keysDown--;
     if (m_player.NotifyAbort())
         return false;
     const UserEvent event(m_player, m_display.focusNode, UserEvent::kRest);
@@ -69,6 +73,14 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyUp, true);
     handled |= m_player.calls.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
     return handled;
+}
+
+void StageHost::LetGoKeys()
+{
+    if (!std::exchange(m_hasLostKeys, false))
+        return;
+    while (!m_heldKeys.empty())
+        OnKeyUp(KeyEventRecord(m_heldKeys.back()));
 }
 
 void StageHost::OnImeComposition(const std::u16string& text, SObject* target)

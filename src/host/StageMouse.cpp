@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -54,6 +55,7 @@ bool StageHost::OnMouseDown(int x, int y, int modifiers)
         return false;
     if (IsMouseLocked())
         x = y = 0;
+    LetGoMouse(); // before it goes down again
     const TelemetrySpan span(m_player.telemetry, ".sl.mouse.down");
     m_mouseDown = true;
     m_player.input.mouseButtonDown[0] = true;
@@ -104,6 +106,22 @@ bool StageHost::OnMouseUp(int x, int y, int modifiers)
     }
     m_buttonPressed = false;
     return handled;
+}
+
+void StageHost::LetGoMouse()
+{
+    if (!std::exchange(m_hasLostMouse, false) || !m_mouseDown)
+        return;
+    m_player.input.AbandonPress();
+    OnMouseUp(m_player.input.mousePosition.x, m_player.input.mousePosition.y, -1);
+}
+
+bool StageHost::LetGoWhatIsHeld(CorePlayer& player)
+{
+    auto& stage = static_cast<StageHost&>(*player.mainDisplay->stageHost);
+    stage.LetGoKeys();
+    stage.LetGoMouse();
+    return false;
 }
 
 // ---- Moving

@@ -113,9 +113,15 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
         m_isPainting = false;
         return 0;
     case WM_ERASEBKGND:
-        return 1; // the stage covers all of it
+        return 1;       // the stage covers all of it
+    case WM_CANCELMODE: // a menu or a dialog opens
+        m_stageHost->LoseKeys();
+        m_stageHost->LoseMouse();
+        return window.PassOn(message, wParam, lParam);
     case WM_SETFOCUS:
     case WM_KILLFOCUS:
+        if (message == WM_KILLFOCUS)
+            m_stageHost->LoseKeys();
         SetActive(message == WM_SETFOCUS, true, true);
         m_trailer.Update(false);
         FinishInput();
@@ -127,10 +133,8 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     case WM_KEYDOWN:
     case WM_KEYUP:
         OnKeyMessage(int(wParam), message == WM_KEYDOWN);
-        if (message == WM_KEYDOWN && OpensMenu(handle, wParam) && !(m_host && m_host->trapsAllKeys)) {
-            OnKeyMessage(int(wParam), false); // the menu hears of its release
+        if (message == WM_KEYDOWN && OpensMenu(handle, wParam) && !(m_host && m_host->trapsAllKeys))
             OpenMenuByKey(*this, handle, int(wParam));
-        }
         FinishInput();
         return 0;
     case WM_CHAR:

@@ -14,6 +14,7 @@ enum class FramePhase { tick, afterTimelines, afterActions, afterRender };
 // Who is served in a frame, in this order.
 enum class FrameService {
     // FramePhase::tick
+    lostInput,
     toasts,
     sockets,
     policyFiles,

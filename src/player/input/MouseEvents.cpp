@@ -113,6 +113,17 @@ void PlayerInput::TrackLinks(SObject* field, IntPoint onStage, bool down)
     field->GetEditText()->UpdateLinkHover(onStage.x, onStage.y, down);
 }
 
+void PlayerInput::AbandonPress()
+{
+    m_mouseDownTarget = nullptr;
+    TrackLinks(nullptr, {}, false);
+    if (!pressedNode || drag.node)
+        return;
+    UpdateButton(nullptr, true, 0); // it hears that the mouse was let go outside
+    UpdateButton(nullptr, false, 0);
+    m_player.machine.DoActions(false);
+}
+
 // While a movie keeps the mouse, it gets its way instead of its place.
 static IntPoint ToStageDistance(const DisplayContext& display, int x, int y)
 {

@@ -71,6 +71,8 @@ public:
     bool DispatchGestureEvent(DisplayContext* display, const GestureRecord& record);
     bool DispatchClipEvents(uint32_t flag, bool run);
     bool UpdateButton(SObject* under, bool down, int flags);
+    // Whoever presses something won't choose it: what is dragged is let go, and nothing was clicked.
+    void AbandonPress();
     // Button actions and clips that wait for this key; true when one ran.
     bool PressKeyOnButtons(int keyCode);
     SObject* MouseTarget(IntPoint point); // that an event there goes to; null: none
