@@ -2,6 +2,7 @@
 
 #include "commctrl.h"
 #include "platform/desktop/ListBox.h"
+#include "platform/desktop/Menus.h"
 #include "platform/kernel/Text.h"
 
 #include <algorithm>
@@ -168,11 +169,38 @@ void ControlWalk::Add(HWND control)
         AddRows(control, *list, kind == u"SysListView32");
 }
 
+void AddMenuItems(const MenuView& menu, std::vector<AccessibleFacts>& objects)
+{
+    for (size_t i = 0; i < menu.items.size(); i++) {
+        const MenuItem& item = menu.items[i];
+        AccessibleFacts facts { .id = int64_t(i) + 1, .role = ROLE_SYSTEM_SEPARATOR, .place = menu.places[i] };
+        if (!item.IsSeparator()) {
+            std::u16string text = item.text;
+            const char16_t letter = TakeMnemonic(text);
+            const size_t tab = text.find(u'\t');
+            facts.role = ROLE_SYSTEM_MENUITEM;
+            facts.name = ToUtf8(text.substr(0, tab));
+            facts.shortcut = tab < text.size() ? ToUtf8(text.substr(tab + 1)) : ToUtf8({ &letter, letter ? 1u : 0u });
+            facts.action = "Press";
+            facts.state = STATE_SYSTEM_FOCUSABLE | (menu.hot == int(i) ? STATE_SYSTEM_FOCUSED : 0)
+                | (item.IsGrey() ? STATE_SYSTEM_UNAVAILABLE : 0)
+                | (item.state & MFS_CHECKED ? STATE_SYSTEM_CHECKED : 0);
+        }
+        objects.push_back(std::move(facts));
+    }
+}
+
 } // namespace
 
 void DialogContent::Describe(std::vector<AccessibleFacts>& objects)
 {
     AccessibleFacts& frame = objects.emplace_back();
+    if (const MenuView menu = ViewOfMenu(m_window); !menu.items.empty()) {
+        frame.role = ROLE_SYSTEM_MENUPOPUP;
+        GetWindowRect(m_window, &frame.place);
+        AddMenuItems(menu, objects);
+        return;
+    }
     frame.role = ClassOf(m_window) == u"#32770" ? ROLE_SYSTEM_DIALOG : ROLE_SYSTEM_CLIENT;
     frame.name = ToUtf8(WindowText(m_window));
     GetWindowRect(m_window, &frame.place);
@@ -188,6 +216,10 @@ HWND DialogContent::ControlOf(int64_t id) const
 // Posted: what it leads to may take long, another dialog for one.
 bool DialogContent::Press(int64_t id)
 {
+    if (ClassOf(m_window) == kMenuClass) {
+        ChooseMenuItem(m_window, int(id) - 1);
+        return true;
+    }
     const HWND control = ControlOf(id);
     return control && ClassOf(control) == u"Button" && !(StyleOf(control) & WS_DISABLED)
         && PostMessageW(control, BM_CLICK, 0, 0);
@@ -195,6 +227,10 @@ bool DialogContent::Press(int64_t id)
 
 bool DialogContent::Select(int64_t id, unsigned how)
 {
+    if (how == SELFLAG_TAKEFOCUS && ClassOf(m_window) == kMenuClass) {
+        TurnToMenuItem(m_window, int(id) - 1);
+        return true;
+    }
     const HWND control = how == SELFLAG_TAKEFOCUS ? ControlOf(id) : nullptr;
     if (!control || StyleOf(control) & WS_DISABLED)
         return false;

@@ -3,7 +3,7 @@
 #include "AccessKit.h"
 
 // What readers find in a window that has no content of its own to show them: its title, and the
-// system's controls in it. Used on the window's thread.
+// system's controls in it, or the items of a menu. Used on the window's thread.
 class DialogContent final : public AccessibleWindow {
 public:
     explicit DialogContent(HWND window)

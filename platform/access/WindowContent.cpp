@@ -2,6 +2,7 @@
 
 #include "platform/access/DialogContent.h"
 #include "platform/desktop/Dialogs.h"
+#include "platform/desktop/Menus.h"
 #include "winbase.h"
 
 #include <algorithm>
@@ -111,7 +112,8 @@ std::vector<HWND> ShownWindows()
         DesktopAccess desktop;
         for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
             const bool isPopup = each->extendedStyle & (WS_EX_NOACTIVATE | WS_EX_TRANSPARENT);
-            const bool isMessage = each->windowClass && each->windowClass->name == u"TrayBalloon";
+            const bool isMessage = each->windowClass
+                && (each->windowClass->name == u"TrayBalloon" || each->windowClass->name == kMenuClass);
             if (each->IsForeign() || !(each->style & WS_VISIBLE)) // minimised ones are shown, too
                 continue;
             windows.push_back(each->handle);
@@ -129,6 +131,13 @@ bool IsActiveWindow(HWND window)
 {
     DesktopAccess desktop;
     return desktop->active == window;
+}
+
+bool IsOpenMenu(HWND window)
+{
+    DesktopAccess desktop;
+    const DesktopWindow* const found = desktop->Known(window);
+    return found && found->windowClass && found->windowClass->name == kMenuClass;
 }
 
 bool TellsChanges(HWND window)

@@ -11,6 +11,7 @@
 std::vector<HWND> ShownWindows(); // from the top down
 bool IsActiveWindow(HWND window);
 bool TellsChanges(HWND window); // a dialog doesn't: somebody has to look
+bool IsOpenMenu(HWND window);   // which has the keys, though it is never active
 
 std::vector<AccessibleFacts> DescribeWindow(HWND window); // empty: it has gone, or is busy
 bool AskWindow(HWND window, std::function<bool(AccessibleWindow& content)> question);

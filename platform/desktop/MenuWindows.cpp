@@ -130,7 +130,7 @@ bool Fill(HWND popup, HWND root, HMENU menu, int index, const RECT& field, UINT 
 
 HWND MakePopup(HWND owner)
 {
-    return CreateWindowExW(WS_EX_NOACTIVATE | WS_EX_TOPMOST | WS_EX_TOOLWINDOW, u"#32768", nullptr, WS_POPUP, 0, 0, 1,
+    return CreateWindowExW(WS_EX_NOACTIVATE | WS_EX_TOPMOST | WS_EX_TOOLWINDOW, kMenuClass, nullptr, WS_POPUP, 0, 0, 1,
         1, owner, nullptr, nullptr, nullptr);
 }
 
@@ -444,6 +444,32 @@ LRESULT CALLBACK MenuProcedure(HWND window, UINT message, WPARAM wParam, LPARAM 
     default:
         return ControlDefault(window, message, wParam, lParam);
     }
+}
+
+MenuView ViewOfMenu(HWND popup)
+{
+    MenuView view;
+    const MenuState* const state = StateOf<MenuState>(popup);
+    RECT whole;
+    if (!state || !GetWindowRect(popup, &whole))
+        return view;
+    view.items = state->items;
+    view.hot = state->hot;
+    for (size_t i = 0; i < view.items.size(); i++) {
+        const LONG top = whole.top + state->TopOf(i);
+        view.places.push_back({ whole.left, top, whole.right, top + state->HeightOf(i) });
+    }
+    return view;
+}
+
+void TurnToMenuItem(HWND popup, int index)
+{
+    SetHot(popup, index, false);
+}
+
+void ChooseMenuItem(HWND popup, int index)
+{
+    Choose(popup, index);
 }
 
 MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)

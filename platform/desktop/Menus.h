@@ -53,6 +53,17 @@ struct MenuAnswer {
 // Runs until the popup is closed. field: on the screen, what it lies below, or above
 // when there is no room. barItem: of the menu bar it hangs on; -1: a menu of its own.
 MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem);
+// What a popup shows; without items the window is none. On its thread.
+struct MenuView {
+    std::vector<MenuItem> items;
+    std::vector<RECT> places; // on the screen
+    int hot = -1;
+};
+MenuView ViewOfMenu(HWND popup);
+void TurnToMenuItem(HWND popup, int index);
+void ChooseMenuItem(HWND popup, int index); // as a click does
+constexpr char16_t kMenuClass[] = u"#32768";
+
 // Of the popups.
 LRESULT CALLBACK MenuProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 

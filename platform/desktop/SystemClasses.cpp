@@ -30,7 +30,7 @@ WNDCLASSEXW Describe(LPCWSTR name, WNDPROC procedure, LPCWSTR cursor = IDC_ARROW
 const WNDCLASSEXW* FindSystemClass(std::u16string_view folded)
 {
     static const WNDCLASSEXW kClasses[] = {
-        Describe(u"#32768", MenuProcedure),
+        Describe(kMenuClass, MenuProcedure),
         Describe(u"#32770", DialogProcedure, IDC_ARROW, kDialogExtra),
         Describe(u"Button", ButtonProcedure),
         Describe(u"CaptionStrip", StripProcedure),
