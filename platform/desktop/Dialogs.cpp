@@ -67,7 +67,7 @@ HFONT MakeFont(const DialogResource& dialog)
     if (!(dialog.style & DS_SETFONT) || dialog.pointSize == 0)
         return nullptr;
     LOGFONTW font {};
-    font.lfHeight = -(dialog.pointSize * 96 + 36) / 72;
+    font.lfHeight = -(dialog.pointSize * WithLetters(96) + 36) / 72;
     font.lfWeight = FW_NORMAL;
     font.lfCharSet = DEFAULT_CHARSET;
     font.lfPitchAndFamily = FF_SWISS;

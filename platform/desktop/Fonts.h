@@ -84,3 +84,5 @@ std::mutex& TextLock();
 
 // Of menus, dialogs and controls.
 LOGFONTW DefaultGuiFont();
+// What lies beside their letters grows with them. Not under the desktop's lock.
+int WithLetters(int pixels);

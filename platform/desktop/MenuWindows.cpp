@@ -1,4 +1,5 @@
 #include "platform/desktop/Controls.h"
+#include "platform/desktop/Fonts.h"
 #include "platform/desktop/Menus.h"
 #include "platform/desktop/MessageQueue.h"
 
@@ -67,11 +68,12 @@ SIZE Measure(HWND popup, MenuState& state)
         RECT text = {};
         DrawTextW(dc, each.text.c_str(), -1, &text, DT_SINGLELINE | DT_CALCRECT);
         const bool hasKeys = each.text.find(u'\t') != std::u16string::npos;
-        width = std::max(width, int(text.right) + (hasKeys ? kKeysGap : 0));
+        width = std::max(width, int(text.right) + (hasKeys ? WithLetters(kKeysGap) : 0));
         state.itemHeight = int(text.bottom) + 6;
     }
     ReleaseDC(popup, dc);
-    return { width + kCheckWidth + kArrowWidth + 2 * kBorder, state.TopOf(state.items.size()) + kBorder };
+    return { width + WithLetters(kCheckWidth) + WithLetters(kArrowWidth) + 2 * kBorder,
+        state.TopOf(state.items.size()) + kBorder };
 }
 
 // Beside the field for menus in menus, else below it; inside the monitor in any case.
@@ -351,7 +353,7 @@ void PaintItem(HDC dc, const MenuItem& item, RECT row, bool isHot)
 {
     if (item.IsSeparator()) {
         const int middle = int(row.top + row.bottom) / 2;
-        const RECT line = { row.left + kCheckWidth, middle, row.right, middle + 1 };
+        const RECT line = { row.left + WithLetters(kCheckWidth), middle, row.right, middle + 1 };
         FillRect(dc, &line, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNSHADOW + 1)));
         return;
     }
@@ -362,15 +364,15 @@ void PaintItem(HDC dc, const MenuItem& item, RECT row, bool isHot)
     SetTextColor(dc, item.IsGrey() ? RGB(140, 140, 140) : isHot ? RGB(255, 255, 255) : RGB(0, 0, 0));
     constexpr UINT kFormat = DT_SINGLELINE | DT_VCENTER;
     if (item.state & MFS_CHECKED) {
-        RECT check = { row.left, row.top, row.left + kCheckWidth, row.bottom };
+        RECT check = { row.left, row.top, row.left + WithLetters(kCheckWidth), row.bottom };
         DrawTextW(dc, u"\u2713", -1, &check, kFormat | DT_CENTER);
     }
     if (item.popup) {
-        RECT arrow = { row.right - kArrowWidth, row.top, row.right, row.bottom };
+        RECT arrow = { row.right - WithLetters(kArrowWidth), row.top, row.right, row.bottom };
         DrawTextW(dc, u"\u25b8", -1, &arrow, kFormat | DT_CENTER);
     }
     const size_t tab = std::min(item.text.find(u'\t'), item.text.size());
-    RECT text = { row.left + kCheckWidth, row.top, row.right - kArrowWidth, row.bottom };
+    RECT text = { row.left + WithLetters(kCheckWidth), row.top, row.right - WithLetters(kArrowWidth), row.bottom };
     DrawTextW(dc, item.text.c_str(), int(tab), &text, kFormat);
     if (tab < item.text.size())
         DrawTextW(dc, item.text.c_str() + tab + 1, -1, &text, kFormat | DT_RIGHT);

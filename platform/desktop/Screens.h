@@ -20,6 +20,7 @@ struct ScreenFacts {
         u"DISPLAY1" } };           // the primary one first
     int touchContacts = 0;         // of a touch screen; 0 when there is none
     UINT screenSaverSeconds = 600; // 0: it never comes
+    int lettersPerInch = 96;       // pixels for the letters of menus and dialogs, as the user has set them
     bool hasPalette = false;       // 8 bits a pixel
     std::array<COLORREF, 256> palette {};
 

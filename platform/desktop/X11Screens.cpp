@@ -3,6 +3,8 @@
 #include "platform/kernel/Text.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <string_view>
 
 #include "platform/desktop/X11Screens.h"
 
@@ -87,11 +89,26 @@ std::vector<Monitor> X11Screens::FindMonitors()
     return monitors;
 }
 
+// What all programs go by: "Xft.dpi" among the server's resources.
+static int FindLetterSize(::Display* x)
+{
+    constexpr std::string_view kName = "Xft.dpi:";
+    constexpr int kUsual = 96, kLeast = 48, kMost = 480;
+    const char* const resources = XResourceManagerString(x);
+    const std::string_view text = resources ? resources : "";
+    for (size_t line = 0; line < text.size(); line = std::min(text.find('\n', line), text.size() - 1) + 1) {
+        if (text.substr(line).starts_with(kName))
+            return std::clamp(int(atof(resources + line + kName.size())), kLeast, kMost);
+    }
+    return kUsual;
+}
+
 bool X11Screens::Refresh()
 {
     ScreenFacts facts;
     facts.monitors = FindMonitors();
     facts.touchContacts = m_touchContacts;
+    facts.lettersPerInch = FindLetterSize(m_connection.x);
     const std::vector<long> area = m_connection.GetNumbers(m_connection.root, m_connection.atoms._NET_WORKAREA);
     if (area.size() >= 4) {
         const RECT work = { LONG(area[0]), LONG(area[1]), LONG(area[0] + area[2]), LONG(area[1] + area[3]) };
