@@ -43,11 +43,13 @@ protected:
     }
     template <class Holds> bool PumpUntil(Holds holds)
     {
-        for (int i = 0; i < 5000 && !holds(); i++) {
+        for (int i = 0; i < 5000; i++) {
+            if (holds())
+                return true;
             m_desktop.Pump();
             Sleep(1);
         }
-        return holds();
+        return false;
     }
     // 'r' for the button of a shared window, 'g' for that of another one, 'b' for none.
     char Colour(HWND window)
@@ -86,9 +88,10 @@ protected:
     // Of the open menu: part of its height, from the top.
     void Choose(double part)
     {
+        HWND open = nullptr;
         RECT menu;
-        ASSERT_TRUE(PumpUntil([] { return FindMenu() != nullptr; }));
-        GetWindowRect(FindMenu(), &menu);
+        ASSERT_TRUE(PumpUntil([&] { return (open = FindMenu()) != nullptr; }));
+        GetWindowRect(open, &menu);
         m_desktop.Click(int(menu.left) + 40, int(menu.top + (menu.bottom - menu.top) * part));
     }
     bool Hears(const char* commands)

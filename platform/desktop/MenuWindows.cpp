@@ -490,10 +490,10 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
         const MenuState* state = StateOf<MenuState>(root);
         return state && !state->hasEnded;
     };
+    made->openedAt = GetTickCount();
+    SendMessageW(GetFocus(), WM_CANCELMODE, 0, 0);
+    BeginMenuMode(root); // whoever sees it can use it
     if (Fill(root, root, menu, barItem, field, flags, false)) {
-        made->openedAt = GetTickCount();
-        SendMessageW(GetFocus(), WM_CANCELMODE, 0, 0);
-        BeginMenuMode(root);
         if (flags & kByKeyboard)
             MoveHot(root, 1);
         while (isOpen()) {
@@ -507,8 +507,8 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
                 DispatchMessageW(&message);
             }
         }
-        EndMenuMode(root);
     }
+    EndMenuMode(root);
     Notify(root, WM_MENUSELECT, WPARAM(DWORD(MAKELONG(0, 0xffff))), 0);
     const MenuState* state = StateOf<MenuState>(root);
     const MenuAnswer answer = state ? state->answer : MenuAnswer {};
