@@ -63,6 +63,7 @@ private:
     void Create();
     void SetHints(Window owner);
     void SetSizeHints();
+    void SetDecorations();
     void SetStates();
     void SetOneState(Atom first, Atom second, bool isOn);
     void SetIcon(const IconPicture* icon);
@@ -91,7 +92,11 @@ private:
     bool m_isFullScreen = false;
     bool m_hasLeftFullScreen = false; // and the program doesn't know
     RECT m_rectBefore = {};           // it filled the screen
+    DWORD m_styleWithFrame = 0;       // as it had one last; 0: never
     bool m_isMinimizing = false;
+    // At times at least. Managers read that later than they are told, and one that finds it forbidden by then leaves
+    // a window as large as it was when maximised.
+    bool m_isSizable = false;
 
     X11Placement m_known {};          // to the desktop
     X11Placement m_actual {};         // as the server says
