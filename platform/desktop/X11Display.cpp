@@ -411,6 +411,8 @@ void X11Display::HoldInput(HWND handle)
         return; // it comes with one of the next updates
     m_held = handle;
     if (window) {
+        m_inputMethod->Finish();
+        TakeComposed();
         XGrabPointer(m_connection.x, window->Id(), True,
             ButtonPressMask | ButtonReleaseMask | PointerMotionMask | EnterWindowMask | LeaveWindowMask, GrabModeAsync,
             GrabModeAsync, None, None, CurrentTime);

@@ -125,8 +125,8 @@ void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
         break;
     case KeyPress:
     case KeyRelease:
-        TellFocus(); // before what is typed there
-        if (!m_inputMethod->TakeKey(event.xkey, window))
+        TellFocus();                                               // before what is typed there
+        if (m_held || !m_inputMethod->TakeKey(event.xkey, window)) // an open menu has the keys
             m_keyboard->TakeKey(event.xkey, window);
         break;
     case ButtonPress:
