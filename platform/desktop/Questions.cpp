@@ -43,6 +43,11 @@ bool MayAnswer(const MSG& message)
     return types && !(SendMessageW(message.hwnd, WM_GETDLGCODE, 0, 0) & DLGC_HASSETSEL);
 }
 
+bool Refuses(HWND dialog, const MSG& message)
+{
+    return IsKeyDown(message.message) ? message.wParam == VK_ESCAPE : message.hwnd == GetDlgItem(dialog, IDCANCEL);
+}
+
 // ---- What lies over a question
 
 constexpr int kLeastShare = 16; // of the whole, that counts as hidden
@@ -238,7 +243,7 @@ void QuestionGuard::ComeForward(HWND dialog)
 bool QuestionGuard::IsMeant(HWND dialog, const MSG& message)
 {
     const bool isKey = IsKeyDown(message.message);
-    if (!isKey && !IsPress(message.message))
+    if ((!isKey && !IsPress(message.message)) || Refuses(dialog, message)) // that can't harm
         return true;
     const bool isHand = !isKey || (message.message == WM_KEYDOWN && message.wParam == VK_TAB);
     if ((m_waitsForHand && !isHand && message.wParam != VK_ESCAPE) || !IsAnswer(dialog, message))

@@ -12,7 +12,7 @@
 // nothing that presses a button until keys have paused for half a second, no click of a row
 // that began before it could be read, and no answer while something covers it: then it comes
 // to the front instead, and the next time goes to where it can be seen. If that is nowhere,
-// its title says so.
+// its title says so. Escape and "Cancel" are always heard.
 
 class QuestionGuard {
 public:
