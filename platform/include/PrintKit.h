@@ -20,7 +20,8 @@ struct PrintTarget {
     int lastPage = 1;
 };
 
-// Asks the user for a printer or a file, and which of the pages. False when he gives up.
+// Asks the user for a printer or a file, and which of the pages; 0: nobody knows yet how many there will be. False when
+// he gives up.
 bool ChoosePrinter(HWND owner, int pages, PrintTarget& target);
 
 struct PrintedPages;

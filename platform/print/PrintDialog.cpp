@@ -20,7 +20,7 @@ struct PrintState : WindowState {
     std::vector<std::string> printers;     // behind them comes the file
     std::vector<std::u16string> labels;
     size_t usual = 0;
-    int pages = 1;
+    int pages = 0; // 0: nobody knows yet
     PrintTarget* target = nullptr;
 };
 
@@ -112,8 +112,10 @@ void Accept(HWND dialog, const PrintState& state)
 {
     PrintTarget& target = *state.target;
     const size_t chosen = size_t(SendMessageW(GetDlgItem(dialog, kPrinters), CB_GETCURSEL, 0, 0));
-    target.firstPage = NumberIn(dialog, kFirst, 1, state.pages);
-    target.lastPage = NumberIn(dialog, kLast, target.firstPage, state.pages);
+    if (state.pages > 0) {
+        target.firstPage = NumberIn(dialog, kFirst, 1, state.pages);
+        target.lastPage = NumberIn(dialog, kLast, target.firstPage, state.pages);
+    }
     target.isPortrait = SendMessageW(GetDlgItem(dialog, kPortrait), BM_GETCHECK, 0, 0) == BST_CHECKED;
     target.printer = chosen < state.printers.size() ? state.printers[chosen] : std::string();
     if (!target.printer.empty())
@@ -137,7 +139,7 @@ INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lPar
         SetDlgItemTextW(dialog, kLast, ToText(state->pages).c_str());
         const WORD side = state->target->isPortrait ? kPortrait : kLandscape;
         SendMessageW(GetDlgItem(dialog, side), BM_SETCHECK, BST_CHECKED, 0);
-        ChooseFocus(dialog, GetDlgItem(dialog, IDCANCEL));
+        ChooseFocus(dialog, GetDlgItem(dialog, IDOK));
         CenterDialog(dialog);
         return TRUE;
     }
@@ -158,22 +160,33 @@ bool ChoosePrinter(HWND owner, int pages, PrintTarget& target)
     if (!CanAnyoneAnswer())
         return false;
     constexpr DWORD kControl = WS_VISIBLE | WS_TABSTOP;
-    const DialogControlResource controls[] = {
+    std::vector<DialogControlResource> controls = {
         { u"Static", u"&Printer:", kLabel, WS_VISIBLE, 0, 6, 9, 44, 10 },
         { u"ComboBox", u"", kPrinters, kControl | CBS_DROPDOWNLIST, 0, 52, 7, 150, 80 },
-        { u"Static", u"P&ages:", kLabel, WS_VISIBLE, 0, 6, 29, 44, 10 },
-        { u"Edit", u"", kFirst, kControl | WS_BORDER, 0, 52, 27, 30, 13 },
-        { u"Static", u"to", kLabel, WS_VISIBLE, 0, 88, 29, 12, 10 },
-        { u"Edit", u"", kLast, kControl | WS_BORDER, 0, 102, 27, 30, 13 },
-        { u"Button", u"P&ortrait", kPortrait, kControl | WS_GROUP | BS_AUTORADIOBUTTON, 0, 52, 46, 60, 11 },
-        { u"Button", u"&Landscape", kLandscape, WS_VISIBLE | BS_AUTORADIOBUTTON, 0, 116, 46, 66, 11 },
-        { u"Button", u"OK", IDOK, kControl | WS_GROUP | BS_DEFPUSHBUTTON, 0, 88, 68, 54, 14 },
-        { u"Button", u"Cancel", IDCANCEL, kControl, 0, 148, 68, 54, 14 },
     };
-    const DialogResource dialog = { u"Print", WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 210, 90, 0, nullptr,
-        controls, WORD(std::size(controls)), true };
+    short y = 27; // of the next row
+    if (pages > 0) {
+        controls.insert(controls.end(),
+            {
+                { u"Static", u"P&ages:", kLabel, WS_VISIBLE, 0, 6, 29, 44, 10 },
+                { u"Edit", u"", kFirst, kControl | WS_BORDER, 0, 52, 27, 30, 13 },
+                { u"Static", u"to", kLabel, WS_VISIBLE, 0, 88, 29, 12, 10 },
+                { u"Edit", u"", kLast, kControl | WS_BORDER, 0, 102, 27, 30, 13 },
+            });
+        y = 46;
+    }
+    const short last = short(y + 22);
+    controls.insert(controls.end(),
+        {
+            { u"Button", u"P&ortrait", kPortrait, kControl | WS_GROUP | BS_AUTORADIOBUTTON, 0, 52, y, 60, 11 },
+            { u"Button", u"&Landscape", kLandscape, WS_VISIBLE | BS_AUTORADIOBUTTON, 0, 116, y, 66, 11 },
+            { u"Button", u"OK", IDOK, kControl | WS_GROUP | BS_DEFPUSHBUTTON, 0, 88, last, 54, 14 },
+            { u"Button", u"Cancel", IDCANCEL, kControl, 0, 148, last, 54, 14 },
+        });
+    const DialogResource dialog = { u"Print", WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 210, short(last + 22),
+        0, nullptr, controls.data(), WORD(controls.size()), true };
     auto* const state = new PrintState;
-    state->pages = std::max(pages, 1);
+    state->pages = pages;
     state->target = &target;
     FindPrinters(*state);
     const HWND window = MakeDialog(nullptr, dialog, owner, Procedure, reinterpret_cast<LPARAM>(state));

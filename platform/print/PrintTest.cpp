@@ -14,8 +14,7 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
     setenv("CUPS_SERVER", "/nowhere", 1); // a machine without printers
     DesktopDriver desktop;
     const std::string base = std::filesystem::temp_directory_path() / ("print_" + std::to_string(getpid()));
-    desktop.WhenIdle([&] { desktop.Key(VK_TAB, { VK_SHIFT }); }); // from "Cancel" to "OK"
-    desktop.WhenIdle([&] { desktop.Key(VK_RETURN); });            // no printer: a file
+    desktop.WhenIdle([&] { desktop.Key(VK_RETURN); }); // no printer: a file
     desktop.WhenIdle([&] {
         desktop.Type(std::u16string(base.begin(), base.end()));
         desktop.Key(VK_RETURN);
@@ -65,6 +64,6 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
     }
     EXPECT_FALSE(std::filesystem::exists(base + ".pdf")) << "half a file";
 
-    desktop.WhenIdle([&] { desktop.Key(VK_RETURN); }); // "Cancel" has the focus
-    EXPECT_FALSE(ChoosePrinter(nullptr, 1, target));
+    desktop.WhenIdle([&] { desktop.Key(VK_ESCAPE); });
+    EXPECT_FALSE(ChoosePrinter(nullptr, 0, target));
 }

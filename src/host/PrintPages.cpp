@@ -89,7 +89,7 @@ bool PrintPages::PrintPage(ScriptThread* clip, const IntRect& area, bool asBitma
 
 PagePrinter* WinPlayer::ChoosePrinter()
 {
-    return PrintPages::Ask(*this, 1);
+    return PrintPages::Ask(*this, 0); // the script makes them afterwards
 }
 
 // ---- The text

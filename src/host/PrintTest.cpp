@@ -15,7 +15,6 @@ protected:
     // Chooses the file, and then its name.
     void AnswerDialogs()
     {
-        m_desktop.WhenIdle([this] { m_desktop.Key(VK_TAB, { VK_SHIFT }); }); // from "Cancel" to "OK"
         m_desktop.WhenIdle([this] { m_desktop.Key(VK_RETURN); });
         m_desktop.WhenIdle([this] {
             const std::string path = File("").string();
