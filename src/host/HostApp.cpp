@@ -64,6 +64,7 @@ HostApp::~HostApp()
 void HostApp::Teardown()
 {
     m_isEnding = true;
+    RememberMovie();
     palette.Release();
     OleFlushClipboard(); // scripts may have to deliver what they have promised
     if (m_player)
@@ -235,7 +236,8 @@ void HostApp::FitWindowToMovie(int width, int height)
         GetClientRect(m_mainWindow, &client);
         const LONG menuHeight = bounds.bottom - bounds.top - client.bottom;
         width = std::min<int>(width, monitor.rcWork.right - monitor.rcWork.left);
-        height = std::min<int>(height, monitor.rcWork.bottom - monitor.rcWork.top - menuHeight);
+        const LONG caption = GetSystemMetrics(SM_CYCAPTION);
+        height = std::min<int>(height, monitor.rcWork.bottom - monitor.rcWork.top - caption - menuHeight);
     }
     if (width > 0 && height > 0)
         window->SetClientSize(width, height);
@@ -358,6 +360,7 @@ void HostApp::GiveUpMovie()
     const ScriptPlayer* root = m_player->RootMovie();
     const CharString location = root ? root->firstUrl : CharString();
     const bool isDamaged = m_player->abortStatus;
+    m_opened = "";
     if (isDamaged)
         m_player->ResetPlayer(true);
     ShowMainWindow();
@@ -461,8 +464,10 @@ LRESULT CALLBACK HostApp::WindowProc(HWND window, UINT message, WPARAM wParam, L
             app->GiveUpMovie();
             return 0;
         }
-        if (const HMENU popup = OpeningPopup(message, wParam, lParam))
+        if (const HMENU popup = OpeningPopup(message, wParam, lParam)) {
+            app->RememberMovie();
             app->UpdateMenu(popup);
+        }
     }
     return DefWindowProcW(window, message, wParam, lParam);
 }
@@ -506,8 +511,18 @@ void HostApp::ShowAbout()
 // What runs goes on when there is nothing to take its place.
 void HostApp::OpenMovie(const char* location)
 {
-    if (OpenLocation(location) && m_player)
-        AddRecentMovie(*m_player->GetFileSystem(), m_menuBar, location);
+    RememberMovie();
+    if (OpenLocation(location))
+        m_opened = location;
+}
+
+void HostApp::RememberMovie()
+{
+    const ScriptPlayer* const root = m_player ? m_player->RootMovie() : nullptr;
+    if (m_opened.IsEmpty() || !root || root->hasFailed || !m_player->movies.rootMovieStarted)
+        return;
+    AddRecentMovie(*m_player->GetFileSystem(), m_menuBar, m_opened.Text());
+    m_opened = "";
 }
 
 void HostApp::AskAndOpen()
@@ -526,13 +541,9 @@ void HostApp::AskAndMakeProjector()
 
 void HostApp::OpenRecentMovie(int id)
 {
-    constexpr int kMostUnits = 2048, kPrefix = 3; // "&1 "
-    char16_t text[kMostUnits];
-    if (GetMenuStringW(m_menuBar, UINT(id), text, kMostUnits, MF_BYCOMMAND) <= kPrefix)
-        return;
-    ZyrelFileString path;
-    path.SetUTF16(text + kPrefix);
-    OpenMovie(path.GetUTF8());
+    ZyrelFileString location;
+    if (FindRecentMovie(*m_player->GetFileSystem(), id - kIdFirstRecent + 1, location))
+        OpenMovie(location.GetUTF8());
 }
 
 bool HostApp::DoCommand(int id)

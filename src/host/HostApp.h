@@ -69,6 +69,7 @@ private:
     void UpdateMenu(HMENU popup) const;
     bool OpenLocation(const char* location); // false, and the user knows, when there is no movie
     void OpenRecentMovie(int id);
+    void RememberMovie(); // once it plays: addresses that fail would push good ones out of the list
     void AskAndOpen();
     void AskAndMakeProjector();
 
@@ -90,6 +91,7 @@ private:
     int m_showCommand = SW_SHOWDEFAULT;
     bool m_isWindowShown = false;
     bool m_playsAppendedMovie = false;
+    CharString m_opened; // by the user, and not remembered yet
     bool m_isEnding = false;
     const char* m_lastWords = nullptr;
     HANDLE m_reportMapping = nullptr;

@@ -2,6 +2,7 @@
 
 #include "host/CommandIds.h"
 #include "host/runtime/PlatformFileSystem.h"
+#include "player/input/ContextMenu.h"
 
 #include <cstring>
 
@@ -25,7 +26,7 @@ struct Entry {
 
 } // namespace
 
-static bool ReadMovie(PlatformFileSystem& files, int number, ZyrelFileString& path)
+bool FindRecentMovie(PlatformFileSystem& files, int number, ZyrelFileString& path)
 {
     const Entry entry(number);
     return files.RegReadString(RegistryRoot::currentUser, entry.key, &entry.name, path) && *path.GetUTF8();
@@ -57,15 +58,11 @@ void ShowRecentMovies(PlatformFileSystem& files, HMENU menuBar)
         RemoveMenu(menu, UINT(id), MF_BYCOMMAND);
     ZyrelFileString path;
     int count = 0;
-    while (count < kMostMovies && ReadMovie(files, count + 1, path)) {
+    while (count < kMostMovies && FindRecentMovie(files, count + 1, path)) {
         CharString label("&");
         label.AppendInt(count + 1);
         label.AppendChar(' ');
-        for (const char* c = path.GetUTF8(); *c; c++) {
-            if (*c == '&') // else it marks a key
-                label.AppendChar('&');
-            label.AppendChar(*c);
-        }
+        label.Append(AsMenuText(path.GetUTF8()).Text());
         InsertBeforeExit(menu, UINT(kIdFirstRecent + count), ZyrelFileString(label.Text()).GetUTF16());
         count++;
     }
@@ -80,7 +77,7 @@ void AddRecentMovie(PlatformFileSystem& files, HMENU menuBar, const char* path)
     ZyrelFileString carried(path);
     for (int number = 1; number <= kMostMovies; number++) {
         ZyrelFileString old;
-        const bool exists = ReadMovie(files, number, old);
+        const bool exists = FindRecentMovie(files, number, old);
         if (!exists || strcmp(old.GetUTF8(), carried.GetUTF8()) != 0)
             WriteMovie(files, number, carried);
         if (!exists || strcmp(old.GetUTF8(), added.GetUTF8()) == 0)

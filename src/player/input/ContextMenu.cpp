@@ -81,6 +81,17 @@ void CutCharacters(CharString& text, int count)
 
 } // namespace
 
+CharString AsMenuText(const char* text)
+{
+    CharString marked;
+    for (; *text; text++) {
+        if (*text == '&')
+            marked.AppendChar('&');
+        marked.AppendChar(*text);
+    }
+    return marked;
+}
+
 CharString ContextMenu::FilterMenuCaption(const char* caption, const CharString* accepted, int acceptedCount)
 {
     const auto isBlank = [](char c) { return uint8_t(c) <= 32 || c == 127; };
@@ -200,8 +211,8 @@ void AddSl3Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owne
             continue;
         if (item.separatorBefore)
             builder.Separate();
-        builder.Add(
-            caption.Text(), item.enabled, false, player.slvmOne->MakeEventCallback(item.item, target, owner.owner));
+        builder.Add(AsMenuText(caption.Text()).Text(), item.enabled, false,
+            player.slvmOne->MakeEventCallback(item.item, target, owner.owner));
     }
 }
 
@@ -242,7 +253,7 @@ void AddSlvm1Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& ow
             continue;
         if (flag("separatorBefore", false))
             builder.Separate();
-        builder.Add(caption.Text(), flag("enabled", true), false,
+        builder.Add(AsMenuText(caption.Text()).Text(), flag("enabled", true), false,
             player.slvmOne->MakeItemCallback(item, target, onSelect.GetObject()));
     }
 }

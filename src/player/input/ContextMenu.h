@@ -7,6 +7,9 @@
 class CorePlayer;
 class SObject;
 
+// Each "&" shows itself, and marks no key.
+CharString AsMenuText(const char* text);
+
 // The right-click menu: what it offers, and what its commands do.
 class ContextMenu {
 public:

@@ -7,6 +7,7 @@
 #include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
 
 #include "display/SObject.h"
 
