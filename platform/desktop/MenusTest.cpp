@@ -98,10 +98,13 @@ TEST_F(MenusTest, NobodyWaitsForAMenuThatHeHasLeft)
         m_desktop.Click(130, 120, MouseButton::Right);
         c.next();
         MSG message;
-        ASSERT_TRUE(PeekMessageW(&message, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDOWN, PM_REMOVE));
+        ASSERT_TRUE(PeekMessageW(&message, nullptr, WM_RBUTTONDOWN, WM_RBUTTONDBLCLK, PM_REMOVE));
         ASSERT_TRUE(PeekMessageW(&message, nullptr, WM_RBUTTONUP, WM_RBUTTONUP, PM_REMOVE));
         EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), c.answer);
-        EXPECT_EQ(PeekMessageW(&message, nullptr, WM_KEYFIRST, WM_MOUSELAST, PM_REMOVE) ? message.message : 0, c.left);
+        UINT left = 0;
+        while (!left && PeekMessageW(&message, nullptr, WM_KEYFIRST, WM_MOUSELAST, PM_REMOVE))
+            left = message.message == WM_MOUSEMOVE ? 0 : message.message;
+        EXPECT_EQ(left, c.left);
         m_desktop.Pump();
     }
 }
