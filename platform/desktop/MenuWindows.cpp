@@ -339,8 +339,10 @@ bool TakeKeyMessage(HWND root, const MSG& message)
         return false;
     if (message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN) {
         OwnQueue().menuKey = message.wParam;
-        TranslateMessage(&message);
         TakeKey(root, message.wParam);
+        const MenuState* const state = StateOf<MenuState>(root);
+        if (state && !state->hasEnded) // else the window would get the character
+            TranslateMessage(&message);
     } else if ((message.message == WM_CHAR || message.message == WM_SYSCHAR) && message.wParam > u' ') {
         const HWND popup = Deepest(root);
         const MenuState* state = StateOf<MenuState>(popup);
