@@ -171,6 +171,41 @@ TEST(TextFieldLines, AreKnownBeforeTheFieldIsSeen)
     EXPECT_EQ(output, "3\n1 2\n2 100\n2 100\n");
 }
 
+// The letters of its movie, and the pictures that its text names.
+TEST(TextFieldFonts, AreKnownBeforeTheFieldHasAParent)
+{
+    ShapeMaker letter;
+    letter.Fill(letter.Solid(0)).Rectangle(0, -900, 1000, 0);
+    MovieMaker movie(15);
+    movie.Attributes(8).Font("Square", { { 'm', 1000, letter } });
+    movie.Abc(MoviePlayer::Compile(R"(
+        package {
+            import zyrel.display.*;
+            import zyrel.text.*;
+
+            public class Main extends Sprite {
+                public function Main() {
+                    const field:TextField = new TextField(), holder:Sprite = new Sprite();
+                    field.embedFonts = true;
+                    field.defaultTextFormat = new TextFormat("Square", 40);
+                    field.htmlText = "m<img src='Dot'>";
+                    trace(field.textWidth > 30);
+                    holder.addChild(field);
+                }
+            }
+        }
+        package {
+            import zyrel.display.Sprite;
+
+            public class Dot extends Sprite {
+                public function Dot() { trace("dot"); }
+            }
+        })"));
+    movie.SymbolClass({ { 0, "Main" } }).ShowFrame();
+    MoviePlayer player;
+    EXPECT_EQ(player.Play(movie), "true\ndot\n");
+}
+
 // Links have a style of their own under the mouse.
 TEST(TextFieldStyles, LinksShowThatTheMouseIsThere)
 {
