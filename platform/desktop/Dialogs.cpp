@@ -76,6 +76,25 @@ HFONT MakeFont(const DialogResource& dialog)
     return CreateFontIndirectW(&font);
 }
 
+// Large letters may make a dialog larger than the screen, with its buttons out of sight.
+HFONT MakeFittingFont(HWND window, const DialogResource& dialog, const Units& units)
+{
+    MONITORINFO monitor {};
+    monitor.cbSize = sizeof monitor;
+    GetMonitorInfoW(MonitorFromWindow(GetWindow(window, GW_OWNER), MONITOR_DEFAULTTOPRIMARY), &monitor);
+    const int width = int(monitor.rcWork.right - monitor.rcWork.left);
+    const int height = int(monitor.rcWork.bottom - monitor.rcWork.top) - GetSystemMetrics(SM_CYCAPTION);
+    const double share = std::min(
+        double(width) / std::max(units.X(dialog.width), 1), double(height) / std::max(units.Y(dialog.height), 1));
+    LOGFONTW font {};
+    const DialogState* const state = StateOf<DialogState>(window);
+    if (share >= 1 || dialog.style & WS_CHILD || !state
+        || !GetObjectW(state->font ? state->font : GetStockObject(DEFAULT_GUI_FONT), sizeof font, &font))
+        return nullptr;
+    font.lfHeight = LONG(font.lfHeight * share);
+    return CreateFontIndirectW(&font);
+}
+
 void MakeControls(HWND window, HINSTANCE instance, const DialogResource& dialog, const Units& units)
 {
     const DialogState* state = StateOf<DialogState>(window);
@@ -205,7 +224,13 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
     if (!state)
         return nullptr;
     state->font = state->ownFont = MakeFont(dialog);
-    const Units units = MeasureUnits(window);
+    Units units = MeasureUnits(window);
+    if (const HFONT smaller = MakeFittingFont(window, dialog, units)) {
+        if (state->ownFont)
+            DeleteObject(state->ownFont);
+        state->font = state->ownFont = smaller;
+        units = MeasureUnits(window);
+    }
     if (!IsReadable(state->font)) { // nobody would know what it asks
         DestroyWindow(window);
         return nullptr;

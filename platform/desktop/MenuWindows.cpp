@@ -4,6 +4,7 @@
 #include "platform/desktop/MessageQueue.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 // Open menus: a popup for each level. The first one holds the mouse for all of them,
 // and the loop in RunMenu() takes the keys, so the owner keeps its focus.
@@ -30,6 +31,8 @@ struct MenuState : ControlState {
     UINT flags = 0;
     int barItem = -1;
     DWORD openedAt = 0;
+    POINT openedFrom = {};  // where the mouse was
+    bool isMouseIn = false; // it has been used since, and isn't just let go after the click that opened the menu
     bool hasEnded = false;
     MenuAnswer answer;
 
@@ -260,9 +263,16 @@ HWND PopupAt(HWND root, POINT point, int& item)
 
 void TakeMouse(HWND root, UINT message, POINT point)
 {
-    const MenuState* state = StateOf<MenuState>(root);
+    constexpr int kUnnoticed = 4; // pixels
+    MenuState* const state = StateOf<MenuState>(root);
     const bool isUnseen = state && message != WM_MOUSEMOVE && int32_t(GetMessageTime() - state->openedAt) < 0;
     if (!state || isUnseen) // nobody meant the menu yet
+        return;
+    const bool isRelease = message == WM_LBUTTONUP || message == WM_RBUTTONUP;
+    const POINT way = { point.x - state->openedFrom.x, point.y - state->openedFrom.y };
+    state->isMouseIn
+        |= std::abs(way.x) > kUnnoticed || std::abs(way.y) > kUnnoticed || (message != WM_MOUSEMOVE && !isRelease);
+    if (isRelease && !state->isMouseIn) // a tall menu may lie below the mouse
         return;
     int item;
     const HWND popup = PopupAt(root, point, item);
@@ -493,6 +503,7 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
         return state && !state->hasEnded;
     };
     made->openedAt = GetTickCount();
+    GetCursorPos(&made->openedFrom);
     SendMessageW(GetFocus(), WM_CANCELMODE, 0, 0);
     BeginMenuMode(root); // whoever sees it can use it
     if (Fill(root, root, menu, barItem, field, flags, false)) {

@@ -79,6 +79,20 @@ TEST_F(MenusTest, PopupsAnswerWhatWasChosen)
 }
 
 // Who takes the right click out of its turn leaves what came before it to the window.
+// It has to lie below the mouse where there is no other room.
+TEST_F(MenusTest, TheClickThatOpensAMenuChoosesNothing)
+{
+    const HWND window = MakeOwner();
+    for (int i = 0; i < 40; i++)
+        Add(file, u"Item", 50);
+    m_desktop.MoveTo(600, 400);
+    m_desktop.WhenIdle([&] { m_desktop.Release(MouseButton::Right); });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
+    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 600, 400, 0, window, nullptr), 0);
+    m_desktop.WhenIdle([&] { m_desktop.Click(600, 400); });
+    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 600, 400, 0, window, nullptr), 50);
+}
+
 // The program was busy when he asked for it.
 TEST_F(MenusTest, NobodyWaitsForAMenuThatHeHasLeft)
 {
