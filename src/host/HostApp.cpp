@@ -512,7 +512,12 @@ void HostApp::ShowAbout()
 void HostApp::OpenMovie(const char* location)
 {
     RememberMovie();
-    if (OpenLocation(location))
+    if (!OpenLocation(location) || !m_player)
+        return;
+    CharString url;
+    if (FileUrlWithQuery(location, url)) // it was looked into
+        AddRecentMovie(*m_player->GetFileSystem(), m_menuBar, location);
+    else
         m_opened = location;
 }
 
