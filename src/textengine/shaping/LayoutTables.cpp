@@ -487,7 +487,8 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
     tle_table_reader* const reader = table.reader;
     const uint32_t lookup = tle_read_offset(reader, status, table.lookups, 2 + 2 * index);
     out.isKnown = true;
-    out.type = uint16_t(tle_read_u16(reader, status, lookup));
+    const auto listedType = uint16_t(tle_read_u16(reader, status, lookup));
+    out.type = listedType;
     out.flag = uint16_t(tle_read_u16(reader, status, lookup + 2));
     const uint32_t count = tle_read_u16(reader, status, lookup + 4);
     out.markSet = uint16_t(out.flag & 0x10 ? tle_read_u16(reader, status, lookup + 6 + 2 * count) : 0xffff);
@@ -499,7 +500,7 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
             break;
         }
         table.readingWork -= kStepsOfSubtable;
-        tle_subtable subtable = { tle_read_offset(reader, status, lookup, 6 + 2 * i), out.type, 0, -1, {}, {} };
+        tle_subtable subtable = { tle_read_offset(reader, status, lookup, 6 + 2 * i), listedType, 0, -1, {}, {} };
         subtable.format = uint16_t(tle_read_u16(reader, status, subtable.offset));
         if (subtable.type == extension) {
             if (subtable.format != 1) {
