@@ -249,7 +249,7 @@ void tle_buffer_expand(tle_buffer* buffer, int index, const int32_t* codes, int 
         copy.breakState = kBreakNever;
         copy.ligatureLevel = 4;
         copy.kerning = kKerningOn;
-        copy.endsLine = copy.isAttached = false;
+        copy.endsLine = copy.isAttached = copy.hadJoiner = false;
     }
     (*buffer)[index].code = codes[0];
 }
@@ -331,9 +331,11 @@ static void SwapPlaces(tle_element& a, tle_element& b)
     std::swap(a.ligatureLevel, b.ligatureLevel);
     std::swap(a.breakState, b.breakState);
     std::swap(a.kerning, b.kerning);
-    const bool endsLine = a.endsLine;
+    const bool endsLine = a.endsLine, hadJoiner = a.hadJoiner;
     a.endsLine = b.endsLine;
     b.endsLine = endsLine;
+    a.hadJoiner = b.hadJoiner;
+    b.hadJoiner = hadJoiner;
 }
 
 void tle_buffer_move(tle_buffer* buffer, int from, int to)

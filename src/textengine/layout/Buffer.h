@@ -36,6 +36,8 @@ enum tle_break_state : uint8_t {
     kBreakMust = 3,
 };
 
+constexpr uint8_t kUsualLigatureLevel = 2;
+
 enum tle_kerning : uint8_t { kKerningOff = 0, kKerningOn = 1, kKerningAuto = 2 };
 
 // Index words: where in the text an element begins, and what begins with it.
@@ -127,7 +129,7 @@ struct tle_element {
     uint8_t halfWidth = 3; // cut at the end, both, the start, not at all
 
     // Of the place before the element
-    uint8_t ligatureLevel = 2; // 0 none to 4 all
+    uint8_t ligatureLevel = kUsualLigatureLevel; // 0 none to 4 all
     tle_break_state breakState = kBreakUnknown;
     tle_kerning kerning = kKerningAuto;
 
@@ -137,6 +139,7 @@ struct tle_element {
     bool onBaseline : 1 = false;
     bool isAttached : 1 = false; // hangs on the one before
     bool endsLine : 1 = false;
+    bool hadJoiner : 1 = false; // before it: shaping took it out, ligatures may still name it
 
     uint16_t renderSettings = 0;
     uint16_t componentIndex = 0; // of a mark: which part of the ligature it belongs to

@@ -13,7 +13,7 @@
 namespace {
 
 // What may join across a place: kept as its ligature level.
-enum JoinState : uint8_t { kSeparate = 0, kHalfOnly = 1, kJoins = 2 };
+enum JoinState : uint8_t { kSeparate = 0, kHalfOnly = 1, kJoins = kUsualLigatureLevel };
 
 } // namespace
 
@@ -54,6 +54,7 @@ private:
             return kJoins;
         tle_buffer_remove(&m_buffer, index);
         m_end--;
+        m_buffer[index].hadJoiner = character == kZeroWidthJoiner;
         return character == kZeroWidthJoiner ? kHalfOnly : kSeparate;
     }
     void SplitVowel(int index)
@@ -111,17 +112,26 @@ void SyllableAnalysis::ReadConsonants()
 
 void SyllableAnalysis::MarkConsonants()
 {
+    constexpr int32_t kSinhalaRa = 0xdbb;
+
     const auto isVirama = [this](int i) { return m_buffer[i].shaperValue == kIndicVirama; };
     const auto joins = [this](int i) { return m_buffer[i].ligatureLevel == kJoins; };
     const auto mark = [this](int i, uint8_t value) { m_buffer[i].shaperValue = m_buffer[i + 1].shaperValue = value; };
 
     const int last = m_behind - 1;
-    if (last > m_start && isVirama(last) && joins(last) && joins(m_behind))
+    const bool isSinhala = tle_script_of(m_buffer[m_start].code) == kScriptSinhala; // its virama is always seen
+    if (!isSinhala && last > m_start && isVirama(last) && joins(last) && joins(m_behind))
         m_buffer[last].ligatureLevel = kSeparate; // it stays to be seen
 
     int first = m_start;
     if (last > m_start && (ClassAt(first) & kIndicRephMask) == kIndicReph && isVirama(first + 1) && joins(first + 1)) {
         mark(first, ClassAt(first));
+        first += 2;
+    }
+    if (isSinhala && last > m_start + 1 && m_buffer[m_start].code == kSinhalaRa && isVirama(m_start + 1)
+        && m_buffer[m_start + 2].hadJoiner) { // which asks for the reph
+        mark(first, kIndicReph);
+        m_buffer[m_start + 1].ligatureLevel = m_buffer[m_start + 2].ligatureLevel = kJoins;
         first += 2;
     }
     for (int i = last; i - first >= 1; i -= 2) {

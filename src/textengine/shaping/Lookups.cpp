@@ -110,7 +110,7 @@ tle_lookup_result tle_ot_apply_lookup(tle_lookup_ctx& ctx)
     const tle_lookup& lookup = *ctx.lookup;
     const uint32_t glyph = ctx.Glyph(ctx.position);
     const int next = ctx.position + 1;
-    const bool knowsNext = next < ctx.input.end && !ctx.IsSkipped(next);
+    const bool knowsNext = next < ctx.input.end && !ctx.IsSkipped(next) && !ctx.Element(next).hadJoiner;
     const uint32_t nextGlyph = knowsNext ? ctx.Glyph(next) : 0;
     for (int i = 0; i < lookup.subtableCount && ctx.HasWork(); i++) {
         // A copy: lookups that are read on the way may move the list.
@@ -205,7 +205,8 @@ static bool WalkLookup(tle_lookup_ctx& ctx, GlyphRow& glyphs, int mostElements)
 {
     const tle_layout_cache::Table& table = ctx.cache.tables[ctx.substitutes];
     const auto canGoOn = [&](int i) { // with the next glyph, or the one behind those that don't count
-        return i + 1 >= ctx.input.end || table.MayHave(ctx.lookup->second, glyphs.At(i + 1)) || ctx.IsSkipped(i + 1);
+        return i + 1 >= ctx.input.end || table.MayHave(ctx.lookup->second, glyphs.At(i + 1)) || ctx.IsSkipped(i + 1)
+            || ctx.Element(i + 1).hadJoiner;
     };
     for (int i = ctx.input.start; (i = glyphs.Find(table, *ctx.lookup, i, ctx.input.end)) < ctx.input.end;) {
         if (!canGoOn(i) || ctx.IsSkipped(i)) {

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-// A little text in each of ten scripts, to be shaped by the engine and by a judge.
+// A little text in each of some scripts, to be shaped by the engine and by a judge.
 
 inline const std::string kNotoFonts = "/usr/share/fonts/truetype/noto/";
 
@@ -56,12 +56,19 @@ inline const ScriptPage kScriptPages[] = {
         u"परस्पर उन्हें भाईचारे के भाव से बर्ताव करना चाहिए र्क र्कि क्षि प्रकृति विद्यार्थी राष्ट्र श्री क् "
         u"क्‍ष "
         u"क्‌ष" },
+    { "Nepali and Marathi", "NotoSansDevanagari-Regular.ttf", false, 0,
+        u"गर्‍यो पर्‍यो दर्‍या वार्‍याने सुर्‍या कोर्‍या" },
     { "Bengali", "NotoSansBengali-Regular.ttf", false, 0,
         u"সমস্ত মানুষ স্বাধীনভাবে সমান মর্যাদা এবং অধিকার নিয়ে জন্মগ্রহণ করে তাঁদের বিবেক এবং বুদ্ধি আছে সুতরাং সকলেরই একে অপরের "
         u"প্রতি ভ্রাতৃত্বসুলভ মনোভাব নিয়ে আচরণ করা উচিত কো কৌ র্ক ক্ষ" },
     { "Tamil", "NotoSansTamil-Regular.ttf", false, 0,
         u"மனிதப் பிறிவியினர் சகலரும் சுதந்திரமாகவே பிறக்கின்றனர் அவர்கள் மதிப்பிலும் உரிமைகளிலும் சமமானவர்கள் அவர்கள் நியாயத்தையும் "
         u"மனச்சாட்சியையும் இயற்பண்பாகப் பெற்றவர்கள் கொ கோ கௌ" },
+    { "Sinhala", "NotoSansSinhala-Regular.ttf", false, 0,
+        u"ශ්‍රී ලංකාව ක්‍රීඩා සියලු මනුෂ්‍යයෝ නිදහස්ව උපත ලබා ඇත ගරුත්වයෙන් හා අයිතිවාසිකම්වලින් සමාන වෙති චක්‍රය "
+        u"ධර්‍මය ක්‍ෂණය විද්‍යාව ද්‍විත්ව කාර්‍යාලය ආචාර්‍ය වර්‍ණය ඔවුන් පරිගණකයක්" },
+    { "Ethiopic", "NotoSansEthiopic-Regular.ttf", false, 0,
+        u"የሰው ልጅ ሁሉ ሲወለድ ነጻና በክብርና በመብትም እኩልነት ያለው ነው አማርኛ ቋንቋ" },
     { "Khmer", "NotoSansKhmer-Regular.ttf", false, 2,
         u"មនុស្សទាំងអស់ កើតមកមានសេរីភាព និងសមភាព ក្នុងផ្នែកសេចក្ដីថ្លៃថ្នូរ និងសិទ្ធិ មនុស្ស មានវិចារណញ្ញាណ និងសតិសម្បជញ្ញៈជាប់ពីកំណើត "
         u"ហើយគប្បីប្រព្រឹត្តចំពោះគ្នាទៅវិញទៅមក ក្នុងស្មារតីភាតរភាពជាបងប្អូន" },

@@ -1,5 +1,9 @@
 #include "textengine/shaping/Lookups.h"
 
+#include "textengine/font/Font.h"
+#include "textengine/shaping/Shaper.h"
+#include "textengine/unicode/Characters.h"
+
 #include <algorithm>
 
 static constexpr int kMostPositions = 64; // of a match; no font needs so many
@@ -37,23 +41,57 @@ namespace {
 struct Match {
     int positions[kMostPositions];
     int count;
+    int joiner; // the last place whose joiner the ligature names; 0: none
 };
 
 } // namespace
 
+static bool IsJoinerBefore(const tle_lookup_ctx& ctx, int index, uint32_t glyph)
+{
+    return ctx.Element(index).hadJoiner && ctx.font && glyph == tle_font_glyph(ctx.status, ctx.font, kZeroWidthJoiner);
+}
+
 static bool MatchComponents(tle_lookup_ctx& ctx, uint32_t ligature, Match& match)
 {
-    match.count = int(ctx.U16(ligature + 2));
-    if (match.count < 1 || match.count > kMostPositions)
+    const int components = int(ctx.U16(ligature + 2));
+    if (components < 1 || components > kMostPositions)
         return false;
     match.positions[0] = ctx.position;
-    for (int i = 1; i < match.count; i++) {
-        const int next = ctx.NextVisible(match.positions[i - 1]);
-        if (next >= ctx.input.end || ctx.Glyph(next) != ctx.U16(ligature + 2 + 2 * uint32_t(i)))
+    match.count = 1;
+    match.joiner = 0;
+    for (int i = 1; i < components; i++) {
+        const uint32_t wanted = ctx.U16(ligature + 2 + 2 * uint32_t(i));
+        const int behind = match.positions[match.count - 1] + 1;
+        if (match.joiner != behind && IsJoinerBefore(ctx, behind, wanted)) {
+            match.joiner = behind;
+            continue;
+        }
+        const int next = ctx.NextVisible(behind - 1);
+        if (next >= ctx.input.end || ctx.Glyph(next) != wanted)
             return false;
-        match.positions[i] = next;
+        match.positions[match.count++] = next;
     }
     return true;
+}
+
+// A joiner keeps apart what stands around it, and what stands around a virama before it, but not for the
+// ligature that names it.
+static bool AllowsMatch(tle_lookup_ctx& ctx, const Match& match)
+{
+    constexpr uint8_t kSeparate = 0;
+
+    if (!match.joiner)
+        return ctx.Allows(match.positions, match.count);
+    uint8_t& around = ctx.Element(match.joiner).ligatureLevel;
+    uint8_t& before = ctx.Element(match.joiner - 1).ligatureLevel;
+    const uint8_t levels[] = { around, before };
+    around = kUsualLigatureLevel;
+    if (before != kSeparate)
+        before = kUsualLigatureLevel;
+    const bool isAllowed = ctx.Allows(match.positions, match.count);
+    around = levels[0];
+    before = levels[1];
+    return isAllowed;
 }
 
 // Tells the marks behind each component which part of the ligature they belong to, and
@@ -81,8 +119,10 @@ static tle_lookup_result ApplyLigature(tle_lookup_ctx& ctx)
     for (uint32_t i = 0; i < count && ctx.HasWork(); i++) {
         const uint32_t ligature = ctx.Offset(set, 2 + 2 * i);
         Match match;
-        if (!ligature || !MatchComponents(ctx, ligature, match) || !ctx.Allows(match.positions, match.count))
+        if (!ligature || !MatchComponents(ctx, ligature, match) || !AllowsMatch(ctx, match))
             continue;
+        if (match.joiner)
+            ctx.Element(match.joiner).hadJoiner = false;
         const uint32_t glyph = ctx.U16(ligature);
         const int parts = NumberMarks(ctx, match, ctx.cache.ClassOf(ctx.status, glyph) == kClassLigature);
         tle_buffer_merge_list(ctx.buffer, match.positions, match.count, int32_t(glyph));
