@@ -79,6 +79,9 @@ TEST(AdvancedText, LiesWhereItsShapesWould)
         { "upright", TwipsMatrix(), 0.5 },
         { "larger", TwipsMatrix::Scale(2, 2, 20, 400), 0.5 },
         { "turned", TwipsMatrix { 0.8, 0.6, -0.6, 0.8, 600, 100 }, 0 },
+        { "mirrored", TwipsMatrix { -1, 0, 0, 1, 1500, 0 }, 0 },
+        { "upside down", TwipsMatrix { 1, 0, 0, -1, 0, 1000 }, 0 },
+        { "slanted", TwipsMatrix { 1, 0, -0.5, 1, 400, 0 }, 0 },
     };
     constexpr double kTolerance = 0.3;
     for (const auto& c : cases) {

@@ -216,6 +216,9 @@ GlyphRenderContext::GlyphRenderContext(SObject& node, const DrawTransform& trans
     m_rotation = -std::atan2(m_axes[1], m_axes[0]);
 
     constexpr float kStraight = 0.001f;
+    m_isTurnedOnly = m_axes[0] * m_axes[3] > m_axes[1] * m_axes[2]
+        && std::fabs(m_axes[0] * m_axes[2] + m_axes[1] * m_axes[3]) * kTwips * kTwips
+            <= kStraight * m_scaleX * m_scaleY;
     const int wanted = node.GetTextObject()->gridFitType;
     m_gridFit = wanted <= kAaFitSubpixel ? wanted : int(kAaFitPixel);
     if (m_gridFit != kAaFitNone && std::fabs(m_rotation) < kStraight)
@@ -299,8 +302,9 @@ bool GlyphRenderContext::LayoutOnDevice(
     const bool isKnown
         = font.tagCode == kTagDefineFont2 || font.tagCode == kTagDefineFont3 || font.tagCode == kTagDefineFont4;
     const float size = float(height) * m_scaleY / kTwips;
-    // Larger than any picture, or nowhere near the screen.
-    if (!isKnown || height <= 0 || !(size < kMostPixels) || !(std::fabs(pen.x) < 1e6f) || !(std::fabs(pen.y) < 1e6f))
+    // Mirrored or slanted, larger than any picture, or nowhere near the screen.
+    if (!isKnown || !m_isTurnedOnly || height <= 0 || !(size < kMostPixels) || !(std::fabs(pen.x) < 1e6f)
+        || !(std::fabs(pen.y) < 1e6f))
         return false;
     pen = Snap(font, pen);
     GlyphRecord glyph;

@@ -59,7 +59,8 @@ private:
     float m_axes[4];                      // the same for those of a glyph
     float m_scaleX;
     float m_scaleY;
-    float m_rotation; // radians, anticlockwise
+    float m_rotation;    // radians, anticlockwise
+    bool m_isTurnedOnly; // and scaled: such glyphs have pictures of their own, others are shapes
     int m_gridFit;
     bool m_stripes;
     GlyphRunList* m_list = nullptr;
