@@ -140,7 +140,7 @@ public:
     void SaveSelection() { m_savedSelection = m_selection; }
     void RestoreSelection();
     void CollapseSelection() { MoveSelection(0, 0); }
-    void SetSelections(const Selection& shown, const Selection& saved); // clamped; nothing else happens
+    void SetSelections(Selection shown, Selection saved); // clamped; nothing else happens
     bool IsFocused() const;
 
     // ---- Editing

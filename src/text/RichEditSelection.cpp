@@ -34,7 +34,7 @@ void RichEdit::SetSelection(int start, int end)
     ScrollCaretIntoView();
 }
 
-void RichEdit::SetSelections(const Selection& shown, const Selection& saved)
+void RichEdit::SetSelections(Selection shown, Selection saved)
 {
     m_selection = shown;
     m_savedSelection = saved;
