@@ -1,5 +1,7 @@
 #include "text/LineBreaks.h"
 
+#include "textengine/unicode/Clusters.h"
+
 #include <algorithm>
 #include <windows.h>
 
@@ -341,16 +343,11 @@ bool HasDoubleByteCodePage()
 
 } // namespace
 
-bool ContinuesCharacter(char16_t unit)
-{
-    constexpr UnitRange kParts[] = { { 0x200d, 0x200d }, { 0x20d0, 0x20ff }, { 0xdc00, 0xdfff }, { 0xfe00, 0xfe0f } };
-    return IsIn(kParts, unit);
-}
-
 bool CanBreakWide(char16_t prev, char16_t next)
 {
     constexpr char16_t kJoiner = 0x200d;
-    if (ContinuesCharacter(next) || prev == kJoiner)
+    const char16_t both[] = { prev, next };
+    if (prev == kJoiner || tle_is_in_cluster(1, 2, [&](int at) { return both[at]; }))
         return false;
     if (IsSpaced(prev) && IsSpaced(next))
         return IsSpaceOrHyphen(prev) || IsSpaceOrHyphen(next);

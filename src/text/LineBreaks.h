@@ -13,9 +13,7 @@ struct BreakRule {
     bool hyphenJoins = false; // Latin text never ends before a hyphen
 };
 
-// Whether a unit is part of the character before: the second half of a pair, or what joins and
-// marks signs.
-bool ContinuesCharacter(char16_t unit);
+// Characters of several units are for the caller to keep whole: two units don't tell all of them.
 bool CanBreakWide(char16_t prev, char16_t next);
 bool CanBreakNarrow(char16_t prev, char16_t next, bool isShiftJis); // units as lead and trail byte
 bool CanBreakBetween(char16_t prev, char16_t next, const BreakRule& rule);

@@ -354,6 +354,7 @@ private:
     int CutOldLine(int start, int last, int end);
     int CutNewLine(int start, int last, int end, int32_t limit);
     int GuessCut(int start, int last, int end, int32_t limit);
+    int WholeCharacters(int start, int last) const;
     bool CanEndLine(int index) const;
     BreakRule MakeBreakRule() const;
 
@@ -375,6 +376,7 @@ private:
     static constexpr char16_t kJoiner = 0x200d;   // stands for a neighbour that is drawn alone
     bool JoinsAt(int next) const;
     int SeenColumnAt(int line, int32_t x); // in a line with directions
+    bool IsTurned(int line);               // all of it is read from the right
     int CountedLines() const;
     void MeasureWidths();
     void ForgetPlaces();
@@ -405,6 +407,8 @@ private:
     int PreviousWordStart(int index);
     int NextWordEnd(int index);
     int ParagraphEnd(int index) const; // before its line break
+    int CaretBeside(bool toRight);
+    int SelectionEdge(bool toRight);
     void MoveCaret(Move move, bool extends);
     void SetCaret(int index, bool extends);
     void DeleteAt(int start, int end);

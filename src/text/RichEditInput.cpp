@@ -127,18 +127,18 @@ bool RichEdit::InsertText(const char16_t* units, int count, Input how)
     const int start = m_selection.First();
     int end = m_selection.Last();
     PlainArray<char16_t> typed;
+    const auto isSecondHalf = [](char16_t unit) { return (unit & 0xfc00) == 0xdc00; };
     if (how == Input::typed) {
         char16_t* const out = typed.Insert(0, count);
         count = FilterTyped(units, count, out);
         units = out;
         if (!m_player->input.insertMode && start == end) {
             for (int over = 0; over < count && end < m_text.Count() && !IsParagraphEnd(end); over++)
-                end++;
+                end = isSecondHalf(units[over]) ? end : Neighbour(end, 1);
         }
         if (maxChars != 0) {
             // The halves of a character are typed one by one: both have room, or none.
             const auto isFirstHalf = [](char16_t unit) { return (unit & 0xfc00) == 0xd800; };
-            const auto isSecondHalf = [](char16_t unit) { return (unit & 0xfc00) == 0xdc00; };
             count = std::min(count, std::max(maxChars - (m_text.Count() - (end - start)), 0));
             const bool isFull = m_text.Count() - (end - start) + count >= maxChars;
             if (count > 0 && isFull && isFirstHalf(units[count - 1]))

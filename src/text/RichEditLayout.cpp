@@ -145,6 +145,8 @@ int RichEdit::FitLine(const EditLine& line, int end)
 
 bool RichEdit::CanEndLine(int index) const
 {
+    if (IsInCharacter(index + 1))
+        return false;
     BreakRule rule = m_breakRule;
     if (rule.type == BreakRule::kBytes)
         rule.isShiftJis = m_charFormats.Get(int(m_text[index].charFormat))->flags & kFormatShiftJis;
@@ -157,6 +159,15 @@ static bool IsSpace(char16_t unit)
     return unit == ' ' || unit == kNoBreakSpace;
 }
 
+// From there to at most the last unit; a character that is the line's first may go on behind it.
+int RichEdit::WholeCharacters(int start, int last) const
+{
+    int whole = last;
+    while (whole >= start && IsInCharacter(whole + 1))
+        whole--;
+    return whole >= start ? whole : last;
+}
+
 // tooFar is the first character that doesn't fit.
 int RichEdit::CutNewLine(int start, int tooFar, int end, int32_t limit)
 {
@@ -164,8 +175,9 @@ int RichEdit::CutNewLine(int start, int tooFar, int end, int32_t limit)
     while (last >= start && !CanEndLine(last))
         last--;
     if (last < start)
-        last = GetSwfVersion() == 8 ? GuessCut(start, tooFar, end, limit) : std::max(tooFar - 1, start);
-    while (last + 1 < end && ContinuesCharacter(m_text[last + 1].character))
+        last = WholeCharacters(
+            start, GetSwfVersion() == 8 ? GuessCut(start, tooFar, end, limit) : std::max(tooFar - 1, start));
+    while (last + 1 < end && IsInCharacter(last + 1))
         last++;
     int next = last + 1;
     while (next < end && IsSpace(m_text[next].character))
@@ -207,6 +219,7 @@ int RichEdit::CutOldLine(int start, int tooFar, int end)
         earlier--;
     if (earlier >= start)
         return earlier + 1 - start;
+    last = WholeCharacters(start, last);
     return last > start ? last + 1 - start : end - start;
 }
 
@@ -214,7 +227,7 @@ bool RichEdit::IsBreakAt(int index)
 {
     if (index < 0 || index > m_text.Count() - 2)
         return false;
-    if (ContinuesCharacter(m_text[index + 1].character))
+    if (IsInCharacter(index + 1))
         return false;
     BreakRule rule = m_breakRule;
     rule.hyphenJoins = false;

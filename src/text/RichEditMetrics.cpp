@@ -252,6 +252,14 @@ bool RichEdit::IsBackward(int line, int column)
     return m_columns.levels.Count() > 0 && m_columns.levels[column] % 2;
 }
 
+bool RichEdit::IsTurned(int line)
+{
+    ColumnsOf(line);
+    const PlainArray<uint8_t>& levels = m_columns.levels;
+    const auto isTurned = [](uint8_t level) { return level > 0; }; // but for what ends the line
+    return levels.Count() > 0 && isTurned(levels[0]) && std::is_partitioned(levels.begin(), levels.end(), isTurned);
+}
+
 RichEdit::Span RichEdit::PlaceOf(int line, int from, int to)
 {
     const PlainArray<int32_t>& x = ColumnsOf(line);

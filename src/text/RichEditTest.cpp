@@ -360,6 +360,70 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
     EXPECT_EQ(edit.CaretX(0, 2), edit.CaretX(0, 1) + 20);
 }
 
+TEST(RichEdit, KeysGoByWhatIsSeen)
+{
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new TypewriterText(field, log); }
+        std::string log;
+    } hooks;
+    constexpr int kCtrl = 256;
+    const struct {
+        const char* name;
+        std::u16string text;
+        int start, key;
+        std::vector<int> stops;
+    } cases[] = {
+        { "flags", u"a\U0001F1E9\U0001F1EA\U0001F1EB\U0001F1F7b", 0, kKeyRight, { 1, 5, 9, 10, 10 } },
+        { "a family", u"a\U0001F468\u200d\U0001F469\u200d\U0001F467b", 10, kKeyLeft, { 9, 1, 0, 0 } },
+        { "a colour of skin", u"\U0001F44D\U0001F3FD\U0001F44D", 0, kKeyRight, { 4, 6 } },
+        { "an accent", u"e\u0301e", 0, kKeyRight, { 2, 3 } },
+        { "Thai", u"\u0e19\u0e49\u0e33\u0e01", 0, kKeyRight, { 3, 4 } },
+        { "Hindi", u"\u0915\u094d\u0937\u093f\u0915", 0, kKeyRight, { 4, 5 } },
+        { "paragraphs", u"a\n\u0301b", 0, kKeyRight, { 1, 2, 3, 4 } },
+        { "Hebrew", u"\u05d0\u05d1\n\u05d2", 0, kKeyLeft, { 1, 2, 3, 4, 4 } },
+        { "Hebrew, back", u"\u05d0\u05d1\n\u05d2", 4, kKeyRight, { 3, 2, 1, 0, 0 } },
+        { "mixed", u"ab \u05d0\u05d1 cd", 0, kKeyRight, { 1, 2, 4, 3, 6, 7, 8, 8 } },
+        { "mixed, back", u"ab \u05d0\u05d1 cd", 8, kKeyLeft, { 7, 6, 5, 4, 2, 1, 0, 0 } },
+        { "Hebrew words", u"\u05d0\u05d1 \u05d2\u05d3", 0, kKeyLeft + kCtrl, { 3, 5 } },
+        { "Hebrew words, back", u"\u05d0\u05d1 \u05d2\u05d3", 5, kKeyRight + kCtrl, { 3, 0 } },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ShownField field({ .flags = RichEdit::kMultiline, .text = "" }, { 0, 8080, 0, 1800 }, 10, false);
+        (*field.shown)->deviceText = &hooks;
+        field.node->CreateEditText();
+        auto& edit = static_cast<RichEdit&>(*field.node->GetEditText());
+        const auto press = [&edit](int key) {
+            bool isOther = false;
+            edit.OnKey({ .code = key % kCtrl, .special = true, .control = key >= kCtrl }, isOther);
+        };
+        edit.ReplaceText(0, 0, c.text.data(), int(c.text.size()));
+        edit.SetSelection(c.start, c.start);
+        std::vector<int> stops;
+        for (size_t i = 0; i < c.stops.size(); i++) {
+            press(c.key);
+            stops.push_back(edit.GetSelection().end);
+        }
+        EXPECT_EQ(stops, c.stops);
+    }
+
+    // What is taken away is whole, too, and so are the lines of a narrow field.
+    ShownField field(
+        { .flags = RichEdit::kMultiline | RichEdit::kWordWrap, .text = "" }, { 0, 800, 0, 1800 }, 10, false);
+    (*field.shown)->deviceText = &hooks;
+    field.node->CreateEditText();
+    auto& edit = static_cast<RichEdit&>(*field.node->GetEditText());
+    edit.CheckTransform();
+    const std::u16string flags = u"\U0001F1E9\U0001F1EA\U0001F1EB\U0001F1F7";
+    edit.ReplaceText(0, 0, flags.data(), int(flags.size()));
+    ASSERT_EQ(edit.GetLineCount(), 2);
+    EXPECT_EQ(edit.GetLineLength(0), 4);
+    edit.SetSelection(8, 8);
+    bool isOther = false;
+    edit.OnKey({ .code = kKeyBackspace, .special = true }, isOther);
+    EXPECT_EQ(edit.GetTextLength(), 4);
+}
+
 TEST(RichEdit, LettersStayJoinedWhereTheFormatChanges)
 {
     struct JoinedText : TypewriterText {
@@ -686,6 +750,21 @@ TEST(RichEdit, LinksHaveNoGaps)
     }
     EXPECT_EQ(hit, last - first + 1);
     EXPECT_NEAR(hit, 3 * ShownField::kWidth, 1);
+}
+
+// Wherever it lies, also when only its links can be hit.
+TEST(RichEdit, LinksAreHitOnTheStage)
+{
+    ShownField field({ .flags = RichEdit::kHtml | RichEdit::kNoSelect }, { 0, 2000, 0, 1200 });
+    field.edit->SetHtml("a<a href='x'>b</a>c");
+    Matrix2D matrix = field.node->matrix;
+    MatrixSet(matrix, 0.5, 0, 0, 0.5, 400, 200);
+    field.node->SetMatrix(matrix);
+    field.shown->Update();
+    for (const int column : { 0, 1, 2 }) {
+        const int x = 20 + (2 + 25 * column + 12) / 2; // pixels
+        EXPECT_EQ(field.shown->Hit(x, 10 + 12, SObject::kMouseTargets) == field.node, column == 1) << column;
+    }
 }
 
 TEST(RichEdit, TellsWhereItStands)

@@ -4,6 +4,7 @@
 #include "textengine/layout/Buffer.h"
 #include "textengine/layout/Locale.h"
 #include "textengine/unicode/Characters.h"
+#include "textengine/unicode/Clusters.h"
 #include "textengine/unicode/TextBreaks.h"
 
 #include <algorithm>
@@ -19,68 +20,15 @@ void tle_analyze(tle_buffer* buffer, int start, int end)
 
 // ---- Clusters
 
-namespace {
-
-class ClusterRules {
-public:
-    bool BreaksBefore(int graphemeClass, int script)
-    {
-        const int previous = m_previous;
-        const bool breaks = Decide(graphemeClass, script);
-        const bool isVirama = graphemeClass == kGraphemeVirama || graphemeClass == kGraphemeBalineseVirama;
-        if (isVirama)
-            m_viramaScript = script;
-        const bool extends = graphemeClass == kGraphemeExtend || graphemeClass == kGraphemeSpacingMark;
-        const bool afterVirama = previous == kGraphemeVirama || previous == kGraphemeBalineseVirama;
-        if (!(extends && afterVirama)) // the virama still joins what comes then
-            m_previous = graphemeClass;
-        return breaks;
-    }
-    void Reset() { m_previous = kNothing; }
-
-private:
-    static constexpr int kNothing = -1;
-
-    bool Decide(int next, int script) const
-    {
-        const int previous = m_previous;
-        if (previous == kGraphemeCR)
-            return next != kGraphemeLF;
-        if (previous == kGraphemeLF || previous == kGraphemeControl || previous == kNothing)
-            return true;
-        if (next == kGraphemeCR || next == kGraphemeLF || next == kGraphemeControl)
-            return true;
-        if (previous == kGraphemeL
-            && (next == kGraphemeL || next == kGraphemeV || next == kGraphemeLV || next == kGraphemeLVT))
-            return false;
-        if ((previous == kGraphemeLV || previous == kGraphemeV) && (next == kGraphemeV || next == kGraphemeT))
-            return false;
-        if ((previous == kGraphemeLVT || previous == kGraphemeT) && next == kGraphemeT)
-            return false;
-        if (next == kGraphemeExtend || next == kGraphemeSpacingMark || next == kGraphemeVirama
-            || next == kGraphemeBalineseVirama || previous == kGraphemePrepend)
-            return false;
-        if (previous == kGraphemeVirama || previous == kGraphemeBalineseVirama)
-            return next != kGraphemeConsonant || script != m_viramaScript;
-        return true;
-    }
-
-    int m_previous = kNothing;
-    int m_viramaScript = 0;
-};
-
-} // namespace
-
 int tle_mark_clusters(tle_buffer* buffer, int start, int end)
 {
     int clusters = 0;
-    ClusterRules rules;
+    tle_cluster_rules rules;
     for (int i = start; i < end; i++) {
         tle_element& element = (*buffer)[i];
         bool breaks = true;
         if (element.IsText()) {
-            const CharacterRecord& character = tle_character(element.code);
-            breaks = rules.BreaksBefore(character.graphemeClass, character.script);
+            breaks = rules.BreaksBefore(element.code);
         } else {
             rules.Reset();
             if (element.kind == kGroup)

@@ -20,6 +20,7 @@ enum CharacterFlag : uint8_t {
     kCharacterSelector = 4, // of a variant
     kCharacterWhite = 8,
     kCharacterWide = 16,
+    kCharacterPicture = 32, // an emoji, or made to become one
 };
 
 // Every step-th character from first to last moves by delta.

@@ -4,7 +4,8 @@
 
 #include <cstdint>
 
-// What the engine knows about characters: Unicode 5.1. Any number may be asked about.
+// What the engine knows about characters: Unicode 5.1, and which younger ones make emoji. Any
+// number may be asked about.
 
 // Numbers of scripts. Those below 78 have fallback fonts.
 enum tle_script : uint8_t {
@@ -67,7 +68,8 @@ enum tle_grapheme : uint8_t {
     kGraphemeSpacingMark = 11,
     kGraphemeBalineseVirama = 12,
     kGraphemeVirama = 13,
-    kGraphemeConsonant = 14, // Indic
+    kGraphemeConsonant = 14,  // Indic
+    kGraphemeFlagLetter = 15, // two are a flag
 };
 
 enum tle_bidi : uint8_t {

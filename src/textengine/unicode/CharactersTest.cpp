@@ -1,4 +1,5 @@
 #include "textengine/unicode/Characters.h"
+#include "textengine/unicode/Clusters.h"
 #include "textengine/unicode/TextBreaks.h"
 
 #include <gtest/gtest.h>
@@ -24,8 +25,9 @@ TEST(Characters, HaveTheirClasses)
         { 0x915, kScriptDevanagari, kGraphemeConsonant, kLineAL, 3, kBidiL },
         { 0xe40, kScriptThai, kGraphemePrepend, kLineSA, 7, kBidiL },
         { 0x4e00, kScriptHan, 0, kLineID, 7, kBidiL },
-        { 0x9fc4, kScriptHan, 0, kLineID, 7, kBidiL },        // younger, but an ideograph
-        { 0x1f600, kScriptUnknown, 0, kLineXX, 7, kBidiL },   // younger
+        { 0x9fc4, kScriptHan, 0, kLineID, 7, kBidiL },      // younger, but an ideograph
+        { 0x1f600, kScriptUnknown, 0, kLineXX, 7, kBidiL }, // younger
+        { 0x1f1e9, kScriptUnknown, kGraphemeFlagLetter, kLineXX, 7, kBidiL },
         { 0x110000, kScriptUnknown, 0, kLineXX, 7, kBidiBN }, // none at all
         { -5, kScriptUnknown, 0, kLineXX, 7, kBidiBN },
     };
@@ -131,6 +133,49 @@ TEST(LineBreaks, AgreeWithUnicodesTests)
     }
     EXPECT_EQ(lines, 7654);
     EXPECT_GE(agree, 7367);
+}
+
+// The file has no syllables, and takes some signs for the beginning of a letter.
+TEST(Clusters, AgreeWithUnicodesTests)
+{
+    std::ifstream file("/usr/share/unicode/auxiliary/GraphemeBreakTest.txt");
+    ASSERT_TRUE(file) << "needs the package unicode-data";
+    int lines = 0;
+    int agree = 0;
+    for (std::string line; std::getline(file, line);) {
+        line.resize(std::min(line.find('#'), line.size()));
+        std::istringstream words(line);
+        std::u16string text;
+        std::vector<int> expected, found;
+        tle_cluster_rules rules;
+        std::vector<int> fromCharacters;
+        for (std::string word; words >> word;) {
+            if (word == "÷")
+                expected.push_back(int(text.size()));
+            if (word == "÷" || word == "×")
+                continue;
+            const int32_t code = std::stoi(word, nullptr, 16);
+            if (rules.BreaksBefore(code))
+                fromCharacters.push_back(int(text.size()));
+            if (code > 0xffff)
+                text += char16_t(0xd7c0 + (code >> 10));
+            text += char16_t(code > 0xffff ? 0xdc00 | (code & 0x3ff) : code);
+        }
+        if (text.empty())
+            continue;
+        const int count = int(text.size());
+        for (int i = 0; i <= count; i++) {
+            if (!tle_is_in_cluster(i, count, [&](int at) { return text[size_t(at)]; }))
+                found.push_back(i);
+        }
+        fromCharacters.push_back(count);
+        lines++;
+        agree += found == expected;
+        const bool hasPair = line.find("000D × 000A") != std::string::npos; // which no field has
+        EXPECT_TRUE(hasPair || found == fromCharacters) << line;
+    }
+    EXPECT_EQ(lines, 602);
+    EXPECT_GE(agree, 589);
 }
 
 TEST(WordBreaks, KeepApostrophesAndDecimalPoints)
