@@ -208,6 +208,8 @@ void NativeWindowHost::SetVisible(bool visible)
 
 void NativeWindowHost::ShowThatMovieListens()
 {
+    if (m_isDocked) // it has no frame: a transparent one could be there unseen
+        SetTransparent(false);
     if (!std::exchange(m_isHiddenByMovie, false) || IsVisible())
         return;
     m_keepHidden = false;

@@ -279,8 +279,10 @@ std::string Visit(const char* guest, const std::string& end, std::initializer_li
     });
     constexpr int kMove = 1;
     player.RunFrames(1); // now it stands on the stage
-    for (const int x : mouse)
+    for (const int x : mouse) {
+        player->input.mousePosition = { x, 50 };
         player->input.DispatchMouseEvent(player->mainDisplay, kMove, x, 50, 0, nullptr);
+    }
     DisplayContext& display = *player->mainDisplay;
     if (SObject* const focus = display.focusNode) {
         const UserEvent tab(*player.player, focus);
@@ -418,13 +420,13 @@ TEST(Guests, HearAndSeeNothingOfTheHost)
                     loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));
                 }
                 private function print(event:MouseEvent):void {
-                    trace(event.type, event.relatedObject, event.isRelatedObjectInaccessible);
+                    trace(event.type, event.relatedObject, event.isRelatedObjectInaccessible, mouseX);
                 }
             }
         }
     )",
                   "changed\n", { 50, 60, 150, 50 }),
-        "null\n2070\nunchanged\nmouseOver null true\nmouseOut null true\nholds on\n");
+        "null\n2070\nunchanged\nmouseOver null true 50\nmouseOut null true 50\nholds on\n");
 }
 
 } // namespace

@@ -244,6 +244,9 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
     EXPECT_EQ(input.MousePositionFor(guest->GetScriptContext()).x, 250);
     input.StartDrag(guest, true, false, 0, 0, 0, 0);
     EXPECT_FALSE(input.UpdateDrag(20, 20));
+    use(20, 20);
+    input.mouseButtonDown[0] = true; // the host has a drag of its own
+    EXPECT_FALSE(input.UpdateDrag(30, 20));
 }
 
 TEST_F(Sites, StrangersStopNoTimers)

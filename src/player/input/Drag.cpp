@@ -123,7 +123,8 @@ bool PlayerInput::MayFollowMouse(const DragState& dragged)
 {
     SObject* const node = dragged.node;
     const SecurityContext* const owner = node ? OwnerOf(m_player, node) : nullptr;
-    if (!owner || owner->OwnsStage() || mouseButtonDown[0])
+    const bool isHeld = mouseButtonDown[0] && m_lastPressed && SecurityContext::CanAccess(owner, m_lastPressed, false);
+    if (!owner || owner->OwnsStage() || isHeld)
         return true;
     DisplayContext* const display = DisplayContext::Of(node);
     const uint32_t visible = node->flags & SObject::kVisible;

@@ -7,6 +7,7 @@
 #include "display/Node3DRecord.h"
 #include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/NodeDrawing.h"
@@ -61,6 +62,10 @@ double DisplayObject::getGeometryProperty(Property property) const
 {
     if (!m_node)
         return 0;
+    if (property == kMouseX || property == kMouseY) { // guests aren't told where it always is
+        const EnterSecurityContext caller(player(), toplevel()->getCurrentSecurityContext());
+        return player()->properties.GetDisplayProperty(m_node, property);
+    }
     Node3DRecord* const record = record3D();
     if (!record)
         return property >= kZ ? 0 : player()->properties.GetDisplayProperty(m_node, property);

@@ -1,6 +1,7 @@
 #include "scriptapi/display/Sprite.h"
 
 #include "display/SObject.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/NodeTree.h"
@@ -91,7 +92,8 @@ void SpriteObject::startDrag(bool lockCenter, RectangleObject* given)
 {
     ScriptThread* const timeline = node() ? player()->tree.EnsureTimeline(node()) : nullptr;
     const DragBounds bounds(given);
-    if (timeline && player()->input.MayEndDrag(toplevel()->getCurrentSecurityContext()))
+    const EnterSecurityContext caller(player(), toplevel()->getCurrentSecurityContext());
+    if (timeline && player()->input.MayEndDrag(player()->CurrentContext()))
         player()->input.StartDrag(timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
 }
 
