@@ -87,7 +87,9 @@ void GetTextExtent(NativeCallRecord* call, const TextFormatData& format)
     if (!field)
         return;
     const int style = data.bold + 2 * data.italic;
-    const bool isEmbedded = (data.mask & TextFormatData::kFont) && movie->FindFontByName(data.font.Text(), style, true);
+    const CharacterDef* const linked = movie->FindExportedCharacter(data.font.Text());
+    const bool isEmbedded = (data.mask & TextFormatData::kFont)
+        && ((linked && linked->kind == kKindFont) || movie->FindFontByName(data.font.Text(), style, true));
     field->SetFlags(RichEdit::kReadOnly, true);
     field->SetFlags(RichEdit::kWordWrap, wraps);
     field->SetFlags(RichEdit::kUseOutlines, isEmbedded);
