@@ -4,6 +4,7 @@
 #include "display/DisplaySurface.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
+#include "player/HitAreaAnswers.h"
 #include "player/NodeTree.h"
 #include "player/PlayerView.h"
 #include "player/StageOutput.h"
@@ -324,12 +325,16 @@ SObject* DisplayContext::HitTestAtPoint(IntPoint point, int kind)
         return hitCache.node;
     if (!m_viewRect.ContainsPoint(point))
         return nullptr;
-    DrawTransform transform;
-    transform.Reset(player);
-    transform.matrix = GetScaledMatrix();
     const IntPoint device = { point.x * pixelScale, point.y * pixelScale };
-    SObject* found = nullptr;
-    stage->FindHitTarget(found, transform, nullptr, device, device, false, kind);
+    SObject* found;
+    HitAreaAnswers answers(*m_player);
+    do {
+        found = nullptr;
+        DrawTransform transform;
+        transform.Reset(player);
+        transform.matrix = GetScaledMatrix();
+        stage->FindHitTarget(found, transform, nullptr, device, device, false, kind);
+    } while (answers.Ask());
     hitCache = { point, kind, found };
     return found;
 }

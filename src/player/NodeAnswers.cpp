@@ -5,12 +5,11 @@
 #include "display/SObject.h"
 #include "player/CoreHooks.h"
 #include "player/DisplayContext.h"
+#include "player/HitAreaAnswers.h"
 #include "player/NodeTree.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptThread.h"
-#include "player/script/NodeMembers.h"
 #include "player/script/ScriptMachine.h"
-#include "player/script/ScriptTargets.h"
 #include "player/script/ScriptVariables.h"
 
 StageCanvas* CorePlayer::GetMainCanvas()
@@ -37,9 +36,7 @@ SObject* CorePlayer::FindHitArea(SObject& clip)
 {
     if (clip.GetScriptObject())
         return vmHost ? vmHost->getHitArea(&clip) : nullptr;
-    const ScriptValue area = GetNodeMember(clip, "hitArea");
-    ScriptThread* const found = area.IsUndefined() ? nullptr : targets.FindTarget(ScriptThread::Of(&clip), area);
-    return found ? static_cast<SObject*>(found->node) : nullptr;
+    return HitAreaAnswers::AreaOf(clip);
 }
 
 SObject* CorePlayer::GetStateNode(SObject& button, int state)
