@@ -275,8 +275,11 @@ static void ShowStateObject(CorePlayer& player, SObject* button, int state)
     const bool hadChild = button->firstChild;
     if (node && node->parent == button)
         return;
-    if (node)
+    if (node) {
         host->addStateChild(button, shown(state));
+        if (node->parent != button) // it was refused
+            return;
+    }
     if (hadChild)
         host->removeStateChild(button, 0);
     if (node)

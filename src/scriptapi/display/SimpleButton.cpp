@@ -134,14 +134,24 @@ DisplayObject* SimpleButtonObject::state(int state) const
     return m_states[state == kShown ? shownState() : state];
 }
 
+bool SimpleButtonObject::isInside(const DisplayObject* object) const
+{
+    return object == this || (object->node() && node()->HasAncestor(object->node()));
+}
+
 void SimpleButtonObject::setState(State state, DisplayObject* object)
 {
     if (object && object->node() && object->node()->kind == kKindStage)
         toplevel()->throwArgumentError(ScriptError::OwnAncestor);
     const int shown = node() ? int((node()->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift) : 0;
+    DisplayObject* const before = m_states[state];
     m_states[state] = object;
-    if (state == shownState() && node())
-        player()->tree.UpdateButtonState(node(), shown, true);
+    if (state != shownState() || !node())
+        return;
+    const bool isRefused = object && isInside(object);
+    player()->tree.UpdateButtonState(node(), shown, true); // which tells why
+    if (isRefused && m_states[state] == object)
+        m_states[state] = before;
 }
 
 void SimpleButtonObject::_updateButton()
@@ -155,7 +165,7 @@ void SimpleButtonObject::addStateChild(int wanted)
     DisplayObject* const object = state(wanted);
     if (!object || !object->node())
         return;
-    if (object == this || node()->HasAncestor(object->node()))
+    if (isInside(object))
         toplevel()->throwArgumentError(object == this ? ScriptError::ChildOfItself : ScriptError::OwnAncestor);
     player()->tree.InsertChild(object->node(), node(), 0, true);
 }

@@ -37,6 +37,7 @@ public:
 private:
     bool isTabbedByDefault() const override { return true; }
     int shownState() const;
+    bool isInside(const DisplayObject* object) const; // the button, that is: it can't show it
     void setState(State state, DisplayObject* object);
     void buildStates();
     void addByDepth(State state, const TracedList<SObject>& placed);
