@@ -20,6 +20,7 @@
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 
+#include "display/Instead.h"
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"
 
@@ -508,8 +509,8 @@ static const ScriptThread* LoaderOf(const ScriptPlayer& movie)
 void MovieLevels::EndContent(SObject* content)
 {
     TracedList<ScriptThread> movies;
-    const SObject* const outer = std::exchange(m_endingRoot, content);
-    const TracedList<ScriptThread>* const outerMovies = std::exchange(m_ending, &movies);
+    const Instead<const SObject*> endsRoot(m_endingRoot, content);
+    const Instead<const TracedList<ScriptThread>*> endsMovies(m_ending, &movies);
     CollectMovies(content, movies);
     // Their scripts may have loaded others, and sounds, which nobody shows.
     for (int i = 0; i < movies.Count(); i++) {
@@ -538,8 +539,6 @@ void MovieLevels::EndContent(SObject* content)
         else
             ReleaseMovie(movies.At(i));
     }
-    m_endingRoot = outer;
-    m_ending = outerMovies;
     if (m_player.vmHost)
         m_player.vmHost->flushCaches();
 }
