@@ -65,6 +65,7 @@ void TextRendererClass::set_antiAliasType(String* value)
 
 void TextRendererClass::beginTable(String* fontName, int32_t style)
 {
+    m_table = nullptr; // time may have run out before the last one was whole
     const bool isForAll = player()->GetSwfVersion() < 10 && toplevel()->getCurrentSecurityContext()->OwnsStage();
     ScriptThread* const movie = isForAll ? player()->RootMovie() : toplevel()->getCurrentScriptThread();
     ScriptPlayer* const root = movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
