@@ -68,6 +68,15 @@ void DeviceInstance::SetListener(VMObject* object, DeviceEventHooks* events, Scr
     m_clients.push_back(std::make_unique<Client>(*this, object, movie));
 }
 
+bool DeviceInstance::HasContentOfOtherSites() const
+{
+    const SecurityDomain* domain = player.securityContexts->FirstDomain();
+    int count = 0;
+    for (; domain; domain = domain->next)
+        count += !domain->isPrivileged;
+    return count > 1;
+}
+
 VMObject* DeviceInstance::Listener() const
 {
     return m_clients.empty() ? nullptr : static_cast<VMObject*>(m_clients.back()->listener);

@@ -173,6 +173,9 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     GetWindowRect(window, &docked);
     EXPECT_EQ(docked.right - docked.left, GetSystemMetrics(SM_CXSCREEN) / 2);
     enter([&] {
+        Player().Window()->SetTransparent(true);
+        Player().Window()->ShowThatMovieListens();
+        EXPECT_FALSE(Player().Window()->transparent) << "it has no frame either";
         Player().Window()->DockWindow(false, true, 100);
         Player().Window()->SetMinSize(3000, 3000);
         Player().Window()->SetBounds({ -100, 3000, -100, 3000 });

@@ -123,6 +123,11 @@ bool CameraInstance::IsMuted(bool ask) const
     return player.settings->CheckAVAccess(Object(), ask, m_device->IsScreenSource());
 }
 
+bool CameraInstance::IsForFilesOnly() const
+{
+    return m_device->Source()->virtualMode == CameraManager::kStage && HasContentOfOtherSites();
+}
+
 bool CameraInstance::MayChangeSettings() const
 {
     if (m_device->IsScreenSource())
@@ -209,8 +214,11 @@ void CameraInstance::Encode(FrameBuffer* frame, bool isNewFrame, int& measure)
     m_device->settings.frameSerial = m_lastSerial;
     const VideoEncodeRequest request = { &m_device->settings, frame->width, frame->height, float(m_device->FrameRate()),
         frame, frame->bytesPerPixel };
+    const bool isForFilesOnly = IsForFilesOnly();
     bool isSent = false;
     for (CameraSender& sender : m_senders) {
+        if (isForFilesOnly && !sender.IsRecorded())
+            continue;
         isSent |= sender.WantsPictures();
         sender.Send(player, *m_device, request, isNewFrame, measure, m_sent);
     }

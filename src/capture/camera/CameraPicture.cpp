@@ -56,7 +56,7 @@ static void DrawRow(const uint8_t* from, int bytesPerPixel, int width, uint32_t*
 
 bool CameraPicture::UpdateBitmap(BitmapImage* image)
 {
-    if (m_camera && m_camera->IsRefused())
+    if (m_camera && (m_camera->IsRefused() || m_camera->IsForFilesOnly()))
         return false;
     if (m_encoded)
         return m_encoded->UpdateBitmap(image);

@@ -27,7 +27,8 @@ public:
     CameraSender& operator=(CameraSender&& other) noexcept;
 
     bool IsFor(const StreamPublisher* publisher) const;
-    bool HasEnded() const; // the stream has gone, or wants no more
+    bool HasEnded() const;   // the stream has gone, or wants no more
+    bool IsRecorded() const; // into a file of this machine
     bool NeedsDevice() const;
     bool WantsPictures() const; // it publishes, and somebody watches
     void SetDevice(CameraDevice* device);
