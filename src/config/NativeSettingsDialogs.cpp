@@ -51,16 +51,17 @@ constexpr DialogControlResource kPrivacy[] = {
     { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
 };
+// As the one above, and below it what can be taken back.
 constexpr DialogControlResource kPrivacyOfAll[] = {
     { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
     { u"BUTTON", u"Allow", kAllow, kRadio | WS_GROUP, 0, 8, 38, 90, 10 },
     { u"BUTTON", u"Deny", kDeny, kRadio, 0, 104, 38, 90, 10 },
-    { u"BUTTON", u"Remember", kRemember, kCheckBox | WS_GROUP, 0, 8, 52, 204, 10 },
-    { u"STATIC", u"What sites have", 0, kLabel, 0, 8, 72, 204, 10 },
-    { u"COMBOBOX", u"", kGrants, kList, 0, 8, 84, 204, 90 },
-    { u"BUTTON", u"Take back", kTakeBack, kButton, 0, 8, 102, 60, 14 },
-    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 124, 60, 14 },
-    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 124, 60, 14 },
+    { u"BUTTON", u"Remember", kRemember, kCheckBox | WS_GROUP, 0, 8, 64, 204, 10 },
+    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
+    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
+    { u"STATIC", u"What sites have", 0, kLabel, 0, 8, 108, 204, 10 },
+    { u"COMBOBOX", u"", kGrants, kList, 0, 8, 120, 138, 90 },
+    { u"BUTTON", u"Take back", kTakeBack, kButton, 0, 152, 119, 60, 14 },
 };
 constexpr DialogControlResource kNotice[] = {
     { u"BUTTON", u"OK", IDCANCEL, kDefaultButton, 0, 152, 84, 60, 14 },
@@ -99,7 +100,7 @@ DialogResource DialogFor(const SettingsPage& page)
         return page.question == SettingsPage::Question::closed ? DialogOf(kNotice) : DialogOf(kQuestion);
     switch (page.panel) {
     case SettingsManager::kPrivacy:
-        return page.grants ? DialogOf(kPrivacyOfAll, 146) : DialogOf(kPrivacy);
+        return page.grants ? DialogOf(kPrivacyOfAll, 142) : DialogOf(kPrivacy);
     case SettingsManager::kMicrophone:
         return DialogOf(kMicrophone);
     case SettingsManager::kDisplay:
