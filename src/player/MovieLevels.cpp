@@ -445,6 +445,7 @@ void MovieLevels::ReleaseMovie(ScriptThread* movie)
         m_player.input.StopDrag();
     m_player.requests.DropAllOf(movie);
     RunUnloadServices(movie);
+    m_player.input.ForgetCursorOf(movie);
     for (int i = 0; i < m_player.clipCount; i++) {
         ScriptThread* const clip = m_player.clips[i];
         if (clip && clip->rootMovie == movie && !IsKept(clip->node, movie))

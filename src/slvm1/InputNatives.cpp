@@ -33,8 +33,9 @@ void MouseDispatchProc(NativeCallRecord* call)
     case kShow:
     case kHide:
         call->result = player.values.MakeNumberValue(player.input.cursorHidden ? 0 : 1);
-        player.input.hidePending = call->method == kHide && player.input.hideBlock;
-        player.input.cursorHidden = call->method == kHide && !player.input.hideBlock;
+        player.input.ShowCursor();
+        if (call->method == kHide)
+            player.input.HideCursor(CallingClip(call));
         player.SetCursorKind(kAsTheStageWants);
         break;
     case kSetTrailer: {

@@ -102,7 +102,11 @@ public:
     bool cursorHidden = false;
     bool hidePending = false;
     bool hideBlock = false;
-    int cursorType = 0; // that content chose; 0 and 5: what lies under the mouse decides
+    int cursorType = 0;                        // that content chose; 0 and 5: what lies under the mouse decides
+    void HideCursor(const ScriptThread* clip); // once no panel needs it; the clip is whose script wants it
+    void ShowCursor() { cursorHidden = hidePending = false; }
+    void ChooseCursor(int type, const ScriptThread* clip);
+    void ForgetCursorOf(const ScriptThread* movie); // that ends
 
 private:
     static constexpr int kMaxTouchDrags = 16;
@@ -115,7 +119,9 @@ private:
     DragState m_touchDrags[kMaxTouchDrags];
     int m_touchDragCount = 0;
     bool m_buttonDown = false;
-    SecurityContext* m_lastPressed = nullptr; // whose content the mouse last went down on
+    SecurityContext* m_lastPressed = nullptr;      // whose content the mouse last went down on
+    const ScriptThread* m_cursorHider = nullptr;   // guests
+    const ScriptThread* m_cursorChooser = nullptr; // null: the opened movie, or nobody
 
     // Of the events of SL3
     SObject* m_mouseDownTarget = nullptr;

@@ -409,6 +409,30 @@ TEST(Loader, ContentEndsButForWhatOthersShow)
     }
 }
 
+// The person would have none, or a wrong one, for as long as the host runs.
+TEST(Loader, CursorsOfGuestsGoWithThem)
+{
+    MovieMaker old(8, 40, 30), recent(15);
+    old.Actions(ScriptedPlayer::Compile("trace(Mouse.hide());", 8)).ShowFrame(); // whether there was one
+    recent.Attributes(8).Abc(MoviePlayer::Compile("zyrel.ui.Mouse.cursor = 'hand';")).ShowFrame();
+    constexpr char kTwice[] = R"(
+        import zyrel.ui.Mouse;
+        var count:int = 0;
+        function complete(event:Event):void {
+            trace(Mouse.cursor);
+            if (++count == 2)
+                return;
+            loader.unload();
+            setTimeout(function ():void { trace(Mouse.cursor); loader.loadBytes(inner, context); }, 200);
+        })";
+    const std::string hidden = PlayWithInner(old.Finish(), std::string(kLoad) + kTwice, 10);
+    EXPECT_EQ(hidden,
+        "1\ninit [object SLVM1Movie]\nauto\nunload\nauto\n"
+        "1\ninit [object SLVM1Movie]\nauto\n");
+    const std::string chosen = PlayWithInner(recent.Finish(), std::string(kLoad) + kTwice, 10);
+    EXPECT_NE(chosen.find("hand\nunload\nauto\n"), std::string::npos) << chosen;
+}
+
 // A listener may load at any time, also while the last content is taken off.
 TEST(Loader, ShowsWhatItsUnloadListenerLoads)
 {

@@ -50,16 +50,13 @@ MouseClass::~MouseClass()
 
 void MouseClass::hide()
 {
-    if (player()->input.hideBlock)
-        player()->input.hidePending = true;
-    else
-        player()->input.cursorHidden = true;
+    player()->input.HideCursor(toplevel()->getCurrentScriptThread());
     showNow();
 }
 
 void MouseClass::show()
 {
-    player()->input.cursorHidden = player()->input.hidePending = false;
+    player()->input.ShowCursor();
     showNow();
 }
 
@@ -101,7 +98,8 @@ void MouseClass::set_cursor(String* name)
 {
     toplevel()->checkNullArgument(name, "cursor");
     DrawnCursor* const drawn = *find(name);
-    player()->input.cursorType = drawn ? kDrawn : toplevel()->lookupEnumValue(kCursors, "cursor", name);
+    player()->input.ChooseCursor(
+        drawn ? kDrawn : toplevel()->lookupEnumValue(kCursors, "cursor", name), toplevel()->getCurrentScriptThread());
     setCurrent(drawn);
     showNow();
 }
