@@ -368,20 +368,16 @@ TEST_F(Program, SharedObjectsSurviveTheEndOfTheSession)
     }
 }
 
-// Clips in clips, more than any memory holds.
 TEST_F(Program, EndsOrderlyWithoutMemory)
 {
-    constexpr int kFailed = 1, kLevels = 8, kClips = 30;
+    constexpr int kFailed = 1;
     MovieMaker movie(8, kWidth, kHeight);
-    int clip = movie.Square(Pixels(1), 0);
-    for (int level = 0; level < kLevels; level++) {
-        TimelineMaker timeline(8);
-        for (int depth = 1; depth <= kClips; depth++)
-            timeline.Place(clip, depth);
-        clip = movie.Sprite(timeline.ShowFrame());
-    }
-    movie.Place(clip, 1).ShowFrame();
-    const std::string path = RunningProgram::WriteMovie("clips.swf", movie.Finish());
+    const ScriptFile script { "greedy.sl2", "all = []; while (true) { all.push({ next: [all] }); }" };
+    ActionMaker actions;
+    const std::vector<uint8_t> code = CompileActions({ &script, 1 }, 8).code;
+    actions.bytes.assign(code.begin(), code.end());
+    movie.Actions(actions).ShowFrame();
+    const std::string path = RunningProgram::WriteMovie("greedy.swf", movie.Finish());
     setenv("KRGC_HEAP_LIMIT", "20000", 1);
     RunningProgram program(Server(), { path });
     EXPECT_EQ(EndAfterItsWords(program), kFailed);
