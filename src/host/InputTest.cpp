@@ -185,6 +185,12 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     EXPECT_GT(bounds.top, 0) << "there is room for the title bar";
     EXPECT_EQ(bounds.bottom, GetSystemMetrics(SM_CYSCREEN));
     EXPECT_EQ(bounds.left, 0);
+    enter([&] {
+        Player().Window()->SetMinSize(1, 1);
+        Player().Window()->SetBounds({ 5000, 5001, 5000, 5001 });
+    });
+    GetWindowRect(window, &bounds);
+    EXPECT_EQ(bounds.right, GetSystemMetrics(SM_CXSCREEN)) << "all of it can be seen";
 
     m_globals->config.fullScreenDisable = true;
     enter([&] {
