@@ -376,7 +376,7 @@ private:
     static constexpr char16_t kJoiner = 0x200d;   // stands for a neighbour that is drawn alone
     bool JoinsAt(int next) const;
     int SeenColumnAt(int line, int32_t x); // in a line with directions
-    bool IsTurned(int line);               // all of it is read from the right
+    bool HasDirections() const { return m_mayTurn && !UsesOutlines() && !(m_flags & kPassword); }
     int CountedLines() const;
     void MeasureWidths();
     void ForgetPlaces();
@@ -407,7 +407,14 @@ private:
     int PreviousWordStart(int index);
     int NextWordEnd(int index);
     int ParagraphEnd(int index) const; // before its line break
-    int CaretBeside(bool toRight);
+    bool BeginsFromRight() const;
+    bool BeginsWord(int index) const;
+    struct Step { // of the caret, by what is seen
+        bool toRight;
+        bool isWord = false;
+    };
+    int PlaceBeside(int line, int64_t x, int index, Step step);
+    int CaretBeside(int index, Step step); // in text with directions
     int SelectionEdge(bool toRight);
     void MoveCaret(Move move, bool extends);
     void SetCaret(int index, bool extends);

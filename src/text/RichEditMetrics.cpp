@@ -187,7 +187,7 @@ const PlainArray<int32_t>& RichEdit::ColumnsOf(int index)
     Align(index, x, start, room);
     m_columns.line = index;
     m_columns.levels.Clear();
-    if (m_mayTurn && !UsesOutlines() && !(m_flags & kPassword))
+    if (HasDirections())
         ArrangeColumns(line);
     return x;
 }
@@ -250,14 +250,6 @@ bool RichEdit::IsBackward(int line, int column)
 {
     ColumnsOf(line);
     return m_columns.levels.Count() > 0 && m_columns.levels[column] % 2;
-}
-
-bool RichEdit::IsTurned(int line)
-{
-    ColumnsOf(line);
-    const PlainArray<uint8_t>& levels = m_columns.levels;
-    const auto isTurned = [](uint8_t level) { return level > 0; }; // but for what ends the line
-    return levels.Count() > 0 && isTurned(levels[0]) && std::is_partitioned(levels.begin(), levels.end(), isTurned);
 }
 
 RichEdit::Span RichEdit::PlaceOf(int line, int from, int to)

@@ -7,6 +7,7 @@
 #include "player/DisplayContext.h"
 #include "player/input/WindowHooks.h"
 #include "player/movie/ScriptPlayer.h"
+#include "textengine/unicode/Characters.h"
 #include "textengine/unicode/Clusters.h"
 
 #include <cstdlib>
@@ -180,36 +181,60 @@ void RichEdit::SetCaret(int index, bool extends)
     ScrollCaretIntoView();
 }
 
-// The next place that is seen on that side; from the line's edge on that of another line.
-int RichEdit::CaretBeside(bool toRight)
+// Whether the first letter is of a script that is read from the right.
+bool RichEdit::BeginsFromRight() const
 {
-    const int caret = m_selection.end;
-    const int line = LineOf(caret);
+    for (const EditChar& c : m_text) {
+        const int direction = tle_bidi_class(c.character);
+        if (direction == kBidiL || direction == kBidiR || direction == kBidiAL)
+            return direction != kBidiL;
+    }
+    return false;
+}
+
+bool RichEdit::BeginsWord(int index) const
+{
+    const auto isGap = [this](int at) {
+        const char16_t unit = GetCharAt(at);
+        return IsParagraphEnd(at) || unit == ' ' || unit == '-' || unit == '\t';
+    };
+    return !isGap(index) && (index == 0 || isGap(index - 1));
+}
+
+// The next place of the line that is seen on that side of x, or the next word; -1: none. Of those that look
+// like one place the nearest in the text.
+int RichEdit::PlaceBeside(int line, int64_t x, int index, Step step)
+{
     const int start = m_lines[line].start;
     const int end = start + m_lines[line].count;
-    ColumnsOf(line);
-    if (m_columns.levels.Count() == 0)
-        return Neighbour(caret, toRight ? 1 : -1);
     const int last = line + 1 < m_lines.Count() ? end - 1 : end; // behind it the next line begins
-    const int32_t from = CaretX(line, caret - start);
     int nearest = -1;
-    int32_t distance = INT32_MAX;
-    for (int index = start; index <= last; index++) {
-        const int32_t x = CaretX(line, index - start);
-        const int32_t away = toRight ? x - from : from - x;
-        // Two places may look like one: that of the same word.
-        const bool isNearer
-            = away < distance || (away == distance && std::abs(index - caret) < std::abs(nearest - caret));
-        if (away > 0 && isNearer && !IsInCharacter(index)) {
-            nearest = index;
+    int64_t distance = INT64_MAX;
+    for (int at = start; at <= last; at++) {
+        const int64_t away = (step.toRight ? 1 : -1) * (CaretX(line, at - start) - x);
+        const bool isNearer = away < distance || (away == distance && std::abs(at - index) < std::abs(nearest - index));
+        if (away > 0 && isNearer && (step.isWord ? BeginsWord(at) : !IsInCharacter(at))) {
+            nearest = at;
             distance = away;
         }
     }
-    if (nearest >= 0)
-        return nearest;
-    if (toRight != IsTurned(line))
-        return line + 1 < m_lines.Count() ? end : caret;
-    return line > 0 ? Neighbour(start, -1) : caret;
+    return nearest;
+}
+
+// From a line's edge on that is the other edge of the line behind it, or before it in a text from the right:
+// so whoever goes on comes by all lines.
+int RichEdit::CaretBeside(int index, Step step)
+{
+    const auto edge = [](bool isRight) { return isRight ? INT32_MAX : INT32_MIN; };
+    const int line = LineOf(index);
+    const int beside = PlaceBeside(line, CaretX(line, index - m_lines[line].start), index, step);
+    if (beside >= 0)
+        return beside;
+    const int next = line + (step.toRight != BeginsFromRight() ? 1 : -1);
+    if (next < 0 || next >= m_lines.Count())
+        return step.isWord ? PlaceBeside(line, edge(step.toRight), index, { !step.toRight, false }) : index;
+    const int entry = PlaceBeside(next, edge(!step.toRight), index, step);
+    return entry >= 0 ? entry : PlaceBeside(next, edge(!step.toRight), index, { step.toRight, false });
 }
 
 // Where the caret goes when an arrow key ends a selection.
@@ -219,7 +244,8 @@ int RichEdit::SelectionEdge(bool toRight)
     const int line = LineOf(first);
     const bool isOneLine = LineOf(last) == line;
     const int start = m_lines[line].start;
-    const bool isTurned = isOneLine ? CaretX(line, last - start) < CaretX(line, first - start) : IsTurned(line);
+    const bool isTurned
+        = isOneLine ? CaretX(line, last - start) < CaretX(line, first - start) : HasDirections() && BeginsFromRight();
     return toRight != isTurned ? last : first;
 }
 
@@ -242,19 +268,20 @@ void RichEdit::MoveCaret(Move move, bool extends)
     case Move::left:
     case Move::right: {
         const bool toRight = move == Move::right;
-        SetCaret(HasSelection() && !extends ? SelectionEdge(toRight) : CaretBeside(toRight), extends);
+        if (HasSelection() && !extends)
+            SetCaret(SelectionEdge(toRight), false);
+        else
+            SetCaret(HasDirections() ? CaretBeside(caret, { toRight }) : Neighbour(caret, toRight ? 1 : -1), extends);
         break;
     }
     case Move::wordLeft:
+        SetCaret(HasDirections() ? CaretBeside(caret, { false, true }) : PreviousWordStart(caret), extends);
+        break;
     case Move::wordRight: {
-        if ((move == Move::wordLeft) != IsTurned(line)) {
-            SetCaret(PreviousWordStart(caret), extends);
-            break;
-        }
         int next = NextWordEnd(caret);
         while (next < m_text.Count() && (GetCharAt(next) == ' ' || GetCharAt(next) == '\t' || IsParagraphEnd(next)))
             next++;
-        SetCaret(next, extends);
+        SetCaret(HasDirections() ? CaretBeside(caret, { true, true }) : next, extends);
         break;
     }
     case Move::up:

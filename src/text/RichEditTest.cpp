@@ -422,6 +422,26 @@ TEST(RichEdit, KeysGoByWhatIsSeen)
     bool isOther = false;
     edit.OnKey({ .code = kKeyBackspace, .special = true }, isOther);
     EXPECT_EQ(edit.GetTextLength(), 4);
+
+    // However directions mix, an arrow key comes to an end.
+    std::mt19937 random(1);
+    edit.SetBounds({ 0, 2400, 0, 1800 });
+    for (int i = 0; i < 300; i++) {
+        std::u16string text;
+        for (int n = int(random() % 30); n > 0; n--)
+            text += u"ab1 \u05d0\u05d1\u05d2\u0628\u0301\n"[random() % 10];
+        edit.ReplaceText(0, edit.GetTextLength(), text.data(), int(text.size()));
+        const int start = int(random() % (text.size() + 1));
+        for (const int key : { 0 + kKeyLeft, 0 + kKeyRight, kCtrl + kKeyLeft, kCtrl + kKeyRight }) {
+            edit.SetSelection(start, start);
+            int presses = 0, before = -1;
+            for (; edit.GetSelection().end != before && presses < 100; presses++) {
+                before = edit.GetSelection().end;
+                edit.OnKey({ .code = key % kCtrl, .special = true, .control = key >= kCtrl }, isOther);
+            }
+            ASSERT_LE(presses, int(text.size()) + 2) << i << " " << testing::PrintToString(text);
+        }
+    }
 }
 
 TEST(RichEdit, LettersStayJoinedWhereTheFormatChanges)
