@@ -41,6 +41,58 @@ void CopyCoverage(const FT_Bitmap& bitmap, Glyph& glyph)
     }
 }
 
+// Of a font without outlines, whose pictures come in few sizes: the smallest that is large enough.
+bool ChoosePictures(FT_Face face, int emHeight)
+{
+    int best = 0;
+    const auto height = [face](int i) { return int(face->available_sizes[i].y_ppem >> 6); };
+    for (int i = 1; i < face->num_fixed_sizes; i++) {
+        const bool isLarger = height(i) > height(best);
+        if (height(best) < emHeight ? isLarger : !isLarger && height(i) >= emHeight)
+            best = i;
+    }
+    return face->num_fixed_sizes > 0 && height(best) > 0 && FT_Select_Size(face, best) == 0;
+}
+
+// How dark a pixel of a coloured picture is, as far as it covers what is below.
+int Darkness(const uint8_t* pixel)
+{
+    constexpr int kLeast = 48;                                               // white parts are seen, too
+    const int light = (pixel[0] * 29 + pixel[1] * 150 + pixel[2] * 77) >> 8; // of the colour times its alpha
+    return std::max(pixel[3] - light, pixel[3] * kLeast / 255);
+}
+
+// A coloured picture in shades of the text's colour, at the text's size.
+void ShrinkPicture(FT_Face face, int emHeight, Glyph& glyph)
+{
+    const FT_Bitmap& bitmap = face->glyph->bitmap;
+    const int from = std::max(int(face->size->metrics.y_ppem), 1);
+    const auto scaled = [&](int64_t length) { return int(length * emHeight / from); };
+    glyph.advance = scaled(face->glyph->advance.x >> 6);
+    if (bitmap.pixel_mode != FT_PIXEL_MODE_BGRA || bitmap.width == 0 || bitmap.rows == 0)
+        return;
+    glyph.left = scaled(face->glyph->bitmap_left);
+    glyph.top = scaled(face->glyph->bitmap_top);
+    glyph.width = std::max(scaled(bitmap.width), 1);
+    glyph.height = std::max(scaled(bitmap.rows), 1);
+    glyph.coverage.resize(size_t(glyph.width) * glyph.height);
+    const auto part = [](int at, int count, unsigned length) { return int(int64_t(at) * length / count); };
+    for (int y = 0; y < glyph.height; y++) {
+        const int top = part(y, glyph.height, bitmap.rows);
+        const int bottom = std::max(part(y + 1, glyph.height, bitmap.rows), top + 1);
+        for (int x = 0; x < glyph.width; x++) {
+            const int left = part(x, glyph.width, bitmap.width);
+            const int right = std::max(part(x + 1, glyph.width, bitmap.width), left + 1);
+            int sum = 0;
+            for (int row = top; row < bottom; row++) {
+                for (int column = left; column < right; column++)
+                    sum += Darkness(bitmap.buffer + ptrdiff_t(row) * bitmap.pitch + column * 4);
+            }
+            glyph.coverage[size_t(y) * glyph.width + x] = uint8_t(sum / ((bottom - top) * (right - left)));
+        }
+    }
+}
+
 } // namespace
 
 FontGlyphs::FontGlyphs(const LOGFONTW& description)
@@ -72,8 +124,13 @@ FT_Face FontGlyphs::Load(GlyphName name, int flags)
 {
     const bool isCharacter = name >> 32 == 0;
     const FontFace* const face = GetFace(isCharacter ? FaceOf(char32_t(name)) : size_t(name >> 32) - 1);
-    if (!face || FT_Set_Pixel_Sizes(face->Get(), 0, FT_UInt(m_emHeight)) != 0)
+    if (!face)
         return nullptr;
+    const bool hasOutlines = FT_IS_SCALABLE(face->Get());
+    if (hasOutlines ? FT_Set_Pixel_Sizes(face->Get(), 0, FT_UInt(m_emHeight)) != 0
+                    : !ChoosePictures(face->Get(), m_emHeight))
+        return nullptr;
+    flags = hasOutlines ? flags : flags | FT_LOAD_COLOR;
     const FT_UInt index = isCharacter ? FT_Get_Char_Index(face->Get(), FT_ULong(name)) : FT_UInt(name);
     return FT_Load_Glyph(face->Get(), index, flags) == 0 ? face->Get() : nullptr;
 }
@@ -132,6 +189,10 @@ Glyph FontGlyphs::Render(GlyphName name)
     const FT_Face face = Load(name, isLarge ? kOutline : flags);
     if (!face) {
         glyph.advance = m_emHeight / 2;
+        return glyph;
+    }
+    if (!FT_IS_SCALABLE(face)) {
+        ShrinkPicture(face, m_emHeight, glyph);
         return glyph;
     }
     glyph.advance = int((face->glyph->advance.x + 32) >> 6);

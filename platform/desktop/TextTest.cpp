@@ -58,12 +58,13 @@ TEST_F(TextTest, InkLiesWhereItWasMeasured)
     EXPECT_GE(inked.top, 60);
     EXPECT_LE(inked.bottom, 60 + size.cy);
 
-    // Only a font of coloured pictures has it: it is a box, and not blank.
+    // Only a font of coloured pictures has it: it is not blank, and no box either.
     const RECT all = { 0, 0, 300, 200 };
     FillRect(dc, &all, static_cast<HBRUSH>(GetStockObject(WHITE_BRUSH)));
     ASSERT_TRUE(ExtTextOutW(dc, 50, 60, 0, nullptr, u"\U0001F468", 2, nullptr));
-    const RECT box = Inked();
-    EXPECT_FALSE(IsRectEmpty(&box));
+    const RECT face = Inked();
+    EXPECT_FALSE(IsRectEmpty(&face));
+    EXPECT_GT(Extent(u"\U0001F468").cx, Extent(u"\U0010FFFD").cx); // which no font has
     // Marks of direction aren't seen, whatever the font has for them.
     EXPECT_EQ(Extent(u"3\u200f/\u200e4").cx, Extent(u"3/4").cx);
 }
