@@ -83,19 +83,14 @@ static bool IsFunction(const ScriptValue& value)
     return value.IsObject() && value.GetObject()->IsFunction();
 }
 
-// The registered class that made the object.
+// The registered class that made the object, also when its movie has gone: what is saved last keeps it.
 ScriptObject* Amf0Serializer::ClassOf(ScriptObject* object)
 {
     const ScriptValue* maker = object->FindMember(m_player->machine.known.constructor);
     if (!maker)
         maker = object->FindMember(m_player->machine.known.constructorLink);
     ScriptObject* constructor = maker && maker->IsObject() ? maker->GetObject() : nullptr;
-    if (!constructor || !constructor->GetRegisteredClassName().IsString())
-        return nullptr;
-    char* name = constructor->GetRegisteredClassName().CopyStringUtf8();
-    const bool isKnown = m_player->classes.FindRegisteredClass(name, m_player->CurrentContext()) != nullptr;
-    FixedFree(name);
-    return isKnown ? constructor : nullptr;
+    return constructor && constructor->GetRegisteredClassName().IsString() ? constructor : nullptr;
 }
 
 bool Amf0Serializer::HasOnlyIndexes(ScriptObject* array) const

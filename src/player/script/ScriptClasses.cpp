@@ -133,8 +133,11 @@ bool ScriptClasses::RegisterClass(const char* name, ScriptObject* constructor)
     if (!domain->registeredClasses)
         domain->registeredClasses = ScriptObject::Create(&m_player);
     const ScriptValue key = m_player.values.MakeName(name);
-    if (!constructor)
+    if (!constructor) { // a class that another one replaces keeps its name: its objects are saved with it
+        if (const ScriptProperty* const earlier = domain->registeredClasses->FindProperty(key, true))
+            earlier->value.GetObject()->SetRegisteredClassName(ScriptValue());
         return domain->registeredClasses->DeleteMember(key);
+    }
     if (!constructor->IsFunction())
         return false;
     domain->registeredClasses->DefineProperty(key, 0)->value = ScriptValue::FromObject(constructor);

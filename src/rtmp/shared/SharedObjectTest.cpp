@@ -84,20 +84,24 @@ TEST_F(SharedObjectTest, PathsStayWithTheirSite)
 
 TEST_F(SharedObjectTest, LocalDataComesBack)
 {
+    const std::string classes = "function Hero() {} Hero.prototype.greet = function () { return 'hi ' + this.name; };"
+                                "Object.registerClass('Hero', Hero);";
     {
         Session session;
-        EXPECT_EQ(
-            session.player.Run("var s = SharedObject.getLocal('n'); s.data.list = [1, { a: 'x' }]; s.data.f = trace;"
-                               "s.data.same = s.data.list[1]; trace(s === SharedObject.getLocal('n'));"
-                               "trace(s.flush()); s.data.late = 5; trace(s.getSize() > 10);"),
+        EXPECT_EQ(session.player.Run(classes
+                      + "var s = SharedObject.getLocal('n'); s.data.list = [1, { a: 'x' }]; s.data.f = trace;"
+                        "s.data.hero = new Hero(); s.data.hero.name = 'Al';"
+                        "s.data.same = s.data.list[1]; trace(s === SharedObject.getLocal('n'));"
+                        "trace(s.flush()); s.data.late = 5; trace(s.getSize() > 10);"),
             "true\ntrue\ntrue\n");
     }
     Session session;
-    EXPECT_EQ(session.player.Run("var d = SharedObject.getLocal('n').data;"
-                                 "trace(d.list[1].a + d.late + (d.same === d.list[1]) + d.f);"
-                                 "var s = SharedObject.getLocal('n'); s.clear(); trace(s.data.late);"
-                                 "trace(SharedObject.getLocal('../n'));"),
-        "x5trueundefined\nundefined\nnull\n");
+    EXPECT_EQ(session.player.Run(classes
+                  + "var d = SharedObject.getLocal('n').data; trace(d.hero.greet());"
+                    "trace(d.list[1].a + d.late + (d.same === d.list[1]) + d.f);"
+                    "var s = SharedObject.getLocal('n'); s.clear(); trace(s.data.late);"
+                    "trace(SharedObject.getLocal('../n'));"),
+        "hi Al\nx5trueundefined\nundefined\nnull\n");
 }
 
 TEST_F(SharedObjectTest, TwoProgramsKeepWhatEachChanged)
