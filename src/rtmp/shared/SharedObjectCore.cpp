@@ -115,14 +115,16 @@ bool SharedObjectCore::WriteProperties(SerialStream& out)
     return hasAny;
 }
 
+constexpr uint32_t kAmf3 = 3; // in place of a version
+
 // A damaged value ends the reading and keeps what came before.
 void SharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
 {
     ScriptObject* const data = Data();
     Amf0Serializer in(m_player, bytes, size);
     m_version = in.stream.ReadU32();
-    if (m_version == 3) { // SL3 content has written it in its own encoding, and may keep it
-        m_written.clear();
+    if (m_version == kAmf3) { // SL3 content has written it in its own encoding, and keeps it
+        m_isUnread = true;
         return;
     }
     in.AddReference(data);
@@ -133,6 +135,15 @@ void SharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
         in.stream.ReadByte();
         data->DefineMember(name, value); // content may have given all objects a setter of that name
     }
+}
+
+// What SL3 content has written meanwhile can't be joined here.
+bool SharedObjectCore::JoinFiles(const std::string&, const std::string& theirs, std::string& joined)
+{
+    if (SerialStream(theirs.data(), theirs.size()).ReadU32() == kAmf3)
+        return false;
+    Serialize(joined);
+    return true;
 }
 
 bool SharedObjectCore::Serialize(std::string& content)
@@ -197,8 +208,9 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
     std::string there, joined = content;
     if (files.Read(path, there) == SharedObjectFiles::Found::unreadable)
         return FlushResult::kFailed;
-    if (there != m_written && !JoinSharedData(m_written, content, there, joined))
-        joined = content;
+    if (there != m_written && !JoinSharedData(m_written, content, there, joined)
+        && !JoinFiles(m_written, there, joined))
+        return FlushResult::kFailed;
     if (joined.empty() && !there.empty())
         files.Delete(path);
     if (joined.empty() && minDiskSpace <= 0) {

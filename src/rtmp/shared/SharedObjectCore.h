@@ -76,6 +76,8 @@ protected:
     // Of files. The first 32 bits are the version or the encoding.
     virtual bool WriteProperties(SerialStream& out); // false: there was none
     virtual void ReadProperties(const uint8_t* bytes, size_t size);
+    // Does with scripts what JoinSharedData can't without them; false: it can't be done.
+    virtual bool JoinFiles(const std::string& known, const std::string& theirs, std::string& joined);
 
     // What the content hears. A server calls functions that the content wrote, nothing else.
     virtual void CallHandler(const ScriptValue& name, const ScriptValue* arguments, int count);

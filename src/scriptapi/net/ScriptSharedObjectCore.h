@@ -3,6 +3,7 @@
 #include "rtmp/shared/SharedObjectCore.h"
 
 class SharedObjectObject;
+class VMObject;
 
 // The shared object of SL3 content, whose data is an object of its own machine.
 class ScriptSharedObjectCore final : public SharedObjectCore {
@@ -21,12 +22,17 @@ private:
     bool IsSent(const ScriptValue& value) override;
     bool WriteProperties(SerialStream& out) override;
     void ReadProperties(const uint8_t* bytes, size_t size) override;
+    bool JoinFiles(const std::string& known, const std::string& theirs, std::string& joined) override;
     void CallHandler(const ScriptValue& name, const ScriptValue* arguments, int count) override;
     void RaiseSync(const ScriptValue& changes) override;
     void RaiseStatus(const ScriptValue& info) override;
 
     template <class Body> bool Run(const Body& body);
-    template <class Visit> void ForEachProperty(const Visit& visit); // in script
+    template <class Visit> void ForEachProperty(VMObject* data, const Visit& visit); // in script
+    std::vector<std::string> PropertyNames(VMObject* data);
+    std::string BytesOf(VMObject* data, const std::string& name);
+    bool WriteProperties(SerialStream& out, VMObject* data);
+    bool ReadProperties(const uint8_t* bytes, size_t size, VMObject* data); // false: damaged
 
     CountedPointer<SharedObjectObject> m_shared;
     ScriptValue m_found;
