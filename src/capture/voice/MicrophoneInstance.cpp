@@ -210,6 +210,8 @@ void MicrophoneInstance::Deliver(const VoicePacket& packet)
         if (!m_isForFilesOnly || sender.IsRecorded())
             sender.Send(packet);
     }
+    if (m_isForFilesOnly)
+        return;
     for (const std::shared_ptr<IncomingAudioPlayer>& speaker : m_speakers)
         speaker->PlayPacket(packet);
 }

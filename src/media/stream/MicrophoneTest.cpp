@@ -193,6 +193,31 @@ TEST_F(Microphones, AreHeardThroughClips)
         EXPECT_GT(LoudnessOf(hz, end, 44100, 2), -35) << hz;
 }
 
+// What is played may be another site's.
+TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
+{
+    const SoundHome home({});
+    Start("nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); m = Microphone.get(-2);"
+          "m.setSilenceLevel(0); ns.attachAudio(m);");
+    const std::vector<int16_t> sound(1600, 16384);
+    const auto takes = [&](bool isFile) {
+        Publisher().Begin(5000, isFile);
+        const bool isTaken = LiveUntil(
+            [&] {
+                player.globals.microphones->stage.Write(this, sound.data(), int(sound.size()), 1, 16000);
+                return Publisher().NextOutgoing() || Publisher().Buffer().Span() > 0;
+            },
+            100);
+        Publisher().End();
+        return isTaken;
+    };
+    EXPECT_TRUE(takes(false));
+    player->securityContexts->GetContextForUrl("http://stranger/song.mp3", 8);
+    LiveUntil([] { return false; }, 2);
+    EXPECT_FALSE(takes(false));
+    EXPECT_TRUE(takes(true));
+}
+
 TEST_F(Microphones, MayComeAfterTheWishForEchoCancelling)
 {
     EnhancedMicrophoneManager manager;
