@@ -197,6 +197,7 @@ TEST_F(HostTest, ItemsOfAMenuHearThatTheyAreChosen)
                 });
                 contextMenu = new ContextMenu();
                 contextMenu.customItems = [item];
+                contextMenu.customItems.length = 0xffffffff; // is only a number
             }
         }
     })"));

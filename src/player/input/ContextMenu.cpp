@@ -201,7 +201,9 @@ void AddSl3Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owne
     CharString accepted[kMaxCustomItems];
     int acceptedCount = 0;
     CustomMenuItem item = {};
-    for (int i = 0; acceptedCount < kMaxCustomItems && player.vmHost->getCustomItem(owner.menu, i, item); i++) {
+    constexpr int kMostPlaces = 10000; // a length is only a number
+    for (int i = 0;
+         i < kMostPlaces && acceptedCount < kMaxCustomItems && player.vmHost->getCustomItem(owner.menu, i, item); i++) {
         const CharString caption
             = item.item ? player.menu.FilterMenuCaption(item.caption.Text(), accepted, acceptedCount) : CharString();
         if (caption.IsEmpty())
