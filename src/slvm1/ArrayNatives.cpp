@@ -11,6 +11,7 @@
 #include "slvm1/SlvmOne.h"
 
 #include <algorithm>
+#include <climits>
 
 // The arrays that are becoming texts just now, the innermost first.
 struct JoinedArray {
@@ -127,7 +128,7 @@ void Slice(NativeCallRecord* call, ScriptObject* array)
 void Splice(NativeCallRecord* call, ScriptObject* array)
 {
     CorePlayer& player = *call->player;
-    const int length = std::max(array->GetLength(), 0);
+    const int length = std::clamp(array->GetLength(), 0, INT_MAX - call->argumentCount); // there is room for more
     if (!HasArgument(call, 0))
         return;
     const int start = Position(player.values.ToInteger(call->arguments[0]), length);
