@@ -159,8 +159,6 @@ void BitmapDecodeJob::Decode()
 bool BitmapDecodeJob::Finish()
 {
     m_image.ApplyPurgeRequest();
-    if (m_corrupt && m_image.source.movie)
-        m_image.source.movie->OnDamagedBitmap();
     if (m_done && m_image.pixels && m_image.m_item)
         m_image.m_item->Register();
     return m_done;
@@ -254,7 +252,7 @@ bool BitmapDecodeJob::DecodeShared()
         return false;
     m_image.usesSharedTables = true;
     decoder.SetSource(&m_reader);
-    return m_headerOnly ? decoder.ReadImageInfo(m_image) : decoder.Decode(m_image, &m_corrupt, 0, 1);
+    return m_headerOnly ? decoder.ReadImageInfo(m_image) : decoder.Decode(m_image, 0, 1);
 }
 
 bool BitmapDecodeJob::DecodeJpeg()
@@ -269,11 +267,8 @@ bool BitmapDecodeJob::DecodeJpeg()
             = m_tagCode == kTagDefineBitsJPEG3 || (m_tagCode == kTagDefineBitsJPEG4 && m_alphaEnd != m_reader.End());
         return true;
     }
-    bool outOfData = false;
-    if (!decoder.Decode(m_image, &outOfData, m_deblocking, 1)) {
-        m_corrupt = outOfData;
+    if (!decoder.Decode(m_image, m_deblocking, 1))
         return false;
-    }
     DecodeAlpha(m_image, 1);
     return true;
 }
@@ -364,7 +359,7 @@ bool BitmapDecodeJob::DecodeSmallJpeg(BitmapImage& level, int zoom)
     if (FindImageFormat())
         return false;
     JpegDecoder decoder;
-    if (!decoder.Open(&m_reader) || !decoder.Decode(level, nullptr, m_deblocking, zoom))
+    if (!decoder.Open(&m_reader) || !decoder.Decode(level, m_deblocking, zoom))
         return false;
     level.hasAlpha = false;
     DecodeAlpha(level, zoom);

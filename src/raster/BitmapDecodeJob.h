@@ -51,5 +51,4 @@ private:
     bool m_headerOnly = false;
     bool m_isNeeded = true; // there are no pixels yet
     bool m_done = false;
-    bool m_corrupt = false;
 };

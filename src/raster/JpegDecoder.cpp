@@ -312,12 +312,10 @@ static bool PrepareBitmap(BitmapImage& bitmap, int width, int height)
     return done;
 }
 
-bool JpegDecoder::Decode(BitmapImage& bitmap, bool* outOfData, uint16_t deblocking, int downscale)
+bool JpegDecoder::Decode(BitmapImage& bitmap, uint16_t deblocking, int downscale)
 {
     if (!m_library || downscale < 1)
         PlayerTrace("Assert\n");
-    if (outOfData)
-        *outOfData = false;
     if (!m_library || !ReadHeader(*m_library))
         return false;
     JpegLibrary& library = *m_library;

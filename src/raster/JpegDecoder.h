@@ -34,7 +34,7 @@ public:
     // deblocking: how much to soften the edges of the 8x8 blocks, in 1/256; a marker in
     // the data may ask for it, too. The image is made smaller by 1, 2, 4 or 8. The
     // reader is left behind the data.
-    bool Decode(BitmapImage& bitmap, bool* outOfData, uint16_t deblocking, int downscale);
+    bool Decode(BitmapImage& bitmap, uint16_t deblocking, int downscale);
 
 private:
     JpegLibrary* m_library = nullptr;

@@ -88,7 +88,7 @@ protected:
         JpegDecoder decoder;
         if (!decoder.Open(&reader))
             return false;
-        const bool done = decoder.Decode(bitmap, nullptr, uint16_t(deblocking), downscale);
+        const bool done = decoder.Decode(bitmap, uint16_t(deblocking), downscale);
         if (end)
             *end = reader.Position();
         return done;
@@ -162,7 +162,7 @@ TEST_F(JpegDecoding, ImagesShareTables)
         ASSERT_TRUE(decoder.ReadImageInfo(bitmap));
         EXPECT_EQ(bitmap.width, width);
         EXPECT_EQ(bitmap.rowBytes, width * 4);
-        ASSERT_TRUE(decoder.Decode(bitmap, nullptr, 0, 1));
+        ASSERT_TRUE(decoder.Decode(bitmap, 0, 1));
         EXPECT_NEAR(Red(bitmap, 10, 10), Slope(10, 10, 0), 8);
     }
 }

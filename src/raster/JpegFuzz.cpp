@@ -25,5 +25,5 @@ FUZZ_TARGET(JpegDecoder)
     BitmapImage bitmap;
     if (!decoder.ReadImageInfo(bitmap) || int64_t(bitmap.width) * bitmap.height > 100000)
         return;
-    decoder.Decode(bitmap, nullptr, data[0] & 2 ? 256 : 0, 1 << (data[0] >> 2 & 3));
+    decoder.Decode(bitmap, data[0] & 2 ? 256 : 0, 1 << (data[0] >> 2 & 3));
 }

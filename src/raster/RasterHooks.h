@@ -51,6 +51,5 @@ class BitmapMovieHooks {
 public:
     virtual ~BitmapMovieHooks() = default;
     virtual RasterPlayer* GetRasterPlayer() = 0;
-    virtual void OnDamagedBitmap() = 0;
     virtual const uint8_t* GetJpegTables(int& length) = 0; // that its images share
 };

@@ -129,11 +129,6 @@ RasterPlayer* ScriptPlayer::GetRasterPlayer()
     return player;
 }
 
-void ScriptPlayer::OnDamagedBitmap()
-{
-    player->ReportCorruptSwf(this);
-}
-
 const uint8_t* ScriptPlayer::GetJpegTables(int& length)
 {
     length = jpegTablesLength;

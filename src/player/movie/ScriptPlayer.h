@@ -86,7 +86,6 @@ public:
     // ---- What its bitmaps ask
 
     RasterPlayer* GetRasterPlayer() override;
-    void OnDamagedBitmap() override;
     const uint8_t* GetJpegTables(int& length) override;
 
     // ---- Receiving. Calls after Close do nothing.

@@ -38,7 +38,7 @@ bool Decode(const std::string& name, const Bytes& file, BitmapImage& image)
     SParser reader;
     reader.Attach(file.data(), 0, int(file.size()));
     JpegDecoder decoder;
-    return decoder.Open(&reader) && decoder.Decode(image, nullptr, 0, 1);
+    return decoder.Open(&reader) && decoder.Decode(image, 0, 1);
 }
 
 class ImageFilesTest : public HeapTest, public testing::WithParamInterface<const char*> { };
