@@ -160,6 +160,24 @@ void Box::PlaceAt(uint64_t start)
     }
 }
 
+void Box::LayOutAnew()
+{
+    m_isWritten = false;
+    if (m_children.empty())
+        return;
+    m_totalSize = m_ownSize;
+    for (const auto& child : m_children) {
+        child->LayOutAnew();
+        m_totalSize += child->m_totalSize;
+    }
+}
+
+void Box::MoveTo(uint64_t start)
+{
+    LayOutAnew();
+    PlaceAt(start);
+}
+
 void Box::AddChild(std::unique_ptr<Box> child)
 {
     if (!child)

@@ -13,8 +13,8 @@
 //
 // One tree of boxes serves both directions. The writer builds it, writes it whole, and
 // writes it again whenever the file has to be complete: later passes only renew what
-// changes. Tables reserve their whole room at once and write each entry into its place
-// as it comes, so that nothing ever moves and nothing is kept in memory.
+// changes. Tables reserve room for the entries to come; when it is full, the whole tree is
+// written again with more of it at another place.
 //
 // A box that is read gets its children first, then their fields. All failures leave as
 // orvx::f4v::Exception.
@@ -106,6 +106,7 @@ public:
     Box* FindChild(uint32_t type) const; // the first one; null: none
 
     void PlaceAt(uint64_t start);
+    void MoveTo(uint64_t start); // the next WriteTree writes all of it there, with its new sizes
     virtual void AddChild(std::unique_ptr<Box> child);
     uint64_t WriteTree();
     bool ValidateChildren() const;
@@ -136,6 +137,8 @@ protected:
     F4VList<std::unique_ptr<Box>> m_children;
 
 private:
+    void LayOutAnew();
+
     bool m_isWritten = false;
 };
 

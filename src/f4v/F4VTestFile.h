@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <stdexcept>
 #include <vector>
 
@@ -37,6 +38,8 @@ public:
         if (count)
             memcpy(bytes.data() + m_position, buffer, count);
         m_position += count;
+        if (afterWrite)
+            afterWrite();
         return count;
     }
     void SetSize(uint64_t size) override { bytes.resize(size); }
@@ -44,6 +47,7 @@ public:
     std::vector<uint8_t> bytes;
     size_t room = SIZE_MAX; // the disk is full behind it
     bool isOpen = false;
+    std::function<void()> afterWrite;
 
 private:
     size_t m_position = 0;

@@ -26,7 +26,7 @@ public:
     // The file and the allocator, which may be null, outlive the writer.
     static Writer Create(OrvxF4VIOHandler& io, const OrvxF4VMovieInfo& movie, OrvxF4VAllocator* allocator);
 
-    // Room for that many samples is taken at once. None can be added after the first sample.
+    // None can be added after the first sample, and none gets more samples than that.
     TrackHandle AddTrack(
         const OrvxF4VTrackInfo& info, const OrvxF4VTrackParams& params, uint32_t maxSamples, const char* name);
     // Holds for the samples that follow. The buffer's bytes are the codec's boxes.

@@ -270,6 +270,63 @@ TEST(F4VWriter, FullDisksAndCrashesLeaveTheFileWhole)
     EXPECT_EQ(recording.Check().tracks[0].samples.size(), 10u);
 }
 
+// However long they get, whoever is killed in the middle leaves one set of tables, whole.
+TEST(F4VWriter, TablesGrowWithTheFile)
+{
+    constexpr int kSamples = 4000, kFirstRoom = 1024;
+    WrittenFile recording;
+    const TrackHandle video = recording.Add(kVideo, 1000, kSamples, OrvxF4VTrackInfo::kWithDependencies);
+    const TrackHandle audio = recording.Add(kAudio, 1000, 100 * kSamples);
+    recording.Put(audio, kAudio, 0);
+    EXPECT_LT(recording.file.bytes.size(), 100000u);
+    int checks = 0;
+    for (int i = 0; i < kSamples; i++) {
+        const bool mayGrow = i > 0 && i % kFirstRoom == 0;
+        if (mayGrow) {
+            recording.writer.Flush();
+            recording.file.afterWrite = [&] {
+                checks++;
+                const Mp4File file = recording.Check();
+                ASSERT_EQ(file.fault, "") << "sample " << i << ", write " << checks;
+                ASSERT_EQ(file.tracks[0].samples.size(), size_t(i));
+            };
+        }
+        ASSERT_EQ(recording.Put(video, kVideo, i * 10, 10, i % 3), 0);
+        recording.file.afterWrite = nullptr;
+    }
+    EXPECT_GT(checks, 100);
+    EXPECT_EQ(recording.Put(video, kVideo, kSamples * 10), kSampleTableFull);
+    recording.writer.Close();
+
+    const Mp4File file = recording.Check();
+    ASSERT_EQ(file.fault, "");
+    ASSERT_EQ(file.tracks[0].samples.size(), size_t(kSamples));
+    for (int i = 0; i < kSamples; i++) {
+        const CheckedTrack::Sample& sample = file.tracks[0].samples[size_t(i)];
+        ASSERT_EQ(recording.file.bytes[sample.offset], uint8_t(i + 2)) << i;
+        ASSERT_EQ(sample.compositionOffset, i % 3) << i;
+        ASSERT_EQ(sample.mediaTime, uint64_t(i) * 10) << i;
+    }
+}
+
+TEST(F4VWriter, NoRoomForLargerTablesLeavesTheOldOnes)
+{
+    for (const size_t left : { 0, 20, 1000, 100000, 200000 }) {
+        WrittenFile recording;
+        const TrackHandle track = recording.Add(kVideo, 1000, 100000);
+        int samples = 0;
+        while (samples < 2048)
+            ASSERT_EQ(recording.Put(track, kVideo, samples++), 0);
+        recording.file.room = recording.file.bytes.size() + left;
+        while (recording.Put(track, kVideo, samples) == 0)
+            samples++;
+        recording.writer.Close();
+        const Mp4File file = recording.Check();
+        ASSERT_EQ(file.fault, "") << left;
+        EXPECT_EQ(file.tracks[0].samples.size(), size_t(samples)) << left;
+    }
+}
+
 TEST(F4VWriter, DescriptionsFillTheirRoom)
 {
     WrittenFile recording;

@@ -1,5 +1,6 @@
 #include "f4v/Mp4Checker.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 struct Span {
@@ -18,7 +19,10 @@ public:
         const Span all { 0, m_bytes.size() };
         Require(Name(4) == "ftyp", "the type comes first");
         const Span movie = Find(all, "moov");
-        m_media = Find(all, "mdat");
+        ForEach(all, [&](const std::string& name, Span box) {
+            if (name == "mdat")
+                m_media.push_back(box);
+        });
         file.duration = U32(Find(movie, "mvhd").begin + 16);
         ForEach(movie, [&](const std::string& name, Span box) {
             if (name == "trak")
@@ -157,7 +161,9 @@ private:
                     placed.offset = offset;
                     placed.description = description;
                     offset += placed.size;
-                    Require(placed.offset >= m_media.begin && offset <= m_media.end, "samples lie in the media");
+                    Require(std::ranges::any_of(m_media,
+                                [&](Span media) { return placed.offset >= media.begin && offset <= media.end; }),
+                        "samples lie in the media");
                 }
             }
         }
@@ -176,7 +182,7 @@ private:
     }
 
     const std::vector<uint8_t>& m_bytes;
-    Span m_media {};
+    std::vector<Span> m_media;
 };
 
 Mp4File CheckMp4(const std::vector<uint8_t>& bytes)

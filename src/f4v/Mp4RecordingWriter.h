@@ -18,7 +18,7 @@
 // false at once when the file can't be created.
 class Mp4RecordingWriter : public RecorderHooks {
 public:
-    // How many samples of each kind there is room for; 0 or less: the usual number.
+    // How many samples of each kind it may hold; 0 or less: the usual number.
     Mp4RecordingWriter(
         CoreGlobals& globals, PlatformFileSystem& files, const ZyrelFileString& path, int maxVideo, int maxAudio);
     ~Mp4RecordingWriter() override { Stop(0); }

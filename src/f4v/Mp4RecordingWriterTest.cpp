@@ -121,6 +121,33 @@ TEST_F(RecordedMp4, HoldsSoundAndPicture)
     EXPECT_TRUE(m_services.errors.empty());
 }
 
+TEST_F(RecordedMp4, NeedsLittleRoomAtFirstAndKeepsNoneThatItLeft)
+{
+    constexpr uint32_t kPictures = 5000;
+    Begin("long.mp4", 1000000);
+    SendVideoHeader();
+    SendPicture(0);
+    while (Content().size() < 1000)
+        PlatformSleep(5);
+    EXPECT_LT(Content().size(), 300000u);
+    for (uint32_t i = 1; i < kPictures; i++)
+        SendPicture(i * 40);
+    m_recorder->Stop(0);
+
+    const std::vector<uint8_t> content = Content();
+    const Mp4File file = CheckMp4(content);
+    ASSERT_EQ(file.fault, "");
+    ASSERT_EQ(file.tracks.at(0).samples.size(), kPictures);
+    for (uint32_t i = 0; i < kPictures; i++)
+        ASSERT_EQ(content[file.tracks[0].samples[i].offset + 3], uint8_t(i * 40)) << i;
+    const std::string skip = "skip", movie = "moov", media = "mdat";
+    const auto find = [&](const std::string& name) {
+        return std::search(content.begin(), content.end(), name.begin(), name.end());
+    };
+    EXPECT_EQ(find(skip), content.end());
+    EXPECT_LT(find(movie), find(media));
+}
+
 TEST_F(RecordedMp4, FollowsAStreamThatChanges)
 {
     Begin("changes.mp4", 5);

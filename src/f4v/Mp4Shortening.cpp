@@ -32,7 +32,15 @@ constexpr Table kTables[] = {
     { FourCC("co64"), 12, 8 },
 };
 
-// The boxes of a file up to its media, with tables that end behind their last entry.
+// A box at the top of the file.
+struct TopBox {
+    uint32_t type;
+    int64_t at;
+    int64_t size; // 0: it can't be read
+    int64_t End() const { return at + size; }
+};
+
+// The boxes of a file without its media, with tables that end behind their last entry.
 class ShortBoxes {
 public:
     explicit ShortBoxes(FileStream& file)
@@ -42,7 +50,7 @@ public:
 
     // Answers how long the box is in the file; 0 when it can't be read.
     uint32_t Take(int64_t at, int64_t end, size_t depth = 0);
-    void MoveMedia(int64_t distance); // towards the beginning
+    bool PlaceMedia(const std::vector<TopBox>& media); // behind the boxes, one behind the other
     const std::vector<uint8_t>& Bytes() const { return m_bytes; }
 
 private:
@@ -122,22 +130,54 @@ uint32_t ShortBoxes::Take(int64_t at, int64_t end, size_t depth)
     return size;
 }
 
-void ShortBoxes::MoveMedia(int64_t distance)
+bool ShortBoxes::PlaceMedia(const std::vector<TopBox>& media)
 {
-    for (const size_t chunk : m_chunks)
-        Store(chunk, 8, Load(chunk, 8) - uint64_t(distance));
+    for (const size_t chunk : m_chunks) {
+        const auto from = int64_t(Load(chunk, 8));
+        auto to = int64_t(m_bytes.size());
+        auto box = media.begin();
+        for (; box != media.end() && from >= box->End(); box++)
+            to += box->size;
+        if (box == media.end() || from < box->at)
+            return false;
+        Store(chunk, 8, uint64_t(to + from - box->at));
+    }
+    return true;
 }
 
-// The film's end is known, so that a disk that stops reading isn't taken for it.
-bool CopyRest(FileStream& from, int64_t at, int64_t end, OutputStream& to)
+TopBox ReadTopBox(FileStream& file, int64_t at, int64_t length)
 {
-    constexpr uint32_t kAtOnce = 1 << 20;
+    uint8_t bytes[16] = {};
+    int64_t reached = 0;
+    uint32_t read = 0;
+    if (!file.Seek(at, SeekOrigin::start, reached) || !file.Read(bytes, sizeof(bytes), read) || read < kHeaderBytes)
+        return {};
+    const auto load = [&](int begin, int end) {
+        int64_t value = 0;
+        for (int i = begin; i < end; i++)
+            value = value << 8 | bytes[i];
+        return value;
+    };
+    int64_t size = load(0, 4);
+    if (size == 0) // it reaches to the end of the file
+        size = length - at;
+    else if (size == 1)
+        size = load(8, 16);
+    return { uint32_t(load(4, 8)), at, size < kHeaderBytes || size > length - at ? 0 : size };
+}
+
+// The end is known, so that a disk that stops reading isn't taken for it.
+bool Copy(FileStream& from, const TopBox& box, OutputStream& to)
+{
+    constexpr int64_t kAtOnce = 1 << 20;
     std::vector<uint8_t> bytes(kAtOnce);
     int64_t reached = 0;
-    if (!from.Seek(at, SeekOrigin::start, reached))
+    if (!from.Seek(box.at, SeekOrigin::start, reached))
         return false;
-    for (uint32_t read = 0; at < end; at += read) {
-        if (!from.Read(bytes.data(), kAtOnce, read) || read == 0 || !to.Write(bytes.data(), read))
+    uint32_t read = 0;
+    for (int64_t left = box.size; left > 0; left -= read) {
+        if (!from.Read(bytes.data(), uint32_t(std::min(kAtOnce, left)), read) || read == 0
+            || !to.Write(bytes.data(), read))
             return false;
     }
     return true;
@@ -151,17 +191,25 @@ bool WriteShort(PlatformFileSystem& files, const ZyrelFileString& path, const Zy
     if (!file || !file->GetSize(length))
         return false;
     ShortBoxes boxes(*file);
-    const int64_t tables = boxes.Take(0, length); // behind what tells the file's type
-    if (tables == 0 || length - tables < kHeaderBytes)
+    std::vector<TopBox> media;
+    int64_t mediaBytes = 0;
+    for (TopBox box {}; box.End() < length;) {
+        box = ReadTopBox(*file, box.End(), length);
+        if (box.type == FourCC("mdat")) {
+            media.push_back(box);
+            mediaBytes += box.size;
+        } else if (box.type != FourCC("skip") && boxes.Take(box.at, length) == 0) {
+            return false;
+        }
+        if (box.size == 0)
+            return false;
+    }
+    const int64_t won = length - mediaBytes - int64_t(boxes.Bytes().size());
+    if (won <= 0 || mediaBytes / kMostMoved > won || !boxes.PlaceMedia(media))
         return false;
-    const int64_t media = tables + boxes.Take(tables, length);
-    const int64_t won = media - int64_t(boxes.Bytes().size());
-    if (media == tables || won <= 0 || (length - media) / kMostMoved > won)
-        return false;
-    boxes.MoveMedia(won);
     const std::unique_ptr<OutputStream> shorter(files.OpenWrite(beside, PlatformFileSystem::kCreate, true));
     return shorter && shorter->Write(boxes.Bytes().data(), uint32_t(boxes.Bytes().size()))
-        && CopyRest(*file, media, length, *shorter);
+        && std::ranges::all_of(media, [&](const TopBox& box) { return Copy(*file, box, *shorter); });
 }
 
 } // namespace

@@ -6,25 +6,24 @@ namespace orvx::f4v::impl {
 
 // ---- TableBox
 
-TableBox::TableBox(OrvxF4VStream& stream, uint32_t type, uint32_t fixedSize, uint32_t entrySize, uint64_t capacity,
-    ErrorCode tooMany, OrvxF4VAllocator* allocator)
+TableBox::TableBox(
+    OrvxF4VStream& stream, uint32_t type, uint32_t fixedSize, uint32_t entrySize, OrvxF4VAllocator* allocator)
     : FullBox(stream, type, allocator)
-    , m_pending(allocator)
+    , m_fixedSize(fixedSize)
+    , m_entrySize(entrySize)
+    , m_entries(allocator)
 {
-    if (capacity > kMaxTableEntries)
-        throw Exception(tooMany);
-    m_ownSize = fixedSize;
-    m_totalSize = fixedSize + capacity * entrySize;
+    m_ownSize = m_totalSize = fixedSize;
 }
 
 void TableBox::Append(std::initializer_list<uint32_t> words)
 {
     constexpr size_t kMaxPendingBytes = 65536; // for callers that never flush
-    if (m_pending.size() >= kMaxPendingBytes)
+    if (m_entries.size() - m_written >= kMaxPendingBytes)
         WritePending();
     for (const uint32_t word : words) {
         for (int shift = 24; shift >= 0; shift -= 8)
-            m_pending.push_back(uint8_t(word >> shift));
+            m_entries.push_back(uint8_t(word >> shift));
     }
     m_ownSize += 4 * words.size();
     m_entryCount++;
@@ -32,9 +31,15 @@ void TableBox::Append(std::initializer_list<uint32_t> words)
 
 void TableBox::WritePending()
 {
-    if (!m_pending.empty())
-        m_stream.WriteAt(m_header.start + m_ownSize - m_pending.size(), m_pending.data(), m_pending.size());
-    m_pending.clear();
+    if (m_entries.size() > m_written)
+        m_stream.WriteAt(m_header.start + m_fixedSize + m_written, &m_entries[m_written], m_entries.size() - m_written);
+    m_written = m_entries.size();
+}
+
+void TableBox::WriteFields()
+{
+    m_written = 0;
+    RewriteFields();
 }
 
 void TableBox::RewriteFields()
@@ -53,8 +58,8 @@ FieldReader TableBox::ReadEntries(uint32_t entrySize, ErrorCode tooMany)
 
 // ---- SttsBox
 
-SttsBox::SttsBox(OrvxF4VStream& stream, uint32_t capacity, uint32_t lastDuration, OrvxF4VAllocator* allocator)
-    : TableBox(stream, FourCC("stts"), 16, 8, capacity, kTooManyEntries, allocator)
+SttsBox::SttsBox(OrvxF4VStream& stream, uint32_t lastDuration, OrvxF4VAllocator* allocator)
+    : TableBox(stream, FourCC("stts"), 16, 8, allocator)
     , runs(allocator)
     , m_lastDuration(lastDuration)
 {
@@ -122,8 +127,8 @@ void SttsBox::ReadFields()
 
 // ---- CttsBox
 
-CttsBox::CttsBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator)
-    : TableBox(stream, FourCC("ctts"), 16, 8, capacity, kTooManyEntries, allocator)
+CttsBox::CttsBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator)
+    : TableBox(stream, FourCC("ctts"), 16, 8, allocator)
     , runs(allocator)
 {
 }
@@ -174,8 +179,8 @@ void CttsBox::ReadFields()
 
 // ---- StszBox
 
-StszBox::StszBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator)
-    : TableBox(stream, FourCC("stsz"), 20, 4, capacity, kTooManySamples, allocator)
+StszBox::StszBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator)
+    : TableBox(stream, FourCC("stsz"), 20, 4, allocator)
     , m_sizes(allocator)
 {
 }
@@ -211,8 +216,8 @@ void StszBox::ReadFields()
 
 // ---- StssBox
 
-StssBox::StssBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator)
-    : TableBox(stream, FourCC("stss"), 16, 4, capacity, kTooManySamples, allocator)
+StssBox::StssBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator)
+    : TableBox(stream, FourCC("stss"), 16, 4, allocator)
     , m_numbers(allocator)
 {
 }
@@ -240,8 +245,8 @@ void StssBox::ReadFields()
 
 // ---- StscBox
 
-StscBox::StscBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator)
-    : TableBox(stream, FourCC("stsc"), 16, 12, capacity, kTooManySamples, allocator)
+StscBox::StscBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator)
+    : TableBox(stream, FourCC("stsc"), 16, 12, allocator)
     , m_runs(allocator)
 {
 }
@@ -294,8 +299,8 @@ StscBox::Chunk StscBox::FindChunk(uint32_t sample) const
 
 // ---- ChunkOffsetBox
 
-ChunkOffsetBox::ChunkOffsetBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator)
-    : TableBox(stream, FourCC("co64"), 16, 8, capacity, kTooManySamples, allocator)
+ChunkOffsetBox::ChunkOffsetBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator)
+    : TableBox(stream, FourCC("co64"), 16, 8, allocator)
     , m_offsets(allocator)
 {
 }
@@ -322,13 +327,10 @@ void ChunkOffsetBox::ReadFields()
 
 // ---- SdtpBox
 
-SdtpBox::SdtpBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator)
+SdtpBox::SdtpBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator)
     : FullBox(stream, FourCC("sdtp"), allocator)
     , dependencies(allocator)
 {
-    if (capacity > kMaxTableEntries)
-        throw Exception(kTooManyEntries);
-    m_totalSize = m_ownSize + capacity;
 }
 
 SdtpBox::SdtpBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator)
@@ -339,7 +341,14 @@ SdtpBox::SdtpBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocato
 
 void SdtpBox::AddDependencies(uint8_t value)
 {
-    m_stream.WriteAt(m_header.start + m_ownSize + m_count++, &value, 1);
+    m_stream.WriteAt(m_header.start + m_ownSize + dependencies.size(), &value, 1);
+    dependencies.push_back(value);
+}
+
+void SdtpBox::WriteFields()
+{
+    if (!dependencies.empty())
+        m_stream.WriteAt(m_header.start + m_ownSize, dependencies.data(), dependencies.size());
 }
 
 void SdtpBox::ReadSamples(uint32_t count)
@@ -362,17 +371,37 @@ template <class T, class... Arguments> T* StblBox::Add(Arguments&&... arguments)
 StblBox::StblBox(OrvxF4VStream& stream, const OrvxF4VTrackInfo& track, const OrvxF4VTrackParams& params,
     uint32_t maxSamples, uint32_t lastDuration, OrvxF4VAllocator* allocator)
     : ContainerBox(stream, FourCC("stbl"), allocator)
-    , m_capacity(maxSamples)
+    , m_maxSamples(maxSamples)
 {
+    constexpr uint32_t kFirstRoom = 1024;
+    if (maxSamples > kMaxTableEntries)
+        throw Exception(kTooManyEntries);
     Add<StsdBox>(params, track.handlerType);
-    m_stts = Add<SttsBox>(maxSamples, lastDuration);
-    m_stsc = Add<StscBox>(maxSamples);
-    m_stsz = Add<StszBox>(maxSamples);
-    m_co64 = Add<ChunkOffsetBox>(maxSamples);
-    m_ctts = Add<CttsBox>(maxSamples);
-    m_stss = Add<StssBox>(maxSamples);
+    m_stts = Add<SttsBox>(lastDuration);
+    m_stsc = Add<StscBox>();
+    m_stsz = Add<StszBox>();
+    m_co64 = Add<ChunkOffsetBox>();
+    m_ctts = Add<CttsBox>();
+    m_stss = Add<StssBox>();
     if (track.options & OrvxF4VTrackInfo::kWithDependencies)
-        m_sdtp = Add<SdtpBox>(maxSamples);
+        m_sdtp = Add<SdtpBox>();
+    SetCapacity(std::min(maxSamples, kFirstRoom));
+    MoveTo(0); // adds up what the tables take now
+}
+
+void StblBox::SetCapacity(uint32_t samples)
+{
+    m_capacity = samples;
+    for (TableBox* const table : std::initializer_list<TableBox*> { m_stts, m_stsc, m_stsz, m_co64, m_ctts, m_stss })
+        table->SetCapacity(samples);
+    if (m_sdtp)
+        m_sdtp->SetCapacity(samples);
+}
+
+// The other tracks' tables move with it, and get room for as many samples as they have.
+void StblBox::Enlarge()
+{
+    SetCapacity(std::min(m_maxSamples, std::max(m_capacity, 2 * m_sampleCount)));
 }
 
 void StblBox::AddSample(const OrvxF4VSampleInfo& sample, uint64_t mediaTime, uint64_t fileOffset)

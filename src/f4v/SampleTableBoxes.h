@@ -6,21 +6,22 @@
 
 namespace orvx::f4v::impl {
 
-// A table whose whole room is reserved. New entries wait until the tree is written, so
-// that whoever is killed in between leaves the tables as they were, whole.
+// A table with room for more entries. New ones wait until the tree is written, so that
+// whoever is killed in between leaves the tables as they were, whole. All of them stay in
+// memory, some 4 MB for an hour of a meeting: the table may have to move.
 class TableBox : public FullBox {
 public:
-    TableBox(OrvxF4VStream& stream, uint32_t type, uint32_t fixedSize, uint32_t entrySize, uint64_t capacity,
-        ErrorCode tooMany, OrvxF4VAllocator* allocator);
+    TableBox(OrvxF4VStream& stream, uint32_t type, uint32_t fixedSize, uint32_t entrySize, OrvxF4VAllocator* allocator);
     TableBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator)
         : FullBox(stream, header, allocator)
-        , m_pending(allocator)
+        , m_entries(allocator)
     {
     }
     uint32_t EntryCount() const { return m_entryCount; }
+    void SetCapacity(uint32_t entries) { m_totalSize = m_fixedSize + uint64_t(entries) * m_entrySize; }
 
 protected:
-    void WriteFields() override { RewriteFields(); }
+    void WriteFields() override;
     void RewriteFields() override;
     void WritePending();
     void WriteCount(uint32_t count) { PutWords(m_header.start + 12, { count }); }
@@ -31,7 +32,10 @@ protected:
     uint32_t m_entryCount = 0;
 
 private:
-    F4VList<uint8_t> m_pending; // the newest entries, as they stand in the file
+    uint32_t m_fixedSize = 0;
+    uint32_t m_entrySize = 0;
+    F4VList<uint8_t> m_entries; // as they stand in the file
+    size_t m_written = 0;       // bytes of them that are there
 };
 
 class SttsBox : public TableBox {
@@ -43,7 +47,7 @@ public:
         uint32_t delta;
     };
 
-    SttsBox(OrvxF4VStream& stream, uint32_t capacity, uint32_t lastDuration, OrvxF4VAllocator* allocator);
+    SttsBox(OrvxF4VStream& stream, uint32_t lastDuration, OrvxF4VAllocator* allocator);
     SttsBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator);
 
     void AddDecodeTime(uint64_t time);
@@ -72,7 +76,7 @@ public:
         uint32_t firstSample;
     };
 
-    CttsBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator);
+    CttsBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator);
     CttsBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator);
 
     void AddCompositionOffset(int32_t offset);
@@ -90,7 +94,7 @@ private:
 
 class StszBox : public TableBox {
 public:
-    StszBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator);
+    StszBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator);
     StszBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator);
 
     void AddSampleSize(uint32_t size) { Append({ size }); }
@@ -107,7 +111,7 @@ private:
 
 class StssBox : public TableBox {
 public:
-    StssBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator);
+    StssBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator);
     StssBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator);
 
     void AddSyncSample(uint32_t number) { Append({ number }); }
@@ -135,7 +139,7 @@ public:
         uint32_t descriptionIndex;
     };
 
-    StscBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator);
+    StscBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator);
     StscBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator);
 
     void AddChunkEntry(uint32_t firstChunk, uint32_t samples, uint32_t descriptionIndex);
@@ -149,7 +153,7 @@ private:
 // 'co64', and 'stco', which is only read.
 class ChunkOffsetBox : public TableBox {
 public:
-    ChunkOffsetBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator);
+    ChunkOffsetBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator);
     ChunkOffsetBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator);
 
     void AddChunkOffset(uint64_t offset) { Append({ uint32_t(offset >> 32), uint32_t(offset) }); }
@@ -163,16 +167,17 @@ private:
 // What other samples a sample needs: a byte for each.
 class SdtpBox : public FullBox {
 public:
-    SdtpBox(OrvxF4VStream& stream, uint32_t capacity, OrvxF4VAllocator* allocator);
+    SdtpBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator);
     SdtpBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator);
 
-    void AddDependencies(uint8_t dependencies);
+    void SetCapacity(uint32_t samples) { m_totalSize = m_ownSize + samples; }
+    void AddDependencies(uint8_t value);
     void ReadSamples(uint32_t count); // their number stands in 'stsz'
 
-    F4VList<uint8_t> dependencies; // as read
+    F4VList<uint8_t> dependencies;
 
-private:
-    uint32_t m_count = 0;
+protected:
+    void WriteFields() override;
 };
 
 class StblBox : public ContainerBox {
@@ -181,6 +186,10 @@ public:
         uint32_t lastDuration, OrvxF4VAllocator* allocator);
     using ContainerBox::ContainerBox;
 
+    // The track may have more samples than there is room for now: the next one needs Enlarge,
+    // and the file another place for the tables.
+    bool IsFull() const { return m_sampleCount == m_capacity && m_capacity < m_maxSamples; }
+    void Enlarge();
     // The media time is in the track's timescale and without its gaps.
     void AddSample(const OrvxF4VSampleInfo& sample, uint64_t mediaTime, uint64_t fileOffset);
     void SelectDescription(uint32_t index) { m_descriptionIndex = index; }
@@ -204,6 +213,7 @@ private:
 
     template <class T, class... Arguments> T* Add(Arguments&&... arguments);
     void CloseChunk();
+    void SetCapacity(uint32_t samples);
 
     // Of a table that is written
     SttsBox* m_stts = nullptr;
@@ -214,7 +224,8 @@ private:
     StssBox* m_stss = nullptr;
     SdtpBox* m_sdtp = nullptr; // null: nobody asked for it
     uint32_t m_descriptionIndex = 0;
-    uint32_t m_capacity = 0;
+    uint32_t m_maxSamples = 0;
+    uint32_t m_capacity = 0; // samples that the tables have room for
     uint32_t m_sampleCount = 0;
     OpenChunk m_chunk;
 };

@@ -120,6 +120,8 @@ void Writer::WriteSample(TrackRecord& track, const OrvxF4VSampleInfo& sample, co
     }
 
     uint64_t offset = 0;
+    if (track.samples->IsFull())
+        EnlargeTables();
     if (!m_fragments)
         offset = AppendMedia(sample, data);
     if (!track.hasStarted && time > 0)
@@ -135,15 +137,43 @@ void Writer::WriteSample(TrackRecord& track, const OrvxF4VSampleInfo& sample, co
         track.samples->AddSample(sample, uint64_t(time - track.gapTotal), offset);
 }
 
+void Writer::OpenMedia()
+{
+    auto media = MakeBox<MdatBox>(Allocator(), m_stream);
+    media->PlaceAt(m_moov->End());
+    media->WriteOpenHeader();
+    m_mdat = std::move(media);
+}
+
 uint64_t Writer::AppendMedia(const OrvxF4VSampleInfo& sample, const void* data)
 {
-    if (!m_mdat) {
-        auto media = MakeBox<MdatBox>(Allocator(), m_stream);
-        media->PlaceAt(m_moov->End());
-        media->WriteOpenHeader();
-        m_mdat = std::move(media);
-    }
+    if (!m_mdat)
+        OpenMedia();
     return m_mdat->AppendSampleData(data, sample.dataSize);
+}
+
+// Whoever kills the program in between finds the old tables or the new ones, never both or
+// none. The new ones lie within the open media until a single write lets the media begin
+// where the old ones stand, and end before the new.
+void Writer::EnlargeTables()
+{
+    BringUpToDate();
+    m_state = State::unusable; // whatever fails from here on leaves the old tables
+    const std::unique_ptr<MdatBox> media = std::move(m_mdat);
+    const uint64_t old = m_moov->Header().start;
+    const auto coverOld = [&](uint32_t type, uint64_t end) {
+        FieldBytes().Put32(1).Put32(type).Put64(end - old).WriteTo(m_stream, old);
+    };
+    for (const TrackRecord& track : m_tracks)
+        track.samples->Enlarge();
+    m_moov->MoveTo(media->End());
+    m_moov->WriteTree();
+    OpenMedia();
+
+    coverOld(FourCC("mdat"), media->End());
+    media->WriteTree();
+    coverOld(FourCC("skip"), media->Header().start);
+    m_state = State::open;
 }
 
 // ---- Edits

@@ -7,8 +7,9 @@
 
 // Lays out a file and turns samples into its tables and edits.
 //
-// 'ftyp', then 'moov' with room for all samples that its tracks may get, then one 'mdat'
-// that grows. So nothing is ever moved, and a flush makes the file complete at any time.
+// 'ftyp', then 'moov' with room for more samples, then one 'mdat' that grows. So a flush
+// makes the file complete at any time. When the room is full, a larger 'moov' follows and
+// another 'mdat' behind it, and the old one becomes a 'skip'.
 // Or, where the movie asks for it, a small 'moov' and then fragments (FragmentWriter).
 
 namespace orvx::f4v::impl {
@@ -52,6 +53,8 @@ private:
     enum class State { unusable, open, closed };
 
     bool HasSamples() const { return m_mdat || (m_fragments && m_fragments->HasBegun()); }
+    void OpenMedia();
+    void EnlargeTables();
     uint64_t AppendMedia(const OrvxF4VSampleInfo& sample, const void* data); // where it lies
     void OpenGap(TrackRecord& track, int64_t time);
     void CloseGap(TrackRecord& track, int64_t time);
@@ -64,8 +67,8 @@ private:
     State m_state = State::open;
     std::unique_ptr<MoovBox> m_moov;
     MvhdBox* m_mvhd = nullptr;
-    std::unique_ptr<MdatBox> m_mdat;             // null until the first sample
-    std::unique_ptr<FragmentWriter> m_fragments; // null: there is one 'mdat' for all
+    std::unique_ptr<MdatBox> m_mdat;             // the last one; null until the first sample
+    std::unique_ptr<FragmentWriter> m_fragments; // null: one 'moov' tells of all samples
     std::deque<TrackRecord> m_tracks;
 };
 
