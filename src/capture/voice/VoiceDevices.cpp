@@ -14,6 +14,7 @@ VoiceDevices::VoiceDevices(CoreGlobals& globals)
 
 VoiceDevices::~VoiceDevices()
 {
+    m_microphones.End(); // its threads look for it there
     m_globals.microphones = nullptr;
     m_globals.speakers = nullptr;
     m_globals.enhancedMicrophones = nullptr;

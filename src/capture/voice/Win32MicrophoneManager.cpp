@@ -7,10 +7,11 @@
 #include "winnls.h"
 
 #include <algorithm>
+#include <utility>
 
-Win32MicrophoneManager::~Win32MicrophoneManager()
+void Win32MicrophoneManager::End()
 {
-    for (Microphone* const microphone : m_microphones) {
+    for (Microphone* const microphone : std::exchange(m_microphones, {})) {
         if (microphone->End())
             delete microphone;
     }

@@ -19,7 +19,7 @@ public:
         : m_globals(globals)
     {
     }
-    ~Win32MicrophoneManager();
+    ~Win32MicrophoneManager() { End(); }
     Win32MicrophoneManager(const Win32MicrophoneManager&) = delete;
     Win32MicrophoneManager& operator=(const Win32MicrophoneManager&) = delete;
 
@@ -28,6 +28,7 @@ public:
     const std::vector<std::string>& Names(); // of the machine's devices, UTF-8; the first is the default one
     // The same for all players; null: there is no such device. A new one has these settings.
     Microphone* GetMicrophone(int index, const MicrophoneSettings& settings);
+    void End();     // waits for their threads
     void Refresh(); // looks for devices again; those that are there still keep their microphones
 
     // ---- Any thread
