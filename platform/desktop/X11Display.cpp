@@ -3,6 +3,7 @@
 #include "platform/desktop/DisplayLink.h"
 #include "platform/desktop/InputDoor.h"
 #include "platform/desktop/WaitingCalls.h"
+#include "winbase.h"
 #include "winuser.h"
 
 #include <algorithm>
@@ -71,6 +72,12 @@ void X11Display::Run()
         Loop();
         if (m_connection.isLost)
             EnterDisplayGone();
+    } else if (m_connection.x) {
+        // Whoever sits there would take part in a meeting and not know it.
+        fprintf(
+            stderr, "The display %s can't show the program: it needs one with 24 bits of colour.\n", getenv("DISPLAY"));
+        EnterNoDisplay(); // nothing that ends waits for it
+        ExitProcess(1);
     } else {
         fprintf(stderr, "The display %s can't be used: the program runs unseen.\n", getenv("DISPLAY"));
         EnterNoDisplay();

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sstream>
 
 // The whole program under a real X server.
 
@@ -385,6 +386,32 @@ TEST_F(Program, EndsOrderlyWithoutMemory)
     // Hardly enough for the libraries: it may end as it likes, but not by a signal.
     const std::string command = "ulimit -v 90000; exec " + RunningProgram::Program() + " " + path;
     EXPECT_GE(RunningProgram(Server(), { "-c", command }, "/bin/sh").Wait(20000), 0);
+}
+
+TEST_F(Program, SaysWhatTheMachineLacks)
+{
+    const std::string folder = RunningProgram::Folder(), said = folder + "/said", fonts = folder + "/fonts.conf";
+    std::ofstream(fonts) << "<fontconfig/>";
+    const std::string command
+        = " " + RunningProgram::Program() + " " + RunningProgram::WriteMovie("two.swf", TwoColours()) + " 2>" + said;
+    const auto says = [&](const char* words) {
+        std::stringstream all;
+        all << std::ifstream(said).rdbuf();
+        return all.str().find(words) != std::string::npos;
+    };
+    {
+        RunningProgram program(Server(), { "-c", "exec env FONTCONFIG_FILE=" + fonts + command }, "/bin/sh");
+        EXPECT_TRUE(program.WaitForWindow(kWidth, kHeight));
+        EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return says("no fonts"); }));
+    }
+    const std::string display = getenv("DISPLAY");
+    {
+        const VirtualScreen coarse("800x600", 16);
+        RunningProgram program(Server(), { "-c", "exec" + command }, "/bin/sh");
+        EXPECT_EQ(program.Wait(), 1);
+        EXPECT_TRUE(says("24 bits"));
+    }
+    setenv("DISPLAY", display.c_str(), 1);
 }
 
 TEST_F(Program, StandsWhatIsNoMovie)
