@@ -121,6 +121,17 @@ TEST_P(InputOfVersions, ClipsHearTheMouse)
     EXPECT_EQ(Traces(), "out ");
 }
 
+TEST_P(InputOfVersions, DecorationsCoverNoButton)
+{
+    Play("square('button', 100).onPress = function () { trace('press'); };"
+         "square('decoration', 100);",
+        GetParam());
+    Hover(120, 40);
+    m_desktop.Press();
+    EXPECT_EQ(Traces(), "press ");
+    m_desktop.Release();
+}
+
 // Whether they have handlers or not.
 TEST_P(InputOfVersions, TheInnermostClipIsMeant)
 {

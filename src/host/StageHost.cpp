@@ -237,7 +237,11 @@ void StageHost::OnFullScreen(bool on)
 
 SObject* StageHost::HitTest(int x, int y) const
 {
-    return m_display.HitTestAtPoint({ x, y }, m_player.GetSwfVersion() >= 9 ? SObject::kMouseTargets : 0);
+    SObject* const found
+        = m_display.HitTestAtPoint({ x, y }, m_player.GetSwfVersion() >= 9 ? SObject::kMouseTargets : 0);
+    // Clips of SL1 that hear nothing of the mouse cover no button.
+    const bool letsThrough = found && found->scriptThread && !found->scriptThread->IsSl3() && !found->IsButtonLike();
+    return letsThrough ? m_display.HitTestAtPoint({ x, y }, 0) : found;
 }
 
 // Scripts may have a say in it, so each object is asked once.
