@@ -106,10 +106,17 @@ bool HitTest(const ClipCall& clip)
     const DisplayContext* display = DisplayContext::Of(clip.node);
     if (!display)
         return false;
-    point = MatrixTransformPoint(display->GetScaledMatrix(), point);
+    Matrix2D view = display->GetScaledMatrix();
+    point = MatrixTransformPoint(view, point);
     DrawTransform parent;
-    return clip.node->GetParentTransform(parent, &point)
-        && HitTestFor(clip.player.CurrentContext(), *clip.node, parent, point, false);
+    if (!clip.node->GetParentTransform(parent, &point)) { // its Loader takes it in after the first frame
+        Matrix2D toStage;
+        MatrixIdentity(toStage, &clip.player);
+        if (clip.node->parent)
+            clip.node->parent->GetMatrixToStage(toStage);
+        MatrixConcat(toStage, view, parent.matrix);
+    }
+    return HitTestFor(clip.player.CurrentContext(), *clip.node, parent, point, false);
 }
 
 void GetBounds(const ClipCall& clip, bool withoutStrokes)

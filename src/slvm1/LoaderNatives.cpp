@@ -70,16 +70,14 @@ private:
     {
         CorePlayer* player = m_loader->GetPlayer();
         const int level = player->targets.LevelFromTarget(m_path.Text());
-        if (level <= 0 || m_home != player->RootMovie() || player->movies.GetLevel(level))
+        if (level <= 0 || !m_home || player->movies.LevelFor(m_home, level))
             return;
-        m_emptyLevel = player->movies.OpenLayer(level);
+        m_emptyLevel = ScriptPlayer::Create(player);
+        m_emptyLevel->level = level;
+        m_emptyLevel->home = m_home == player->RootMovie() ? nullptr : static_cast<ScriptPlayer*>(m_home);
         m_emptyLevel->context = m_loader->GetSecurityContext();
         m_emptyLevel->swfVersion = m_emptyLevel->context ? m_emptyLevel->context->swfVersion : player->GetSwfVersion();
-        PlaceInfo place;
-        place.flags = PlaceInfo::kByScript;
-        place.definition = m_emptyLevel->character;
-        place.depth = level;
-        CreateDisplayObject(*player, player->GetStageNode(), place);
+        player->movies.PlaceMovie(m_emptyLevel);
     }
     ScriptValue Status() const { return m_loader->GetPlayer()->values.MakeNumberValue(m_status); }
     void Tell(const char* event, int count, const ScriptValue& first, const ScriptValue& second)
