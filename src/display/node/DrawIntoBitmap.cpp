@@ -284,8 +284,10 @@ IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& tr
             const Matrix2D toDevice = Scaled(transform.matrix, scale / 20.0);
             DrawTrees(trees, surface, transform, toDevice, clip);
             changed = MatrixTransformRect(toDevice, content);
-            if (IsCacheApplied() && props->cacheSurface->HasOwnPicture())
-                changed.UnionWith(bounds); // with its filters
+            for (SObject* node = this; node; node = NextInSubtree(node, this)) {
+                if (node->IsCacheApplied() && node->props->cacheSurface->HasOwnPicture())
+                    changed.UnionWith(node->bounds); // with its filters
+            }
         }
     }
     if (changed.IsEmpty())
