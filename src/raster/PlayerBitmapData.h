@@ -75,6 +75,10 @@ public:
     static IntRect CopyPixelsCore(const PixelTarget& source, BitmapSurface* destination, const IntRect& sourceRect,
         IntPoint at, BitmapSurface* alpha, const IntPoint* alphaAt, bool replace);
 
+    // The same from a bitmap, or through the alpha of one, that may be this one: what is read is what was there before.
+    IntRect CopyPixels(PlayerBitmapData& source, const IntRect& sourceRect, IntPoint at, PlayerBitmapData* alpha,
+        IntPoint alphaAt, bool replace);
+
     enum Channel : int { kRed = 1, kGreen = 2, kBlue = 4, kAlpha = 8 };
     void CopyChannel(BitmapSurface* source, const IntRect& sourceRect, IntPoint at, int from, int to);
 

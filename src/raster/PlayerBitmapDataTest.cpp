@@ -169,6 +169,42 @@ TEST_F(PlayerBitmapDataTest, ClipsCopiesOnEverySide)
     EXPECT_GT(masked, 100);
 }
 
+// Large ones are copied in bands at once.
+TEST_F(PlayerBitmapDataTest, ReadsWhatWasThereWhenItWritesIntoItself)
+{
+    for (int round = 0; round < 200; round++) {
+        const int width = round % 20 ? 24 : 400, height = round % 20 ? 18 : 300;
+        const IntRect rect = { 5, width - 4, 3, height - 2 };
+        const IntPoint at = { int(random() % 13), int(random() % 9) - 2 }, through = { int(random() % 9), 4 };
+        Bitmap own = MakeRandom(width, height, true);
+        Bitmap other(PlayerBitmapData::Clone(player.player, *own)),
+            before(PlayerBitmapData::Clone(player.player, *own));
+        const auto run = [&](PlayerBitmapData& target, PlayerBitmapData& source) {
+            switch (round % 5) {
+            case 0:
+                target.CopyPixels(source, rect, at, nullptr, {}, round % 2);
+                break;
+            case 1:
+                target.CopyPixels(*before, rect, at, &source, through, false);
+                break;
+            case 2:
+                target.Merge(source.GetSurface(), rect, at, { 100, 200, 50, 128 });
+                break;
+            case 3:
+                target.CopyChannel(source.GetSurface(), rect, at, PlayerBitmapData::kRed, PlayerBitmapData::kRed);
+                break;
+            case 4:
+                PlayerBitmapData::Threshold(source.GetSurface(), target.GetSurface(), rect, at, PlayerBitmapData::kLess,
+                    0x800000, 0xff00ff00, 0xff0000, true);
+                break;
+            }
+        };
+        run(*own, *own);
+        run(*other, *before);
+        ASSERT_EQ(Stored(*own), Stored(*other)) << "round " << round << " to " << at.x << "," << at.y;
+    }
+}
+
 TEST_F(PlayerBitmapDataTest, CopiesTheSameInBands)
 {
     Bitmap source = MakeRandom(301, 301, true);

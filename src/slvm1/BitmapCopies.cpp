@@ -60,22 +60,8 @@ int CopyPixels(const BitmapCall& in)
     if (const int failure = source.Read(in))
         return failure;
     PlayerBitmapData* alpha = usesAlpha ? BitmapOf(in.call, in.call->arguments[3], true) : nullptr;
-    BitmapSurface* alphaSurface = alpha && alpha->HasPixels() && alpha->IsTransparent() ? alpha->GetSurface() : nullptr;
-
-    // Pixels that the copy overwrites before it reads them are set aside.
-    PlayerBitmapData* aside = nullptr;
-    BitmapSurface* from = source.bitmap->GetSurface();
-    IntRect rect = source.rect;
-    rect.IntersectWith(in.Bounds());
-    const bool isBehind = source.at.y > rect.ymin || (source.at.y == rect.ymin && source.at.x > rect.xmin);
-    if (source.bitmap == in.bitmap && isBehind && !rect.IsEmpty() && rect.ContainsPoint(source.at))
-        aside = PlayerBitmapData::Clone(&in.player, *in.bitmap);
-    if (aside && aside->GetSurface())
-        from = aside->GetSurface();
-    const IntRect changed = PlayerBitmapData::CopyPixelsCore(PixelTarget(from), in.Surface(), source.rect, source.at,
-        alphaSurface, alphaSurface ? &alphaAt : nullptr, !merges);
-    if (aside)
-        aside->Release(nullptr);
+    PlayerBitmapData* const through = alpha && alpha->HasPixels() && alpha->IsTransparent() ? alpha : nullptr;
+    const IntRect changed = in.bitmap->CopyPixels(*source.bitmap, source.rect, source.at, through, alphaAt, !merges);
     if (!changed.IsEmpty())
         in.bitmap->InvalidateRect(changed);
     return kDone;

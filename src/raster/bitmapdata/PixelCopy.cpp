@@ -153,7 +153,7 @@ void BlendInto24(const uint32_t* source, uint8_t* destination, int count)
 
 void Copy(const uint32_t* source, uint8_t* destination, int count)
 {
-    std::memcpy(destination, source, size_t(count) * 4);
+    std::memmove(destination, source, size_t(count) * 4);
 }
 
 void CopyOpaque(const uint32_t* source, uint8_t* destination, int count)
@@ -225,9 +225,10 @@ void CopyBand(void* record)
     }
 }
 
+constexpr int kMinPixels = 65536; // for several bands
+
 void CopyInBands(const CopyWork& work, int rows, WorkerPool* pool)
 {
-    constexpr int kMinPixels = 65536;
     static const bool registered = [] {
         WorkerPool::SetJobRoutine(kJobPixelCopyBand, CopyBand);
         return true;
@@ -308,6 +309,32 @@ IntRect PlayerBitmapData::CopyPixelsCore(const PixelTarget& source, BitmapSurfac
     if (GpuTarget* card = destination->GetGpuTarget())
         card->TakePixels(to);
     return to;
+}
+
+IntRect PlayerBitmapData::CopyPixels(PlayerBitmapData& source, const IntRect& sourceRect, IntPoint at,
+    PlayerBitmapData* alpha, IntPoint alphaAt, bool replace)
+{
+    const auto place = [&](IntPoint start) {
+        return IntRect { start.x, WrapAdd(start.x, sourceRect.Width()), start.y,
+            WrapAdd(start.y, sourceRect.Height()) };
+    };
+    // Bands are copied at once, rows from the top.
+    const bool hasBands = int64_t(sourceRect.Width()) * sourceRect.Height() > kMinPixels;
+    const auto isOverwritten = [&](const PlayerBitmapData* read, IntPoint start) {
+        const bool isBehind = at.y > start.y || (at.y == start.y && at.x > start.x);
+        return read == this && (isBehind || hasBands) && place(start).Overlaps(place(at));
+    };
+    const bool setsAside
+        = isOverwritten(&source, { sourceRect.xmin, sourceRect.ymin }) || isOverwritten(alpha, alphaAt);
+    PlayerBitmapData* const aside = setsAside ? Clone(m_player, *this) : nullptr;
+    const auto surfaceOf = [&](PlayerBitmapData* read) {
+        return read == this && aside && aside->GetSurface() ? aside->GetSurface() : read->GetSurface();
+    };
+    const IntRect changed = CopyPixelsCore(PixelTarget(surfaceOf(&source)), m_surface, sourceRect, at,
+        alpha ? surfaceOf(alpha) : nullptr, alpha ? &alphaAt : nullptr, replace);
+    if (aside)
+        aside->Release(nullptr);
+    return changed;
 }
 
 void SurfaceScroll(BitmapSurface* surface, int dx, int dy)

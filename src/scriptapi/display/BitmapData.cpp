@@ -289,21 +289,9 @@ void BitmapDataObject::copyPixels(BitmapDataObject* source, RectangleObject* sou
     BitmapDataObject* alpha, PointObject* alphaPoint, bool mergeAlpha)
 {
     const Source in = readSource(source, sourceRect, destPoint);
-    BitmapSurface* const alphaSurface
-        = alpha && alpha->pixels().IsTransparent() ? alpha->m_bitmap->GetSurface() : nullptr;
-    const IntPoint alphaAt = ToIntPoint(alphaPoint);
-    // Pixels that the copy overwrites before it reads them are set aside.
-    PlayerBitmapData* aside = nullptr;
-    IntRect read = in.rect;
-    read.IntersectWith(bounds());
-    const bool isBehind = in.at.y > read.ymin || (in.at.y == read.ymin && in.at.x > read.xmin);
-    if (source->m_bitmap == m_bitmap && isBehind && !read.IsEmpty() && read.ContainsPoint(in.at))
-        aside = PlayerBitmapData::Clone(player(), *m_bitmap);
-    BitmapSurface* const from = aside && aside->GetSurface() ? aside->GetSurface() : in.from;
-    const IntRect changed = PlayerBitmapData::CopyPixelsCore(
-        PixelTarget(from), in.to, in.rect, in.at, alphaSurface, alphaSurface ? &alphaAt : nullptr, !mergeAlpha);
-    if (aside)
-        aside->Release(nullptr);
+    PlayerBitmapData* const through = alpha && alpha->pixels().IsTransparent() ? alpha->m_bitmap : nullptr;
+    const IntRect changed
+        = m_bitmap->CopyPixels(*source->m_bitmap, in.rect, in.at, through, ToIntPoint(alphaPoint), !mergeAlpha);
     if (!changed.IsEmpty())
         m_bitmap->InvalidateRect(changed);
 }
