@@ -5,6 +5,7 @@
 #include <atk/atk.h>
 #include <cstdlib>
 #include <gio/gio.h>
+#include <system_error>
 #include <thread>
 
 // The thread that speaks to the accessibility bus. It sleeps until the session says that
@@ -82,5 +83,9 @@ void ListenForReaders()
     static bool s_listens = false;
     if (std::exchange(s_listens, true) || !getenv("DBUS_SESSION_BUS_ADDRESS"))
         return;
-    std::thread(Run).detach();
+    try {
+        std::thread(Run).detach();
+    } catch (const std::system_error&) {
+        s_listens = false; // perhaps there is a thread for the next window
+    }
 }

@@ -3,6 +3,7 @@
 #include <clocale>
 #include <cstdlib>
 #include <cstring>
+#include <system_error>
 #include <unistd.h>
 #include <utility>
 
@@ -77,7 +78,13 @@ void X11InputMethod::Open()
     if (!named || !strstr(named, "@im=") || strstr(named, "@im=none"))
         return; // the keyboard composes by itself
     m_mail = std::make_shared<ComposerMail>(m_wakeDisplay);
-    m_thread = std::thread(RunComposer, m_mail);
+    try {
+        m_thread = std::thread(RunComposer, m_mail);
+    } catch (const std::system_error&) {
+        m_mail.reset();
+        m_returns = Clock::now() + kAbsence;
+        return;
+    }
     Order({ .kind = ComposerOrder::Focus, .window = m_focused });
     Order(m_spot);
 }

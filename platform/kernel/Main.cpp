@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <exception>
 #include <malloc.h>
 #include <new>
@@ -19,30 +20,36 @@ struct Arguments {
     char** argv;
 };
 
+constexpr char kNoMemory[] = "There is not enough memory.\n";
+constexpr char kNoThread[] = "This machine has no thread left for the program: end others, or raise \"ulimit -u\".\n";
+
 std::terminate_handler s_abort;
 
-bool IsForWantOfMemory()
+// Null: it lacks nothing that the machine could have.
+const char* WhatIsLacking()
 {
     try {
         if (std::current_exception())
             throw;
     } catch (const std::bad_alloc&) {
-        return true;
-    } catch (const std::system_error& error) { // a thread that found no room
-        return error.code() == std::errc::resource_unavailable_try_again
-            || error.code() == std::errc::not_enough_memory;
+        return kNoMemory;
+    } catch (const std::system_error& error) {
+        if (error.code() == std::errc::resource_unavailable_try_again)
+            return kNoThread;
+        if (error.code() == std::errc::not_enough_memory)
+            return kNoMemory;
     } catch (...) {
     }
-    return false;
+    return nullptr;
 }
 
 // Some parts can't do without memory, above all as the program starts. That is no crash.
 void OnUncaughtException()
 {
-    if (!IsForWantOfMemory())
+    const char* const text = WhatIsLacking();
+    if (!text)
         s_abort();
-    static constexpr char kText[] = "There is not enough memory.\n";
-    (void)!write(STDERR_FILENO, kText, sizeof kText - 1);
+    (void)!write(STDERR_FILENO, text, strlen(text));
     _exit(1);
 }
 
@@ -76,7 +83,7 @@ int main(int argc, char** argv)
     char* stack = ReserveStack(kFirstStackSize);
     if (!stack || pthread_attr_setstack(&attributes, stack, kFirstStackSize) != 0
         || pthread_create(&thread, &attributes, RunMain, &arguments) != 0) {
-        std::perror("first thread");
+        std::fputs(stack ? kNoThread : kNoMemory, stderr);
         return 1;
     }
 

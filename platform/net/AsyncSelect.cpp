@@ -8,6 +8,7 @@
 #include <linux/rtnetlink.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
+#include <system_error>
 #include <thread>
 #include <unistd.h>
 
@@ -35,14 +36,22 @@ static void WatchSockets(int poll)
     }
 }
 
+// -1 while there is no thread to be had.
 static int SharedPoll()
 {
-    static const int poll = [] {
-        const int made = epoll_create1(EPOLL_CLOEXEC);
+    static std::mutex s_lock;
+    static int s_poll = -1;
+    const std::lock_guard guard(s_lock);
+    if (s_poll >= 0)
+        return s_poll;
+    const int made = epoll_create1(EPOLL_CLOEXEC);
+    try {
         std::thread(WatchSockets, made).detach();
-        return made;
-    }();
-    return poll;
+        s_poll = made;
+    } catch (const std::system_error&) {
+        close(made);
+    }
+    return s_poll;
 }
 
 SocketObject::~SocketObject()
@@ -65,6 +74,10 @@ int SocketObject::Select(HANDLE handle, HWND window, UINT message, long events)
             epoll_ctl(SharedPoll(), EPOLL_CTL_DEL, descriptor, nullptr);
         m_isWatched = false;
         return 0;
+    }
+    if (SharedPoll() < 0) {
+        errno = ENOBUFS;
+        return SOCKET_ERROR;
     }
     Arm();
     return 0;

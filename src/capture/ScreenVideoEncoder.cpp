@@ -95,11 +95,9 @@ TCMessage* ScreenVideoEncoder::TakeMessage(const VideoEncodeRequest& request, in
 
 void ScreenVideoEncoder::HandOver(const VideoEncodeRequest& request)
 {
-    if (!m_thread.IsRunning()) {
-        m_thread.Start([](void* encoder) { static_cast<ScreenVideoEncoder*>(encoder)->RunWorker(); }, this);
-        if (!m_thread.IsRunning())
-            return;
-    }
+    if (!m_thread.IsRunning()
+        && !m_thread.Start([](void* encoder) { static_cast<ScreenVideoEncoder*>(encoder)->RunWorker(); }, this))
+        return;
     const CameraSettings& settings = *request.settings;
     m_lastSerial = settings.frameSerial;
     BlockGrid* grid = request.frame->grid;

@@ -34,9 +34,10 @@ Mp4RecordingWriter::Mp4RecordingWriter(
     }
     m_isActive = true;
     s_unfinished++;
-    m_thread.Start([](void* self) { static_cast<Mp4RecordingWriter*>(self)->Run(); }, this);
-    if (!m_thread.IsRunning())
+    if (!m_thread.Start([](void* self) { static_cast<Mp4RecordingWriter*>(self)->Run(); }, this)) {
+        m_globals.services.ReportError(int(RecordingError::cantOpen));
         FinishFile();
+    }
 }
 
 // ---- From any thread

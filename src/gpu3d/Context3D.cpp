@@ -310,7 +310,8 @@ bool Context3D::Present(bool checksErrors, Context3DErrorHooks* script)
 void Context3D::StartWorker()
 {
     m_queue = std::make_unique<Context3DRenderState[]>(kQueueSize);
-    m_worker.Start([](void* context) { static_cast<Context3D*>(context)->RunQueue(); }, this);
+    if (!m_worker.Start([](void* context) { static_cast<Context3D*>(context)->RunQueue(); }, this))
+        m_queue.reset(); // each state is drawn at once
 }
 
 void Context3D::QueueState()

@@ -75,6 +75,15 @@ BackgroundWorkManager::~BackgroundWorkManager()
 
 void BackgroundWorkManager::Submit(BackgroundWorkItem* item)
 {
+    if (!m_thread) { // there was none to be had
+        PlayerEntryGuard::Run(nullptr, [=] { item->Run(); });
+        {
+            LockGuard guard(m_lock);
+            m_finished.Append(item);
+        }
+        m_wakeMain(m_context);
+        return;
+    }
     {
         LockGuard guard(m_lock);
         m_waiting.Append(item);

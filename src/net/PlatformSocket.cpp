@@ -133,16 +133,19 @@ void PlatformSocket::OnAttemptEnded()
     const std::shared_ptr<SocketAttempt> attempt = std::move(m_attempt);
     const HWND window = attempt->window;
     TakeOver(*attempt);
-    if (attempt->isConnected) {
-        m_socket = attempt->dialer.Release();
+    m_socket = attempt->isConnected ? attempt->dialer.Release() : INVALID_SOCKET;
+    constexpr long kEvents = FD_READ | FD_WRITE | FD_CLOSE;
+    if (m_socket != INVALID_SOCKET
+        && WSAAsyncSelect(m_socket, window, SocketNotifyWindow::kSocketEvent, kEvents) == 0) {
         m_state = kConnected;
-        WSAAsyncSelect(m_socket, window, SocketNotifyWindow::kSocketEvent, FD_READ | FD_WRITE | FD_CLOSE);
     } else {
+        if (m_socket != INVALID_SOCKET) // nobody would tell what it brings
+            closesocket(std::exchange(m_socket, INVALID_SOCKET));
         m_state = kIdle;
         SocketNotifyWindow::Release();
     }
     if (m_listener)
-        m_listener->OnConnect(attempt->isConnected);
+        m_listener->OnConnect(m_state == kConnected);
     if (m_state != kConnected)
         return;
     Flush();

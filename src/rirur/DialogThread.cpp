@@ -28,7 +28,7 @@ bool DialogThread::Start(std::function<void()> show)
         return false;
     m_show = std::move(show);
     m_isClosing = m_isDone = false;
-    m_thread.Start(
+    return m_thread.Start(
         [](void* data) {
             DialogThread& self = *static_cast<DialogThread*>(data);
             self.m_show();
@@ -36,7 +36,6 @@ bool DialogThread::Start(std::function<void()> show)
             self.m_isDone = true;
         },
         this);
-    return true;
 }
 
 // The dialog's own thread takes it apart.

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 static constexpr int kAnswerThread = 139;
 
@@ -35,7 +36,10 @@ void MenuAnswers::Start(HWND mainWindow, spanhook::Mode mode)
         m_pipe = nullptr;
         return;
     }
-    m_thread.Start([](void* self) { static_cast<MenuAnswers*>(self)->Run(); }, this);
+    if (!m_thread.Start([](void* self) { static_cast<MenuAnswers*>(self)->Run(); }, this)) {
+        CloseHandle(std::exchange(m_pipe, nullptr)); // programs would wait for their answers
+        return;
+    }
     m_hook.SetHookMode(mode);
     m_hook.SetHook(mainWindow);
 }

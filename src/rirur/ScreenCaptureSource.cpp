@@ -52,7 +52,7 @@ void ScreenCaptureSource::Start(const CaptureFormat&)
         return;
     m_hasLostAll = false;
     Tick();
-    m_thread.Start([](void* self) { static_cast<ScreenCaptureSource*>(self)->Run(); }, this);
+    m_hasFailed = !m_thread.Start([](void* self) { static_cast<ScreenCaptureSource*>(self)->Run(); }, this);
 }
 
 void ScreenCaptureSource::Stop()

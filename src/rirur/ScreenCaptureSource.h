@@ -6,6 +6,7 @@
 #include "rirur/SharedPicture.h"
 
 #include <atomic>
+#include <utility>
 
 // The camera behind "Screen": a thread that takes pictures of what is shared.
 //
@@ -34,7 +35,8 @@ public:
     void Tick(); // the main thread, once a frame of a player
     bool IsRunning() const { return m_thread.IsRunning(); }
     int FramesTaken() const { return m_framesTaken; }
-    bool HasLostAll() const { return m_hasLostAll; } // nothing that was shared exists any more
+    bool TakeFailure() { return std::exchange(m_hasFailed, false); } // true once: it couldn't start
+    bool HasLostAll() const { return m_hasLostAll; }                 // nothing that was shared exists any more
     int CapturedWidth() const { return m_capturedWidth; }
     int CapturedHeight() const { return m_capturedHeight; }
 
@@ -50,6 +52,7 @@ private:
     PlatformThread m_thread;
     std::atomic<State> m_state = kOff;
     std::atomic<int> m_framesTaken = 0;
+    bool m_hasFailed = false; // main thread
     std::atomic<bool> m_hasLostAll = false;
     std::atomic<int> m_capturedWidth = 0;
     std::atomic<int> m_capturedHeight = 0;

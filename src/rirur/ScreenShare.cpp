@@ -261,7 +261,7 @@ void ScreenShare::Tick()
         Begin();
     if (!isWanted && m_state != ScreenShareFacts::kOff)
         End();
-    if (m_state == ScreenShareFacts::kSharing && m_source->HasLostAll())
+    if (m_source->TakeFailure() || (m_state == ScreenShareFacts::kSharing && m_source->HasLostAll()))
         EndByUser();
     FollowWindows();
     FollowMark();

@@ -143,11 +143,8 @@ TVp6Compressor::Tuning TVp6Compressor::TuningFor(const VideoEncodeRequest& reque
 
 void TVp6Compressor::HandOver(const VideoEncodeRequest& request, bool isScreen)
 {
-    if (!m_thread.IsRunning()) {
-        m_thread.Start([](void* self) { static_cast<TVp6Compressor*>(self)->Run(); }, this);
-        if (!m_thread.IsRunning())
-            return;
-    }
+    if (!m_thread.IsRunning() && !m_thread.Start([](void* self) { static_cast<TVp6Compressor*>(self)->Run(); }, this))
+        return;
     const FrameBuffer& frame = *request.frame;
     m_picture.assign(frame.data, frame.data + size_t(frame.rowBytes) * size_t(frame.height));
     m_width = frame.width;

@@ -48,10 +48,12 @@ std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(CorePlayer* playe
         return nullptr;
     const auto io = std::make_shared<NetConnectionIO>(player, params);
     auto* const shared = new std::shared_ptr<NetConnectionIO>(io);
-    if (StartRawThread(ThreadEntry, shared))
-        return io;
-    delete shared;
-    return nullptr;
+    if (!StartRawThread(ThreadEntry, shared)) {
+        delete shared;
+        io->m_hasEnded = true; // it has failed, as if no server had answered
+        io->inbox.WakePlayer();
+    }
+    return io;
 }
 
 NetConnectionIO::NetConnectionIO(CorePlayer* player, const RtmpConnectParams& params)

@@ -219,6 +219,14 @@ TEST_F(NetConnectionTest, ServersOfAnotherKindFail)
     EXPECT_EQ(TracesUntil("false\n"), "NetConnection.Connect.Failed false\n");
 }
 
+TEST_F(NetConnectionTest, FailsWithoutAThread)
+{
+    SetMostThreadsForTest(0);
+    EXPECT_EQ(Run("trace(c.connect('rtmp://127.0.0.1/app'));"), "true\n");
+    SetMostThreadsForTest(kMostThreads);
+    EXPECT_EQ(TracesUntil("false\n"), "NetConnection.Connect.Failed false\n");
+}
+
 TEST_F(NetConnectionTest, NeedsNoServer)
 {
     EXPECT_EQ(Run("trace(c.connect('rtmp:nothing')); trace(c.connect(null) + ' ' + c.isConnected + c.call('x'));"

@@ -26,6 +26,11 @@ ScriptWatchdog::ScriptWatchdog(ScriptVmHost& host)
     , m_thread(kThreadName)
     , m_stepMs(kLongestStepMs)
 {
+    StartThread();
+}
+
+void ScriptWatchdog::StartThread()
+{
     m_thread.Start([](void* self) { static_cast<ScriptWatchdog*>(self)->Run(); }, this);
 }
 
@@ -68,6 +73,8 @@ bool ScriptWatchdog::Arm()
     // Only this thread changes that, so it may look without the lock.
     if (m_isArmed || m_host.player->machine.suppressScriptTimeout)
         return false;
+    if (!m_thread.IsRunning())
+        StartThread(); // there was none to be had when the player began
     const LockGuard guard(m_lock);
     m_timeouts = 0;
     SetDeadline();

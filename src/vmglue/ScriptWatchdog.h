@@ -41,6 +41,7 @@ public:
 private:
     static constexpr uint32_t kOver = 3;
 
+    void StartThread();
     void Run();
     void SetDeadline();
 

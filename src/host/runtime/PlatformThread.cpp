@@ -12,17 +12,22 @@
 #include <string>
 
 static std::atomic<int> runningThreads;
+static std::atomic<int> mostThreads = kMostThreads;
 
 int RunningThreads()
 {
     return runningThreads;
 }
 
+void SetMostThreadsForTest(int count)
+{
+    mostThreads = count;
+}
+
 // Counts the thread that is to be made; false and not counted when there is none.
 static bool StartCountedThread(uint32_t (*entry)(void*), void* data, int priority)
 {
-    constexpr int kMostThreads = 1500; // their stacks lie where objects and code need room, too
-    const HANDLE thread = ++runningThreads > kMostThreads ? nullptr : CreateThread(nullptr, 0, entry, data, 0, nullptr);
+    const HANDLE thread = ++runningThreads > mostThreads ? nullptr : CreateThread(nullptr, 0, entry, data, 0, nullptr);
     if (!thread) {
         runningThreads--;
         return false;
@@ -76,10 +81,10 @@ static uint32_t RunPlatformThread(void* data)
     return 0;
 }
 
-void PlatformThread::Start(void (*routine)(void* data), void* data, int priority)
+bool PlatformThread::Start(void (*routine)(void* data), void* data, int priority)
 {
     if (!MemoryAssert(!m_state->running))
-        return;
+        return false;
     m_state->routine = routine;
     m_state->data = data;
     m_state->nameId = m_nameId;
@@ -89,10 +94,11 @@ void PlatformThread::Start(void (*routine)(void* data), void* data, int priority
     const int threadPriority = priority == kBelowNormalPriority ? THREAD_PRIORITY_BELOW_NORMAL
         : priority == kAboveNormalPriority                      ? THREAD_PRIORITY_ABOVE_NORMAL
                                                                 : THREAD_PRIORITY_NORMAL;
-    if (!StartCountedThread(RunPlatformThread, m_state, threadPriority)) {
-        m_state->running = false;
-        m_state->Release();
-    }
+    if (StartCountedThread(RunPlatformThread, m_state, threadPriority))
+        return true;
+    m_state->running = false;
+    m_state->Release();
+    return false;
 }
 
 bool PlatformThread::IsRunning() const

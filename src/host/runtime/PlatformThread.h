@@ -28,8 +28,8 @@ public:
     PlatformThread(const PlatformThread&) = delete;
     PlatformThread& operator=(const PlatformThread&) = delete;
 
-    // When no thread can be made, IsRunning is false afterwards.
-    void Start(void (*routine)(void* data), void* data, int priority = kNormalPriority);
+    // False when no thread can be made. One that was may have ended already.
+    bool Start(void (*routine)(void* data), void* data, int priority = kNormalPriority);
 
     bool IsRunning() const;
     bool IsStopRequested() const;
@@ -49,6 +49,9 @@ bool StartRawThread(void (*routine)(void* data), void* data);
 
 // How many threads of both kinds run.
 int RunningThreads();
+
+constexpr int kMostThreads = 1500; // their stacks lie where objects and code need room, too
+void SetMostThreadsForTest(int count);
 
 // An event that releases one waiter and resets itself.
 class PlatformEvent : public FixedObject {

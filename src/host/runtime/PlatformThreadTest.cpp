@@ -80,6 +80,18 @@ TEST_F(PlatformThreadTest, AnAbortEndsOnlyTheRoutine)
     EXPECT_TRUE(ran);
 }
 
+TEST_F(PlatformThreadTest, SaysWhenThereIsNoThread)
+{
+    SetMostThreadsForTest(0);
+    PlatformThread thread(121);
+    EXPECT_FALSE(thread.Start([](void*) {}, nullptr));
+    EXPECT_FALSE(thread.IsRunning());
+    EXPECT_FALSE(StartRawThread([](void*) {}, nullptr));
+    SetMostThreadsForTest(kMostThreads);
+    EXPECT_TRUE(thread.Start([](void*) {}, nullptr));
+    EXPECT_TRUE(thread.StopAndWait(2000));
+}
+
 TEST_F(PlatformThreadTest, EventReleasesOneWaiter)
 {
     PlatformEvent event;

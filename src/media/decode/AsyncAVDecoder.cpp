@@ -53,9 +53,7 @@ void AsyncAVDecoder::Start(PlatformThread& thread, void (*routine)(void* self))
 {
     if (thread.IsRunning())
         return;
-    if (RunningThreads() < StreamThreads::kMostForDecoding)
-        thread.Start(routine, this);
-    if (!thread.IsRunning())
+    if (RunningThreads() >= StreamThreads::kMostForDecoding || !thread.Start(routine, this))
         m_hasFailed = true;
 }
 

@@ -20,8 +20,7 @@ StreamRecorder::StreamRecorder(std::shared_ptr<StreamPublisher> publisher, const
     , m_claim(path)
 {
     m_publisher->SetListener([wake = m_wake] { wake->Set(); });
-    m_worker.Start(RunWorker, this);
-    if (!m_worker.IsRunning())
+    if (!m_worker.Start(RunWorker, this))
         m_hasFailed = true;
 }
 

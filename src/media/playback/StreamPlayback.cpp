@@ -229,7 +229,6 @@ void StreamPlayback::RunWorker(void* self)
     constexpr uint32_t kPauseMs = 15; // until the decoder may have room
     constexpr uint32_t kIdleMs = 200; // what comes wakes it
     StreamPlayback& stream = *static_cast<StreamPlayback*>(self);
-    stream.m_state.Lock()->hasWorked = true;
     while (stream.HasToFeed()) {
         stream.Feed();
         const bool isIdle = stream.buffer.IsEmpty(PlayBuffer::kAudio) && stream.buffer.IsEmpty(PlayBuffer::kVideo);
@@ -253,11 +252,8 @@ void StreamPlayback::StartWorker()
         const auto state = m_state.Lock();
         if (state->end != StreamEnd::ended && buffer.WaitingBytes() == 0)
             return;
-        state->hasWorked = false;
     }
-    if (RunningThreads() < StreamThreads::kMostForFeeding)
-        m_worker.Start(RunWorker, this);
-    if (!m_worker.IsRunning() && !m_state.Lock()->hasWorked) // it may be done already
+    if (RunningThreads() >= StreamThreads::kMostForFeeding || !m_worker.Start(RunWorker, this))
         GiveUp();
 }
 

@@ -133,7 +133,6 @@ public:
     bool isDiscarding = false; // until the server begins anew
     bool isLive = false;
     bool tellsFlush = false; // to scripts
-    bool hasWorked = false;  // the worker, since it was started last
     uint32_t bufferMs = 0;
     int audioCodec = kNoCodec;
     int videoCodec = kNoCodec;

@@ -26,8 +26,7 @@ public:
 
     void Start()
     {
-        m_thread.Start([](void* self) { static_cast<TextureDecoding*>(self)->Run(); }, this);
-        if (!m_thread.IsRunning() && !m_isDone)
+        if (!m_thread.Start([](void* self) { static_cast<TextureDecoding*>(self)->Run(); }, this))
             Run();
     }
     void Run()
