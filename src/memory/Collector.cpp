@@ -60,6 +60,14 @@ Collector::Collector()
     m_budget = int64_t(budgetBasePages) * 4096;
 }
 
+static void ForgetMarks(CollectorHeap& heap)
+{
+    heap.ForEachBlock([](CollectedBlock* block) {
+        for (uint32_t i = 0; i < block->itemCount; i++)
+            block->states[i] &= ~(kMarked | kQueued | kMoreToTrace | kPinned);
+    });
+}
+
 // Works from whatever phase an abort left.
 Collector::~Collector()
 {
@@ -69,10 +77,7 @@ Collector::~Collector()
         m_isMarking = false;
         collectorsMarking--;
     }
-    m_heap->ForEachBlock([](CollectedBlock* block) {
-        for (uint32_t i = 0; i < block->itemCount; i++)
-            block->states[i] &= ~(kMarked | kQueued | kMoreToTrace | kPinned);
-    });
+    ForgetMarks(*m_heap);
     m_dying = nullptr;
     keepPoolStrings = true;
     Sweep();
@@ -479,6 +484,32 @@ void Collector::FinishCycle()
 // Destroys every object that isn't marked. What is allocated meanwhile is born marked.
 void Collector::Sweep()
 {
+    // A destructor that runs out of memory ends it. What is alive must be found anew then.
+    struct Sweeping : AbortableLock {
+        explicit Sweeping(Collector& collector)
+            : collector(collector)
+        {
+            Lock();
+        }
+        ~Sweeping() override
+        {
+            isDone = true;
+            Unlock();
+        }
+        void Enter() override { }
+        void Leave() override
+        {
+            if (isDone)
+                return;
+            collector.m_heap->isSweeping = collector.m_isRunningDestructors = false;
+            collector.m_birthState = 0;
+            ForgetMarks(*collector.m_heap);
+        }
+
+        Collector& collector;
+        bool isDone = false;
+    };
+    const Sweeping sweeping(*this);
     m_isRunningDestructors = true;
     m_birthState = kMarked;
     m_heap->isSweeping = true;

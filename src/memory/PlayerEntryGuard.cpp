@@ -1,11 +1,16 @@
 #include "memory/PlayerEntryGuard.h"
 
 #include "memory/Collector.h"
+#include "memory/EntryMarks.h"
 #include "memory/HeldLocks.h"
 #include "memory/MemoryHooks.h"
 #include "memory/PageHeapInternal.h"
 
+#include <algorithm>
 #include <atomic>
+#include <cstring>
+#include <iterator>
+#include <optional>
 
 // --- Frames and scopes. They don't live in the page heap: its owner destroys it
 // inside a guarded entry.
@@ -95,16 +100,83 @@ FpuStateSaver::~FpuStateSaver()
     asm volatile("frstor %0\n\tldmxcsr %1" : : "m"(m_x87), "m"(m_mxcsr));
 }
 
+// --- Marks
+
+namespace {
+
+struct EntryMark {
+    char* place; // null: free
+    size_t bytes;
+    uint64_t value;
+};
+
+constinit EntryMark s_marks[64] = {};
+
+uint64_t ReadMark(const EntryMark& mark)
+{
+    uint64_t value = 0;
+    memcpy(&value, mark.place, mark.bytes);
+    return value;
+}
+
+// What the marks were when an entry of a player began.
+class SavedMarks {
+public:
+    SavedMarks()
+    {
+        for (size_t i = 0; i < std::size(s_marks) && s_marks[i].place; i++)
+            m_saved[m_count++] = { s_marks[i].place, s_marks[i].bytes, ReadMark(s_marks[i]) };
+    }
+    // Those that were added meanwhile rest.
+    void Restore() const
+    {
+        for (const EntryMark& mark : s_marks) {
+            if (!mark.place)
+                break;
+            const EntryMark* const end = m_saved + m_count;
+            const EntryMark* const saved
+                = std::find_if(m_saved, end, [&](const EntryMark& old) { return old.place == mark.place; });
+            memcpy(mark.place, saved == end ? &mark.value : &saved->value, mark.bytes);
+        }
+    }
+
+private:
+    EntryMark m_saved[std::size(s_marks)] = {}; // old words there would keep objects alive
+    size_t m_count = 0;
+};
+
+} // namespace
+
+void AddEntryMark(void* mark, size_t bytes)
+{
+    EntryMark* const free = std::find_if(s_marks, std::end(s_marks), [](const EntryMark& old) { return !old.place; });
+    if (!MemoryAssert(free != std::end(s_marks)))
+        return;
+    *free = { static_cast<char*>(mark), bytes, 0 };
+    free->value = ReadMark(*free);
+}
+
+void RemoveEntryMarks(const void* object, size_t bytes)
+{
+    const auto* const start = static_cast<const char*>(object);
+    EntryMark* const kept = std::remove_if(s_marks, std::end(s_marks),
+        [&](const EntryMark& mark) { return mark.place >= start && mark.place < start + bytes; });
+    std::fill(kept, std::end(s_marks), EntryMark {});
+}
+
 // --- The guard
+
+[[gnu::noinline]] void ClearOldFrames()
+{
+    volatile uint64_t room[4096];
+    for (volatile uint64_t& word : room)
+        word = 0;
+}
 
 // The body's own savers are skipped by an unwinding, so what the entry itself
 // changes is put back here.
-[[gnu::noinline]] bool PlayerEntryGuard::RunBody(GuardedPlayer* player, void (*body)(void*), void* context)
+[[gnu::noinline]] static bool RunEntry(GuardedPlayer* player, void (*body)(void*), void* context)
 {
-    if (player && player->ShouldAbort()) {
-        player->AbortPlayer();
-        return false;
-    }
     PlayerEntryLock.Lock();
     if (PageHeap::IsEntryRefused()) {
         PlayerEntryLock.Unlock();
@@ -116,12 +188,28 @@ FpuStateSaver::~FpuStateSaver()
     if (player)
         player->entryDepth++;
     FpuStateSaver fpu;
+    const std::optional<SavedMarks> marks(player ? std::optional<SavedMarks>(std::in_place) : std::nullopt);
     const bool isUnwound = vmSetJmp(frame.jumpBuffer) != 0;
     if (!isUnwound) {
         CollectorEntryScope scope(player ? player->GetCollector() : nullptr);
         body(context);
     }
+    if (isUnwound && marks) {
+        marks->Restore();
+        ClearOldFrames();
+    }
     if (player)
         player->entryDepth--;
     return !isUnwound;
+}
+
+// The large frame of the entry comes later: a player that goes on after an abort collects here, and what was
+// left in the place of that frame would keep objects alive.
+bool PlayerEntryGuard::RunBody(GuardedPlayer* player, void (*body)(void*), void* context)
+{
+    if (player && player->ShouldAbort()) {
+        player->AbortPlayer();
+        return false;
+    }
+    return RunEntry(player, body, context);
 }

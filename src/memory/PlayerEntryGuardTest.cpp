@@ -1,6 +1,7 @@
 #include "memory/PlayerEntryGuard.h"
 
 #include "memory/Collector.h"
+#include "memory/EntryMarks.h"
 #include "memory/Locks.h"
 #include "tools/testkit/HeapTest.h"
 
@@ -182,6 +183,35 @@ TEST_F(PlayerEntryGuardTest, CountsEntriesAndRefusesAnAbortedPlayer)
     player.shouldAbort = true;
     EXPECT_FALSE(PlayerEntryGuard::Run(&player, [] { ADD_FAILURE(); }));
     EXPECT_EQ(player.aborted, 1);
+}
+
+TEST_F(PlayerEntryGuardTest, AnUnwoundEntryPutsMarksBack)
+{
+    TestPlayer player;
+    struct {
+        bool isBusy = false;
+        int depth = 0;
+    } work, late;
+    AddEntryMarks(work.isBusy, work.depth);
+    PlayerEntryGuard::Run(&player, [&] {
+        work = { true, 1 };
+        AddEntryMarks(late.depth);
+        PlayerEntryGuard::Run(&player, [&] {
+            work.depth = 2;
+            PageHeap::Abort();
+        });
+        EXPECT_TRUE(work.isBusy);
+        EXPECT_EQ(work.depth, 1);
+        late.depth = 3;
+        PageHeap::Abort();
+    });
+    EXPECT_FALSE(work.isBusy);
+    EXPECT_EQ(work.depth, 0);
+    EXPECT_EQ(late.depth, 0);
+    PlayerEntryGuard::Run(&player, [&] { work.depth = 4; });
+    EXPECT_EQ(work.depth, 4);
+    RemoveEntryMarks(&work, sizeof work);
+    RemoveEntryMarks(&late, sizeof late);
 }
 
 uint32_t ControlWords()

@@ -189,7 +189,27 @@ inline bool Collector::DestroyUnreferenced(void* object)
 // the stack, scratch memory or a root, by a word.
 void Collector::Reap()
 {
-    m_isRunningDestructors = true;
+    // A destructor that runs out of memory ends it, and the next reap goes on.
+    struct Reaping : AbortableLock {
+        explicit Reaping(Collector& collector)
+            : collector(collector)
+        {
+            Lock();
+        }
+        ~Reaping() override { Unlock(); }
+        void Enter() override { collector.m_isRunningDestructors = true; }
+        void Leave() override
+        {
+            collector.m_birthState = 0;
+            collector.m_dying = nullptr;
+            while (!collector.m_pinned->IsEmpty())
+                *collector.m_pinned->Pop() &= ~kPinned;
+            collector.m_isRunningDestructors = false;
+        }
+
+        Collector& collector;
+    };
+    const Reaping reaping(*this);
     vmCallWithRegistersSaved(
         [](void* stackMarker, Collector* collector) {
             collector->PinWords(stackMarker, collector->m_stackEnd - static_cast<char*>(stackMarker));
@@ -208,10 +228,5 @@ void Collector::Reap()
             zeroRefs.Move(i, kept++);
         i++;
     }
-    m_birthState = 0;
-    m_dying = nullptr;
-    while (!m_pinned->IsEmpty())
-        *m_pinned->Pop() &= ~kPinned;
     zeroRefs.Truncate(kept);
-    m_isRunningDestructors = false;
 }

@@ -1,15 +1,19 @@
 #include "player/ClipList.h"
 
+#include "memory/EntryMarks.h"
 #include "memory/GrowArray.h"
 #include "player/movie/ScriptThread.h"
 
 ClipList::~ClipList()
 {
+    RemoveEntryMarks(this, sizeof *this);
     FixedFree(clips);
 }
 
 void ClipList::AddClip(ScriptThread* clip)
 {
+    if (!clips)
+        AddEntryMarks(m_walks);
     GrowArray(clips, clipCount, m_capacity, clipCount + 1, 64);
     clip->clipIndex = clipCount;
     clips[clipCount++] = clip;

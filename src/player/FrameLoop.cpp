@@ -4,6 +4,7 @@
 #include "config/PlayerTelemetry.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/EntryMarks.h"
 #include "memory/MemoryHooks.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -83,6 +84,7 @@ FrameLoop::FrameLoop(CorePlayer& player, bool hasTimerThread)
     : m_player(player)
     , m_hasTimerThread(hasTimerThread)
 {
+    AddEntryMarks(suspendCount, m_isInFrame, m_isDraining);
 }
 
 void FrameLoop::StartFrameTimer()

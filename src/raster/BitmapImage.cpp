@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/Instead.h"
 #include "raster/BitmapDecodeJob.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PurgeManager.h"
@@ -226,11 +227,9 @@ void BitmapImage::EnsureDecoded(bool headerOnly)
     WaitForBackgroundDecode();
     if (pixels || surfaceBacked || !source.data || m_isRestoring)
         return;
-    const int32_t users = useCount;
-    m_isRestoring = true;
+    const Instead<int32_t> users(useCount, useCount);
+    const Instead<bool> restoring(m_isRestoring, true);
     BitmapDecodeJob(*this).Run(headerOnly);
-    m_isRestoring = false;
-    useCount = users;
 }
 
 bool BitmapImage::EnsureDecodedIfDeferred()

@@ -3,6 +3,7 @@
 
 #include "raster/BitmapImage.h"
 
+#include "memory/Instead.h"
 #include "raster/BitmapDecodeJob.h"
 #include "raster/PurgeManager.h"
 #include "raster/pixels/Downsample.h"
@@ -74,27 +75,26 @@ void BitmapImage::RebuildMipLevel(const IntRect* part)
     if (area.xmin >= area.xmax || area.ymin >= area.ymax)
         return;
 
-    m_isRestoring = true;
     const int32_t users = useCount;
-    if (pixels)
-        useCount++; // nobody purges them meanwhile
-    BitmapImage* larger = m_parent;
-    int levels = 1;
-    for (; !larger->pixels && larger->m_parent; levels++)
-        larger = larger->m_parent;
     bool done = false;
-    if (!larger->pixels && levels > 3) {
-        // The largest one is only made smaller by up to 8.
-        for (int i = 0; i < 3; i++)
-            larger = larger->m_mipLevel;
-        levels -= 3;
-    } else if (!larger->pixels) {
-        done = !pixels && DecodeMipFromSource(*larger, 1 << levels);
+    {
+        const Instead<bool> restoring(m_isRestoring, true);
+        const Instead<int32_t> keepsPixels(useCount, users + (pixels != nullptr)); // nobody purges them meanwhile
+        BitmapImage* larger = m_parent;
+        int levels = 1;
+        for (; !larger->pixels && larger->m_parent; levels++)
+            larger = larger->m_parent;
+        if (!larger->pixels && levels > 3) {
+            // The largest one is only made smaller by up to 8.
+            for (int i = 0; i < 3; i++)
+                larger = larger->m_mipLevel;
+            levels -= 3;
+        } else if (!larger->pixels) {
+            done = !pixels && DecodeMipFromSource(*larger, 1 << levels);
+        }
+        if (!done)
+            done = ReduceFrom(*larger, levels, area);
     }
-    if (!done)
-        done = ReduceFrom(*larger, levels, area);
-    m_isRestoring = false;
-    useCount = users;
     lockedPixels = users > 0 ? pixels : nullptr;
     if (pixels)
         m_item->Register();

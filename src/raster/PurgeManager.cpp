@@ -1,6 +1,7 @@
 #include "raster/PurgeManager.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "memory/EntryMarks.h"
 
 #include <windows.h>
 
@@ -28,10 +29,12 @@ PurgeManager::PurgeManager(Collector* collector)
 {
     if (PageHeap* heap = PageHeap::Get())
         heap->AddStatusListener(this);
+    AddEntryMarks(m_isWalking);
 }
 
 PurgeManager::~PurgeManager()
 {
+    RemoveEntryMarks(this, sizeof *this);
     if (PageHeap* heap = PageHeap::Get())
         heap->RemoveStatusListener(this);
     while (PurgeableItem* item = m_newest) {

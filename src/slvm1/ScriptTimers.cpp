@@ -1,6 +1,7 @@
 #include "slvm1/ScriptTimers.h"
 
 #include "config/PlayerTelemetry.h"
+#include "memory/EntryMarks.h"
 #include "net/SecurityContext.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
@@ -87,6 +88,12 @@ ScriptTimerTable::ScriptTimerTable(CorePlayer& player)
     , m_player(player)
     , m_timers(127, player.collector)
 {
+    AddEntryMarks(m_firing);
+}
+
+ScriptTimerTable::~ScriptTimerTable()
+{
+    RemoveEntryMarks(this, sizeof *this);
 }
 
 template <class Visit> void ScriptTimerTable::ForEach(Visit visit)
@@ -121,8 +128,10 @@ void ScriptTimerTable::CancelTimersOfClip(const ScriptThread* clip)
         timer.isCancelled = true;
         timer.OnCancel();
     });
-    if (!m_firing)
-        PurgeCancelled();
+    if (m_firing)
+        return;
+    m_due.Clear(); // of a pass that was unwound
+    PurgeCancelled();
 }
 
 void ScriptTimerTable::PurgeCancelled()
@@ -155,6 +164,7 @@ void ScriptTimerTable::Fire(Pass pass)
     if (m_firing || m_timers.Count() == 0)
         return;
     m_firing = true;
+    m_due.Clear(); // the last pass may have been unwound
     VmHostHooks* const host = m_player.vmHost;
     const bool isTimed = host && host->startWatchdog(); // many slow callbacks are one slow script
     // A callback may add timers, which changes the table.

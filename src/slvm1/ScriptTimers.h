@@ -56,6 +56,7 @@ private:
 class ScriptTimerTable : public CollectorRoot {
 public:
     explicit ScriptTimerTable(CorePlayer& player);
+    ~ScriptTimerTable() override;
 
     double AddTimer(ScriptTimer* timer); // its id, which no other timer of the player ever has
     void Cancel(double id, const SecurityContext* caller);

@@ -138,6 +138,26 @@ void NameTable::Presweep()
     int capacity = 1024;
     while (live * 2 > capacity)
         capacity *= 2;
+    void* const room = FixedNewArray(size_t(capacity), sizeof(ScriptName*), kMayFail);
+    if (!room) {
+        // A sweep must not end for want of memory. Each name moves into the first gap that a search for it meets.
+        for (bool hasMoved = true; hasMoved;) {
+            hasMoved = false;
+            for (int i = 0; i < m_capacity; i++) {
+                ScriptName* const name = m_names[i];
+                if (!name)
+                    continue;
+                ScriptName** const slot = FindSlot(name->GetBuffer(nullptr), name->Length(), name->Hash());
+                if (slot == &m_names[i])
+                    continue;
+                m_names[i] = nullptr;
+                *slot = name;
+                hasMoved = true;
+            }
+        }
+        return;
+    }
+    FixedFree(room);
     Rehash(capacity);
 }
 

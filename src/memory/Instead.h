@@ -4,7 +4,8 @@
 
 #include <utility>
 
-// Puts another value there for as long as this lives. An abort puts the old one back, too.
+// Puts another value there for as long as this lives. An abort puts the old one back, too. Not around
+// what may throw a script error, which would leave it behind.
 template <class T> class Instead : AbortableLock {
 public:
     template <class Value>

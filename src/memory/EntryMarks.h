@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <type_traits>
+
+// Words of a player that say what is under way: flags, depths, what is the current one. Whoever sets
+// them puts them back at his end, which an unwound entry never reaches. So PlayerEntryGuard gives
+// them the values again that they had when the entry began.
+//
+// On the players' thread only. They hold no counted references.
+
+void AddEntryMark(void* mark, size_t bytes);             // at rest
+void RemoveEntryMarks(const void* object, size_t bytes); // those inside of an object that goes
+
+template <class... Marks> void AddEntryMarks(Marks&... marks)
+{
+    static_assert((... && (std::is_trivially_copyable_v<Marks> && sizeof(Marks) <= 8)));
+    (AddEntryMark(&marks, sizeof marks), ...);
+}
+
+// Below the caller's. The collector looks at the whole stack, and new frames don't write to all of theirs: what
+// those that are gone have left there keeps objects alive.
+void ClearOldFrames();
+
+// What ran out of memory has been ended, so that entries may begin again.
+void EndMemoryAbort();
