@@ -142,6 +142,10 @@ public:
     virtual void makeLoaderInfo(ScriptThread* movie) { }
     virtual void dispatchIOError(ScriptThread* movie, ScriptError error) { }
     virtual void flushCaches() { }
+    // Whose code runs; null without any.
+    virtual ScriptThread* runningMovie() { return nullptr; }
+    // Takes it from its Loader, and lets none of its scripts run meanwhile. False when no Loader has it.
+    virtual bool endGuest(ScriptPlayer* movie) { return false; }
     // Raises an Error. Does not return (the base does).
     virtual void throwError(ScriptError error) { }
 

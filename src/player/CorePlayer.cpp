@@ -3,6 +3,7 @@
 #include "player/ContentRules.h"
 #include "player/DeferredDeleteList.h"
 #include "player/MediaActivity.h"
+#include "player/MemoryRelief.h"
 #include "player/MovieLevels.h"
 #include "player/NodeTree.h"
 #include "player/PlayerView.h"
@@ -27,7 +28,7 @@
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/BackgroundWork.h"
-#include "memory/PageHeap.h"
+#include "memory/EntryMarks.h"
 #include "net/PlatformSocket.h"
 #include "net/PolicyFileManager.h"
 #include "net/SecurityContext.h"
@@ -98,6 +99,7 @@ struct CorePlayer::Parts : CollectorRoot {
         , activity(player)
         , rules(player)
         , weakTables(collector, machine.names, variables.bindings)
+        , relief(player)
     {
     }
 
@@ -120,6 +122,7 @@ struct CorePlayer::Parts : CollectorRoot {
     StreamRegistry streams;
     DeferredDeleteList deferredDeletes;
     WeakTables weakTables;
+    MemoryRelief relief;
 };
 
 CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int flags)
@@ -154,6 +157,9 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     for (uintptr_t* word : { &currentContext, &secondaryContext, &securityWarnings, &securityViolations, &isPasting,
              reinterpret_cast<uintptr_t*>(&inUserEvent) })
         collector->AddUnwindWord(word);
+    AddEntryMarks(machine.actionFrame, machine.throwState, machine.drainDepth, machine.frameCount,
+        machine.nativeCallDepth, machine.runningMovie, machine.codeMovie, machine.swf7Rules, machine.legacyPaths,
+        machine.settingUpGlobals);
     frames.startTime = frames.Now();
     frames.limitFramerate = globals->config.limitFramerate;
     movies.disableSLVM1Loading = globals->config.disableSLVM1Loading == 1;
@@ -197,6 +203,7 @@ CorePlayer::~CorePlayer()
     delete purgeManager;
     delete m_fileSystem;
     collector->player = nullptr;
+    RemoveEntryMarks(m_parts, sizeof *m_parts);
     delete m_parts;
 }
 
@@ -233,8 +240,9 @@ void CorePlayer::ResetPlayer(bool unload)
 
 bool CorePlayer::ShouldAbort()
 {
-    const PageHeap* heap = PageHeap::Get();
-    return m_mustDelete || (heap && heap->Status() == 3);
+    if (!m_mustDelete && entryDepth == 0)
+        m_mustDelete = !m_parts->relief.BeginEntry();
+    return m_mustDelete;
 }
 
 void CorePlayer::AbortPlayer()

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/Instead.h"
+#include "memory/Instead.h"
 #include "memory/PointerHashMap.h"
 #include "memory/TracedPointer.h"
 

@@ -20,7 +20,7 @@
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 
-#include "display/Instead.h"
+#include "memory/Instead.h"
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"
 

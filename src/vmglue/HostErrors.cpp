@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/Loader.h"
 #include "scriptapi/events/UncaughtErrorEvents.h"
 #include "vm/InterruptReason.h"
 #include "vm/ScriptDomain.h"
@@ -73,6 +74,24 @@ void ScriptVmHost::throwError(ScriptError error)
     Toplevel* const toplevel = context ? context->domainEnv()->findToplevel() : nullptr;
     if (toplevel)
         toplevel->throwError(error);
+}
+
+// --- When memory has run out
+
+ScriptThread* ScriptVmHost::runningMovie()
+{
+    auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
+    return running ? running->movie() : nullptr;
+}
+
+bool ScriptVmHost::endGuest(ScriptPlayer* movie)
+{
+    auto* const loader = dynamic_cast<LoaderObject*>(movie->owner);
+    if (!loader)
+        return false;
+    exception = nullptr; // it knows who has thrown it
+    loader->endGuest();
+    return true;
 }
 
 // --- Running script

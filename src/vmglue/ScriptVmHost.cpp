@@ -5,6 +5,7 @@
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
 #include "jit/JitCompiler.h"
+#include "memory/EntryMarks.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
@@ -82,6 +83,8 @@ ScriptVmHost::ScriptVmHost(CorePlayer& player)
     ReadSettings();
     setStackLimit();
     watchdog = new ScriptWatchdog(*this);
+    AddEntryMarks(currentStage, nodeUnderConstruction, isSilent, m_toplevelMovie, m_uncaughtErrorNesting,
+        m_stackOverflowNesting, m_isRendering);
     player.movies.AddUnloadService([](CorePlayer& player, ScriptThread* movie) {
         if (movie && movie->IsSl3() && player.vmHost)
             EventDispatcherObject::removeListenersOf(static_cast<ScriptVmHost*>(player.vmHost), movie->rootMovie);
@@ -125,6 +128,7 @@ bool ScriptVmHost::Start()
 
 ScriptVmHost::~ScriptVmHost()
 {
+    RemoveEntryMarks(this, sizeof *this);
     player->streams.CloseStreamsOf(nullptr); // whose ends tell objects of this machine
     clipboard.reset();
     VmTelemetry::Detach(*this);
@@ -148,8 +152,8 @@ ScriptVmHost::~ScriptVmHost()
 
 bool ScriptVmHost::canRunScript() const
 {
-    return !m_shuttingDown && !player->IsShuttingDown() && player->vmHost == this && !collector->IsRunningDestructors()
-        && !IsEndOverdue();
+    return !m_shuttingDown && !isSilent && !player->IsShuttingDown() && player->vmHost == this
+        && !collector->IsRunningDestructors() && !IsEndOverdue();
 }
 
 // A movie that lets another site in lets it set the variables of its classes, too.

@@ -42,6 +42,7 @@ public:
     VMObject* currentStage = nullptr;         // whose window natives mean
     SObject* nodeUnderConstruction = nullptr; // that the display object being made takes
     bool abortScripts = false;                // the root movie is corrupt
+    bool isSilent = false;                    // no script runs for now
     uint32_t uncaughtErrorListenerCount = 0;
     WeakList<VMObject> activateListeners;
     WeakList<VMObject> deactivateListeners;
@@ -92,6 +93,8 @@ public:
     void makeLoaderInfo(ScriptThread* movie) override;
     void dispatchIOError(ScriptThread* movie, ScriptError error) override;
     void flushCaches() override { VMCore::flushCaches(); }
+    ScriptThread* runningMovie() override;
+    bool endGuest(ScriptPlayer* movie) override;
     void throwError(ScriptError error) override;
     bool startWatchdog() override;
     void stopWatchdog() override;

@@ -1,6 +1,7 @@
 #include "scriptapi/display/Loader.h"
 
 #include "display/SObject.h"
+#include "memory/Instead.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
@@ -304,6 +305,24 @@ void LoaderObject::_unload(bool stops, bool collects)
     core()->flushCaches();
     if (collects)
         core()->collector->RequestCollection();
+}
+
+void LoaderObject::endGuest()
+{
+    {
+        const Instead<bool> silence(host()->isSilent, true);
+        if (DisplayObject* const content = takeContent())
+            endContent(content, true);
+    }
+    if (m_load) {
+        OnLoadError(ScriptError::LoadBrokeOff);
+        return;
+    }
+    m_movie = nullptr;
+    m_domain = nullptr;
+    m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
+    if (!m_load && !m_content)
+        m_info->watch(nullptr);
 }
 
 VMObject* LoaderObject::get_content()

@@ -31,6 +31,7 @@ public:
         bool allowCodeImport, String* decodingPolicy);
     void _close();
     void _unload(bool stops, bool collects);
+    void endGuest(); // no script of the content runs any more; whoever watches the load hears of it
     VMObject* get_content();
     VMObject* get_contentLoaderInfo();
 

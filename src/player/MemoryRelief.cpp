@@ -1,0 +1,245 @@
+#include "player/MemoryRelief.h"
+
+#include "display/SObject.h"
+#include "memory/EntryMarks.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
+#include "player/NodeTree.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
+#include "vm/ScriptError.h"
+
+#include <algorithm>
+#include <utility>
+
+static constexpr uint32_t kReservePages = 1024;
+
+MemoryRelief::MemoryRelief(CorePlayer& player)
+    : m_player(player)
+{
+    KeepReserve();
+    PageHeap::Get()->AddStatusListener(this);
+}
+
+MemoryRelief::~MemoryRelief()
+{
+    PageHeap::Get()->RemoveStatusListener(this);
+    FreeReserve();
+}
+
+void MemoryRelief::KeepReserve()
+{
+    if (!m_reserve)
+        m_reserve = PageHeap::Get()->AllocPages(kReservePages, kMayFail);
+}
+
+bool MemoryRelief::FreeReserve()
+{
+    void* const reserve = m_reserve.exchange(nullptr);
+    if (reserve)
+        PageHeap::Get()->FreePages(reserve, kReservePages);
+    return reserve;
+}
+
+// ---- Who is refused
+
+// The movie whose code runs; null when none does.
+static const ScriptPlayer* RunningMovie(const CorePlayer& player)
+{
+    const ScriptThread* movie = player.vmHost ? player.vmHost->runningMovie() : nullptr;
+    if (!movie && player.machine.drainDepth > 0)
+        movie = player.machine.runningMovie;
+    return movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
+}
+
+// Sound and connections don't end with a thread that finds no memory.
+void MemoryRelief::OnMemoryStatus(int status)
+{
+    if (status != kMemoryExhausted || m_isAtWork)
+        return;
+    if (!m_player.collector->IsOnOwnThread()) {
+        if (FreeReserve())
+            m_isReserveTaken = true;
+        return;
+    }
+    const ScriptPlayer* const movie = RunningMovie(m_player);
+    const ScriptPlayer* const root = m_player.RootMovie();
+    m_isRefused = true;
+    m_isGuestRefused
+        = movie && root && movie->context && root->context && movie->context->domain != root->context->domain;
+    if (m_isGuestRefused)
+        m_lastRefused = ~reinterpret_cast<uintptr_t>(movie);
+}
+
+// ---- Who ends
+
+bool MemoryRelief::IsGuest(const ScriptPlayer* movie) const
+{
+    return movie && movie->context && movie->contentKind == kContentSwf && movie != m_player.RootMovie()
+        && !movie->HasFlag(ScriptThread::kAbandoned)
+        && !SecurityContext::CanAccess(movie->context, m_player.GetRootSecurityContext(), false);
+}
+
+// The one that was refused memory last, else the newest.
+ScriptPlayer* MemoryRelief::NextGuest() const
+{
+    ScriptPlayer* newest = nullptr;
+    for (int i = m_player.clipCount; i-- > 0;) {
+        ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        if (!IsGuest(movie))
+            continue;
+        if (~reinterpret_cast<uintptr_t>(movie) == m_lastRefused)
+            return movie;
+        newest = newest ? newest : movie;
+    }
+    return newest;
+}
+
+// What older scripts have put into the globals of their site stays as long as the site is known.
+void MemoryRelief::DropGlobals(const ScriptPlayer& movie)
+{
+    SecurityDomain* const domain = movie.context->domain;
+    for (int i = 0; i < m_player.clipCount; i++) {
+        const ScriptPlayer* const other = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        if (other && other->contentKind == kContentSwf && !other->HasFlag(ScriptThread::kAbandoned) && other->context
+            && other->context->domain == domain)
+            return;
+    }
+    domain->globalObject = nullptr;
+    domain->registeredClasses = nullptr;
+}
+
+// As when it is unloaded, but none of its scripts runs any more.
+void MemoryRelief::End(ScriptPlayer& movie)
+{
+    MovieLevels& movies = m_player.movies;
+    MovieOwnerHooks* const owner = movie.owner;
+    movie.SetFlag(ScriptThread::kSorting, false);
+    movie.SetFlag(ScriptThread::kAbandoned, true);
+    const bool hasLoader = m_player.vmHost && m_player.vmHost->endGuest(&movie);
+    if (!hasLoader)
+        movies.UnloadMovie(&movie);
+    for (int i = 0; i < m_player.clipCount; i++) {
+        ScriptThread* const clip = m_player.clips[i];
+        if (clip && clip->rootMovie == &movie)
+            clip->DropActions();
+    }
+    if (m_player.machine.frameList->IsEmpty()) { // else they end with the next actions
+        m_player.tree.DropLeavingNodes();
+        movies.EndLeaving();
+    }
+    if (!hasLoader && owner)
+        owner->OnLoadError(ScriptError::None);
+    // The classes of its site name the first movie there, and live on with any other.
+    movie.ReleaseVm();
+    DropGlobals(movie);
+    movie.node = nullptr;
+}
+
+// ---- Going on
+
+// An entry was unwound, or another thread has taken the reserve.
+bool MemoryRelief::IsDue() const
+{
+    return m_isReserveTaken || PageHeap::Get()->Status() == kMemoryAbort;
+}
+
+bool MemoryRelief::BeginEntry()
+{
+    if (m_isAtWork || !PageHeap::Get())
+        return true;
+    const bool goesOn = !IsDue() || GoOn();
+    m_isRefused = m_isGuestRefused = false;
+    return goesOn;
+}
+
+// Enough for a while: less would soon bring the next unwinding.
+bool MemoryRelief::HasRoom()
+{
+    constexpr uint32_t kRunPages = 256, kMostRuns = 32;
+    Collector* const collector = m_player.collector;
+    if (m_player.vmHost)
+        m_player.vmHost->flushCaches();
+    if (collector->IsMarking()) // it has found some of them alive already
+        collector->CollectNow();
+    collector->CollectNow();
+    PageHeap* const heap = PageHeap::Get();
+    const uint32_t wanted = std::clamp(heap->PagesInUse() / 16 / kRunPages, 1u, kMostRuns);
+    void* runs[kMostRuns];
+    uint32_t count = 0;
+    while (count < wanted && (runs[count] = heap->AllocPages(kRunPages, kMayFail)))
+        count++;
+    for (uint32_t i = 0; i < count; i++)
+        heap->FreePages(runs[i], kRunPages);
+    return count == wanted;
+}
+
+bool MemoryRelief::GoOn()
+{
+    constexpr double kRarelyMs = 10000;
+    m_isAtWork = true;
+    FreeReserve();
+    bool mustEnd = std::exchange(m_isGuestRefused, false) && PageHeap::Get()->Status() == kMemoryAbort;
+    bool hasEnded = false, hasRoom = false;
+    ScriptMachine& machine = m_player.machine;
+    for (ScrivelStack* stack : { &machine.operands, &machine.exceptions, &machine.registers, &machine.arguments })
+        stack->Truncate(0);
+    if (m_player.vmHost)
+        m_player.vmHost->stopWatchdog();
+    while (!hasRoom) {
+        EndMemoryAbort();
+        ClearOldFrames();
+        bool hasGuest = false;
+        PlayerEntryGuard::Run(&m_player, [&] {
+            hasRoom = !mustEnd && HasRoom();
+            ScriptPlayer* const guest = hasRoom ? nullptr : NextGuest();
+            hasGuest = guest;
+            if (guest)
+                End(*guest);
+        });
+        if (!hasRoom && !hasGuest && !mustEnd) {
+            if (!hasEnded)
+                return EndPlayer();
+            // A number on the stack may look like one of the millions of objects that have gone. It won't for long.
+            m_player.collector->RequestCollection();
+            break;
+        }
+        hasEnded |= hasGuest;
+        mustEnd = false;
+    }
+    EndMemoryAbort();
+    // The main movie may want too much for once, but not again and again.
+    if (std::exchange(m_isRefused, false) && !hasEnded) {
+        const double now = FrameLoop::Now();
+        if (now - std::exchange(m_lastSpared, now) < kRarelyMs)
+            return EndPlayer();
+    }
+    KeepReserve();
+    m_isReserveTaken = false;
+    m_isAtWork = false;
+    ResumeFrames();
+    return true;
+}
+
+// The timer waits for the end of a frame that was cut off, and so do messages and pictures.
+void MemoryRelief::ResumeFrames()
+{
+    PlayerEntryGuard::Run(&m_player, [this] {
+        SafeList::Iterator walk;
+        walk.Begin(m_player.displays);
+        while (auto* display = walk.Next<DisplayContext>())
+            display->InvalidateStage();
+        walk.Release();
+        m_player.frames.DrainMainThreadQueue(0);
+        m_player.frames.RunFrame(true, true);
+    });
+}
+
+bool MemoryRelief::EndPlayer()
+{
+    PlayerEntryGuard::Run(nullptr, [] { PageHeap::Abort(); }); // whoever ends it sees why
+    return false;
+}

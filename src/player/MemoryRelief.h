@@ -1,0 +1,43 @@
+#pragma once
+
+#include "memory/PageHeap.h"
+
+#include <atomic>
+
+class CorePlayer;
+class ScriptPlayer;
+
+// When memory has run out, movies of other sites than the main one's end, and the player goes on. That happens
+// between two entries: whoever needs the memory may be amid any of them. All movies share one heap and nobody
+// knows the largest, so the one goes first that was refused memory last.
+class MemoryRelief : public MemoryStatusListener {
+public:
+    explicit MemoryRelief(CorePlayer& player);
+    ~MemoryRelief() override;
+
+    bool BeginEntry(); // the outermost; false: the player must end
+
+    void OnMemoryStatus(int status) override;
+
+private:
+    bool IsDue() const;
+    bool GoOn();
+    void KeepReserve();
+    bool FreeReserve();
+    bool HasRoom();
+    bool IsGuest(const ScriptPlayer* movie) const;
+    ScriptPlayer* NextGuest() const;
+    void End(ScriptPlayer& movie);
+    void DropGlobals(const ScriptPlayer& movie);
+    void ResumeFrames();
+    bool EndPlayer();
+
+    CorePlayer& m_player;
+    std::atomic<void*> m_reserve { nullptr }; // for the other threads, and for the work here
+    std::atomic<bool> m_isReserveTaken { false };
+    uintptr_t m_lastRefused = 0; // the movie whose code it was, inverted: it keeps nothing alive
+    bool m_isRefused = false;    // in this entry
+    bool m_isGuestRefused = false;
+    bool m_isAtWork = false;
+    double m_lastSpared = -1e9; // ms; nobody ended, since there was memory again
+};
