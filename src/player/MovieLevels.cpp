@@ -20,9 +20,9 @@
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 
-#include "memory/Instead.h"
 #include "display/SObject.h"
 #include "display/node/SubtreeWalk.h"
+#include "memory/Instead.h"
 
 #include <algorithm>
 #include <cstring>
