@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
 #include "player/NodeDrawing.h"
 #include "player/NodeTree.h"
 #include "player/StagePoints.h"
@@ -58,6 +59,15 @@ enum Method : int {
 
 // ---- Geometry
 
+// Scripts of an older movie inside of new content reckon as if they were alone: the Loader that
+// shows it is their stage. Null: the stage itself.
+SObject* LoaderOf(const ClipCall& clip)
+{
+    const ScriptPlayer* const home = clip.player.movies.HomeOf(ScriptThread::Of(clip.node));
+    const bool isGuest = home && home != clip.player.RootMovie() && home->node;
+    return isGuest ? static_cast<SObject*>(home->node->parent) : nullptr;
+}
+
 void ConvertPoint(const ClipCall& clip, bool toLocal)
 {
     CorePlayer& player = clip.player;
@@ -70,10 +80,16 @@ void ConvertPoint(const ClipCall& clip, bool toLocal)
         || IsRemoved(clip.node))
         return;
     IntPoint point = { ToTwips(x.GetNumber()), ToTwips(y.GetNumber()) };
-    if (toLocal)
+    SObject* const loader = LoaderOf(clip);
+    if (toLocal) {
+        if (loader)
+            LocalToGlobal(loader, point);
         GlobalToLocal(clip.node, point);
-    else
+    } else {
         LocalToGlobal(clip.node, point);
+        if (loader)
+            GlobalToLocal(loader, point);
+    }
     player.variables.SetMember(object, player.machine.known.xName, player.values.MakeNumberValue(point.x / 20.0));
     player.variables.SetMember(object, player.machine.known.yName, player.values.MakeNumberValue(point.y / 20.0));
 }
@@ -101,6 +117,8 @@ bool HitTest(const ClipCall& clip)
     IntPoint point = { ToTwips(NumberArgument(call, 0)), ToTwips(NumberArgument(call, 1)) };
     if (IsRemoved(clip.node))
         return false;
+    if (SObject* const loader = LoaderOf(clip))
+        LocalToGlobal(loader, point);
     if (!clip.player.values.ToBoolean(Argument(call, 2)))
         return !bounds.IsEmpty() && bounds.ContainsPoint(point);
     const DisplayContext* display = DisplayContext::Of(clip.node);
