@@ -50,8 +50,10 @@ BOOL WINAPI SetConsoleCtrlHandler(PHANDLER_ROUTINE handler, BOOL)
     if (!s_handler.exchange(handler)) {
         sem_init(&s_asked, 0, 0);
         const HANDLE thread = CreateThread(nullptr, 0, TellHandler, nullptr, 0, nullptr);
-        if (!thread)
+        if (!thread) {
+            s_handler = nullptr; // signals end the program as if it had none
             return FALSE;
+        }
         CloseHandle(thread);
     }
     for (const Request& request : kRequests) {
