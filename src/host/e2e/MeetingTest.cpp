@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
 
 // Two people meet: two programs at two screens.
@@ -50,13 +51,17 @@ void BeginRecording(Participant& person, const std::string& path) // and some se
     std::this_thread::sleep_for(kLength);
 }
 
-// A recording keeps much room for its tables, and gives back at its end what it didn't need.
+// At its end a shorter file takes the place of the recording, without the room that its tables didn't need.
 void EndRecording(Participant& person, const std::string& path)
 {
-    constexpr uintmax_t kRoom = 10'000'000;
-    EXPECT_GT(std::filesystem::file_size(path), kRoom);
+    const std::ifstream whileItRuns(path); // keeps the first one, so that no other gets its number
+    const auto number = [&] {
+        struct stat facts { };
+        return stat(path.c_str(), &facts) == 0 ? facts.st_ino : 0;
+    };
+    const ino_t first = number();
     person.Drive(kRecord);
-    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return std::filesystem::file_size(path) < kRoom; }));
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return number() != first; }));
 }
 
 // There is no window manager that would keep in front what is shared.
