@@ -8,6 +8,7 @@
 #include "raster/RRasterizer.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <numbers>
 
@@ -261,5 +262,6 @@ IntRect RectAlignOutward(const IntRect& rect, int step)
 {
     if (rect.IsEmpty())
         return rect;
-    return { rect.xmin & -step, (rect.xmax + step - 1) & -step, rect.ymin & -step, (rect.ymax + step - 1) & -step };
+    const auto up = [step](int edge) { return (std::min(edge, INT_MAX - step + 1) + step - 1) & -step; };
+    return { rect.xmin & -step, up(rect.xmax), rect.ymin & -step, up(rect.ymax) };
 }
