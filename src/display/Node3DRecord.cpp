@@ -262,6 +262,6 @@ IntRect RectAlignOutward(const IntRect& rect, int step)
 {
     if (rect.IsEmpty())
         return rect;
-    const auto up = [step](int edge) { return (std::min(edge, INT_MAX - step + 1) + step - 1) & -step; };
+    const auto up = [step](int edge) { return (std::min(edge, INT_MAX - (step - 1)) + (step - 1)) & -step; };
     return { rect.xmin & -step, up(rect.xmax), rect.ymin & -step, up(rect.ymax) };
 }
