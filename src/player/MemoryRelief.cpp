@@ -157,7 +157,7 @@ bool MemoryRelief::BeginEntry()
 }
 
 // Enough for a while: less would soon bring the next unwinding.
-bool MemoryRelief::HasRoom()
+bool MemoryRelief::HasRoom(uint32_t part)
 {
     constexpr uint32_t kRunPages = 256, kMostRuns = 32;
     Collector* const collector = m_player.collector;
@@ -167,7 +167,7 @@ bool MemoryRelief::HasRoom()
         collector->CollectNow();
     collector->CollectNow();
     PageHeap* const heap = PageHeap::Get();
-    const uint32_t wanted = std::clamp(heap->PagesInUse() / 16 / kRunPages, 1u, kMostRuns);
+    const uint32_t wanted = std::clamp(heap->PagesInUse() / part / kRunPages, 1u, kMostRuns);
     void* runs[kMostRuns];
     uint32_t count = 0;
     while (count < wanted && (runs[count] = heap->AllocPages(kRunPages, kMayFail)))
@@ -211,10 +211,12 @@ bool MemoryRelief::GoOn()
         mustEnd = false;
     }
     EndMemoryAbort();
-    // The main movie may want too much for once, but not again and again.
+    // The main movie may want too much for once, but neither keep it nor want it again and again.
     if (std::exchange(m_isRefused, false) && !hasEnded) {
         const double now = FrameLoop::Now();
-        if (now - std::exchange(m_lastSpared, now) < kRarelyMs)
+        bool isOnce = now - std::exchange(m_lastSpared, now) >= kRarelyMs;
+        PlayerEntryGuard::Run(&m_player, [&] { isOnce = isOnce && HasRoom(2); });
+        if (!isOnce)
             return EndPlayer();
     }
     KeepReserve();

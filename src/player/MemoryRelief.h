@@ -24,7 +24,7 @@ private:
     bool GoOn();
     void KeepReserve();
     bool FreeReserve();
-    bool HasRoom();
+    bool HasRoom(uint32_t part = 16); // for so large a part of what is in use
     bool IsGuest(const ScriptPlayer* movie) const;
     ScriptPlayer* NextGuest() const;
     void End(ScriptPlayer& movie);
