@@ -4,6 +4,7 @@
 #include "config/LogWrite.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/CStrings.h"
 #include "memory/TCMessage.h"
 #include "platform/kernel/MachineState.h"
 #include "player/CorePlayer.h"
@@ -72,7 +73,7 @@ TEST_F(ConfigText, EveryFieldHasItsKey)
     std::ifstream header("src/config/AdminConfig.h");
     std::string line;
     while (std::getline(header, line) && line != "struct AdminConfig {") { }
-    const std::regex field(R"(    \w+ (\w+)( = \w+)?;.*)");
+    const std::regex field(R"(    [\w:<>]+ (\w+)( = [^;]+| \{.*\})?;.*)");
     int count = 0;
     std::smatch found;
     while (std::getline(header, line) && line != "private:") {
@@ -80,7 +81,21 @@ TEST_F(ConfigText, EveryFieldHasItsKey)
             continue;
         count++;
         const std::regex key("\n  " + found.str(1) + " = ", std::regex::icase);
-        EXPECT_TRUE(std::regex_search("\n" + std::string(keys.Text()), key)) << found[1];
+        EXPECT_TRUE(std::regex_search("\n" + std::string(keys.Text()), key))
+            << found[1] << " has no row in kConfigKeys";
+    }
+    EXPECT_GT(count, 40);
+
+    // A copied row may still name the field of the other.
+    std::ifstream source("src/config/AdminConfig.cpp");
+    const std::regex row(R"re(    \{ "(\w+)", \w+<&C::(\w+).*)re");
+    count = 0;
+    while (std::getline(source, line)) {
+        if (!std::regex_match(line, found, row))
+            continue;
+        count++;
+        EXPECT_TRUE(CStringsEqualNoCase(found.str(1).c_str(), found.str(2).c_str()))
+            << "the row of " << found[1] << " sets " << found[2];
     }
     EXPECT_GT(count, 40);
 }
