@@ -19,14 +19,15 @@ public:
         {
         }
         T* operator->() const { return &m_data; }
-        T& operator*() const { return m_data; }
+        T& operator*() const& { return m_data; }
+        T& operator*() const&& = delete; // the reference would outlive the lock: keep the access in a variable
 
     private:
         const LockGuard m_guard;
         T& m_data;
     };
 
-    Access Lock() { return Access(*this); }
+    [[nodiscard]] Access Lock() { return Access(*this); }
 
 private:
     CriticalSectionLock m_lock;
