@@ -389,14 +389,7 @@ void StreamPlayback::Play()
     SetBufferTime(BufferTime());
     m_hasPlayed = true;
     m_hasGivenUp = m_keepsBuffer = false;
-    {
-        const auto state = m_state.Lock();
-        state->isPaused = state->isDiscarding = false;
-        state->sound = StreamSound::none;
-        state->audioCodec = state->videoCodec = kNoCodec;
-        state->position = StreamTime();
-        state->Play();
-    }
+    m_state.Lock()->Play();
     NoteHeldMemory();
     NoteActivity();
 }

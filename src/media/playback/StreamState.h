@@ -57,9 +57,26 @@ enum class StreamFill : uint8_t { filling, enough, full };
 // Whether more comes.
 enum class StreamEnd : uint8_t { open, ended, told }; // the last: the decoder knows it, too
 
+// What each Play begins anew.
+struct StreamPlay {
+    StreamTime position; // by its clock
+    StreamSound sound = StreamSound::none;
+    bool isPaused = false;
+    bool isDiscarding = false; // until the server begins anew
+    int audioCodec = kNoCodec;
+    int videoCodec = kNoCodec;
+};
+
+// What each Restart begins anew, too: a seek, for example.
+struct StreamFlow {
+    StreamFill fill = StreamFill::filling;
+    StreamEnd end = StreamEnd::open;
+    bool tellsFlush = false; // to scripts
+};
+
 // What the threads of a stream share: those that bring messages, the one that hands them to the decoder, and
 // the main thread. It is reached under its lock only (Guarded).
-class StreamState {
+class StreamState : public StreamPlay, public StreamFlow {
 public:
     static constexpr int32_t kLeastJumpMs = 1000; // clocks that follow a microphone step back a little at times
 
@@ -71,7 +88,11 @@ public:
     // Where its clock began last, or will begin; null while it isn't known.
     std::optional<StreamTime> Start() const { return m_start; }
 
-    void Play() { Change<StreamPhase::stopped, StreamPhase::waiting>(); }
+    void Play()
+    {
+        Change<StreamPhase::stopped, StreamPhase::waiting>();
+        static_cast<StreamPlay&>(*this) = {};
+    }
     void Stop()
     {
         Change<StreamPhase::waiting, StreamPhase::stopped>();
@@ -101,9 +122,7 @@ public:
         Change<StreamPhase::running, StreamPhase::waiting>();
         m_start.reset();
         ForgetFed();
-        end = StreamEnd::open;
-        fill = StreamFill::filling;
-        tellsFlush = false;
+        static_cast<StreamFlow&>(*this) = {};
     }
 
     // ---- What the decoder has got
@@ -116,26 +135,15 @@ public:
     // The publisher has begun anew, with that time; told once.
     std::optional<StreamTime> TakeNewStart() { return std::exchange(m_newStart, std::nullopt); }
 
-    // ---- The place of playing, by its clock
-
-    void Reach(StreamTime clock);
-    StreamTime position;
-
     // ---- All else
 
+    void Reach(StreamTime clock); // the position
     bool IsBuffering() const { return fill != StreamFill::full; }
     bool IsMixed() const { return sound != StreamSound::voice && sound != StreamSound::silent; } // when there is any
 
-    StreamSound sound = StreamSound::none;
-    StreamFill fill = StreamFill::filling;
-    StreamEnd end = StreamEnd::open;
-    bool isPaused = false;
-    bool isDiscarding = false; // until the server begins anew
+    // These stay as they were set.
     bool isLive = false;
-    bool tellsFlush = false; // to scripts
     uint32_t bufferMs = 0;
-    int audioCodec = kNoCodec;
-    int videoCodec = kNoCodec;
     AsyncAVDecoder* decoder = nullptr;          // null: nothing is decoded
     std::shared_ptr<IncomingAudioPlayer> voice; // as long as there is a decoder
 
@@ -143,7 +151,7 @@ private:
     // False when it is in another phase.
     template <StreamPhase from, StreamPhase to> bool Change()
     {
-        static_assert(MayFollow(from, to));
+        static_assert(MayFollow(from, to), "kStreamPhaseChanges has no such way");
         if (m_phase != from)
             return false;
         m_phase = to;

@@ -45,6 +45,28 @@ TEST(StreamState, GoesItsWaysOnly)
     }
 }
 
+TEST(StreamState, BeginsAnewWithNothingOfWhatWas)
+{
+    StreamState state;
+    state.Play();
+    state.Begin(StreamTime(700));
+    state.NoteFed(PlayBuffer::kAudio, StreamTime(700));
+    state.position = StreamTime(700);
+    state.isPaused = true;
+    state.end = StreamEnd::told;
+    state.bufferMs = 100;
+    state.Restart();
+    EXPECT_FALSE(state.LastFed());
+    EXPECT_EQ(state.end, StreamEnd::open);
+    EXPECT_TRUE(state.isPaused) << "a seek changes nothing there";
+    EXPECT_EQ(state.position, StreamTime(700));
+    state.Stop();
+    state.Play();
+    EXPECT_FALSE(state.isPaused);
+    EXPECT_EQ(state.position, StreamTime());
+    EXPECT_EQ(state.bufferMs, 100u);
+}
+
 // A publisher may begin anew, and clocks step back a little at times.
 TEST(StreamState, ItsPlaceGoesBackWithANewPublisherOnly)
 {
