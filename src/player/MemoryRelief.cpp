@@ -211,11 +211,13 @@ bool MemoryRelief::GoOn()
         mustEnd = false;
     }
     EndMemoryAbort();
+    const double now = FrameLoop::Now();
+    if (hasEnded)
+        m_lastEnded = now;
     // The main movie may want too much for once, but neither keep it nor want it again and again.
     if (std::exchange(m_isRefused, false) && !hasEnded) {
-        const double now = FrameLoop::Now();
         bool isOnce = now - std::exchange(m_lastSpared, now) >= kRarelyMs;
-        PlayerEntryGuard::Run(&m_player, [&] { isOnce = isOnce && HasRoom(2); });
+        PlayerEntryGuard::Run(&m_player, [&] { isOnce = isOnce && (now - m_lastEnded < kRarelyMs || HasRoom(2)); });
         if (!isOnce)
             return EndPlayer();
     }

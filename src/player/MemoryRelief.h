@@ -40,4 +40,5 @@ private:
     bool m_isGuestRefused = false;
     bool m_isAtWork = false;
     double m_lastSpared = -1e9; // ms; nobody ended, since there was memory again
+    double m_lastEnded = -1e9;  // ms; a guest: what it held may take a while to go
 };
