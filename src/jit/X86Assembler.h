@@ -196,6 +196,7 @@ private:
     IrInstruction* m_values[kRegisterCount] = {}; // that later code expects in the registers
     uint32_t m_stamps[kRegisterCount] = {};       // of their last uses
     uint32_t m_lastStamp = 0;
+    uint32_t m_stampBefore = 0; // this instruction: it uses what has a later one
     FrameSlotTable m_slots;
     int m_outgoingBytes = 0; // arguments on the stack
     int m_scratchSlot = 0;

@@ -139,7 +139,8 @@ X86Register X86Assembler::leastNeeded(RegisterSet allowed) const
     for (int reg = 0; reg < kRegisterCount; reg++) {
         if (!isIn(allowed & m_forValues, reg) || !m_values[reg])
             continue;
-        const uint32_t need = isRecomputable(m_values[reg]) ? 0 : m_stamps[reg];
+        const bool isUsedNow = m_stamps[reg] > m_stampBefore;
+        const uint32_t need = !isUsedNow && isRecomputable(m_values[reg]) ? 0 : m_stamps[reg];
         if (need < least) {
             least = need;
             victim = reg;

@@ -10,6 +10,7 @@
 
 void X86Assembler::select(IrInstruction* instruction)
 {
+    m_stampBefore = m_lastStamp;
     if (writeUpperHalf(instruction))
         return;
     const IrOp op = instruction->op();
