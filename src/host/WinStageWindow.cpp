@@ -8,6 +8,7 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/Instead.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
 #include "player/input/PlayerInput.h"
@@ -158,12 +159,13 @@ void WinStageWindow::SetFullScreen(bool on, bool interactive)
     // The new size must already find the new state.
     m_isFullScreen = on;
     m_isInteractive = on && interactive;
-    m_isChanging = true;
-    if (on)
-        Enter();
-    else
-        Leave();
-    m_isChanging = false;
+    {
+        const Instead<bool> changing(m_isChanging, true);
+        if (on)
+            Enter();
+        else
+            Leave();
+    }
     m_host.UpdateBackBuffer();
     m_host.OnFullScreen(on);
     ::InvalidateRect(m_window, nullptr, TRUE);

@@ -11,6 +11,7 @@
 #include "host/WinStageWindow.h"
 #include "host/runtime/CodePageText.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/Instead.h"
 #include "memory/ZyrelFileString.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
@@ -106,11 +107,10 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     case WM_PAINT:
         if (m_isPainting) {
             ValidateRect(handle, nullptr);
-            return 0;
+        } else {
+            const Instead<bool> painting(m_isPainting, true);
+            static_cast<WinStageWindow&>(m_stageHost->Window()).Paint();
         }
-        m_isPainting = true;
-        static_cast<WinStageWindow&>(m_stageHost->Window()).Paint();
-        m_isPainting = false;
         return 0;
     case WM_ERASEBKGND:
         return 1;       // the stage covers all of it

@@ -195,7 +195,9 @@ bool MemoryRelief::GoOn()
         bool hasGuest = false;
         PlayerEntryGuard::Run(&m_player, [&] {
             hasRoom = !mustEnd && HasRoom();
-            ScriptPlayer* const guest = hasRoom ? nullptr : NextGuest();
+            ScriptPlayer* guest = hasRoom ? nullptr : NextGuest();
+            if (mustEnd && ~reinterpret_cast<uintptr_t>(guest) != m_lastRefused)
+                guest = nullptr; // it has gone, or is a friend of the main movie: others may stay if there is room
             hasGuest = guest;
             if (guest)
                 End(*guest);

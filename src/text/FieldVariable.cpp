@@ -3,6 +3,7 @@
 #include "text/RichEdit.h"
 
 #include "display/SObject.h"
+#include "memory/Instead.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
@@ -46,7 +47,7 @@ void RichEdit::SyncVariable()
     ScriptThread* const movie = GetMovie();
     if (m_isSyncing || m_variablePath.IsEmpty() || !movie)
         return;
-    m_isSyncing = true;
+    const Instead<bool> syncing(m_isSyncing, true);
     const EnterSecurityContext context(m_player, movie->GetScriptContext());
     if (MayReachVariable()) {
         CharString text;
@@ -55,7 +56,6 @@ void RichEdit::SyncVariable()
         else if (m_text.Count() > 0)
             m_player->variables.SetVariableText(movie, m_variablePath.Text(), GetHtmlText().Text());
     }
-    m_isSyncing = false;
 }
 
 void RichEdit::UpdateVariable()
@@ -63,9 +63,8 @@ void RichEdit::UpdateVariable()
     ScriptThread* const movie = GetMovie();
     if (m_isSyncing || m_variablePath.IsEmpty() || !movie)
         return;
-    m_isSyncing = true;
+    const Instead<bool> syncing(m_isSyncing, true);
     const EnterSecurityContext context(m_player, movie->GetScriptContext());
     if (MayReachVariable())
         m_player->variables.SetVariableText(movie, m_variablePath.Text(), GetHtmlText().Text());
-    m_isSyncing = false;
 }

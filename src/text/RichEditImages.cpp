@@ -4,6 +4,7 @@
 
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
+#include "memory/Instead.h"
 #include "player/CorePlayer.h"
 #include "player/NodeTree.h"
 #include "player/PlayerURLRequest.h"
@@ -177,7 +178,7 @@ void RichEdit::SettleImages()
     if (movie->IsSl3() && !m_node->GetScriptObject())
         return; // the script object comes
     const MakingScope making(movie->rootMovie, true);
-    m_isSettling = true;
+    const Instead<bool> settling(m_isSettling, true);
     m_imagesMoved = false;
     while (SObject* const clip = IsInUse() ? m_leavingImages.Last() : nullptr) {
         m_leavingImages.RemoveAt(m_leavingImages.Count() - 1);
@@ -202,7 +203,6 @@ void RichEdit::SettleImages()
         CheckTransform();
     for (int i = 0; i < m_images.Count() && IsInUse(); i++)
         PutImage(*m_images.At(i));
-    m_isSettling = false;
 }
 
 void RichEdit::MakeImage(InlineImage& image)

@@ -2,6 +2,7 @@
 
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/EntryMarks.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptMachine.h"
 #include "vm/InterruptReason.h"
@@ -26,6 +27,7 @@ ScriptWatchdog::ScriptWatchdog(ScriptVmHost& host)
     , m_thread(kThreadName)
     , m_stepMs(kLongestStepMs)
 {
+    AddEntryMarks(m_isPaused);
     StartThread();
 }
 
@@ -37,6 +39,7 @@ void ScriptWatchdog::StartThread()
 ScriptWatchdog::~ScriptWatchdog()
 {
     constexpr uint32_t kPatienceMs = 2000;
+    RemoveEntryMarks(this, sizeof *this);
     m_thread.RequestStop();
     m_wake.Set();
     if (m_thread.IsRunning())

@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
+#include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 #include "player/NodeTree.h"
 #include "player/RequestQueue.h"
@@ -307,20 +308,45 @@ void LoaderObject::_unload(bool stops, bool collects)
         core()->collector->RequestCollection();
 }
 
+// Listeners need memory, and find it once the guest has gone.
+struct LoaderObject::EndReport : MainThreadMessage {
+    explicit EndReport(LoaderObject* loader)
+        : m_loader(loader)
+        , m_url(loader->m_load ? loader->m_movie->firstUrl : CharString())
+        , m_wasLoading(loader->m_load)
+        , m_root(loader->core()->collector)
+    {
+    }
+    void Run() override { m_loader->reportEnd(m_wasLoading ? &m_url : nullptr); }
+
+private:
+    LoaderObject* const m_loader;
+    const CharString m_url;
+    const bool m_wasLoading;
+    const CollectorRoot m_root;
+};
+
 void LoaderObject::endGuest()
 {
-    {
-        const Instead<bool> silence(host()->isSilent, true);
-        if (DisplayObject* const content = takeContent())
-            endContent(content, true);
-    }
-    if (m_load) {
-        OnLoadError(ScriptError::LoadBrokeOff);
-        return;
-    }
+    player()->frames.PostToMainThread(new EndReport(this));
+    const Instead<bool> silence(host()->isSilent, true);
+    DisplayObject* const content = takeContent();
+    cancel();
+    if (content)
+        endContent(content, true);
+    if (m_movie)
+        m_movie->owner = nullptr;
     m_movie = nullptr;
     m_domain = nullptr;
-    m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
+}
+
+void LoaderObject::reportEnd(const CharString* brokenOff)
+{
+    if (brokenOff)
+        m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), false, false,
+            core()->internStringUTF8(brokenOff->Text(), brokenOff->Length()), ScriptError::LoadBrokeOff);
+    else
+        m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
     if (!m_load && !m_content)
         m_info->watch(nullptr);
 }

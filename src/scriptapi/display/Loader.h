@@ -53,11 +53,13 @@ public:
 
 private:
     struct Load;
+    struct EndReport;
 
     void checkOptions(String* decodingPolicy, ContainerObject* parent);
     void checkDomain(const ApplicationDomainObject* domain);
     void begin(ApplicationDomainObject* domain, ContainerObject* parent, Atom parameters);
-    void cancel(); // without an event
+    void cancel();                               // without an event
+    void reportEnd(const CharString* brokenOff); // the address of what still came
     void finish();
     void endLoad();
     DisplayObject* takeContent(); // null: there is none

@@ -1,6 +1,7 @@
 #include "scriptapi/display/MovieClip.h"
 
 #include "display/SObject.h"
+#include "memory/Instead.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NodeMembers.h"
 #include "swf/SParser.h"
@@ -164,17 +165,19 @@ void MovieClipObject::runFrameScript(int frame)
     FunctionObject* const function = script.isObject() ? script.object()->asFunctionObject() : nullptr;
     if (!function)
         return;
-    m_isInFrameScript = true;
-    const bool isDone = host()->RunScript(
-        [&] {
-            NativeMethodFrame scope;
-            CodeContext* const own = function->getFunctionCodeContext();
-            scope.Enter(core(), own ? own : creatorContext());
-            Atom argv[] = { Atom::Of(this) };
-            function->call(0, argv);
-        },
-        getCreatorSecurityContext(), toplevel(), creatorContext()->movie());
-    m_isInFrameScript = false;
+    bool isDone;
+    {
+        const Instead<bool> running(m_isInFrameScript, true);
+        isDone = host()->RunScript(
+            [&] {
+                NativeMethodFrame scope;
+                CodeContext* const own = function->getFunctionCodeContext();
+                scope.Enter(core(), own ? own : creatorContext());
+                Atom argv[] = { Atom::Of(this) };
+                function->call(0, argv);
+            },
+            getCreatorSecurityContext(), toplevel(), creatorContext()->movie());
+    }
     if (!isDone)
         stop();
     if (m_pendingFrame >= 0 || m_pendingPlay)

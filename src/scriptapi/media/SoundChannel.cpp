@@ -3,6 +3,7 @@
 #include "capture/sound/AudioMixer.h"
 #include "capture/sound/ScriptSoundSource.h"
 #include "config/CoreGlobals.h"
+#include "memory/Instead.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/media/Sound.h"
@@ -153,7 +154,6 @@ void SoundChannelObject::ProduceSamples(MixerChannel& channel)
     if (m_channel != &channel || m_isAsking || !SourceOf(channel))
         return;
     const int deviceFrames = player()->globals->GetSoundOutputDevice()->BufferedFrames();
-    m_isAsking = true;
+    const Instead<bool> asking(m_isAsking, true);
     while (SourceOf(channel)->WantsMore(deviceFrames) && askForSamples(channel)) { }
-    m_isAsking = false;
 }
