@@ -20,10 +20,13 @@ public:
     }
     ~MakingScope()
     {
-        if (m_movie && m_isOutermost)
+        if (m_movie && m_isOutermost) {
+            m_before.textFrame = m_movie->madeNodes.textFrame;
+            m_before.inTexts = m_movie->madeNodes.inTexts;
             m_movie->madeNodes = m_before;
-        else if (m_movie)
+        } else if (m_movie) {
             m_movie->madeNodes.texts = m_before.texts;
+        }
     }
     MakingScope(const MakingScope&) = delete;
     MakingScope& operator=(const MakingScope&) = delete;

@@ -19,6 +19,7 @@
 #include "display/SObject.h"
 
 #include <cstring>
+#include <utility>
 
 // ---- Placing
 
@@ -269,11 +270,17 @@ void ScriptThread::QueueStart(const ScriptValue& initObjectValue)
 
 static bool MayMakeNode(ScriptPlayer& movie)
 {
-    constexpr int kMost = 100000;
+    constexpr int kMost = 100000, kMostInTexts = 20000;
     MadeNodes& made = movie.madeNodes;
-    if (made.frame != movie.player->frames.frameNumber) {
-        made.frame = movie.player->frames.frameNumber;
+    const uint32_t frame = movie.player->frames.frameNumber;
+    if (made.frame != frame) {
+        made.frame = frame;
         made.count = 0;
+    }
+    if (made.texts > 0) {
+        made.inTexts = std::exchange(made.textFrame, frame) == frame ? made.inTexts + 1 : 1;
+        if (made.inTexts > kMostInTexts)
+            return false;
     }
     if (made.count < kMost) {
         made.count++;

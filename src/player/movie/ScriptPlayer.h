@@ -59,6 +59,9 @@ struct MadeNodes {
     int count = 0;
     int texts = 0;  // whose pictures are being made, one within the other
     int images = 0; // of the inner ones
+
+    uint32_t textFrame = 0;
+    int inTexts = 0; // of all texts in that frame: they may make each other anew
 };
 
 struct MovieLabel {
