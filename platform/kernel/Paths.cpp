@@ -155,12 +155,12 @@ DWORD FileError(int error)
     case EPERM:
     case EROFS:
     case EISDIR:
+    case ELOOP:
     case EBADF: // opened without this kind of access
         return ERROR_ACCESS_DENIED;
     case ENOENT:
         return ERROR_FILE_NOT_FOUND;
     case ENOTDIR:
-    case ELOOP:
         return ERROR_PATH_NOT_FOUND;
     case EEXIST:
         return ERROR_FILE_EXISTS;

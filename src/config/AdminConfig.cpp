@@ -30,7 +30,7 @@ DomainList& DomainList::operator=(const DomainList& other)
 
 static constexpr char kListSeparators[] = ", \t";
 
-void DomainList::Parse(const char* text)
+bool DomainList::Parse(const char* text)
 {
     delete[] std::exchange(m_hosts, new CharString[kMaxHosts]);
     m_count = 0;
@@ -42,6 +42,7 @@ void DomainList::Parse(const char* text)
         m_hosts[m_count++].Assign(text, length);
         text += length;
     }
+    return !text[strspn(text, kListSeparators)];
 }
 
 bool IsHostListed(const DomainList& list, const char* host)
@@ -137,10 +138,21 @@ template <auto Field> bool StorePath(AdminConfig& config, const char* text)
     return true;
 }
 
+// Nobody's host has a star, a port or a scheme: such an entry would never be found.
+bool IsHost(const CharString& text)
+{
+    return !strpbrk(text.Text(), ":/*@#;\"'");
+}
+
 template <auto Field> bool StoreHosts(AdminConfig& config, const char* text)
 {
-    (config.*Field).Parse(text);
-    return true;
+    DomainList hosts;
+    bool areHosts = hosts.Parse(text);
+    for (int i = 0; i < hosts.Count(); i++)
+        areHosts = areHosts && IsHost(hosts.Host(i));
+    if (areHosts)
+        config.*Field = hosts;
+    return areHosts;
 }
 
 bool StoreSlvm1Loading(AdminConfig& config, const char* text)
@@ -328,7 +340,7 @@ void AdminConfig::NoteMistake(const char* file, int line, const char* key, const
         m_mistakes.AppendFormat(", line %d", line);
     m_mistakes.Append(": ");
     int length = 0;
-    for (; key[length] && length < kLongestName; length++)
+    for (; key[length] && !strchr(" \t:", key[length]) && length < kLongestName; length++) // a value may follow
         m_mistakes.AppendChar(key[length] < ' ' || key[length] > '~' ? '?' : key[length]);
     m_mistakes.AppendFormat("%s%s\n", length ? ": " : "", what);
 }
@@ -345,10 +357,12 @@ bool AdminConfig::Parse(const char* text, size_t length, ConfigTrust trust, cons
         if (lines.IsDamaged())
             NoteMistake(file, lines.Number(), "", "the line is longer than 4096 bytes");
         else if (!lines.HasPair())
-            continue;
+            NoteMistake(file, lines.Number(), "", "there is no \"=\" in it");
         else if (const char* const what = StorePair(lines.Name(), lines.Value(), trust))
             NoteMistake(file, lines.Number(), lines.Name(), what);
     }
+    if (!m_unusableFile.IsEmpty())
+        Forbid();
     return true;
 }
 
@@ -357,6 +371,11 @@ void AdminConfig::ForbidFor(const char* file)
     NoteMistake(
         file, 0, "", "it can't be used, so cameras, microphones, screens, files and direct connections stay closed");
     m_unusableFile = file;
+    Forbid();
+}
+
+void AdminConfig::Forbid()
+{
     avHardwareDisable = localFileReadDisable = fileUploadDisable = fileDownloadDisable = true;
     screenShareDisable = disallowP2PUplink = true;
     for (DomainList* const exceptions :

@@ -22,7 +22,7 @@ public:
     DomainList& operator=(const DomainList& other);
     ~DomainList() { delete[] m_hosts; }
 
-    void Parse(const char* text); // separated by commas or blanks
+    bool Parse(const char* text); // separated by commas or blanks; false when there are too many
     int Count() const { return m_count; }
     const CharString& Host(int index) const { return m_hosts[index]; }
 
@@ -41,8 +41,8 @@ struct AdminConfig {
     // endanger the user are taken from administrators only. False when the text is not
     // usable at all; single bad lines are skipped. Either is noted, with the file's name.
     bool Parse(const char* text, size_t length, ConfigTrust trust, const char* file = "");
-    // An administrator's file can't be used. What it may forbid stays closed until it can: else one wrong letter
-    // would lift every restriction.
+    // An administrator's file can't be used. What it may forbid stays closed until it can, whatever other files say:
+    // else one wrong letter would lift every restriction.
     void ForbidFor(const char* file);
 
     const CharString& Mistakes() const { return m_mistakes; } // a line each, without values: these may be secrets
@@ -112,6 +112,7 @@ private:
     static constexpr int kMaxKeys = 64;
 
     const char* StorePair(const char* name, const char* value, ConfigTrust trust); // answers what is wrong, or null
+    void Forbid();
     void NoteMistake(const char* file, int line, const char* key, const char* what);
 
     ConfigTrust m_setBy[kMaxKeys] = {}; // by key; 0: not set

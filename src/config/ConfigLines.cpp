@@ -27,7 +27,7 @@ ConfigLines::ConfigLines(const char* text, size_t length)
 
 static bool IsBlank(char c)
 {
-    return c == ' ' || c == '\t' || c == '\r';
+    return c == ' ' || c == '\t';
 }
 
 static void Trim(const char*& begin, const char*& end)
@@ -42,8 +42,8 @@ bool ConfigLines::Next()
 {
     while (m_next < m_end) {
         const char* begin = m_next;
-        const char* end = std::find(begin, m_end, '\n');
-        m_next = end < m_end ? end + 1 : end;
+        const char* end = std::find_if(begin, m_end, [](char c) { return c == '\n' || c == '\r'; });
+        m_next = end + (end < m_end) + (m_end - end > 1 && end[0] == '\r' && end[1] == '\n');
         m_number++;
         Trim(begin, end);
         if (begin < end && *begin != '#') {
@@ -66,5 +66,5 @@ void ConfigLines::TakeLine(const char* begin, const char* end)
     const char* name = m_line;
     Trim(name, nameEnd);
     m_line[nameEnd - m_line] = 0;
-    m_value = equals + 1 + strspn(equals + 1, " \t\r");
+    m_value = equals + 1 + strspn(equals + 1, " \t");
 }

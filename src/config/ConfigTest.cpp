@@ -128,13 +128,17 @@ TEST_F(ConfigText, SwitchesAreWrittenInManyWays)
 TEST_F(ConfigText, MistakesAreToldWithoutTheirValues)
 {
     AdminConfig config;
-    const std::string text = "# by order\nAVHardwareDisabled = 1\n\nAVHardwareDisable = secret\nSS_FPS=5\n";
+    const std::string text = "# by order\r\nAVHardwareDisabled = 1\n\nAVHardwareDisable = secret\rSS_FPS=5\n"
+                             "RtmfpStartupKey: secret\nRtmfpStartupKey secret=\nFileUploadEnabledDomain=*.a.org\n";
     config.Parse(text.data(), text.size(), ConfigTrust::administrator, "/a/krs.cfg");
     const std::string users = "SettingsHost=secret\nSS_FPS=7";
     config.Parse(users.data(), users.size(), ConfigTrust::user, "mine.cfg");
     EXPECT_STREQ(config.Mistakes().Text(),
         "Configuration: /a/krs.cfg, line 2: AVHardwareDisabled: there is no such key\n"
         "Configuration: /a/krs.cfg, line 4: AVHardwareDisable: it can't have this value\n"
+        "Configuration: /a/krs.cfg, line 6: there is no \"=\" in it\n"
+        "Configuration: /a/krs.cfg, line 7: RtmfpStartupKey: there is no such key\n"
+        "Configuration: /a/krs.cfg, line 8: FileUploadEnabledDomain: it can't have this value\n"
         "Configuration: mine.cfg, line 1: SettingsHost: only an administrator's file may set this\n");
 }
 
@@ -287,11 +291,17 @@ TEST_F(Globals, AnAdministratorsUnusableFileForbids)
     EXPECT_FALSE(Start().config.avHardwareDisable);
     End();
     Make("system/Quarveli/Zyrel/krs.cfg", "ScreenShareEnabledDomain=a.org\n" + std::string(70000, '#'));
-    Make("system/krs.cfg", "AVHardwareDisable=0");
+    for (const char* other : { "system/krs.cfg", "system/oem.cfg", "ZyrelAuthor.cfg" })
+        Make(other, "AVHardwareDisable=0\nLocalFileReadDisable=0\ndisallowP2PUplink=0");
     const AdminConfig& config = Start().config;
     EXPECT_TRUE(config.avHardwareDisable && config.localFileReadDisable && config.disallowP2PUplink);
     EXPECT_TRUE(config.screenShareDisable && !m_globals->IsScreenShareDomainEnabled("a.org"));
     EXPECT_TRUE(std::string(config.UnusableFile().Text()).ends_with("Zyrel/krs.cfg"));
+    End();
+    const fs::path file = fs::path(m_home.Folder()) / "system/Quarveli/Zyrel/krs.cfg";
+    fs::remove(file);
+    fs::create_symlink(file, file); // as in a folder that others may not enter, nobody can say what it holds
+    EXPECT_TRUE(Start().config.avHardwareDisable);
 }
 
 TEST_F(Globals, StartAndEndOnce)

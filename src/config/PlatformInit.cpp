@@ -127,7 +127,7 @@ static bool ReadInto(
 {
     ZyrelFileString path = folder;
     path.AppendPath(name);
-    if (!files.FileExists(path))
+    if (files.IsMissing(path))
         return false;
     const std::string file = NativePath(path.GetUTF16());
     uint32_t size;
