@@ -156,6 +156,9 @@ bool SharedObjectCore::Serialize(std::string& content)
 
 // --- Files
 
+static constexpr char kFilesMutex[] = "ParlavoZyrelSharedObjects";
+static constexpr uint32_t kPatienceMs = 1000;
+
 void SharedObjectCore::Load()
 {
     ClearData();
@@ -204,7 +207,7 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
         return FlushResult::kWritten;
 
     SharedObjectFiles files(*m_player->GetFileSystem());
-    const SessionMutex mutex("ParlavoZyrelSharedObjects", 1000);
+    const SessionMutex mutex(kFilesMutex, kPatienceMs);
     std::string there, joined = content;
     if (files.Read(path, there) == SharedObjectFiles::Found::unreadable)
         return FlushResult::kFailed;
@@ -225,8 +228,9 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
     const auto [used, isNew] = (usage ? *usage : counted).try_emplace(folder, 0);
     if (isNew)
         used->second = files.UsageOf(folder);
-    const int64_t before = files.SizeOf(path);
-    const int64_t needed = used->second - before + std::max(int64_t(joined.size()), minDiskSpace);
+    const int64_t before = files.UsageOfFile(path);
+    const int64_t needed
+        = used->second - before + SharedObjectFiles::RoomFor(path, std::max(int64_t(joined.size()), minDiskSpace));
     if (limit == 0)
         return FlushResult::kFailed;
     if (limit > 0 && needed > limit) {
@@ -236,7 +240,7 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
     }
     if (!joined.empty() && joined != there && !files.Write(path, joined))
         return FlushResult::kFailed;
-    used->second += files.SizeOf(path) - before;
+    used->second += files.UsageOfFile(path) - before;
     m_written = content;
     return FlushResult::kWritten;
 }
@@ -250,6 +254,7 @@ void SharedObjectCore::Clear()
     ClearData();
     if (path.empty() || m_isUnread)
         return;
+    const SessionMutex mutex(kFilesMutex, kPatienceMs);
     SharedObjectFiles(*m_player->GetFileSystem()).Delete(path);
     m_written.clear();
 }

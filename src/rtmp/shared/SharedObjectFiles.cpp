@@ -96,7 +96,7 @@ std::string SharedObjectFiles::PathFor(
     ForEachComponent(localPath.empty() ? url.path.Text() : localPath,
         [&](const std::string& component) { path += '/' + Escape(component); });
     ForEachComponent(name, [&](const std::string& component) { path += '/' + component; });
-    return path + ".sol";
+    return std::ranges::count(path, '/') <= kMaxFolderDepth ? path + ".sol" : std::string();
 }
 
 // --- Files
@@ -192,19 +192,38 @@ bool SharedObjectFiles::Write(const std::string& path, const std::string& conten
     return !out.Failed() && m_files.ReplaceFileContents(file, out.Data(), uint32_t(out.Size()));
 }
 
+// Folders that nothing is in go with it.
 bool SharedObjectFiles::Delete(const std::string& path)
 {
     ZyrelFileString file;
-    return FullPath(path, file) && m_files.DeleteFilePath(file);
+    if (!FullPath(path, file) || !m_files.DeleteFilePath(file))
+        return false;
+    for (auto folders = std::ranges::count(path, '/'); folders > 0 && file.SplitPath(); folders--) {
+        if (!m_files.RemoveDirectoryPath(file))
+            break;
+    }
+    return true;
 }
 
 // --- All files of a site
 
-int64_t SharedObjectFiles::SizeOf(const std::string& path)
+// Folders take room, too: more of them than anybody needs count as much as they take.
+static int64_t WithFolders(int64_t size, int64_t folders)
+{
+    constexpr int64_t kFree = 8, kFolderBytes = 4096;
+    return size + std::max<int64_t>(folders - kFree, 0) * kFolderBytes;
+}
+
+int64_t SharedObjectFiles::RoomFor(const std::string& path, int64_t size)
+{
+    return WithFolders(size, std::ranges::count(path, '/'));
+}
+
+int64_t SharedObjectFiles::UsageOfFile(const std::string& path)
 {
     ZyrelFileString file;
     int64_t size = 0;
-    return FullPath(path, file) && m_files.FileSize(file, size) ? size : 0;
+    return FullPath(path, file) && m_files.FileSize(file, size) ? RoomFor(path, size) : 0;
 }
 
 template <class Visit> void SharedObjectFiles::Walk(const ZyrelFileString& folder, int depth, Visit visit)
@@ -218,7 +237,7 @@ template <class Visit> void SharedObjectFiles::Walk(const ZyrelFileString& folde
         ZyrelFileString path = folder;
         path.AppendPath(name.c_str());
         if (entry.kind == DirEntry::kFile)
-            visit(path);
+            visit(path, depth);
         else if (entry.kind == DirEntry::kFolder)
             Walk(path, depth + 1, visit);
     }
@@ -230,10 +249,10 @@ int64_t SharedObjectFiles::UsageOf(const std::string& folder)
     ZyrelFileString root;
     int64_t total = 0;
     if (FullPath(folder, root)) {
-        Walk(root, 0, [&](const ZyrelFileString& file) {
+        Walk(root, 1, [&](const ZyrelFileString& file, int folders) {
             int64_t size = 0;
             if (m_files.FileSize(file, size))
-                total += size;
+                total += WithFolders(size, folders);
         });
     }
     return total;
@@ -244,6 +263,6 @@ int SharedObjectFiles::DeleteAll(const std::string& folder)
     ZyrelFileString root;
     int deleted = 0;
     if (FullPath(folder, root))
-        Walk(root, 0, [&](const ZyrelFileString& file) { deleted += m_files.DeleteFilePath(file); });
+        Walk(root, 1, [&](const ZyrelFileString& file, int) { deleted += m_files.DeleteFilePath(file); });
     return deleted;
 }

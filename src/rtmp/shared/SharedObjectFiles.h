@@ -34,8 +34,10 @@ public:
     bool Write(const std::string& path, const std::string& content); // whole or not at all
     bool Delete(const std::string& path);
 
-    int64_t SizeOf(const std::string& path);
-    int64_t UsageOf(const std::string& folder); // bytes, with all folders below it
+    // In bytes, what counts against the room that the user gives a site.
+    static int64_t RoomFor(const std::string& path, int64_t size);
+    int64_t UsageOfFile(const std::string& path);
+    int64_t UsageOf(const std::string& folder); // a site's
     int DeleteAll(const std::string& folder);   // answers how many files went
 
 private:

@@ -179,6 +179,18 @@ TEST_F(SharedObjectTest, LargeOnesAskFirst)
         "pending\npending\n");
 }
 
+TEST_F(SharedObjectTest, FoldersFillNoDisk)
+{
+    Session session;
+    EXPECT_EQ(session.player.Run("var deep = 'n'; for (var i = 0; i < 40; i++) deep = 'a/' + deep;"
+                                 "var s = SharedObject.getLocal(deep); s.data.a = 1; trace(s.flush());"
+                                 "trace(SharedObject.getLocal(deep + deep));"
+                                 "s = SharedObject.getLocal('b/c/n'); s.data.a = 1; trace(s.flush()); s.clear();"),
+        "pending\nnull\ntrue\n");
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(getenv("HOME")))
+        EXPECT_NE(entry.path().filename(), "c") << "it stayed when nothing was in it";
+}
+
 TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)
 {
     Session session;
