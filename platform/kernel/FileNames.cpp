@@ -1,5 +1,6 @@
 #include "platform/kernel/FileCopy.h"
 #include "platform/kernel/Files.h"
+#include "platform/kernel/Folders.h"
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Text.h"
 
@@ -145,7 +146,7 @@ BOOL WINAPI CreateDirectoryW(LPCWSTR path, LPSECURITY_ATTRIBUTES)
     const std::string native = NativePath(path);
     if (native.empty())
         return FALSE;
-    if (mkdir(native.c_str(), 0777) == 0)
+    if (mkdir(native.c_str(), IsForUserAlone(native) ? 0700 : 0777) == 0)
         return TRUE;
     return Fail(errno == EEXIST ? ERROR_ALREADY_EXISTS : errno == ENOENT ? ERROR_PATH_NOT_FOUND : FileError(errno));
 }

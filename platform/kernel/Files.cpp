@@ -78,13 +78,6 @@ bool ReadRequest(LPCWSTR path, DWORD access, DWORD flags, OpenRequest& request)
     return true;
 }
 
-// What programs keep for a user is nobody else's.
-bool IsInDataFolder(const std::string& path)
-{
-    const std::string folder = DataFolder() + '/';
-    return path.starts_with(folder);
-}
-
 int FailOpen(DWORD error)
 {
     SetLastError(error);
@@ -126,7 +119,7 @@ int OpenFile(const OpenRequest& request, DWORD disposition)
     if (creates && stat(request.path.c_str(), &status) != 0 && errno == ENOENT) {
         // Its facts alone need no right to the content, but making a file does.
         const int access = request.access == O_PATH ? O_RDONLY : request.access;
-        const mode_t mode = IsInDataFolder(request.path) ? request.mode & 0700 : request.mode;
+        const mode_t mode = IsForUserAlone(request.path) ? request.mode & 0700 : request.mode;
         const int file = open(request.path.c_str(), access | request.flags | O_CREAT | O_EXCL, mode);
         if (file >= 0) {
             SetLastError(ERROR_SUCCESS);

@@ -9,6 +9,7 @@
 #include "winbase.h"
 
 #include <cstdlib>
+#include <filesystem>
 #include <pwd.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -81,14 +82,19 @@ std::string ConfigFolder()
     return FolderFromEnvironment("XDG_CONFIG_HOME", "/.config");
 }
 
+static std::string CacheFolder()
+{
+    return FolderFromEnvironment("XDG_CACHE_HOME", "/.cache") + "/parlavo";
+}
+
 std::string TempFolder()
 {
-    return Ensured(FolderFromEnvironment("XDG_CACHE_HOME", "/.cache") + "/parlavo/tmp");
+    return Ensured(CacheFolder() + "/tmp");
 }
 
 std::string SharedObjectsFolder()
 {
-    return Ensured(FolderFromEnvironment("XDG_CACHE_HOME", "/.cache") + "/parlavo/shared");
+    return Ensured(CacheFolder() + "/shared");
 }
 
 std::string DocumentsFolder()
@@ -99,6 +105,19 @@ std::string DocumentsFolder()
 std::string DesktopFolder()
 {
     return UserDirectory("XDG_DESKTOP_DIR", "/Desktop");
+}
+
+bool IsForUserAlone(const std::string& nativePath)
+{
+    return nativePath.starts_with(DataFolder() + '/') || nativePath.starts_with(CacheFolder() + '/');
+}
+
+void RemoveUserFolders()
+{
+    for (const std::string& folder : { ConfigFolder() + "/parlavo", CacheFolder() }) {
+        std::error_code ignored;
+        std::filesystem::remove_all(folder, ignored);
+    }
 }
 
 std::string SystemFolder()

@@ -14,6 +14,13 @@ std::string SharedObjectsFolder(); // named mutexes and mappings of the user's p
 std::string HomeFolder();
 std::string SystemFolder(); // only the administrator writes there
 
+// What programs keep for a user there is nobody else's.
+bool IsForUserAlone(const std::string& nativePath);
+
+// Deletes what the calls of this layer keep for the user by themselves: the registry, temporary files, and what his
+// processes share. For a program that is removed.
+void RemoveUserFolders();
+
 // Further folders where other programs look for their data, best first.
 std::string DataFolders(); // separated by ':'
 std::string ConfigFolders();

@@ -62,6 +62,15 @@ void* RunMain(void* context)
 
 } // namespace
 
+void HideAddresses(int argc, char** argv)
+{
+    for (int i = 1; i < argc; i++) {
+        char* const login = strchr(argv[i], '@') ? strstr(argv[i], "://") : nullptr;
+        if (char* const rest = login ? login : strchr(argv[i], '?'))
+            memset(rest, 0, strlen(rest));
+    }
+}
+
 // Left to itself, the allocator soon keeps what large blocks lay in: each thread that once decoded a
 // film or took a picture of the screen would hold on to many megabytes.
 static void GiveBackLargeBlocks()

@@ -75,7 +75,7 @@ struct ValueKind {
     const char* values; // null: the numbers between the limits
     int low = 0;
     int high = 0;
-    void (*print)(const AdminConfig& config, CharString& out) = nullptr; // null: it isn't set by itself
+    void (*print)(const AdminConfig& config, CharString& out) = nullptr; // null: by itself it isn't set
 };
 
 // Also in quotes, and with a remark behind it.
@@ -164,16 +164,22 @@ bool StoreSlvm1Loading(AdminConfig& config, const char* text)
     return true;
 }
 
+constexpr uint8_t kJitModes[] = { 2, 0, 1 }; // of the numbers in files
+
+void PrintJitMode(const AdminConfig& config, CharString& out)
+{
+    out.AppendInt(int(std::ranges::find(kJitModes, config.sl3JIT) - kJitModes));
+}
+
 bool StoreJitMode(AdminConfig& config, const char* text)
 {
-    constexpr uint8_t kModes[] = { 2, 0, 1 };
     int value;
     if (!ParseInt(text, value))
         return false;
-    const bool isKnown = value >= 0 && value < int(std::size(kModes));
+    const bool isKnown = value >= 0 && value < int(std::size(kJitModes));
     if (!isKnown)
         PlayerTrace("Assert\n");
-    config.sl3JIT = isKnown ? kModes[value] : 0;
+    config.sl3JIT = isKnown ? kJitModes[value] : 0;
     return isKnown;
 }
 
@@ -203,7 +209,7 @@ template <auto Field> constexpr ValueKind kBool = { StoreBool<Field>, "0 or 1", 
 template <auto Field, int Low, int High>
 constexpr ValueKind kInt = { StoreInt<Field, Low, High>, nullptr, Low, High, PrintNumber<Field> };
 template <auto Field, int Low, int High>
-constexpr ValueKind kClamped = { StoreClamped<Field, Low, High>, nullptr, Low, High };
+constexpr ValueKind kClamped = { StoreClamped<Field, Low, High>, nullptr, Low, High, PrintNumber<Field> };
 template <auto Field> constexpr ValueKind kText = { StoreText<Field>, "text" };
 template <auto Field> constexpr ValueKind kPath = { StorePath<Field>, "the whole path of a file" };
 template <auto Field> constexpr ValueKind kHosts = { StoreHosts<Field>, "hosts, with commas between them" };
@@ -239,8 +245,8 @@ constexpr ConfigKey kConfigKeys[] = {
     { "FullScreenDisable", kBool<&C::fullScreenDisable>, "nothing fills the whole screen" },
     { "ScriptStuckTimeout", kInt<&C::scriptStuckTimeout, 0, kNoLimit>,
         "milliseconds after which a script that never ends is stopped; 0: as the movie says" },
-    { "DisableSLVM1Loading", { StoreSlvm1Loading, "0 or 1" }, "newer movies load none of the older versions",
-        kAdministrators },
+    { "DisableSLVM1Loading", { StoreSlvm1Loading, "0 or 1" },
+        "newer movies load none of the older versions; 0: they do, whatever they say themselves", kAdministrators },
     { "DisableDeviceFontEnumeration", kBool<&C::disableDeviceFontEnumeration>,
         "content doesn't learn which fonts are installed" },
     { "LimitFramerate", kBool<&C::limitFramerate>, "frames and timers come every 10 ms at most" },
@@ -252,7 +258,7 @@ constexpr ConfigKey kConfigKeys[] = {
     { "CacheSizeBindings", kInt<&C::cacheSizeBindings, 0, 65535>, "entries of the cache for the members of classes" },
     { "CacheSizeMetadata", kInt<&C::cacheSizeMetadata, 0, 65535>, "entries of the cache for metadata" },
     { "CacheSizeMethods", kInt<&C::cacheSizeMethods, 0, 65535>, "entries of the cache for methods" },
-    { "SL3JIT", { StoreJitMode, nullptr, 0, 2 },
+    { "SL3JIT", { StoreJitMode, nullptr, 0, 2, PrintJitMode },
         "how scripts run: 0 interpreted, 1 compiled where it pays, 2 always compiled" },
     { "PlayerLogging", kBool<&C::playerLogging>, "writes a log" },
     { "SingleLogFile", kBool<&C::singleLogFile>, "one log for all, instead of one for each start" },
@@ -269,22 +275,24 @@ constexpr ConfigKey kConfigKeys[] = {
     { "Convert8kAnd16kAudio", { StoreNothing, "0 or 1" }, nullptr },
     { "AudioDump", kBool<&C::audioDump>, "the opened movie may have voices written into files", kAdministrators },
     { "AudioTrace", kInt<&C::audioTrace, -kNoLimit, kNoLimit>, "logs when sound plays and is missing; 0: not" },
-    { "SS_UseVP6", kBool<&C::ss_UseVP6>, "shared screens are sent in VP6" },
-    { "SS_UseH264", kBool<&C::ss_UseH264>, "shared screens are sent in H.264" },
-    { "SS_FPS", kInt<&C::ss_FPS, 1, 20>, "pictures of a shared screen each second; 0: as content says" },
-    { "SS_Quality", kClamped<&C::ss_Quality, 0, 100>, "quality of shared screens; 0: as content says" },
+    { "SS_UseVP6", kBool<&C::ss_UseVP6>, "shared screens are sent in VP6 unless content asks for a lossless format" },
+    { "SS_UseH264", kBool<&C::ss_UseH264>, "the same in H.264" },
+    { "SS_FPS", kInt<&C::ss_FPS, 0, 20>,
+        "pictures of a shared screen each second, with SS_UseVP6 or SS_UseH264; 0: as content says" },
+    { "SS_Quality", kClamped<&C::ss_Quality, 0, 100>, "quality of shared screens in VP6; 0: as content says" },
     { "SS_Performance", kClamped<&C::ss_Performance, 0, 100>,
-        "how much speed counts for shared screens; 0: as content says" },
+        "how much speed counts for shared screens in VP6; 0: as content says" },
     { "SS_KeyFrameFrequency", kInt<&C::ss_KeyFrameFrequency, 0, 3600>,
-        "pictures from one whole picture of a shared screen to the next; 0: as content says" },
+        "pictures from one whole picture of a shared screen in VP6 to the next; 0: as content says" },
     { "SS_DisplayTimes", kBool<&C::ss_DisplayTimes>, "logs how long shared screens take" },
-    { "Camera_UseVP6", kBool<&C::camera_UseVP6>, "cameras are sent in VP6" },
-    { "Camera_FPS", kInt<&C::camera_FPS, 1, 30>, "pictures of a camera each second; 0: as content says" },
-    { "Camera_Quality", kClamped<&C::camera_Quality, 0, 100>, "quality of cameras; 0: as content says" },
+    { "Camera_UseVP6", kBool<&C::camera_UseVP6>, "Camera_FPS holds" },
+    { "Camera_FPS", kInt<&C::camera_FPS, 0, 30>,
+        "pictures each second of a camera that is sent in VP6; 0: as content says" },
+    { "Camera_Quality", kClamped<&C::camera_Quality, 0, 100>, "quality of cameras in VP6; 0: as content says" },
     { "Camera_Performance", kClamped<&C::camera_Performance, 0, 100>,
-        "how much speed counts for cameras; 0: as content says" },
+        "how much speed counts for cameras in VP6; 0: as content says" },
     { "Camera_KeyFrameFrequency", kInt<&C::camera_KeyFrameFrequency, 0, 3600>,
-        "pictures from one whole picture of a camera to the next; 0: as content says" },
+        "pictures from one whole picture of a camera in VP6 to the next; 0: as content says" },
     { "ScreenShareDisable", kBool<&C::screenShareDisable>, "nobody shares his screen" },
     { "ScreenShareEnabledDomain", kHosts<&C::screenShareEnabledDomain>,
         "content of these hosts may share screens all the same", kAdministrators },
@@ -396,11 +404,11 @@ void DescribeConfigKeys(CharString& out)
             out.AppendFormat("%d to %d", key.kind.low, key.kind.high);
         out.Append(key.access == kAdministrators ? " (in an administrator's file only)\n" : "\n");
         out.AppendFormat("      %s", key.effect);
-        if (key.kind.print) {
-            out.Append(" (usually ");
+        out.Append(" (usually ");
+        if (key.kind.print)
             key.kind.print(usual, out);
-            out.AppendChar(')');
-        }
-        out.AppendChar('\n');
+        else
+            out.Append("not set");
+        out.Append(")\n");
     }
 }

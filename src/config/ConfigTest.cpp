@@ -279,7 +279,7 @@ TEST_F(Globals, ReadTheirFilesFromTheirFolders)
     CharString help;
     DescribeConfiguration(help);
     for (const std::string& part :
-        { m_home.Folder() + "/system/Quarveli/Zyrel/krs.cfg:\n", std::string("  SS_FPS = 1 to 20\n") })
+        { m_home.Folder() + "/system/Quarveli/Zyrel/krs.cfg:\n", std::string("  SS_FPS = 0 to 20\n") })
         EXPECT_NE(std::string(help.Text()).find(part), std::string::npos) << help.Text();
     EXPECT_TRUE(IsLogKindWritten(LogKind::video));
     EXPECT_FALSE(IsLogKindWritten(LogKind::playerTrace));

@@ -1,6 +1,7 @@
 #include "host/HostApp.h"
 
 #include "config/CoreGlobals.h"
+#include "config/LogWrite.h"
 #include "f4v/Mp4RecordingWriter.h"
 #include "host/CommandIds.h"
 #include "host/HostDialogs.h"
@@ -301,7 +302,7 @@ static void SayThatItFailed(HWND window, StringId what, const char* location)
 {
     CharString text = LoadTextResource(what);
     text.Append("\n");
-    text.Append(location);
+    text.Append(RedactLogLine(location).Text());
     MessageBoxW(window, ZyrelFileString(text.Text()).GetUTF16(), u"Orvex Parlavo", MB_OK | MB_ICONWARNING);
     // Unseen, it would go on for ever with nothing to play: nobody can close it or open another.
     if (!CanAnyoneAnswer())

@@ -1,5 +1,6 @@
 #include "host/RecentMovies.h"
 
+#include "config/LogWrite.h"
 #include "host/CommandIds.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "player/input/ContextMenu.h"
@@ -62,7 +63,7 @@ void ShowRecentMovies(PlatformFileSystem& files, HMENU menuBar)
         CharString label("&");
         label.AppendInt(count + 1);
         label.AppendChar(' ');
-        label.Append(AsMenuText(path.GetUTF8()).Text());
+        label.Append(AsMenuText(RedactLogLine(path.GetUTF8()).Text()).Text());
         InsertBeforeExit(menu, UINT(kIdFirstRecent + count), ZyrelFileString(label.Text()).GetUTF16());
         count++;
     }

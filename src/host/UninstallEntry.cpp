@@ -1,6 +1,7 @@
 #include "host/UninstallEntry.h"
 
 #include "host/runtime/PlatformFileSystem.h"
+#include "platform/kernel/Folders.h"
 
 #include "windows.h"
 
@@ -59,6 +60,14 @@ static void RemoveTree(PlatformFileSystem& files, const ZyrelFileString& folder,
     files.RemoveDirectoryPath(folder);
 }
 
+// With the maker's folder around it, when nothing else is in that.
+static void RemovePlayerFolder(PlatformFileSystem& files, ZyrelFileString folder)
+{
+    RemoveTree(files, folder, 0);
+    if (folder.SplitPath())
+        RemoveDirectoryW(folder.GetUTF16());
+}
+
 // A running program can't be deleted everywhere, but moved out of the way.
 static bool RemoveProgramFile(const ZyrelFileString& program)
 {
@@ -93,8 +102,9 @@ bool RemoveExtractedLibraries()
     WriteUninstallEntry(true);
     PlatformFileSystem files;
     if (files.PlayerFolder(folder))
-        RemoveTree(files, folder, 0);
+        RemovePlayerFolder(files, folder);
     if (files.LegacyPlayerFolder(folder))
-        RemoveTree(files, folder, 0);
+        RemovePlayerFolder(files, folder);
+    RemoveUserFolders();
     return true;
 }

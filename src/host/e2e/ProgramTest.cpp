@@ -290,18 +290,21 @@ TEST_F(Program, UninstallsItselfUnlessItRuns)
     std::filesystem::copy_file(RunningProgram::Program(), installed);
     std::ofstream(folder + "/parlavohook.dll") << "one of its libraries";
     {
-        RunningProgram running(Server(), { RunningProgram::WriteMovie("two.swf", TwoColours()) }, installed);
+        const std::string movie = RunningProgram::WriteMovie("two.swf", TwoColours());
+        RunningProgram running(Server(), { movie + "?ticket=1" }, installed);
         ASSERT_TRUE(running.WaitForWindow(kWidth, kHeight));
+        EXPECT_TRUE(running.CommandLine().ends_with("two.swf")) << "others can read " << running.CommandLine();
         RunningProgram refused(Server(), { "-uninstall" }, installed);
         ASSERT_TRUE(running.WaitForDialog());
         running.Drive("key Return");
-        EXPECT_EQ(refused.Wait(), 0);
+        EXPECT_EQ(refused.Wait(), 1);
         EXPECT_TRUE(std::filesystem::exists(installed));
         running.Drive("windowfocus --sync %w key ctrl+q");
         EXPECT_EQ(running.Wait(), 0);
     }
     EXPECT_EQ(RunningProgram(Server(), { "-uninstall" }, installed).Wait(), 0);
-    EXPECT_FALSE(std::filesystem::exists(folder));
+    for (const char* left : { "/installed", "/.config/parlavo", "/.cache/parlavo", "/.local/share/Orvex" })
+        EXPECT_FALSE(std::filesystem::exists(RunningProgram::Folder() + left)) << left;
 }
 
 TEST_F(Program, GoesOnWhenItsMovieIsDamaged)

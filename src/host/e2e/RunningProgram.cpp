@@ -230,6 +230,14 @@ void RunningProgram::Drive(const std::string& commands)
 
 // ---- What it costs
 
+std::string RunningProgram::CommandLine() const
+{
+    std::ifstream file("/proc/" + std::to_string(m_process) + "/cmdline");
+    std::string line(std::istreambuf_iterator<char>(file), {});
+    std::erase(line, 0);
+    return line;
+}
+
 double RunningProgram::ProcessorSeconds() const
 {
     double nanoseconds = 0;

@@ -51,6 +51,7 @@ public:
     uint32_t ScreenPixelAt(int x, int y); // also of dialogs
     bool WaitForPixel(int x, int y, uint32_t rgb, int ms = kPatienceMs);
     void Drive(const std::string& commands); // of xdotool; "%w" is the window
+    std::string CommandLine() const;         // as all users see it, without blanks
     double ProcessorSeconds() const;         // used so far
     double MemoryMB() const;                 // of its own, without what it shares
     void Signal(int signal) { kill(m_process, signal); }
