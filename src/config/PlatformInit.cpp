@@ -129,7 +129,8 @@ static bool ReadInto(
     path.AppendPath(name);
     if (files.IsMissing(path))
         return false;
-    const std::string file = NativePath(path.GetUTF16());
+    // In a folder that is closed to the user nobody can say whether there is one.
+    const std::string file = NativePath((files.FileExists(path) ? path : folder).GetUTF16());
     uint32_t size;
     uint8_t* const text = files.ReadFileContents(path, size);
     const bool isUsable = text && config.Parse(reinterpret_cast<char*>(text), size, trust, file.c_str());

@@ -115,6 +115,8 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
         if (!m_playsAppendedMovie) {
             AllowLocalMovies();
             ShowMainWindow(); // there is no movie to wait for
+            if (!CanAnyoneAnswer())
+                PostQuitMessage(0); // nor could anybody open one
         }
         return true;
     }

@@ -177,11 +177,14 @@ TEST_F(Program, WritesAProjectorThatPlays)
 // Nobody could close it.
 TEST_F(Program, EndsWithoutAMovieWhenItIsUnseen)
 {
-    const auto runUnseen = [](const char* argument) {
-        return RunningProgram(Server(), { "-u", "DISPLAY", RunningProgram::Program(), argument }, "env").Wait();
+    const auto runUnseen = [](const std::vector<std::string>& arguments) {
+        std::vector<std::string> all = { "-u", "DISPLAY", RunningProgram::Program() };
+        all.insert(all.end(), arguments.begin(), arguments.end());
+        return RunningProgram(Server(), all, "env").Wait();
     };
-    EXPECT_EQ(runUnseen("/missing.swf"), 1);
-    EXPECT_EQ(runUnseen("--help"), 0);
+    EXPECT_EQ(runUnseen({ "/missing.swf" }), 1);
+    EXPECT_EQ(runUnseen({}), 0);
+    EXPECT_EQ(runUnseen({ "--help" }), 0);
 }
 
 TEST_F(Program, OpensMoviesFromItsMenuAndDialog)
