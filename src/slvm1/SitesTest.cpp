@@ -283,6 +283,43 @@ TEST_F(Sites, TimersEndWithTheirMovie)
     EXPECT_EQ(heard.find("tick", heard.find("unloaded")), std::string::npos) << heard;
 }
 
+// What was taken of an own clip tells nothing of the movie that was loaded in its place, nor does
+// whoever loads a movie put things into it.
+TEST_F(Sites, LoadersReadNoTextsAndReplaceNoClips)
+{
+    const auto withText = [](MovieMaker& movie, const char* letters) {
+        const int font = movie.Font("Letters", { { 'a', 500, ShapeMaker() }, { 'b', 500, ShapeMaker() } });
+        TextRun run = { font, 400, 0xff000000, 0, 400, {} };
+        for (; *letters; letters++)
+            run.glyphs.push_back({ *letters - 'a', 200 });
+        return movie.StaticText({ 0, 2400, 0, 1800 }, { run });
+    };
+    MovieMaker movie(8);
+    TimelineMaker clip(8);
+    clip.Place(withText(movie, "aaaa"), 1).ShowFrame();
+    movie.Export(movie.Sprite(clip), "Own");
+    movie.Actions(ScriptedPlayer::Compile(R"(
+        attachMovie('Own', 'holder', 1);
+        var taken = holder.getTextSnapshot(), frames = 0;
+        trace(taken.getText(0, 9, true));
+        onEnterFrame = function () {
+            if (holder._url == _url || ++frames < 2) return;
+            trace('read ' + taken.getText(0, 9, true) + ' ' + taken.getTextRunInfo(0, 9));
+            trace(MovieClip.prototype.createTextField.call(holder, 'x', 7, 0, 0, 9, 9));
+            onEnterFrame = null;
+        };)",
+        8));
+    movie.ShowFrame();
+    m_player.Load(movie.Finish());
+    m_player.RunFrames(1);
+
+    MovieMaker stranger(8);
+    stranger.Place(withText(stranger, "abba"), 1);
+    stranger.Actions(ScriptedPlayer::Compile("createEmptyMovieClip('own', 7);", 8)).ShowFrame();
+    LoadFrom("http://stranger/movie.swf", stranger.Finish());
+    EXPECT_EQ(RunFrames(4), "aaaa\nread  \nundefined\n");
+}
+
 // The clip around a picture belongs to whoever loaded it; its pixels don't.
 TEST_F(Sites, LoadedPicturesTakeHandlersAndKeepTheirPixels)
 {

@@ -5,6 +5,7 @@
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptClasses.h"
+#include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
@@ -38,7 +39,8 @@ void CreateTextField(NativeCallRecord* call)
         twips[i] = RichEdit::Clamp(int64_t(player.values.ToInteger(call->arguments[i + 2])) * 20);
     ScriptThread* const parent = ClipOf(call, call->thisValue);
     ScriptThread* const movie = parent ? static_cast<ScriptThread*>(parent->rootMovie) : nullptr;
-    if (!movie || !parent->node || place.depth > kMaxStoredDepth || place.depth < 0)
+    if (!movie || !player.targets.MayScript(parent) || !parent->node || place.depth > kMaxStoredDepth
+        || place.depth < 0)
         return;
     place.definition = EmptyField(movie);
     SObject* const node = place.definition ? CreateDisplayObject(player, parent->node, place) : nullptr;

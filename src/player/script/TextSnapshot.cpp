@@ -51,6 +51,7 @@ bool TextSnapshot::gcTrace(Collector* collector, uint32_t)
 {
     collector->TraceObject(m_root);
     collector->TraceObject(m_sprite);
+    collector->TraceObject(m_movie);
     collector->TraceObject(m_nodes.Storage());
     collector->TraceObject(m_text.Get());
     return false;
@@ -80,6 +81,7 @@ bool TextSnapshot::Init(SObject* sprite)
     std::reverse(m_pathDepths, m_pathDepths + m_pathLength);
     m_root = top;
     m_sprite = Collector::GetWeakHandle(sprite);
+    m_movie = Collector::GetWeakHandle(ScriptThread::Of(sprite)->rootMovie);
 
     const int version = sprite->GetSwfVersion();
     int count = 0;
@@ -130,14 +132,21 @@ void TextSnapshot::Release()
 
 // ---- Finding the texts again
 
+// Another movie may have been loaded there since, whose texts aren't for whoever took the snapshot.
+bool TextSnapshot::IsOurs(const SObject* sprite) const
+{
+    const ScriptThread* const timeline = HoldsTexts(sprite) ? ScriptThread::Of(sprite) : nullptr;
+    return timeline && timeline->rootMovie == WeakHandle::Get(m_movie);
+}
+
 SObject* TextSnapshot::ResolveSprite()
 {
     auto* sprite = static_cast<SObject*>(WeakHandle::Get(m_sprite));
-    if (!HoldsTexts(sprite)) {
+    if (!IsOurs(sprite)) {
         sprite = m_root;
         for (int i = 0; i < m_pathLength && sprite; i++)
             sprite = sprite->FindChildByDepth(m_pathDepths[i]);
-        if (!HoldsTexts(sprite)) {
+        if (!IsOurs(sprite)) {
             PlayerTrace("Assert\n");
             return nullptr;
         }

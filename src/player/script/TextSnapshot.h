@@ -13,8 +13,8 @@ class ScriptObject;
 // The texts of one sprite as a single string, with selection and search: static texts,
 // and from SWF 10 on the fields that were static once.
 //
-// Timelines replace their nodes; the snapshot then looks for the new ones where the old
-// ones stood. Ranges include their end and are cut to what is there.
+// Timelines replace their nodes; the snapshot then looks for the new ones of the same movie
+// where the old ones stood. Ranges include their end and are cut to what is there.
 class TextSnapshot : public CollectedObject {
 public:
     // Null when the sprite has no timeline or lies too deep, or when a text can't be
@@ -60,6 +60,7 @@ private:
     bool Init(SObject* sprite);
     bool AddRun(SObject* node);
     void SortRuns();
+    bool IsOurs(const SObject* sprite) const;
     SObject* ResolveSprite();
     SObject* ResolveRun(SObject* sprite, const Run& run);
     bool ReadText(SObject* node, int from, int to, const char16_t* separator, ScriptStringRef& out);
@@ -72,6 +73,7 @@ private:
     int32_t m_pathDepths[kMaxLevels]; // from there down to the sprite
     int m_pathLength = 0;
     TracedPointer<WeakHandle> m_sprite;
+    TracedPointer<WeakHandle> m_movie; // whose sprite it is
     TracedList<WeakHandle> m_nodes;
     Run* m_runs = nullptr;
     int m_runCount = 0;
