@@ -45,8 +45,7 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
     const KeyEventRecord& last = m_player.input.keyRecord;
     const bool repeats = last.pressed && last.scriptKeyCode == key.scriptKeyCode; // held: no new wish
     const UserEvent event(m_player, m_display.focusNode, repeats ? UserEvent::kRest : UserEvent::kPress);
-    m_player.input.keyRecord = key;
-    m_player.input.keyRecord.pressed = true;
+    m_player.input.NoteKey(key, true);
     m_keyLocation = key.location;
     m_textTookKey = SendKey("keyDown", key);
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyDown, true);
@@ -66,8 +65,7 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
     if (m_player.NotifyAbort())
         return false;
     const UserEvent event(m_player, m_display.focusNode, UserEvent::kRest);
-    m_player.input.keyRecord = key;
-    m_player.input.keyRecord.pressed = false;
+    m_player.input.NoteKey(key, false);
     m_player.input.keyRecord.location = m_keyLocation;
     SendKey("keyUp", m_player.input.keyRecord);
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyUp, true);

@@ -86,12 +86,14 @@ void KeyDispatchProc(NativeCallRecord* call)
     CorePlayer& player = *call->player;
     const int code = player.values.ToInteger(Argument(call, 0));
     const bool mayKnow = player.input.MayHearKeys(player.CurrentContext());
+    const KeyEventRecord last
+        = player.input.MayKnowLastKey(player.CurrentContext()) ? player.input.keyRecord : KeyEventRecord();
     switch (call->method) {
     case kGetAscii:
-        call->result = player.values.MakeNumberValue(mayKnow ? player.input.keyRecord.Character() : 0);
+        call->result = player.values.MakeNumberValue(last.Character());
         break;
     case kGetCode:
-        call->result = player.values.MakeNumberValue(mayKnow ? std::max(player.input.keyRecord.scriptKeyCode, 0) : 0);
+        call->result = player.values.MakeNumberValue(std::max(last.scriptKeyCode, 0));
         break;
     case kIsDown:
         call->result = ScriptValue::FromBoolean(mayKnow && player.IsKeyDown(code));

@@ -247,6 +247,13 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
     use(20, 20);
     input.mouseButtonDown[0] = true; // the host has a drag of its own
     EXPECT_FALSE(input.UpdateDrag(30, 20));
+    // Nor does it learn afterwards which key the host got last.
+    input.NoteKey(KeyEventRecord(), true);
+    use(250, 50);
+    EXPECT_TRUE(input.MayHearKeys(guest->GetScriptContext()));
+    EXPECT_FALSE(input.MayKnowLastKey(guest->GetScriptContext()));
+    input.NoteKey(KeyEventRecord(), true);
+    EXPECT_TRUE(input.MayKnowLastKey(guest->GetScriptContext()));
 }
 
 TEST_F(Sites, StrangersStopNoTimers)

@@ -50,6 +50,22 @@ bool PlayerInput::MayHearKeys(const SecurityContext* listener)
     return !IsGuest(listener) || (m_lastPressed && SecurityContext::CanAccess(listener, m_lastPressed, false));
 }
 
+void PlayerInput::NoteKey(const KeyEventRecord& key, bool pressed)
+{
+    const SObject* const focus = m_player.mainDisplay ? m_player.mainDisplay->GetFocusNode() : nullptr;
+    m_keyHadFocus = focus;
+    m_keyOwner = focus ? OwnerOf(m_player, focus) : m_lastPressed ? m_lastPressed : m_player.GetRootSecurityContext();
+    keyRecord = key;
+    keyRecord.pressed = pressed;
+}
+
+bool PlayerInput::MayKnowLastKey(const SecurityContext* listener)
+{
+    return MayHearKeys(listener)
+        && (!m_keyOwner || SecurityContext::CanAccess(listener, m_keyOwner, false)
+            || (!m_keyHadFocus && !IsGuest(listener)));
+}
+
 bool PlayerInput::MayHear(const SecurityContext* listener, int event)
 {
     switch (event) {

@@ -59,6 +59,7 @@ public:
     bool MayHearMouse(const SecurityContext* listener, bool isRelease = false);
     // Whether it may know which keys these are: they go to what has the focus.
     bool MayHearKeys(const SecurityContext* listener);
+    bool MayKnowLastKey(const SecurityContext* listener); // it may have gone to somebody else
     // For a guest where the mouse was when it last was his.
     IntPoint MousePositionFor(const SecurityContext* content);
 
@@ -81,6 +82,7 @@ public:
     void ForgetNode(const SObject* node);
     void Reset();
 
+    void NoteKey(const KeyEventRecord& key, bool pressed);
     KeyEventRecord keyRecord;        // the last key
     int mouseState = 0;              // 1 down, 0 up, -1 outside
     uint8_t mouseButtonDown[3] = {}; // left, middle, right
@@ -120,6 +122,8 @@ private:
     int m_touchDragCount = 0;
     bool m_buttonDown = false;
     SecurityContext* m_lastPressed = nullptr;      // whose content the mouse last went down on
+    SecurityContext* m_keyOwner = nullptr;         // whom the last key was meant for
+    bool m_keyHadFocus = false;                    // and for him alone
     const ScriptThread* m_cursorHider = nullptr;   // guests
     const ScriptThread* m_cursorChooser = nullptr; // null: the opened movie, or nobody
 
