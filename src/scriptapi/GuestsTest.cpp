@@ -146,6 +146,7 @@ constexpr char kGuest[] = R"(
                 function ():void { stage_.stage3Ds; },
                 function ():void { stage_.stageVideos; },
                 function ():void { stage_.removeChildren(); },
+                function ():void { stage_.doubleClickEnabled = true; }, // it would miss every second click
                 function ():void { stage_.blendShader = null; },
                 function ():void { stage_.transform.perspectiveProjection.fieldOfView = 9; },
                 function ():void { stage_.transform.perspectiveProjection.projectionCenter = new Point(9, 9); },
