@@ -9,6 +9,7 @@
 #include "player/PlayerView.h"
 #include "player/StageOutput.h"
 #include "player/StagePlaneHooks.h"
+#include "player/input/MeantTarget.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "raster/RRasterizer.h"
@@ -335,6 +336,7 @@ SObject* DisplayContext::HitTestAtPoint(IntPoint point, int kind)
         transform.matrix = GetScaledMatrix();
         stage->FindHitTarget(found, transform, nullptr, device, device, false, kind);
     } while (answers.Ask());
+    found = MeantTarget(*this, found, point, kind);
     hitCache = { point, kind, found };
     return found;
 }

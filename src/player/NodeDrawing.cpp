@@ -9,6 +9,7 @@
 #include "net/SecurityContext.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
@@ -97,7 +98,7 @@ private:
 
 } // namespace
 
-static bool HasContentOfOthers(const CorePlayer& player)
+bool HasContentOfOthers(const CorePlayer& player)
 {
     int count = 0;
     for (const SecurityDomain* domain = player.securityContexts->FirstDomain(); domain; domain = domain->next)
@@ -111,6 +112,39 @@ bool HitTestFor(SecurityContext* caller, SObject& node, DrawTransform& outer, In
     const CallersAccess access(caller);
     return HitTestOutlines(
         node, outer, point, needsVisible, hits, HasContentOfOthers(*CorePlayer::Of(&node)) ? &access : nullptr);
+}
+
+// ---- What a person sees
+
+bool CanBeSeenAt(DisplayContext& display, SObject& node, IntPoint pixel)
+{
+    constexpr int kPlain = 64; // of 255
+    constexpr float kTwips = 20;
+    Matrix2D toStage, toDevice, toPixels, view = display.GetScaledMatrix();
+    node.GetMatrixToStage(toStage);
+    MatrixConcat(toStage, view, toDevice);
+    MatrixSetScaleFloat(kTwips / float(display.pixelScale), kTwips / float(display.pixelScale), toPixels);
+    DrawTransform transform;
+    MatrixConcat(toDevice, toPixels, transform.matrix);
+    transform.matrix.tx -= pixel.x * 20;
+    transform.matrix.ty -= pixel.y * 20;
+    transform.colorTransform = node.GetWorldColorTransform();
+    if (node.props->blendMode > kBlendNormal)
+        transform.layers.Push(node.props->blendMode);
+    // Colours that vanish on one background are seen on the other.
+    for (const uint32_t background : { 0xff000000, 0xffffffff }) {
+        PlayerBitmapData* const bitmap = PlayerBitmapData::Create(display.player, 1, 1, false, background);
+        bitmap->LeaveHeap();
+        if (bitmap->HasSurface())
+            node.DrawIntoSurface(bitmap->GetSurface(), transform, { 0, 1, 0, 1 });
+        const uint32_t shown = bitmap->GetPixel(0, 0);
+        bitmap->Release(nullptr);
+        for (int shift = 0; shift < 24; shift += 8) {
+            if (abs(int(shown >> shift & 0xff) - int(background >> shift & 0xff)) >= kPlain)
+                return true;
+        }
+    }
+    return false;
 }
 
 // ---- Drawing a bitmap into itself

@@ -3,6 +3,8 @@
 #include "memory/CharString.h"
 #include "memory/TracedPointer.h"
 
+class CorePlayer;
+class DisplayContext;
 class PlayerBitmapData;
 class SObject;
 class SecurityContext;
@@ -25,6 +27,11 @@ struct DrawError {
 // the caller may not see all that would be drawn: the error says why.
 bool DrawDisplayObject(PlayerBitmapData& bitmap, SecurityContext* caller, SObject* source,
     const DrawTransform& transform, const IntRect& clip, DrawError& error);
+
+// Whether the subtree changes the pixel of the window so much that a person sees it.
+bool CanBeSeenAt(DisplayContext& display, SObject& node, IntPoint pixel);
+
+bool HasContentOfOthers(const CorePlayer& player); // of more than one site
 
 // SObject::HitTest for a script. Of content that it may not access the bounds count: a grid of questions
 // would else copy its shapes.

@@ -11,6 +11,8 @@
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
 
+#include <algorithm>
+
 // --- Life
 
 DisplayObject::DisplayObject(ScriptVTable* vtable, VMObject* prototype)
@@ -82,6 +84,14 @@ EventDispatcherObject* DisplayObject::eventParent(const EventDispatcherObject* s
 bool DisplayObject::isOnStage() const
 {
     return m_node && m_node->flags & SObject::kOnStage;
+}
+
+void DisplayObject::listenerAdded(String* type)
+{
+    static constexpr const char* kClicks[] = { "click", "doubleClick", "mouseDown", "mouseUp", "rightClick",
+        "rightMouseDown", "middleClick", "middleMouseDown", "touchBegin", "touchTap" };
+    if (std::ranges::any_of(kClicks, [type](const char* click) { return type->equalsLatin1(click); }))
+        m_flags |= kHearsClicks;
 }
 
 void DisplayObject::dispatchAdded()

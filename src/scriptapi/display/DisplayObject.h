@@ -44,6 +44,7 @@ public:
         kDoubleClickEnabled = 0x40,
         kNeedsSoftKeyboard = 0x80,
         kSimpleButton = 0x100,
+        kHearsClicks = 0x200, // once somebody listened to them
     };
     LoaderInfoObject* ownLoaderInfo() const { return m_loaderInfo; } // of a movie that no Loader has
 
@@ -130,6 +131,8 @@ public:
     void set_accessibilityProperties(VMObject* properties);
 
 protected:
+    void listenerAdded(String* type) override;
+
     // As SL1 content numbers them, and those of 3D.
     enum Property : int {
         kX = 0,

@@ -1,0 +1,81 @@
+#include "player/input/MeantTarget.h"
+
+#include "display/HitTargets.h"
+#include "display/SObject.h"
+#include "net/SecurityContext.h"
+#include "player/CoreHooks.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/HitAreaAnswers.h"
+#include "player/NodeDrawing.h"
+#include "player/input/UserEvent.h"
+#include "raster/DrawTransform.h"
+
+namespace {
+
+bool IsOf(CorePlayer& player, const SecurityContext* site, const SObject* node)
+{
+    return SecurityContext::CanAccess(site, OwnerOf(player, node), false);
+}
+
+// The topmost node of a guest around one that is hit.
+SObject* ContentAround(CorePlayer& player, const SecurityContext* site, SObject* node)
+{
+    while (node->parent && node->parent->kind != kKindStage && IsOf(player, site, node->parent))
+        node = node->parent;
+    return node;
+}
+
+// What lies around the cover hears its clicks anyway.
+bool WaitsForClicks(CorePlayer& player, SObject* node, const SObject& cover)
+{
+    constexpr uint32_t kButtonMode = 0x4, kHearsClicks = 0x200;
+    for (; node && !cover.HasAncestor(node); node = node->parent) {
+        if (node->IsButtonLike() || node->kind == kKindButton || node->kind == kKindEditText
+            || (player.vmHost && player.vmHost->getInteractiveFlags(node) & (kButtonMode | kHearsClicks)))
+            return true;
+    }
+    return false;
+}
+
+SObject* TargetBehind(const TracedList<SObject>& covers, DisplayContext& display, IntPoint pixel, int searchKind)
+{
+    SObject* found;
+    HitAreaAnswers answers(*CorePlayer::Of(display.stage));
+    do {
+        DrawTransform transform;
+        transform.Reset(display.player);
+        transform.matrix = display.GetScaledMatrix();
+        found = FindHitTargetBehind(covers, *display.stage, transform,
+            { pixel.x * display.pixelScale, pixel.y * display.pixelScale }, searchKind);
+    } while (answers.Ask());
+    return found;
+}
+
+} // namespace
+
+SObject* MeantTarget(DisplayContext& display, SObject* found, IntPoint pixel, int searchKind)
+{
+    CorePlayer& player = *CorePlayer::Of(display.stage);
+    if (!HasContentOfOthers(player))
+        return found;
+    // From top to bottom: what is hit of each guest, and last what is hit of the opened movie.
+    TracedList<SObject> hits, guests;
+    for (SObject* hit = found; hit; hit = TargetBehind(guests, display, pixel, searchKind)) {
+        hits.Add(player.collector, hit);
+        const SecurityContext* const site = OwnerOf(player, hit);
+        if (hit->kind == kKindStage || !site || site->OwnsStage())
+            break;
+        guests.Add(player.collector, ContentAround(player, site, hit));
+    }
+    const auto waits = [&](int i) { return WaitsForClicks(player, hits.At(i), *guests.At(0)); };
+    int last = hits.Count() - 1;
+    while (last > 0 && !waits(last))
+        last--;
+    for (int i = 0; i < last; i++) {
+        if ((i == 0 || waits(i)) && CanBeSeenAt(display, *guests.At(i), pixel))
+            return hits.At(i);
+    }
+    return last > 0 && (last == guests.Count() || CanBeSeenAt(display, *guests.At(last), pixel)) ? hits.At(last)
+                                                                                                 : found;
+}
