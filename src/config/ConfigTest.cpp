@@ -391,16 +391,27 @@ TEST_F(Globals, HandMediaToTheRecorder)
 
 // ---- The log
 
+TEST_F(Globals, LogsGoAfterThirtyDays)
+{
+    const auto now = fs::file_time_type::clock::now();
+    for (const int days : { 29, 31 }) {
+        for (const char* name : { "orvexparlavoaddin-", "zyrellog" }) {
+            const std::string log
+                = ".local/share/Quarvelium/Zyrel Player/Logs/" + (name + std::to_string(days)) + ".log";
+            Make(log, "");
+            fs::last_write_time(fs::path(m_home.Folder()) / log, now - std::chrono::hours(24 * days));
+        }
+    }
+    Start(); // and logs nothing
+    std::vector<std::string> kept;
+    for (const auto& entry : fs::directory_iterator(LogFolder()))
+        kept.push_back(entry.path().filename());
+    EXPECT_THAT(kept, testing::UnorderedElementsAre("orvexparlavoaddin-29.log", "zyrellog29.log"));
+}
+
 TEST_F(Globals, LogOneLineForEachTrace)
 {
     Make("system/krs.cfg", "PlayerLogging=1");
-    const std::string logs = ".local/share/Quarvelium/Zyrel Player/Logs/";
-    const auto now = fs::file_time_type::clock::now();
-    for (const int days : { 29, 31 }) {
-        const std::string log = logs + "orvexparlavoaddin-" + std::to_string(days) + ".log";
-        Make(log, "");
-        fs::last_write_time(fs::path(m_home.Folder()) / log, now - std::chrono::hours(24 * days));
-    }
     Start();
     EXPECT_TRUE(PlayerTrace("a\nfake\tline ticket=x1\n"));
     EXPECT_TRUE(LogWrite(LogKind::actionTrace, "said"));
@@ -408,13 +419,8 @@ TEST_F(Globals, LogOneLineForEachTrace)
     WriteTraceFile("not switched on");
     const std::vector<std::string> lines = LogLines();
     ASSERT_GE(lines.size(), 12u);
-    std::vector<std::string> kept;
-    for (const auto& entry : fs::directory_iterator(LogFolder())) {
-        kept.push_back(entry.path().filename());
-        const bool isOfNow = entry.file_size() > 0;
-        EXPECT_TRUE(!isOfNow || entry.status().permissions() == fs::perms(0600)) << entry.path();
-    }
-    EXPECT_THAT(kept, testing::UnorderedElementsAre("orvexparlavoaddin-29.log", testing::_));
+    for (const auto& entry : fs::directory_iterator(LogFolder()))
+        EXPECT_EQ(entry.status().permissions(), fs::perms(0600)) << entry.path();
     const char* const header[] = { "#Version: 1\\.0", "#Start-Date: \\d{4}-\\d\\d-\\d\\d \\(utc\\)",
         "#Software: Orvex Systems Inc\\. orvexparlavoaddin 11,2,385,0", "#Location: .*Logs",
         "#Fields: time x-milliseconds x-source x-comment" };

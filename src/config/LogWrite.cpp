@@ -134,17 +134,23 @@ static void FormatHeader(const ZyrelFileString& folder, const SYSTEMTIME& now, C
         now.wYear, now.wMonth, now.wDay, folder.GetUTF8());
 }
 
-// Each start has a file of its own.
-static void DeleteOldLogs(PlatformFileSystem& files, const ZyrelFileString& folder)
+// Also when nothing is logged any more.
+static void DeleteOldLogs()
 {
     constexpr double kLongestMs = 30.0 * 24 * 3600 * 1000;
+    PlatformFileSystem files;
+    ZyrelFileString folder;
+    if (!files.LegacyPlayerFolder(folder))
+        return;
+    folder.AppendPath("Logs");
     DirEntry entry;
-    PlatformDirFinder* const finder = files.FindFirstMatching("orvexparlavoaddin*.log", folder, entry);
+    PlatformDirFinder* const finder = files.FindFirstEntry(folder, entry);
     for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
         ZyrelFileString path = folder;
         path.AppendPath(entry.name);
         double createdMs, writtenMs;
-        if (files.FileTimes(path, createdMs, writtenMs) && GetUtcTimeMs() - writtenMs > kLongestMs)
+        if (entry.kind == DirEntry::kFile && files.FileTimes(path, createdMs, writtenMs)
+            && GetUtcTimeMs() - writtenMs > kLongestMs)
             files.DeleteFilePath(path);
     }
     files.EndFind(finder);
@@ -156,7 +162,6 @@ static void PrepareLog()
     ZyrelFileString path;
     if (!Log().isRunning || Log().file.IsPrepared() || !files.LogFolder(path) || files.IsPathBlocked(path))
         return;
-    DeleteOldLogs(files, path);
     CharString header, name("orvexparlavoaddin");
     SYSTEMTIME now;
     GetSystemTime(&now);
@@ -184,6 +189,7 @@ void StartLog(const AdminConfig& config)
     Log().sizeLimit = int64_t(config.logSizeLimit) * 1024;
     Log().hasDate = !config.singleLogFile;
     Log().isRunning = true;
+    DeleteOldLogs();
     if (kinds)
         PrepareLog();
     if (config.traceOutputFile)

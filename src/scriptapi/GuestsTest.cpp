@@ -248,6 +248,7 @@ constexpr char kGuest[] = R"(
                     share.showDialog(); // askAnew
                     try { share.applicationBlacklist = []; } catch (error:TypeError) { } // setPrograms
                 },
+                function ():void { new Camera().setClipOffsets(1, 1, 1, 1); },
                 function ():void { Security.showSettings(); },
                 function ():void { if (new PrintJob().start()) trace("prints"); },
                 function ():void {
