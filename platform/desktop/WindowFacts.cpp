@@ -39,7 +39,8 @@ void StyleChanged(Desktop& desktop, DesktopWindow& window, DWORD old, bool isExt
     }
     if (!isExtended && (old ^ window.style) & WS_VISIBLE)
         Invalidate(desktop, window, nullptr, true);
-    ShowChange(window, kStyleChanged | kShownChanged | kPixelsChanged);
+    const unsigned forNewOne = isExtended ? kTitleChanged | kIconChanged : 0; // some styles need another one there
+    ShowChange(window, kStyleChanged | kShownChanged | kPixelsChanged | forNewOne);
 }
 
 bool IsStyle(int index)

@@ -201,6 +201,7 @@ TEST_F(X11Test, LayeredWindowsAndTheCursorGoOn)
     SetWindowLongPtrW(window, GWL_EXSTYLE, WS_EX_LAYERED);
     SetLayeredWindowAttributes(window, RGB(0, 255, 0), 128, LWA_COLORKEY | LWA_ALPHA);
     EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0x800000; })) << "premultiplied: nothing blends it here";
+    RunTool({ "search", "--name", "^first$" }); // it is another window there, but has its title
     SetWindowLongPtrW(window, GWL_EXSTYLE, 0);
     EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
 }
