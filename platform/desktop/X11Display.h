@@ -82,6 +82,7 @@ private:
     void TakeButton(const XButtonEvent& event);
     void NoteFocus(const XFocusChangeEvent& event, X11Window& window);
     void TellFocus();
+    void NoteOtherFocus();
     void TellPlacements();
     POINT PointOf(int x, int y, unsigned long serial) const;
     HWND WindowUnder(Window id, POINT point) const;

@@ -92,6 +92,8 @@ void X11Display::TakeRootEvent(const XEvent& event)
     if (isProperty
         && (!m_connection.HasWindowManager() || event.xproperty.atom == m_connection.atoms._NET_SUPPORTING_WM_CHECK))
         m_connection.FindWindowManager();
+    if (isProperty && event.xproperty.atom == m_connection.atoms._NET_ACTIVE_WINDOW)
+        NoteOtherFocus();
     const bool mayMatter = isProperty ? event.xproperty.atom == m_connection.atoms._NET_WORKAREA : true;
     if (mayMatter && m_screens->Refresh())
         EnterScreens(m_screens->Facts());
@@ -258,6 +260,14 @@ void X11Display::TellFocus()
     XGetInputFocus(m_connection.x, &holder, &revertTo);
     const bool isNobodys = holder == None || holder == PointerRoot || holder == m_connection.root;
     EnterActivation(focus, m_activations, m_connection.TickOf(m_connection.lastTime), isNobodys);
+}
+
+// When our last window lets go of the keyboard, it may be nobody's for a while. Later only the window manager tells.
+void X11Display::NoteOtherFocus()
+{
+    const std::vector<long> active = m_connection.GetNumbers(m_connection.root, m_connection.atoms._NET_ACTIVE_WINDOW);
+    if (!m_focus && !m_toldFocus && !active.empty() && active[0] && !Find(Window(active[0])))
+        EnterActivation(nullptr, m_activations, m_connection.TickOf(m_connection.lastTime));
 }
 
 void X11Display::TellPlacements()

@@ -6,6 +6,7 @@
 #include "shellapi.h"
 #include "tools/testkit/VirtualScreen.h"
 #include "windows.h"
+#include "winhooks.h"
 
 #include <filesystem>
 #include <fstream>
@@ -671,6 +672,26 @@ uint32_t PictureOf(HWND window)
 }
 
 } // namespace
+
+// The minimised window had left the keyboard to nobody before another program took it.
+TEST_F(WindowManagerTest, WhatAppearsWhileTheUserWorksElsewhereLeavesHimTheKeyboard)
+{
+    LockSetForegroundWindow(LSFW_LOCK);
+    const HWND window = Show(u"first", { 100, 80, 400, 280 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 90) == 0xff0000 && GetActiveWindow() == window; }));
+    ShowWindow(window, SW_MINIMIZE);
+    ASSERT_TRUE(PumpUntil([] { return !GetActiveWindow() && ScreenPixel(110, 90) != 0xff0000; }));
+    OtherProgram other("other", 600, 400, 0x0000ff);
+    const auto hears = [&] {
+        RunTool({ "key", "a" });
+        return other.TakeInput() == "61 ";
+    };
+    ASSERT_TRUE(PumpUntil(hears));
+    Show(u"second", { 100, 80, 400, 280 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 90) == 0xff0000; }));
+    EXPECT_FALSE(PumpUntil([&] { return !hears(); }, 500));
+    LockSetForegroundWindow(LSFW_UNLOCK);
+}
 
 TEST_F(WindowManagerTest, PicturesOfOtherProgramsShowNothingElse)
 {
