@@ -176,6 +176,7 @@ struct Desktop {
     bool isElsewhere = false; // the user works with another program
     DWORD calledAt = 0;       // when he last clicked on a window of ours meanwhile; 0: he has not
     DWORD lastKey = 0;        // when one went down
+    DWORD typedAt = 0;        // when the text grew that he is writing; 0: he does something else
 
     // How long questions wait for somebody to look: Questions.h.
     struct {

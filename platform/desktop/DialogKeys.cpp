@@ -123,23 +123,18 @@ bool HasLetter(HWND control, WCHAR letter)
 // A label leads to the control behind it.
 bool FollowLetter(HWND dialog, WCHAR letter)
 {
-    WindowHandles controls;
-    CollectControls(dialog, controls);
-    for (int i = 0; i < controls.count; i++) {
-        const HWND each = controls[i];
-        const LRESULT code = CodeOf(each);
-        if (code & DLGC_HASSETSEL || !CanTakeInput(each) || !HasLetter(each, letter))
-            continue;
-        if (code & DLGC_STATIC) {
-            FocusControl(NextTabStop(dialog, each, false));
-        } else {
-            SetFocus(each);
-            if (code & DLGC_BUTTON)
-                SendMessageW(each, BM_CLICK, 0, 0);
-        }
-        return true;
+    const HWND control = FindByLetter(dialog, letter);
+    if (!control)
+        return false;
+    const LRESULT code = CodeOf(control);
+    if (code & DLGC_STATIC) {
+        FocusControl(NextTabStop(dialog, control, false));
+    } else {
+        SetFocus(control);
+        if (code & DLGC_BUTTON)
+            SendMessageW(control, BM_CLICK, 0, 0);
     }
-    return false;
+    return true;
 }
 
 bool HandleKeyDown(HWND dialog, HWND focus, WPARAM key)
@@ -184,6 +179,18 @@ void CollectGroup(HWND control, WindowHandles& group)
         }
         group.Add(each);
     }
+}
+
+HWND FindByLetter(HWND dialog, WCHAR letter)
+{
+    WindowHandles controls;
+    CollectControls(dialog, controls);
+    for (int i = 0; i < controls.count; i++) {
+        const HWND each = controls[i];
+        if (!(CodeOf(each) & DLGC_HASSETSEL) && CanTakeInput(each) && HasLetter(each, letter))
+            return each;
+    }
+    return nullptr;
 }
 
 HWND FirstTabStop(HWND dialog)

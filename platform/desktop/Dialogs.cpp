@@ -236,7 +236,7 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
         return nullptr;
     }
     if (dialog.isQuestion)
-        state->guard = std::make_unique<QuestionGuard>(dialog.waitsForHand);
+        state->guard = std::make_unique<QuestionGuard>(dialog.waitsForHand || IsUserTyping());
     Place(window, dialog, units);
     MakeControls(window, instance, dialog, units);
     SetWindowLongPtrW(window, DWLP_DLGPROC, reinterpret_cast<LONG_PTR>(procedure));
@@ -285,8 +285,16 @@ static bool IsMeant(HWND dialog, const MSG& message)
     return !state || !state->guard || !isInside || state->guard->IsMeant(dialog, message);
 }
 
+static void CALLBACK LookAtQuestion(HWND dialog, UINT, UINT_PTR, DWORD)
+{
+    if (const DialogState* state = StateOf<DialogState>(dialog); state && state->guard)
+        state->guard->Look(dialog);
+}
+
 INT_PTR RunDialog(HWND dialog)
 {
+    constexpr UINT_PTR kLookTimer = 0x7f01;
+    constexpr UINT kLookMs = 200;
     const auto isOpen = [=] {
         const DialogState* state = StateOf<DialogState>(dialog);
         return state && !state->hasEnded;
@@ -296,6 +304,8 @@ INT_PTR RunDialog(HWND dialog)
         ShowWindow(dialog, SW_SHOW);
         if (!HasDisplay())
             EnterSeen(dialog);
+        if (StateOf<DialogState>(dialog)->guard)
+            SetTimer(dialog, kLookTimer, kLookMs, LookAtQuestion);
     }
     while (isOpen()) {
         MSG message;

@@ -27,6 +27,8 @@ void CollectGroup(HWND control, WindowHandles& group);
 // Tab, arrows, Enter, Escape and underlined letters. False when the message is to be
 // dispatched like any other.
 bool HandleDialogKey(HWND dialog, const MSG& message);
+// The control in whose text the letter stands underlined; null when there is none.
+HWND FindByLetter(HWND dialog, WCHAR letter);
 // The first control that Tab leads to; null when there is none.
 HWND FirstTabStop(HWND dialog);
 

@@ -351,6 +351,51 @@ TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
     EXPECT_TRUE(reason.starts_with(u"Another window hides this question"));
 }
 
+// One word may turn a question round, and most desktops bring a window to the front before it hears of the click.
+TEST_F(DialogsTest, QuestionsHaveBeenReadWholeWhenTheyAreAnswered)
+{
+    constexpr DWORD kLookMs = 500, kPauseMs = 300;
+    m_desktop.SetPatience(kLookMs, kPauseMs);
+    const auto clickOnYes = [&] {
+        shown = GetActiveWindow();
+        ClickOn(IDYES);
+    };
+    HWND cover = nullptr;
+    m_desktop.WhenIdle([&] {
+        Sleep(2 * kLookMs);
+        RECT text;
+        GetWindowRect(GetDlgItem(GetActiveWindow(), 0xffff), &text);
+        cover = m_desktop.AddForeignWindow({ .rect = { text.left, text.top, text.left + 40, text.top + 12 } });
+        Sleep(kLookMs / 2);
+    });
+    m_desktop.WhenIdle([&] {
+        m_desktop.RemoveForeignWindow(cover);
+        clickOnYes();
+    });
+    m_desktop.WhenIdle([&] {
+        EXPECT_TRUE(IsWindow(shown));
+        Sleep(2 * kLookMs);
+        m_desktop.Key(VK_ESCAPE);
+    });
+    EXPECT_EQ(MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2), IDNO);
+
+    const auto typeLine = [&] {
+        Sleep(2 * kLookMs);
+        m_desktop.Type(u"ls");
+        m_desktop.Key(VK_TAB);
+        m_desktop.Key(VK_RETURN);
+    };
+    m_desktop.WhenIdle(typeLine);
+    m_desktop.WhenIdle(typeLine);
+    m_desktop.WhenIdle([&] {
+        Sleep(2 * kPauseMs);
+        m_desktop.Key(VK_TAB);
+        m_desktop.Key(VK_RETURN);
+    });
+    shown = nullptr;
+    EXPECT_EQ(MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2), IDYES);
+}
+
 // However long he pauses, who writes a line elsewhere hasn't turned to a dialog that opens under his hands.
 TEST_F(DialogsTest, SomeQuestionsWaitForTheHand)
 {

@@ -362,8 +362,9 @@ HWND MakeFileDialog(FileTask task, OPENFILENAMEW& parameters, LPWSTR chosen)
     const LPCWSTR usualTitle = task == FileTask::Open ? u"Open"
         : task == FileTask::Save                      ? u"Save As"
                                                       : u"Choose Folder";
-    const DialogResource dialog = { parameters.lpstrTitle ? parameters.lpstrTitle : usualTitle,
-        WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 300, 194, 0, nullptr, controls, WORD(std::size(controls)) };
+    const DialogResource dialog
+        = { parameters.lpstrTitle ? parameters.lpstrTitle : usualTitle, WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0,
+              0, 300, 194, 0, nullptr, controls, WORD(std::size(controls)), IsUserTyping() };
     FileState* state = new FileState;
     state->task = task;
     state->parameters = &parameters;

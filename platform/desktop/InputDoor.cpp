@@ -123,6 +123,8 @@ void EnterButton(HWND window, POINT point, BYTE button, bool isDown, BYTE modifi
     NoteMouse(*desktop, window, point, modifiers);
     if (isDown && window && desktop->isElsewhere)
         desktop->calledAt = time | 1;
+    if (isDown)
+        desktop->typedAt = 0;
     if (MessageQueue* queue = QueueForMouse(*desktop, window)) {
         InputEvent event = MouseEvent(InputKind::Button, window, point, modifiers, time);
         event.button = button;
@@ -155,13 +157,25 @@ void EnterTouch(HWND window, POINT point, DWORD id, DWORD flags, SIZE contact, D
     Enter(*desktop, *queue, event);
 }
 
+// A line goes on behind its Return, and whoever has gone to a button by Tab presses that.
+static void NoteTyping(Desktop& desktop, const KeyStroke& stroke, DWORD time)
+{
+    const bool isModifier = stroke.key == VK_SHIFT || stroke.key == VK_CONTROL || stroke.key == VK_MENU;
+    if (!stroke.text.empty() && stroke.text[0] >= u' ')
+        desktop.typedAt = time | 1;
+    else if (!isModifier && stroke.key != VK_RETURN && stroke.key != VK_BACK)
+        desktop.typedAt = 0;
+}
+
 void EnterKey(const KeyStroke& stroke, DWORD time)
 {
     DesktopAccess desktop;
     desktop->modifiers = stroke.modifiers;
     const DWORD quietMs = time - desktop->lastKey;
-    if (stroke.isDown)
+    if (stroke.isDown) {
         desktop->lastKey = time;
+        NoteTyping(*desktop, stroke, time);
+    }
     const DesktopWindow* const target = KeyTarget(*desktop);
     if (!target)
         return;

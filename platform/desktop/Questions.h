@@ -9,10 +9,13 @@
 //
 // People type and click while a dialog appears under their hands, and another window may
 // lie over what it asks. So such a dialog takes no key and no click in its first second,
-// nothing that presses a button until keys have paused for half a second, no click of a row
-// that began before it could be read, and no answer while something covers it: then it comes
-// to the front instead, and the next time goes to where it can be seen. If that is nowhere,
-// its title says so. Escape and "Cancel" are always heard.
+// no key but letters for its fields until keys have paused for half a second, no click of a row
+// that began before it could be read, and no answer until all of it has been in sight for a
+// second: a covered one comes to the front instead, and the next time goes to where it can be
+// seen. If that is nowhere, its title says so. Escape and "Cancel" are always heard.
+//
+// Whoever writes thinks for seconds before he ends a line. So a question that appears meanwhile,
+// or hears letters that mean nothing there, takes no key until he turns to it.
 
 class QuestionGuard {
 public:
@@ -26,6 +29,8 @@ public:
     void NoteActive();
     // Whether a message to the dialog, or to one of its controls, is meant for it.
     bool IsMeant(HWND dialog, const MSG& message);
+    // Every now and then: a click brings most windows to the front before anybody hears of it.
+    void Look(HWND dialog);
 
 private:
     bool IsAnswer(HWND dialog, const MSG& message);
@@ -35,12 +40,16 @@ private:
 
     bool m_waitsForHand;
     DWORD m_activeAt = 0; // as GetTickCount()
-    DWORD m_raisedAt = 0; // 0: never
-    DWORD m_missedAt = 0; // when the last click came too early; 0: none did
+    DWORD m_coveredAt = 0; // when something was last seen over it; 0: nothing was
+    DWORD m_raisedAt = 0;  // 0: never
+    DWORD m_missedAt = 0;  // when the last click came too early; 0: none did
     int m_raises = 0;
     std::optional<std::u16string> m_title; // while another one says why nobody can answer
     bool m_havePaused = false;
 };
+
+// Whether he is writing just now: a dialog that appears meanwhile waits for his hand.
+bool IsUserTyping();
 
 // Whether the person had hardly seen the window at a time as GetTickCount() gives it.
 bool HasJustAppeared(HWND window, DWORD time);
