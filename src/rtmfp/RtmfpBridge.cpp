@@ -485,17 +485,38 @@ uint32_t RtmfpBridge::StreamOf(RtmfpSession& session, const RtmfpReceiveFlow& fl
     return AcceptStream(session, flow, namedId);
 }
 
+// When there is none, whoever has asked for most loses his newest: nobody keeps others from hearing this end.
+bool RtmfpBridge::HasRoomForStreamOf(const RtmfpSession& session)
+{
+    std::map<uint32_t, std::vector<uint32_t>> asked; // by sessions
+    size_t count = 0;
+    for (const auto& [streamId, stream] : m_peerStreams) {
+        if (!stream.farFlow)
+            continue;
+        asked[stream.sessionId].push_back(streamId);
+        count++;
+    }
+    if (count < kMaxAskedStreams)
+        return true;
+    const auto most = std::ranges::max_element(asked, {}, [](const auto& each) { return each.second.size(); });
+    if (most->second.size() <= asked[session.id].size() + 1)
+        return false;
+    const uint32_t lost = most->second.back();
+    std::erase_if(m_incoming, [=](const auto& incoming) { return incoming.second.streamId == lost; });
+    Tell(PeerEvent::ended, lost, nullptr);
+    m_peerStreams.erase(lost);
+    return true;
+}
+
 uint32_t RtmfpBridge::AcceptStream(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId)
 {
-    size_t asked = 0;
     for (auto& [streamId, stream] : m_peerStreams) {
         if (stream.farFlow && stream.sessionId == session.id && stream.farStreamId == namedId) {
             stream.farFlows++;
             return streamId;
         }
-        asked += stream.farFlow != 0;
     }
-    if (!m_isPublishing || asked >= kMaxAskedStreams)
+    if (!m_isPublishing || !HasRoomForStreamOf(session))
         return 0;
     const uint32_t streamId = MakeStreamId();
     m_peerStreams[streamId] = { session.far.peerId, session.id, flow.id, namedId, 1 };

@@ -133,6 +133,7 @@ private:
     void OnPart(const RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string_view begun) override;
     void OnMessage(std::unique_ptr<TCMessage> message) override;
     uint32_t StreamOf(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId);
+    bool HasRoomForStreamOf(const RtmfpSession& session);
     uint32_t AcceptStream(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId);
     void Take(const FlowKey& key, std::unique_ptr<TCMessage> message);
     void OnControl(const FlowKey& key, std::unique_ptr<TCMessage> message);

@@ -192,6 +192,45 @@ function come():void {
         "10 NetStream.Connect.Success\n");
 }
 
+TEST_F(SL3Peers, WhoAsksForManyStreamsKeepsNobodyOut)
+{
+    EXPECT_EQ(TracesUntil(R"(
+const MANY:int = 80;
+const streams:Array = [];
+var ann:NetConnection, count:int = 0;
+join(function (connection:NetConnection):void {
+    ann = connection;
+    const sender:NetStream = new NetStream(ann, NetStream.DIRECT_CONNECTIONS);
+    streams.push(sender);
+    sender.publish("talk");
+    join(function (liar:NetConnection):void {
+        for (var i:int = 0; i < MANY; i++)
+            streams.push(new NetStream(liar, ann.nearID));
+    }, function (info:Object):void {
+        if (info.code != "NetStream.Connect.Success")
+            return;
+        info.stream.play("talk");
+        if (++count == MANY)
+            join(come, function (info:Object):void {
+                if (info.code == "NetStream.Connect.Success")
+                    info.stream.play("talk");
+            });
+    });
+});
+
+function come(ben:NetConnection):void {
+    const receiver:NetStream = new NetStream(ben, ann.nearID);
+    streams.push(receiver);
+    receiver.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+        if (event.info.code == "NetStream.Play.Start")
+            trace("Ben hears");
+    });
+}
+)",
+                  "Ben hears\n"),
+        "Ben hears\n");
+}
+
 TEST_F(SL3Peers, NobodyIsMetAgainstTheUsersWill)
 {
     user.allows = false;
