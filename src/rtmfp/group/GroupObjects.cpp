@@ -196,6 +196,43 @@ bool GroupObjects::Choose(uint64_t& index, std::string& peerId)
     return isFound;
 }
 
+void GroupObjects::Ask(uint64_t index, const std::string& peerId)
+{
+    std::string message(1, char(kRequest));
+    AppendNumber(message, double(index));
+    AppendNumber(message, double(index));
+    m_send(peerId, std::move(message));
+    m_tell({ GroupEvent::askedFor, {}, {}, double(index) });
+}
+
+// Whoever sends a little of an object now and then may have a slow line, or never come to its end. A neighbour who has
+// nothing else to do then gets the same wish, and the first who brings it has granted it.
+void GroupObjects::AskOthersToo()
+{
+    constexpr uint64_t kLongMs = 10000;
+    for (auto& [index, request] : m_requests) {
+        if (request.hasCome)
+            continue;
+        Neighbor& slow = m_neighbors[request.peerId];
+        if (m_nowMs - std::max(request.askedMs, slow.broughtMs) < kLongMs)
+            continue;
+        const auto denials = m_denials.find(index);
+        const auto mayHelp = [&, &index = index, &request = request](const auto& neighbor) {
+            const auto& [peerId, other] = neighbor;
+            return other.has.Contains(index) && other.failures <= slow.failures && !WishesTo(peerId)
+                && peerId != request.peerId && !std::ranges::count(request.slower, peerId)
+                && (denials == m_denials.end() || !std::ranges::count(denials->second, peerId));
+        };
+        const auto helper = std::ranges::find_if(m_neighbors, mayHelp);
+        if (helper == m_neighbors.end())
+            continue;
+        slow.failures++;
+        request.slower.push_back(std::exchange(request.peerId, helper->first));
+        request.askedMs = m_nowMs;
+        Ask(index, helper->first);
+    }
+}
+
 // A large one takes long on a slow line: its neighbour has failed when nothing more comes of what it was asked for.
 void GroupObjects::Advance(uint64_t nowMs)
 {
@@ -216,6 +253,7 @@ void GroupObjects::Advance(uint64_t nowMs)
     }
     for (const auto& [index, peerId] : late)
         OnFailed(peerId, index);
+    AskOthersToo();
     if (!std::exchange(m_mayAsk, false))
         return;
     FailHopeless();
@@ -223,11 +261,7 @@ void GroupObjects::Advance(uint64_t nowMs)
     std::string peerId;
     while (m_requests.size() < kMostRequests && Choose(index, peerId)) {
         m_requests[index] = { peerId, nowMs };
-        std::string message(1, char(kRequest));
-        AppendNumber(message, double(index));
-        AppendNumber(message, double(index));
-        m_send(peerId, std::move(message));
-        m_tell({ GroupEvent::askedFor, {}, {}, double(index) });
+        Ask(index, peerId);
     }
 }
 
@@ -250,11 +284,13 @@ void GroupObjects::TakePart(const std::string& peerId, std::string_view begun)
 void GroupObjects::OnObject(const std::string& peerId, uint64_t index, std::string_view value)
 {
     const auto request = m_requests.find(index);
-    if (request == m_requests.end() || request->second.peerId != peerId || request->second.hasCome)
+    if (request == m_requests.end() || request->second.hasCome
+        || (request->second.peerId != peerId && !std::erase(request->second.slower, peerId)))
         return;
     request->second.hasCome = true;
+    request->second.peerId = peerId;
     Neighbor& neighbor = m_neighbors[peerId];
-    neighbor.heardMs = m_nowMs;
+    neighbor.heardMs = neighbor.broughtMs = m_nowMs;
     neighbor.partBytes = 0;
     m_tell({ GroupEvent::received, {}, std::string(value), double(index), 0, false, peerId });
 }

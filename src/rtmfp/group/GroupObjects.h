@@ -52,14 +52,16 @@ private:
 
     struct Neighbor {
         NumberRanges has;
-        int failures = 0;     // wishes that came to nothing, less those that were granted
-        uint64_t heardMs = 0; // when something came of an object that it is asked for
-        size_t partBytes = 0; // of the object that is on its way
+        int failures = 0;       // wishes that came to nothing, less those that were granted
+        uint64_t heardMs = 0;   // when something came of an object that it is asked for
+        size_t partBytes = 0;   // of the object that is on its way
+        uint64_t broughtMs = 0; // when one came whole
     };
     struct Request { // of ours
         std::string peerId;
         uint64_t askedMs;
-        bool hasCome = false; // scripts look at it
+        bool hasCome = false;                 // scripts look at it
+        std::vector<std::string> slower = {}; // who were asked before, and may still bring it
     };
     struct Asked { // by a neighbour
         std::string peerId;
@@ -71,6 +73,8 @@ private:
     bool Choose(uint64_t& index, std::string& peerId);
     const std::string* ChooseHolder(uint64_t index, size_t& trusted);
     size_t WishesTo(const std::string& peerId) const;
+    void Ask(uint64_t index, const std::string& peerId);
+    void AskOthersToo();
     void OnRequest(const std::string& peerId, double index, double id);
     void OnObject(const std::string& peerId, uint64_t index, std::string_view value);
     void OnDenied(const std::string& peerId, uint64_t index);

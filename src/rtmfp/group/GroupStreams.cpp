@@ -16,6 +16,7 @@ static constexpr uint64_t kPublisherMs = 18000; // of silence, then it has gone
 static constexpr uint64_t kMostAhead = 10000;   // messages
 static constexpr uint64_t kMostMissing = 2000;
 static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
+static constexpr uint64_t kForgedMs = 1000; // so long nobody looks at the stream's messages from who sent a forged one
 static constexpr size_t kSignature = SigningKey::kSignatureSize;
 
 static bool IsHeader(const GroupStreams::Message& message)
@@ -195,9 +196,11 @@ bool GroupStreams::TakePublished(
     if (in.Failed() || signature.size() != kSignature)
         return false;
     Stream* stream = Find(name);
+    // Whoever begins under another key has numbers of his own.
+    const bool isOther = stream && isPublished && stream->publicKey != publicKey;
     const bool isRecent = stream && stream->publisherMs && nowMs - stream->publisherMs <= kPublisherMs;
     if (stream
-        && (stream->isOwn || (isRecent && word <= stream->word)
+        && (stream->isOwn || (isRecent && word <= stream->word && !isOther)
             || (stream->isPublished && stream->publicKey != publicKey)))
         return true;
     if (!IsSignedBy(publicKey, bytes.substr(0, bytes.size() - signature.size()), signature))
@@ -462,9 +465,13 @@ bool GroupStreams::TakeMedia(
     const bool isPast = stream.messages.contains(number) || (stream.highest && number < stream.highest && !isMissing);
     const bool isHeader = IsHeader(message) && (isPast || !stream.highest);
     const bool isAhead = stream.highest && number >= stream.highest + kMostAhead;
-    if (stream.isOwn || stream.publicKey.empty() || isAhead || (isPast && !isHeader)
-        || !IsSignedBy(stream.publicKey, MediaHead(name, message) + message.payload, message.signature))
+    const bool isDistrusted = neighbor.forgedMs && message.heldMs - neighbor.forgedMs < kForgedMs;
+    if (stream.isOwn || stream.publicKey.empty() || isAhead || (isPast && !isHeader) || isDistrusted)
         return true;
+    if (!IsSignedBy(stream.publicKey, MediaHead(name, message) + message.payload, message.signature)) {
+        neighbor.forgedMs = message.heldMs;
+        return true;
+    }
     neighbor.unanswered = 0;
     if (isHeader)
         TakeHeader(name, stream, std::move(message), peerId);

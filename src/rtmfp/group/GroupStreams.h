@@ -69,6 +69,7 @@ public:
     void RemoveNeighbor(const std::string& peerId);
     bool Take(const std::string& peerId, std::string_view message, uint64_t nowMs); // false: damaged
     static bool IsNews(uint8_t messageType) { return messageType == kPublished; }   // which goes on to all
+    static bool IsQuestion(uint8_t messageType) { return messageType == kAsk; }     // whose answer may be long
     void Advance(uint64_t nowMs);
 
     bool Publish(const std::string& name, uint64_t nowMs); // false: somebody else does
@@ -90,11 +91,12 @@ private:
     enum MessageType : uint8_t { kMedia = 9, kHave = 10, kAsk = 11, kPublished = 12 };
 
     struct Neighbor {
-        uint64_t highest = 0; // that it has, and
-        uint64_t below = 0;   // which of the 64 before
-        uint64_t toldMs = 0;  // 0: never
-        bool pushes = false;  // to us
-        int unanswered = 0;   // questions of ours, in a row
+        uint64_t highest = 0;  // that it has, and
+        uint64_t below = 0;    // which of the 64 before
+        uint64_t toldMs = 0;   // 0: never
+        bool pushes = false;   // to us
+        int unanswered = 0;    // questions of ours, in a row
+        uint64_t forgedMs = 0; // when it sent something that the publisher hasn't signed
 
         // Nobody tells of what is far back, and of the newest it may yet have to tell.
         bool MayHave(uint64_t number) const

@@ -164,6 +164,7 @@ void RtmfpGroup::Send(const std::string& peerId, std::string message, int rate, 
 {
     if (rate != kUncounted)
         m_rates[rate].Add(message.size(), m_nowMs);
+    m_outgoingBytes[peerId] += message.size();
     m_outgoing.push_back({ peerId, std::move(message), isRelayed });
 }
 
@@ -176,14 +177,16 @@ void RtmfpGroup::SendToAll(const std::string& message, int rate)
 std::vector<RtmfpGroup::Outgoing> RtmfpGroup::TakeOutgoing()
 {
     const LockGuard guard(m_lock);
+    m_outgoingBytes.clear();
     return std::exchange(m_outgoing, {});
 }
 
 // --- What neighbours may ask of this member
 
-static constexpr uint64_t kRelayedInMs = 256; // bytes; in 1 ms a neighbour earns so many
-static constexpr uint64_t kSavedMs = 16000;   // he can have saved
-static constexpr size_t kRelayCost = 1024;    // of each message, however short it is
+static constexpr uint64_t kRelayedInMs = 256;   // bytes; in 1 ms a neighbour earns so many
+static constexpr uint64_t kSavedMs = 16000;     // he can have saved
+static constexpr size_t kRelayCost = 1024;      // of each message, however short it is
+static constexpr size_t kMostAnswers = 1 << 20; // bytes, until what he has asked for is on its way
 
 void RtmfpGroup::Charge(const std::string& peerId, size_t bytes)
 {
@@ -195,9 +198,14 @@ bool RtmfpGroup::MayTake(const std::string& peerId, std::string_view message, ui
 {
     const uint8_t type = message.empty() ? 0 : uint8_t(message[0]);
     const bool goesOn = type == kPost || type == kRoute || GroupStreams::IsNews(type);
-    if (!goesOn && type != kDirect && !GroupObjects::IsOne(type))
+    const bool isQuestion = GroupStreams::IsQuestion(type);
+    if (!goesOn && !isQuestion && type != kDirect && !GroupObjects::IsOne(type))
         return true;
     const LockGuard guard(m_lock);
+    if (isQuestion) {
+        const auto answers = m_outgoingBytes.find(peerId);
+        return answers == m_outgoingBytes.end() || answers->second < kMostAnswers;
+    }
     const auto paid = m_paidMs.find(peerId);
     return !m_listeners.HasEnoughFrom(peerId) && (!goesOn || paid == m_paidMs.end() || paid->second <= nowMs);
 }

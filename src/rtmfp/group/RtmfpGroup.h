@@ -144,6 +144,7 @@ private:
     std::map<std::string, uint64_t> m_paidMs; // by neighbours: until when theirs have used up their share of relaying
     ByteRate m_rates[kRates];
     std::vector<Outgoing> m_outgoing;
+    std::map<std::string, size_t> m_outgoingBytes; // by neighbours
     std::string m_coverage;
     uint64_t m_greetedMs = 0; // when neighbours heard last who the others are
     uint64_t m_nowMs = 0;

@@ -3,6 +3,7 @@
 #include "rtmfp/RtmfpKeys.h"
 #include "tools/testkit/HeapTest.h"
 
+#include <bit>
 #include <list>
 #include <map>
 #include <random>
@@ -441,6 +442,43 @@ TEST_F(RtmfpGroupTest, NobodySpeaksForAnothersStream)
     EXPECT_EQ(Heard().find("10:"), std::string::npos);                                               // it never ended
 }
 
+// Short questions have long answers.
+TEST_F(RtmfpGroupTest, AnswersDontPileUp)
+{
+    Join("G:0101020e4100", 2);
+    RtmfpGroup &ann = members.front(), &liar = members.back();
+    ASSERT_TRUE(ann.Publish("film", now));
+    Run();
+    ann.PutMessage("film", { 8, 1, std::string(100000, 's') }, now);
+    ann.TakeOutgoing();
+    std::string question = Speaker { "film" }.Begin('\x0b');
+    AppendBigEndian(question, 1, 8);
+    for (int i = 0; i < 1000 && ann.MayTake(liar.ownPeerId, question, now); i++)
+        EXPECT_TRUE(ann.Take(liar.ownPeerId, question, now));
+    const size_t answers = ann.TakeOutgoing().size();
+    EXPECT_GT(answers, 1u);
+    EXPECT_LT(answers, 20u);
+    EXPECT_TRUE(ann.MayTake(liar.ownPeerId, question, now));
+}
+
+// His farewell has the highest number that there is.
+TEST_F(RtmfpGroupTest, WhoNeverPublishedKeepsNobodysNameFromOthers)
+{
+    Join("G:0101020e4100", 3);
+    RtmfpGroup &ann = members.front(), &ben = *std::next(members.begin()), &liar = members.back();
+    for (RtmfpGroup* const member : { &ann, &ben })
+        EXPECT_TRUE(member->Take(liar.ownPeerId, Speaker { "film" }.News(false, UINT32_MAX), now));
+    Run();
+    Heard();
+    EXPECT_TRUE(ann.Publish("film", now));
+    Run();
+    EXPECT_NE(Heard().find("9:"), std::string::npos);
+    ben.Subscribe("film");
+    ann.PutMessage("film", { 8, 1, "\x2fsound" }, now);
+    Run(100);
+    EXPECT_EQ(ben.TakeMessages("film").size(), 1u);
+}
+
 // One of three says that he has every second object, asks for everything and publishes a thousand streams.
 TEST_F(RtmfpGroupTest, LiarsKeepNobodyFromTheOthers)
 {
@@ -519,6 +557,41 @@ TEST_F(RtmfpGroupTest, WhoSendsNoGoodObjectsIsAskedLast)
         EXPECT_EQ(ends.size(), 100u);
         EXPECT_LT(wishes, isSilent ? 20 : 200);
     }
+}
+
+// One sends a little of each object all the time. Whoever has the others brings these, too.
+TEST_F(RtmfpGroupTest, WhoNeverComesToTheEndHoldsUpNoObject)
+{
+    Join(kSpecifier, 3);
+    RtmfpGroup &ann = members.front(), &ben = *std::next(members.begin()), &liar = members.back();
+    ann.ChangeHave(true, 0, 19);
+    liar.ChangeHave(true, 0, 19);
+    Run(200);
+    ben.ChangeWant(true, 0, 19);
+    size_t come = 0;
+    std::string begun;
+    for (int i = 0; i < 30; i++) {
+        Run(1000);
+        for (const GroupEvent& event : liar.TakeEvents(1)) {
+            if (event.kind == GroupEvent::wanted && begun.empty()) {
+                begun = std::string("\7\0", 2);
+                AppendBigEndian(begun, std::bit_cast<uint64_t>(event.index), 8);
+            }
+        }
+        ben.TakePart(liar.ownPeerId, begun.append(1000, 'x'));
+        for (const GroupEvent& event : ann.TakeEvents(1)) {
+            const std::string_view value = "good";
+            if (event.kind == GroupEvent::wanted)
+                ann.AnswerRequest(event.requestId, &value);
+        }
+        Run();
+        for (const GroupEvent& event : ben.TakeEvents(1)) {
+            if (event.kind == GroupEvent::received)
+                ben.JudgeObject(event, true);
+            come += event.kind == GroupEvent::received;
+        }
+    }
+    EXPECT_EQ(come, 20u);
 }
 
 // A large object takes long on a slow line. What counts is that more of it comes, and nothing else.
