@@ -1,6 +1,8 @@
 #include "platform/kernel/CommandLine.h"
+#include "platform/kernel/Folders.h"
 #include "platform/kernel/MachineState.h"
 #include "platform/kernel/Paths.h"
+#include "platform/kernel/SharedFile.h"
 #include "platform/kernel/Text.h"
 #include "shellapi.h"
 #include "winbase.h"
@@ -13,6 +15,8 @@
 #include <filesystem>
 #include <fstream>
 #include <sys/wait.h>
+#include <thread>
+#include <vector>
 
 // Tests with two processes: the other one runs a test of this program that is
 // disabled otherwise.
@@ -131,6 +135,29 @@ TEST_F(NamedObjects, AreSharedByProcesses)
     EXPECT_EQ(board->childOwns, 0);
     UnmapViewOfFile(board);
     CloseHandle(mapping);
+    EXPECT_TRUE(std::filesystem::is_empty(SharedObjectsFolder()));
+}
+
+// Whoever comes while the last one leaves still meets the others.
+TEST_F(NamedObjects, AreOneForAllWhileTheyComeAndGo)
+{
+    std::atomic<int> holders = 0;
+    const auto comeAndGo = [&] {
+        for (int i = 0; i < 2000; i++) {
+            SharedFile file("test-", "name");
+            if (file.IsNew()) {
+                EXPECT_EQ(holders, 0);
+                file.Publish();
+            }
+            holders++;
+            holders--;
+        }
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++)
+        threads.emplace_back(comeAndGo);
+    for (std::thread& thread : threads)
+        thread.join();
 }
 
 // ---- processes

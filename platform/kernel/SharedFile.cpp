@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
 
@@ -50,26 +51,39 @@ std::string EncodeName(const std::string& name)
 } // namespace
 
 SharedFile::SharedFile(const char* kind, const std::string& name, Open wanted)
+    : m_path(SharedObjectsFolder() + "/" + kind + EncodeName(name))
 {
-    const std::string path = SharedObjectsFolder() + "/" + kind + EncodeName(name);
-    const int create = wanted == Open::Any ? O_CREAT : 0;
-    m_descriptor = open(path.c_str(), O_RDWR | create | O_CLOEXEC | O_NOFOLLOW, 0600);
-    if (m_descriptor < 0)
-        return;
-    if (wanted == Open::Existing && !IsOpenElsewhere(m_descriptor)) {
-        close(std::exchange(m_descriptor, -1));
-        return;
-    }
-    if (wanted == Open::Any)
-        m_isNew = Lock(m_descriptor, F_OFD_SETLK, F_WRLCK, kOpenersByte) && ftruncate(m_descriptor, 0) == 0;
-    if (!m_isNew) // waits while the first opener prepares it
-        Lock(m_descriptor, F_OFD_SETLKW, F_RDLCK, kOpenersByte);
+    while (!TryOpen(wanted))
+        close(m_descriptor);
 }
 
+// False when the last opener has deleted the file meanwhile.
+bool SharedFile::TryOpen(Open wanted)
+{
+    const int create = wanted == Open::Any ? O_CREAT : 0;
+    m_descriptor = open(m_path.c_str(), O_RDWR | create | O_CLOEXEC | O_NOFOLLOW, 0600);
+    if (m_descriptor < 0)
+        return true;
+    if (wanted == Open::Existing && !IsOpenElsewhere(m_descriptor)) {
+        close(std::exchange(m_descriptor, -1));
+        return true;
+    }
+    m_isNew = wanted == Open::Any && Lock(m_descriptor, F_OFD_SETLK, F_WRLCK, kOpenersByte)
+        && ftruncate(m_descriptor, 0) == 0;
+    if (!m_isNew) // waits while the first opener prepares it
+        Lock(m_descriptor, F_OFD_SETLKW, F_RDLCK, kOpenersByte);
+    struct stat status;
+    return fstat(m_descriptor, &status) != 0 || status.st_nlink > 0;
+}
+
+// Else there would be a file for each name that anybody ever asked about.
 SharedFile::~SharedFile()
 {
-    if (m_descriptor >= 0)
-        close(m_descriptor);
+    if (m_descriptor < 0)
+        return;
+    if (Lock(m_descriptor, F_OFD_SETLK, F_WRLCK, kOpenersByte))
+        unlink(m_path.c_str());
+    close(m_descriptor);
 }
 
 void SharedFile::Publish()

@@ -4,6 +4,7 @@
 
 // A file that stands for a named object of all processes of the user. Locks of
 // the system tell who has it open; they go with the process, however it ends.
+// The last one to close it deletes it.
 class SharedFile {
 public:
     enum class Open {
@@ -30,6 +31,9 @@ public:
     void Disown();
 
 private:
-    int m_descriptor;
+    bool TryOpen(Open wanted);
+
+    const std::string m_path;
+    int m_descriptor = -1;
     bool m_isNew = false;
 };
