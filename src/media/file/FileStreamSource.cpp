@@ -45,6 +45,17 @@ void FileStreamSource::OpenFile(const ZyrelFileString& path)
     m_wake.Set();
 }
 
+// An endless film would leave other programs nothing to write to.
+bool FileStreamSource::HasDiskRoom() const
+{
+    constexpr double kLeftBytes = 256 << 20;
+    PlatformFileSystem& files = *m_player.GetFileSystem();
+    ZyrelFileString folder;
+    folder.SetUTF16(files.paths.TempFolder());
+    double total, free;
+    return files.DiskSpace(folder, total, free) && free > kLeftBytes;
+}
+
 // With the first bytes, when the length is known: a long file doesn't belong into memory.
 void FileStreamSource::MakeStore()
 {
@@ -52,10 +63,12 @@ void FileStreamSource::MakeStore()
     std::shared_ptr<SourceStore> store;
     if (m_downloadLength > kMostInMemory)
         m_cache = Cache::disk;
-    if (m_cache == Cache::disk)
+    if (m_cache == Cache::disk && HasDiskRoom())
         store = FileStore::Make(m_player.GetFileSystem()->OpenTempFile(), true);
-    if (!store)
+    if (!store) {
+        m_cache = Cache::memory;
         store = std::make_shared<MemoryStore>();
+    }
     store->expectedLength = m_downloadLength;
     const LockGuard guard(m_lock);
     m_store = store;
@@ -67,7 +80,7 @@ bool FileStreamSource::OnData(const uint8_t* data, uint32_t length)
         return false;
     if (!m_store)
         MakeStore();
-    if (!m_store->Append(data, length))
+    if ((m_cache == Cache::disk && !HasDiskRoom()) || !m_store->Append(data, length))
         return false;
     m_wake.Set();
     return true;

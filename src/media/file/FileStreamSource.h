@@ -66,6 +66,7 @@ private:
     void StartWorker();
     static void RunWorker(void* self);
     bool Work(); // true: there is more to do
+    bool HasDiskRoom() const;
     void MakeStore();
     void DropStore();
     bool OpenStore();
