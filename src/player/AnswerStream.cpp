@@ -9,6 +9,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptMachine.h"
+#include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 
 #include <cstring>
@@ -77,10 +78,18 @@ char* AnswerStream::DecodeText() const
     return DecodeToUTF8(m_bytes + mark, int(m_length) - mark, encoding);
 }
 
+// Another site's movie may stand in the clip's place by now.
+bool AnswerStream::MayGive(const ScriptObject& object) const
+{
+    const EnterSecurityContext asker(m_player, params.context);
+    return !m_isClip || m_player->targets.MayScript(object.GetClip());
+}
+
 void AnswerStream::Finish(bool success)
 {
     CorePlayer* player = m_player;
-    if (ScriptObject* object = Target()) {
+    ScriptObject* const object = Target();
+    if (object && MayGive(*object)) {
         const EnterSecurityContext scope(object);
         char* text = success ? DecodeText() : nullptr;
         if (m_isClip && text) {

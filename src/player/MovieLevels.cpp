@@ -189,10 +189,12 @@ ScriptThread* MovieLevels::FindRequestTarget(const PlayerURLRequest& request)
         base = base->rootMovie;
     if (!base || !base->node)
         base = m_player.RootMovie();
+    // The path goes by clips that whoever asks may not look into.
+    const EnterSecurityContext caller(&m_player, request.context);
     const bool before = std::exchange(m_player.machine.legacyPaths, true); // _lockroot doesn't shorten whole paths
-    ScriptThread* clip = m_player.targets.FindTarget(base, request.target.Text());
+    ScriptThread* clip = m_player.targets.FindTarget(base, request.target.Text(), ScriptTargets::kUncheckedTarget);
     m_player.machine.legacyPaths = before;
-    return clip;
+    return m_player.targets.MayPlace(clip) ? clip : nullptr;
 }
 
 bool MovieLevels::ReplaceClip(ScriptThread* clip, CharacterDef* content)

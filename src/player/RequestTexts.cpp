@@ -19,7 +19,9 @@ CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code)
 {
     CharString server;
     CrackedURL address;
-    if (!code || !movie.IsURLInaccessible() || SecurityContext::CanAccess(code, movie.context, false))
+    const SecurityContext* const loader = movie.loaderContext;
+    const bool hasAsked = loader && SecurityContext::CanAccess(code, loader, false);
+    if (!code || (hasAsked && !movie.IsURLInaccessible()) || SecurityContext::CanAccess(code, movie.context, false))
         return movie.url;
     if (!CrackURL(movie.url.Text(), address) || !address.GetHostRootUrl(server))
         server = "";

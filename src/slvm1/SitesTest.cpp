@@ -1,6 +1,9 @@
 // What the movies of two sites may do to each other.
 
 #include "net/SecurityContext.h"
+#include "player/AnswerStream.h"
+#include "player/MovieLevels.h"
+#include "player/PlayerURLRequest.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/script/ScriptCalls.h"
@@ -48,13 +51,13 @@ protected:
         m_player.Load(movie.Finish());
         m_player.RunFrames(1);
     }
-    // As if the root movie had loaded it into its holder.
-    void LoadFrom(const char* url, const Bytes& content)
+    // As if the root movie, or who else is named, had loaded it into its holder.
+    void LoadFrom(const char* url, const Bytes& content, SecurityContext* loader = nullptr)
     {
         ScriptPlayer* movie = ScriptPlayer::Create(m_player.player);
         movie->level = ScriptPlayer::kNoLevel;
-        movie->url = url;
-        movie->loaderContext = m_player->GetRootSecurityContext();
+        movie->url = movie->firstUrl = url;
+        movie->loaderContext = loader ? loader : m_player->GetRootSecurityContext();
         movie->targetObject = m_player->targets.FindTarget(m_player->RootMovie(), "holder")->GetScriptObject();
         TestPlayer::Push(movie, content);
         movie->SetDataComplete(true, 0);
@@ -288,6 +291,53 @@ TEST_F(Sites, TimersEndWithTheirMovie)
     const std::string heard = RunFrames(8);
     EXPECT_NE(heard.find("tick"), std::string::npos);
     EXPECT_EQ(heard.find("tick", heard.find("unloaded")), std::string::npos) << heard;
+}
+
+// Their paths begin with the host's names. The host goes on placing what they have loaded themselves, and isn't told
+// from where.
+TEST_F(Sites, StrangersGoOnToTheirNextChapter)
+{
+    Start("createEmptyMovieClip('box', 2); var last = _url;"
+          "onEnterFrame = function () { if (holder._url != last) { holder._x += 5; trace(last = holder._url); } };");
+    LoadFrom("http://stranger/first.swf", "createEmptyMovieClip('own', 1);");
+    EXPECT_EQ(RunFrames(3), "http://stranger/first.swf\n");
+    CorePlayer& player = *m_player.player;
+    ScriptThread* const guest
+        = player.targets.FindTarget(player.RootMovie(), "holder", ScriptTargets::kUncheckedTarget);
+    SecurityContext* const stranger = guest->GetScriptContext();
+    PlayerURLRequest request(&player);
+    request.movie = guest;
+    request.context = stranger;
+    for (const auto& [path, isOwn] : { std::pair("/holder/own", true), std::pair("/box", false) }) {
+        const EnterSecurityContext inside(&player, stranger);
+        request.target = path;
+        EXPECT_EQ(player.movies.FindRequestTarget(request) != nullptr, isOwn);
+        EXPECT_EQ(player.targets.FindTarget(guest, path, ScriptTargets::kNamedTarget) != nullptr, isOwn);
+    }
+    MovieMaker next(8);
+    next.ShowFrame();
+    LoadFrom("http://stranger/next.swf?key", next.Finish(), stranger);
+    EXPECT_EQ(RunFrames(3), "http://stranger/\n");
+    EXPECT_EQ(
+        player.targets.FindTarget(player.RootMovie(), "holder", ScriptTargets::kUncheckedTarget)->node->matrix.tx, 200);
+}
+
+// The host has asked for variables when the clip was still his.
+TEST_F(Sites, NoAnswerSetsVariablesOfAStranger)
+{
+    Start("");
+    CorePlayer& player = *m_player.player;
+    PlayerURLRequest request(&player);
+    request.context = player.GetRootSecurityContext();
+    ScriptThread* const holder = player.targets.FindTarget(player.RootMovie(), "holder");
+    auto* const answer = new AnswerStream(&player, request, holder->GetScriptObject()->GetBoundTargetRef(), true);
+    LoadFrom("http://stranger/movie.swf",
+        "var right = 'none'; onEnterFrame = function () { trace(right); }; onData = function () { trace('data'); };");
+    RunFrames(2);
+    constexpr char kVariables[] = "right=all";
+    answer->OnData(reinterpret_cast<const uint8_t*>(kVariables), sizeof kVariables - 1);
+    answer->OnComplete();
+    EXPECT_EQ(RunFrames(1), "none\n");
 }
 
 // What was taken of an own clip tells nothing of the movie that was loaded in its place, nor does

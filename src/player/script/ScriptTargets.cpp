@@ -32,8 +32,13 @@ bool ScriptTargets::MayScript(const ScriptThread* clip)
 
 bool ScriptTargets::MayPlace(const ScriptThread* clip)
 {
-    const ScriptPlayer* movie = clip && clip->rootMovie == clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
-    return (movie && movie->loaderContext && CanAccess(m_player, movie->loaderContext)) || MayScript(clip);
+    if (MayScript(clip))
+        return true;
+    if (clip->rootMovie != clip)
+        return false;
+    const SecurityContext* const loader = clip->rootMovie->loaderContext;
+    const ScriptThread* const parent = ParentOf(clip); // a guest may have loaded the next one into its place itself
+    return (loader && CanAccess(m_player, loader)) || (parent && MayScript(parent));
 }
 
 bool ScriptTargets::CanAccessObject(const ScriptObject* object, int mode)
@@ -95,8 +100,8 @@ ScriptThread* ScriptTargets::ChildOf(const ScriptThread* clip, const ScriptValue
     return ScriptThread::Of(child);
 }
 
-// One part of a path; null when it names nothing.
-ScriptThread* ScriptTargets::StepTo(ScriptThread* from, const char* part, int length, bool isChecked)
+// One part of a path; null when it names nothing. Tells when it is a name inside a clip of another site.
+ScriptThread* ScriptTargets::StepTo(ScriptThread* from, const char* part, int length, bool& isForeignName)
 {
     const auto is = [&](const char* word) {
         const int wordLength = int(strlen(word));
@@ -115,7 +120,8 @@ ScriptThread* ScriptTargets::StepTo(ScriptThread* from, const char* part, int le
     const int level = part[0] == '_' ? LevelFromTarget(name.Text()) : -1;
     if (level >= 0)
         return m_player.movies.LevelFor(from, level);
-    return isChecked && !MayScript(from) ? nullptr : ChildOf(from, m_player.values.MakeName(name.Text()));
+    isForeignName |= !MayScript(from);
+    return ChildOf(from, m_player.values.MakeName(name.Text()));
 }
 
 ScriptThread* ScriptTargets::FindTarget(ScriptThread* base, const char* path, int mode)
@@ -127,19 +133,19 @@ ScriptThread* ScriptTargets::FindTarget(ScriptThread* base, const char* path, in
         clip = RootOf(clip);
         path++;
     }
-    const bool isChecked = !(mode & kUncheckedTarget);
+    bool hasForeignName = false; // also before a guest's own clips
     while (clip && *path) {
         int length = int(strcspn(path, "/.:"));
         const bool isParent = length == 0 && path[0] == '.' && path[1] == '.';
         if (isParent)
             length = 2;
-        clip = StepTo(clip, path, length, isChecked);
+        clip = StepTo(clip, path, length, hasForeignName);
         path += length;
         if (*path)
             path++;
     }
-    const bool isAllowed
-        = !isChecked || (mode & kNamedTarget) || (mode & kPlacedTarget ? MayPlace(clip) : MayScript(clip));
+    const bool isAllowed = (mode & kUncheckedTarget) || ((mode & kNamedTarget) && !hasForeignName)
+        || (mode & kPlacedTarget ? MayPlace(clip) : MayScript(clip));
     return isAllowed ? clip : nullptr;
 }
 

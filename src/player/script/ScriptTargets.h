@@ -16,8 +16,8 @@ struct FrameTarget {
 // Levels and clips by their paths, and who may do what with them.
 class ScriptTargets {
 public:
-    // What the running code must be allowed to do with the clip found. Names inside a clip
-    // of another site are found by nobody but unchecked.
+    // What the running code must be allowed to do with the clip found. A named one may be anybody's, unless the path
+    // has names from inside a clip of another site.
     enum Mode : int { kCheckTarget = 0, kUncheckedTarget = 1, kPlacedTarget = 2, kNamedTarget = 4 };
 
     explicit ScriptTargets(CorePlayer& player)
@@ -37,14 +37,14 @@ public:
 
     // Whether the running code may use a clip's members, timeline and children.
     bool MayScript(const ScriptThread* clip);
-    // Whether it may move, show, replace and remove the clip: also for whoever loaded it.
+    // Whether it may move, show, replace and remove the clip: also for whoever loaded it or has its place.
     bool MayPlace(const ScriptThread* clip);
     bool CanAccessObject(const ScriptObject* object, int mode);
     ScriptValue AsKnown(const ScriptValue& value); // null for another site's clip: its path has names
 
 private:
     ScriptThread* RootOf(ScriptThread* clip);
-    ScriptThread* StepTo(ScriptThread* from, const char* part, int length, bool isChecked);
+    ScriptThread* StepTo(ScriptThread* from, const char* part, int length, bool& isForeignName);
 
     CorePlayer& m_player;
 };
