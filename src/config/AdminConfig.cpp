@@ -248,7 +248,7 @@ constexpr ConfigKey kConfigKeys[] = {
     { "DisableSLVM1Loading", { StoreSlvm1Loading, "0 or 1" },
         "newer movies load none of the older versions; 0: they do, whatever they say themselves", kAdministrators },
     { "DisableDeviceFontEnumeration", kBool<&C::disableDeviceFontEnumeration>,
-        "content doesn't learn which fonts are installed" },
+        "content can't list the installed fonts" },
     { "LimitFramerate", kBool<&C::limitFramerate>, "timers of scripts fire 60 times a second at most" },
     { "SL3CSE", kInt<&C::sl3CSE, 0, 255>, "the script compiler works out equal terms once" },
     { "SL3Inline", kInt<&C::sl3Inline, 0, 255>, "the script compiler puts short functions into their callers" },
