@@ -276,8 +276,11 @@ TEST_F(Globals, ReadTheirFilesFromTheirFolders)
     EXPECT_EQ(config.ss_Quality, 0) << "the admin folder's file counts alone";
     EXPECT_STREQ(config.settingsHost.Text(), "a.org");
     EXPECT_TRUE(config.traceOutputFile);
-    CharString help;
+    CharString help, without;
     DescribeConfiguration(help);
+    fs::remove(m_home.Folder() + "/system/Quarveli/Zyrel/krs.cfg");
+    DescribeConfiguration(without);
+    EXPECT_NE(std::string(without.Text()).find("krs.cfg, which doesn't exist yet:\n"), std::string::npos);
     for (const std::string& part :
         { m_home.Folder() + "/system/Quarveli/Zyrel/krs.cfg:\n", std::string("  SS_FPS = 0 to 20\n") })
         EXPECT_NE(std::string(help.Text()).find(part), std::string::npos) << help.Text();

@@ -107,7 +107,8 @@ void DescribeConfiguration(CharString& out)
     ZyrelFileString file;
     if (FindAdminFolder(file)) {
         file.AppendPath(kConfigName);
-        out.AppendFormat("Administrators set these keys, one a line, in %s:\n", NativePath(file.GetUTF16()).c_str());
+        out.AppendFormat("Administrators set these keys, one a line, in %s%s:\n", NativePath(file.GetUTF16()).c_str(),
+            PlatformFileSystem().IsMissing(file) ? ", which doesn't exist yet" : "");
     }
     DescribeConfigKeys(out);
 }
