@@ -83,8 +83,9 @@ int main(int argc, char** argv)
 {
     GiveBackLargeBlocks();
     s_abort = std::set_terminate(OnUncaughtException);
-    // Whoever writes to a server or a display that has gone learns it from the call.
+    // Whoever writes to a server or a display that has gone, or more than files may hold, learns it from the call.
     std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGXFSZ, SIG_IGN);
     Arguments arguments { argc, argv };
     pthread_t thread;
     pthread_attr_t attributes;

@@ -69,6 +69,12 @@ HANDLE Fail(DWORD error)
     return nullptr;
 }
 
+// Whoever writes to memory that a full disk has no room for is ended by the system: the room is taken before.
+int GrowTo(int descriptor, uint64_t size)
+{
+    return posix_fallocate(descriptor, 0, off_t(size));
+}
+
 HANDLE MapFile(HANDLE file, bool isWritable, uint64_t size)
 {
     const ObjectRef<FileObject> object = FindObject<FileObject>(file);
@@ -77,8 +83,8 @@ HANDLE MapFile(HANDLE file, bool isWritable, uint64_t size)
     struct stat status;
     if (fstat(object->Descriptor(), &status) != 0 || (size == 0 && status.st_size == 0))
         return Fail(ERROR_INVALID_PARAMETER);
-    if (isWritable && size > uint64_t(status.st_size) && ftruncate(object->Descriptor(), off_t(size)) != 0)
-        return Fail(FileError(errno));
+    if (const int error = isWritable && size > uint64_t(status.st_size) ? GrowTo(object->Descriptor(), size) : 0)
+        return Fail(FileError(error));
     const int descriptor = fcntl(object->Descriptor(), F_DUPFD_CLOEXEC, 0);
     return descriptor < 0 ? Fail(FileError(errno)) : AddHandle(new MappingObject(descriptor, isWritable));
 }
@@ -104,8 +110,8 @@ HANDLE MapMemory(uint64_t size, LPCSTR name)
     struct stat status;
     // The first opener may have been killed before it gave the memory its size.
     const bool isEmpty = fstat(file->Descriptor(), &status) == 0 && status.st_size == 0;
-    if (isEmpty && ftruncate(file->Descriptor(), off_t(size)) != 0)
-        return Fail(FileError(errno));
+    if (const int error = isEmpty ? GrowTo(file->Descriptor(), size) : 0)
+        return Fail(FileError(error));
     file->Publish();
     const HANDLE handle = AddHandle(new MappingObject(std::move(file)));
     if (handle)

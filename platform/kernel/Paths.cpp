@@ -169,6 +169,7 @@ DWORD FileError(int error)
         return ERROR_SHARING_VIOLATION;
     case ENOTEMPTY:
         return ERROR_DIR_NOT_EMPTY;
+    case EFBIG: // larger than the user's files may be
     case ENOSPC:
     case EDQUOT:
         return ERROR_DISK_FULL;

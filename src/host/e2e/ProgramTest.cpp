@@ -362,8 +362,17 @@ TEST_F(Program, SharedObjectsSurviveTheEndOfTheSession)
     ActionMaker actions;
     actions.bytes.assign(code.begin(), code.end());
     movie.Place(movie.Square(Pixels(30), 0xff0000), 1).Actions(actions).ShowFrame();
+    const std::string path = RunningProgram::WriteMovie("shared.swf", movie.Finish());
+    {
+        // An administrator may limit files: that ends nothing.
+        RunningProgram program(Server(), { "--fsize=0", RunningProgram::Program(), path }, "prlimit");
+        ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+        program.Show();
+        program.Signal(SIGTERM);
+        EXPECT_EQ(program.Wait(), 0);
+    }
     for (const int signal : { SIGTERM, SIGHUP }) {
-        RunningProgram program(Server(), { RunningProgram::WriteMovie("shared.swf", movie.Finish()) });
+        RunningProgram program(Server(), { path });
         ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
         program.Show();
         program.Signal(signal);
