@@ -20,8 +20,14 @@ void Client::SendStreamBegin(uint32_t streamId)
     Send(kControl, kUserControlMessage, 0, 0, event);
 }
 
-// A share of time, of which so much can be used at once.
-static bool Pay(int64_t& paidMs, int64_t costMs, int64_t burstMs)
+Client::Client(int id, Hear hear)
+    : id(id)
+    , m_hear(std::move(hear))
+    , m_lastHeardMs(int64_t(GetClockMs()))
+{
+}
+
+bool Pay(int64_t& paidMs, int64_t costMs, int64_t burstMs)
 {
     const auto now = int64_t(GetClockMs());
     const int64_t paid = std::max(paidMs, now) + costMs;
@@ -41,6 +47,32 @@ bool Client::MayWrite()
 {
     constexpr int64_t kMsPerLine = 2000, kMostAtOnce = 10;
     return Pay(m_linesPaidMs, kMsPerLine, kMostAtOnce * kMsPerLine);
+}
+
+// Pictures of a large screen may come at once, and then much less.
+void Client::NoteHeard(size_t bytes, int messages)
+{
+    constexpr int64_t kBytesPerUs = 4, kUsPerMessage = 250;
+    m_lastHeardMs = int64_t(GetClockMs());
+    m_heardPaidUs
+        = std::max(m_heardPaidUs, m_lastHeardMs * 1000) + int64_t(bytes) / kBytesPerUs + messages * kUsPerMessage;
+}
+
+bool Client::MayBeHeard() const
+{
+    constexpr int64_t kAheadUs = 4000000;
+    return m_heardPaidUs < int64_t(GetClockMs()) * 1000 + kAheadUs;
+}
+
+bool Client::IsQuiet() const
+{
+    constexpr int64_t kQuietMs = 5000; // people's programs say every second that they are here
+    return int64_t(GetClockMs()) - m_lastHeardMs > kQuietMs;
+}
+
+int64_t Client::StayMs() const
+{
+    return int64_t(GetClockMs()) - cameMs;
 }
 
 void Client::Postpone(std::string_view message, bool isCall)
@@ -78,22 +110,17 @@ SocketClient::~SocketClient()
 
 bool SocketClient::Read()
 {
-    for (;;) {
-        char buffer[65536];
-        const ssize_t count = recv(socket, buffer, sizeof buffer, MSG_DONTWAIT);
-        if (count < 0)
-            return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR;
-        if (count == 0)
-            return false;
-        if (m_isOpen) {
-            if (!m_reader.Take(reinterpret_cast<const uint8_t*>(buffer), size_t(count)))
-                return false;
-            continue;
-        }
-        m_in.append(buffer, size_t(count));
-        if (!ShakeHands())
-            return false;
-    }
+    char buffer[65536];
+    const ssize_t count = recv(socket, buffer, sizeof buffer, MSG_DONTWAIT);
+    if (count < 0)
+        return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR;
+    if (count == 0)
+        return false;
+    NoteHeard(size_t(count), 0);
+    if (m_isOpen)
+        return m_reader.Take(reinterpret_cast<const uint8_t*>(buffer), size_t(count));
+    m_in.append(buffer, size_t(count));
+    return ShakeHands();
 }
 
 bool SocketClient::ShakeHands()
@@ -121,6 +148,7 @@ bool SocketClient::ShakeHands()
 
 void SocketClient::OnMessage(std::unique_ptr<TCMessage> message)
 {
+    NoteHeard(0, 1);
     m_hear(*this, std::move(message));
 }
 
@@ -130,7 +158,8 @@ void SocketClient::Send(
     ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
 {
     std::unique_ptr<TCMessage> message(TCMessage::Create(uint32_t(payload.size())));
-    if (!message || WaitingBytes() > kMaxOutput)
+    m_hasMissedSome |= !message || WaitingBytes() > kMaxOutput;
+    if (m_hasMissedSome)
         return;
     message->header.type = uint8_t(type);
     message->Append(payload.data(), uint32_t(payload.size()));

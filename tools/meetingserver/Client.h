@@ -11,6 +11,9 @@
 #include <string>
 #include <string_view>
 
+// Takes something of a share of time, of which so much can be used at once. False: there is too little left.
+bool Pay(int64_t& paidMs, int64_t costMs, int64_t burstMs);
+
 // One program that is connected.
 class Client {
 public:
@@ -29,11 +32,7 @@ public:
         size_t caughtUpBytes = 0; // of pictures that it missed, and that may still be on their way
     };
 
-    Client(int id, Hear hear)
-        : id(id)
-        , m_hear(std::move(hear))
-    {
-    }
+    Client(int id, Hear hear);
     virtual ~Client() = default;
     Client(const Client&) = delete;
     Client& operator=(const Client&) = delete;
@@ -57,6 +56,11 @@ public:
     bool MayCall(size_t bytes);
     // Whether it may write one more line to everybody: not more than a person can.
     bool MayWrite();
+    // Whether more is read of what it sends. Else that waits on its way: the server has time for everybody.
+    bool MayBeHeard() const;
+    int64_t LastHeardMs() const { return m_lastHeardMs; }
+    bool IsQuiet() const;   // it gives its place to who finds none
+    int64_t StayMs() const; // how long it has been in the room
     // What is said about shared objects waits until it may be passed on, in order. Only who has much more to say than a
     // room keeps isn't heard, calls before changes.
     void Postpone(std::string_view message, bool isCall);
@@ -69,14 +73,19 @@ public:
     std::string secret;     // by which it is known when it returns; may be empty
     bool isListed = false;  // among the room's people
     int64_t lastHereMs = 0; // when it said that it is here; 0: it doesn't do that
+    int64_t cameMs = 0;     // into the room
     bool speaksAmf3 = false;
     std::map<uint32_t, Stream> streams;
     uint32_t nextStream = 1;
 
 protected:
+    void NoteHeard(size_t bytes, int messages);
+
     const Hear m_hear;
 
 private:
+    int64_t m_lastHeardMs;
+    int64_t m_heardPaidUs = 0;
     // Until when what it did has used up its share.
     int64_t m_callsPaidMs = 0;
     int64_t m_linesPaidMs = 0;
@@ -90,9 +99,10 @@ public:
     SocketClient(int id, int socket, Hear hear);
     ~SocketClient() override;
 
-    bool Read();  // what has arrived; false when the client is gone or talks nonsense
+    bool Read();  // some of what has arrived; false when the client is gone or talks nonsense
     bool Write(); // as much as it takes
     bool HasOutput() const { return m_sent < m_out.size(); }
+    bool HasMissedSome() const { return m_hasMissedSome; } // it took too little: only by coming again it hears all
 
     void Send(
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload) override;
@@ -111,4 +121,5 @@ private:
     std::map<uint32_t, RtmpChunkWriter> m_writers;
     std::string m_out;
     size_t m_sent = 0;
+    bool m_hasMissedSome = false;
 };

@@ -34,6 +34,7 @@ void DatagramClient::TakeMessage(const RtmfpReceiveFlow& flow, const std::string
 {
     uint32_t streamId = 0;
     ReadFlowMetadata(flow.metadata, streamId);
+    NoteHeard(bytes.size(), 1);
     if (std::unique_ptr<TCMessage> message = ReadFlowMessage(bytes, streamId))
         m_hear(*this, std::move(message));
 }
@@ -119,7 +120,8 @@ void DatagramClients::Step()
     char buffer[2048];
     sockaddr_in6 from = {};
     socklen_t length = sizeof from;
-    for (;;) {
+    constexpr int kMostAtOnce = 500;
+    for (int i = 0; i < kMostAtOnce; i++) {
         const ssize_t count = recvfrom(socket, buffer, sizeof buffer, 0, reinterpret_cast<sockaddr*>(&from), &length);
         if (count <= 0)
             break;
@@ -127,6 +129,8 @@ void DatagramClients::Step()
             AddressOf(reinterpret_cast<const sockaddr*>(&from)), std::string_view(buffer, size_t(count)), GetClockMs());
         length = sizeof from;
     }
+    MakeRoom();
+    m_keepsWaiting = false;
     for (const RtmfpEndpoint::Datagram& datagram : m_endpoint->Advance(GetClockMs())) {
         const SystemAddress to(datagram.to);
         sendto(socket, datagram.bytes.data(), datagram.bytes.size(), 0, to.Get(), socklen_t(to.length));
@@ -135,7 +139,30 @@ void DatagramClients::Step()
 
 int DatagramClients::WaitMs() const
 {
-    return int(std::clamp<int64_t>(int64_t(m_endpoint->NextCallMs() - GetClockMs()), 0, 1000));
+    return int(std::clamp<int64_t>(int64_t(m_endpoint->NextCallMs() - GetClockMs()), 0, m_keepsWaiting ? 10 : 1000));
+}
+
+// Somebody came in vain: whoever has said nothing for longest goes.
+void DatagramClients::MakeRoom()
+{
+    if (!m_endpoint->TakeRefusal())
+        return;
+    const auto quietest
+        = std::ranges::min_element(m_clients, {}, [](const auto& each) { return each.second->LastHeardMs(); });
+    if (quietest == m_clients.end() || !quietest->second->IsQuiet())
+        return;
+    for (const auto& session : m_endpoint->Sessions()) {
+        if (session->id == quietest->first)
+            session->Close();
+    }
+}
+
+bool DatagramClients::MayTake(const RtmfpSession& session, const RtmfpReceiveFlow&, std::string_view)
+{
+    const auto client = m_clients.find(session.id);
+    const bool mayTake = client == m_clients.end() || client->second->MayBeHeard();
+    m_keepsWaiting |= !mayTake;
+    return mayTake;
 }
 
 void DatagramClients::OnSessionOpened(RtmfpSession& session)

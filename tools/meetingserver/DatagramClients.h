@@ -61,9 +61,12 @@ private:
     bool OnFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow) override;
     void OnFlowEnded(RtmfpSession&, const RtmfpReceiveFlow&) override { }
     void OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string message) override;
+    bool MayTake(const RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string_view next) override;
+    void MakeRoom();
 
     const Welcome m_welcome;
     const Leave m_leave;
     std::unique_ptr<RtmfpEndpoint> m_endpoint;
     std::map<uint32_t, DatagramClient*> m_clients; // by their sessions
+    bool m_keepsWaiting = false;                   // messages of who has said much
 };

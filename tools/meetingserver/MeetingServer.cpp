@@ -12,9 +12,13 @@
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 static constexpr size_t kMaxClients = 100;
+static constexpr size_t kMaxStreams = 256;     // of one client: in a large meeting it plays everybody's
+static constexpr size_t kMaxGroups = 64;       // likewise
+static constexpr int64_t kVisitMs = 60000;     // who stays longer is no mere visitor
 static constexpr size_t kVideoLag = 512 << 10; // waiting bytes from which on a client gets no pictures
 
 static constexpr int kLongestName = 50;
@@ -56,7 +60,7 @@ MeetingServer::MeetingServer(uint16_t port)
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t length = sizeof address;
-    if (bind(m_listener, reinterpret_cast<sockaddr*>(&address), length) == 0 && listen(m_listener, 10) == 0
+    if (bind(m_listener, reinterpret_cast<sockaddr*>(&address), length) == 0 && listen(m_listener, int(kMaxClients)) == 0
         && getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &length) == 0)
         m_port = ntohs(address.sin_port);
     m_datagramClients = std::make_unique<DatagramClients>(
@@ -92,9 +96,11 @@ void MeetingServer::Run()
             { { m_wake[0], POLLIN, 0 }, { m_listener, POLLIN, 0 }, { m_datagramClients->socket, POLLIN, 0 } });
         const std::vector<SocketClient*> clients = m_socketClients;
         for (const SocketClient* const client : clients)
-            handles.push_back({ client->socket, short(client->HasOutput() ? POLLIN | POLLOUT : POLLIN), 0 });
+            handles.push_back({ client->socket,
+                short((client->MayBeHeard() ? POLLIN : 0) | (client->HasOutput() ? POLLOUT : 0)), 0 });
         constexpr int kPostponedMs = 10;
-        const bool isBusy = std::ranges::any_of(m_clients, [](const auto& client) { return client->HasPostponed(); });
+        const bool isBusy = std::ranges::any_of(
+            m_clients, [](const auto& client) { return client->HasPostponed() || !client->MayBeHeard(); });
         const int waitMs = m_datagramClients->WaitMs();
         if (poll(handles.data(), handles.size(), isBusy ? std::min(waitMs, kPostponedMs) : waitMs) < 0)
             continue;
@@ -113,10 +119,27 @@ void MeetingServer::Run()
 
 void MeetingServer::Serve(SocketClient& client, short events)
 {
-    if ((events & POLLOUT && !client.Write()) || (events & ~POLLOUT && !client.Read())) {
+    if (client.HasMissedSome() || (events & POLLOUT && !client.Write()) || (events & ~POLLOUT && !client.Read())) {
         std::erase(m_socketClients, &client);
         Drop(client);
     }
+}
+
+// Who is in no room yet gives his place to who comes, and then who has said nothing for long: silent connections keep
+// nobody out.
+bool MeetingServer::MakeRoomForClient()
+{
+    if (m_socketClients.size() < kMaxClients)
+        return true;
+    const auto rank
+        = [](const SocketClient* client) { return std::pair(!client->room.empty(), client->LastHeardMs()); };
+    const auto least = std::ranges::min_element(m_socketClients, {}, rank);
+    SocketClient& client = **least;
+    if (!client.room.empty() && !client.IsQuiet())
+        return false;
+    m_socketClients.erase(least);
+    Drop(client);
+    return true;
 }
 
 void MeetingServer::Accept()
@@ -124,7 +147,7 @@ void MeetingServer::Accept()
     const int socket = accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC);
     if (socket < 0)
         return;
-    if (m_clients.size() >= kMaxClients) {
+    if (!MakeRoomForClient()) {
         close(socket);
         return;
     }
@@ -142,8 +165,11 @@ void MeetingServer::Drop(Client& client)
         EndStream(client, client.streams.begin()->first);
     if (!client.room.empty()) {
         List(client, false);
-        m_rooms[client.room].objects->OnClientGone(client.id);
-        m_rooms[client.room].leftMs = int64_t(GetClockMs());
+        Room& room = m_rooms[client.room];
+        room.objects->OnClientGone(client.id);
+        if (client.StayMs() < kVisitMs)
+            room.chat->OnVisitorGone(client.id);
+        room.leftMs = int64_t(GetClockMs());
     }
     for (auto& [group, members] : m_groups)
         members.erase(client.id);
@@ -255,12 +281,15 @@ static std::string Answer(const char* name, double transaction, std::string_view
     return AmfWriter().Text(name).Number(transaction).Raw(object).Raw(value).bytes;
 }
 
-static std::string Info(const char* level, std::string_view code, std::string_view details = {})
+// client: whom it is about; 0: nobody.
+static std::string Info(const char* level, std::string_view code, std::string_view details = {}, int client = 0)
 {
     AmfWriter info;
     info.BeginObject().Name("level").Text(level).Name("code").Text(code);
     if (!details.empty())
         info.Name("details").Text(details);
+    if (client)
+        info.Name("clientId").Number(client);
     return info.EndObject().bytes;
 }
 
@@ -308,6 +337,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     client.room = "/" + app.substr(0, app.find('?'));
     client.name = QuoteText(command.arguments.Text().c_str(), kLongestName).Text();
     client.secret = command.arguments.Text();
+    client.cameMs = int64_t(GetClockMs());
     OpenRoom(client.room);
     // A player says where it is once its person allows that. Others can be met from the beginning.
     if (!AmfReader(command.object).TextMember("zyrelVer").empty())
@@ -348,10 +378,14 @@ bool MeetingServer::Tell(Client& client, int target, AmfReader arguments)
 
 bool MeetingServer::Write(Client& client, Command& command)
 {
-    RoomChat& chat = *m_rooms[client.room].chat;
+    constexpr int64_t kNewMs = 10000, kMsPerLine = 500, kMostAtOnce = 60; // of all who have just come
+    Room& room = m_rooms[client.room];
+    RoomChat& chat = *room.chat;
     const std::string first = command.arguments.Text();
     if (command.name == "say")
-        return client.MayWrite() && chat.Say(client.name, first);
+        return client.MayWrite()
+            && (client.StayMs() > kNewMs || Pay(room.linesPaidMs, kMsPerLine, kMostAtOnce * kMsPerLine))
+            && chat.Say(client.id, client.name, first);
     const std::string name = command.arguments.Text();
     return chat.Recall(client.name, first, name, command.arguments.Text());
 }
@@ -361,8 +395,11 @@ void MeetingServer::OnCall(Client& client, Command& command)
     bool isDone = true;
     std::string result = kNull;
     if (command.name == "createStream") {
-        result = AmfWriter().Number(client.nextStream).bytes;
-        client.streams[client.nextStream++];
+        isDone = client.streams.size() < kMaxStreams;
+        if (isDone) {
+            result = AmfWriter().Number(client.nextStream).bytes;
+            client.streams[client.nextStream++];
+        }
     } else if (command.name == "deleteStream") {
         EndStream(client, uint32_t(command.arguments.Number()));
     } else if (command.name == "setPeerInfo") {
@@ -394,22 +431,29 @@ void MeetingServer::OnCall(Client& client, Command& command)
 // Answers who was there before.
 std::string MeetingServer::JoinGroup(const Client& client, const std::string& group)
 {
+    constexpr size_t kLongestGroup = 256;
+    const auto isIn = [&](const auto& each) { return each.first != group && each.second.contains(client.id); };
+    AmfWriter others;
+    if (group.size() > kLongestGroup || size_t(std::ranges::count_if(m_groups, isIn)) >= kMaxGroups)
+        return others.BeginArray(0).bytes;
     std::map<int, std::string>& members = m_groups[group];
     members.erase(client.id);
-    AmfWriter others;
     others.BeginArray(members.size());
     for (const auto& [id, peerId] : members)
         others.Text(peerId);
     if (!client.PeerId().empty())
         members[client.id] = client.PeerId();
+    else if (members.empty())
+        m_groups.erase(group);
     return others.bytes;
 }
 
 // --- Streams
 
-static void SendStatus(Client& client, uint32_t streamId, std::string_view code, std::string_view details = {})
+static void SendStatus(
+    Client& client, uint32_t streamId, std::string_view code, std::string_view details = {}, int publisher = 0)
 {
-    client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("status", code, details)));
+    client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("status", code, details, publisher)));
 }
 
 void MeetingServer::OnStreamCommand(Client& client, uint32_t streamId, Command& command)
@@ -480,7 +524,7 @@ void MeetingServer::Publish(Client& client, uint32_t streamId, const std::string
     ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
         played.waitsForKeyFrame = true;
         player.SendStreamBegin(id); // the times of another publisher are others
-        SendStatus(player, id, "NetStream.Play.PublishNotify", name);
+        SendStatus(player, id, "NetStream.Play.PublishNotify", name, client.id);
     });
 }
 
@@ -493,7 +537,9 @@ void MeetingServer::Play(Client& client, uint32_t streamId, const std::string& n
     stream.played = name;
     client.SendStreamBegin(streamId);
     SendStatus(client, streamId, "NetStream.Play.Reset", name);
-    SendStatus(client, streamId, "NetStream.Play.Start", name);
+    const auto& published = m_rooms[client.room].published;
+    const auto live = published.find(name);
+    SendStatus(client, streamId, "NetStream.Play.Start", name, live == published.end() ? 0 : live->second.client);
     SendFirsts(client, streamId, stream);
 }
 
@@ -607,7 +653,7 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
                                                          : Client::kData;
     ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
         const bool isWanted = IsAudio(message) ? played.wantsAudio : !IsVideo(message) || played.wantsVideo;
-        if (played.isPaused || !isWanted)
+        if (played.isPaused || !isWanted || (!isPicture && player.WaitingBytes() > 2 * kVideoLag))
             return;
         if (isPicture && !payload.empty())
             RelayVideo(player, id, played, payload, published.picture);

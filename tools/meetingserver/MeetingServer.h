@@ -18,8 +18,8 @@
 
 // A small server for trying out meetings on one machine. The path of the address that a
 // client connects to is its room. In a room it
-// - relays the streams that clients publish to those that play them. Names that begin with a
-//   client's number and a space are that client's;
+// - relays the streams that clients publish to those that play them, and tells these whose it is
+//   ("clientId"). Names that begin with a client's number and a space are that client's;
 // - keeps the shared objects. One of them, "people", is the server's own: the id of each
 //   client, and the name that it gave when it connected, with a number behind it if another
 //   has that name. A second argument is a secret by which the server knows who returns: what
@@ -60,11 +60,13 @@ private:
         std::map<std::string, Published> published;
         std::unique_ptr<RoomObjects> objects;
         std::unique_ptr<RoomChat> chat;
-        int64_t leftMs = 0; // when somebody went last
+        int64_t leftMs = 0;      // when somebody went last
+        int64_t linesPaidMs = 0; // of all who are new here: coming again and again gives nobody more to write
     };
     struct Command;
 
     void Accept();
+    bool MakeRoomForClient();
     void Serve(SocketClient& client, short events);
     void Drop(Client& client);
     void PassChangesOn(Client& client);

@@ -9,8 +9,13 @@
 #include "tools/meetingserver/RoomObjects.h"
 #include "tools/meetingserver/ScreenPicture.h"
 
+#include <arpa/inet.h>
+#include <atomic>
 #include <gtest/gtest.h>
+#include <list>
+#include <sys/socket.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -140,6 +145,51 @@ TEST_F(MeetingServerTest, NobodyWritesMoreThanAPersonCan)
         "    onStatus: function () { refused++; answer(); } }, 'Buy!'); }; ann.connect('"
         + Address() + "', 'Ann');");
     EXPECT_TRUE(TracesUntil("true\n")) << traces;
+}
+
+namespace {
+
+// Connections that say nothing that means anything.
+struct RawClient {
+    explicit RawClient(uint16_t port)
+        : handle(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+    {
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(port);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        EXPECT_EQ(connect(handle, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    }
+    ~RawClient() { close(handle); }
+    RawClient(const RawClient&) = delete;
+
+    const int handle;
+};
+
+} // namespace
+
+TEST_F(MeetingServerTest, NobodyKeepsOthersOut)
+{
+    std::list<RawClient> silent;
+    for (int i = 0; i < 120; i++)
+        silent.emplace_back(server.Port());
+    // One more never stops to talk.
+    RawClient loud(server.Port());
+    std::atomic<bool> hasEnded = false;
+    std::thread talk([&] {
+        const std::string hello = '\3' + std::string(3072, 0);
+        std::string words;
+        while (words.size() < 100000)
+            words += std::string("\4\0\0\0\0\0\1\x8\1\0\0\0x", 13); // sound for no stream
+        send(loud.handle, hello.data(), hello.size(), MSG_NOSIGNAL);
+        while (!hasEnded)
+            send(loud.handle, words.data(), words.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    });
+    player.Run("var ann = new NetConnection(); ann.onStatus = function (info) { trace(info.code); }; ann.connect('"
+        + Address() + "', 'Ann');");
+    EXPECT_TRUE(TracesUntil("NetConnection.Connect.Success\n")) << traces;
+    hasEnded = true;
+    talk.join();
 }
 
 // He may be quicker than the news that his old connection has ended.
@@ -307,9 +357,12 @@ TEST(RoomChat, NobodyDrivesOutWhatOthersSaid)
     std::string heard;
     RoomObjects objects([&](int, const std::string& message) { heard = message; });
     RoomChat chat(objects);
-    EXPECT_TRUE(chat.Say("Ann", "I was here"));
+    EXPECT_TRUE(chat.Say(1, "Ann", "I was here"));
     for (size_t i = 1; i <= 2 * RoomChat::kMostLines; i++) {
-        EXPECT_TRUE(chat.Say("Ben", "Buy!"));
+        const int visitor = 10 + int(i);
+        EXPECT_TRUE(chat.Say(2, "Ben", "Buy!"));
+        EXPECT_TRUE(chat.Say(visitor, "Guest " + std::to_string(i), "Buy!"));
+        chat.OnVisitorGone(visitor);
         EXPECT_TRUE(chat.Recall("Cleo", std::to_string(i), "Dora", "Buy!"));
     }
     objects.OnMessage(1, std::string("\0\4chat", 6) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 #include <chrono>
+#include <utility>
 
 static constexpr char kObject[] = "chat";
 static constexpr size_t kLongestText = 2000, kLongestName = 240; // bytes
@@ -23,11 +24,11 @@ RoomChat::RoomChat(RoomObjects& objects)
     objects.Own(kObject);
 }
 
-bool RoomChat::Say(const std::string& name, const std::string& text)
+bool RoomChat::Say(int client, const std::string& name, const std::string& text)
 {
     if (text.empty() || text.size() > kLongestText)
         return false;
-    Keep(std::max(Now(), m_lines.empty() ? 0 : m_lines.rbegin()->first + 1), name, text, name);
+    Keep(std::max(Now(), m_lines.empty() ? 0 : m_lines.rbegin()->first + 1), { client, name, text, name });
     return true;
 }
 
@@ -40,32 +41,44 @@ bool RoomChat::Recall(
         || text.size() > kLongestText || name.size() > kLongestName)
         return false;
     const auto known = m_lines.find(when);
-    const bool isConfirmed = known != m_lines.end() && known->second.teller != name && teller == name
+    const bool isConfirmed = known != m_lines.end() && known->second.IsHearsay() && teller == name
         && known->second.name == name && known->second.text == text;
-    if (isConfirmed || known == m_lines.end())
-        Keep(when, name, text, teller);
+    if (isConfirmed || (known == m_lines.end() && m_lines.size() < kMostLines))
+        Keep(when, { kVisitors, name, text, teller });
     return true;
 }
 
-void RoomChat::Keep(int64_t time, const std::string& name, const std::string& text, const std::string& teller)
+void RoomChat::Keep(int64_t time, Line line)
 {
-    AmfWriter line;
-    line.BeginObject().Name("name").Text(name).Name("text").Text(text);
-    if (teller != name)
-        line.Name("teller").Text(teller);
-    m_objects.Set(kObject, std::to_string(time), line.EndObject().bytes);
-    m_lines[time] = { name, text, teller };
+    AmfWriter told;
+    told.BeginObject().Name("name").Text(line.name).Name("text").Text(line.text);
+    if (line.IsHearsay())
+        told.Name("teller").Text(line.teller);
+    m_objects.Set(kObject, std::to_string(time), told.EndObject().bytes);
+    m_lines[time] = std::move(line);
     if (m_lines.size() > kMostLines)
         DropOne();
 }
 
 void RoomChat::DropOne()
 {
-    std::map<std::string, int> counts;
+    std::map<int, int> counts;
     for (const auto& [time, line] : m_lines)
-        counts[line.teller]++;
-    const std::string most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; })->first;
-    const auto oldest = std::ranges::find_if(m_lines, [&](const auto& each) { return each.second.teller == most; });
-    m_objects.Set(kObject, std::to_string(oldest->first), "");
-    m_lines.erase(oldest);
+        counts[line.client]++;
+    // Of several, who came last.
+    const auto rank = [](const auto& count) { return std::pair(count.second, count.first); };
+    const int most = std::ranges::max_element(counts, {}, rank)->first;
+    auto least = std::ranges::find_if(m_lines, [](const auto& each) { return each.second.IsHearsay(); });
+    if (least == m_lines.end())
+        least = std::ranges::find_if(m_lines, [&](const auto& each) { return each.second.client == most; });
+    m_objects.Set(kObject, std::to_string(least->first), "");
+    m_lines.erase(least);
+}
+
+void RoomChat::OnVisitorGone(int client)
+{
+    for (auto& [time, line] : m_lines) {
+        if (line.client == client)
+            line.client = kVisitors;
+    }
 }

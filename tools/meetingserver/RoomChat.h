@@ -10,10 +10,11 @@ class RoomObjects;
 // What people write to each other in a room. Its shared object "chat" holds each line by the time when
 // it was said: { name, text }. Only the server writes there, so nobody speaks in another's name.
 //
-// Once there are too many lines, those go first of whoever has said most: nobody drives out what others said.
+// Once there are too many lines, those go first of whoever has said most: nobody drives out what others said. Those who
+// only came by count as one, or else one could come again and again.
 //
 // Who was there gives a server that has come back what it has lost. It can't know whether that was really
-// said, so everybody reads who says so, too: { name, text, teller }.
+// said, so everybody reads who says so, too: { name, text, teller }. Such a line makes room for all others.
 class RoomChat {
 public:
     static constexpr size_t kMostLines = 500;
@@ -21,18 +22,24 @@ public:
     explicit RoomChat(RoomObjects& objects);
 
     // False: that can't be a line.
-    bool Say(const std::string& name, const std::string& text);
+    bool Say(int client, const std::string& name, const std::string& text);
     bool Recall(const std::string& teller, const std::string& time, const std::string& name, const std::string& text);
 
-private:
-    void Keep(int64_t time, const std::string& name, const std::string& text, const std::string& teller);
+    void OnVisitorGone(int client); // who hasn't been here for long
 
-    void DropOne();
+private:
+    static constexpr int kVisitors = 0; // in place of a client
 
     struct Line {
+        int client; // who said it
         std::string name, text;
         std::string teller; // the name, when the server or he himself vouches for it
+        bool IsHearsay() const { return teller != name; }
     };
+
+    void Keep(int64_t time, Line line);
+    void DropOne();
+
     std::map<int64_t, Line> m_lines; // by time, in ms
     const int64_t m_openedMs;        // what was said since then is known
     RoomObjects& m_objects;
