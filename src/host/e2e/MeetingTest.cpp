@@ -36,6 +36,29 @@ package {
 }
 )";
 
+// Tells of himself what is no time.
+constexpr char kLiar[] = R"(
+package {
+    import zyrel.display.Sprite;
+    import zyrel.events.NetStatusEvent;
+    import zyrel.net.*;
+
+    public class Liar extends Sprite {
+        private const connection:NetConnection = new NetConnection();
+        private var facts:SharedObject;
+
+        public function Liar() {
+            connection.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+                facts = SharedObject.getRemote("facts", connection.uri);
+                facts.connect(connection);
+                facts.setProperty(event.info.clientId + " since", { valueOf: 1, toString: 1 });
+            });
+            connection.connect(loaderInfo.parameters.server, "Liar");
+        }
+    }
+}
+)";
+
 // "Record", and "Stop recording", which stands there afterwards.
 constexpr char kRecord[] = "mousemove --window %w 590 525 click 1";
 
@@ -173,6 +196,13 @@ TEST(Meeting, GoesOnWhateverHappens)
     EXPECT_FALSE(viewer.HasScreenSaver()) << "a film is seen";
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return viewer.Sees(kShared); }));
     viewer.Vanish();
+
+    // He stays, and whoever comes later is seen all the same.
+    std::ofstream(RunningProgram::Folder() + "/Liar.sl3") << kLiar;
+    Participant liar("Liar");
+    ASSERT_TRUE(liar.Start(
+        CompileMovie(RunningProgram::Folder() + "/Liar.sl3", "Liar", true) + "?server=" + server.Address("rtmp"), kAnn,
+        550));
 
     ben.Vanish();
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ben.HasScreenSaver(); })) << "nobody needs his screen now";
