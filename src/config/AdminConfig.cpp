@@ -356,8 +356,12 @@ void AdminConfig::NoteMistake(const char* file, int line, const char* key, const
 bool AdminConfig::Parse(const char* text, size_t length, ConfigTrust trust, const char* file)
 {
     constexpr size_t kLargest = 64 * 1024;
-    if (length > kLargest || (length > 0 && memchr(text, 0, length))) {
-        NoteMistake(file, 0, "", length > kLargest ? "it is longer than 64 KB" : "it isn't written in UTF-8");
+    const char* const fault = !text ? "it can't be read"
+        : length > kLargest         ? "it is longer than 64 KB"
+        : memchr(text, 0, length)   ? "it isn't written in UTF-8"
+                                    : nullptr;
+    if (fault) {
+        NoteMistake(file, 0, "", fault);
         return false;
     }
     ConfigLines lines(text, length);

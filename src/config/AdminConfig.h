@@ -38,7 +38,7 @@ bool IsHostListed(const DomainList& list, const char* host);
 // Written only while the files are read, then read from any thread.
 struct AdminConfig {
     // A user's file never replaces what an administrator's has set, and keys that would
-    // endanger the user are taken from administrators only. False when the text is not
+    // endanger the user are taken from administrators only. False when the text is null or not
     // usable at all; single bad lines are skipped. Either is noted, with the file's name.
     bool Parse(const char* text, size_t length, ConfigTrust trust, const char* file = "");
     // An administrator's file can't be used. What it may forbid stays closed until it can, whatever other files say:

@@ -132,9 +132,9 @@ static bool ReadInto(
         return false;
     // In a folder that is closed to the user nobody can say whether there is one.
     const std::string file = NativePath((files.FileExists(path) ? path : folder).GetUTF16());
-    uint32_t size;
+    uint32_t size = 0;
     uint8_t* const text = files.ReadFileContents(path, size);
-    const bool isUsable = text && config.Parse(reinterpret_cast<char*>(text), size, trust, file.c_str());
+    const bool isUsable = config.Parse(reinterpret_cast<char*>(text), size, trust, file.c_str());
     FixedFree(text);
     if (!isUsable && trust != ConfigTrust::user)
         config.ForbidFor(file.c_str());
