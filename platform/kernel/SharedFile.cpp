@@ -2,6 +2,7 @@
 
 #include "platform/kernel/Folders.h"
 
+#include <cerrno>
 #include <cstdio>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -72,8 +73,15 @@ bool SharedFile::TryOpen(Open wanted)
         && ftruncate(m_descriptor, 0) == 0;
     if (!m_isNew) // waits while the first opener prepares it
         Lock(m_descriptor, F_OFD_SETLKW, F_RDLCK, kOpenersByte);
-    struct stat status;
-    return fstat(m_descriptor, &status) != 0 || status.st_nlink > 0;
+    return HasItsName();
+}
+
+bool SharedFile::HasItsName() const
+{
+    struct stat opened, named;
+    if (stat(m_path.c_str(), &named) != 0)
+        return errno != ENOENT;
+    return fstat(m_descriptor, &opened) != 0 || opened.st_ino == named.st_ino;
 }
 
 // Else there would be a file for each name that anybody ever asked about.
@@ -81,7 +89,7 @@ SharedFile::~SharedFile()
 {
     if (m_descriptor < 0)
         return;
-    if (Lock(m_descriptor, F_OFD_SETLK, F_WRLCK, kOpenersByte))
+    if (Lock(m_descriptor, F_OFD_SETLK, F_WRLCK, kOpenersByte) && HasItsName())
         unlink(m_path.c_str());
     close(m_descriptor);
 }

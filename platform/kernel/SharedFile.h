@@ -32,6 +32,7 @@ public:
 
 private:
     bool TryOpen(Open wanted);
+    bool HasItsName() const; // others may have deleted it
 
     const std::string m_path;
     int m_descriptor = -1;
