@@ -10,7 +10,7 @@ class StageCanvas;
 
 // Masks that lie on no stage, of nodes that a stage shows. They lie where they would if the
 // outermost node around them were a child of the stage, and so the update pass comes to them, too.
-class LooseMasks : CollectorRoot {
+class LooseMasks : public CollectorRoot {
 public:
     explicit LooseMasks(Collector* collector);
     ~LooseMasks() override;
