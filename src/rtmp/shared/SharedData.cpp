@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kDeepest = 200;
+constexpr int kDeepest = 200; // what properties share is written where it comes first, and may lie deeper there
 constexpr size_t kMostBytes = 64 << 20; // that are written for one joining
 
 // ---- Values, taken apart so far that they can be written beside others
@@ -384,9 +384,10 @@ public:
             m_numbers[&text] = m_textCount++;
     }
 
-    void WriteValue(const Value* value)
+    void WriteValue(const Value* value, int depth = 0)
     {
-        if (bytes.size() > kMostBytes)
+        m_isTooDeep |= depth > kDeepest;
+        if (HasFailed())
             return;
         const auto known = m_numbers.find(value);
         if (known != m_numbers.end()) {
@@ -403,7 +404,7 @@ public:
             else if (part.cls)
                 WriteClass(*part.cls);
             else if (part.value)
-                WriteValue(part.value);
+                WriteValue(part.value, depth + 1);
             else
                 bytes += part.bytes;
         }
@@ -418,6 +419,8 @@ public:
         WriteValue(value);
         bytes += '\0'; // in step
     }
+
+    bool HasFailed() const { return m_isTooDeep || bytes.size() > kMostBytes; }
 
     std::string bytes;
 
@@ -438,16 +441,8 @@ private:
     const bool m_isAmf3;
     std::unordered_map<const void*, uint32_t> m_numbers; // of what was written: values, texts and classes
     uint32_t m_valueCount = 0, m_textCount = 0, m_classCount = 0;
+    bool m_isTooDeep = false;
 };
-
-// The value alone, whatever it shares with others.
-std::string BytesOf(const DataReader& from, const Value* value)
-{
-    DataWriter writer(from.IsAmf3(), { &from.data });
-    if (value)
-        writer.WriteValue(value);
-    return std::move(writer.bytes);
-}
 
 } // namespace
 
@@ -468,26 +463,31 @@ bool JoinSharedData(const std::string& known, const std::string& mine, const std
     if (!first)
         return true;
     size_t compared = 0;
-    const auto isChanged = [&](const std::string& name) {
-        const std::string old = BytesOf(before, before.Find(name)), current = BytesOf(now, now.Find(name));
-        compared += old.size() + current.size();
-        return old != current;
+    bool hasFailed = false;
+    const auto bytesOf = [&](const DataReader& from, const std::string& name) { // alone, whatever it shares with others
+        DataWriter writer(from.IsAmf3(), { &from.data });
+        if (const Value* const value = from.Find(name))
+            writer.WriteValue(value);
+        compared += writer.bytes.size();
+        hasFailed |= writer.HasFailed() || compared > kMostBytes;
+        return std::move(writer.bytes);
     };
+    const auto isChanged = [&](const std::string& name) { return bytesOf(before, name) != bytesOf(now, name); };
     DataWriter writer(first->IsAmf3(), { &now.data, &there.data });
     for (const DataReader::Property& property : there.properties) {
         const Value* const value = isChanged(*property.name) ? now.Find(*property.name) : property.value;
         if (value)
             writer.WriteProperty(*property.name, value);
-        if (compared > kMostBytes)
+        if (hasFailed)
             return false;
     }
     for (const DataReader::Property& property : now.properties) {
         if (!there.Find(*property.name) && isChanged(*property.name))
             writer.WriteProperty(*property.name, property.value);
-        if (compared > kMostBytes)
+        if (hasFailed)
             return false;
     }
     if (!writer.bytes.empty())
         joined = first->head + writer.bytes;
-    return writer.bytes.size() <= kMostBytes;
+    return !writer.HasFailed();
 }

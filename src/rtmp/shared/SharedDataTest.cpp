@@ -51,3 +51,23 @@ TEST(SharedData, DamageIsNotJoined)
     for (size_t length = 1; length < good.size(); length++)
         EXPECT_EQ(JoinSharedData({}, good, good.substr(0, length), joined), length == 4 || length == whole) << length;
 }
+
+// Each object holds the one before it: the last is as deep as all of them.
+TEST(SharedData, ChainsHaveAnEnd)
+{
+    constexpr uint32_t kObjects = 1000, kLevels = 150;
+    const auto packed = [](uint32_t number) { // below 1 << 21
+        return std::string { char(number >> 14 | 0x80), char(number >> 7 | 0x80), char(number & 0x7f) };
+    };
+    std::string chain = "\0\0\0\3"s;
+    for (uint32_t i = 0; i < kObjects; i++) {
+        chain += "\x09" + std::to_string(1000 + i);
+        for (uint32_t level = 0; level < kLevels; level++)
+            chain += "\x09\3\1"; // a list of one value
+        chain += i == 0 ? "\1"s : "\x09" + packed((i - 1) * kLevels << 1);
+        chain += '\0';
+    }
+    std::string joined;
+    EXPECT_FALSE(JoinSharedData({}, chain, "\0\0\0\3\3a\4\1\0"s, joined));
+    EXPECT_TRUE(JoinSharedData({}, chain.substr(0, chain.find("1001") - 1), "\0\0\0\3\3a\4\1\0"s, joined));
+}
