@@ -56,3 +56,37 @@ inline int BreakPaintingEverywhere(ShownMovie& shown, const std::function<void()
     }
     return stops;
 }
+
+// Memory runs out at up to a hundred of these places, the last one first, while the stage shows all of it larger.
+// Answers their number.
+inline int RunOutOfMemory(ShownMovie& shown)
+{
+    const auto complete = Picture::FromSurface(shown.picture).pixels;
+    static int s_looks; // at the clock, until it happens
+    static DWORD s_painter;
+    s_painter = GetCurrentThreadId();
+    const CallingUser user([] {
+        if (GetCurrentThreadId() == s_painter && --s_looks == 0)
+            PageHeap::Abort();
+        return uint64_t(0);
+    });
+    const auto paint = [&](double zoom, int looks) { // answers how many there were; 0: it was cut off
+        s_looks = looks;
+        const bool isWhole = PlayerEntryGuard::Run(shown.player, [&] {
+            shown.Display().zoomFactor *= zoom;
+            shown.Display().RecalcStageLayout(DisplayContext::kLayoutSize);
+            user.LetsPaint(shown);
+        });
+        looks -= std::exchange(s_looks, INT32_MAX);
+        PaintBreak::End();
+        return isWhole ? looks : 0;
+    };
+    const int places = paint(2, INT32_MAX);
+    EXPECT_GT(paint(0.5, INT32_MAX), 0);
+    for (int i = places; i > 0 && !testing::Test::HasFailure(); i -= 1 + places / 100) {
+        EXPECT_EQ(paint(2, i), 0);
+        EXPECT_GT(paint(0.5, INT32_MAX), 0);
+        EXPECT_EQ(Picture::FromSurface(shown.picture).pixels, complete) << "after place " << i;
+    }
+    return places;
+}

@@ -496,6 +496,7 @@ TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)
         shown.Child(1)->PeekDisplaySurface()->MarkForFullUpdate();
     };
     EXPECT_GT(BreakPaintingEverywhere(shown, drawAnew), 50);
+    EXPECT_GT(RunOutOfMemory(shown), 50);
     map->Release(nullptr);
 
     static uint64_t s_now;

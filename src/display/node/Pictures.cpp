@@ -17,6 +17,7 @@
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PaintBreak.h"
+#include "memory/Instead.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 #include "raster/bitmapdata/PixelCopy.h"
@@ -462,7 +463,7 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
         return true;
 
     const TelemetrySpan span(node.GetPlayer()->telemetry, ".rend.update.surface");
-    picture.isUpdating = true;
+    const Instead<bool> updating(picture.isUpdating, true);
     TakeInnerChanges(node, picture);
     SObject* const maskNode = MaskOf(node);
     const DisplaySurface* alphaMask = AlphaMaskOf(node);
@@ -491,7 +492,6 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
     picture.forceRedraw = PaintBreak::IsDue(); // it may be unfinished
     if (picture.forceRedraw)
         picture.inside = {};
-    picture.isUpdating = false;
     return true;
 }
 
