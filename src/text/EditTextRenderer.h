@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/FixedSizeHeap.h"
+#include "memory/Locks.h"
 #include "memory/OwnedPtr.h"
 #include "swf/Geometry.h"
 #include "text/EmbeddedFont.h"
@@ -26,17 +27,13 @@ struct FontMetrics {
 //
 // Fields with embedded fonts are served here, in twips, and drawn as outlines of their
 // node. The others need the fonts of the platform: whoever brings them derives from this
-// class; without that their text has no size and isn't seen. Between the first Lock and
-// the last Unlock the field's formats, and the movie's fonts, stay as they are.
+// class; without that their text has no size and isn't seen. It needs a TextLock.
 class EditTextRenderer : public FixedObject {
 public:
     explicit EditTextRenderer(RichEdit& field);
     virtual ~EditTextRenderer();
     EditTextRenderer(const EditTextRenderer&) = delete;
     EditTextRenderer& operator=(const EditTextRenderer&) = delete;
-
-    void Lock(TextRenderTarget* target = nullptr);
-    void Unlock();
 
     void SelectFormat(const TextFormatRecord& format);
     FontMetrics GetFontMetrics();
@@ -68,6 +65,11 @@ protected:
     const TextFormatRecord* m_format = nullptr; // selected
 
 private:
+    friend class TextLock;
+
+    void Lock(TextRenderTarget* target);
+    void Unlock();
+
     struct ColorFill {
         uint32_t argb;
         RFillStyle* fill;
@@ -88,6 +90,26 @@ private:
     uint32_t m_fillIndex = 0;
     ColorFill m_recentFills[8] = {};
     int m_nextRecent = 0;
+};
+
+// Around all that the renderer is asked for. Meanwhile the field's formats, and the movie's fonts, stay as they are.
+// Locks nest: the first one says what is drawn into.
+class TextLock : AbortableLock {
+public:
+    explicit TextLock(EditTextRenderer& renderer, TextRenderTarget* target = nullptr)
+        : m_renderer(renderer)
+        , m_target(target)
+    {
+        Lock();
+    }
+    ~TextLock() override { Unlock(); }
+
+private:
+    void Enter() override { m_renderer.Lock(m_target); }
+    void Leave() override { m_renderer.Unlock(); }
+
+    EditTextRenderer& m_renderer;
+    TextRenderTarget* const m_target;
 };
 
 // The font of the movie that a format names, else of any other; null without one.

@@ -145,9 +145,8 @@ void RichEdit::AutoSizeFrame()
         width += margins;
     }
     if (IsEditable()) {
-        m_renderer->Lock();
+        const TextLock lock(*m_renderer);
         currentFormat.EnsureMetrics(*m_renderer);
-        m_renderer->Unlock();
         width += currentFormat.averageWidth / 2;
     }
     IntRect text = { 0, Clamp(width), 0, TextHeight() };
@@ -210,10 +209,11 @@ void RichEdit::BuildShapes(const DrawTransform& transform)
     IntRect frame;
     GetBounds(frame);
     CheckTransform();
-    m_renderer->Lock();
-    m_renderer->BeginShapes(transform);
-    PaintField(frame, UsesOutlines());
-    m_renderer->Unlock();
+    {
+        const TextLock lock(*m_renderer);
+        m_renderer->BeginShapes(transform);
+        PaintField(frame, UsesOutlines());
+    }
     if (m_hasPlatformFonts && !UsesOutlines())
         AddTextPicture(transform);
 }
@@ -227,11 +227,10 @@ bool RichEdit::DrawDirect(TextRenderTarget* target, LayerList*, const IntRect* c
     CheckTransform();
     if (!m_deviceMatrix.IsPositiveScaleOnly())
         return true;
-    m_renderer->Lock(target);
+    const TextLock lock(*m_renderer, target);
     if (clip)
         m_renderer->ClipTo(*clip);
     PaintField(MatrixTransformRect(m_deviceMatrix, frame), true);
-    m_renderer->Unlock();
     return true;
 }
 

@@ -99,7 +99,7 @@ int RichEdit::FilterTyped(const char16_t* units, int count, char16_t* out)
     }
     const bool refusesAll = m_isRestricted && !allowed && (GetSwfVersion() >= 9 || UsesOutlines());
     const auto passes = [&](char16_t unit) { return !refusesAll && (!allowed || allowed->Has(unit)); };
-    m_renderer->Lock();
+    const TextLock lock(*m_renderer);
     m_renderer->SelectFormat(currentFormat);
     int kept = 0;
     for (int i = 0; i < count; i++) {
@@ -117,7 +117,6 @@ int RichEdit::FilterTyped(const char16_t* units, int count, char16_t* out)
         }
         out[kept++] = unit;
     }
-    m_renderer->Unlock();
     return kept;
 }
 

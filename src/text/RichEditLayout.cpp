@@ -11,7 +11,7 @@ void RichEdit::LayOut(int start, int end, const TextRange& ends, PlainArray<Edit
 {
     const bool wraps = (m_flags & kWordWrap) && !m_textArea.IsEmpty();
     m_averageAdvance = 0;
-    m_renderer->Lock();
+    const TextLock lock(*m_renderer);
     int64_t top = 0; // of the next line; counted for the sake of pictures, which need the whole text
     if (HasImages())
         PlaceImages(start, top);
@@ -36,7 +36,6 @@ void RichEdit::LayOut(int start, int end, const TextRange& ends, PlainArray<Edit
             isDone = isAsBefore(start);
         }
     }
-    m_renderer->Unlock();
 }
 
 void RichEdit::Reflow()

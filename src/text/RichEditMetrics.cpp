@@ -61,7 +61,7 @@ const EditLine& RichEdit::Measured(int index)
 
 void RichEdit::Measure(EditLine& line)
 {
-    m_renderer->Lock();
+    const TextLock lock(*m_renderer);
     line.ascent = line.descent = 0;
     const auto include = [&](TextFormatRecord& format) {
         format.EnsureMetrics(*m_renderer);
@@ -74,7 +74,6 @@ void RichEdit::Measure(EditLine& line)
     }
     if (line.ascent == 0 && line.descent == 0)
         include(currentFormat);
-    m_renderer->Unlock();
     line.leading = ToDevice(ParagraphAt(line.start).leading, true);
     line.height = line.leading + line.ascent + line.descent;
     if (GetSwfVersion() >= 8)
@@ -176,12 +175,11 @@ const PlainArray<int32_t>& RichEdit::ColumnsOf(int index)
     PlainArray<int32_t>& x = m_columns.x;
     x.Clear();
     *x.Insert(0, line.count + 1) = start;
-    m_renderer->Lock();
+    const TextLock lock(*m_renderer);
     for (int at = line.start; at < textEnd;) {
         const int column = at - line.start;
         at += MeasureRun(at, textEnd, x[column], &x[column + 1]);
     }
-    m_renderer->Unlock();
     if (textEnd < end)
         x[line.count] = x[line.count - 1]; // a paragraph end has no width
     Align(index, x, start, room);

@@ -47,9 +47,10 @@ void RichEdit::AddTextPicture(const DrawTransform& transform)
     m_textPicture.hasAlpha = m_textPicture.noMipLevels = true;
     TextRenderTarget target(nullptr, &area);
     target.picture = &m_textPicture;
-    m_renderer->Lock(&target);
-    PaintField(IntRect(), true); // the box is drawn
-    m_renderer->Unlock();
+    {
+        const TextLock lock(*m_renderer, &target);
+        PaintField(IntRect(), true); // the box is drawn
+    }
 
     area.Offset(shiftX, shiftY);
     FillMatrix place; // one texel a pixel

@@ -277,6 +277,38 @@ TEST(RichEdit, DrawsWithFontsOfThePlatform)
     }
 }
 
+// What was being drawn is no more.
+TEST(RichEdit, DrawsAnewWhenMemoryRanOut)
+{
+    static const TextRenderTarget* s_target;
+    static bool s_hasMemory;
+    struct GreedyText : EditTextRenderer {
+        using EditTextRenderer::EditTextRenderer;
+        void PlatformLock(TextRenderTarget* target) override { s_target = target; }
+        void PlatformDraw(int32_t, int32_t, const char16_t*, int, uint32_t) override
+        {
+            if (!s_hasMemory)
+                PageHeap::Abort();
+        }
+    };
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new GreedyText(field); }
+    } hooks;
+    ShownField field({ .text = "ab" }, { 0, 880, 0, 800 }, 10, false);
+    (*field.shown)->deviceText = &hooks;
+    field.node->CreateEditText();
+    TextRenderTarget first(nullptr), second(nullptr);
+    const auto draw = [&](TextRenderTarget& target) {
+        return PlayerEntryGuard::Run(
+            field.shown->player, [&] { field.node->GetEditText()->DrawDirect(&target, nullptr, nullptr); });
+    };
+    s_hasMemory = false;
+    EXPECT_FALSE(draw(first));
+    s_hasMemory = true;
+    EXPECT_TRUE(draw(second));
+    EXPECT_EQ(s_target, &second);
+}
+
 // Hebrew among others, each character 10 pixels wide.
 TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
 {
@@ -707,6 +739,7 @@ TEST(RichEdit, IsWholeAfterPaintingWasGivenUp)
     ShownField field(text, { 100, 1900, 100, 1700 });
     field.shown->Update();
     EXPECT_GT(BreakPaintingEverywhere(*field.shown, [&] { field.node->InvalidateCachedRendering(); }), 5);
+    EXPECT_GT(RunOutOfMemory(*field.shown), 5);
 }
 
 TEST(RichEdit, MarksWhatIsBeingComposed)
