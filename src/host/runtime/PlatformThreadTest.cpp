@@ -1,4 +1,5 @@
 #include "host/runtime/PlatformThread.h"
+#include "host/runtime/SessionMutex.h"
 #include "memory/MemoryHooks.h"
 #include "tools/testkit/HeapTest.h"
 
@@ -78,6 +79,21 @@ TEST_F(PlatformThreadTest, AnAbortEndsOnlyTheRoutine)
     while (RunningThreads() > 0)
         PlatformSleep(1);
     EXPECT_TRUE(ran);
+}
+
+TEST_F(PlatformThreadTest, AnAbortKeepsNothingFromOtherPrograms)
+{
+    static constexpr char kName[] = "AnAbortKeepsNothing";
+    PlayerEntryGuard::Run(nullptr, [] {
+        const SessionMutex mutex(kName, 0);
+        EXPECT_TRUE(mutex);
+        PageHeap::Abort();
+    });
+    static std::atomic<bool> s_isFree;
+    PlatformThread other(121);
+    EXPECT_TRUE(other.Start([](void*) { s_isFree = bool(SessionMutex(kName, 0)); }, nullptr));
+    EXPECT_TRUE(other.StopAndWait(2000));
+    EXPECT_TRUE(s_isFree);
 }
 
 TEST_F(PlatformThreadTest, SaysWhenThereIsNoThread)

@@ -7,9 +7,10 @@ SessionMutex::SessionMutex(const char* name, uint32_t patienceMs)
 {
     const DWORD result = m_mutex ? WaitForSingleObject(m_mutex, patienceMs) : WAIT_FAILED;
     m_isHeld = result == WAIT_OBJECT_0 || result == WAIT_ABANDONED;
+    Lock();
 }
 
-SessionMutex::~SessionMutex()
+void SessionMutex::Leave()
 {
     if (m_isHeld)
         ReleaseMutex(m_mutex);
