@@ -4,8 +4,8 @@
 
 #include <utility>
 
-// Puts another value there for as long as this lives. An abort puts the old one back, too. Not around
-// what may throw a script error, which would leave it behind.
+// Puts another value there for as long as this lives. Aborts and script errors, which run no destructor, put
+// the old one back, too.
 template <class T> class Instead : AbortableLock {
 public:
     template <class Value>

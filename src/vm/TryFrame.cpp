@@ -1,6 +1,7 @@
 #include "vm/TryFrame.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "memory/HeldLocks.h"
 #include "memory/PageHeap.h"
 #include "vm/ErrorClass.h"
 #include "vm/VMCore.h"
@@ -21,6 +22,7 @@ void TryFrame::beginTry(VMCore* core)
     m_core = core;
     m_outer = core->tryFrame;
     m_scratchTop = collector->ScratchTop();
+    m_heldLocks = HeldLocks::Count();
     collector->SaveUnwindWords(m_unwindWords);
     if (!m_outer) {
         core->clearInterrupt(); // meant for a script that has ended
@@ -50,6 +52,7 @@ ScriptException* TryFrame::beginCatch()
 void TryFrame::throwException(ScriptException* exception)
 {
     m_core->exception = exception;
+    HeldLocks::ReleaseDownTo(m_heldLocks);
     vmLongJmp(jumpBuffer, 1);
 }
 

@@ -26,7 +26,7 @@ private:
 };
 
 // A protected region of native code. Errors leave script and native code by a jump
-// to the innermost frame: no destructor on the way runs.
+// to the innermost frame: no destructor on the way runs. Locks (Locks.h) taken since are released.
 //
 //   TryFrame frame;
 //   frame.beginTry(core);
@@ -54,6 +54,7 @@ private:
     VMCore* m_core = nullptr;
     TryFrame* m_outer;
     void* m_scratchTop;
+    size_t m_heldLocks;         // of the thread
     uintptr_t m_unwindWords[8]; // the call stack and the current try frame among them
 };
 

@@ -1,5 +1,6 @@
 #include "vm/VMCore.h"
 
+#include "memory/Instead.h"
 #include "vm/LocaleIdTable.h"
 #include "vm/MachineTest.h"
 #include "vm/ScriptDomain.h"
@@ -164,14 +165,20 @@ TEST_F(VMCoreTest, ErrorsGoToTheNextFrameOutside)
 {
     const CallStackLink* const before = core()->callStack;
     void* const scratch = collector()->ScratchTop();
-    const int outer = errorOf([this] {
-        const int inner = errorOf([this] {
+    CriticalSectionLock lock;
+    int place = 1;
+    const int outer = errorOf([&] {
+        const int inner = errorOf([&] {
+            const LockGuard guard(lock);
+            const Instead<int> other(place, 2);
             NativeMethodFrame frame;
             frame.Enter(core(), toplevel()->codeContext());
             collector()->ScratchPush(100000);
             toplevel()->throwTypeError(ScriptError::NullReference);
         });
         EXPECT_EQ(inner, 1009);
+        EXPECT_EQ(place, 1);
+        EXPECT_FALSE(lock.IsHeldByCaller());
         toplevel()->throwRangeError(ScriptError::OutsideVector);
     });
     EXPECT_EQ(outer, 1125);
