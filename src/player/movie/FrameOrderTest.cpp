@@ -38,6 +38,8 @@ struct RecordedPlayer : ToyInterpreter, VmHostHooks, MovieOwnerHooks, TestPlayer
     void queueFrameScript(SObject* clip) override
     {
         Add("frame" + std::to_string(ScriptThread::Of(clip)->currentFrame));
+        if (!hasMemory)
+            PageHeap::Abort();
     }
     void runAbcBlock(const uint8_t* bytes, int length, ScriptThread*, bool) override
     {
@@ -53,6 +55,8 @@ struct RecordedPlayer : ToyInterpreter, VmHostHooks, MovieOwnerHooks, TestPlayer
     void OnContentReady(SObject*) override { Add("ready"); }
     void FinishInit() override { Add("init"); }
     void OnDataComplete() override { Add("complete"); }
+
+    bool hasMemory = true;
 };
 
 TEST(FrameOrder, NewMoviesStartBetweenTheScriptsOfOlderOnes)
@@ -124,6 +128,26 @@ TEST(FrameOrder, ClassesComeBeforeTheirLinksAndOnce)
     EXPECT_EQ(player.Traces(), "abc1 abc2 link:Square link:Main inits frame0");
     player.RunFrames(3); // and back to the first
     EXPECT_EQ(player.Traces(), "enterFrame frameActions frame1 enterFrame frameActions frame0 enterFrame frameActions");
+}
+
+TEST(FrameOrder, GoesOnAfterAFrameThatMemoryRanOutIn)
+{
+    MovieMaker movie(10);
+    movie.Attributes(8);
+    for (int i = 0; i < 9; i++)
+        movie.ShowFrame();
+    RecordedPlayer player;
+    ScriptPlayer* const root = player.Load(movie.Finish());
+    for (const int frame : { 1, 5 }) { // the next one, and one farther on
+        SCOPED_TRACE(frame);
+        const auto go = [&](int to) { return PlayerEntryGuard::Run(&player.Core(), [&] { root->GotoFrame(to); }); };
+        EXPECT_TRUE(go(0));
+        player.hasMemory = false;
+        EXPECT_FALSE(go(frame));
+        player.hasMemory = true;
+        EXPECT_TRUE(go(7));
+        EXPECT_EQ(root->currentFrame, 7);
+    }
 }
 
 TEST(FrameOrder, ALateTickRunsOneFrame)

@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "memory/GrowArray.h"
+#include "memory/Instead.h"
 #include "player/CorePlayer.h"
 #include "player/NodeTree.h"
 #include "player/movie/PlaceList.h"
@@ -104,7 +105,7 @@ void ScriptThread::RunFrameTags(int frame)
     // A frame that places the clip that holds it would run for ever.
     if (m_runningFrame || player->CheckStackSpace() != 0)
         return;
-    m_runningFrame = true;
+    const Instead<bool> running(m_runningFrame, true);
     currentFrame = frame;
     RunCodeTags(frame);
     SParser reader(rootMovie->buffer, frameTable->offsets[frame], -1);
@@ -119,7 +120,6 @@ void ScriptThread::RunFrameTags(int frame)
             break;
         reader.SetPosition(next);
     }
-    m_runningFrame = false;
 }
 
 void ScriptThread::ShowFrame()
@@ -240,7 +240,7 @@ void ScriptThread::WalkToFrame(int frame)
     if (player->CheckStackSpace() != 0)
         return;
     StopStreamSound(); // it begins anew where the timeline goes on
-    m_runningFrame = true;
+    const Instead<bool> running(m_runningFrame, true);
     const bool backwards = frame < currentFrame;
     const int first = backwards ? 0 : currentFrame + 1;
     for (int i = first; i <= frame && node; i++)
@@ -277,7 +277,6 @@ void ScriptThread::WalkToFrame(int frame)
             break;
         reader.SetPosition(next);
     }
-    m_runningFrame = false;
 }
 
 // The children become what the list says.
