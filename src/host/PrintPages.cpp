@@ -7,6 +7,7 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/Instead.h"
 #include "memory/OwnedPtr.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
@@ -142,7 +143,7 @@ void WinPlayer::Print(ScriptThread* given, int flags)
     ScriptPlayer* const root = RootMovie();
     if (!clip || !clip->node || !root || !root->isComplete || m_isPrinting)
         return;
-    m_isPrinting = true;
+    const Instead<bool> printing(m_isPrinting, true);
     const PlainArray<int> frames = FramesOf(*clip, flags);
     const OwnedPtr<PrintPages> pages(PrintPages::Ask(*this, frames.Count()));
     if (pages && clip->node) {
@@ -176,5 +177,4 @@ void WinPlayer::Print(ScriptThread* given, int flags)
                 clip->Play(clip->HasFlag(ScriptThread::kLoops));
         }
     }
-    m_isPrinting = false;
 }

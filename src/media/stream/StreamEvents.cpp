@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStream.h"
+#include "memory/Instead.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -43,16 +44,17 @@ bool NetStream::DispatchStatus(const ScriptValue& info)
 void NetStream::Raise(const ScriptValue& info)
 {
     const EnterSecurityContext scope(m_object);
-    m_dispatching++;
-    if (!DispatchStatus(info) && m_connection) {
-        const ScriptValue member = m_connection->MemberOf(info, "level");
-        CharString level;
-        if (member.IsString())
-            m_player->values.ToStringInto(member, level);
-        if (level.Equals("error"))
-            m_connection->RaiseStatus(info);
+    {
+        const Instead<int> dispatching(m_dispatching, m_dispatching + 1);
+        if (!DispatchStatus(info) && m_connection) {
+            const ScriptValue member = m_connection->MemberOf(info, "level");
+            CharString level;
+            if (member.IsString())
+                m_player->values.ToStringInto(member, level);
+            if (level.Equals("error"))
+                m_connection->RaiseStatus(info);
+        }
     }
-    m_dispatching--;
     AfterDispatch();
 }
 
@@ -197,9 +199,10 @@ void NetStream::DeliverData()
         if (!m_message)
             return;
         const bool isComplete = m_message == m_complete;
-        m_dispatching++;
-        DeliverMessage(*m_message);
-        m_dispatching--;
+        {
+            const Instead<int> dispatching(m_dispatching, m_dispatching + 1);
+            DeliverMessage(*m_message);
+        }
         m_message.reset();
         if (isComplete)
             m_complete.reset();
