@@ -7,8 +7,10 @@
 #include "net/SecurityContext.h"
 #include "platform/kernel/MachineState.h"
 #include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
+#include "player/movie/ScriptPlayer.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -324,6 +326,18 @@ TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
     EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://c.org/"), true, false));
     Config().avHardwareDisable = true;
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), true, false));
+}
+
+// Else any page has the microphone of the meeting that somebody once allowed.
+TEST_F(Privacy, AMovieShownByAnotherSiteAsksAgain)
+{
+    m_settings->SetSetting("avalways", "true", "a.org");
+    m_settings->SetSetting("avallow", "true", "a.org");
+    ScriptPlayer* const opened = (*m_player)->movies.OpenLayer(0);
+    opened->context = ObjectOf("http://b.org/page")->GetSecurityContext();
+    EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), false, false));
+    opened->context = ObjectOf("http://a.org/other")->GetSecurityContext();
+    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), false, false));
 }
 
 // Whatever the opened movie is.
