@@ -1,6 +1,7 @@
 #include "capture/sound/PlayerSounds.h"
 
 #include "capture/sound/AudioMixer.h"
+#include "capture/voice/Win32MicrophoneManager.h"
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -144,6 +145,8 @@ void PlayerSounds::StopChannelsOfSource(SoundRecord* sound)
 
 void PlayerSounds::StopPlayer()
 {
+    if (Win32MicrophoneManager* const microphones = m_player.globals->microphones)
+        microphones->dumpsSound = false; // whoever is opened next hasn't asked for it
     if (AudioMixer* mixer = MixerOf(m_player))
         mixer->StopPlayer(&m_player);
 }

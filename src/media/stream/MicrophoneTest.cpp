@@ -248,6 +248,8 @@ TEST_F(Microphones, AreWrittenToDiskWhereAnAdministratorWantsIt)
     player.globals.config.audioDump = true;
     player.RunFrames(1);
     EXPECT_EQ(player.TakeTraces(), "true\n");
+    player->ResetPlayer(true); // for another movie
+    EXPECT_FALSE(player.globals.microphones->dumpsSound);
 }
 
 TEST_F(Microphones, ArentWrittenToDiskForGuests)
