@@ -112,12 +112,16 @@ bool IsForUserAlone(const std::string& nativePath)
     return nativePath.starts_with(DataFolder() + '/') || nativePath.starts_with(CacheFolder() + '/');
 }
 
+void RemoveTree(const std::string& nativePath)
+{
+    std::error_code ignored;
+    std::filesystem::remove_all(nativePath, ignored);
+}
+
 void RemoveUserFolders()
 {
-    for (const std::string& folder : { ConfigFolder() + "/parlavo", CacheFolder() }) {
-        std::error_code ignored;
-        std::filesystem::remove_all(folder, ignored);
-    }
+    RemoveTree(ConfigFolder() + "/parlavo");
+    RemoveTree(CacheFolder());
 }
 
 std::string SystemFolder()

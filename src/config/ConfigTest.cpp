@@ -398,7 +398,7 @@ TEST_F(Globals, LogsGoAfterThirtyDays)
 {
     const auto now = fs::file_time_type::clock::now();
     for (const int days : { 29, 31 }) {
-        for (const char* name : { "orvexparlavoaddin-", "zyrellog" }) {
+        for (const char* name : { "orvexparlavoaddin-", "others" }) {
             const std::string log
                 = ".local/share/Quarvelium/Zyrel Player/Logs/" + (name + std::to_string(days)) + ".log";
             Make(log, "");
@@ -409,7 +409,7 @@ TEST_F(Globals, LogsGoAfterThirtyDays)
     std::vector<std::string> kept;
     for (const auto& entry : fs::directory_iterator(LogFolder()))
         kept.push_back(entry.path().filename());
-    EXPECT_THAT(kept, testing::UnorderedElementsAre("orvexparlavoaddin-29.log", "zyrellog29.log"));
+    EXPECT_THAT(kept, testing::UnorderedElementsAre("orvexparlavoaddin-29.log", "others29.log", "others31.log"));
 }
 
 TEST_F(Globals, LogOneLineForEachTrace)

@@ -143,17 +143,18 @@ static void DeleteOldLogs()
     if (!files.LegacyPlayerFolder(folder))
         return;
     folder.AppendPath("Logs");
-    DirEntry entry;
-    PlatformDirFinder* const finder = files.FindFirstEntry(folder, entry);
-    for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
-        ZyrelFileString path = folder;
-        path.AppendPath(entry.name);
-        double createdMs, writtenMs;
-        if (entry.kind == DirEntry::kFile && files.FileTimes(path, createdMs, writtenMs)
-            && GetUtcTimeMs() - writtenMs > kLongestMs)
-            files.DeleteFilePath(path);
+    for (const char* pattern : { "orvexparlavoaddin*.log", "zyrellog.txt" }) { // nothing else that lies there
+        DirEntry entry;
+        PlatformDirFinder* const finder = files.FindFirstMatching(pattern, folder, entry);
+        for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
+            ZyrelFileString path = folder;
+            path.AppendPath(entry.name);
+            double createdMs, writtenMs;
+            if (files.FileTimes(path, createdMs, writtenMs) && GetUtcTimeMs() - writtenMs > kLongestMs)
+                files.DeleteFilePath(path);
+        }
+        files.EndFind(finder);
     }
-    files.EndFind(finder);
 }
 
 static void PrepareLog()

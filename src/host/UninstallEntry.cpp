@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlatformFileSystem.h"
 #include "platform/kernel/Folders.h"
+#include "platform/kernel/Paths.h"
 
 #include "windows.h"
 
@@ -40,30 +41,10 @@ bool WriteUninstallEntry(bool remove)
     return writeText("HelpLink", ZyrelFileString("https://www.orvex.example/parlavo/help"));
 }
 
-// Links are never followed: only what lies in the player's own folders may be deleted.
-static void RemoveTree(PlatformFileSystem& files, const ZyrelFileString& folder, int depth)
-{
-    constexpr int kDeepest = 64;
-    if (depth > kDeepest)
-        return;
-    DirEntry entry;
-    PlatformDirFinder* const finder = files.FindFirstEntry(folder, entry);
-    for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
-        ZyrelFileString path = folder;
-        path.AppendPath(entry.name);
-        if (entry.kind == DirEntry::kFile)
-            files.DeleteFilePath(path);
-        else if (entry.kind == DirEntry::kFolder)
-            RemoveTree(files, path, depth + 1);
-    }
-    files.EndFind(finder);
-    files.RemoveDirectoryPath(folder);
-}
-
 // With the maker's folder around it, when nothing else is in that.
-static void RemovePlayerFolder(PlatformFileSystem& files, ZyrelFileString folder)
+static void RemovePlayerFolder(ZyrelFileString folder)
 {
-    RemoveTree(files, folder, 0);
+    RemoveTree(NativePath(folder.GetUTF16()));
     if (folder.SplitPath())
         RemoveDirectoryW(folder.GetUTF16());
 }
@@ -102,9 +83,9 @@ bool RemoveExtractedLibraries()
     WriteUninstallEntry(true);
     PlatformFileSystem files;
     if (files.PlayerFolder(folder))
-        RemovePlayerFolder(files, folder);
+        RemovePlayerFolder(folder);
     if (files.LegacyPlayerFolder(folder))
-        RemovePlayerFolder(files, folder);
+        RemovePlayerFolder(folder);
     RemoveUserFolders();
     return true;
 }

@@ -305,7 +305,13 @@ TEST_F(Program, UninstallsItselfUnlessItRuns)
         running.Drive("windowfocus --sync %w key ctrl+q");
         EXPECT_EQ(running.Wait(), 0);
     }
+    const std::filesystem::path home = RunningProgram::Folder(), kept = home / "Documents/kept",
+                                data = home / ".local/share/Orvex/Zyrel Player";
+    std::filesystem::create_directories(kept);
+    std::filesystem::create_directories(data);
+    std::filesystem::create_directory_symlink(home / "Documents", data / "link");
     EXPECT_EQ(RunningProgram(Server(), { "-uninstall" }, installed).Wait(), 0);
+    EXPECT_TRUE(std::filesystem::exists(kept));
     for (const char* left : { "/installed", "/.config/parlavo", "/.cache/parlavo", "/.local/share/Orvex" })
         EXPECT_FALSE(std::filesystem::exists(RunningProgram::Folder() + left)) << left;
 }
