@@ -150,7 +150,9 @@ static void DeleteOldLogs()
             ZyrelFileString path = folder;
             path.AppendPath(entry.name);
             double createdMs, writtenMs;
-            if (files.FileTimes(path, createdMs, writtenMs) && GetUtcTimeMs() - writtenMs > kLongestMs)
+            // One log for all begins anew, though each start writes to it.
+            if (files.FileTimes(path, createdMs, writtenMs)
+                && GetUtcTimeMs() - std::min(createdMs, writtenMs) > kLongestMs)
                 files.DeleteFilePath(path);
         }
         files.EndFind(finder);
