@@ -397,19 +397,25 @@ TEST_F(Globals, HandMediaToTheRecorder)
 TEST_F(Globals, LogsGoAfterThirtyDays)
 {
     const auto now = fs::file_time_type::clock::now();
-    for (const int days : { 29, 31 }) {
-        for (const char* name : { "orvexparlavoaddin-", "others" }) {
-            const std::string log
-                = ".local/share/Quarvelium/Zyrel Player/Logs/" + (name + std::to_string(days)) + ".log";
-            Make(log, "");
-            fs::last_write_time(fs::path(m_home.Folder()) / log, now - std::chrono::hours(24 * days));
+    std::vector<std::string> kept;
+    for (const std::string name :
+        { ".local/share/Quarvelium/Zyrel Player/Logs/orvexparlavoaddin-%.log",
+            ".local/share/Quarvelium/Zyrel Player/Logs/others%.log", ".cache/parlavo/tmp/player_crash_log_(%).mdmp" }) {
+        for (const int days : { 29, 31 }) {
+            std::string path = name;
+            path.replace(path.find('%'), 1, std::to_string(days));
+            Make(path, "");
+            fs::last_write_time(fs::path(m_home.Folder()) / path, now - std::chrono::hours(24 * days));
         }
     }
     Start(); // and logs nothing
-    std::vector<std::string> kept;
-    for (const auto& entry : fs::directory_iterator(LogFolder()))
-        kept.push_back(entry.path().filename());
-    EXPECT_THAT(kept, testing::UnorderedElementsAre("orvexparlavoaddin-29.log", "others29.log", "others31.log"));
+    for (const auto& entry : fs::recursive_directory_iterator(m_home.Folder())) {
+        if (entry.path().filename().string().find_first_of("23") != std::string::npos && entry.is_regular_file())
+            kept.push_back(entry.path().filename());
+    }
+    EXPECT_THAT(kept,
+        testing::UnorderedElementsAre(
+            "orvexparlavoaddin-29.log", "others29.log", "others31.log", "player_crash_log_(29).mdmp"));
 }
 
 TEST_F(Globals, LogOneLineForEachTrace)

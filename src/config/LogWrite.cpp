@@ -134,29 +134,34 @@ static void FormatHeader(const ZyrelFileString& folder, const SYSTEMTIME& now, C
         now.wYear, now.wMonth, now.wDay, folder.GetUTF8());
 }
 
+static void DeleteOldFiles(PlatformFileSystem& files, const ZyrelFileString& folder, const char* pattern)
+{
+    constexpr double kLongestMs = 30.0 * 24 * 3600 * 1000;
+    DirEntry entry;
+    PlatformDirFinder* const finder = files.FindFirstMatching(pattern, folder, entry);
+    for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
+        ZyrelFileString path = folder;
+        path.AppendPath(entry.name);
+        double createdMs, writtenMs;
+        // One log for all begins anew, though each start writes to it.
+        if (files.FileTimes(path, createdMs, writtenMs) && GetUtcTimeMs() - std::min(createdMs, writtenMs) > kLongestMs)
+            files.DeleteFilePath(path);
+    }
+    files.EndFind(finder);
+}
+
 // Also when nothing is logged any more.
 static void DeleteOldLogs()
 {
-    constexpr double kLongestMs = 30.0 * 24 * 3600 * 1000;
     PlatformFileSystem files;
     ZyrelFileString folder;
-    if (!files.LegacyPlayerFolder(folder))
-        return;
-    folder.AppendPath("Logs");
-    for (const char* pattern : { "orvexparlavoaddin*.log", "zyrellog.txt" }) { // nothing else that lies there
-        DirEntry entry;
-        PlatformDirFinder* const finder = files.FindFirstMatching(pattern, folder, entry);
-        for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
-            ZyrelFileString path = folder;
-            path.AppendPath(entry.name);
-            double createdMs, writtenMs;
-            // One log for all begins anew, though each start writes to it.
-            if (files.FileTimes(path, createdMs, writtenMs)
-                && GetUtcTimeMs() - std::min(createdMs, writtenMs) > kLongestMs)
-                files.DeleteFilePath(path);
-        }
-        files.EndFind(finder);
+    if (files.LegacyPlayerFolder(folder)) {
+        folder.AppendPath("Logs");
+        DeleteOldFiles(files, folder, "orvexparlavoaddin*.log");
+        DeleteOldFiles(files, folder, "zyrellog.txt");
     }
+    folder.SetUTF16(files.paths.TempFolder());
+    DeleteOldFiles(files, folder, "player_crash_log_*.mdmp");
 }
 
 static void PrepareLog()
