@@ -26,13 +26,13 @@ SObject* ContentAround(CorePlayer& player, const SecurityContext* site, SObject*
     return node;
 }
 
-// What lies around the cover hears its clicks anyway.
-bool WaitsForClicks(CorePlayer& player, SObject* node, const SObject& cover)
+// Backgrounds do not, nor does what the cover lies in.
+bool WaitsForMouse(CorePlayer& player, SObject* node, const SObject& cover)
 {
-    constexpr uint32_t kButtonMode = 0x4, kHearsClicks = 0x200;
+    constexpr uint32_t kButtonMode = 0x4, kHearsMouse = 0x200;
     for (; node && !cover.HasAncestor(node); node = node->parent) {
         if (node->IsButtonLike() || node->kind == kKindButton || node->kind == kKindEditText
-            || (player.vmHost && player.vmHost->getInteractiveFlags(node) & (kButtonMode | kHearsClicks)))
+            || (player.vmHost && player.vmHost->getInteractiveFlags(node) & (kButtonMode | kHearsMouse)))
             return true;
     }
     return false;
@@ -68,7 +68,7 @@ SObject* MeantTarget(DisplayContext& display, SObject* found, IntPoint pixel, in
             break;
         guests.Add(player.collector, ContentAround(player, site, hit));
     }
-    const auto waits = [&](int i) { return WaitsForClicks(player, hits.At(i), *guests.At(0)); };
+    const auto waits = [&](int i) { return WaitsForMouse(player, hits.At(i), *guests.At(0)); };
     int last = hits.Count() - 1;
     while (last > 0 && !waits(last))
         last--;

@@ -11,7 +11,7 @@
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
 
-#include <algorithm>
+#include <string_view>
 
 // --- Life
 
@@ -88,10 +88,12 @@ bool DisplayObject::isOnStage() const
 
 void DisplayObject::listenerAdded(String* type)
 {
-    static constexpr const char* kClicks[] = { "click", "doubleClick", "mouseDown", "mouseUp", "rightClick",
-        "rightMouseDown", "middleClick", "middleMouseDown", "touchBegin", "touchTap" };
-    if (std::ranges::any_of(kClicks, [type](const char* click) { return type->equalsLatin1(click); }))
-        m_flags |= kHearsClicks;
+    static constexpr std::string_view kBegins[]
+        = { "click", "doubleClick", "middle", "mouse", "right", "roll", "touch" };
+    for (const std::string_view begin : kBegins) {
+        if (type->matchesLatin1At(begin.data(), int(begin.size()), 0))
+            m_flags |= kHearsMouse;
+    }
 }
 
 void DisplayObject::dispatchAdded()

@@ -44,7 +44,7 @@ public:
         kDoubleClickEnabled = 0x40,
         kNeedsSoftKeyboard = 0x80,
         kSimpleButton = 0x100,
-        kHearsClicks = 0x200, // once somebody listened to them
+        kHearsMouse = 0x200, // somebody has listened to it
     };
     LoaderInfoObject* ownLoaderInfo() const { return m_loaderInfo; } // of a movie that no Loader has
 
