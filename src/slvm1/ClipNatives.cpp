@@ -59,15 +59,6 @@ enum Method : int {
 
 // ---- Geometry
 
-// Scripts of an older movie inside of new content reckon as if they were alone: the Loader that
-// shows it is their stage. Null: the stage itself.
-SObject* LoaderOf(const ClipCall& clip)
-{
-    const ScriptPlayer* const home = clip.player.movies.HomeOf(ScriptThread::Of(clip.node));
-    const bool isGuest = home && home != clip.player.RootMovie() && home->node;
-    return isGuest ? static_cast<SObject*>(home->node->parent) : nullptr;
-}
-
 void ConvertPoint(const ClipCall& clip, bool toLocal)
 {
     CorePlayer& player = clip.player;
@@ -80,7 +71,7 @@ void ConvertPoint(const ClipCall& clip, bool toLocal)
         || IsRemoved(clip.node))
         return;
     IntPoint point = { ToTwips(x.GetNumber()), ToTwips(y.GetNumber()) };
-    SObject* const loader = LoaderOf(clip);
+    SObject* const loader = LoaderOf(clip.player, clip.node);
     if (toLocal) {
         if (loader)
             LocalToGlobal(loader, point);
@@ -117,7 +108,7 @@ bool HitTest(const ClipCall& clip)
     IntPoint point = { ToTwips(NumberArgument(call, 0)), ToTwips(NumberArgument(call, 1)) };
     if (IsRemoved(clip.node))
         return false;
-    if (SObject* const loader = LoaderOf(clip))
+    if (SObject* const loader = LoaderOf(clip.player, clip.node))
         LocalToGlobal(loader, point);
     if (!clip.player.values.ToBoolean(Argument(call, 2)))
         return !bounds.IsEmpty() && bounds.ContainsPoint(point);

@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "display/SObjectProps.h"
 #include "host/runtime/PlayerTrace.h"
+#include "player/MovieLevels.h"
 #include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
@@ -53,6 +54,13 @@ SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value)
 {
     const ScriptThread* clip = ClipOf(call, value);
     return clip ? static_cast<SObject*>(clip->node) : nullptr;
+}
+
+SObject* LoaderOf(CorePlayer& player, const SObject* node)
+{
+    const ScriptPlayer* const home = player.movies.HomeOf(ScriptThread::Of(node));
+    const bool isGuest = home && home != player.RootMovie() && home->node;
+    return isGuest ? static_cast<SObject*>(home->node->parent) : nullptr;
 }
 
 bool IsRemoved(const SObject* node)

@@ -21,6 +21,9 @@ int StoredDepth(double scriptDepth);
 ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value);
 SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value);
 ScriptThread* CallingClip(const NativeCallRecord* call); // or the clip whose method it is
+// Scripts of an older movie inside of new content reckon as if they were alone: the Loader that shows it is their
+// stage. Null: the stage itself.
+SObject* LoaderOf(CorePlayer& player, const SObject* node);
 // Conversions of arguments run scripts, and these may remove the clip that was called on.
 bool IsRemoved(const SObject* node);
 

@@ -212,6 +212,18 @@ static void ConstructTransform(NativeCallRecord* call)
         object->SetNativeObject(given.GetClipRef());
 }
 
+// From the stage to what the node's movie takes for it.
+static Matrix2D ToOwnStage(CorePlayer& player, const SObject* node)
+{
+    Matrix2D matrix, inverse;
+    MatrixIdentity(inverse, &player);
+    if (SObject* const loader = LoaderOf(player, node)) {
+        loader->GetConcatenatedMatrixTwips(matrix, false);
+        MatrixInvert(matrix, inverse, &player);
+    }
+    return inverse;
+}
+
 void TransformDispatchProc(NativeCallRecord* call)
 {
     enum : int {
@@ -246,9 +258,10 @@ void TransformDispatchProc(NativeCallRecord* call)
         break;
     }
     case kConcatenatedMatrix: {
-        Matrix2D matrix;
+        Matrix2D matrix, own, toOwnStage = ToOwnStage(*call->player, node);
         node->GetConcatenatedMatrixTwips(matrix, false);
-        NewMatrixObject(call, matrix);
+        MatrixConcat(matrix, toOwnStage, own);
+        NewMatrixObject(call, own);
         break;
     }
     case kColorTransform:
@@ -266,7 +279,10 @@ void TransformDispatchProc(NativeCallRecord* call)
         NewColorTransformObject(call, node->GetWorldColorTransform());
         break;
     case kPixelBounds: {
-        const IntRect bounds = node->GetPixelBounds();
+        Matrix2D toOwnStage = ToOwnStage(*call->player, node);
+        toOwnStage.tx /= 20;
+        toOwnStage.ty /= 20;
+        const IntRect bounds = MatrixTransformRect(toOwnStage, node->GetPixelBounds());
         NewRectangleObject(call, bounds.xmin, bounds.ymin, bounds.Width(), bounds.Height());
         break;
     }

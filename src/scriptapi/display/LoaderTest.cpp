@@ -230,6 +230,7 @@ TEST(Loader, AnOldMovieIsAtHome)
             var corner = {x: 0, y: 0};
             square.localToGlobal(corner);
             trace("init " + clip + " " + corner.x + " " + square.hitTest(15, 15, true) + " " + square.hitTest(15, 15));
+            trace(square.transform.concatenatedMatrix.tx + " " + square.transform.pixelBounds);
         };
         loader.loadClip(")"
         + server.Url("/level") + "\", 3);";
@@ -245,7 +246,7 @@ TEST(Loader, AnOldMovieIsAtHome)
         player.RunFrames(1);
         return (output += MoviePlayer::TakeOutput()).find("init") != std::string::npos;
     });
-    EXPECT_EQ(output, "true false\nstart _level3\ninit _level3 10 true true\n");
+    EXPECT_EQ(output, "true false\nstart _level3\ninit _level3 10 true true\n10 (x=10, y=10, w=10, h=10)\n");
 }
 
 // A stopped one gives back what it held, so that the next can have it.
