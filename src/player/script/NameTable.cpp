@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 static uint32_t HashUnits(const char16_t* units, int count)
 {
@@ -28,10 +29,15 @@ ScriptName* NameTable::MakeName(Collector* collector, const char16_t* units, int
     return name;
 }
 
+static ScriptName** NewRoom(int capacity, uint32_t flags = 0)
+{
+    return static_cast<ScriptName**>(FixedNewArray(size_t(capacity), sizeof(ScriptName*), kZeroFill | flags));
+}
+
 NameTable::NameTable(Collector* collector)
     : m_collector(collector)
 {
-    Rehash(1024);
+    MoveTo(NewRoom(1024), 1024);
 }
 
 NameTable::~NameTable()
@@ -51,12 +57,10 @@ ScriptName** NameTable::FindSlot(const char16_t* units, int count, uint32_t hash
     }
 }
 
-void NameTable::Rehash(int capacity)
+void NameTable::MoveTo(ScriptName** room, int capacity)
 {
-    ScriptName** old = m_names;
-    const int oldCapacity = m_capacity;
-    m_names = static_cast<ScriptName**>(FixedNewArray(size_t(capacity), sizeof(ScriptName*), kZeroFill));
-    m_capacity = capacity;
+    ScriptName** const old = std::exchange(m_names, room);
+    const int oldCapacity = std::exchange(m_capacity, capacity);
     for (int i = 0; i < oldCapacity; i++) {
         if (ScriptName* name = old[i])
             *FindSlot(name->GetBuffer(nullptr), name->Length(), name->Hash()) = name;
@@ -82,7 +86,7 @@ ScriptName* NameTable::Intern(const char16_t* units, int count)
     FixedFree(folded);
 
     if ((m_count + 1) * 4 > m_capacity * 3)
-        Rehash(m_capacity * 2);
+        MoveTo(NewRoom(m_capacity * 2), m_capacity * 2);
     *FindSlot(units, count, hash) = name;
     m_count++;
     return name;
@@ -123,6 +127,25 @@ ScriptName* NameTable::InternIndex(int32_t number)
     return Intern(digits + start, 12 - start);
 }
 
+// Without more memory: each name moves into the first gap that a search for it meets.
+void NameTable::CloseGaps()
+{
+    for (bool hasMoved = true; hasMoved;) {
+        hasMoved = false;
+        for (int i = 0; i < m_capacity; i++) {
+            ScriptName* const name = m_names[i];
+            if (!name)
+                continue;
+            ScriptName** const slot = FindSlot(name->GetBuffer(nullptr), name->Length(), name->Hash());
+            if (slot == &m_names[i])
+                continue;
+            m_names[i] = nullptr;
+            *slot = name;
+            hasMoved = true;
+        }
+    }
+}
+
 void NameTable::Presweep()
 {
     int live = 0;
@@ -138,27 +161,11 @@ void NameTable::Presweep()
     int capacity = 1024;
     while (live * 2 > capacity)
         capacity *= 2;
-    void* const room = FixedNewArray(size_t(capacity), sizeof(ScriptName*), kMayFail);
-    if (!room) {
-        // A sweep must not end for want of memory. Each name moves into the first gap that a search for it meets.
-        for (bool hasMoved = true; hasMoved;) {
-            hasMoved = false;
-            for (int i = 0; i < m_capacity; i++) {
-                ScriptName* const name = m_names[i];
-                if (!name)
-                    continue;
-                ScriptName** const slot = FindSlot(name->GetBuffer(nullptr), name->Length(), name->Hash());
-                if (slot == &m_names[i])
-                    continue;
-                m_names[i] = nullptr;
-                *slot = name;
-                hasMoved = true;
-            }
-        }
-        return;
-    }
-    FixedFree(room);
-    Rehash(capacity);
+    // A sweep must not end for want of memory.
+    if (ScriptName** const room = NewRoom(capacity, kMayFail))
+        MoveTo(room, capacity);
+    else
+        CloseGaps();
 }
 
 KnownNames::KnownNames(NameTable& table)

@@ -26,7 +26,8 @@ public:
 private:
     static ScriptName* MakeName(Collector* collector, const char16_t* units, int count);
     ScriptName** FindSlot(const char16_t* units, int count, uint32_t hash) const;
-    void Rehash(int capacity);
+    void MoveTo(ScriptName** room, int capacity); // nulls
+    void CloseGaps();
 
     Collector* m_collector;
     ScriptName** m_names = nullptr; // open addressing; the collector doesn't look here
