@@ -2,6 +2,7 @@
 #include "platform/desktop/Fonts.h"
 #include "platform/desktop/Menus.h"
 #include "platform/desktop/MessageQueue.h"
+#include "platform/desktop/WaitingCalls.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -430,6 +431,7 @@ bool HasLeftMenu()
     if (found->kind == InputKind::Key && found->key == VK_ESCAPE) {
         queue.menuKey = VK_ESCAPE;
         queue.input.erase(found);
+        RecountWindowCalls(*desktop);
     }
     return true;
 }

@@ -78,7 +78,6 @@ TEST_F(MenusTest, PopupsAnswerWhatWasChosen)
     EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 0);
 }
 
-// Who takes the right click out of its turn leaves what came before it to the window.
 // It has to lie below the mouse where there is no other room.
 TEST_F(MenusTest, TheClickThatOpensAMenuChoosesNothing)
 {
