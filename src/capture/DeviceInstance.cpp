@@ -2,6 +2,7 @@
 #include "capture/DeviceEventHooks.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/NodeDrawing.h"
 #include "player/StreamRegistry.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
@@ -70,11 +71,7 @@ void DeviceInstance::SetListener(VMObject* object, DeviceEventHooks* events, Scr
 
 bool DeviceInstance::HasContentOfOtherSites() const
 {
-    const SecurityDomain* domain = player.securityContexts->FirstDomain();
-    int count = 0;
-    for (; domain; domain = domain->next)
-        count += !domain->isPrivileged;
-    return count > 1;
+    return HasContentOfOthers(player);
 }
 
 VMObject* DeviceInstance::Listener() const

@@ -50,15 +50,7 @@ constexpr DialogControlResource kPrivacy[] = {
     { u"BUTTON", u"Remember", kRemember, kCheckBox | WS_GROUP, 0, 8, 64, 204, 10 },
     { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
-};
-// As the one above, and below it what can be taken back.
-constexpr DialogControlResource kPrivacyOfAll[] = {
-    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
-    { u"BUTTON", u"Allow", kAllow, kRadio | WS_GROUP, 0, 8, 38, 90, 10 },
-    { u"BUTTON", u"Deny", kDeny, kRadio, 0, 104, 38, 90, 10 },
-    { u"BUTTON", u"Remember", kRemember, kCheckBox | WS_GROUP, 0, 8, 64, 204, 10 },
-    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
-    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
+    // What can be taken back, if there is anything:
     { u"STATIC", u"What sites have", 0, kLabel, 0, 8, 108, 204, 10 },
     { u"COMBOBOX", u"", kGrants, kList, 0, 8, 120, 138, 90 },
     { u"BUTTON", u"Take back", kTakeBack, kButton, 0, 152, 119, 60, 14 },
@@ -88,10 +80,11 @@ constexpr DialogControlResource kDisplay[] = {
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
 };
 
-template <size_t N> DialogResource DialogOf(const DialogControlResource (&controls)[N], short height = 106)
+template <size_t N>
+DialogResource DialogOf(const DialogControlResource (&controls)[N], short height = 106, WORD count = N)
 {
     constexpr DWORD kStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER;
-    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, height, 8, u"MS Shell Dlg", controls, WORD(N), true };
+    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, height, 8, u"MS Shell Dlg", controls, count, true };
 }
 
 DialogResource DialogFor(const SettingsPage& page)
@@ -100,7 +93,7 @@ DialogResource DialogFor(const SettingsPage& page)
         return page.question == SettingsPage::Question::closed ? DialogOf(kNotice) : DialogOf(kQuestion);
     switch (page.panel) {
     case SettingsManager::kPrivacy:
-        return page.grants ? DialogOf(kPrivacyOfAll, 142) : DialogOf(kPrivacy);
+        return page.grants ? DialogOf(kPrivacy, 142) : DialogOf(kPrivacy, 106, std::size(kPrivacy) - 3);
     case SettingsManager::kMicrophone:
         return DialogOf(kMicrophone);
     case SettingsManager::kDisplay:

@@ -15,8 +15,8 @@ public:
     DialogThread(const DialogThread&) = delete;
     DialogThread& operator=(const DialogThread&) = delete;
 
-    // show opens the dialog, tells Opened, and returns when it has closed. Without a thread to be had it isn't
-    // called. False: the one before is still open.
+    // show opens the dialog, tells Opened, and returns when it has closed. False: it isn't called, since the one
+    // before is still open, or no thread is to be had.
     bool Start(std::function<void()> show);
     bool IsOpen() const { return m_thread.IsRunning() && !m_isDone; }
     void Close(); // as if it was cancelled

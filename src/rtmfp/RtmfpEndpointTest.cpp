@@ -583,7 +583,6 @@ TEST(RtmfpEndpoint, ManyCallAtOnceAndNobodyHasTooManyPeers)
     }
 }
 
-// A closed lid: the others have long given up.
 TEST(RtmfpEndpoint, WhoMeetsNobodyTellsNobodyWhereHeIs)
 {
     Triangle net(1);
@@ -626,6 +625,7 @@ TEST(RtmfpEndpoint, CallersLeaveThePlacesOfThoseWhoAreCalled)
     EXPECT_EQ(ann.ended, 0);
 }
 
+// A closed lid: the others have long given up.
 TEST(RtmfpEndpoint, WhoWakesNoticesAtOnceThatHeIsAlone)
 {
     Triangle net(41);

@@ -96,9 +96,9 @@ bool RtmfpBridge::MayTake(const RtmfpSession& session, const RtmfpReceiveFlow& f
 {
     const auto incoming = m_incoming.find({ session.id, flow.id });
     if (incoming != m_incoming.end()) {
-        const bool isPeer = !session.far.isServer;
-        m_keepsWaiting |= isPeer && m_inbox.HasManyOf(incoming->second.streamId);
-        return !isPeer || !m_inbox.HasManyOf(incoming->second.streamId);
+        const bool mustWait = !session.far.isServer && m_inbox.HasManyOf(incoming->second.streamId);
+        m_keepsWaiting |= mustWait;
+        return !mustWait;
     }
     const GroupFlow* const known = FindGroupFlow(session, flow);
     const std::shared_ptr<RtmfpGroup> group = known ? known->group.lock() : nullptr;
