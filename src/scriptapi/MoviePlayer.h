@@ -1,11 +1,8 @@
 #pragma once
 
-#include "Builtin/Ids.h"
-#include "Player/Ids.h"
+#include "scriptapi/CompiledScripts.h"
 #include "scriptapi/EquippedPlayer.h"
 #include "tools/moviemaker/MovieMaker.h"
-#include "tools/scriptc/Compiler.h"
-#include "vmlib/NativeBinding.h"
 
 #include <gtest/gtest.h>
 
@@ -30,10 +27,7 @@ public:
 
     static Bytes Compile(std::span<const ScriptFile> files)
     {
-        CompileOptions options;
-        for (const EmbeddedAbc* const block : { &kBuiltinAbc, &kPlayerAbc })
-            options.imports.emplace_back(block->bytes, block->bytes + block->length);
-        const CompileResult result = CompileSL3(files, options);
+        const CompileResult result = CompileForPlayer(files);
         EXPECT_TRUE(result.ok) << result.messages;
         return result.code;
     }
