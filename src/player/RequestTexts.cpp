@@ -1,4 +1,3 @@
-
 #include "player/RequestTexts.h"
 
 #include "memory/CharString.h"

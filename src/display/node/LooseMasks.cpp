@@ -54,7 +54,7 @@ void LooseMasks::DropUnused(const StageCanvas& display)
     for (int i = 0; i < m_masks.Count(); i++) {
         SObject* const mask = m_masks.At(i);
         const SObject* const masked
-            = mask->flags & SObject::kIsMask ? mask->props->maskLink.operator SObject*() : nullptr;
+            = mask->flags & SObject::kIsMask ? static_cast<SObject*>(mask->props->maskLink) : nullptr;
         const bool isUsed = masked && !(mask->flags & SObject::kOnStage) && (masked->flags & SObject::kOnStage)
             && masked->GetDisplay() == &display;
         if (isUsed)

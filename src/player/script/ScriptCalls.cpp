@@ -514,13 +514,14 @@ bool ScriptCalls::BroadcastEvent(
     const char* globalName, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
 {
     bool heard = false;
+    count = std::min(count, kMaxArguments);
     const ScriptValue name = m_player.values.MakeName(globalName);
     for (SecurityDomain* domain = m_player.securityContexts->FirstDomain(); domain; domain = domain->next) {
         if (!domain->globalObject)
             continue;
         const EnterSecurityContext own(domain->globalObject);
         ScriptValue known[kMaxArguments];
-        for (int i = 0; i < count && i < kMaxArguments; i++)
+        for (int i = 0; i < count; i++)
             known[i] = m_player.targets.AsKnown(argumentValues[i]);
         const ScriptValue* object
             = MayHear(m_player, event, known, count) ? domain->globalObject->FindMember(name) : nullptr;

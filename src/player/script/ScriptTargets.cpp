@@ -1,4 +1,3 @@
-
 #include "player/script/ScriptTargets.h"
 
 #include "net/SecurityContext.h"

@@ -285,10 +285,7 @@ public:
         return m_position + ahead < m_text->length() ? m_text->codeUnitAt(m_position + ahead) : 0;
     }
     bool atEnd() const { return m_position >= m_text->length(); }
-    void advance(int count = 1)
-    {
-        m_position += count;
-    }
+    void advance(int count = 1) { m_position += count; }
     int position() const { return m_position; }
 
     void skipSpace()
@@ -405,9 +402,8 @@ double parseIntegerString(const String* text, int radix, bool strict)
     if (result >= 0x1p53) {
         if (radix == 10) {
             DecimalText digits;
-            for (int i = begin; i < end; i++) {
+            for (int i = begin; i < end; i++)
                 digits.add(DigitValue(text->codeUnitAt(i)));
-            }
             result = digits.value(0);
         } else if ((radix & (radix - 1)) == 0) {
             result = NearestFromBits(text, begin, end, std::countr_zero(uint32_t(radix)));
