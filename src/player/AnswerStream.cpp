@@ -9,7 +9,6 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptMachine.h"
-#include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 
 #include <cstring>
@@ -39,7 +38,10 @@ AnswerStream::~AnswerStream()
 
 ScriptObject* AnswerStream::Target() const
 {
-    return m_target ? m_target->Get() : nullptr;
+    // Another site's movie may stand in a clip's place by now.
+    ScriptObject* const object = m_target ? m_target->Get() : nullptr;
+    const EnterSecurityContext asker(m_player, params.context);
+    return object && !object->IsForeign() ? object : nullptr;
 }
 
 void AnswerStream::Note(const char* name, double value)
@@ -78,18 +80,10 @@ char* AnswerStream::DecodeText() const
     return DecodeToUTF8(m_bytes + mark, int(m_length) - mark, encoding);
 }
 
-// Another site's movie may stand in the clip's place by now.
-bool AnswerStream::MayGive(const ScriptObject& object) const
-{
-    const EnterSecurityContext asker(m_player, params.context);
-    return !m_isClip || m_player->targets.MayScript(object.GetClip());
-}
-
 void AnswerStream::Finish(bool success)
 {
     CorePlayer* player = m_player;
-    ScriptObject* const object = Target();
-    if (object && MayGive(*object)) {
+    if (ScriptObject* object = Target()) {
         const EnterSecurityContext scope(object);
         char* text = success ? DecodeText() : nullptr;
         if (m_isClip && text) {

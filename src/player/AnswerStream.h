@@ -22,7 +22,6 @@ public:
 
 private:
     ScriptObject* Target() const;
-    bool MayGive(const ScriptObject& object) const;
     void Note(const char* name, double value);
     char* DecodeText() const;
     void Finish(bool success);
