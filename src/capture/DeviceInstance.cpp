@@ -1,5 +1,6 @@
 #include "capture/DeviceInstance.h"
 #include "capture/DeviceEventHooks.h"
+#include "config/SettingsManager.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/NodeDrawing.h"
@@ -60,6 +61,11 @@ DeviceInstance* DeviceInstance::Of(const ScriptObject* object)
 bool DeviceInstance::IsOpenTo(const SecurityContext* code) const
 {
     return SecurityContext::CanAccess(code, m_object->GetEffectiveSecurityContext(), false);
+}
+
+void DeviceInstance::NoteWish() const
+{
+    player.settings->NoteDeviceWish(m_object->GetEffectiveSecurityContext());
 }
 
 void DeviceInstance::SetListener(VMObject* object, DeviceEventHooks* events, ScriptThread* movie)

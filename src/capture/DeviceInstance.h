@@ -23,6 +23,8 @@ public:
     ScriptObject* Object() const { return m_object; }
     bool IsOpenTo(const SecurityContext* code) const; // whether that may use the object
 
+    void NoteWish() const; // a script turns to it
+
     // Of the SL3 objects the one made last hears. A movie's stays until the movie ends: a script may keep nothing
     // of it but what listens. Then the one before hears again.
     void SetListener(VMObject* object, DeviceEventHooks* events, ScriptThread* movie);

@@ -96,6 +96,8 @@ public:
 
     // True while the movie may not use the device. With ask, the user is asked.
     bool CheckAVAccess(ScriptObject* device, bool ask, bool screen);
+    // A script turns to a camera or a microphone: if the user wants it so, a question that he closed comes again.
+    void NoteDeviceWish(const SecurityContext* context);
     void ResetScreenShareDecision(); // the same site asks anew
     // The next share is the movie's. No other camera may ask before it does, but the opened movie's.
     void ReserveScreenShare(const SecurityContext* context);
@@ -115,7 +117,9 @@ public:
     // 0 when the object's movie may let peers help, else 1.
     int CheckPeerAssisted(ScriptObject* object, bool ask, bool& rejected);
     int64_t StorageLimitBytes(const char* site); // -1: none; 0: nothing may be stored
-    void AskForStorage(const char* site, int64_t needed, SettingsAnswer* completion); // takes the completion
+    // Takes the completion. asking: null for the program itself.
+    void AskForStorage(
+        const char* site, int64_t needed, SettingsAnswer* completion, const SecurityContext* asking = nullptr);
     // Whether a program may be fetched from the host. The caption is the content's.
     void AskForProduct(const char* host, const char* caption, SettingsAnswer* completion);
     // May a movie of this computer, which can read its files, open an address elsewhere?
@@ -140,16 +144,20 @@ private:
     SiteAccess& AccessOf(const char* site);
     int RememberedAnswer(const char* site, const char* whether, const char* answer);
     bool AreDevicesMuted(const SecurityContext* context, const CharString& site, bool ask);
+    void RestPicker(bool isShared);
     bool IsScreenMuted(const SecurityContext* context, const CharString& site, bool ask);
     void DecideDevices(const char* site, bool allow);
     bool IsStorageSettled(const SettingsPage& page, bool& allowed);
+    bool MayAsk(const SecurityContext* context) const;
+    bool IsGuest(const SecurityContext* context) const;
 
     CharString GrantsOf(const char* site);
     void ListGrants(SettingsPage& page);
     void TakeBack(const char* site);
     SettingsPage* MakePage(int panel, const char* site);
-    void Ask(SettingsPage::Question question, const char* site);
-    void Enqueue(SettingsPage* page, SettingsAnswer* completion);
+    void Ask(SettingsPage::Question question, const char* site, const SecurityContext* asking);
+    void Enqueue(SettingsPage* page, SettingsAnswer* completion, const SecurityContext* asking = nullptr);
+    bool IsUnwanted(const PageRun& run);
     void StartNextPage();
     void KeepCursor(bool keep);
     void FinishPage(PageRun* run);
@@ -162,8 +170,11 @@ private:
     SettingsStore* m_store;
     SiteAccess* m_sites = nullptr;
     int m_screenAccess = kNotAsked;
-    CharString m_screenSite;    // that the screen's state belongs to; empty: none has asked yet
-    PageRun* m_pages = nullptr; // waiting; the first one is shown
+    CharString m_screenSite;         // that the screen's state belongs to; empty: none has asked yet
+    PageRun* m_pages = nullptr;      // waiting; the first one is shown
+    double m_guestRefusedMs = -1e10; // when the user last refused what a guest asked, as FrameLoop::Now()
+    double m_pickerRestMs = 0;       // after the last time that he shared nothing
+    double m_pickerRestsUntil = 0;
     int m_lastPanel = kPrivacy;
     bool m_hasToldWhyClosed = false;
 };

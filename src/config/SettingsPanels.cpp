@@ -64,7 +64,8 @@ public:
     SettingsPage* const page;
     SettingsAnswer* completion;
     PageRun* next = nullptr;
-    bool isSettled = false; // without the user
+    double guestAskedMs = -1; // as FrameLoop::Now(); -1: it isn't a guest's
+    bool isSettled = false;   // without the user
 
 private:
     class Finished : public MainThreadMessage {
@@ -124,14 +125,17 @@ void SettingsManager::KeepCursor(bool keep)
     }
 }
 
-void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion)
+void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion, const SecurityContext* asking)
 {
     PageRun** link = &m_pages;
     int waiting = 0;
     for (; *link; link = &(*link)->next)
         waiting++;
     PageRun* run = new PageRun(this, page, completion);
-    if (waiting >= kMostPages) {
+    if (IsGuest(asking))
+        run->guestAskedMs = m_player.frames.Now();
+    run->isSettled = !MayAsk(asking);
+    if (waiting >= kMostPages || run->isSettled) {
         run->Finish(); // refused
         run->Release();
         return;
@@ -143,6 +147,17 @@ void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion)
     }
 }
 
+// He has refused another guest's question meanwhile. The site may ask again, as if it hadn't yet.
+bool SettingsManager::IsUnwanted(const PageRun& run)
+{
+    if (run.guestAskedMs < 0 || run.guestAskedMs > m_guestRefusedMs)
+        return false;
+    SiteAccess& access = AccessOf(run.page->site.Text());
+    for (int* const state : { &access.devices, &access.peers })
+        *state = *state == kAsking ? int(kNotAsked) : *state;
+    return true;
+}
+
 void SettingsManager::StartNextPage()
 {
     if (!m_pages) {
@@ -150,7 +165,8 @@ void SettingsManager::StartNextPage()
         return;
     }
     SettingsPage& page = *m_pages->page;
-    m_pages->isSettled = page.question == SettingsPage::Question::storage && IsStorageSettled(page, page.allow);
+    m_pages->isSettled = IsUnwanted(*m_pages)
+        || (page.question == SettingsPage::Question::storage && IsStorageSettled(page, page.allow));
     if (m_pages->isSettled)
         m_pages->Finish();
     else
@@ -161,6 +177,8 @@ void SettingsManager::FinishPage(PageRun* run)
 {
     if (!run->isSettled)
         ApplyAnswer(*run->page);
+    if (!run->isSettled && !run->page->allow && run->guestAskedMs >= 0)
+        m_guestRefusedMs = m_player.frames.Now();
     if (run->completion)
         run->completion->OnAnswer(run->page->allow);
     if (run != m_pages)
@@ -206,12 +224,12 @@ SettingsPage* SettingsManager::MakePage(int panel, const char* site)
     return page;
 }
 
-void SettingsManager::Ask(SettingsPage::Question question, const char* site)
+void SettingsManager::Ask(SettingsPage::Question question, const char* site, const SecurityContext* asking)
 {
     SettingsPage* page = MakePage(kPrivacy, site);
     page->question = question;
     page->allow = page->remember = false;
-    Enqueue(page, nullptr);
+    Enqueue(page, nullptr, asking);
 }
 
 void SettingsManager::ShowPanel(int panel)

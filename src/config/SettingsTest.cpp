@@ -311,8 +311,11 @@ TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
     for (SecurityContext* const hit :
         { ObjectOf("https://b.org/x")->GetSecurityContext(), closed->GetSecurityContext() }) {
         EXPECT_EQ(m_user.asked, 3) << "a click on something else";
-        const UserEvent click(*m_player->player, hit); // he may want it now: he gave no answer then
-        EXPECT_TRUE(m_settings->CheckAVAccess(closed, true, false));
+        {
+            const UserEvent click(*m_player->player, hit); // he may want it now: he gave no answer then
+            m_settings->NoteDeviceWish(closed->GetSecurityContext());
+        }
+        EXPECT_TRUE(m_settings->CheckAVAccess(closed, true, false)) << "asked in the next frame";
         WaitForTheUser();
     }
     EXPECT_EQ(m_user.asked, 4);
@@ -338,6 +341,50 @@ TEST_F(Privacy, AMovieShownByAnotherSiteAsksAgain)
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), false, false));
     opened->context = ObjectOf("http://a.org/other")->GetSecurityContext();
     EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), false, false));
+}
+
+// A page may bring guests from any number of sites, and ask again whenever somebody has refused.
+TEST_F(Privacy, WhoRefusesIsLeftInPeace)
+{
+    struct Answer : SettingsAnswer {
+        void OnAnswer(bool allowed) override { EXPECT_FALSE(allowed); }
+    };
+    m_player->Load({ 'F', 'W', 'S', 9, 17, 0, 0, 0, 0, 0, 12, 1, 0, 0x40, 0, 0, 0 });
+    ScriptObject* const host = ObjectOf("http://test/movie");
+    ASSERT_TRUE(host->GetSecurityContext()->OwnsStage());
+    ScriptObject* const guests[]
+        = { ObjectOf("http://a.org/x"), ObjectOf("http://b.org/x"), ObjectOf("http://c.org/x") };
+    const auto ask = [&] {
+        bool isRejected;
+        for (ScriptObject* const guest : guests)
+            EXPECT_TRUE(m_settings->CheckAVAccess(guest, true, false));
+        EXPECT_EQ(m_settings->CheckPeerAssisted(guests[1], true, isRejected), 1);
+        EXPECT_FALSE(isRejected);
+        m_settings->AskForStorage("c.org", 1 << 20, new Answer, guests[2]->GetSecurityContext());
+        WaitForTheUser();
+    };
+    ask();
+    ask();
+    EXPECT_EQ(m_user.asked, 1);
+    TestPlayer::clockMs++;
+    UserEvent(*m_player->player, guests[1]->GetSecurityContext());
+    ask();
+    EXPECT_EQ(m_user.asked, 2);
+    EXPECT_TRUE(m_settings->CheckAVAccess(host, true, false));
+    WaitForTheUser();
+    EXPECT_EQ(m_user.asked, 3);
+
+    m_devices.calls.clear();
+    for (const int restMs : { 1000, 2000, 4000 }) {
+        EXPECT_TRUE(m_settings->CheckAVAccess(host, true, true));
+        m_devices.picked = SettingsManager::kDenied;
+        EXPECT_TRUE(m_settings->CheckAVAccess(host, true, true));
+        m_settings->ReserveScreenShare(host->GetSecurityContext());
+        TestPlayer::clockMs += restMs - 1;
+        EXPECT_TRUE(m_settings->CheckAVAccess(host, true, true));
+        TestPlayer::clockMs++;
+    }
+    EXPECT_EQ(m_devices.calls, "pick:fullScreen unshared pick:fullScreen unshared pick:fullScreen unshared ");
 }
 
 // Whatever the opened movie is.

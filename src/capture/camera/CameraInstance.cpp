@@ -65,6 +65,7 @@ void CameraInstance::SetDevice(CameraDevice* device)
 
 void CameraInstance::AttachDisplay(SObject* node)
 {
+    NoteWish();
     if (node->props->videoSource == m_picture)
         return;
     node->SetVideoSource(m_picture);
@@ -82,6 +83,7 @@ void CameraInstance::DetachDisplay(SObject* node)
 
 void CameraInstance::AttachStream(const std::shared_ptr<StreamPublisher>& publisher)
 {
+    NoteWish();
     m_senders.emplace_back(publisher);
 }
 

@@ -107,8 +107,10 @@ CameraInstance* CameraRegistry::GetCamera(const char* name)
     if (!device)
         return nullptr;
     for (CameraInstance* const instance : m_instances) {
-        if (instance->Device() == device && instance->isDefault == !name && instance->IsOpenTo(caller))
+        if (instance->Device() == device && instance->isDefault == !name && instance->IsOpenTo(caller)) {
+            instance->NoteWish();
             return instance;
+        }
     }
     m_instances.push_back(new CameraInstance(m_player, device, !name));
     return m_instances.back();

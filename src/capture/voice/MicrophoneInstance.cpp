@@ -67,6 +67,7 @@ bool MicrophoneInstance::MayChangeSettings() const
 
 void MicrophoneInstance::AttachStream(const std::shared_ptr<StreamPublisher>& publisher)
 {
+    NoteWish();
     const LockGuard guard(m_lock);
     m_senders.emplace_back(publisher);
 }
@@ -79,6 +80,7 @@ bool MicrophoneInstance::DetachStream(const StreamPublisher* publisher)
 
 void MicrophoneInstance::AttachClip(SObject* node)
 {
+    NoteWish();
     m_clips.Add(player.collector, Collector::GetWeakHandle(node));
     auto speaker = std::make_shared<IncomingAudioPlayer>(player);
     const LockGuard guard(m_lock);

@@ -90,6 +90,7 @@ MicrophoneInstance* MicrophoneRegistry::GetMicrophone(int index)
     for (MicrophoneInstance* const instance : m_instances) {
         if (instance->Device() == microphone && instance->isDefault == isDefault && instance->IsOpenTo(caller)) {
             instance->Revive();
+            instance->NoteWish();
             return instance;
         }
     }

@@ -235,7 +235,7 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
         return FlushResult::kFailed;
     if (limit > 0 && needed > limit) {
         if (ask)
-            m_player->settings->AskForStorage(site.Text(), needed, new RoomAnswer(this));
+            m_player->settings->AskForStorage(site.Text(), needed, new RoomAnswer(this), context);
         return ask ? FlushResult::kPending : FlushResult::kFailed;
     }
     if (!joined.empty() && joined != there && !files.Write(path, joined))
