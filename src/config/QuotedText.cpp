@@ -66,11 +66,10 @@ CharString QuoteText(const char* text, int room)
     return result;
 }
 
-CharString QuoteSite(const char* site)
+CharString QuoteSite(const char* site, size_t room)
 {
-    constexpr size_t kRoom = 60;
     const size_t length = strlen(site);
-    CharString quoted(length > kRoom ? "\u2026" : "");
-    quoted.Append(length > kRoom ? site + length - kRoom : site);
+    CharString quoted(length > room ? "\u2026" : "");
+    quoted.Append(length > room ? site + length - room : site);
     return quoted;
 }

@@ -1,5 +1,6 @@
 #include "rirur/PickerDialog.h"
 
+#include "memory/Instead.h"
 #include "platform/kernel/Resources.h"
 #include "rirur/AddInSettings.h"
 #include "rirur/DialogGeometry.h"
@@ -246,14 +247,13 @@ void PickerDialog::OnTick(int row)
 {
     if (m_isChanging)
         return;
-    m_isChanging = true;
+    const Instead<bool> changing(m_isChanging, true);
     bool hasAny = false;
     for (int i = 0; i < RowCount(); i++) {
         if (m_mode == kShareDesktop && i != row && IsTicked(row))
             SetTicked(i, false);
         hasAny |= IsTicked(i);
     }
-    m_isChanging = false;
     if (hasAny)
         CheckMode();
     EnableWindow(GetDlgItem(m_dialog, IDOK), hasAny);

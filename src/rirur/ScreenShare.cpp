@@ -1,6 +1,7 @@
 #include "rirur/ScreenShare.h"
 
 #include "config/CoreGlobals.h"
+#include "config/QuotedText.h"
 #include "config/SettingsManager.h"
 #include "host/OsFacts.h"
 #include "host/runtime/Clock.h"
@@ -111,8 +112,9 @@ void ScreenShare::ShowShareDialog(const char* kind, const char* site)
         if (StrCmpNoCase(kind, each.name) == 0)
             mode = each.mode;
     }
+    constexpr size_t kTitleRoom = 30; // window managers cut it
     const bool isGuest = !(SettingsManager::SiteOf(FindRootContext()) == site);
-    m_picker.Open(m_findPlayerWindow(), options, mode, isGuest ? ToUtf16Text(site) : u"");
+    m_picker.Open(m_findPlayerWindow(), options, mode, isGuest ? ToUtf16Text(QuoteSite(site, kTitleRoom).Text()) : u"");
 }
 
 bool ScreenShare::PollShareDialogResult(int& status, CharString& kind)

@@ -88,9 +88,14 @@ void ToastView::Repaint()
     InvalidateRect(m_window, nullptr, TRUE);
 }
 
+// Numbers may count down: who waits for one to stand still could never click.
 static std::string WordsOf(const Toast& toast)
 {
-    return std::string(toast.firstButton.Text()) + '\n' + toast.secondButton.Text();
+    std::string words;
+    for (const CharString* const text : { &toast.title, &toast.message, &toast.firstButton, &toast.secondButton })
+        words += std::string(text->Text()) + '\n';
+    std::erase_if(words, [](char letter) { return letter >= '0' && letter <= '9'; });
+    return words;
 }
 
 void ToastView::Refresh()

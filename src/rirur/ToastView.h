@@ -9,7 +9,7 @@
 
 // The window of one toast. It never takes the keyboard from what the user does: who wants to
 // answer turns to it. It answers only once it has stood still for a second, since what comes
-// earlier was meant for what lay there before, or for buttons with other words.
+// earlier was meant for what lay there before, or for other words.
 class ToastView final : private AccessibleWindow {
 public:
     // clicked gets the name of what was.
@@ -49,5 +49,5 @@ private:
     ToastLook m_look;
     const char* m_pressed = nullptr;
     uint32_t m_stillSince = 0; // as GetTickCount(); 0: it hasn't been painted since it moved
-    std::string m_words;       // of the buttons, as they were painted
+    std::string m_words;       // as they were painted
 };
