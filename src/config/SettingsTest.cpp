@@ -615,7 +615,7 @@ TEST_F(SettingsFile, UrlsStayOneArgumentOfTheBrowser)
     EXPECT_EQ(launch("http", "http://a/ b"), "1:http://a/%20b?q=1");
     EXPECT_EQ(launch("mailto", "MAILTO:a@b?q=1"), "1:MAILTO:a@b?q=1");
     for (const char* url : { "--help", "javascript:alert(1)", "JavaScript:alert(1)", "java\tscript\n:alert(1)",
-             "\x01 data:text/html,<script>", "DATA:,1", "vbscript:x" })
+             "\x01 data:text/html,<script>", "DATA:,1", "vbscript:x", "LiveScript:x" })
         EXPECT_EQ(launch("http", url), "refused") << url;
 }
 

@@ -232,14 +232,15 @@ bool OpenInBrowser(const char* url, PlatformFileSystem& files)
 // control characters, too.
 static bool IsScript(const char* url)
 {
+    constexpr int kEnding = 6; // of "javascript", "vbscript" and their like
     CharString scheme;
     for (; *url && *url != ':'; url++) {
         if (uint8_t(*url) > ' ')
             scheme.AppendChar(*url);
     }
     return *url
-        && std::ranges::any_of(std::initializer_list<const char*> { "javascript", "vbscript", "data" },
-            [&](const char* each) { return CStringsEqualNoCase(scheme.Text(), each); });
+        && (CStringsEqualNoCase(scheme.Text(), "data")
+            || CStringsEqualNoCase(scheme.Text() + std::max(scheme.Length() - kEnding, 0), "script"));
 }
 
 bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, PlatformFileSystem& files)
