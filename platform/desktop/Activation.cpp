@@ -246,16 +246,16 @@ BOOL WINAPI GetGUIThreadInfo(DWORD threadId, GUITHREADINFO* information)
 {
     const HWND front = GetForegroundWindow();
     const DWORD owner = GetWindowThreadProcessId(front, nullptr);
-    if (!front || (threadId && owner != threadId))
+    DesktopAccess desktop;
+    if ((!front && !desktop->menuMode) || (threadId && owner != threadId))
         return FALSE;
     *information = { .cbSize = information->cbSize, .hwndActive = front, .hwndFocus = front };
-    DesktopAccess desktop;
+    information->hwndMenuOwner = desktop->menuMode; // it has the input, whoever is in front
     const DesktopWindow* window = desktop->Known(front);
     if (!window || window->IsForeign())
         return TRUE;
     information->hwndFocus = desktop->focus;
     information->hwndCapture = desktop->capture;
-    information->hwndMenuOwner = desktop->menuMode;
     if (desktop->Known(desktop->caret.window)) {
         const POINT& point = desktop->caret.point;
         const SIZE& size = desktop->caret.size;

@@ -5,6 +5,7 @@
 #include "rirur/SharedWindows.h"
 
 #include "windows.h"
+#include "winhooks.h"
 
 #include <algorithm>
 #include <cmath>
@@ -41,6 +42,14 @@ static void SendKey(int key, bool isUp)
     input.ki.dwFlags = isUp ? KEYEVENTF_KEYUP : 0;
     input.ki.time = GetTickCount();
     SendInput(1, &input, sizeof input);
+}
+
+// One of this program's has all the input, whatever is in front. The user may be ending the share there.
+static bool IsMenuOpen()
+{
+    GUITHREADINFO facts {};
+    facts.cbSize = sizeof facts;
+    return GetGUIThreadInfo(0, &facts) && facts.hwndMenuOwner;
 }
 
 void RemoteControl::SetAllowed(bool isAllowed)
@@ -97,8 +106,12 @@ void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::Mouse
         return;
     if (kind.button >= 0 && !kind.isDown && !m_buttonsDown[size_t(kind.button)])
         return; // its press was refused
-    m_lastPoint = point;
-    SetCursorPos(point.x, point.y);
+    if (!IsMenuOpen() && m_windows.MayPointAt(point)) {
+        m_lastPoint = point;
+        SetCursorPos(point.x, point.y);
+    } else if (kind.isDown) {
+        return;
+    }
     if (kind.button < 0)
         return;
     m_buttonsDown[size_t(kind.button)] = kind.isDown;
@@ -146,7 +159,7 @@ void RemoteControl::InjectKeyEvent(int key, bool isUp)
         m_keysDown[size_t(key)] = false;
         return;
     }
-    if (OpensPrompt(key) || !m_windows.MayType())
+    if (OpensPrompt(key) || IsMenuOpen() || !m_windows.MayType())
         return;
     m_keysDown[size_t(key)] = true;
     SendKey(key, false);
@@ -154,7 +167,7 @@ void RemoteControl::InjectKeyEvent(int key, bool isUp)
 
 void RemoteControl::InjectImeText(const char* text)
 {
-    if (!m_isAllowed || !m_windows.MayType())
+    if (!m_isAllowed || IsMenuOpen() || !m_windows.MayType())
         return;
     const HWND front = GetForegroundWindow();
     const HWND focus = GetFocus();

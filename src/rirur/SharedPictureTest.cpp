@@ -367,6 +367,23 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     EXPECT_EQ(heard([&] { press('A'); }), "");
     EXPECT_EQ(heard([&] { control.InjectImeText("a"); }), "");
 
+    const HMENU menu = CreatePopupMenu();
+    MENUITEMINFOW item {};
+    item.cbSize = sizeof item;
+    item.fMask = MIIM_STRING | MIIM_ID;
+    item.wID = 1;
+    item.dwTypeData = const_cast<LPWSTR>(u"Stop Control");
+    InsertMenuItemW(menu, 0, TRUE, &item);
+    m_desktop.WhenIdle([&] {
+        press(VK_DOWN);
+        press(VK_RETURN);
+        clickLeft(0.1);
+        m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
+    });
+    EXPECT_EQ(TrackPopupMenu(menu, TPM_RETURNCMD, 700, 700, 0, other, nullptr), 0);
+    DestroyMenu(menu);
+    m_desktop.Pump();
+
     // What is held down is let go when the share pauses or ends.
     SetForegroundWindow(shared);
     EXPECT_EQ(heard([&] { control.InjectKeyEvent('B', false); }), "1key 1char ");
@@ -390,6 +407,8 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
         0, u"Hearing", u"", WS_POPUP | WS_CAPTION, 100, 100, 200, 200, shared, nullptr, nullptr, nullptr);
     ShowWindow(question, SW_SHOW);
     EXPECT_FALSE(m_windows.MayClickAt({ 150, 150 }));
+    EXPECT_FALSE(m_windows.MayPointAt({ 150, 150 }));
+    EXPECT_TRUE(m_windows.MayPointAt({ 50, 150 }));
     EXPECT_FALSE(m_windows.MayType());
     DestroyWindow(question);
     EXPECT_TRUE(m_windows.MayClickAt({ 150, 150 }));

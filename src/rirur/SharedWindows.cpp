@@ -254,6 +254,14 @@ bool SharedWindows::MayClickAt(POINT point)
     return top != seen.rend() && PtInRect(&top->rect, point) && TakesHands(seen, *top);
 }
 
+bool SharedWindows::MayPointAt(POINT point)
+{
+    const std::vector<Entry> seen = Look();
+    const auto top
+        = std::find_if(seen.rbegin(), seen.rend(), [&](const Entry& entry) { return PtInRect(&entry.frame, point); });
+    return top == seen.rend() || top->processId != GetCurrentProcessId() || top->window == PlayerWindow();
+}
+
 bool SharedWindows::MayType()
 {
     const HWND front = GetForegroundWindow();
