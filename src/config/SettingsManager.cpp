@@ -14,7 +14,6 @@
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 
-#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -259,8 +258,8 @@ bool SettingsManager::IsScreenMuted(const SecurityContext* context, const CharSt
             TellWhyClosed();
         return true;
     }
-    const bool mayAsk = m_player.frames.Now() >= m_pickerRestsUntil;
-    if (m_screenAccess == kNotAsked && ask && mayAsk && MayControlScreenShare(context)) {
+    const double now = m_player.frames.Now();
+    if (m_screenAccess == kNotAsked && ask && m_pickerRest.IsOver(now) && MayControlScreenShare(context)) {
         m_screenAccess = kAsking;
         m_screenSite = site;
         devices->ShowShareDialog(GetString("screenShareType", site.Text()).Text(), site.Text());
@@ -270,20 +269,15 @@ bool SettingsManager::IsScreenMuted(const SecurityContext* context, const CharSt
     int status;
     CharString kind;
     if (m_screenAccess == kAsking && devices->PollShareDialogResult(status, kind)) {
-        if (status == kAllowed)
+        if (status == kAllowed) {
             SetSetting("screenShareType", kind.Text(), site.Text());
-        RestPicker(status == kAllowed);
+            m_pickerRest = {};
+        } else {
+            m_pickerRest.Begin(now);
+        }
         SetScreenShareDecision(status, status == kAllowed);
     }
     return m_screenAccess != kAllowed;
-}
-
-// Whoever closes it is left in peace for a while, each time for longer.
-void SettingsManager::RestPicker(bool isShared)
-{
-    constexpr double kFirstMs = 1000, kLongestMs = 60000;
-    m_pickerRestMs = isShared ? 0 : std::clamp(m_pickerRestMs * 2, kFirstMs, kLongestMs);
-    m_pickerRestsUntil = m_player.frames.Now() + m_pickerRestMs;
 }
 
 void SettingsManager::ResetScreenShareDecision()
@@ -298,7 +292,7 @@ void SettingsManager::ReserveScreenShare(const SecurityContext* context)
     if (m_screenAccess == kDenied && !(context && context->OwnsStage()) && !isWanted)
         return;
     if (isWanted)
-        m_pickerRestMs = m_pickerRestsUntil = 0;
+        m_pickerRest = {};
     m_screenAccess = kNotAsked;
     m_screenSite = SiteOf(context);
 }

@@ -87,8 +87,9 @@ public:
 
     // ---- Panels
 
-    void ShowPanel(int panel); // -1 or 255: the one shown last
-    int OpenPanel() const;     // kNoPanel: none
+    void ShowPanel(int panel);  // -1 or 255: the one shown last
+    void OfferPanel(int panel); // the same for a script: not again and again
+    int OpenPanel() const;      // kNoPanel: none
     bool HasPanelState() const { return OpenPanel() != kNoPanel; }
     bool CanShowPanel() const { return OpenPanel() == kNoPanel; }
 
@@ -138,13 +139,19 @@ private:
         bool storageRefused = false;
     };
     class PageRun;
+    // Whoever closes what a script has opened is left in peace for a while, each time for longer.
+    struct Rest {
+        void Begin(double now);
+        bool IsOver(double now) const { return now >= until; }
+        double lengthMs = 0;
+        double until = 0; // as FrameLoop::Now()
+    };
     static constexpr int kMostPages = 16; // that wait; more are refused
 
     const char* FindValue(const char* name, const char* site);
     SiteAccess& AccessOf(const char* site);
     int RememberedAnswer(const char* site, const char* whether, const char* answer);
     bool AreDevicesMuted(const SecurityContext* context, const CharString& site, bool ask);
-    void RestPicker(bool isShared);
     bool IsScreenMuted(const SecurityContext* context, const CharString& site, bool ask);
     void DecideDevices(const char* site, bool allow);
     bool IsStorageSettled(const SettingsPage& page, bool& allowed);
@@ -173,8 +180,8 @@ private:
     CharString m_screenSite;         // that the screen's state belongs to; empty: none has asked yet
     PageRun* m_pages = nullptr;      // waiting; the first one is shown
     double m_guestRefusedMs = -1e10; // when the user last refused what a guest asked, as FrameLoop::Now()
-    double m_pickerRestMs = 0;       // after the last time that he shared nothing
-    double m_pickerRestsUntil = 0;
+    Rest m_pickerRest;               // since he shared nothing
+    Rest m_panelRest;
     int m_lastPanel = kPrivacy;
     bool m_hasToldWhyClosed = false;
 };

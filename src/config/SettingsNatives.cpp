@@ -12,7 +12,7 @@ void DispatchSystemNative(NativeCallRecord* call)
     SecurityContext* context = player.CurrentContext();
     switch (call->method) {
     case 0:
-        player.settings->ShowPanel(
+        player.settings->OfferPanel(
             hasArgument ? player.values.ToInteger(call->arguments[0]) : int(SettingsManager::kNoPanel));
         break;
     case 1:

@@ -10,7 +10,9 @@
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/input/PlayerInput.h"
+#include "player/input/UserEvent.h"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -179,6 +181,8 @@ void SettingsManager::FinishPage(PageRun* run)
         ApplyAnswer(*run->page);
     if (!run->isSettled && !run->page->allow && run->guestAskedMs >= 0)
         m_guestRefusedMs = m_player.frames.Now();
+    if (run->page->question == SettingsPage::Question::none)
+        m_panelRest.Begin(m_player.frames.Now());
     if (run->completion)
         run->completion->OnAnswer(run->page->allow);
     if (run != m_pages)
@@ -230,6 +234,21 @@ void SettingsManager::Ask(SettingsPage::Question question, const char* site, con
     page->question = question;
     page->allow = page->remember = false;
     Enqueue(page, nullptr, asking);
+}
+
+void SettingsManager::Rest::Begin(double now)
+{
+    constexpr double kFirstMs = 1000, kLongestMs = 60000;
+    lengthMs = std::clamp(lengthMs * 2, kFirstMs, kLongestMs);
+    until = now + lengthMs;
+}
+
+void SettingsManager::OfferPanel(int panel)
+{
+    if (IsUserInitiated(m_player, m_player.CurrentContext()))
+        m_panelRest = {};
+    if (m_panelRest.IsOver(m_player.frames.Now()))
+        ShowPanel(panel);
 }
 
 void SettingsManager::ShowPanel(int panel)

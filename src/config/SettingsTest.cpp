@@ -385,6 +385,17 @@ TEST_F(Privacy, WhoRefusesIsLeftInPeace)
         TestPlayer::clockMs++;
     }
     EXPECT_EQ(m_devices.calls, "pick:fullScreen unshared pick:fullScreen unshared pick:fullScreen unshared ");
+
+    const auto offer = [&] {
+        const int before = m_user.asked;
+        m_settings->OfferPanel(SettingsManager::kPrivacy);
+        WaitForTheUser();
+        return m_user.asked > before;
+    };
+    EXPECT_TRUE(offer());
+    EXPECT_FALSE(offer());
+    const UserEvent click(*m_player->player, host->GetSecurityContext());
+    EXPECT_TRUE(offer());
 }
 
 // Whatever the opened movie is.

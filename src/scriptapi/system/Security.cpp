@@ -65,6 +65,6 @@ void SecurityClass::showSettings(String* panel)
     toplevel()->checkNullArgument(panel, "panel");
     for (const EnumName& known : kPanels) {
         if (panel->equalsLatin1(known.text))
-            player()->settings->ShowPanel(known.value);
+            player()->settings->OfferPanel(known.value);
     }
 }
