@@ -676,7 +676,6 @@ uint32_t PictureOf(HWND window)
 // The minimised window had left the keyboard to nobody before another program took it.
 TEST_F(WindowManagerTest, WhatAppearsWhileTheUserWorksElsewhereLeavesHimTheKeyboard)
 {
-    LockSetForegroundWindow(LSFW_LOCK);
     const HWND window = Show(u"first", { 100, 80, 400, 280 });
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 90) == 0xff0000 && GetActiveWindow() == window; }));
     ShowWindow(window, SW_MINIMIZE);
@@ -687,6 +686,7 @@ TEST_F(WindowManagerTest, WhatAppearsWhileTheUserWorksElsewhereLeavesHimTheKeybo
         return other.TakeInput() == "61 ";
     };
     ASSERT_TRUE(PumpUntil(hears));
+    LockSetForegroundWindow(LSFW_LOCK);
     Show(u"second", { 100, 80, 400, 280 });
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 90) == 0xff0000; }));
     EXPECT_FALSE(PumpUntil([&] { return !hears(); }, 500));
