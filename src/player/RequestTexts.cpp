@@ -14,13 +14,18 @@
 #include <algorithm>
 #include <cstring>
 
+bool MayKnowUrl(ScriptPlayer& movie, const SecurityContext* code)
+{
+    const SecurityContext* const loader = movie.loaderContext;
+    const bool hasAsked = loader && SecurityContext::CanAccess(code, loader, false);
+    return !code || (hasAsked && !movie.IsURLInaccessible()) || SecurityContext::CanAccess(code, movie.context, false);
+}
+
 CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code)
 {
     CharString server;
     CrackedURL address;
-    const SecurityContext* const loader = movie.loaderContext;
-    const bool hasAsked = loader && SecurityContext::CanAccess(code, loader, false);
-    if (!code || (hasAsked && !movie.IsURLInaccessible()) || SecurityContext::CanAccess(code, movie.context, false))
+    if (MayKnowUrl(movie, code))
         return movie.url;
     if (!CrackURL(movie.url.Text(), address) || !address.GetHostRootUrl(server))
         server = "";

@@ -8,7 +8,9 @@ class SecurityContext;
 
 // Texts that travel with requests, or come of them.
 
-// The movie's address for the code: of one behind a redirect that it may not know of only the server, or nothing.
+// Whoever may read the movie knows its address, and who asked for it unless that led elsewhere. Others are told of the
+// server alone, or nothing.
+bool MayKnowUrl(ScriptPlayer& movie, const SecurityContext* code);
 CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code);
 
 // What content wants an upload to send besides: "name: value" lines, and "name=value" pairs.

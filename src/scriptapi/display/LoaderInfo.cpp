@@ -142,7 +142,7 @@ String* LoaderInfoObject::get_loaderURL()
 
 bool LoaderInfoObject::get_isURLInaccessible()
 {
-    return !contentContext() || (!mayRead() && m_movie->IsURLInaccessible());
+    return !contentContext() || !MayKnowUrl(*m_movie, toplevel()->getCurrentSecurityContext());
 }
 
 String* LoaderInfoObject::get_url()
