@@ -202,6 +202,15 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     });
     GetWindowRect(window, &bounds);
     EXPECT_EQ(bounds.right, GetSystemMetrics(SM_CXSCREEN)) << "all of it can be seen";
+    enter([&] {
+        Player().Window()->Minimize();
+        Player().Window()->DockWindow(true, true, 100);
+        Player().Window()->DockWindow(false, true, 100);
+        Player().Window()->Restore();
+    });
+    RECT after;
+    GetWindowRect(window, &after);
+    EXPECT_TRUE(EqualRect(&after, &bounds)) << after.left << ", " << after.top;
 
     m_globals->config.fullScreenDisable = true;
     enter([&] {

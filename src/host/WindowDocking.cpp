@@ -39,6 +39,8 @@ void NativeWindowHost::JoinEdge(bool rightEdge)
             return;
         m_stateBeforeDock = m_displayState;
         GetWindowRect(m_window, &m_boundsBeforeDock);
+        if (IsIconic(m_window)) // it lies nowhere
+            m_boundsBeforeDock = { m_normalBounds.xmin, m_normalBounds.ymin, m_normalBounds.xmax, m_normalBounds.ymax };
     }
     m_displayState = state;
     NegotiateBar();
