@@ -51,9 +51,9 @@ constexpr DialogControlResource kPrivacy[] = {
     { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
     // What can be taken back, if there is anything:
-    { u"STATIC", u"What sites have", 0, kLabel, 0, 8, 108, 204, 10 },
-    { u"COMBOBOX", u"", kGrants, kList, 0, 8, 120, 138, 90 },
-    { u"BUTTON", u"Take back", kTakeBack, kButton, 0, 152, 119, 60, 14 },
+    { u"STATIC", u"What sites have", 0, kLabel, 0, 8, 110, 138, 10 },
+    { u"COMBOBOX", u"", kGrants, kList, 0, 8, 124, 204, 90 },
+    { u"BUTTON", u"Take back", kTakeBack, kButton, 0, 152, 106, 60, 14 },
 };
 constexpr DialogControlResource kNotice[] = {
     { u"BUTTON", u"OK", IDCANCEL, kDefaultButton, 0, 152, 84, 60, 14 },
@@ -211,7 +211,8 @@ void FillGrants(HWND dialog, const SettingsPage& page)
         return;
     SendMessageW(list, CB_RESETCONTENT, 0, 0);
     for (const SiteGrant* grant = page.grants; grant; grant = grant->next) {
-        CharString line(grant->site);
+        constexpr size_t kRoom = 30; // else what it has can't be read
+        CharString line = QuoteSite(grant->site.Text(), kRoom);
         line.Append(": ");
         line.Append(grant->text);
         if (!grant->isTakenBack)

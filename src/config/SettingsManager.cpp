@@ -521,6 +521,10 @@ void SettingsManager::ApplyAnswer(SettingsPage& page)
     case SettingsPage::Question::none:
         if (page.isAccepted)
             ApplyPanel(page);
+        for (const SiteGrant* grant = page.grants; grant; grant = grant->next) {
+            if (grant->isTakenBack) // the list has shown that it is gone, however the panel closed
+                TakeBack(grant->site.Text());
+        }
         break;
     }
 }
@@ -533,10 +537,6 @@ void SettingsManager::ApplyPanel(const SettingsPage& page)
     case kPrivacy:
         Remember(page, "avalways", "avallow");
         DecideDevices(page.site.Text(), page.allow);
-        for (const SiteGrant* grant = page.grants; grant; grant = grant->next) {
-            if (grant->isTakenBack)
-                TakeBack(grant->site.Text());
-        }
         break;
     case kLocalStorage:
         number.AppendInt(page.storageKB);

@@ -409,8 +409,7 @@ TEST_F(Privacy, WhatAnySiteWasAllowedCanBeTakenBack)
     m_settings->SetSetting("storageKB", "100", "c.org"); // as all have it
     static std::string s_listed;
     s_listed.clear();
-    m_user.answer = [](SettingsPage& page) {
-        page.isAccepted = true;
+    m_user.answer = [](SettingsPage& page) { // who closes the panel by its cross has seen them go, too
         for (SiteGrant* grant = page.grants; grant; grant = grant->next) {
             s_listed += std::string(grant->site.Text()) + ": " + grant->text.Text() + "\n";
             grant->isTakenBack = true;
