@@ -159,6 +159,12 @@ bool SharedObjectCore::Serialize(std::string& content)
 static constexpr char kFilesMutex[] = "ParlavoZyrelSharedObjects";
 static constexpr uint32_t kPatienceMs = 1000;
 
+// What guests have written since the program started, less what they deleted. Each site has its room, but they may come
+// from any number of sites.
+static int64_t s_bytesOfGuests;
+static constexpr int64_t kMostOfGuests = 16 << 20;
+static constexpr int64_t kFileBytes = 8192; // that a file takes besides its content
+
 void SharedObjectCore::Load()
 {
     ClearData();
@@ -238,9 +244,15 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
             m_player->settings->AskForStorage(site.Text(), needed, new RoomAnswer(this), context);
         return ask ? FlushResult::kPending : FlushResult::kFailed;
     }
+    const bool isGuests = !context->OwnsStage();
+    if (isGuests && limit > 0 && s_bytesOfGuests + needed - used->second > kMostOfGuests)
+        return FlushResult::kFailed;
     if (!joined.empty() && joined != there && !files.Write(path, joined))
         return FlushResult::kFailed;
-    used->second += files.UsageOfFile(path) - before;
+    const int64_t growth = files.UsageOfFile(path) - before;
+    used->second += growth;
+    if (isGuests)
+        s_bytesOfGuests += growth + (before ? 0 : kFileBytes);
     m_written = content;
     return FlushResult::kWritten;
 }
@@ -255,7 +267,11 @@ void SharedObjectCore::Clear()
     if (path.empty() || m_isUnread)
         return;
     const SessionMutex mutex(kFilesMutex, kPatienceMs);
-    SharedObjectFiles(*m_player->GetFileSystem()).Delete(path);
+    SharedObjectFiles files(*m_player->GetFileSystem());
+    const int64_t size = files.UsageOfFile(path);
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    if (files.Delete(path) && context && !context->OwnsStage())
+        s_bytesOfGuests -= size + kFileBytes;
     m_written.clear();
 }
 

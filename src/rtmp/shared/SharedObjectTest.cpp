@@ -1,3 +1,4 @@
+#include "config/SettingsManager.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "player/script/ScriptCalls.h"
@@ -189,6 +190,31 @@ TEST_F(SharedObjectTest, FoldersFillNoDisk)
         "pending\nnull\ntrue\n");
     for (const auto& entry : std::filesystem::recursive_directory_iterator(getenv("HOME")))
         EXPECT_NE(entry.path().filename(), "c") << "it stayed when nothing was in it";
+}
+
+// Each site has its room, and whoever owns a name has any number of sites.
+TEST_F(SharedObjectTest, GuestsOfManySitesFillNoDisk)
+{
+    Session session;
+    session.player.Run("");
+    int level = 0;
+    const auto visit = [&](const char* site, const std::string& script) {
+        session.player->settings->SetSetting("storageKB", "10000", site);
+        MovieMaker movie(8);
+        movie.Actions(ScriptedPlayer::Compile("var s = SharedObject.getLocal('n');" + script, 8)).ShowFrame();
+        ScriptPlayer* const guest = session.player->movies.OpenLayer(++level);
+        guest->url.Format("http://%s/guest.swf", site);
+        TestPlayer::Push(guest, movie.Finish());
+        guest->SetDataComplete(true, 0);
+        session.player.RunFrames(1);
+        return ScriptedPlayer::TakeTraces();
+    };
+    const std::string save = "var t = 'a'; while (t.length < 8000000) t += t; s.data.t = t; trace(s.flush());";
+    EXPECT_EQ(visit("a.test", save), "true\n");
+    EXPECT_EQ(visit("b.test", save), "false\n");
+    visit("a.test", "s.clear();");
+    EXPECT_EQ(visit("b.test", save), "true\n");
+    visit("b.test", "s.clear();");
 }
 
 TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)
