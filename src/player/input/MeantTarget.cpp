@@ -18,6 +18,12 @@ bool IsOf(CorePlayer& player, const SecurityContext* site, const SObject* node)
     return SecurityContext::CanAccess(site, OwnerOf(player, node), false);
 }
 
+bool IsGuest(CorePlayer& player, const SObject* node)
+{
+    const SecurityContext* const site = node->kind == kKindStage ? nullptr : OwnerOf(player, node);
+    return site && !site->OwnsStage();
+}
+
 // The topmost node of a guest around one that is hit.
 SObject* ContentAround(CorePlayer& player, const SecurityContext* site, SObject* node)
 {
@@ -63,10 +69,9 @@ SObject* MeantTarget(DisplayContext& display, SObject* found, IntPoint pixel, in
     TracedList<SObject> hits, guests;
     for (SObject* hit = found; hit; hit = TargetBehind(guests, display, pixel, searchKind)) {
         hits.Add(player.collector, hit);
-        const SecurityContext* const site = OwnerOf(player, hit);
-        if (hit->kind == kKindStage || !site || site->OwnsStage())
+        if (!IsGuest(player, hit))
             break;
-        guests.Add(player.collector, ContentAround(player, site, hit));
+        guests.Add(player.collector, ContentAround(player, OwnerOf(player, hit), hit));
     }
     const auto waits = [&](int i) { return WaitsForMouse(player, hits.At(i), *guests.At(0)); };
     int last = hits.Count() - 1;
@@ -78,4 +83,18 @@ SObject* MeantTarget(DisplayContext& display, SObject* found, IntPoint pixel, in
     }
     return last > 0 && (last == guests.Count() || CanBeSeenAt(display, *guests.At(last), pixel)) ? hits.At(last)
                                                                                                  : found;
+}
+
+SObject* SeenTarget(DisplayContext& display, SObject* found, IntPoint pixel)
+{
+    CorePlayer& player = *CorePlayer::Of(display.stage);
+    TracedList<SObject> guests;
+    for (SObject* hit = found; hit; hit = TargetBehind(guests, display, pixel, SObject::kMouseTargets)) {
+        if (!IsGuest(player, hit))
+            return hit;
+        guests.Add(player.collector, ContentAround(player, OwnerOf(player, hit), hit));
+        if (CanBeSeenAt(display, *guests.Last(), pixel))
+            return hit;
+    }
+    return display.stage;
 }

@@ -7,3 +7,6 @@ struct IntPoint;
 // Guests draw wherever they like, also over what others show. Where nothing of them can be seen, the person means
 // the button, the field or whatever else waits for the mouse below: that is the answer then, else what was found.
 SObject* MeantTarget(DisplayContext& display, SObject* found, IntPoint pixel, int searchKind);
+
+// For what no guest may get unseen: the first that isn't one, or shows something there.
+SObject* SeenTarget(DisplayContext& display, SObject* found, IntPoint pixel);

@@ -89,7 +89,7 @@ bool DisplayObject::isOnStage() const
 void DisplayObject::listenerAdded(String* type)
 {
     static constexpr std::string_view kBegins[]
-        = { "click", "doubleClick", "middle", "mouse", "right", "roll", "touch" };
+        = { "click", "doubleClick", "drag", "middle", "mouse", "right", "roll", "touch" };
     for (const std::string_view begin : kBegins) {
         if (type->matchesLatin1At(begin.data(), int(begin.size()), 0))
             m_flags |= kHearsMouse;
