@@ -150,6 +150,33 @@ TEST(RtmfpEndpoint, OldDatagramsSayNothingAboutTheWay)
 }
 
 // Each with a call of its own: one session remains, the same at both ends.
+// What comes while an end stands still lies there. The way isn't longer since then, and what gets lost on it is soon
+// sent again.
+TEST(RtmfpEndpoint, APauseSaysNothingAboutTheWay)
+{
+    TestNetwork net(5);
+    net.delayMs = 1;
+    Node& server = net.AddServer();
+    Node& ann = net.Add();
+    ann.Call(server);
+    ASSERT_TRUE(net.RunUntil([&] { return server.last && ann.last; }, 10000));
+    const auto flow = server.last->OpenFlow({ "data" });
+    for (int i = 0; i < 100; i++) {
+        flow->Send("before");
+        net.Run(50);
+    }
+    flow->Send("just before");
+    net.Run(1);
+    server.standsStill = true;
+    net.Run(12000);
+    server.standsStill = false;
+    net.Run(100);
+    int left = 1;
+    net.loses = [&](const Node& from, const RtmfpEndpoint::Datagram&) { return &from == &server && left-- > 0; };
+    flow->Send("after");
+    EXPECT_TRUE(net.RunUntil([&] { return ann.heard["data"].back() == "after"; }, 1000));
+}
+
 TEST(RtmfpEndpoint, PeersThatCallEachOtherAtOnce)
 {
     for (uint32_t seed = 1; seed <= 15; seed++) {

@@ -114,6 +114,11 @@ void RtmfpSession::Receive(std::string_view datagram, uint64_t nowMs)
     if (m_state == State::ended || !m_in.Open(datagram, packet) || packet.empty()
         || (packet[0] & kFromMask) != (isInitiator ? kFromResponder : kFromInitiator))
         return;
+    constexpr uint64_t kSilenceMs = 1000;
+    if (nowMs - m_lastHeardMs >= kSilenceMs) {
+        m_backMs = nowMs;
+        m_timeouts = m_repeats = 0; // what waits to be sent again waits no longer
+    }
     m_lastHeardMs = nowMs;
     if (m_state == State::unproven) {
         m_state = State::open;

@@ -193,7 +193,8 @@ private:
     uint64_t m_farStampMs = 0;
     bool m_owesEcho = false;
     uint64_t m_lastHeardMs;
-    uint64_t m_pingedMs; // or closed
+    uint64_t m_backMs = 0; // when it was heard again after a silence
+    uint64_t m_pingedMs;   // or closed
     int m_pings = 0;
     uint64_t m_calledMs;    // by the endpoint, which does so often
     std::string m_question; // that has to be answered after a pause; empty: none

@@ -31,6 +31,10 @@ void RtmfpSession::OnStamps(const RtmfpPacketHead& head)
     const double sample = double(uint16_t(m_nowMs / kStampMs - head.echo) * kStampMs);
     if (!(head.flags & kHasEcho) || sample > kLongest)
         return;
+    // An end that stood still answers all at once what came meanwhile. That tells nothing of the way.
+    constexpr double kMuchLonger = 1000;
+    if (m_hasRoundTrip && sample > double(m_nowMs - m_backMs) && sample > m_roundTripMs + kMuchLonger)
+        return;
     if (m_hasRoundTrip) {
         m_deviationMs += (std::abs(sample - m_roundTripMs) - m_deviationMs) / 4;
         m_roundTripMs += (sample - m_roundTripMs) / 8;
@@ -81,7 +85,7 @@ void RtmfpSession::OnAcknowledgement(SerialStream& in, bool isBitmap)
 // Both ends forget slowly, for when the way has changed.
 void RtmfpSession::MeasureWay(const Sent& sent)
 {
-    if (sent.isRepeated) // an earlier copy may have been heard
+    if (sent.isRepeated || sent.sentMs < m_backMs) // an earlier copy may have been heard, or it lay there
         return;
     const auto sample = double(std::max<uint64_t>(m_nowMs - sent.sentMs, 1));
     const bool isShortest = !m_shortestMs || sample < m_shortestMs;

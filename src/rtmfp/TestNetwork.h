@@ -46,7 +46,8 @@ public:
             heard[flow.metadata].push_back(std::move(message));
         }
 
-        bool isGone = false; // without a word
+        bool isGone = false;      // without a word
+        bool standsStill = false; // and what comes waits
 
         bool Call(const Node& server, const std::string& url = "rtmfp://server/app")
         {
@@ -106,7 +107,7 @@ public:
         while (!isDone()) {
             uint64_t next = end;
             for (const auto& node : nodes) {
-                if (node->isGone)
+                if (node->isGone || node->standsStill)
                     continue;
                 for (RtmfpEndpoint::Datagram& datagram : node->endpoint->Advance(now))
                     Carry(*node, std::move(datagram));
@@ -121,7 +122,9 @@ public:
                 const Parcel parcel = std::move(m_underWay.begin()->second);
                 m_underWay.erase(m_underWay.begin());
                 for (const auto& node : nodes) {
-                    if (node->address == parcel.to && !node->isGone)
+                    if (node->address == parcel.to && node->standsStill)
+                        m_underWay.emplace(now + 1, parcel);
+                    if (node->address == parcel.to && !node->isGone && !node->standsStill)
                         node->endpoint->Receive(parcel.from, parcel.bytes, now);
                 }
             }
