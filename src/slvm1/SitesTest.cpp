@@ -283,6 +283,28 @@ TEST_F(Sites, LoadersPlaceWhatTheyLoadedAndReadNothing)
     EXPECT_EQ(RunFrames(5), "undefined undefined true\n30 false true\nruns 1\n");
 }
 
+TEST_F(Sites, MoviesOfOneSiteHaveTheirOwnClasses)
+{
+    const auto make = [](const std::string& kind) {
+        MovieMaker movie(8);
+        TimelineMaker clip(8);
+        clip.ShowFrame();
+        movie.Export(movie.Sprite(clip), "Ball");
+        movie.Actions(ScriptedPlayer::Compile("createEmptyMovieClip('holder', 1); function Ball() { trace('" + kind
+                + "'); } Object.registerClass('Ball', Ball);"
+                  "onEnterFrame = function () { attachMovie('Ball', 'ball', 5); };",
+            8));
+        movie.ShowFrame();
+        return movie.Finish();
+    };
+    m_player.Load(make("first"));
+    m_player.RunFrames(1);
+    LoadFrom("http://test/second.swf", make("second"));
+    m_player.RunFrames(2);
+    ScriptedPlayer::TakeTraces();
+    EXPECT_EQ(RunFrames(1), "first\nsecond\n");
+}
+
 TEST_F(Sites, TimersEndWithTheirMovie)
 {
     Start("var frames = 0;"

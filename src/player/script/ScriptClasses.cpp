@@ -123,6 +123,15 @@ void ScriptClasses::SetObjectClassByName(ScriptObject* object, const char* class
     SetObjectClass(object, m_player.values.MakeName(className), isFunction);
 }
 
+// Movies of one site may use the same names. Each has its own class, and those that registered none have the last one.
+static ScriptValue KeyOf(CorePlayer& player, const SecurityContext& movie, const char* name)
+{
+    CharString key = movie.GetUrl();
+    key.AppendChar('\n');
+    key.Append(name);
+    return player.values.MakeName(key.Text());
+}
+
 bool ScriptClasses::RegisterClass(const char* name, ScriptObject* constructor)
 {
     const SecurityContext* context
@@ -133,14 +142,17 @@ bool ScriptClasses::RegisterClass(const char* name, ScriptObject* constructor)
     if (!domain->registeredClasses)
         domain->registeredClasses = ScriptObject::Create(&m_player);
     const ScriptValue key = m_player.values.MakeName(name);
+    const ScriptValue ownKey = KeyOf(m_player, *context, name);
     if (!constructor) { // a class that another one replaces keeps its name: its objects are saved with it
         if (const ScriptProperty* const earlier = domain->registeredClasses->FindProperty(key, true))
             earlier->value.GetObject()->SetRegisteredClassName(ScriptValue());
+        domain->registeredClasses->DeleteMember(ownKey);
         return domain->registeredClasses->DeleteMember(key);
     }
     if (!constructor->IsFunction())
         return false;
-    domain->registeredClasses->DefineProperty(key, 0)->value = ScriptValue::FromObject(constructor);
+    for (const ScriptValue& each : { key, ownKey })
+        domain->registeredClasses->DefineProperty(each, 0)->value = ScriptValue::FromObject(constructor);
     constructor->SetRegisteredClassName(key);
     return true;
 }
@@ -150,7 +162,9 @@ ScriptObject* ScriptClasses::FindRegisteredClass(const char* name, SecurityConte
     if (!context || !name || !context->domain->registeredClasses)
         return nullptr;
     const ScriptProperty* property
-        = context->domain->registeredClasses->FindProperty(m_player.values.MakeName(name), true);
+        = context->domain->registeredClasses->FindProperty(KeyOf(m_player, *context, name), true);
+    if (!property)
+        property = context->domain->registeredClasses->FindProperty(m_player.values.MakeName(name), true);
     return property ? property->value.GetObject() : nullptr;
 }
 
