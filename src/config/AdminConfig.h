@@ -45,6 +45,8 @@ struct AdminConfig {
     // else one wrong letter would lift every restriction.
     void ForbidFor(const char* file);
 
+    // Without a line (0) it is about the whole file.
+    void NoteMistake(const char* file, int line, const char* key, const char* what);
     const CharString& Mistakes() const { return m_mistakes; } // a line each, without values: these may be secrets
     const CharString& UnusableFile() const { return m_unusableFile; } // an administrator's; empty: all are well
 
@@ -113,7 +115,6 @@ private:
 
     const char* StorePair(const char* name, const char* value, ConfigTrust trust); // answers what is wrong, or null
     void Forbid();
-    void NoteMistake(const char* file, int line, const char* key, const char* what);
 
     ConfigTrust m_setBy[kMaxKeys] = {}; // by key; 0: not set
     CharString m_mistakes;

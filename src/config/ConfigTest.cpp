@@ -288,6 +288,15 @@ TEST_F(Globals, ReadTheirFilesFromTheirFolders)
     EXPECT_FALSE(IsLogKindWritten(LogKind::playerTrace));
 }
 
+TEST_F(Globals, AnAdministratorsFileUnderAnotherNameIsToldOf)
+{
+    Make("system/Quarveli/Zyrel/KRS.CFG", "AVHardwareDisable=1");
+    EXPECT_NE(std::string(Start().config.Mistakes().Text()).find("Zyrel/KRS.CFG: nobody reads it"), std::string::npos);
+    End();
+    Make("system/krs.cfg", "SS_FPS=5");
+    EXPECT_TRUE(Start().config.Mistakes().IsEmpty());
+}
+
 TEST_F(Globals, AnAdministratorsUnusableFileForbids)
 {
     Make("ZyrelAuthor.cfg", std::string("FullScreenDisable=1\0", 20)); // a user's does nothing

@@ -141,6 +141,20 @@ static bool ReadInto(
     return true;
 }
 
+// "KRS.CFG" or "krs.cfg.txt" would forbid nothing, and nobody would know.
+static void NoteOtherNames(AdminConfig& config, PlatformFileSystem& files, const ZyrelFileString& folder)
+{
+    DirEntry entry;
+    PlatformDirFinder* const finder = files.FindFirstEntry(folder, entry);
+    for (bool found = finder != nullptr; found; found = files.FindNextEntry(finder, entry)) {
+        ZyrelFileString path = folder;
+        path.AppendPath(entry.name);
+        if (SkipPrefixNoCase(entry.name.GetUTF8(), "krs"))
+            config.NoteMistake(NativePath(path.GetUTF16()).c_str(), 0, "", "nobody reads it: the name is krs.cfg");
+    }
+    files.EndFind(finder);
+}
+
 bool CoreGlobals::ReadConfigFile(PlatformFileSystem& files, const ZyrelFileString& folder, const char* name)
 {
     const ConfigTrust trust = IsAdministratorsFolder(files, folder) ? ConfigTrust::administrator : ConfigTrust::user;
@@ -164,8 +178,8 @@ void CoreGlobals::ReadConfigFiles()
     if (!GetSystemFolder(system) || !FindAdminFolder(admin))
         return;
     ReadSignedScreenShareConfig(files, admin);
-    if (!ReadConfigFile(files, admin, nullptr))
-        ReadConfigFile(files, system, nullptr);
+    if (!ReadConfigFile(files, admin, nullptr) && !ReadConfigFile(files, system, nullptr))
+        NoteOtherNames(config, files, admin);
     if (!ReadOemConfig(files, admin))
         ReadOemConfig(files, system);
     SetAdminFolder(admin);
