@@ -18,6 +18,7 @@
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
 #include "display/node/LooseMasks.h"
+#include "display/node/SubtreeWalk.h"
 #include "raster/BitmapSurface.h"
 #include "vm/VMObject.h"
 
@@ -295,6 +296,10 @@ void DisplayContext::RecalcStageLayout(int reason)
     viewMatrix.ty = view.ymin + RoundToInt(top - source.ymin / 20.0 * scaleY) + panY;
 
     layoutChanged = true;
+    for (SObject* node = stage; node; node = NextInSubtree(node, stage)) {
+        if (node->props->perspective)
+            node->InvalidatePerspectiveChain(node);
+    }
     stage->SetDirty(SObject::kChanged);
     InvalidateStage();
     if (reason != kLayoutOther)

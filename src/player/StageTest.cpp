@@ -9,6 +9,7 @@
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 
+#include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
 
 #include <gtest/gtest.h>
@@ -70,6 +71,22 @@ TEST_F(StageInWindow, IsScaledAndAligned)
         EXPECT_EQ(first, (IntPoint { test.left, test.top })) << "case " << &test - cases;
         EXPECT_EQ(last, (IntPoint { test.right, test.bottom })) << "case " << &test - cases;
     }
+}
+
+TEST_F(StageInWindow, ThingsInSpaceGrowWithIt)
+{
+    MovieMaker movie(10, 100, 100);
+    movie.Place(movie.Square(200, 0xff), 1).ShowFrame();
+    player.Load(movie.Finish());
+    SObject* const square = player->RootMovie()->node->firstChild;
+    square->Make3D();
+    float widths[2];
+    for (float& width : widths) {
+        GetWindow().width = GetWindow().height = &width == widths ? 100 : 300;
+        player->mainDisplay->RecalcStageLayout(DisplayContext::kLayoutSize);
+        width = square->FindPerspectiveProjection()->projection.m[0];
+    }
+    EXPECT_FLOAT_EQ(widths[1], 3 * widths[0]);
 }
 
 TEST_F(StageInWindow, ZoomKeepsThePointInView)
