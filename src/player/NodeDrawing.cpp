@@ -2,10 +2,13 @@
 
 #include "display/DisplaySurface.h"
 #include "display/OutlineAccess.h"
+#include "display/Painting.h"
 #include "display/SObject.h"
 #include "display/VideoHooks.h"
 #include "display/node/DrawnTrees.h"
+#include "display/node/MeasureScope.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/Instead.h"
 #include "net/SecurityContext.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
@@ -13,6 +16,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
+#include "raster/RRasterizer.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/DisplacementMapFilter.h"
 
@@ -116,29 +120,68 @@ bool HitTestFor(SecurityContext* caller, SObject& node, DrawTransform& outer, In
 
 // ---- What a person sees
 
+namespace {
+
+// All rows of the window are the one that is looked at.
+class LookedAtRow : public BitmapSurface {
+public:
+    LookedAtRow(BitmapSurface& row, int height)
+        : BitmapSurface(row.GetPlayer(), nullptr, row.GetWidth(), height, row.GetFormat(), 0)
+        , m_row(row)
+    {
+    }
+    bool IsValid() const override { return true; }
+
+protected:
+    bool MapBits() override
+    {
+        m_bits = m_row.GetLockedBits();
+        m_rowBytes = 0;
+        return m_bits;
+    }
+
+private:
+    BitmapSurface& m_row;
+};
+
+// As in the last frame, but nothing else of the stage.
+void DrawAlone(DisplayContext& display, SObject& node, BitmapSurface& target, const IntRect& region)
+{
+    const LockGuard guard(display.player->frameLock);
+    const Instead<bool> keepsPictures(display.isDrawing, true);
+    const Instead<SObject*> drawsAPart(display.restrictingRoot, &node);
+    if (!target.Lock(&region))
+        return;
+    RRasterizer& rasterizer = *display.rasterizer;
+    rasterizer.Attach(&target, &region, display.pixelScale);
+    rasterizer.ResetPaint();
+    const bool keepsTarget = rasterizer.KeepsTarget();
+    rasterizer.SetKeepTarget(true);
+    DrawTransform transform;
+    transform.Reset(display.player);
+    transform.matrix = display.GetScaledMatrix();
+    const MeasureScope measures;
+    display.stage->RenderChild({ rasterizer, transform });
+    rasterizer.PaintBits();
+    rasterizer.ResetPaint();
+    rasterizer.SetKeepTarget(keepsTarget);
+    target.Unlock();
+}
+
+} // namespace
+
 bool CanBeSeenAt(DisplayContext& display, SObject& node, IntPoint pixel)
 {
     constexpr int kPlain = 64; // of 255
-    constexpr float kTwips = 20;
-    Matrix2D toStage, toDevice, toPixels, view = display.GetScaledMatrix();
-    node.GetMatrixToStage(toStage);
-    MatrixConcat(toStage, view, toDevice);
-    MatrixSetScaleFloat(kTwips / float(display.pixelScale), kTwips / float(display.pixelScale), toPixels);
-    DrawTransform transform;
-    MatrixConcat(toDevice, toPixels, transform.matrix);
-    transform.matrix.tx -= pixel.x * 20;
-    transform.matrix.ty -= pixel.y * 20;
-    transform.colorTransform = node.GetWorldColorTransform();
-    if (node.props->blendMode > kBlendNormal)
-        transform.layers.Push(node.props->blendMode);
     // Colours that vanish on one background are seen on the other.
     for (const uint32_t background : { 0xff000000, 0xffffffff }) {
-        PlayerBitmapData* const bitmap = PlayerBitmapData::Create(display.player, 1, 1, false, background);
-        bitmap->LeaveHeap();
-        if (bitmap->HasSurface())
-            node.DrawIntoSurface(bitmap->GetSurface(), transform, { 0, 1, 0, 1 });
-        const uint32_t shown = bitmap->GetPixel(0, 0);
-        bitmap->Release(nullptr);
+        PlayerBitmapData* const row = PlayerBitmapData::Create(display.player, pixel.x + 1, 1, false, background);
+        if (row->HasSurface()) {
+            LookedAtRow target(*row->GetSurface(), pixel.y + 1);
+            DrawAlone(display, node, target, { pixel.x, pixel.x + 1, pixel.y, pixel.y + 1 });
+        }
+        const uint32_t shown = row->GetPixel(pixel.x, 0);
+        row->Release(nullptr);
         for (int shift = 0; shift < 24; shift += 8) {
             if (abs(int(shown >> shift & 0xff) - int(background >> shift & 0xff)) >= kPlain)
                 return true;

@@ -1,5 +1,6 @@
 // What the movies of two sites may do to each other.
 
+#include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/input/PlayerInput.h"
 #include "player/script/ScriptMachine.h"
@@ -374,6 +375,8 @@ TEST(Sites, AStrangerTakesNoClicksWhereHeShowsNothing)
         return MoviePlayer::TakeOutput() == "ready\n";
     });
     player.RunFrames(1);
+    IntRect painted[4];
+    player->mainDisplay->CollectDirtyRects(painted);
     const struct {
         int x, y;
         const char* hears;
