@@ -235,8 +235,10 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
         DestroyWindow(window);
         return nullptr;
     }
-    if (dialog.isQuestion)
-        state->guard = std::make_unique<QuestionGuard>(dialog.waitsForHand || IsUserTyping());
+    if (dialog.isQuestion) { // of a dialog: about what he has just typed there
+        const bool isOfDialog = StateOf<DialogState>(GetWindow(window, GW_OWNER));
+        state->guard = std::make_unique<QuestionGuard>(dialog.waitsForHand || (!isOfDialog && IsUserTyping()));
+    }
     Place(window, dialog, units);
     MakeControls(window, instance, dialog, units);
     SetWindowLongPtrW(window, DWLP_DLGPROC, reinterpret_cast<LONG_PTR>(procedure));

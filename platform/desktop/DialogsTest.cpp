@@ -394,6 +394,20 @@ TEST_F(DialogsTest, QuestionsHaveBeenReadWholeWhenTheyAreAnswered)
     });
     shown = nullptr;
     EXPECT_EQ(MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2), IDYES);
+
+    m_desktop.WhenIdle([&] {
+        Sleep(2 * kLookMs);
+        m_desktop.Type(u"Ann");
+    });
+    m_desktop.WhenIdle([&] { // a dialog may ask about what he has typed there
+        m_desktop.WhenIdle([&] {
+            Sleep(2 * kLookMs);
+            m_desktop.Key('Y');
+        });
+        EXPECT_EQ(MessageBoxA(shown, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2), IDYES);
+        m_desktop.Key(VK_ESCAPE);
+    });
+    Run(nullptr);
 }
 
 // However long he pauses, who writes a line elsewhere hasn't turned to a dialog that opens under his hands.
