@@ -18,8 +18,10 @@ static constexpr uint64_t kPeerStepsMs[] = { 1000, 1000, 2000, 4000, 8000 };
 static constexpr int kForwardedInSecond = 10;
 static constexpr size_t kMaxUnproven = 32;
 static constexpr size_t kMaxUnprovenOfOne = 8; // address
-static constexpr size_t kMaxRefusedOfOne = 8;  // likewise: finding out costs the work of a session
-static constexpr size_t kMaxAnswered = 1000;   // in the life of a cookie
+static constexpr size_t kMaxRefusedOfOne = 8;  // likewise, in a moment: finding out costs the work of a session
+static constexpr uint64_t kMomentMs = 1000;
+static constexpr uint64_t kYieldMs = 3000;   // to who calls while he is called
+static constexpr size_t kMaxAnswered = 1000; // in the life of a cookie
 static constexpr size_t kMaxAnsweredOfOne = kMaxAnswered / 10;
 // Nobody gets more than he sent until he has proved his address, or else datagrams in a
 // stranger's name would flood that stranger. So hellos are as long as what they ask for.
@@ -179,7 +181,9 @@ bool RtmfpEndpoint::HasCalled(const std::string& peerId) const
 
 size_t RtmfpEndpoint::CountPeers(const std::string& but) const
 {
-    const auto isCalled = [&](const Opening& opening) { return !opening.isServer && opening.target != but; };
+    const auto isCalled = [&](const Opening& opening) {
+        return !opening.isServer && opening.target != but && !FindStanding(opening.target);
+    };
     return CountSessions(but) + size_t(std::ranges::count_if(m_openings, isCalled));
 }
 
@@ -263,6 +267,12 @@ void RtmfpEndpoint::OnHello(const RtmfpAddress& from, SerialStream& in, size_t s
         Introduce(from, discriminator, tag, size);
 }
 
+// The other end began it, and has said nothing in it yet.
+static bool IsUnproven(const RtmfpSession& session)
+{
+    return !session.WasOpened() && !session.isInitiator && !session.HasEnded();
+}
+
 void RtmfpEndpoint::AnswerHello(const RtmfpAddress& to, std::string_view tag, size_t size)
 {
     std::string answer;
@@ -272,7 +282,9 @@ void RtmfpEndpoint::AnswerHello(const RtmfpAddress& to, std::string_view tag, si
     std::string datagram = SealStartup(m_startup, 0, kResponderHello, answer, 0);
     // Whoever calls may be one who is being called: all members of a group do so at once.
     const bool isCalling = std::ranges::any_of(m_openings, [](const Opening& opening) { return !opening.isServer; });
-    if (CountSessions() >= m_settings.maxPeers || (IsFullOfCallers() && !isCalling))
+    const auto isFull = [&] { return CountSessions() >= m_settings.maxPeers || (IsFullOfCallers() && !isCalling); };
+    while (isFull() && EndOldestUnproven()) { }
+    if (isFull())
         m_hasRefused = true;
     else if (datagram.size() <= size)
         m_datagrams.push_back({ to, std::move(datagram) });
@@ -347,18 +359,28 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
         return;
     }
     const std::string peerId = DigestOf(certificate);
-    const auto isUnproven = [](const auto& session) { return !session->WasOpened() && !session->isInitiator; };
     const auto isNeighbor
-        = [&](const auto& session) { return isUnproven(session) && session->far.address.bytes == from.bytes; };
-    const auto wasRefused
-        = [&](const Answered& answered) { return answered.answer.empty() && answered.address.bytes == from.bytes; };
-    // A peer that comes anew takes the place of its own session.
-    if (CountPeers(peerId) >= m_settings.maxPeers || (IsFullOfCallers(peerId) && !HasCalled(peerId))
-        || std::ranges::count_if(m_sessions, isUnproven) >= ptrdiff_t(kMaxUnproven)
-        || std::ranges::count_if(m_sessions, isNeighbor) >= ptrdiff_t(kMaxUnprovenOfOne)
-        || std::ranges::count_if(m_answered, wasRefused) >= ptrdiff_t(kMaxRefusedOfOne) || peerId == PeerId()
+        = [&](const auto& session) { return IsUnproven(*session) && session->far.address.bytes == from.bytes; };
+    const auto wasRefused = [&](const Answered& answered) {
+        return answered.answer.empty() && answered.address.bytes == from.bytes && m_nowMs - answered.madeMs < kMomentMs;
+    };
+    if (std::ranges::count_if(m_answered, wasRefused) >= ptrdiff_t(kMaxRefusedOfOne) || peerId == PeerId()
         || (!m_settings.isServer && KeepsCallTo(peerId)))
         return;
+    // A peer that comes anew takes the place of its own session.
+    const auto isFull = [&] {
+        return CountPeers(peerId) >= m_settings.maxPeers || (IsFullOfCallers(peerId) && !HasCalled(peerId))
+            || std::ranges::count_if(m_sessions, [](const auto& session) { return IsUnproven(*session); })
+            >= ptrdiff_t(kMaxUnproven);
+    };
+    while (std::ranges::count_if(m_sessions, isNeighbor) >= ptrdiff_t(kMaxUnprovenOfOne)) {
+        if (!EndOldestUnproven(&from))
+            return;
+    }
+    while (isFull()) {
+        if (!EndOldestUnproven())
+            return;
+    }
 
     std::unique_ptr<KeyAgreement> newKeys;
     if (!m_identity.isLasting)
@@ -375,7 +397,7 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
         Remember({ m_nowMs, farSessionId, from, {} });
         return;
     }
-    const bool endsCall = !m_settings.isServer && EndCallTo(peerId);
+    const bool endsCall = !m_settings.isServer && YieldToCallFrom(peerId);
 
     std::string answer;
     AppendBigEndian(answer, sessionId, 4);
@@ -393,6 +415,25 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     session.endsCall = endsCall;
 }
 
+// Whoever means it proves himself within a moment. Those who haven't make room for others: or else one could keep
+// everybody out, or all of his address, with greetings that he never ends.
+bool RtmfpEndpoint::EndOldestUnproven(const RtmfpAddress* from)
+{
+    const auto isMeant = [&](const auto& session) {
+        return IsUnproven(*session) && m_nowMs - session->madeMs >= kMomentMs
+            && (!from || session->far.address.bytes == from->bytes);
+    };
+    const auto oldest = std::ranges::find_if(m_sessions, isMeant);
+    if (oldest == m_sessions.end())
+        return false;
+    const RtmfpSession::Far& far = (*oldest)->far;
+    std::erase_if(m_answered, [&](const Answered& answered) { // who asks once more begins anew
+        return answered.farSessionId == far.sessionId && answered.address == far.address;
+    });
+    (*oldest)->End();
+    return true;
+}
+
 // So that nobody locks others out, an address that has come often loses its own oldest first.
 void RtmfpEndpoint::Remember(Answered answered)
 {
@@ -407,26 +448,28 @@ void RtmfpEndpoint::Remember(Answered answered)
 // Two that call each other at once keep the call of the one with the lower ID.
 bool RtmfpEndpoint::KeepsCallTo(const std::string& peerId) const
 {
-    if (PeerId() >= peerId)
-        return false;
-    const auto opening = std::ranges::find(m_openings, peerId, &Opening::target);
-    if (opening != m_openings.end() && opening->sessionId)
-        return true;
     const RtmfpSession* const session = FindStanding(peerId);
-    return session && session->isInitiator;
+    const bool isLower = PeerId() < peerId;
+    if (session && session->isInitiator && (isLower || !session->WasOpened()))
+        return true;
+    const auto opening = std::ranges::find(m_openings, peerId, &Opening::target);
+    if (opening == m_openings.end())
+        return false;
+    return (isLower && opening->sessionId) || (opening->yieldedMs && (m_nowMs - opening->yieldedMs) / kYieldMs % 2);
 }
 
-// The other end's call takes the place of ours, but not yet that of a session that was opened.
-bool RtmfpEndpoint::EndCallTo(const std::string& peerId)
+// The other end's call goes first. But anybody can show another's certificate: so ours goes on when nothing comes of
+// it.
+bool RtmfpEndpoint::YieldToCallFrom(const std::string& peerId)
 {
-    bool hasEnded = std::erase_if(m_openings, [&](const Opening& opening) { return opening.target == peerId; }) > 0;
-    for (const auto& session : m_sessions) {
-        if (session->far.isServer || session->far.peerId != peerId || session->HasEnded() || session->WasOpened())
-            continue;
-        hasEnded |= session->isInitiator || session->endsCall;
-        session->End();
+    const auto opening = std::ranges::find(m_openings, peerId, &Opening::target);
+    if (opening == m_openings.end())
+        return false;
+    if (!opening->yieldedMs) {
+        opening->yieldedMs = m_nowMs;
+        opening->nextMs = std::max(opening->nextMs, m_nowMs + kYieldMs);
     }
-    return hasEnded;
+    return true;
 }
 
 const RtmfpSession* RtmfpEndpoint::FindStanding(const std::string& peerId) const
@@ -474,7 +517,8 @@ void RtmfpEndpoint::OnHelloAnswer(const RtmfpAddress& from, SerialStream& in)
     Opening* const opening = FindOpening(ReadVluText(in));
     const std::string_view cookie = ReadVluText(in);
     const std::string_view certificate = ReadRest(in);
-    if (!opening || opening->sessionId || in.Failed() || cookie.size() > kMaxCookie
+    const bool isYielding = opening && opening->yieldedMs && m_nowMs - opening->yieldedMs < kYieldMs;
+    if (!opening || isYielding || opening->sessionId || in.Failed() || cookie.size() > kMaxCookie
         || certificate.size() > kMaxCertificate || (!opening->isServer && DigestOf(certificate) != opening->target))
         return;
     const std::string random = MakeRandom(32);
@@ -555,7 +599,8 @@ void RtmfpEndpoint::DropEnded()
             m_listener.OnSessionEnded(**current);
         else if ((*current)->isInitiator && !FindStanding((*current)->far.peerId))
             m_listener.OnOpenFailed((*current)->far.target);
-        else if ((*current)->endsCall && !FindStanding((*current)->far.peerId))
+        else if ((*current)->endsCall && !FindStanding((*current)->far.peerId)
+            && std::ranges::find(m_openings, (*current)->far.peerId, &Opening::target) == m_openings.end())
             m_listener.OnOpenFailed((*current)->far.peerId);
         m_sessions.erase(current);
     }

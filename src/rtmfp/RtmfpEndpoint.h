@@ -79,6 +79,7 @@ private:
         std::vector<RtmfpAddress> addresses;
         int tries = 0;
         uint64_t nextMs = 0;
+        uint64_t yieldedMs = 0; // when somebody first called who says that he is the target; 0: never
         // Once the other end has answered:
         uint32_t sessionId = 0;
         RtmfpAddress address;
@@ -121,8 +122,9 @@ private:
     bool HasCalled(const std::string& peerId) const;
     size_t CountPeers(const std::string& but = {}) const; // with those that are being called, too
     void Remember(Answered answered);
+    bool EndOldestUnproven(const RtmfpAddress* from = nullptr); // of that address
     bool KeepsCallTo(const std::string& peerId) const;
-    bool EndCallTo(const std::string& peerId);                         // false: there was none
+    bool YieldToCallFrom(const std::string& peerId);                   // false: it isn't being called
     const RtmfpSession* FindStanding(const std::string& peerId) const; // opened or not
     void EndOthers(const RtmfpSession& proven);
     void DropEnded();

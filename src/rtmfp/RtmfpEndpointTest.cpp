@@ -250,6 +250,57 @@ TEST(RtmfpEndpoint, OnlyWhoProvesHisKeyReplacesASession)
     EXPECT_EQ(net.ann.endpoint->Sessions().size(), 2u);
 }
 
+// Nor does it keep others from reaching him.
+TEST(RtmfpEndpoint, WhoShowsAnothersCertificateEndsNoCallToHim)
+{
+    for (const bool callsLower : { false, true }) {
+        SCOPED_TRACE(callsLower);
+        Triangle net(24);
+        const bool isLower = net.ann.endpoint->PeerId() < net.ben.endpoint->PeerId();
+        Node &ann = isLower == callsLower ? net.ben : net.ann, &ben = &ann == &net.ann ? net.ben : net.ann;
+        const RtmfpAddress stranger = { { 10, 0, 0, 50 }, 1000 };
+        const RtmfpIdentity own;
+        RtmfpCipher startup(RtmfpGuard {});
+        const auto say = [&](const Node& to, RtmfpChunkType type, const std::string& payload) {
+            std::string packet(1, 3);
+            AppendChunk(packet, type, payload);
+            packet.resize(std::max<size_t>(packet.size(), 500), char(0xFF));
+            to.endpoint->Receive(stranger, startup.Seal(0, packet), net.now);
+        };
+        // The cookie, and the certificate.
+        const auto greet = [&](const Node& to) {
+            std::string hello, answer;
+            AppendOption(hello, 15, to.endpoint->PeerId());
+            say(to, kInitiatorHello, char(hello.size()) + hello + std::string(16, 't'));
+            for (const RtmfpEndpoint::Datagram& datagram : to.endpoint->Advance(net.now)) {
+                if (datagram.to == stranger) {
+                    EXPECT_TRUE(startup.Open(datagram.bytes, answer));
+                }
+            }
+            SerialStream in(answer.data(), answer.size());
+            RtmfpChunk chunk;
+            ReadHead(in);
+            EXPECT_TRUE(ReadChunk(in, chunk));
+            SerialStream payload(chunk.payload.data(), chunk.payload.size());
+            ReadVluText(payload);
+            const std::string cookie(ReadVluText(payload));
+            return std::pair(cookie, std::string(ReadRest(payload)));
+        };
+        const std::string cookie = greet(ann).first, certificate = greet(ben).second;
+        ASSERT_TRUE(ann.CallPeer(ben));
+        for (uint32_t i = 1; i < 200 && ann.opened < 2; i++) {
+            std::string keying;
+            AppendBigEndian(keying, i, 4);
+            AppendVluText(keying, cookie);
+            AppendVluText(keying, certificate);
+            AppendVluText(keying, MakeKeyingComponent(own, own.keys, {}, std::to_string(i)));
+            say(ann, kInitiatorKeying, keying + 'X');
+            net.Run(50);
+        }
+        EXPECT_EQ(ann.opened, 2);
+    }
+}
+
 // What an end says of itself, and whether a peer or a server that says it gets a session.
 TEST(RtmfpEndpoint, GuardsThatAreAgreedOn)
 {
@@ -403,6 +454,7 @@ TEST(RtmfpEndpoint, WhoIsRefusedOftenIsHeardNoMore)
         EXPECT_TRUE(isAccepted(other, ann.certificate)) << i;
     }
     EXPECT_FALSE(isAccepted(other, ann.certificate));
+    EXPECT_TRUE(isAccepted(other, ann.certificate, 1000)); // in place of who hasn't opened his
 }
 
 TEST(RtmfpEndpoint, UnreliableFlowsGoOnBehindALoss)
