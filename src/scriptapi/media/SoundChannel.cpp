@@ -4,7 +4,6 @@
 #include "capture/sound/ScriptSoundSource.h"
 #include "config/CoreGlobals.h"
 #include "memory/Instead.h"
-#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/media/Sound.h"
@@ -85,9 +84,6 @@ double SoundChannelObject::get_position()
 double SoundChannelObject::peak(std::atomic<int> MixerChannel::*side)
 {
     if (!m_channel || !m_channel->IsListed())
-        return 0;
-    // Begun at every place of a sound, it would draw the curve of what is heard.
-    if (!SecurityContext::CanAccess(toplevel()->getCurrentSecurityContext(), m_channel->links.context, false))
         return 0;
     m_channel->measurePeaks = true;
     return (m_channel->*side) / 65536.0;
