@@ -1,5 +1,6 @@
 #include "platform/desktop/Questions.h"
 
+#include "ScreenChanges.h"
 #include "platform/desktop/ClipRegion.h"
 #include "platform/desktop/Composition.h"
 #include "platform/desktop/Controls.h"
@@ -121,14 +122,14 @@ Cover Describe(const DesktopWindow& window, RECT overlap)
         window.layerKey, window.layerAlpha };
 }
 
-std::vector<Cover> CoversOf(HWND dialog)
+std::vector<Cover> CoversOf(HWND dialog, const RECT* part)
 {
     std::vector<Cover> covers;
     DesktopAccess desktop;
     const DesktopWindow* const window = desktop->Known(dialog);
     if (!window)
         return covers;
-    const RECT content = ContentOf(*window);
+    const RECT content = part ? *part : ContentOf(*window);
     for (const DesktopWindow* each = window->above; each; each = each->above) {
         const RECT overlap = Intersection(each->rect, content);
         if (IsShown(*each) && !IsThin(overlap) && !BelongsTo(*desktop, *each, *window))
@@ -185,10 +186,10 @@ bool HidesWord(const Cover& cover)
     return false;
 }
 
-bool IsCovered(HWND dialog)
+bool IsCovered(HWND dialog, const RECT* part = nullptr)
 {
     WaitForOthers();
-    return std::ranges::any_of(CoversOf(dialog), HidesWord);
+    return std::ranges::any_of(CoversOf(dialog, part), HidesWord);
 }
 
 // Some windows stay above all others: then it goes to where they hide least of it.
@@ -238,6 +239,11 @@ bool MoveIntoSight(HWND dialog)
 }
 
 } // namespace
+
+bool IsInSight(HWND window, const RECT& part)
+{
+    return !IsCovered(window, &part);
+}
 
 bool IsUserTyping()
 {

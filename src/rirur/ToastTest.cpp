@@ -121,6 +121,17 @@ TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
     m_desktop.Click(int(m_work.right) - kToastWidth + 40, int(m_work.bottom) - kToastHeight + 76);
     Pump(1500);
     EXPECT_EQ(g_traces, "key 66\n") << "a click was meant for other words";
+
+    // A notification lay there, and goes with the first of two clicks.
+    const HWND notice = CreateWindowExW(WS_EX_TOPMOST | WS_EX_TOOLWINDOW | WS_EX_NOACTIVATE, u"Static", u"", WS_POPUP,
+        int(m_work.right) - kToastWidth, int(m_work.bottom) - kToastHeight, kToastWidth, kToastHeight, nullptr, nullptr,
+        nullptr, nullptr);
+    ShowWindow(notice, SW_SHOWNA);
+    Pump(500);
+    DestroyWindow(notice);
+    m_desktop.Click(int(m_work.right) - kToastWidth + 40, int(m_work.bottom) - kToastHeight + 76);
+    Pump(1500);
+    EXPECT_EQ(g_traces, "key 66\n");
     EXPECT_EQ(ClickAt(147, 9), "close_button\n");
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(0) != 0x112233; }));
 }

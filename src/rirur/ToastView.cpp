@@ -4,6 +4,7 @@
 #include "rirur/ProcessApi.h"
 #include "scriptapi/display/ToastHooks.h"
 
+#include "ScreenChanges.h"
 #include "windows.h"
 
 #include <algorithm>
@@ -114,10 +115,24 @@ const char* ToastView::TargetOf(ToastPart part) const
     return found == std::end(kTargets) ? nullptr : found->name;
 }
 
-bool ToastView::IsMeant(uint32_t time) const
+void ToastView::Look()
+{
+    RECT window;
+    GetWindowRect(m_window, &window);
+    for (const Target& target : kTargets) {
+        RECT place = ToastPlace(m_toast, target.part);
+        OffsetRect(&place, int(window.left), int(window.top));
+        if (!IsInSight(m_window, place))
+            m_hiddenAt[target.part] = GetTickCount();
+    }
+}
+
+bool ToastView::IsMeant(ToastPart part, uint32_t time) const
 {
     constexpr int32_t kLookMs = 1000;
-    return m_stillSince && int32_t(time - m_stillSince) >= kLookMs;
+    const auto hidden = m_hiddenAt.find(part);
+    return m_stillSince && int32_t(time - m_stillSince) >= kLookMs
+        && (hidden == m_hiddenAt.end() || int32_t(time - hidden->second) >= kLookMs);
 }
 
 // ---- The keyboard
@@ -145,7 +160,7 @@ void ToastView::MoveFocus(int step)
 void ToastView::PressFocused(uint32_t time)
 {
     const char* const target = TargetOf(m_look.focus);
-    if (target && IsMeant(time))
+    if (target && IsMeant(m_look.focus, time))
         m_clicked(target);
 }
 
@@ -178,7 +193,7 @@ void ToastView::Describe(std::vector<AccessibleFacts>& objects)
 bool ToastView::Press(int64_t id)
 {
     const char* const target = TargetOf(ToastPart(id));
-    if (!target || !IsMeant(GetTickCount()))
+    if (!target || !IsMeant(ToastPart(id), GetTickCount()))
         return false;
     m_clicked(target);
     return true;
@@ -233,9 +248,11 @@ LRESULT ToastView::Handle(UINT message, WPARAM wParam, LPARAM lParam)
     case WM_MOUSELEAVE:
         setHot(false);
         return 0;
-    case WM_LBUTTONDOWN:
-        m_pressed = IsMeant(uint32_t(GetMessageTime())) ? TargetOf(ToastPartAt(m_toast, point)) : nullptr;
+    case WM_LBUTTONDOWN: {
+        const ToastPart part = ToastPartAt(m_toast, point);
+        m_pressed = IsMeant(part, uint32_t(GetMessageTime())) ? TargetOf(part) : nullptr;
         return 0;
+    }
     case WM_LBUTTONUP: {
         const char* const pressed = std::exchange(m_pressed, nullptr);
         if (pressed && pressed == TargetOf(ToastPartAt(m_toast, point)))
