@@ -3,7 +3,6 @@
 #include "AccessKit.h"
 
 #include <functional>
-#include <memory>
 
 // The program's windows as the thread of the readers sees them. What they answer comes from
 // their own threads; one that is busy for a second answers nothing.

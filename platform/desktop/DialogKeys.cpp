@@ -2,8 +2,6 @@
 #include "platform/desktop/Dialogs.h"
 #include "platform/kernel/Text.h"
 
-#include <algorithm>
-
 // How the keyboard leads through a dialog.
 
 namespace {

@@ -7,7 +7,6 @@
 #include "platform/desktop/WaitingCalls.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 

@@ -2,8 +2,6 @@
 #include "platform/desktop/MessageQueue.h"
 #include "platform/desktop/WaitingCalls.h"
 
-#include <algorithm>
-
 // Who has the mouse, and who waits for it to leave.
 
 HWND WindowUnderMouse(Desktop& desktop)

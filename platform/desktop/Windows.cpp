@@ -4,9 +4,6 @@
 #include "platform/desktop/WaitingCalls.h"
 #include "platform/desktop/WindowPosition.h"
 #include "platform/desktop/WindowTree.h"
-#include "platform/kernel/Text.h"
-
-#include <algorithm>
 
 // Making and destroying windows.
 

@@ -3,8 +3,6 @@
 #include "winbase.h"
 #include "winuser.h"
 
-#include <algorithm>
-
 #include "platform/desktop/X11Display.h"
 
 #include <X11/extensions/XInput2.h>

@@ -4,10 +4,8 @@
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Text.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 #include <ctime>
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -5,7 +5,6 @@
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Text.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>

@@ -3,7 +3,6 @@
 #include "winbase.h"
 
 #include <ctime>
-#include <string>
 #include <string_view>
 
 // The rule at the end of a zone's file, such as "CET-1CEST,M3.5.0,M10.5.0/3".

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstring>
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;

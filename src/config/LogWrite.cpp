@@ -3,7 +3,6 @@
 #include "config/AdminConfig.h"
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlatformFileSystem.h"
-#include "host/runtime/SystemTables.h"
 #include "host/runtime/SystemTime.h"
 #include "memory/CharString.h"
 #include "memory/Locks.h"

@@ -3,7 +3,6 @@
 #include "config/ConfigHelp.h"
 #include "config/CoreGlobals.h"
 #include "config/NamedFlags.h"
-#include "host/runtime/CpuInfo.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "host/runtime/ThreadCom.h"

@@ -1,6 +1,5 @@
 #include "config/QuotedText.h"
 #include "config/SettingsManager.h"
-#include "config/SettingsNatives.h"
 #include "config/SettingsStore.h"
 #include "host/runtime/BrowserLaunch.h"
 #include "host/runtime/PlatformFileSystem.h"

@@ -5,7 +5,6 @@
 #include "memory/FixedSizeHeap.h"
 
 #include <cstddef>
-#include <cstdint>
 
 // The settings of the user and of single sites, and the text that keeps them: pairs as
 // in a configuration file, the user's own first, then those of each site behind a line

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <cmath>
 #include <numbers>
 
 // Projected points beyond this are cut off: the rasteriser's coordinates end somewhere.

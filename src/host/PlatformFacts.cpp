@@ -10,7 +10,6 @@
 #include "media/playback/StreamPlayback.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
-#include "memory/ZyrelFileString.h"
 
 bool WinPlayer::IsInFront()
 {

@@ -17,10 +17,7 @@
 #include "player/FrameLoop.h"
 #include "player/input/ContextMenu.h"
 
-#include "imm.h"
-
 #include <algorithm>
-#include <utility>
 
 // ---- The message window
 

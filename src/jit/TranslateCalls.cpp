@@ -2,13 +2,10 @@
 
 #include "jit/AbcToIrCompiler.h"
 
-#include "vm/ClassTable.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/abc/AbcPool.h"
 #include "vm/abc/TraitsBindings.h"
-
-#include <algorithm>
 
 using enum BuiltinType;
 

@@ -3,7 +3,6 @@
 #include "jit/X86RegisterSets.h"
 
 #include <algorithm>
-#include <bit>
 
 // ---- What the instruction itself remembers
 

@@ -44,7 +44,6 @@
 
 #include <cstdarg>
 #include <cstdio>
-#include <cstring>
 #include <utility>
 
 // Until somebody brings the real ones.

@@ -25,7 +25,6 @@
 #include "memory/Instead.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 ScriptPlayer* MovieLevels::GetLevel(int level) const

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <utility>
 
 static constexpr int kBitsPerPixel[] = { 1, 2, 4, 8, 16, 32, 32 };

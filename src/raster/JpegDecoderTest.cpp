@@ -4,11 +4,9 @@
 #include "raster/JpegDeblocking.h"
 #include "swf/SParser.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <gtest/gtest.h>
-#include <random>
 
 #include <jpeglib.h>
 

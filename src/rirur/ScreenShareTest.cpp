@@ -22,8 +22,6 @@
 
 #include "windows.h"
 
-#include <cmath>
-
 namespace {
 
 constexpr int kWindowsButton = 540;

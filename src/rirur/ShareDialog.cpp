@@ -7,8 +7,6 @@
 
 #include "windows.h"
 
-#include <algorithm>
-
 ShareDialog::ShareDialog(
     const DialogResource& form, const ShareRules& rules, const ScreenShareOptions& options, int mode)
     : m_rules(rules)

@@ -5,7 +5,6 @@
 #include <map>
 #include <string>
 #include <string_view>
-#include <vector>
 
 // Puts the fragments of a flow from the other end together again.
 class RtmfpReceiveFlow {

@@ -12,8 +12,6 @@
 #include "rtmp/NetConnectionNatives.h"
 #include "slvm1/SlvmOne.h"
 
-#include <algorithm>
-
 static constexpr uint64_t kCloseMs = 2000;
 static constexpr int kMaxOpen = 64;
 

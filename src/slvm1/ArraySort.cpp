@@ -10,7 +10,6 @@
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -5,8 +5,6 @@
 #include "memory/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
-#include <cstdint>
-
 class MovieHandle;
 class ScriptTimerTable;
 class SecurityContext;

@@ -11,7 +11,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <utility>
 
 static constexpr uint32_t kNodeFlags = kGCZeroFill | kGCPointers | kGCFinalize;
 

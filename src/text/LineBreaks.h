@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // Where a line of text may end: between which two characters.
 
 // How a field's content breaks its lines; of its font and its version.

@@ -2,8 +2,6 @@
 
 #include "text/RichEdit.h"
 
-#include <iterator>
-
 // Each line begins where the one before ended, so a long paragraph takes no longer for each
 // of its lines than a short one.
 template <class Test>

@@ -2,6 +2,7 @@
 
 #include "vm/FunctionObject.h"
 #include "vm/RelativeIndex.h"
+#include "vm/ScratchWords.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/lib/NumberConversion.h"

@@ -1,6 +1,7 @@
 #include "vmlib/ArraySort.h"
 
 #include "vm/FunctionObject.h"
+#include "vm/ScratchWords.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "vm/ScratchWords.h"
 #include "vm/VMObject.h"
 #include "vmlib/ElementLoop.h"
 

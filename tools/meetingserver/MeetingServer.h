@@ -7,7 +7,6 @@
 #include "tools/meetingserver/RoomChat.h"
 #include "tools/meetingserver/RoomObjects.h"
 
-#include <atomic>
 #include <cstdint>
 #include <list>
 #include <map>

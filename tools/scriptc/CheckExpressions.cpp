@@ -2,7 +2,6 @@
 #include "tools/scriptc/MemoryOps.h"
 #include "tools/scriptc/Parser.h"
 
-#include <algorithm>
 #include <cmath>
 
 namespace scriptc {

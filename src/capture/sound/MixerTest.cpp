@@ -10,8 +10,6 @@
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/SoundHome.h"
 
-#include <random>
-
 namespace {
 
 using Samples = std::vector<int16_t>;

@@ -2,7 +2,6 @@
 
 #include "memory/CharString.h"
 
-#include <cstring>
 #include <windows.h>
 
 static constexpr uint32_t kHeaderBytes = 44;

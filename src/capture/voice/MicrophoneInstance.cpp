@@ -1,7 +1,6 @@
 #include "capture/voice/MicrophoneInstance.h"
 
 #include "capture/DeviceEventHooks.h"
-#include "capture/sound/SampleConversion.h"
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "capture/voice/MicrophoneNatives.h"
 #include "config/CoreGlobals.h"

@@ -6,7 +6,6 @@
 #include "config/CoreGlobals.h"
 #include "winnls.h"
 
-#include <algorithm>
 #include <utility>
 
 void Win32MicrophoneManager::End()

@@ -1,5 +1,7 @@
 #include "display/node/DrawnTrees.h"
 
+#include "display/node/Changes.h"
+
 DrawnTrees::DrawnTrees(SObject& source)
     : m_source(source)
 {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "display/node/Changes.h"
 #include "display/node/SubtreeWalk.h"
 #include "memory/TracedPointer.h"
 

@@ -14,7 +14,6 @@
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace {

@@ -22,7 +22,6 @@
 #include "raster/RRasterizer.h"
 #include "raster/bitmapdata/PixelCopy.h"
 
-#include <algorithm>
 #include <utility>
 
 static IntRect MeasureContent(SObject& node, Matrix2D& toDevice);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <chrono>
-#include <ctime>
 #include <thread>
 
 // What a meeting costs each person, and how late he sees what others show.

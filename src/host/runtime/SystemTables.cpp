@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <iterator>
 
 Kernel32Api::Kernel32Api()
     : DynamicLibrary("kernel32.dll", true)

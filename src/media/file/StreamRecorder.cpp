@@ -7,7 +7,6 @@
 #include "memory/SerialStream.h"
 
 #include <algorithm>
-#include <cstring>
 
 static constexpr int64_t kFlagsAt = 4;
 static constexpr int64_t kFirstTag = 13;

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <deque>
 #include <optional>
-#include <vector>
 
 // The messages of a stream that plays, in a queue for each kind. Those that were played
 // lately can stay, so that a seek there needs no server.

@@ -6,8 +6,6 @@
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/RtmpTestServer.h"
 
-#include <cstring>
-
 namespace {
 
 std::string Text(const std::string& value)

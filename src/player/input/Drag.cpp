@@ -12,7 +12,6 @@
 #include "display/SObject.h"
 
 #include <algorithm>
-#include <cstring>
 
 // The pointer in the space that the node lies in.
 static IntPoint ToParent(CorePlayer& player, SObject* node, IntPoint pixel)

@@ -9,7 +9,6 @@
 #include "player/NodeTree.h"
 #include "player/movie/MakingScope.h"
 #include "player/movie/ScriptPlayer.h"
-#include "player/script/ClipObject.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
 #include "raster/filters/BitmapFilter.h"
@@ -18,7 +17,6 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
 
-#include <cstring>
 #include <utility>
 
 // ---- Placing

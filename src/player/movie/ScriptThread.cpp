@@ -10,8 +10,6 @@
 
 #include "display/SObject.h"
 
-#include <cstring>
-
 // What clips made by script play.
 static FrameTable* OneEmptyFrame()
 {

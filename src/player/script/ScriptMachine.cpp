@@ -18,9 +18,6 @@
 
 #include "WindowCalls.h"
 
-#include <cstring>
-#include <utility>
-
 void ScriptMachine::MakeActionLists()
 {
     initList = ActionList::Create(&m_player);

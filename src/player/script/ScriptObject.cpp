@@ -14,7 +14,6 @@
 #include "display/SObject.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstring>
 
 // A getter and a setter: functions, or two methods of a native routine.

@@ -10,7 +10,6 @@
 #include "player/script/ScriptClasses.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <utility>
 
 namespace {

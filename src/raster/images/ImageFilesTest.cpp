@@ -9,7 +9,6 @@
 #include "swf/SParser.h"
 #include "tools/testkit/HeapTest.h"
 
-#include <cstdio>
 #include <fstream>
 #include <iterator>
 #include <jpeglib.h>

@@ -13,7 +13,6 @@
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/files/FileUpload.h"
 
-#include <algorithm>
 #include <cstring>
 #include <string_view>
 #include <utility>

@@ -1,5 +1,4 @@
 #include "config/SettingsManager.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "player/script/ScriptCalls.h"
 #include "rtmp/NetConnections.h"

@@ -11,7 +11,6 @@
 #include "vmglue/ScriptVmHost.h"
 
 #include <cstdio>
-#include <cstdlib>
 
 // Few objects that hold, mask, filter, cache and draw each other in every way, while the stage shows them.
 // The input says what happens first; what comes then is made up from it.

@@ -16,8 +16,6 @@
 #include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ByteArray.h"
 
-#include <cstring>
-
 // --- Events
 
 namespace {

@@ -7,8 +7,6 @@
 #include "textengine/unicode/Clusters.h"
 #include "textengine/unicode/TextBreaks.h"
 
-#include <algorithm>
-
 void tle_analyze(tle_buffer* buffer, int start, int end)
 {
     tle_resolve_bidi(buffer, start, end);
