@@ -65,6 +65,12 @@ uint32_t RtmfpEndpoint::MakeSessionId()
     }
 }
 
+// The other end began it, and has said nothing in it yet.
+static bool IsUnproven(const RtmfpSession& session)
+{
+    return !session.WasOpened() && !session.isInitiator && !session.HasEnded();
+}
+
 // --- Opening
 
 bool RtmfpEndpoint::OpenServer(const std::string& url, std::vector<RtmfpAddress> addresses, uint64_t nowMs)
@@ -79,7 +85,7 @@ bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs, const Rt
 {
     const auto isPeer = [&](const auto& session) {
         const bool isLeaving = session->WasOpened() && !session->IsOpen();
-        return session->far.peerId == peerId && !session->far.isServer && !isLeaving;
+        return session->far.peerId == peerId && !session->far.isServer && !isLeaving && !IsUnproven(*session);
     };
     if (std::ranges::any_of(m_sessions, isPeer)
         || std::ranges::find(m_openings, peerId, &Opening::target) != m_openings.end())
@@ -93,7 +99,11 @@ bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs, const Rt
         return false;
     std::string discriminator;
     AppendOption(discriminator, kPeer, peerId);
-    return Begin({ peerId, false, std::move(discriminator), {}, { known ? *known : (*server)->far.address } }, nowMs);
+    if (!Begin({ peerId, false, std::move(discriminator), {}, { known ? *known : (*server)->far.address } }, nowMs))
+        return false;
+    if (FindStanding(peerId)) // somebody has just called in his name
+        YieldToCallFrom(peerId);
+    return true;
 }
 
 bool RtmfpEndpoint::Begin(Opening opening, uint64_t nowMs)
@@ -265,12 +275,6 @@ void RtmfpEndpoint::OnHello(const RtmfpAddress& from, SerialStream& in, size_t s
         AnswerHello(from, tag, size);
     else if (m_settings.isServer)
         Introduce(from, discriminator, tag, size);
-}
-
-// The other end began it, and has said nothing in it yet.
-static bool IsUnproven(const RtmfpSession& session)
-{
-    return !session.WasOpened() && !session.isInitiator && !session.HasEnded();
 }
 
 void RtmfpEndpoint::AnswerHello(const RtmfpAddress& to, std::string_view tag, size_t size)

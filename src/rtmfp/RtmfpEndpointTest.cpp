@@ -253,8 +253,9 @@ TEST(RtmfpEndpoint, OnlyWhoProvesHisKeyReplacesASession)
 // Nor does it keep others from reaching him.
 TEST(RtmfpEndpoint, WhoShowsAnothersCertificateEndsNoCallToHim)
 {
-    for (const bool callsLower : { false, true }) {
-        SCOPED_TRACE(callsLower);
+    for (const auto& [callsLower, comesFirst] :
+        { std::pair(false, false), { true, false }, { false, true }, { true, true } }) {
+        SCOPED_TRACE(testing::Message() << callsLower << comesFirst);
         Triangle net(24);
         const bool isLower = net.ann.endpoint->PeerId() < net.ben.endpoint->PeerId();
         Node &ann = isLower == callsLower ? net.ben : net.ann, &ben = &ann == &net.ann ? net.ben : net.ann;
@@ -287,8 +288,10 @@ TEST(RtmfpEndpoint, WhoShowsAnothersCertificateEndsNoCallToHim)
             return std::pair(cookie, std::string(ReadRest(payload)));
         };
         const std::string cookie = greet(ann).first, certificate = greet(ben).second;
-        ASSERT_TRUE(ann.CallPeer(ben));
         for (uint32_t i = 1; i < 200 && ann.opened < 2; i++) {
+            if (i == 1 + uint32_t(comesFirst)) {
+                ASSERT_TRUE(ann.CallPeer(ben));
+            }
             std::string keying;
             AppendBigEndian(keying, i, 4);
             AppendVluText(keying, cookie);
