@@ -14,6 +14,7 @@
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -259,7 +260,11 @@ bool SettingsManager::IsScreenMuted(const SecurityContext* context, const CharSt
         return true;
     }
     const double now = m_player.frames.Now();
-    if (m_screenAccess == kNotAsked && ask && m_pickerRest.IsOver(now) && MayControlScreenShare(context)) {
+    // Nobody has to choose a screen for a guest whose content he hasn't touched.
+    const bool isExpected = !IsGuest(context) || m_screenSite == site
+        || context->domain->lastUserEventMs > std::max(m_guestRefusedMs, 0.0);
+    if (m_screenAccess == kNotAsked && ask && isExpected && m_pickerRest.IsOver(now)
+        && MayControlScreenShare(context)) {
         m_screenAccess = kAsking;
         m_screenSite = site;
         devices->ShowShareDialog(GetString("screenShareType", site.Text()).Text(), site.Text());

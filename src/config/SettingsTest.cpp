@@ -374,6 +374,8 @@ TEST_F(Privacy, WhoRefusesIsLeftInPeace)
     EXPECT_EQ(m_user.asked, 3);
 
     m_devices.calls.clear();
+    EXPECT_TRUE(m_settings->CheckAVAccess(guests[0], true, true));
+    EXPECT_EQ(m_devices.calls, "") << "nobody has touched that one";
     for (const int restMs : { 1000, 2000, 4000 }) {
         EXPECT_TRUE(m_settings->CheckAVAccess(host, true, true));
         m_devices.picked = SettingsManager::kDenied;
