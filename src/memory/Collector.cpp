@@ -429,12 +429,24 @@ void Collector::MarkSteps()
 
 void Collector::CollectNow()
 {
+    Collect(false);
+}
+
+void Collector::CollectAtRest()
+{
+    if (m_isMarking) // it has found some of them alive already
+        Collect(false);
+    Collect(true);
+}
+
+void Collector::Collect(bool isAtRest)
+{
     if (!CanCollect())
         return;
     m_isCollectionRequested = false;
     if (!m_isMarking)
         BeginMarking();
-    FinishCycle();
+    FinishCycle(isAtRest);
     m_heap->ReturnEmptyBlocks(0, SIZE_MAX);
 }
 
@@ -464,14 +476,15 @@ void Collector::TraceRoots()
 }
 
 // In one go: the stack and plain stores into roots can't be followed step by step.
-void Collector::FinishCycle()
+void Collector::FinishCycle(bool isAtRest)
 {
     TraceRoots();
-    vmCallWithRegistersSaved(
-        [](void* stackMarker, Collector* collector) {
-            collector->TraceWords(stackMarker, collector->m_stackEnd - static_cast<char*>(stackMarker));
-        },
-        this);
+    if (!isAtRest)
+        vmCallWithRegistersSaved(
+            [](void* stackMarker, Collector* collector) {
+                collector->TraceWords(stackMarker, collector->m_stackEnd - static_cast<char*>(stackMarker));
+            },
+            this);
     m_marker->MarkAll();
     m_handles->MarkLive(*m_marker);
     m_isMarking = false;

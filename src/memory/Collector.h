@@ -216,6 +216,9 @@ public:
     // A full one, finished when it returns. A cycle that is under way is taken up; what it
     // had marked before it died lives on until the next one.
     void CollectNow();
+    // The same while no code of a player runs, so that the stack keeps nothing alive: among its numbers are
+    // some that look like the millions of objects that should go.
+    void CollectAtRest();
     void RequestCollection(); // at the next Alloc; any thread
     double Imminence() const; // of the next collection: 0 to 1, and 1 while marking
     bool IsMarking() const { return m_isMarking; }
@@ -255,7 +258,8 @@ private:
     void BeginMarking();
     void MarkSteps();
     void TraceRoots();
-    void FinishCycle();
+    void Collect(bool isAtRest);
+    void FinishCycle(bool isAtRest = false);
     void Sweep();
     void FinalizeDead();
 

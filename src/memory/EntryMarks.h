@@ -18,9 +18,5 @@ template <class... Marks> void AddEntryMarks(Marks&... marks)
     (AddEntryMark(&marks, sizeof marks), ...);
 }
 
-// Below the caller's. The collector looks at the whole stack, and new frames don't write to all of theirs: what
-// those that are gone have left there keeps objects alive.
-void ClearOldFrames();
-
 // What ran out of memory has been ended, so that entries may begin again.
 void EndMemoryAbort();

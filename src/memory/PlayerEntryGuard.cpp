@@ -166,17 +166,14 @@ void RemoveEntryMarks(const void* object, size_t bytes)
 
 // --- The guard
 
-[[gnu::noinline]] void ClearOldFrames()
-{
-    volatile uint64_t room[4096];
-    for (volatile uint64_t& word : room)
-        word = 0;
-}
-
 // The body's own savers are skipped by an unwinding, so what the entry itself
 // changes is put back here.
-[[gnu::noinline]] static bool RunEntry(GuardedPlayer* player, void (*body)(void*), void* context)
+[[gnu::noinline]] bool PlayerEntryGuard::RunBody(GuardedPlayer* player, void (*body)(void*), void* context)
 {
+    if (player && player->ShouldAbort()) {
+        player->AbortPlayer();
+        return false;
+    }
     PlayerEntryLock.Lock();
     if (PageHeap::IsEntryRefused()) {
         PlayerEntryLock.Unlock();
@@ -194,22 +191,9 @@ void RemoveEntryMarks(const void* object, size_t bytes)
         CollectorEntryScope scope(player ? player->GetCollector() : nullptr);
         body(context);
     }
-    if (isUnwound && marks) {
+    if (isUnwound && marks)
         marks->Restore();
-        ClearOldFrames();
-    }
     if (player)
         player->entryDepth--;
     return !isUnwound;
-}
-
-// The large frame of the entry comes later: a player that goes on after an abort collects here, and what was
-// left in the place of that frame would keep objects alive.
-bool PlayerEntryGuard::RunBody(GuardedPlayer* player, void (*body)(void*), void* context)
-{
-    if (player && player->ShouldAbort()) {
-        player->AbortPlayer();
-        return false;
-    }
-    return RunEntry(player, body, context);
 }

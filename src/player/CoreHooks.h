@@ -146,6 +146,9 @@ public:
     virtual ScriptThread* runningMovie() { return nullptr; }
     // Takes it from its Loader, and lets none of its scripts run meanwhile. False when no Loader has it.
     virtual bool endGuest(ScriptPlayer* movie) { return false; }
+    // What the scripts of an ended guest have made lets go of what it holds; with the last of its site, all that
+    // any of them has made.
+    virtual void emptyGuest(ScriptPlayer* movie, bool isLast) { }
     // Raises an Error. Does not return (the base does).
     virtual void throwError(ScriptError error) { }
 

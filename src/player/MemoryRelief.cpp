@@ -2,6 +2,7 @@
 
 #include "display/SObject.h"
 #include "memory/EntryMarks.h"
+#include "memory/EveryObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -10,6 +11,7 @@
 #include "player/NodeTree.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
+#include "player/script/ScriptObject.h"
 #include "vm/ScriptError.h"
 
 #include <algorithm>
@@ -83,8 +85,8 @@ bool MemoryRelief::IsGuest(const ScriptPlayer* movie) const
         && !SecurityContext::CanAccess(movie->context, m_player.GetRootSecurityContext(), false);
 }
 
-// The one that was refused memory last, else the newest.
-ScriptPlayer* MemoryRelief::NextGuest() const
+// The one that was refused memory last, else the newest; first those that keep what an ended one shared with them.
+ScriptPlayer* MemoryRelief::NextGuest(const SecurityDomain* lastSite) const
 {
     ScriptPlayer* newest = nullptr;
     for (int i = m_player.clipCount; i-- > 0;) {
@@ -93,23 +95,36 @@ ScriptPlayer* MemoryRelief::NextGuest() const
             continue;
         if (~reinterpret_cast<uintptr_t>(movie) == m_lastRefused)
             return movie;
-        newest = newest ? newest : movie;
+        if (!newest || (movie->context->domain == lastSite && newest->context->domain != lastSite))
+            newest = movie;
     }
     return newest;
 }
 
-// What older scripts have put into the globals of their site stays as long as the site is known.
-void MemoryRelief::DropGlobals(const ScriptPlayer& movie)
+static bool IsOfSite(const ScriptPlayer* movie, const SecurityDomain* site)
 {
-    SecurityDomain* const domain = movie.context->domain;
-    for (int i = 0; i < m_player.clipCount; i++) {
-        const ScriptPlayer* const other = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
-        if (other && other->contentKind == kContentSwf && !other->HasFlag(ScriptThread::kAbandoned) && other->context
-            && other->context->domain == domain)
-            return;
+    return movie && movie->contentKind == kContentSwf && !movie->HasFlag(ScriptThread::kAbandoned) && movie->context
+        && movie->context->domain == site;
+}
+
+// What its scripts have made may still be in reach: from its host, or as a number in some root. Movies of one site
+// share the classes of the machine, so objects of these go with the last one.
+void MemoryRelief::Empty(ScriptPlayer& movie)
+{
+    SecurityDomain* const site = movie.context->domain;
+    bool isLast = true;
+    for (int i = 0; i < m_player.clipCount; i++)
+        isLast = isLast && !(m_player.clips[i] && IsOfSite(m_player.clips[i]->AsMovie(), site));
+    if (m_player.vmHost)
+        m_player.vmHost->emptyGuest(&movie, isLast);
+    if (isLast) {
+        site->globalObject = nullptr;
+        site->registeredClasses = nullptr;
+        ForEachObject<ScriptObject>(*m_player.collector, [site](ScriptObject& object) {
+            if (object.GetSecurityContext() && object.GetSecurityContext()->domain == site)
+                object.LetGo();
+        });
     }
-    domain->globalObject = nullptr;
-    domain->registeredClasses = nullptr;
 }
 
 // As when it is unloaded, but none of its scripts runs any more.
@@ -119,6 +134,8 @@ void MemoryRelief::End(ScriptPlayer& movie)
     MovieOwnerHooks* const owner = movie.owner;
     movie.SetFlag(ScriptThread::kSorting, false);
     movie.SetFlag(ScriptThread::kAbandoned, true);
+    Empty(movie);
+    m_player.collector->CollectAtRest(); // the end itself wants memory
     const bool hasLoader = m_player.vmHost && m_player.vmHost->endGuest(&movie);
     if (!hasLoader)
         movies.UnloadMovie(&movie);
@@ -133,9 +150,7 @@ void MemoryRelief::End(ScriptPlayer& movie)
     }
     if (!hasLoader && owner)
         owner->OnLoadError(ScriptError::None);
-    // The classes of its site name the first movie there, and live on with any other.
     movie.ReleaseVm();
-    DropGlobals(movie);
     movie.node = nullptr;
 }
 
@@ -163,9 +178,7 @@ bool MemoryRelief::HasRoom(uint32_t part)
     Collector* const collector = m_player.collector;
     if (m_player.vmHost)
         m_player.vmHost->flushCaches();
-    if (collector->IsMarking()) // it has found some of them alive already
-        collector->CollectNow();
-    collector->CollectNow();
+    collector->CollectAtRest();
     PageHeap* const heap = PageHeap::Get();
     const uint32_t wanted = std::clamp(heap->PagesInUse() / part / kRunPages, 1u, kMostRuns);
     void* runs[kMostRuns];
@@ -191,27 +204,25 @@ bool MemoryRelief::GoOn()
         m_player.vmHost->stopWatchdog();
     while (!hasRoom) {
         EndMemoryAbort();
-        ClearOldFrames();
-        bool hasGuest = false;
+        SecurityDomain* const lastSite = m_ending ? +m_ending->context->domain : nullptr;
+        m_ending = nullptr;
         PlayerEntryGuard::Run(&m_player, [&] {
             hasRoom = !mustEnd && HasRoom();
-            ScriptPlayer* guest = hasRoom ? nullptr : NextGuest();
-            if (mustEnd && ~reinterpret_cast<uintptr_t>(guest) != m_lastRefused)
-                guest = nullptr; // it has gone, or is a friend of the main movie: others may stay if there is room
-            hasGuest = guest;
-            if (guest)
-                End(*guest);
+            m_ending = hasRoom ? nullptr : NextGuest(lastSite);
+            if (mustEnd && ~reinterpret_cast<uintptr_t>(m_ending) != m_lastRefused)
+                m_ending = nullptr; // it has gone, or is a friend of the main movie: others may stay if there is room
         });
-        if (!hasRoom && !hasGuest && !mustEnd) {
+        if (m_ending) {
+            PlayerEntryGuard::Run(&m_player, [&] { End(*m_ending); });
+            hasEnded = true;
+        } else if (!hasRoom && !mustEnd) {
             if (!hasEnded)
                 return EndPlayer();
-            // A number on the stack may look like one of the millions of objects that have gone. It won't for long.
-            m_player.collector->RequestCollection();
-            break;
+            break; // a number in some root looks like one of the objects that should go; it won't for long
         }
-        hasEnded |= hasGuest;
         mustEnd = false;
     }
+    m_ending = nullptr;
     EndMemoryAbort();
     const double now = FrameLoop::Now();
     if (hasEnded)

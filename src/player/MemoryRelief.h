@@ -6,6 +6,7 @@
 
 class CorePlayer;
 class ScriptPlayer;
+class SecurityDomain;
 
 // When memory has run out, movies of other sites than the main one's end, and the player goes on. That happens
 // between two entries: whoever needs the memory may be amid any of them. All movies share one heap and nobody
@@ -26,15 +27,16 @@ private:
     bool FreeReserve();
     bool HasRoom(uint32_t part = 16); // for so large a part of what is in use
     bool IsGuest(const ScriptPlayer* movie) const;
-    ScriptPlayer* NextGuest() const;
+    ScriptPlayer* NextGuest(const SecurityDomain* lastSite) const;
     void End(ScriptPlayer& movie);
-    void DropGlobals(const ScriptPlayer& movie);
+    void Empty(ScriptPlayer& movie);
     void ResumeFrames();
     bool EndPlayer();
 
     CorePlayer& m_player;
     std::atomic<void*> m_reserve { nullptr }; // for the other threads, and for the work here
     std::atomic<bool> m_isReserveTaken { false };
+    ScriptPlayer* m_ending = nullptr;
     uintptr_t m_lastRefused = 0; // the movie whose code it was, inverted: it keeps nothing alive
     bool m_isRefused = false;    // in this entry
     bool m_isGuestRefused = false;

@@ -43,6 +43,11 @@ VMObject::~VMObject()
     traits()->releaseSlots(this);
 }
 
+void VMObject::letGo()
+{
+    traits()->releaseSlots(this);
+}
+
 bool VMObject::gcTrace(Collector* collector, uint32_t)
 {
     collector->TraceObject(m_vtable);

@@ -81,6 +81,8 @@ public:
     // site. From now on only code of that site changes it, others get PropertyNotCreatable.
     virtual void guard() { countWord |= kGuarded; }
     bool isGuarded() const { return countWord & kGuarded; }
+    // Of what scripts have put into it, and of other objects. It makes nothing and runs no script: memory has run out.
+    virtual void letGo();
 
     ScriptVTable* vtable() const { return m_vtable; }
     VMObject* delegate() const { return m_delegate; } // the prototype; reads go on there

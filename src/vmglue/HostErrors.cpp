@@ -76,24 +76,6 @@ void ScriptVmHost::throwError(ScriptError error)
         toplevel->throwError(error);
 }
 
-// --- When memory has run out
-
-ScriptThread* ScriptVmHost::runningMovie()
-{
-    auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
-    return running ? running->movie() : nullptr;
-}
-
-bool ScriptVmHost::endGuest(ScriptPlayer* movie)
-{
-    auto* const loader = dynamic_cast<LoaderObject*>(movie->owner);
-    if (!loader)
-        return false;
-    exception = nullptr; // it knows who has thrown it
-    loader->endGuest();
-    return true;
-}
-
 // --- Running script
 
 ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* argument)

@@ -95,6 +95,7 @@ public:
     void flushCaches() override { VMCore::flushCaches(); }
     ScriptThread* runningMovie() override;
     bool endGuest(ScriptPlayer* movie) override;
+    void emptyGuest(ScriptPlayer* movie, bool isLast) override;
     void throwError(ScriptError error) override;
     bool startWatchdog() override;
     void stopWatchdog() override;

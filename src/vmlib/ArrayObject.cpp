@@ -321,6 +321,14 @@ void ArrayObject::setLength(uint32_t length)
         set_length(length);
 }
 
+void ArrayObject::letGo()
+{
+    VMObject::letGo();
+    m_dense.setLength(0);
+    m_shifted = m_used = m_length = 0;
+    m_denseStart = std::min(m_denseStart, 0);
+}
+
 void ArrayObject::set_length(uint32_t length)
 {
     if (m_denseStart == kSealed)

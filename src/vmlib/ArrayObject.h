@@ -41,6 +41,7 @@ public:
 
     uint32_t getLength() override;
     void setLength(uint32_t length) override;
+    void letGo() override;
 
     // --- Natives
 

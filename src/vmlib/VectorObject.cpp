@@ -184,6 +184,12 @@ template <class Element> bool TypedVector<Element>::gcTrace(Collector* collector
     return VectorObject::gcTrace(collector, cursor);
 }
 
+template <class Element> void TypedVector<Element>::letGo()
+{
+    VMObject::letGo();
+    m_items.setLength(0);
+}
+
 template <class Element> Atom TypedVector<Element>::getPropertyByIndex(uint32_t index)
 {
     if (index >= m_items.length())

@@ -94,6 +94,7 @@ public:
     void setPropertyByIndex(uint32_t index, Atom value) override;
     uint32_t getLength() override { return m_items.length(); }
     void setLength(uint32_t length) override { set_length(length); }
+    void letGo() override;
 
     // --- For native and compiled code, whose indexes and elements are plain numbers. An
     // atom that is written as a value has the right type already.

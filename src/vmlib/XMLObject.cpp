@@ -30,6 +30,13 @@ bool XMLObject::gcTrace(Collector* collector, uint32_t cursor)
     return VMObject::gcTrace(collector, cursor);
 }
 
+void XMLObject::letGo()
+{
+    VMObject::letGo();
+    if (XMLTreeElement* const element = m_node->asElement())
+        element->clearChildren();
+}
+
 Multiname ToXMLPattern(Toplevel* toplevel, Atom name)
 {
     Multiname given;

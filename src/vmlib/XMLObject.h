@@ -20,6 +20,7 @@ public:
     }
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
+    void letGo() override;
     XMLTreeNode* node() const { return m_node; }
     Namespace* publicNamespace() const { return m_publicNamespace; } // in which plain names are read
 

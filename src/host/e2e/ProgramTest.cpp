@@ -1,4 +1,6 @@
+#include "host/e2e/Participant.h"
 #include "host/e2e/RunningProgram.h"
+#include "platform/net/TestServer.h"
 #include "tools/scriptc/Compiler.h"
 #include "vp6enc/Vp6TestStream.h"
 
@@ -407,6 +409,55 @@ TEST_F(Program, EndsOrderlyWithoutMemory)
     // Hardly enough for the libraries: it may end as it likes, but not by a signal.
     const std::string command = "ulimit -v 90000; exec " + RunningProgram::Program() + " " + path;
     EXPECT_GE(RunningProgram(Server(), { "-c", command }, "/bin/sh").Wait(20000), 0);
+}
+
+// Green once the client has heard of its end and goes on with its frames.
+TEST_F(Program, OutlivesAGuestThatFillsTheMemory)
+{
+    const auto compile = [](const std::string& name, const std::string& members) {
+        const std::string source = RunningProgram::Folder() + "/" + name + ".sl3";
+        std::ofstream(source) << "package { import zyrel.display.*; import zyrel.events.*; import zyrel.net.*;"
+                                 "import zyrel.system.*;"
+                                 "public class "
+                              << name << " extends Sprite {" << members << "}}";
+        return CompileMovie(source, name, true);
+    };
+    std::stringstream guest;
+    guest << std::ifstream(compile("Greedy", R"(
+        private const all:Array = [];
+        public function Greedy() {
+            Security.allowDomain("*");
+            addEventListener("enterFrame", function (event:Event):void { while (true) all.push({ next: [all] }); });
+        })"))
+                 .rdbuf();
+    const std::string body = guest.str();
+    const TestServer site([&](int socket) {
+        TestServer::ReadUntil(socket, "\r\n\r\n");
+        TestServer::Send(
+            socket, "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+    });
+    const std::string client = compile("Client",
+        R"(
+        private const loader:Loader = new Loader();
+        private var frames:int = 0;
+        private var content:DisplayObject; // from where all that the guest holds is in reach
+        public function Client() {
+            loader.contentLoaderInfo.addEventListener("init", function (event:Event):void { content = loader.content; });
+            loader.contentLoaderInfo.addEventListener("unload", function (event:Event):void {
+                addEventListener("enterFrame", function (event:Event):void {
+                    if (++frames == 5) {
+                        graphics.beginFill(0x00ff00);
+                        graphics.drawRect(0, 0, 1000, 1000);
+                    }
+                });
+            });
+            loader.load(new URLRequest("http://127.0.0.1:)"
+            + std::to_string(site.port) + "/\")); }");
+    setenv("KRGC_HEAP_LIMIT", "20000", 1);
+    RunningProgram program(Server(), { client });
+    unsetenv("KRGC_HEAP_LIMIT");
+    ASSERT_TRUE(program.WaitForWindow(550, 0));
+    EXPECT_TRUE(program.WaitForPixel(50, 50, 0x00ff00));
 }
 
 TEST_F(Program, SaysWhatTheMachineLacks)

@@ -58,10 +58,22 @@ ScriptObject::~ScriptObject()
         for (int i = 0; i < m_extension->interfaceCount; i++)
             DecrementCount(m_extension->interfaces[i]);
     }
+    ReleaseMembers();
+}
+
+void ScriptObject::ReleaseMembers()
+{
     for (int i = 0; m_table && i < m_table->count; i++)
         m_table->Entries()[i].value.Release();
     for (int i = 0; m_elements && i < m_elements->count; i++)
         m_elements->At(i).value.Release();
+}
+
+void ScriptObject::LetGo()
+{
+    ReleaseMembers();
+    delete std::exchange(m_table, nullptr);
+    delete std::exchange(m_elements, nullptr);
 }
 
 CorePlayer* ScriptObject::GetPlayer() const

@@ -193,6 +193,9 @@ public:
     // 0, so many elements go that stood there. Answers the old length.
     int ShiftElements(int places, int from = 0);
 
+    // Of all members. It makes nothing and runs no script: memory has run out.
+    void LetGo();
+
     // ---- Native side
 
     // Marks the object as one of a built-in class. False, and the data is destroyed,
@@ -294,6 +297,7 @@ protected:
     void MoveElements(int places, int from);
     void MoveNamedElements(int places, int from);
     bool DefineAccessor(const ScriptValue& name, PropertyAccessor* accessor, int attributes);
+    void ReleaseMembers();
 
     PropertyTable* m_table = nullptr;
     ElementTable* m_elements = nullptr; // of an array, from index 0 on; what lies behind a gap is in the table

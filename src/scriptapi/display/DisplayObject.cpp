@@ -4,6 +4,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/NodeTree.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptValues.h"
 #include "scriptapi/display/LoaderInfo.h"
@@ -38,6 +39,14 @@ bool DisplayObject::gcTrace(Collector* collector, uint32_t cursor)
     collector->TraceObject(m_accessibilityProperties);
     collector->TraceObject(m_loaderInfo);
     return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+void DisplayObject::letGo()
+{
+    EventDispatcherObject::letGo();
+    const VMObject* const parent = m_node && m_node->parent ? m_node->parent->GetScriptObject() : nullptr;
+    if (parent && parent->toplevel() == toplevel())
+        player()->tree.UnlinkNode(m_node);
 }
 
 void DisplayObject::setSObject(SObject* node)

@@ -24,6 +24,7 @@ public:
     DisplayObject(ScriptVTable* vtable, VMObject* prototype);
     ~DisplayObject() override;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
+    void letGo() override; // and of a parent of its own site
 
     SObject* node() const { return m_node; }
     void setSObject(SObject* node); // null unlinks

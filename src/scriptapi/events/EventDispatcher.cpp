@@ -39,6 +39,12 @@ bool EventDispatcherObject::gcTrace(Collector* collector, uint32_t cursor)
     return PlayerScriptObject::gcTrace(collector, cursor);
 }
 
+void EventDispatcherObject::letGo()
+{
+    PlayerScriptObject::letGo();
+    m_listeners = nullptr;
+}
+
 SecurityContext* EventDispatcherObject::getCreatorSecurityContext() const
 {
     return m_creatorContext ? m_creatorContext->security() : nullptr;

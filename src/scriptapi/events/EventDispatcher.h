@@ -17,6 +17,7 @@ class EventDispatcherObject : public PlayerScriptObject {
 public:
     EventDispatcherObject(ScriptVTable* vtable, VMObject* prototype);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
+    void letGo() override; // of its listeners, too
 
     SecurityContext* getCreatorSecurityContext() const; // null when no script made it
     PlayerCodeContext* creatorContext() const { return m_creatorContext; }

@@ -1,0 +1,55 @@
+// What a guest that has filled the memory leaves behind.
+
+#include "vmglue/ScriptVmHost.h"
+
+#include "memory/EveryObject.h"
+#include "scriptapi/display/Loader.h"
+#include "vm/AbcEnvironment.h"
+#include "vm/abc/Traits.h"
+#include "vmglue/MovieSlots.h"
+#include "vmglue/MovieToplevel.h"
+#include "vmglue/PlayerCodeContext.h"
+
+#include <algorithm>
+#include <vector>
+
+ScriptThread* ScriptVmHost::runningMovie()
+{
+    auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
+    return running ? running->movie() : nullptr;
+}
+
+bool ScriptVmHost::endGuest(ScriptPlayer* movie)
+{
+    auto* const loader = dynamic_cast<LoaderObject*>(movie->owner);
+    if (!loader)
+        return false;
+    exception = nullptr; // it knows who has thrown it
+    loader->endGuest();
+    return true;
+}
+
+// Whoever has one of the objects keeps all that can be reached from there: a host has the content of its Loader,
+// and among millions of objects one looks like a number in some root. Classes and prototypes of the machine
+// itself stay, since their methods belong to the objects.
+void ScriptVmHost::emptyGuest(ScriptPlayer* movie, bool isLast)
+{
+    const Toplevel* const toplevel = movie->context->domain->toplevel;
+    if (!toplevel)
+        return;
+    if (isLast)
+        SetToplevel(movie->context->domain, nullptr, nullptr); // movies that come later begin anew
+    std::vector<const AbcPool*> pools; // of the movie's own classes and functions
+    ForEachObject<AbcEnvironment>(*collector, [&](AbcEnvironment& block) {
+        if (static_cast<PlayerCodeContext*>(block.codeContext())->movie() == movie && block.pool() != builtinPool
+            && block.pool() != m_playerPool)
+            pools.push_back(block.pool());
+    });
+    ForEachObject<VMObject>(*collector, [&](VMObject& object) {
+        const AbcPool* const pool = object.traits()->pool;
+        const bool isOfMachine = pool == builtinPool || pool == m_playerPool;
+        if (std::find(pools.begin(), pools.end(), pool) != pools.end()
+            || (isLast && object.toplevel() == toplevel && !(isOfMachine && object.isGuarded())))
+            object.letGo();
+    });
+}
