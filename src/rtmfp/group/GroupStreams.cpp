@@ -17,6 +17,7 @@ static constexpr uint64_t kMostAhead = 10000;   // messages
 static constexpr uint64_t kMostMissing = 2000;
 static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
 static constexpr uint64_t kForgedMs = 1000; // so long nobody looks at the stream's messages from who sent a forged one
+static constexpr uint64_t kStarvedMs = 60000;
 static constexpr size_t kSignature = SigningKey::kSignatureSize;
 
 static bool IsHeader(const GroupStreams::Message& message)
@@ -305,7 +306,8 @@ void GroupStreams::SendControl(const std::string& peerId, Stream& stream, std::s
 }
 
 // Each member begins with the neighbour behind its own place in the ring of IDs, and a second of the stream later with
-// the next one. If all began with the same, the others would hear nothing. What decoders need first goes to all.
+// the next one. If all began with the same, the others would hear nothing. What decoders need first goes to all, and
+// whoever has asked for something gets all for a while: those around him may hand nothing on.
 void GroupStreams::Push(const std::string& name, Stream& stream, const Message& message, const std::string& from)
 {
     if (m_neighbors.empty())
@@ -320,10 +322,10 @@ void GroupStreams::Push(const std::string& name, Stream& stream, const Message& 
         next = follow(next);
     int left = IsHeader(message) ? int(m_neighbors.size()) : int(std::min(parameters[kPushNeighbors], 100.0));
     for (size_t i = 0; i < m_neighbors.size(); i++, next = follow(next)) {
-        if (*next == from || stream.neighbors[*next].Has(message.number))
+        const Neighbor& neighbor = stream.neighbors[*next];
+        const bool isStarved = neighbor.askedMs && message.heldMs - neighbor.askedMs < kStarvedMs;
+        if (*next == from || neighbor.Has(message.number) || (!isStarved && left-- <= 0))
             continue;
-        if (left-- <= 0)
-            return;
         SendMedia(*next, name, stream, message, message.heldMs, &Traffic::pushedOut);
     }
 }
@@ -511,6 +513,7 @@ bool GroupStreams::Take(const std::string& peerId, std::string_view bytes, uint6
     if (type == kMedia)
         return TakeMedia(peerId, name, *stream, std::move(message), bytes.size());
     if (type == kAsk) {
+        stream->neighbors[peerId].askedMs = nowMs;
         const auto asked = stream->messages.find(number);
         if (asked != stream->messages.end())
             SendMedia(peerId, name, *stream, asked->second, nowMs, &Traffic::askedOut);

@@ -97,6 +97,7 @@ private:
         bool pushes = false;   // to us
         int unanswered = 0;    // questions of ours, in a row
         uint64_t forgedMs = 0; // when it sent something that the publisher hasn't signed
+        uint64_t askedMs = 0;  // when it lacked something
 
         // Nobody tells of what is far back, and of the newest it may yet have to tell.
         bool MayHave(uint64_t number) const

@@ -442,6 +442,27 @@ TEST_F(RtmfpGroupTest, NobodySpeaksForAnothersStream)
     EXPECT_EQ(Heard().find("10:"), std::string::npos);                                               // it never ended
 }
 
+// Around the publisher there are many who take everything and hand nothing on.
+TEST_F(RtmfpGroupTest, StreamsComeInTimeThoughNobodyHandsThemOn)
+{
+    Join("G:0101020e4100", 2);
+    RtmfpGroup &ann = members.front(), &ben = members.back();
+    for (char name = 'k'; name < 'q'; name++)
+        ann.AddNeighbor(std::string(kPeerIdSize, name));
+    ASSERT_TRUE(ann.Publish("film", now));
+    ben.Subscribe("film");
+    uint64_t lastNumber = 0;
+    for (uint32_t i = 1; i <= 800; i++) {
+        ann.PutMessage("film", { 8, i * 50, "\x2fsound" }, now);
+        Run(50);
+        for (const GroupStreams::Message& message : ben.TakeMessages("film"))
+            lastNumber = message.number;
+        if (i > 200) {
+            ASSERT_GE(lastNumber + 2, i);
+        }
+    }
+}
+
 // Short questions have long answers.
 TEST_F(RtmfpGroupTest, AnswersDontPileUp)
 {
