@@ -61,7 +61,6 @@ inline int BreakPaintingEverywhere(ShownMovie& shown, const std::function<void()
 // Answers their number.
 inline int RunOutOfMemory(ShownMovie& shown)
 {
-    const auto complete = Picture::FromSurface(shown.picture).pixels;
     static int s_looks; // at the clock, until it happens
     static DWORD s_painter;
     s_painter = GetCurrentThreadId();
@@ -83,6 +82,7 @@ inline int RunOutOfMemory(ShownMovie& shown)
     };
     const int places = paint(2, INT32_MAX);
     EXPECT_GT(paint(0.5, INT32_MAX), 0);
+    const auto complete = Picture::FromSurface(shown.picture).pixels; // drawn where everything lies now
     for (int i = places; i > 0 && !testing::Test::HasFailure(); i -= 1 + places / 100) {
         EXPECT_EQ(paint(2, i), 0);
         EXPECT_GT(paint(0.5, INT32_MAX), 0);

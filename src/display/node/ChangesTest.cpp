@@ -1,3 +1,4 @@
+#include "display/BreakPainting.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
@@ -212,6 +213,8 @@ TEST(Changes, LeaveNoEdgesBehind)
             ASSERT_EQ(size_t(differs), kept.size())
                 << "seed " << seed << ", step " << step << ", change " << kind << ", painted " << areas;
         }
+        if (seed % 8 == 0)
+            RunOutOfMemory(shown);
     }
 }
 
