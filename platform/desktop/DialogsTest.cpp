@@ -391,6 +391,9 @@ TEST_F(DialogsTest, QuestionsHaveBeenReadWholeWhenTheyAreAnswered)
         Sleep(2 * kPauseMs);
         m_desktop.Key(VK_TAB);
         m_desktop.Key(VK_RETURN);
+        Sleep(7 * kPauseMs);
+        m_desktop.Key(VK_TAB); // to "Yes", if it was the first one
+        m_desktop.Key(VK_RETURN);
     });
     shown = nullptr;
     EXPECT_EQ(MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2), IDYES);

@@ -301,14 +301,30 @@ void QuestionGuard::ComeForward(HWND dialog)
     m_raisedAt = GetTickCount() | 1;
 }
 
+// His text goes on by Tab and Return, and he may think before each of them.
+bool QuestionGuard::IsInText(HWND dialog, const MSG& message)
+{
+    constexpr DWORD kPauses = 6;
+    DWORD pauseMs;
+    {
+        DesktopAccess desktop;
+        pauseMs = desktop->patience.pauseMs;
+    }
+    if (pauseMs && IsWriting(dialog, message)) {
+        m_waitsForHand = true;
+        m_wroteAt = message.time | 1;
+    }
+    return m_wroteAt && IsWithin(message.time, m_wroteAt, kPauses * pauseMs);
+}
+
 bool QuestionGuard::IsMeant(HWND dialog, const MSG& message)
 {
     const bool isKey = IsKeyDown(message.message);
     if ((!isKey && !IsPress(message.message)) || Refuses(dialog, message)) // that can't harm
         return true;
     const bool isHand = !isKey || (message.message == WM_KEYDOWN && message.wParam == VK_TAB);
-    if (isKey && IsWriting(dialog, message) && LookMs())
-        m_waitsForHand = true;
+    if (isKey && IsInText(dialog, message))
+        return false;
     if ((m_waitsForHand && !isHand && message.wParam != VK_ESCAPE) || !IsAnswer(dialog, message))
         return false;
     m_waitsForHand = m_waitsForHand && !isHand;

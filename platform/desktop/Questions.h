@@ -34,15 +34,17 @@ public:
 
 private:
     bool IsAnswer(HWND dialog, const MSG& message);
+    bool IsInText(HWND dialog, const MSG& message);
     bool HaveKeysPaused();
     bool HaveClicksPaused(DWORD time);
     void ComeForward(HWND dialog);
 
     bool m_waitsForHand;
-    DWORD m_activeAt = 0; // as GetTickCount()
+    DWORD m_activeAt = 0;  // as GetTickCount()
     DWORD m_coveredAt = 0; // when something was last seen over it; 0: nothing was
     DWORD m_raisedAt = 0;  // 0: never
     DWORD m_missedAt = 0;  // when the last click came too early; 0: none did
+    DWORD m_wroteAt = 0;   // when a letter came that means nothing there; 0: none did
     int m_raises = 0;
     std::optional<std::u16string> m_title; // while another one says why nobody can answer
     bool m_havePaused = false;
