@@ -291,6 +291,29 @@ TEST_F(NetConnectionTest, DroppedObjectsLeaveTheirServers)
     server.Wait(); // for good, if the connection had stayed
 }
 
+// The one that was called first takes longer to be answered.
+TEST_F(NetConnectionTest, TheFirstAnswerIsForTheFirstCall)
+{
+    std::vector<std::jthread> lines;
+    const TestServer server([&](int socket) {
+        lines.emplace_back([line = dup(socket)] {
+            std::string hello(1537, '\0');
+            recv(line, hello.data(), hello.size(), MSG_WAITALL);
+            TestServer::Send(line, '\3' + std::string(1536, 's') + hello.substr(1));
+            if (TestServer::ReadUntil(line, "called").ends_with("first called"))
+                PlatformSleep(20);
+            TestServer::Send(line, kAccepted);
+            TestServer::ReadUntil(line, "the end");
+            close(line);
+        });
+    });
+    const std::string url = "'rtmp://127.0.0.1:" + std::to_string(server.port) + "/app'";
+    Run("c.onStatus = function () { trace('first'); }; c.connect(" + url + ", 'first called'); d = new NetConnection();"
+        + "d.onStatus = function () { trace('second'); }; d.connect(" + url + ", 'second called');");
+    EXPECT_EQ(TracesUntil("second\n"), "first\nsecond\n");
+    EndConnections();
+}
+
 // Whoever comes back again and again may never close anything.
 TEST_F(NetConnectionTest, DroppedObjectsLeaveRoomForOthers)
 {

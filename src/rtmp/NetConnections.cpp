@@ -128,15 +128,39 @@ bool NetConnections::ServiceAll(CorePlayer& player)
     return false;
 }
 
+bool NetConnections::IsAhead(int index) const
+{
+    const auto isAsked = [this](int i) -> const NetConnectionCore* {
+        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
+        return connection && connection->IO() && !connection->IsConnected() ? connection : nullptr;
+    };
+    const NetConnectionCore* const late = isAsked(index);
+    for (int i = 0; late && i < index; i++) {
+        if (const NetConnectionCore* const early = isAsked(i); early && early->Uri() == late->Uri())
+            return true;
+    }
+    return false;
+}
+
 void NetConnections::Service()
 {
+    // Each connection has a thread, and any of them may be the first. Scripts take the first answer for that to their
+    // first call, so the others wait for it, but only for a moment.
+    constexpr uint64_t kMomentMs = 100;
+    const uint64_t now = GetClockMs();
+    const bool mayHold = !m_heldMs || now < m_heldMs + kMomentMs;
+    bool isHeld = false;
     // Scripts run here and make further connections, which join the end.
     for (int i = 0; i < m_connections.Count(); i++) {
-        if (auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i))))
-            connection->ServiceFrame();
-        else
+        auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
+        const bool isAhead = IsAhead(i);
+        isHeld |= isAhead;
+        if (!connection)
             m_connections.RemoveAt(i--);
+        else if (!isAhead || !mayHold)
+            connection->ServiceFrame();
     }
+    m_heldMs = !isHeld ? 0 : m_heldMs ? m_heldMs : now;
     for (int i = 0; i < m_awaited.Count(); i++) {
         if (!m_awaited.At(i)->IsAwaited())
             m_awaited.RemoveAt(i--);

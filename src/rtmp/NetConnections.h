@@ -38,12 +38,14 @@ private:
     int CountOpen() const;
     void OnNetworkChange() override;
     void Service();
+    bool IsAhead(int index) const; // of an earlier one, which the same server has yet to answer
     void EndOverdue();
 
     CorePlayer& m_player;
     TracedList<WeakHandle> m_connections;
     TracedList<NetConnectionCore> m_awaited;
     std::vector<Closing> m_closing;
+    uint64_t m_heldMs = 0; // since when one waits for an earlier one; 0: none does
     NetworkDetector m_detector;
     bool m_isWatching = false; // the network, for those that are open
     PlayerEntry<NetConnections> m_entry;
