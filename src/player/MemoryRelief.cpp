@@ -60,13 +60,15 @@ static const ScriptPlayer* RunningMovie(const CorePlayer& player)
 // Sound and connections don't end with a thread that finds no memory.
 void MemoryRelief::OnMemoryStatus(int status)
 {
-    if (status != kMemoryExhausted || m_isAtWork)
+    if (status != kMemoryExhausted)
         return;
     if (!m_player.collector->IsOnOwnThread()) {
         if (FreeReserve())
             m_isReserveTaken = true;
         return;
     }
+    if (m_isAtWork)
+        return;
     const ScriptPlayer* const movie = RunningMovie(m_player);
     const ScriptPlayer* const root = m_player.RootMovie();
     m_isRefused = true;
