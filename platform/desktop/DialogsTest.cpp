@@ -411,6 +411,15 @@ TEST_F(DialogsTest, QuestionsHaveBeenReadWholeWhenTheyAreAnswered)
         m_desktop.Key(VK_ESCAPE);
     });
     Run(nullptr);
+
+    // Space on a button that opens a question is no text.
+    m_desktop.Type(u"Ann\t ");
+    m_desktop.WhenIdle([&] {
+        Sleep(2 * kLookMs);
+        m_desktop.Key('Y');
+    });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
+    EXPECT_EQ(MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2), IDYES);
 }
 
 // However long he pauses, who writes a line elsewhere hasn't turned to a dialog that opens under his hands.

@@ -156,11 +156,12 @@ void EnterTouch(HWND window, POINT point, DWORD id, DWORD flags, SIZE contact, D
     Enter(*desktop, *queue, event);
 }
 
-// A line goes on behind its Return, and whoever has gone to a button by Tab presses that.
+// A line goes on behind its Return, and whoever has gone to a button by Tab presses that or Space.
 static void NoteTyping(Desktop& desktop, const KeyStroke& stroke, DWORD time)
 {
     const bool isModifier = stroke.key == VK_SHIFT || stroke.key == VK_CONTROL || stroke.key == VK_MENU;
-    if (!stroke.text.empty() && stroke.text[0] >= u' ')
+    const bool isText = !stroke.text.empty() && stroke.text[0] >= u' ';
+    if (isText && (stroke.key != VK_SPACE || desktop.typedAt))
         desktop.typedAt = time | 1;
     else if (!isModifier && stroke.key != VK_RETURN && stroke.key != VK_BACK)
         desktop.typedAt = 0;
