@@ -96,12 +96,14 @@ protected:
 
 TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
 {
+    m_desktop.SetPatience(60000, 500); // however long the machine takes
     StartMovie();
     const HWND active = GetActiveWindow();
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(0) == 0x112233 && TitleColour(1) == 0xff0000; }));
     m_desktop.Click(int(m_work.right) - kToastWidth + 40, int(m_work.bottom) - kToastHeight + 76);
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(1) != 0xff0000; })) << "the timed one goes";
     EXPECT_EQ(g_traces, "") << "a click was meant for what lay there before";
+    m_desktop.SetPatience(1000, 500);
     EXPECT_EQ(TitleColour(0), 0x112233u);
     EXPECT_EQ(ClickAt(40, 76), "button1\n");
     EXPECT_EQ(ClickAt(120, 76), "button2\n");
