@@ -20,6 +20,8 @@
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/DisplacementMapFilter.h"
 
+#include <algorithm>
+
 SecurityContext* MakerOf(const SObject& node)
 {
     VmHostHooks* host = CorePlayer::Of(&node)->vmHost;
@@ -122,12 +124,13 @@ bool HitTestFor(SecurityContext* caller, SObject& node, DrawTransform& outer, In
 
 namespace {
 
-// All rows of the window are the one that is looked at.
-class LookedAtRow : public BitmapSurface {
+// The window down to a strip of rows, of which only that strip has pixels.
+class LookedAtRows : public BitmapSurface {
 public:
-    LookedAtRow(BitmapSurface& row, int height)
-        : BitmapSurface(row.GetPlayer(), nullptr, row.GetWidth(), height, row.GetFormat(), 0)
-        , m_row(row)
+    LookedAtRows(BitmapSurface& strip, int top)
+        : BitmapSurface(strip.GetPlayer(), nullptr, strip.GetWidth(), top + strip.GetHeight(), strip.GetFormat(), 0)
+        , m_strip(strip)
+        , m_top(top)
     {
     }
     bool IsValid() const override { return true; }
@@ -135,13 +138,16 @@ public:
 protected:
     bool MapBits() override
     {
-        m_bits = m_row.GetLockedBits();
-        m_rowBytes = 0;
+        m_rowBytes = m_strip.GetRowBytes();
+        m_bits = m_strip.GetLockedBits();
+        if (m_bits)
+            m_bits -= ptrdiff_t(m_top) * m_rowBytes;
         return m_bits;
     }
 
 private:
-    BitmapSurface& m_row;
+    BitmapSurface& m_strip;
+    int m_top;
 };
 
 // As in the last frame, but nothing else of the stage.
@@ -173,19 +179,34 @@ void DrawAlone(DisplayContext& display, SObject& node, BitmapSurface& target, co
 bool CanBeSeenAt(DisplayContext& display, SObject& node, IntPoint pixel)
 {
     constexpr int kPlain = 64; // of 255
+    // People click between the strokes of letters, too, and into fields that are but a frame.
+    constexpr int kAround = 12, kFewestPixels = 12;
+    const IntRect region = { std::max(pixel.x - kAround, 0), pixel.x + kAround + 1, std::max(pixel.y - kAround, 0),
+        pixel.y + kAround + 1 };
+    if (region.xmin >= region.xmax || region.ymin >= region.ymax)
+        return false;
+    const int height = region.Height();
     // Colours that vanish on one background are seen on the other.
     for (const uint32_t background : { 0xff000000, 0xffffffff }) {
-        PlayerBitmapData* const row = PlayerBitmapData::Create(display.player, pixel.x + 1, 1, false, background);
-        if (row->HasSurface()) {
-            LookedAtRow target(*row->GetSurface(), pixel.y + 1);
-            DrawAlone(display, node, target, { pixel.x, pixel.x + 1, pixel.y, pixel.y + 1 });
+        PlayerBitmapData* const strip
+            = PlayerBitmapData::Create(display.player, region.xmax, height, false, background);
+        if (strip->HasSurface()) {
+            LookedAtRows target(*strip->GetSurface(), region.ymin);
+            DrawAlone(display, node, target, region);
         }
-        const uint32_t shown = row->GetPixel(pixel.x, 0);
-        row->Release(nullptr);
-        for (int shift = 0; shift < 24; shift += 8) {
-            if (abs(int(shown >> shift & 0xff) - int(background >> shift & 0xff)) >= kPlain)
-                return true;
+        int seen = 0;
+        for (int y = 0; y < height; y++) {
+            for (int x = region.xmin; x < region.xmax; x++) {
+                const uint32_t shown = strip->GetPixel(x, y);
+                const auto isPlain = [&](int shift) {
+                    return abs(int(shown >> shift & 0xff) - int(background >> shift & 0xff)) >= kPlain;
+                };
+                seen += isPlain(0) || isPlain(8) || isPlain(16);
+            }
         }
+        strip->Release(nullptr);
+        if (seen >= kFewestPixels)
+            return true;
     }
     return false;
 }

@@ -28,7 +28,7 @@ struct DrawError {
 bool DrawDisplayObject(PlayerBitmapData& bitmap, SecurityContext* caller, SObject* source,
     const DrawTransform& transform, const IntRect& clip, DrawError& error);
 
-// Whether the subtree changes the pixel of the window so much that a person sees it.
+// Whether the subtree changes the window around this pixel so much that a person sees it.
 bool CanBeSeenAt(DisplayContext& display, SObject& node, IntPoint pixel);
 
 bool HasContentOfOthers(const CorePlayer& player); // of more than one site

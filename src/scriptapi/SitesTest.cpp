@@ -331,6 +331,9 @@ TEST(Sites, AStrangerTakesNoClicksWhereHeShowsNothing)
                     add(100, 100, 1);
                     add(200, 100, 1).blendMode = "multiply";
                     add(300, 100, 0.05);
+                    const frame:Graphics = add(400, 0, 0).graphics;
+                    frame.lineStyle(1);
+                    frame.drawRect(400, 40, 100, 20);
                     trace("ready");
                 }
                 private function add(x:int, width:int, alpha:Number):Sprite {
@@ -381,7 +384,7 @@ TEST(Sites, AStrangerTakesNoClicksWhereHeShowsNothing)
         int x, y;
         const char* hears;
     } cases[] = { { 50, 50, "button\n" }, { 150, 50, "stranger\n" }, { 250, 50, "button\n" }, { 350, 50, "button\n" },
-        { 50, 150, "stranger\n" } };
+        { 450, 50, "stranger\n" }, { 450, 90, "button\n" }, { 50, 150, "stranger\n" } };
     for (const auto& test : cases) {
         constexpr int kDown = 3, kUp = 4;
         for (const int kind : { kDown, kUp })
