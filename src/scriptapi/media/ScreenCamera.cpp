@@ -181,9 +181,11 @@ void ScreenCameraObject::requireDomain()
 {
     const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     const CoreGlobals& globals = *player()->globals;
-    if (globals.config.screenShareDisable
-        && !(caller && globals.IsScreenShareDomainEnabled(caller->domain->origin.host.Text())))
-        toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
+    if (!globals.config.screenShareDisable
+        || (caller && globals.IsScreenShareDomainEnabled(caller->domain->origin.host.Text())))
+        return;
+    player()->settings->TellWhyClosed();
+    toplevel()->throwIllegalOperationError(ScriptError::WrongOrderOfCalls);
 }
 
 // --- The share
