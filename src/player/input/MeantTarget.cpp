@@ -60,6 +60,12 @@ SObject* TargetBehind(const TracedList<SObject>& covers, DisplayContext& display
 
 } // namespace
 
+SObject* LoadedContent(const SObject* node)
+{
+    SObject* const content = node->firstChild;
+    return node->kind != kKindStage && content && content->kind == kKindRootMovie ? content : nullptr;
+}
+
 SObject* MeantTarget(DisplayContext& display, SObject* found, IntPoint pixel, int searchKind)
 {
     CorePlayer& player = *CorePlayer::Of(display.stage);
@@ -69,9 +75,11 @@ SObject* MeantTarget(DisplayContext& display, SObject* found, IntPoint pixel, in
     TracedList<SObject> hits, guests;
     for (SObject* hit = found; hit; hit = TargetBehind(guests, display, pixel, searchKind)) {
         hits.Add(player.collector, hit);
-        if (!IsGuest(player, hit))
+        SObject* const content = LoadedContent(hit);
+        SObject* const shown = content && guests.Find(content) < 0 ? content : hit;
+        if (!IsGuest(player, shown))
             break;
-        guests.Add(player.collector, ContentAround(player, OwnerOf(player, hit), hit));
+        guests.Add(player.collector, ContentAround(player, OwnerOf(player, shown), shown));
     }
     const auto waits = [&](int i) { return WaitsForMouse(player, hits.At(i), *guests.At(0)); };
     int last = hits.Count() - 1;

@@ -5,6 +5,7 @@
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 #include "player/StagePoints.h"
+#include "player/input/MeantTarget.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
@@ -252,8 +253,13 @@ bool PlayerInput::DispatchGestureEvent(DisplayContext* display, const GestureRec
 
 SObject* PlayerInput::MouseTarget(IntPoint point)
 {
-    if (m_player.vmHost)
-        return FindEventTarget(m_player, m_player.mainDisplay, point.x, point.y, false);
+    if (m_player.vmHost) {
+        SObject* const target = FindEventTarget(m_player, m_player.mainDisplay, point.x, point.y, false);
+        SObject* const content = LoadedContent(target);
+        const bool isMeant
+            = content && IsOlder(content) && m_player.vmHost->getInteractiveFlags(target) & kMouseChildren;
+        return isMeant ? content : target;
+    }
     SObject* const target = m_player.mainDisplay->HitTestAtPoint(point, 0);
     return target ? target : m_player.mainDisplay->FindContentAt(point); // which may listen to the mouse itself
 }
