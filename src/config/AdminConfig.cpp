@@ -273,6 +273,7 @@ constexpr ConfigKey kConfigKeys[] = {
         kAdministrators },
     { "CodeSignLogFile", kBool<&C::codeSignLogFile>, "logs what became of signatures" },
     { "Convert8kAnd16kAudio", { StoreNothing, "0 or 1" }, nullptr },
+    { "OverrideGPUValidation", { StoreNothing, "0 or 1" }, nullptr, kAdministrators },
     { "AudioDump", kBool<&C::audioDump>, "the opened movie may have voices written into files", kAdministrators },
     { "AudioTrace", kInt<&C::audioTrace, -kNoLimit, kNoLimit>, "logs when sound plays and is missing; 0: not" },
     { "SS_UseVP6", kBool<&C::ss_UseVP6>, "shared screens are sent in VP6 unless content asks for a lossless format" },
