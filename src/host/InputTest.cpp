@@ -138,6 +138,7 @@ TEST_P(InputOfVersions, TheInnermostClipIsMeant)
     Play("var target = square('target', 100);"
          "target.createEmptyMovieClip('inner', 1).attachBitmap(new zyrel.display.BitmapData(40, 40, false, 5), 1);"
          "var box = square('box', 0);"
+         "box._lockroot = true;"
          "var mouse = {};"
          "mouse.onMouseWheel = function (lines, clip) { trace(clip); };"
          "mouse.onMouseDown = function () { box.startDrag(); };"

@@ -6,6 +6,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MediaActivity.h"
+#include "player/MovieLevels.h"
 #include "player/PlayerView.h"
 #include "player/RequestTexts.h"
 #include "player/StagePoints.h"
@@ -249,8 +250,11 @@ bool DisplayProperties::GetProperty(ScriptThread* clip, int number, ScriptValue&
         out = node->name.IsString() ? m_player.values.ToScriptString(node->name) : m_player.values.MakeString("");
         return true;
     case kDropTarget:
-        // The names of another site's clips are none of the caller's business.
-        if (const char* path = node->props->dropTargetPath; path && m_player.targets.FindTarget(clip, path))
+        // The names of another site's clips are none of the caller's business. A path begins at the main movie, unless
+        // that shows the clip in a Loader.
+        if (const char* path = node->props->dropTargetPath; path
+            && (m_player.targets.FindTarget(clip, path)
+                || m_player.targets.FindTarget(m_player.movies.GetLevel(0), path)))
             text = path;
         break;
     case kUrl:
