@@ -168,21 +168,23 @@ bool MemoryRelief::BeginEntry()
 {
     if (m_isAtWork || !PageHeap::Get())
         return true;
-    const bool goesOn = !IsDue() || GoOn();
+    if (IsDue())
+        return GoOn(); // whose frame may have been refused memory in its turn
     m_isRefused = m_isGuestRefused = false;
-    return goesOn;
+    return true;
 }
 
-// Enough for a while: less would soon bring the next unwinding.
+// Enough for a while, beside the reserve: less would soon bring the next unwinding.
 bool MemoryRelief::HasRoom(uint32_t part)
 {
-    constexpr uint32_t kRunPages = 256, kMostRuns = 32;
+    constexpr uint32_t kRunPages = 256, kReserveRuns = kReservePages / kRunPages, kMostRuns = kReserveRuns + 32;
     Collector* const collector = m_player.collector;
     if (m_player.vmHost)
         m_player.vmHost->flushCaches();
     collector->CollectAtRest();
     PageHeap* const heap = PageHeap::Get();
-    const uint32_t wanted = std::clamp(heap->PagesInUse() / part / kRunPages, 1u, kMostRuns);
+    const uint32_t wanted
+        = std::clamp(kReserveRuns + heap->PagesInUse() / part / kRunPages, kReserveRuns + 1, kMostRuns);
     void* runs[kMostRuns];
     uint32_t count = 0;
     while (count < wanted && (runs[count] = heap->AllocPages(kRunPages, kMayFail)))
@@ -246,7 +248,7 @@ bool MemoryRelief::GoOn()
 // The timer waits for the end of a frame that was cut off, and so do messages and pictures.
 void MemoryRelief::ResumeFrames()
 {
-    PlayerEntryGuard::Run(&m_player, [this] {
+    const bool isWhole = PlayerEntryGuard::Run(&m_player, [this] {
         SafeList::Iterator walk;
         walk.Begin(m_player.displays);
         while (auto* display = walk.Next<DisplayContext>())
@@ -255,6 +257,8 @@ void MemoryRelief::ResumeFrames()
         m_player.frames.DrainMainThreadQueue(0);
         m_player.frames.RunFrame(true, true);
     });
+    if (!isWhole) // another one has filled it: nothing else may bring the next entry
+        m_player.PostQueueMessage();
 }
 
 bool MemoryRelief::EndPlayer()

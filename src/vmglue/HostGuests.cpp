@@ -30,8 +30,8 @@ bool ScriptVmHost::endGuest(ScriptPlayer* movie)
 }
 
 // Whoever has one of the objects keeps all that can be reached from there: a host has the content of its Loader,
-// and among millions of objects one looks like a number in some root. Classes and prototypes of the machine
-// itself stay, since their methods belong to the objects.
+// and among millions of objects one looks like a number in some root. What the machine's own scripts have made
+// stays, since their methods belong to the objects: classes, prototypes, and the global objects that name these.
 void ScriptVmHost::emptyGuest(ScriptPlayer* movie, bool isLast)
 {
     const Toplevel* const toplevel = movie->context->domain->toplevel;
@@ -39,7 +39,7 @@ void ScriptVmHost::emptyGuest(ScriptPlayer* movie, bool isLast)
         return;
     if (isLast)
         SetToplevel(movie->context->domain, nullptr, nullptr); // movies that come later begin anew
-    std::vector<const AbcPool*> pools; // of the movie's own classes and functions
+    std::vector<const AbcPool*> pools;                         // of the movie's own classes and functions
     ForEachObject<AbcEnvironment>(*collector, [&](AbcEnvironment& block) {
         if (static_cast<PlayerCodeContext*>(block.codeContext())->movie() == movie && block.pool() != builtinPool
             && block.pool() != m_playerPool)
@@ -48,8 +48,9 @@ void ScriptVmHost::emptyGuest(ScriptPlayer* movie, bool isLast)
     ForEachObject<VMObject>(*collector, [&](VMObject& object) {
         const AbcPool* const pool = object.traits()->pool;
         const bool isOfMachine = pool == builtinPool || pool == m_playerPool;
+        const bool stays = isOfMachine && (object.isGuarded() || object.traits()->kind == TraitsKind::Script);
         if (std::find(pools.begin(), pools.end(), pool) != pools.end()
-            || (isLast && object.toplevel() == toplevel && !(isOfMachine && object.isGuarded())))
+            || (isLast && object.toplevel() == toplevel && !stays))
             object.letGo();
     });
 }
