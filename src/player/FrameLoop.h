@@ -90,6 +90,7 @@ private:
     };
 
     bool RunServices(FramePhase phase);
+    void PlayFrame();
     void EndDroppedMovies();
     void RenderWhenDue();
     void AdaptQuality();

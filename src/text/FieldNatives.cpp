@@ -369,7 +369,7 @@ void AccessLooks(NativeCallRecord* call)
     }
     if (isName)
         field->Relayout();
-    NoteScriptedChange(node, SObject::kChanged);
+    NoteScriptedChange(node, 0);
 }
 
 } // namespace
