@@ -34,7 +34,7 @@ public:
     void becomeSamples(uint8_t* samples, uint32_t frames); // 16-bit stereo at 44100 Hz; takes them
     void becomeScriptFed();
 
-    double lengthMs(int swfVersion) const;
+    double lengthMs() const;
     const uint8_t* bytes() const { return m_bytes; }
     uint32_t length() const { return m_length; }
 
