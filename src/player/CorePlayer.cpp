@@ -225,7 +225,7 @@ void CorePlayer::ResetPlayer(bool unload)
     mainDisplay->SetFocus(nullptr, 0, 0);
     slvmOne->PrintJobComplete(false);
     media->StopPlayer();
-    requests.DropAllOf(nullptr);
+    requests.DropAll();
     streams.CloseStreamsOf(nullptr);
     machine.EndScripts();
     movies.rootMovieStarted = false;
