@@ -203,6 +203,7 @@ private:
     PendingScriptInit* m_lastPendingInit = nullptr;
     TracedList<SObject> m_constructionQueue;
     TracedList<SObject> m_frameScriptQueue;
+    bool m_tellsOfFrame = false;
     TracedList<SObject> m_loadedRoots;   // whose objects were made in this frame
     TracedList<ScriptPlayer> m_runaways; // that end with the frame
     int m_mainVersion = 0;               // of the main movie's SWF; its data are still written when it has gone
