@@ -19,7 +19,6 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     LoaderInfoObject* info() const { return m_info; }
-    ScriptThread* movie() const; // whose code made it
 
     // --- Natives
 
