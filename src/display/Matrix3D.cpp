@@ -315,17 +315,6 @@ Vector4 Matrix3DData::TransformHomogeneous(const Vector4& p) const
         m[2] * p.x + m[6] * p.y + m[10] * p.z + m[14], m[3] * p.x + m[7] * p.y + m[11] * p.z + m[15] };
 }
 
-Vector4 Matrix3DData::TransformProjected(const Vector4& p) const
-{
-    Vector4 out = TransformHomogeneous(p);
-    if (out.w != 0) {
-        const float scale = 1 / out.w;
-        out.x *= scale;
-        out.y *= scale;
-    }
-    return out;
-}
-
 void Matrix3DData::TransformVectors4(Vector4* dst, const Vector4* src, int count) const
 {
     for (int i = 0; i < count; i++) {

@@ -72,7 +72,6 @@ public:
     // ---- Points
 
     Vector4 TransformHomogeneous(const Vector4& p) const; // of (x, y, z, 1)
-    Vector4 TransformProjected(const Vector4& p) const;   // x and y divided by w
     void TransformVectors4(Vector4* dst, const Vector4* src, int count) const;
     // Through this and then the projection, when there is one.
     IntPoint ProjectPoint2D(IntPoint p, const Matrix3DData* projection) const;

@@ -296,10 +296,6 @@ void DisplayContext::RecalcStageLayout(int reason)
     viewMatrix.ty = view.ymin + RoundToInt(top - source.ymin / 20.0 * scaleY) + panY;
 
     layoutChanged = true;
-    for (SObject* node = stage; node; node = NextInSubtree(node, stage)) {
-        if (node->props->perspective)
-            node->InvalidatePerspectiveChain(node);
-    }
     stage->SetDirty(SObject::kChanged);
     InvalidateStage();
     if (reason != kLayoutOther)
