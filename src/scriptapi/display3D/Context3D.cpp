@@ -255,7 +255,7 @@ void Context3DObject::setProgramConstantsFromMatrix(
     toplevel()->checkNullArgument(matrix, "matrix");
     float values[16];
     for (int i = 0; i < 16; i++)
-        values[i] = float(matrix->matrix.m[isTransposed ? i % 4 * 4 + i / 4 : i]);
+        values[i] = float(matrix->matrix().m[isTransposed ? i % 4 * 4 + i / 4 : i]);
     setConstants(program, first, values, 4);
 }
 

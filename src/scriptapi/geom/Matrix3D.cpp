@@ -34,7 +34,7 @@ VMObject* MakeVector3D(MovieToplevel* toplevel, const Vector4& v)
 Matrix3DObject* Matrix3DObject::create(MovieToplevel* toplevel, const Matrix3DData& matrix)
 {
     auto* const object = static_cast<Matrix3DObject*>(Construct(toplevel->playerClass<"Matrix3D">()));
-    object->matrix = matrix;
+    object->set(matrix);
     return object;
 }
 
@@ -46,21 +46,35 @@ bool Matrix3DObject::gcTrace(Collector* collector, uint32_t cursor)
     return PlayerScriptObject::gcTrace(collector, cursor);
 }
 
-void Matrix3DObject::setOwner(SObject* node)
-{
-    if (!node)
-        pullFromNode();
-    m_owner = node;
-}
-
 static Node3DRecord* RecordOf(SObject* node)
 {
     const DisplaySurface* const surface = node ? node->PeekDisplaySurface() : nullptr;
     return surface ? surface->record3D : nullptr;
 }
 
-void Matrix3DObject::pushToNode()
+void Matrix3DObject::setOwner(SObject* node)
 {
+    if (!node)
+        matrix();
+    m_owner = node;
+    m_nodeMatrix = Matrix3DData(0);
+}
+
+// Whoever sets x or rotationY of the display object moves it, too.
+const Matrix3DData& Matrix3DObject::matrix()
+{
+    const Node3DRecord* const record = RecordOf(m_owner);
+    if (record && record->matrix != m_nodeMatrix) {
+        m_matrix = m_nodeMatrix = record->matrix;
+        for (int i = 12; i < 15; i++)
+            m_matrix.m[i] /= float(kTwips);
+    }
+    return m_matrix;
+}
+
+void Matrix3DObject::set(const Matrix3DData& matrix)
+{
+    m_matrix = matrix;
     Node3DRecord* const record = RecordOf(m_owner);
     if (!record)
         return;
@@ -68,18 +82,9 @@ void Matrix3DObject::pushToNode()
     for (int i = 12; i < 15; i++)
         record->matrix.m[i] *= float(kTwips);
     record->hasRotationAndScale = false;
+    m_nodeMatrix = record->matrix;
     m_owner->InvalidatePerspectiveChain(nullptr);
     m_owner->SetDirty(SObject::kChanged);
-}
-
-void Matrix3DObject::pullFromNode()
-{
-    const Node3DRecord* const record = RecordOf(m_owner);
-    if (!record)
-        return;
-    matrix = record->matrix;
-    for (int i = 12; i < 15; i++)
-        matrix.m[i] /= float(kTwips);
 }
 
 // --- All values
@@ -96,7 +101,7 @@ DoubleVectorObject* Matrix3DObject::get_rawData()
     auto* const values
         = static_cast<DoubleVectorObject*>(vectors->newVector(toplevel()->getClass(CoreClass::Number), kValues));
     for (uint32_t i = 0; i < kValues; i++)
-        values->writeValue(i, matrix.m[i]);
+        values->writeValue(i, matrix().m[i]);
     return values;
 }
 
@@ -104,14 +109,12 @@ void Matrix3DObject::set_rawData(DoubleVectorObject* values)
 {
     if (!values || values->getLength() != kValues)
         return;
-    const Matrix3DData old = matrix;
+    Matrix3DData changed;
     for (uint32_t i = 0; i < kValues; i++)
-        matrix.m[i] = float(values->readValue(i));
-    if (m_owner && matrix.Determinant() == 0) {
-        matrix = old;
+        changed.m[i] = float(values->readValue(i));
+    if (m_owner && changed.Determinant() == 0)
         toplevel()->throwArgumentError(ScriptError::MatrixNotInvertible);
-    }
-    pushToNode();
+    set(changed);
 }
 
 void Matrix3DObject::copyRawDataTo(DoubleVectorObject* dest, uint32_t index, bool transpose)
@@ -123,7 +126,7 @@ void Matrix3DObject::copyRawDataTo(DoubleVectorObject* dest, uint32_t index, boo
     if (dest->getLength() < end)
         dest->setLength(uint32_t(end));
     for (uint32_t i = 0; i < kValues; i++)
-        dest->writeValue(index + i, matrix.m[transpose ? i % 4 * 4 + i / 4 : i]);
+        dest->writeValue(index + i, matrix().m[transpose ? i % 4 * 4 + i / 4 : i]);
 }
 
 void Matrix3DObject::copyRawDataFrom(DoubleVectorObject* source, uint32_t index, bool transpose)
@@ -131,23 +134,22 @@ void Matrix3DObject::copyRawDataFrom(DoubleVectorObject* source, uint32_t index,
     toplevel()->checkNullArgument(source, "source");
     if (uint64_t(index) + kValues > source->getLength())
         toplevel()->throwArgumentError(ScriptError::InvalidParameter);
+    Matrix3DData changed;
     for (uint32_t i = 0; i < kValues; i++)
-        matrix.m[transpose ? i % 4 * 4 + i / 4 : i] = float(source->readValue(index + i));
-    pushToNode();
+        changed.m[transpose ? i % 4 * 4 + i / 4 : i] = float(source->readValue(index + i));
+    set(changed);
 }
 
 void Matrix3DObject::copyToMatrix3D(Matrix3DObject* dest)
 {
     toplevel()->checkNullArgument(dest, "dest");
-    dest->matrix = matrix;
-    dest->pushToNode();
+    dest->set(matrix());
 }
 
 void Matrix3DObject::copyFrom(Matrix3DObject* source)
 {
     toplevel()->checkNullArgument(source, "source");
-    matrix = source->matrix;
-    pushToNode();
+    set(source->matrix());
 }
 
 void Matrix3DObject::copyOut(uint32_t number, Vector3DObject* vector, uint32_t first, uint32_t step)
@@ -155,20 +157,23 @@ void Matrix3DObject::copyOut(uint32_t number, Vector3DObject* vector, uint32_t f
     toplevel()->checkNullArgument(vector, "vector3D");
     if (number > 3)
         toplevel()->throwArgumentError(ScriptError::InvalidParameter);
-    vector->slots.x = matrix.m[first];
-    vector->slots.y = matrix.m[first + step];
-    vector->slots.z = matrix.m[first + 2 * step];
-    vector->slots.w = matrix.m[first + 3 * step];
+    const float* const m = matrix().m;
+    vector->slots.x = m[first];
+    vector->slots.y = m[first + step];
+    vector->slots.z = m[first + 2 * step];
+    vector->slots.w = m[first + 3 * step];
 }
 
+// The node follows only with the next change of another kind.
 void Matrix3DObject::copyIn(uint32_t number, Vector3DObject* vector, uint32_t first, uint32_t step)
 {
     toplevel()->checkNullArgument(vector, "vector3D");
     if (number > 3)
         toplevel()->throwArgumentError(ScriptError::InvalidParameter);
     const Vector4 values = ToVector4(vector);
+    matrix();
     for (int i = 0; i < 4; i++)
-        matrix.m[first + uint32_t(i) * step] = values[i];
+        m_matrix.m[first + uint32_t(i) * step] = values[i];
 }
 
 // --- Combining
@@ -176,40 +181,44 @@ void Matrix3DObject::copyIn(uint32_t number, Vector3DObject* vector, uint32_t fi
 void Matrix3DObject::append(Matrix3DObject* lhs)
 {
     toplevel()->checkNullArgument(lhs, "lhs");
-    matrix.Append(lhs->matrix);
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.Append(lhs->matrix());
+    set(changed);
 }
 
 void Matrix3DObject::prepend(Matrix3DObject* rhs)
 {
     toplevel()->checkNullArgument(rhs, "rhs");
-    matrix.Prepend(rhs->matrix);
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.Prepend(rhs->matrix());
+    set(changed);
 }
 
 bool Matrix3DObject::invert()
 {
-    if (!Matrix3DInvert(matrix))
+    Matrix3DData changed = matrix();
+    if (!Matrix3DInvert(changed))
         return false;
-    pushToNode();
+    set(changed);
     return true;
 }
 
 void Matrix3DObject::identity()
 {
-    matrix = Matrix3DData();
-    pushToNode();
+    set(Matrix3DData());
 }
 
 void Matrix3DObject::transpose()
 {
-    matrix.Transpose();
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.Transpose();
+    set(changed);
 }
 
 VMObject* Matrix3DObject::get_position()
 {
-    return MakeVector3D(toplevel(), { matrix.m[12], matrix.m[13], matrix.m[14], 0 });
+    const float* const m = matrix().m;
+    return MakeVector3D(toplevel(), { m[12], m[13], m[14], 0 });
 }
 
 void Matrix3DObject::set_position(Vector3DObject* position)
@@ -217,38 +226,43 @@ void Matrix3DObject::set_position(Vector3DObject* position)
     if (!position)
         return;
     const Vector4 place = ToVector4(position);
-    std::copy_n(&place.x, 3, &matrix.m[12]);
-    pushToNode();
+    Matrix3DData changed = matrix();
+    std::copy_n(&place.x, 3, &changed.m[12]);
+    set(changed);
 }
 
 void Matrix3DObject::appendTranslation(double x, double y, double z)
 {
-    matrix.m[12] += float(x);
-    matrix.m[13] += float(y);
-    matrix.m[14] += float(z);
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.m[12] += float(x);
+    changed.m[13] += float(y);
+    changed.m[14] += float(z);
+    set(changed);
 }
 
 void Matrix3DObject::prependTranslation(double x, double y, double z)
 {
-    matrix.PrependTranslation(float(x), float(y), float(z));
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.PrependTranslation(float(x), float(y), float(z));
+    set(changed);
 }
 
 void Matrix3DObject::appendScale(double x, double y, double z)
 {
     if (x == 0 || y == 0 || z == 0)
         toplevel()->throwArgumentError(ScriptError::ScaleIsZero);
-    matrix.MakeScale(float(x), float(y), float(z), false);
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.MakeScale(float(x), float(y), float(z), false);
+    set(changed);
 }
 
 void Matrix3DObject::prependScale(double x, double y, double z)
 {
     if (x == 0 || y == 0 || z == 0)
         toplevel()->throwArgumentError(ScriptError::ScaleIsZero);
-    matrix.PrependScale(float(x), float(y), float(z), false);
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.PrependScale(float(x), float(y), float(z), false);
+    set(changed);
 }
 
 Matrix3DData Matrix3DObject::rotation(double degrees, Vector3DObject* axis, Vector3DObject* pivot)
@@ -270,28 +284,31 @@ Matrix3DData Matrix3DObject::rotation(double degrees, Vector3DObject* axis, Vect
 
 void Matrix3DObject::appendRotation(double degrees, Vector3DObject* axis, Vector3DObject* pivot)
 {
-    matrix.Append(rotation(degrees, axis, pivot));
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.Append(rotation(degrees, axis, pivot));
+    set(changed);
 }
 
 void Matrix3DObject::prependRotation(double degrees, Vector3DObject* axis, Vector3DObject* pivot)
 {
-    matrix.Prepend(rotation(degrees, axis, pivot));
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.Prepend(rotation(degrees, axis, pivot));
+    set(changed);
 }
 
 void Matrix3DObject::interpolateTo(Matrix3DObject* to, double percent)
 {
     toplevel()->checkNullArgument(to, "toMat");
-    matrix.Interpolate(to->matrix, float(percent >= 0 ? std::min(percent, 1.0) : 0));
-    pushToNode();
+    Matrix3DData changed = matrix();
+    changed.Interpolate(to->matrix(), float(percent >= 0 ? std::min(percent, 1.0) : 0));
+    set(changed);
 }
 
 VMObject* Matrix3DClass::interpolate(Matrix3DObject* from, Matrix3DObject* to, double percent)
 {
     toplevel()->checkNullArgument(from, "fromMat");
     toplevel()->checkNullArgument(to, "toMat");
-    Matrix3DObject* const result = Matrix3DObject::create(toplevel(), from->matrix);
+    Matrix3DObject* const result = Matrix3DObject::create(toplevel(), from->matrix());
     result->interpolateTo(to, percent);
     return result;
 }
@@ -301,14 +318,15 @@ VMObject* Matrix3DClass::interpolate(Matrix3DObject* from, Matrix3DObject* to, d
 VMObject* Matrix3DObject::transformVector(Vector3DObject* vector)
 {
     toplevel()->checkNullArgument(vector, "vector");
-    return MakeVector3D(toplevel(), matrix.TransformHomogeneous(ToVector4(vector)));
+    return MakeVector3D(toplevel(), matrix().TransformHomogeneous(ToVector4(vector)));
 }
 
 VMObject* Matrix3DObject::deltaTransformVector(Vector3DObject* vector)
 {
     toplevel()->checkNullArgument(vector, "vector");
-    const Vector4 moved = matrix.TransformHomogeneous(ToVector4(vector));
-    return MakeVector3D(toplevel(), Vector4Subtract(moved, { matrix.m[12], matrix.m[13], matrix.m[14], matrix.m[15] }));
+    const float* const m = matrix().m;
+    const Vector4 moved = matrix().TransformHomogeneous(ToVector4(vector));
+    return MakeVector3D(toplevel(), Vector4Subtract(moved, { m[12], m[13], m[14], m[15] }));
 }
 
 void Matrix3DObject::transformVectors(DoubleVectorObject* in, DoubleVectorObject* out)
@@ -319,7 +337,7 @@ void Matrix3DObject::transformVectors(DoubleVectorObject* in, DoubleVectorObject
     if (out->getLength() < count)
         out->setLength(count);
     for (uint32_t i = 0; i < count; i += 3) {
-        const Vector4 moved = matrix.TransformHomogeneous(
+        const Vector4 moved = matrix().TransformHomogeneous(
             { float(in->readValue(i)), float(in->readValue(i + 1)), float(in->readValue(i + 2)), 1 });
         for (int axis = 0; axis < 3; axis++)
             out->writeValue(i + uint32_t(axis), moved[axis]);
@@ -342,10 +360,11 @@ int Matrix3DObject::orientationOf(String* style)
 ObjectVectorObject* Matrix3DObject::decompose(String* orientationStyle)
 {
     const int style = orientationOf(orientationStyle);
-    Vector4 translation = { matrix.m[12], matrix.m[13], matrix.m[14], 0 };
+    const float* const m = matrix().m;
+    Vector4 translation = { m[12], m[13], m[14], 0 };
     Vector4 scale, orientation;
     Matrix3DData basis;
-    if (matrix.DecomposeBasis(translation, basis, scale)) {
+    if (matrix().DecomposeBasis(translation, basis, scale)) {
         const Quaternion turn = basis.ToQuaternion(true);
         if (style == kEulerAngles) {
             orientation = basis.EulerAngles();
@@ -397,11 +416,11 @@ bool Matrix3DObject::recompose(ObjectVectorObject* components, String* orientati
     } else {
         turned.PrependRotationXYZ(orientation.x, orientation.y, orientation.z);
     }
-    matrix = Matrix3DData();
-    matrix.PrependTranslation(parts[0].x, parts[0].y, parts[0].z);
-    matrix.Prepend(turned);
-    matrix.PrependScale(parts[2].x, parts[2].y, parts[2].z, false);
-    pushToNode();
+    Matrix3DData made;
+    made.PrependTranslation(parts[0].x, parts[0].y, parts[0].z);
+    made.Prepend(turned);
+    made.PrependScale(parts[2].x, parts[2].y, parts[2].z, false);
+    set(made);
     return true;
 }
 
@@ -422,6 +441,7 @@ bool PointMatrixAt(Matrix3DData& matrix, Vector3DObject* target, Vector3DObject*
 void Matrix3DObject::pointAt(Vector3DObject* position, Vector3DObject* at, Vector3DObject* up)
 {
     toplevel()->checkNullArgument(position, "position");
-    if (PointMatrixAt(matrix, position, at, up))
-        pushToNode();
+    Matrix3DData changed = matrix();
+    if (PointMatrixAt(changed, position, at, up))
+        set(changed);
 }

@@ -8,7 +8,7 @@
 class SObject;
 class Vector3DObject;
 
-// A 4 x 4 matrix. While it belongs to a display node in space, the node follows it.
+// A 4 x 4 matrix. While it belongs to a display node in space, the node follows it, and it follows the node.
 class Matrix3DObject final : public PlayerScriptObject {
 public:
     using PlayerScriptObject::PlayerScriptObject;
@@ -18,15 +18,13 @@ public:
 
     SObject* owner() const { return m_owner; }
     void setOwner(SObject* node); // null: keeps the node's values
-    void pushToNode();
-    void pullFromNode();
-
-    Matrix3DData matrix; // in pixels
+    const Matrix3DData& matrix(); // in pixels
+    void set(const Matrix3DData& matrix);
 
     // --- Natives
 
     void ctor(DoubleVectorObject* values);
-    VMObject* clone() { return create(toplevel(), matrix); }
+    VMObject* clone() { return create(toplevel(), matrix()); }
     void copyToMatrix3D(Matrix3DObject* dest);
     void copyFrom(Matrix3DObject* source);
     DoubleVectorObject* get_rawData();
@@ -53,7 +51,7 @@ public:
     VMObject* transformVector(Vector3DObject* vector);
     VMObject* deltaTransformVector(Vector3DObject* vector);
     void transformVectors(DoubleVectorObject* in, DoubleVectorObject* out);
-    double get_determinant() { return matrix.Determinant(); }
+    double get_determinant() { return matrix().Determinant(); }
     ObjectVectorObject* decompose(String* orientationStyle);
     bool recompose(ObjectVectorObject* components, String* orientationStyle);
     void pointAt(Vector3DObject* position, Vector3DObject* at, Vector3DObject* up);
@@ -66,6 +64,8 @@ private:
     int orientationOf(String* style);
 
     TracedPointer<SObject> m_owner;
+    Matrix3DData m_matrix;
+    Matrix3DData m_nodeMatrix; // of the node, when both were alike
 };
 
 class Matrix3DClass final : public PlayerClassObject {

@@ -134,7 +134,6 @@ VMObject* TransformObject::get_matrix3D()
         auto* const matrix = static_cast<Matrix3DObject*>(Construct(toplevel()->playerClass<"Matrix3D">()));
         matrix->setOwner(node);
         node->SetMatrix3DObject(matrix);
-        matrix->pullFromNode();
     }
     return node->props->matrix3DObject;
 }
@@ -147,7 +146,7 @@ void TransformObject::set_matrix3D(Matrix3DObject* matrix)
     StageObject::checkOwner(m_displayObject);
     if (matrix && matrix->owner())
         toplevel()->throwArgumentError(ScriptError::MatrixHasOwner);
-    if (matrix && matrix->matrix.Determinant() == 0)
+    if (matrix && matrix->matrix().Determinant() == 0)
         toplevel()->throwArgumentError(ScriptError::MatrixNotInvertible);
     if (!matrix) {
         node->SetMatrix3DObject(nullptr);
@@ -156,8 +155,9 @@ void TransformObject::set_matrix3D(Matrix3DObject* matrix)
         if (!node->Has3DTransform())
             node->Make3D();
         node->SetMatrix3DObject(matrix);
+        const Matrix3DData place = matrix->matrix();
         matrix->setOwner(node);
-        matrix->pushToNode();
+        matrix->set(place);
     }
     node->InvalidatePerspectiveChain(nullptr);
     markChanged(node);

@@ -8,7 +8,7 @@ VMObject* Utils3DClass::projectVector(Matrix3DObject* matrix, Vector3DObject* ve
 {
     toplevel()->checkNullArgument(matrix, "matrix");
     toplevel()->checkNullArgument(vector, "vector");
-    const Vector4 p = matrix->matrix.TransformHomogeneous(ToVector4(vector));
+    const Vector4 p = matrix->matrix().TransformHomogeneous(ToVector4(vector));
     return MakeVector3D(toplevel(), { p.x / p.w, p.y / p.w, p.z / p.w, p.w });
 }
 
@@ -25,7 +25,7 @@ void Utils3DClass::projectVectors(
     if (uvts->getLength() < count * 3)
         uvts->setLength(count * 3);
     for (uint32_t i = 0; i < count; i++) {
-        const Vector4 p = matrix->matrix.TransformHomogeneous({ float(vertices->readValue(i * 3)),
+        const Vector4 p = matrix->matrix().TransformHomogeneous({ float(vertices->readValue(i * 3)),
             float(vertices->readValue(i * 3 + 1)), float(vertices->readValue(i * 3 + 2)), 1 });
         projected->writeValue(i * 2, p.x / p.w);
         projected->writeValue(i * 2 + 1, p.y / p.w);
@@ -38,9 +38,8 @@ VMObject* Utils3DClass::pointTowards(
 {
     toplevel()->checkNullArgument(from, "fromMat");
     toplevel()->checkNullArgument(target, "target");
-    Matrix3DObject* const result = Matrix3DObject::create(toplevel(), from->matrix);
-    Matrix3DData towards;
+    Matrix3DData matrix = from->matrix(), towards;
     if (PointMatrixAt(towards, target, at, up))
-        result->matrix.Interpolate(towards, float(percent >= 0 ? std::min(percent, 1.0) : 0));
-    return result;
+        matrix.Interpolate(towards, float(percent >= 0 ? std::min(percent, 1.0) : 0));
+    return Matrix3DObject::create(toplevel(), matrix);
 }
