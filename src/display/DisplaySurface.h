@@ -76,6 +76,8 @@ public:
 
     // ---- The picture
 
+    // Whether content of that size, with what filters make of it, fits into bitmaps.
+    bool MayHold(const IntRect& content, double mostPixels) const;
     // Takes the place of the content, in sub-pixels of what the picture is shown on. False when
     // the picture would be too large.
     bool Place(const Matrix2D& toDevice, const IntRect& content);
@@ -93,6 +95,8 @@ public:
     BitmapSurface* GetShownPixels() const { return HasFilteredPicture() ? m_filtered.Get() : m_picture.Get(); }
     // Keeps of the pixels as much as those of a mask are opaque. The mask lies at that place.
     void ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, const IntRect& area);
+    // The same for a mask of another plane; the matrix leads from these pixels to the mask's.
+    void ApplySeenAlphaMask(const DisplaySurface& mask, const PlaneMatrix& toMask, const IntRect& area);
     void ApplyFilters(const IntRect* dirty, int count); // pixels of the picture; without any, all
     IntRect GetShownPart() const;                       // pixels of the picture that GetShownPixels holds
     // What has become different of a filtered picture since somebody asked, in sub-pixels of what it is

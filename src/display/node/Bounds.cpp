@@ -227,7 +227,7 @@ IntRect SObject::GetPixelBounds()
     if (content.IsEmpty())
         content = { 0, 0, 0, 0 };
 
-    const IntRect device = MatrixTransformRect(transform.matrix, content);
+    const IntRect device = HasPerspective() ? GetBounds(true, false) : MatrixTransformRect(transform.matrix, content);
     const int unit = GetAntialiasScale(GetDisplay(), GetPlayer());
     const auto pixels = [unit](int32_t low, int32_t high) { return int32_t((int64_t(high) - low + unit - 1) / unit); };
     const int32_t left = device.xmin / unit;

@@ -26,8 +26,7 @@ constexpr uint32_t kOwnChange = SObject::kChanged | SObject::kMoved | SObject::k
 
 constexpr uint32_t kInsideMask = 0x4000000; // of the update pass, like kHidden
 
-constexpr uint32_t kPassedDown
-    = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged | SObject::kInvalidateArea | SObject::kMaskChanged;
+constexpr uint32_t kPassedDown = kMovedSinceUpdate;
 
 bool TouchesEdgeOf(const IntRect& inner, const IntRect& outer)
 {

@@ -7,6 +7,10 @@
 // A bit of the update pass that is no node flag: nothing of what lies below is invalidated.
 constexpr uint32_t kHidden = 0x20000;
 
+// While one of these is set, the last update measured with other matrices.
+constexpr uint32_t kMovedSinceUpdate
+    = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged | SObject::kInvalidateArea | SObject::kMaskChanged;
+
 // That a script has given it; null for a mask itself.
 inline SObject* MaskOf(const SObject& node)
 {

@@ -89,22 +89,16 @@ static SObject* FindTargetInChildren(SObject& node, const HitSearch& search, Hit
         return found;
     }
 
-    const auto look = [&](SObject* child) {
-        if (SObject* hit = FindTarget(*child, search, place))
+    const auto look = [&](SObject& child) {
+        if (SObject* hit = FindTarget(child, search, place))
             found = hit;
     };
-    MaskedRange masked;
-    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
-        if (masked.Contains(*child) || (child->props->clipDepth && !child->HitTestShape(place.transform, place.point)))
-            masked.Extend(*child);
-        else if (!child->props->clipDepth)
-            look(child);
-    }
+    ForEachUnmasked(node, search, place, look);
     const bool maskMode = place.maskMode;
     place.maskMode = true;
     for (SObject* child = node.firstChild; child && alsoMasks;) {
         if (child->props->clipDepth) {
-            look(child);
+            look(*child);
             child = NextMask(child);
         } else {
             child = child->nextSibling;

@@ -13,21 +13,40 @@
 // changes nothing of that, so what was measured once serves every level.
 class MeasureScope final : AbortableLock { // a walk may end in an abort
 public:
-    MeasureScope() { Lock(); }
+    // Whether it sees the nodes as scripts have left them, or as they were drawn last.
+    enum Frame { kNextFrame, kLastFrame };
+
+    explicit MeasureScope(Frame frame = kNextFrame)
+        : m_frame(frame)
+    {
+        Lock();
+    }
     ~MeasureScope() override { Unlock(); }
 
     // Kept with each measurement; 0 outside of all walks.
     static uint32_t Current() { return s_current; }
     static bool IsWalking() { return s_current != 0; }
+    static bool IsForNextFrame() { return s_current && s_frame == kNextFrame; }
 
 private:
-    void Enter() override { m_outer = std::exchange(s_current, ++s_last); }
-    void Leave() override { s_current = m_outer; }
+    void Enter() override
+    {
+        m_outer = std::exchange(s_current, ++s_last);
+        m_outerFrame = std::exchange(s_frame, m_frame);
+    }
+    void Leave() override
+    {
+        s_current = m_outer;
+        s_frame = m_outerFrame;
+    }
 
     static inline thread_local uint32_t s_last = 0;
     static inline thread_local uint32_t s_current = 0;
+    static inline thread_local Frame s_frame = kNextFrame;
 
+    const Frame m_frame;
     uint32_t m_outer = 0;
+    Frame m_outerFrame = kNextFrame;
 };
 
 // What a node knows of those above it, found once in each walk.

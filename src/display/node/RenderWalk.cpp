@@ -2,10 +2,13 @@
 // children in ascending depth. Nodes hand their outlines to the rasteriser, which paints
 // them once all are there.
 
+#include "display/node/RenderWalk.h"
 #include "display/SObject.h"
 #include "display/node/Changes.h"
+#include "display/node/Masks.h"
 #include "display/node/Pictures.h"
 #include "display/node/RenderEdges.h"
+#include "display/node/Space.h"
 
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
@@ -126,7 +129,7 @@ void SObject::RenderChild(const Painting& outer)
         transform.layers.CopyFrom(outer.transform.layers);
     }
     if (SObject* const maskNode = props->maskLink) {
-        maskNode->BuildMaskClip(own.rasterizer, own.clip, nullptr);
+        AddMaskClip(*maskNode, SpaceAround(*this), own.rasterizer, own.clip);
         if (!maskNode->parent || FindShownOn(*maskNode) != displaySurface)
             displaySurface->dependsOnPlace = true;
     }
@@ -155,19 +158,25 @@ void SObject::Render(const Painting& painting)
             DrawContent(*this, painting);
         flags |= kDrawn;
     }
-    if (!firstChild || !HasStackSpace())
+    RenderChildren(*this, painting, false);
+}
+
+void RenderChildren(SObject& node, const Painting& painting, bool standingOut)
+{
+    if (!HasStackSpace())
         return;
-    DisplayHooks* player = GetPlayer();
-    const bool isFlat = !Has3DTransform(); // else its children in space are drawn beside its picture
-    for (SObject* child = firstChild; child && !player->abortStatus;) {
-        if (!isFlat && child->Has3DTransform()) {
-            child = child->nextSibling;
-        } else if (child->props->clipDepth) {
-            child = child->RenderClipLayer(painting);
-        } else {
-            child->RenderChild(painting);
-            child = child->nextSibling;
+    DisplayHooks* player = node.GetPlayer();
+    SObject* child = node.firstChild;
+    while (child && StandsOut(node, *child) != standingOut) // there may be none, and masks for nothing
+        child = child->nextSibling;
+    for (child = child ? static_cast<SObject*>(node.firstChild) : nullptr; child && !player->abortStatus;) {
+        if (child->props->clipDepth) {
+            child = child->RenderClipLayer(painting, standingOut);
+            continue;
         }
+        if (StandsOut(node, *child) == standingOut)
+            child->RenderChild(painting);
+        child = child->nextSibling;
     }
 }
 
@@ -224,17 +233,17 @@ void SObject::AddContent(const Painting& painting)
 
 // ---- Timeline masks
 
-SObject* SObject::RenderClipLayer(const Painting& outer)
+SObject* SObject::RenderClipLayer(const Painting& outer, bool standingOut)
 {
     if (!HasStackSpace())
         return nullptr;
-    if (Has3DTransform())
-        return nextSibling;
     int32_t last = props->clipDepth;
-    const bool isSeen = firstChild || outer.rasterizer.ClipIntersects(bounds);
+    const bool isSeen = firstChild || standingOut || Has3DTransform() || outer.rasterizer.ClipIntersects(bounds);
     RFillStyle* maskClip = outer.clip;
-    if (isSeen)
-        BuildMaskClip(outer.rasterizer, maskClip, &outer.transform);
+    if (isSeen && standingOut)
+        AddMaskClip(*this, SpaceAround(*parent), outer.rasterizer, maskClip);
+    else if (isSeen)
+        AddMaskClipBeside(*this, outer.transform, outer.rasterizer, maskClip);
     const Painting masked = outer.Under(maskClip);
 
     // What scripts put among the masked siblings stands outside the timeline's order.
@@ -245,11 +254,13 @@ SObject* SObject::RenderClipLayer(const Painting& outer)
             last = std::max(last, int32_t(node->props->clipDepth));
             node = node->nextSibling;
         } else if (isMasked && node->props->clipDepth) {
-            node = node->RenderClipLayer(masked);
+            node = node->RenderClipLayer(masked, standingOut);
         } else {
-            node->RenderChild(isMasked ? masked : outer);
-            if (isSeen)
-                AddEdgesToClip(outer.rasterizer); // a child that was copied had all before it painted
+            if (StandsOut(*parent, *node) == standingOut) {
+                node->RenderChild(isMasked ? masked : outer);
+                if (isSeen)
+                    AddEdgesToClip(outer.rasterizer); // a child that was copied had all before it painted
+            }
             node = node->nextSibling;
         }
     }

@@ -211,9 +211,10 @@ bool SObject::GetConcatenatedTransform(DrawTransform& out, IntPoint* point)
     return true;
 }
 
-// With a point, the matrix follows it into the picture.
-bool EnterPicture(SObject& node, DrawTransform& transform, IntPoint* point)
+bool EnterScroll(SObject& node, DrawTransform& transform, const IntPoint* point)
 {
+    if (!node.IsCacheApplied())
+        return true;
     DisplaySurface& picture = *node.props->cacheSurface;
     if (point && (picture.applied.flags & CacheParams::kScrollRect)) {
         const IntRect scrolled = { 0, picture.applied.scrollWidth, 0, picture.applied.scrollHeight };
@@ -223,6 +224,15 @@ bool EnterPicture(SObject& node, DrawTransform& transform, IntPoint* point)
             return false;
     }
     transform.Concat(picture.pictureMatrix, nullptr);
+    return true;
+}
+
+// With a point, the matrix follows it into the picture.
+bool EnterPicture(SObject& node, DrawTransform& transform, IntPoint* point)
+{
+    DisplaySurface& picture = *node.props->cacheSurface;
+    if (!EnterScroll(node, transform, point))
+        return false;
     if (point && picture.HasOwnPicture()) {
         *point = { WrapSub(point->x, picture.originX), WrapSub(point->y, picture.originY) };
         transform.matrix.tx = WrapSub(transform.matrix.tx, picture.originX);
@@ -259,8 +269,10 @@ void SObject::GetMatrixToStage(Matrix2D& out)
     out = matrix;
     const SObject* stage = GetDisplay()->stage;
     for (SObject* node = parent; node && node != stage; node = node->parent) {
-        if (node->IsCacheApplied())
-            Append(out, node->props->cacheSurface->pictureMatrix);
+        if (const CacheParams* scroll = ScrollOf(*node)) {
+            out.tx = WrapSub(out.tx, scroll->scrollX);
+            out.ty = WrapSub(out.ty, scroll->scrollY);
+        }
         Append(out, node->matrix);
     }
 }

@@ -17,9 +17,10 @@ struct TouchRecord;
 // A drag of a display object by the mouse or by a touch point.
 struct DragState {
     SObject* node = nullptr;
-    IntPoint start;     // the pointer, in the space of the node's parent
+    // In the space of the node's parent:
     IntPoint offset;    // from the pointer to the node's origin
-    IntRect constraint; // twips, in the same space; empty: none
+    double depth = 0;   // of the point that stays under the pointer
+    IntRect constraint; // twips; empty: none
     int touchPointId = -1;
 };
 
