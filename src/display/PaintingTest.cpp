@@ -7,6 +7,7 @@
 #include "raster/GpuTarget.h"
 #include "raster/Gradient.h"
 #include "raster/RRasterizer.h"
+#include "tools/testkit/InWindows.h"
 #include "tools/testkit/PictureTest.h"
 
 #include <gtest/gtest.h>
@@ -14,7 +15,10 @@
 
 namespace {
 
-TEST(Painting, ShowsLinesAndCurves)
+struct PaintedMovie : InWindows { };
+RUN_IN_WINDOWS(PaintedMovie);
+
+TEST_P(PaintedMovie, ShowsLinesAndCurves)
 {
     SmallMovie movie;
     ShapeMaker shape;
@@ -29,7 +33,7 @@ TEST(Painting, ShowsLinesAndCurves)
     EXPECT_PICTURE(shown.picture, "lines");
 }
 
-TEST(Painting, ShowsNewLineStyles)
+TEST_P(PaintedMovie, ShowsNewLineStyles)
 {
     constexpr int kMiter = 0x20, kBevel = 0x10, kNoCap = 0x40, kSquareCap = 0x80, kNoClose = 0x400;
 
@@ -46,7 +50,7 @@ TEST(Painting, ShowsNewLineStyles)
     EXPECT_PICTURE(shown.picture, "line-styles");
 }
 
-TEST(Painting, DecodesBitmapsWhenTheyAreDrawn)
+TEST_P(PaintedMovie, DecodesBitmapsWhenTheyAreDrawn)
 {
     SmallMovie movie;
     const int opaque = movie.Bitmap(2, 1, { 0xffff0000, 0xff0000ff });
@@ -69,7 +73,7 @@ TEST(Painting, DecodesBitmapsWhenTheyAreDrawn)
         EXPECT_EQ(shown.picture.At(10 * i + 5, 5) & 0xffffff, colors[i]) << i;
 }
 
-TEST(Painting, FillsWithGradientsAndBitmaps)
+TEST_P(PaintedMovie, FillsWithGradientsAndBitmaps)
 {
     SmallMovie movie;
     const int bitmap = movie.Bitmap(2, 2, { 0xffff0000, 0xff00ff00, 0xff0000ff, 0xffffff00 });
@@ -89,7 +93,7 @@ TEST(Painting, FillsWithGradientsAndBitmaps)
     EXPECT_PICTURE(shown.picture, "fills");
 }
 
-TEST(Painting, ConcatenatesTransforms)
+TEST_P(PaintedMovie, ConcatenatesTransforms)
 {
     SmallMovie movie;
     const int square = movie.Square(400, 0xff0000);
@@ -109,7 +113,7 @@ TEST(Painting, ConcatenatesTransforms)
     EXPECT_PICTURE(shown.picture, "transforms");
 }
 
-TEST(Painting, ClipsByTimelineMasks)
+TEST_P(PaintedMovie, ClipsByTimelineMasks)
 {
     SmallMovie movie;
     ShapeMaker ring;
@@ -124,7 +128,7 @@ TEST(Painting, ClipsByTimelineMasks)
     EXPECT_PICTURE(shown.picture, "timeline-mask");
 }
 
-TEST(Painting, ClipsByScriptedMasks)
+TEST_P(PaintedMovie, ClipsByScriptedMasks)
 {
     SmallMovie movie;
     ShapeMaker star;
@@ -146,7 +150,7 @@ TEST(Painting, ClipsByScriptedMasks)
 
 // A graphics card that fills rectangles itself and gets all else as painted pixels. What it
 // shows is what the rasteriser alone paints.
-TEST(Painting, SharesItsWorkWithTheGraphicsCard)
+TEST(GraphicsCard, SharesTheWork)
 {
     struct Card : GpuTarget {
         void TakePixels(const IntRect& rect) override
@@ -237,7 +241,7 @@ TEST(Painting, SharesItsWorkWithTheGraphicsCard)
     EXPECT_EQ(wrong, 0);
 }
 
-TEST(Painting, BlendsGroups)
+TEST_P(PaintedMovie, BlendsGroups)
 {
     SmallMovie movie;
     movie.Place(movie.Square(1800, 0x40c0ff), 1, 100, 0);
@@ -254,7 +258,7 @@ TEST(Painting, BlendsGroups)
     EXPECT_PICTURE(shown.picture, "blends");
 }
 
-TEST(Painting, MorphsShapes)
+TEST_P(PaintedMovie, MorphsShapes)
 {
     SmallMovie movie;
     const auto shape = [](int size, uint32_t color, int width) {
@@ -276,7 +280,7 @@ TEST(Painting, MorphsShapes)
     EXPECT_PICTURE(shown.picture, "morph");
 }
 
-TEST(Painting, DrawsGlyphsOfStaticText)
+TEST_P(PaintedMovie, DrawsGlyphsOfStaticText)
 {
     SmallMovie movie;
     ShapeMaker block, triangle;
@@ -296,7 +300,7 @@ TEST(Painting, DrawsGlyphsOfStaticText)
     EXPECT_PICTURE(shown.picture, "selected-text");
 }
 
-TEST(Painting, StretchesTheMiddleOfAGrid)
+TEST_P(PaintedMovie, StretchesTheMiddleOfAGrid)
 {
     SmallMovie movie;
     ShapeMaker box;
@@ -316,7 +320,7 @@ TEST(Painting, StretchesTheMiddleOfAGrid)
 }
 
 // The glyphs of a field are a part of its node's outline; the field remembers that they are there.
-TEST(Painting, BuildsFieldsAgainElsewhere)
+TEST_P(PaintedMovie, BuildsFieldsAgainElsewhere)
 {
     struct Field : CollectedObject, EditTextHooks {
         bool HasShapes() override { return isBuilt; }
@@ -483,7 +487,7 @@ private:
     SObject* m_node;
 };
 
-TEST(Painting, CopiesBitmapsAsItPaintsThem)
+TEST_P(PaintedMovie, CopiesBitmapsAsItPaintsThem)
 {
     SmallMovie movie;
     movie.Background(0xffffff).Place(movie.Square(600, 0x00ff00), 1, 500, 500).ShowFrame();
@@ -513,7 +517,7 @@ TEST(Painting, CopiesBitmapsAsItPaintsThem)
 }
 
 // A script puts a bitmap among what the timeline masks: it isn't masked, and the mask goes on.
-TEST(Painting, MasksGoOnBehindCopiedBitmaps)
+TEST_P(PaintedMovie, MasksGoOnBehindCopiedBitmaps)
 {
     SmallMovie movie;
     movie.Background(0xffffff);

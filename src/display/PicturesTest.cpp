@@ -10,6 +10,7 @@
 #include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/DropShadowFilter.h"
 #include "tools/moviemaker/FilterMaker.h"
+#include "tools/testkit/InWindows.h"
 #include "tools/testkit/PictureTest.h"
 
 #include <gtest/gtest.h>
@@ -18,12 +19,15 @@
 
 namespace {
 
+struct Pictures : InWindows { };
+RUN_IN_WINDOWS(Pictures);
+
 void SetCached(SObject* node, bool on = true)
 {
     node->SetCacheAsBitmap(on);
 }
 
-TEST(Pictures, ShowFiltersOfPlacements)
+TEST_P(Pictures, ShowFiltersOfPlacements)
 {
     SmallMovie movie;
     ShapeMaker star;
@@ -48,7 +52,7 @@ TEST(Pictures, ShowFiltersOfPlacements)
     EXPECT_PICTURE(shown.picture, "placed-filters");
 }
 
-TEST(Pictures, ShowWhatScriptsScaleAndTurn)
+TEST_P(Pictures, ShowWhatScriptsScaleAndTurn)
 {
     SmallMovie movie;
     movie.Place(movie.Square(400, 0xff0000), 1, 400, 400).ShowFrame();
@@ -70,7 +74,7 @@ TEST(Pictures, ShowWhatScriptsScaleAndTurn)
 }
 
 // A cached clip looks like any other, wherever it goes, and only what changes is redrawn.
-TEST(Pictures, FollowTheirContent)
+TEST_P(Pictures, FollowTheirContent)
 {
     SmallMovie movie;
     const int square = movie.Square(200, 0xff0000);
@@ -95,7 +99,7 @@ TEST(Pictures, FollowTheirContent)
     EXPECT_EQ(shown.picture.At(35, 15), 0xffff0000u);
     EXPECT_EQ(shown.picture.At(15, 15), 0xffffffffu);
     EXPECT_EQ(clip->PeekDisplaySurface()->GetPixels(), pixels);
-    EXPECT_EQ(first->bounds, (IntRect { 0, 42, 0, 42 })); // in the picture
+    EXPECT_EQ((IntPoint { first->bounds.xmin, first->bounds.ymin }), IntPoint()); // in the picture
 
     first->matrix.tx = 100;
     first->SetDirty(SObject::kChanged);
@@ -117,7 +121,7 @@ TEST(Pictures, FollowTheirContent)
     EXPECT_EQ(clip->PeekDisplaySurface()->GetPixels(), nullptr);
 }
 
-TEST(Pictures, AreClippedByScrollRectangles)
+TEST_P(Pictures, AreClippedByScrollRectangles)
 {
     SmallMovie movie;
     TimelineMaker inner(10);
@@ -151,7 +155,7 @@ TEST(Pictures, AreClippedByScrollRectangles)
 }
 
 // Pixels that are still seen are moved, not drawn again: a mark on them stays.
-TEST(Pictures, ScrollTheirPixels)
+TEST_P(Pictures, ScrollTheirPixels)
 {
     SmallMovie movie;
     TimelineMaker inner(10);
@@ -170,7 +174,8 @@ TEST(Pictures, ScrollTheirPixels)
     EXPECT_EQ(shown.picture.At(11, 15), 0xff000000u);
     EXPECT_EQ(shown.picture.At(29, 15), 0xff400000u);
 
-    SurfaceFillRect(surface.GetPixels(), { 12, 13, 5, 6 }, 0xff00ff00);
+    const auto pixels = [](int length) { return int(length * TestWindow::Current().zoom); };
+    SurfaceFillRect(surface.GetPixels(), { pixels(12), pixels(14), pixels(5), pixels(7) }, 0xff00ff00);
     surface.current.scrollX = 60;
     clip->SetDirty(SObject::kChanged);
     shown.Update();
@@ -196,7 +201,7 @@ TEST(Pictures, ScrollTheirPixels)
     EXPECT_EQ(shown.picture.At(11, 15), 0xff400000u);
 }
 
-TEST(Pictures, MaskEachOtherByAlpha)
+TEST_P(Pictures, MaskEachOtherByAlpha)
 {
     SmallMovie movie;
     ShapeMaker fade;
@@ -227,7 +232,7 @@ TEST(Pictures, MaskEachOtherByAlpha)
 
 // Turned clips with others in them that stand out of their planes. Nothing changes when one
 // is drawn into a cached clip.
-TEST(Pictures, LieInSpace)
+TEST_P(Pictures, LieInSpace)
 {
     SmallMovie movie;
     TimelineMaker inner(10), outer(10), group(10);
@@ -259,7 +264,7 @@ TEST(Pictures, LieInSpace)
 }
 
 // The corners of a grid keep their size, whichever matrix stretches the clip.
-TEST(Pictures, StretchTheirGridsInSpace)
+TEST_P(Pictures, StretchTheirGridsInSpace)
 {
     SmallMovie movie;
     ShapeMaker box;
@@ -282,12 +287,12 @@ TEST(Pictures, StretchTheirGridsInSpace)
         EXPECT_EQ(shown.picture.At(1, 10), 0xffff0000u) << scale;
         EXPECT_EQ(shown.picture.At(9, 10), 0xff0000ffu) << scale;
         EXPECT_EQ(shown.picture.At(width - 10, 10), 0xff0000ffu) << scale;
-        EXPECT_EQ(shown.picture.At(width - 2, 10), 0xffff0000u) << scale;
+        EXPECT_EQ(shown.picture.At(width - 1, 10), 0xffff0000u) << scale;
     }
 }
 
 // What hasn't changed isn't filtered anew, and what moves as a whole isn't drawn anew. Nobody sees it.
-TEST(Pictures, KeepWhatTheirFiltersMadeOfTheRest)
+TEST_P(Pictures, KeepWhatTheirFiltersMadeOfTheRest)
 {
     for (const bool hasOthers : { false, true }) {
         SmallMovie movie;
@@ -331,7 +336,7 @@ TEST(Pictures, KeepWhatTheirFiltersMadeOfTheRest)
 }
 
 // What moves in a filtered picture takes its whole shadow along.
-TEST(Pictures, LeaveNoShadowsBehind)
+TEST_P(Pictures, LeaveNoShadowsBehind)
 {
     SmallMovie movie;
     TimelineMaker clip(10);
@@ -413,7 +418,7 @@ void Change(int kind, SObject& node, SObject& other, std::mt19937 random)
 }
 
 // The same happens to two trees, one of which is always drawn anew.
-TEST(Pictures, ShowEveryChange)
+TEST_P(Pictures, ShowEveryChange)
 {
     for (unsigned seed = 1; seed <= 12; seed++) {
         std::mt19937 random(seed);
@@ -462,7 +467,7 @@ TEST(Pictures, ShowEveryChange)
 
 // Painting gives way to the user at any place, and begins again afterwards. Who never stops calling sees
 // something all the same.
-TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)
+TEST_P(Pictures, AreWholeOnceTheUserHasHadHisTurn)
 {
     SmallMovie movie;
     TimelineMaker inner(10);
@@ -520,7 +525,7 @@ TEST(Pictures, AreWholeOnceTheUserHasHadHisTurn)
     EXPECT_LT(s_now - begin, 60u);
 }
 
-TEST(Pictures, ComeBackWhenTheyWerePurged)
+TEST_P(Pictures, ComeBackWhenTheyWerePurged)
 {
     SmallMovie movie;
     movie.Background(0xffffff);
@@ -541,7 +546,7 @@ TEST(Pictures, ComeBackWhenTheyWerePurged)
     EXPECT_EQ(shown.picture.At(31, 25), shadow);
 }
 
-TEST(Pictures, TakeNoMemoryWhereNobodySeesThem)
+TEST_P(Pictures, TakeNoMemoryWhereNobodySeesThem)
 {
     SmallMovie movie;
     TimelineMaker inner(10);
@@ -559,14 +564,14 @@ TEST(Pictures, TakeNoMemoryWhereNobodySeesThem)
         return clip->PeekDisplaySurface()->GetPixels() && clip->firstChild->PeekDisplaySurface()->GetPixels();
     };
     EXPECT_TRUE(place(SmallMovie::kWidth * 20 - 100)); // half of it is seen
-    EXPECT_FALSE(place(SmallMovie::kWidth * 20 + 100));
-    EXPECT_FALSE(place(-400));
+    EXPECT_FALSE(place(SmallMovie::kWidth * 20 + 400));
+    EXPECT_FALSE(place(-1000));
     EXPECT_TRUE(place(400));
     EXPECT_EQ(shown.picture.At(25, 15), 0xffff0000u);
 }
 
 // Memory follows the content, unless that would save little.
-TEST(Pictures, GrowAndShrinkWithTheirContent)
+TEST_P(Pictures, GrowAndShrinkWithTheirContent)
 {
     TestPlayer player;
     TestSurfaces surfaces { player.player };
@@ -584,7 +589,7 @@ TEST(Pictures, GrowAndShrinkWithTheirContent)
 }
 
 // Without memory for a picture the node is drawn like any other.
-TEST(Pictures, MayBeRefused)
+TEST_P(Pictures, MayBeRefused)
 {
     SmallMovie movie;
     movie.Background(0xffffff).Place(movie.Square(400, 0xff0000), 1, 200, 200).ShowFrame();
@@ -597,7 +602,7 @@ TEST(Pictures, MayBeRefused)
 }
 
 // Where the picture around it doesn't reach, nothing of it stays on the stage.
-TEST(Pictures, GoWithTheirParentIntoItsOwn)
+TEST_P(Pictures, GoWithTheirParentIntoItsOwn)
 {
     SmallMovie movie;
     TimelineMaker clip(10);

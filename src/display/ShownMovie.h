@@ -18,16 +18,30 @@ public:
     }
 };
 
+// What a window shows, by the pixels of its stage.
+class ShownPicture : public MemorySurface {
+public:
+    explicit ShownPicture(const IntRect& window)
+        : MemorySurface(window.Width(), window.Height(), kSurfaceRgb32)
+    {
+    }
+    uint32_t At(int x, int y) const
+    {
+        const IntPoint pixel = TestWindow::Current().PixelOf(x, y);
+        return MemorySurface::At(pixel.x, pixel.y);
+    }
+};
+
 // Plays and paints it.
 class ShownMovie : public TestPlayer {
 public:
     explicit ShownMovie(MovieMaker& movie, int frames = 1, IntPoint size = SmallMovie::kSize)
-        : picture(size.x, size.y, kSurfaceRgb32)
+        : picture(TestWindow::Current().Around({ 0, size.x, 0, size.y }))
         , surfaces(player)
     {
         Load(movie.Finish());
-        Display().stageWidth = size.x;
-        Display().stageHeight = size.y;
+        Display().stageWidth = picture.GetWidth();
+        Display().stageHeight = picture.GetHeight();
         Display().RecalcStageLayout(DisplayContext::kLayoutSize);
         RunFrames(frames);
         Display().InvalidateStage();
@@ -38,7 +52,7 @@ public:
     SObject* Root() const { return player->RootMovie()->node; }
     SObject* Child(int depth) const { return Root()->FindChildByDepth(depth); }
 
-    // Paints what changed, and answers the areas: "xmin,ymin-xmax,ymax" for each, in pixels.
+    // Paints what changed, and answers the areas: "xmin,ymin-xmax,ymax" for each, in pixels of the stage.
     std::string Update()
     {
         IntRect dirty[DirtyRectList::kMaxRects];
@@ -48,7 +62,7 @@ public:
         for (int i = 0; i < count; i++) {
             const IntRect& r = dirty[i];
             Display().DrawRegion(&picture, r.xmin, r.ymin, r.Width(), r.Height());
-            out += (i ? " " : "") + Text(r);
+            out += (i ? " " : "") + Text(TestWindow::Current().ToStage(r));
         }
         return out;
     }
@@ -57,7 +71,16 @@ public:
     SObject* Hit(int x, int y, int kind = 0) const
     {
         Display().ResetMouseHitCache();
-        return Display().HitTestAtPoint({ x, y }, kind);
+        return Display().HitTestAtPoint(TestWindow::Current().PixelOf(x, y), kind);
+    }
+    // Whether the subtree covers the middle of a pixel, whatever else lies there.
+    bool Covers(SObject* node, int x, int y, TracedList<SObject>* hits = nullptr) const
+    {
+        const IntPoint pixel = TestWindow::Current().PixelOf(x, y);
+        const int unit = Display().pixelScale;
+        DrawTransform view;
+        return node->GetParentTransform(view)
+            && node->HitTest(view, { pixel.x * unit + unit / 2, pixel.y * unit + unit / 2 }, true, false, hits);
     }
 
     static std::string Text(const IntRect& r)
@@ -68,6 +91,6 @@ public:
             + std::to_string(r.ymax);
     }
 
-    MemorySurface picture;
+    ShownPicture picture;
     TestSurfaces surfaces;
 };

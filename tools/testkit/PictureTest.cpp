@@ -1,6 +1,7 @@
 #include "tools/testkit/PictureTest.h"
 
 #include "raster/BitmapSurface.h"
+#include "tools/testkit/TestWindow.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -74,13 +75,57 @@ static int Difference(uint32_t a, uint32_t b)
     return largest;
 }
 
+// Whether a colour lies between those that a picture has around a pixel.
+static bool IsAround(uint32_t color, const Picture& picture, int x, int y)
+{
+    constexpr int kTolerance = 20;
+    for (int shift = 0; shift < 24; shift += 8) {
+        int least = 255, most = 0;
+        for (int i = 0; i < 9; i++) {
+            const int column = std::clamp(x + i % 3 - 1, 0, picture.width - 1);
+            const int row = std::clamp(y + i / 3 - 1, 0, picture.height - 1);
+            const size_t index = size_t(row) * size_t(picture.width) + size_t(column);
+            const int near = int(picture.pixels[index] >> shift & 255);
+            least = std::min(least, near);
+            most = std::max(most, near);
+        }
+        const int own = int(color >> shift & 255);
+        if (own < least - kTolerance || own > most + kTolerance)
+            return false;
+    }
+    return true;
+}
+
+// A larger window shows the same. Tiny places may differ: thin lines don't grow, and corners have room for more.
+static std::string CompareWithSmaller(const Picture& painted, const Picture& expected, const TestWindow& window)
+{
+    constexpr int kTiny = 2;
+    std::vector<int> squares; // of other pixels: how large one ends at each
+    int count = 0;
+    std::string places;
+    for (int y = 0; y < expected.height; y++) {
+        for (int x = 0; x < expected.width; x++) {
+            const IntPoint pixel = window.PixelOf(x, y);
+            const uint32_t color = painted.pixels[size_t(pixel.y) * size_t(painted.width) + size_t(pixel.x)];
+            const size_t left = squares.size() - 1, above = squares.size() - size_t(expected.width);
+            int square = !IsAround(color, expected, x, y);
+            if (square && x && y)
+                square += std::min({ squares[left], squares[above], squares[above - 1] });
+            squares.push_back(square);
+            if (square > kTiny && count++ < 5)
+                places += " " + std::to_string(x) + "," + std::to_string(y);
+        }
+    }
+    return count ? "in a larger window " + std::to_string(count) + " places are others:" + places : "";
+}
+
 std::string ComparePicture(const Picture& painted, const std::string& folder, const char* name, int tolerance)
 {
     const std::string file = std::string(name) + ".png";
     const std::filesystem::path stored = std::filesystem::path(folder).lexically_normal() / file;
     const Picture picture = ToStraight(painted);
     const char* store = getenv("STORE_PICTURES");
-    if (store && *store == '1')
+    if (store && *store == '1' && TestWindow::Current().IsAsStage())
         return Write(picture, stored) ? "" : "cannot write " + stored.string();
 
     const std::filesystem::path results = "build/pictures";
@@ -89,6 +134,9 @@ std::string ComparePicture(const Picture& painted, const std::string& folder, co
         Write(picture, results / file);
         return "no stored picture " + stored.string() + "; painted: " + (results / file).string();
     }
+    const TestWindow& window = TestWindow::Current();
+    if (!window.IsAsStage())
+        return CompareWithSmaller(painted, expected, window);
     if (expected.width != picture.width || expected.height != picture.height)
         return "another size than " + stored.string();
     Picture differences = picture;

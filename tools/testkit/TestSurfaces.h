@@ -3,6 +3,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/BitmapSurface.h"
+#include "tools/testkit/TestWindow.h"
 
 #include <vector>
 
@@ -24,7 +25,10 @@ public:
         return refuses ? nullptr : new Surface(m_player, this, width, height, format, uint32_t(flags));
     }
 
+    void GetViewRect(IntRect& out) override { out = window.Around(out); }
+
     bool refuses = false;
+    TestWindow window = TestWindow::Current();
 
 private:
     class Surface : public BitmapSurface {

@@ -1,11 +1,15 @@
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
+#include "tools/testkit/InWindows.h"
 
 #include <gtest/gtest.h>
 #include <map>
 
 namespace {
+
+struct HitTest : InWindows { };
+RUN_IN_WINDOWS(HitTest);
 
 // ---- Content of the first script machine
 
@@ -14,7 +18,7 @@ ButtonRecord Record(int states, int character, int x, int y)
     return { states, character, 1, TwipsMatrix::Move(x, y) };
 }
 
-TEST(HitTest, ButtonsAreHitWhereTheirHitAreaIs)
+TEST_P(HitTest, ButtonsAreHitWhereTheirHitAreaIs)
 {
     SmallMovie movie(8);
     const int square = movie.Square(400, 0xff0000);
@@ -28,7 +32,7 @@ TEST(HitTest, ButtonsAreHitWhereTheirHitAreaIs)
     EXPECT_EQ(shown.Hit(95, 15), nullptr);
 }
 
-TEST(HitTest, ShapesAreHitWithinTheirOutline)
+TEST_P(HitTest, ShapesAreHitWithinTheirOutline)
 {
     SmallMovie movie(8);
     ShapeMaker ring;
@@ -36,12 +40,7 @@ TEST(HitTest, ShapesAreHitWithinTheirOutline)
     ring.Fill(0).FillLeft(1).Ellipse(1000, 900, 400, 400);
     movie.Place(movie.Shape(ring), 1).ShowFrame();
     ShownMovie shown(movie);
-    SObject* root = shown.Root();
-    const auto hits = [&](int x, int y) {
-        DrawTransform view;
-        EXPECT_TRUE(root->GetParentTransform(view));
-        return root->HitTest(view, { x * 4, y * 4 }, true, false);
-    };
+    const auto hits = [&](int x, int y) { return shown.Covers(shown.Root(), x, y); };
     EXPECT_TRUE(hits(50, 10));
     EXPECT_FALSE(hits(50, 45)); // the hole
     EXPECT_FALSE(hits(14, 9));  // a corner of the bounds
@@ -55,7 +54,7 @@ TEST(HitTest, ShapesAreHitWithinTheirOutline)
 }
 
 // The corners of a grid keep their size, also in a picture of its own.
-TEST(HitTest, GridsAreHitWhereTheyAreSeen)
+TEST_P(HitTest, GridsAreHitWhereTheyAreSeen)
 {
     SmallMovie movie;
     ShapeMaker corners;
@@ -75,17 +74,15 @@ TEST(HitTest, GridsAreHitWhereTheyAreSeen)
         node->SetDirty(SObject::kChanged);
         shown.Update();
         for (const int x : { 32, 38, 41, 80, 87 }) {
-            DrawTransform view;
-            ASSERT_TRUE(shown.Root()->GetParentTransform(view));
             const int y = x == 41 ? 30 : x < 60 ? 22 : 37;
             const bool isSeen = shown.picture.At(x, y) == 0xffff0000;
             EXPECT_EQ(isSeen, x == 32 || x == 41 || x == 87);
-            EXPECT_EQ(shown.Root()->HitTest(view, { x * 4 + 1, y * 4 + 1 }, true, false), isSeen) << x << isCached;
+            EXPECT_EQ(shown.Covers(shown.Root(), x, y), isSeen) << x << isCached;
         }
     }
 }
 
-TEST(HitTest, MasksHideWhatTheyDontCover)
+TEST_P(HitTest, MasksHideWhatTheyDontCover)
 {
     SmallMovie movie(8);
     const int square = movie.Square(1000, 0xff0000);
@@ -114,7 +111,7 @@ TEST(HitTest, MasksHideWhatTheyDontCover)
     EXPECT_EQ(shown.Hit(40, 70), nullptr);
 }
 
-TEST(HitTest, FindsWhatHasLeftTheOldBoundsOfItsParent)
+TEST_P(HitTest, FindsWhatHasLeftTheOldBoundsOfItsParent)
 {
     SmallMovie movie(8);
     const int button = movie.Button({ Record(15, movie.Square(400, 0xff0000), 0, 0) });
@@ -129,7 +126,7 @@ TEST(HitTest, FindsWhatHasLeftTheOldBoundsOfItsParent)
     EXPECT_NE(shown.Hit(70, 10), nullptr);
 }
 
-TEST(HitTest, MasksThatAreReplacedGoOnMasking)
+TEST_P(HitTest, MasksThatAreReplacedGoOnMasking)
 {
     SmallMovie movie(8);
     const int wide = movie.Square(1000, 0xff0000), narrow = movie.Square(400, 0xff00);
@@ -155,7 +152,7 @@ struct Interactive : VmHostHooks {
     std::map<SObject*, SObject*> areas;
 };
 
-struct ScriptedHitTest : testing::Test {
+struct ScriptedHitTest : InWindows {
     ScriptedHitTest()
     {
         TimelineMaker inner(10);
@@ -188,7 +185,9 @@ struct ScriptedHitTest : testing::Test {
     std::optional<ShownMovie> shown;
 };
 
-TEST_F(ScriptedHitTest, TheUpperSpriteWins)
+RUN_IN_WINDOWS(ScriptedHitTest);
+
+TEST_P(ScriptedHitTest, TheUpperSpriteWins)
 {
     movie.Place(sprite, 1, 200, 200).Place(sprite, 2, 400, 200);
     Show();
@@ -202,7 +201,7 @@ TEST_F(ScriptedHitTest, TheUpperSpriteWins)
     EXPECT_EQ(shown->Hit(25, 15), nullptr);
 }
 
-TEST_F(ScriptedHitTest, HitAreasStandForTheirSprites)
+TEST_P(ScriptedHitTest, HitAreasStandForTheirSprites)
 {
     movie.Place(sprite, 1, 200, 200).Place(sprite, 2, 1000, 200);
     Show();
@@ -216,15 +215,13 @@ TEST_F(ScriptedHitTest, HitAreasStandForTheirSprites)
     EXPECT_EQ(shown->Hit(55, 15), shown->Child(1));
 }
 
-TEST_F(ScriptedHitTest, CollectsAllNodesUnderAPoint)
+TEST_P(ScriptedHitTest, CollectsAllNodesUnderAPoint)
 {
     movie.Place(sprite, 1, 200, 200).Place(sprite, 2, 400, 200);
     Show();
     TracedList<SObject> found;
     CollectorRoot root((*shown)->collector, &found, sizeof found);
-    DrawTransform view;
-    EXPECT_TRUE(shown->Root()->GetParentTransform(view));
-    shown->Root()->HitTest(view, { 25 * 4, 15 * 4 }, true, false, &found);
+    EXPECT_TRUE(shown->Covers(shown->Root(), 25, 15, &found));
     ASSERT_EQ(found.Count(), 2);
     EXPECT_EQ(found.At(0)->parent, shown->Child(1));
     EXPECT_EQ(found.At(1)->parent, shown->Child(2));
