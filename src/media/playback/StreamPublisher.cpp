@@ -177,10 +177,7 @@ void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
     m_isLocal = isLocal;
     m_isBuffered = bufferMs > 0;
     m_isPaused = false;
-    if (isLocal)
-        clock.Anchor(0);
-    else
-        clock.RunFree();
+    clock.Anchor(0); // whoever takes it counts from there
     m_startTime = Now();
     BeginSession();
     statistics.Clear();
@@ -240,9 +237,9 @@ void StreamPublisher::Connect(std::shared_ptr<NetConnectionIO> io, uint32_t stre
         MessageScheduler::Ageing ageing;
         int priority;
     } const channels[] = {
+        { &data, {}, 10 }, // first: "publish" waits there, and no sound may overtake it
         { &m_audio, { 1000, 500 }, 100 },
         { &m_buffer.audio, {}, 100 },
-        { &data, {}, 10 },
         { &m_video, {}, 1 },
         { &m_buffer.video, {}, 1 },
     };

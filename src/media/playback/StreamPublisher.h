@@ -30,7 +30,8 @@ public:
 
     // ---- Any thread
 
-    bool IsPublishing() const { return m_isPublishing && !m_isPaused; }
+    // Not before a server has named the stream: what is sent first is what decoders need, and must not be lost.
+    bool IsPublishing() const { return m_isPublishing && !m_isPaused && (m_streamId || m_isDirect || m_isLocal); }
     bool IsLocal() const { return m_isLocal; } // into a file, which misses nothing
     bool HasReceivers();                       // else a picture needn't be encoded
     // Sound without a body says that silence begins.

@@ -127,3 +127,29 @@ TEST(StreamPublisher, EachRecordingBeginsWithItsOwnSound)
         EXPECT_EQ(send(0), 92);
     }
 }
+
+// The server's answer takes a while. Before it nobody would get what decoders must hear first.
+TEST(StreamPublisher, BeginsOnceTheServerHasNamedIt)
+{
+    TestPlayer player;
+    const auto io = std::make_shared<NetConnectionIO>(player.player, RtmpConnectParams());
+    const auto publisher = std::make_shared<StreamPublisher>();
+    VoiceSender sender(publisher);
+    const std::vector<uint8_t> configuration = { 0xaf, 0, 1 }, sound = { 0xaf, 1, 2 };
+    const auto speak = [&](uint32_t ms) { sender.Send({ sound, ms, 0, configuration, 1 }); };
+    publisher->Begin(0, false);
+    publisher->data.SendData(kCommandMessage, 0, "publish", 7);
+    speak(0);
+    EXPECT_FALSE(publisher->IsPublishing());
+    publisher->Connect(io, 1);
+    speak(46);
+    speak(92);
+    std::vector<int> sent;
+    MessageScheduler::Whole next;
+    while (io->scheduler.PopMessage([](uint32_t, const TCMessage&) { return true; }, next)) {
+        EXPECT_EQ(next.message->GetStreamId(), 1u);
+        sent.push_back(next.message->Type() == kCommandMessage ? -1 : next.message->Payload()[1]);
+    }
+    EXPECT_EQ(sent, (std::vector<int> { -1, 0, 1, 1 })) << "publish, the configuration, and the sound";
+    publisher->Connect(nullptr, 0);
+}

@@ -201,6 +201,7 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
           "m.setSilenceLevel(0); ns.attachAudio(m);");
     const std::vector<int16_t> sound(1600, 16384);
     const auto takes = [&](bool isFile) {
+        Publisher().Connect(nullptr, 1); // as if a server had named it
         Publisher().Begin(5000, isFile);
         const bool isTaken = LiveUntil(
             [&] {

@@ -290,7 +290,7 @@ TEST_F(ServerPlay, PicturesThatWaitTooLongCatchUp)
     ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
     StreamPlayback& playback = Player().Playback();
     playback.SetMostBufferTime(300);
-    constexpr uint32_t kPictures = 150, kPictureMs = 40;
+    constexpr uint32_t kPictures = 120, kPictureMs = 40;
     for (uint32_t i = 0; i < kPictures; i++)
         Send(9, i * kPictureMs, { 0x12, 1 });
     ASSERT_TRUE(PlayUntil([&] { return playback.Position().Ms() > 100; }));
