@@ -70,6 +70,7 @@ private:
     bool OpenStore();
     bool Recognise();
     void SeekReader();
+    bool TakeFailedSeek();
     std::shared_ptr<SourceStore> Store() const;
 
     CorePlayer& m_player;
@@ -93,6 +94,7 @@ private:
     size_t m_taken = 0;                  // of them
     int32_t m_seekTime = -1;             // asked for
     bool m_tellsSeek = true;
+    bool m_hasFailedToSeek = false; // and nobody has seen to it
     bool m_isAtEnd = false;
     int32_t m_lastSeekable = 0;
 

@@ -75,7 +75,7 @@ public:
     void WriteSummary(const std::string& url); // into the log, where that is asked for
     // Drops what waits; goes on with what comes. With a time it is a seek to there.
     void Restart(std::optional<StreamTime> seekTime = {});
-    void GiveUpSeek(); // there is nothing: it stands where it was
+    void GiveUpSeek(StreamTime last); // one can go no further: it stands where it was, or at what was asked for since
     bool SeekInBuffer(StreamTime time);
     std::optional<StreamTime> Step(int frames); // where it goes; null: it can't
     void SetPaused(bool isPaused);
@@ -189,7 +189,6 @@ private:
     bool m_catchesUp = false;
     uint32_t m_mostBufferMs = 0; // 0: no limit
 
-    StreamTime m_positionBefore; // the seek
     std::optional<StreamTime> m_seekTarget;
     bool m_isStepping = false;
     uint32_t m_clockStart = 0; // by the player's clock, without sound
@@ -200,6 +199,7 @@ private:
     DecodedFrame m_picture;
     bool m_showsFirst = true; // the next picture is shown at once
 
+    std::vector<StreamTime> m_seekPlaces; // where it was, and the targets since then that nobody has reached yet
     MixerChannel* m_channel = nullptr; // one reference; only while the clock runs
     SoundRecord m_soundRecord;
     bool m_hasTransform = false;

@@ -211,6 +211,14 @@ TEST_F(FilePlay, SeeksAndPauses)
     Stream().Call("seek", nullptr, &tooFar, 1);
     EXPECT_TRUE(PlayUntilTraced("NetStream.Seek.InvalidTime"));
     EXPECT_LT(Stream().Time(), 2.1);
+    // A slider is dragged to a place in the middle, and on beyond the end.
+    traces.clear();
+    for (const double ms : { 1000., 5000., 9000. }) {
+        const ScriptValue place = player->values.MakeNumberValue(ms);
+        Stream().Call("seek", nullptr, &place, 1);
+    }
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Seek.InvalidTime"));
+    EXPECT_NEAR(Stream().Time(), 1, 0.2);
     const ScriptValue start = player->values.MakeNumberValue(0);
     Stream().Call("seek", nullptr, &start, 1);
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (40 - 16) * 255 / 219) < 4; }));
