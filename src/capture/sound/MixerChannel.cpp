@@ -122,6 +122,12 @@ int64_t MixerChannel::SamplesPlayed()
     return m_playedTotal + std::min(waiting, waiting > 0 ? SamplesSince(m_lastBufferTime) : 0);
 }
 
+int64_t MixerChannel::SamplesMissed()
+{
+    const LockGuard guard(player->globals->soundLock);
+    return m_missedTotal;
+}
+
 bool MixerChannel::HasStreamEnded()
 {
     const LockGuard guard(player->globals->soundLock);

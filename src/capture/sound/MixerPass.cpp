@@ -303,6 +303,7 @@ void ChannelPass::Run()
         ProduceGrowingSound();
     else
         ProduceSound();
+    m_channel.m_missedTotal += m_channel.stream ? m_format.ToSamples44(m_need) : 0;
     Silence(m_need);
     if (m_format.key == SoundFormat::kScript)
         AskForSamples();

@@ -73,6 +73,7 @@ bool AsyncAVDecoder::Push(const DecoderPayload& message)
         m_audioWake.Set();
         return true;
     }
+    NoteTime(*message);
     const bool isAhead = !m_requested || message->GetTimestamp() > *m_requested; // of what is to be seen now
     if ((!HasRoom(m_videoQueue) && isAhead) || IsFull(m_videoQueue))
         return false;
@@ -81,6 +82,18 @@ bool AsyncAVDecoder::Push(const DecoderPayload& message)
     Start(m_videoThread, RunVideo);
     m_videoWake.Set();
     return true;
+}
+
+// Among the times of a publisher who has begun anew nothing is late yet, and pictures of before have no place.
+void AsyncAVDecoder::NoteTime(const TCMessage& picture)
+{
+    const StreamTime time = picture.GetTimestamp();
+    if (m_newest && *m_newest - time > kLeastJumpMs) {
+        m_requested.reset();
+        m_frames.clear();
+        std::erase_if(m_videoQueue, [](const DecoderPayload& message) { return !IsDecoderHeader(*message); });
+    }
+    m_newest = time;
 }
 
 void AsyncAVDecoder::EndOfStream()
@@ -113,6 +126,7 @@ void AsyncAVDecoder::Seek(std::optional<StreamTime> time)
     m_gop.Clear();
     m_requested.reset();
     m_shown.reset();
+    m_newest.reset();
     m_isEnding = false;
     m_sound.Clear();
     m_audio.Seek();
@@ -196,6 +210,16 @@ int AsyncAVDecoder::FetchAudio(int16_t* out, int frames, StreamTime& timestamp)
     const int made = m_sound.Read(out, frames, timestamp);
     m_audioWake.Set();
     return made;
+}
+
+void AsyncAVDecoder::DropSound()
+{
+    const LockGuard work(m_audioWork);
+    const LockGuard guard(m_lock);
+    std::erase_if(m_audioQueue, [](const DecoderPayload& message) { return !IsDecoderHeader(*message); });
+    m_sound.Clear();
+    m_audio.Seek();
+    m_audioHasMessage = false;
 }
 
 bool AsyncAVDecoder::IsSoundDry()

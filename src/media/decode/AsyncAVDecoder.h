@@ -31,6 +31,7 @@ public:
     // False when enough waits: later. A message of sound without a body begins a silence.
     bool Push(const DecoderPayload& message);
     void SetQueueLimit(uint32_t ms) { m_queueLimit = ms; }
+    void SetLongestPause(int32_t ms) { m_sound.SetLongestPause(ms); } // of sound; see PcmRing
     void EndOfStream(); // nothing more comes: pictures that are held back come out
     void Rest();        // once all was seen: the threads end until more comes
     // Drops everything; the next messages come from there, or from anywhere.
@@ -42,7 +43,9 @@ public:
     // The picture to be seen at that time, without one the newest; false when there is no other
     // than before. With isFirst it may be one of a later time.
     bool GetFrame(std::optional<StreamTime> time, bool isFirst, DecodedFrame& out);
+    StreamTime BeginSound(StreamTime time) { return m_sound.Begin(time); } // see there
     int FetchAudio(int16_t* out, int frames, StreamTime& timestamp);
+    void DropSound(); // that nobody will fetch any more
 
     bool IsSoundDry();                             // all that was pushed has been fetched
     bool HasFailed() const { return m_hasFailed; } // nobody can show the pictures
@@ -61,6 +64,7 @@ private:
     bool TakeFrames();
     void FreeUnused();
     DecoderPayload PopVideo();
+    void NoteTime(const TCMessage& picture);
     bool HasRoom(const std::deque<DecoderPayload>& queue) const;
 
     const std::shared_ptr<VideoFramePool> m_pool = std::make_shared<VideoFramePool>();
@@ -90,8 +94,8 @@ private:
     std::deque<DecoderPayload> m_audioQueue;
     std::deque<DecoderPayload> m_videoQueue;
     std::deque<DecodedFrame> m_frames; // by the time when they are seen
-    // The time of the last GetFrame, and that of the picture it gave last
-    std::optional<StreamTime> m_requested, m_shown;
+    // The time of the last GetFrame, that of the picture it gave last, and that of the last one pushed
+    std::optional<StreamTime> m_requested, m_shown, m_newest;
     bool m_isEnding = false;
     bool m_isLeft = false;
 

@@ -11,18 +11,48 @@ int PcmRing::FreeFrames()
     return kRoom - m_frames;
 }
 
+void PcmRing::SetLongestPause(int32_t ms)
+{
+    const LockGuard guard(m_lock);
+    m_longestPauseMs = ms;
+}
+
+// Times are rounded, and clocks differ a little: sound that is only as far ahead follows at once.
+bool PcmRing::IsPause(StreamTime from, StreamTime to) const
+{
+    constexpr int32_t kLeastMs = 50;
+    return to - from > kLeastMs && to - from <= m_longestPauseMs;
+}
+
 void PcmRing::Write(StreamTime timestamp, const int16_t* frames, int count)
 {
     const LockGuard guard(m_lock);
+    if (m_end && IsPause(*m_end, timestamp))
+        m_chunks.push_back({ *m_end, {} });
     m_chunks.push_back({ timestamp, { frames, frames + ptrdiff_t(count) * 2 } });
     m_frames += count;
+    m_end = timestamp + int32_t(int64_t(count) * 1000 / kRate);
 }
 
 void PcmRing::WriteGap(StreamTime timestamp)
 {
     const LockGuard guard(m_lock);
     if (m_chunks.empty() || !m_chunks.back().samples.empty())
-        m_chunks.push_back({ timestamp, {} });
+        m_chunks.push_back({ m_end && IsPause(*m_end, timestamp) ? *m_end : timestamp, {} });
+    m_end.reset();
+}
+
+StreamTime PcmRing::Begin(StreamTime time)
+{
+    constexpr int32_t kMostMs = 2000; // that speakers hold
+    const LockGuard guard(m_lock);
+    if (m_next && *m_next > time && *m_next - time <= kMostMs)
+        time = *m_next;
+    if (m_chunks.empty())
+        m_end = time;
+    else if (m_offset == 0 && IsPause(time, m_chunks.front().timestamp))
+        m_chunks.push_front({ time, {} });
+    return time;
 }
 
 bool PcmRing::IsEmpty()
@@ -37,6 +67,8 @@ void PcmRing::Clear()
     m_chunks.clear();
     m_frames = 0;
     m_offset = 0;
+    m_end.reset();
+    m_next.reset();
 }
 
 // Without anything behind it the silence has no end.
@@ -75,5 +107,7 @@ int PcmRing::Read(int16_t* out, int count, StreamTime& timestamp)
             m_offset = 0;
         }
     }
+    if (made > 0)
+        m_next = timestamp + int32_t(int64_t(made) * 1000 / kRate);
     return made;
 }

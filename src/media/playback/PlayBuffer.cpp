@@ -174,6 +174,17 @@ void PlayBuffer::ClearQueue(int kind)
     CountHeldBytes();
 }
 
+void PlayBuffer::DropSound()
+{
+    const LockGuard guard(lock);
+    Queue& queue = m_queues[kAudio];
+    const auto first = queue.messages.begin() + ptrdiff_t(queue.next);
+    const auto isOld = [](const DecoderPayload& message) { return !IsDecoderHeader(*message); };
+    queue.messages.erase(std::remove_if(first, queue.messages.end(), isOld), queue.messages.end());
+    Rewind(queue, queue.next);
+    CountHeldBytes();
+}
+
 void PlayBuffer::CutFrom(Queue& queue, const TCMessage& message)
 {
     while (queue.next < queue.messages.size() && !IsOlder(*queue.messages.back(), message)) {

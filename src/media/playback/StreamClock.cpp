@@ -54,6 +54,27 @@ void StreamPlayback::ResetClock(StreamTime start)
     m_state.Lock()->Stand(start);
 }
 
+// Where the sound ends that the speakers have got: all of it is heard, whatever happens meanwhile.
+StreamTime StreamPlayback::SoundEnd() const
+{
+    const StreamTime position = Position();
+    if (!m_channel)
+        return position;
+    const auto clock = m_soundClock.Lock();
+    return std::max(position, clock->offset + int32_t(clock->fetched * 1000 / kRate));
+}
+
+void StreamPlayback::StandStill()
+{
+    ResetClock(SoundEnd());
+}
+
+// What is here behind that.
+uint32_t StreamPlayback::UnheardMs()
+{
+    return uint32_t(std::max(int32_t(BufferedTime()) - (SoundEnd() - Position()), 0));
+}
+
 void StreamPlayback::StopSound()
 {
     m_soundClock.Lock()->decoder = nullptr;
@@ -84,6 +105,8 @@ void StreamPlayback::StartClock(const SoundPlace& place)
             return;
         hasSound = state->sound == StreamSound::mixed;
     }
+    if (hasSound)
+        start = m_decoder->BeginSound(start);
     {
         const auto clock = m_soundClock.Lock();
         clock->offset = start;
@@ -167,16 +190,31 @@ void StreamPlayback::UpdatePosition()
     m_state.Lock()->Reach(clock);
 }
 
+// It goes on with what comes from now on.
+void StreamPlayback::DropLateSound()
+{
+    const auto state = m_state.Lock();
+    const DecoderPayload newest = buffer.PeekLast(PlayBuffer::kAudio);
+    buffer.DropSound();
+    if (m_decoder)
+        m_decoder->DropSound();
+    if (state->Start())
+        ResetClock(newest ? std::max(newest->GetTimestamp(), Position()) : Position());
+}
+
 // A live stream whose buffer holds more than it should plays a little faster.
 void StreamPlayback::CatchUp()
 {
-    constexpr uint32_t kMostDirectMs = 300;
+    constexpr uint32_t kMostDirectMs = 300, kDirectBandMs = 50;
     const uint32_t bufferMs = BufferTime();
+    const DecoderPayload newest = !bufferMs && m_catchesUp && m_channel ? buffer.PeekLast(PlayBuffer::kAudio) : nullptr;
+    if (newest && m_lateSound.IsTooMuch(ClockMs(), uint32_t(std::max(newest->GetTimestamp() - SoundEnd(), 0))))
+        return DropLateSound();
     const uint32_t most = bufferMs ? m_mostBufferMs : kMostDirectMs;
     const uint32_t buffered = m_catchesUp && most ? BufferedTime() : 0;
     int divisor = 0;
     if (buffered > most) {
-        const uint32_t band = most > bufferMs ? most - bufferMs : 0;
+        const uint32_t band = !bufferMs ? kDirectBandMs : most > bufferMs ? most - bufferMs : 0;
         const uint32_t excess = buffered - most;
         divisor = excess > 2 * band ? 16 : excess > band ? 32 : 64;
     }
@@ -215,7 +253,7 @@ void StreamPlayback::StartBuffering()
         m_isEmptyPending = true;
         m_emptyTime = ClockMs();
     }
-    ResetClock(Position());
+    StandStill();
 }
 
 // The device is some buffers behind the mixer.
@@ -223,6 +261,17 @@ bool StreamPlayback::HasPlayedAll()
 {
     const int64_t played = m_channel->SamplesPlayed();
     return played >= int64_t(m_soundClock.Lock()->fetched);
+}
+
+// With a buffer, once more was missing than the device held in the beginning: on a line that is slower than the
+// film a little comes all the time, and between that there are holes. Without one it is heard as it comes.
+bool StreamPlayback::IsSoundDry()
+{
+    if (!m_soundClock.Lock()->isDry) // its lock is open again before others are taken
+        return false;
+    if (!BufferTime())
+        return m_decoder->IsSoundDry() && HasPlayedAll();
+    return m_channel->SamplesMissed() > m_player.globals->GetSoundOutputDevice()->BufferedFrames();
 }
 
 void StreamPlayback::CheckStarved()
@@ -237,12 +286,9 @@ void StreamPlayback::CheckStarved()
             return;
         hasReachedLastFed = state->HasReachedLastFed();
     }
-    const bool isSoundDry = m_soundClock.Lock()->isDry; // its lock is open again before others are taken
-    const bool isDry = m_channel ? isSoundDry && m_decoder->IsSoundDry() && HasPlayedAll()
-                                 : hasReachedLastFed && buffer.IsEmpty(PlayBuffer::kVideo);
-    if (!isDry)
+    if (m_channel ? !IsSoundDry() : !hasReachedLastFed || !buffer.IsEmpty(PlayBuffer::kVideo))
         return;
-    const uint32_t buffered = BufferedTime();
+    const uint32_t buffered = UnheardMs();
     if (bufferMs && buffered < kAlmostNothing) {
         StartBuffering();
     } else if (!bufferMs || (m_channel && buffered >= kPicturesGoOn && buffer.IsEmpty(PlayBuffer::kAudio))) {
@@ -254,7 +300,7 @@ void StreamPlayback::CheckStarved()
             if (state->IsMixed())
                 state->sound = StreamSound::none;
         }
-        ResetClock(Position());
+        StandStill();
     }
 }
 
@@ -267,6 +313,8 @@ void StreamPlayback::CheckSound()
         state->sound = StreamSound::silent;
     if (state->IsRunning() && state->sound == StreamSound::coming)
         state->sound = StreamSound::mixed;
+    if (m_channel && state->sound != StreamSound::mixed)
+        m_decoder->DropSound(); // it would be old by the time that the mixer wants it again
     const bool hasChannel = m_channel != nullptr;
     if (state->IsRunning() && hasChannel != (state->sound == StreamSound::mixed))
         ResetClock(state->position);

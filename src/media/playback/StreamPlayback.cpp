@@ -135,38 +135,38 @@ static bool IsVoice(const StreamState& state, const TCMessage& message)
     return SoundCodec::Of(message.Payload()[0]).isSpeech;
 }
 
-void StreamPlayback::OnMedia(std::unique_ptr<TCMessage> message)
+void StreamPlayback::OnMedia(std::unique_ptr<TCMessage> received)
 {
+    const DecoderPayload message(std::move(received));
     statistics.NoteReceived(message->Type(), message->Length());
     bool isVoice;
+    std::shared_ptr<IncomingAudioPlayer> voice;
     {
         const auto state = m_state.Lock();
         if (state->isDiscarding || !state->IsPlaying())
             return;
         isVoice = IsVoice(*state, *message);
-    }
-    if (isVoice)
-        PlayVoice(std::move(message));
-    else
-        Put(DecoderPayload(std::move(message)));
-}
-
-void StreamPlayback::PlayVoice(DecoderPayload message)
-{
-    std::shared_ptr<IncomingAudioPlayer> voice;
-    {
-        const auto state = m_state.Lock();
-        if (!state->isPaused)
+        if (isVoice)
+            NoteVoice(*state, *message);
+        else if (IsAudio(*message) && state->sound == StreamSound::voice)
+            state->sound = StreamSound::none; // its codec has changed: the mixer takes it from now on
+        if (isVoice && !state->isPaused)
             voice = state->voice;
-        state->sound = StreamSound::voice;
-        state->Begin(message->GetTimestamp());
-        state->NoteFed(PlayBuffer::kAudio, message->GetTimestamp());
-        if (message->Length() > 0)
-            state->audioCodec = FirstByte(*message) & 0xf0;
     }
+    if (!isVoice)
+        return Put(message);
     statistics.NoteFed(false, message->Length(), message->GetTimestamp());
     if (voice)
-        voice->PlayMessage(std::move(message));
+        voice->PlayMessage(message);
+}
+
+void StreamPlayback::NoteVoice(StreamState& state, const TCMessage& message)
+{
+    state.sound = StreamSound::voice;
+    state.Begin(message.GetTimestamp());
+    state.NoteFed(PlayBuffer::kAudio, message.GetTimestamp());
+    if (message.Length() > 0)
+        state.audioCodec = FirstByte(message) & 0xf0;
 }
 
 void StreamPlayback::Put(DecoderPayload message)
@@ -284,6 +284,12 @@ bool StreamPlayback::ChooseStart(StreamState& state)
     return true;
 }
 
+// What decoders must hear first goes there in any case: it comes only once.
+bool StreamPlayback::IsForDecoder(const StreamState& state, const TCMessage& message)
+{
+    return IsVideo(message) || state.IsMixed() || IsDecoderHeader(message);
+}
+
 void StreamPlayback::Feed()
 {
     const auto state = m_state.Lock();
@@ -298,7 +304,14 @@ void StreamPlayback::Feed()
     for (const int kind : { PlayBuffer::kAudio, PlayBuffer::kVideo }) {
         const bool isVideo = kind == PlayBuffer::kVideo;
         while (const DecoderPayload message = buffer.Peek(kind)) {
-            if ((isVideo || state->IsMixed()) && !state->decoder->Push(message))
+            if (!isVideo && state->isLive && message->Length() == 0)
+                state->LetSoundReturn(); // with the next words
+            // While nobody hears it, it goes when its time has come: it may be wanted again before.
+            if (!isVideo && state->sound == StreamSound::silent && message->GetTimestamp() > state->position) {
+                state->NoteFed(kind, message->GetTimestamp()); // so that the clock may reach it
+                break;
+            }
+            if (IsForDecoder(*state, *message) && !state->decoder->Push(message))
                 break;
             buffer.Pop(kind);
             state->NoteFed(kind, message->GetTimestamp());
@@ -447,6 +460,7 @@ void StreamPlayback::WriteSummary(const std::string& url)
 
 void StreamPlayback::Restart(std::optional<StreamTime> seekTime)
 {
+    constexpr size_t kMostPlaces = 1000;
     StopSound();
     const auto state = m_state.Lock();
     buffer.Clear();
@@ -462,7 +476,6 @@ void StreamPlayback::Restart(std::optional<StreamTime> seekTime)
     m_seekTarget = seekTime;
     m_isStepping = false;
     m_showsFirst = true;
-    constexpr size_t kMostPlaces = 1000;
     if (seekTime)
         state->position = *seekTime;
 }
@@ -487,6 +500,7 @@ bool StreamPlayback::SeekInBuffer(StreamTime time)
         state->ForgetFed();
         if (state->end == StreamEnd::told)
             state->end = StreamEnd::ended;
+        state->LetSoundReturn();
         if (state->IsMixed())
             state->sound = buffer.IsEmpty(PlayBuffer::kAudio) ? StreamSound::none : StreamSound::mixed;
         state->position = time;
@@ -512,12 +526,31 @@ std::optional<StreamTime> StreamPlayback::Step(int frames)
 
 void StreamPlayback::SetPaused(bool isPaused)
 {
-    if (isPaused == std::exchange(m_state.Lock()->isPaused, isPaused))
-        return;
+    {
+        const auto state = m_state.Lock();
+        if (isPaused == std::exchange(state->isPaused, isPaused))
+            return;
+        state->LetSoundReturn();
+    }
     statistics.NotePause(isPaused);
     NoteActivity();
     if (isPaused && m_state.Lock()->IsRunning())
         ResetClock(Position());
+}
+
+void StreamPlayback::SetLive(bool isLive)
+{
+    m_state.Lock()->isLive = m_catchesUp = isLive;
+    LimitPauses();
+}
+
+// A film has pauses of any length. What is live comes as it is said, so its times jump only when its clock does.
+void StreamPlayback::LimitPauses()
+{
+    const auto state = m_state.Lock();
+    if (m_decoder)
+        m_decoder->SetLongestPause(
+            state->isLive ? int32_t(std::min(2 * uint64_t(state->bufferMs), uint64_t(INT32_MAX))) : INT32_MAX);
 }
 
 void StreamPlayback::SetBufferTime(uint32_t ms)
@@ -526,15 +559,20 @@ void StreamPlayback::SetBufferTime(uint32_t ms)
     constexpr uint32_t kKept = 350;
     constexpr uint32_t kMost = 2000;
     constexpr uint32_t kLeast = 100;
+    bool isLate;
     {
         const auto state = m_state.Lock();
+        isLate = state->isLive && state->IsPlaying() && state->bufferMs && !ms;
         state->bufferMs = ms;
         if (ms && state->sound == StreamSound::voice) // what comes now goes to the mixer
             state->sound = StreamSound::none;
     }
     buffer.SetDirect(ms == 0);
+    LimitPauses();
     if (m_decoder)
         m_decoder->SetQueueLimit(ms == 0 ? 0 : std::max(std::min(ms - kKept, kMost), kLeast));
+    if (isLate)
+        DropLateSound();
 }
 
 void StreamPlayback::SetDeblocking(int level)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/voice/LateSound.h"
 #include "host/runtime/PlatformThread.h"
 #include "media/decode/AsyncAVDecoder.h"
 #include "media/playback/PlayBuffer.h"
@@ -87,7 +88,7 @@ public:
     void PlayWhatIsHere(); // though there should be more
     void SetMostBufferTime(uint32_t ms) { m_mostBufferMs = ms; }
     void SetHistory(uint32_t ms) { buffer.SetHistory(ms); }
-    void SetLive(bool isLive) { m_state.Lock()->isLive = m_catchesUp = isLive; }
+    void SetLive(bool isLive);
     void SetCatchesUp() { m_catchesUp = true; } // when more waits than should
     void SetSoundTransform(const SoundTransform& transform);
     void SetDeblocking(int level);
@@ -143,7 +144,7 @@ private:
         int catchUpDivisor = 0;
     };
 
-    void PlayVoice(DecoderPayload message);
+    static void NoteVoice(StreamState& state, const TCMessage& message);
     void EndDecoding();
     void NoteHeldMemory();
     void NoteActivity();
@@ -152,9 +153,15 @@ private:
     bool HasToFeed(); // the worker, now or later
     void Feed();
     bool ChooseStart(StreamState& state);
+    static bool IsForDecoder(const StreamState& state, const TCMessage& message);
     std::optional<StreamTime> BeginsAt(const StreamState& state);
 
     void ResetClock(StreamTime start);
+    void StandStill();
+    StreamTime SoundEnd() const;
+    uint32_t UnheardMs();
+    void LimitPauses();
+    void DropLateSound();
     void StartClock(const SoundPlace& place);
     void StopSound();
     StreamTime ReadClock();
@@ -162,6 +169,7 @@ private:
     void CatchUp();
     void StartBuffering();
     bool HasPlayedAll();
+    bool IsSoundDry();
     void CheckStarved();
     void CheckBufferFull();
     void CheckSound();
@@ -170,7 +178,7 @@ private:
     int FetchSound(int16_t* out, int frames); // the mixer's thread
 
     mutable Guarded<StreamState> m_state;
-    Guarded<SoundClock> m_soundClock;
+    mutable Guarded<SoundClock> m_soundClock;
     PlatformEvent m_wake;
 
     // ---- The main thread
@@ -187,9 +195,11 @@ private:
     bool m_isActive = false;    // it decodes, as the player was told
     bool m_keepsBuffer = false; // when the server begins anew
     bool m_catchesUp = false;
+    LateSound m_lateSound;
     uint32_t m_mostBufferMs = 0; // 0: no limit
 
     std::optional<StreamTime> m_seekTarget;
+    std::vector<StreamTime> m_seekPlaces; // where it was, and the targets since then that nobody has reached yet
     bool m_isStepping = false;
     uint32_t m_clockStart = 0; // by the player's clock, without sound
     uint32_t m_lastCatchUp = 0;
@@ -199,7 +209,6 @@ private:
     DecodedFrame m_picture;
     bool m_showsFirst = true; // the next picture is shown at once
 
-    std::vector<StreamTime> m_seekPlaces; // where it was, and the targets since then that nobody has reached yet
     MixerChannel* m_channel = nullptr; // one reference; only while the clock runs
     SoundRecord m_soundRecord;
     bool m_hasTransform = false;

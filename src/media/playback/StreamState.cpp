@@ -2,7 +2,7 @@
 
 #include "media/playback/PlayBuffer.h"
 
-// Times that jump back are those of a publisher who has begun anew. What came before has no place among them.
+// What came before a publisher began anew has no place among his new times.
 void StreamState::NoteFed(int kind, StreamTime time)
 {
     const auto isAnew = [&](const std::optional<StreamTime>& last) { return last && *last - time > kLeastJumpMs; };

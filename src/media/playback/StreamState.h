@@ -48,7 +48,7 @@ enum class StreamSound : uint8_t {
     coming, // there was none, and now some has been decoded
     mixed,  // the mixer, and the clock counts its samples
     voice,  // a speaker of its own, as soon as it comes
-    silent, // nobody: the mixer took it not
+    silent, // nobody: the mixer didn't take it, or somebody has stopped all sounds
 };
 
 // Whether there is enough to begin with.
@@ -78,8 +78,6 @@ struct StreamFlow {
 // the main thread. It is reached under its lock only (Guarded).
 class StreamState : public StreamPlay, public StreamFlow {
 public:
-    static constexpr int32_t kLeastJumpMs = 1000; // clocks that follow a microphone step back a little at times
-
     // ---- The phase
 
     StreamPhase Phase() const { return m_phase; }
@@ -122,6 +120,7 @@ public:
         Change<StreamPhase::running, StreamPhase::waiting>();
         m_start.reset();
         ForgetFed();
+        LetSoundReturn();
         static_cast<StreamFlow&>(*this) = {};
     }
 
@@ -140,6 +139,12 @@ public:
     void Reach(StreamTime clock); // the position
     bool IsBuffering() const { return fill != StreamFill::full; }
     bool IsMixed() const { return sound != StreamSound::voice && sound != StreamSound::silent; } // when there is any
+    // Who stops all sounds ends what is heard then, and not what somebody begins or goes on with later.
+    void LetSoundReturn()
+    {
+        if (sound == StreamSound::silent)
+            sound = StreamSound::none;
+    }
 
     // These stay as they were set.
     bool isLive = false;
