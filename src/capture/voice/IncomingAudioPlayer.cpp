@@ -58,6 +58,8 @@ void IncomingAudioPlayer::PlayMessage(DecoderPayload message)
     if (!m_provider)
         m_provider.Reset(m_player.globals->speakers->CreateSpeakerProvider(*this));
     UseVoiceBuffer(soundByte);
+    if (m_lateSound.IsTooMuch(m_lastMessage, uint32_t(BufferedTime())))
+        DropLateSound();
     if (!m_voice)
         return PlaySound(std::move(message));
     const LockGuard guard(m_lock);
@@ -67,12 +69,23 @@ void IncomingAudioPlayer::PlayMessage(DecoderPayload message)
 void IncomingAudioPlayer::BeginSilence()
 {
     m_isSilent = true;
-    m_framesToDrop = 0;
     m_arrivals.EndRun();
     const LockGuard guard(m_lock);
     m_isStalled = false; // the rest is played
     if (m_voice)
         m_voice->EndRun();
+}
+
+// What made it late says nothing of how messages arrive otherwise.
+void IncomingAudioPlayer::DropLateSound()
+{
+    m_arrivals.Reset();
+    const LockGuard guard(m_lock);
+    if (m_voice)
+        m_voice->Clear();
+    m_samples.clear();
+    m_read = 0;
+    m_isStalled = true;
 }
 
 void IncomingAudioPlayer::UseVoiceBuffer(uint32_t soundByte)
@@ -92,7 +105,7 @@ void IncomingAudioPlayer::UseVoiceBuffer(uint32_t soundByte)
 void IncomingAudioPlayer::PlaySound(DecoderPayload message)
 {
     constexpr int kBlock = 2048;
-    constexpr int kMostFrames = BufferTimeHistogram::kMostMs * kRate / 1000; // of one message
+    constexpr int kMostFrames = 3 * kRate; // of one message
     const uint32_t timestamp = message->GetTimestamp().Ms();
     m_decoder.Push(std::move(message));
     int16_t block[2 * kBlock];
@@ -118,19 +131,13 @@ void IncomingAudioPlayer::PlaySound(DecoderPayload message)
 // One frame in so many is left out.
 static int CatchUpDivisor(int excessMs)
 {
-    return excessMs > 1200 ? 16 : excessMs > 600 ? 32 : excessMs > 300 ? 64 : 128;
+    return excessMs > 300 ? 16 : excessMs > 150 ? 32 : excessMs > 75 ? 64 : 128;
 }
 
 void IncomingAudioPlayer::Append(int16_t* samples, int frames, int capacityBytes)
 {
     const int target = m_arrivals.GetBufferTime();
     const int waiting = BufferedTime();
-    if (m_framesToDrop <= 0 && waiting >= BufferTimeHistogram::kMostMs)
-        m_framesToDrop = (waiting - target) * kRate / 1000;
-    if (m_framesToDrop > 0) {
-        m_framesToDrop -= frames;
-        return;
-    }
     const bool isLate = waiting > target + target / 5;
     const int kept = m_shifter.Process(
         samples, frames, isLate ? CatchUpDivisor(waiting - target) : 0, capacityBytes, SoundFormat::kBest);

@@ -2,6 +2,7 @@
 
 #include "capture/sound/SoundShifter.h"
 #include "capture/voice/BufferTimeHistogram.h"
+#include "capture/voice/LateSound.h"
 #include "capture/voice/SoundDump.h"
 #include "capture/voice/SpeakerProvider.h"
 #include "capture/voice/VoiceJitterBuffer.h"
@@ -18,7 +19,7 @@ struct VoicePacket;
 //
 // Speex and G.711 go through a jitter buffer. Of all else so much waits, decoded, as the
 // messages' irregular arrival asks for. When more is waiting it is played a little faster,
-// and when far too much is, some is left out.
+// and when far too much is, all of it is left out.
 //
 // Locks: that of the feeding side, then the one that it shares with the device's thread.
 class IncomingAudioPlayer final : public SpeakerSource {
@@ -33,7 +34,7 @@ public:
     void PlayMessage(DecoderPayload message); // without a body: silence begins
     void PlayPacket(const VoicePacket& packet);
     bool IsSilent() const { return m_isSilent; }
-    int BufferedTime();   // ms, without what is still packed
+    int BufferedTime();   // ms
     void RenewProvider(); // it plays through another device from now on
 
     // ---- The main thread, in each tick
@@ -45,10 +46,14 @@ public:
 
 private:
     void BeginSilence();
+    void DropLateSound();
     void UseVoiceBuffer(uint32_t soundByte);
     void PlaySound(DecoderPayload message);
     void Append(int16_t* samples, int frames, int capacityBytes);
-    int WaitingMs() const { return int((m_samples.size() - m_read) / 2 * 1000 / kRate); }
+    int WaitingMs() const
+    {
+        return m_voice ? int(m_voice->WaitingMs()) : int((m_samples.size() - m_read) / 2 * 1000 / kRate);
+    }
     int PullSamples(int16_t* out, int frames);
     int PullVoice(int16_t* out, int frames);
 
@@ -58,10 +63,10 @@ private:
     std::atomic<uint32_t> m_lastMessage = 0; // when it came
 
     CriticalSectionLock m_feedLock; // of the next five
+    LateSound m_lateSound;
     AudioDecoderAdapter m_decoder;
     SoundShifter m_shifter;
     BufferTimeHistogram m_arrivals;
-    int m_framesToDrop = 0;
     int m_configurationId = 0; // of a microphone's packets
 
     CriticalSectionLock m_lock; // of the rest, but the provider

@@ -2,6 +2,7 @@
 
 #include "player/CorePlayer.h"
 
+#include <algorithm>
 #include <speex/speex_jitter.h>
 
 VoiceJitterBuffer::VoiceJitterBuffer(uint32_t soundByte, CorePlayer& player)
@@ -27,6 +28,9 @@ void VoiceJitterBuffer::Put(const uint8_t* data, size_t length, uint32_t timesta
         return;
     if (m_isIdle && m_waiting == 0)
         jitter_buffer_reset(m_packets);
+    if (m_waiting == 0)
+        m_oldest = timestamp;
+    m_newest = timestamp;
     m_isEnding = false;
     m_waiting++;
     JitterBufferPacket packet = {};
@@ -35,6 +39,21 @@ void VoiceJitterBuffer::Put(const uint8_t* data, size_t length, uint32_t timesta
     packet.timestamp = timestamp;
     packet.span = uint32_t(m_packetSpan);
     jitter_buffer_put(m_packets, &packet);
+}
+
+uint32_t VoiceJitterBuffer::WaitingMs() const
+{
+    if (m_isIdle && m_waiting == 0)
+        return 0;
+    const uint32_t next = m_isIdle ? m_oldest : uint32_t(jitter_buffer_get_pointer_timestamp(m_packets));
+    return uint32_t(std::max(int32_t(m_newest - next), 0));
+}
+
+void VoiceJitterBuffer::Clear()
+{
+    jitter_buffer_reset(m_packets);
+    m_isIdle = true;
+    m_waiting = m_playedSpan = m_insertedSpan = 0;
 }
 
 int VoiceJitterBuffer::Conceal(int16_t* out)

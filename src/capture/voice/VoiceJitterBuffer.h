@@ -23,6 +23,8 @@ public:
     int Rate() const { return m_format.rate; }
 
     void Put(const uint8_t* data, size_t length, uint32_t timestamp);
+    uint32_t WaitingMs() const; // of what came
+    void Clear();
     void EndRun() { m_isEnding = true; } // silence follows, so nothing is missing
 
     // The next samples, mono; 0: silence.
@@ -43,6 +45,8 @@ private:
     bool m_isIdle = true; // until the next packet
     bool m_isEnding = false;
     int m_waiting = 0;      // packets that came while it was idle
+    uint32_t m_oldest = 0;  // the time of the first of them
+    uint32_t m_newest = 0;  // that of the last packet
     int m_packetSpan = 40;  // ms
     int m_playedSpan = 0;   // ms of the last packet
     int m_insertedSpan = 0; // ms that are still to be filled
