@@ -4,6 +4,7 @@
 #include "media/file/Mp4Samples.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 namespace {
@@ -129,8 +130,9 @@ void SampleEntryReader::ReadPictureEntry(Mp4SampleEntry& entry, const BoxSpan& c
         return;
     const int32_t* const m = m_track.matrix; // a b u, c d v
     m_track.hasVideo = true;
-    entry.width = m_movie.width = int((width * m[0] + height * m[3] + kOne / 2) / kOne);
-    entry.height = m_movie.height = int((height * m[4] + width * m[1] + kOne / 2) / kOne);
+    const auto round = [](int64_t length) { return int((std::abs(length) + kOne / 2) / kOne); }; // turned or mirrored
+    entry.width = m_movie.width = round(width * m[0] + height * m[3]);
+    entry.height = m_movie.height = round(height * m[4] + width * m[1]);
     in.ReadBytes(8);
     const bool isPlain = in.ReadU32() == 0 && in.ReadU16() == 1;
     in.ReadBytes(34);

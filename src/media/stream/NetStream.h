@@ -151,7 +151,7 @@ protected:
     virtual void DispatchComplete() { }                                  // a file has been played to its end
     virtual void DispatchPicture() { }                                   // a new one is seen
     virtual void DispatchDecoder(SObject& display, const char* name) { } // who makes its pictures
-    virtual bool UsesAmf3() const { return false; }
+    virtual bool UsesAmf3() const { return false; }      // for what a film tells of itself, pictures included
     virtual NetStream* MakeSubscriber();                 // one that has joined its peers with ""
     virtual bool AsksPeerConnect(NetStream& subscriber); // may that one play it?
     virtual bool MayTakeBytes() const { return false; }

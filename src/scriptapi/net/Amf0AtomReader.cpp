@@ -82,6 +82,8 @@ Atom Amf0AtomReader::readValue(uint8_t* givenMarker)
         return readDate();
     case Amf0Serializer::kXml:
         return readXmlDocument();
+    case Amf0Serializer::kAmf3: // bytes, which have no form of their own here
+        return m_toplevel->readObject(DataStream::kAmf3, m_stream);
     default:
         return kUndefinedAtom;
     }

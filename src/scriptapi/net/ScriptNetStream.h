@@ -26,6 +26,7 @@ private:
     void DispatchComplete() override;
     void DispatchPicture() override;
     void DispatchDecoder(SObject& display, const char* name) override;
+    bool UsesAmf3() const override { return true; }
     bool MayTakeBytes() const override { return true; }
     NetStream* MakeSubscriber() override;
     bool AsksPeerConnect(NetStream& subscriber) override;
