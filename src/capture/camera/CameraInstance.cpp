@@ -81,6 +81,25 @@ void CameraInstance::DetachDisplay(SObject* node)
     node->SetDirty(SObject::kChanged);
 }
 
+void CameraInstance::KeepPicture(SObject* node)
+{
+    const auto* const shown = dynamic_cast<CameraPicture*>(node->props->videoSource);
+    if (!shown || !shown->HasCamera())
+        return;
+    if (!shown->IsAllowed())
+        return DetachDisplay(node);
+    auto* const still = new CameraPicture(*CorePlayer::Of(node), nullptr);
+    node->SetVideoSource(still);
+    still->Release(); // the node holds it
+}
+
+void CameraInstance::ClearPicture(SObject* node)
+{
+    const auto* const shown = dynamic_cast<CameraPicture*>(node->props->videoSource);
+    if (shown && !shown->HasCamera())
+        DetachDisplay(node);
+}
+
 void CameraInstance::AttachStream(const std::shared_ptr<StreamPublisher>& publisher)
 {
     NoteWish();

@@ -28,6 +28,8 @@ public:
 
     void AttachDisplay(SObject* node);
     static void DetachDisplay(SObject* node); // from whatever camera it shows
+    static void KeepPicture(SObject* node);   // the same, but what it shows now stays
+    static void ClearPicture(SObject* node);  // that was kept
     void AttachStream(const std::shared_ptr<StreamPublisher>& publisher);
     void DetachStream(const StreamPublisher* publisher);
 

@@ -54,9 +54,14 @@ static void DrawRow(const uint8_t* from, int bytesPerPixel, int width, uint32_t*
     MakeSpanOpaque(to, width);
 }
 
+bool CameraPicture::IsAllowed() const
+{
+    return !m_camera || (!m_camera->IsRefused() && !m_camera->IsForFilesOnly());
+}
+
 bool CameraPicture::UpdateBitmap(BitmapImage* image)
 {
-    if (m_camera && (m_camera->IsRefused() || m_camera->IsForFilesOnly()))
+    if (!IsAllowed())
         return false;
     if (m_encoded)
         return m_encoded->UpdateBitmap(image);

@@ -17,7 +17,9 @@ class CameraPicture final : public VideoHooks, public FixedObject {
 public:
     CameraPicture(CorePlayer& player, const CameraInstance* camera);
 
-    void ForgetCamera() { m_camera = nullptr; } // the last frame stays
+    void ForgetCamera() { m_camera = nullptr; } // the last frame stays, in the image where it was drawn
+    bool HasCamera() const { return m_camera != nullptr; }
+    bool IsAllowed() const;
 
     // With loopback one sees what an encoder made of it; the first message is a key frame.
     void ShowEncoded(const TCMessage& message);

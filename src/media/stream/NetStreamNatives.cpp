@@ -320,8 +320,8 @@ enum VideoMethod : int {
 void AttachVideoSource(SObject* node, NetStream* stream, CameraInstance* camera, bool replace)
 {
     NetStream* const shown = NetStream::ShownBy(node);
-    if (!camera)
-        CameraInstance::DetachDisplay(node);
+    if (!camera && !stream)
+        CameraInstance::KeepPicture(node);
     if (shown == stream && !camera)
         return;
     if (shown)
@@ -330,6 +330,14 @@ void AttachVideoSource(SObject* node, NetStream* stream, CameraInstance* camera,
         stream->AttachDisplay(node, replace);
     if (camera)
         camera->AttachDisplay(node);
+}
+
+void ClearVideo(SObject* node)
+{
+    if (NetStream* const shown = NetStream::ShownBy(node))
+        shown->ClearPicture();
+    else
+        CameraInstance::ClearPicture(node);
 }
 
 void DispatchVideoNative(NativeCallRecord* call)
@@ -362,8 +370,7 @@ void DispatchVideoNative(NativeCallRecord* call)
         break;
     }
     case kVideoClear:
-        if (stream)
-            stream->ClearPicture();
+        ClearVideo(node);
         break;
     case kVideoWidth:
         answer(stream ? stream->VideoWidth() : image ? image->width : 0);

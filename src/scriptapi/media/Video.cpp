@@ -63,8 +63,8 @@ void VideoObject::attachCamera(CameraObject* camera)
 
 void VideoObject::clear()
 {
-    if (NetStream* const stream = shownStream())
-        stream->ClearPicture();
+    if (node() && node()->kind == kKindVideo)
+        ClearVideo(node());
 }
 
 // --- Looks
