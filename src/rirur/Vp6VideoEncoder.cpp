@@ -172,19 +172,10 @@ void TVp6Compressor::Run()
             m_wake.Wait(PlatformCondition::kForever);
             continue;
         }
-        FitPicture();
+        m_fitter.Fit(m_picture, m_width, m_height);
         m_message = Prepare() ? Compress() : nullptr;
         SetState(kDone);
     }
-}
-
-// Makes the picture one that a stream can hold.
-void TVp6Compressor::FitPicture()
-{
-    m_fitter.Fit(m_picture, m_width, m_height);
-    // Pictures that end within a macroblock have two black rows at their foot.
-    if (m_width % 16 || m_height % 16)
-        std::fill_n(m_picture.begin(), std::min(m_picture.size(), Vp6ShrunkPicture::RowBytes(m_width) * 2), uint8_t(0));
 }
 
 void TVp6Compressor::Close()
@@ -304,7 +295,9 @@ TCMessage* TVp6Compressor::Compress()
     }
     if (m_tracesTimes)
         TraceFrame(int(GetClockMs() - start), flags == AVIIF_KEYFRAME);
-    const uint8_t head[] = { flags == AVIIF_KEYFRAME ? kKey : kOther, 0 };
+    // How many columns and rows of the last macroblocks aren't seen.
+    const uint8_t crop = uint8_t((-m_width & 15) << 4 | (-m_height & 15));
+    const uint8_t head[] = { flags == AVIIF_KEYFRAME ? kKey : kOther, crop };
     message->header.type = kVideoMessage;
     message->SetTimestamp(uint32_t(m_pictureMs));
     message->Append(head, sizeof head);

@@ -53,7 +53,6 @@ private:
     TCMessage* Collect(int bandwidth, int& measure);
     void HandOver(const VideoEncodeRequest& request, bool isScreen);
     void Run();
-    void FitPicture();
     bool Prepare();
     void Close();
     TCMessage* Compress();

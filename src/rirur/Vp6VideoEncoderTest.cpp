@@ -150,13 +150,20 @@ TEST(Vp6ShrunkPicture, HoldsAllOfTheLargeOne)
     }
 }
 
-TEST_F(Vp6Messages, EndWithTwoBlackRowsWhereMacroblocksArentFull)
+// Else viewers would see the rest of the last macroblocks, too.
+TEST_F(Vp6Messages, TellWhereThePictureEnds)
 {
     settings.quality = 95;
-    Paint(90, 50);
-    const std::unique_ptr<TCMessage> message = Encode();
-    ASSERT_TRUE(message);
-    const std::vector<uint8_t> pixels = Decode(*message);
-    EXPECT_LT(pixels[30], 40);
-    EXPECT_GT(pixels[size_t(frame.rowBytes) * 4 + 30], 50);
+    const struct {
+        int width, height;
+        uint8_t crop;
+    } cases[] = { { 160, 120, 0x08 }, { 90, 50, 0x6e }, { 96, 64, 0 } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.width);
+        Paint(c.width, c.height);
+        const std::unique_ptr<TCMessage> message = Encode();
+        ASSERT_TRUE(message);
+        EXPECT_EQ(message->Payload()[1], c.crop);
+        EXPECT_LT(Difference(*message), 6);
+    }
 }
