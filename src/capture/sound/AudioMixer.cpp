@@ -292,16 +292,20 @@ void AudioMixer::ServiceGeneratedSounds(CorePlayer* player)
     }
     for (int i = 0; i < count; i++) {
         MixerChannel* channel = channels[i];
+        if (channel->stopped) { // by a script that made samples for another one; its sound may have gone
+            channel->Release();
+            continue;
+        }
         // A sound that never came has no format.
         const bool isReady = channel->sound->format != 0 || channel->sound->complete;
-        if (channel->startPending && isReady && !channel->stopped) {
+        if (channel->startPending && isReady) {
             if (StartChannel(channel)) {
                 const LockGuard guard(m_globals.soundLock);
                 channel->startPending = false;
             } else {
                 channel->stopped = true;
             }
-        } else if (channel->owner && !channel->startPending && !channel->stopped) {
+        } else if (channel->owner && !channel->startPending) {
             channel->owner->ProduceSamples(*channel);
         }
         if (channel->mixer && !channel->stopped) {

@@ -2,6 +2,7 @@
 
 #include "config/SettingsManager.h"
 #include "host/runtime/SessionMutex.h"
+#include "memory/TracedPointer.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -179,9 +180,10 @@ namespace {
 // The user's answer; meanwhile the object may have gone.
 class RoomAnswer : public SettingsAnswer {
 public:
-    explicit RoomAnswer(SharedObjectCore* object)
-        : m_object(Collector::GetWeakHandle(object))
+    RoomAnswer(Collector* collector, SharedObjectCore* object)
+        : m_root(collector, &m_object, sizeof m_object)
     {
+        m_object = Collector::GetWeakHandle(object);
     }
     void OnAnswer(bool allowed) override
     {
@@ -196,7 +198,8 @@ public:
     }
 
 private:
-    WeakHandle* const m_object;
+    TracedPointer<WeakHandle> m_object;
+    CollectorRoot m_root;
 };
 
 } // namespace
@@ -241,7 +244,7 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
         return FlushResult::kFailed;
     if (limit > 0 && needed > limit) {
         if (ask)
-            m_player->settings->AskForStorage(site.Text(), needed, new RoomAnswer(this), context);
+            m_player->settings->AskForStorage(site.Text(), needed, new RoomAnswer(m_player->collector, this), context);
         return ask ? FlushResult::kPending : FlushResult::kFailed;
     }
     const bool isGuests = !context->OwnsStage();

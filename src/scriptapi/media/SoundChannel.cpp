@@ -68,6 +68,7 @@ void SoundChannelObject::forgetChannel()
         source->SetEnded();
     channel->stopped = true; // also while it is being started
     channel->Stop();
+    channel->owner = nullptr; // another sound's end may still have to be told
     channel->links.ownerObject = nullptr;
     channel->Release();
 }
