@@ -184,8 +184,9 @@ bool SharedPicture::TakeStage(BitmapSurface& stage, const RECT& edges)
     const bool hasPixels = BitsPerPixel(stage.GetFormat()) == 32;
     if (!hasPixels || !MakeRoom(area) || !stage.Lock())
         return false;
-    Fill(area, 0);
     const int count = std::min(m_width, int(inside.right - area.left));
+    if (count < m_width)
+        Fill(area, 0);
     for (int y = area.top; y < area.bottom; y++) {
         const uint8_t* const row = stage.GetLockedBits() + ptrdiff_t(y) * stage.GetRowBytes();
         memcpy(RowOnScreen(y) + area.left, row + ptrdiff_t(area.left) * 4, size_t(count) * sizeof(uint32_t));

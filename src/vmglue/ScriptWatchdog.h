@@ -41,7 +41,6 @@ public:
 private:
     static constexpr uint32_t kOver = 3;
 
-    void StartThread();
     void Run();
     void SetDeadline();
 
