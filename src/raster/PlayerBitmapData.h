@@ -8,6 +8,7 @@ class BitmapSurface;
 class BitmapUserHooks;
 class Collector;
 class RasterPlayer;
+struct BitmapFilter;
 struct DrawTransform;
 struct PixelTarget;
 
@@ -95,6 +96,15 @@ public:
         int red, green, blue, alpha; // 0: all destination, 256: all source
     };
     void Merge(BitmapSurface* source, const IntRect& sourceRect, IntPoint at, const Multipliers& multipliers);
+
+    // What a filter makes of a part of the source, each pixel where CopyPixels would put it.
+    enum class Filtered {
+        kDone,    // the changed part may lie outside
+        kNothing, // there is nothing to filter, or its result would be too large
+        kFailed,  // the filter doesn't suit the bitmaps, or there is no memory
+    };
+    Filtered ApplyFilter(
+        const BitmapFilter& filter, BitmapSurface& source, const IntRect& sourceRect, IntPoint at, IntRect& changed);
 
     void Noise(const IntRect& rect, int seed, int low, int high, int channels, bool grey);
 

@@ -2,6 +2,9 @@
 
 #include "raster/PurgeManager.h"
 #include "raster/bitmapdata/PixelCopy.h"
+#include "raster/filters/BlurFilter.h"
+#include "raster/filters/DisplacementMapFilter.h"
+#include "raster/filters/MatrixFilters.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "tools/testkit/TestPlayer.h"
 #include "tools/testkit/TestSurfaces.h"
@@ -326,6 +329,64 @@ TEST_F(PlayerBitmapDataTest, ShowsDifferences)
     EXPECT_EQ(difference->GetPixel(2, 0), 0u);
     EXPECT_EQ(a->Compare(*a), nullptr);
     EXPECT_EQ(a->Compare(*Make(2, 1)), nullptr);
+}
+
+// Fills and comparisons read the alpha that is stored.
+TEST_F(PlayerBitmapDataTest, StaysOpaqueWhateverIsDoneToIt)
+{
+    BlurFilter blur;
+    ColorMatrixFilter fades;
+    fades.matrix[3][3] = 0.5f;
+    fades.Prepare();
+    ConvolutionFilter mixes;
+    mixes.Resize(3, 3);
+    mixes.matrix[4] = 0.5f;
+    DisplacementMapFilter moves;
+    moves.mode = DisplacementMapFilter::kColor;
+    for (int round = 0; round < 400; round++) {
+        SCOPED_TRACE(round);
+        Bitmap source = MakeRandom(20, 20, round % 3);
+        Bitmap target = MakeRandom(20, 20, false);
+        BitmapSurface* const from = source->GetSurface();
+        const IntRect rect = { int(random() % 12) - 4, 9 + int(random() % 16), int(random() % 12) - 4, 16 };
+        const IntPoint at = { int(random() % 12) - 4, int(random() % 12) - 4 };
+        const int kind = round % 8;
+        if (kind < 4) {
+            const BitmapFilter* const filters[] = { &blur, &fades, &mixes, &moves };
+            IntRect changed;
+            target->ApplyFilter(*filters[kind], *from, rect, at, changed);
+        } else if (kind == 4) {
+            PlayerBitmapData::Threshold(
+                from, target->GetSurface(), rect, at, PlayerBitmapData::kLess, 0x80, 0x00ff00, 0xff, round % 2);
+        } else if (kind == 5) {
+            target->CopyPixels(*source, rect, at, round % 2 ? source.get() : nullptr, {}, round % 3);
+        } else {
+            DrawTransform transform;
+            transform.matrix.tx = at.x * 7;
+            if (kind == 6)
+                transform.layers.Push(uint8_t(kBlendLayer + round / 8 % (kBlendHardlight - kBlendLayer + 1)));
+            target->DrawBitmapData(*source, transform, Whole(*target), round % 2);
+        }
+        for (const uint32_t pixel : Stored(*target))
+            ASSERT_EQ(pixel >> 24, 255u);
+    }
+}
+
+TEST_F(PlayerBitmapDataTest, PutsFilteredPixelsWhereItCopiesThem)
+{
+    ColorMatrixFilter same;
+    same.Prepare();
+    for (int round = 0; round < 200; round++) {
+        const auto number = [&] { return int(random() % 20) - 8; };
+        Bitmap source = MakeRandom(9, 9, false);
+        Bitmap copied = Make(12, 12), filtered = Make(12, 12);
+        const IntPoint from = { number(), number() }, at = { number(), number() };
+        const IntRect rect = { from.x, from.x + int(random() % 20), from.y, from.y + int(random() % 20) };
+        copied->CopyPixels(*source, rect, at, nullptr, {}, true);
+        IntRect changed;
+        filtered->ApplyFilter(same, *source->GetSurface(), rect, at, changed);
+        ASSERT_EQ(Stored(*filtered), Stored(*copied)) << round;
+    }
 }
 
 // ---- Noise

@@ -78,23 +78,13 @@ int ApplyFilter(const BitmapCall& in)
     const BitmapFilter* filter = given.IsObject() ? GetScriptFilter(*given.GetObject()) : nullptr;
     if (!filter)
         return kNoFilter;
-    const IntRect sourceBounds = { 0, source.bitmap->GetWidth(), 0, source.bitmap->GetHeight() };
-    IntRect rect = source.rect;
-    rect.IntersectWith(sourceBounds);
-    const FilterScale scale;
-    IntRect area = rect.IsEmpty() ? rect : filter->GetFilterRect(sourceBounds, rect, 1, scale);
-    if (area.IsEmpty() || !IsValidBitmapSize(area.Width(), area.Height(), in.player.GetSwfVersion()))
+    IntRect changed;
+    const auto result = in.bitmap->ApplyFilter(*filter, *source.bitmap->GetSurface(), source.rect, source.at, changed);
+    if (result != PlayerBitmapData::Filtered::kDone)
         return kFilterFailed;
-    area.Offset(WrapSub(source.at.x, rect.xmin), WrapSub(source.at.y, rect.ymin));
-    // So far away nothing meets the bitmap, and the far edges may have wrapped.
-    const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
-    if (isFar(area.xmin) || isFar(area.ymin))
-        return kDone;
-    if (!filter->ApplyAt(*source.bitmap->GetSurface(), rect, *in.Surface(), area, sourceBounds, scale))
-        return kFilterFailed;
-    area.IntersectWith(in.Bounds());
-    if (!area.IsEmpty())
-        in.bitmap->InvalidateRect(area);
+    changed.IntersectWith(in.Bounds());
+    if (!changed.IsEmpty())
+        in.bitmap->InvalidateRect(changed);
     return kDone;
 }
 
@@ -179,6 +169,7 @@ int Threshold(const BitmapCall& in)
     const bool copiesSource = in.Boolean(7, false);
     if (const int failure = source.Read(in))
         return failure;
+    // Older content gives transparent bitmaps the colour as they store it.
     const uint32_t color = in.player.GetSwfVersion() >= 9 ? in.Stored(given) : uint32_t(given);
     const int count = PlayerBitmapData::Threshold(source.bitmap->GetSurface(), in.Surface(), source.rect, source.at,
         comparison, threshold, color, mask, copiesSource);

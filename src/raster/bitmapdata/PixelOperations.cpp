@@ -6,6 +6,7 @@
 #include "raster/PlayerBitmapData.h"
 #include "raster/RasterPlayer.h"
 #include "raster/bitmapdata/PixelCopy.h"
+#include "raster/filters/BitmapFilter.h"
 #include "raster/filters/FilterPixels.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/pixels/ColorTransformTable.h"
@@ -22,7 +23,8 @@ bool HasWords(const BitmapSurface* surface)
 }
 
 // Calls op(source pixel, destination pixel) for all that lies in both surfaces. The pixels are
-// as stored. Within one surface those that are overwritten first are read first.
+// as stored, and an opaque surface stays opaque. Within one surface those that are overwritten
+// first are read first.
 template <class Op>
 void ForEachPixel(BitmapSurface* source, BitmapSurface* destination, const IntRect& rect, IntPoint at, Op op)
 {
@@ -36,6 +38,7 @@ void ForEachPixel(BitmapSurface* source, BitmapSurface* destination, const IntRe
     const LockedPixels destinations(*destination);
     if (!sources || !destinations)
         return;
+    const uint32_t opaqueBits = destinations.GetOpaqueBits();
     const int width = from.Width(), height = from.Height();
     const bool isBehind
         = source == destination && (to.ymin > from.ymin || (to.ymin == from.ymin && to.xmin > from.xmin));
@@ -43,10 +46,14 @@ void ForEachPixel(BitmapSurface* source, BitmapSurface* destination, const IntRe
         const int y = isBehind ? height - 1 - i : i;
         const uint32_t* in = sources[from.ymin + y] + from.xmin;
         uint32_t* out = destinations[to.ymin + y] + to.xmin;
+        const auto run = [&](int x) {
+            op(in[x], out[x]);
+            out[x] |= opaqueBits;
+        };
         for (int x = width - 1; isBehind && x >= 0; x--)
-            op(in[x], out[x]);
+            run(x);
         for (int x = 0; !isBehind && x < width; x++)
-            op(in[x], out[x]);
+            run(x);
     }
 }
 
@@ -198,6 +205,27 @@ PlayerBitmapData* PlayerBitmapData::Compare(PlayerBitmapData& other)
         }
     }
     return result;
+}
+
+PlayerBitmapData::Filtered PlayerBitmapData::ApplyFilter(
+    const BitmapFilter& filter, BitmapSurface& source, const IntRect& sourceRect, IntPoint at, IntRect& changed)
+{
+    const IntRect bounds = { 0, source.GetWidth(), 0, source.GetHeight() };
+    IntRect rect = sourceRect;
+    rect.IntersectWith(bounds);
+    const FilterScale scale;
+    IntRect area = rect.IsEmpty() ? rect : filter.GetFilterRect(bounds, rect, 1, scale);
+    if (area.IsEmpty() || !IsValidBitmapSize(area.Width(), area.Height(), m_player->GetSwfVersion()))
+        return Filtered::kNothing;
+    area.Offset(WrapSub(at.x, sourceRect.xmin), WrapSub(at.y, sourceRect.ymin));
+    // So far away nothing meets the bitmap, and the far edges may have wrapped.
+    const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
+    if (isFar(area.xmin) || isFar(area.ymin))
+        return Filtered::kDone;
+    if (!HasSurface() || !filter.ApplyAt(source, rect, *m_surface, area, bounds, scale))
+        return Filtered::kFailed;
+    changed = area;
+    return Filtered::kDone;
 }
 
 // ---- Colour transforms

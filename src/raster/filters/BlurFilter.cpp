@@ -4,6 +4,7 @@
 #include "raster/RasterPlayer.h"
 #include "raster/filters/BlurLines.h"
 #include "raster/filters/FilterPixels.h"
+#include "raster/pixels/ArgbSpans.h"
 
 #include "raster/BitmapSurface.h"
 
@@ -138,7 +139,11 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
 
     const int x0 = std::max(area.xmin, 0);
     const int x1 = std::min(area.xmax, out.GetWidth());
-    for (int y = std::max(area.ymin, 0); !fits && x0 < x1 && y < std::min(area.ymax, out.GetHeight()); y++)
-        std::copy_n(rows[y - area.ymin + marginY] + x0 - area.xmin, x1 - x0, out[y] + x0);
+    for (int y = std::max(area.ymin, 0); x0 < x1 && y < std::min(area.ymax, out.GetHeight()); y++) {
+        if (!fits)
+            std::copy_n(rows[y - area.ymin + marginY] + x0 - area.xmin, x1 - x0, out[y] + x0);
+        if (out.GetOpaqueBits())
+            MakeSpanOpaque(out[y] + x0, x1 - x0);
+    }
     return true;
 }

@@ -340,8 +340,8 @@ uint32_t BitmapDataObject::threshold(BitmapDataObject* source, RectangleObject* 
         [&](const char* name) { return operation->equalsLatin1(name); });
     if (found == std::end(kOperations))
         toplevel()->throwArgumentError(ScriptError::WrongParameterType);
-    const int count = PlayerBitmapData::Threshold(in.from, in.to, in.rect, in.at, int(found - kOperations), threshold,
-        PremultiplyPixel(color | 0xff000000, color >> 24), mask, copySource);
+    const int count = PlayerBitmapData::Threshold(
+        in.from, in.to, in.rect, in.at, int(found - kOperations), threshold, stored(color), mask, copySource);
     Announce(m_bitmap, in.destination());
     return uint32_t(count);
 }
@@ -369,21 +369,15 @@ void BitmapDataObject::applyFilter(
         toplevel()->throwArgumentError(ScriptError::WrongParameterType);
     filter->prepare();
     const Source in = readSource(source, sourceRect, destPoint);
-    const IntRect sourceBounds = source->bounds();
-    IntRect rect;
-    rect.Intersect(in.rect, sourceBounds);
-    const FilterScale scale;
-    IntRect area = rect.IsEmpty() ? rect : filter->record().GetFilterRect(sourceBounds, rect, 1, scale);
-    if (area.IsEmpty() || !IsValidBitmapSize(area.Width(), area.Height(), player()->GetSwfVersion()))
+    IntRect changed;
+    switch (m_bitmap->ApplyFilter(filter->record(), *in.from, in.rect, in.at, changed)) {
+    case PlayerBitmapData::Filtered::kNothing:
         toplevel()->throwArgumentError(ScriptError::BitmapHasNoPixels);
-    area.Offset(WrapSub(in.at.x, rect.xmin), WrapSub(in.at.y, rect.ymin));
-    // So far away nothing meets the bitmap, and the far edges may have wrapped.
-    const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
-    if (isFar(area.xmin) || isFar(area.ymin))
-        return;
-    if (!filter->record().ApplyAt(*in.from, rect, *in.to, area, sourceBounds, scale))
+    case PlayerBitmapData::Filtered::kFailed:
         toplevel()->throwIllegalOperationError(ScriptError::FilterNotApplied);
-    Announce(m_bitmap, area);
+    case PlayerBitmapData::Filtered::kDone:
+        Announce(m_bitmap, changed);
+    }
 }
 
 VMObject* BitmapDataObject::generateFilterRect(RectangleObject* sourceRect, VMObject* filterObject)

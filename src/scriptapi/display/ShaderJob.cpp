@@ -7,6 +7,7 @@
 #include "player/StreamRegistry.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/FilterPixels.h"
+#include "raster/pixels/ArgbSpans.h"
 #include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display/Shader.h"
 #include "vm/InterruptReason.h"
@@ -242,8 +243,12 @@ void ShaderJobObject::store(const Work& work)
         {
             const LockedPixels pixels(*bitmap->GetSurface());
             const int rows = pixels ? std::min(work.height, pixels.GetHeight()) : 0;
-            for (int y = 0; y < rows; y++)
-                memcpy(pixels[y], rowAt(y), size_t(std::min(work.width, pixels.GetWidth())) * 4);
+            const int columns = rows > 0 ? std::min(work.width, pixels.GetWidth()) : 0;
+            for (int y = 0; y < rows; y++) {
+                memcpy(pixels[y], rowAt(y), size_t(columns) * 4);
+                if (pixels.GetOpaqueBits())
+                    MakeSpanOpaque(pixels[y], columns);
+            }
         }
         bitmap->InvalidateRect({ 0, work.width, 0, work.height });
     } else if (auto* const bytes = work.isPicture ? nullptr : dynamic_cast<ByteArrayObject*>(work.target)) {
