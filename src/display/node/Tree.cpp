@@ -1,5 +1,6 @@
 #include "display/SObject.h"
 #include "display/node/Changes.h"
+#include "display/node/ChildOrder.h"
 
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
@@ -53,7 +54,6 @@ bool SObject::gcTrace(Collector* collector, uint32_t)
         collector->TraceObject(*link);
     collector->TraceObject(props);
     collector->TraceObject(scriptThread);
-    collector->TraceObject(m_childArray.Storage());
     collector->TraceObject(m_scriptObject);
     collector->TraceWord(name.Word());
     // The definition must live as long as a node shows it, also when a script has taken
@@ -114,7 +114,6 @@ void SObject::Release()
     SetScriptObject(nullptr);
     name.Release();
     scriptThread = nullptr;
-    m_childArray.Clear();
     parent = nextSibling = previousSibling = firstChild = lastChild = nullptr;
     m_childCount = m_placedCount = 0;
 }
@@ -168,6 +167,7 @@ struct ChildIndex {
 void SObject::DropChildIndex()
 {
     delete std::exchange(m_childIndex, nullptr);
+    delete std::exchange(m_childOrder, nullptr);
 }
 
 void SObject::IndexChildren()
@@ -183,6 +183,13 @@ void SObject::IndexChildren()
     }
 }
 
+// A group is coloured as a whole as soon as it has children.
+static void NoteFirstOrLastChild(SObject& parent)
+{
+    if (parent.props->blendMode > kBlendNormal)
+        parent.flags |= SObject::kChanged;
+}
+
 // Each node knows it: trees have many thousand levels, and scripts ask in every one.
 static void TellIfOnStage(SObject& root, bool isOnStage)
 {
@@ -196,6 +203,11 @@ static void TellIfOnStage(SObject& root, bool isOnStage)
         if (isOnStage && node->GetDisplay() != display)
             ShowOn(*node, display->mainSurface);
     }
+}
+
+static bool IsHiddenPlane(const SObject& node)
+{
+    return node.kind == kKindVideo && node.character && (node.character->video.flags & VideoData::kHiddenPlane);
 }
 
 void SObject::LinkChild(SObject* child, SObject* before)
@@ -215,7 +227,10 @@ void SObject::LinkChild(SObject* child, SObject* before)
 
     if (child->firstChild)
         TreeChanges::count++;
-    m_childCount++;
+    if (m_childCount++ == 0)
+        NoteFirstOrLastChild(*this);
+    if (m_childOrder)
+        m_childOrder->Add(child);
     if (child->depth != kScriptDepth) {
         m_placedCount++;
         if (m_childIndex)
@@ -225,8 +240,8 @@ void SObject::LinkChild(SObject* child, SObject* before)
         flags |= kHasMasks;
         MarkMaskedSiblings(*child);
     }
-    if (child->kind == kKindVideo)
-        flags |= kHasVideos;
+    if (IsHiddenPlane(*child))
+        flags |= kHasHiddenPlanes;
     MarkChildListChanged();
     ShowOn(*child, GetRenderDisplaySurface());
     TellIfOnStage(*child, flags & kOnStage);
@@ -239,6 +254,8 @@ void SObject::UnlinkChild(SObject* child)
         return;
     InvalidateSubtree(*child);
     MarkMaskedSiblings(*child);
+    if (m_childOrder)
+        m_childOrder->Drop(child);
     if (child->previousSibling)
         child->previousSibling->nextSibling = child->nextSibling;
     else
@@ -252,7 +269,9 @@ void SObject::UnlinkChild(SObject* child)
     if (child->firstChild || !firstChild) // this node may go elsewhere before it has children again
         TreeChanges::count++;
 
-    m_childCount--;
+    if (--m_childCount == 0)
+        NoteFirstOrLastChild(*this);
+    child->flags |= kChanged; // off the stage, too, it may hold masks of what is there
     if (child->depth != kScriptDepth) {
         m_placedCount--;
         if (m_childIndex)
@@ -283,10 +302,23 @@ void SObject::LinkChildByDepth(SObject* child)
     LinkChild(child, above ? above : last ? last->nextSibling : firstChild);
 }
 
-SObject* SObject::GetChildAt(int index) const
+// ---- By their numbers
+
+static constexpr int kNearEnd = 16; // sooner reached by the links
+
+ChildOrder& SObject::GetChildOrder()
+{
+    if (!m_childOrder)
+        m_childOrder = new ChildOrder(firstChild);
+    return *m_childOrder;
+}
+
+SObject* SObject::GetChildAt(int index)
 {
     if (index < 0 || index >= m_childCount)
         return nullptr;
+    if (index >= kNearEnd && index < m_childCount - kNearEnd)
+        return GetChildOrder().At(index);
     SObject* child = firstChild;
     if (index < m_childCount / 2) {
         for (int i = 0; i < index; i++)
@@ -298,6 +330,22 @@ SObject* SObject::GetChildAt(int index) const
         child = child->previousSibling;
     return child;
 }
+
+int SObject::GetChildIndex(const SObject* child)
+{
+    const SObject* before = child->previousSibling;
+    const SObject* behind = child->nextSibling;
+    int steps = 0;
+    for (; before && behind && steps < kNearEnd; steps++) {
+        before = before->previousSibling;
+        behind = behind->nextSibling;
+    }
+    if (before && behind)
+        return GetChildOrder().IndexOf(child);
+    return before ? m_childCount - 1 - steps : steps;
+}
+
+// ---- By their depths and names
 
 SObject* SObject::FindChildByDepth(int32_t wanted)
 {
@@ -427,43 +475,43 @@ void SObject::MarkChildListChanged()
 {
     GetDisplay()->accessibilityTreeChanged = true;
     MarkAncestorsChanged();
-    flags |= kChildArrayStale | kDescendantChanged;
+    flags |= kDescendantChanged;
     GetDisplay()->MarkRenderNeeded();
 }
 
-void SObject::UpdateChildList()
+// The videos that the host puts under a stage are no children to newer scripts. There are one or two.
+template <class Visit> void SObject::ForEachHiddenPlane(Visit visit)
 {
-    if (!(flags & kChildArrayStale))
+    if (!(flags & kHasHiddenPlanes) || GetSwfVersion() < 13)
         return;
-    m_childArray.Clear();
-    Collector* collector = Collector::Of(this);
-    const bool hidesPlanes = GetSwfVersion() >= 13;
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
-        const bool isPlane = child->kind == kKindVideo && (child->character->video.flags & VideoData::kHiddenPlane);
-        if (!isPlane || !hidesPlanes)
-            m_childArray.Add(collector, child);
+    int index = 0;
+    for (const SObject* child = firstChild; child; child = child->nextSibling, index++) {
+        if (IsHiddenPlane(*child))
+            visit(index);
     }
-    flags &= ~kChildArrayStale;
 }
 
 int SObject::GetListedChildCount()
 {
-    if (!(flags & kHasVideos))
-        return m_childCount;
-    UpdateChildList();
-    return m_childArray.Count();
+    int count = m_childCount;
+    ForEachHiddenPlane([&](int) { count--; });
+    return count;
 }
 
-// Scripts empty a container from one end: the array would be made anew for each child.
 SObject* SObject::GetListedChild(int index)
 {
-    constexpr int kNear = 16;
+    ForEachHiddenPlane([&](int plane) { index += plane <= index; });
+    return GetChildAt(index);
+}
 
-    const bool isNearEnd = index < kNear || index >= m_childCount - kNear;
-    if (isNearEnd && !(flags & kHasVideos))
-        return GetChildAt(index);
-    UpdateChildList();
-    return index >= 0 && index < m_childArray.Count() ? m_childArray.At(index) : nullptr;
+int SObject::GetListedIndex(const SObject* child)
+{
+    if (child->parent != this)
+        return -1;
+    const int place = GetChildIndex(child);
+    int index = place;
+    ForEachHiddenPlane([&](int plane) { index = plane == place ? -1 : index - (plane < place); });
+    return index;
 }
 
 // ---- Whose it is

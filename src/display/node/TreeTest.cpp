@@ -6,6 +6,7 @@
 #include "raster/BitmapDataLink.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 namespace {
 
@@ -147,6 +148,36 @@ TEST_F(Tree, LivesAsLongAsItsTree)
     collector->CollectNow();
     EXPECT_EQ(parent->firstChild->depth, 2);
     EXPECT_EQ(parent->firstChild->GetPlayer(), player);
+}
+
+// Also right after others have changed places.
+TEST_F(Tree, FindsChildrenByTheirNumbers)
+{
+    std::mt19937 random(1);
+    SObject* const parent = Node();
+    std::vector<SObject*> expected;
+    for (int i = 0; i < 3000; i++) {
+        const size_t place = random() % (expected.size() + 1);
+        SObject* child = Node(SObject::kScriptDepth);
+        if (i % 4 == 3) {
+            const size_t from = random() % expected.size();
+            child = expected[from];
+            expected.erase(expected.begin() + ptrdiff_t(from));
+            parent->UnlinkChild(child);
+        }
+        const size_t to = std::min(place, expected.size());
+        parent->LinkChild(child, parent->GetChildAt(int(to)));
+        expected.insert(expected.begin() + ptrdiff_t(to), child);
+        const size_t looked = random() % expected.size();
+        ASSERT_EQ(parent->GetListedChild(int(looked)), expected[looked]);
+        ASSERT_EQ(parent->GetListedIndex(expected[looked]), int(looked));
+    }
+    for (size_t i = 0; i < expected.size(); i++) {
+        ASSERT_EQ(parent->GetChildAt(int(i)), expected[i]);
+        ASSERT_EQ(parent->GetListedIndex(expected[i]), int(i));
+    }
+    EXPECT_EQ(parent->GetChildAt(int(expected.size())), nullptr);
+    EXPECT_EQ(parent->GetListedIndex(Node()), -1);
 }
 
 // Deeper than any stack, and wide.

@@ -18,26 +18,6 @@
 
 namespace {
 
-// Each change of the order makes the array of children stale. Who changes it again and again counts
-// along the links instead, unless some nodes among them aren't listed.
-bool ListsAllChildren(const SObject* parent)
-{
-    return !(parent->flags & SObject::kHasVideos);
-}
-
-// Counted from the nearer end.
-int32_t IndexOf(const SObject* child, int32_t count)
-{
-    const SObject* before = child->previousSibling;
-    const SObject* behind = child->nextSibling;
-    int32_t steps = 0;
-    for (; before && behind; steps++) {
-        before = before->previousSibling;
-        behind = behind->nextSibling;
-    }
-    return before ? count - 1 - steps : steps;
-}
-
 void Exchange(CorePlayer* player, SObject* first, int32_t index1, SObject* second, int32_t index2)
 {
     if (first == second || !first->GetScriptObject() || !second->GetScriptObject())
@@ -102,9 +82,7 @@ void ContainerObject::swapChildrenAt(int32_t index1, int32_t index2)
     const int32_t count = get_numChildren();
     if (index1 < 0 || index1 >= count || index2 < 0 || index2 >= count)
         toplevel()->throwRangeError(ScriptError::OutOfRange);
-    const auto childAt
-        = [this](int32_t index) { return ListsAllChildren(node()) ? node()->GetChildAt(index) : childNodeAt(index); };
-    Exchange(player(), childAt(index1), index1, childAt(index2), index2);
+    Exchange(player(), childNodeAt(index1), index1, childNodeAt(index2), index2);
 }
 
 // --- Removing
@@ -240,16 +218,10 @@ void ContainerObject::set_tabChildren(bool on)
 int32_t ContainerObject::getChildIndex(DisplayObject* child)
 {
     toplevel()->checkNullArgument(child, "child");
-    if (node() && child->node() && child->node()->parent == node()) {
-        const int32_t count = get_numChildren();
-        if (ListsAllChildren(node()))
-            return IndexOf(child->node(), count);
-        for (int32_t i = 0; i < count; i++) {
-            if (node()->GetListedChild(i) == child->node())
-                return i;
-        }
-    }
-    toplevel()->throwArgumentError(ScriptError::NotAChild);
+    const int32_t index = node() && child->node() ? node()->GetListedIndex(child->node()) : -1;
+    if (index < 0)
+        toplevel()->throwArgumentError(ScriptError::NotAChild);
+    return index;
 }
 
 int32_t ContainerObject::get_numChildren()
