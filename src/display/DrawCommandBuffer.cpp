@@ -6,6 +6,7 @@
 #include "display/DisplaySurface.h"
 #include "display/DrawingEdges.h"
 #include "display/SObject.h"
+#include "display/Stroker.h"
 #include "display/TriangleData.h"
 #include "display/node/Changes.h"
 #include "host/runtime/PlayerTrace.h"
@@ -41,12 +42,6 @@ uint32_t CopyMatrix(const Matrix2D& matrix)
     auto* copy = static_cast<Matrix2D*>(FixedAlloc(sizeof(Matrix2D)));
     *copy = matrix;
     return ToWord(copy);
-}
-
-int StrokeMargin(int width, int miterLimit)
-{
-    const int half = (width + 1) / 2;
-    return miterLimit > 0 ? std::max(half, (miterLimit + 256) * width / 512) : half;
 }
 
 } // namespace
@@ -118,8 +113,9 @@ void DrawCommandBuffer::Clear(SObject* node)
     m_bounds.SetEmpty();
     m_edgeBounds.SetEmpty();
     m_pen = {};
-    m_lineWidth = m_miterLimit = m_maxMiterLimit = m_strokeKinds = m_hitTests = 0;
+    m_lineWidth = m_strokeKinds = m_hitTests = 0;
     m_boundsDirty = false;
+    m_onDevice.Forget();
 }
 
 void DrawCommandBuffer::ReleaseEmptyStorage()
@@ -165,8 +161,8 @@ template <class Command> Command* DrawCommandBuffer::Append(SObject* node, int c
 void DrawCommandBuffer::Appended(SObject* node)
 {
     m_hitTests = 0;
-    if (m_maxMiterLimit > 0)
-        m_boundsDirty = true;
+    m_boundsDirty = m_strokeKinds & kPointedStrokes;
+    m_onDevice.Forget();
     node->SetDirty(SObject::kChanged);
     node->InvalidateCachedRendering();
     if (node->IsCacheRequested())
@@ -176,7 +172,7 @@ void DrawCommandBuffer::Appended(SObject* node)
 void DrawCommandBuffer::AddStrokedBounds(const IntRect& bounds)
 {
     IntRect stroked = bounds;
-    stroked.Inflate(StrokeMargin(m_lineWidth, m_miterLimit));
+    stroked.Inflate((m_lineWidth + 1) / 2);
     m_bounds.UnionWith(stroked);
 }
 
@@ -284,8 +280,8 @@ void DrawCommandBuffer::LineStyle(
     c->color = rgb & 0xffffff;
 
     m_lineWidth = noLine ? 0 : c->thickness;
-    m_miterLimit = c->miterLimit;
-    m_maxMiterLimit = std::max(m_maxMiterLimit, m_miterLimit);
+    if (!noLine && IsPointedLine(flags))
+        m_strokeKinds |= kPointedStrokes;
     if (flags & kLineScaleMask)
         m_strokeKinds |= kNonScalingStrokes;
     if ((flags & kLineScaleMask) != kLineScaleMask)
@@ -474,8 +470,6 @@ DrawCommandBuffer* DrawCommandBuffer::CopyTo(SObject* node) const
     copy->m_edgeBounds = m_edgeBounds;
     copy->m_pen = m_pen;
     copy->m_lineWidth = m_lineWidth;
-    copy->m_miterLimit = m_miterLimit;
-    copy->m_maxMiterLimit = m_maxMiterLimit;
     copy->m_strokeKinds = m_strokeKinds;
     copy->m_boundsDirty = m_boundsDirty;
 
@@ -513,6 +507,17 @@ void DrawCommandBuffer::UpdateBounds(SObject* node)
     edges.Run();
     if (!edges.GetBounds().IsEmpty())
         m_bounds = edges.GetBounds();
+}
+
+IntRect DrawCommandBuffer::MeasureOnDevice(SObject* node, const Matrix2D& toDevice)
+{
+    return m_onDevice.Get(toDevice, [&] {
+        DrawTransform transform;
+        transform.matrix = toDevice;
+        DrawingEdges edges(*this, node, transform, nullptr, DrawingEdges::Form::onDevice);
+        edges.Run();
+        return edges.GetBounds();
+    });
 }
 
 IntRect DrawCommandBuffer::GetBounds(SObject* node, bool withStrokes)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/MovedMeasure.h"
 #include "memory/FixedSizeHeap.h"
 #include "swf/Geometry.h"
 
@@ -181,7 +182,9 @@ public:
     int GetCapacity() const { return m_capacity; } // words
     IntPoint GetPen() const { return m_pen; }
     IntRect GetBounds(SObject* node, bool withStrokes);
-    int GetStrokeKinds() const { return m_strokeKinds; } // ShapeFlags of the line styles
+    int GetStrokeKinds() const { return m_strokeKinds; } // of the line styles
+    // What all of it covers on the device, as it is painted there.
+    IntRect MeasureOnDevice(SObject* node, const Matrix2D& toDevice);
 
     // Turns the commands into the node's edges and fills. areasOnly leaves out the lines;
     // plainFills are enough for hit tests.
@@ -216,9 +219,8 @@ private:
     IntRect m_edgeBounds; // without them
     IntPoint m_pen;
     int m_lineWidth = 0; // twips
-    int m_miterLimit = 0;
-    int m_maxMiterLimit = 0;
     int m_strokeKinds = 0;
     int m_hitTests = 0;
-    bool m_boundsDirty = false; // a miter may reach beyond the quick estimate
+    bool m_boundsDirty = false; // corners and ends may reach beyond the quick estimate
+    MovedMeasure m_onDevice;
 };

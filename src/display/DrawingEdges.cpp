@@ -31,14 +31,14 @@ DrawingEdges::DrawingEdges(
     , m_writer(m_player, node, transform.matrix, scale9 != nullptr)
     , m_measured(node->GetRasterContext())
 {
-    if (form == Form::bounds)
+    if (IsMeasuring())
         m_writer.MeasureOnly();
     m_pen = m_start = At(IntPoint());
 }
 
 void DrawingEdges::Run()
 {
-    const bool isPainted = m_form != Form::bounds;
+    const bool isPainted = !IsMeasuring();
     for (const DrawCommand* c = m_buffer.First(); c && !(isPainted && PaintBreak::IsDue()); c = m_buffer.Next(c)) {
         switch (c->code) {
         case DrawCommand::kMove:
@@ -121,12 +121,12 @@ void DrawingEdges::Move(const Place& to)
     m_pen = m_start = to;
 }
 
-void DrawingEdges::Add(const Curve& curve, const Curve& mapped, bool stroked)
+void DrawingEdges::Add(const Curve& curve, const Curve& mapped, bool stroked, bool isBend)
 {
     m_writer.AddToFill(curve, mapped);
     if (stroked && m_lineSource) {
         BeginLine();
-        m_writer.AddToLine(curve, mapped);
+        m_writer.AddToLine(curve, mapped, isBend);
     }
 }
 
@@ -136,17 +136,17 @@ void DrawingEdges::AddLine(const Place& to, bool stroked)
     Curve curve, mapped;
     curve.SetLine(m_pen.device, to.device);
     mapped.SetLine(m_pen.mapped, to.mapped);
-    Add(curve, mapped, stroked);
+    Add(curve, mapped, stroked, false);
     if (stroked)
         m_pen = to;
 }
 
-void DrawingEdges::AddCurve(const Place& control, const Place& to)
+void DrawingEdges::AddCurve(const Place& control, const Place& to, bool isBend)
 {
     Curve curve, mapped;
     curve.Set(m_pen.device, control.device, to.device);
     mapped.Set(m_pen.mapped, control.mapped, to.mapped);
-    Add(curve, mapped, true);
+    Add(curve, mapped, true, isBend);
     m_pen = to;
 }
 
@@ -157,7 +157,7 @@ void DrawingEdges::AddCubic(FloatPoint c1, FloatPoint c2, FloatPoint to)
     for (int i = 0; i < count; i++) {
         FloatPoint control, end;
         cubic.GetPiece(i, count, control, end);
-        AddCurve(At(control), At(end));
+        AddCurve(At(control), At(end), i > 0);
     }
 }
 
@@ -187,7 +187,7 @@ void DrawingEdges::BeginLine()
     if (m_writer.HasLine())
         return;
     int flags = m_lineStyle->flags & ~kLineHasFill;
-    if (m_form == Form::bounds)
+    if (IsMeasuring())
         flags &= ~kLinePixelHinting;
     m_writer.BeginLine({ MakeFill(*m_lineSource), m_lineWidth, flags, m_lineStyle->miterLimit });
 }
@@ -215,7 +215,7 @@ RFillStyle* DrawingEdges::MakeFill(const DrawCommand& source)
         return nullptr;
     if (source.code == DrawCommand::kGradientFill && source.As<GradientFillCommand>().noFill)
         return nullptr;
-    if (m_form == Form::bounds)
+    if (IsMeasuring())
         return &m_measured;
     if (m_form != Form::drawing)
         return AddFillRecord(m_node, m_fillIndex);

@@ -11,9 +11,10 @@ class DrawingEdges {
 public:
     enum class Form {
         drawing,
-        plain,  // for hit tests: fills without colours or pictures
-        areas,  // the same without lines
-        bounds, // only GetBounds is wanted; the transform is in the node's own twips
+        plain,    // for hit tests: fills without colours or pictures
+        areas,    // the same without lines
+        bounds,   // only GetBounds is wanted; the transform is in the node's own twips
+        onDevice, // the same on the device
     };
 
     DrawingEdges(const DrawCommandBuffer& buffer, SObject* node, DrawTransform& transform, const Scale9Mapping* scale9,
@@ -35,10 +36,11 @@ private:
     Place At(FloatPoint p) const;
 
     void Move(const Place& to);
+    bool IsMeasuring() const { return m_form == Form::bounds || m_form == Form::onDevice; }
     void AddLine(const Place& to, bool stroked);
-    void AddCurve(const Place& control, const Place& to);
+    void AddCurve(const Place& control, const Place& to, bool isBend = false);
     void AddCubic(FloatPoint c1, FloatPoint c2, FloatPoint to);
-    void Add(const Curve& curve, const Curve& mapped, bool stroked);
+    void Add(const Curve& curve, const Curve& mapped, bool stroked, bool isBend);
     void SetLineSource(const DrawCommand* source);
     void BeginLine();
 

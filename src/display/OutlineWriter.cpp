@@ -99,13 +99,13 @@ void OutlineWriter::AddToFill(const Curve& curve, const Curve& mapped)
         AddSide(m_mappedFills, mapped);
 }
 
-void OutlineWriter::AddToLine(const Curve& curve, const Curve& mapped)
+void OutlineWriter::AddToLine(const Curve& curve, const Curve& mapped, bool isBend)
 {
     if (!m_stroking)
         return;
-    m_lines.AddCurve(curve);
+    m_lines.AddCurve(curve, isBend);
     if (m_mapped)
-        m_mappedLines.AddCurve(mapped);
+        m_mappedLines.AddCurve(mapped, isBend);
 }
 
 void OutlineWriter::Finish()

@@ -36,7 +36,7 @@ public:
     bool HasLine() const { return m_stroking; }
 
     void AddToFill(const Curve& curve, const Curve& mapped);
-    void AddToLine(const Curve& curve, const Curve& mapped);
+    void AddToLine(const Curve& curve, const Curve& mapped, bool isBend = false); // as Stroker::AddCurve
 
     void Finish();
 

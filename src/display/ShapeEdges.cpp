@@ -39,6 +39,8 @@ void BeginLine(OutlineWriter& writer, const ShapeParser& parser)
 bool BuildShapeEdges(ShapeParser& parser, ShapeEdgeOptions options)
 {
     OutlineWriter writer(parser.player, parser.node, parser.matrix, parser.scale9 != nullptr);
+    if (options.isMeasured)
+        writer.MeasureOnly();
     if (options.readStyles && !parser.GetStyles())
         return false;
     parser.ReadStyleBits();
@@ -59,7 +61,7 @@ bool BuildShapeEdges(ShapeParser& parser, ShapeEdgeOptions options)
     return !parser.IsUnsafe();
 }
 
-bool BuildMorphEdges(ShapeParser& parser)
+bool BuildMorphEdges(ShapeParser& parser, bool isMeasured)
 {
     const uint32_t offset = parser.GetDWord();
     const int begin = parser.Position();
@@ -67,6 +69,8 @@ bool BuildMorphEdges(ShapeParser& parser)
         return false;
 
     OutlineWriter writer(parser.player, parser.node, parser.matrix, parser.scale9 != nullptr);
+    if (isMeasured)
+        writer.MeasureOnly();
     if (!parser.GetMorphStyles())
         return false;
     parser.ReadStyleBits();

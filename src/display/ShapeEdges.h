@@ -9,7 +9,8 @@ class ShapeParser;
 struct ShapeEdgeOptions {
     bool readStyles = true;   // false: the parser got its one fill already
     bool windingFill = false; // non-zero instead of even-odd
+    bool isMeasured = false;  // no edges: the first rectangle of each fill's extra record gets its bounds
 };
 
 bool BuildShapeEdges(ShapeParser& parser, ShapeEdgeOptions options);
-bool BuildMorphEdges(ShapeParser& parser);
+bool BuildMorphEdges(ShapeParser& parser, bool isMeasured = false);

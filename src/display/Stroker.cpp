@@ -94,7 +94,7 @@ void Stroker::AddLine(IntPoint from, IntPoint to)
     EdgeBuilder::AddCurve(Line(from, to));
 }
 
-void Stroker::AddCurve(const Curve& c)
+void Stroker::AddCurve(const Curve& c, bool isBend)
 {
     if (m_passThrough && m_flags == 0) {
         EdgeBuilder::AddCurve(c);
@@ -128,7 +128,7 @@ void Stroker::AddCurve(const Curve& c)
     } else if (c.straight) {
         SnapThinLine(snapped);
     }
-    AddSegment(snapped, 0, hasGap);
+    AddSegment(snapped, 0, hasGap || isBend);
 }
 
 // ---- What is left out
@@ -222,8 +222,8 @@ void Stroker::AddSegment(const Curve& c, int depth, bool roundJoin)
         c.Split(first, second);
         if (depth < kMaxSplits) {
             AddSegment(first, depth + 1, roundJoin);
-            AddSegment(second, depth + 1, false);
-        } else { // it turns back on the spot
+            AddSegment(second, depth + 1, true); // joints are for corners
+        } else {                                 // it turns back on the spot
             const IntPoint turn = first.End();
             if (turn != p0)
                 AddSegment(Line(p0, turn), depth, roundJoin);

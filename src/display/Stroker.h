@@ -25,6 +25,13 @@ enum LineFlag : uint16_t {
     kLineNoClose = 0x400,
 };
 
+// Mitred corners and square ends stand out of the line farther than half its width.
+constexpr bool IsPointedLine(int flags)
+{
+    return (flags & kLineJoinMask) == kLineJoinMiter || (flags & kLineStartCapMask) == kLineStartCapSquare
+        || (flags & kLineEndCapMask) == kLineEndCapSquare;
+}
+
 // Turns the path of a line into the outline of its stroke, which the rasteriser fills
 // under the non-zero winding rule.
 //
@@ -41,7 +48,8 @@ public:
     // For a hit test there: what can't cover the point is left out, and the rest closed where it was.
     void KeepOnlyNear(IntPoint point);
     void BeginPath(int width, RFillStyle* fill);
-    void AddCurve(const Curve& curve);
+    // isBend: it goes on from the last one without a corner, so the joints of the line don't count there.
+    void AddCurve(const Curve& curve, bool isBend = false);
     void EndPath(); // joins a closed path, gives an open one its caps
 
 private:

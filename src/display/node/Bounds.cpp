@@ -35,22 +35,26 @@ int32_t HalfOf(int32_t width)
     return width / 2 + width % 2;
 }
 
-// What lines the node's content has, as ShapeFlags. Older tags don't say it, so their shapes are read through once.
 int StrokeKindsOf(SObject& node)
 {
-    constexpr int kBothKinds = kScalingStrokes | kNonScalingStrokes;
-    constexpr uint8_t kIsKnown = 0x80; // of older tags
     if (node.props->drawCommands)
         return node.props->drawCommands->GetStrokeKinds();
-    if (node.kind == kKindMorphShape)
-        return node.character->tagCode == kTagDefineMorphShape2 ? node.character->morph.flags & kBothKinds
-                                                                : int(kScalingStrokes);
-    if (node.kind != kKindShape)
+    if (node.kind != kKindShape && node.kind != kKindMorphShape)
         return 0;
-    uint8_t& flags = node.character->shape.flags;
-    if (node.character->tagCode != kTagDefineShape4 && !(flags & kIsKnown))
-        flags |= kIsKnown | (HasLines(node) ? kScalingStrokes : 0);
-    return flags & kBothKinds;
+    CharacterDef& shape = *node.character;
+    uint8_t& kinds = node.kind == kKindShape ? shape.shape.strokeKinds : shape.morph.strokeKinds;
+    if (!(kinds & kStrokesKnown))
+        kinds = uint8_t(ReadStrokeKinds(node) | kStrokesKnown);
+    return kinds & ~kStrokesKnown;
+}
+
+// Where corners and ends of lines stand out depends on how the matrix stretches them.
+IntRect PointedBounds(SObject& node, const Matrix2D& toDevice)
+{
+    if (node.props->drawCommands)
+        return node.props->drawCommands->MeasureOnDevice(&node, toDevice);
+    const auto measure = [&] { return MeasureShape(node, toDevice); };
+    return node.kind == kKindShape ? node.character->shape.onDevice.Get(toDevice, measure) : measure();
 }
 
 // A morph shape's own rectangles at the node's ratio.
@@ -88,9 +92,16 @@ IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
 {
     if (!character)
         return {};
+    const int scale = GetAntialiasScale(GetDisplay(), GetPlayer());
     const int strokeKinds = StrokeKindsOf(*this);
     IntRect device;
-    if (GetSwfVersion() < 8) {
+    if (strokeKinds & kPointedStrokes) {
+        device = PointedBounds(*this, toDevice);
+        if (!device.IsEmpty())
+            device.Inflate(scale / 2); // it may lie between other pixels than when it was measured
+    } else if (kind == kKindScriptBitmap) {
+        device = MatrixTransformRect(PlaceBitmap(*this, toDevice, scale), GetCharacterBounds(true));
+    } else if (GetSwfVersion() < 8) {
         device = MatrixTransformRect(toDevice, GetCharacterBounds(true));
     } else {
         const IntRect edges = GetCharacterBounds(false);
@@ -100,12 +111,14 @@ IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
         device = plain ? MatrixTransformRect(toDevice, strokes)
                        : StrokedDeviceBounds(edges, strokes, toDevice, strokeKinds);
     }
+    if (kind == kKindMorphShape)
+        device.Inflate(2); // its points were rounded on their way from one place to the other
     // The thinnest lines are a pixel wide, and all may be moved to lie on pixels.
     if (strokeKinds && !device.IsEmpty())
-        device.Inflate(GetAntialiasScale(GetDisplay(), GetPlayer()) / 2 + 1);
+        device.Inflate(scale / 2 + 1);
 
     if (EditTextHooks* field = props->editText; field && kind == kKindEditText) {
-        device.Inflate(GetAntialiasScale(GetDisplay(), GetPlayer())); // for its border
+        device.Inflate(scale); // for its border
         field->ReportInputRect();
     } else if (kind == kKindStaticText && props->textSelection && props->textSelection->selectedCount > 0) {
         device.UnionWith(GetSelectionBounds(*this, toDevice));

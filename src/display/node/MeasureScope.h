@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/MovedMeasure.h"
 #include "memory/Locks.h"
 #include "swf/Geometry.h"
 
@@ -86,12 +87,6 @@ public:
     static void NoteFixed() { s_fixed++; }
 
 private:
-    static bool IsSameButMoved(const Matrix2D& a, const Matrix2D& b)
-    {
-        return a.kind == b.kind && a.a.fixed == b.a.fixed && a.b.fixed == b.b.fixed && a.c.fixed == b.c.fixed
-            && a.d.fixed == b.d.fixed;
-    }
-
     static inline thread_local uint32_t s_fixed = 0;
 
     IntRect m_rect;

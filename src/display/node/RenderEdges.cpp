@@ -15,6 +15,7 @@
 #include "display/ShapeParser.h"
 #include "display/StageCanvas.h"
 #include "display/StaticText.h"
+#include "display/Stroker.h"
 #include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
@@ -200,27 +201,82 @@ static void BeginShape(ShapeParser& parser, int tag)
     parser.extendedCounts = tag != kTagDefineShape;
 }
 
-bool HasLines(SObject& node)
+namespace {
+
+// A shape's records are read while what the node shows stays.
+class OutlineAside {
+public:
+    explicit OutlineAside(SObject& node)
+        : m_node(node)
+        , m_edges(std::exchange(node.cachedEdges, nullptr))
+        , m_fills(std::exchange(node.cachedFills, nullptr))
+    {
+    }
+    ~OutlineAside()
+    {
+        FreeOutline(m_node);
+        m_node.cachedEdges = m_edges;
+        m_node.cachedFills = m_fills;
+    }
+    OutlineAside(const OutlineAside&) = delete;
+    OutlineAside& operator=(const OutlineAside&) = delete;
+
+private:
+    SObject& m_node;
+    REdge* const m_edges;
+    RFillStyle* const m_fills;
+};
+
+} // namespace
+
+int ReadStrokeKinds(SObject& node)
 {
     const CharacterDef& shape = *node.character;
     if (!shape.tagData)
-        return false;
+        return 0;
+    const bool morphs = node.kind == kKindMorphShape;
+    const OutlineAside aside(node);
     Matrix2D identity;
     MatrixIdentity(identity, node.GetPlayer());
     ShapeParser parser(node.GetPlayer(), &node, shape.tagData, 0, shape.tagLength, identity);
     BeginShape(parser, shape.tagCode);
     parser.plainFills = true;
-    REdge* const edges = std::exchange(node.cachedEdges, nullptr);
-    RFillStyle* const fills = std::exchange(node.cachedFills, nullptr);
+    if (morphs)
+        parser.GetDWord(); // where the other outline begins
+    if (!(morphs ? parser.GetMorphStyles() : parser.GetStyles()))
+        return 0;
+    parser.ReadStyleBits();
+    int kinds = 0;
     Curve curve, mapped;
-    if (parser.GetStyles()) {
-        parser.ReadStyleBits();
-        while (parser.line == 0 && parser.GetEdge(curve, mapped) != ShapeParser::kEnd) { }
+    while (parser.GetEdge(curve, mapped) != ShapeParser::kEnd) {
+        if (parser.line == 0)
+            continue;
+        const int flags = parser.Line(parser.line).flags;
+        kinds |= (flags & kLineScaleMask) == kLineScaleMask ? 0 : kScalingStrokes;
+        kinds |= flags & kLineScaleMask ? kNonScalingStrokes : 0;
+        kinds |= IsPointedLine(flags) ? kPointedStrokes : 0;
+        if (!parser.newLineStyles)
+            break;
     }
-    FreeOutline(node);
-    node.cachedEdges = edges;
-    node.cachedFills = fills;
-    return parser.line != 0;
+    return kinds;
+}
+
+IntRect MeasureShape(SObject& node, const Matrix2D& toDevice)
+{
+    const CharacterDef& shape = *node.character;
+    const OutlineAside aside(node);
+    ShapeParser parser(node.GetPlayer(), &node, shape.tagData, 0, shape.tagLength, toDevice);
+    BeginShape(parser, shape.tagCode);
+    parser.morphRatio = node.props->ratio;
+    parser.plainFills = true;
+    if (node.kind == kKindMorphShape)
+        BuildMorphEdges(parser, true);
+    else
+        BuildShapeEdges(parser, { .isMeasured = true });
+    IntRect covered;
+    for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
+        covered.UnionWith(fill->GetExtra().rects[0]);
+    return covered;
 }
 
 static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)
@@ -239,7 +295,7 @@ static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapp
     parser.plainFills = form != SObject::EdgeForm::drawing;
     parser.withoutLines = form == SObject::EdgeForm::areas;
     const bool winding = !morphs && node.GetSwfVersion() >= 10 && (shape.shape.flags & kWindingFill);
-    const bool whole = morphs ? BuildMorphEdges(parser) : BuildShapeEdges(parser, { true, winding });
+    const bool whole = morphs ? BuildMorphEdges(parser) : BuildShapeEdges(parser, { .windingFill = winding });
     if (!whole)
         shape.ReportCorrupt(*player);
 }
@@ -297,7 +353,7 @@ bool GlyphBuilder::AddShape(const StaticGlyphInfo& glyph)
     }
     ShapeParser parser(node->GetPlayer(), node, font.font.data, offset, font.font.length, glyph.matrix);
     parser.SetFill(fill);
-    BuildShapeEdges(parser, { false, false });
+    BuildShapeEdges(parser, { .readStyles = false });
     return true;
 }
 
@@ -445,6 +501,20 @@ static bool IsPixelSize(const Matrix2D& toDevice, int unit)
     return toDevice.IsPositiveScaleOnly() && isPixel(MatrixGetA(toDevice)) && isPixel(MatrixGetD(toDevice));
 }
 
+Matrix2D PlaceBitmap(const SObject& node, const Matrix2D& toDevice, int unit)
+{
+    const BitmapDataLink* const link = node.character->bitmapLink;
+    const bool snaps = link
+        && (link->snapping == BitmapDataLink::kSnapAlways
+            || (link->snapping == BitmapDataLink::kSnapUnscaled && IsPixelSize(toDevice, unit)));
+    Matrix2D place = toDevice;
+    if (snaps) {
+        place.tx = int32_t((int64_t(toDevice.tx) + unit / 2) & -unit);
+        place.ty = int32_t((int64_t(toDevice.ty) + unit / 2) & -unit);
+    }
+    return place;
+}
+
 static void BuildBitmap(SObject& node, DrawTransform& transform, SObject::EdgeForm form)
 {
     const BitmapDataLink* link = node.character->bitmapLink;
@@ -462,16 +532,9 @@ static void BuildBitmap(SObject& node, DrawTransform& transform, SObject::EdgeFo
     }
 
     const int unit = fill->GetOwner()->GetScale();
-    Matrix2D toDevice = transform.matrix;
-    const bool unscaled = IsPixelSize(toDevice, unit);
-    const bool snaps = link->snapping == BitmapDataLink::kSnapAlways
-        || (link->snapping == BitmapDataLink::kSnapUnscaled && unscaled);
-    if (snaps) {
-        toDevice.tx = int32_t((int64_t(toDevice.tx) + unit / 2) & -unit);
-        toDevice.ty = int32_t((int64_t(toDevice.ty) + unit / 2) & -unit);
-    }
+    const Matrix2D toDevice = PlaceBitmap(node, transform.matrix, unit);
     FillMatrix placed;
-    if (snaps && unscaled) {
+    if (link->snapping != BitmapDataLink::kSnapNever && IsPixelSize(toDevice, unit)) {
         // Exactly one texel a pixel, so that it is copied.
         placed.tx = -int64_t(toDevice.tx / unit) * 65536;
         placed.ty = -int64_t(toDevice.ty / unit) * 65536;
@@ -502,13 +565,11 @@ bool DrawBitmapFast(SObject& node, RRasterizer& rasterizer, const DrawTransform&
         return false;
 
     const int unit = rasterizer.GetScale();
-    IntPoint at = { transform.matrix.tx, transform.matrix.ty };
     const bool unscaled = IsPixelSize(transform.matrix, unit);
-    if (link->snapping == BitmapDataLink::kSnapAlways || (link->snapping == BitmapDataLink::kSnapUnscaled && unscaled))
-        at = { int32_t((int64_t(at.x) + unit / 2) & -unit), int32_t((int64_t(at.y) + unit / 2) & -unit) };
+    const Matrix2D place = PlaceBitmap(node, transform.matrix, unit);
+    IntPoint at = { place.tx, place.ty };
     if (GpuTarget* card = target->GetGpuTarget()) {
-        IntRect shown = MatrixTransformRect(transform.matrix, { 0, image.width * 20, 0, image.height * 20 });
-        shown.Offset(at.x - transform.matrix.tx, at.y - transform.matrix.ty);
+        IntRect shown = MatrixTransformRect(place, { 0, image.width * 20, 0, image.height * 20 });
         RectDivideByScale(shown, unit);
         BitmapSurface* copy = unscaled ? nullptr : link->bitmap->GetGpuCopy();
         return copy && card->StretchSurface(*copy, shown, link->smoothing);

@@ -5,7 +5,15 @@
 // Whether the node's own content covers a point of the device.
 bool HitTestOutline(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point);
 
-bool HasLines(SObject& node); // a shape; reads all of it
+// What lines a shape or morph shape has: kScalingStrokes, kNonScalingStrokes, kPointedStrokes. Its records are read
+// through.
+int ReadStrokeKinds(SObject& node);
+
+// What its areas and lines cover on the device as they are painted there.
+IntRect MeasureShape(SObject& node, const Matrix2D& toDevice);
+
+// Where a bitmap is painted: it may keep to whole pixels of the device.
+Matrix2D PlaceBitmap(const SObject& node, const Matrix2D& toDevice, int unit);
 
 // Content that has a faster way than edges; false when it must go the usual one.
 
