@@ -247,11 +247,18 @@ IntRect DisplaySurface::ToShown(const IntRect& dirty) const
 
 // ---- The pixels
 
+// Nothing shows through where the background reaches to the picture's edges.
+bool DisplaySurface::IsFilledByBackground() const
+{
+    const bool hasPlain = (current.flags & CacheParams::kOpaqueBackground) && !filters.first && !record3D
+        && !MatrixHasRotation(nodeMatrix) && !frame.IsEmpty();
+    return hasPlain
+        && MatrixTransformRect(nodeMatrix, frame).ContainsRect({ 0, width * pixelScale, 0, height * pixelScale });
+}
+
 bool DisplaySurface::ReservePixels()
 {
-    const bool isOpaque = (current.flags & CacheParams::kOpaqueBackground) && !filters.first && !record3D
-        && !MatrixHasRotation(nodeMatrix) && !frame.IsEmpty();
-    surfaceFormat = isOpaque ? kSurfaceRgb32 : kSurfaceArgb32;
+    surfaceFormat = IsFilledByBackground() ? kSurfaceRgb32 : kSurfaceArgb32;
     if (record3D)
         record3D->SetPicture(nullptr); // another surface may take its place
     if (!m_picture.Reserve(*display, width, height, surfaceFormat, kPictureSurface, keepsPixels)) {

@@ -114,7 +114,7 @@ public:
     LooseMasks* looseMasks = nullptr; // owned; of a display's main surface, once there were any
 
     IntRect frame;          // scroll rectangle or background, in the node's twips; may be empty
-    IntRect frameOnDevice;  // as it was drawn without a picture
+    IntRect frameOnDevice;  // while it is drawn without a picture
     Matrix2D pictureMatrix; // moves the content under the scroll rectangle
 
     int32_t originX = 0; // sub-pixels; where the picture's top left lies
@@ -152,6 +152,7 @@ public:
     bool forceRedraw = false;
 
 private:
+    bool IsFilledByBackground() const;
     bool HasFilteredPicture() const { return filters.first && m_isFiltered; }
     FilterScale GetFilterScale() const;
     bool KeepsForm(const Matrix2D& toDevice) const;

@@ -11,6 +11,7 @@
 #include "display/StageCanvas.h"
 #include "display/node/LooseMasks.h"
 #include "display/node/MeasureScope.h"
+#include "display/node/RenderEdges.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "raster/BitmapDataLink.h"
@@ -67,9 +68,11 @@ void SObject::OnPixelsChanged(PlayerBitmapData& bitmap, const IntRect& rect, boo
     if (link && link->bitmap == &bitmap && !isReplaced) {
         link->AddChangedRect(rect);
         SetDirty(kPixelsChanged);
-    } else {
-        SetDirty(kChanged);
+        return;
     }
+    if (props->cacheSurface) // what the node draws is filled with it
+        props->cacheSurface->MarkForFullUpdate();
+    SetDirty(kChanged);
 }
 
 void SObject::MarkAncestorsChanged()
@@ -189,7 +192,8 @@ static void InvalidateChangedPixels(SObject& node, Matrix2D& toDevice)
     link.changedRect.SetEmpty();
     if (!pixels.IsEmpty() && (node.flags & SObject::kVisible))
         InvalidateArea(node,
-            MatrixTransformRect(toDevice, { pixels.xmin * 20, pixels.xmax * 20, pixels.ymin * 20, pixels.ymax * 20 }));
+            MatrixTransformRect(PlaceBitmap(node, toDevice, GetAntialiasScale(node.GetDisplay(), node.GetPlayer())),
+                { pixels.xmin * 20, pixels.xmax * 20, pixels.ymin * 20, pixels.ymax * 20 }));
     node.bounds = node.GetLocalBounds(toDevice);
     node.FreeCachedEdges();
     node.flags &= ~uint32_t(SObject::kPixelsChanged | SObject::kInvalidateArea);
@@ -261,6 +265,8 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         if (parent)
             ShowOn(*this, FindShownOn(*this));
         bounds = GetOwnBounds(*this, toDevice, parentMatrix);
+        if (props->cacheSurface && (props->cacheSurface->current.flags & CacheParams::kOpaqueBackground))
+            bounds.UnionWith(props->cacheSurface->frameOnDevice);
         if (!(passed & kHidden))
             InvalidateArea(*this, bounds);
         flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);

@@ -4,6 +4,7 @@
 #include "display/ShownMovie.h"
 #include "display/Stroker.h"
 #include "display/node/SubtreeWalk.h"
+#include "raster/BitmapDataLink.h"
 #include "raster/filters/DropShadowFilter.h"
 #include "tools/testkit/PictureTest.h"
 
@@ -31,7 +32,7 @@ private:
 // One of each kind of content, at odd places.
 std::vector<int> MakeCharacters(SmallMovie& movie)
 {
-    ShapeMaker star, lined, photo, glyph, start, end, hair;
+    ShapeMaker star, lined, photo, glyph, start, end, hair, corner;
     star.Fill(star.Solid(0xc00000ff)).MoveTo(203, 7).LineTo(411, 405).LineTo(3, 109).LineTo(399, 101);
     star.LineTo(13, 400).LineTo(203, 7);
     const int thin = lined.LineStyle(0, 0xff800000), thick = lined.LineStyle(47, 0xff008080);
@@ -43,6 +44,8 @@ std::vector<int> MakeCharacters(SmallMovie& movie)
     const int bitmap = movie.Bitmap(13, 11, pixels);
     photo.Fill(photo.Bitmap(bitmap, TwipsMatrix::Scale(23, 27, 31, 17), true, true)).Rectangle(31, 17, 299, 297);
     hair.Line(hair.LineStyle(1, 0xff000000)).MoveTo(3, 5).LineTo(3, 303).LineTo(403, 303).LineTo(207, 97);
+    corner.Line(corner.LineStyle2(61, kLineJoinMiter | kLineStartCapSquare, 0xff3050ff, 9 * 256));
+    corner.MoveTo(11, 17).LineTo(307, 103).LineTo(23, 211).LineTo(113, 401);
     glyph.Fill(glyph.Solid(0)).MoveTo(0, 0).LineTo(250, -700).LineTo(500, 0).LineTo(0, 0);
     const int font = movie.Font("Letters", { { 'a', 500, glyph } }, 800, 200);
     start.Fill(start.Solid(0xff40c0ff)).Rectangle(5, 5, 203, 301);
@@ -56,7 +59,71 @@ std::vector<int> MakeCharacters(SmallMovie& movie)
         movie.EditText({ 0, 407, 0, 303 }, TextField { .flags = 0x0900, .font = font, .height = 243, .text = "aa" }),
         movie.Morph(start, end),
         movie.Shape(hair),
+        movie.Shape(corner, 4),
     };
+}
+
+// Pixels that change while a bitmap and areas of drawings show them.
+class LivePixels {
+public:
+    explicit LivePixels(ShownMovie& shown)
+        : m_bitmap(PlayerBitmapData::Create(shown.player, kWidth, kHeight, false, 0xffc000))
+    {
+        auto* const character
+            = new CharacterDef(shown->RootMovie(), kIdAttachedBitmap, kKindScriptBitmap, kTagPlayerMade);
+        character->bounds = character->edgeBounds = { 0, kWidth * 20, 0, kHeight * 20 };
+        character->bitmapLink = MakeLink();
+        SObject* const node = SObject::Create(shown.player);
+        node->character = character;
+        node->kind = kKindScriptBitmap;
+        node->depth = SObject::kScriptDepth;
+        node->flags |= SObject::kVisible | SObject::kOwnsDefinition;
+        character->bitmapLink->SetUser(node);
+        shown.Root()->LinkChild(node, nullptr);
+    }
+    BitmapDataLink* MakeLink() const
+    {
+        m_bitmap->AddUser(nullptr);
+        return new BitmapDataLink(m_bitmap);
+    }
+    void Change(Moves& moves)
+    {
+        for (int i = 0; i < 5; i++)
+            m_bitmap->SetPixel32(moves.Below(kWidth), moves.Below(kHeight), uint32_t(moves.Below(0xffffff)));
+    }
+
+private:
+    static constexpr int kWidth = 16, kHeight = 11;
+
+    PlayerBitmapData* const m_bitmap;
+};
+
+// Lines of any kind, and maybe an area.
+void Draw(SObject& node, const LivePixels& live, Moves& moves)
+{
+    constexpr int kJoints[] = { kLineJoinRound, kLineJoinBevel, kLineJoinMiter };
+    constexpr int kStarts[] = { 0, kLineStartCapNone, kLineStartCapSquare };
+    constexpr int kEnds[] = { 0, kLineEndCapNone, kLineEndCapSquare };
+    const auto point = [&] { return IntPoint { moves.Below(500), moves.Below(500) }; };
+    DrawCommandBuffer& drawing = *node.EnsureDrawCommandBuffer();
+    if (moves.Below(4) == 0)
+        drawing.Clear(&node);
+    const int flags = moves.Below(2) * kLinePixelHinting | moves.Below(4) * kLineNoVerticalScale
+        | kJoints[moves.Below(3)] | kStarts[moves.Below(3)] | kEnds[moves.Below(3)];
+    drawing.LineStyle(&node, moves.Below(2) ? moves.Below(3) : moves.Below(12), 0x800080, 100, false, flags,
+        moves.Between(256, 4000));
+    if (moves.Below(3) == 0) {
+        Matrix2D place;
+        MatrixSetScaleFloat(31, 23, place);
+        drawing.BeginBitmapFill(&node, live.MakeLink(), place, moves.Below(2), moves.Below(2), false);
+    }
+    drawing.MoveTo(&node, point());
+    drawing.LineTo(&node, { moves.Below(500), moves.Below(2) ? drawing.GetPen().y : moves.Below(500) });
+    if (moves.Below(2))
+        drawing.CurveTo(&node, point(), point());
+    if (moves.Below(2))
+        drawing.CubicCurveTo(&node, point(), point(), point());
+    drawing.EndFill(&node);
 }
 
 enum Kind {
@@ -75,10 +142,13 @@ enum Kind {
     kFade,
     kDraw,
     kPark,
+    kBackground,
+    kPixels,
+    kSnap,
     kKinds
 };
 
-void Change(Kind kind, SObject& node, SObject& other, Moves& moves)
+void Change(Kind kind, SObject& node, SObject& other, LivePixels& live, Moves& moves)
 {
     const auto fraction = [&](int range) { return moves.Between(-range, range + 1); };
     switch (kind) {
@@ -90,6 +160,7 @@ void Change(Kind kind, SObject& node, SObject& other, Moves& moves)
     case kTurn:
         node.SetScaleOrRotation(SObject::kRotation, moves.Below(4) * 11.3);
         node.SetScaleOrRotation(SObject::kXScale, moves.Between(40, 180));
+        node.SetScaleOrRotation(SObject::kYScale, moves.Between(40, 180));
         break;
     case kMask:
         if (!other.HasAncestor(&node) && !node.HasAncestor(&other) && !other.props->maskLink)
@@ -144,12 +215,8 @@ void Change(Kind kind, SObject& node, SObject& other, Moves& moves)
         break;
     }
     case kDraw:
-        if (node.kind == kKindSprite) {
-            DrawCommandBuffer& drawing = *node.EnsureDrawCommandBuffer();
-            drawing.LineStyle(&node, moves.Below(3), 0x800080, 100, false, moves.Below(2) * kLinePixelHinting, 0);
-            drawing.MoveTo(&node, { moves.Below(500), moves.Below(500) });
-            drawing.LineTo(&node, { moves.Below(500), moves.Below(2) ? drawing.GetPen().y : moves.Below(500) });
-        }
+        if (node.kind == kKindSprite)
+            Draw(node, live, moves);
         return;
     case kPark: // off the stage, where it may go on masking; or back
         if (node.parent) {
@@ -159,6 +226,21 @@ void Change(Kind kind, SObject& node, SObject& other, Moves& moves)
             other.LinkChild(&node, nullptr);
         }
         return;
+    case kBackground: {
+        CacheParams& params = node.EnsureCacheSurface().current;
+        params.flags ^= CacheParams::kOpaqueBackground;
+        params.backgroundColor = uint32_t(moves.Below(0xffffff));
+        break;
+    }
+    case kPixels:
+        live.Change(moves);
+        return;
+    case kSnap:
+        if (node.kind == kKindScriptBitmap) {
+            node.character->bitmapLink->snapping = moves.Below(3);
+            node.character->bitmapLink->smoothing = moves.Below(2);
+        }
+        break;
     case kKinds:
         break;
     }
@@ -170,7 +252,7 @@ TEST(Changes, LeaveNoEdgesBehind)
 {
     constexpr int kVersions[] = { 10, 7, 8, 13 };
     constexpr double kZooms[] = { 1, 1.44, 0.81 };
-    constexpr unsigned kAnyChanges = 40, kMasks = 80;
+    constexpr unsigned kAnyChanges = 60, kMasks = 80;
     for (unsigned seed = 1; seed <= kMasks; seed++) {
         Moves moves(seed);
         SmallMovie movie(kVersions[seed % 4]);
@@ -188,6 +270,7 @@ TEST(Changes, LeaveNoEdgesBehind)
         ShownMovie shown(movie);
         shown.Display().zoomFactor = kZooms[seed % 3];
         shown.Display().RecalcStageLayout(DisplayContext::kLayoutSize);
+        LivePixels live(shown);
         TracedList<SObject> nodes;
         for (SObject* node = shown.Root()->firstChild; node; node = NextInSubtree(node, shown.Root()))
             nodes.Add(shown.collector, node);
@@ -198,7 +281,7 @@ TEST(Changes, LeaveNoEdgesBehind)
         for (int step = 0; step < 40; step++) {
             const Kind kind = kinds[moves.Below(4)];
             SObject& node = anyNode();
-            Change(kind, node, anyNode(), moves);
+            Change(kind, node, anyNode(), live, moves);
             const std::string areas = shown.Update();
             const auto kept = Picture::FromSurface(shown.picture).pixels;
             for (int i = 0; i < nodes.Count(); i++) {
