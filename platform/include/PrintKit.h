@@ -35,6 +35,7 @@ struct PrintedFont {
     std::string family;
     double size;
     bool isBold, isItalic;
+    double spacing = 0; // behind each letter
 };
 void PrintText(PrintedPages* pages, double x, double y, double width, double height, const PrintedFont& font,
     uint32_t argb, std::string_view text);

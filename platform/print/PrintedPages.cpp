@@ -77,6 +77,28 @@ static void SetColor(cairo_t* page, uint32_t argb)
     cairo_set_source_rgba(page, channel(16), channel(8), channel(0), channel(24));
 }
 
+// Moves the letters apart, and shows them as one text for searching.
+static void ShowSpacedText(cairo_t* page, const std::string& text, double spacing)
+{
+    cairo_glyph_t* glyphs = nullptr;
+    cairo_text_cluster_t* letters = nullptr;
+    int glyphCount = 0, letterCount = 0;
+    cairo_text_cluster_flags_t flags;
+    const int length = int(text.size());
+    const cairo_status_t status = cairo_scaled_font_text_to_glyphs(
+        cairo_get_scaled_font(page), 0, 0, text.c_str(), length, &glyphs, &glyphCount, &letters, &letterCount, &flags);
+    if (status != CAIRO_STATUS_SUCCESS)
+        return;
+    int glyph = 0;
+    for (int letter = 0; letter < letterCount; letter++) {
+        for (int i = 0; i < letters[letter].num_glyphs; i++)
+            glyphs[glyph++].x += letter * spacing;
+    }
+    cairo_show_text_glyphs(page, text.c_str(), length, glyphs, glyphCount, letters, letterCount, flags);
+    cairo_glyph_free(glyphs);
+    cairo_text_cluster_free(letters);
+}
+
 void PrintText(PrintedPages* pages, double x, double y, double width, double height, const PrintedFont& font,
     uint32_t argb, std::string_view text)
 {
@@ -93,11 +115,12 @@ void PrintText(PrintedPages* pages, double x, double y, double width, double hei
     cairo_text_extents_t word;
     cairo_text_extents(page, copy.c_str(), &word);
     cairo_translate(page, x, y + height * line.ascent / (line.ascent + line.descent));
-    if (word.x_advance > 0)
-        cairo_scale(page, width / word.x_advance, 1);
+    const auto letters = std::ranges::count_if(copy, [](char byte) { return (byte & 0xc0) != 0x80; });
+    const double inked = width - double(letters) * font.spacing;
+    const double stretch = word.x_advance > 0 && inked > 0 ? inked / word.x_advance : 1;
+    cairo_scale(page, stretch, 1);
     SetColor(page, argb);
-    cairo_move_to(page, 0, 0);
-    cairo_show_text(page, copy.c_str());
+    ShowSpacedText(page, copy, font.spacing / stretch);
     cairo_restore(page);
 }
 

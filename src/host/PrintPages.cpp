@@ -18,8 +18,6 @@
 
 #include <algorithm>
 
-static constexpr uint32_t kWhite = 0xffffff;
-
 PrintPages::PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPages* pages)
     : m_player(player)
     , m_target(target)
@@ -66,7 +64,6 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixel
     const double width = std::min(area.Width() / 20.0 * scale, Width());
     const double height = std::min(area.Height() / 20.0 * scale, Height());
     PaintBreak::Begin(0); // nobody takes half a page back
-    const uint32_t ground = clip->kind == kKindRootMovie ? DisplayContext::Of(clip)->backgroundColor : kWhite;
     const PrintedEdge sides[]
         = { { 0, 0, 0, 0, 0, height, true, false }, { width, 0, 0, 0, width, height, true, false } };
     for (SObject* node = clip; node; node = NextInSubtree(node, clip)) {
@@ -76,7 +73,7 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixel
     BeginPrintedPage(m_pages, width, height);
     ShapePrinter shapes(m_pages, *clip, area, scale);
     AddHiddenText(clip, area, scale, asPixels ? std::vector<const SObject*> { clip } : shapes.FindPictures());
-    PrintArea(m_pages, { std::begin(sides), std::end(sides) }, ground | 0xff000000, false);
+    PrintArea(m_pages, { std::begin(sides), std::end(sides) }, GroundOfPage(*clip) | 0xff000000, false);
     shapes.Print(asPixels);
     EndPrintedPage(m_pages);
     PaintBreak::End();

@@ -1,13 +1,17 @@
 #include "host/PrintShapes.h"
 
 #include "display/DisplaySurface.h"
+#include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/GdiBitmapSurface.h"
 #include "host/PrintWords.h"
 #include "host/StageHost.h"
+#include "memory/Instead.h"
+#include "memory/Locks.h"
 #include "memory/OwnedPtr.h"
+#include "memory/TracedPointer.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/REdge.h"
@@ -18,11 +22,18 @@
 #include "PrintKit.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 #include <vector>
 
 static constexpr double kUnits = 20; // of an outline, to a point; a page of them fits into 16 bits
+
+uint32_t GroundOfPage(const SObject& clip)
+{
+    constexpr uint32_t kWhite = 0xffffff;
+    return clip.kind == kKindRootMovie ? DisplayContext::Of(&clip)->backgroundColor : kWhite;
+}
 
 namespace {
 
@@ -105,24 +116,32 @@ int FilterReach(const SObject& node)
     return std::min(inside + own, kMostReach);
 }
 
+// Of the paper, in points.
+struct Place {
+    double left, top, width, height;
+};
+
 struct Picture {
     PlainArray<uint32_t> pixels; // 0xAARRGGBB, premultiplied
     int columns = 0, rows = 0;
 };
 
-// The matrix leads to twips of the paper, the sizes are points.
-bool Draw(SObject& node, const DrawTransform& transform, double width, double height, Picture& picture)
+// The transform leads to the units of outlines.
+bool Draw(SObject& node, const DrawTransform& transform, const Place& place, uint32_t ground, Picture& picture)
 {
     constexpr double kDots = 200 / 72.0; // to a point; more can't be seen, and takes long
-    const int columns = std::max(int(width * kDots), 1), rows = std::max(int(height * kDots), 1);
+    const int columns = std::max(int(place.width * kDots), 1), rows = std::max(int(place.height * kDots), 1);
     auto& host = static_cast<StageHost&>(*node.GetDisplay()->stageHost);
     const OwnedPtr<BitmapSurface> surface(host.CreateSurface(columns, rows, kSurfaceArgb32, GdiBitmapSurface::kForGdi));
     if (!surface || !surface->Lock())
         return false;
-    memset(surface->GetLockedBits(), 0, size_t(surface->GetRowBytes()) * size_t(rows));
+    SurfaceFillRect(surface.Get(), { 0, columns, 0, rows }, ground);
     DrawTransform enlarged;
+    constexpr float kScale = float(kDots * 20 / kUnits); // to twips of the picture
     Matrix2D matrix = transform.matrix, toDots;
-    MatrixSetScaleFloat(float(kDots), float(kDots), toDots);
+    matrix.tx -= RoundToInt(place.left * kUnits);
+    matrix.ty -= RoundToInt(place.top * kUnits);
+    MatrixSetScaleFloat(kScale, kScale, toDots);
     MatrixConcat(matrix, toDots, enlarged.matrix);
     enlarged.colorTransform = transform.colorTransform;
     node.DrawIntoSurface(surface.Get(), enlarged, { 0, columns, 0, rows });
@@ -134,6 +153,122 @@ bool Draw(SObject& node, const DrawTransform& transform, double width, double he
     picture.columns = columns;
     picture.rows = rows;
     return true;
+}
+
+// Nodes that aren't drawn for as long as this lives.
+class LeftOut : AbortableLock {
+public:
+    LeftOut() { Lock(); }
+    ~LeftOut() override { Unlock(); }
+
+    void Add(SObject& node)
+    {
+        if (!(node.flags & SObject::kVisible))
+            return;
+        m_nodes.Add(Collector::Of(&node), &node);
+        node.flags &= ~uint32_t(SObject::kVisible);
+    }
+    void AddSiblings(SObject* first)
+    {
+        for (SObject* node = first; node; node = node->nextSibling)
+            Add(*node);
+    }
+
+private:
+    void Enter() override { }
+    void Leave() override
+    {
+        for (int i = 0; i < m_nodes.Count(); i++)
+            m_nodes.At(i)->flags |= SObject::kVisible;
+    }
+
+    TracedList<SObject> m_nodes;
+};
+
+// What is seen in a part of the page once a node lies there, wherever that is something else than before.
+bool DrawPart(SObject& clip, const DrawTransform& transform, SObject& node, const Place& place, Picture& picture)
+{
+    constexpr uint32_t kOpaque = 0xff000000;
+    const uint32_t ground = GroundOfPage(clip) | kOpaque;
+    LeftOut above;
+    for (SObject* each = &node; each != &clip; each = each->parent)
+        above.AddSiblings(each->nextSibling);
+    if (!Draw(clip, transform, place, ground, picture))
+        return false;
+    above.Add(node);
+    Picture before;
+    if (!Draw(clip, transform, place, ground, before))
+        return false;
+    for (int i = 0; i < picture.pixels.Count(); i++)
+        picture.pixels[i] = picture.pixels[i] == before.pixels[i] ? 0 : picture.pixels[i] | kOpaque;
+    return true;
+}
+
+// A clip that is drawn away from its stage is seen from where the stage's eye is.
+class EyeOfStage : AbortableLock {
+public:
+    explicit EyeOfStage(SObject& clip)
+        : m_clip(clip)
+    {
+        Lock();
+        const PerspectiveProjectionData* const eye = clip.FindPerspectiveProjection(); // none off the stage
+        Matrix2D toStage, back;
+        clip.GetMatrixToStage(toStage);
+        if (!eye || !MatrixInvert(toStage, back, clip.GetPlayer()))
+            return;
+        const IntPoint centre
+            = MatrixTransformPoint(back, { RoundToInt(eye->centre.x * 20), RoundToInt(eye->centre.y * 20) });
+        auto* const own = new PerspectiveProjectionData({ float(centre.x) / 20, float(centre.y) / 20 });
+        own->width = eye->width;
+        own->SetFocalLength(eye->GetFocalLength() / std::hypot(MatrixGetA(toStage), MatrixGetB(toStage)));
+        clip.EnsureOwnProps();
+        m_before = std::exchange(clip.props->perspective, own);
+        m_isChanged = true;
+    }
+    ~EyeOfStage() override { Unlock(); }
+
+private:
+    void Enter() override { }
+    void Leave() override
+    {
+        if (m_isChanged)
+            delete std::exchange(m_clip.props->perspective, m_before);
+    }
+
+    SObject& m_clip;
+    PerspectiveProjectionData* m_before = nullptr;
+    bool m_isChanged = false;
+};
+
+template <class Is> bool HasInside(SObject& root, Is is)
+{
+    SObject* node = &root;
+    while (node && !is(*node))
+        node = NextInSubtree(node, &root);
+    return node;
+}
+
+bool IsInSpace(const SObject& node)
+{
+    return node.Has3DTransform();
+}
+
+// Whether it looks the same before nothing, and without what surrounds it.
+bool LooksTheSameAlone(SObject& node)
+{
+    const auto mixes = [](const SObject& each) { return each.props->blendMode > kBlendNormal; };
+    return node.props->scale9Grid.IsEmpty() && !HasInside(node, mixes) && !HasInside(node, IsInSpace);
+}
+
+// Two pictures mask each other by their alpha.
+bool FadesOut(const SObject& masked, const SObject& mask)
+{
+    const auto isPicture = [](const SObject& node) {
+        const DisplaySurface* const own = node.IsCacheRequested() ? node.PeekDisplaySurface() : nullptr;
+        return own && (own->current.flags & CacheParams::kKeepsPicture)
+            && !(own->current.flags & CacheParams::kOpaqueBackground);
+    };
+    return isPicture(masked) && isPicture(mask);
 }
 
 } // namespace
@@ -176,6 +311,7 @@ void ShapePrinter::Print(bool asPixels)
     static TextHooks s_outlines;
     player.text = &s_outlines;
     const bool wasVector = std::exchange(display.vectorPrint, true);
+    const EyeOfStage eye(m_clip);
     DrawTransform page, transform;
     SetPageMatrix(page.matrix);
     transform.Combine(page, m_clip.matrix, nullptr);
@@ -237,6 +373,8 @@ bool ShapePrinter::FindMask(SObject& node, Mask& mask) const
         top = top->parent;
     if (!top)
         return !found; // a mask may lie elsewhere on the stage
+    if (FadesOut(node, *found))
+        return false;
     DrawTransform page, own;
     SetPageMatrix(page.matrix);
     Matrix2D onPage = MatrixToPage(m_clip, *found);
@@ -270,7 +408,7 @@ void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
     if (!HasStackSpace())
         return;
     if (!FindMask(node, mask)) {
-        PrintAsPicture(node, transform);
+        PrintAsPicture(node, transform, true);
         return;
     }
     if (mask.isThere)
@@ -340,53 +478,43 @@ void ShapePrinter::PrintField(SObject& node, DrawTransform& transform)
 // What a node draws behind its children, which stay sharp before a gradient or a bitmap.
 void ShapePrinter::PrintGround(SObject& node, const DrawTransform& transform)
 {
-    std::vector<SObject*> hidden;
-    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
-        if (child->flags & SObject::kVisible)
-            hidden.push_back(child);
-    }
-    for (SObject* const child : hidden)
-        child->flags &= ~SObject::kVisible;
+    LeftOut children;
+    children.AddSiblings(node.firstChild);
     PrintAsPicture(node, transform);
-    for (SObject* const child : hidden)
-        child->flags |= SObject::kVisible;
 }
 
-void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform)
+void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform, bool isMaskedInside)
 {
     if (!m_pages) {
         m_pictures.push_back(&node);
         return;
     }
-    // The part of the paper that it covers.
-    CorePlayer& player = *CorePlayer::Of(&node);
-    TextHooks* const outlines = player.text;
-    Matrix2D identity;
-    MatrixIdentity(identity, &player);
+    Matrix2D identity, matrix = transform.matrix;
+    MatrixIdentity(identity, node.GetPlayer());
     IntRect own = node.GetBoundsInSpace(identity, true, false);
     if (own.IsEmpty())
         return;
     own.xmax += 20; // where the border of a field lies
     own.ymax += 20;
-    Matrix2D matrix = transform.matrix;
     IntRect units = MatrixTransformRect(matrix, own);
-    const int reach = int(FilterReach(node) * m_scale * kUnits);
-    units = { units.xmin - reach, units.xmax + reach, units.ymin - reach, units.ymax + reach };
-    const double left = std::max(units.xmin / kUnits, 0.0), top = std::max(units.ymin / kUnits, 0.0);
-    const double width = std::min(units.xmax / kUnits, m_area.Width() / 20.0 * m_scale) - left;
-    const double height = std::min(units.ymax / kUnits, m_area.Height() / 20.0 * m_scale) - top;
-    if (width <= 0 || height <= 0)
+    units.Inflate(int(FilterReach(node) * m_scale * kUnits));
+    const bool isAlone = &node == &m_clip || (!isMaskedInside && LooksTheSameAlone(node));
+    const double pageWidth = m_area.Width() / 20.0 * m_scale, pageHeight = m_area.Height() / 20.0 * m_scale;
+    Place place = { 0, 0, pageWidth, pageHeight };
+    if (!HasInside(node, IsInSpace)) { // else it may be seen anywhere
+        place.left = std::max(units.xmin / kUnits, 0.0);
+        place.top = std::max(units.ymin / kUnits, 0.0);
+        place.width = std::min(units.xmax / kUnits, pageWidth) - place.left;
+        place.height = std::min(units.ymax / kUnits, pageHeight) - place.top;
+    }
+    if (place.width <= 0 || place.height <= 0)
         return;
-    DrawTransform placed;
-    Matrix2D toPaper;
-    MatrixSetScaleFloat(float(20 / kUnits), float(20 / kUnits), toPaper); // to twips of the paper
-    MatrixConcat(matrix, toPaper, placed.matrix);
-    placed.matrix.tx -= RoundToInt(left * 20);
-    placed.matrix.ty -= RoundToInt(top * 20);
-    placed.colorTransform = transform.colorTransform;
-    player.text = m_text;
+    const Instead<TextHooks*> fonts(CorePlayer::Of(&node)->text, m_text);
+    DrawTransform page, whole;
+    SetPageMatrix(page.matrix);
+    whole.Combine(page, m_clip.matrix, nullptr);
     Picture picture;
-    if (Draw(node, placed, width, height, picture))
-        PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, left, top, width, height);
-    player.text = outlines;
+    if (isAlone ? Draw(node, transform, place, 0, picture) : DrawPart(m_clip, whole, node, place, picture))
+        PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, place.left, place.top, place.width,
+            place.height);
 }

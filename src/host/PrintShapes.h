@@ -9,9 +9,13 @@ class TextHooks;
 struct DrawTransform;
 struct PrintedPages;
 
+// The colour of the paper behind a clip.
+uint32_t GroundOfPage(const SObject& clip);
+
 // Prints what a clip shows as areas of colour, sharp at any size, and masks as their outlines.
-// What isn't made of plain colours (bitmaps, gradients, groups, effects) comes as pictures among
-// them.
+// What isn't made of plain colours (bitmaps, gradients, filters) comes as pictures among them. What
+// mixes with all that lies below it, or looks different by itself, comes as a picture of that part of
+// the page.
 class ShapePrinter {
 public:
     // area: twips of what surrounds the clip. scale: points on the paper for a pixel there.
@@ -39,7 +43,7 @@ private:
     void PrintUnmasked(SObject& node, DrawTransform& transform);
     void PrintField(SObject& node, DrawTransform& transform);
     void PrintGround(SObject& node, const DrawTransform& transform);
-    void PrintAsPicture(SObject& node, const DrawTransform& transform);
+    void PrintAsPicture(SObject& node, const DrawTransform& transform, bool isMaskedInside = false);
 
     PrintedPages* m_pages; // null: it is only found out what comes as a picture
     std::vector<const SObject*> m_pictures;

@@ -17,8 +17,9 @@
 
 struct PrintedWords::Word {
     std::u16string text;
-    IntRect place;                            // twips around the clip
-    double zoom = 1;                          // of the letters there
+    IntRect place;   // twips around the clip
+    double zoom = 1; // of the letters there
+    double zoomAcross = 1;
     const TextFormatRecord* format = nullptr; // null: hidden
     int swfVersion = 0;
     ColorTransformData colors; // as it is seen
@@ -108,7 +109,7 @@ void PrintedWords::Flush(Word& word)
         char* const family = UTF16ToUTF8Dup(font.Description().lfFaceName);
         PrintText(m_pages, x, y, width, height,
             { family, std::abs(format.height) * unit * word.zoom, bool(format.flags & kFormatBold),
-                bool(format.flags & kFormatItalic) },
+                bool(format.flags & kFormatItalic), format.letterSpacing * unit * word.zoomAcross },
             word.colors.Apply(format.color | 0xff000000), text);
         FixedFree(family);
     } else {
@@ -129,7 +130,9 @@ void PrintedWords::AddField(SObject& node, const ColorTransformData* colors)
     field->GetBounds(frame);
     const Matrix2D toPage = MatrixToPage(m_clip, node);
     const bool isPassword = field->GetFlags() & RichEdit::kPassword;
-    Word word { .zoom = std::abs(MatrixGetD(toPage)), .swfVersion = field->GetSwfVersion() };
+    Word word { .zoom = std::abs(MatrixGetD(toPage)),
+        .zoomAcross = std::abs(MatrixGetA(toPage)),
+        .swfVersion = field->GetSwfVersion() };
     if (colors)
         word.colors = *colors;
     const int firstLine = field->GetScroll(), endLine = firstLine + field->VisibleLineCount();
