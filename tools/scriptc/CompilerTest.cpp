@@ -2,6 +2,7 @@
 #include "tools/scriptc/AbcReader.h"
 #include "tools/scriptc/ActionListing.h"
 #include "tools/scriptc/BuiltinBlock.h"
+#include "tools/scriptc/ScriptList.h"
 #include "tools/scriptc/TestScript.h"
 
 #include <filesystem>
@@ -149,6 +150,11 @@ TEST(Compiler, ErrorsShareNoNumber)
         const auto [other, isNew] = names.emplace(number, name);
         EXPECT_TRUE(isNew) << name << " and " << other->second;
     }
+}
+
+TEST(Compiler, BuildsFindFilesWhoseNamesHoldBlanks)
+{
+    EXPECT_EQ(NameInDepfile("/my movies/#1 $.sl3"), "/my\\ movies/\\#1\\ $$.sl3");
 }
 
 TEST(Compiler, ShowsErrorsHoweverManyWarningsThereAre)

@@ -165,7 +165,7 @@ std::vector<ScriptFile> ReadSources(const Options& options, std::string& root)
 
 void WriteDepfile(const Options& options, const std::vector<ScriptFile>& files, const std::string& target)
 {
-    const auto full = [](const std::string& path) { return std::filesystem::absolute(path).string(); };
+    const auto full = [](const std::string& path) { return NameInDepfile(std::filesystem::absolute(path).string()); };
     std::string text = full(target) + ":";
     for (const std::string& input : options.inputs) {
         if (input.starts_with("@") && !std::filesystem::is_directory(input.substr(1)))

@@ -70,3 +70,16 @@ bool ReadScriptErrors(const std::string& header, ScriptErrors& errors)
     }
     return !errors.empty();
 }
+
+std::string NameInDepfile(const std::string& path)
+{
+    std::string name;
+    for (const char letter : path) {
+        if (letter == ' ' || letter == '#')
+            name += '\\';
+        if (letter == '$')
+            name += '$';
+        name += letter;
+    }
+    return name;
+}

@@ -13,3 +13,6 @@ bool ReadScriptErrors(const std::string& header, ScriptErrors& errors);
 
 // The whole of a file.
 bool ReadTextFile(const std::string& path, std::string& text);
+
+// A path as the files that tell builds of dependencies write it: blanks and what has a meaning there are marked.
+std::string NameInDepfile(const std::string& path);
