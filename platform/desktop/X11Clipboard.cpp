@@ -83,6 +83,7 @@ void X11Clipboard::Offer(const OfferedClipboard& offer)
     m_offer = offer;
     m_offeredAt = m_connection.lastTime;
     XSetSelectionOwner(m_connection.x, m_atoms.CLIPBOARD, m_window, CurrentTime);
+    XSync(m_connection.x, False);
 }
 
 void X11Clipboard::Save(std::shared_ptr<ClipboardQuestion> saved)

@@ -7,6 +7,7 @@
 #include "winuser.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <poll.h>
@@ -468,9 +469,12 @@ void X11Display::MoveCaret(const DisplayUpdate& update)
 
 void X11Display::OfferClipboard(OfferedClipboard offer)
 {
-    std::lock_guard hold(m_clipboardLock);
+    std::unique_lock hold(m_clipboardLock);
     m_offered = std::move(offer);
+    const uint64_t number = ++m_offersWanted;
     Wake();
+    // Another program may ask as soon as the caller goes on. A server that stands still holds nobody up for long.
+    m_offerMade.wait_for(hold, std::chrono::seconds(1), [&] { return m_offersMade >= number; });
 }
 
 void X11Display::AskClipboard(std::shared_ptr<ClipboardQuestion> question)
@@ -491,11 +495,17 @@ void X11Display::TakeClipboard()
 {
     std::unique_lock hold(m_clipboardLock);
     const OfferedClipboard offered = std::exchange(m_offered, nullptr);
+    const uint64_t offers = m_offersWanted;
     const std::shared_ptr<ClipboardQuestion> question = std::exchange(m_question, nullptr);
     const std::shared_ptr<ClipboardQuestion> save = std::exchange(m_save, nullptr);
     hold.unlock();
-    if (offered)
+    if (offered) {
         m_clipboard->Offer(offered);
+        hold.lock();
+        m_offersMade = offers;
+        hold.unlock();
+        m_offerMade.notify_all();
+    }
     if (question)
         m_clipboard->Ask(question);
     if (save)

@@ -14,6 +14,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <thread>
 
@@ -97,7 +98,10 @@ private:
     X11Pictures m_pictures;
 
     std::mutex m_clipboardLock;
-    OfferedClipboard m_offered;                    // null: nothing new
+    OfferedClipboard m_offered; // null: nothing new
+    uint64_t m_offersWanted = 0;
+    uint64_t m_offersMade = 0; // that the server knows of
+    std::condition_variable m_offerMade;
     std::shared_ptr<ClipboardQuestion> m_question; // null: nothing new
     std::shared_ptr<ClipboardQuestion> m_save;     // null: nothing new
 

@@ -681,15 +681,26 @@ TEST_F(WindowManagerTest, WhatAppearsWhileTheUserWorksElsewhereLeavesHimTheKeybo
     ShowWindow(window, SW_MINIMIZE);
     ASSERT_TRUE(PumpUntil([] { return !GetActiveWindow() && ScreenPixel(110, 90) != 0xff0000; }));
     OtherProgram other("other", 600, 400, 0x0000ff);
-    const auto hears = [&] {
-        RunTool({ "key", "a" });
-        return other.TakeInput() == "61 ";
+    // Several keys may come in one reading on a busy machine.
+    std::string heard;
+    const auto hears = [&](const char* keys) {
+        heard += other.TakeInput();
+        return heard.ends_with(keys);
     };
-    ASSERT_TRUE(PumpUntil(hears));
+    ASSERT_TRUE(PumpUntil([&] {
+        RunTool({ "key", "a" });
+        return hears("61 ");
+    }));
+    RunTool({ "key", "b" });
+    ASSERT_TRUE(PumpUntil([&] { return hears("62 "); }));
     LockSetForegroundWindow(LSFW_LOCK);
     Show(u"second", { 100, 80, 400, 280 });
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 90) == 0xff0000; }));
-    EXPECT_FALSE(PumpUntil([&] { return !hears(); }, 500));
+    for (const char* key : { "c", "d", "e", "f" }) {
+        RunTool({ "key", key });
+        PumpUntil([] { return false; }, 100); // time in which the new window could take the keyboard
+    }
+    EXPECT_TRUE(PumpUntil([&] { return hears("62 63 64 65 66 "); })) << heard;
     LockSetForegroundWindow(LSFW_UNLOCK);
 }
 
