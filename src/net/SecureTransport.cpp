@@ -77,7 +77,7 @@ bool SecureTransport::Connect(SocketDialer& socket, const char* host, uint32_t t
     return m_session != nullptr;
 }
 
-int SecureTransport::Read(void* buffer, uint32_t count, uint32_t waitMs, SocketWake* wake)
+int SecureTransport::Read(void* buffer, uint32_t count, uint32_t waitMs, SocketWake* wake, bool untilWritable)
 {
     while (m_plain.empty()) {
         if (!m_session)
@@ -92,7 +92,7 @@ int SecureTransport::Read(void* buffer, uint32_t count, uint32_t waitMs, SocketW
         if (m_isClosed || !m_plain.empty())
             continue;
         char bytes[16384];
-        const int received = m_socket->Read(bytes, sizeof bytes, waitMs, wake);
+        const int received = m_socket->Read(bytes, sizeof bytes, waitMs, wake, untilWritable);
         // Without the notice anybody on the way may have cut the stream short.
         if (received <= 0)
             return received == 0 ? -1 : received;

@@ -15,8 +15,7 @@ public:
 
     // Shakes hands and checks that the server is the host. False: it has got no word.
     bool Connect(SocketDialer& socket, const char* host, uint32_t timeoutMs = 20000, const TlsCertificates& known = {});
-    // 0 at the end, -1 after a failure, SocketDialer::kTimeout when nothing came, or when the thread was woken.
-    int Read(void* buffer, uint32_t count, uint32_t waitMs, SocketWake* wake = nullptr);
+    int Read(void* buffer, uint32_t count, uint32_t waitMs, SocketWake* wake = nullptr, bool untilWritable = false);
     bool Write(const void* bytes, uint32_t count, uint32_t timeoutMs = 20000);
     void Close(); // with a notice to the server
     TlsResult Result() const { return m_result; }

@@ -108,9 +108,12 @@ bool SocketDialer::Connect(const PlatformSocketAddress& address, uint32_t timeou
     }
     if (m_socket == INVALID_SOCKET)
         return false;
+    // What waits in the system can't be overtaken, and nobody sees that it hasn't left.
     DWORD on = 1;
+    const DWORD mostUnsent = 8 << 10;
     ioctlsocket(m_socket, FIONBIO, &on);
     setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, int(sizeof on));
+    setsockopt(m_socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, int(sizeof mostUnsent));
     bool connected = connect(m_socket, address.Address(), int(address.length)) == 0;
     bool timedOut = false;
     if (!connected && WSAGetLastError() == WSAEWOULDBLOCK && !m_isAborted && WaitFor(POLLOUT, timeoutMs, timedOut)) {
@@ -140,9 +143,15 @@ bool SocketDialer::Write(const void* bytes, uint32_t count, uint32_t timeoutMs)
     return true;
 }
 
-int SocketDialer::Read(void* buffer, uint32_t count, uint32_t timeoutMs, SocketWake* wake)
+bool SocketDialer::IsWritable()
 {
-    for (;;) {
+    bool timedOut = false;
+    return WaitFor(POLLOUT, 0, timedOut);
+}
+
+int SocketDialer::Read(void* buffer, uint32_t count, uint32_t timeoutMs, SocketWake* wake, bool untilWritable)
+{
+    for (bool hasWaited = false;; hasWaited = true) {
         if (m_isAborted)
             return -1;
         const int received = recv(m_socket, buffer, int(std::min(count, 1u << 20)), 0);
@@ -151,7 +160,9 @@ int SocketDialer::Read(void* buffer, uint32_t count, uint32_t timeoutMs, SocketW
         bool timedOut = false;
         if (WSAGetLastError() != WSAEWOULDBLOCK)
             return -1;
-        if (!WaitFor(POLLIN, timeoutMs, timedOut, wake))
+        if (hasWaited && untilWritable)
+            return kTimeout;
+        if (!WaitFor(untilWritable ? POLLIN | POLLOUT : POLLIN, timeoutMs, timedOut, wake))
             return timedOut ? kTimeout : -1;
     }
 }

@@ -42,8 +42,11 @@ public:
 
     bool Connect(const PlatformSocketAddress& address, uint32_t timeoutMs);
     bool Write(const void* bytes, uint32_t count, uint32_t timeoutMs);
-    // 0 at the end, -1 after a failure, kTimeout when nothing came, or when the thread was woken.
-    int Read(void* buffer, uint32_t count, uint32_t timeoutMs, SocketWake* wake = nullptr);
+    // Whether little waits in the system: what is written then leaves soon, and without a wait.
+    bool IsWritable();
+    // 0 at the end, -1 after a failure, kTimeout when nothing came, when the thread was woken, or, for one that has
+    // more to write, when it can.
+    int Read(void* buffer, uint32_t count, uint32_t timeoutMs, SocketWake* wake = nullptr, bool untilWritable = false);
     void Close();
     void Abort();
     bool IsAborted() const { return m_isAborted; }

@@ -1,13 +1,13 @@
 #include "rtmp/NetConnectionIO.h"
 
+#include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
 #include "rtmfp/RtmfpBridge.h"
-#include "rtmp/RtmpLink.h"
 
 static constexpr uint32_t kConnectMs = 20000;
-static constexpr uint32_t kSendTogether = 16384; // bytes
-static constexpr int kSendsInTurn = 32;          // then the server is heard, too
-static constexpr uint32_t kFullMs = 5;           // until the inbox is looked at again
+static constexpr uint32_t kSendTogether = RtmpLink::kChunkSize;
+static constexpr int kSendsInTurn = 32; // then the server is heard, too
+static constexpr uint32_t kFullMs = 5;  // until the inbox is looked at again
 
 static uint16_t PortOf(const RtmpConnectParams& params)
 {
@@ -67,6 +67,12 @@ NetConnectionIO::NetConnectionIO(CorePlayer* player, const RtmpConnectParams& pa
 }
 
 NetConnectionIO::~NetConnectionIO() = default;
+
+void NetConnectionIO::SendEarly()
+{
+    while (std::unique_ptr<TCMessage> message = early.PopNext())
+        commands.Send(std::move(message));
+}
 
 void NetConnectionIO::SendUserControl(const void* bytes, uint32_t length)
 {
@@ -138,20 +144,23 @@ void NetConnectionIO::Exchange()
     if (!link.Open())
         return;
     m_isOpen = true;
+    m_sentMs = GetClockMs();
     for (;;) {
         // Asked first: what was sent before the close is then in the channels.
         const bool isClosing = m_isClosing;
-        const Sent sent = SendWaiting(link);
-        if (sent == Sent::failed)
+        RtmpLink::Wait wait;
+        if (!SendWaiting(link, wait))
             return;
         if (isClosing && scheduler.IsEmpty()) {
             m_transport->Finish();
             return;
         }
+        if (wait == RtmpLink::Wait::untilWritable && GetClockMs() - m_sentMs > RtmpTransport::kWriteWaitMs)
+            return; // the line has been dead for long
         // A server that sends faster than scripts run has to wait.
         if (inbox.IsFull())
             PlatformSleep(kFullMs);
-        else if (!link.ReadStep(sent == Sent::all))
+        else if (!link.ReadStep(wait))
             return;
     }
 }
@@ -162,25 +171,33 @@ std::vector<std::string> NetConnectionIO::TakeControls()
     return std::exchange(m_controls, {});
 }
 
-// All: the rest waits for the server or for somebody who wakes the thread.
-NetConnectionIO::Sent NetConnectionIO::SendWaiting(RtmpLink& link)
+// No more than the line takes at once: meanwhile the others are heard, and voices overtake what waits here.
+bool NetConnectionIO::SendWaiting(RtmpLink& link, RtmpLink::Wait& wait)
 {
     for (const std::string& control : TakeControls()) {
         if (!link.SendUserControl(control.data(), uint32_t(control.size())))
-            return Sent::failed;
+            return false;
     }
+    wait = RtmpLink::Wait::untilHeard;
     std::string wire;
     for (int i = 0; i < kSendsInTurn; i++) {
+        if (link.IsWindowFull() || scheduler.IsEmpty())
+            return true;
+        wait = RtmpLink::Wait::untilWritable;
+        if (!m_transport->IsWritable())
+            return true;
         wire.clear();
-        if (link.IsWindowFull())
-            return Sent::all;
         while (wire.size() < kSendTogether && scheduler.AppendChunk(RtmpLink::kChunkSize, wire)) { }
-        if (wire.empty())
-            return Sent::all;
+        if (wire.empty()) {
+            wait = RtmpLink::Wait::untilHeard;
+            return true;
+        }
         if (!link.SendWire(wire))
-            return Sent::failed;
+            return false;
+        m_sentMs = GetClockMs();
     }
-    return Sent::some;
+    wait = RtmpLink::Wait::none;
+    return true;
 }
 
 void NetConnectionIO::OnMessage(std::unique_ptr<TCMessage> message)

@@ -2,7 +2,7 @@
 
 #include "rtmp/MessageScheduler.h"
 #include "rtmp/MessageStream.h"
-#include "rtmp/RtmpChunkReader.h"
+#include "rtmp/RtmpLink.h"
 #include "rtmp/RtmptTunnel.h"
 #include "rtmp/StreamInbox.h"
 
@@ -13,7 +13,6 @@
 
 class CorePlayer;
 class RtmfpBridge;
-class RtmpLink;
 
 // One connection to a server, on a thread that looks the host up, connects, shakes hands
 // and then reads and writes. It sleeps while there is nothing to do. The thread shares this
@@ -38,9 +37,11 @@ public:
     ~NetConnectionIO();
 
     MessageStream commands;                  // sent as soon as the connection stands
+    MessageStream early;                     // sent behind them once the server has accepted
     MessageScheduler scheduler { commands }; // its other channels
     StreamInbox inbox;                       // what has come
 
+    void SendEarly();                                         // the server has accepted
     void SendUserControl(const void* bytes, uint32_t length); // any thread; goes before everything else
     bool HasEnded() const { return m_hasEnded; }
     bool IsThroughProxy() const { return m_transport && m_transport->IsThroughProxy(); } // one that gave way
@@ -57,14 +58,15 @@ private:
     bool ConnectThroughProxy();
     void Exchange();
     std::vector<std::string> TakeControls();
-    enum class Sent { failed, some, all };
-    Sent SendWaiting(RtmpLink& link);
+    bool SendWaiting(RtmpLink& link, RtmpLink::Wait& wait); // and says what to wait for
     void OnMessage(std::unique_ptr<TCMessage> message) override;
 
     const RtmpConnectParams m_params;
     const std::unique_ptr<RtmpTransport> m_transport; // null with a bridge
     const std::unique_ptr<RtmfpBridge> m_bridge;
     const std::shared_ptr<SocketWake> m_wake; // for whatever the thread has to see
+
+    uint64_t m_sentMs = 0; // when the line took something last
 
     CriticalSectionLock m_controlLock;
     std::vector<std::string> m_controls; // user control messages to send

@@ -68,12 +68,12 @@ void SplitAggregate(const TCMessage& aggregate, RtmpMessageListener& listener)
     }
 }
 
-bool RtmpLink::ReadStep(bool waits)
+bool RtmpLink::ReadStep(Wait wait)
 {
     uint8_t buffer[16384];
     const uint32_t silentMs = uint32_t(GetClockMs()) - m_lastByteTime;
-    const int count
-        = m_transport.Read(buffer, sizeof buffer, waits && silentMs < m_silenceMs ? m_silenceMs - silentMs : 0);
+    const int count = m_transport.Read(buffer, sizeof buffer,
+        wait != Wait::none && silentMs < m_silenceMs ? m_silenceMs - silentMs : 0, wait == Wait::untilWritable);
     if (count < 0)
         return false;
     if (count == 0)

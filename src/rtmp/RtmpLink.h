@@ -24,8 +24,10 @@ public:
     // After silenceMs without a byte the server is asked for one, and given as long again.
     RtmpLink(RtmpTransport& transport, RtmpMessageListener& listener, uint32_t silenceMs = 60000);
 
-    bool Open();                              // shakes hands and announces the chunk size
-    bool ReadStep(bool waits = true);         // until something comes or the transport is woken
+    bool Open(); // shakes hands and announces the chunk size
+    // How long to wait for something: until the transport is woken, too.
+    enum class Wait { none, untilHeard, untilWritable }; // the last one until either
+    bool ReadStep(Wait wait = Wait::untilHeard);
     bool SendWire(const std::string& chunks); // written with kChunkSize
     bool SendUserControl(const void* bytes, uint32_t length);
 

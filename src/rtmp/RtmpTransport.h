@@ -23,9 +23,11 @@ public:
     const std::shared_ptr<SocketWake> wake; // ends a Read that waits
 
     virtual bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) = 0;
-    // Waits that long at most, unless others have to be asked. 0: nothing yet; -1: closed.
-    virtual int Read(void* buffer, uint32_t count, uint32_t waitMs) = 0;
+    // Waits that long at most, unless others have to be asked; with more to write, until that can be done. 0: nothing
+    // yet; -1: closed.
+    virtual int Read(void* buffer, uint32_t count, uint32_t waitMs, bool untilWritable = false) = 0;
     virtual bool Write(const void* bytes, uint32_t count) = 0;
+    virtual bool IsWritable() { return true; }   // without a wait, in which nobody would be heard
     virtual bool ShakeHands(uint32_t timeoutMs); // before the first chunk; false: the server is none
     virtual void Finish() { }                    // says goodbye, when everything was written
     virtual void Close() = 0;
@@ -47,8 +49,9 @@ public:
 
     // Tries the host's addresses in their order, each for that long.
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
-    int Read(void* buffer, uint32_t count, uint32_t waitMs) override;
+    int Read(void* buffer, uint32_t count, uint32_t waitMs, bool untilWritable = false) override;
     bool Write(const void* bytes, uint32_t count) override;
+    bool IsWritable() override { return m_socket.IsWritable(); }
     void Close() override { m_socket.Abort(); }
 
     bool IsThroughProxy() const override { return m_isThroughProxy; }
@@ -72,8 +75,9 @@ public:
     ~RtmpEncryptedTransport() override;
 
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
-    int Read(void* buffer, uint32_t count, uint32_t waitMs) override;
+    int Read(void* buffer, uint32_t count, uint32_t waitMs, bool untilWritable = false) override;
     bool Write(const void* bytes, uint32_t count) override;
+    bool IsWritable() override { return m_inner->IsWritable(); }
     bool ShakeHands(uint32_t timeoutMs) override;
     void Finish() override { m_inner->Finish(); }
     void Close() override { m_inner->Close(); }
@@ -91,7 +95,7 @@ public:
     using RtmpSocketTransport::RtmpSocketTransport;
 
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
-    int Read(void* buffer, uint32_t count, uint32_t waitMs) override;
+    int Read(void* buffer, uint32_t count, uint32_t waitMs, bool untilWritable = false) override;
     bool Write(const void* bytes, uint32_t count) override;
 
 private:

@@ -92,7 +92,7 @@ bool RtmptTunnel::SendWaiting()
 
 // --- Bytes
 
-int RtmptTunnel::Read(void* buffer, uint32_t count, uint32_t waitMs)
+int RtmptTunnel::Read(void* buffer, uint32_t count, uint32_t waitMs, bool)
 {
     if (!SendWaiting())
         return -1;
