@@ -68,6 +68,24 @@ void RtmfpBridge::Abort()
     wake->Wake();
 }
 
+void RtmfpBridge::AwaitPeer(uint32_t streamId)
+{
+    const LockGuard guard(m_lock);
+    m_awaitingPeers.insert(streamId);
+}
+
+bool RtmfpBridge::AwaitsPeer(uint32_t streamId)
+{
+    const LockGuard guard(m_lock);
+    return m_awaitingPeers.contains(streamId);
+}
+
+void RtmfpBridge::EndWait(uint32_t streamId)
+{
+    const LockGuard guard(m_lock);
+    m_awaitingPeers.erase(streamId);
+}
+
 void RtmfpBridge::ConnectPeer(uint32_t streamId, const std::string& peerId)
 {
     Post([this, streamId, peerId] {
@@ -81,6 +99,7 @@ void RtmfpBridge::ConnectPeer(uint32_t streamId, const std::string& peerId)
 
 void RtmfpBridge::DisconnectPeer(uint32_t streamId)
 {
+    EndWait(streamId);
     Post([this, streamId] {
         for (auto& [id, channel] : m_channels) {
             if (channel.streamId == streamId && channel.flow)
@@ -290,10 +309,10 @@ RtmfpSession* RtmfpBridge::SessionOf(uint32_t streamId)
 
 // Flows overtake each other, so media waits until the commands that were sent before it have
 // come: a server that has yet to hear "publish" takes none.
-bool RtmfpBridge::TakesMessage(uint32_t id, const TCMessage& message) const
+bool RtmfpBridge::TakesMessage(uint32_t id, const TCMessage& message)
 {
     const uint32_t streamId = message.GetStreamId();
-    if (IsPlayable(message) && m_commanded.contains(streamId))
+    if ((IsPlayable(message) && m_commanded.contains(streamId)) || (IsPeerStream(streamId) && AwaitsPeer(streamId)))
         return false;
     const auto channel = m_channels.find(id);
     return channel == m_channels.end() || channel->second.streamId != streamId || !channel->second.flow->IsOpen()
@@ -390,6 +409,7 @@ void RtmfpBridge::OnSessionOpened(RtmfpSession& session)
         if (stream.sessionId || stream.peerId != session.far.peerId)
             continue;
         stream.sessionId = session.id;
+        EndWait(streamId);
         Tell(PeerEvent::connected, streamId, &session);
     }
     for (const std::shared_ptr<RtmfpGroup>& group : Groups()) {
@@ -404,6 +424,7 @@ void RtmfpBridge::EndPeerStreams(const std::function<bool(const PeerStream&)>& i
         const auto current = stream++;
         if (!isMeant(current->second))
             continue;
+        EndWait(current->first);
         Tell(kind, current->first, nullptr);
         m_peerStreams.erase(current);
     }

@@ -61,6 +61,7 @@ public:
     // ---- The main thread
 
     uint32_t MakeStreamId() { return m_nextStreamId++; }
+    void AwaitPeer(uint32_t streamId); // what the stream sends waits until its peer is connected
     void ConnectPeer(uint32_t streamId, const std::string& peerId); // an event follows
     void DisconnectPeer(uint32_t streamId);
     // Whether parts of its sound, pictures and data that get lost are sent again.
@@ -118,7 +119,9 @@ private:
     RtmfpSession* SessionOf(uint32_t streamId);
     RtmfpSession* FindSession(uint32_t id) const;
     Channel* ChannelFor(uint32_t id, int priority, const TCMessage& message);
-    bool TakesMessage(uint32_t channel, const TCMessage& message) const;
+    bool TakesMessage(uint32_t channel, const TCMessage& message);
+    bool AwaitsPeer(uint32_t streamId);
+    void EndWait(uint32_t streamId);
     void SendControl(const std::string& payload);
     bool IsReliable(uint32_t streamId, int priority) const;
 
@@ -182,10 +185,11 @@ private:
     std::atomic<uint32_t> m_nextStreamId = kFirstPeerStream;
     PeerNames m_names;
 
-    CriticalSectionLock m_lock; // of qualities, requests, events and groups
+    CriticalSectionLock m_lock; // of what follows, up to the groups
     std::map<uint32_t, Quality> m_qualities;
     std::vector<std::function<void()>> m_requests;
     std::vector<PeerEvent> m_events;
+    std::set<uint32_t> m_awaitingPeers; // streams
     std::vector<std::weak_ptr<RtmfpGroup>> m_groups;
 
     // The connection's thread

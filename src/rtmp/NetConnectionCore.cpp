@@ -204,13 +204,13 @@ void NetConnectionCore::DropStreams()
 
 bool NetConnectionCore::Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
 {
-    if (!m_remoting && (!m_isConnected || !m_io))
+    if (!m_remoting && !m_io)
         return false;
     const uint32_t id = responder ? m_nextTransaction++ : 0;
     ScriptValue none;
     none.SetNull();
     const bool isSent = m_remoting ? m_remoting->Call(name, id, arguments, count)
-                                   : SendCommand(nullptr, name, id, none, arguments, count);
+                                   : SendCommand(&Outgoing(), name, id, none, arguments, count);
     if (!isSent)
         return false;
     if (NetConnections* const connections = NetConnections::Of(*m_player); connections && m_remoting)

@@ -62,6 +62,8 @@ public:
     bool Connect(const ScriptValue& url, const ScriptValue* arguments, int count);
     // The responder may be null. False while there is no server.
     bool Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
+    // Takes what scripts say to the server: they needn't wait until it has answered "connect". Only with an IO.
+    MessageStream& Outgoing() const { return m_isConnected ? m_io->commands : m_io->early; }
     // On the channel of a stream, or, with null, on the connection's own.
     bool SendCommand(MessageStream* channel, const char* name, uint32_t id, const ScriptValue& object,
         const ScriptValue* arguments, int count);

@@ -170,9 +170,11 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
     const ScriptValue capabilities = MemberOf(properties, "capabilities");
     m_serverCapabilities = capabilities.IsNumber() ? uint32_t(TruncateToInt(capabilities.GetNumber())) : 0;
     if (isAccepted) {
+        m_io->SendEarly();
         SetConnected(true);
         CheckPeers(m_object, false);
     } else {
+        LoseCalls(0);
         DropTransport(true);
     }
     if (info.IsObject())

@@ -172,6 +172,29 @@ TEST_F(NetConnectionTest, RespondersHearTheirAnswersOnce)
     server.Wait();
 }
 
+// Scripts call in the same breath as they connect.
+static const std::string kCall = "c.call('early', { onResult: function (v) { trace(v); },"
+                                 "  onStatus: function (info) { trace(info.code); } }, 1);";
+
+TEST_F(NetConnectionTest, WhatIsCalledAtOnceWaitsForTheAnswer)
+{
+    RtmpTestServer server({ .wire = kAccepted + Command("_result", 2, kNull + Text("answer")) });
+    Run(Connect(server) + kCall);
+    EXPECT_EQ(TracesUntil("answer\n"), "NetConnection.Connect.Success true\nanswer\n");
+    EndConnections();
+    server.Wait();
+    EXPECT_LT(server.received.find(Text("connect")), server.received.find(Text("early") + Number(2)));
+}
+
+TEST_F(NetConnectionTest, WhatIsCalledAtOnceFailsWhenTheServerRefuses)
+{
+    RtmpTestServer server({ .wire = Command("_error", 1, kNull + Info("NetConnection.Connect.Rejected")) });
+    Run(Connect(server) + kCall);
+    EXPECT_EQ(TracesUntil("Failed\n"), "NetConnection.Connect.Rejected false\nNetConnection.Call.Failed\n");
+    server.Wait();
+    EXPECT_EQ(server.received.find("early"), std::string::npos);
+}
+
 TEST_F(NetConnectionTest, CallsFailWhenTheServerHasGone)
 {
     RtmpTestServer server({ .wire = kAccepted, .lastWord = "ask" });

@@ -143,8 +143,8 @@ void NetStream::CloseByScript()
         m_closePending = true;
         return;
     }
-    if (m_peer && m_peer->role == StreamPeer::Role::group && m_mode != Mode::idle) {
-        CallGroup(false, true, ScriptValue());
+    if (m_peer && m_peer->role == StreamPeer::Role::group && (m_peer->isWaiting || m_mode != Mode::idle)) {
+        CallGroup(false, ScriptValue());
         return;
     }
     const bool wasPlaying = m_mode == Mode::playing;

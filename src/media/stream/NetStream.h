@@ -217,7 +217,8 @@ private:
     void SendStreamBegin();
     bool OnPeerCommand(const char* name, const ScriptValue* arguments, int count);
     void ServicePeer();
-    void CallGroup(bool publishes, bool plays, const ScriptValue& wanted);
+    void CallGroup(bool publishes, const ScriptValue& wanted);
+    void EnterGroupStream(const std::string& name, bool publishes);
     void AnswerPlay(const ScriptValue* arguments, int count);
 
     void OnStatus(const ScriptValue& info);

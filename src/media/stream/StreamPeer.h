@@ -25,5 +25,9 @@ struct StreamPeer {
     std::string peerId;                // that a player asks
     std::string specifier;             // of a group
     std::shared_ptr<RtmfpGroup> group; // null before it has been joined
+    struct {
+        std::string name; // empty: nothing
+        bool publishes;   // else it plays
+    } wish;               // asked of a group before that
     bool isWaiting = true;             // for the person to allow it, whatever its role
 };
