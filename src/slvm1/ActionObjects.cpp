@@ -125,6 +125,12 @@ void ActionRun::GetMember()
     PushValue(member);
 }
 
+// Whether others may have to hear of its changes.
+static bool IsShared(const ScriptObject* object)
+{
+    return object->GetKind() == ScriptObject::kSharedObjectData || object->GetOwnerCount() > 0;
+}
+
 // Whether an assignment is news for the other ends of a shared object.
 static bool IsNews(CorePlayer& player, const ScriptProperty* property, const ScriptValue& value)
 {
@@ -151,8 +157,7 @@ void ActionRun::SetMember()
     ScriptObject* object = m_values.ToObject(target);
     if (!object || name.GetString()->Length() == 0)
         return;
-    const bool isShared = object->GetKind() == ScriptObject::kSharedObjectData || object->GetOwnerCount() > 0;
-    if (!isShared) {
+    if (!IsShared(object)) {
         m_player.variables.SetMember(object, name, value);
         return;
     }
@@ -166,6 +171,21 @@ void ActionRun::SetMember()
         SlvmOne::Of(m_player).services->SharedDataChanged(object, name);
 }
 
+bool ActionRun::DeleteMember(ScriptObject* object, const ScriptValue& name)
+{
+    const ScriptProperty* const property = IsShared(object) ? object->FindProperty(name, true) : nullptr;
+    if (!property)
+        return object->DeleteMember(name);
+    const ScriptValue ownName = property->name; // the one given may be in other letters
+    const ScriptValue value = property->HasAccessor() ? ScriptValue() : property->value;
+    if (!object->DeleteMember(name))
+        return false;
+    if (value.IsObject())
+        value.GetObject()->RemoveOwner(object);
+    SlvmOne::Of(m_player).services->SharedDataChanged(object, ownName);
+    return true;
+}
+
 void ActionRun::Delete(bool hasObject)
 {
     const ScriptValue name = m_values.ToName(Pop());
@@ -176,7 +196,7 @@ void ActionRun::Delete(bool hasObject)
     // Old content deletes variables with whatever stands in front of the name.
     const bool isVariable = !hasObject || (!object && target && target->GetSwfVersion() < 7);
     const bool deleted
-        = isVariable ? m_player.variables.DeleteVariable(target, name) : object && object->DeleteMember(name);
+        = isVariable ? m_player.variables.DeleteVariable(target, name) : object && DeleteMember(object, name);
     PushValue(ScriptValue::FromBoolean(deleted));
 }
 

@@ -81,6 +81,7 @@ private:
     void GetMember();
     void SetMember();
     void Delete(bool hasObject);
+    bool DeleteMember(ScriptObject* object, const ScriptValue& name);
     void Enumerate(const ScriptValue& value);
     void EnumerateProperties(ScriptObject* object, ChainHashTable& seen);
     bool IsNewName(ChainHashTable& seen, const ScriptValue& name) const;

@@ -12,6 +12,7 @@
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/shared/SharedData.h"
 #include "rtmp/shared/SharedObjectFiles.h"
+#include "rtmp/shared/SharedObjects.h"
 #include "slvm1/Amf0Serializer.h"
 
 #include <algorithm>
@@ -73,8 +74,11 @@ ScriptValue* SharedObjectCore::FindProperty(const std::string& name)
 
 void SharedObjectCore::SetProperty(const std::string& name, const ScriptValue& value)
 {
-    if (ScriptObject* const data = Data())
-        data->DefineMember(NameOf(m_player, name), value);
+    ScriptObject* const data = Data();
+    if (!data)
+        return;
+    data->DefineMember(NameOf(m_player, name), value);
+    SharedObjects::SetOwner(value, data);
 }
 
 bool SharedObjectCore::DeleteProperty(const std::string& name)
@@ -282,7 +286,7 @@ void SharedObjectCore::Clear()
 
 bool SharedObjectCore::Connect(NetConnectionCore* connection)
 {
-    if (!IsRemote() || !connection->IsConnected() || !connection->IO() || uri != connection->Uri())
+    if (!IsRemote() || !connection->IO() || uri != connection->Uri())
         return false;
     Close();
     m_connection = connection;
@@ -336,7 +340,7 @@ bool SharedObjectCore::SendEvents(const SerialStream& events)
     message.WriteU32(0);
     message.WriteBytes(events.Data(), events.Size());
     return message.Size() <= TCMessage::kMaxLength
-        && m_connection->IO()->commands.SendData(
+        && m_connection->Outgoing().SendData(
             isAmf3 ? kSharedObject3Message : kSharedObjectMessage, 0, message.Data(), uint32_t(message.Size()));
 }
 

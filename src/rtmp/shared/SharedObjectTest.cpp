@@ -290,3 +290,28 @@ TEST_F(SharedObjectTest, ServersKeepThemTheSameForAll)
     server.Stop();
     thread.join();
 }
+
+// Also deep inside of what somebody else has put there, and by deleting it.
+TEST_F(SharedObjectTest, AnybodyChangesWhatIsShared)
+{
+    MeetingServer server;
+    std::thread thread([&] { server.Run(); });
+    {
+        Session session;
+        session.player.Run("var address = 'rtmp://127.0.0.1:" + std::to_string(server.Port())
+            + "/room?', all = [];" // two addresses, or both would share one object here
+              "function join(name, then) { var c = new NetConnection(); c.connect(address + name, name);"
+              "  var s = SharedObject.getRemote('notes', c.uri, false); s.onSync = then; s.connect(c); all.push(c, s); "
+              "}"
+              "join('Ann', function () { var list = this.data.list;"
+              "  if (all.length == 2) { this.data.list = [{ points: { a: 1 } }]; join('Ben', ben); }"
+              "  else if (list[0].points.a == 2) { trace('changed'); delete this.data.list; } });"
+              "function ben() { var list = this.data.list; if (list) { seen = true; list[0].points.a = 2; }"
+              "  else if (seen) trace('deleted'); }");
+        std::string all;
+        session.player.WaitFor([&] { return (all += session.player.TakeTraces()).ends_with("deleted\n"); });
+        EXPECT_EQ(all, "changed\ndeleted\n");
+    }
+    server.Stop();
+    thread.join();
+}

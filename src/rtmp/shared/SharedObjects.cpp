@@ -13,6 +13,8 @@
 #include "rtmp/shared/SharedObjectFiles.h"
 #include "slvm1/SlvmOne.h"
 
+#include <algorithm>
+
 static constexpr int kMaxDepth = 64;
 
 void SharedObjects::Attach(CorePlayer& player)
@@ -179,38 +181,82 @@ void SharedObjects::OnConnectionEnded(const NetConnectionCore* connection)
     });
 }
 
-void SharedObjects::NoteChange(ScriptObject* owner, const ScriptValue& name)
+bool SharedObjects::HasRemote()
 {
-    NoteChange(owner, name, 0);
+    bool hasRemote = false;
+    ForEach([&](const SharedObjectCore* object) { hasRemote |= object->IsRemote(); });
+    return hasRemote;
 }
 
-// What lies deeper is a change of the property that it hangs on.
-void SharedObjects::NoteChange(ScriptObject* owner, const ScriptValue& name, int depth)
+void SharedObjects::SetOwner(const ScriptValue& value, ScriptObject* owner, int depth)
 {
-    if (depth > kMaxDepth)
+    constexpr int kMostOwners = 100; // any of them leads to the shared data
+    ScriptObject* const object = value.IsObject() ? value.GetObject() : nullptr;
+    if (!object || object->IsFunction() || depth > kMaxDepth || object->GetOwnerCount() >= kMostOwners)
         return;
-    const ScriptProperty* const changed = owner->FindProperty(name, true);
-    if (changed && changed->value.IsObject())
-        changed->value.GetObject()->AddOwner(owner);
-    if (owner->GetKind() == ScriptObject::kSharedObjectData) {
-        CharString text;
-        m_player.values.ToStringInto(name, text);
-        ForEach([&](SharedObjectCore* object) {
-            const ScriptValue* const data
-                = object->IsRemote() ? object->GetScriptObject()->FindMemberByName("data") : nullptr;
-            if (data && data->IsObject() && data->GetObject() == owner)
-                object->NoteChange(text.Text());
-        });
+    const int before = object->GetOwnerCount();
+    object->AddOwner(owner);
+    if (object->GetOwnerCount() == before) // it may lie within itself
+        return;
+    ScriptPropertyIterator properties(object);
+    while (const ScriptProperty* const property = properties.Next()) {
+        if (!property->HasAccessor())
+            SetOwner(property->value, object, depth + 1);
     }
-    for (int i = 0; i < owner->GetOwnerCount(); i++) {
-        ScriptObject* const holder = owner->GetOwner(i);
-        ScriptPropertyIterator properties(holder);
-        while (const ScriptProperty* const property = properties.Next()) {
-            if (property->value.IsObject() && property->value.GetObject() == owner) {
-                const ScriptValue held = property->name;
-                NoteChange(holder, held, depth + 1);
-                break;
+}
+
+static bool Holds(const ScriptProperty& property, const ScriptObject* object)
+{
+    return !property.HasAccessor() && property.value.IsObject() && property.value.GetObject() == object;
+}
+
+static bool Holds(ScriptObject* holder, const ScriptObject* object)
+{
+    ScriptPropertyIterator properties(holder);
+    const ScriptProperty* property = properties.Next();
+    while (property && !Holds(*property, object))
+        property = properties.Next();
+    return property != nullptr;
+}
+
+void SharedObjects::NoteChange(ScriptObject* changed, const ScriptValue& name)
+{
+    if (!HasRemote())
+        return;
+    const ScriptProperty* const property = changed->FindProperty(name, true);
+    if (property && !property->HasAccessor())
+        SetOwner(property->value, changed);
+    if (changed->GetKind() == ScriptObject::kSharedObjectData)
+        NoteChangeOfData(changed, property ? property->name : name); // "topic" may have been written for "Topic"
+    // What lies deeper is a change of each property that it hangs on.
+    constexpr int kMostHolders = 1000; // the nearest ones
+    TracedList<ScriptObject> within;
+    within.Add(m_player.collector, changed);
+    for (int i = 0; i < std::min(within.Count(), kMostHolders); i++) {
+        ScriptObject* const object = within.At(i);
+        for (int j = 0; j < object->GetOwnerCount(); j++) {
+            ScriptObject* const owner = object->GetOwner(j);
+            if (owner->GetKind() == ScriptObject::kSharedObjectData) {
+                ScriptPropertyIterator properties(owner);
+                while (const ScriptProperty* const held = properties.Next()) {
+                    if (Holds(*held, object))
+                        NoteChangeOfData(owner, held->name);
+                }
+            } else if (within.Find(owner) < 0 && Holds(owner, object)) {
+                within.Add(m_player.collector, owner);
             }
         }
     }
+}
+
+void SharedObjects::NoteChangeOfData(const ScriptObject* data, const ScriptValue& name)
+{
+    CharString text;
+    m_player.values.ToStringInto(name, text);
+    ForEach([&](SharedObjectCore* object) {
+        const ScriptValue* const own
+            = object->IsRemote() ? object->GetScriptObject()->FindMemberByName("data") : nullptr;
+        if (own && own->IsObject() && own->GetObject() == data)
+            object->NoteChange(text.Text());
+    });
 }

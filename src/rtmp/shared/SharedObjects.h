@@ -46,7 +46,10 @@ public:
 
     void OnMessage(const NetConnectionCore* connection, const TCMessage& message);
     void OnConnectionEnded(const NetConnectionCore* connection);
-    void NoteChange(ScriptObject* owner, const ScriptValue& name);
+    // Of what may belong to a remote one's data, and of what lies in it.
+    void NoteChange(ScriptObject* changed, const ScriptValue& name);
+    // What is done to the value, or deep inside of it, is a change of its owner.
+    static void SetOwner(const ScriptValue& value, ScriptObject* owner, int depth = 0);
 
 private:
     static constexpr int kMaxKept = 4096;
@@ -55,8 +58,9 @@ private:
     static bool ServiceAll(CorePlayer& player);
     static void OnUnload(CorePlayer& player, ScriptThread* movie);
     template <class Visit> void ForEach(Visit visit, void* (*read)(const WeakHandle*) = &WeakHandle::Get);
-    void NoteChange(ScriptObject* owner, const ScriptValue& name, int depth);
+    void NoteChangeOfData(const ScriptObject* data, const ScriptValue& name);
     void WriteAll();
+    bool HasRemote();
 
     CorePlayer& m_player;
     TracedList<WeakHandle> m_objects;
