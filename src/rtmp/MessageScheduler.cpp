@@ -62,9 +62,10 @@ void MessageScheduler::Erase(std::list<Channel>::iterator channel)
 
 void MessageScheduler::Fill(Channel& channel)
 {
-    if (!channel.source)
-        return;
     const bool isAgeing = channel.ageing.limitMs >= 0;
+    // Until it is its turn, whoever made a picture may still replace it by a newer one.
+    if (!channel.source || (!isAgeing && channel.writer.HasMore()))
+        return;
     while (isAgeing ? channel.waitingBytes < kMaxAgeingBytes : channel.waiting.empty()) {
         std::unique_ptr<TCMessage> message = channel.source->PopNew();
         if (!message)

@@ -78,13 +78,12 @@ bool MessageStream::IsEmpty()
     return m_messages.empty();
 }
 
-uint32_t MessageStream::WaitingMs()
+uint32_t MessageStream::WaitingMs(StreamTime now)
 {
     const LockGuard guard(m_lock);
     if (m_messages.empty())
         return 0;
-    const int32_t span = m_messages.back()->GetTimestamp() - m_messages.front()->GetTimestamp();
-    return uint32_t(std::max(span, 0)); // a clock may begin anew
+    return uint32_t(std::max(now - m_messages.front()->GetTimestamp(), 0)); // a clock may begin anew
 }
 
 uint32_t MessageStream::Drop(const std::function<bool(const TCMessage&)>& isUnwanted)

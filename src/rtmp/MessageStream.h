@@ -28,7 +28,7 @@ public:
 
     std::unique_ptr<TCMessage> PopNext() override;
     bool IsEmpty() override;
-    uint32_t WaitingMs();                                                   // from the oldest that waits to the newest
+    uint32_t WaitingMs(StreamTime now); // since the oldest was made that is still here; 0: none is
     uint32_t Drop(const std::function<bool(const TCMessage&)>& isUnwanted); // answers how many went
 
     // The server has named the stream: what waits is stamped with it, too.

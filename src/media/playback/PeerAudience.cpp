@@ -45,7 +45,7 @@ bool PeerAudience::Wants(Listener& listener, const TCMessage& message, bool isHe
     if (!wishes.hasVideo)
         return false;
     const bool isKey = message.Payload()[0] >> 4 == kKeyFrame;
-    listener.waitsForKey = (listener.waitsForKey && !isKey) || listener.channels->IsVideoBehind();
+    listener.waitsForKey = (listener.waitsForKey && !isKey) || listener.channels->IsVideoBehind(message.GetTimestamp());
     return !listener.waitsForKey;
 }
 

@@ -62,7 +62,7 @@ bool StreamPublisher::IsLeftOut(const TCMessage& message)
     if (m_isDirect || m_isLocal || m_isBuffered || !IsPicture(message))
         return false;
     const StreamTime now = message.GetTimestamp();
-    if (!m_isCut && m_video.WaitingMs() > kLateMs && now - m_unbrokenSince > kCatchUpMs) {
+    if (!m_isCut && m_video.WaitingMs(now) > kLateMs && now - m_unbrokenSince > kCatchUpMs) {
         m_dropped += m_video.Drop(IsPicture);
         m_isCut = true;
         m_wantsKeyFrame = !IsKeyFrame(message);
@@ -106,6 +106,13 @@ void StreamPublisher::SendToPeer(const TCMessage& message)
     copy->SetTimestamp(uint32_t(std::max(message.GetTimestamp() - m_firstTime, 0)));
     const int kind = copy->GetMediaKind();
     (kind == 0 ? m_audio : kind == 1 ? m_video : data).Send(std::move(copy));
+}
+
+bool StreamPublisher::IsVideoBehind(StreamTime time)
+{
+    constexpr uint32_t kLateMs = 500;
+    return m_video.WaitingMs(StreamTime(uint32_t(std::max(time - m_firstTime, 0)))) > kLateMs
+        && m_video.Drop(IsPicture);
 }
 
 void StreamPublisher::SendSilence(StreamTime time)

@@ -24,7 +24,7 @@ TEST(StreamPublisher, GoesOnWithAnotherBufferTime)
     publisher.SetBufferTime(0);
     publisher.Send(MakeMessage(9, 40, key));
     EXPECT_EQ(buffered(), 3u);
-    EXPECT_TRUE(publisher.IsVideoBehind()); // it waits for the connection itself
+    EXPECT_TRUE(publisher.IsVideoBehind(StreamTime(1000))); // it waits for the connection itself
     publisher.SetBufferTime(1000);
     publisher.Send(MakeMessage(9, 80, key));
     EXPECT_EQ(buffered(), 6u);
