@@ -8,9 +8,14 @@
 static constexpr size_t kFragmentBytes = 1080;
 static constexpr size_t kOverhead = 32; // of a fragment, however short it is
 
-static size_t CostOf(const RtmfpSendFlow::Fragment& fragment)
+static size_t FragmentCost(const RtmfpSendFlow::Fragment& fragment)
 {
     return fragment.data.size() + kOverhead;
+}
+
+size_t RtmfpSendFlow::CostOf(size_t message)
+{
+    return message + (message / kFragmentBytes + 1) * kOverhead;
 }
 
 RtmfpSendFlow::RtmfpSendFlow(uint64_t id, Options options)
@@ -56,7 +61,7 @@ void RtmfpSendFlow::Close()
 void RtmfpSendFlow::Add(std::string_view data, uint8_t flags)
 {
     m_fragments.push_back({ m_nextNumber++, std::string(data), flags });
-    m_waitingBytes += CostOf(m_fragments.back());
+    m_waitingBytes += FragmentCost(m_fragments.back());
 }
 
 size_t RtmfpSendFlow::IndexOf(uint64_t number) const
@@ -127,7 +132,7 @@ void RtmfpSendFlow::AppendChunk(const Fragment& fragment, uint64_t behind, std::
 void RtmfpSendFlow::OnSent(Fragment& fragment, uint64_t packet)
 {
     fragment.packet = packet;
-    m_waitingBytes -= CostOf(fragment);
+    m_waitingBytes -= FragmentCost(fragment);
     m_underWay += fragment.data.size();
     m_highestSent = std::max(m_highestSent, fragment.number);
 }
@@ -137,6 +142,7 @@ void RtmfpSendFlow::OnSent(Fragment& fragment, uint64_t packet)
 void RtmfpSendFlow::OnDelivered(uint64_t first, uint64_t last, uint64_t nowMs, std::vector<uint64_t>& packets)
 {
     last = std::min(last, m_highestSent);
+    size_t delivered = 0;
     for (size_t i = IndexOf(std::max(first, m_fragments.empty() ? 0 : m_fragments.front().number));
          i < m_fragments.size() && m_fragments[i].number <= last; i++) {
         Fragment& fragment = m_fragments[i];
@@ -146,10 +152,11 @@ void RtmfpSendFlow::OnDelivered(uint64_t first, uint64_t last, uint64_t nowMs, s
             packets.push_back(fragment.packet);
             m_underWay -= fragment.data.size();
         } else {
-            m_waitingBytes -= CostOf(fragment);
+            m_waitingBytes -= FragmentCost(fragment);
         }
         if (!(fragment.flags & kAbandonedFragment))
             CountsOf(nowMs).delivered++;
+        delivered += FragmentCost(fragment);
         fragment.isDone = true;
         fragment.data = {};
         m_isKnown = true;
@@ -158,6 +165,20 @@ void RtmfpSendFlow::OnDelivered(uint64_t first, uint64_t last, uint64_t nowMs, s
         m_fragments.pop_front();
         m_firstWaiting -= m_firstWaiting ? 1 : 0;
     }
+    Measure(delivered, nowMs);
+}
+
+void RtmfpSendFlow::Measure(size_t delivered, uint64_t nowMs)
+{
+    constexpr uint64_t kPeriodMs = 250, kWaitMs = 500;
+    constexpr size_t kLeast = 4 << 10;
+    m_measuredBytes += delivered;
+    const uint64_t passed = nowMs - m_measuredMs;
+    if (passed < kPeriodMs)
+        return;
+    m_mostWaiting = std::clamp<size_t>(m_measuredBytes * kWaitMs / passed, kLeast, kBufferLimit);
+    m_measuredBytes = 0;
+    m_measuredMs = nowMs;
 }
 
 bool RtmfpSendFlow::IsUnderWay(uint64_t number, uint64_t packet) const
@@ -174,7 +195,7 @@ void RtmfpSendFlow::OnLost(uint64_t number, uint64_t packet, uint64_t nowMs)
     Fragment& fragment = m_fragments[index];
     fragment.packet = 0;
     m_underWay -= fragment.data.size();
-    m_waitingBytes += CostOf(fragment);
+    m_waitingBytes += FragmentCost(fragment);
     m_firstWaiting = std::min(m_firstWaiting, index);
     if (!(fragment.flags & kAbandonedFragment)) {
         CountsOf(nowMs).lost++;

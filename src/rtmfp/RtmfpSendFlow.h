@@ -13,7 +13,7 @@ class RtmfpSendFlow {
 public:
     static constexpr size_t kMaxMessage = 1 << 20;              // between attendees
     static constexpr size_t kMaxServerMessage = (16 << 20) - 1; // as over TCP
-    static constexpr size_t kBufferLimit = 64 << 10;            // may wait; with more it isn't writable
+    static constexpr size_t kBufferLimit = 64 << 10;            // may wait at most; with more it isn't writable
     static constexpr size_t kMostWaiting = 16 << 20;            // of those who send all the same
 
     struct Options {
@@ -31,10 +31,12 @@ public:
     void Finish();                       // what waits still goes out
     void Close();                        // at once, since the session or the other end wants no more
     bool IsOpen() const { return m_isOpen; }
-    bool IsWritable() const { return m_isOpen && m_waitingBytes < kBufferLimit; }
+    // What waits would leave within half a second: on a slow line all that follows would else come late.
+    bool IsWritable() const { return m_isOpen && m_waitingBytes < m_mostWaiting; }
     bool IsEmpty() const { return m_fragments.empty(); } // everything has come
     bool IsDone() const { return !m_isOpen && IsEmpty(); }
     size_t WaitingBytes() const { return m_waitingBytes; }
+    static size_t CostOf(size_t message); // that it adds to them
     uint32_t GetSrtt() const { return roundTripMs; }
     double GetDeliveryRatio(uint64_t nowMs) const; // of the last 5 s; 1 at first
 
@@ -77,12 +79,16 @@ private:
     void GiveUpMessageAt(size_t index);
     uint64_t ForwardNumber() const;
     Second& CountsOf(uint64_t nowMs);
+    void Measure(size_t delivered, uint64_t nowMs);
 
     std::deque<Fragment> m_fragments; // from the first that the other end lacks
     size_t m_firstWaiting = 0;        // none waits before it
     uint64_t m_nextNumber = 1;
     uint64_t m_highestSent = 0;
     size_t m_waitingBytes = 0;
+    size_t m_mostWaiting = 4 << 10;
+    size_t m_measuredBytes = 0; // that have come since then
+    uint64_t m_measuredMs = 0;
     uint64_t m_underWay = 0; // bytes
     uint64_t m_room = kBufferLimit;
     bool m_isOpen = true;

@@ -7,12 +7,19 @@
 #include "rtmfp/RtmpFlows.h"
 #include "rtmfp/group/GroupBeacon.h"
 #include "rtmfp/group/RtmfpGroup.h"
+#include "rtmp/MessageScheduler.h"
 #include "rtmp/StreamInbox.h"
 
 #include <algorithm>
 
-static constexpr int kGroupPriority = 5; // behind commands, ahead of pictures
-static constexpr int kPostPriority = 4;  // there may be many
+// As the channels of other streams have them. Sound goes out though the network seems full.
+static constexpr int kPriorities[RtmfpGroup::kKinds] = {
+    MessageScheduler::kCommandPriority,
+    MessageScheduler::kCommandPriority,
+    100,
+    1,
+    0,
+};
 static constexpr size_t kMostMediaWaiting = 512 << 10;
 
 std::shared_ptr<RtmfpGroup> RtmfpBridge::JoinGroup(const GroupSpecifier& specifier)
@@ -67,7 +74,7 @@ RtmfpBridge::GroupFlow& RtmfpBridge::Greet(RtmfpGroup& group, RtmfpSession& sess
         if (known->second.group.lock().get() == &group)
             return known->second;
     }
-    RtmfpSendFlow::Options options { kGroupMark + group.specifier.id, answers, kGroupPriority };
+    RtmfpSendFlow::Options options { kGroupMark + group.specifier.id, answers, kPriorities[RtmfpGroup::kTalk] };
     const std::shared_ptr<RtmfpSendFlow> flow = session.OpenFlow(options);
     flow->Send(RtmfpGroup::kFirstWord); // without one the other end doesn't hear of the flow
     GroupFlow flows { group.weak_from_this(), session.far.peerId, { flow } };
@@ -156,8 +163,9 @@ void RtmfpBridge::SendToNeighbor(GroupFlow& flows, uint32_t sessionId, const Rtm
         const std::shared_ptr<RtmfpGroup> group = flows.group.lock();
         if (!session || !group)
             return;
-        const int priority = kind == RtmfpGroup::kPosts ? kPostPriority : kGroupPriority;
-        flow = session->OpenFlow({ kGroupMark + group->specifier.id, 0, priority });
+        RtmfpSendFlow::Options options { kGroupMark + group->specifier.id, 0, kPriorities[kind] };
+        options.isUrgent = kind == RtmfpGroup::kVoices;
+        flow = session->OpenFlow(std::move(options));
     }
     // Who is slow asks later for what he lacks, or goes on with a key picture.
     const size_t most = GroupStreams::IsMedia(outgoing.message) ? kMostMediaWaiting
@@ -236,6 +244,11 @@ void RtmfpBridge::ServiceGroups()
                 if (flows.peerId == outgoing.peerId && flows.group.lock() == group)
                     SendToNeighbor(flows, sessionId, outgoing);
             }
+        }
+        for (const auto& [sessionId, flows] : m_groupFlows) {
+            const std::shared_ptr<RtmfpSendFlow>& posts = flows.out[RtmfpGroup::kPosts];
+            if (posts && flows.group.lock() == group)
+                group->NoteWaitingPosts(flows.peerId, posts->WaitingBytes());
         }
         if (group->HasEvents())
             m_inbox.WakePlayer();

@@ -31,6 +31,7 @@ public:
     }
 
     static bool IsOne(uint8_t messageType) { return messageType >= kHave && messageType <= kDeny; }
+    static bool IsObject(uint8_t messageType) { return messageType == kObject; } // all others are short
 
     void AddNeighbor(const std::string& peerId);
     void RemoveNeighbor(const std::string& peerId);

@@ -77,6 +77,14 @@ std::string GroupStreams::Head(MessageType type, const std::string& name)
     return message + name;
 }
 
+bool GroupStreams::IsSound(std::string_view media)
+{
+    SerialStream in(media.data() + 1, media.size() - 1);
+    in.ReadBytes(in.ReadU16()); // the name
+    in.ReadBytes(8);            // the number
+    return in.ReadByte() == kAudioMessage;
+}
+
 std::string GroupStreams::MediaHead(const std::string& name, const Message& message)
 {
     std::string bytes = Head(kMedia, name);
@@ -154,6 +162,7 @@ void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool is
         stream.headers.clear();
         stream.missing.clear();
         stream.bytes = stream.next = stream.settled = 0;
+        stream.hasPictures = false;
         for (auto& [peerId, neighbor] : stream.neighbors)
             neighbor.highest = neighbor.below = 0;
         // Another publisher's numbers begin anew. This member's go on, since messages from before may still be on
@@ -229,7 +238,7 @@ void GroupStreams::Put(const std::string& name, Message message, uint64_t nowMs)
     message.number = stream->highest + 1;
     message.signature = stream->key->Sign(MediaHead(name, message) + message.payload);
     Keep(name, *stream, std::move(message), {});
-    Deliver(*stream);
+    Deliver(*stream, nowMs);
 }
 
 bool GroupStreams::HasReceivers(const std::string& name, uint64_t nowMs) const
@@ -342,6 +351,7 @@ void GroupStreams::Keep(const std::string& name, Stream& stream, Message message
         stream.settled = number - 1;
     stream.missing.erase(number);
     stream.highest = std::max(stream.highest, number);
+    stream.hasPictures |= message.type == kVideoMessage;
     stream.bytes += message.payload.size();
     stream.messages.emplace(number, std::move(message));
 }
@@ -395,22 +405,37 @@ void GroupStreams::Hand(Stream& stream, const Message& message)
     stream.ready.push_back(message);
 }
 
-void GroupStreams::Deliver(Stream& stream)
+void GroupStreams::Deliver(Stream& stream, uint64_t nowMs)
 {
     if (!stream.isSubscribed || stream.messages.empty())
         return;
     if (!stream.next)
-        stream.next = stream.messages.rbegin()->first;
+        stream.next = stream.nextSound = stream.messages.rbegin()->first;
     while (stream.next <= stream.highest) {
         const auto message = stream.messages.find(stream.next);
         if (message != stream.messages.end()) {
-            Hand(stream, message->second);
+            if (message->second.type != kAudioMessage || stream.next >= stream.nextSound)
+                Hand(stream, message->second);
         } else if (stream.missing.contains(stream.next)) {
-            return; // it may still come
+            return DeliverSound(stream, nowMs); // it may still come
         } else {
             stream.waitsForKey = true;
         }
         stream.next++;
+    }
+}
+
+// What is missing before it is most likely a picture, which takes longer. Sound waits for that only for a moment.
+void GroupStreams::DeliverSound(Stream& stream, uint64_t nowMs)
+{
+    if (!stream.hasPictures)
+        return;
+    constexpr uint64_t kMomentMs = 100;
+    auto message = stream.messages.lower_bound(std::max(stream.next, stream.nextSound));
+    for (; message != stream.messages.end() && nowMs - message->second.heldMs >= kMomentMs; ++message) {
+        if (message->second.type == kAudioMessage)
+            Hand(stream, message->second);
+        stream.nextSound = message->first + 1;
     }
 }
 
@@ -455,7 +480,7 @@ void GroupStreams::KeepToShares()
 bool GroupStreams::TakeMedia(
     const std::string& peerId, const std::string& name, Stream& stream, Message message, size_t size)
 {
-    const uint64_t number = message.number;
+    const uint64_t number = message.number, nowMs = message.heldMs;
     Neighbor& neighbor = stream.neighbors[peerId];
     const auto missing = stream.missing.find(number);
     const bool isMissing = missing != stream.missing.end();
@@ -479,7 +504,7 @@ bool GroupStreams::TakeMedia(
         TakeHeader(name, stream, std::move(message), peerId);
     else
         Keep(name, stream, std::move(message), peerId);
-    Deliver(stream);
+    Deliver(stream, nowMs);
     return true;
 }
 
@@ -593,7 +618,7 @@ void GroupStreams::Advance(uint64_t nowMs)
         WatchPublisher(name, stream, nowMs);
         AskForMissing(name, stream, nowMs);
         DropOld(stream, nowMs);
-        Deliver(stream);
+        Deliver(stream, nowMs);
         TellHave(name, stream, nowMs);
     }
     KeepToShares();

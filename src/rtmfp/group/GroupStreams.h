@@ -63,6 +63,7 @@ public:
     }
 
     static bool IsMedia(std::string_view message) { return !message.empty() && message[0] == kMedia; }
+    static bool IsSound(std::string_view media);
     static bool IsOne(uint8_t messageType) { return messageType >= kMedia && messageType <= kPublished; }
 
     void AddNeighbor(const std::string& peerId);
@@ -123,8 +124,9 @@ private:
         std::map<uint64_t, Missing> missing;
         size_t bytes = 0;
         uint64_t highest = 0;
-        uint64_t settled = 0; // what is missing up to here isn't wanted
-        uint64_t next = 0;    // for the subscriber; 0: it waits for the first
+        uint64_t settled = 0;   // what is missing up to here isn't wanted
+        uint64_t next = 0;      // for the subscriber; 0: it waits for the first
+        uint64_t nextSound = 0; // likewise, when sound has gone ahead
         uint64_t toldMs = 0, toldHighest = 0;
         uint64_t publisherMs = 0;        // when it was last heard of
         uint32_t word = 0;               // its newest: it counts them, so that old news loses
@@ -138,6 +140,7 @@ private:
         bool isPublished = false;
         bool isSubscribed = false;
         bool waitsForKey = true;
+        bool hasPictures = false;
     };
 
     Stream* Find(const std::string& name);
@@ -155,7 +158,8 @@ private:
     void Push(const std::string& name, Stream& stream, const Message& message, const std::string& from);
     static void Miss(Stream& stream, uint64_t first, uint64_t last, uint64_t nowMs);
     static void TakeHave(Stream& stream, const Neighbor& neighbor, uint64_t nowMs);
-    void Deliver(Stream& stream);
+    void Deliver(Stream& stream, uint64_t nowMs);
+    void DeliverSound(Stream& stream, uint64_t nowMs);
     void Hand(Stream& stream, const Message& message);
     void TellHave(const std::string& name, Stream& stream, uint64_t nowMs);
     void AskForMissing(const std::string& name, Stream& stream, uint64_t nowMs);

@@ -112,6 +112,7 @@ void RtmfpGroup::RemoveNeighbor(const std::string& peerId)
     m_streams.RemoveNeighbor(peerId);
     m_objects.RemoveNeighbor(peerId);
     m_paidMs.erase(peerId);
+    m_waitingPosts.erase(peerId);
     m_listeners.Tell({ GroupEvent::neighborWent, HexOf(peerId) });
     NoteCoverage();
 }
@@ -155,9 +156,11 @@ void RtmfpGroup::NoteCoverage()
 RtmfpGroup::Kind RtmfpGroup::KindOf(std::string_view message)
 {
     const uint8_t type = message.empty() ? 0 : uint8_t(message[0]);
-    if (GroupStreams::IsOne(type))
-        return kStreams;
-    return type == kPost || type == kRoute || type == kDirect ? kPosts : kTalk;
+    if (type == kPost || type == kRoute || type == kDirect)
+        return kPosts;
+    if (GroupStreams::IsMedia(message))
+        return GroupStreams::IsSound(message) ? kVoices : kPictures;
+    return GroupObjects::IsObject(type) ? kObjects : kTalk;
 }
 
 void RtmfpGroup::Send(const std::string& peerId, std::string message, int rate, bool isRelayed)
@@ -165,6 +168,8 @@ void RtmfpGroup::Send(const std::string& peerId, std::string message, int rate, 
     if (rate != kUncounted)
         m_rates[rate].Add(message.size(), m_nowMs);
     m_outgoingBytes[peerId] += message.size();
+    if (KindOf(message) == kPosts)
+        m_waitingPosts[peerId].here += RtmfpSendFlow::CostOf(message.size());
     m_outgoing.push_back({ peerId, std::move(message), isRelayed });
 }
 
@@ -178,7 +183,25 @@ std::vector<RtmfpGroup::Outgoing> RtmfpGroup::TakeOutgoing()
 {
     const LockGuard guard(m_lock);
     m_outgoingBytes.clear();
+    for (auto& [peerId, waiting] : m_waitingPosts)
+        waiting.taken += std::exchange(waiting.here, 0);
     return std::exchange(m_outgoing, {});
+}
+
+void RtmfpGroup::NoteWaitingPosts(const std::string& peerId, size_t bytes)
+{
+    const LockGuard guard(m_lock);
+    if (const auto waiting = m_waitingPosts.find(peerId); waiting != m_waitingPosts.end())
+        waiting->second = { waiting->second.here, 0, bytes };
+}
+
+bool RtmfpGroup::HasRoomFor(const std::string& peerId, size_t bytes) const
+{
+    const auto waiting = m_waitingPosts.find(peerId);
+    if (waiting == m_waitingPosts.end())
+        return true;
+    const auto& [here, taken, inFlow] = waiting->second;
+    return here + taken + inFlow + RtmfpSendFlow::CostOf(bytes) <= RtmfpSendFlow::kMostWaiting;
 }
 
 // --- What neighbours may ask of this member
@@ -312,15 +335,19 @@ bool RtmfpGroup::HasEvents()
 
 // --- To everybody
 
-void RtmfpGroup::SendPost(const std::string& message, size_t valueSize, const std::string& but)
+// Who has no room misses it, but nobody else does. False: that was everybody.
+bool RtmfpGroup::SendPost(const std::string& message, size_t valueSize, const std::string& but)
 {
+    bool isSent = false;
     for (const auto& [peerId, address] : m_neighbors.Get()) {
-        if (peerId == but)
+        if (peerId == but || !HasRoomFor(peerId, message.size()))
             continue;
+        isSent = true;
         m_rates[kPostOut].Add(valueSize, m_nowMs);
         m_rates[kPostControlOut].Add(message.size() - valueSize, m_nowMs);
         Send(peerId, message, kUncounted, !but.empty());
     }
+    return isSent;
 }
 
 bool RtmfpGroup::Post(const std::string& messageId, std::string_view value, uint64_t nowMs)
@@ -333,8 +360,7 @@ bool RtmfpGroup::Post(const std::string& messageId, std::string_view value, uint
         || !m_seenPosts.IsNew(DigestOf(message), {}, nowMs))
         return false;
     m_nowMs = nowMs;
-    SendPost(message, value.size(), {});
-    return true;
+    return SendPost(message, value.size(), {}) || m_neighbors.Count() == 0;
 }
 
 bool RtmfpGroup::TakePost(const std::string& peerId, std::string_view message)
@@ -348,9 +374,9 @@ bool RtmfpGroup::TakePost(const std::string& peerId, std::string_view message)
     m_rates[kPostControlIn].Add(message.size() - value.size(), m_nowMs);
     // By its whole text: one who sends something else in its name first doesn't hide it.
     if (m_seenPosts.IsNew(DigestOf(message), peerId, m_nowMs)) {
-        Charge(peerId, message.size());
         m_listeners.Tell({ GroupEvent::posting, messageId, std::string(value), 0, 0, false, peerId });
-        SendPost(std::string(message), value.size(), peerId);
+        if (SendPost(std::string(message), value.size(), peerId))
+            Charge(peerId, message.size());
     }
     return true;
 }
@@ -377,7 +403,6 @@ bool RtmfpGroup::TakeRoute(const std::string& peerId, std::string_view message)
     if (in.Failed() || !specifier.hasRouting)
         return false;
     m_rates[kRouteIn].Add(message.size(), m_nowMs);
-    Charge(peerId, message.size());
     Route(address, hops, value, peerId);
     return true;
 }
@@ -390,7 +415,12 @@ RtmfpGroup::Sent RtmfpGroup::Route(
         std::string message(1, char(kRoute));
         AppendText(message, HexOf(address));
         AppendNumber(message, hops - 1);
-        Send(*next, message.append(value), kRouteOut, !from.empty());
+        message += value;
+        if (!from.empty())
+            Charge(from, message.size());
+        if (!HasRoomFor(*next, message.size()))
+            return Sent::error;
+        Send(*next, std::move(message), kRouteOut, !from.empty());
         return Sent::sent;
     }
     if (m_isExact && address != m_neighbors.OwnAddress())
@@ -409,11 +439,18 @@ RtmfpGroup::Sent RtmfpGroup::SendToNeighbor(Mode mode, std::string_view value)
         return Sent::error;
     if (m_neighbors.Count() == 0)
         return Sent::noRoute;
-    if (mode == Mode::allNeighbors)
-        SendToAll(message, kRouteOut);
-    else
-        Send(m_neighbors.Next(mode == Mode::nextIncreasing), std::move(message), kRouteOut);
-    return Sent::sent;
+    std::vector<std::string> receivers;
+    if (mode != Mode::allNeighbors)
+        receivers.push_back(m_neighbors.Next(mode == Mode::nextIncreasing));
+    for (const auto& [peerId, address] : m_neighbors.Get()) {
+        if (mode == Mode::allNeighbors)
+            receivers.push_back(peerId);
+    }
+    // Who has no room misses it, but nobody else does.
+    std::erase_if(receivers, [&](const std::string& peerId) { return !HasRoomFor(peerId, message.size()); });
+    for (const std::string& peerId : receivers)
+        Send(peerId, message, kRouteOut);
+    return receivers.empty() ? Sent::error : Sent::sent;
 }
 
 // --- Objects

@@ -35,7 +35,7 @@ public:
         bool isRelayed = false; // somebody else's
     };
     // What may wait for each other: each kind has a flow of its own, so that none holds up the others.
-    enum Kind : int { kTalk, kPosts, kStreams, kKinds };
+    enum Kind : int { kTalk, kPosts, kVoices, kPictures, kObjects, kKinds };
     static Kind KindOf(std::string_view message);
 
     static constexpr char kFirstWord[] = "\1"; // a greeting that tells nothing
@@ -73,6 +73,9 @@ public:
     void TakePart(const std::string& peerId, std::string_view begun); // more of the message is on its way
     void Advance(uint64_t nowMs);
     std::vector<Outgoing> TakeOutgoing();
+    // After that: how much of what was posted waits for the neighbour. Once it is too much, nothing more is posted to
+    // him.
+    void NoteWaitingPosts(const std::string& peerId, size_t bytes);
     int AddListener(); // its number; each hears of everything
     void RemoveListener(int listener);
     std::vector<GroupEvent> TakeEvents(int listener);
@@ -80,7 +83,7 @@ public:
 
     // ---- What scripts do; values are in AMF
 
-    bool Post(const std::string& messageId, std::string_view value, uint64_t nowMs); // false: it may not
+    bool Post(const std::string& messageId, std::string_view value, uint64_t nowMs); // false: nobody gets it
     Sent SendToNearest(const std::string& address, std::string_view value);
     Sent SendToNeighbor(Mode mode, std::string_view value);
     void SetExact(bool isExact) { m_isExact = isExact; } // takes messages to its own address only
@@ -128,7 +131,8 @@ private:
     void Send(const std::string& peerId, std::string message, int rate = kUncounted, bool isRelayed = false);
     void Charge(const std::string& peerId, size_t bytes);
     void SendToAll(const std::string& message, int rate = kUncounted);
-    void SendPost(const std::string& message, size_t valueSize, const std::string& but);
+    bool HasRoomFor(const std::string& peerId, size_t bytes) const; // for something posted or sent
+    bool SendPost(const std::string& message, size_t valueSize, const std::string& but);
     bool TakePost(const std::string& peerId, std::string_view message);
     bool TakeRoute(const std::string& peerId, std::string_view message);
     Sent Route(const std::string& address, int hops, std::string_view value, const std::string& from);
@@ -145,6 +149,10 @@ private:
     ByteRate m_rates[kRates];
     std::vector<Outgoing> m_outgoing;
     std::map<std::string, size_t> m_outgoingBytes; // by neighbours
+    struct WaitingPosts {
+        size_t here = 0, taken = 0, inFlow = 0; // bytes
+    };
+    std::map<std::string, WaitingPosts> m_waitingPosts; // likewise
     std::string m_coverage;
     uint64_t m_greetedMs = 0; // when neighbours heard last who the others are
     uint64_t m_nowMs = 0;

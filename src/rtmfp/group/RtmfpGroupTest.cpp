@@ -37,6 +37,7 @@ struct RtmfpGroupTest : HeapTest {
             for (RtmfpGroup& from : members) {
                 from.Advance(now);
                 for (const RtmfpGroup::Outgoing& outgoing : from.TakeOutgoing()) {
+                    from.NoteWaitingPosts(outgoing.peerId, 0);
                     if (loses && loses(outgoing))
                         continue;
                     const auto to = std::ranges::find(members, outgoing.peerId, &RtmfpGroup::ownPeerId);
@@ -103,8 +104,12 @@ TEST_F(RtmfpGroupTest, PostsReachEveryMemberOnce)
     EXPECT_EQ(members.front().BytesPerSecond(RtmfpGroup::kPostOut, now), 3);
     EXPECT_GT(members.front().BytesPerSecond(RtmfpGroup::kPostControlOut, now), 0);
     const std::string much(1000000, 'a');
-    for (int i = 0; i < 20; i++)
-        EXPECT_TRUE(members.front().Post(std::to_string(i), much, now));
+    int posted = 0;
+    while (posted < 20 && members.front().Post(std::to_string(posted), much, now))
+        posted++;
+    EXPECT_EQ(posted, 16) << "and no more than can be sent";
+    Run();
+    EXPECT_TRUE(members.front().Post("more", much, now));
     Run();
     // Its script hasn't looked: who has posted so much waits, the others don't.
     const std::string& ann = members.front().ownPeerId;
