@@ -1,6 +1,7 @@
 #include "tools/meetingserver/Amf.h"
 
 #include "memory/AmfMarkers.h"
+#include "tools/meetingserver/Amf3.h"
 
 #include <bit>
 
@@ -116,18 +117,10 @@ uint32_t AmfReader::Amf3Number()
 
 bool AmfReader::SkipAmf3()
 {
-    enum { kNumberKind = 4, kDoubleKind = 5, kTextKind = 6 };
     if (rest.empty())
         return false;
-    const uint64_t kind = Big(1);
-    if (kind == kNumberKind)
-        Amf3Number();
-    else if (kind == kDoubleKind)
-        Bytes(8);
-    else if (kind == kTextKind)
-        Bytes(Amf3Number() >> 1);
-    else if (kind > kNumberKind)
-        rest = {}; // of unknown length: it takes all that follows
+    const size_t size = SizeOfAmf3(rest);
+    Bytes(size ? size : rest.size()); // of unknown length: it takes all that follows
     return true;
 }
 
@@ -154,19 +147,29 @@ bool AmfReader::Flag(bool usual)
     return value.size() == 2 && value[0] == kBoolean ? value[1] != 0 : usual;
 }
 
-std::string AmfReader::TextMember(std::string_view name)
+std::string_view AmfReader::Member(std::string_view name)
 {
     AmfReader object(Value());
-    std::string found;
+    std::string_view found;
     if (object.Big(1) != kObject)
         return found;
     while (object.rest.size() > 3) {
-        if (object.ShortText() == name)
-            found = object.Text();
-        else
-            object.Value();
+        const bool isMeant = object.ShortText() == name;
+        const std::string_view value = object.Value();
+        if (isMeant)
+            found = value;
     }
     return found;
+}
+
+std::string AmfReader::TextMember(std::string_view name)
+{
+    return AmfReader(Member(name)).Text();
+}
+
+double AmfReader::NumberMember(std::string_view name)
+{
+    return AmfReader(Member(name)).Number();
 }
 
 std::string_view AmfReader::Value()

@@ -35,9 +35,11 @@ public:
     bool Flag(bool usual);                         // usual: what a missing one means
     std::string_view Value();                      // any, as it came; empty at the end and for damage
     std::string TextMember(std::string_view name); // of the object that comes next; passes it
+    double NumberMember(std::string_view name);    // likewise
     std::string ShortText();                       // without a marker: a 16-bit length
     uint64_t Big(int byteCount);
     std::string_view Bytes(size_t count);
+    uint32_t Amf3Number(); // without a marker
 
     std::string_view rest;
 
@@ -45,5 +47,5 @@ private:
     bool SkipValue(int depth);
     bool SkipMembers(int depth);
     bool SkipAmf3();
-    uint32_t Amf3Number();
+    std::string_view Member(std::string_view name);
 };

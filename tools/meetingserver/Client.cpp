@@ -1,6 +1,7 @@
 #include "tools/meetingserver/Client.h"
 
 #include "host/runtime/Clock.h"
+#include "rtmp/StreamInbox.h"
 #include "tools/meetingserver/Amf.h"
 
 #include <algorithm>
@@ -128,7 +129,7 @@ bool SocketClient::ShakeHands()
     if (!m_hasGreeted && m_in.size() > kHelloBytes) {
         if (m_in[0] != 3)
             return false;
-        m_out += '\3' + std::string(kHelloBytes, 's') + m_in.substr(1, kHelloBytes);
+        m_wire += '\3' + std::string(kHelloBytes, 's') + m_in.substr(1, kHelloBytes);
         m_in.erase(0, 1 + kHelloBytes);
         m_hasGreeted = true;
     }
@@ -142,7 +143,7 @@ bool SocketClient::ShakeHands()
     message->header.type = kSetChunkSizeMessage;
     message->Append(size.data(), 4);
     writer.Start(std::move(message));
-    writer.AppendChunk(kChunkSize, m_out);
+    writer.AppendChunk(kChunkSize, m_wire);
     return m_reader.Take(reinterpret_cast<const uint8_t*>(m_in.data()) + kHelloBytes, m_in.size() - kHelloBytes);
 }
 
@@ -165,21 +166,66 @@ void SocketClient::Send(
     message->Append(payload.data(), uint32_t(payload.size()));
     message->SetStreamId(streamId);
     message->SetTimestamp(timestamp);
-    RtmpChunkWriter& writer = m_writers.try_emplace(chunkStream, chunkStream).first->second;
-    writer.Start(std::move(message));
-    while (writer.HasMore())
-        writer.AppendChunk(kChunkSize, m_out);
+    const Lane lane = chunkStream == kAudio ? kVoices : chunkStream == kVideo ? kPictures : kWords;
+    const size_t bytes = payload.size() + sizeof(TCMessage);
+    m_waitingBytes += bytes;
+    m_lanes[lane].push_back({ chunkStream, ConcernedStream(*message), m_nextNumber++, bytes, std::move(message) });
+}
+
+// The player has no use for it any more.
+void SocketClient::OnStreamEnded(uint32_t streamId)
+{
+    for (const Lane lane : { kVoices, kPictures }) {
+        std::erase_if(m_lanes[lane], [&](const Waiting& waiting) {
+            const bool isUnwanted = waiting.streamId == streamId && waiting.message;
+            m_waitingBytes -= isUnwanted ? waiting.bytes : 0;
+            return isUnwanted;
+        });
+    }
+}
+
+// What is said about a stream keeps its place among its sound and pictures: where those of another publisher begin, for
+// one.
+bool SocketClient::MustWait(const Waiting& next, int lane) const
+{
+    const auto isBefore
+        = [&](const Waiting& other) { return other.number < next.number && other.streamId == next.streamId; };
+    for (int other = 0; other < kLanes; other++) {
+        const bool isOvertaken = other == lane || (lane == kVoices && other == kPictures);
+        if (!isOvertaken && std::ranges::any_of(m_lanes[other], isBefore))
+            return true;
+    }
+    return false;
+}
+
+bool SocketClient::AppendChunk()
+{
+    for (int lane = 0; lane < kLanes; lane++) {
+        const auto next = std::ranges::find_if(
+            m_lanes[lane], [&](const Waiting& one) { return m_isHalfOut[lane] ? !one.message : !MustWait(one, lane); });
+        if (next == m_lanes[lane].end())
+            continue;
+        RtmpChunkWriter& writer = m_writers.try_emplace(next->chunkStream, next->chunkStream).first->second;
+        if (next->message)
+            writer.Start(std::move(next->message));
+        writer.AppendChunk(kChunkSize, m_wire);
+        m_isHalfOut[lane] = writer.HasMore();
+        if (!m_isHalfOut[lane]) {
+            m_waitingBytes -= next->bytes;
+            m_lanes[lane].erase(next);
+        }
+        return true;
+    }
+    return false;
 }
 
 bool SocketClient::Write()
 {
-    const ssize_t count = send(socket, m_out.data() + m_sent, m_out.size() - m_sent, MSG_DONTWAIT | MSG_NOSIGNAL);
+    constexpr size_t kTogether = kChunkSize; // what comes next may be more urgent
+    while (m_wire.size() < kTogether && AppendChunk()) { }
+    const ssize_t count = send(socket, m_wire.data(), m_wire.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
     if (count < 0)
         return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR;
-    m_sent += size_t(count);
-    if (m_sent == m_out.size() || m_sent > (1u << 20)) {
-        m_out.erase(0, m_sent);
-        m_sent = 0;
-    }
+    m_wire.erase(0, size_t(count));
     return true;
 }

@@ -93,7 +93,8 @@ private:
     size_t m_postponedBytes = 0;
 };
 
-// One with a socket of its own.
+// One with a socket of its own. What waits for a narrow line leaves in the order in which people miss it: voices
+// overtake pictures, and both what is said about other streams.
 class SocketClient final : public Client, private RtmpMessageListener {
 public:
     SocketClient(int id, int socket, Hear hear);
@@ -101,25 +102,40 @@ public:
 
     bool Read();  // some of what has arrived; false when the client is gone or talks nonsense
     bool Write(); // as much as it takes
-    bool HasOutput() const { return m_sent < m_out.size(); }
+    bool HasOutput() const { return WaitingBytes() > 0; }
     bool HasMissedSome() const { return m_hasMissedSome; } // it took too little: only by coming again it hears all
 
     void Send(
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload) override;
-    size_t WaitingBytes() const override { return m_out.size() - m_sent; }
+    size_t WaitingBytes() const override { return m_wire.size() + m_waitingBytes; }
+    void OnStreamEnded(uint32_t streamId) override;
 
     const int socket;
 
 private:
+    enum Lane { kVoices, kWords, kPictures, kLanes }; // the first goes first
+    struct Waiting {
+        ChunkStream chunkStream;
+        uint32_t streamId; // that it concerns
+        uint64_t number;   // in the order of sending
+        size_t bytes;
+        std::unique_ptr<TCMessage> message; // null: it has begun to leave
+    };
+
     void OnMessage(std::unique_ptr<TCMessage> message) override;
     bool ShakeHands();
+    bool MustWait(const Waiting& next, int lane) const;
+    bool AppendChunk();
 
     std::string m_in; // of the handshake
     bool m_hasGreeted = false;
     bool m_isOpen = false;
     RtmpChunkReader m_reader { *this };
     std::map<uint32_t, RtmpChunkWriter> m_writers;
-    std::string m_out;
-    size_t m_sent = 0;
+    std::deque<Waiting> m_lanes[kLanes];
+    bool m_isHalfOut[kLanes] = {}; // one of the lane's
+    uint64_t m_nextNumber = 0;
+    size_t m_waitingBytes = 0; // in all lanes
+    std::string m_wire;        // next to leave
     bool m_hasMissedSome = false;
 };

@@ -39,17 +39,41 @@ void DatagramClient::TakeMessage(const RtmfpReceiveFlow& flow, const std::string
         m_hear(*this, std::move(message));
 }
 
-// Everything of a stream goes on one flow: events of it would otherwise be overtaken.
-void DatagramClient::Send(ChunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
+void DatagramClient::Send(
+    ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
 {
-    if (type == kUserControlMessage && payload[1] != ControlEvent::kSilenceLimits) {
+    constexpr int kOfStreams = 1, kOfConnection = 10, kOfSound = 100;
+    const bool isEvent = type == kUserControlMessage && payload[1] != ControlEvent::kSilenceLimits;
+    if (isEvent) {
         const std::unique_ptr<TCMessage> event = ReadFlowMessage(MakeFlowMessage(type, 0, payload), 0);
         streamId = event ? ConcernedStream(*event) : 0;
     }
     Stream& stream = m_streams[streamId];
-    if (!stream.flow || !stream.flow->IsOpen())
-        stream.flow = m_session.OpenFlow({ MakeFlowMetadata(streamId), stream.farFlow });
-    stream.flow->Send(MakeFlowMessage(type, timestamp, payload));
+    const auto open = [&](std::shared_ptr<RtmfpSendFlow>& flow, int priority) {
+        const bool isNew = !flow || !flow->IsOpen();
+        if (isNew)
+            flow = m_session.OpenFlow(
+                { MakeFlowMetadata(streamId), stream.farFlow, priority, true, priority == kOfSound });
+        return isNew;
+    };
+    open(stream.flow, streamId ? kOfStreams : kOfConnection);
+    if (chunkStream == kAudio && open(stream.sound, kOfSound) && stream.sound->IsOpen())
+        Sync(stream);
+    RtmfpSendFlow& flow = chunkStream == kAudio && stream.sound->IsOpen() ? *stream.sound : *stream.flow;
+    flow.Send(MakeFlowMessage(type, timestamp, payload));
+    if (isEvent && stream.sound && stream.sound->IsOpen())
+        Sync(stream);
+}
+
+// Sound would otherwise overtake the news that another stream begins.
+void DatagramClient::Sync(const Stream& stream)
+{
+    std::string event;
+    AppendBig(event, ControlEvent::kSync, 2);
+    AppendBig(event, ++m_syncs, 4);
+    AppendBig(event, 2, 4); // flows
+    for (const auto& flow : { stream.flow, stream.sound })
+        flow->Send(MakeFlowMessage(kUserControlMessage, 0, event));
 }
 
 // Datagrams don't tell that the other end has gone, so both ask each other after some silence.
@@ -67,15 +91,21 @@ void DatagramClient::Greet()
 void DatagramClient::OnStreamEnded(uint32_t streamId)
 {
     const auto stream = m_streams.find(streamId);
-    if (stream != m_streams.end() && stream->second.flow)
-        stream->second.flow->Finish();
+    if (stream == m_streams.end())
+        return;
+    for (const auto& flow : { stream->second.flow, stream->second.sound }) {
+        if (flow)
+            flow->Finish();
+    }
 }
 
 size_t DatagramClient::WaitingBytes() const
 {
     size_t bytes = 0;
-    for (const auto& [id, stream] : m_streams)
-        bytes += stream.flow ? stream.flow->WaitingBytes() : 0;
+    for (const auto& [id, stream] : m_streams) {
+        for (const auto& flow : { stream.flow, stream.sound })
+            bytes += flow ? flow->WaitingBytes() : 0;
+    }
     return bytes;
 }
 

@@ -9,7 +9,7 @@
 #include <memory>
 #include <string>
 
-// One who comes by datagrams. Each of its streams has a flow.
+// One who comes by datagrams. Each of its streams has a flow, and one for sound, which doesn't wait for pictures.
 class DatagramClient final : public Client {
 public:
     DatagramClient(int id, RtmfpSession& session, Hear hear);
@@ -29,11 +29,14 @@ public:
 private:
     struct Stream {
         uint64_t farFlow = 0; // the client's first for it
-        std::shared_ptr<RtmfpSendFlow> flow;
+        std::shared_ptr<RtmfpSendFlow> flow, sound;
     };
+
+    void Sync(const Stream& stream);
 
     RtmfpSession& m_session;
     std::map<uint32_t, Stream> m_streams;
+    uint32_t m_syncs = 0;
 };
 
 // All of them, through one socket. They are introduced to each other when they ask, and then

@@ -4,6 +4,7 @@
 #include "host/runtime/Clock.h"
 #include "rtmp/StreamInbox.h"
 #include "tools/meetingserver/Amf.h"
+#include "tools/meetingserver/Amf3.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -60,7 +61,8 @@ MeetingServer::MeetingServer(uint16_t port)
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t length = sizeof address;
-    if (bind(m_listener, reinterpret_cast<sockaddr*>(&address), length) == 0 && listen(m_listener, int(kMaxClients)) == 0
+    if (bind(m_listener, reinterpret_cast<sockaddr*>(&address), length) == 0
+        && listen(m_listener, int(kMaxClients)) == 0
         && getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &length) == 0)
         m_port = ntohs(address.sin_port);
     m_datagramClients = std::make_unique<DatagramClients>(
@@ -151,8 +153,10 @@ void MeetingServer::Accept()
         close(socket);
         return;
     }
-    const int yes = 1;
+    // What waits in the system goes before any voice.
+    const int yes = 1, mostUnsent = 8 << 10;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+    setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, sizeof mostUnsent);
     auto client = std::make_unique<SocketClient>(m_nextId++, socket,
         [this](Client& from, std::unique_ptr<TCMessage> message) { OnMessage(from, std::move(message)); });
     m_socketClients.push_back(client.get());
@@ -243,7 +247,6 @@ Client* MeetingServer::Find(int id)
 void MeetingServer::OnMessage(Client& client, std::unique_ptr<TCMessage> message)
 {
     const int type = message->Type();
-    client.speaksAmf3 |= type >= kData3Message && type <= kCommand3Message;
     if (type == kCommandMessage || type == kCommand3Message) {
         OnCommand(client, *message);
     } else if (client.room.empty()) {
@@ -323,7 +326,7 @@ void MeetingServer::OpenRoom(const std::string& name)
         if (user && user->speaksAmf3)
             user->Send(Client::kData, kSharedObject3Message, 0, 0, '\0' + message);
         else if (user)
-            user->Send(Client::kData, kSharedObjectMessage, 0, 0, message);
+            user->Send(Client::kData, kSharedObjectMessage, 0, 0, RoomObjects::ForOlderMovie(message));
     });
     room.chat = std::make_unique<RoomChat>(*room.objects);
 }
@@ -338,6 +341,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     client.name = QuoteText(command.arguments.Text().c_str(), kLongestName).Text();
     client.secret = command.arguments.Text();
     client.cameMs = int64_t(GetClockMs());
+    client.speaksAmf3 = AmfReader(command.object).NumberMember("objectEncoding") == 3;
     OpenRoom(client.room);
     // A player says where it is once its person allows that. Others can be met from the beginning.
     if (!AmfReader(command.object).TextMember("zyrelVer").empty())
@@ -369,9 +373,10 @@ bool MeetingServer::Tell(Client& client, int target, AmfReader arguments)
     if (IsOwnOfConnections(method) || !client.MayCall(method.size() + arguments.rest.size()))
         return false;
     const std::string call = AmfWriter().Text(method).Number(0).Null().Raw(arguments.rest).bytes;
+    const std::string callOfOlder = ToAmf0(call);
     for (const auto& other : m_clients) {
         if (other->room == client.room && (target ? other->id == target : other->id != client.id))
-            other->SendCommand(0, call);
+            other->SendCommand(0, other->speaksAmf3 ? call : callOfOlder);
     }
     return true;
 }
@@ -512,10 +517,7 @@ void MeetingServer::Publish(Client& client, uint32_t streamId, const std::string
     Client::Stream& stream = client.streams[streamId];
     if (name.empty())
         return;
-    if (IsOfAnother(client, name)
-        || !m_rooms[client.room]
-                .published.try_emplace(name, Published { client.id, streamId, {}, {}, 0, 0, {} })
-                .second) {
+    if (IsOfAnother(client, name) || !m_rooms[client.room].published.try_emplace(name, client.id).second) {
         client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("error", "NetStream.Publish.BadName", name)));
         return;
     }
@@ -543,6 +545,14 @@ void MeetingServer::Play(Client& client, uint32_t streamId, const std::string& n
     SendFirsts(client, streamId, stream);
 }
 
+static void SendWords(Client& player, uint32_t streamId, uint32_t time, std::string_view values)
+{
+    if (player.speaksAmf3)
+        player.Send(Client::kData, kData3Message, streamId, time, '\0' + std::string(values));
+    else
+        player.Send(Client::kData, kDataMessage, streamId, time, ToAmf0(values));
+}
+
 // What decoders need before anything else, and what there is to see. Players begin at the first time that they hear.
 void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream& stream)
 {
@@ -554,12 +564,13 @@ void MeetingServer::SendFirsts(Client& client, uint32_t streamId, Client::Stream
     const Published& live = found->second;
     // Sound or pictures may have paused for long: nobody waits for that time to pass again.
     constexpr int64_t kMostDelayMs = 500; // of what comes next
-    const int64_t nowMs = live.startMs ? int64_t(GetClockMs()) - live.beganMs : 0;
+    const int64_t nowMs = live.beganMs ? int64_t(GetClockMs()) - live.beganMs : 0;
     const auto earliest = uint32_t(std::max<int64_t>(nowMs - kMostDelayMs, 0));
     const uint32_t soundMs = std::max(live.soundMs, earliest), pictureMs = std::max(live.picture.Time(), earliest);
-    for (const auto& [kind, first] : live.firsts)
-        client.Send(
-            Client::kData, first.first, streamId, first.first == kVideoMessage ? pictureMs : soundMs, first.second);
+    for (const auto& [function, values] : live.facts)
+        SendWords(client, streamId, soundMs, values);
+    for (const auto& [type, header] : live.headers)
+        client.Send(Client::kData, type, streamId, type == kVideoMessage ? pictureMs : soundMs, header);
     if (stream.wantsVideo)
         SendPicture(client, streamId, stream, live.picture, pictureMs);
 }
@@ -593,16 +604,6 @@ void MeetingServer::EndStream(Client& client, uint32_t streamId)
 
 // --- Media
 
-// What decoders need before anything else, by kind; -1: nothing of that sort.
-static int FirstKind(const TCMessage& message)
-{
-    if (IsAudio(message) || IsVideo(message)) {
-        const bool isFirst = IsDecoderHeader(message.Type(), message.Payload(), message.Length());
-        return !isFirst ? -1 : IsAudio(message) ? 1 : 2;
-    }
-    return PayloadOf(message).find("onMetaData") != std::string_view::npos ? 0 : -1;
-}
-
 // A narrow line gets no pictures for a while, but goes on to hear.
 void MeetingServer::RelayVideo(
     Client& player, uint32_t streamId, Client::Stream& stream, std::string_view video, const LivePicture& picture)
@@ -619,45 +620,77 @@ void MeetingServer::RelayVideo(
         player.Send(Client::kVideo, kVideoMessage, streamId, picture.Time(), video);
 }
 
+// Players count from where the stream begins, not from where the other machine's clock does. Words may come long before
+// any sound, and from whoever has no clock for them.
+uint32_t MeetingServer::Published::TimeOf(const TCMessage& message)
+{
+    const auto nowMs = int64_t(GetClockMs());
+    const uint32_t sentMs = message.GetTimestamp().Ms();
+    const bool isMedia = IsAudio(message) || IsVideo(message);
+    if (!beganMs)
+        beganMs = nowMs;
+    if (!startMs && isMedia)
+        startMs = sentMs - uint32_t(nowMs - beganMs);
+    if (!startMs)
+        return uint32_t(nowMs - beganMs);
+    const auto time = uint32_t(std::max(int32_t(sentMs - *startMs), 0));
+    if (isMedia)
+        beganMs = nowMs - time;
+    return time;
+}
+
 void MeetingServer::Relay(Client& client, const TCMessage& message)
 {
     const auto stream = client.streams.find(message.GetStreamId());
     if (stream == client.streams.end() || stream->second.published.empty())
         return;
     const std::string& name = stream->second.published;
-    std::string_view payload = PayloadOf(message);
-    // "@setDataFrame" asks the server to keep the data for later players; they get the rest.
-    if (message.Type() == kDataMessage) {
-        AmfReader in(payload);
-        if (in.Text() == "@setDataFrame")
-            payload = in.rest;
-    }
-    const int kind = FirstKind(message);
     Published& published = m_rooms[client.room].published.at(name);
-    if (kind >= 0)
-        published.firsts[kind] = { message.Type(), std::string(payload) };
-    // Players count from where the stream begins, not from where the other machine's clock does.
-    const uint32_t sentMs = message.GetTimestamp().Ms();
-    if (!published.startMs && (IsAudio(message) || IsVideo(message)))
-        published.startMs = sentMs;
-    const auto time = uint32_t(std::max(int32_t(sentMs - published.startMs.value_or(sentMs)), 0));
-    if (IsAudio(message) || IsVideo(message))
-        published.beganMs = int64_t(GetClockMs()) - time;
+    if (!IsAudio(message) && !IsVideo(message))
+        return RelayWords(client.room, name, published, message);
+    const std::string_view payload = PayloadOf(message);
+    const uint32_t time = published.TimeOf(message);
+    const bool isHeader = IsDecoderHeader(message.Type(), message.Payload(), message.Length());
+    if (isHeader)
+        published.headers[message.Type()] = payload;
     if (IsAudio(message))
         published.soundMs = time;
-    const bool isPicture = IsVideo(message) && kind < 0;
+    const bool isPicture = IsVideo(message) && !isHeader;
     if (isPicture)
         published.picture.Take(payload, time);
-    const Client::ChunkStream channel = IsAudio(message) ? Client::kAudio
-        : IsVideo(message)                               ? Client::kVideo
-                                                         : Client::kData;
+    const Client::ChunkStream channel = IsAudio(message) ? Client::kAudio : Client::kVideo;
     ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
-        const bool isWanted = IsAudio(message) ? played.wantsAudio : !IsVideo(message) || played.wantsVideo;
+        const bool isWanted = IsAudio(message) ? played.wantsAudio : played.wantsVideo;
         if (played.isPaused || !isWanted || (!isPicture && player.WaitingBytes() > 2 * kVideoLag))
             return;
         if (isPicture && !payload.empty())
             RelayVideo(player, id, played, payload, published.picture);
         else
             player.Send(channel, message.Type(), id, time, payload);
+    });
+}
+
+// "@setDataFrame" asks the server to keep what follows for later players, too.
+void MeetingServer::RelayWords(
+    const std::string& room, const std::string& name, Published& published, const TCMessage& message)
+{
+    constexpr size_t kMostFacts = 10;
+    std::string_view values = PayloadOf(message);
+    if (message.Type() == kData3Message && !values.empty())
+        values.remove_prefix(1);
+    AmfReader in(values);
+    std::string function = in.Text();
+    const bool isKept = function == "@setDataFrame";
+    if (isKept) {
+        values = in.rest;
+        function = in.Text();
+    }
+    if ((isKept || function == "onMetaData")
+        && (published.facts.size() < kMostFacts || published.facts.contains(function)))
+        published.facts[function] = values;
+    const uint32_t time = published.TimeOf(message);
+    ForEachPlayer(room, name, [&](Client& player, uint32_t id, const Client::Stream& played) {
+        if (!played.isPaused && player.WaitingBytes() <= 2 * kVideoLag)
+            SendWords(player, id, time, values);
     });
 }

@@ -47,13 +47,19 @@ public:
 private:
     // What somebody publishes, and what those who come later must hear first.
     struct Published {
-        int client;
-        uint32_t stream;
-        std::map<int, std::pair<int, std::string>> firsts; // kind -> type, payload
+        explicit Published(int client)
+            : client(client)
+        {
+        }
+        uint32_t TimeOf(const TCMessage& message);
+
+        const int client;
+        std::map<std::string, std::string> facts; // what it says of itself, by the functions that hear it
+        std::map<int, std::string> headers;       // by their message's type
         LivePicture picture;
         uint32_t soundMs = 0;            // of the last sound
-        int64_t beganMs = 0;             // by the server's clock
-        std::optional<uint32_t> startMs; // by the clock of whoever publishes
+        int64_t beganMs = 0;             // by the server's clock; 0: nothing was sent yet
+        std::optional<uint32_t> startMs; // by the clock of whoever publishes; until there is sound or a picture, none
     };
     struct Room {
         std::map<std::string, Published> published;
@@ -86,6 +92,7 @@ private:
     std::string JoinGroup(const Client& client, const std::string& group);
     void OnStreamCommand(Client& client, uint32_t streamId, Command& command);
     void Relay(Client& client, const TCMessage& message);
+    void RelayWords(const std::string& room, const std::string& name, Published& published, const TCMessage& message);
     void Publish(Client& client, uint32_t streamId, const std::string& name);
     void Play(Client& client, uint32_t streamId, const std::string& name);
     void SendFirsts(Client& client, uint32_t streamId, Client::Stream& stream);

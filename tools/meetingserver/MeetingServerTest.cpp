@@ -5,12 +5,14 @@
 #include "rtmp/shared/SharedObjects.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/Amf.h"
+#include "tools/meetingserver/Amf3.h"
 #include "tools/meetingserver/RoomChat.h"
 #include "tools/meetingserver/RoomObjects.h"
 #include "tools/meetingserver/ScreenPicture.h"
 
 #include <arpa/inet.h>
 #include <atomic>
+#include <chrono>
 #include <gtest/gtest.h>
 #include <list>
 #include <sys/socket.h>
@@ -243,16 +245,20 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
     Command(*ben, 1, AmfWriter().Text("play").Number(0).Null().Text("face").bytes);
     EXPECT_EQ(NextStatus(*ben), "NetStream.Play.Reset");
     EXPECT_EQ(NextStatus(*ben), "NetStream.Play.Start");
-    send(9, 3, 0x27, 1); // before any whole picture
-    send(9, 4, 0x17, 1);
-    send(9, 5, 0x27, 1);
-    send(8, 6, 0xAF, 1);
-    player.WaitFor([&] {
-        while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
-            ben->inbox.GiveToReceiver(std::move(message));
-        return ears->heard.ends_with("8@5 ");
-    });
-    EXPECT_EQ(ears->heard, "8@1 9@0 9@3 9@4 8@5 ") << "counted from where the stream began";
+    const auto hearUntil = [&](const std::string& end) {
+        player.WaitFor([&] {
+            while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
+                ben->inbox.GiveToReceiver(std::move(message));
+            return ears->heard.ends_with(end);
+        });
+    };
+    send(8, 3, 0xAF, 1);
+    hearUntil("8@2 ");
+    send(9, 4, 0x27, 1); // before any whole picture
+    send(9, 5, 0x17, 1);
+    send(9, 6, 0x27, 1);
+    hearUntil("9@5 ");
+    EXPECT_EQ(ears->heard, "8@1 9@0 8@2 9@4 9@5 ") << "counted from where the stream began";
 
     // Nor does a live stream stand still after a seek: its picture is there at once.
     ears->heard.clear();
@@ -260,12 +266,8 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
     EXPECT_EQ(NextStatus(*ben), "NetStream.Seek.Notify");
     send(9, 7, 0x27, 1);
     send(9, 8, 0x17, 1);
-    player.WaitFor([&] {
-        while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
-            ben->inbox.GiveToReceiver(std::move(message));
-        return ears->heard.ends_with("9@7 ");
-    });
-    EXPECT_EQ(ears->heard, "8@5 9@4 9@4 9@4 9@6 9@7 ");
+    hearUntil("9@7 ");
+    EXPECT_EQ(ears->heard, "8@2 9@5 9@5 9@5 9@6 9@7 ");
 
     ann->scheduler.RemoveChannel(&media);
     ann->Close();
@@ -352,6 +354,72 @@ TEST(ScreenPicture, KeepsTheLastOfEachPiece)
     EXPECT_EQ(screen.Whole(), std::string("\x13\0\x10\0\x10\0\1e", 8));
 }
 
+TEST(Amf3, OlderMoviesReadItAsAmf0)
+{
+    const struct {
+        std::string_view newer;
+        std::string_view older;
+    } cases[] = {
+        { { "\2\0\1a\x11\4\5", 7 }, { "\2\0\1a\0\x40\x14\0\0\0\0\0\0", 13 } },              // behind another value: 5
+        { { "\x11\4\xff\xff\xff\xff", 6 }, { "\0\xbf\xf0\0\0\0\0\0\0", 9 } },               // -1
+        { { "\x11\x9\5\1\6\3a\6\0", 9 }, { "\12\0\0\0\2\2\0\1a\2\0\1a", 13 } },             // ["a", "a"]
+        { { "\x11\x9\3\3b\3\1\2", 8 }, { "\x8\0\0\0\1\0\1b\1\1\0\0010\1\0\0\0\x9", 18 } },  // with a member "b"
+        { { "\x11\xa\xb\1\3x\xa\0\3y\2\1", 12 }, { "\3\0\1x\7\0\0\0\1y\1\0\0\0\x9", 15 } }, // x is itself
+        { { "\x11\xa\x13\3C\3x\1", 8 }, { "\x10\0\1C\0\1x\5\0\0\x9", 11 } },                // a class C
+        { { "\x11\xc\5ab\x11\1", 7 }, { "\6\5", 2 } },                                      // bytes
+        { { "\x11\xd\3\0\xff\xff\xff\xff", 8 }, { "\12\0\0\0\1\0\xbf\xf0\0\0\0\0\0\0", 14 } }, // Vector.<int>
+        { { "\x11\x9\x7f\1\1", 5 }, { "\6", 1 } },                                             // cut off
+        { { "\x11\xa\7\3E\1\1", 7 }, { "\6", 1 } }, // only its class knows how long it is
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(std::string(c.newer)));
+        EXPECT_EQ(ToAmf0(c.newer), c.older);
+    }
+    // A short message that would become an enormous one.
+    std::string much("\x11\x9\x82\x89\x53\1\6\x84\x80\1", 10); // a list of 17001, and a text of 32768
+    much += std::string(32768, 'x');
+    for (int i = 0; i < 17000; i++)
+        much += std::string("\6\0", 2);
+    EXPECT_EQ(ToAmf0(much), "\6");
+}
+
+// What is said last has to arrive first, and what tells of a new beginning in its place.
+TEST(SocketClient, VoicesOvertakePictures)
+{
+    struct Reader : RtmpMessageListener {
+        void OnMessage(std::unique_ptr<TCMessage> message) override
+        {
+            heard += std::to_string(message->Type()) + '@' + std::to_string(message->GetTimestamp().Ms()) + ' ';
+        }
+        std::string heard;
+    } listener;
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const std::string picture(100000, 'p');
+    RtmpChunkReader reader(listener);
+    {
+        SocketClient client(1, ends[0], [](Client&, std::unique_ptr<TCMessage>) {});
+        client.Send(Client::kVideo, kVideoMessage, 5, 1, picture);
+        client.Send(Client::kVideo, kVideoMessage, 5, 2, picture);
+        EXPECT_TRUE(client.Write()); // a part of the first
+        client.Send(Client::kAudio, kAudioMessage, 5, 3, "a");
+        client.SendStreamBegin(5);
+        client.Send(Client::kAudio, kAudioMessage, 5, 4, "a");
+        client.SendCommand(0, "hello");
+        client.Send(Client::kVideo, kVideoMessage, 6, 5, picture);
+        client.OnStreamEnded(6);
+        reader.Take(reinterpret_cast<const uint8_t*>("\2\0\0\0\0\0\4\1\0\0\0\0\0\0\x10\0"), 16); // the chunks' size
+        while (client.HasOutput()) {
+            uint8_t bytes[65536];
+            EXPECT_TRUE(client.Write());
+            const ssize_t count = recv(ends[1], bytes, sizeof bytes, MSG_DONTWAIT);
+            EXPECT_TRUE(count <= 0 || reader.Take(bytes, size_t(count)));
+        }
+    }
+    close(ends[1]);
+    EXPECT_EQ(listener.heard, "8@3 20@0 9@1 9@2 4@0 8@4 ");
+}
+
 TEST(RoomChat, NobodyDrivesOutWhatOthersSaid)
 {
     std::string heard;
@@ -367,6 +435,35 @@ TEST(RoomChat, NobodyDrivesOutWhatOthersSaid)
     }
     objects.OnMessage(1, std::string("\0\4chat", 6) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use
     EXPECT_NE(heard.find("I was here"), heard.npos);
+}
+
+// The server's clock was ahead, and was put right while it was away.
+TEST(RoomChat, NewLinesStandBelowThoseThatComeBack)
+{
+    std::string heard;
+    RoomObjects objects([&](int, const std::string& message) { heard = message; });
+    RoomChat chat(objects);
+    using namespace std::chrono;
+    const int64_t ahead = duration_cast<milliseconds>((system_clock::now() + 1h).time_since_epoch()).count();
+    EXPECT_TRUE(chat.Recall("Ann", std::to_string(ahead), "Ann", "before"));
+    EXPECT_TRUE(chat.Say(1, "Ann", "afterwards"));
+    objects.OnMessage(1, std::string("\0\4chat", 6) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use
+    EXPECT_LT(heard.find("before"), heard.find("afterwards"));
+}
+
+// With a new question come its answers.
+TEST(RoomObjects, WhatIsChangedTogetherIsHeardTogether)
+{
+    std::vector<std::string> heard;
+    RoomObjects objects([&](int client, const std::string& message) {
+        if (client == 2)
+            heard.push_back(message);
+    });
+    const std::string head = std::string("\0\1n", 3) + std::string(12, 0);
+    objects.OnMessage(2, head + std::string("\1\0\0\0\0", 5)); // use
+    objects.OnMessage(1, head + std::string("\3\0\0\0\5\0\1x\5\1\3\0\0\0\5\0\1y\5\2", 20));
+    ASSERT_EQ(heard.size(), 2u);
+    EXPECT_TRUE(heard[1].ends_with(std::string_view("\4\0\0\0\5\0\1x\5\1\4\0\0\0\5\0\1y\5\2", 20)));
 }
 
 // Else anybody could fill the room with people, or take another's name.

@@ -35,9 +35,14 @@ bool RoomChat::Say(int client, const std::string& name, const std::string& text)
 bool RoomChat::Recall(
     const std::string& teller, const std::string& time, const std::string& name, const std::string& text)
 {
+    // What was said since this server began is known. Its clock may have been put right before that: then lines come
+    // back from what is still to come, and all that follows is said after them.
+    constexpr int64_t kMostAheadMs = 24 * 60 * 60 * 1000;
     int64_t when = 0;
     const char* const end = time.data() + time.size();
-    if (std::from_chars(time.data(), end, when).ptr != end || when <= 0 || when > m_openedMs || text.empty()
+    const bool isTime = std::from_chars(time.data(), end, when).ptr == end && when > 0;
+    const int64_t aheadMs = when - Now();
+    if (!isTime || (when > m_openedMs && aheadMs <= 0) || aheadMs > kMostAheadMs || text.empty()
         || text.size() > kLongestText || name.size() > kLongestName)
         return false;
     const auto known = m_lines.find(when);

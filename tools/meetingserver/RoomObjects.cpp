@@ -2,6 +2,7 @@
 
 #include "memory/MessageNumbers.h"
 #include "tools/meetingserver/Amf.h"
+#include "tools/meetingserver/Amf3.h"
 
 #include <algorithm>
 
@@ -39,10 +40,38 @@ bool IsAboutAnother(int client, std::string_view property, const std::vector<int
 
 void RoomObjects::Answer(int client, const std::string& name, const Object& object, const std::string& events)
 {
-    std::string message = Named(name);
-    AppendBig(message, object.version, 4);
-    AppendBig(message, 0, 8); // not persistent
-    m_send(client, message + events);
+    News& news = m_news[{ client, name }];
+    news.version = object.version;
+    news.events += events;
+}
+
+void RoomObjects::SendNews()
+{
+    for (const auto& [receiver, news] : std::exchange(m_news, {})) {
+        std::string message = Named(receiver.second);
+        AppendBig(message, news.version, 4);
+        AppendBig(message, 0, 8); // not persistent
+        m_send(receiver.first, message + news.events);
+    }
+}
+
+std::string RoomObjects::ForOlderMovie(std::string_view message)
+{
+    AmfReader in(message);
+    in.ShortText();
+    in.Bytes(4 + 8); // version and flags
+    std::string translated(message.substr(0, message.size() - in.rest.size()));
+    while (in.rest.size() >= 5) {
+        const auto type = Event(in.Big(1));
+        AmfReader content(in.Bytes(in.Big(4)));
+        if (type == kServerChange) {
+            const std::string property = content.ShortText();
+            translated += MakeEvent(type, Named(property, ToAmf0(content.rest)));
+        } else {
+            translated += MakeEvent(type, type == kCall ? ToAmf0(content.rest) : std::string(content.rest));
+        }
+    }
+    return translated;
 }
 
 bool RoomObjects::IsCall(std::string_view message)
@@ -83,6 +112,7 @@ void RoomObjects::OnMessage(int client, std::string_view message)
     }
     if (IsUnused(object))
         m_objects.erase(name);
+    SendNews();
 }
 
 // "Use done" first: until it comes, a client skips everything else.
@@ -161,6 +191,7 @@ void RoomObjects::Set(const std::string& name, const std::string& property, cons
     Change(kServer, UINT32_MAX, name, object, property, value);
     if (value.empty())
         object.properties.erase(property);
+    SendNews();
 }
 
 void RoomObjects::OnClientGone(int client)
@@ -182,4 +213,5 @@ void RoomObjects::OnClientGone(int client)
     }
     std::erase_if(m_objects, [](const auto& each) { return IsUnused(each.second); });
     std::erase_if(m_stored, [](const auto& each) { return each.second == 0; });
+    SendNews();
 }

@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 // The shared objects of a room: what one client changes, all that use the object hear.
@@ -26,7 +27,8 @@ public:
     }
 
     void OnMessage(int client, std::string_view message);
-    static bool IsCall(std::string_view message); // which changes nothing that the room keeps
+    static std::string ForOlderMovie(std::string_view message); // what is sent, without AMF 3
+    static bool IsCall(std::string_view message);               // which changes nothing that the room keeps
     void OnClientGone(int client);
 
     // The server's own changes, which no limit holds for. An empty value deletes the property.
@@ -52,7 +54,12 @@ private:
     {
         return object.users.empty() && object.properties.empty() && !object.isOwn;
     }
+    struct News {
+        uint32_t version = 0;
+        std::string events;
+    };
     void Answer(int client, const std::string& name, const Object& object, const std::string& events);
+    void SendNews();
     void Use(int client, const std::string& name, Object& object);
     void Release(int client, const std::string& name, Object& object);
     // heard: the version of the object that the client knew.
@@ -62,6 +69,7 @@ private:
     void Count(int client, const std::string& property, int64_t bytes);
 
     std::map<std::string, Object> m_objects;
+    std::map<std::pair<int, std::string>, News> m_news; // by client and object: what belongs together is one message
     std::map<int, int64_t> m_stored; // by client: the bytes of what it was the last to change, and uses
     int64_t m_staying = 0;           // bytes of what isn't about whoever said it
     const Send m_send;
