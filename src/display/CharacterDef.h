@@ -152,6 +152,11 @@ struct AliasData {
     CharacterDef* target; // null until then
     TimelineHooks* owner;
     const char* name; // under which the library exports it
+    enum State : uint8_t {
+        kMissing,
+        kArriving, // what shows it is being placed
+        kThere,
+    } state;
 };
 
 // The definition of one character: what a definition tag creates under its id and

@@ -338,6 +338,11 @@ void NodeTree::UpdateButtonState(SObject* button, int state, bool force)
     button->SetDirty(SObject::kChanged);
 }
 
+void NodeTree::ShowButtonAnew(SObject* button)
+{
+    UpdateButtonState(button, int(button->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift, true);
+}
+
 // ---- What SL1 scripts do with clips
 
 void NodeTree::RemoveClip(ScriptThread* clip)

@@ -194,14 +194,20 @@ TEST_F(MovieFiles, ImportTheClipsOfOthers)
     clip.Place(square, 1, 20, 20).ShowFrame();
     library.Export(library.Sprite(clip), "clip").ShowFrame();
     Write("library.swf", library.Finish());
-    MovieMaker movie(8);
-    const std::vector<int> ids = movie.Import("library.swf", { "clip", "missing" });
-    movie.ShowFrame().Place(ids[0], 1).Place(ids[1], 2).ShowFrame();
-    Write("movie.swf", movie.Finish());
+    for (const bool comesFirst : { true, false }) { // no movie waits for its library
+        MovieMaker movie(8);
+        const std::vector<int> ids = movie.Import("library.swf", { "clip", "missing" });
+        const int holder = movie.Sprite(TimelineMaker(8).Place(ids[0], 1).ShowFrame());
+        const int button = movie.Button({ { 1, ids[0], 1, {} } });
+        if (comesFirst)
+            movie.ShowFrame();
+        movie.Place(ids[0], 1).Place(ids[1], 2).Place(holder, 3).Place(button, 4).ShowFrame();
+        Write("movie.swf", movie.Finish());
 
-    TestPlayer player;
-    Load(player, "movie.swf");
-    EXPECT_EQ(player.Children(), "1:2@0,0[1:1@20,20]");
+        TestPlayer player;
+        Load(player, "movie.swf");
+        EXPECT_EQ(player.Children(), "1:2@0,0[1:1@20,20] 3:3@0,0[1:2@0,0[1:1@20,20]] 4:4@0,0[5:2@0,0[1:1@20,20]]");
+    }
 }
 
 // Handlers lie in the data of the movie that places a clip, the actions of a button in

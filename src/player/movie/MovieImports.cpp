@@ -74,4 +74,28 @@ void ScriptPlayer::ResolveImports(ScriptPlayer* library)
         if (character && character->kind == kKindFont)
             AddFont(character);
     });
+    // This movie may be a library itself, whose users have waited for the same characters.
+    for (ScriptPlayer* movie = this; movie; movie = movie->importer)
+        movie->PlaceImports();
+}
+
+// No movie waits for its libraries. What its present frames show of them comes now.
+void ScriptPlayer::PlaceImports()
+{
+    bool hasNew = false;
+    dictionary.ForEach([&](CharacterDef* character) {
+        if (character->kind != kKindAlias || !FindCharacter(character->characterId))
+            return;
+        AliasData& alias = character->alias;
+        alias.state = alias.state == AliasData::kMissing ? AliasData::kArriving : AliasData::kThere;
+        hasNew |= alias.state == AliasData::kArriving;
+    });
+    TracedList<ScriptThread> timelines; // which bring others, complete already
+    for (int i = 0; i < player->clipCount && hasNew; i++) {
+        ScriptThread* const timeline = player->clips[i];
+        if (timeline && timeline->rootMovie == this && timeline->HasFrames())
+            timelines.Add(player->collector, timeline);
+    }
+    for (int i = 0; i < timelines.Count(); i++)
+        timelines.At(i)->PlaceImports();
 }

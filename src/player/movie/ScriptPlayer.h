@@ -229,6 +229,7 @@ private:
     void FinishImport();
     void ResolveImports(ScriptPlayer* library);
 
+    void PlaceImports();
     struct KeptText {
         KeptText* next;
         char text[1];
