@@ -139,15 +139,36 @@ MoviePlace MovieLevels::PlaceFor(const char* target, const PlayerURLRequest* req
     return { ScriptPlayer::kNoLevel, nullptr, clip ? clip->GetScriptObject() : nullptr };
 }
 
+static ScriptThread* ClipOf(ScriptObject* target)
+{
+    return target ? target->GetBoundTargetRef()->GetClip() : nullptr; // or what has taken its place
+}
+
+// That is on its way there.
+static bool IsForPlace(const ScriptPlayer& movie, const MoviePlace& place)
+{
+    return !movie.node && movie.level == place.level && movie.home == place.home
+        && ClipOf(movie.targetObject) == ClipOf(place.clip) && (place.level >= 0 || ClipOf(place.clip));
+}
+
 // Else a slow answer to an earlier request would take the place from a later one.
 void MovieLevels::EndLoadsInto(const MoviePlace& place)
 {
     for (int i = 0; i < m_player.clipCount; i++) {
         ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
-        if (movie && !movie->node && movie->level == place.level && movie->home == place.home
-            && movie->targetObject == place.clip && !place.IsNowhere())
+        if (movie && IsForPlace(*movie, place))
             movie->Close();
     }
+}
+
+bool MovieLevels::HasJustBegunLoad(const MoviePlace& place) const
+{
+    for (int i = m_player.clipCount; i-- > 0;) {
+        const ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        if (movie && movie->askedInFrame == m_player.frames.frameNumber && IsForPlace(*movie, place))
+            return true;
+    }
+    return false;
 }
 
 void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
@@ -163,6 +184,7 @@ void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest
         return;
     EndLoadsInto(place);
     ScriptPlayer* movie = ScriptPlayer::Create(&m_player);
+    movie->askedInFrame = m_player.frames.frameNumber;
     movie->loaderContext = loader;
     movie->owner = request ? request->listener : nullptr;
     movie->level = place.level;

@@ -152,6 +152,14 @@ bool RequestQueue::Add(URLStreamRequest* stream)
     return Add(request);
 }
 
+// Of several movies for one clip, each is asked for in a frame of its own: a quick one is seen before the next comes.
+bool RequestQueue::MustWait(const PlayerURLRequest& request) const
+{
+    const bool isForClip = !request.stream && !request.movieId && !ReadsData(request) && LevelOf(request) < 0
+        && (request.flags & PlayerURLRequest::kFromScript) && !request.url.IsEmpty();
+    return isForClip && m_player.movies.HasJustBegunLoad(m_player.movies.PlaceFor(request.target.Text(), &request));
+}
+
 void RequestQueue::Process()
 {
     const uint32_t turn = m_turn++;
@@ -166,6 +174,10 @@ void RequestQueue::Process()
         PlayerURLRequest* const request = *link;
         if (!request)
             return;
+        if (MustWait(*request)) {
+            request->turn = m_turn;
+            continue;
+        }
         *link = request->next;
         request->next = nullptr;
         Serve(*request);
