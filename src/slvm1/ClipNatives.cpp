@@ -153,7 +153,8 @@ void SwapDepths(const ClipCall& clip)
             return;
         depth = other->depth;
     }
-    if (depth >= 0 && depth <= kMaxStoredDepth && clip.node->depth <= kMaxStoredDepth && !clip.timeline->AsMovie())
+    if (depth >= 0 && depth <= kMaxStoredDepth && clip.node->depth <= kMaxStoredDepth
+        && !ScriptTargets::IsRoot(clip.timeline))
         clip.player.tree.SwapDepths(clip.node, depth);
 }
 

@@ -266,7 +266,7 @@ bool DisplayProperties::GetProperty(ScriptThread* clip, int number, ScriptValue&
         break;
     case kFocusRect: {
         const int mode = node->GetFocusRectMode();
-        const bool isOwn = !clip->AsMovie();
+        const bool isOwn = !ScriptTargets::IsRoot(clip);
         out = isOwn && mode == 255
             ? ScriptValue::FromWord(ScriptValue::kNull)
             : ScriptValue::FromBoolean(isOwn ? mode == 1 : DisplayContext::Of(node)->stageFocusRect);
@@ -287,7 +287,7 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
         || number == kName || (number >= kHighQuality && number <= kQuality);
     if (!node || !isSettable)
         return;
-    const bool isOfPlayer = number >= kHighQuality && (number != kFocusRect || clip->AsMovie());
+    const bool isOfPlayer = number >= kHighQuality && (number != kFocusRect || ScriptTargets::IsRoot(clip));
     if (isOfPlayer && !MayCall(m_player, NativeCallers::owner, m_player.CurrentContext()))
         return;
     if (number < kTarget)
@@ -305,7 +305,7 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
         m_player.view.SetQualityByName(text.Text());
         break;
     case kFocusRect:
-        if (!clip->AsMovie())
+        if (!ScriptTargets::IsRoot(clip))
             node->SetFocusRectMode(value.IsNull() || value.IsUndefined() ? 255 : m_player.values.ToBoolean(value));
         else
             DisplayContext::Of(node)->stageFocusRect = m_player.values.ToBoolean(value);

@@ -90,6 +90,11 @@ ScriptThread* ScriptTargets::ParentOf(const ScriptThread* clip)
     return isClip && !isLevel ? ScriptThread::Of(parent) : nullptr;
 }
 
+bool ScriptTargets::IsRoot(const ScriptThread* clip)
+{
+    return clip->rootMovie == clip && !ParentOf(clip);
+}
+
 // The timeline that "_root" means from here.
 ScriptThread* ScriptTargets::RootOf(ScriptThread* clip)
 {
