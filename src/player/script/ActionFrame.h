@@ -146,7 +146,8 @@ public:
     TracedPointer<TryBlock> tryBlock;    // the innermost
     TracedPointer<ScriptThread> target;  // of SetTarget, when hasTarget
     CountedPointer<ScriptFunction> function;
-    ScriptValue activation; // the object that holds the locals
+    TracedPointer<SecurityContext> user; // of the movie that a function works for, whoever wrote it
+    ScriptValue activation;              // the object that holds the locals
     ScriptValue thisValue;
     int registerBase = -1; // in the player's registers; -1: none of its own
     int registerCount = 0;

@@ -41,6 +41,7 @@ ScriptFunction::ScriptFunction(CorePlayer* player)
     : ScriptObject(player)
     , runsInCallersContext(player->machine.settingUpGlobals)
 {
+    codeContext = player->CurrentContext();
 }
 
 ScriptFunction::~ScriptFunction()

@@ -52,8 +52,23 @@ void ScriptMachine::SetRunningMovie(ScriptThread* movie)
         swf7Rules = movie->GetSwfVersion() >= 7;
 }
 
-// ---- The queues
+SecurityContext* ScriptMachine::UserContext() const
+{
+    SecurityContext* const code = m_player.CurrentContext();
+    const ActionFrame* const frame = actionFrame;
+    // The player itself may work for another one in the meantime.
+    const bool isOfFrame = frame && frame->user && frame->entry && frame->entry->context == code;
+    return isOfFrame ? static_cast<SecurityContext*>(frame->user) : code;
+}
 
+ScriptThread* ScriptMachine::UserMovie() const
+{
+    const SecurityContext* const user = UserContext();
+    return user && user->owner ? user->owner->Get() : nullptr;
+}
+
+
+// ---- The queues
 // A block of the movie's own bytes. When a timeline has queued very many while code
 // runs, further ones wait for the next frame: two frames that send each other back and
 // forth would never end otherwise.

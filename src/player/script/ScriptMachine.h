@@ -35,6 +35,11 @@ public:
     void ConstructClip(ScriptThread* clip);
     void SetRunningMovie(ScriptThread* movie); // whose rules apply to the code that runs
 
+    // Of the movie that the running code works for: what it makes, loads and begins belongs to that one, and ends with
+    // it. Classes are shared, so another movie may have written the code.
+    SecurityContext* UserContext() const;
+    ScriptThread* UserMovie() const; // null once it has gone
+
     void CheckScriptStuck();
     int GetScriptStuckTimeout();
     void SetScriptStuckTimeout(int ms);

@@ -43,7 +43,7 @@ ScriptObject::ScriptObject(CorePlayer* player)
 {
     m_proto.name = player->machine.known.proto;
     m_constructorLink.name = player->machine.known.constructorLink;
-    SetSecurityContext(player->CurrentContext());
+    SetSecurityContext(player->machine.UserContext());
 }
 
 ScriptObject::~ScriptObject()

@@ -27,6 +27,11 @@ ScriptValue ScriptValues::MakeNumberValue(double value)
         if (integer == value)
             return ScriptValue::FromWord(uint32_t(integer) << 3);
     }
+    return BoxNumber(value);
+}
+
+ScriptValue ScriptValues::BoxNumber(double value)
+{
     double* box = static_cast<double*>(m_player.collector->Alloc(sizeof(double), 0));
     *box = value;
     return ScriptValue::FromWord(ToWord(box) | ScriptValue::kNumber);

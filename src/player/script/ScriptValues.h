@@ -34,6 +34,7 @@ public:
     ScriptValue MakeName(const char16_t* units, int count);
     ScriptValue MakeIndexName(int index); // its decimal digits
     ScriptValue MakeNumberValue(double value);
+    ScriptValue BoxNumber(double value); // a value that only its copies are identical with
     ScriptValue MakeString(const char* text);
     ScriptValue MakeStringForVersion(const char* text, int swfVersion);
 

@@ -25,8 +25,7 @@ static constexpr int kDrawn = 15;
 class MouseClass::Animation final : public ScriptTimer {
 public:
     Animation(MouseClass* mouse, PlayerCodeContext* context)
-        : ScriptTimer(mouse->player(), mouse->m_current->pictureTime, true, context ? context->movie() : nullptr,
-            context ? context->security() : nullptr)
+        : ScriptTimer(mouse->player(), mouse->m_current->pictureTime, true, context ? context->movie() : nullptr)
         , m_choice(mouse->m_choices)
     {
         m_mouse = mouse;
