@@ -91,6 +91,7 @@ public:
     int swfVersion = 0;
     bool isSl3 = false;
     bool scriptable = true;     // a movie, no image or sound
+    bool scriptsEnded = false;  // of SL1 and SL2: one has failed, and no other runs any more
     bool policyGranted = false; // the movie that loaded it may read it
     CorePlayer* player = nullptr;
     MovieHandle* owner = nullptr;

@@ -471,8 +471,10 @@ void MovieLevels::ReleaseMovie(ScriptThread* movie)
     m_player.input.ForgetCursorOf(movie);
     for (int i = 0; i < m_player.clipCount; i++) {
         ScriptThread* const clip = m_player.clips[i];
-        if (clip && clip->rootMovie == movie && !IsKept(clip->node, movie))
+        if (clip && clip->rootMovie == movie && !IsKept(clip->node, movie)) {
+            clip->DropActions(); // scripts that can't reach their variables any more may never end
             clip->StopPlaying();
+        }
     }
     if (!movie->node)
         movie->ClearHandle();
@@ -548,6 +550,30 @@ static const ScriptThread* LoaderOf(const ScriptPlayer& movie)
 {
     const SecurityContext* const loader = movie.loaderContext;
     return loader && loader->owner ? loader->owner->Get() : nullptr;
+}
+
+static bool IsLoadedBy(const ScriptPlayer& movie, const ScriptPlayer& loader)
+{
+    if (&movie == &loader || (movie.node && loader.node && movie.node->HasAncestor(loader.node)))
+        return true;
+    const ScriptThread* by = LoaderOf(movie);
+    while (by && by != &loader)
+        by = LoaderOf(*by->rootMovie);
+    return by;
+}
+
+void MovieLevels::EndScripts(ScriptPlayer& failed)
+{
+    TracedList<ScriptPlayer> movies;
+    for (int i = 0; i < m_player.clipCount; i++) {
+        ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        if (movie && !movie->IsSl3() && movie->context && IsLoadedBy(*movie, failed))
+            movies.Add(m_player.collector, movie);
+    }
+    for (int i = 0; i < movies.Count(); i++) {
+        movies.At(i)->context->scriptsEnded = true;
+        ReleaseMovie(movies.At(i));
+    }
 }
 
 void MovieLevels::EndContent(SObject* content)

@@ -118,16 +118,67 @@ TEST_F(ScriptContent, ClipsStayThemselvesWhenMoviesAreLoaded)
     Write("child.swf", child.Finish());
     EXPECT_EQ(Play("var holder = createEmptyMovieClip('holder', 1);"
                    "holder._xscale = 50.5; holder._rotation = 200; holder._lockroot = true;"
+                   "holder._visible = false; holder.scrollRect = new zyrel.geom.Rectangle(0, 0, 7, 7);"
+                   "holder.filters = [new zyrel.filters.BlurFilter()];"
+                   "holder.setMask(createEmptyMovieClip('mask', 2));"
                    "var times = 0;"
                    "var loader = new MovieClipLoader();"
                    "loader.addListener({onLoadInit: function (clip) {"
-                   "    trace(clip._xscale + ' ' + clip._rotation + ' ' + clip._lockroot);"
+                   "    trace(clip._xscale + ' ' + clip._rotation + ' ' + clip._lockroot + ' ' + clip._visible + ' '"
+                   "        + clip.scrollRect.width + ' ' + clip.filters.length);"
                    "    if (++times == 2) { trace('done'); return; }"
                    "    clip.unloadMovie();"
                    "    loader.loadClip('child.swf', clip);"
                    "}});"
                    "loader.loadClip('child.swf', holder);"),
-        "child _level0.holder\n50.5 -160 true\nchild _level0.holder\n50.5 -160 true\ndone\n");
+        "child _level0.holder\n50.5 -160 true false 7 1\nchild _level0.holder\n50.5 -160 true false 7 1\ndone\n");
+}
+
+// A shell shares its classes with its sections. What these make ends with the section that wanted it.
+TEST_F(ScriptContent, SharedClassesWorkForWhoeverUsesThem)
+{
+    Write("child.swf", Movie("game = new Game(); _global.startClock();"));
+    EXPECT_EQ(Play("var ticks = [0, 0], was;"
+                   "_global.Game = function () {"
+                   "    Key.addListener({});"
+                   "    this.start();"
+                   "};"
+                   "Game.prototype.start = function () {"
+                   "    var heard = {onMouseDown: function () { setInterval(function () { _root.ticks[0]++; }, 10); }};"
+                   "    Mouse.addListener(heard);"
+                   "    heard.onMouseDown();"
+                   "};"
+                   "_global.startClock = function () { setInterval(function () { _root.ticks[1]++; }, 10); };"
+                   "createEmptyMovieClip('holder', 1);"
+                   "var loader = new MovieClipLoader();"
+                   "loader.addListener({onLoadInit: function () {"
+                   "    trace(Key._listeners.length + ' ' + Mouse._listeners.length);"
+                   "    setTimeout(function () { holder.unloadMovie(); }, 300);"
+                   "    setTimeout(function () { was = ticks.slice(); }, 600);"
+                   "    setTimeout(function () {"
+                   "        trace((was[0] > 0) + ' ' + (ticks[0] == was[0]) + ' ' + (ticks[1] > was[1]));"
+                   "        trace(Key._listeners.length + ' ' + Mouse._listeners.length + ' done');"
+                   "    }, 900);"
+                   "}});"
+                   "loader.loadClip('child.swf', holder);"),
+        "1 1\ntrue true true\n0 0 done\n");
+}
+
+TEST_F(ScriptContent, MoviesFailAndClearIntervalsForThemselves)
+{
+    Write("fails.swf", Movie("setInterval(function () { trace('never'); }, 10); function f() { f(); } f();"));
+    Write("clears.swf",
+        Movie("setInterval(function () { trace('never'); }, 50);"
+              "for (var i = 0; i < 100; i++) clearInterval(i);"
+              "clearInterval(_root.handed);"));
+    EXPECT_EQ(Play("var ticks = 0, polls = 0;"
+                   "setInterval(function () { ticks++; }, 10);"
+                   "handed = setInterval(function () { polls++; }, 10);"
+                   "createEmptyMovieClip('first', 1).loadMovie('fails.swf');"
+                   "setTimeout(function () { first.loadMovie('clears.swf'); }, 300);"
+                   "setTimeout(function () { ticks = polls = 0; }, 600);"
+                   "setTimeout(function () { trace((ticks > 0) + ' ' + polls + ' done'); }, 900);"),
+        "true 0 done\n");
 }
 
 // Each takes along what it has begun: timers, listeners and the movie that it has loaded itself.

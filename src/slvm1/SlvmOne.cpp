@@ -16,6 +16,8 @@
 #include "slvm1/PrintJob.h"
 #include "slvm1/ScriptTimers.h"
 
+#include <utility>
+
 static SlvmOneServices s_noServices;
 
 SlvmOne::SlvmOne(CorePlayer& player)
@@ -290,16 +292,15 @@ void SlvmOne::DropFrames(const ActionFrame* stop)
     }
 }
 
+// A script calls itself without end, or the user has stopped it: those of other movies go on.
 void SlvmOne::EndScripts()
 {
     DropFrames(nullptr);
-    for (ActionList* list :
-        { m_machine.initList, m_machine.constructList, m_machine.frameList, m_machine.nextFrameList }) {
-        list->Clear();
-        list->closed = true;
-    }
     for (ScrivelStack* stack :
         { &m_machine.operands, &m_machine.exceptions, &m_machine.registers, &m_machine.arguments })
         stack->Truncate(0);
     m_machine.throwState = 0;
+    m_machine.scriptsAborted = false;
+    if (ScriptThread* const movie = std::exchange(m_machine.abortedMovie, nullptr))
+        m_player.movies.EndScripts(*movie->rootMovie);
 }

@@ -162,7 +162,7 @@ TEST(SlvmOne, EndlessScriptsEnd)
         ScriptedPlayer player(TestPlayer::MakePlayer<ImpatientPlayer>);
         SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 5000); } });
         EXPECT_EQ(player.Run(test.source, 8, 2), "a\n");
-        EXPECT_TRUE(player->machine.scriptsAborted);
+        EXPECT_TRUE(player->GetRootSecurityContext()->scriptsEnded);
         EXPECT_EQ(static_cast<ImpatientPlayer*>(player.player)->asked, test.asked);
         EXPECT_EQ(player->machine.frameCount, 0);
         EXPECT_EQ(

@@ -229,8 +229,8 @@ private:
     ScriptPlayer* OpenLibrary(const char* address);
     void FinishImport();
     void ResolveImports(ScriptPlayer* library);
-
     void PlaceImports();
+
     struct KeptText {
         KeptText* next;
         char text[1];

@@ -55,7 +55,7 @@ ActionList* ActionList::Create(CorePlayer* player)
 
 void ActionList::PushAction(ActionEntry* entry)
 {
-    if (closed || !entry)
+    if (closed || !entry || (entry->context && entry->context->scriptsEnded))
         return;
     const bool handlerOnly = entry->event != kEventNone && !entry->code;
     if (handlerOnly && entry->clip && entry->clip->GetSwfVersion() < 6)

@@ -405,14 +405,18 @@ CallResult ScriptCalls::CallFunction(const CallRequest& request)
         && (machine.frameCount >= machine.maxRecursionDepth || machine.drainDepth >= machine.maxRecursionDepth
             || machine.nativeCallDepth >= machine.maxRecursionDepth))
         machine.AbortScripts();
-    if (runsNothing || machine.scriptsAborted || m_player.CheckStackSpace() != 0) {
+    const auto dropCall = [&machine, count] {
         machine.operands.Truncate(machine.operands.Count() - count);
         machine.operands.Push(ScriptValue());
         return CallResult::done;
-    }
+    };
+    if (runsNothing || machine.scriptsAborted || m_player.CheckStackSpace() != 0)
+        return dropCall();
     call.MakeObject();
     ScriptObject* function = call.callee.function;
     if (ScriptFunction* scriptFunction = function->AsScriptFunction()) {
+        if (scriptFunction->codeContext && scriptFunction->codeContext->scriptsEnded)
+            return dropCall();
         call.PushFrame(scriptFunction, count);
         return CallResult::framePushed;
     }

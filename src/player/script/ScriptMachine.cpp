@@ -37,6 +37,7 @@ void ScriptMachine::EndScripts()
     for (ScrivelStack* stack : { &operands, &exceptions, &registers, &arguments })
         stack->Truncate(0);
     scriptsAborted = false;
+    abortedMovie = nullptr;
     throwState = 0;
     frameCount = 0;
     maxRecursionDepth = 256;
@@ -67,8 +68,8 @@ ScriptThread* ScriptMachine::UserMovie() const
     return user && user->owner ? user->owner->Get() : nullptr;
 }
 
-
 // ---- The queues
+
 // A block of the movie's own bytes. When a timeline has queued very many while code
 // runs, further ones wait for the next frame: two frames that send each other back and
 // forth would never end otherwise.
@@ -190,6 +191,17 @@ void ScriptMachine::SetScriptLimits(int recursionDepth, int seconds)
         maxRecursionDepth = uint16_t(recursionDepth);
     if (seconds > 0)
         SetScriptStuckTimeout(std::min(seconds, 60) * 1000);
+}
+
+void ScriptMachine::AbortScripts()
+{
+    if (scriptsAborted)
+        return;
+    scriptsAborted = true;
+    const ActionEntry* const entry = actionFrame ? +actionFrame->entry : nullptr;
+    abortedMovie = UserMovie();
+    if (!abortedMovie && entry && entry->clip)
+        abortedMovie = entry->clip->rootMovie;
 }
 
 void ScriptMachine::CheckScriptStuck()

@@ -44,7 +44,8 @@ public:
     int GetScriptStuckTimeout();
     void SetScriptStuckTimeout(int ms);
     void SetScriptLimits(int recursionDepth, int seconds); // the root movie's first ones count
-    void AbortScripts() { scriptsAborted = true; }
+    // Ends the code that runs, and then all scripts of the movie that it works for.
+    void AbortScripts();
     void PushNumber(double value); // onto the operand stack
 
     ActionFrame* actionFrame = nullptr; // the innermost
@@ -68,7 +69,8 @@ public:
     uint16_t maxRecursionDepth = 256;
     uint16_t nativeCallDepth = 0;
     uint16_t actionCounter = 0;
-    bool scriptsAborted = false;
+    bool scriptsAborted = false;          // until the outermost drain has ended
+    ScriptThread* abortedMovie = nullptr; // whose script failed
     bool suppressScriptTimeout = false;
 
     ScriptThread* runningMovie = nullptr; // whose rules apply
