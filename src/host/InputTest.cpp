@@ -425,6 +425,61 @@ TEST_F(InputTest, ObjectsGetTheFocusWhenNobodyMinds)
     EXPECT_EQ(Traces(), "twokeyFocusChange onefocusIn ");
 }
 
+// An old movie in a new page: a button at the left, a text at the right.
+TEST_F(InputTest, PagesHearOfKeysAndTheWheelOverOldMovies)
+{
+    MovieMaker old(8, kWidth, kHeight);
+    old.Actions(
+        ScriptedPlayer::Compile("var b = createEmptyMovieClip('b', 1);"
+                                "b.beginFill(0xff); b.lineTo(40, 0); b.lineTo(40, 40); b.lineTo(0, 40); b.endFill();"
+                                "b.onPress = function () { trace('press'); };"
+                                "createTextField('note', 2, 100, 0, 100, 40); note.text = 'a';",
+            8));
+    old.ShowFrame();
+    std::string bytes;
+    for (const uint8_t byte : old.Finish())
+        bytes += std::to_string(byte) + ",";
+    bytes.back() = ']';
+    PlayMain("const loader:Loader = new Loader(), inner:* = new zyrel.utils.ByteArray();"
+             "for each (var byte:int in ["
+        + bytes
+        + ") inner.writeByte(byte);"
+          "loader.loadBytes(inner);"
+          "addChild(loader);"
+          "stage.addEventListener('keyDown', function (e:KeyboardEvent):void { trace(e.target == loader, e.keyCode); "
+          "});"
+          "stage.addEventListener('mouseWheel', function (e:Event):void { trace(e.target == loader); });");
+    EXPECT_EQ(Click(20, 20), "press ");
+    m_desktop.Key('A');
+    EXPECT_EQ(Traces(), "true 65 ");
+    const POINT text = OnScreen(150, 20);
+    m_desktop.MoveTo(text.x, text.y);
+    m_desktop.Wheel(1);
+    EXPECT_EQ(Traces(), "true ");
+}
+
+// After a click beside a form Tab goes on from there, and a field that insists on the focus can still be clicked.
+TEST_F(InputTest, FieldsKeepTheirPlaceInTheForm)
+{
+    PlayMain("for (var i:int = 0; i < 3; i++) {"
+             "    const field:* = new zyrel.text.TextField();"
+             "    field.type = 'input'; field.border = true; field.width = 40; field.height = 30;"
+             "    field.x = 60 * i; field.name = 'f' + i;"
+             "    field.addEventListener('focusIn', print);"
+             "    field.addEventListener('mouseFocusChange', function (e:Event):void {"
+             "        if (e.target.text == 'no') e.preventDefault();"
+             "    });"
+             "    field.addEventListener('mouseUp', function (e:Event):void { trace(e.target.caretIndex); });"
+             "    addChild(field);"
+             "}");
+    EXPECT_EQ(Click(80, 25), "f1focusIn 0 ");
+    EXPECT_EQ(Click(100, 90), "");
+    m_desktop.Key(VK_TAB);
+    EXPECT_EQ(Traces(), "f2focusIn ");
+    m_desktop.Type(u"no");
+    EXPECT_EQ(Click(122, 10), "0 ");
+}
+
 // The stage has its own pixels, however large the window shows it.
 TEST_F(InputTest, PlacesAreThoseOfTheStage)
 {

@@ -16,20 +16,35 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
+#include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/text/ImeClient.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
+// Content of the first machine has no objects that could hear of keys: for the second machine what lies around it has
+// the focus, mostly its Loader. What the person types into another site's field is for that site alone.
+static SObject* KeyTarget(DisplayContext& display, SObject* focus)
+{
+    CorePlayer& player = *CorePlayer::Of(display.stage);
+    SObject* target = focus;
+    while (target && !dynamic_cast<InteractiveObject*>(target->GetScriptObject()))
+        target = target->parent;
+    if (!target)
+        return display.stage;
+    const bool isHidden = target != focus && focus->GetEditText()
+        && !SecurityContext::CanAccess(OwnerOf(player, target), OwnerOf(player, focus), false);
+    return isHidden ? nullptr : target;
+}
+
 bool StageHost::SendKey(const char* type, const KeyEventRecord& key)
 {
-    if (!m_player.vmHost)
-        return false;
-    SObject* target = m_display.focusNode ? m_display.focusNode : m_display.stage;
+    SObject* const target = m_player.vmHost ? KeyTarget(m_display, m_display.focusNode) : nullptr;
     // Listeners may only look on: the key goes on unless one of them prevents it.
-    return m_player.vmHost->dispatchKeyboardEvent(
-        target, type, key.Character(), key.scriptKeyCode, key.location, nullptr);
+    return target
+        && m_player.vmHost->dispatchKeyboardEvent(
+            target, type, key.Character(), key.scriptKeyCode, key.location, nullptr);
 }
 
 bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
@@ -136,7 +151,7 @@ bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
         const ScriptValue character = m_player.values.MakeName(&unit, 1);
         m_player.values.ToStringInto(character, text);
     }
-    return m_player.vmHost->dispatchTextEvent(m_display.focusNode, text.Text(), &key);
+    return m_player.vmHost->dispatchTextEvent(KeyTarget(m_display, m_display.focusNode), text.Text(), &key);
 }
 
 bool StageHost::SendEditCommand(const KeyEventRecord& key, SObject* target)
@@ -147,7 +162,7 @@ bool StageHost::SendEditCommand(const KeyEventRecord& key, SObject* target)
         || target->GetEditText() || !m_player.vmHost || m_player.GetSwfVersion() < 10)
         return false;
     const SecuritySwitchScope scope(m_player.isPasting, key.code == kKeyPaste);
-    return m_player.vmHost->dispatchSimpleEvent(target, kEvents[index], true, false);
+    return m_player.vmHost->dispatchSimpleEvent(KeyTarget(m_display, target), kEvents[index], true, false);
 }
 
 // True when the key moved the focus or pressed what has it.
@@ -155,9 +170,8 @@ bool StageHost::HandleFocusKey(const KeyEventRecord& key, bool& handled)
 {
     handled = false;
     if (key.special && key.code == kKeyTab) {
-        if (!m_display.focusNode)
-            m_display.ActivateFocus();
-        m_display.SaveFocus();
+        if (m_display.focusNode)
+            m_display.SaveFocus();
         m_display.FocusNext(key.shift);
         return handled = m_display.focusNode != nullptr;
     }

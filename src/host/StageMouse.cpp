@@ -211,7 +211,7 @@ void StageHost::PressText(SObject* node, int x, int y, bool down)
     IntPoint point = m_display.ToStage({ x, y });
     GlobalToLocal(node, point);
     if (down && !m_buttonPressed) {
-        if (!m_display.MayMoveFocus(node, false))
+        if (node != m_display.focusNode && !m_display.MayMoveFocus(node, false))
             return;
         m_display.SetFocus(node, 3, 0);
         field->HandleMouse(point.x, point.y, kTextDown, 0);
@@ -226,13 +226,17 @@ void StageHost::MoveFocusByMouse(SObject* under)
     m_display.HideFocusRect();
     if (!m_display.stageFocusRect) {
         const bool isTyping = m_display.focusNode && m_display.focusNode->GetEditText();
-        if (isTyping && m_player.GetSwfVersion() < 9)
+        if (isTyping && m_player.GetSwfVersion() < 9) {
+            m_display.SaveFocus();
             m_display.SetFocus(nullptr, 3, 0);
+        }
         return;
     }
     SObject* next = m_display.FindFocusable(under);
-    if (next != m_display.focusNode && m_display.MayMoveFocus(next, false))
-        m_display.SetFocus(next, 3, 0);
+    if (next == m_display.focusNode || !m_display.MayMoveFocus(next, false))
+        return;
+    m_display.SaveFocus(); // the Tab key goes on from there
+    m_display.SetFocus(next, 3, 0);
 }
 
 bool StageHost::UpdateButtons(int x, int y, bool down, int flags, bool render)
@@ -302,14 +306,8 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
         return false;
     if (IsMouseLocked())
         x = y = 0;
-    SObject* under = HitTest(x, y);
-    const IntPoint point = m_display.ToStage({ x, y });
-    bool handled = false;
-    if (m_player.vmHost) {
-        m_player.vmHost->dispatchMouseEvent(
-            under ? under : m_display.stage, "mouseWheel", true, false, point.x, point.y, nullptr, lines, &handled);
-    }
-    SObject* text = under;
+    bool handled = m_player.input.DispatchMouseWheel(&m_display, lines, x, y);
+    SObject* text = HitTest(x, y);
     while (text && !text->GetEditText())
         text = text->parent;
     if (text && text->GetEditText()->OnWheel(-lines)) {

@@ -431,4 +431,69 @@ TEST(Guests, HearAndSeeNothingOfTheHost)
         "null\n2070\nunchanged\nmouseOver null true 50\nmouseOut null true 50\nholds on\n");
 }
 
+std::string InMain(const std::string& body)
+{
+    return "package { import zyrel.display.*; import zyrel.net.URLRequest; import zyrel.text.TextField;"
+           "public class Main extends Sprite { public function Main() {"
+        + body + "} } }";
+}
+
+// Plays a guest, which says when it is ready, in a host that has the Loader.
+struct Visited {
+    Visited(const std::string& guest, const std::string& host)
+        : server({ { "/guest", Movie(guest) } })
+    {
+        const std::string load
+            = "const loader:Loader = new Loader(); loader.load(new URLRequest('" + server.Url("/guest") + "'));";
+        player.Run(InMain(load + host).c_str(), "Main");
+        player.WaitFor([&] {
+            player.RunFrames(1);
+            return MoviePlayer::TakeOutput() == "ready\n";
+        });
+        player.RunFrames(1);
+    }
+    static Bytes Movie(const std::string& body)
+    {
+        MovieMaker movie(15);
+        movie.Attributes(8).Abc(MoviePlayer::Compile(InMain(body + "trace('ready');").c_str()));
+        movie.SymbolClass({ { 0, "Main" } }).ShowFrame();
+        return movie.Finish();
+    }
+
+    const MovieServer server;
+    MoviePlayer player;
+};
+
+// Where its Loader lies, and in the order that the guest has given to its own.
+TEST(Guests, GetTheTabKeyInTheirTurn)
+{
+    const auto fields = [](const std::string& name, const std::string& properties) {
+        return "for (var i:int = 0; i < 2; i++) {"
+               "    const field:TextField = new TextField();"
+               "    field.type = 'input'; field.width = field.height = 20; field.name = '"
+            + name
+            + "' + i;"
+              "    field.addEventListener('focusIn', function (event:*):void { trace(event.target.name); });"
+            + properties + " addChild(field); }";
+    };
+    Visited visited(
+        fields("guest", "field.tabIndex = 2 - i;"), fields("host", "field.y = 100 * i;") + "addChild(loader).y = 50;");
+    for (int i = 0; i < 5; i++)
+        visited.player->mainDisplay->FocusNext(false);
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "host0\nguest1\nguest0\nhost1\nhost0\n");
+}
+
+// The root of a movie is no target of the mouse, but what it shows is its own.
+TEST(Guests, KnowTheMouseOverTheirOwnGround)
+{
+    Visited visited("graphics.beginFill(0xff); graphics.drawRect(0, 0, 100, 100);"
+                    "addEventListener('exitFrame', function (event:*):void { if (mouseX > 0) trace(mouseX); });",
+        "addChild(loader);");
+    for (const int x : { 50, 60, 150 }) {
+        visited.player->input.mousePosition = { x, 50 };
+        visited.player.RunFrames(1);
+    }
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "50\n60\n60\n");
+}
+
 } // namespace

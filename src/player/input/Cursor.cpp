@@ -1,41 +1,41 @@
-// The cursor as content wants it. What a guest has chosen ends with him: the person would else be left without one.
+// The cursor as content wants it. What a guest has asked for ends with that guest: otherwise the person would be left
+// without a cursor.
 
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 
-static const ScriptThread* GuestOf(const CorePlayer& player, const ScriptThread* clip)
-{
-    const ScriptThread* const movie = clip ? static_cast<const ScriptThread*>(clip->rootMovie) : nullptr;
-    return movie == player.RootMovie() ? nullptr : movie;
-}
-
 void PlayerInput::HideCursor(const ScriptThread* clip)
 {
-    const ScriptThread* const guest = GuestOf(m_player, clip);
-    if (!guest || (!cursorHidden && !hidePending)) // else it is hidden for somebody else, too
-        m_cursorHider = guest;
+    ScriptThread* const movie = clip ? static_cast<ScriptThread*>(clip->rootMovie) : m_player.RootMovie();
+    if (movie && m_cursorHiders.Find(movie) < 0)
+        m_cursorHiders.Add(m_player.collector, movie);
     (hideBlock ? hidePending : cursorHidden) = true;
+}
+
+void PlayerInput::ShowCursor()
+{
+    m_cursorHiders.Clear();
+    cursorHidden = hidePending = false;
 }
 
 void PlayerInput::ChooseCursor(int type, const ScriptThread* clip)
 {
+    const ScriptThread* const movie = clip ? static_cast<const ScriptThread*>(clip->rootMovie) : nullptr;
     cursorType = type;
-    m_cursorChooser = GuestOf(m_player, clip);
+    m_cursorChooser = movie == m_player.RootMovie() ? nullptr : movie;
 }
 
 void PlayerInput::ForgetCursorOf(const ScriptThread* movie)
 {
     constexpr int kAsTheStageWants = -1;
-    const bool hasHidden = m_cursorHider == movie, hasChosen = m_cursorChooser == movie;
-    if (hasHidden)
-        m_cursorHider = nullptr;
+    const bool hasHidden = m_cursorHiders.Remove(movie), hasChosen = m_cursorChooser == movie;
     if (hasChosen)
         m_cursorChooser = nullptr;
     if (!m_player.movies.sl3Movie || !(hasHidden || hasChosen)) // movies of old content share the mouse
         return;
-    if (hasHidden)
+    if (hasHidden && m_cursorHiders.Count() == 0)
         ShowCursor();
     if (hasChosen)
         cursorType = 0;

@@ -30,6 +30,7 @@ static void BeginDrag(
     if (!node || !node->parent)
         return;
     drag.node = node;
+    drag.starter = player.CurrentContext();
     drag.depth = lockCenter ? node->GetDepthInSpace({}) : DepthAt(node, DisplayContext::Of(node)->ToStage(pointer));
     if (!lockCenter) {
         const IntPoint start = ToParent(drag, pointer), position = node->GetPosition();
@@ -111,17 +112,17 @@ void PlayerInput::StopDrag()
 bool PlayerInput::MayEndDrag(const SecurityContext* caller, int touchPointId)
 {
     const DragState* const state = touchPointId < 0 ? &drag : FindTouchDrag(touchPointId);
-    const SObject* const dragged = state ? state->node : nullptr;
-    return !caller || !dragged || caller->OwnsStage()
-        || SecurityContext::CanAccess(caller, OwnerOf(m_player, dragged), false);
+    return !caller || !state || !state->node || caller->OwnsStage()
+        || SecurityContext::CanAccess(caller, state->starter, false);
 }
 
-// What a guest has follow the mouse, as a cursor of his own, stays in his content: it would hear
-// all clicks otherwise. It lies under the mouse itself, which says nothing.
+// Something that a guest drags, such as a cursor of its own, stays within the guest's content: elsewhere it would
+// take all clicks. The host may drag a guest anywhere. The dragged object itself lies under the mouse, which says
+// nothing.
 bool PlayerInput::MayFollowMouse(const DragState& dragged)
 {
     SObject* const node = dragged.node;
-    const SecurityContext* const owner = node ? OwnerOf(m_player, node) : nullptr;
+    const SecurityContext* const owner = node ? dragged.starter : nullptr;
     const bool isHeld = mouseButtonDown[0] && m_lastPressed && SecurityContext::CanAccess(owner, m_lastPressed, false);
     if (!owner || owner->OwnsStage() || isHeld)
         return true;

@@ -13,6 +13,7 @@
 #include "player/script/ScriptTargets.h"
 
 #include "display/SObject.h"
+#include "display/node/StackSpace.h"
 
 #include <algorithm>
 #include <climits>
@@ -102,12 +103,6 @@ void DisplayContext::SaveFocus()
     savedFocus.depth = focusNode->depth;
     if (EditTextHooks* field = focusNode->GetEditText())
         field->SaveState(savedFocus);
-}
-
-void DisplayContext::ActivateFocus()
-{
-    if (!focusNode && savedFocus.node)
-        SetFocus(savedFocus.node, 0, 0);
 }
 
 // ---- The frame that shows it
@@ -311,21 +306,42 @@ SObject* DisplayContext::FindFocusable(SObject* node) const
     return node;
 }
 
-// Tab leads from the host's name to its password, and not to what a guest lays between them.
-static bool IsOfGuest(CorePlayer& player, const SObject* node)
+// The root of a movie that lies in a Loader. What older movies load into their clips belongs to them.
+static bool IsGuestRoot(const SObject* node)
 {
-    const SecurityContext* const owner = OwnerOf(player, node);
-    return owner && !owner->OwnsStage();
+    const SObject* const parent = node->parent;
+    return node->kind == kKindRootMovie && parent && parent->kind != kKindStage && parent->flags & SObject::kSl3Movie;
+}
+
+// The Loader of the movie that the node belongs to; null for the opened one.
+static SObject* LoaderAround(SObject* node)
+{
+    while (node && !IsGuestRoot(node))
+        node = node->parent;
+    return node ? static_cast<SObject*>(node->parent) : nullptr;
+}
+
+// The Loader in a movie, or in the stage, through which that shows the node; null for its own nodes.
+static SObject* LoaderWithin(const SObject* movie, SObject* node)
+{
+    SObject* loader = nullptr;
+    for (; node && node != movie; node = node->parent) {
+        if (IsGuestRoot(node) && node->parent != movie)
+            loader = node->parent;
+    }
+    return loader;
 }
 
 void DisplayContext::GetTabCandidates(TracedList<SObject>& out)
 {
-    bool hasIndexes = false;
+    TracedList<SObject> withIndexes; // the Loaders of movies that have put their objects in order; null: the opened one
     SObject* node = stage;
     while (node) {
         if (node != stage && TakesTab(node)) {
             out.Add(m_player->collector, node);
-            hasIndexes |= node->props->tabIndex >= 0 && !IsOfGuest(*m_player, node);
+            SObject* const loader = node->props->tabIndex >= 0 ? LoaderAround(node) : nullptr;
+            if (node->props->tabIndex >= 0 && withIndexes.Find(loader) < 0)
+                withIndexes.Add(m_player->collector, loader);
         }
         const bool enters = (node->flags & SObject::kVisible) && node->kind != kKindButton
             && (node == stage || BoolProperty(node, "tabChildren", true));
@@ -338,29 +354,79 @@ void DisplayContext::GetTabCandidates(TracedList<SObject>& out)
             node = node->parent;
         node = !node || node == stage ? nullptr : static_cast<SObject*>(node->nextSibling);
     }
-    // One index puts all without one out of reach.
-    for (int i = out.Count() - 1; hasIndexes && i >= 0; i--) {
-        if (out.At(i)->props->tabIndex < 0)
+    // Once a movie has given any object a tab index, Tab skips those of its objects that have none.
+    for (int i = out.Count() - 1; withIndexes.Count() > 0 && i >= 0; i--) {
+        if (out.At(i)->props->tabIndex < 0 && withIndexes.Find(LoaderAround(out.At(i))) >= 0)
             out.RemoveAt(i);
     }
 }
 
+namespace {
+
+// A node in the order of its movie. What lies in a guest stands where the guest's Loader does, in that Loader's order.
+struct TabPlace {
+    TabOrderRecord record;
+    const SObject* loader; // null for the movie's own
+    int tabIndex;
+    IntPoint corner; // in pixels of the window
+    int first;       // the place before sorting; of a guest's objects that of the first one
+};
+
+IntPoint CornerOf(SObject* loader)
+{
+    IntPoint place = { 0, 0 };
+    LocalToGlobal(loader, place);
+    return MatrixTransformPoint(DisplayContext::Of(loader)->viewMatrix, place);
+}
+
+// By index; those without one follow as one reads: from the top, then from the left.
+bool ComesBefore(const TabPlace& a, const TabPlace& b)
+{
+    const auto index = [](const TabPlace& place) { return place.tabIndex < 0 ? INT_MAX : place.tabIndex; };
+    if (index(a) != index(b))
+        return index(a) < index(b);
+    if (index(a) == INT_MAX && a.corner.y != b.corner.y)
+        return a.corner.y < b.corner.y;
+    if (index(a) == INT_MAX && a.corner.x != b.corner.x)
+        return a.corner.x < b.corner.x;
+    return a.first < b.first;
+}
+
+void SortMovieInTabOrder(SObject* movie, TabPlace* places, int count)
+{
+    if (count < 2 || !HasStackSpace())
+        return;
+    for (int i = 0; i < count; i++) {
+        TabPlace& place = places[i];
+        SObject* const loader = LoaderWithin(movie, place.record.node);
+        place.loader = loader;
+        place.first = loader && i > 0 && places[i - 1].loader == loader ? places[i - 1].first : i;
+        place.tabIndex = loader ? loader->props->tabIndex : place.record.tabIndex;
+        // A guest chooses itself how far it reaches, and would come between the host's name and its password.
+        place.corner = loader ? CornerOf(loader) : IntPoint { place.record.bounds.xmin, place.record.bounds.ymin };
+    }
+    std::stable_sort(places, places + count, ComesBefore);
+    for (int begin = 0, end; begin < count; begin = end) {
+        for (end = begin + 1; places[begin].loader && end < count && places[end].loader == places[begin].loader;
+             end++) { }
+        if (places[begin].loader)
+            SortMovieInTabOrder(const_cast<SObject*>(places[begin].loader), places + begin, end - begin);
+    }
+}
+
+} // namespace
+
 TabOrderRecord* DisplayContext::SortInTabOrder(SObject** nodes, int count)
 {
-    auto* records = static_cast<TabOrderRecord*>(FixedNewArray(size_t(std::max(count, 1)), sizeof(TabOrderRecord)));
+    const size_t room = size_t(std::max(count, 1));
+    auto* const places = static_cast<TabPlace*>(FixedNewArray(room, sizeof(TabPlace)));
     for (int i = 0; i < count; i++)
-        records[i] = { nodes[i], nodes[i]->props->tabIndex, StageBounds(nodes[i]) };
-    // By index; those without one follow as one reads: from the top, then from the left.
-    std::stable_sort(records, records + count, [](const TabOrderRecord& a, const TabOrderRecord& b) {
-        const auto index = [](const TabOrderRecord& record) { return record.tabIndex < 0 ? INT_MAX : record.tabIndex; };
-        if (index(a) != index(b))
-            return index(a) < index(b);
-        if (index(a) != INT_MAX)
-            return false;
-        return a.bounds.ymin != b.bounds.ymin ? a.bounds.ymin < b.bounds.ymin : a.bounds.xmin < b.bounds.xmin;
-    });
-    std::stable_partition(
-        records, records + count, [this](const TabOrderRecord& record) { return !IsOfGuest(*m_player, record.node); });
+        places[i] = { { nodes[i], nodes[i]->props->tabIndex, StageBounds(nodes[i]) }, nullptr, 0, {}, 0 };
+    SortMovieInTabOrder(stage, places, count);
+    auto* const records = static_cast<TabOrderRecord*>(FixedNewArray(room, sizeof(TabOrderRecord)));
+    for (int i = 0; i < count; i++)
+        records[i] = places[i].record;
+    FixedFree(places);
     return records;
 }
 
@@ -382,7 +448,8 @@ void DisplayContext::FocusNext(bool back)
         FixedFree(records);
         FixedFree(nodes);
     }
-    const int current = ordered.Find(focusNode);
+    // After a click beside everything Tab goes on from the object that lost the focus then.
+    const int current = ordered.Find(focusNode ? focusNode : savedFocus.node);
     const int next = current < 0 ? (back ? count - 1 : 0) : (current + (back ? count - 1 : 1)) % count;
     MoveFocusByKey(ordered.At(next));
 }

@@ -174,6 +174,17 @@ bool PlayerInput::DispatchMouseEvent(DisplayContext* display, int kind, int x, i
     return events.handled;
 }
 
+bool PlayerInput::DispatchMouseWheel(DisplayContext* display, int lines, int x, int y)
+{
+    if (!m_player.vmHost || !m_player.movies.sl3Movie || m_player.IsShuttingDown())
+        return false;
+    const IntPoint point = display->ToStage({ x, y });
+    bool handled = false;
+    m_player.vmHost->dispatchMouseEvent(FindEventTarget(m_player, display, x, y), "mouseWheel", true, false, point.x,
+        point.y, nullptr, lines, &handled);
+    return handled;
+}
+
 bool PlayerInput::ExtraMouseEvent(int kind, int x, int y)
 {
     const int button = kind == kRightMouseDown || kind == kRightMouseUp ? 2 : 1;
@@ -255,10 +266,9 @@ SObject* PlayerInput::MouseTarget(IntPoint point)
 {
     if (m_player.vmHost) {
         SObject* const target = FindEventTarget(m_player, m_player.mainDisplay, point.x, point.y, false);
+        // The root of a guest is no target: over its own drawing the Loader is found.
         SObject* const content = LoadedContent(target);
-        const bool isMeant
-            = content && IsOlder(content) && m_player.vmHost->getInteractiveFlags(target) & kMouseChildren;
-        return isMeant ? content : target;
+        return content && m_player.vmHost->getInteractiveFlags(target) & kMouseChildren ? content : target;
     }
     SObject* const target = m_player.mainDisplay->HitTestAtPoint(point, 0);
     return target ? target : m_player.mainDisplay->FindContentAt(point); // which may listen to the mouse itself

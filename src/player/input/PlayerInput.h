@@ -1,6 +1,7 @@
 #pragma once
 
 #include "display/KeyEventRecord.h"
+#include "memory/TracedPointer.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
@@ -22,6 +23,7 @@ struct DragState {
     double depth = 0;   // of the point that stays under the pointer
     IntRect constraint; // twips; empty: none
     int touchPointId = -1;
+    SecurityContext* starter = nullptr; // whose script began it; null: the player
 };
 
 // A picture that follows the mouse outside of the window, too.
@@ -46,7 +48,7 @@ public:
     void StartDrag(
         ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom);
     void StopDrag();
-    // Whether the caller may end the drag that goes on, or begin another: it may be of somebody else's object.
+    // Whether the caller may end the drag that goes on, or begin another: somebody else may have begun that one.
     bool MayEndDrag(const SecurityContext* caller, int touchPointId = -1);
     bool UpdateDrag(int x, int y);
     void StartTouchDrag(int id, ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top,
@@ -68,6 +70,7 @@ public:
 
     void TrackLinks(SObject* field, IntPoint onStage, bool down); // null: the mouse is over no field
     bool DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled);
+    bool DispatchMouseWheel(DisplayContext* display, int lines, int x, int y);
     bool ExtraMouseEvent(int kind, int x, int y);
     bool DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int kind);
     bool DispatchGestureEvent(DisplayContext* display, const GestureRecord& record);
@@ -107,7 +110,7 @@ public:
     bool hideBlock = false;
     int cursorType = 0;                        // that content chose; 0 and 5: what lies under the mouse decides
     void HideCursor(const ScriptThread* clip); // once no panel needs it; the clip is whose script wants it
-    void ShowCursor() { cursorHidden = hidePending = false; }
+    void ShowCursor();                         // whoever has hidden it
     void ChooseCursor(int type, const ScriptThread* clip);
     void ForgetCursorOf(const ScriptThread* movie); // that ends
 
@@ -125,8 +128,8 @@ private:
     SecurityContext* m_lastPressed = nullptr;      // whose content the mouse last went down on
     SecurityContext* m_keyOwner = nullptr;         // whom the last key was meant for
     bool m_keyHadFocus = false;                    // and for him alone
-    const ScriptThread* m_cursorHider = nullptr;   // guests
-    const ScriptThread* m_cursorChooser = nullptr; // null: the opened movie, or nobody
+    TracedList<ScriptThread> m_cursorHiders;       // movies, each once
+    const ScriptThread* m_cursorChooser = nullptr; // a guest; null: the opened movie, or nobody
 
     // Of the events of SL3
     SObject* m_mouseDownTarget = nullptr;

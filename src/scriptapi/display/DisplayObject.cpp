@@ -85,9 +85,19 @@ EventDispatcherObject* DisplayObject::eventParent(const EventDispatcherObject* s
 {
     for (SObject* node = m_node ? static_cast<SObject*>(m_node->parent) : nullptr; node; node = node->parent) {
         if (auto* const object = static_cast<DisplayObject*>(node->GetScriptObject()))
-            return object->mayMeet(static_cast<const DisplayObject*>(source)) ? object : nullptr;
+            return object->hearerFor(static_cast<const DisplayObject*>(source));
     }
     return nullptr;
+}
+
+// Events of a guest pass by a host that may not know of them, but the guest listens to the stage itself, which asks
+// about each listener.
+DisplayObject* DisplayObject::hearerFor(const DisplayObject* source)
+{
+    const bool isStage = m_node && m_node->kind == kKindStage;
+    if (isStage || mayMeet(source))
+        return this;
+    return isOnStage() ? static_cast<DisplayObject*>(getDisplay()->stageObject) : nullptr;
 }
 
 bool DisplayObject::isOnStage() const

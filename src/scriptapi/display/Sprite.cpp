@@ -107,7 +107,8 @@ void SpriteObject::startTouchDrag(int32_t touchPointID, bool lockCenter, Rectang
 {
     ScriptThread* const timeline = node() ? player()->tree.EnsureTimeline(node()) : nullptr;
     const DragBounds bounds(given);
-    if (timeline && player()->input.MayEndDrag(toplevel()->getCurrentSecurityContext(), touchPointID))
+    const EnterSecurityContext caller(player(), toplevel()->getCurrentSecurityContext());
+    if (timeline && player()->input.MayEndDrag(player()->CurrentContext(), touchPointID))
         player()->input.StartTouchDrag(
             touchPointID, timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
 }

@@ -143,7 +143,7 @@ bool StageObject::mayHear(const PlayerEventObject* event, const SecurityContext*
 {
     const auto* const target = dynamic_cast<const DisplayObject*>(event->target.get());
     const SecurityContext* const own = target && target != this ? target->getCreatorSecurityContext() : nullptr;
-    return !own || own == listener || SecurityContext::CanAccess(listener, own, true);
+    return !own || own == listener || SecurityContext::CanAccess(listener, own, false);
 }
 
 void StageObject::servicePlanes()

@@ -123,7 +123,7 @@ EventDispatcherObject* NextHearer(
         QuietFrom(object->node(), type) = { object->node(), end ? end->node() : nullptr, type, TreeChanges::count };
         object = ObjectFrom(object->node()->parent);
     }
-    return end && end->mayMeet(static_cast<const DisplayObject*>(source)) ? end : nullptr;
+    return end ? end->hearerFor(static_cast<const DisplayObject*>(source)) : nullptr;
 }
 
 } // namespace
