@@ -5,6 +5,7 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "memory/Unicode.h"
+#include "player/CoreHooks.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/PlainArray.h"
@@ -173,6 +174,8 @@ void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
             return;
 
         m_items = &items;
+        VmHostHooks* const scripts = m_host.Player().vmHost;
+        const bool isTimed = scripts && scripts->startWatchdog(); // for all objects together
         SObject* const root = movie->node;
         const AccessProperties properties(*root);
         if (!properties.name.empty())
@@ -184,6 +187,8 @@ void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
         }
         Label();
         Sort();
+        if (isTimed)
+            scripts->stopWatchdog();
         const bool hasKeyboard = GetFocus() == m_window;
         for (Item& item : items) {
             const bool hasFocus = hasKeyboard && item.node == display.focusNode;

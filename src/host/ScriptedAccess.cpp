@@ -14,6 +14,7 @@
 #include "vm/String.h"
 #include "vm/TryFrame.h"
 #include "vmglue/ScriptVmHost.h"
+#include "vmglue/ScriptWatchdog.h"
 #include "vmlib/ArrayObject.h"
 
 #include <algorithm>
@@ -21,17 +22,24 @@
 
 namespace {
 
+// A screen reader asks many objects at once: together they have the time of one script.
+template <class Body> void RunInTime(ScriptVmHost& host, const Body& body)
+{
+    if (!host.watchdog->HasTimedOut())
+        host.RunScript(body);
+}
+
 Atom GetProperty(ScriptVmHost& host, VMObject* object, const char* name)
 {
     Atom value = kNullAtom;
-    host.RunScript([&] { value = object->toplevel()->getPublicProperty(object, host.newStringLatin1(name)); });
+    RunInTime(host, [&] { value = object->toplevel()->getPublicProperty(object, host.newStringLatin1(name)); });
     return value;
 }
 
 std::string ToText(ScriptVmHost& host, Atom value)
 {
     std::string text;
-    host.RunScript([&] {
+    RunInTime(host, [&] {
         if (String* const string = host.toStringOrNull(value))
             text = Utf8StringCopy(string).view();
     });
@@ -124,7 +132,7 @@ private:
     template <class... Arguments> bool Call(const char* method, Atom& answer, Arguments... arguments)
     {
         bool isAnswered = false;
-        m_host.RunScript([&] {
+        RunInTime(m_host, [&] {
             Toplevel* const toplevel = m_object->toplevel();
             String* const errorName = m_host.newStringLatin1("errno");
             toplevel->setPublicProperty(m_object, errorName, m_host.uintToAtom(0));
@@ -164,7 +172,7 @@ bool NewImplementation::IsLabeledBy(const IntRect& text)
 {
     auto* const toplevel = static_cast<MovieToplevel*>(m_object->toplevel());
     VMObject* bounds = nullptr;
-    m_host.RunScript([&] {
+    RunInTime(m_host, [&] {
         bounds = Construct(toplevel->playerClass<"Rectangle">(), double(text.xmin), double(text.ymin),
             double(text.Width()), double(text.Height()));
     });
@@ -175,7 +183,7 @@ bool NewImplementation::IsLabeledBy(const IntRect& text)
 bool NewImplementation::GetSelection(int& anchor, int& active)
 {
     Atom first = kNullAtom, second = kNullAtom;
-    m_host.RunScript([&] {
+    RunInTime(m_host, [&] {
         RunCatching(&m_host, [&] {
             Toplevel* const toplevel = m_object->toplevel();
             first = toplevel->getPublicProperty(m_object, m_host.newStringLatin1("selectionAnchorIndex"));
@@ -194,8 +202,13 @@ std::vector<uint32_t> NewImplementation::Ids(const char* method)
     std::vector<uint32_t> ids;
     const Atom answer = Ask(method);
     ArrayObject* const array = answer.isObject() ? answer.object()->asArrayObject() : nullptr;
-    for (uint32_t i = 0; array && i < std::min<uint32_t>(array->getLength(), kMostAccessIds); i++) {
-        if (const int id = ToNumber(array->getPropertyByIndex(i)); IsAccessId(id))
+    uint32_t count = 0;
+    if (array)
+        RunInTime(m_host, [&] { count = std::min<uint32_t>(array->getLength(), kMostAccessIds); });
+    for (uint32_t i = 0; i < count; i++) {
+        Atom element = kNullAtom;
+        RunInTime(m_host, [&] { element = array->getPropertyByIndex(i); });
+        if (const int id = ToNumber(element); IsAccessId(id))
             ids.push_back(uint32_t(id));
     }
     return ids;

@@ -12,13 +12,20 @@
 
 namespace {
 
+// Whatever is read may be a getter, or an element that one makes. False when it fails, and once the time is over that
+// all of them have together.
+template <class Body> bool Ask(ScriptVmHost* host, const Body& body)
+{
+    const ScriptWatchdogScope scope(host);
+    return !host->watchdog->HasTimedOut() && !RunCatching(host, body);
+}
+
 // Null when reading it fails.
 Atom Read(VMObject* object, const char* name)
 {
     Atom value = kNullAtom;
     if (object) {
-        const ScriptWatchdogScope scope(ScriptVmHost::Of(object));
-        RunCatching(object->core(),
+        Ask(ScriptVmHost::Of(object),
             [&] { value = object->toplevel()->getPublicProperty(object, object->core()->internStringLatin1(name)); });
     }
     return value;
@@ -92,10 +99,11 @@ bool ScriptVmHost::getMenuLink(VMObject* menu, CharString& url, CharString& targ
 bool ScriptVmHost::getCustomItem(VMObject* menu, int index, CustomMenuItem& out)
 {
     VMObject* const items = ReadObject(menu, "customItems");
-    if (!items || uint32_t(index) >= items->getLength())
+    uint32_t length = 0;
+    if (!items || !Ask(this, [&] { length = items->getLength(); }) || uint32_t(index) >= length)
         return false;
     Atom element = kNullAtom;
-    RunCatching(this, [&] { element = items->getPropertyByIndex(uint32_t(index)); });
+    Ask(this, [&] { element = items->getPropertyByIndex(uint32_t(index)); });
     out.item = nullptr;
     if (!static_cast<MovieToplevel*>(menu->toplevel())->isInstance<"ContextMenuItem">(element))
         return true;

@@ -84,7 +84,7 @@ ScriptVmHost::ScriptVmHost(CorePlayer& player)
     setStackLimit();
     watchdog = new ScriptWatchdog(*this);
     AddEntryMarks(currentStage, nodeUnderConstruction, isSilent, m_toplevelMovie, m_uncaughtErrorNesting,
-        m_stackOverflowNesting, m_isRendering);
+        m_stackOverflowNesting, m_isRendering, m_tellsOfFrame);
     player.movies.AddUnloadService([](CorePlayer& player, ScriptThread* movie) {
         if (movie && movie->IsSl3() && player.vmHost)
             EventDispatcherObject::removeListenersOf(static_cast<ScriptVmHost*>(player.vmHost), movie->rootMovie);

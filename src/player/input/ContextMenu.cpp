@@ -8,6 +8,7 @@
 #include "player/PlayerView.h"
 #include "player/RequestQueue.h"
 #include "player/input/MenuCommands.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptMachine.h"
@@ -176,10 +177,12 @@ MenuOwner FindMenuOwner(CorePlayer& player, int x, int y)
     if (!innermost || !(innermost->flags & SObject::kSl3Movie)) {
         if (SObject* content = player.mainDisplay->FindContentAt({ x, y }))
             innermost = content;
+    } else {
+        innermost = player.input.MouseTarget({ x, y }); // a guest's root, where its own drawing is hit
     }
     for (SObject* node = innermost ? innermost : player.movies.GetRootDisplayNode(); node; node = node->parent) {
         ScriptThread* clip = ScriptThread::Of(node);
-        if (clip && clip->IsSl3()) {
+        if (clip ? clip->IsSl3() : bool(node->flags & SObject::kSl3Movie)) { // fields and buttons may have none
             found.menu = player.vmHost ? player.vmHost->getContextMenu(node) : nullptr;
         } else if (clip) {
             ScriptValue menu;
@@ -191,6 +194,8 @@ MenuOwner FindMenuOwner(CorePlayer& player, int x, int y)
             break;
         }
     }
+    if (found.owner && found.target && found.owner->HasAncestor(found.target))
+        found.target = found.owner; // not the Loader around it
     return found;
 }
 
@@ -310,6 +315,8 @@ void AddLinkCommands(MenuBuilder& builder)
 void ContextMenu::ShowContextMenu(int x, int y)
 {
     const MenuOwner owner = FindMenuOwner(m_player, x, y);
+    // However much of the menu getters answer, they have the time of one script.
+    const bool isTimed = m_player.vmHost && m_player.vmHost->startWatchdog();
     menuPoint = { x, y };
     MenuBuilder builder(m_player);
     menuLinkUrl = "";
@@ -349,6 +356,8 @@ void ContextMenu::ShowContextMenu(int x, int y)
     builder.Separate();
     builder.AddCommand(kMenuSettings);
     builder.AddCommand(kMenuAbout);
+    if (isTimed)
+        m_player.vmHost->stopWatchdog();
     m_player.ShowPopupMenu(m_player.mainDisplay, builder.items, builder.count, x, y);
     menuOwner = nullptr;
 }
