@@ -1,5 +1,6 @@
 #include "mmsystem.h"
 #include "platform/kernel/Files.h"
+#include "realtimeapiset.h"
 #include "winbase.h"
 
 #include <chrono>
@@ -35,6 +36,14 @@ BOOL WINAPI QueryPerformanceCounter(PLARGE_INTEGER count)
 BOOL WINAPI QueryPerformanceFrequency(PLARGE_INTEGER frequency)
 {
     frequency->QuadPart = 1'000'000'000;
+    return TRUE;
+}
+
+BOOL WINAPI QueryUnbiasedInterruptTime(ULONGLONG* time)
+{
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    *time = ULONGLONG(now.tv_sec) * 10'000'000 + ULONGLONG(now.tv_nsec) / 100;
     return TRUE;
 }
 

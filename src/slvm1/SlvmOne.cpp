@@ -1,6 +1,7 @@
 #include "slvm1/SlvmOne.h"
 
 #include "GlobalSetupMovie.h"
+#include "host/runtime/AwakeTime.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -128,7 +129,7 @@ void SlvmOne::DoActions(bool nested)
         || player.abortStatus || (m_machine.drainDepth > 0 && !nested))
         return;
     if (m_machine.drainDepth == 0)
-        m_machine.drainStartTime = player.frames.Now();
+        m_machine.drainStartTime = double(GetAwakeMs());
     m_machine.drainDepth++;
     if (m_machine.drainDepth >= m_machine.maxRecursionDepth)
         m_machine.AbortScripts();

@@ -1,6 +1,6 @@
 #include "vmglue/ScriptWatchdog.h"
 
-#include "host/runtime/Clock.h"
+#include "host/runtime/AwakeTime.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/EntryMarks.h"
 #include "player/CorePlayer.h"
@@ -47,7 +47,7 @@ void ScriptWatchdog::Run()
         uint32_t stepMs;
         {
             const LockGuard guard(m_lock);
-            const uint32_t now = uint32_t(GetClockMs());
+            const uint32_t now = uint32_t(GetAwakeMs());
             const bool isLate = IsLater(now, m_deadlineMs) && !m_host.player->machine.suppressScriptTimeout;
             if (m_isArmed && !m_isPaused && (isLate || IsEndOverdue()))
                 m_host.requestInterrupt(kTimeIsOver);
@@ -61,7 +61,7 @@ void ScriptWatchdog::Run()
 void ScriptWatchdog::SetDeadline()
 {
     const uint32_t timeoutMs = uint32_t(m_host.player->machine.GetScriptStuckTimeout());
-    m_deadlineMs = uint32_t(GetClockMs()) + timeoutMs;
+    m_deadlineMs = uint32_t(GetAwakeMs()) + timeoutMs;
     m_stepMs = std::clamp(timeoutMs / 8, 1u, kLongestStepMs);
     m_isArmed = true;
 }
@@ -95,7 +95,7 @@ void ScriptWatchdog::Pause()
         PlayerTrace("Assert\n");
         return;
     }
-    m_pauseStartMs = uint32_t(GetClockMs());
+    m_pauseStartMs = uint32_t(GetAwakeMs());
     m_isPaused = true;
 }
 
@@ -106,7 +106,7 @@ void ScriptWatchdog::Resume()
         PlayerTrace("Assert\n");
         return;
     }
-    const uint32_t now = uint32_t(GetClockMs());
+    const uint32_t now = uint32_t(GetAwakeMs());
     if (m_isArmed && IsLater(now, m_pauseStartMs)) {
         m_deadlineMs += now - m_pauseStartMs;
         m_scriptStartMs += now - m_pauseStartMs;
@@ -126,12 +126,12 @@ bool ScriptWatchdog::TakeTimeout()
 
 void ScriptWatchdog::BeginScript()
 {
-    m_scriptStartMs = uint32_t(GetClockMs());
+    m_scriptStartMs = uint32_t(GetAwakeMs());
 }
 
 bool ScriptWatchdog::TookTheTime() const
 {
-    return uint32_t(GetClockMs()) - m_scriptStartMs >= uint32_t(m_host.player->machine.GetScriptStuckTimeout()) / 4 * 3;
+    return uint32_t(GetAwakeMs()) - m_scriptStartMs >= uint32_t(m_host.player->machine.GetScriptStuckTimeout()) / 4 * 3;
 }
 
 bool ScriptWatchdog::WasLate(ScriptPlayer* movie)

@@ -1,6 +1,7 @@
 #include "player/script/ScriptMachine.h"
 
 #include "config/CoreGlobals.h"
+#include "host/runtime/AwakeTime.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -211,13 +212,15 @@ void ScriptMachine::CheckScriptStuck()
     if (suppressScriptTimeout || scriptsAborted)
         return;
     const int timeout = GetScriptStuckTimeout();
-    if (m_player.frames.Now() - drainStartTime <= timeout)
+    const double now = double(GetAwakeMs());
+    drainStartTime = std::min(drainStartTime, now); // a dialog was open while the machine slept
+    if (now - drainStartTime <= timeout)
         return;
     if (m_player.AskAbortSlowScript()) {
         PlayerTrace("actionOverflow %.2fs\n", timeout / 1000.0);
         AbortScripts();
     } else {
-        drainStartTime = m_player.frames.Now();
+        drainStartTime = double(GetAwakeMs());
     }
 }
 
