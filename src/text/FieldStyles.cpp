@@ -12,12 +12,37 @@
 #include "text/FormatObjects.h"
 #include "text/RichEditOperation.h"
 
+void StyledField::Join()
+{
+    if (m_entry)
+        return;
+    m_entry = new Entry { {}, m_field, s_first, &s_first };
+    if (s_first)
+        s_first->link = &m_entry->next;
+    s_first = m_entry;
+}
+
+void StyledField::Leave()
+{
+    if (!m_entry)
+        return;
+    *m_entry->link = m_entry->next;
+    if (m_entry->next)
+        m_entry->next->link = m_entry->link;
+    delete m_entry;
+    m_entry = nullptr;
+}
+
 void RichEdit::SetStyleSheet(CountedGCObject* sheet)
 {
     if (sheet == m_styleSheet)
         return;
     const CharString html = GetHtmlText();
     m_styleSheet = sheet;
+    if (sheet)
+        m_styled.Join();
+    else
+        m_styled.Leave();
     m_htmlSource = html;
     ReapplyStyleSheet();
 }
@@ -50,23 +75,14 @@ const TextFormatData* RichEdit::FindStyle(const char* name)
 void RefreshStyledFields(CorePlayer& player, const CountedGCObject* sheet)
 {
     TracedList<SObject> fields;
-    for (int i = 0; auto* const display = static_cast<DisplayContext*>(player.displays.At(i)); i++) {
-        SObject* const root = display->stage;
-        for (SObject* node = root; node;) {
-            auto* const field = node->kind == kKindEditText ? static_cast<RichEdit*>(node->GetEditText()) : nullptr;
-            if (field && field->GetStyleSheet() == sheet)
-                fields.Add(player.collector, node);
-            if (node->firstChild) {
-                node = node->firstChild;
-                continue;
-            }
-            while (node != root && !node->nextSibling)
-                node = node->parent;
-            node = node != root ? static_cast<SObject*>(node->nextSibling) : nullptr;
-        }
+    StyledField::ForEach([&](const RichEdit& field) {
+        if (field.GetStyleSheet() == sheet && field.GetNode() && field.GetNode()->GetEditText() == &field)
+            fields.Add(player.collector, field.GetNode());
+    });
+    for (int i = 0; i < fields.Count(); i++) {
+        if (auto* const field = static_cast<RichEdit*>(fields.At(i)->GetEditText()))
+            field->ReapplyStyleSheet();
     }
-    for (int i = 0; i < fields.Count(); i++)
-        static_cast<RichEdit*>(fields.At(i)->GetEditText())->ReapplyStyleSheet();
 }
 
 // ---- TextField.StyleSheet

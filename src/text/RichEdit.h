@@ -26,6 +26,7 @@
 
 class CorePlayer;
 class FieldObjectHooks;
+class RichEdit;
 class ScriptThread;
 struct EditTextDefinition;
 struct VariablePlace;
@@ -46,6 +47,37 @@ struct EditLine {
     bool isPlaced;                   // width and right hold
     int32_t width, right;            // of what is seen, and its farthest end
     int32_t besideLeft, besideRight; // pixels that pictures take there
+};
+
+// A field's place in the list of those with a style sheet. The list keeps none of them alive.
+class StyledField {
+public:
+    explicit StyledField(RichEdit& field)
+        : m_field(field)
+    {
+    }
+    ~StyledField() { Leave(); }
+    StyledField(const StyledField&) = delete;
+    StyledField& operator=(const StyledField&) = delete;
+
+    void Join();
+    void Leave();
+    template <class Visit> static void ForEach(const Visit& visit)
+    {
+        for (const Entry* entry = s_first; entry; entry = entry->next)
+            visit(entry->field);
+    }
+
+private:
+    struct Entry : FixedObject {
+        RichEdit& field;
+        Entry* next;
+        Entry** link; // that leads here
+    };
+    static inline Entry* s_first = nullptr;
+
+    RichEdit& m_field;
+    Entry* m_entry = nullptr; // null: not listed
 };
 
 // A text field: its text, formats, lines and selection, and how they are laid out and
@@ -480,6 +512,7 @@ private:
     bool m_lacksKeyboard = false; // another field or window has it
     bool m_wasSet = false;
     CountedPointer<CountedGCObject> m_styleSheet;
+    StyledField m_styled { *this };
     CharString m_htmlSource; // with a style sheet: as it was given
     WrittenHtml m_writtenHtml;
     ReadHtml m_readHtml;
@@ -534,7 +567,7 @@ private:
     ShapeList m_clipShape;
 };
 
-// All fields on stages that use the style sheet are read again.
+// All fields that use the style sheet are read again, also those that lie on no stage yet.
 void RefreshStyledFields(CorePlayer& player, const CountedGCObject* sheet);
 
 template <class Change> void RichEdit::ChangeFormats(int start, int end, const Change& change)

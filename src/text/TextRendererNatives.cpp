@@ -4,6 +4,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
@@ -40,7 +41,7 @@ void SetTable(const NativeCallRecord* call)
     static constexpr const char* kStyles[] = { "normal", "bold", "italic", "bolditalic" };
 
     CorePlayer& player = *call->player;
-    ScriptPlayer* const movie = player.RootMovie();
+    ScriptPlayer* const movie = player.movies.HomeOf(call->thread); // a guest has settings of its own
     const ScriptValue given = Argument(call, 3);
     if (call->argumentCount < 4 || !movie || !given.IsObject())
         return;
@@ -102,7 +103,7 @@ void DispatchTextRendererNative(NativeCallRecord* call)
     };
 
     CorePlayer& player = *call->player;
-    ScriptPlayer* const movie = player.RootMovie();
+    ScriptPlayer* const movie = player.movies.HomeOf(call->thread); // a guest has settings of its own
     if (!movie)
         return;
     if (call->method >= kGetDisplayMode && player.GetSwfVersion() < 8)
