@@ -137,8 +137,7 @@ PlainArray<int> FramesOf(ScriptThread& clip, int flags)
 void WinPlayer::Print(ScriptThread* given, int flags)
 {
     ScriptThread* const clip = given ? given : RootMovie();
-    ScriptPlayer* const root = RootMovie();
-    if (!clip || !clip->node || !root || !root->isComplete || m_isPrinting)
+    if (!clip || !clip->node || !clip->rootMovie->isComplete || m_isPrinting)
         return;
     const Instead<bool> printing(m_isPrinting, true);
     const PlainArray<int> frames = FramesOf(*clip, flags);
@@ -146,9 +145,9 @@ void WinPlayer::Print(ScriptThread* given, int flags)
     if (pages && clip->node) {
         const int shown = clip->currentFrame;
         const bool wasPlaying = clip->HasFlag(ScriptThread::kPlaying);
-        const bool isMovie = clip->AsMovie();
+        const ScriptPlayer* const movie = clip->AsMovie(); // maybe a guest, with a stage of its own size
         IntRect area
-            = isMovie ? MatrixTransformRect(clip->node->matrix, root->frameSize) : clip->node->GetBounds(false, false);
+            = movie ? MatrixTransformRect(clip->node->matrix, movie->frameSize) : clip->node->GetBounds(false, false);
         if (const int frame = clip->FindFrameLabel("#b", 0, false);
             frame >= 0 && !(flags & (kPrintOneSize | kPrintOwnSizes))) {
             clip->GotoFrame(frame);

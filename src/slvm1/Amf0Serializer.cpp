@@ -438,7 +438,8 @@ void Amf0Serializer::ReadDate(ScriptValue& out)
     CallRequest request;
     request.construct = true;
     out = ScriptValue();
-    if (!m_player->variables.GetVariable(m_player->RootMovie(), m_player->values.MakeName("Date"), request.function))
+    ScriptObject* const global = m_player->classes.GetGlobalObject();
+    if (!global || !m_player->variables.GetMemberByName(global, "Date", request.function))
         return;
     ScriptValue made;
     m_player->calls.CallFunction(request, nullptr, 0, &made);

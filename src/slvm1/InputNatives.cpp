@@ -6,6 +6,7 @@
 #include "display/SObjectProps.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
@@ -33,9 +34,10 @@ void MouseDispatchProc(NativeCallRecord* call)
     case kShow:
     case kHide:
         call->result = player.values.MakeNumberValue(player.input.cursorHidden ? 0 : 1);
-        player.input.ShowCursor();
         if (call->method == kHide)
             player.input.HideCursor(CallingClip(call));
+        else
+            player.input.ShowCursor();
         player.SetCursorKind(kAsTheStageWants);
         break;
     case kSetTrailer: {
@@ -111,6 +113,17 @@ void KeyDispatchProc(NativeCallRecord* call)
 
 namespace {
 
+// The focus, unless it lies in another movie of the page: all of their paths begin with "_level0".
+const SObject* OwnFocus(NativeCallRecord* call, const DisplayContext& display)
+{
+    const SObject* const focus = display.GetFocusNode();
+    const SObject* clip = focus;
+    while (clip && !clip->scriptThread)
+        clip = clip->parent;
+    const MovieLevels& movies = call->player->movies;
+    return clip && movies.HomeOf(ScriptThread::Of(clip)) == movies.HomeOf(CallingClip(call)) ? focus : nullptr;
+}
+
 // Whether the running code may know what is typed into what has the focus, and move that.
 bool MayUseFocus(CorePlayer& player, const DisplayContext& display)
 {
@@ -128,7 +141,7 @@ DisplayContext* DisplayOf(const NativeCallRecord* call)
 void GetFocus(NativeCallRecord* call, const DisplayContext& display)
 {
     CorePlayer& player = *call->player;
-    const SObject* node = display.GetFocusNode();
+    const SObject* const node = OwnFocus(call, display);
     ScriptThread* owner = ScriptThread::Of(node);
     // A field of old content is no object: its variable tells which one it is.
     const RichEdit* field = node && !owner ? static_cast<const RichEdit*>(node->GetEditText()) : nullptr;
@@ -190,7 +203,7 @@ void SelectionDispatchProc(NativeCallRecord* call)
     DisplayContext* display = DisplayOf(call);
     if (!display)
         return;
-    const SObject* focus = display->GetFocusNode();
+    const SObject* const focus = OwnFocus(call, *display);
     // Where the selection lies tells how long a password is.
     EditTextHooks* field = focus && MayUseFocus(player, *display) ? focus->GetEditText() : nullptr;
     switch (call->method) {

@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
@@ -107,8 +108,9 @@ bool PrintJob::AddPage(const Page& page)
     IntRect area;
     if (page.area) {
         area = MatrixTransformRect(node->matrix, *page.area);
-    } else if (const ScriptPlayer* const movie = clip->AsMovie(); movie && movie->level >= 0) {
-        area = movie->frameSize;
+    } else if (const ScriptPlayer* const movie = clip->AsMovie();
+               movie && (movie->level >= 0 || m_player.movies.HomeOf(clip) == movie)) {
+        area = MatrixTransformRect(node->matrix, movie->frameSize); // what its stage shows, also in a Loader
     } else {
         area = node->GetBounds(false, false);
     }

@@ -247,6 +247,8 @@ void ScriptPlayer::PushData(const uint8_t* data, int length, bool first)
         TakeBytes(data, length);
     if (buffer)
         ParseDefinitions();
+    if (!owner && isSl3 && player->vmHost)
+        player->vmHost->makeLoaderInfo(this); // which tells how much there is
     // What the clip's placement does with "data" came with its place.
     if (node && level < 0 && !isSl3 && !(node->flags & SObject::kLoaderRoot))
         HandleClipEvent(1u << kEventData);
@@ -332,7 +334,9 @@ void ScriptPlayer::StartMovie()
         }
     }
     int room = kHeaderLength;
-    memcpy(buffer->Room(0, room), m_head, size_t(room));
+    uint8_t* const start = buffer->Room(0, room);
+    memcpy(start, m_head, size_t(room));
+    start[0] = 'F'; // the buffer has the movie unpacked, and scripts may load it again from there
     received = room;
     const int used = isLzma ? kLzmaHeaderLength : kHeaderLength;
     TakeBytes(m_head + used, m_headLength - used);

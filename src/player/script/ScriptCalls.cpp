@@ -434,7 +434,8 @@ CallResult ScriptCalls::InvokeFunction(const ScriptValue& thisValue, const Scrip
     return CallFunction(request);
 }
 
-// The clip that a call on this object runs in: the object's own, else the current one.
+// The clip that a call on this object runs in: the object's own, else the current one, else the movie that the object
+// belongs to, which may be a guest.
 ScriptThread* ScriptCalls::TargetOfObject(const ScriptValue& thisValue)
 {
     if (thisValue.IsClipRef()) {
@@ -450,7 +451,8 @@ ScriptThread* ScriptCalls::TargetOfObject(const ScriptValue& thisValue)
         if (entry)
             return entry->clip;
     }
-    return m_player.RootMovie();
+    ScriptThread* const owner = thisValue.IsObject() ? thisValue.GetObject()->GetMovie() : nullptr;
+    return owner && owner->node ? owner : m_player.RootMovie();
 }
 
 CallResult ScriptCalls::CallMethodByName(ScriptObject* object, ScriptThread* movie, const char* name, int argumentCount,

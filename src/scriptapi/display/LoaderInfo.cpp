@@ -80,6 +80,13 @@ void LoaderInfoObject::announceInit()
     dispatchSimpleEvent(host()->name("init"), false, false);
 }
 
+void LoaderInfoObject::announceProgress()
+{
+    if (m_isAvailable && !m_isComplete)
+        dispatch<"ProgressEvent">(
+            host()->name("progress"), false, false, double(get_bytesLoaded()), double(get_bytesTotal()));
+}
+
 void LoaderInfoObject::announceComplete()
 {
     if (m_isComplete)

@@ -20,7 +20,8 @@ public:
     void watch(ScriptPlayer* movie); // null: forgets what was known
     void setDomain(ApplicationDomainObject* domain) { m_domain = domain; }
     void setParameters(VMObject* parameters) { m_parameters = parameters; }
-    void announceInit(); // once for each movie; sends "init"
+    void announceInit();     // once for each movie; sends "init"
+    void announceProgress(); // between them
     void announceComplete();
     ScriptPlayer* movie() const { return m_movie; }
     LoaderObject* owner() const { return m_loader; }
