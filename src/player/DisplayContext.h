@@ -98,8 +98,7 @@ public:
     void GetTabCandidates(TracedList<SObject>& out);
     void FocusNext(bool back);
     void FocusInDirection(int direction); // 0 up, 1 down, 2 right, 3 left
-    void SaveFocus();
-    void ActivateFocus();
+    void SaveFocus(); // from which the Tab key goes on
     void HideFocusRect(); // until a key moves the focus again
     void NotifyChanges(); // what changed since the last tick
 

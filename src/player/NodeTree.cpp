@@ -85,11 +85,11 @@ void NodeTree::UnlinkNode(SObject* node)
         node->parent->UnlinkChild(node);
 }
 
-// The button in a subtree that shows how the mouse lies over it.
+// The button in a subtree, or the clip that acts as one, that shows how the mouse lies over it.
 static SObject* LitButtonIn(const CorePlayer& player, const SObject* root)
 {
     for (SObject* button : { player.input.pressedNode, player.input.overNode }) {
-        if (IsWithin(button, root) && button->kind == kKindButton)
+        if (IsWithin(button, root))
             return button;
     }
     return nullptr;
@@ -99,7 +99,7 @@ static SObject* LitButtonIn(const CorePlayer& player, const SObject* root)
 static void DimButton(CorePlayer& player, SObject* button)
 {
     constexpr int kUp = 1;
-    if (button && !IsOnStage(button))
+    if (button && button->kind != kKindNone && !IsOnStage(button))
         player.tree.UpdateButtonState(button, kUp, true);
 }
 

@@ -30,7 +30,7 @@ static void BeginDrag(
     if (!node || !node->parent)
         return;
     drag.node = node;
-    drag.starter = player.CurrentContext();
+    drag.starter = CorePlayer::Of(node)->CurrentContext();
     drag.depth = lockCenter ? node->GetDepthInSpace({}) : DepthAt(node, DisplayContext::Of(node)->ToStage(pointer));
     if (!lockCenter) {
         const IntPoint start = ToParent(drag, pointer), position = node->GetPosition();
