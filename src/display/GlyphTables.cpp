@@ -10,6 +10,18 @@ int EmSquare(const CharacterDef* font)
     return font->tagCode == kTagDefineFont3 ? 20480 : 1024;
 }
 
+void SetLetterSize(Matrix2D& pen, int32_t height, int em, RasterPlayer* player)
+{
+    const IntPoint place = { pen.tx, pen.ty };
+    const int32_t fixed = WrapMul(0x10000 / em, height);
+    if (UsesFloatMatrices(player))
+        MatrixSetScaleFloat(float(height) / float(em), float(height) / float(em), pen);
+    else
+        MatrixSetScaleFixed(fixed, fixed, pen);
+    pen.tx = place.x;
+    pen.ty = place.y;
+}
+
 GlyphTables::GlyphTables(CharacterDef* font)
     : m_font(font)
 {

@@ -36,3 +36,5 @@ private:
 };
 
 int EmSquare(const CharacterDef* font); // units an em has
+// Has the pen draw letters of this height, whose ems have so many units. It stays where it is.
+void SetLetterSize(Matrix2D& pen, int32_t height, int em, RasterPlayer* player);

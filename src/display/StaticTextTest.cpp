@@ -110,6 +110,22 @@ TEST_F(StaticTextTest, TellsWhereItsGlyphsAre)
     EXPECT_EQ(GlyphTables(fontDef).Character(26), -1);
 }
 
+struct OldStaticTextTest : StaticTextTest {
+    OldStaticTextTest()
+        : StaticTextTest(7)
+    {
+    }
+};
+
+TEST_F(OldStaticTextTest, ShowsAllItsLines)
+{
+    movie.Place(movie.StaticText(kAll, { Line("a", 400), Line("b", 1000) }), 1);
+    const MemorySurface& picture = Show().picture;
+    for (const int y : { 15, 45 }) // the middle of each letter
+        EXPECT_EQ(picture.At(8, y) & 0xffffff, 0u) << y;
+    EXPECT_EQ(picture.At(8, 30) & 0xffffff, 0xffffffu);
+}
+
 TEST_F(StaticTextTest, SelectsGlyphs)
 {
     movie.Place(movie.StaticText(kAll, { Line("abcd", 400) }), 1);

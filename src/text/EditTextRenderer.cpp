@@ -309,14 +309,8 @@ void EditTextRenderer::DrawGlyph(int glyph, int32_t x, int32_t baseline, RFillSt
 {
     CorePlayer* player = m_field.GetPlayer();
     CharacterDef* font = m_font.Character();
-    const int em = EmSquare(font);
-    const int32_t height = int32_t(HeightOf(*m_format));
     Matrix2D pen;
-    MatrixIdentity(pen, player);
-    if (pen.IsFloat())
-        pen.a.real = pen.d.real = float(height) / float(em);
-    else
-        pen.a.fixed = pen.d.fixed = WrapMul(0x10000 / em, height);
+    SetLetterSize(pen, int32_t(HeightOf(*m_format)), EmSquare(font), player);
     pen.tx = x;
     pen.ty = baseline;
     Matrix2D outer = m_transform->matrix;

@@ -135,11 +135,9 @@ void CodeRun::Flush(const TextRecords& records, int& penX, int penY)
         return;
     DisplayHooks* player = m_node.GetPlayer();
     Matrix2D pen;
-    MatrixSetTranslation(penX, penY, pen, player);
-    if (pen.IsFloat())
-        pen.a.real = pen.d.real = float(records.height) / kEm;
-    else
-        pen.a.fixed = pen.d.fixed = 65536 / kEm * records.height;
+    SetLetterSize(pen, records.height, kEm, player);
+    pen.tx = penX;
+    pen.ty = penY;
     Matrix2D placed;
     MatrixConcat(pen, m_toPixels, placed);
 

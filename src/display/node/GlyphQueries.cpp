@@ -115,7 +115,6 @@ bool SObject::ForEachStaticGlyph(Matrix2D* transform, GlyphCallback callback, vo
         return false;
     TextRecords records(*character);
     DisplayHooks* player = GetPlayer();
-    const bool isFloat = UsesFloatMatrices(player);
     Matrix2D outer = transform ? *transform : matrix;
     Matrix2D toTarget;
     MatrixConcat(records.matrix, outer, toTarget);
@@ -137,11 +136,7 @@ bool SObject::ForEachStaticGlyph(Matrix2D* transform, GlyphCallback callback, vo
             pen.tx = records.x;
         if (records.movesY)
             pen.ty = records.y;
-        const int em = EmSquare(records.font);
-        if (isFloat)
-            pen.a.real = pen.d.real = float(records.height) / float(em);
-        else
-            pen.a.fixed = pen.d.fixed = 65536 / em * records.height;
+        SetLetterSize(pen, records.height, EmSquare(records.font), player);
         while (records.NextGlyph()) {
             info.glyph = records.glyph;
             info.advance = records.advance;
