@@ -8,6 +8,7 @@
 #include "player/MovieLevels.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptMachine.h"
 
 #include <algorithm>
 #include <cstring>
@@ -217,15 +218,21 @@ void EnterSecurityContext::Enter(CorePlayer* player, SecurityContext* context)
 {
     m_player = player;
     m_current = player->currentContext;
-    m_secondary = player->secondaryContext;
-    player->secondaryContext = player->currentContext;
     player->currentContext = uintptr_t(context);
+
+    ScriptMachine& machine = player->machine;
+    m_swf7Rules = machine.swf7Rules;
+    m_waitingFrame = machine.waitingFrame;
+    if (context && context->swfVersion)
+        machine.swf7Rules = context->swfVersion >= 7;
+    machine.waitingFrame = machine.actionFrame;
 }
 
 EnterSecurityContext::~EnterSecurityContext()
 {
     m_player->currentContext = m_current;
-    m_player->secondaryContext = m_secondary;
+    m_player->machine.swf7Rules = m_swf7Rules;
+    m_player->machine.waitingFrame = m_waitingFrame;
 }
 
 SecurityWarningScope::SecurityWarningScope(CorePlayer* player, bool on)

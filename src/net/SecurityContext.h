@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <optional>
 
+class ActionFrame;
 class CorePlayer;
 class MovieHandle;
 class RegisteredClass;
@@ -136,8 +137,8 @@ private:
     SecurityContext* m_privileged = nullptr;
 };
 
-// Makes a context the running one until it is left. A jump out of running code puts
-// the player's words back without it.
+// Makes a context the running one until it is left: the player works for this content, with its rights and by the
+// rules of its version. A jump out of running code puts the player's words back without it.
 class EnterSecurityContext {
 public:
     EnterSecurityContext(CorePlayer* player, SecurityContext* context);
@@ -151,7 +152,8 @@ private:
 
     CorePlayer* m_player;
     uintptr_t m_current;
-    uintptr_t m_secondary;
+    uintptr_t m_swf7Rules;
+    ActionFrame* m_waitingFrame;
 };
 
 // Sets a switch of the player until it is left. A jump out of running code puts it back

@@ -324,7 +324,8 @@ void MovieLevels::PlaceOver(ScriptPlayer& home, ScriptPlayer* movie)
 void MovieLevels::SetUpRootMovie(ScriptPlayer* movie)
 {
     sl3Movie = movie->isSl3;
-    m_player.machine.SetRunningMovie(movie);
+    m_player.machine.runningMovie = movie;
+    m_player.machine.swf7Rules = movie->GetSwfVersion() >= 7;
     m_player.mainDisplay->stageRect = movie->frameSize;
     m_player.mainDisplay->backgroundSet = false;
     m_player.frames.SetFrameRate(movie->frameRate);

@@ -4,7 +4,7 @@ class ActionEntry;
 class CorePlayer;
 class ScriptThread;
 
-// Says, while a piece of code runs, whose rules apply (the running movie) and whose
+// Says, while a piece of code runs, on whose timeline it does (the running movie) and whose
 // data holds the code (the code movie; none for function bodies), and brings the
 // former pair back. It lives on the stack.
 class ActionTargetScope {

@@ -15,17 +15,17 @@ protected:
     void Write(const char* name, const std::string& text) { std::ofstream(m_folder / name, std::ios::binary) << text; }
     void Write(const char* name, const Bytes& movie) { Write(name, std::string(movie.begin(), movie.end())); }
 
-    static Bytes Movie(const std::string& source)
+    static Bytes Movie(const std::string& source, int swfVersion = 8)
     {
-        MovieMaker movie(8);
-        movie.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
+        MovieMaker movie(swfVersion);
+        movie.Actions(ScriptedPlayer::Compile(source, swfVersion)).ShowFrame();
         return movie.Finish();
     }
 
     // What the program traces until it says "done".
-    std::string Play(const std::string& source)
+    std::string Play(const std::string& source, int swfVersion = 8)
     {
-        Write("movie.swf", Movie(source));
+        Write("movie.swf", Movie(source, swfVersion));
         return PlayFrom("file://" + (m_folder / "movie.swf").string());
     }
     std::string PlayFrom(const std::string& url)
@@ -75,6 +75,33 @@ TEST_F(ScriptContent, VariablesAndXmlComeBackToTheirObjects)
                    "missing.onLoad = function (ok) { trace(ok + ' done'); };"
                    "trace(vars.load('vars.txt') + ' ' + vars.loaded);"),
         "true false\ntrue two words5 true true\ntruefirst\nfalse done\n");
+}
+
+// Names in any case are the same for what a movie below version 7 brings, whoever uses it, and only for that.
+TEST_F(ScriptContent, MoviesKeepTheRulesOfTheirVersion)
+{
+    Write("old.swf",
+        Movie("function show(Page) { trace('page ' + page); }"
+              "_root.heard = { OnNews: function () { trace('news'); } };"
+              "onenterframe = function () { delete onEnterFrame; _root.showPage = show; };",
+            6));
+    EXPECT_EQ(Play("createEmptyMovieClip('part', 1).loadMovie('old.swf');"
+                   "var Place = 1, waiting = setInterval(function () {"
+                   "    if (showPage == undefined) return;"
+                   "    clearInterval(waiting);"
+                   "    showPage(3);"
+                   "    trace(place + ' ' + heard.onnews + ' done');"
+                   "}, 30);"),
+        "page 3\nundefined undefined done\n");
+
+    Write("vars.txt", "name=two");
+    Write("new.swf",
+        Movie("var Name = 'mine', vars = new LoadVars();"
+              "vars.onLoad = function () { trace(this.name + ' ' + name); Key.broadcastMessage('onKeyDown'); };"
+              "Key.addListener({ onKeyDown: function () { trace('done'); } });"
+              "vars.load('vars.txt');",
+            7));
+    EXPECT_EQ(Play("action::GetURL2(0, 'new.swf', '_level1');", 5), "two undefined\ndone\n");
 }
 
 TEST_F(ScriptContent, LoadersTellOfTheirClips)

@@ -1,6 +1,7 @@
 // Object and Function (SlvmOneClass::kObject).
 
 #include "memory/CStrings.h"
+#include "net/SecurityContext.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
@@ -114,9 +115,8 @@ void CallOrApply(NativeCallRecord* call, ScriptObject* function)
 void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
 {
     CorePlayer& player = *call->player;
-    ScriptValue found;
-    player.variables.GetMemberByName(object, "_listeners", found);
-    ScriptObject* listeners = found.IsObject() ? found.GetObject() : nullptr;
+    const ScriptValue* const found = object->FindMemberByName("_listeners", ScriptObject::Seen::all);
+    ScriptObject* listeners = found && found->IsObject() ? found->GetObject() : nullptr;
     if (!listeners || call->argumentCount < 1)
         return;
     const ScriptValue method = player.values.ToName(call->arguments[0]);
@@ -124,6 +124,10 @@ void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
         ScriptObject* target = player.values.ToObject(listener);
         if (!target)
             return;
+        // An event of the player finds its handler by the rules of the listener's version.
+        const bool isPlayers = !player.machine.RunningFrame() && !target->IsForeign();
+        const EnterSecurityContext own(
+            &player, isPlayers ? target->GetEffectiveSecurityContext() : player.CurrentContext());
         CallRequest request;
         request.thisValue = ScriptValue::Referring(target);
         request.function = method;

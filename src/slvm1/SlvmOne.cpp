@@ -225,6 +225,7 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
         const bool isTopLevel = frame->kind == ActionFrame::kTopLevel;
         const bool isFresh = !entry->started;
         const EnterSecurityContext context(&player, entry->context);
+        m_machine.waitingFrame = frame->previous; // this one runs
         ActionTargetScope rules;
         rules.EnterForCode(&player, entry->clip, *entry);
         if (isTopLevel) {

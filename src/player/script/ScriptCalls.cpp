@@ -109,7 +109,8 @@ bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
         return callee.function != nullptr;
     }
     ScriptObject* holder = nullptr;
-    if (ScriptProperty* property = object->FindProperty(m_request.function, false, &holder)) {
+    const auto seen = m_request.isPlayers ? ScriptObject::Seen::all : ScriptObject::Seen::byVersion;
+    if (ScriptProperty* property = object->FindProperty(m_request.function, false, &holder, seen)) {
         callee.function = FunctionOf(*object->ReadProperty(property));
         callee.home = holder;
         callee.isMethod = holder != object;
@@ -466,6 +467,7 @@ CallResult ScriptCalls::CallMethodByName(ScriptObject* object, ScriptThread* mov
     request.function = function && !*name ? *function : m_player.values.MakeName(name);
     request.argumentCount = argumentCount;
     request.construct = construct;
+    request.isPlayers = true;
     return CallFunction(request);
 }
 
@@ -504,6 +506,7 @@ bool ScriptCalls::CallMethodByName(ScriptObject* object, const char* name, const
     request.thisValue.InitObject(object);
     request.target = movie;
     request.function = m_player.values.MakeName(name);
+    request.isPlayers = true;
     return CallFunction(request, argumentValues, count, result);
 }
 
@@ -548,7 +551,6 @@ bool ScriptCalls::BroadcastEvent(
 {
     bool heard = false;
     count = std::min(count, kMaxArguments);
-    const ScriptValue name = m_player.values.MakeName(globalName);
     for (SecurityDomain* domain = m_player.securityContexts->FirstDomain(); domain; domain = domain->next) {
         if (!domain->globalObject)
             continue;
@@ -556,8 +558,9 @@ bool ScriptCalls::BroadcastEvent(
         ScriptValue known[kMaxArguments];
         for (int i = 0; i < count; i++)
             known[i] = m_player.targets.AsKnown(argumentValues[i]);
-        const ScriptValue* object
-            = MayHear(m_player, event, known, count) ? domain->globalObject->FindMember(name) : nullptr;
+        const ScriptValue* object = MayHear(m_player, event, known, count)
+            ? domain->globalObject->FindMemberByName(globalName, ScriptObject::Seen::all)
+            : nullptr;
         if (object && object->IsObject())
             heard |= BroadcastEvent(object->GetObject(), event, known, count, userEvent);
     }

@@ -20,6 +20,7 @@ struct CallRequest {
     int argumentCount = 0;          // on the operand stack, the first one on top
     bool construct = false;
     ScriptObject* object = nullptr; // to construct; null: a new one
+    bool isPlayers = false;         // the player asks for it: it knows members that older content doesn't
 };
 
 // Calls of SL1 and SL2 functions, from scripts and from natives.

@@ -47,13 +47,6 @@ void ScriptMachine::EndScripts()
     m_limitsSet = false;
 }
 
-void ScriptMachine::SetRunningMovie(ScriptThread* movie)
-{
-    runningMovie = movie;
-    if (movie)
-        swf7Rules = movie->GetSwfVersion() >= 7;
-}
-
 SecurityContext* ScriptMachine::UserContext() const
 {
     SecurityContext* const code = m_player.CurrentContext();

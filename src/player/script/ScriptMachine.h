@@ -33,7 +33,6 @@ public:
     void FinishActions(); // at the end of the outermost drain
     void EndScripts();
     void ConstructClip(ScriptThread* clip);
-    void SetRunningMovie(ScriptThread* movie); // whose rules apply to the code that runs
 
     // Of the movie that the running code works for: what it makes, loads and begins belongs to that one, and ends with
     // it. Classes are shared, so another movie may have written the code.
@@ -47,6 +46,8 @@ public:
     // Ends the code that runs, and then all scripts of the movie that it works for.
     void AbortScripts();
     void PushNumber(double value); // onto the operand stack
+    // Whose code runs; null while the player itself works for content.
+    ActionFrame* RunningFrame() const { return actionFrame != waitingFrame ? actionFrame : nullptr; }
 
     ActionFrame* actionFrame = nullptr; // the innermost
     ActionList* initList = nullptr;
@@ -73,9 +74,10 @@ public:
     ScriptThread* abortedMovie = nullptr; // whose script failed
     bool suppressScriptTimeout = false;
 
-    ScriptThread* runningMovie = nullptr; // whose rules apply
+    ScriptThread* runningMovie = nullptr; // of the clip whose code runs
     ScriptThread* codeMovie = nullptr;    // whose data holds the running code
-    bool swf7Rules = false;               // of the running movie: names differ by case
+    uintptr_t swf7Rules = false;          // of the content at work: names differ by case. EnterSecurityContext sets it
+    ActionFrame* waitingFrame = nullptr;  // the innermost when the player began to work for the current context
     bool legacyPaths = false;
     bool settingUpGlobals = false; // the classes of a site are made
 

@@ -224,7 +224,7 @@ ScriptObject::View ScriptObject::GetView() const
     return IsFunction() ? View::inherited : View::all;
 }
 
-ScriptProperty* ScriptObject::FindProperty(const ScriptValue& name, bool own, ScriptObject** holder)
+ScriptProperty* ScriptObject::FindProperty(const ScriptValue& name, bool own, ScriptObject** holder, Seen seen)
 {
     ScriptObject* object = this;
     for (int depth = 0; object && depth < kMaxProtoDepth; depth++) {
@@ -232,7 +232,7 @@ ScriptProperty* ScriptObject::FindProperty(const ScriptValue& name, bool own, Sc
         if (view == View::nothing)
             return nullptr;
         ScriptProperty* property = view == View::all ? object->FindOwn(name) : nullptr;
-        if (property && !object->IsHidden(*property)) {
+        if (property && (seen == Seen::all || !object->IsHidden(*property))) {
             if (holder)
                 *holder = object;
             return property;
@@ -340,9 +340,10 @@ const ScriptValue* ScriptObject::PeekMember(const ScriptValue& name)
     return property && !property->HasAccessor() ? &property->value : nullptr;
 }
 
-ScriptValue* ScriptObject::FindMemberByName(const char* name)
+ScriptValue* ScriptObject::FindMemberByName(const char* name, Seen seen)
 {
-    return FindMember(GetPlayer()->values.MakeName(name));
+    ScriptProperty* property = FindProperty(GetPlayer()->values.MakeName(name), false, nullptr, seen);
+    return property ? ReadProperty(property) : nullptr;
 }
 
 // ---- Writing

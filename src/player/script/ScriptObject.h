@@ -106,6 +106,7 @@ public:
     };
 
     static constexpr int kMaxProtoDepth = 256; // of a search along __proto__
+    enum class Seen { byVersion, all };        // all: also what is hidden from the version at work
 
     // Null when the collector has no memory for it.
     static ScriptObject* Create(CorePlayer* player);
@@ -132,13 +133,14 @@ public:
     // hidden ones passed over. A getter's result lies in a scratch slot until the next
     // read. Null when absent. The slot is good until a property is added.
     ScriptValue* FindMember(const ScriptValue& name);
-    ScriptValue* FindMemberByName(const char* name);
+    ScriptValue* FindMemberByName(const char* name, Seen seen = Seen::byVersion);
     // The same without any script: null where a getter would answer.
     const ScriptValue* PeekMember(const ScriptValue& name);
 
     // The property itself; no getter runs. With own, __proto__ isn't searched. The
     // holder is the object that it was found in.
-    ScriptProperty* FindProperty(const ScriptValue& name, bool own, ScriptObject** holder = nullptr);
+    ScriptProperty* FindProperty(
+        const ScriptValue& name, bool own, ScriptObject** holder = nullptr, Seen seen = Seen::byVersion);
     ScriptValue* ReadProperty(ScriptProperty* property); // a property of this object or up its chain
 
     // As a script's assignment: watch points, setters along __proto__, read-only
