@@ -103,7 +103,8 @@ bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
             return callee.function != nullptr;
         }
         // super(...) runs the constructor above on the object that is being made.
-        const ScriptValue* constructor = super->home->FindMember(player.machine.known.constructorLink);
+        const ScriptValue* constructor
+            = super->home ? super->home->FindMember(player.machine.known.constructorLink) : nullptr;
         callee.function = constructor ? FunctionOf(*constructor) : nullptr;
         construct = true;
         return callee.function != nullptr;
@@ -352,13 +353,13 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
     frame->home = ScriptValue::FromObject(callee.home);
 
     const int flags = function->hasRegisters ? function->flags : 0;
-    const bool hasSuper = callee.home && function->swfVersion >= 6;
+    const bool hasSuper = function->swfVersion >= 6 && !callee.thisValue.IsUndefined();
     ScriptValue arguments;
     if (!(flags & kSuppressArguments) || (flags & kPreloadArguments))
         arguments = MakeArguments(frame, function);
     ScriptValue superValue;
     if (hasSuper && (!(flags & kSuppressSuper) || (flags & kPreloadSuper)))
-        superValue = ScriptValue::FromObject(SuperObject::Create(&player, callee.thisValue, callee.home));
+        superValue = ScriptValue::FromObject(SuperObject::Create(&player, callee.thisValue, callee.home, function));
     if (function->hasRegisters)
         FillRegisters(frame, function, arguments, superValue);
 

@@ -13,13 +13,51 @@
 
 // ---- Functions
 
-SuperObject* SuperObject::Create(CorePlayer* player, const ScriptValue& thisValue, ScriptObject* home)
+SuperObject* SuperObject::Create(
+    CorePlayer* player, const ScriptValue& thisValue, ScriptObject* home, ScriptFunction* function)
 {
     SuperObject* object = new (player->collector, kGCScannedObject) SuperObject(player);
     object->realThis = thisValue;
     object->home = home;
-    object->SetProto(home->ProtoObject(), 0);
+    if (home)
+        object->SetProto(home->ProtoObject(), 0);
+    else
+        object->m_function = function;
     return object;
+}
+
+SuperObject* SuperObject::AsSuper()
+{
+    if (m_function)
+        FindHome();
+    return this;
+}
+
+void SuperObject::FindHome()
+{
+    ScriptFunction* const function = m_function;
+    m_function = nullptr;
+    const ScriptProperty* const own = function->FindProperty(GetPlayer()->machine.known.prototype, true);
+    const ScriptObject* const made = own && own->value.IsObject() ? own->value.GetObject() : nullptr;
+    // The highest that has it: a class may give a method of the one above it a second name.
+    ScriptObject* object = realThis.IsClipRef() ? realThis.GetClipRef()->Get() : realThis.GetObject();
+    for (int depth = 0; object && depth < kMaxProtoDepth; depth++, object = object->ProtoObject()) {
+        if (object == made || object->HasMethod(function))
+            home = object;
+    }
+    // Within a method, a function of no object means what the method means.
+    for (const ScopeNode* scope = function->scopeChain; scope && !home; scope = scope->next) {
+        ScriptObject* const locals = scope->object.IsObject() ? scope->object.GetObject() : nullptr;
+        const ScriptProperty* const outer
+            = locals ? locals->FindProperty(GetPlayer()->machine.known.super, true) : nullptr;
+        if (SuperObject* const super
+            = outer && outer->value.IsObject() ? outer->value.GetObject()->AsSuper() : nullptr) {
+            realThis = super->realThis;
+            home = super->home;
+        }
+    }
+    if (home)
+        SetProto(home->ProtoObject(), 0);
 }
 
 ScriptFunction* ScriptFunction::Create(CorePlayer* player, int parameterCount)

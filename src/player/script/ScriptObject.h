@@ -141,6 +141,8 @@ public:
     // holder is the object that it was found in.
     ScriptProperty* FindProperty(
         const ScriptValue& name, bool own, ScriptObject** holder = nullptr, Seen seen = Seen::byVersion);
+    // Whether the function is one of its own methods, getters or setters.
+    bool HasMethod(const ScriptObject* function) const;
     ScriptValue* ReadProperty(ScriptProperty* property); // a property of this object or up its chain
 
     // As a script's assignment: watch points, setters along __proto__, read-only
@@ -314,19 +316,27 @@ protected:
     bool m_hasNamedElements = false; // the table has had elements of the array
 };
 
-// "super" inside a function: members are looked for above the object that the
-// function was found in, and what is called runs on the function's own "this".
+// "super" inside a function: members are looked for above its home, which is the object whose
+// method it is, and what is called runs on the function's own "this".
 class SuperObject : public ScriptObject {
 public:
-    static SuperObject* Create(CorePlayer* player, const ScriptValue& thisValue, ScriptObject* home);
+    // Whoever calls a function by its value doesn't know its home (null). It is looked for when a
+    // script uses this.
+    static SuperObject* Create(
+        CorePlayer* player, const ScriptValue& thisValue, ScriptObject* home, ScriptFunction* function);
     explicit SuperObject(CorePlayer* player)
         : ScriptObject(player)
     {
     }
-    SuperObject* AsSuper() override { return this; }
+    SuperObject* AsSuper() override;
 
     ScriptValue realThis;
-    CountedPointer<ScriptObject> home;
+    CountedPointer<ScriptObject> home; // null: it has none
+
+private:
+    void FindHome();
+
+    CountedPointer<ScriptFunction> m_function; // whose home is still to be found
 };
 
 // A function of a movie's script. It keeps the movie's bytes, since it may outlive

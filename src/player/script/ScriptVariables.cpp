@@ -25,9 +25,28 @@ static ScriptObject* PlainClipPrototype(CorePlayer& player)
     return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
 }
 
+// By way of "super" a property is the object's own, with the getter and setter of the class above.
+static ScriptProperty* FindAbove(SuperObject& super, ScriptObject& object, const ScriptValue& name)
+{
+    if (ScriptProperty* const above = super.FindProperty(name, false))
+        return above;
+    ScriptProperty* const own = object.FindProperty(name, true);
+    return own && !own->HasAccessor() ? own : nullptr;
+}
+
+static void SetAbove(SuperObject& super, ScriptObject& object, const ScriptValue& name, const ScriptValue& value)
+{
+    const ScriptProperty* const own = object.FindProperty(name, true);
+    if (!object.SetThrough(&super, name, value) && !(own && own->HasAccessor()))
+        object.DefineMember(name, value);
+}
+
 bool ScriptVariables::GetMember(ScriptObject* object, const ScriptValue& name, ScriptValue& out, int flags)
 {
     out = ScriptValue();
+    SuperObject* const super = object ? object->AsSuper() : nullptr;
+    if (super)
+        object = m_player.values.ToObject(super->realThis);
     if (!object || !name.IsName())
         return false;
     ScriptThread* clip = flags & kNoClipMembers ? nullptr : object->GetClip();
@@ -38,8 +57,8 @@ bool ScriptVariables::GetMember(ScriptObject* object, const ScriptValue& name, S
         if (number >= 0)
             return (mayScript || m_player.targets.MayPlace(clip)) && m_player.properties.GetProperty(clip, number, out);
     }
-    if (const ScriptValue* value = object->FindMember(name)) {
-        out = *value;
+    if (ScriptProperty* const property = super ? FindAbove(*super, *object, name) : object->FindProperty(name, false)) {
+        out = *object->ReadProperty(property);
         return true;
     }
     if (isUnderscored) {
@@ -86,6 +105,9 @@ bool ScriptVariables::GetMemberByName(ScriptObject* object, const char* name, Sc
 
 void ScriptVariables::SetMember(ScriptObject* object, const ScriptValue& name, const ScriptValue& value)
 {
+    SuperObject* const super = object ? object->AsSuper() : nullptr;
+    if (super)
+        object = m_player.values.ToObject(super->realThis);
     if (!object || !name.IsName())
         return;
     ScriptThread* clip = object->GetClip();
@@ -102,7 +124,10 @@ void ScriptVariables::SetMember(ScriptObject* object, const ScriptValue& name, c
             object->SetThrough(look, name, value);
         return;
     }
-    object->SetMember(name, value);
+    if (super)
+        SetAbove(*super, *object, name, value);
+    else
+        object->SetMember(name, value);
 }
 
 bool ScriptVariables::SameNames(const ScriptValue& a, const ScriptValue& b) const
