@@ -319,17 +319,7 @@ void WinPlayer::OnChar(int character)
     const int version = GetSwfVersion();
     if (version >= 10 && (character == kControlEnter || character == kControlBackspace))
         return;
-    if (version > 5 || character < 127) {
-        const KeyEventRecord record = BuildKeyEventRecord(character, false);
-        if (!record.control)
-            m_stageHost->OnKeyPress(record, false);
-        return;
-    }
-    // Old content knows the bytes of the system's code page.
-    const char16_t unit = char16_t(character);
-    uint32_t size = 0;
-    char* bytes = WideToCodePage(&unit, 1, CP_ACP, size);
-    for (uint32_t i = 0; bytes && i < size; i++)
-        m_stageHost->OnKeyPress(BuildKeyEventRecord(uint8_t(bytes[i]), false), false);
-    FixedFree(bytes);
+    const KeyEventRecord record = BuildKeyEventRecord(character, false);
+    if (!record.control)
+        m_stageHost->OnKeyPress(record, false);
 }

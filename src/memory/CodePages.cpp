@@ -81,6 +81,25 @@ char* ConvertUtf8ToSystemCodePage(const char* text)
     return converted;
 }
 
+// Those that aren't the character's own number; the five gaps are.
+static constexpr char16_t kOldCodes[] = { 0x20ac, 0x81, 0x201a, 0x0192, 0x201e, 0x2026, 0x2020, 0x2021, 0x02c6, 0x2030,
+    0x0160, 0x2039, 0x0152, 0x8d, 0x017d, 0x8f, 0x90, 0x2018, 0x2019, 0x201c, 0x201d, 0x2022, 0x2013, 0x2014, 0x02dc,
+    0x2122, 0x0161, 0x203a, 0x0153, 0x9d, 0x017e, 0x0178 };
+static constexpr int kFirstOldCode = 0x80;
+static_assert(std::size(kOldCodes) == 32);
+
+char16_t CharacterOfOldCode(int code)
+{
+    const int index = code - kFirstOldCode;
+    return index >= 0 && index < int(std::size(kOldCodes)) ? kOldCodes[index] : char16_t(code);
+}
+
+int OldCodeOfCharacter(char16_t character)
+{
+    const auto* const found = std::find(std::begin(kOldCodes), std::end(kOldCodes), character);
+    return found != std::end(kOldCodes) ? kFirstOldCode + int(found - kOldCodes) : character;
+}
+
 bool IsUTF16CodePage(int codePage)
 {
     return codePage == 1200 || codePage == 1201;

@@ -51,6 +51,10 @@ char* UTF16ToCodePageDup(const char16_t* text, unsigned codePage);
 
 bool IsUTF16CodePage(int codePage); // 1200 little-endian, 1201 big-endian
 
+// Content below version 6 numbers characters as Western Windows does: 128 is the euro sign.
+char16_t CharacterOfOldCode(int code);
+int OldCodeOfCharacter(char16_t character);
+
 int WideStrLen(const char16_t* text);
 
 // The difference of the first differing units, 0 when equal.

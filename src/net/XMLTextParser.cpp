@@ -1,6 +1,7 @@
 #include "net/XMLTextParser.h"
 
 #include "memory/CodePoints.h"
+#include "memory/Unicode.h"
 
 #include <cerrno>
 #include <cstdlib>
@@ -59,10 +60,7 @@ bool XMLToken::GetInteger(const char* wanted, int& value) const
 
 static void AppendCharacter(CharString& out, uint32_t code, int swfVersion)
 {
-    if (swfVersion < 6 && code < 0x100)
-        out.AppendChar(char(code));
-    else
-        AppendCodePoint(out, code);
+    AppendCodePoint(out, swfVersion < 6 && code < 0x100 ? CharacterOfOldCode(int(code)) : code);
 }
 
 // The character that the text behind "&" names and how long the name is, with its ";".

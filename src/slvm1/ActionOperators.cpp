@@ -11,8 +11,6 @@
 #include "swf/ActionCodes.h"
 
 #include <algorithm>
-#include <cstring>
-#include <windows.h>
 
 // ---- Numbers
 
@@ -140,23 +138,7 @@ void ActionRun::CompareTexts(int action)
     PushTruth(action == kActionStringEquals ? order == 0 : action == kActionStringLess ? order < 0 : order > 0);
 }
 
-// ---- Texts. Up to version 5 they are bytes of the system code page, where a character may
-// take two; later the units of UTF-16 count.
-
-static const char* NextCharacter(const char* text, bool multibyte)
-{
-    return text + (multibyte && IsDBCSLeadByte(uint8_t(*text)) && text[1] ? 2 : 1);
-}
-
-static int CountCharacters(const char* text, bool multibyte)
-{
-    if (!multibyte)
-        return int(strlen(text));
-    int count = 0;
-    for (; *text; text = NextCharacter(text, true))
-        count++;
-    return count;
-}
+// ---- Texts
 
 void ActionRun::StringAdd()
 {
@@ -166,88 +148,45 @@ void ActionRun::StringAdd()
     PushValue(ScriptValue().InitStringHandle(joined ? joined : a.GetString()));
 }
 
-void ActionRun::StringLength(bool multibyte)
+void ActionRun::StringLength()
 {
-    const ScriptValue value = Pop();
-    if (m_frame->swfVersion >= 6) {
-        PushValue(ScriptValue().InitInt(m_values.ToScriptString(value).GetString()->Length(), &m_player));
-        return;
-    }
-    char* text = m_values.ToString(value);
-    PushValue(ScriptValue().InitInt(CountCharacters(text, multibyte), &m_player));
-    FixedFree(text);
+    PushValue(ScriptValue().InitInt(m_values.ToScriptString(Pop()).GetString()->Length(), &m_player));
 }
 
-void ActionRun::StringExtract(bool multibyte)
+void ActionRun::StringExtract()
 {
     int count = m_values.ToInteger(Pop());
     const int index = m_values.ToInteger(Pop());
-    const ScriptValue value = Pop();
-    const auto cut = [&count, index](int length) {
-        const int start = std::clamp(index > 0 ? index - 1 : 0, 0, length);
-        if (count < 0 || count > length - start)
-            count = length - start;
-        return start;
-    };
-    if (m_frame->swfVersion >= 6) {
-        ScriptStringRef text;
-        text.Init(m_values.ToScriptString(value).GetString());
-        const int start = cut(text.Length());
-        PushValue(ScriptValue().InitStringHandle(text.Substring(start, start + count).Get()));
-        return;
-    }
-    char* text = m_values.ToString(value);
-    const int start = cut(CountCharacters(text, multibyte));
-    const char* from = text;
-    for (int i = 0; i < start; i++)
-        from = NextCharacter(from, multibyte);
-    const char* to = from;
-    for (int i = 0; i < count; i++)
-        to = NextCharacter(to, multibyte);
-    text[to - text] = 0;
-    PushValue(m_values.MakeStringForVersion(from, m_frame->swfVersion));
-    FixedFree(text);
+    ScriptStringRef text;
+    text.Init(m_values.ToScriptString(Pop()).GetString());
+    const int start = std::clamp(index > 0 ? index - 1 : 0, 0, text.Length());
+    if (count < 0 || count > text.Length() - start)
+        count = text.Length() - start;
+    PushValue(ScriptValue().InitStringHandle(text.Substring(start, start + count).Get()));
 }
 
-void ActionRun::CharToAscii(bool multibyte)
+void ActionRun::CharToAscii()
 {
-    const ScriptValue value = Pop();
-    if (m_frame->swfVersion >= 6) {
-        int length = 0;
-        const char16_t* units = m_values.ToScriptString(value).GetString()->GetBuffer(&length);
-        uint32_t code = length > 0 ? units[0] : 0;
-        const bool isHigh = (code & 0xfc00) == 0xd800;
-        if (isHigh && length > 1 && (units[1] & 0xfc00) == 0xdc00)
-            code = 0x10000 + ((code & 0x3ff) << 10 | (units[1] & 0x3ff));
-        else if ((code & 0xf800) == 0xd800)
-            code = 0xfffd;
-        m_machine.PushNumber(code);
-        return;
-    }
-    char* text = m_values.ToString(value);
-    int code = uint8_t(text[0]);
-    if (NextCharacter(text, multibyte) == text + 2)
-        code = code * 256 + uint8_t(text[1]);
-    FixedFree(text);
+    int length = 0;
+    const char16_t* units = m_values.ToScriptString(Pop()).GetString()->GetBuffer(&length);
+    uint32_t code = length > 0 ? units[0] : 0;
+    const bool isHigh = (code & 0xfc00) == 0xd800;
+    if (m_frame->swfVersion < 6)
+        code = uint32_t(OldCodeOfCharacter(char16_t(code)));
+    else if (isHigh && length > 1 && (units[1] & 0xfc00) == 0xdc00)
+        code = 0x10000 + ((code & 0x3ff) << 10 | (units[1] & 0x3ff));
+    else if ((code & 0xf800) == 0xd800)
+        code = 0xfffd;
     m_machine.PushNumber(code);
 }
 
-void ActionRun::AsciiToChar(bool multibyte)
+void ActionRun::AsciiToChar()
 {
     const int code = m_values.ToInteger(Pop());
-    if (m_frame->swfVersion >= 6) {
-        char16_t unit = char16_t(code);
-        if ((unit & 0xfc00) == 0xd800)
-            unit = 0xfffd;
-        ScriptStringRef text;
-        text.InitFromUTF16(m_player.collector, &unit, unit ? 1 : 0, m_frame->swfVersion);
-        PushValue(ScriptValue().InitStringHandle(text.Get()));
-        return;
-    }
-    char text[3] = { char(code), 0, 0 };
-    if (multibyte && code > 255) {
-        text[0] = char(code >> 8);
-        text[1] = char(code);
-    }
-    PushValue(m_values.MakeStringForVersion(text, m_frame->swfVersion));
+    char16_t unit = m_frame->swfVersion < 6 ? CharacterOfOldCode(code & 0xffff) : char16_t(code);
+    if ((unit & 0xfc00) == 0xd800)
+        unit = 0xfffd;
+    ScriptStringRef text;
+    text.InitFromUTF16(m_player.collector, &unit, unit ? 1 : 0, m_frame->swfVersion);
+    PushValue(ScriptValue().InitStringHandle(text.Get()));
 }

@@ -15,6 +15,7 @@
 #include "slvm1/ActionConstantPool.h"
 #include "slvm1/SlvmOne.h"
 #include "swf/ActionCodes.h"
+#include "swf/MovieText.h"
 #include "swf/SParser.h"
 
 #include <bit>
@@ -122,6 +123,11 @@ const char* ActionRun::GetText()
     const char* text = reinterpret_cast<const char*>(m_data + m_operand);
     m_operand = int(static_cast<const uint8_t*>(end) - m_data) + 1;
     return text;
+}
+
+CharString ActionRun::GetMovieText()
+{
+    return MovieText(GetText(), m_frame->swfVersion);
 }
 
 int ActionRun::CutCount(double count) const
@@ -337,7 +343,7 @@ void ActionRun::Execute(int action)
         CallFrame();
         break;
     case kActionSetTarget:
-        SetTarget(GetText());
+        SetTarget(GetMovieText().Text());
         break;
     case kActionSetTarget2:
         SetTarget2();
@@ -468,19 +474,19 @@ void ActionRun::Execute(int action)
         break;
     case kActionStringLength:
     case kActionMBStringLength:
-        StringLength(action == kActionMBStringLength);
+        StringLength();
         break;
     case kActionStringExtract:
     case kActionMBStringExtract:
-        StringExtract(action == kActionMBStringExtract);
+        StringExtract();
         break;
     case kActionCharToAscii:
     case kActionMBCharToAscii:
-        CharToAscii(action == kActionMBCharToAscii);
+        CharToAscii();
         break;
     case kActionAsciiToChar:
     case kActionMBAsciiToChar:
-        AsciiToChar(action == kActionMBAsciiToChar);
+        AsciiToChar();
         break;
     case kActionToString:
         PushValue(player.values.ToScriptString(Pop()));

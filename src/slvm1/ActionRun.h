@@ -47,7 +47,8 @@ private:
     int GetByte();
     int GetWord();
     uint32_t GetDWord();
-    const char* GetText();
+    const char* GetText(); // as the movie has it
+    CharString GetMovieText();
 
     // ---- ActionTries.cpp
     void Try();
@@ -67,10 +68,10 @@ private:
     void RandomNumber();
     void CompareTexts(int action);
     void StringAdd();
-    void StringLength(bool multibyte);
-    void StringExtract(bool multibyte);
-    void CharToAscii(bool multibyte);
-    void AsciiToChar(bool multibyte);
+    void StringLength();
+    void StringExtract();
+    void CharToAscii();
+    void AsciiToChar();
     void Bitwise(int action);
 
     // ---- ActionObjects.cpp: variables, members, functions, classes

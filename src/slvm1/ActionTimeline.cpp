@@ -181,9 +181,9 @@ void ActionRun::Trace()
 
 void ActionRun::GotoLabel()
 {
-    const char* label = GetText();
+    const CharString label = GetMovieText();
     ScriptThread* clip = Target();
-    const int frame = clip ? clip->FindFrameLabel(label, 0, clip->GetSwfVersion() >= 7) : -1;
+    const int frame = clip ? clip->FindFrameLabel(label.Text(), 0, clip->GetSwfVersion() >= 7) : -1;
     if (frame >= 0)
         clip->GotoAndStop(frame);
 }
@@ -343,13 +343,11 @@ void ActionRun::QueueRequest(PlayerURLRequest* request)
 
 void ActionRun::GetURL()
 {
-    const char* url = GetText();
-    const char* target = GetText();
     PlayerURLRequest* request = new PlayerURLRequest(&m_player);
-    request->url = url;
-    request->target = target;
-    if (IsPrintCommand(url)) {
-        if (ScriptThread* clip = m_player.targets.FindTarget(Target(), target))
+    request->url = GetMovieText();
+    request->target = GetMovieText();
+    if (IsPrintCommand(request->url.Text())) {
+        if (ScriptThread* clip = m_player.targets.FindTarget(Target(), request->target.Text()))
             m_player.targets.GetTargetPath(request->target, clip, '/');
     }
     const SecurityContext* context = m_player.CurrentContext();

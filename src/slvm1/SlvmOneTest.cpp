@@ -51,7 +51,7 @@ TEST(SlvmOne, PlainActionsFollowTheContentsVersion)
         { shift, 10, "4294967295\n" },
         { empty, 6, "0\n" },
         { empty, 7, "NaN\n" },
-        { length, 5, "3\n" },
+        { length, 5, "2\n" }, // letters, not bytes
         { length, 6, "2\n" },
     };
     for (const auto& test : cases) {

@@ -2,6 +2,7 @@
 
 #include "memory/Numbers.h"
 #include "memory/ScriptString.h"
+#include "memory/Unicode.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
@@ -177,29 +178,17 @@ void FromCharCode(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     const int version = player.GetSwfVersion();
-    const size_t room = size_t(call->argumentCount) * 2 + 2;
+    const size_t room = size_t(call->argumentCount) + 1;
     char16_t* units = static_cast<char16_t*>(player.collector->ScratchPush(room * sizeof(char16_t)));
-    char* bytes = reinterpret_cast<char*>(units);
     int count = 0;
     for (int i = 0; i < call->argumentCount; i++) {
         const int code = player.values.ToInteger(call->arguments[i]) & 0xffff;
         if (code == 0)
             break;
-        if (version >= 6) {
-            units[count++] = char16_t(code);
-        } else {
-            if (code > 0xff)
-                bytes[count++] = char(code >> 8);
-            bytes[count++] = char(code);
-        }
+        units[count++] = version < 6 ? CharacterOfOldCode(code) : char16_t(code);
     }
     ScriptStringRef text;
-    if (version >= 6) {
-        text.InitFromUTF16(player.collector, units, count, version);
-    } else {
-        bytes[count] = 0;
-        text.InitFromChars(player.collector, bytes, version);
-    }
+    text.InitFromUTF16(player.collector, units, count, version);
     player.collector->ScratchPop(units);
     call->result = ValueOf(text);
 }

@@ -290,26 +290,14 @@ void ConversionDispatchProc(NativeCallRecord* call)
 
 // ---- Letter case of 8-bit texts (SlvmOneClass::kLetterCase)
 
-static int SequenceLength(uint8_t lead, bool isUtf8)
-{
-    if (!isUtf8)
-        return IsDBCSLeadByte(lead) ? 2 : 1;
-    return lead < 0xc0 ? 1 : lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
-}
-
 void LetterCaseDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     char* text = player.values.ToString(call->thisValue);
-    const char* const end = text + strlen(text);
     const char first = call->method == 0 ? 'a' : 'A';
-    for (char* c = text; c < end;) {
-        const int length = SequenceLength(uint8_t(*c), player.GetSwfVersion() >= 6);
-        if (length > end - c)
-            break;
-        if (length == 1 && *c >= first && *c <= first + 25)
+    for (char* c = text; *c; c++) {
+        if (*c >= first && *c <= first + 25)
             *c ^= 0x20;
-        c += length;
     }
     call->result = MakeText(call, text);
     FixedFree(text);

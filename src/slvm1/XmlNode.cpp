@@ -27,10 +27,7 @@ constexpr Entity kEntities[]
 
 void AppendCharacter(CharString& out, uint32_t code, int swfVersion)
 {
-    if (swfVersion < 6)
-        out.AppendChar(char(code));
-    else
-        AppendCodePoint(out, code);
+    AppendCodePoint(out, swfVersion < 6 && code < 0x100 ? CharacterOfOldCode(int(code)) : code);
 }
 
 // The character that the name between "&" and ";" means; 0 for an unknown one.

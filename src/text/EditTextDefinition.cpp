@@ -3,6 +3,7 @@
 #include "display/CharacterDef.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "swf/MovieText.h"
 #include "swf/SParser.h"
 #include "text/RichEdit.h"
 
@@ -40,9 +41,10 @@ EditTextDefinition::EditTextDefinition(const CharacterDef& character)
         paragraph.indent = int16_t(reader.GetWord());
         paragraph.leading = int16_t(reader.GetWord());
     }
-    variable = reader.GetString();
+    const int swfVersion = movie ? movie->GetSwfVersion() : 0;
+    variable = MovieText(reader.GetString(), swfVersion);
     if (flags & RichEdit::kHasText)
-        text = reader.GetString();
+        text = MovieText(reader.GetString(), swfVersion);
     // The field asks for both with one bit.
     if (flags & RichEdit::kBorder)
         flags |= RichEdit::kBackground;

@@ -2,6 +2,7 @@
 
 #include "display/CharacterDef.h"
 #include "display/GlyphTables.h"
+#include "memory/Unicode.h"
 #include "swf/SParser.h"
 #include "text/FontTables.h"
 
@@ -63,8 +64,9 @@ int EmbeddedFont::Code(int glyph) const
                                                : m_font->font.data[m_codes + glyph];
 }
 
-int EmbeddedFont::FindGlyph(char16_t code) const
+int EmbeddedFont::FindGlyph(char16_t character) const
 {
+    const int code = m_font && m_font->font.flags & kFontWideCodes ? character : OldCodeOfCharacter(character);
     int low = 0;
     int high = m_font ? m_font->font.glyphCount - 1 : -1;
     while (low <= high) {

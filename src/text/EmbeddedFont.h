@@ -13,7 +13,7 @@ public:
     explicit EmbeddedFont(CharacterDef* font, bool* isCorrupt = nullptr);
 
     CharacterDef* Character() const { return m_font; } // null: none
-    int FindGlyph(char16_t code) const;                // -1: none
+    int FindGlyph(char16_t character) const;           // -1: none
     int ShapeOffset(int glyph) const;                  // in the font's data; -1: a bad one
     int Advance(int glyph) const;                      // em units
     int Kerning(char16_t code, char16_t next) const;

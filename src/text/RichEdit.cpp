@@ -7,6 +7,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "swf/MovieText.h"
 #include "swf/SParser.h"
 #include "text/EditTextDefinition.h"
 #include "text/HtmlReader.h"
@@ -16,37 +17,6 @@
 
 #include <cstring>
 #include <windows.h>
-
-// ---- Characters of old content: a byte, or a lead byte above its trail byte
-
-static void AddLegacyUnits(const char* text, PlainArray<char16_t>& out)
-{
-    for (; *text; text++) {
-        const uint8_t byte = uint8_t(*text);
-        if (!IsDBCSLeadByte(byte)) {
-            out.Add(byte);
-        } else if (text[1]) {
-            text++;
-            out.Add(char16_t(byte << 8 | uint8_t(*text)));
-        }
-    }
-}
-
-static CharString LegacyToUtf8(const PlainArray<char16_t>& units)
-{
-    CharString bytes;
-    for (const char16_t unit : units) {
-        if (unit >> 8)
-            bytes.AppendChar(char(unit >> 8));
-        bytes.AppendChar(char(unit));
-    }
-    char16_t* wide = CodePageToUTF16Dup(bytes.Text(), -1, kSystemCodePage);
-    char* utf8 = UTF16ToUTF8Dup(wide);
-    const CharString result = utf8;
-    FixedFree(utf8);
-    FixedFree(wide);
-    return result;
-}
 
 // ---- Beginning
 
@@ -114,6 +84,7 @@ static int FontLanguage(const CharacterDef* font, int swfVersion)
 
 static CharString FontName(const CharacterDef& font, uint32_t& style)
 {
+    const int swfVersion = font.movie ? font.movie->GetSwfVersion() : 0;
     const FontData& data = font.font;
     CharString name;
     if (font.tagCode != kTagDefineFont || !data.info) {
@@ -121,7 +92,7 @@ static CharString FontName(const CharacterDef& font, uint32_t& style)
         if (data.flags & kFontShiftJis)
             style |= kFormatShiftJis;
         if (data.name)
-            name.Assign(reinterpret_cast<const char*>(data.name), data.nameLength);
+            name = MovieText(reinterpret_cast<const char*>(data.name), data.nameLength, swfVersion);
         return name;
     }
     // The oldest fonts are named by a tag of their own, with other bits.
@@ -134,7 +105,7 @@ static CharString FontName(const CharacterDef& font, uint32_t& style)
     const int flags = reader.GetByte();
     if (reader.IsUnsafe())
         return name;
-    name.Assign(reinterpret_cast<const char*>(text), length);
+    name = MovieText(reinterpret_cast<const char*>(text), length, swfVersion);
     if (flags & kInfoBold)
         style |= kFormatBold;
     if (flags & kInfoItalic)
@@ -185,19 +156,13 @@ int RichEdit::GetSwfVersion()
 
 void RichEdit::AddUnits(const char* text, PlainArray<char16_t>& out)
 {
-    if (GetSwfVersion() < 6) {
-        AddLegacyUnits(text, out);
-    } else {
-        const int count = UTF8ToUTF16(text, -1, nullptr, 0);
-        UTF8ToUTF16(text, -1, out.Insert(0, count), count);
-    }
+    const int count = UTF8ToUTF16(text, -1, nullptr, 0);
+    UTF8ToUTF16(text, -1, out.Insert(0, count), count);
     std::replace(out.begin(), out.end(), u'\r', u'\n');
 }
 
 CharString RichEdit::ToUtf8(const PlainArray<char16_t>& units)
 {
-    if (GetSwfVersion() < 6)
-        return LegacyToUtf8(units);
     char* utf8 = UTF16ToUTF8Dup(units.begin(), size_t(units.Count()), false);
     const CharString result = utf8;
     FixedFree(utf8);

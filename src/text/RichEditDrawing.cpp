@@ -278,10 +278,10 @@ void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
     if (paragraph.bullet && isFirst && line.count > 0) {
         constexpr int32_t kBulletPlace = 360; // twips before the text
         const TextFormatRecord& format = *m_charFormats.Get(int(m_text[line.start].charFormat));
-        const char16_t bullet = GetSwfVersion() >= 6 ? u'\u2022' : u'\x95';
+        constexpr char16_t kBullet = u'\u2022';
         const int32_t x = CharX(index, 0) - m_hscroll - ToDevice(kBulletPlace); // may select other formats
         m_renderer->SelectFormat(format);
-        m_renderer->DrawText(x, y + line.ascent, &bullet, 1, 0, GetSwfVersion() >= 8 ? format.color : 0xff000000);
+        m_renderer->DrawText(x, y + line.ascent, &kBullet, 1, 0, GetSwfVersion() >= 8 ? format.color : 0xff000000);
     }
     const auto isTab = [this](int at) { return m_text[at].character == '\t' && !(m_flags & kPassword); };
     // Each word is drawn at its own place, where the spaces between are stretched.

@@ -9,6 +9,7 @@
 
 #include "display/SObject.h"
 #include "memory/MessageNumbers.h"
+#include "swf/MovieText.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -315,7 +316,7 @@ int ScriptThread::FindFrameLabel(const char* label, int from, bool caseSensitive
         const int end = frameTable->offsets[frame + 1];
         for (int code = reader.GetTag(end); code > 0; code = reader.GetTag(end)) {
             const int next = reader.End();
-            if (code == kTagFrameLabel && matches(reader.GetString()))
+            if (code == kTagFrameLabel && matches(MovieText(reader.GetString(), rootMovie->swfVersion).Text()))
                 return frame;
             reader.SetPosition(next);
         }
@@ -453,7 +454,7 @@ void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
             const char* name = reader.GetString();
             CharacterDef* exported = reader.IsUnsafe() ? nullptr : dictionary.Find(id);
             if (exported)
-                ExportCharacter(exported, name);
+                ExportCharacter(exported, KeepText(MovieText(name, swfVersion)));
         }
         break;
     case kTagImportAssets:

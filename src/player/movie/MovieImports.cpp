@@ -6,6 +6,7 @@
 #include "player/movie/ScriptPlayer.h"
 
 #include "display/CharacterDef.h"
+#include "swf/MovieText.h"
 
 void ScriptPlayer::ReadImports(SParser& reader, int code)
 {
@@ -22,7 +23,7 @@ void ScriptPlayer::ReadImports(SParser& reader, int code)
         alias->kind = kKindAlias;
         alias->tagCode = uint16_t(code);
         alias->alias.owner = library;
-        alias->alias.name = name;
+        alias->alias.name = KeepText(MovieText(name, swfVersion));
     }
     if (library && library->isComplete)
         ResolveImports(library);

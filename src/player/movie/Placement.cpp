@@ -13,6 +13,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"
 #include "raster/filters/BitmapFilter.h"
+#include "swf/MovieText.h"
 #include "text/TextLineNode.h"
 
 #include "display/DrawCommandBuffer.h"
@@ -141,7 +142,7 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
 static void NameNode(CorePlayer& player, SObject* node, const ScriptPlayer* movie, const PlaceInfo& place)
 {
     if (place.nameText)
-        node->SetName(player.values.MakeName(place.nameText));
+        node->SetName(player.values.MakeName(MovieText(place.nameText, movie ? movie->swfVersion : 0).Text()));
     else if (!place.name.IsUndefined())
         node->SetName(player.values.ToName(place.name));
     // Authors use names as keys, so all that scripts of the second machine see have one. It is
