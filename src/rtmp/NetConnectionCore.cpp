@@ -350,13 +350,5 @@ ScriptValue NetConnectionCore::MakeInfo(const char* code, const char* level)
 
 bool NetConnectionCore::RaiseStatus(const ScriptValue& info)
 {
-    const auto handles = [&](ScriptObject* object) {
-        const ScriptValue* const handler = object->FindMemberByName("onStatus");
-        return handler && handler->IsObject() && handler->GetObject()->IsFunction()
-            && m_player->calls.CallMethodByName(object, "onStatus", &info, 1);
-    };
-    if (handles(m_object))
-        return true;
-    const ScriptValue* const system = m_player->classes.GetGlobalObject()->FindMemberByName("System");
-    return system && system->IsObject() && handles(system->GetObject());
+    return m_player->calls.TellStatus(m_object, info, true);
 }

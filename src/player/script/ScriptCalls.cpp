@@ -511,6 +511,19 @@ bool ScriptCalls::CallMethodByName(ScriptObject* object, const char* name, const
     return CallFunction(request, argumentValues, count, result);
 }
 
+bool ScriptCalls::TellStatus(ScriptObject* object, const ScriptValue& info, bool isError)
+{
+    const auto hears = [&](ScriptObject* listener) {
+        const ScriptValue* const handler = listener->FindMemberByName("onStatus");
+        return handler && FunctionOf(*handler) && CallMethodByName(listener, "onStatus", &info, 1);
+    };
+    if (hears(object))
+        return true;
+    ScriptObject* const global = isError ? m_player.classes.GetGlobalObject() : nullptr;
+    const ScriptValue* const system = global ? global->FindMemberByName("System") : nullptr;
+    return system && system->IsObject() && hears(system->GetObject());
+}
+
 static constexpr int kMaxArguments = 8; // of an event
 
 bool ScriptCalls::BroadcastEvent(

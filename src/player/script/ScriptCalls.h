@@ -41,6 +41,8 @@ public:
     bool CallFunction(const CallRequest& request, const ScriptValue* arguments, int count, ScriptValue* result);
     bool CallMethodByName(ScriptObject* object, const char* name, const ScriptValue* arguments, int count,
         ScriptValue* result = nullptr, ScriptThread* movie = nullptr);
+    // Tells the object's own onStatus; without one, System.onStatus hears of errors. False when nobody does.
+    bool TellStatus(ScriptObject* object, const ScriptValue& info, bool isError);
     // The clip that a call on this object runs in: the object's own, else the current one.
     ScriptThread* TargetOfObject(const ScriptValue& thisValue);
     // True when a listener was called.

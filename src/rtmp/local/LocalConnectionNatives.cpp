@@ -127,8 +127,7 @@ void LocalConnectionCore::OnSent(bool isDelivered)
     const EnterSecurityContext scope(m_object);
     ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("level", isDelivered ? "status" : "error");
-    const ScriptValue value = ScriptValue::FromObject(info);
-    m_player->calls.CallMethodByName(m_object, "onStatus", &value, 1);
+    m_player->calls.TellStatus(m_object, ScriptValue::FromObject(info), !isDelivered);
 }
 
 // Made when a method first needs it: the class is its own native constructor.

@@ -576,7 +576,8 @@ void SharedObjectCore::RaiseSync(const ScriptValue& changes)
 
 void SharedObjectCore::RaiseStatus(const ScriptValue& info)
 {
-    m_player->calls.CallMethodByName(m_object, "onStatus", &info, 1);
+    const ScriptValue* const level = info.IsObject() ? info.GetObject()->FindMemberByName("level") : nullptr;
+    m_player->calls.TellStatus(m_object, info, level && TextOf(m_player, *level) == "error");
 }
 
 void SharedObjectCore::ReportStatus(const char* code, const char* level)
