@@ -290,8 +290,8 @@ void DisplayContext::RecalcStageLayout(int reason)
     const int panY = panRect.IsEmpty() ? 0 : panRect.ymin;
     if (UsesFloatMatrices(player))
         MatrixSetScaleFloat(float(scaleX / 20), float(scaleY / 20), viewMatrix);
-    else
-        MatrixSetScaleFixed(int(scaleX / 20 * 65536), int(scaleY / 20 * 65536), viewMatrix);
+    else // cut off, the last column of the stage would be missing
+        MatrixSetScaleFixed(RoundToInt(scaleX / 20 * 65536), RoundToInt(scaleY / 20 * 65536), viewMatrix);
     viewMatrix.tx = view.xmin + RoundToInt(left - source.xmin / 20.0 * scaleX) + panX;
     viewMatrix.ty = view.ymin + RoundToInt(top - source.ymin / 20.0 * scaleY) + panY;
 
