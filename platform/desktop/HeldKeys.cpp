@@ -39,9 +39,20 @@ void TakeModifiers(HeldKeys& keys, BYTE modifiers)
     }
     SetHeld(keys, { VK_LBUTTON }, modifiers & kHeldLeft);
     SetHeld(keys, { VK_RBUTTON }, modifiers & kHeldRight);
-    SetToggled(keys, VK_CAPITAL, modifiers & kCapsLock);
-    SetToggled(keys, VK_NUMLOCK, modifiers & kNumLock);
-    SetToggled(keys, VK_SCROLL, modifiers & kScrollLock);
+}
+
+// The second press of a lock's key ends it at once, but the modifiers say so only when the key has come up.
+void TakeLocks(HeldKeys& keys, const InputEvent& event)
+{
+    constexpr struct {
+        int key;
+        BYTE isOn;
+    } kLocks[] = { { VK_CAPITAL, kCapsLock }, { VK_NUMLOCK, kNumLock }, { VK_SCROLL, kScrollLock } };
+    for (const auto& lock : kLocks) {
+        const bool isHeld = event.kind == InputKind::Key && event.key == lock.key && (!event.isDown || event.isRepeat);
+        if (!isHeld)
+            SetToggled(keys, lock.key, event.modifiers & lock.isOn);
+    }
 }
 
 int SideOf(const InputEvent& event)
@@ -69,8 +80,10 @@ void TakeKeys(HeldKeys& keys, const InputEvent& event)
         if (event.isDown && !event.isRepeat)
             keys[event.key] ^= 1;
     }
-    if (event.kind != InputKind::Character)
+    if (event.kind != InputKind::Character) {
         TakeModifiers(keys, event.modifiers);
+        TakeLocks(keys, event);
+    }
     if (event.kind == InputKind::Button)
         SetHeld(keys, { kMouseButtons[event.button] }, event.isDown);
 }
