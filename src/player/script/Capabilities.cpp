@@ -5,8 +5,6 @@
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 
-static constexpr char kVersion[] = "WIN 11,2,385,0";
-
 namespace {
 
 // What the player can do, with the letters that stand for it in the text for servers.
@@ -48,12 +46,12 @@ void Fill(CorePlayer& player, ScriptObject* object)
         addFlag(capability.name, capability.letters, capability.value);
     addFlag("avHardwareDisable", "AVD", config.avHardwareDisable);
     addFlag("localFileReadDisable", "LFD", config.localFileReadDisable);
-    object->SetStringMemberByName("version", kVersion);
+    object->SetStringMemberByName("version", kPlayerVersion);
     object->SetStringMemberByName("playerType", "StandAlone");
     object->SetStringMemberByName("maxLevelIDC", "5.1");
     object->SetNumberMemberByName("screenDPI", 72);
     server.Append("&V=");
-    server.AppendEscaped(kVersion, 6, false, false);
+    server.AppendEscaped(kPlayerVersion, 6, false, false);
     server.Append("&PT=StandAlone&DP=72");
     CharString system;
     player.FormatCapabilitiesString(system, version);

@@ -3,6 +3,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/Capabilities.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
@@ -31,6 +32,8 @@ Slvm1MovieClip* Slvm1MovieClip::create(ScriptThread* clip)
     object->m_clip = clip;
     // Set now: the constructor below may ask the clip for its object.
     clip->scriptObject = object;
+    if (clip->rootMovie == clip) // the oldest way to ask for it is "/:$version"
+        object->SetStringMemberByName("$version", kPlayerVersion, kDontEnum);
 
     ScriptObject* global = player->classes.GetGlobalObject();
     const ScriptValue className = player->values.MakeName(ClassNameOf(clip->node));
