@@ -268,15 +268,16 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
 void SlvmOne::CompleteFrame(ActionFrame& frame, int result)
 {
     const auto outcome = ActionRun::Outcome(result);
-    const bool isThrown = m_machine.throwState == 1;
+    const bool hasReturned = outcome == ActionRun::Outcome::returned && m_machine.throwState != 1;
     if (m_machine.throwState == 2)
         m_machine.throwState = 0;
-    if (isThrown && frame.kind != ActionFrame::kTopLevel)
+    if (frame.kind != ActionFrame::kTopLevel) {
+        // A return from a loop over names, or out of a finally block, leaves more behind than its value.
+        const ScriptValue result = hasReturned ? m_machine.operands.Pop() : ScriptValue();
         m_machine.operands.Truncate(frame.stackStart);
-    if (frame.kind == ActionFrame::kCall && (isThrown || outcome != ActionRun::Outcome::returned))
-        m_machine.operands.Push(ScriptValue());
-    if (frame.kind == ActionFrame::kConstruction && !isThrown && outcome == ActionRun::Outcome::returned)
-        m_machine.operands.Pop();
+        if (frame.kind == ActionFrame::kCall)
+            m_machine.operands.Push(result);
+    }
     m_machine.PopActionContext();
 }
 
