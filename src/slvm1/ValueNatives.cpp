@@ -37,7 +37,7 @@ void NumberDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     if (call->method == kConstructor) {
-        const double number = call->argumentCount > 0 ? player.values.ToNumber(call->arguments[0]) : 0;
+        const double number = call->argumentCount > 0 ? player.values.ToNumberOrNaN(call->arguments[0]) : 0;
         if (!call->constructing)
             call->result = player.values.MakeNumberValue(number);
         else if (ScriptObject* object = player.values.ToObject(call->thisValue))
@@ -105,8 +105,8 @@ void MathDispatchProc(NativeCallRecord* call)
         kIsFinite
     };
     CorePlayer& player = *call->player;
-    const double x = call->argumentCount > 0 ? player.values.ToNumber(call->arguments[0]) : GetNaN();
-    const double y = call->argumentCount > 1 ? player.values.ToNumber(call->arguments[1]) : GetNaN();
+    const double x = call->argumentCount > 0 ? player.values.ToNumberOrNaN(call->arguments[0]) : GetNaN();
+    const double y = call->argumentCount > 1 ? player.values.ToNumberOrNaN(call->arguments[1]) : GetNaN();
     const bool isOrdered = !IsNaN(x) && !IsNaN(y);
     double result = 0;
     switch (call->method) {

@@ -37,17 +37,27 @@ ScriptValue ScriptValues::BoxNumber(double value)
     return ScriptValue::FromWord(ToWord(box) | ScriptValue::kNumber);
 }
 
-static double TextToNumber(const char* text, int swfVersion)
+static double TextToNumber(const char* text, int swfVersion, double noNumber)
 {
     double number;
     if (swfVersion >= 6 && ParseRadixNumber(text, number))
         return number;
     if (ParseDecimalNumber(text, false, number))
         return number;
-    return swfVersion < 6 ? 0 : GetNaN();
+    return noNumber;
 }
 
 double ScriptValues::ToNumber(const ScriptValue& value)
+{
+    return value.IsNumber() ? value.GetNumber() : Convert(value, m_player.GetSwfVersion() < 6 ? 0 : GetNaN());
+}
+
+double ScriptValues::ToNumberOrNaN(const ScriptValue& value)
+{
+    return Convert(value, GetNaN());
+}
+
+double ScriptValues::Convert(const ScriptValue& value, double noNumber)
 {
     switch (value.GetKind()) {
     case ScriptValue::kInteger:
@@ -62,15 +72,15 @@ double ScriptValues::ToNumber(const ScriptValue& value)
     case ScriptValue::kString:
     case ScriptValue::kName: {
         char* text = value.CopyStringText();
-        const double number = TextToNumber(text, m_player.GetSwfVersion());
+        const double number = TextToNumber(text, m_player.GetSwfVersion(), noNumber);
         FixedFree(text);
         return number;
     }
     default: {
         ScriptValue primitive;
         if (value.IsObject() && ToPrimitive(value, primitive, 1) && !primitive.IsClipRef())
-            return ToNumber(primitive);
-        return m_player.GetSwfVersion() < 6 ? 0 : GetNaN();
+            return Convert(primitive, noNumber);
+        return noNumber;
     }
     }
 }

@@ -19,7 +19,8 @@ public:
     {
     }
 
-    double ToNumber(const ScriptValue& value);
+    double ToNumber(const ScriptValue& value); // what is none counts as 0 in the sums of content below version 6
+    double ToNumberOrNaN(const ScriptValue& value);
     int32_t ToInteger(const ScriptValue& value);
     bool ToBoolean(const ScriptValue& value);
     char* ToString(const ScriptValue& value); // for the caller to FixedFree
@@ -48,6 +49,8 @@ public:
     bool ReadRectangleObject(const ScriptValue& value, IntRect& out);
 
 private:
+    double Convert(const ScriptValue& value, double noNumber);
+
     CorePlayer& m_player;
 };
 
