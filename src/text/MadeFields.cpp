@@ -102,7 +102,7 @@ void GetTextExtent(NativeCallRecord* call, const TextFormatData& format)
 
     const int version = field->GetSwfVersion();
     const auto shown = [version](double pixels) { return version < 8 ? std::trunc(pixels) : pixels; };
-    const auto pixels = [&](int32_t length) { return shown(version < 7 ? length : field->ToFieldPixels(length)); };
+    const auto pixels = [&](int32_t length) { return shown(field->ToFieldPixels(length)); };
     const double width = pixels(field->TextWidth()), height = pixels(field->TextHeight());
     RichEdit::LineMetrics line = {};
     field->GetLineMetrics(0, line);
