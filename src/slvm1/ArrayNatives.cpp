@@ -139,14 +139,16 @@ void Splice(NativeCallRecord* call, ScriptObject* array)
             return;
         deleted = std::min(given, deleted);
     }
-    if (deleted > kMaxArrayWork)
+    if (deleted > kMaxArrayWork || (array->GetKind() != ScriptObject::kArray && length > kMaxArrayWork))
         return;
+    const int inserted = std::max(call->argumentCount - 2, 0);
     ScriptObject* removed = player.classes.NewArray();
     AppendElements(removed, array, start, start + deleted);
     array->ShiftElements(-deleted, start);
-    array->ShiftElements(std::max(call->argumentCount - 2, 0), start);
-    for (int i = 2; i < call->argumentCount; i++)
-        array->SetElement(start + i - 2, call->arguments[i]);
+    array->ShiftElements(inserted, start);
+    for (int i = 0; i < inserted; i++)
+        array->SetElement(start + i, call->arguments[i + 2]);
+    array->SetLength(length - deleted + inserted, true);
     call->result = ScriptValue::FromObject(removed);
 }
 
