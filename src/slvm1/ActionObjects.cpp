@@ -82,8 +82,10 @@ void ActionRun::DefineLocal2()
             locals->SetMember(name, ScriptValue(), kDontDelete);
         return;
     }
-    ScriptValue found;
-    if (!m_player.variables.GetVariable(Target(), name, found))
+    // What everybody shares is no variable of the movie: "var date;" isn't the class Date.
+    ScriptValue found, scope;
+    const bool isThere = m_player.variables.FindVariable(Target(), name, found, &scope);
+    if (!isThere || (scope.IsObject() && scope.GetObject() == m_player.classes.GetGlobalObject()))
         m_player.variables.SetVariable(Target(), name, ScriptValue());
 }
 
@@ -192,9 +194,10 @@ void ActionRun::Delete(bool hasObject)
     ScriptThread* target = Target();
     if (!target)
         target = m_player.movies.HomeOf(m_entry->clip);
-    ScriptObject* object = hasObject ? m_values.ToObject(Pop()) : nullptr;
+    const ScriptValue owner = hasObject ? Pop() : ScriptValue();
+    ScriptObject* object = owner.IsObject() || owner.IsClipRef() ? m_values.ToObject(owner) : nullptr;
     // Old content deletes variables with whatever stands in front of the name.
-    const bool isVariable = !hasObject || (!object && target && target->GetSwfVersion() < 7);
+    const bool isVariable = !hasObject || (!object && m_frame->swfVersion < 7);
     const bool deleted
         = isVariable ? m_player.variables.DeleteVariable(target, name) : object && DeleteMember(object, name);
     PushValue(ScriptValue::FromBoolean(deleted));
