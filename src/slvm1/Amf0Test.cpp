@@ -55,7 +55,7 @@ TEST(Amf0Serializer, ValuesComeBackAsTheyWere)
             "var deep = {}; for (var i = 0; i < 300; i++) deep = {d: deep}; trace(amf(deep));"
             "function Base() {} Base.prototype.x = 1; Base.prototype.y = 2; var own = new Base(); own.x = 3;"
             "var sent = amf(own); trace(sent.x + ' ' + sent.y);"
-            "Date = function () { return {}; }; trace(typeof amf(d));"),
+            "_global.Date = function () { return {}; }; trace(typeof amf(d));"),
         "003FF8000000000000 0101 0200026162 050606\n"
         "0300016103000009000009 080000000100013000401C000000000000000009 0A0000000100401C000000000000\n"
         "1text1,two,3trueundefined3true\n"
