@@ -1,6 +1,7 @@
 #include "player/script/ScriptVariables.h"
 
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/DisplayProperties.h"
 #include "player/script/ScriptCalls.h"
@@ -9,6 +10,7 @@
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
 
+#include <algorithm>
 #include <cstring>
 
 // ---- Members
@@ -103,6 +105,17 @@ bool ScriptVariables::GetMemberByName(ScriptObject* object, const char* name, Sc
     return GetMember(object, m_player.values.MakeName(name), out, kNoResolve | kNoClipMembers);
 }
 
+// Whether a clip with a method of that name is used as a button.
+static bool IsButtonHandler(const CorePlayer& player, const ScriptValue& name)
+{
+    ScriptString& text = *name.GetString();
+    if (text.Length() < 2 || (text.GetBuffer(nullptr)[0] | 0x20) != 'o')
+        return false;
+    const ScriptValue* const handlers = player.machine.known.handlers;
+    return std::any_of(handlers + kEventPress, handlers + kEventDragOut + 1,
+        [&](const ScriptValue& handler) { return player.variables.SameNames(name, handler); });
+}
+
 void ScriptVariables::SetMember(ScriptObject* object, const ScriptValue& name, const ScriptValue& value)
 {
     SuperObject* const super = object ? object->AsSuper() : nullptr;
@@ -128,6 +141,11 @@ void ScriptVariables::SetMember(ScriptObject* object, const ScriptValue& name, c
         SetAbove(*super, *object, name, value);
     else
         object->SetMember(name, value);
+    if (clip && clip->node && IsButtonHandler(m_player, name)) { // the mouse may rest on it
+        DisplayContext* const display = DisplayContext::Of(clip->node);
+        display->changedUnderMouse = true;
+        display->ResetMouseHitCache();
+    }
 }
 
 bool ScriptVariables::SameNames(const ScriptValue& a, const ScriptValue& b) const
