@@ -51,7 +51,6 @@ RichEdit::RichEdit(SObject* node)
     m_autoSize = m_flags & kAutoSize ? AutoSize::left : AutoSize::none;
     TellDisplay();
     ReadDefaults(definition);
-    m_lastWordWrap = m_flags & kWordWrap;
     if (m_flags & kHtml)
         SetHtml(definition.text.Text());
     else
@@ -546,6 +545,8 @@ void RichEdit::SetFlags(uint32_t bits, bool on)
 {
     const uint32_t before = m_flags;
     m_flags = on ? m_flags | bits : m_flags & ~bits;
+    if ((m_flags ^ before) & kWordWrap)
+        m_wrapChanged = true;
     if ((m_flags ^ before) & (kUseOutlines | kPassword)) {
         m_widthsChanged = true;
         TellDisplay();

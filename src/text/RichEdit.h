@@ -418,7 +418,7 @@ private:
     void MeasureWidths();
     void ForgetPlaces();
     int FindLineAtY(int32_t y, int32_t& top, bool& isInside);
-    bool ToLayout(double x, double y, int32_t& outX, int32_t& outY);
+    bool ToLayout(double x, double y, int32_t& outX, int32_t& outY); // false: no text is seen there
 
     // Pictures
     void PlaceImages(int end, int64_t top);
@@ -450,11 +450,24 @@ private:
         bool toRight;
         bool isWord = false;
     };
+    // Where a wrapped line ends, the next one begins: one index, but two places for the caret.
+    struct CaretPlace {
+        CaretPlace(int index, bool endsLine = false)
+            : index(index)
+            , endsLine(endsLine)
+        {
+        }
+        int index;
+        bool endsLine;
+    };
+    int CaretLine() const; // that the caret is seen in
+    CaretPlace LineEnd(int line) const;
+    CaretPlace PlaceOnLine(int line, int column) const;
     int PlaceBeside(int line, int64_t x, int index, Step step);
     int CaretBeside(int index, Step step); // in text with directions
     int SelectionEdge(bool toRight);
     void MoveCaret(Move move, bool extends);
-    void SetCaret(int index, bool extends);
+    void SetCaret(CaretPlace place, bool extends);
     void DeleteAt(int start, int end);
     int FilterTyped(const char16_t* units, int count, char16_t* out);
     bool RunCommand(const KeyEventRecord& key);
@@ -465,7 +478,7 @@ private:
     FieldObjectHooks* RichObject() const;
     IntPoint ToLayoutPoint(int x, int y) const;
     bool IsInCharacter(int index) const;
-    int CharAtPoint(IntPoint point);
+    CaretPlace PlaceAtPoint(IntPoint point);
     void SelectUnits(int from, int to);
     void Press(IntPoint point, int clickCount);
     void DragSelection(IntPoint point);
@@ -509,6 +522,7 @@ private:
     ParagraphFormat m_defaultParaFormat;
     bool m_hasCaretFormat = false;
     bool m_followsTyping = false; // the caret stands behind the letter before it
+    bool m_endsLine = false;      // the caret stands at a line's end, not where the next one begins
     bool m_lacksKeyboard = false; // another field or window has it
     bool m_wasSet = false;
     CountedPointer<CountedGCObject> m_styleSheet;
@@ -546,7 +560,7 @@ private:
     bool m_inverseValid = true;
     bool m_frameChanged = false;
     bool m_widthsChanged = false; // of the same text
-    bool m_lastWordWrap = false;
+    bool m_wrapChanged = false;   // since the lines were laid out
     AutoSize m_autoSize = AutoSize::none;
     bool m_autoSized = false; // since the last layout
     int m_scroll = 0;

@@ -44,8 +44,7 @@ bool RichEdit::CheckTransform()
     }
     const bool moved = place.tx != m_deviceMatrix.tx || place.ty != m_deviceMatrix.ty;
     const bool scaled = m_widthsChanged || !IsSameScale(place, m_deviceMatrix);
-    const bool wraps = m_flags & kWordWrap;
-    if (!moved && !scaled && !m_frameChanged && !m_textArea.IsEmpty() && wraps == m_lastWordWrap)
+    if (!moved && !scaled && !m_frameChanged && !m_textArea.IsEmpty() && !m_wrapChanged)
         return false;
     const bool resized = std::exchange(m_frameChanged, false);
     m_widthsChanged = false;
@@ -79,15 +78,13 @@ bool RichEdit::IsOnPaper() const
 
 void RichEdit::SetTextArea(const IntRect& area, bool scaled)
 {
-    const bool wraps = m_flags & kWordWrap;
     const bool isOtherWidth
-        = scaled || m_textArea.IsEmpty() || area.Width() != m_textArea.Width() || wraps != m_lastWordWrap;
+        = std::exchange(m_wrapChanged, false) || scaled || m_textArea.IsEmpty() || area.Width() != m_textArea.Width();
     const bool moved = area.xmin != m_textArea.xmin || area.ymin != m_textArea.ymin;
     if (!isOtherWidth && !moved && area.Height() == m_textArea.Height())
         return;
     const bool keepsPlaces = !isOtherWidth && area.xmin == m_textArea.xmin;
     m_textArea = area;
-    m_lastWordWrap = wraps;
     if (isOtherWidth || GetSwfVersion() <= 7 || HasImages())
         Reflow();
     if (!keepsPlaces)
@@ -252,7 +249,7 @@ void RichEdit::PaintField(const IntRect& box, bool withText)
     const Paint paint = { isFocused, HasSelection() && m_composition.IsEmpty() && (isFocused || alwaysShowSelection),
         std::min(m_selection.start, m_selection.end), std::max(m_selection.start, m_selection.end) };
     const bool hasCaret = IsEditable() && !(m_flags & kNoCaret) && isFocused && !m_lacksKeyboard && !HasSelection();
-    const int caretLine = hasCaret ? LineOf(m_selection.end) : -1;
+    const int caretLine = hasCaret ? CaretLine() : -1;
     int32_t y = m_textArea.ymin;
     const int first = isOnPaper ? LineOf(m_onPaper.start) : m_scroll;
     for (int i = first; i < m_lines.Count() && y < m_textArea.ymax; i++) {
@@ -385,8 +382,9 @@ void RichEdit::PaintClauses(int index, int32_t y)
 void RichEdit::PaintCaret(int index, int32_t y)
 {
     const EditLine& line = m_lines[index];
-    const int32_t x
-        = std::clamp(CaretX(index, m_selection.end - line.start) - m_hscroll, m_textArea.xmin, m_textArea.xmax);
+    // The blanks at a wrapped line's end may reach out of the field.
+    const int32_t right = std::max(m_textArea.xmax - Pixel(), m_textArea.xmin);
+    const int32_t x = std::clamp(CaretX(index, m_selection.end - line.start) - m_hscroll, m_textArea.xmin, right);
     const TextFormatRecord* last
         = line.count > 0 ? m_charFormats.Get(int(m_text[line.start + line.count - 1].charFormat)) : nullptr;
     const uint32_t color = GetSwfVersion() >= 9 || !last ? currentFormat.color : last->color;

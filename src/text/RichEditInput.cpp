@@ -527,6 +527,8 @@ void RichEdit::NotifyScroll(uint32_t, bool* changed)
     int32_t now[4];
     {
         const Operation measuring(*this);
+        if (m_frameChanged || m_wrapChanged)
+            CheckTransform(); // the lines that fit are others
         const int32_t values[] = { m_scroll, CalcMaxScrollV(), m_hscroll, CalcMaxScrollH() };
         std::copy(std::begin(values), std::end(values), now);
         m_scrollChanged = false;

@@ -19,9 +19,9 @@ int32_t RichEdit::ToDevice(int32_t twips, bool vertical) const
     const bool exact = (m_swfVersion >= 8 && m_player->IsSwf8OrLater()) || twips < 1 || twips > kShortLength;
     if (exact)
         return Clamp(RoundToInt(float(double(twips) * factor)));
-    // Matrices of old content end at their 65536ths. Of a 20th that leaves so little less that
-    // whole pixels would lose one.
-    return Clamp(TruncateToInt(double(twips) * (factor + 1.0 / 65536)));
+    // Matrices of old content end at their 65536ths. Of a 20th that leaves so little less that whole pixels would
+    // lose one, also when it is enlarged.
+    return Clamp(TruncateToInt(double(twips) * factor * (1 + 20.0 / 65536)));
 }
 
 double RichEdit::ToFieldPixels(int32_t length) const
@@ -509,7 +509,7 @@ bool RichEdit::GetCharBounds(int index, IntRect& out, bool atEnd)
 {
     if (index < 0 || index > m_text.Count() || (index == m_text.Count() && !atEnd))
         return false;
-    const int line = LineOf(index);
+    const int line = atEnd && index == m_selection.end ? CaretLine() : LineOf(index);
     if (line < m_scroll || line > m_scroll + VisibleLineCount())
         return false;
     int64_t y = m_textArea.ymin;
@@ -531,10 +531,10 @@ bool RichEdit::GetCharBounds(int index, IntRect& out, bool atEnd)
 
 bool RichEdit::ToLayout(double x, double y, int32_t& outX, int32_t& outY)
 {
-    const bool isNew = GetSwfVersion() >= 9;
-    outX = Clamp(int64_t(ToDevice(Clamp(TruncateToInt((x + (isNew ? 1 : -1)) * 20)))) + m_textArea.xmin);
-    outY = Clamp(int64_t(ToDevice(Clamp(TruncateToInt((y + (isNew ? -1 : -2)) * 20)), true)) + m_textArea.ymin);
-    return !m_textArea.IsEmpty() && m_textArea.ContainsPoint({ outX, outY });
+    const IntPoint point = ToLayoutPoint(TruncateToInt(x * 20), TruncateToInt(y * 20));
+    outX = Clamp(int64_t(point.x) + m_hscroll);
+    outY = point.y;
+    return !m_textArea.IsEmpty() && m_textArea.ContainsPoint(point);
 }
 
 // The visible line there, else the last visible one; top is where it begins.

@@ -17,7 +17,7 @@
 
 void RichEdit::MoveSelection(int start, int end)
 {
-    m_followsTyping = false;
+    m_followsTyping = m_endsLine = false;
     const Selection next = { std::clamp(start, 0, m_text.Count()), std::clamp(end, 0, m_text.Count()) };
     if (next.start == m_selection.start && next.end == m_selection.end)
         return;
@@ -58,7 +58,7 @@ void RichEdit::TakeCaretFormat()
     if (version < 9 || (HasSelection() && !m_mouse.isSelecting))
         index -= version >= 8 && m_mouse.isSelecting;
     else
-        index -= index > m_lines[LineOf(index)].start;
+        index -= index > m_lines[CaretLine()].start;
     if (index < 0 || index >= m_text.Count() || !FormatAt(index).imageHtml.IsEmpty())
         return;
     if (version >= 11 && !m_hasCaretFormat) {
@@ -78,7 +78,7 @@ static int32_t RoundUp(int32_t length, int32_t step)
 
 void RichEdit::ScrollCaretIntoView()
 {
-    const int line = LineOf(m_selection.end);
+    const int line = CaretLine();
     const int visible = VisibleLineCount();
     if (line < m_scroll)
         SetScroll(line);
@@ -174,9 +174,40 @@ bool RichEdit::IsInCharacter(int index) const
         && tle_is_in_cluster(index, m_text.Count(), [this](int at) { return m_text[at].character; });
 }
 
-void RichEdit::SetCaret(int index, bool extends)
+int RichEdit::CaretLine() const
 {
-    MoveSelection(extends ? m_selection.start : index, index);
+    const int line = LineOf(m_selection.end);
+    const bool isWrapped = line > 0 && m_lines[line].start == m_selection.end && !IsParagraphEnd(m_selection.end - 1);
+    return m_endsLine && isWrapped ? line - 1 : line;
+}
+
+RichEdit::CaretPlace RichEdit::LineEnd(int line) const
+{
+    const int end = m_lines[line].start + m_lines[line].count;
+    if (m_lines[line].count > 0 && IsParagraphEnd(end - 1))
+        return end - 1;
+    return { end, true };
+}
+
+RichEdit::CaretPlace RichEdit::PlaceOnLine(int line, int column) const
+{
+    if (line < 0)
+        return 0;
+    if (line >= m_lines.Count())
+        return m_text.Count();
+    const CaretPlace end = LineEnd(line);
+    const int index = m_lines[line].start + column;
+    const int whole = index < end.index && IsInCharacter(index) ? Neighbour(index, 1) : index;
+    return whole < end.index ? CaretPlace(whole) : end;
+}
+
+void RichEdit::SetCaret(CaretPlace place, bool extends)
+{
+    const int line = CaretLine();
+    MoveSelection(extends ? m_selection.start : place.index, place.index);
+    m_endsLine = place.endsLine;
+    if (CaretLine() != line)
+        LookChanges();
     TakeCaretFormat();
     ScrollCaretIntoView();
 }
@@ -226,7 +257,7 @@ int RichEdit::PlaceBeside(int line, int64_t x, int index, Step step)
 int RichEdit::CaretBeside(int index, Step step)
 {
     const auto edge = [](bool isRight) { return isRight ? INT32_MAX : INT32_MIN; };
-    const int line = LineOf(index);
+    const int line = CaretLine();
     const int beside = PlaceBeside(line, CaretX(line, index - m_lines[line].start), index, step);
     if (beside >= 0)
         return beside;
@@ -252,18 +283,8 @@ int RichEdit::SelectionEdge(bool toRight)
 void RichEdit::MoveCaret(Move move, bool extends)
 {
     const int caret = m_selection.end;
-    const int line = LineOf(caret);
+    const int line = CaretLine();
     const int column = caret - m_lines[line].start;
-    const auto onLine = [&](int other) {
-        if (other < 0)
-            return 0;
-        if (other >= m_lines.Count())
-            return m_text.Count();
-        const int start = m_lines[other].start;
-        const int end = start + m_lines[other].count;
-        const int index = std::min(start + column, IsParagraphEnd(end - 1) && end > start ? end - 1 : end);
-        return IsInCharacter(index) ? Neighbour(index, 1) : index;
-    };
     switch (move) {
     case Move::left:
     case Move::right: {
@@ -285,25 +306,22 @@ void RichEdit::MoveCaret(Move move, bool extends)
         break;
     }
     case Move::up:
-        SetCaret(onLine(line - 1), extends);
+        SetCaret(PlaceOnLine(line - 1, column), extends);
         break;
     case Move::down:
-        SetCaret(onLine(line + 1), extends);
+        SetCaret(PlaceOnLine(line + 1, column), extends);
         break;
     case Move::lineStart:
         SetCaret(m_lines[line].start, extends);
         break;
-    case Move::lineEnd: {
-        const int end = m_lines[line].start + m_lines[line].count;
-        SetCaret(m_lines[line].count > 0 && IsParagraphEnd(end - 1) ? end - 1 : end, extends);
+    case Move::lineEnd:
+        SetCaret(LineEnd(line), extends);
         break;
-    }
     case Move::pageUp:
     case Move::pageDown: {
         const int lines = VisibleLineCount() * (move == Move::pageUp ? -1 : 1);
         SetScroll(m_scroll + lines);
-        const int target = std::clamp(line + lines, 0, m_lines.Count() - 1);
-        SetCaret(line + lines < 0 ? 0 : onLine(target), extends);
+        SetCaret(PlaceOnLine(std::min(line + lines, m_lines.Count() - 1), column), extends);
         break;
     }
     }
@@ -350,17 +368,17 @@ IntPoint RichEdit::ToLayoutPoint(int x, int y) const
     return UsesOutlines() ? point : MatrixTransformPoint(m_deviceMatrix, point);
 }
 
-int RichEdit::CharAtPoint(IntPoint point)
+RichEdit::CaretPlace RichEdit::PlaceAtPoint(IntPoint point)
 {
     int line, column;
     PointToLineColumn(point, true, line, column);
-    const int index = m_lines[line].start + column;
-    return IsInCharacter(index) ? Neighbour(index, 1) : index;
+    return PlaceOnLine(line, column);
 }
 
 void RichEdit::Press(IntPoint point, int clickCount)
 {
-    const int at = CharAtPoint(point);
+    const CaretPlace place = PlaceAtPoint(point);
+    const int at = place.index;
     m_mouse.unit = std::clamp(clickCount - 1, 0, 2);
     m_mouse.isSelecting = true;
     if (m_mouse.unit > 0) {
@@ -379,7 +397,7 @@ void RichEdit::Press(IntPoint point, int clickCount)
     m_mouse.anchor = at;
     m_mouse.wasInSelection = HasSelection() && at >= m_selection.First() && at < m_selection.Last();
     if (!m_mouse.wasInSelection)
-        SetCaret(at, false);
+        SetCaret(place, false);
 }
 
 // Outside, the text moves under the mouse, a step at a time.
@@ -400,7 +418,9 @@ void RichEdit::DragSelection(IntPoint point)
             SetHScroll(m_hscroll + step);
     }
     m_mouse.wasInSelection = false;
-    SelectUnits(m_mouse.anchor, CharAtPoint(point));
+    const CaretPlace place = PlaceAtPoint(point);
+    SelectUnits(m_mouse.anchor, place.index);
+    m_endsLine = place.endsLine && m_selection.end == place.index;
 }
 
 bool RichEdit::FollowRestingMouse(CorePlayer& player)
@@ -422,7 +442,7 @@ bool RichEdit::FollowRestingMouse(CorePlayer& player)
 // it was in that text, whose cursor is the input method's.
 bool RichEdit::EndsComposition(IntPoint point)
 {
-    const int at = CharAtPoint(point);
+    const int at = PlaceAtPoint(point).index;
     if (at >= m_composition.start && at <= m_composition.end)
         return false;
     if (WindowHooks* const window = WindowHooks::Of(m_node->GetDisplay()->stageHost))
@@ -480,7 +500,7 @@ bool RichEdit::HandleMouse(int x, int y, int kind, int clickCount)
     if (m_mouse.wasInSelection) {
         const Operation operation(*this);
         m_mouse.wasInSelection = false;
-        SetCaret(CharAtPoint(point), false);
+        SetCaret(PlaceAtPoint(point), false);
     }
     return false;
 }

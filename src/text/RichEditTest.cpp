@@ -476,6 +476,73 @@ TEST(RichEdit, KeysGoByWhatIsSeen)
     }
 }
 
+// Where a wrapped line ends the next one begins, but the caret stands at one of the two.
+TEST(RichEdit, TheCaretStaysInItsWrappedLine)
+{
+    constexpr int kShift = 512, kLineHeight = 1000;
+    const TextField text = { .flags = RichEdit::kMultiline | RichEdit::kWordWrap, .text = "ab cd ef ghijk" };
+    const TwipsRect bounds = { 0, 80 + 6 * ShownField::kWidth, 0, 8000 };
+    const struct {
+        const char* name;
+        int start;
+        std::vector<int> keys;
+        int end, line;
+    } cases[] = {
+        { "End", 1, { kKeyEnd }, 6, 0 },
+        { "End, End", 1, { kKeyEnd, kKeyEnd }, 6, 0 },
+        { "End, Home", 1, { kKeyEnd, kKeyHome }, 0, 0 },
+        { "to a shorter line", 5, { kKeyDown }, 9, 1 },
+        { "on from there", 5, { kKeyDown, kKeyDown }, 12, 2 },
+        { "and back", 14, { kKeyUp }, 9, 1 },
+        { "from there to the left", 5, { kKeyDown, kKeyLeft }, 8, 1 },
+        { "the last line", 10, { kKeyEnd }, 14, 2 },
+        { "selecting", 1, { kKeyEnd + kShift, kKeyHome + kShift }, 0, 0 },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ShownField field(text, bounds);
+        ASSERT_EQ(field.Lines(), "ab cd |ef |ghijk");
+        field.edit->SetSelection(c.start, c.start);
+        bool isOther = false;
+        for (const int key : c.keys)
+            field.edit->OnKey({ .code = key % kShift, .special = true, .shift = key >= kShift }, isOther);
+        EXPECT_EQ(field.edit->GetSelection().end, c.end);
+        IntRect caret;
+        ASSERT_TRUE(field.edit->GetCharBounds(c.end, caret, true));
+        EXPECT_EQ(caret.ymin / kLineHeight, c.line);
+    }
+
+    // A click behind a line's end stays there, too.
+    ShownField field(text, bounds);
+    field.edit->HandleMouse(2900, 1500, 0, 1);
+    EXPECT_EQ(field.edit->GetSelection().end, 9);
+    bool isOther = false;
+    field.edit->OnKey({ .code = kKeyHome, .special = true }, isOther);
+    EXPECT_EQ(field.edit->GetSelection().end, 6);
+}
+
+TEST(RichEdit, FindsTheLetterThatIsSeenThere)
+{
+    ShownField field({ .text = "abcdefgh" }, Wide(6));
+    for (const int scrolled : { 0, 1 }) {
+        field.edit->SetHScroll(scrolled * ShownField::kWidth);
+        for (int i = 0; i < 5; i++)
+            EXPECT_EQ(field.edit->GetCharIndexAtPoint((40 + (i + 0.5) * ShownField::kWidth) / 20, 20), i + scrolled);
+    }
+    EXPECT_EQ(field.edit->GetLineIndexAtPoint(10, 3), 0);
+    EXPECT_EQ(field.edit->GetLineIndexAtPoint(10, 1), -1) << "the margin";
+}
+
+TEST(RichEdit, WrapsWhatWasSetWhileItDidNot)
+{
+    ShownField field({ .flags = RichEdit::kWordWrap, .text = "a" }, Wide(4));
+    field.edit->SetFlags(RichEdit::kWordWrap, false);
+    field.edit->SetText("abc def");
+    field.edit->SetFlags(RichEdit::kWordWrap, true);
+    field.edit->CheckTransform();
+    EXPECT_EQ(field.Lines(), "abc |def");
+}
+
 TEST(RichEdit, LettersStayJoinedWhereTheFormatChanges)
 {
     struct JoinedText : TypewriterText {
@@ -645,8 +712,14 @@ TEST(RichEdit, WholePixelsStayWhole)
 {
     for (const int version : { 6, 7, 8, 10 }) {
         const ShownField field({ .text = "a" }, Wide(4), version, false);
-        for (const int pixels : { 1, 9, 12, 500 })
-            EXPECT_EQ(field.edit->ToDevice(pixels * 20, true), pixels) << version;
+        for (const int scale : { 1, 2, 3 }) {
+            Matrix2D matrix = field.node->matrix;
+            MatrixSet(matrix, scale, 0, 0, scale, 0, 0);
+            field.node->SetMatrix(matrix);
+            field.edit->CheckTransform();
+            for (const int pixels : { 1, 9, 12, 500 })
+                EXPECT_EQ(field.edit->ToDevice(pixels * 20, true), pixels * scale) << version;
+        }
     }
 }
 
