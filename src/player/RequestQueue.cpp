@@ -401,6 +401,10 @@ void RequestQueue::AddLink(SObject* object, const char* url, const char* target)
     request->movie = object ? ScriptPlayer::Around(object) : m_player.RootMovie();
     if (request->movie)
         request->context = request->movie->rootMovie->context;
+    // The functions and clips that it names are those of the clip that the text lies in.
+    ScriptThread* const clip = object ? ScriptThread::Of(ScriptTargets::HolderOf(object)) : nullptr;
+    if (clip && !clip->IsSl3())
+        request->movie = clip;
     if (!Add(request))
         delete request;
 }

@@ -161,7 +161,7 @@ void GetFocus(NativeCallRecord* call, const DisplayContext& display)
 
 bool MayTakeFocus(SObject* node)
 {
-    if (node->kind == kKindButton || node->kind == kKindEditText)
+    if (node->kind == kKindButton || node->kind == kKindEditText || node->IsButtonLike())
         return true;
     const bool isClip = node->kind == kKindSprite || node->kind == kKindRootMovie;
     return isClip && (GetNodeSwitch(*node, "tabEnabled", false) || GetNodeSwitch(*node, "focusEnabled", false));

@@ -214,9 +214,11 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
         beginFill(0); lineTo(100, 0); lineTo(100, 100); lineTo(0, 100); endFill();
         function hear(what) { trace(name + ' ' + what + ' ' + Math.round(_xmouse)); }
         onMouseDown = function () { hear('down'); };
-        onKeyDown = function () { hear('key ' + Key.getCode()); };
         Mouse.addListener({onMouseUp: function () { hear('up'); }});
-        Key.addListener({onKeyUp: function () { hear('key up'); }});
+        Key.addListener({
+            onKeyDown: function () { hear('key ' + Key.getCode()); },
+            onKeyUp: function () { hear('key up'); }
+        });
     )";
     Start(std::string("name = 'host'; holder._x = 200;") + kListens);
     LoadFrom("http://stranger/movie.swf", std::string("name = 'guest';") + kListens);
@@ -231,8 +233,8 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
             m_player->calls.BroadcastEvent("Mouse", isDown ? "onMouseDown" : "onMouseUp", nullptr, 0, true);
         }
         input.keyRecord.scriptKeyCode = 65;
-        input.DispatchClipEvents(1u << kEventKeyDown, true);
-        m_player->calls.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
+        for (const char* const event : { "onKeyDown", "onKeyUp" })
+            m_player->calls.BroadcastEvent("Key", event, nullptr, 0, true);
         return ScriptedPlayer::TakeTraces();
     };
     EXPECT_EQ(use(50, 50), "host down 50\nhost up 50\nhost key 65 50\nhost key up 50\n");

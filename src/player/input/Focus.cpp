@@ -12,6 +12,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
 
+#include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "display/node/StackSpace.h"
 
@@ -144,6 +145,11 @@ void DisplayContext::MoveFocusByKey(SObject* node)
     {
         // The key was meant for who had the focus, who takes it back otherwise.
         const UserEvent event(*m_player, m_player->GetRootSecurityContext());
+        // What is typed next replaces the text, unless a handler of the focus selects something else.
+        if (EditTextHooks* const field = node->GetEditText()) {
+            bool isOtherText;
+            field->OnKey({ .code = kKeySelectAll, .special = true }, isOtherText);
+        }
         SetFocus(node, 0, 0);
     }
     if (focusNode != node) // a handler has moved it on

@@ -4,9 +4,12 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
+#include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
+#include "player/script/ScriptVariables.h"
 #include "slvm1/ActionTargetScope.h"
 
 #include "display/SObject.h"
@@ -291,6 +294,28 @@ bool ScriptThread::HandleKeyPress(int keyCode)
     return QueueClipActions(1u << kEventKeyPress, keyCode, player->machine.frameList);
 }
 
+// A clip's own methods for keys are for what has the focus. Whoever wants all keys listens to Key, and then hears each
+// once, also with the focus.
+static bool HearsKeys(ScriptThread& clip)
+{
+    CorePlayer& player = *clip.player;
+    const DisplayContext* const display = DisplayContext::Of(clip.node);
+    if (!clip.scriptObject || !display || display->GetFocusNode() != clip.node)
+        return false;
+    const EnterSecurityContext own(clip.scriptObject);
+    ScriptValue key, listeners, listener;
+    player.variables.GetMemberByName(player.classes.GetGlobalObject(), "Key", key);
+    if (key.IsObject())
+        player.variables.GetMemberByName(key.GetObject(), "_listeners", listeners);
+    const int count = listeners.IsObject() ? listeners.GetObject()->GetLength() : 0;
+    for (int i = 0; i < count; i++) {
+        listeners.GetObject()->GetElement(i, listener);
+        if (listener.IsClipRef() && listener.GetClipRef()->GetClip() == &clip)
+            return false;
+    }
+    return true;
+}
+
 bool ScriptThread::HandleClipEvent(uint32_t flag)
 {
     constexpr uint32_t kConstructEvents = 1u << kEventInitialize | 1u << kEventConstruct;
@@ -300,8 +325,9 @@ bool ScriptThread::HandleClipEvent(uint32_t flag)
     ActionList* list = constructs ? player->machine.constructList : player->machine.frameList;
     bool queued = QueueClipActions(flag, 0, list);
     const int event = __builtin_ctz(flag);
+    const bool isKey = event == kEventKeyDown || event == kEventKeyUp;
     // A class whose constructor still has to run may bring the method for load.
-    if (event == kEventLoad || (!constructs && HasMethod(event))) {
+    if (event == kEventLoad || (!constructs && HasMethod(event) && (!isKey || HearsKeys(*this)))) {
         list->PushAction(this, event);
         queued = true;
     }
