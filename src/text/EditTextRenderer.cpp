@@ -325,7 +325,7 @@ void EditTextRenderer::DrawGlyph(int glyph, int32_t x, int32_t baseline, RFillSt
     if (isWhole) {
         ShapeParser parser(player, m_field.GetNode(), font->font.data, offset, font->font.length, place);
         parser.SetFill(fill);
-        isWhole = BuildShapeEdges(parser, { false, false });
+        isWhole = BuildShapeEdges(parser, { .readStyles = false, .windingFill = true });
     }
     if (!isWhole)
         player->ReportCorruptSwf(m_field.GetMovie());

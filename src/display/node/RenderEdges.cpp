@@ -353,7 +353,8 @@ bool GlyphBuilder::AddShape(const StaticGlyphInfo& glyph)
     }
     ShapeParser parser(node->GetPlayer(), node, font.font.data, offset, font.font.length, glyph.matrix);
     parser.SetFill(fill);
-    BuildShapeEdges(parser, { .readStyles = false });
+    // Letters may reach over one another.
+    BuildShapeEdges(parser, { .readStyles = false, .windingFill = true });
     return true;
 }
 

@@ -132,6 +132,12 @@ static CharString FontKey(const CharacterDef& character)
     return FontKey(name.Text(), name.Length(), style);
 }
 
+// Fields need the measures of letters; static texts, whose letters have their places, need none.
+static bool ServesFields(const CharacterDef& font)
+{
+    return font.tagCode == kTagDefineFont4 || (font.font.glyphCount > 0 && (font.font.flags & kFontHasLayout));
+}
+
 void ScriptPlayer::AddFont(CharacterDef* font)
 {
     const FontData& data = font->font;
@@ -141,8 +147,10 @@ void ScriptPlayer::AddFont(CharacterDef* font)
     if (!table)
         table = new ChainHashTable(15, HashText, SameText);
     const CharString key = FontKey(*font);
-    // The first font of a name counts.
-    if (!table->Lookup(uintptr_t(key.Text())))
+    // The first font of a name counts, and before it one that serves fields.
+    uintptr_t known = 0;
+    if (!table->Lookup(uintptr_t(key.Text()), &known)
+        || (ServesFields(*font) && !ServesFields(*reinterpret_cast<const CharacterDef*>(known))))
         table->Insert(uintptr_t(KeepText(key)), uintptr_t(font));
 }
 
