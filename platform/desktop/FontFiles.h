@@ -15,6 +15,9 @@ struct FontFile {
 // character: one that the font must have; 0 for any, which is found when there are fonts at all.
 std::optional<FontFile> FindFontFile(const LOGFONTW& font, char32_t character);
 
+// Whether it is a picture by itself. These come from fonts of coloured pictures, if there are any.
+bool IsEmoji(char32_t character);
+
 // The family itself, the one that takes its place with the same widths, or for families
 // that exist for the sake of a script one that has the script.
 bool HasFontFamily(const LOGFONTW& font);

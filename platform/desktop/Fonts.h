@@ -40,11 +40,14 @@ public:
 
     // The faces that serve the font, its own first. Null without fonts.
     size_t FaceOf(char32_t character);
+    // The same whatever came before it, so that all of a joined emoji's parts come from one face.
+    size_t FaceOfEmoji(char32_t character);
     FontFace* GetFace(size_t face) const { return face < m_faces.size() ? m_faces[face].get() : nullptr; }
     static GlyphName NameOf(size_t face, uint32_t index) { return GlyphName(face + 1) << 32 | index; }
 
 private:
     void Measure();
+    size_t AddFace(std::shared_ptr<FontFace> face);
     Glyph Render(GlyphName name);
     FT_FaceRec_* Load(GlyphName name, int flags);
 

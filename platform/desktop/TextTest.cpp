@@ -1,3 +1,4 @@
+#include "platform/desktop/FontFiles.h"
 #include "platform/desktop/VisualText.h"
 #include "platform/desktop/WindowLog.h"
 
@@ -139,6 +140,42 @@ TEST_F(TextTest, LettersTakeTheFormThatTheirNeighboursGiveThem)
     FontGlyphs font(DefaultGuiFont());
     const auto nameOf = [&](std::u16string_view text, size_t at) { return ArrangeText(font, text).at(at).name; };
     EXPECT_EQ(nameOf(u"\u0926\u093f", 1), nameOf(u"\u0926", 0));
+}
+
+TEST_F(TextTest, JoinedEmojiAreOnePicture)
+{
+    const std::u16string_view emoji[] = { u"\U0001F44D", u"\U0001F44D\U0001F3FD", u"\U0001F1E9\U0001F1EA",
+        u"\U0001F468\u200d\U0001F469\u200d\U0001F467", u"1\ufe0f\u20e3", u"\u2764\ufe0f", u"\U0001F3C3\u200d\u2642" };
+    const LONG one = Extent(emoji[0]).cx;
+    for (const std::u16string_view joined : emoji) {
+        EXPECT_FALSE(IsSeenAsWritten(joined));
+        EXPECT_EQ(Extent(joined).cx, one) << int(joined[0]);
+        EXPECT_EQ(Extent(std::u16string(joined) + std::u16string(joined)).cx, 2 * one) << int(joined[0]);
+    }
+    // Whatever was written before.
+    LOGFONTW description = DefaultGuiFont();
+    FontGlyphs used(description), fresh(description);
+    used.FaceOf(U'\U0001F33B');
+    EXPECT_EQ(used.GetFace(used.FaceOfEmoji(U'\U0001F602')), fresh.GetFace(fresh.FaceOfEmoji(U'\U0001F602')));
+}
+
+// On machines that lack them, too, and in any case.
+TEST_F(TextTest, UsualFontsHaveLettersOfTheirKind)
+{
+    const auto faceOf = [](std::u16string_view name, LONG weight = 0, BYTE italic = 0) {
+        LOGFONTW description = {};
+        description.lfHeight = -40;
+        description.lfWeight = weight;
+        description.lfItalic = italic;
+        std::ranges::copy(name, description.lfFaceName);
+        EXPECT_TRUE(HasFontFamily(description));
+        return FontGlyphs(description).Metrics().tmPitchAndFamily & 1 ? "varies" : "fixed";
+    };
+    for (const std::u16string_view name :
+        { u"arial", u"Verdana", u"TAHOMA", u"Helvetica", u"Trebuchet MS", u"georgia" })
+        EXPECT_STREQ(faceOf(name), "varies");
+    for (const std::u16string_view name : { u"courier new", u"Courier", u"Lucida Console" })
+        EXPECT_STREQ(faceOf(name), "fixed");
 }
 
 TEST_F(TextTest, SizesShareOneOpenFile)

@@ -19,10 +19,13 @@ bool IsShaped(char32_t character)
         kShaped, [&](const auto& range) { return character >= range.first && character <= range.last; });
 }
 
-// Marks and joiners, which belong to the letter before.
+constexpr char32_t kJoiner = 0x200d, kAsEmoji = 0xfe0f, kKeycap = 0x20e3;
+
+// Marks and joiners, which belong to the letter before; of a flag also the letters that name its country.
 bool IsAttached(char32_t character)
 {
-    return character == 0x200c || character == 0x200d || U_GET_GC_MASK(UChar32(character)) & U_GC_M_MASK;
+    const bool isOfFlag = character >= 0xe0020 && character <= 0xe007f;
+    return character == 0x200c || character == kJoiner || isOfFlag || U_GET_GC_MASK(UChar32(character)) & U_GC_M_MASK;
 }
 
 // One direction's part of a text, from left to right.
@@ -71,6 +74,8 @@ private:
     {
         Piece piece = { start, start, 0, false, 0, HB_SCRIPT_COMMON };
         piece.first = Next(piece.end, end);
+        if (IsEmojiAt(start, end))
+            return EmojiPiece(piece, end);
         piece.isShaped = IsShaped(piece.first);
         if (!piece.isShaped)
             return piece;
@@ -88,6 +93,31 @@ private:
                 break;
             if (piece.script == HB_SCRIPT_COMMON)
                 piece.script = script;
+        }
+        return piece;
+    }
+
+    // By itself, or since a mark behind it says so.
+    bool IsEmojiAt(size_t at, size_t end) const
+    {
+        const char32_t character = Next(at, end);
+        const char32_t behind = at < end ? Next(at, end) : 0;
+        return IsEmoji(character) || behind == kAsEmoji || behind == kKeycap;
+    }
+
+    // With all that its face may join to one picture: colours of the skin, families, flags.
+    Piece EmojiPiece(Piece piece, size_t end)
+    {
+        piece.isShaped = true;
+        piece.face = m_font.FaceOfEmoji(piece.first);
+        const FontFace* const face = m_font.GetFace(piece.face);
+        char32_t before = piece.first;
+        for (size_t next = piece.end; face && next < end; piece.end = next) {
+            const bool goesOn = before == kJoiner || IsEmojiAt(next, end);
+            const char32_t character = Next(next, end);
+            if (!IsAttached(character) && !(goesOn && face->Has(character)))
+                break;
+            before = character;
         }
         return piece;
     }
@@ -155,7 +185,11 @@ private:
 bool IsSeenAsWritten(std::u16string_view text)
 {
     constexpr char32_t kTurnsText = 0x202b; // the mark before a part that is read from the right
-    return std::ranges::none_of(text, [](char32_t unit) { return IsShaped(unit) || unit == kTurnsText; });
+    constexpr char32_t kFirstOfEmoji = 0xd83c, kLastOfEmoji = 0xd83e; // halves; others have a mark behind them
+    return std::ranges::none_of(text, [](char32_t unit) {
+        return IsShaped(unit) || unit == kTurnsText || unit == kAsEmoji || unit == kKeycap
+            || (unit >= kFirstOfEmoji && unit <= kLastOfEmoji);
+    });
 }
 
 std::vector<SeenGlyph> ArrangeText(FontGlyphs& font, std::u16string_view text)

@@ -236,6 +236,11 @@ constexpr Fallbacks kLaterClassFallbacks[] = {
     { 96, "zh-TW", { u"MingLiU-ExtB" } },
     { 96, "zh-MO", { u"MingLiU-ExtB" } },
     { 96, "", { u"SimSun-ExtB", u"Meiryo", u"MingLiU-ExtB" } },
+    // Emoji: most have a class of their own, others lie among older signs, and digits are on key caps.
+    { 94, "", { u"Segoe UI Emoji" } },
+    { 95, "", { u"Segoe UI Emoji" } },
+    { 46, "", { u"Segoe UI Emoji" } },
+    { 0, "", { u"Segoe UI Emoji" } },
 };
 
 void Register(tle_engine* engine, int slot, const Fallbacks& fallbacks)
