@@ -1,6 +1,8 @@
 #include "vmglue/MovieToplevel.h"
 
+#include "host/runtime/CodePageText.h"
 #include "host/runtime/PlayerTrace.h"
+#include "memory/Unicode.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -97,6 +99,21 @@ struct HeldMovieData final : CountedGCObject {
 
     SParserBuffer* const data;
 };
+
+String* MovieToplevel::decodeMultiByte(const uint8_t* bytes, uint32_t length)
+{
+    return host()->player->useCodePage ? stringFromSystemCodePage(reinterpret_cast<const char*>(bytes), int(length))
+                                       : nullptr;
+}
+
+String* MovieToplevel::stringFromSystemCodePage(const char* bytes, int length)
+{
+    uint32_t count = 0;
+    char16_t* const units = length > 0 ? CodePageToWide(bytes, uint32_t(length), kSystemCodePage, count) : nullptr;
+    String* const text = core()->newStringUTF16(units ? units : u"", int(units ? count : 0));
+    FixedFree(units);
+    return text;
+}
 
 void MovieToplevel::initEmbeddedByteArray(VMObject* object)
 {

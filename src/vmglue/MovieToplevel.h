@@ -38,6 +38,10 @@ public:
     ScriptVmHost* host() const;
     double age(); // ms since it was made
 
+    // Bytes that become a text: in the system's code page when a script wants that (System.useCodePage).
+    String* decodeMultiByte(const uint8_t* bytes, uint32_t length) override;
+    String* stringFromSystemCodePage(const char* bytes, int length) override;
+
     // Also in AMF 0.
     Atom readObject(int encoding, DataInput* input) override;
     void writeObject(int encoding, DataOutput* output, Atom value) override;
