@@ -24,9 +24,9 @@ public:
     }
 
     // base: of coverages the subtable, of classes their definition.
-    bool Matches(int entry, int position) const
+    bool Matches(int entry, int position) const { return MatchesGlyph(entry, m_ctx.Glyph(position)); }
+    bool MatchesGlyph(int entry, uint32_t glyph) const
     {
-        const uint32_t glyph = m_ctx.Glyph(position);
         const uint32_t value = m_ctx.U16(m_list + 2 * uint32_t(entry));
         switch (m_by) {
         case By::glyph:
@@ -71,14 +71,25 @@ public:
         m_positions[0] = m_ctx.position;
         if (rule.testsFirst && !rule.inputGlyphs.Matches(0, m_ctx.position))
             return false;
+        int own[kMostPositions] = { m_ctx.position }; // without joiners
+        int count = 1;
+        int joiner = 0; // the last place whose joiner the rule names; 0: none
         for (int i = 1; i < rule.input; i++) {
-            const int next = m_ctx.NextVisible(m_positions[i - 1]);
-            if (next >= m_ctx.input.end || !rule.inputGlyphs.Matches(rule.testsFirst ? i : i - 1, next))
+            const int entry = rule.testsFirst ? i : i - 1;
+            const int behind = m_positions[i - 1] + 1;
+            if (joiner != behind && m_ctx.HadJoinerBefore(behind)
+                && rule.inputGlyphs.MatchesGlyph(entry, m_ctx.JoinerGlyph())) {
+                joiner = behind;
+                m_positions[i] = m_positions[i - 1];
+                continue;
+            }
+            const int next = m_ctx.NextVisible(behind - 1);
+            if (next >= m_ctx.input.end || !rule.inputGlyphs.Matches(entry, next))
                 return false;
-            m_positions[i] = next;
+            m_positions[i] = own[count++] = next;
         }
         return MatchesBefore(rule) && MatchesBehind(rule, m_positions[rule.input - 1])
-            && m_ctx.Allows(m_positions, rule.input);
+            && m_ctx.Allows(own, count, joiner);
     }
 
     tle_lookup_result Apply(const Rule& rule);
@@ -111,7 +122,7 @@ private:
     }
 
     tle_lookup_ctx& m_ctx;
-    int m_positions[kMostPositions];
+    int m_positions[kMostPositions]; // of a joiner, which was removed: that before it
 };
 
 tle_lookup_result ContextMatcher::Apply(const Rule& rule)
@@ -129,6 +140,8 @@ tle_lookup_result ContextMatcher::Apply(const Rule& rule)
             tle_fail(m_ctx.status, kTleMalformed, kAreaLayout, 0x5cf);
             break;
         }
+        if (index > 0 && m_positions[index] == m_positions[index - 1])
+            continue; // a joiner
         nested.position = m_positions[index];
         nested.lookup = m_ctx.cache.Lookup(m_ctx.status, m_ctx.substitutes, m_ctx.U16(record + 2));
         // Lookups before this one may have taken glyphs away.

@@ -1,5 +1,8 @@
 #include "textengine/shaping/Lookups.h"
 
+#include "textengine/font/Font.h"
+#include "textengine/shaping/Shaper.h"
+
 #include <algorithm>
 
 enum LookupFlag : uint16_t {
@@ -85,6 +88,30 @@ bool tle_lookup_ctx::Allows(const int* positions, int count) const
         const tle_feature_record& record = filter->records[entry.feature];
         return !record.predicate || record.predicate(*buffer, positions, count, record.argument);
     });
+}
+
+uint32_t tle_lookup_ctx::JoinerGlyph() const
+{
+    return font ? tle_font_glyph(status, font, kZeroWidthJoiner) : 0;
+}
+
+// A joiner keeps apart what stands around it, and what stands around a virama before it, but not for what names it.
+bool tle_lookup_ctx::Allows(const int* positions, int count, int joiner)
+{
+    constexpr uint8_t kSeparate = 0;
+
+    if (!joiner)
+        return Allows(positions, count);
+    uint8_t& around = Element(joiner).ligatureLevel;
+    uint8_t& before = Element(joiner - 1).ligatureLevel;
+    const uint8_t levels[] = { around, before };
+    around = kUsualLigatureLevel;
+    if (before != kSeparate)
+        before = kUsualLigatureLevel;
+    const bool isAllowed = Allows(positions, count);
+    around = levels[0];
+    before = levels[1];
+    return isAllowed;
 }
 
 tle_lookup_result tle_ot_apply_subtable(tle_lookup_ctx& ctx, const tle_subtable& subtable)

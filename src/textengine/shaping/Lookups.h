@@ -45,6 +45,10 @@ struct tle_lookup_ctx {
     bool IsSkipped(int index) const { return lookup->flag & kSkips && cache.gdef && IsSkippedClass(index); }
     int NextVisible(int index) const; // behind it; the input's end when there is none
     bool Allows(const int* positions, int count) const;
+    // Joiners were removed, but rules may name them: joiner is the place behind the one that this one names, or 0.
+    bool Allows(const int* positions, int count, int joiner);
+    bool HadJoinerBefore(int index) const { return Element(index).hadJoiner; }
+    uint32_t JoinerGlyph() const;
 
 private:
     static constexpr uint16_t kSkips = 0xff1e; // the flags that name glyphs

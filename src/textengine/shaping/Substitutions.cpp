@@ -46,11 +46,6 @@ struct Match {
 
 } // namespace
 
-static bool IsJoinerBefore(const tle_lookup_ctx& ctx, int index, uint32_t glyph)
-{
-    return ctx.Element(index).hadJoiner && ctx.font && glyph == tle_font_glyph(ctx.status, ctx.font, kZeroWidthJoiner);
-}
-
 static bool MatchComponents(tle_lookup_ctx& ctx, uint32_t ligature, Match& match)
 {
     const int components = int(ctx.U16(ligature + 2));
@@ -62,7 +57,7 @@ static bool MatchComponents(tle_lookup_ctx& ctx, uint32_t ligature, Match& match
     for (int i = 1; i < components; i++) {
         const uint32_t wanted = ctx.U16(ligature + 2 + 2 * uint32_t(i));
         const int behind = match.positions[match.count - 1] + 1;
-        if (match.joiner != behind && IsJoinerBefore(ctx, behind, wanted)) {
+        if (match.joiner != behind && ctx.HadJoinerBefore(behind) && wanted == ctx.JoinerGlyph()) {
             match.joiner = behind;
             continue;
         }
@@ -72,26 +67,6 @@ static bool MatchComponents(tle_lookup_ctx& ctx, uint32_t ligature, Match& match
         match.positions[match.count++] = next;
     }
     return true;
-}
-
-// A joiner keeps apart what stands around it, and what stands around a virama before it, but not for the
-// ligature that names it.
-static bool AllowsMatch(tle_lookup_ctx& ctx, const Match& match)
-{
-    constexpr uint8_t kSeparate = 0;
-
-    if (!match.joiner)
-        return ctx.Allows(match.positions, match.count);
-    uint8_t& around = ctx.Element(match.joiner).ligatureLevel;
-    uint8_t& before = ctx.Element(match.joiner - 1).ligatureLevel;
-    const uint8_t levels[] = { around, before };
-    around = kUsualLigatureLevel;
-    if (before != kSeparate)
-        before = kUsualLigatureLevel;
-    const bool isAllowed = ctx.Allows(match.positions, match.count);
-    around = levels[0];
-    before = levels[1];
-    return isAllowed;
 }
 
 // Tells the marks behind each component which part of the ligature they belong to, and
@@ -119,7 +94,8 @@ static tle_lookup_result ApplyLigature(tle_lookup_ctx& ctx)
     for (uint32_t i = 0; i < count && ctx.HasWork(); i++) {
         const uint32_t ligature = ctx.Offset(set, 2 + 2 * i);
         Match match;
-        if (!ligature || !MatchComponents(ctx, ligature, match) || !AllowsMatch(ctx, match))
+        if (!ligature || !MatchComponents(ctx, ligature, match)
+            || !ctx.Allows(match.positions, match.count, match.joiner))
             continue;
         if (match.joiner)
             ctx.Element(match.joiner).hadJoiner = false;
