@@ -2,6 +2,7 @@
 
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
+#include "player/input/TypedElsewhere.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
@@ -120,9 +121,11 @@ void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
     if (!listeners || call->argumentCount < 1)
         return;
     const ScriptValue method = player.values.ToName(call->arguments[0]);
+    const auto is = [&](const char* name) { return method.Word() == player.values.MakeName(name).Word(); };
+    const bool isKey = is("onKeyDown") || is("onKeyUp");
     const auto tell = [&](const ScriptValue& listener) {
         ScriptObject* target = player.values.ToObject(listener);
-        if (!target)
+        if (!target || (isKey && IsTypedElsewhere(player, target->GetMovie())))
             return;
         // An event of the player finds its handler by the rules of the listener's version.
         const bool isPlayers = !player.machine.RunningFrame() && !target->IsForeign();

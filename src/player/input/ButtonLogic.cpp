@@ -7,6 +7,7 @@
 #include "player/FrameLoop.h"
 #include "player/NodeTree.h"
 #include "player/input/PlayerInput.h"
+#include "player/input/TypedElsewhere.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/SoundInfo.h"
@@ -232,7 +233,8 @@ bool PlayerInput::PressKeyOnButtons(int keyCode)
     const ClipList::Walk walk(m_player);
     for (int i = 0; i < count; i++) {
         ScriptThread* clip = m_player.clips[i];
-        if (!clip || !clip->node || clip->IsSl3() || !MayHear(clip->GetScriptContext(), kEventKeyPress))
+        if (!clip || !clip->node || clip->IsSl3() || !MayHear(clip->GetScriptContext(), kEventKeyPress)
+            || IsTypedElsewhere(m_player, clip))
             continue;
         queued |= clip->HandleKeyPress(keyCode);
         // Buttons of old content have no timeline of their own.
@@ -262,6 +264,7 @@ bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
     const ClipList::Walk walk(m_player);
     const SecurityContext* listener = nullptr; // of the last clip: most have the same
     bool mayHear = MayHear(listener, event);
+    const bool isKey = event == kEventKeyDown || event == kEventKeyUp;
     for (int i = 0; i < count; i++) {
         ScriptThread* clip = m_player.clips[i];
         if (!clip || !clip->node || !hears(*clip) || clip->HasFlag(ScriptThread::kAbandoned))
@@ -270,7 +273,7 @@ bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
             listener = context;
             mayHear = MayHear(listener, event);
         }
-        handled |= mayHear && clip->HandleClipEvent(flag);
+        handled |= mayHear && !(isKey && IsTypedElsewhere(m_player, clip)) && clip->HandleClipEvent(flag);
     }
     if (run && handled) {
         m_player.machine.DoActions(false);

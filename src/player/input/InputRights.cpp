@@ -4,8 +4,11 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
+#include "player/input/TypedElsewhere.h"
 #include "player/input/UserEvent.h"
+#include "player/movie/ScriptPlayer.h"
 #include "player/script/ActionFrame.h"
 
 #include "display/SObject.h"
@@ -80,4 +83,15 @@ bool PlayerInput::MayHear(const SecurityContext* listener, int event)
     default:
         return true;
     }
+}
+
+bool IsTypedElsewhere(const CorePlayer& player, const ScriptThread* clip)
+{
+    const SObject* focus = player.mainDisplay ? player.mainDisplay->GetFocusNode() : nullptr;
+    const ScriptPlayer* const home = focus && focus->GetEditText() ? player.movies.HomeOf(clip) : nullptr;
+    if (!home || home == player.RootMovie())
+        return false;
+    while (focus && !focus->scriptThread)
+        focus = focus->parent;
+    return player.movies.HomeOf(ScriptThread::Of(focus)) != home;
 }
