@@ -25,7 +25,7 @@ scriptc @FOLDER [options]       all scripts of a folder and those below it
   --callers HEADER              each of these natives says who may call it
   --errors HEADER               its enumeration has the names that follow "ScriptError."
   --actions --swf N             for the first script machine
-  --movie FILE [--class NAME] [--swf N] [--network]
+  --movie FILE [--class NAME] [--swf N] [--size WIDTHxHEIGHT] [--network]
                                 a movie of one frame; from a file it may use the network,
                                 or else read other files
   --check                       only messages
@@ -84,6 +84,7 @@ struct Options {
     std::string errors;
     CompileOptions compile;
     std::optional<int> swfVersion;
+    int width = 550, height = 400; // of the movie, in pixels
     bool usesNetwork = false;
     bool isActions = false;
     bool isCheck = false;
@@ -118,7 +119,10 @@ Options ReadOptions(int argc, char** argv)
             options.isActions = true;
         else if (word == "--swf")
             options.swfVersion = std::atoi(value().c_str());
-        else if (word == "--movie")
+        else if (word == "--size") {
+            if (std::sscanf(value().c_str(), "%dx%d", &options.width, &options.height) != 2)
+                Fail("--size takes a width and a height, such as 900x640");
+        } else if (word == "--movie")
             options.movie = value();
         else if (word == "--class")
             options.className = value();
@@ -197,7 +201,7 @@ std::vector<uint8_t> MakeMovie(const Options& options, const std::vector<uint8_t
     constexpr int kFirstSL3Version = 9;
     constexpr uint32_t kUsesNetwork = 1, kSL3Content = 8;
     const int version = options.swfVersion.value_or(options.isActions ? 8 : 15);
-    MovieMaker movie(version);
+    MovieMaker movie(version, options.width, options.height);
     if (version >= 8)
         movie.Attributes((options.isActions || version < kFirstSL3Version ? 0 : kSL3Content)
             | (options.usesNetwork ? kUsesNetwork : 0));
