@@ -12,6 +12,10 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <unicode/uchar.h>
+#include <unicode/uspoof.h>
+#include <unicode/utf16.h>
+#include <unicode/utf8.h>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -207,13 +211,38 @@ void MeetingServer::ListWhoIsHeard()
     }
 }
 
+// The same for names that look alike, such as one with an unseen letter in it, or with a letter of another alphabet.
+static std::u16string LookOf(const std::string& name)
+{
+    std::u16string seen;
+    for (int32_t at = 0; at < int32_t(name.size());) {
+        UChar32 letter;
+        U8_NEXT(name.data(), at, int32_t(name.size()), letter);
+        if (letter < 0 || u_hasBinaryProperty(letter, UCHAR_DEFAULT_IGNORABLE_CODE_POINT))
+            continue;
+        if (letter > 0xffff)
+            seen += char16_t(U16_LEAD(letter));
+        seen += char16_t(letter > 0xffff ? U16_TRAIL(letter) : letter);
+    }
+    UErrorCode error = U_ZERO_ERROR;
+    static USpoofChecker* const checker = uspoof_open(&error);
+    std::u16string look(20 * seen.size() + 1, 0); // one letter may look like many
+    const int32_t length
+        = uspoof_getSkeleton(checker, 0, seen.data(), int32_t(seen.size()), look.data(), int32_t(look.size()), &error);
+    if (U_FAILURE(error))
+        return seen;
+    look.resize(size_t(length));
+    return look;
+}
+
 // Else one could be taken for another.
 void MeetingServer::NameApart(Client& client)
 {
     const std::string name = client.name;
     const auto isTaken = [&](const auto& other) {
         const bool isFormerSelf = !client.secret.empty() && other->secret == client.secret;
-        return other.get() != &client && other->room == client.room && other->name == client.name && !isFormerSelf;
+        return other.get() != &client && other->room == client.room && LookOf(other->name) == LookOf(client.name)
+            && !isFormerSelf;
     };
     for (int number = 2; std::ranges::any_of(m_clients, isTaken); number++)
         client.name = name + " (" + std::to_string(number) + ")";
@@ -372,7 +401,7 @@ bool MeetingServer::Tell(Client& client, int target, AmfReader arguments)
     const std::string method = arguments.Text();
     if (IsOwnOfConnections(method) || !client.MayCall(method.size() + arguments.rest.size()))
         return false;
-    const std::string call = AmfWriter().Text(method).Number(0).Null().Raw(arguments.rest).bytes;
+    const std::string call = AmfWriter().Text(method).Number(0).Null().Number(client.id).Raw(arguments.rest).bytes;
     const std::string callOfOlder = ToAmf0(call);
     for (const auto& other : m_clients) {
         if (other->room == client.room && (target ? other->id == target : other->id != client.id))

@@ -21,14 +21,14 @@
 //   ("clientId"). Names that begin with a client's number and a space are that client's;
 // - keeps the shared objects. One of them, "people", is the server's own: the id of each
 //   client, and the name that it gave when it connected, with a number behind it if another
-//   has that name. A second argument is a secret by which the server knows who returns: what
+//   has a name that looks like it. A second argument is a secret by which the server knows who returns: what
 //   is left of him goes at once. Who calls "here" does so every second, and isn't listed
 //   while he is silent;
 // - keeps what people write, in each one's own name: "say" (text) and "recall" (time, name,
 //   text), see RoomChat.h;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
-//   that method on one client or on all others, unless it is the connection's own or
-//   somebody says too much at once; "echo" answers its argument;
+//   that method on one client or on all others, with the caller's id before the arguments, unless it is the
+//   connection's own or somebody says too much at once; "echo" answers its argument;
 // - tells members of groups of each other.
 //
 // Clients come over sockets (rtmp:) or by datagrams (rtmfp:), to the same port and rooms.

@@ -110,14 +110,15 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
         + "', name); return c; }"
           "var step = 0; function next() {"
           "  if (++step == 1) ben = join('Ben');"
-          "  else if (step == 2) { ben.hear = function (a, b) { trace('Ben hears ' + a + b);"
+          "  else if (step == 2) { ben.hear = function (id, a, b) { trace('Ben hears ' + id + a + b);"
           "      ann.call('echo', { onResult: function (v) { trace('echo ' + v.x); } }, { x: 5 }); };"
           "    ann.call('tellAll', null, 'close');" // only the server may
           "    ann.call('tell', null, 0, 'hear', 'nobody', 1);"
           "    ann.call('tellAll', null, 'hear', 'you', 2); } }"
           "ann = join('Ann');");
     EXPECT_TRUE(TracesUntil("echo 5\n")) << traces;
-    EXPECT_EQ(traces, "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\nBen hears you2\necho 5\n");
+    EXPECT_EQ(
+        traces, "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\nBen hears 1you2\necho 5\n");
 }
 
 // What he gives back to a server that has lost it is his word, unless the other says so himself.
@@ -469,17 +470,20 @@ TEST(RoomObjects, WhatIsChangedTogetherIsHeardTogether)
 // Else anybody could fill the room with people, or take another's name.
 TEST(RoomObjects, ClientsDontChangeTheServersOwn)
 {
-    int answers = 0;
-    RoomObjects objects([&](int, const std::string&) { answers++; });
+    std::string heard;
+    RoomObjects objects([&](int, const std::string& answer) { heard = answer; });
     const auto say = [&](std::string_view event) {
+        heard.clear();
         objects.OnMessage(1, std::string("\0\1n", 3) + std::string(12, 0) + std::string(event));
     };
     say({ "\1\0\0\0\0", 5 }); // use
     objects.Set("n", "x", "\5");
-    EXPECT_EQ(answers, 2);
+    const std::string_view stays("\4\0\0\0\4\0\1x\5", 9);
+    EXPECT_TRUE(heard.ends_with(stays));
     say({ "\3\0\0\0\5\0\1x\5\1", 10 }); // change
-    say({ "\12\0\0\0\3\0\1x", 8 });     // delete
-    EXPECT_EQ(answers, 2);
+    EXPECT_TRUE(heard.ends_with(stays));
+    say({ "\12\0\0\0\3\0\1x", 8 }); // delete
+    EXPECT_TRUE(heard.ends_with(stays));
 }
 
 // Else anybody could show a picture of his own in another's place.
@@ -489,17 +493,20 @@ TEST(RoomObjects, NobodyTellsFactsAboutAnother)
     RoomObjects objects([&](int, const std::string&) { answers++; });
     const auto say = [&](int client, std::string_view event) {
         answers = 0;
-        objects.OnMessage(client, std::string("\0\1n\0\0\0\7", 7) + std::string(8, 0) + std::string(event));
+        objects.OnMessage(client, std::string("\0\5facts\0\0\0\7", 11) + std::string(8, 0) + std::string(event));
         return answers;
     };
     const std::string_view use("\1\0\0\0\0", 5), change("\3\0\0\0\7\0\0031 x\5\1", 12), del("\12\0\0\0\5\0\0031 x", 10);
     say(1, use);
     say(2, use);
-    EXPECT_EQ(say(2, change) + say(2, del), 0);
-    EXPECT_EQ(say(1, change), 2);
+    EXPECT_EQ(say(2, change), 1) << "only the one who said it hears that it isn't so";
+    EXPECT_EQ(say(2, del), 1);
+    EXPECT_EQ(say(2, { "\3\0\0\0\7\0\0039 x\5\1", 12 }), 2) << "of one who has yet to come";
+    EXPECT_EQ(say(9, use), 3) << "who comes, and everybody hears that it isn't so";
+    EXPECT_EQ(say(1, change), 3);
     answers = 0;
     objects.OnClientGone(1);
-    EXPECT_EQ(answers, 1) << "it goes with him";
+    EXPECT_EQ(answers, 2) << "it goes with the client";
 }
 
 // Else nobody could come in any more.
@@ -516,15 +523,15 @@ TEST(RoomObjects, NobodyFillsTheRoom)
         std::string event(1, '\3');
         AppendBig(event, 3 + size, 4);
         event += std::string("\0\1", 2) + property + std::string(size, 'x');
-        objects.OnMessage(client, std::string("\0\1n\0\0\0\7", 7) + std::string(8, 0) + event);
+        objects.OnMessage(client, std::string("\0\5facts\0\0\0\7", 11) + std::string(8, 0) + event);
         return answers;
     };
-    objects.OnMessage(1, std::string("\0\1n", 3) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use
+    objects.OnMessage(1, std::string("\0\5facts", 7) + std::string(12, 0) + std::string("\1\0\0\0\0", 5)); // use
     constexpr size_t kHalf = RoomObjects::kMostOfOneClient / 2;
     EXPECT_EQ(write(1, 'a', kHalf), 1);
     EXPECT_EQ(write(1, 'a', kHalf), 1) << "in place of the first";
     EXPECT_EQ(write(1, 'b', kHalf), 1) << "it is told that nothing is there";
-    EXPECT_EQ(last.at(15), SharedObjectEvent::kDelete);
+    EXPECT_EQ(last.at(19), SharedObjectEvent::kDelete);
     EXPECT_EQ(write(2, 'b', kHalf), 1);
     EXPECT_EQ(write(1, 'a', 1) + write(1, 'c', kHalf), 2);
 
@@ -535,10 +542,10 @@ TEST(RoomObjects, NobodyFillsTheRoom)
         AppendBig(event, 2 + property.size() + kQuarter, 4);
         AppendBig(event, property.size(), 2);
         objects.OnMessage(client,
-            std::string("\0\1n\0\0\0\7", 7) + std::string(8, 0) + event + property + std::string(kQuarter, 'x'));
-        return last.at(15) != SharedObjectEvent::kDelete;
+            std::string("\0\5facts\0\0\0\7", 11) + std::string(8, 0) + event + property + std::string(kQuarter, 'x'));
+        return last.at(19) != SharedObjectEvent::kDelete;
     };
-    objects.OnMessage(1, std::string("\0\1n", 3) + std::string(12, 0) + std::string("\1\0\0\0\0", 5));
+    objects.OnMessage(1, std::string("\0\5facts", 7) + std::string(12, 0) + std::string("\1\0\0\0\0", 5));
     int kept = 0;
     for (int client = 3; client < 100; client++) {
         kept += isKept(client, "of " + std::to_string(client));

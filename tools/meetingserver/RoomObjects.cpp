@@ -25,15 +25,17 @@ std::string Named(const std::string& name, std::string_view value = {})
     return bytes.append(name).append(value);
 }
 
-// "NUMBER FACT" tells something about the client of that number, such as where its picture comes from.
-bool IsAbout(int client, std::string_view property)
+// In this object "NUMBER FACT" tells something about the client of that number, such as where its picture comes from.
+constexpr std::string_view kFacts = "facts";
+
+bool IsAbout(int client, std::string_view object, std::string_view property)
 {
-    return property.starts_with(std::to_string(client) + " ");
+    return object == kFacts && property.starts_with(std::to_string(client) + " ");
 }
 
-bool IsAboutAnother(int client, std::string_view property, const std::vector<int>& users)
+bool IsAboutAnother(int client, std::string_view object, std::string_view property, const std::vector<int>& users)
 {
-    return std::ranges::any_of(users, [&](int user) { return user != client && IsAbout(user, property); });
+    return std::ranges::any_of(users, [&](int user) { return user != client && IsAbout(user, object, property); });
 }
 
 } // namespace
@@ -94,8 +96,10 @@ void RoomObjects::OnMessage(int client, std::string_view message)
         const std::string_view content = in.Bytes(in.Big(4));
         AmfReader event(content);
         if ((type == kRequestChange || type == kRequestDelete)
-            && (object.isOwn || IsAboutAnother(client, AmfReader(content).ShortText(), object.users)))
+            && (object.isOwn || IsAboutAnother(client, name, AmfReader(content).ShortText(), object.users))) {
+            Refuse(client, name, object, event.ShortText());
             continue;
+        }
         if (type == kUse) {
             Use(client, name, object);
         } else if (type == kRelease) {
@@ -124,6 +128,14 @@ void RoomObjects::Use(int client, const std::string& name, Object& object)
         return;
     m_stored[client] += bytes;
     object.users.push_back(client);
+    // What others have said of it before it came.
+    std::vector<std::string> planted;
+    for (const auto& [property, last] : object.properties) {
+        if (last.client != client && !last.value.empty() && IsAbout(client, name, property))
+            planted.push_back(property);
+    }
+    for (const std::string& property : planted)
+        Change(client, UINT32_MAX, name, object, property, "");
     std::string events = MakeEvent(kUseDone) + MakeEvent(kClear);
     for (const auto& [property, last] : object.properties) {
         if (!last.value.empty())
@@ -138,22 +150,32 @@ void RoomObjects::Release(int client, const std::string& name, Object& object)
         m_stored[client] -= int64_t(sizeof object + name.size());
 }
 
-bool RoomObjects::HasRoom(int client, const std::string& property, size_t bytes, int formerClient, size_t formerBytes)
+bool RoomObjects::HasRoom(int client, const std::string& name, const std::string& property, size_t bytes,
+    int formerClient, size_t formerBytes)
 {
     const int64_t freed = formerClient == client ? int64_t(formerBytes) : 0;
     if (m_stored[client] - freed + int64_t(bytes) > int64_t(kMostOfOneClient))
         return false;
-    const int64_t leaving = IsAbout(formerClient, property) ? 0 : int64_t(formerBytes);
-    return IsAbout(client, property) || m_staying - leaving + int64_t(bytes) <= int64_t(kMostThatStays);
+    const int64_t leaving = IsAbout(formerClient, name, property) ? 0 : int64_t(formerBytes);
+    return IsAbout(client, name, property) || m_staying - leaving + int64_t(bytes) <= int64_t(kMostThatStays);
 }
 
-void RoomObjects::Count(int client, const std::string& property, int64_t bytes)
+void RoomObjects::Count(int client, const std::string& name, const std::string& property, int64_t bytes)
 {
     if (client == kServer)
         return;
     m_stored[client] += bytes;
-    if (!IsAbout(client, property))
+    if (!IsAbout(client, name, property))
         m_staying += bytes;
+}
+
+// The client has changed it already, and would never send it again without an answer.
+void RoomObjects::Refuse(int client, const std::string& name, const Object& object, const std::string& property)
+{
+    const auto known = object.properties.find(property);
+    const bool isThere = known != object.properties.end() && !known->second.value.empty();
+    Answer(client, name, object,
+        isThere ? MakeEvent(kServerChange, Named(property, known->second.value)) : MakeEvent(kDelete, Named(property)));
 }
 
 void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Object& object,
@@ -167,15 +189,12 @@ void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Ob
         = [&](const std::string& content) { return sizeof(Property) + name.size() + property.size() + content.size(); };
     const size_t before = isNew ? 0 : sizeWith(known->second.value);
     const int formerClient = isNew ? kServer : known->second.client;
-    if (client != kServer && !HasRoom(client, property, sizeWith(value), formerClient, before)) {
-        // Without an answer he would never send that property again.
-        const bool isThere = !isNew && !known->second.value.empty();
-        return Answer(client, name, object,
-            isThere ? MakeEvent(kServerChange, Named(property, known->second.value))
-                    : MakeEvent(kDelete, Named(property)));
+    if (client != kServer && !HasRoom(client, name, property, sizeWith(value), formerClient, before)) {
+        Refuse(client, name, object, property);
+        return;
     }
-    Count(formerClient, property, -int64_t(before));
-    Count(client, property, int64_t(sizeWith(value)));
+    Count(formerClient, name, property, -int64_t(before));
+    Count(client, name, property, int64_t(sizeWith(value)));
     object.properties[property] = { value, ++object.version, client };
     const std::string event
         = value.empty() ? MakeEvent(kDelete, Named(property)) : MakeEvent(kServerChange, Named(property, value));
@@ -200,14 +219,15 @@ void RoomObjects::OnClientGone(int client)
         Release(client, name, object);
         for (auto each = object.properties.begin(); each != object.properties.end();) {
             const auto& [property, last] = *each;
-            if (object.isOwn || !IsAbout(client, property)) {
+            if (object.isOwn || !IsAbout(client, name, property)) {
                 each++;
                 continue;
             }
             object.version++;
             for (const int user : object.users)
                 Answer(user, name, object, MakeEvent(kDelete, Named(property)));
-            Count(last.client, property, -int64_t(sizeof last + name.size() + property.size() + last.value.size()));
+            Count(
+                last.client, name, property, -int64_t(sizeof last + name.size() + property.size() + last.value.size()));
             each = object.properties.erase(each);
         }
     }

@@ -10,10 +10,10 @@
 
 // The shared objects of a room: what one client changes, all that use the object hear.
 // Of two that change a property at once, the first wins; the other one hears its value.
-// What begins with a client's number and a space is about that client: while it uses the
-// object, the others only read it, and it goes when the client goes. Nobody stores more than
-// his share, since whoever comes later has to hear it all first, and once the room is full
-// nothing more that would stay.
+// What begins with a client's number and a space in the object "facts" is about that client:
+// while it uses the object the others only read it, and it goes when the client goes. No client stores more than its
+// share, since whoever comes later has to hear it all first, and once the room is full nothing
+// more that would stay.
 class RoomObjects {
 public:
     static constexpr size_t kMostOfOneClient = 1 << 20; // bytes
@@ -62,11 +62,13 @@ private:
     void SendNews();
     void Use(int client, const std::string& name, Object& object);
     void Release(int client, const std::string& name, Object& object);
+    void Refuse(int client, const std::string& name, const Object& object, const std::string& property);
     // heard: the version of the object that the client knew.
     void Change(int client, uint32_t heard, const std::string& name, Object& object, const std::string& property,
         const std::string& value);
-    bool HasRoom(int client, const std::string& property, size_t bytes, int formerClient, size_t formerBytes);
-    void Count(int client, const std::string& property, int64_t bytes);
+    bool HasRoom(int client, const std::string& name, const std::string& property, size_t bytes, int formerClient,
+        size_t formerBytes);
+    void Count(int client, const std::string& name, const std::string& property, int64_t bytes);
 
     std::map<std::string, Object> m_objects;
     std::map<std::pair<int, std::string>, News> m_news; // by client and object: what belongs together is one message
