@@ -195,9 +195,14 @@ bool ScreenShare::IsControlOpen() const
     return m_state == ScreenShareFacts::kSharing && m_permit.IsGiven();
 }
 
+// Scripts read it as ApplicationController.controlling, so they can tell the participant.
 void ScreenShare::AllowControl()
 {
-    m_control.SetAllowed(IsControlOpen());
+    const bool isOpen = IsControlOpen();
+    if (isOpen != m_isControlOpen)
+        CoreGlobals::Current()->controlling = isOpen;
+    m_isControlOpen = isOpen;
+    m_control.SetAllowed(isOpen);
 }
 
 // The scripts hear of it later, and what a participant does may be on its way.

@@ -97,6 +97,7 @@ private:
     SharedWindows m_windows { m_rules };
     SharePicker m_picker { m_rules };
     ControlPermit m_permit;
+    bool m_isControlOpen = false; // as scripts know it
     RemoteControl m_control { m_windows };
     ShareTray m_tray { *this };
     SharedCaptions m_captions { m_windows };

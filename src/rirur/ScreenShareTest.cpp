@@ -256,8 +256,10 @@ TEST_F(ScreenShares, NobodyElseWorksThereUnasked)
         Pump(200);
     };
     share.SetControllerName("Ben");
+    EXPECT_FALSE(m_globals->controlling) << "nobody has allowed it yet";
     answer(IDOK);
     EXPECT_TRUE(moves());
+    EXPECT_TRUE(m_globals->controlling);
     share.SetControllerName("Ben"); // again, as some do all the time
     EXPECT_TRUE(moves());
     share.SetControllerName("Cara");
@@ -266,6 +268,7 @@ TEST_F(ScreenShares, NobodyElseWorksThereUnasked)
 
     // What is under way when the user stops it asks for nothing.
     share.TakeControlBack();
+    EXPECT_FALSE(m_globals->controlling);
     EXPECT_EQ(share.StopControlCount(), 1);
     share.InjectKeyEvent('A', false);
     share.SetControllerName("");
