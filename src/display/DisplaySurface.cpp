@@ -198,6 +198,14 @@ bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
         && IsValidBitmapSize(filteredRect.Width(), filteredRect.Height(), version);
 }
 
+void DisplaySurface::PlaceNothing(const Matrix2D& toDevice)
+{
+    width = height = 0;
+    nodeMatrix = toDevice;
+    originX = originY = 0;
+    layoutChanged = true; // what comes next is placed anew, also when it is what was there before
+}
+
 IntRect DisplaySurface::GetShownRect() const
 {
     if (record3D)

@@ -81,6 +81,7 @@ public:
     // Takes the place of the content, in sub-pixels of what the picture is shown on. False when
     // the picture would be too large.
     bool Place(const Matrix2D& toDevice, const IntRect& content);
+    void PlaceNothing(const Matrix2D& toDevice); // an empty picture
     // What the picture covers there, its filters included.
     IntRect GetShownRect() const;
     IntRect GetShownRectAt(const Matrix2D& toDevice, const IntRect& content) const; // once it is placed so

@@ -263,6 +263,43 @@ TEST_P(Pictures, LieInSpace)
     EXPECT_PICTURE_WITHIN(shown.picture, "space", 1);
 }
 
+TEST_P(Pictures, ComeBackInSpace)
+{
+    SmallMovie movie;
+    TimelineMaker clip(10);
+    clip.Place(movie.Square(400, 0xff0000), 1).ShowFrame();
+    movie.Background(0xffffff).Place(movie.Sprite(clip), 1, 400, 400).ShowFrame();
+    ShownMovie shown(movie);
+    shown.Child(1)->Enable3D();
+    SObject* const square = shown.Child(1)->firstChild;
+    for (const uint32_t color : { 0xffff0000, 0xffffffff, 0xffff0000 }) {
+        shown.Update();
+        EXPECT_EQ(shown.picture.At(30, 30), color);
+        square->flags ^= SObject::kVisible;
+        square->SetDirty(SObject::kChanged);
+    }
+}
+
+// Bitmaps have an end. What would be too large in a window is drawn coarser, and its shadow falls as far.
+TEST_P(Pictures, MayBeWideInSpace)
+{
+    SmallMovie movie;
+    TimelineMaker clip(10);
+    clip.Place({ .character = movie.Square(400, 0xff0000), .matrix = TwipsMatrix::Scale(350, 1, 0, 0) }).ShowFrame();
+    const Bytes shadow
+        = FilterMaker().Shadow({ .color = 0xff0000ff, .blur = 0, .angle = 1.5707963, .distance = 20 }).Finish();
+    movie.Place(
+        { .depth = 1, .character = movie.Sprite(clip), .matrix = TwipsMatrix::Move(200, 400), .filters = shadow });
+    movie.Background(0xffffff).ShowFrame();
+    ShownMovie shown(movie);
+    shown.Child(1)->Enable3D();
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(60, 30), 0xffff0000u);
+    EXPECT_EQ(shown.picture.At(60, 44), 0xff0000ffu);
+    EXPECT_EQ(shown.picture.At(60, 55), 0xff0000ffu);
+    EXPECT_EQ(shown.picture.At(60, 64), 0xffffffffu);
+}
+
 // The corners of a grid keep their size, whichever matrix stretches the clip.
 TEST_P(Pictures, StretchTheirGridsInSpace)
 {

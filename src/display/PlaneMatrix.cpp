@@ -117,6 +117,16 @@ template <class Measure> void SeenPolygon::Cut(Point (&corners)[kMost], Measure 
         corners[i] = kept[i];
 }
 
+void SeenPolygon::Cut(const PlaneMatrix::Row& distance)
+{
+    Point corners[kMost];
+    for (int i = 0; i < count; i++)
+        corners[i] = { points[i].x, points[i].y, 1 };
+    Cut(corners, [&](const Point& p) { return distance.At(p.x, p.y); });
+    for (int i = 0; i < count; i++)
+        points[i] = { corners[i].x, corners[i].y };
+}
+
 SeenPolygon::SeenPolygon(const PlaneMatrix& matrix, const IntRect& rect, double limit)
 {
     Point corners[kMost];

@@ -45,6 +45,8 @@ struct SeenPolygon {
     SeenPolygon() = default;
     SeenPolygon(const PlaneMatrix& matrix, const IntRect& rect, double limit = PlaneMatrix::kFarthest);
 
+    void Cut(const PlaneMatrix::Row& distance); // off goes what lies on the far side of a line, where it is below 0
+
     DoublePoint points[kMost];
     int count = 0;
 

@@ -3,14 +3,15 @@
 
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
-#include "display/OutlineAccess.h"
 #include "display/ShownMovie.h"
 #include "display/node/SubtreeWalk.h"
+#include "memory/Instead.h"
 #include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -51,8 +52,16 @@ public:
             clips[i]->SetScriptObject(reinterpret_cast<VMObject*>(object));
             clips[i]->flags |= SObject::kSl3Movie;
         }
+        m_byDepth = Chance(50);
         for (SObject* clip : clips)
             Furnish(*clip);
+        for (SObject* clip : clips) {
+            bool isAlone = true; // masks in masks aren't painted
+            for (SObject* other : clips)
+                isAlone &= !other->props->clipDepth || !(other->HasAncestor(clip) || clip->HasAncestor(other));
+            if (m_byDepth && Chance(30) && !clip->props->maskLink && isAlone)
+                clip->SetClipDepth(uint16_t(clip->depth + Between(1, 5)));
+        }
         for (SObject* clip : clips) {
             SObject& mask = *clips[Below(kClips)];
             if (Chance(25) && MayMask(*clip, mask))
@@ -70,18 +79,46 @@ public:
     int Between(int from, int to) { return from + Below(to - from + 1); }
     bool Chance(int percent) { return Below(100) < percent; }
 
-    int MoveOne()
+    void MoveOne()
     {
-        const int index = Below(kClips);
-        SObject& clip = *clips[index];
+        SObject& clip = *clips[Below(kClips)];
         const IntPoint place = clip.GetPosition();
         clip.SetPosition({ place.x + Between(-20, 20) * 10, place.y + Between(-20, 20) * 10 });
-        return index;
     }
+
+    // Which clip is seen at a pixel of the stage, or one of these.
+    static constexpr int kNone = -1, kUnsure = -2; // close to an edge, or something else is seen
+    int SeenAt(int x, int y) const
+    {
+        constexpr int kNear = 2;
+        const int seen = ClipOf(m_movie.picture.At(x, y));
+        for (int i = 0; i < 25; i++) {
+            const int column = x + i % 5 - kNear, row = y + i / 5 - kNear;
+            if (column < 0 || row < 0 || column >= SmallMovie::kWidth || row >= SmallMovie::kHeight
+                || ClipOf(m_movie.picture.At(column, row)) != seen)
+                return kUnsure;
+        }
+        return seen;
+    }
+    int IndexOf(const SObject* node) const { return int(std::find(clips, clips + kClips, node) - clips); }
 
     SObject* clips[kClips];
 
 private:
+    static int ClipOf(uint32_t color)
+    {
+        const auto isNear = [color](uint32_t other) {
+            const auto isChannelNear
+                = [&](int shift) { return std::abs(int(color >> shift & 255) - int(other >> shift & 255)) <= 2; };
+            return isChannelNear(0) && isChannelNear(8) && isChannelNear(16);
+        };
+        for (int i = 0; i < kClips; i++) {
+            if (isNear(ColorOf(i)))
+                return i;
+        }
+        return isNear(0xffffff) ? kNone : kUnsure;
+    }
+
     // The alpha of a shadow would mask as well, and nobody can click shadows.
     static bool MayMask(SObject& clip, SObject& mask)
     {
@@ -97,7 +134,10 @@ private:
         const bool isNested = Chance(50) && !other.HasAncestor(&clip);
         if (isNested) {
             clip.parent->UnlinkChild(&clip);
-            other.LinkChild(&clip, nullptr);
+            if (m_byDepth)
+                other.LinkChildByDepth(&clip);
+            else
+                other.LinkChild(&clip, nullptr);
         }
         const int range = isNested ? 15 : 45;
         clip.matrix.tx = isNested ? Between(-range, range) * 20 : Between(15, 105) * 20;
@@ -132,162 +172,111 @@ private:
         clip.SetDirty(SObject::kChanged);
     }
 
+    bool m_byDepth = false;
     ShownMovie& m_movie;
     VmHostHooks m_host;
     std::mt19937 m_random;
 };
 
 constexpr TestWindow kWindows[] = { {}, { 1.5, 20 }, { 2.5, 7 } };
-constexpr IntRect kStage = { 0, SmallMovie::kWidth, 0, SmallMovie::kHeight };
 
-class Window {
-public:
-    Window(ShownMovie& movie, const TestWindow& window)
-        : m_movie(movie)
-        , m_size(window.Around(kStage))
-        , m_picture(m_size.xmax, m_size.ymax, kSurfaceRgb32)
-    {
-        movie.surfaces.window = window;
-        movie.Display().RecalcStageLayout(DisplayContext::kLayoutSize);
-    }
-
-    void Paint()
-    {
-        IntRect dirty[DirtyRectList::kMaxRects];
-        const int count = m_movie.Display().CollectDirtyRects(dirty);
-        m_movie.Display().ClearDirtyList();
-        for (int i = 0; i < count; i++)
-            m_movie.Display().DrawRegion(&m_picture, dirty[i].xmin, dirty[i].ymin, dirty[i].Width(), dirty[i].Height());
-    }
-    void PaintAnew()
-    {
-        m_movie.Display().InvalidateStage();
-        Paint();
-    }
-
-    // Which clip is seen there: -1 none, -2 when an edge is near or something else is seen.
-    int ClipAt(IntPoint pixel) const
-    {
-        constexpr int kNear = 2;
-        int found = -3;
-        for (int y = pixel.y - kNear; y <= pixel.y + kNear; y++) {
-            for (int x = pixel.x - kNear; x <= pixel.x + kNear; x++) {
-                if (x < 0 || y < 0 || x >= m_size.xmax || y >= m_size.ymax)
-                    return -2;
-                const int clip = ClipOf(m_picture.At(x, y) & 0xffffff);
-                if (clip == -2 || (found != -3 && clip != found))
-                    return -2;
-                found = clip;
-            }
-        }
-        return found;
-    }
-    const MemorySurface& Picture() const { return m_picture; }
-    MemorySurface& Picture() { return m_picture; }
-
-private:
-    static int ClipOf(uint32_t color)
-    {
-        if (color == 0xffffff)
-            return -1;
-        for (int i = 0; i < kClips; i++) {
-            const auto isNear
-                = [&](int shift) { return std::abs(int(color >> shift & 255) - int(ColorOf(i) >> shift & 255)) <= 2; };
-            if (isNear(0) && isNear(8) && isNear(16))
-                return i;
-        }
-        return -2;
-    }
-
-    ShownMovie& m_movie;
-    const IntRect m_size;
-    MemorySurface m_picture;
-};
-
-bool IsHit(ShownMovie& movie, SObject& clip, IntPoint pixel)
+// Shows each scene in each window.
+template <class Test> void ForEachScene(Test test)
 {
-    IntPoint point = { pixel.x * 4 + 2, pixel.y * 4 + 2 };
-    const IntPoint onDevice = point;
-    DrawTransform parent;
-    return clip.GetParentTransform(parent, &point)
-        && HitTestOutlines(clip, parent, point, onDevice, false, nullptr, nullptr);
-}
-
-std::string Difference(const Picture& kept, const Picture& anew)
-{
-    int count = 0;
-    std::string first;
-    for (size_t i = 0; i < kept.pixels.size(); i++) {
-        if (kept.pixels[i] == anew.pixels[i] || count++)
-            continue;
-        char text[80];
-        snprintf(text, sizeof text, "%d,%d is %08x in place of %08x", int(i) % kept.width, int(i) / kept.width,
-            kept.pixels[i], anew.pixels[i]);
-        first = text;
-    }
-    return count ? std::to_string(count) + " pixels: " + first : "";
-}
-
-TEST(Scenes, AreClickedWhereTheyAreSeen)
-{
-    SmallMovie file = MakeMovie();
     constexpr uint32_t kScenes = 15;
-    int seen[3] = {};
-    for (uint32_t seed = 0; seed < kScenes && !HasFailure(); seed++) {
-        SCOPED_TRACE(testing::Message() << "scene " << seed);
-        ShownMovie movie(file);
-        Scene scene(movie, seed);
-        int before[SmallMovie::kWidth][SmallMovie::kHeight];
-        for (const TestWindow& size : kWindows) {
-            SCOPED_TRACE(testing::Message() << "zoom " << size.zoom);
-            Window window(movie, size);
-            window.PaintAnew();
-            for (int i = 0; i < 300; i++) {
-                const IntPoint stage = { 1 + i * 7 % 118, 1 + i * 13 % 88 };
-                const IntPoint pixel = size.PixelOf(stage.x, stage.y);
-                const int clip = window.ClipAt(pixel);
-                int& other = before[stage.x][stage.y];
-                if (size.zoom > 1 && clip != -2 && other != -2) {
-                    EXPECT_EQ(clip, other) << "seen at " << stage.x << "," << stage.y;
-                }
-                other = clip;
-                if (clip == -2)
-                    continue;
-                SObject* const node = clip < 0 ? nullptr : scene.clips[clip];
-                seen[clip < 0 ? 0 : node->HasPerspective() ? 1 : 2]++;
-                SObject* const hit = movie.Hit(pixel.x, pixel.y);
-                int found = -1;
-                for (int n = 0; n < kClips; n++)
-                    found = scene.clips[n] == hit ? n : found;
-                EXPECT_EQ(found, clip) << "clicked at " << stage.x << "," << stage.y;
-                if (!node)
-                    continue;
-                EXPECT_TRUE(IsHit(movie, *node, pixel)) << clip << " at " << stage.x << "," << stage.y;
-                const IntPoint place = movie.Display().ToStage(pixel);
-                IntRect bounds = node->GetBoundsOnStage(false);
-                bounds.Inflate(30);
-                EXPECT_TRUE(bounds.ContainsPoint(place)) << clip << " at " << stage.x << "," << stage.y;
-                IntPoint own = place;
-                GlobalToLocal(node, own);
-                EXPECT_LE(std::max(std::abs(own.x), std::abs(own.y)), kHalf + 20)
-                    << clip << " at " << stage.x << "," << stage.y;
-            }
-        }
-        for (const TestWindow& size : kWindows) {
-            SCOPED_TRACE(testing::Message() << "zoom " << size.zoom);
-            Window window(movie, size);
-            window.PaintAnew();
-            for (int i = 0; i < 3; i++) {
-                const int moved = scene.MoveOne();
-                window.Paint();
-                const Picture kept = Picture::FromSurface(window.Picture());
-                window.PaintAnew();
-                EXPECT_EQ(Difference(kept, Picture::FromSurface(window.Picture())), "") << "moved " << moved;
-            }
+    SmallMovie file = MakeMovie();
+    for (uint32_t seed = 0; seed < kScenes && !testing::Test::HasFailure(); seed++) {
+        for (const TestWindow& window : kWindows) {
+            SCOPED_TRACE(testing::Message() << "scene " << seed << " in a window " << window.zoom << " times as large");
+            const Instead<TestWindow> current(TestWindow::Current(), window);
+            ShownMovie movie(file);
+            Scene scene(movie, seed);
+            movie.Update();
+            test(movie, scene);
         }
     }
-    for (const int count : seen)
-        EXPECT_GT(count, 100);
+}
+
+IntPoint ToStage(const ShownMovie& movie, IntPoint pixel)
+{
+    return movie.Display().ToStage(pixel);
+}
+
+TEST(Scenes, AreFoundWhereTheyAreSeen)
+{
+    int seenBefore[SmallMovie::kWidth][SmallMovie::kHeight] = {};
+    int flat = 0, inSpace = 0;
+    ForEachScene([&](ShownMovie& movie, Scene& scene) {
+        for (int i = 0; i < 300; i++) {
+            const int x = 1 + i * 7 % 118, y = 1 + i * 13 % 88;
+            SCOPED_TRACE(testing::Message() << "at " << x << ", " << y);
+            const int seen = scene.SeenAt(x, y);
+            int& before = seenBefore[x][y];
+            if (!TestWindow::Current().IsAsStage() && seen != Scene::kUnsure && before != Scene::kUnsure) {
+                EXPECT_EQ(seen, before);
+            }
+            before = seen;
+            if (seen == Scene::kUnsure)
+                continue;
+            SObject* const hit = movie.Hit(x, y);
+            if (seen == Scene::kNone) {
+                EXPECT_EQ(scene.IndexOf(hit), kClips);
+                continue;
+            }
+            SObject* const clip = scene.clips[seen];
+            (clip->HasPerspective() ? inSpace : flat)++;
+            EXPECT_EQ(scene.IndexOf(hit), seen);
+            EXPECT_TRUE(movie.Covers(clip, x, y));
+            IntPoint place = ToStage(movie, TestWindow::Current().PixelOf(x, y));
+            IntRect bounds = clip->GetBoundsOnStage(false);
+            bounds.Inflate(20);
+            EXPECT_TRUE(bounds.ContainsPoint(place));
+            GlobalToLocal(clip, place);
+            EXPECT_LE(std::max(std::abs(place.x), std::abs(place.y)), kHalf + 20);
+        }
+    });
+    EXPECT_GT(flat, 300);
+    EXPECT_GT(inSpace, 300);
+}
+
+TEST(Scenes, StayUnderTheMouseThatDragsThem)
+{
+    ForEachScene([](ShownMovie& movie, Scene& scene) {
+        PlayerInput& input = movie->input;
+        for (int i = 0; i < 10; i++) {
+            const int x = 10 + scene.Below(100), y = 10 + scene.Below(70);
+            const int seen = scene.SeenAt(x, y);
+            if (seen < 0)
+                continue;
+            const IntPoint from = TestWindow::Current().PixelOf(x, y);
+            const IntPoint to = TestWindow::Current().PixelOf(x + scene.Between(-9, 9), y + scene.Between(-9, 9));
+            SObject* const clip = scene.clips[seen];
+            IntPoint taken = ToStage(movie, from), held = ToStage(movie, to);
+            GlobalToLocal(clip, taken);
+            input.mousePosition = from;
+            input.StartDrag(ScriptThread::Of(clip), false, false, 0, 0, 0, 0);
+            input.UpdateDrag(to.x, to.y);
+            input.StopDrag();
+            movie.Update();
+            GlobalToLocal(clip, held);
+            EXPECT_NEAR(held.x, taken.x, 40) << seen << " at " << x << ", " << y;
+            EXPECT_NEAR(held.y, taken.y, 40) << seen << " at " << x << ", " << y;
+        }
+    });
+}
+
+TEST(Scenes, LeaveNothingBehindWhereTheyHaveMoved)
+{
+    ForEachScene([](ShownMovie& movie, Scene& scene) {
+        for (int i = 0; i < 5; i++) {
+            scene.MoveOne();
+            movie.Update();
+            const auto kept = Picture::FromSurface(movie.picture).pixels;
+            movie.Display().InvalidateStage();
+            movie.Update();
+            ASSERT_TRUE(kept == Picture::FromSurface(movie.picture).pixels) << "step " << i;
+        }
+    });
 }
 
 } // namespace

@@ -8,52 +8,83 @@
 #include <cmath>
 #include <tuple>
 
-namespace {
-
-DoublePoint Between(DoublePoint from, DoublePoint to, double t)
+static DoublePoint Between(DoublePoint from, DoublePoint to, double t)
 {
     return { from.x + (to.x - from.x) * t, from.y + (to.y - from.y) * t };
+}
+
+// ---- What can be seen
+
+SeenFrame::SeenFrame(const PlaneMatrix& seen, const IntRect& rect, const SeenFrame* outer)
+{
+    PlaneMatrix back;
+    if (!seen.Invert(back))
+        return;
+    const PlaneMatrix::Row inPlane[4] = { { 1, 0, -double(rect.xmin) }, { -1, 0, double(rect.xmax) },
+        { 0, 1, -double(rect.ymin) }, { 0, -1, double(rect.ymax) } };
+    for (int i = 0; i < 4; i++) {
+        const auto along = [&](double PlaneMatrix::Row::*part) {
+            return inPlane[i].x * back.rows[0].*part + inPlane[i].y * back.rows[1].*part
+                + inPlane[i].one * back.rows[2].*part;
+        };
+        m_sides[i] = { { along(&PlaneMatrix::Row::x), along(&PlaneMatrix::Row::y), along(&PlaneMatrix::Row::one) },
+            i < 3       ? &m_sides[i + 1]
+                : outer ? outer->m_sides
+                        : nullptr };
+    }
+    SeenPolygon polygon(seen, rect);
+    for (const Side* side = outer ? outer->m_sides : nullptr; side; side = side->next)
+        polygon.Cut(side->distance);
+    for (int i = 0; i < polygon.count; i++) {
+        m_middle.x += polygon.points[i].x / polygon.count;
+        m_middle.y += polygon.points[i].y / polygon.count;
+    }
+    m_isEmpty = polygon.count < 3;
 }
 
 // Maps lines one by one. What can't be seen of a line goes along the edge of what can, so that the outline stays closed
 // without enclosing anything more.
 class LineMapper {
 public:
-    LineMapper(const PlaneMatrix& seen, const SeenSide* sides, REdge*& out)
+    LineMapper(const PlaneMatrix& seen, const SeenFrame* frame, REdge*& out)
         : m_seen(seen)
-        , m_limits({}, { -kFarthest, kFarthest, -kFarthest, kFarthest }, sides)
+        , m_limits({}, { -kFarthest, kFarthest, -kFarthest, kFarthest }, frame)
         , m_out(out)
     {
     }
 
     void Add(const REdge& like, DoublePoint from, DoublePoint to)
     {
-        const PlaneMatrix::Row& distance = m_seen.rows[2];
-        const PlaneMatrix::Row beforeEye = { distance.x, distance.y, distance.one - PlaneMatrix::kNearest };
-        Cut(beforeEye, from, to,
-            [&](DoublePoint a, DoublePoint b) { AddSeen(like, See(a), See(b), m_limits.First()); });
+        const PlaneMatrix::Row& row = m_seen.rows[2];
+        const PlaneMatrix::Row beforeEye = { row.x, row.y, row.one - PlaneMatrix::kNearest };
+        const auto toNearest = [&](DoublePoint p, double distance) -> DoublePoint {
+            const double square = row.x * row.x + row.y * row.y;
+            return { p.x - row.x * distance / square, p.y - row.y * distance / square };
+        };
+        Cut(beforeEye, from, to, toNearest,
+            [&](DoublePoint a, DoublePoint b) { AddSeen(like, See(a), See(b), m_limits.m_sides); });
     }
 
 private:
     static constexpr int32_t kFarthest = int32_t(PlaneMatrix::kFarthest);
 
-    // Moves what lies behind a line onto it; a line that crosses becomes two.
-    template <class Next> static void Cut(const PlaneMatrix::Row& distance, DoublePoint from, DoublePoint to, Next next)
+    // A line that crosses a side becomes two, and what lies outside moves to the side.
+    template <class Move, class Next>
+    static void Cut(const PlaneMatrix::Row& side, DoublePoint from, DoublePoint to, Move move, Next next)
     {
-        const double here = distance.At(from.x, from.y), there = distance.At(to.x, to.y);
-        const auto moved = [&](DoublePoint p, double behind) -> DoublePoint {
-            const double square = distance.x * distance.x + distance.y * distance.y;
-            return behind >= 0 || square == 0
-                ? p
-                : DoublePoint { p.x - distance.x * behind / square, p.y - distance.y * behind / square };
-        };
-        if ((here < 0) == (there < 0)) {
-            next(moved(from, here), moved(to, there));
+        const double here = side.At(from.x, from.y), there = side.At(to.x, to.y);
+        if (here >= 0 && there >= 0) {
+            next(from, to);
+            return;
+        }
+        const DoublePoint first = here < 0 ? move(from, here) : from, last = there < 0 ? move(to, there) : to;
+        if (here < 0 && there < 0) {
+            next(first, last);
             return;
         }
         const DoublePoint crossing = Between(from, to, here / (here - there));
-        next(moved(from, here), crossing);
-        next(crossing, moved(to, there));
+        next(first, crossing);
+        next(crossing, last);
     }
 
     DoublePoint See(DoublePoint p) const
@@ -62,12 +93,19 @@ private:
         return { m_seen.rows[0].At(p.x, p.y) / distance, m_seen.rows[1].At(p.x, p.y) / distance };
     }
 
-    void AddSeen(const REdge& like, DoublePoint from, DoublePoint to, const SeenSide* side)
+    void AddSeen(const REdge& like, DoublePoint from, DoublePoint to, const SeenFrame::Side* side)
     {
-        if (side)
-            Cut(side->distance, from, to, [&](DoublePoint a, DoublePoint b) { AddSeen(like, a, b, side->next); });
-        else
+        if (!side) {
             AddEdge(like, { RoundToInt(from.x), RoundToInt(from.y) }, { RoundToInt(to.x), RoundToInt(to.y) });
+            return;
+        }
+        // Towards the middle nothing leaves the other sides.
+        const DoublePoint middle = m_limits.m_middle;
+        const double whole = side->distance.At(middle.x, middle.y);
+        Cut(
+            side->distance, from, to,
+            [&](DoublePoint p, double distance) { return Between(middle, p, whole / (whole - distance)); },
+            [&](DoublePoint a, DoublePoint b) { AddSeen(like, a, b, side->next); });
     }
 
     void AddEdge(const REdge& like, IntPoint from, IntPoint to)
@@ -84,9 +122,11 @@ private:
     }
 
     const PlaneMatrix& m_seen;
-    const SeenRect m_limits;
+    const SeenFrame m_limits;
     REdge*& m_out;
 };
+
+namespace {
 
 void AddEdgeInLines(const REdge& edge, LineMapper& mapper)
 {
@@ -167,28 +207,13 @@ private:
 
 } // namespace
 
-SeenRect::SeenRect(const PlaneMatrix& back, const IntRect& rect, const SeenSide* others)
-{
-    const PlaneMatrix::Row inPlane[4] = { { 1, 0, -double(rect.xmin) }, { -1, 0, double(rect.xmax) },
-        { 0, 1, -double(rect.ymin) }, { 0, -1, double(rect.ymax) } };
-    for (int i = 0; i < 4; i++) {
-        const auto along = [&](double PlaneMatrix::Row::*part) {
-            return inPlane[i].x * back.rows[0].*part + inPlane[i].y * back.rows[1].*part
-                + inPlane[i].one * back.rows[2].*part;
-        };
-        m_sides[i].distance
-            = { along(&PlaneMatrix::Row::x), along(&PlaneMatrix::Row::y), along(&PlaneMatrix::Row::one) };
-        m_sides[i].next = i < 3 ? &m_sides[i + 1] : others;
-    }
-}
-
 void AddSeenOutline(
-    const REdge* edges, const PlaneMatrix& seen, const SeenSide* sides, Collector& collector, REdge*& out)
+    const REdge* edges, const PlaneMatrix& seen, const SeenFrame* frame, Collector& collector, REdge*& out)
 {
     const PlaneMatrix::Row& distance = seen.rows[2];
     if (distance.x == 0 && distance.y == 0 && distance.one < PlaneMatrix::kNearest)
         return; // all of it lies behind the eye
-    LineMapper mapper(seen, sides, out);
+    LineMapper mapper(seen, frame, out);
     const LevelEdges levelEdges(edges, collector);
     for (const REdge* edge = edges; edge; edge = edge->next)
         AddEdgeInLines(*edge, mapper);

@@ -5,26 +5,30 @@
 class Collector;
 struct REdge;
 
-// A side of what can be seen of an outline: a line, behind which nothing is.
-struct SeenSide {
-    PlaneMatrix::Row distance; // of a point from the line, where the outline is seen; below 0 behind it
-    const SeenSide* next;
-};
-
-// The four sides of a rectangle, before others. The matrix leads back from where it is seen.
-class SeenRect {
+// What can be seen of a rectangle, and nothing beyond others around it.
+class SeenFrame {
 public:
-    SeenRect(const PlaneMatrix& back, const IntRect& rect, const SeenSide* others);
-    SeenRect(const SeenRect&) = delete;
-    SeenRect& operator=(const SeenRect&) = delete;
+    // The matrix leads to where it is seen.
+    SeenFrame(const PlaneMatrix& seen, const IntRect& rect, const SeenFrame* outer);
+    SeenFrame(const SeenFrame&) = delete;
+    SeenFrame& operator=(const SeenFrame&) = delete;
 
-    const SeenSide* First() const { return m_sides; }
+    bool IsEmpty() const { return m_isEmpty; }
 
 private:
-    SeenSide m_sides[4];
+    friend class LineMapper;
+
+    struct Side {
+        PlaneMatrix::Row distance; // of a point from it; below 0 outside
+        const Side* next;
+    };
+
+    Side m_sides[4];
+    DoublePoint m_middle; // lies within all of them
+    bool m_isEmpty = true;
 };
 
 // Adds to a list how the outline of some areas looks from another plane, in straight edges. Their fills are those that
-// the given ones name as their clipGroup. What lies behind the eye or behind one of the sides encloses nothing there.
+// the given ones name as their clipGroup. What lies behind the eye or outside of the frame encloses nothing there.
 void AddSeenOutline(
-    const REdge* edges, const PlaneMatrix& seen, const SeenSide* sides, Collector& collector, REdge*& out);
+    const REdge* edges, const PlaneMatrix& seen, const SeenFrame* frame, Collector& collector, REdge*& out);

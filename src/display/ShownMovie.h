@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/OutlineAccess.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/MemorySurface.h"
 #include "tools/testkit/TestPlayer.h"
@@ -78,9 +79,11 @@ public:
     {
         const IntPoint pixel = TestWindow::Current().PixelOf(x, y);
         const int unit = Display().pixelScale;
-        DrawTransform view;
-        return node->GetParentTransform(view)
-            && node->HitTest(view, { pixel.x * unit + unit / 2, pixel.y * unit + unit / 2 }, true, false, hits);
+        const IntPoint onDevice = { pixel.x * unit + unit / 2, pixel.y * unit + unit / 2 };
+        IntPoint point = onDevice;
+        DrawTransform outer;
+        return node->GetParentTransform(outer, &point)
+            && HitTestOutlines(*node, outer, point, onDevice, true, hits, nullptr);
     }
 
     static std::string Text(const IntRect& r)

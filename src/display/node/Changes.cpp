@@ -209,6 +209,22 @@ static void TellMasked(const SObject& mask)
         MarkChanged(*masked, SObject::kChanged);
 }
 
+void NoteInHolders(SObject& mask)
+{
+    for (SObject* node = mask.parent; node && !(node->flags & SObject::kHoldsMask); node = node->parent)
+        node->flags |= SObject::kHoldsMask;
+}
+
+void TellMaskedOutside(SObject& holder)
+{
+    SObject* node = holder.flags & SObject::kHoldsMask ? &holder : nullptr;
+    for (; node; node = NextInSubtree(node, &holder)) {
+        SObject* const masked = node->flags & SObject::kIsMask ? static_cast<SObject*>(node->props->maskLink) : nullptr;
+        if (masked && !masked->HasAncestor(&holder))
+            MarkChanged(*masked, SObject::kChanged);
+    }
+}
+
 // A scale-9 grid lies between the outer edges of all content, so each part of it may move the others.
 static bool HasGridMoved(SObject& node)
 {

@@ -22,6 +22,9 @@ void ShowOn(SObject& node, DisplaySurface* surface);
 void InvalidateArea(SObject& node, const IntRect& area);
 void InvalidateSubtree(SObject& node);
 void MarkMaskedSiblings(SObject& mask); // when a timeline's mask comes or goes
+void NoteInHolders(SObject& mask);      // of a script; or something that holds one
+// When something moves whose children don't notice: other nodes may be masked by one of those.
+void TellMaskedOutside(SObject& holder);
 void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool changed);
 // Of the node's own content on the device; outer is its parent's matrix.
 IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer);

@@ -54,9 +54,9 @@ private:
         return m_mask.mask.fills = fill;
     }
 
-    // Only what lies within the sides is seen.
+    // Only what lies within the frame is seen.
     void AddSubtree(SObject& node, DrawTransform& outer, const Scale9Mapping* outerScale9, const PlaneMatrix* seen,
-        const SeenSide* sides)
+        const SeenFrame* outerFrame)
     {
         node.flags |= SObject::kDrawn;
         if (!HasStackSpace())
@@ -70,14 +70,14 @@ private:
         } else {
             transform.Combine(outer, node.matrix, nullptr);
         }
-        std::optional<SeenRect> frame;
+        std::optional<SeenFrame> frame;
         if (const CacheParams* const scroll = ScrollOf(node)) {
             const PlaneMatrix toPlane(transform.matrix);
-            PlaneMatrix back;
-            if (!(seen ? toPlane.Then(*seen) : toPlane).Invert(back))
+            frame.emplace(seen ? toPlane.Then(*seen) : toPlane,
+                IntRect { 0, scroll->scrollWidth, 0, scroll->scrollHeight }, outerFrame);
+            if (frame->IsEmpty())
                 return;
-            frame.emplace(back, IntRect { 0, scroll->scrollWidth, 0, scroll->scrollHeight }, sides);
-            sides = frame->First();
+            outerFrame = &*frame;
             transform.Concat(node.props->cacheSurface->pictureMatrix, nullptr);
         }
         Scale9Room room;
@@ -91,7 +91,7 @@ private:
         const Matrix2D shownMatrix = node.cachedMatrix;
         const ColorTransformData shownColors = node.cachedColors;
         node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::areas);
-        CopyAreas(node, seen, sides);
+        CopyAreas(node, seen, outerFrame);
         if (shownEdges || shownFills) {
             FreeOutline(node);
             node.cachedEdges = shownEdges;
@@ -101,19 +101,19 @@ private:
             node.cachedForm = SObject::EdgeForm::drawing;
         }
         for (SObject* child = node.firstChild; child; child = child->nextSibling)
-            AddSubtree(*child, transform, scale9, seen, sides);
+            AddSubtree(*child, transform, scale9, seen, outerFrame);
     }
 
-    void CopyAreas(const SObject& node, const PlaneMatrix* seen, const SeenSide* sides)
+    void CopyAreas(const SObject& node, const PlaneMatrix* seen, const SeenFrame* outerFrame)
     {
         // The fills that are copied paint nothing themselves, so they can remember their copy.
         for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
             fill->clipGroup = AddFill();
         REdge*& edges = m_mask.mask.edges;
-        const bool isAsBuilt = !seen && !sides;
+        const bool isAsBuilt = !seen && !outerFrame;
         if (!isAsBuilt)
             AddSeenOutline(
-                node.cachedEdges, seen ? *seen : PlaneMatrix(), sides, *node.GetPlayer()->GetCollector(), edges);
+                node.cachedEdges, seen ? *seen : PlaneMatrix(), outerFrame, *node.GetPlayer()->GetCollector(), edges);
         for (const REdge* edge = isAsBuilt ? node.cachedEdges : nullptr; edge; edge = edge->next) {
             auto* const copy = new REdge(*edge);
             copy->fillA = edge->fillA->clipGroup;

@@ -330,6 +330,8 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     UpdateChildren(node, toPicture, redraws ? uint32_t(SObject::kChanged) : 0, redraws);
     if (!redraws)
         InvalidateAround(node, picture);
+    if (!redraws && changes)
+        TellMaskedOutside(node);
     FreeUnseenPictures(node);
 }
 

@@ -138,6 +138,7 @@ bool SObject::SetMask(SObject* newMask)
         DetachMask(*newMask);
         newMask->SetMaskLink(this);
         newMask->flags |= kIsMask;
+        NoteInHolders(*newMask);
         newMask->SetClipDepth(0);
         MarkChanged(*newMask, kMaskChanged | kChanged);
         SetMaskLink(newMask);

@@ -242,6 +242,8 @@ void SObject::LinkChild(SObject* child, SObject* before)
     }
     if (IsHiddenPlane(*child))
         flags |= kHasHiddenPlanes;
+    if (child->flags & (kIsMask | kHoldsMask))
+        NoteInHolders(*child);
     MarkChildListChanged();
     ShowOn(*child, GetRenderDisplaySurface());
     TellIfOnStage(*child, flags & kOnStage);
