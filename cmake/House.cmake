@@ -108,7 +108,7 @@ function(house_floor floor)
 endfunction()
 
 function(house_library name)
-  cmake_parse_arguments(ARG "" "TEST_SHARDS" "SOURCES;TESTS;BENCHES;FUZZERS;LINKS;TEST_LINKS" ${ARGN})
+  cmake_parse_arguments(ARG "" "TEST_SHARDS;SLOW_LINE" "SOURCES;TESTS;BENCHES;FUZZERS;LINKS;TEST_LINKS" ${ARGN})
   get_property(floor GLOBAL PROPERTY HOUSE_FLOOR)
 
   add_library(${name} STATIC ${ARG_SOURCES})
@@ -120,7 +120,7 @@ function(house_library name)
 
   if(HOUSE_HAS_TESTS AND (ARG_TESTS OR ARG_FUZZERS))
     house_tests(${name}_tests SOURCES ${ARG_TESTS} ${ARG_FUZZERS} LINKS floor${floor} ${ARG_TEST_LINKS}
-      SHARDS ${ARG_TEST_SHARDS})
+      SHARDS ${ARG_TEST_SHARDS} SLOW_LINE ${ARG_SLOW_LINE})
   elseif(HOUSE_FORM STREQUAL "release" AND ARG_BENCHES)
     add_executable(${name}_bench ${ARG_BENCHES})
     target_link_libraries(${name}_bench PRIVATE bench_main ${name} floor${floor} ${ARG_TEST_LINKS})
@@ -132,9 +132,10 @@ function(house_library name)
 endfunction()
 
 # house_tests(player_e2e_tests SOURCES ... LINKS floor7 SHARDS 4): a test program
-# of its own; what house_library makes for TESTS is one of these.
+# of its own; what house_library makes for TESTS is one of these. With SLOW_LINE and a
+# filter, those tests run a second time as if their servers were far away.
 function(house_tests name)
-  cmake_parse_arguments(ARG "" "SHARDS" "SOURCES;LINKS" ${ARGN})
+  cmake_parse_arguments(ARG "" "SHARDS;SLOW_LINE" "SOURCES;LINKS" ${ARGN})
   if(NOT HOUSE_HAS_TESTS)
     return()
   endif()
@@ -157,6 +158,11 @@ function(house_tests name)
     set_tests_properties(${test} PROPERTIES TIMEOUT 600
       ENVIRONMENT "GTEST_TOTAL_SHARDS=${ARG_SHARDS};GTEST_SHARD_INDEX=${shard}")
   endforeach()
+  if(ARG_SLOW_LINE)
+    add_test(NAME ${name}.slow_line COMMAND ${name} --gtest_brief=1 "--gtest_filter=${ARG_SLOW_LINE}"
+      WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    set_tests_properties(${name}.slow_line PROPERTIES TIMEOUT 600 ENVIRONMENT "SLOW_LOOPBACK=1")
+  endif()
 endfunction()
 
 function(house_link_floors)

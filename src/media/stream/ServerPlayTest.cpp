@@ -169,6 +169,9 @@ TEST_F(ServerPlay, VoicesAreHeardAtOnce)
 TEST_F(ServerPlay, WhatOneSendsTheOtherSeesAndHears)
 {
     SendAndPlay(0, kUsualStart);
+    const ScriptValue word = player->values.MakeString("onWord"); // of the last second
+    EXPECT_TRUE(Publisher().SendData(&word, 1));
+    Send(9, kUsualStart + 9000, { 0x27, 1, 0, 0, 0 });
     EXPECT_GT(Publisher().Statistics().CurrentRate(kVideoMessage), 0);
     EXPECT_GT(Publisher().Statistics().CurrentRate(kDataMessage), 0);
 }
