@@ -110,7 +110,7 @@ bool SocketDialer::Connect(const PlatformSocketAddress& address, uint32_t timeou
         return false;
     // What waits in the system can't be overtaken, and nobody sees that it hasn't left.
     DWORD on = 1;
-    const DWORD mostUnsent = 8 << 10;
+    const DWORD mostUnsent = 4 << 10;
     ioctlsocket(m_socket, FIONBIO, &on);
     setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, int(sizeof on));
     setsockopt(m_socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, int(sizeof mostUnsent));

@@ -158,7 +158,7 @@ void MeetingServer::Accept()
         return;
     }
     // What waits in the system goes before any voice.
-    const int yes = 1, mostUnsent = 8 << 10;
+    const int yes = 1, mostUnsent = 4 << 10;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, sizeof mostUnsent);
     auto client = std::make_unique<SocketClient>(m_nextId++, socket,
