@@ -264,7 +264,6 @@ bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
     const ClipList::Walk walk(m_player);
     const SecurityContext* listener = nullptr; // of the last clip: most have the same
     bool mayHear = MayHear(listener, event);
-    const bool isKey = event == kEventKeyDown || event == kEventKeyUp;
     for (int i = 0; i < count; i++) {
         ScriptThread* clip = m_player.clips[i];
         if (!clip || !clip->node || !hears(*clip) || clip->HasFlag(ScriptThread::kAbandoned))
