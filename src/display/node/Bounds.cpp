@@ -19,6 +19,7 @@
 #include "host/runtime/PlayerTrace.h"
 
 #include <algorithm>
+#include <cmath>
 
 static IntRect MeasureScale9Content(SObject& node);
 static IntRect MapByGrid(SObject& node, const IntRect& bounds, Matrix2D& toDevice, Matrix2D& outer);
@@ -48,13 +49,28 @@ int StrokeKindsOf(SObject& node)
     return kinds & ~kStrokesKnown;
 }
 
-// Where corners and ends of lines stand out depends on how the matrix stretches them.
-IntRect PointedBounds(SObject& node, const Matrix2D& toDevice)
+// A line is as wide in all directions, whichever way the matrix stretches what it runs along.
+bool IsStretched(const Matrix2D& m)
+{
+    constexpr double kNothing = 0.01;
+    const double a = MatrixGetA(m), b = MatrixGetB(m), c = MatrixGetC(m), d = MatrixGetD(m);
+    const double x = std::hypot(a, b), y = std::hypot(c, d);
+    return std::fabs(x - y) > kNothing * std::max(x, y) || std::fabs(a * c + b * d) > kNothing * x * y;
+}
+
+// With the outlines of the lines as they are painted there.
+IntRect MeasureOutline(SObject& node, const Matrix2D& toDevice)
 {
     if (node.props->drawCommands)
         return node.props->drawCommands->MeasureOnDevice(&node, toDevice);
     const auto measure = [&] { return MeasureShape(node, toDevice); };
     return node.kind == kKindShape ? node.character->shape.onDevice.Get(toDevice, measure) : measure();
+}
+
+// Of its own, or one around it.
+bool HasGrid(const SObject& node)
+{
+    return !node.props->scale9Grid.IsEmpty() || (node.parent && !node.parent->props->scale9Grid.IsEmpty());
 }
 
 // A morph shape's own rectangles at the node's ratio.
@@ -88,29 +104,33 @@ IntRect SObject::GetCharacterBounds(bool withStrokes)
     return withStrokes || GetSwfVersion() < 8 ? character->bounds : character->edgeBounds;
 }
 
+// As its definition or drawing has been measured, with lines that are stretched evenly.
+static IntRect PlaceBounds(SObject& node, Matrix2D& toDevice, int strokeKinds, int scale)
+{
+    const IntRect strokes = node.GetCharacterBounds(true);
+    if (node.kind == kKindScriptBitmap)
+        return MatrixTransformRect(PlaceBitmap(node, toDevice, scale), strokes);
+    const IntRect edges = node.GetCharacterBounds(false);
+    const bool isShape = node.kind == kKindShape || node.kind == kKindMorphShape;
+    if (node.GetSwfVersion() < 8 || (!isShape && (edges == strokes || MatrixIsUnscaled(toDevice))))
+        return MatrixTransformRect(toDevice, strokes);
+    return node.StrokedDeviceBounds(edges, strokes, toDevice, strokeKinds);
+}
+
 IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
 {
     if (!character)
         return {};
     const int scale = GetAntialiasScale(GetDisplay(), GetPlayer());
     const int strokeKinds = StrokeKindsOf(*this);
+    const bool isMeasured = (strokeKinds & kPointedStrokes) || (strokeKinds && IsStretched(toDevice));
     IntRect device;
-    if (strokeKinds & kPointedStrokes) {
-        device = PointedBounds(*this, toDevice);
-        if (!device.IsEmpty())
-            device.Inflate(scale / 2); // it may lie between other pixels than when it was measured
-    } else if (kind == kKindScriptBitmap) {
-        device = MatrixTransformRect(PlaceBitmap(*this, toDevice, scale), GetCharacterBounds(true));
-    } else if (GetSwfVersion() < 8) {
-        device = MatrixTransformRect(toDevice, GetCharacterBounds(true));
-    } else {
-        const IntRect edges = GetCharacterBounds(false);
-        const IntRect strokes = GetCharacterBounds(true);
-        const bool plain
-            = kind != kKindShape && kind != kKindMorphShape && (edges == strokes || MatrixIsUnscaled(toDevice));
-        device = plain ? MatrixTransformRect(toDevice, strokes)
-                       : StrokedDeviceBounds(edges, strokes, toDevice, strokeKinds);
+    if (isMeasured) {
+        device = MeasureOutline(*this, toDevice);
+        device.Inflate(scale / 2); // it may lie between other pixels than when it was measured
     }
+    if (!isMeasured || HasGrid(*this)) // under which lines have another width
+        device.UnionWith(PlaceBounds(*this, toDevice, strokeKinds, scale));
     if (kind == kKindMorphShape)
         device.Inflate(2); // its points were rounded on their way from one place to the other
     // The thinnest lines are a pixel wide, and all may be moved to lie on pixels.
@@ -166,9 +186,7 @@ IntRect SObject::StrokedDeviceBounds(
 IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer)
 {
     const IntRect bounds = node.GetLocalBounds(toDevice);
-    const bool hasGrid
-        = !node.props->scale9Grid.IsEmpty() || (node.parent && !node.parent->props->scale9Grid.IsEmpty());
-    return hasGrid && !bounds.IsEmpty() ? MapByGrid(node, bounds, toDevice, outer) : bounds;
+    return HasGrid(node) && !bounds.IsEmpty() ? MapByGrid(node, bounds, toDevice, outer) : bounds;
 }
 
 // ---- With everything below

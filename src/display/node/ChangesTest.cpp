@@ -252,7 +252,7 @@ TEST(Changes, LeaveNoEdgesBehind)
 {
     constexpr int kVersions[] = { 10, 7, 8, 13 };
     constexpr double kZooms[] = { 1, 1.44, 0.81 };
-    constexpr unsigned kAnyChanges = 60, kMasks = 80;
+    constexpr unsigned kAnyChanges = 60, kMasks = 100;
     for (unsigned seed = 1; seed <= kMasks; seed++) {
         Moves moves(seed);
         SmallMovie movie(kVersions[seed % 4]);

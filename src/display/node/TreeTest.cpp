@@ -462,8 +462,9 @@ TEST(Changes, TakesStrokesIntoTheBounds)
     movie.Place({ .depth = 1, .character = movie.Shape(shape), .matrix = TwipsMatrix::Scale(1, 2) }).ShowFrame();
     ShownMovie shown(movie);
     const SObject& node = *shown.Child(1);
-    EXPECT_LE(node.bounds.ymin, (1000 - 200) / 5);
-    EXPECT_GE(node.bounds.ymax, (1000 + 200) / 5);
+    constexpr int kHalf = 150; // of the line, which gets wider by the mean of both directions
+    EXPECT_LE(node.bounds.ymin, (1000 - kHalf) / 5);
+    EXPECT_GE(node.bounds.ymax, (1000 + kHalf) / 5);
     EXPECT_LE(node.bounds.xmin, (500 - 100) / 5);
     EXPECT_LT(node.bounds.Height(), 110);
 }
