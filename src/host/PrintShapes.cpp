@@ -240,6 +240,48 @@ private:
     bool m_isChanged = false;
 };
 
+// Something around a clip, which then lies there as on its stage: what is drawn itself is drawn without its matrix,
+// and a grid keeps the corners of what it stretches only.
+class Surroundings : AbortableLock {
+public:
+    explicit Surroundings(SObject& clip)
+        : m_clip(clip)
+        , m_parent(clip.parent)
+        , m_previous(clip.previousSibling)
+        , m_next(clip.nextSibling)
+        , m_root(SObject::Create(clip.GetPlayer()))
+    {
+        Lock();
+        if (!m_root)
+            return;
+        m_root->kind = kKindSprite;
+        m_root->flags |= SObject::kVisible;
+        m_root->firstChild = m_root->lastChild = &clip;
+        clip.parent = m_root;
+        clip.previousSibling = clip.nextSibling = nullptr;
+    }
+    ~Surroundings() override { Unlock(); }
+
+    SObject* Root() const { return m_root; } // null without memory
+
+private:
+    void Enter() override { }
+    void Leave() override
+    {
+        if (m_root)
+            m_root->firstChild = m_root->lastChild = nullptr;
+        m_clip.parent = m_parent;
+        m_clip.previousSibling = m_previous;
+        m_clip.nextSibling = m_next;
+    }
+
+    SObject& m_clip;
+    SObject* const m_parent;
+    SObject* const m_previous;
+    SObject* const m_next;
+    SObject* const m_root;
+};
+
 template <class Is> bool HasInside(SObject& root, Is is)
 {
     SObject* node = &root;
@@ -514,7 +556,16 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform,
     SetPageMatrix(page.matrix);
     whole.Combine(page, m_clip.matrix, nullptr);
     Picture picture;
-    if (isAlone ? Draw(node, transform, place, 0, picture) : DrawPart(m_clip, whole, node, place, picture))
+    bool isDrawn = false;
+    if (!isAlone) {
+        isDrawn = DrawPart(m_clip, whole, node, place, picture);
+    } else if (node.props->scale9Grid.IsEmpty()) {
+        isDrawn = Draw(node, transform, place, 0, picture);
+    } else {
+        const Surroundings around(node);
+        isDrawn = around.Root() && Draw(*around.Root(), page, place, 0, picture);
+    }
+    if (isDrawn)
         PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, place.left, place.top, place.width,
             place.height);
 }
