@@ -2,10 +2,13 @@
 
 #include "swf/Geometry.h"
 
-inline bool IsSameButMoved(const Matrix2D& a, const Matrix2D& b)
+#include <cstring>
+
+inline bool IsSameButMoved(Matrix2D a, const Matrix2D& b)
 {
-    return a.kind == b.kind && a.a.fixed == b.a.fixed && a.b.fixed == b.b.fixed && a.c.fixed == b.c.fixed
-        && a.d.fixed == b.d.fixed;
+    a.tx = b.tx;
+    a.ty = b.ty;
+    return std::memcmp(&a, &b, sizeof a) == 0;
 }
 
 // What something covers on a device, until it changes. When it only moves, it isn't measured anew.
