@@ -4,15 +4,16 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/InWindows.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
-// A window as large as the movie, in which the mouse hits what is drawn.
+// A window in which the mouse hits what is drawn.
 struct Stage : StageHostHooks {
-    void GetViewRect(IntRect& out) override { out = { 0, 200, 0, 100 }; }
+    void GetViewRect(IntRect& out) override { out = TestWindow::Current().Around({ 0, 200, 0, 100 }); }
 };
 
 struct PointerPlayer : CorePlayer {
@@ -46,7 +47,7 @@ Bytes TwoButtons(bool menu, int version = 6)
     return movie.Finish();
 }
 
-class Pointer : public testing::Test {
+class Pointer : public InWindows {
 protected:
     Pointer() { scripts.player = player.player; }
 
@@ -55,7 +56,8 @@ protected:
     {
         for (const char* step : steps) {
             const int x = atoi(step);
-            SObject* under = x < 0 ? nullptr : player->mainDisplay->HitTestAtPoint({ x, 50 }, 1);
+            SObject* under
+                = x < 0 ? nullptr : player->mainDisplay->HitTestAtPoint(TestWindow::Current().PixelOf(x, 50), 1);
             player->input.UpdateButton(under, step[strlen(step) - 1] == 'd', 0);
             player->machine.DoActions(false);
         }
@@ -66,7 +68,9 @@ protected:
     TestPlayer player { &scripts, nullptr, TestPlayer::MakePlayer<PointerPlayer> };
 };
 
-TEST_F(Pointer, ButtonsFollowTheMouse)
+RUN_IN_WINDOWS(Pointer);
+
+TEST_P(Pointer, ButtonsFollowTheMouse)
 {
     player.Load(TwoButtons(false));
     player.RunFrames(1);
@@ -84,14 +88,14 @@ TEST_F(Pointer, ButtonsFollowTheMouse)
         EXPECT_EQ(Do(test.steps), test.traces) << "case " << &test - cases;
 }
 
-TEST_F(Pointer, MenusHandThePressOn)
+TEST_P(Pointer, MenusHandThePressOn)
 {
     player.Load(TwoButtons(true));
     player.RunFrames(1);
     EXPECT_EQ(Do({ "10u", "10d", "150d", "150u", "-1u" }), "aover apress amenuOut bmenuIn brelease bout");
 }
 
-TEST_F(Pointer, DraggedClipsFollowAndStayInside)
+TEST_P(Pointer, DraggedClipsFollowAndStayInside)
 {
     MovieMaker movie(8, 200, 100);
     TimelineMaker frames(8);
@@ -101,20 +105,28 @@ TEST_F(Pointer, DraggedClipsFollowAndStayInside)
     player.RunFrames(1);
     const SObject* clip = root->node->firstChild;
 
-    player->input.mousePosition = { 52, 53 };
+    // Even numbers are whole pixels in both windows.
+    const auto drag = [&](int x, int y) {
+        const IntPoint pixel = TestWindow::Current().PixelOf(x, y);
+        return player->input.UpdateDrag(pixel.x, pixel.y);
+    };
+    player->input.mousePosition = TestWindow::Current().PixelOf(52, 54);
     player->input.StartDrag(ScriptThread::Of(clip), false, true, 0, 0, 100, 60);
-    EXPECT_TRUE(player->input.UpdateDrag(62, 50));
-    EXPECT_EQ(player.Children(), "1:2@1200,940[1:1@0,0]"); // the grip stays
-    player->input.UpdateDrag(190, 95);
+    EXPECT_TRUE(drag(62, 50));
+    EXPECT_EQ(player.Children(), "1:2@1200,920[1:1@0,0]"); // the grip stays
+    drag(190, 96);
     EXPECT_EQ(player.Children(), "1:2@2000,1200[1:1@0,0]");
     player->input.StopDrag();
-    EXPECT_FALSE(player->input.UpdateDrag(10, 10));
+    EXPECT_FALSE(drag(10, 10));
     player->input.StartDrag(ScriptThread::Of(clip), true, false, 0, 0, 0, 0);
-    player->input.UpdateDrag(10, 20);
+    drag(10, 20);
     EXPECT_EQ(player.Children(), "1:2@200,400[1:1@0,0]");
 }
 
-TEST(PointerEvents, GoToTheObjectsOfSl3)
+struct PointerEvents : InWindows { };
+RUN_IN_WINDOWS(PointerEvents);
+
+TEST_P(PointerEvents, GoToTheObjectsOfSl3)
 {
     struct Host : VmHostHooks {
         bool dispatchMouseEvent(
@@ -147,7 +159,10 @@ TEST(PointerEvents, GoToTheObjectsOfSl3)
     player.Load(movie.Finish());
     player.RunFrames(1);
     DisplayContext* display = player->mainDisplay;
-    const auto send = [&](int kind, int x) { player->input.DispatchMouseEvent(display, kind, x, 50, 0, nullptr); };
+    const auto send = [&](int kind, int x) {
+        const IntPoint pixel = TestWindow::Current().PixelOf(x, 50);
+        player->input.DispatchMouseEvent(display, kind, pixel.x, pixel.y, 0, nullptr);
+    };
     send(1, 10);
     EXPECT_EQ(host.Log(), "2mouseOver 2rollOver 3rollOver 65533rollOver 65525rollOver 2mouseMove ");
     EXPECT_EQ(host.lastX, 200);

@@ -1,12 +1,22 @@
 #include "player/DisplayContext.h"
 #include "player/input/PlayerInput.h"
 #include "scriptapi/MoviePlayer.h"
+#include "tools/testkit/InWindows.h"
 
 // Which object that a script made hears of the mouse.
 
 namespace {
 
-TEST(Mouse, PressesWhatScriptsMadeUnlessTheyRefuse)
+struct Mouse : InWindows { };
+RUN_IN_WINDOWS(Mouse);
+
+void Send(MoviePlayer& player, int kind, int x)
+{
+    const IntPoint pixel = TestWindow::Current().PixelOf(x, 50);
+    player->input.DispatchMouseEvent(player->mainDisplay, kind, pixel.x, pixel.y, 0, nullptr);
+}
+
+TEST_P(Mouse, PressesWhatScriptsMadeUnlessTheyRefuse)
 {
     MoviePlayer player;
     EXPECT_EQ(player.Run(R"(
@@ -56,13 +66,13 @@ TEST(Mouse, PressesWhatScriptsMadeUnlessTheyRefuse)
     for (const auto& test : cases) {
         constexpr int kDown = 3, kUp = 4;
         for (const int kind : { kDown, kUp })
-            player->input.DispatchMouseEvent(player->mainDisplay, kind, test.x, 50, 0, nullptr);
+            Send(player, kind, test.x);
         const std::string name = test.pressed;
         EXPECT_EQ(MoviePlayer::TakeOutput(), name + " mouseDown\n" + name + " click\n") << test.x;
     }
 }
 
-TEST(Mouse, LeavesNoLightOnAButtonThatItTookAway)
+TEST_P(Mouse, LeavesNoLightOnAButtonThatItTookAway)
 {
     MoviePlayer player;
     player.Run(R"(
@@ -94,7 +104,7 @@ TEST(Mouse, LeavesNoLightOnAButtonThatItTookAway)
     constexpr int kDown = 3, kUp = 4;
     for (const int kind : { kDown, kUp }) {
         player->input.UpdateButton(player->mainDisplay->HitTestAtPoint({ 50, 50 }, 1), kind == kDown, 0);
-        player->input.DispatchMouseEvent(player->mainDisplay, kind, 50, 50, 0, nullptr);
+        Send(player, kind, 50);
     }
     player.RunFrames(3);
     EXPECT_EQ(MoviePlayer::TakeOutput(), "true\ntrue\n");
