@@ -343,7 +343,8 @@ std::vector<const SObject*> ShapePrinter::FindPictures()
     PrintedPages* const pages = std::exchange(m_pages, nullptr);
     Print(false);
     m_pages = pages;
-    return std::exchange(m_pictures, {});
+    std::vector<const SObject*> pictures = std::exchange(m_pictures, {});
+    return HasTooManyParts() ? std::vector<const SObject*> { &m_clip } : pictures;
 }
 
 void ShapePrinter::Print(bool asPixels)
@@ -357,7 +358,7 @@ void ShapePrinter::Print(bool asPixels)
     DrawTransform page, transform;
     SetPageMatrix(page.matrix);
     transform.Combine(page, m_clip.matrix, nullptr);
-    if (asPixels)
+    if (asPixels || (m_pages && HasTooManyParts()))
         PrintAsPicture(m_clip, transform);
     else
         PrintNode(m_clip, transform);
@@ -527,8 +528,10 @@ void ShapePrinter::PrintGround(SObject& node, const DrawTransform& transform)
 
 void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform, bool isMaskedInside)
 {
+    const bool isAlone = &node == &m_clip || (!isMaskedInside && LooksTheSameAlone(node));
     if (!m_pages) {
         m_pictures.push_back(&node);
+        m_parts += !isAlone;
         return;
     }
     Matrix2D identity, matrix = transform.matrix;
@@ -540,7 +543,6 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform,
     own.ymax += 20;
     IntRect units = MatrixTransformRect(matrix, own);
     units.Inflate(int(FilterReach(node) * m_scale * kUnits));
-    const bool isAlone = &node == &m_clip || (!isMaskedInside && LooksTheSameAlone(node));
     const double pageWidth = m_area.Width() / 20.0 * m_scale, pageHeight = m_area.Height() / 20.0 * m_scale;
     Place place = { 0, 0, pageWidth, pageHeight };
     if (!HasInside(node, IsInSpace)) { // else it may be seen anywhere

@@ -24,7 +24,7 @@ public:
     ShapePrinter(const ShapePrinter&) = delete;
     ShapePrinter& operator=(const ShapePrinter&) = delete;
 
-    // The nodes that will come as pictures, with all that they hold.
+    // The nodes that will come as pictures, with all that they hold. To be asked before Print.
     std::vector<const SObject*> FindPictures();
     void Print(bool asPixels); // asPixels: all of it is one picture
 
@@ -35,6 +35,8 @@ private:
     void BeginMask(const Mask& mask) const;
     void EndMask() const;
     void SetPageMatrix(Matrix2D& out) const;
+    // For each the whole clip is drawn, so from some number on the page comes as one picture.
+    bool HasTooManyParts() const { return m_parts > 100; }
     bool AddOutline(SObject& mask, DrawTransform& transform, Mask& outline) const;
     bool FindMask(SObject& node, Mask& mask) const;
     bool FindClipLayers(SObject& node, DrawTransform& transform, Masks& masks) const;
@@ -47,6 +49,7 @@ private:
 
     PrintedPages* m_pages; // null: it is only found out what comes as a picture
     std::vector<const SObject*> m_pictures;
+    int m_parts = 0; // of the page, as pictures
     SObject& m_clip;
     const IntRect m_area;
     const double m_scale;
