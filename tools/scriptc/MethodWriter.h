@@ -120,7 +120,7 @@ private:
     void PushStaticOwner(const Member& member);
     void PushOwner(const Definition& definition); // the global object that holds it
     void PushDefinition(const Definition& definition);
-    int PushNameParts(const PropertyName& property);
+    int PushNameParts(const PropertyName& property, const Expr* object); // null: searched, or of the superclass
     uint32_t PropertyNameIndex(const PropertyName& property, const Reference& ref, bool forWriting);
     void PushArguments(List<Expr*> arguments, const Signature* signature);
     void WriteCall(const CallExpr& expr, bool wantsValue);

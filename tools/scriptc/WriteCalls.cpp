@@ -48,7 +48,7 @@ void MethodWriter::WriteMemoryOp(const CallExpr& expr, bool wantsValue)
 {
     const MemoryOp& op = *FindMemoryOp(expr.callee->As<NameExpr>()->property.name->text);
     for (const Expr* argument : expr.arguments)
-        WriteFor(argument, m_types.int_);
+        WriteFor(argument, op.isStore && op.isFloat && argument == expr.arguments[0] ? m_types.number : m_types.int_);
     m_code.Op(op.opcode);
     if (op.isStore && wantsValue)
         m_code.Op(OP_pushundefined);
@@ -175,7 +175,7 @@ bool MethodWriter::WriteMemberCall(const CallExpr& expr, bool wantsValue)
         WriteValue(callee.object);
     else
         m_code.Op(OP_getlocal0);
-    PushNameParts(callee.property);
+    PushNameParts(callee.property, callee.object);
     WritePropertyCall(expr, PropertyNameIndex(callee.property, callee.ref, false), callee.ref, wantsValue);
     return true;
 }

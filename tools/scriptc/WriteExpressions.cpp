@@ -218,7 +218,7 @@ const Type* MethodWriter::WriteValue(const Expr* expr)
     case ExprKind::Descendants: {
         const MemberExpr& member = *expr->As<MemberExpr>();
         WriteValue(member.object);
-        PushNameParts(member.property);
+        PushNameParts(member.property, member.object);
         m_code.Op(OP_getdescendants, PropertyNameIndex(member.property, member.ref, false));
         break;
     }

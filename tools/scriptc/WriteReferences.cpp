@@ -122,7 +122,7 @@ void MethodWriter::StoreLocal(const Local& local)
 // --- names of properties
 
 // The parts of the name that only run time knows: a namespace, then a name.
-int MethodWriter::PushNameParts(const PropertyName& property)
+int MethodWriter::PushNameParts(const PropertyName& property, const Expr* object)
 {
     int parts = 0;
     if (property.qualifier && (!property.ns || property.computed)) {
@@ -133,7 +133,9 @@ int MethodWriter::PushNameParts(const PropertyName& property)
         parts++;
     }
     if (property.computed) {
-        const Type* type = WriteFor(property.computed, m_types.int_);
+        // Only a vector's keys are whole numbers of 32 bits; all others are as large as they come out.
+        const bool isOfVector = object && object->type && object->type->kind == Type::Kind::Vector;
+        const Type* type = isOfVector ? WriteFor(property.computed, m_types.int_) : WriteValue(property.computed);
         if (property.qualifier && type != m_types.string)
             m_code.Op(OP_convert_s);
         parts++;
@@ -224,7 +226,7 @@ void MethodWriter::WriteMemberRead(const MemberExpr& expr)
         WriteValue(expr.object);
     else
         m_code.Op(OP_getlocal0);
-    PushNameParts(expr.property);
+    PushNameParts(expr.property, expr.object);
     // Read from a prototype, a built-in method would be found bound to it.
     const MemberExpr* owner
         = expr.object && expr.object->kind == ExprKind::Member ? expr.object->As<MemberExpr>() : nullptr;
@@ -279,7 +281,7 @@ MethodWriter::Target MethodWriter::PrepareTarget(const Expr* expr, bool alsoRead
     }
     uint32_t registers[3] {}; // object, then the parts
     if (ref->kind == RefKind::Dynamic) {
-        target.parts = PushNameParts(*property);
+        target.parts = PushNameParts(*property, nullptr);
         for (int i = target.parts; i > 0; i--)
             m_code.Op(OP_setlocal, registers[i] = NewRegister());
         for (int i = 1; i <= target.parts; i++)
@@ -298,7 +300,7 @@ MethodWriter::Target MethodWriter::PrepareTarget(const Expr* expr, bool alsoRead
             WriteValue(object);
         else
             m_code.Op(OP_getlocal0);
-        target.parts = PushNameParts(*property);
+        target.parts = PushNameParts(*property, object);
         if (target.parts && alsoReads) {
             for (int i = target.parts; i > 0; i--)
                 m_code.Op(OP_setlocal, registers[i] = NewRegister());
