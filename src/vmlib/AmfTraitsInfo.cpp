@@ -50,8 +50,18 @@ static bool IsTransient(Traits* type, uint32_t binding)
     return isMarked(metadata->methodMetadata(index, pool)) || isMarked(metadata->methodMetadata(index + 1, pool));
 }
 
+// Setters may change variables, so members with a setter come first, and each kind in the order of its declaration: who
+// reads the object sets its members in the order in which they stand here.
+static int32_t PlaceOf(uint32_t binding)
+{
+    constexpr int32_t kFirstVariable = 1 << 27;
+    return int32_t(IndexOfBinding(binding)) + (IsSlotBinding(binding) ? kFirstVariable : 0);
+}
+
 void AmfTraitsInfo::collectNames(Traits* type)
 {
+    AtomList places; // of the names so far
+    places.init(Collector::Of(this), 0);
     VMCore* const core = type->core;
     TraitsBindings* const bindings = type->bindings();
     for (TraitsBindings* level = bindings; level; level = level->base()) {
@@ -66,8 +76,19 @@ void AmfTraitsInfo::collectNames(Traits* type)
                 if (above->names().get(name, ns))
                     return;
             }
-            if (!IsTransient(level->owner(), binding))
-                m_names.add(name);
+            if (IsTransient(level->owner(), binding))
+                return;
+            const int32_t place = PlaceOf(binding);
+            uint32_t first = 0, last = places.length();
+            while (first < last) {
+                const uint32_t middle = (first + last) / 2;
+                if (places.at(middle).intValue() < place)
+                    first = middle + 1;
+                else
+                    last = middle;
+            }
+            places.insert(first, Atom::OfInt(place));
+            m_names.insert(first, name);
         });
     }
 }
