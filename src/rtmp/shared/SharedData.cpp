@@ -2,8 +2,10 @@
 
 #include "memory/AmfMarkers.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
+#include <string_view>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -70,8 +72,11 @@ public:
         const Value* value;
     };
 
-    explicit DataReader(const std::string& bytes)
+    // isSorted: members that were added to objects stand in the order of their names, in which two can be compared.
+    // Else they stand as each program happened to write them.
+    explicit DataReader(const std::string& bytes, bool isSorted = false)
         : m_bytes(bytes)
+        , m_isSorted(isSorted)
     {
         if (bytes.empty())
             return;
@@ -184,7 +189,10 @@ private:
     void ReadClass(Value* object, uint32_t header, int depth);
     void ReadPairs(Value* holder, int depth);
 
+    void SortMembers(Value* holder, size_t first);
+
     const std::string& m_bytes;
+    const bool m_isSorted;
     size_t m_position = 0;
     bool m_hasFailed = false;
     std::deque<Value> m_values;
@@ -193,6 +201,23 @@ private:
     std::deque<Class> m_classes;
     std::unordered_map<std::string, const Value*> m_byName;
 };
+
+// From that part on a name and a value take turns; a last name may stand alone.
+void DataReader::SortMembers(Value* holder, size_t first)
+{
+    if (!m_isSorted || m_hasFailed)
+        return;
+    std::vector<std::pair<Part, Part>> members;
+    for (size_t i = first; i + 1 < holder->parts.size(); i += 2)
+        members.push_back({ holder->parts[i], holder->parts[i + 1] });
+    std::ranges::stable_sort(members, {}, [](const auto& member) {
+        return std::string_view(member.first.text ? *member.first.text : member.first.bytes);
+    });
+    for (const auto& [name, value] : members) {
+        holder->parts[first++] = name;
+        holder->parts[first++] = value;
+    }
+}
 
 const Value* DataReader::ReadAmf0(uint8_t marker, int depth)
 {
@@ -245,9 +270,11 @@ const Value* DataReader::ReadAmf0(uint8_t marker, int depth)
         Fail();
         return nullptr;
     }
+    const size_t members = value->parts.size();
     while (!m_hasFailed) {
         addText(2);
         if (m_position < m_bytes.size() && m_bytes[m_position] == kObjectEnd) {
+            SortMembers(value, members);
             add(ReadBytes(1));
             break;
         }
@@ -258,11 +285,12 @@ const Value* DataReader::ReadAmf0(uint8_t marker, int depth)
 
 void DataReader::ReadPairs(Value* holder, int depth)
 {
+    const size_t members = holder->parts.size();
     while (!m_hasFailed) {
         const std::string* const name = ReadText();
         holder->parts.push_back({ .text = name });
         if (name->empty())
-            return;
+            return SortMembers(holder, members);
         AddValues(holder, 1, depth);
     }
 }
@@ -472,7 +500,9 @@ bool JoinSharedData(const std::string& known, const std::string& mine, const std
         hasFailed |= writer.HasFailed() || compared > kMostBytes;
         return std::move(writer.bytes);
     };
-    const auto isChanged = [&](const std::string& name) { return bytesOf(before, name) != bytesOf(now, name); };
+    const DataReader sortedBefore(known, true), sortedNow(mine, true);
+    const auto isChanged
+        = [&](const std::string& name) { return bytesOf(sortedBefore, name) != bytesOf(sortedNow, name); };
     DataWriter writer(first->IsAmf3(), { &now.data, &there.data });
     for (const DataReader::Property& property : there.properties) {
         const Value* const value = isChanged(*property.name) ? now.Find(*property.name) : property.value;

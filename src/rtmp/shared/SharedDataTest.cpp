@@ -14,6 +14,7 @@ TEST(SharedData, OnlyWhatChangedHereIsWrittenOverTheirs)
     const std::string a1 = "\3a\4\1\0"s, a2 = "\3a\4\2\0"s, b1 = "\3b\4\1\0"s, b2 = "\3b\4\2\0"s, c1 = "\3c\4\1\0"s;
     const std::string shared = "\3a\11\3\1\4\7\0\3b\11\0\0"s;         // b is the list that a is
     const std::string typed = "\3a\12\23\3T\3n\4\1\0\3c\12\1\4\2\0"s; // two objects of a class
+    const std::string ordered = "\3a\12\13\1\3x\4\1\3y\4\2\1\0"s, otherwise = "\3a\12\13\1\3y\4\2\3x\4\1\1\0"s;
     const std::string old1 = "\0\1a\3\0\1n\5\0\0\11\0\0\1b\7\0\1\0"s; // b is the object that a is
     const struct {
         const char* name;
@@ -29,6 +30,7 @@ TEST(SharedData, OnlyWhatChangedHereIsWrittenOverTheirs)
         { "what belongs together stays so", amf3(c1), amf3(c1), amf3(shared), amf3(shared) },
         { "texts and objects get new numbers", amf3(c1), amf3(c1 + shared), amf3("\3x\6\3y\0"s),
             amf3("\3x\6\3y\0\3a\11\3\1\4\7\0\3b\11\0\0"s) },
+        { "members in another order are no change", amf3(ordered), amf3(otherwise), amf3(a1), amf3(a1) },
         { "classes", amf3(typed), amf3(typed), amf3(typed + b1), amf3(typed + b1) },
         { "older", amf0(old1), amf0(old1 + "\0\1c\1\1\0"s), amf0("\0\1d\6\0"s + old1), // d is new
             amf0("\0\1d\6\0"s + old1 + "\0\1c\1\1\0"s) },

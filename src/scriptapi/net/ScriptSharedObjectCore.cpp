@@ -1,5 +1,7 @@
 #include "scriptapi/net/ScriptSharedObjectCore.h"
 
+#include "config/QuotedText.h"
+#include "host/runtime/PlayerTrace.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptValues.h"
@@ -110,21 +112,51 @@ bool ScriptSharedObjectCore::WriteProperties(SerialStream& out)
     return WriteProperties(out, m_shared->data());
 }
 
+// A value that can't be read, since a getter of it throws, is left out, and the others are written.
 bool ScriptSharedObjectCore::WriteProperties(SerialStream& out, VMObject* data)
 {
-    if (!m_player->vmHost) {
+    bool hasAny = false;
+    std::string failed;
+    SerialStream whole, rest;
+    if (m_player->vmHost && WriteProperties(whole, data, {}, hasAny, failed)) {
+        out.WriteBytes(whole.Data(), whole.Size());
+        return hasAny;
+    }
+    std::set<std::string> leftOut;
+    const std::vector<std::string> names = m_player->vmHost ? PropertyNames(data) : std::vector<std::string>();
+    for (const std::string& name : names) {
+        SerialStream alone;
+        if (name == failed || !WriteValue(alone, data, name))
+            leftOut.insert(name);
+    }
+    // When nothing can be read, what was saved before stays.
+    if (leftOut.size() == names.size() || !WriteProperties(rest, data, leftOut, hasAny, failed)) {
         out.SetFailed();
         return false;
     }
+    for (const std::string& name : leftOut)
+        PlayerTrace(
+            "A shared object is saved without \"%s\", which can't be read.\n", QuoteText(name.c_str(), 40).Text());
+    out.WriteBytes(rest.Data(), rest.Size());
+    return hasAny;
+}
+
+// False when one of them failed.
+bool ScriptSharedObjectCore::WriteProperties(
+    SerialStream& out, VMObject* data, const std::set<std::string>& leftOut, bool& hasAny, std::string& failed)
+{
+    hasAny = false;
     const uint32_t encoding = m_shared->get_objectEncoding();
     SerialOutput bytes(out, m_shared->toplevel());
     Amf0AtomWriter amf0(&bytes);
     PlayerAmf3Output amf3(&bytes);
-    bool hasAny = false;
-    const bool isWhole = Run([&] {
+    return Run([&] {
         amf0.startSharedData(data);
         bytes.writeUnsignedInt(encoding);
         ForEachProperty(data, [&](String* name, Atom value) {
+            failed = Utf8StringCopy(name).view();
+            if (leftOut.contains(failed))
+                return;
             if (encoding == DataStream::kAmf3) {
                 amf3.writeString(name);
                 amf3.writeValue(value);
@@ -136,9 +168,6 @@ bool ScriptSharedObjectCore::WriteProperties(SerialStream& out, VMObject* data)
             hasAny = true;
         });
     });
-    if (!isWhole)
-        out.SetFailed();
-    return hasAny;
 }
 
 // A damaged value ends the reading and keeps what came before.
@@ -179,14 +208,19 @@ static std::string TextOf(const SerialStream& stream)
 std::string ScriptSharedObjectCore::BytesOf(VMObject* data, const std::string& name)
 {
     SerialStream stream;
-    SerialOutput bytes(stream, m_shared->toplevel());
+    WriteValue(stream, data, name);
+    return TextOf(stream);
+}
+
+bool ScriptSharedObjectCore::WriteValue(SerialStream& out, VMObject* data, const std::string& name)
+{
+    SerialOutput bytes(out, m_shared->toplevel());
     PlayerAmf3Output amf3(&bytes);
-    Run([&] {
+    return Run([&] {
         const Multiname key = PublicName(data, name);
         if (data->hasPropertyByMultiname(key))
             amf3.writeValue(data->getPropertyByMultiname(key));
     });
-    return TextOf(stream);
 }
 
 static void Copy(VMObject* from, const std::string& name, VMObject* to)

@@ -2,6 +2,10 @@
 
 #include "rtmp/shared/SharedObjectCore.h"
 
+#include <set>
+#include <string>
+#include <vector>
+
 class SharedObjectObject;
 class VMObject;
 
@@ -31,7 +35,10 @@ private:
     template <class Visit> void ForEachProperty(VMObject* data, const Visit& visit); // in script
     std::vector<std::string> PropertyNames(VMObject* data);
     std::string BytesOf(VMObject* data, const std::string& name);
+    bool WriteValue(SerialStream& out, VMObject* data, const std::string& name); // alone; false: it can't be read
     bool WriteProperties(SerialStream& out, VMObject* data);
+    bool WriteProperties(
+        SerialStream& out, VMObject* data, const std::set<std::string>& leftOut, bool& hasAny, std::string& failed);
     bool ReadProperties(const uint8_t* bytes, size_t size, VMObject* data); // false: damaged
 
     CountedPointer<SharedObjectObject> m_shared;
