@@ -172,12 +172,21 @@ void FontGlyphs::Measure()
     constexpr int kUsualHeight = 16;
     const FT_Face face = m_faces.empty() ? nullptr : m_faces[0]->Get();
     const int asked = std::clamp<int>(m_description.lfHeight, -kMaxHeight, kMaxHeight);
-    const int cell = face ? std::max(face->ascender - face->descender, 1) : 1;
-    const int em = face ? std::max<int>(face->units_per_EM, 1) : 1;
+    int ascender = face ? face->ascender : 0, descender = face ? face->descender : 0;
+    int em = face ? face->units_per_EM : 0;
+    if (face && !FT_IS_SCALABLE(face)) { // FreeType knows these of outlines only
+        const auto* const head = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face, FT_SFNT_HEAD));
+        const auto* const line = static_cast<const TT_HoriHeader*>(FT_Get_Sfnt_Table(face, FT_SFNT_HHEA));
+        em = head ? head->Units_Per_EM : 0;
+        ascender = line ? line->Ascender : 0;
+        descender = line ? line->Descender : 0;
+    }
+    em = std::max(em, 1);
+    const int cell = std::max(ascender - descender, 1);
     m_emHeight = asked < 0 ? -asked : std::max((asked ? asked : kUsualHeight) * em / cell, 1);
     const auto scaled = [&](int units) { return (units * m_emHeight + em - 1) / em; };
-    m_metrics.tmAscent = face ? scaled(face->ascender) : m_emHeight;
-    m_metrics.tmDescent = face ? scaled(-face->descender) : 0;
+    m_metrics.tmAscent = face ? scaled(ascender) : m_emHeight;
+    m_metrics.tmDescent = face ? scaled(-descender) : 0;
     m_metrics.tmHeight = m_metrics.tmAscent + m_metrics.tmDescent;
     m_metrics.tmInternalLeading = std::max<LONG>(m_metrics.tmHeight - m_emHeight, 0);
     m_metrics.tmExternalLeading = face ? std::max<LONG>(scaled(face->height) - m_metrics.tmHeight, 0) : 0;

@@ -9,15 +9,20 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/DrawTransform.h"
+#include "raster/FillMatrices.h"
 #include "raster/REdge.h"
+#include "raster/RFillStyle.h"
+#include "raster/RRasterizer.h"
 #include "text/GlyphRenderContext.h"
 #include "text/LayoutDump.h"
 #include "text/LineAtoms.h"
 #include "text/TextEngineHost.h"
+#include "text/TextPicture.h"
 #include "textengine/font/Font.h"
 #include "textengine/layout/LineProgram.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 static constexpr int kTwips = 20; // a pixel
@@ -32,7 +37,28 @@ TextLineNode* TextLineNode::Create(DisplayHooks* player)
 
 TextLineNode::~TextLineNode()
 {
+    DropPictures();
     tle_free_line_program(m_program);
+}
+
+void TextLineNode::KeepPicture(TextPicture* picture)
+{
+    picture->next = std::exchange(m_pictures, picture);
+}
+
+void TextLineNode::DropPictures()
+{
+    while (TextPicture* const picture = m_pictures) {
+        m_pictures = picture->next;
+        delete picture;
+    }
+}
+
+std::u16string_view TextLineNode::TextOf(int leftIndex, int rightIndex) const
+{
+    const int start = std::clamp(std::min(leftIndex, rightIndex) - m_textStart, 0, m_text.Count());
+    const int end = std::clamp(std::max(leftIndex, rightIndex) - m_textStart, start, m_text.Count());
+    return { m_text.begin() + start, size_t(end - start) };
 }
 
 bool TextLineNode::gcTrace(Collector* collector, uint32_t cursor)
@@ -126,6 +152,8 @@ public:
     {
         tle_line_walker walker(line);
         for (tle_line_event event; walker.Next(event);) {
+            if (event.kind == tle_line_event::kAtomEvent && m_coloured.height > 0)
+                AddPicture(std::exchange(m_coloured, {}), m_node.TextOf(event.leftIndex, event.rightIndex));
             const LayoutPoint place = RotatePoint(origin, rotation, event.x, event.y);
             if (event.kind == tle_line_event::kGlyphEvent)
                 AddGlyph(event, place, tle_add_rotation(rotation, event.rotation));
@@ -144,6 +172,12 @@ private:
         const float skew = event.font->syntheticItalic ? 0.2f : 0;
         CharacterDef& font = TextEngineHost::CharacterOf(*event.font);
         const auto glyph = uint16_t(event.glyph);
+        if (!tle_font_has(event.font, tle_font::kGlyf) && !tle_font_has(event.font, tle_font::kCff)
+            && tle_font_is_device(event.font)) {
+            if (m_coloured.height == 0)
+                m_coloured = { height, turns, x, y, event.color };
+            return;
+        }
         if (m_isDrawing && event.renderSettings < kAsShapes && !m_node.GetDisplay()->vectorPrint) {
             const bool isHinted = event.renderSettings & kHinted;
             GlyphRenderContext& context = ContextFor(turns, isHinted);
@@ -154,6 +188,64 @@ private:
                 return;
         }
         AddShape(font, glyph, height, skew, turns, x, y, event.color);
+    }
+
+    // From a size to twips of the node, after quarter turns to the left.
+    Matrix2D PlaceOf(double scale, double skew, int turns, float x, float y) const
+    {
+        double axes[] = { scale, 0, -skew * scale, scale };
+        for (int i = 0; i < turns; i++) {
+            const double old[] = { axes[0], axes[2] };
+            axes[0] = axes[1];
+            axes[2] = axes[3];
+            axes[1] = -old[0];
+            axes[3] = -old[1];
+        }
+        Matrix2D place;
+        MatrixIdentity(place, m_node.GetPlayer());
+        MatrixSet(place, axes[0], axes[1], axes[2], axes[3], int32_t(x), int32_t(y));
+        return place;
+    }
+
+    // The first glyph of an atom that has pictures in place of outlines.
+    struct ColouredGlyph {
+        float height = 0; // 0: none
+        int turns = 0;
+        float x = 0, y = 0;
+        uint32_t color = 0;
+    };
+
+    // All glyphs of an atom are one picture. Its text is known behind them.
+    void AddPicture(const ColouredGlyph& glyph, std::u16string_view text)
+    {
+        constexpr double kSmallest = 8, kLargest = 160; // pixels
+
+        if (text.empty())
+            return;
+        auto* const picture = new TextPicture;
+        m_node.KeepPicture(picture);
+        const double unit = std::max(m_node.GetRasterContext()->GetScale(), 1);
+        const double seen
+            = glyph.height * std::hypot(MatrixGetA(m_transform.matrix), MatrixGetB(m_transform.matrix)) / unit;
+        const int pixels = int(std::ceil(std::clamp(seen, kSmallest, kLargest)));
+        if (!picture->Draw(text, pixels, glyph.color))
+            return;
+        const double scale = double(glyph.height) / pixels;
+        Matrix2D place = PlaceOf(scale, 0, glyph.turns, 0, 0);
+        const DoublePoint pen = { double(picture->pen.x), double(picture->pen.y) };
+        place.tx = RoundToInt(glyph.x - MatrixGetA(place) * pen.x - MatrixGetC(place) * pen.y);
+        place.ty = RoundToInt(glyph.y - MatrixGetB(place) * pen.x - MatrixGetD(place) * pen.y);
+        Matrix2D toDevice;
+        MatrixConcat(place, m_transform.matrix, toDevice);
+        m_fill = nullptr; // what follows lies above it
+        RFillStyle* const fill = AddFillRecord(&m_node, m_fillIndex);
+        if (!fill)
+            return;
+        FillMatrix shown;
+        if (m_isDrawing && ComputeBitmapFillMatrix({ place, m_transform.matrix, int(unit) }, shown))
+            fill->SetBitmapFill(m_transform.colorTransform, &picture->image, shown, true, true);
+        AddTransformedRectToRegion({ 0, picture->image.width, 0, picture->image.height }, toDevice, fill,
+            m_node.GetDisplay(), m_node.cachedEdges);
     }
 
     GlyphRenderContext& ContextFor(int turns, bool isHinted)
@@ -177,18 +269,7 @@ private:
         MatrixSetScaleFixed(kEm << 16, kEm << 16, size);
         font.LoadGlyphOutline(glyph, size);
 
-        const double scale = double(height) / (kEm * kTwips);
-        double axes[] = { scale, 0, -skew * scale, scale };
-        for (int i = 0; i < turns; i++) { // each to the left
-            const double old[] = { axes[0], axes[2] };
-            axes[0] = axes[1];
-            axes[2] = axes[3];
-            axes[1] = -old[0];
-            axes[3] = -old[1];
-        }
-        Matrix2D place;
-        MatrixIdentity(place, m_node.GetPlayer());
-        MatrixSet(place, axes[0], axes[1], axes[2], axes[3], int32_t(x), int32_t(y));
+        Matrix2D place = PlaceOf(double(height) / (kEm * kTwips), skew, turns, x, y);
         Matrix2D toDevice;
         MatrixConcat(place, m_transform.matrix, toDevice);
 
@@ -218,6 +299,7 @@ private:
     uint32_t m_fillIndex = 0;
     RFillStyle* m_fill = nullptr;
     uint32_t m_color = 0;
+    ColouredGlyph m_coloured; // whose atom hasn't ended
 };
 
 } // namespace
@@ -227,6 +309,7 @@ void TextLineNode::BuildRenderEdges(DrawTransform& transform, const Scale9Mappin
     SObject::BuildRenderEdges(transform, scale9, form); // keeps what still fits
     if (cachedEdges || cachedFills || !m_program || !character || GetPlayer()->abortStatus)
         return;
+    DropPictures();
     TextEngineGate& gate = TextEngineHost::Of(*CorePlayer::Of(this)->globals, nullptr).Gate();
     LockGuard guard(gate);
     LinePainter(*this, transform, form).Paint(*m_program, {}, m_turns);

@@ -4,7 +4,10 @@
 #include "memory/TracedPointer.h"
 #include "text/PlainArray.h"
 
+#include <string_view>
+
 class ScriptPlayer;
+struct TextPicture;
 struct tle_line_program;
 
 // The display node of one line of the text engine. The pictures in the line are its
@@ -40,6 +43,10 @@ public:
     const PlainArray<char16_t>& GetText() const { return m_text; } // without pictures and ends of lines
     PlainArray<Word> GetWords() const;                             // in the order of the text
 
+    // The characters of an atom, which the line's program knows by their places in the text.
+    std::u16string_view TextOf(int leftIndex, int rightIndex) const;
+    void KeepPicture(TextPicture* picture); // as long as the cached fills, which show it
+
     // ---- SObject
 
     IntRect GetCharacterBounds(bool withStrokes) override;
@@ -47,10 +54,13 @@ public:
     void BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form) override;
 
 private:
+    void DropPictures();
+
     tle_line_program* m_program = nullptr;
     int m_turns = 0;
     IntRect m_box;
     IntRect m_ink;
     PlainArray<char16_t> m_text;
     int m_textStart = 0;
+    TextPicture* m_pictures = nullptr;
 };

@@ -88,6 +88,46 @@ protected:
         return m_paragraph->Build(line, m_paragraph->Measure(line.start, line.end, kRoman, false, nullptr, 0));
     }
 
+    // What is inked of a text whose line stands 10 pixels from the left and 50 from the top.
+    IntRect Draw(const std::u16string& text, tle_font* font, int settings, int lightest = 128)
+    {
+        EngineFormat format;
+        format.font = font;
+        format.fontSize = 40 * kTleOne;
+        format.renderSettings = uint16_t(settings);
+        Paragraph();
+        m_text.clear();
+        Add(text, format);
+        Shape(format);
+        CorePlayer* const player = m_shown->player;
+        PlaceInfo place;
+        place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked | PlaceInfo::kOwnsDefinition;
+        place.definition = new CharacterDef(player->RootMovie(), kIdTextLine, kKindTextLine, kTagPlayerMade);
+        auto* const node = static_cast<TextLineNode*>(CreateDisplayObject(*player, nullptr, place));
+        Matrix2D matrix;
+        MatrixSetTranslation(200, 1000, matrix, player);
+        node->SetMatrix(matrix);
+        tle_line_program* line = Build(0, kUnlimitedWidth);
+        LineExtent extent;
+        MeasureLine(*line, 0, extent);
+        node->SetLine(line, 0, extent.glyphs, extent.glyphs);
+        node->SetText(text.data(), int(text.size()), 0);
+        m_shown->Root()->LinkChild(node, nullptr);
+        m_shown->Display().InvalidateStage();
+        m_shown->Update();
+        IntRect ink = { 1000, -1, 1000, -1 };
+        for (int y = 0; y < SmallMovie::kHeight; y++) {
+            for (int x = 0; x < SmallMovie::kWidth; x++) {
+                if (int(m_shown->picture.At(x, y) & 0xff) <= lightest)
+                    ink = { std::min(ink.xmin, x), std::max(ink.xmax, x), std::min(ink.ymin, y),
+                        std::max(ink.ymax, y) };
+            }
+        }
+        m_shown->Root()->UnlinkChild(node);
+        node->Release();
+        return ink;
+    }
+
     TextServices m_services; // outlives the player
     SmallMovie m_movie;
     std::optional<ShownMovie> m_shown;
@@ -264,47 +304,26 @@ TEST_F(Paragraphs, AreDrawn)
         ASSERT_TRUE(font);
         for (const int settings : { 0, 1, 0x100 }) { // plain, hinted, as shapes
             SCOPED_TRACE(testing::Message() << tle_font_is_device(font) << ' ' << settings);
-            EngineFormat format = FormatOf(font, 40);
-            format.renderSettings = uint16_t(settings);
-            Paragraph();
-            Add(u"HI", format);
-            Shape(format);
-            CorePlayer* const player = m_shown->player;
-            PlaceInfo place;
-            place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked | PlaceInfo::kOwnsDefinition;
-            place.definition = new CharacterDef(player->RootMovie(), kIdTextLine, kKindTextLine, kTagPlayerMade);
-            auto* const node = static_cast<TextLineNode*>(CreateDisplayObject(*player, nullptr, place));
-            ASSERT_TRUE(node);
-            Matrix2D matrix;
-            MatrixSetTranslation(200, 1000, matrix, player);
-            node->SetMatrix(matrix);
-            tle_line_program* line = Build(0, kUnlimitedWidth);
-            LineExtent extent;
-            MeasureLine(*line, 0, extent);
-            node->SetLine(line, 0, extent.glyphs, extent.glyphs);
-            m_shown->Root()->LinkChild(node, nullptr);
-            m_shown->Display().InvalidateStage();
-            m_shown->Update();
-
             // Both letters stand on the line, from 10 pixels on, with capitals' height.
-            int left = 1000, right = -1, top = 1000, bottom = -1;
-            for (int y = 0; y < SmallMovie::kHeight; y++) {
-                for (int x = 0; x < SmallMovie::kWidth; x++) {
-                    if ((m_shown->picture.At(x, y) & 0xff) > 128)
-                        continue;
-                    left = std::min(left, x);
-                    right = std::max(right, x);
-                    top = std::min(top, y);
-                    bottom = std::max(bottom, y);
-                }
-            }
-            EXPECT_NEAR(left, 10, 2);
-            EXPECT_NEAR(bottom, 49, 1);
-            EXPECT_NEAR(top, 23, 2);
-            EXPECT_NEAR(right, 51, 4);
-            m_shown->Root()->UnlinkChild(node);
-            node->Release();
+            const IntRect ink = Draw(u"HI", font, settings);
+            EXPECT_NEAR(ink.xmin, 10, 2);
+            EXPECT_NEAR(ink.ymax, 49, 1);
+            EXPECT_NEAR(ink.ymin, 23, 2);
+            EXPECT_NEAR(ink.xmax, 51, 4);
         }
+    }
+}
+
+// Fonts of coloured pictures have no outlines.
+TEST_F(Paragraphs, HaveEmoji)
+{
+    for (const char16_t* const text : { u"\U0001F44D", u"\U0001F468\u200d\U0001F469\u200d\U0001F467" }) {
+        const IntRect ink = Draw(text, SystemFont(), 0, 240); // in light shades, too
+        EXPECT_GT(ink.Width(), 20);
+        EXPECT_GT(ink.Height(), 20);
+        EXPECT_GE(ink.xmin, 9);
+        EXPECT_LE(ink.xmax, 70) << "a family is one picture";
+        EXPECT_LE(ink.ymax, 62);
     }
 }
 

@@ -178,8 +178,11 @@ int tle_shape_prepare_generic(
             const int change = tle_shape_control(buffer, i);
             end += change;
             i += change;
-            if (character == kZeroWidthJoiner || character == kZeroWidthNonJoiner)
-                (*buffer)[i + 1].ligatureLevel = uint8_t(character == kZeroWidthJoiner ? joinerLevel : nonJoinerLevel);
+            if (character == kZeroWidthJoiner || character == kZeroWidthNonJoiner) {
+                tle_element& behind = (*buffer)[i + 1];
+                behind.ligatureLevel = uint8_t(character == kZeroWidthJoiner ? joinerLevel : nonJoinerLevel);
+                behind.hadJoiner = character == kZeroWidthJoiner; // ligatures of emoji name it
+            }
         } else if (element.level % 2) {
             element.code = tle_mirror(character);
         }
