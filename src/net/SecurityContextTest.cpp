@@ -3,6 +3,7 @@
 #include "net/HttpHeaders.h"
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
+#include "player/script/ScriptMachine.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -120,12 +121,14 @@ TEST(EnterSecurityContext, AJumpOutPutsTheContextsBack)
     const EnterSecurityContext outer(player.player, context);
     EXPECT_FALSE(PlayerEntryGuard::Run(&guarded, [&] {
         const EnterSecurityContext first(player.player, MakeContext(player, "http://b/movie"));
-        const EnterSecurityContext second(player.player, MakeContext(player, "http://c/movie"));
+        SecurityContext* const older = MakeContext(player, "http://c/movie");
+        older->swfVersion = 6;
+        const EnterSecurityContext second(player.player, older);
         const SecurityWarningScope warnings(player.player, true);
         player.collector->Alloc(size_t(4000) << 20, 0); // no memory: no destructor runs
     }));
     EXPECT_EQ(player->CurrentContext(), context);
-    EXPECT_EQ(player->secondaryContext, 0u);
+    EXPECT_TRUE(player->machine.swf7Rules);
     EXPECT_EQ(player->securityWarnings, 0u);
 }
 

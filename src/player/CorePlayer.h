@@ -53,7 +53,8 @@ public:
 
     ScriptPlayer* RootMovie() const; // null: none is there
     SObject* GetStageNode() const;
-    int GetSwfVersion() override; // of the running code, else the root movie's
+    // Of the running code, or of the movie that the player works for; else the root movie's.
+    int GetSwfVersion() override;
     bool IsSwf8OrLater() override { return GetSwfVersion() >= 8; }
     SecurityContext* GetRootSecurityContext();
     SecurityContext* CurrentContext() const { return reinterpret_cast<SecurityContext*>(currentContext); }
@@ -138,7 +139,6 @@ public:
 
     // Words that a jump out of running code puts back
     uintptr_t currentContext = 0;
-    uintptr_t secondaryContext = 0;
     uintptr_t securityWarnings = 0;
     uintptr_t securityViolations = 1;
     uintptr_t isPasting = 0; // scripts may read the clipboard

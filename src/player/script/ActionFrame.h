@@ -142,7 +142,6 @@ public:
     TracedPointer<ActionEntry> entry; // that runs. It is off the list, which other frames may drain meanwhile
     TracedPointer<ActionConstantPool> constantPool;
     TracedPointer<ScopeNode> scopeChain; // innermost first
-    ScriptValue home;                    // the object that the function was found in, for "super"
     TracedPointer<TryBlock> tryBlock;    // the innermost
     TracedPointer<ScriptThread> target;  // of SetTarget, when hasTarget
     CountedPointer<ScriptFunction> function;

@@ -350,7 +350,6 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
     frame->thisValue = callee.thisValue;
     frame->swfVersion = function->swfVersion;
     frame->constantPool = function->constantPool;
-    frame->home = ScriptValue::FromObject(callee.home);
 
     const int flags = function->hasRegisters ? function->flags : 0;
     const bool hasSuper = function->swfVersion >= 6 && !callee.thisValue.IsUndefined();
