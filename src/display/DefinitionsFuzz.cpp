@@ -84,8 +84,7 @@ private:
         place.characterId = character.characterId;
         place.depth = 1;
         place.ratio = uint16_t(variant * 257);
-        place.matrix.a.fixed = variant & 0x40 ? 0x8000 : 0x10000;
-        place.matrix.b.fixed = variant & 0x20 ? 0x4000 : 0;
+        place.matrix.SetTerms(FixedTerms { variant & 0x40 ? 0x8000 : 0x10000, variant & 0x20 ? 0x4000 : 0 });
         CreateDisplayObject(*m_shown.player, m_shown.Root(), place);
         if (SObject* node = m_shown.Child(1)) {
             m_shown.Update();

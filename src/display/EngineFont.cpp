@@ -126,9 +126,9 @@ uint16_t CharacterDef::GlyphToChar(int glyph)
 static tle_glyph_request RequestFor(const Matrix2D& matrix)
 {
     Matrix2D fixed = matrix;
-    MatrixToFixed(fixed);
+    const auto [a, b, c, d] = MatrixToFixed(fixed);
     const auto minus = [](int32_t value) { return int32_t(0 - uint32_t(value)); };
-    return { fixed.a.fixed, minus(fixed.b.fixed), fixed.c.fixed, minus(fixed.d.fixed), matrix.tx, matrix.ty };
+    return { a, minus(b), c, minus(d), matrix.tx, matrix.ty };
 }
 
 void CharacterDef::LoadGlyphOutline(int glyph, const Matrix2D& matrix)

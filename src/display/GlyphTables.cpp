@@ -12,14 +12,12 @@ int EmSquare(const CharacterDef* font)
 
 void SetLetterSize(Matrix2D& pen, int32_t height, int em, RasterPlayer* player)
 {
-    const IntPoint place = { pen.tx, pen.ty };
-    const int32_t fixed = WrapMul(0x10000 / em, height);
+    const float scale = float(height) / float(em);
+    const int32_t fixedScale = WrapMul(0x10000 / em, height);
     if (UsesFloatMatrices(player))
-        MatrixSetScaleFloat(float(height) / float(em), float(height) / float(em), pen);
+        pen.SetTerms(FloatTerms { scale, 0, 0, scale });
     else
-        MatrixSetScaleFixed(fixed, fixed, pen);
-    pen.tx = place.x;
-    pen.ty = place.y;
+        pen.SetTerms(FixedTerms { fixedScale, 0, 0, fixedScale });
 }
 
 GlyphTables::GlyphTables(CharacterDef* font)

@@ -132,8 +132,6 @@ Matrix3DData::Matrix3DData(float diagonal)
 
 void Matrix3DData::SetFrom2D(const Matrix2D& m2d, float zScale)
 {
-    if (uint32_t(m2d.kind) > Matrix2D::kFill)
-        return;
     *this = Matrix3DData();
     m[0] = float(MatrixGetA(m2d));
     m[1] = float(MatrixGetB(m2d));

@@ -2,21 +2,12 @@
 
 #include "swf/Geometry.h"
 
-#include <cstring>
-
-inline bool IsSameButMoved(Matrix2D a, const Matrix2D& b)
-{
-    a.tx = b.tx;
-    a.ty = b.ty;
-    return std::memcmp(&a, &b, sizeof a) == 0;
-}
-
 // What something covers on a device, until it changes. When it only moves, it isn't measured anew.
 class MovedMeasure {
 public:
     template <class Measure> IntRect Get(const Matrix2D& toDevice, Measure measure)
     {
-        if (!m_isKnown || !IsSameButMoved(m_matrix, toDevice)) {
+        if (!m_isKnown || !m_matrix.HasSameTerms(toDevice)) {
             m_rect = measure();
             m_matrix = toDevice;
             m_isKnown = true;

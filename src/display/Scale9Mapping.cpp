@@ -47,11 +47,7 @@ bool GetStretch(const SObject& node, Matrix2D& out)
         return true;
     }
     out = node.matrix;
-    out.tx = out.ty = 0; // so that the content looks the same wherever it lies
-    if (out.IsFloat())
-        out.b.real = out.c.real = 0;
-    else
-        out.b.fixed = out.c.fixed = 0;
+    MatrixSet(out, MatrixGetA(out), 0, 0, MatrixGetD(out), 0, 0); // the content looks the same wherever it lies
     return true;
 }
 

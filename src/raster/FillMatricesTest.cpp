@@ -7,7 +7,7 @@ namespace {
 Matrix2D Make(double a, double b, double c, double d, int tx, int ty)
 {
     Matrix2D m;
-    m.kind = Matrix2D::kFloat;
+    MatrixToFloat(m);
     MatrixSet(m, a, b, c, d, tx, ty);
     return m;
 }

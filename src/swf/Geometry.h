@@ -182,31 +182,69 @@ struct DoubleRect {
 
 // ---- Matrices --------------------------------------------------------------
 
-// x' = a*x + c*y + tx, y' = b*x + d*y + ty. The translation is always whole.
-// Which member of the four terms holds depends on the kind; arithmetic looks at
-// its lowest bit only.
-union MatrixTerm {
-    int32_t fixed; // 16.16
-    float real;
+struct FixedTerms { // 16.16
+    int32_t a = 0x10000;
+    int32_t b = 0;
+    int32_t c = 0;
+    int32_t d = 0x10000;
+
+    bool operator==(const FixedTerms&) const = default;
 };
 
-struct Matrix2D {
-    enum Kind : int32_t {
-        kFixed = 0,
-        kFloat = 1,
-        kFill = 2, // fixed; an inverse that maps device positions into a fill
-    };
+struct FloatTerms {
+    float a = 1;
+    float b = 0;
+    float c = 0;
+    float d = 1;
 
-    MatrixTerm a = { 0x10000 };
-    MatrixTerm b = { 0 };
-    MatrixTerm c = { 0 };
-    MatrixTerm d = { 0x10000 };
+    bool operator==(const FloatTerms&) const = default;
+};
+
+// x' = a*x + c*y + tx, y' = b*x + d*y + ty. The translation is always whole. The four terms are
+// fixed or float: each kind is read and set as a whole, so that none is taken for the other.
+struct Matrix2D {
+    Matrix2D()
+        : m_fixed()
+    {
+    }
+    Matrix2D(const FixedTerms& terms, int32_t x, int32_t y)
+        : tx(x)
+        , ty(y)
+        , m_fixed(terms)
+    {
+    }
+    Matrix2D(const FloatTerms& terms, int32_t x, int32_t y)
+        : tx(x)
+        , ty(y)
+        , m_isFloat(true)
+        , m_float(terms)
+    {
+    }
+
+    bool IsFloat() const { return m_isFloat; }
+    const FixedTerms* Fixed() const { return m_isFloat ? nullptr : &m_fixed; } // null: they are float
+    const FloatTerms* Float() const { return m_isFloat ? &m_float : nullptr; } // null: they are fixed
+
+    // The translation stays.
+    void SetTerms(const FixedTerms& terms) { *this = Matrix2D(terms, tx, ty); }
+    void SetTerms(const FloatTerms& terms) { *this = Matrix2D(terms, tx, ty); }
+
+    bool HasSameTerms(const Matrix2D& other) const // of the same kind
+    {
+        return m_isFloat == other.m_isFloat && (m_isFloat ? m_float == other.m_float : m_fixed == other.m_fixed);
+    }
+    bool operator==(const Matrix2D& other) const { return HasSameTerms(other) && tx == other.tx && ty == other.ty; }
+    bool IsPositiveScaleOnly() const;
+
     int32_t tx = 0;
     int32_t ty = 0;
-    int32_t kind = kFixed;
 
-    bool IsFloat() const { return kind & 1; }
-    bool IsPositiveScaleOnly() const;
+private:
+    bool m_isFloat = false;
+    union {
+        FixedTerms m_fixed;
+        FloatTerms m_float;
+    };
 };
 
 // A player argument decides the kind of what is made: float when the player runs
@@ -226,8 +264,9 @@ double MatrixGetB(const Matrix2D& m);
 double MatrixGetC(const Matrix2D& m);
 double MatrixGetD(const Matrix2D& m);
 
-void MatrixToFloat(Matrix2D& m);
-void MatrixToFixed(Matrix2D& m);
+// In place, unless it is so already. The terms are the matrix's own.
+const FloatTerms& MatrixToFloat(Matrix2D& m);
+const FixedTerms& MatrixToFixed(Matrix2D& m);
 
 // The scale and translation that carry src onto dst.
 void MatrixMapRect(const IntRect& src, const IntRect& dst, Matrix2D& out, RasterPlayer* player = nullptr);
@@ -236,9 +275,9 @@ bool MatrixIsIdentity(const Matrix2D& m);
 bool MatrixIsUnscaled(const Matrix2D& m); // the translation does not count
 bool MatrixHasRotation(const Matrix2D& m);
 
-// The last two convert operands of the wrong kind in place.
-bool MatrixNearlyEqual(const Matrix2D& m1, const Matrix2D& m2, int32_t tolerance);
-bool MatrixNearlyEqualFloat(const Matrix2D& m1, const Matrix2D& m2, float tolerance);
+bool MatrixNearlyEqual(const Matrix2D& m1, const Matrix2D& m2, int32_t tolerance);    // both fixed
+bool MatrixNearlyEqualFloat(const Matrix2D& m1, const Matrix2D& m2, float tolerance); // both float
+// Of either kind; the second is converted in place to that of the first.
 bool MatrixNearlyEqualAny(Matrix2D& m1, Matrix2D& m2, int32_t tolerance);
 
 // Lengths of the two columns (16.16) and the direction of the first (degrees in
@@ -247,18 +286,20 @@ void MatrixDecompose(const Matrix2D& m, int32_t scales[2], int32_t& rotation, bo
 
 inline IntPoint MatrixTransformPoint(const Matrix2D& m, IntPoint p)
 {
-    if (m.IsFloat()) {
+    const FixedTerms* const fixed = m.Fixed();
+    if (!fixed) {
         // Terms of 0 add nothing, whatever the point.
+        const FloatTerms& terms = *m.Float();
         const float x = float(p.x);
         const float y = float(p.y);
-        return { WrapAdd(RoundToInt(m.a.real * x + m.c.real * y), m.tx),
-            WrapAdd(RoundToInt(m.b.real * x + m.d.real * y), m.ty) };
+        return { WrapAdd(RoundToInt(terms.a * x + terms.c * y), m.tx),
+            WrapAdd(RoundToInt(terms.b * x + terms.d * y), m.ty) };
     }
-    int32_t x = WrapAdd(FixedMul(m.a.fixed, p.x), m.tx);
-    int32_t y = WrapAdd(FixedMul(m.d.fixed, p.y), m.ty);
-    if (m.b.fixed || m.c.fixed) {
-        x = WrapAdd(x, FixedMul(m.c.fixed, p.y));
-        y = WrapAdd(y, FixedMul(m.b.fixed, p.x));
+    int32_t x = WrapAdd(FixedMul(fixed->a, p.x), m.tx);
+    int32_t y = WrapAdd(FixedMul(fixed->d, p.y), m.ty);
+    if (fixed->b || fixed->c) {
+        x = WrapAdd(x, FixedMul(fixed->c, p.y));
+        y = WrapAdd(y, FixedMul(fixed->b, p.x));
     }
     return { x, y };
 }

@@ -19,7 +19,7 @@ Matrix2D FixedMatrix(double a, double b, double c, double d, int tx = 0, int ty 
 Matrix2D RealMatrix(double a, double b, double c, double d, int tx = 0, int ty = 0)
 {
     Matrix2D m;
-    m.kind = Matrix2D::kFloat;
+    MatrixToFloat(m);
     MatrixSet(m, a, b, c, d, tx, ty);
     return m;
 }
@@ -163,8 +163,18 @@ TEST(Matrix2D, HalvesRoundUpWhenFixedAndToEvenWhenFloat)
     EXPECT_EQ(MatrixTransformPoint(RealMatrix(1.5, 0, 0, 1), { 1, 0 }).x, 2);
     EXPECT_EQ(MatrixTransformPoint(FixedMatrix(2.5, 0, 0, 1), { 1, 0 }).x, 3);
     EXPECT_EQ(MatrixTransformPoint(RealMatrix(2.5, 0, 0, 1), { 1, 0 }).x, 2);
-    EXPECT_EQ(FixedMatrix(0.99999, 0, 0, 1).a.fixed, 65535);
-    EXPECT_EQ(FixedMatrix(1.9999999, 0, 0, 1).a.fixed, 131071);
+    EXPECT_EQ(FixedMatrix(0.99999, 0, 0, 1).Fixed()->a, 65535);
+    EXPECT_EQ(FixedMatrix(1.9999999, 0, 0, 1).Fixed()->a, 131071);
+}
+
+TEST(Matrix2D, TermsAreReadAsWhatTheyAre)
+{
+    Matrix2D m = FixedMatrix(2, 0, 0, 3, 5, 7);
+    EXPECT_EQ(m.Float(), nullptr);
+    EXPECT_EQ(MatrixToFloat(m), (FloatTerms { 2, 0, 0, 3 }));
+    EXPECT_EQ(m.Fixed(), nullptr);
+    m.SetTerms(FixedTerms { 0x8000, 0, 0, 0x8000 });
+    EXPECT_EQ(MatrixTransformPoint(m, { 10, 20 }), (IntPoint { 10, 17 }));
 }
 
 TEST(Matrix2D, ConcatAppliesTheInnerFirst)
@@ -277,7 +287,7 @@ TEST(Morph, RunsFromStartToEnd)
     EXPECT_EQ(MorphRect(Rect(0, 10, 0, 10), Rect(10, 30, 0, 10), 0x8000), Rect(5, 20, 0, 10));
     Matrix2D start = FixedMatrix(1, 0, 0, 1, 0, 0), end = RealMatrix(3, 0, 0, 1, 100, 0), out;
     MorphMatrix(start, end, 0x8000, out, nullptr);
-    EXPECT_EQ(out.a.fixed, 0x20000);
+    EXPECT_EQ(out.Fixed()->a, 0x20000);
     EXPECT_EQ(out.tx, 50);
     EXPECT_FALSE(end.IsFloat());
 }

@@ -220,16 +220,18 @@ void SParser::GetMatrix(Matrix2D& out)
 {
     out = Matrix2D();
     InitBits();
+    FixedTerms terms;
     if (GetFlag()) {
         const int count = int(GetBits(5));
-        out.a.fixed = GetSBits(count);
-        out.d.fixed = GetSBits(count);
+        terms.a = GetSBits(count);
+        terms.d = GetSBits(count);
     }
     if (GetFlag()) {
         const int count = int(GetBits(5));
-        out.b.fixed = GetSBits(count);
-        out.c.fixed = GetSBits(count);
+        terms.b = GetSBits(count);
+        terms.c = GetSBits(count);
     }
+    out.SetTerms(terms);
     const int count = int(GetBits(5));
     out.tx = GetSBits(count);
     out.ty = GetSBits(count);

@@ -428,10 +428,9 @@ bool GlyphRenderContext::AddPicture(
     MatrixSet(matrix, m_axes[0] * height, -m_axes[1] * height, (m_axes[0] * skew - m_axes[2]) * height,
         (m_axes[3] - m_axes[1] * skew) * height, int32_t((place.x - wholeX) * 65536),
         int32_t((place.y - wholeY) * 65536));
-    MatrixToFixed(matrix);
+    const auto [a, b, c, d] = MatrixToFixed(matrix);
     const uint32_t key[10] = { 0x10000u | uint32_t(m_stripes) << 8 | uint32_t(isHinted), hash, glyph,
-        uint32_t(matrix.tx) << 16 | uint32_t(matrix.ty), uint32_t(matrix.a.fixed), uint32_t(matrix.b.fixed),
-        uint32_t(matrix.c.fixed), uint32_t(matrix.d.fixed) };
+        uint32_t(matrix.tx) << 16 | uint32_t(matrix.ty), uint32_t(a), uint32_t(b), uint32_t(c), uint32_t(d) };
     const AaContext* const engine = m_settings.Engine();
     const uint32_t now = TextRendererSettings::Now();
     bool isKnown = false;

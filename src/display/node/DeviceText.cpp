@@ -117,8 +117,8 @@ void CodeRun::Draw(TextRecords& records, int& penX, int penY)
         if (codeSize == 2)
             m_codes[m_byteCount++] = uint8_t(code >> 8);
         m_advance = WrapAdd(m_advance, records.advance);
-        const int end = m_toPixels.IsFloat() ? TruncateToInt(m_advance * double(m_toPixels.a.real))
-                                             : FixedMul(m_advance, m_toPixels.a.fixed);
+        const FixedTerms* const fixed = m_toPixels.Fixed();
+        const int end = fixed ? FixedMul(m_advance, fixed->a) : TruncateToInt(m_advance * MatrixGetA(m_toPixels));
         m_advances[m_glyphCount++] = WrapSub(end, m_deviceAdvance);
         m_deviceAdvance = end;
         if (m_byteCount + codeSize > kMostBytes)
@@ -143,13 +143,13 @@ void CodeRun::Flush(const TextRecords& records, int& penX, int penY)
 
     int height, ratio;
     if (m_node.GetSwfVersion() > 7) {
-        MatrixToFloat(placed);
-        height = TruncateToInt(double(placed.d.real) * kEm);
-        ratio = placed.d.real != 0 ? TruncateToInt(double(placed.a.real) / placed.d.real * 65536) : 0;
+        const FloatTerms& terms = MatrixToFloat(placed);
+        height = TruncateToInt(double(terms.d) * kEm);
+        ratio = terms.d != 0 ? TruncateToInt(double(terms.a) / terms.d * 65536) : 0;
     } else {
-        MatrixToFixed(placed);
-        height = FixedMul(placed.d.fixed, kEm);
-        ratio = FixedDiv(placed.a.fixed, placed.d.fixed);
+        const FixedTerms& terms = MatrixToFixed(placed);
+        height = FixedMul(terms.d, kEm);
+        ratio = FixedDiv(terms.a, terms.d);
     }
     player->deviceText->DrawCodes(m_target, height, ratio, placed.tx, placed.ty, records.color, m_codes, m_byteCount,
         m_advances, m_node.GetSwfVersion());

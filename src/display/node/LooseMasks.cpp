@@ -6,8 +6,6 @@
 #include "display/StageCanvas.h"
 #include "display/node/Changes.h"
 
-#include <cstring>
-
 LooseMasks::LooseMasks(Collector* collector)
     : CollectorRoot(collector)
     , m_collector(collector)
@@ -72,7 +70,7 @@ void LooseMasks::Update(StageCanvas& display, Matrix2D& toDevice)
     if (!masks)
         return;
     masks->DropUnused(display);
-    const bool isElsewhere = std::memcmp(&masks->m_toDevice, &toDevice, sizeof toDevice) != 0;
+    const bool isElsewhere = masks->m_toDevice != toDevice;
     masks->m_toDevice = toDevice;
     for (int i = 0; i < masks->m_masks.Count(); i++) {
         SObject& outermost = Outermost(*masks->m_masks.At(i));

@@ -72,7 +72,7 @@ public:
     template <class Measure> IntRect Get(Matrix2D& toDevice, Measure measure)
     {
         const uint32_t scope = MeasureScope::Current();
-        if (!scope || m_scope != scope || !IsSameButMoved(m_matrix, toDevice)) {
+        if (!scope || m_scope != scope || !m_matrix.HasSameTerms(toDevice)) {
             const uint32_t fixed = s_fixed;
             m_rect = measure();
             m_matrix = toDevice;

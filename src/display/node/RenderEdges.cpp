@@ -29,7 +29,6 @@
 #include "raster/bitmapdata/PixelCopy.h"
 
 #include <cmath>
-#include <cstring>
 #include <utility>
 
 static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form);
@@ -41,15 +40,10 @@ static void DrawVideoBackground(
 
 namespace {
 
-bool IsSame(const Matrix2D& a, const Matrix2D& b)
-{
-    return std::memcmp(&a, &b, sizeof(Matrix2D)) == 0;
-}
-
 // One direction has no extent at all.
 bool IsFlat(const Matrix2D& m)
 {
-    return (m.a.fixed == 0 && m.b.fixed == 0) || (m.c.fixed == 0 && m.d.fixed == 0);
+    return (MatrixGetA(m) == 0 && MatrixGetB(m) == 0) || (MatrixGetC(m) == 0 && MatrixGetD(m) == 0);
 }
 
 Matrix2D ScaleMatrix(double x, double y)
@@ -65,10 +59,7 @@ Matrix2D ScaleMatrix(double x, double y)
 // gradients have a place of their own, and lines lie on pixels.
 static bool MoveOutline(SObject& node, const Matrix2D& place)
 {
-    Matrix2D moved = node.cachedMatrix;
-    moved.tx = place.tx;
-    moved.ty = place.ty;
-    if (node.kind != kKindShape || !IsSame(moved, place))
+    if (node.kind != kKindShape || !node.cachedMatrix.HasSameTerms(place))
         return false;
     for (const RFillStyle* fill = node.cachedFills; fill; fill = fill->next) {
         if (fill->GetKind() != kFillSolid)
@@ -104,7 +95,7 @@ static bool HasEdgesFor(
         || (node.cachedForm == SObject::EdgeForm::drawing && form == SObject::EdgeForm::content);
     if (formFits && (!node.cachedFills || node.cachedFills->GetOwner() == node.GetRasterContext())
         && (form != SObject::EdgeForm::drawing || node.cachedColors == transform.colorTransform)
-        && (IsSame(node.cachedMatrix, transform.matrix) || (!scale9 && MoveOutline(node, transform.matrix))))
+        && (node.cachedMatrix == transform.matrix || (!scale9 && MoveOutline(node, transform.matrix))))
         return true;
     FreeOutline(node); // copies of it may be clipping already
     if (node.kind == kKindEditText && node.props->editText)

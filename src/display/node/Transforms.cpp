@@ -55,13 +55,13 @@ void SObject::SetMatrix(const Matrix2D& newMatrix)
         UpdateCachedScaleRotation();
         return;
     }
-    MatrixToFloat(matrix);
+    const FloatTerms& terms = MatrixToFloat(matrix);
     rotation = 0;
     skewXAngle = skewYAngle = 0;
     xScale = yScale = 100;
 
-    const double a = matrix.a.real, b = matrix.b.real;
-    double c = matrix.c.real, d = matrix.d.real;
+    const double a = terms.a, b = terms.b;
+    double c = terms.c, d = terms.d;
     if (b == 0 && c == 0 && d == 1) {
         xScale = a * 100;
     } else if (a == 1 && b == 0 && c == 0) {
@@ -84,15 +84,14 @@ void SObject::SetMatrix(const Matrix2D& newMatrix)
 void SObject::UpdateCachedScaleRotation()
 {
     if (UsesFloatMatrices(GetPlayer())) {
-        MatrixToFloat(matrix);
-        const double a = matrix.a.real, b = matrix.b.real, c = matrix.c.real, d = matrix.d.real;
+        const FloatTerms& terms = MatrixToFloat(matrix);
+        const double a = terms.a, b = terms.b, c = terms.c, d = terms.d;
         xScale = std::sqrt(a * a + b * b) * 100;
         yScale = std::sqrt(c * c + d * d) * 100;
         skewXAngle = DirectionOf(Fixed(a), Fixed(b));
         skewYAngle = DirectionOf(Fixed(d), Fixed(-c));
     } else {
-        MatrixToFixed(matrix);
-        const int32_t a = matrix.a.fixed, b = matrix.b.fixed, c = matrix.c.fixed, d = matrix.d.fixed;
+        const auto [a, b, c, d] = MatrixToFixed(matrix);
         xScale = PointLength({ a, b }) / 65536.0 * 100;
         yScale = PointLength({ c, d }) / 65536.0 * 100;
         skewXAngle = DirectionOf(a, b);
@@ -109,10 +108,8 @@ static void RebuildMatrix(SObject& node, double xPercent, double yPercent)
     const int32_t y = fixed(yPercent / 100);
     const int32_t turn = fixed(node.rotation);
     const int32_t secondTurn = WrapSub(WrapAdd(turn, node.skewYAngle), node.skewXAngle);
-    const Matrix2D made = { { FixedMul(x, FixedCosDeg(turn, 16, 16)) }, { FixedMul(x, FixedSinDeg(turn, 16, 16)) },
-        { WrapSub(0, FixedMul(y, FixedSinDeg(secondTurn, 16, 16))) }, { FixedMul(y, FixedCosDeg(secondTurn, 16, 16)) },
-        node.matrix.tx, node.matrix.ty, Matrix2D::kFixed };
-    node.matrix = made;
+    node.matrix.SetTerms(FixedTerms { FixedMul(x, FixedCosDeg(turn, 16, 16)), FixedMul(x, FixedSinDeg(turn, 16, 16)),
+        WrapSub(0, FixedMul(y, FixedSinDeg(secondTurn, 16, 16))), FixedMul(y, FixedCosDeg(secondTurn, 16, 16)) });
     if (UsesFloatMatrices(node.GetPlayer()))
         MatrixToFloat(node.matrix);
 }

@@ -135,7 +135,7 @@ TEST(HandWrittenMovie, AClipHasAllThatAPlacementSays)
     ASSERT_NE(clip, nullptr);
     EXPECT_EQ(clip->depth, 3);
     EXPECT_EQ(clip->character, movie->FindExportedCharacter("x"));
-    EXPECT_EQ(clip->matrix.a.fixed, 0x8000);
+    EXPECT_EQ(clip->matrix.Fixed()->a, 0x8000);
     EXPECT_EQ(clip->matrix.tx, -20);
     EXPECT_EQ(clip->matrix.ty, 60);
     EXPECT_EQ(clip->props->ratio, 0x1234);
