@@ -169,19 +169,45 @@ void SocketClient::Send(
     const Lane lane = chunkStream == kAudio ? kVoices : chunkStream == kVideo ? kPictures : kWords;
     const size_t bytes = payload.size() + sizeof(TCMessage);
     m_waitingBytes += bytes;
-    m_lanes[lane].push_back({ chunkStream, ConcernedStream(*message), m_nextNumber++, bytes, std::move(message) });
+    m_lanes[lane].push_back(
+        { chunkStream, ConcernedStream(*message), m_nextNumber++, bytes, int64_t(GetClockMs()), std::move(message) });
+    if (lane == kVoices)
+        DropOldVoices();
+}
+
+template <class Test> void SocketClient::Drop(Lane lane, const Test& isUnwanted)
+{
+    std::erase_if(m_lanes[lane], [&](const Waiting& waiting) {
+        const bool goes = waiting.message && isUnwanted(waiting);
+        m_waitingBytes -= goes ? waiting.bytes : 0;
+        return goes;
+    });
+}
+
+// When the line stood still, what was said meanwhile would hold up all that is said now.
+void SocketClient::DropOldVoices()
+{
+    constexpr int64_t kLongestMs = 1000, kKeptMs = 500;
+    const auto now = int64_t(GetClockMs());
+    if (now - m_lanes[kVoices].front().sinceMs <= kLongestMs)
+        return;
+    Drop(kVoices, [&](const Waiting& waiting) {
+        const TCMessage& message = *waiting.message;
+        return now - waiting.sinceMs > kKeptMs && !IsDecoderHeader(message.Type(), message.Payload(), message.Length());
+    });
+}
+
+int64_t SocketClient::PicturesWaitMs() const
+{
+    const auto& pictures = m_lanes[kPictures];
+    return pictures.empty() ? 0 : int64_t(GetClockMs()) - pictures.front().sinceMs;
 }
 
 // The player has no use for it any more.
 void SocketClient::OnStreamEnded(uint32_t streamId)
 {
-    for (const Lane lane : { kVoices, kPictures }) {
-        std::erase_if(m_lanes[lane], [&](const Waiting& waiting) {
-            const bool isUnwanted = waiting.streamId == streamId && waiting.message;
-            m_waitingBytes -= isUnwanted ? waiting.bytes : 0;
-            return isUnwanted;
-        });
-    }
+    for (const Lane lane : { kVoices, kPictures })
+        Drop(lane, [&](const Waiting& waiting) { return waiting.streamId == streamId; });
 }
 
 // What is said about a stream keeps its place among its sound and pictures: where those of another publisher begin, for

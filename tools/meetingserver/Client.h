@@ -41,11 +41,12 @@ public:
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
         = 0;
     virtual size_t WaitingBytes() const = 0;
-    virtual void OnStreamEnded(uint32_t) { }          // nothing more is sent for it
-    virtual void Greet() { }                          // it has come into a room
-    virtual void SetPlace(const std::string&) { }     // where others can reach it
-    virtual void Hide() { }                           // from them, until it has a place
-    virtual std::string PeerId() const { return {}; } // by which they find it; empty: not at all
+    virtual int64_t PicturesWaitMs() const { return 0; } // for how long the oldest has; 0: nobody counts
+    virtual void OnStreamEnded(uint32_t) { }             // nothing more is sent for it
+    virtual void Greet() { }                             // it has come into a room
+    virtual void SetPlace(const std::string&) { }        // where others can reach it
+    virtual void Hide() { }                              // from them, until it has a place
+    virtual std::string PeerId() const { return {}; }    // by which they find it; empty: not at all
     void SendCommand(uint32_t streamId, std::string_view payload)
     {
         Send(kCommands, kCommandMessage, streamId, 0, payload);
@@ -108,6 +109,7 @@ public:
     void Send(
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload) override;
     size_t WaitingBytes() const override { return m_wire.size() + m_waitingBytes; }
+    int64_t PicturesWaitMs() const override;
     void OnStreamEnded(uint32_t streamId) override;
 
     const int socket;
@@ -119,11 +121,14 @@ private:
         uint32_t streamId; // that it concerns
         uint64_t number;   // in the order of sending
         size_t bytes;
+        int64_t sinceMs;
         std::unique_ptr<TCMessage> message; // null: it has begun to leave
     };
 
     void OnMessage(std::unique_ptr<TCMessage> message) override;
     bool ShakeHands();
+    template <class Test> void Drop(Lane lane, const Test& isUnwanted);
+    void DropOldVoices();
     bool MustWait(const Waiting& next, int lane) const;
     bool AppendChunk();
 

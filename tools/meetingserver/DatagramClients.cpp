@@ -60,6 +60,9 @@ void DatagramClient::Send(
     if (chunkStream == kAudio && open(stream.sound, kOfSound) && stream.sound->IsOpen())
         Sync(stream);
     RtmfpSendFlow& flow = chunkStream == kAudio && stream.sound->IsOpen() ? *stream.sound : *stream.flow;
+    // When the line stood still, what was said meanwhile would hold up all that is said now.
+    if (&flow == stream.sound.get() && !flow.IsWritable() && !IsDecoderHeader(type, payload.data(), payload.size()))
+        return;
     flow.Send(MakeFlowMessage(type, timestamp, payload));
     if (isEvent && stream.sound && stream.sound->IsOpen())
         Sync(stream);

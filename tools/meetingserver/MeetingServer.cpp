@@ -637,11 +637,14 @@ void MeetingServer::EndStream(Client& client, uint32_t streamId)
 void MeetingServer::RelayVideo(
     Client& player, uint32_t streamId, Client::Stream& stream, std::string_view video, const LivePicture& picture)
 {
+    constexpr int64_t kLateMs = 2000;
     const size_t waiting = player.WaitingBytes();
     const bool isFree = waiting < kVideoLag / 8;
+    const bool isLate = waiting > kVideoLag + stream.caughtUpBytes
+        || (player.PicturesWaitMs() > kLateMs && waiting > stream.caughtUpBytes);
     if (isFree)
         stream.caughtUpBytes = 0;
-    if (waiting > kVideoLag + stream.caughtUpBytes)
+    if (isLate)
         stream.waitsForKeyFrame = true;
     else if (stream.waitsForKeyFrame && (isFree || video[0] >> 4 == kKeyFrame))
         SendPicture(player, streamId, stream, picture, picture.Time()); // this video is the last of it

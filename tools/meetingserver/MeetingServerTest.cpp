@@ -1,5 +1,6 @@
 #include "tools/meetingserver/MeetingServer.h"
 
+#include "host/runtime/PlatformThread.h"
 #include "rtmp/NetConnectionIO.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/shared/SharedObjects.h"
@@ -419,6 +420,24 @@ TEST(SocketClient, VoicesOvertakePictures)
     }
     close(ends[1]);
     EXPECT_EQ(listener.heard, "8@3 20@0 9@1 9@2 4@0 8@4 ");
+}
+
+// Who stood in a tunnel hears what is said now.
+TEST(SocketClient, OldVoicesGiveWayToNewOnes)
+{
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    {
+        SocketClient client(1, ends[0], [](Client&, std::unique_ptr<TCMessage>) {});
+        const std::string_view header("\xaf\0\x12\x10", 4);
+        client.Send(Client::kAudio, kAudioMessage, 5, 0, header);
+        client.Send(Client::kAudio, kAudioMessage, 5, 1, "said long ago");
+        const size_t before = client.WaitingBytes();
+        PlatformSleep(1100);
+        client.Send(Client::kAudio, kAudioMessage, 5, 2, "said just now");
+        EXPECT_EQ(client.WaitingBytes(), before);
+    }
+    close(ends[1]);
 }
 
 TEST(RoomChat, NobodyDrivesOutWhatOthersSaid)
