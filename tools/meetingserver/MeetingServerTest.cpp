@@ -111,15 +111,18 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
         + "', name); return c; }"
           "var step = 0; function next() {"
           "  if (++step == 1) ben = join('Ben');"
-          "  else if (step == 2) { ben.hear = function (id, a, b) { trace('Ben hears ' + id + a + b);"
+          "  else if (step == 2) { ben.hear = function (a, b) { trace('Ben hears ' + a + b);"
+          "      ann.call('tell', null, 2, 'answer', 'now'); };"
+          "    ben.answer = function (id, when) { trace(id + ' wants it ' + when);"
           "      ann.call('echo', { onResult: function (v) { trace('echo ' + v.x); } }, { x: 5 }); };"
           "    ann.call('tellAll', null, 'close');" // only the server may
           "    ann.call('tell', null, 0, 'hear', 'nobody', 1);"
           "    ann.call('tellAll', null, 'hear', 'you', 2); } }"
           "ann = join('Ann');");
     EXPECT_TRUE(TracesUntil("echo 5\n")) << traces;
-    EXPECT_EQ(
-        traces, "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\nBen hears 1you2\necho 5\n");
+    EXPECT_EQ(traces,
+        "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\nBen hears you2\n1 wants it now\necho "
+        "5\n");
 }
 
 // What he gives back to a server that has lost it is his word, unless the other says so himself.
