@@ -163,9 +163,11 @@ void MovieLevels::EndLoadsInto(const MoviePlace& place)
 
 bool MovieLevels::HasJustBegunLoad(const MoviePlace& place) const
 {
+    constexpr double kMs = 200;
+    const auto frames = uint32_t(kMs / m_player.frames.frameInterval) + 1;
     for (int i = m_player.clipCount; i-- > 0;) {
         const ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
-        if (movie && movie->askedInFrame == m_player.frames.frameNumber && IsForPlace(*movie, place))
+        if (movie && m_player.frames.frameNumber - movie->askedInFrame < frames && IsForPlace(*movie, place))
             return true;
     }
     return false;

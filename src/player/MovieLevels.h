@@ -36,7 +36,7 @@ public:
     void LoadSound(const PlayerURLRequest& request);
     MoviePlace PlaceFor(const char* target, const PlayerURLRequest* request);
     void EndLoadsInto(const MoviePlace& place);
-    bool HasJustBegunLoad(const MoviePlace& place) const; // in this frame
+    bool HasJustBegunLoad(const MoviePlace& place) const; // a few frames ago
     // A movie's header is there: it takes its level or the place of its clip.
     void PlaceMovie(ScriptPlayer* movie);
     void StartRootMovie(ScriptPlayer* movie); // its first frame is there

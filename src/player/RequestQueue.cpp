@@ -152,12 +152,29 @@ bool RequestQueue::Add(URLStreamRequest* stream)
     return Add(request);
 }
 
-// Of several movies for one clip, each is asked for in a frame of its own: a quick one is seen before the next comes.
-bool RequestQueue::MustWait(const PlayerURLRequest& request) const
+// The clip that a movie is to go to; null for any other request.
+ScriptObject* RequestQueue::ClipFor(const PlayerURLRequest& request) const
 {
     const bool isForClip = !request.stream && !request.movieId && !ReadsData(request) && LevelOf(request) < 0
         && (request.flags & PlayerURLRequest::kFromScript) && !request.url.IsEmpty();
-    return isForClip && m_player.movies.HasJustBegunLoad(m_player.movies.PlaceFor(request.target.Text(), &request));
+    return isForClip ? m_player.movies.PlaceFor(request.target.Text(), &request).clip : nullptr;
+}
+
+// Whoever leafs through slides sees the quick ones: the next waits a little for the one before. Of those that wait,
+// only the last is still wanted.
+bool RequestQueue::Waits(PlayerURLRequest& request)
+{
+    ScriptObject* const clip = ClipFor(request);
+    if (!clip || !m_player.movies.HasJustBegunLoad({ .clip = clip }))
+        return false;
+    request.turn = m_turn;
+    for (const PlayerURLRequest* later = request.next; later; later = later->next) {
+        if (ClipFor(*later) == clip) {
+            Drop(&request);
+            break;
+        }
+    }
+    return true;
 }
 
 void RequestQueue::Process()
@@ -174,10 +191,8 @@ void RequestQueue::Process()
         PlayerURLRequest* const request = *link;
         if (!request)
             return;
-        if (MustWait(*request)) {
-            request->turn = m_turn;
+        if (Waits(*request))
             continue;
-        }
         *link = request->next;
         request->next = nullptr;
         Serve(*request);
