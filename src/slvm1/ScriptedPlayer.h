@@ -7,11 +7,22 @@
 #include "tools/testkit/TestPlayer.h"
 #include "tools/testkit/TestSurfaces.h"
 
+#include <memory>
 #include <string>
 
 // A player without a window that runs SL1 and SL2 scripts and keeps what they trace.
 class ScriptedPlayer : public TestPlayer {
 public:
+    // What lies around the movies, if they aren't the opened ones themselves. A test program that has one runs the
+    // same tests there.
+    class Surroundings {
+    public:
+        virtual ~Surroundings() = default;
+        virtual ScriptPlayer* Load(const Bytes& movie) = 0;
+    };
+    using Surround = std::unique_ptr<Surroundings> (*)(TestPlayer& player);
+    static inline Surround surround = nullptr;
+
     explicit ScriptedPlayer(Make make = MakePlayer<CorePlayer>)
         : TestPlayer(nullptr, nullptr, make)
         , m_surfaces(player)
@@ -19,6 +30,8 @@ public:
         SlvmOne::Attach(*player);
         static TextServices s_text;
         player->text = &s_text;
+        if (surround)
+            m_surroundings = surround(*this);
         s_traces.clear();
         SetTraceSink([](const char* line) {
             constexpr std::string_view kMark = "TRACE: ";
@@ -31,6 +44,7 @@ public:
     ~ScriptedPlayer()
     {
         SetTraceSink(nullptr);
+        m_surroundings = nullptr;
         SlvmOne::Detach(*player);
     }
 
@@ -45,6 +59,11 @@ public:
         ActionMaker actions;
         actions.bytes.assign(result.code.begin(), result.code.end());
         return actions;
+    }
+
+    ScriptPlayer* Load(const Bytes& movie, int piece = 0, int level = 0)
+    {
+        return m_surroundings && level == 0 ? m_surroundings->Load(movie) : TestPlayer::Load(movie, piece, level);
     }
 
     // What a movie whose first frame has this code traces in so many frames, a line each.
@@ -65,5 +84,6 @@ public:
 
 private:
     TestSurfaces m_surfaces;
+    std::unique_ptr<Surroundings> m_surroundings;
     static inline std::string s_traces;
 };

@@ -148,6 +148,8 @@ struct ImpatientPlayer : CorePlayer {
 
 TEST(SlvmOne, EndlessScriptsEnd)
 {
+    if (ScriptedPlayer::surround)
+        GTEST_SKIP() << "time passes with every look, and a newer movie looks often";
     const struct {
         const char* source;
         int asked;
@@ -173,6 +175,8 @@ TEST(SlvmOne, EndlessScriptsEnd)
 
 TEST(SlvmOne, MoviesStateTheirLimits)
 {
+    if (ScriptedPlayer::surround)
+        GTEST_SKIP() << "only the opened movie states them";
     constexpr int kDepth = 100, kSeconds = 20;
     MovieMaker movie(8);
     movie.Tag(kTagScriptLimits, TagWriter().U16(kDepth).U16(kSeconds).bytes);
@@ -315,6 +319,8 @@ TEST(SlvmOne, ActionsReachOtherTimelines)
 
 TEST(SlvmOne, ClipsWithoutANameGetOne)
 {
+    if (ScriptedPlayer::surround)
+        GTEST_SKIP() << "a newer movie has taken the first numbers";
     MovieMaker movie(6);
     TimelineMaker frames(6);
     frames.ShowFrame();
@@ -472,6 +478,8 @@ Bytes NestedClips(int depth)
 
 TEST(SlvmOne, TagsThatMakeTooMuchDamageTheirMovieOnly)
 {
+    if (ScriptedPlayer::surround)
+        GTEST_SKIP() << "it looks for a level of the opened movie";
     ScriptedPlayer player;
     MovieMaker movie(8);
     movie.Actions(ScriptedPlayer::Compile("onEnterFrame = function () { trace(_level1._visible); };", 8)).ShowFrame();
