@@ -22,15 +22,6 @@ bool SafeList::Remove(const void* item)
     return false;
 }
 
-void* SafeList::At(int index) const
-{
-    for (int i = 0; i < m_count; i++) {
-        if (m_items[i] && index-- == 0)
-            return m_items[i];
-    }
-    return nullptr;
-}
-
 void SafeList::Compact()
 {
     if (m_iterators > 0)

@@ -20,7 +20,6 @@ public:
     void Add(void* item);
     bool Remove(const void* item);
     int Count() const { return m_live; }
-    void* At(int index) const; // the index-th item that is still there; null beyond
 
     class Iterator {
     public:
