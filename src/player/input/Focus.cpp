@@ -146,7 +146,10 @@ void DisplayContext::MoveFocusByKey(SObject* node)
         // The key was meant for who had the focus, who takes it back otherwise.
         const UserEvent event(*m_player, m_player->GetRootSecurityContext());
         // What is typed next replaces the text, unless a handler of the focus selects something else.
-        if (EditTextHooks* const field = node->GetEditText()) {
+        // Text of several lines keeps its caret: one key would take away too much.
+        constexpr uint32_t kMultiline = 0x20; // of a field's flags
+        EditTextHooks* const field = node->GetEditText();
+        if (field && !(field->GetFlags() & kMultiline)) {
             bool isOtherText;
             field->OnKey({ .code = kKeySelectAll, .special = true }, isOtherText);
         }
