@@ -240,7 +240,7 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
     EXPECT_EQ(use(50, 50), "host down 50\nhost up 50\nhost key 65 50\nhost key up 50\n");
     EXPECT_EQ(use(250, 50),
         "host down 250\nguest down 50\nguest up 50\nhost up 250\n"
-        "host key 65 250\nguest key 65 50\nguest key up 50\nhost key up 250\n");
+        "guest key 65 50\nhost key 65 250\nguest key up 50\nhost key up 250\n");
     // It knows where the mouse was, not where it is.
     input.mousePosition = { 20, 20 };
     ScriptThread* const guest
