@@ -97,9 +97,9 @@ void ServerPlay::SendAndPlay(double bufferTime, uint32_t start)
     EXPECT_TRUE(Publisher().SendData(cue, 3));
     EXPECT_TRUE(PlayUntilTraced("cue 4x"));
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }));
+    EXPECT_TRUE(PlayUntil([&] { return std::ranges::find(heard, 1014) != heard.end(); })); // the device is behind
     const std::vector<int16_t> left = Left();
     EXPECT_NE(std::ranges::find(left, 1000), left.end());
-    EXPECT_NE(std::ranges::find(left, 1014), left.end());
     if (bufferTime > 0) { // then nothing is missing
         ASSERT_EQ(left.size(), 4096u * 15);
         for (size_t i = 0; i < 15; i++)
