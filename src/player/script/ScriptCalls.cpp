@@ -115,7 +115,8 @@ bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
         callee.function = FunctionOf(*object->ReadProperty(property));
         callee.home = holder;
         callee.isMethod = holder != object;
-    } else {
+    } else if (ScriptObject* const own = super ? player.values.ToObject(super->realThis) : nullptr; !own
+               || !own->FindProperty(m_request.function, true)) { // by "super" a method of its own would call itself
         ScriptValue member;
         if (player.variables.GetMember(object, m_request.function, member))
             callee.function = FunctionOf(member);
