@@ -170,7 +170,10 @@ bool MovieLevels::HasJustBegunLoad(const MoviePlace& place) const
         if (movie && m_player.frames.frameNumber - movie->askedInFrame < frames && IsForPlace(*movie, place))
             return true;
     }
-    return false;
+    // What has come is there for a whole frame, so that scripts and people see it.
+    ScriptThread* const clip = ClipOf(place.clip);
+    const ScriptPlayer* const shown = clip ? clip->AsMovie() : nullptr;
+    return shown && shown->level < 0 && m_player.frames.frameNumber - shown->askedInFrame < 2;
 }
 
 void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
@@ -280,6 +283,7 @@ void MovieLevels::PlaceMovie(ScriptPlayer* movie)
         if (!ReplaceClip(target ? target->GetBoundTargetRef()->GetClip() : nullptr, movie->character))
             movie->Close();
         movie->targetObject = nullptr; // it would keep the movie that stood there
+        movie->askedInFrame = m_player.frames.frameNumber;
         return;
     }
     if (movie->home) {

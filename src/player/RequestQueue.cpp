@@ -152,11 +152,11 @@ bool RequestQueue::Add(URLStreamRequest* stream)
     return Add(request);
 }
 
-// The clip that a movie is to go to; null for any other request.
+// The clip that a movie is to go to, or that is to be emptied; null for any other request.
 ScriptObject* RequestQueue::ClipFor(const PlayerURLRequest& request) const
 {
     const bool isForClip = !request.stream && !request.movieId && !ReadsData(request) && LevelOf(request) < 0
-        && (request.flags & PlayerURLRequest::kFromScript) && !request.url.IsEmpty();
+        && (request.flags & PlayerURLRequest::kFromScript);
     return isForClip ? m_player.movies.PlaceFor(request.target.Text(), &request).clip : nullptr;
 }
 
@@ -164,7 +164,7 @@ ScriptObject* RequestQueue::ClipFor(const PlayerURLRequest& request) const
 // only the last is still wanted.
 bool RequestQueue::Waits(PlayerURLRequest& request)
 {
-    ScriptObject* const clip = ClipFor(request);
+    ScriptObject* const clip = request.url.IsEmpty() ? nullptr : ClipFor(request);
     if (!clip || !m_player.movies.HasJustBegunLoad({ .clip = clip }))
         return false;
     request.turn = m_turn;

@@ -161,6 +161,24 @@ TEST_F(ScriptContent, ClipsStayThemselvesWhenMoviesAreLoaded)
         "child _level0.holder\n50.5 -160 true false 7 1\nchild _level0.holder\n50.5 -160 true false 7 1\ndone\n");
 }
 
+// Each slide is seen before the next takes its place, and a clip that is emptied stays empty.
+TEST_F(ScriptContent, ClipsEndWithWhatWasAskedForLast)
+{
+    for (const char* number : { "1", "2", "3" })
+        Write((number + std::string(".swf")).c_str(), Movie(std::string("number = ") + number + ";"));
+    EXPECT_EQ(Play("createEmptyMovieClip('slide', 1);"
+                   "createEmptyMovieClip('closed', 2);"
+                   "slide.loadMovie('1.swf'); slide.loadMovie('2.swf');"
+                   "closed.loadMovie('1.swf'); closed.loadMovie('2.swf'); closed.unloadMovie();"
+                   "var waiting = setInterval(function () {"
+                   "    if (slide.number != 1) return;"
+                   "    clearInterval(waiting);"
+                   "    slide.loadMovie('3.swf');"
+                   "    setTimeout(function () { trace(slide.number + ' ' + closed.number + ' done'); }, 700);"
+                   "}, 5);"),
+        "3 undefined done\n");
+}
+
 // A shell shares its classes with its sections. What these make ends with the section that wanted it.
 TEST_F(ScriptContent, SharedClassesWorkForWhoeverUsesThem)
 {
