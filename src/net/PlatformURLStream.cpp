@@ -224,7 +224,7 @@ PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
     connection.silenceMs = 60000;
     connection.waitMs = hop.waitMs;
     connection.manageCookies = hop.usesCookies;
-    connection.unpacks = hop.unpacks;
+    connection.unpacks = true; // a host may keep its files packed, and send them so unasked
     const uint32_t length = uint32_t(hop.body.size());
     int result = connection.Open(hop.host.c_str(), hop.port, hop.secure, true) ? HttpConnection::kSendAgain
                                                                                : HttpConnection::kFailed;

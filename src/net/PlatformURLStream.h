@@ -29,7 +29,6 @@ struct URLStreamHop {
     CharString agent; // empty: the program's
     uint32_t waitMs = 0;
     bool usesCookies = true;
-    bool unpacks = false;
 };
 
 // The far side of one request: a worker talks to the server, or reads a long file, and

@@ -171,7 +171,6 @@ URLStreamHop URLStreamRequest::MakeHop() const
     hop.agent = params.userAgent;
     hop.waitMs = params.idleTimeoutMs;
     hop.usesCookies = params.manageCookies;
-    hop.unpacks = params.readsAnswer;
     hop.headers = "x-zyrel-version: 11,2,385,0\r\n";
     // Whoever loads a movie wants to know its length.
     if (params.readsAnswer)

@@ -229,7 +229,7 @@ static void TellFirstFrames(CorePlayer& player)
         if (player.vmHost && (movie->node->flags & SObject::kLoaderRoot))
             player.vmHost->createSlvm1MovieObject(movie->node);
         movie->owner->OnContentReady(movie->node);
-        if (movie->owner) // a listener may have ended the load
+        if (movie->owner && !movie->hasBrokenOff) // a listener may have ended the load
             movie->owner->FinishInit();
     }
 }

@@ -208,7 +208,7 @@ void ActionRun::WaitForFrame()
     const int frame = GetWord();
     const int skip = GetByte();
     const ScriptThread* clip = Target();
-    if (clip && clip->FramesLoaded() < frame)
+    if (clip && clip->FramesLoaded() <= frame) // which counts from 0
         m_frame->skipCount = skip;
 }
 
@@ -218,7 +218,7 @@ void ActionRun::WaitForFrame2()
     char* text = m_values.ToString(Pop());
     const FrameTarget target = m_player.targets.ResolveFrame(text, Target());
     FixedFree(text);
-    if (target.clip && Target() && target.clip->FramesLoaded() < target.frame)
+    if (target.clip && Target() && target.clip->FramesLoaded() <= target.frame)
         m_frame->skipCount = skip;
 }
 

@@ -237,7 +237,7 @@ void GetBytes(const ClipCall& clip, bool total)
     if (movie->contentKind & kContentImages)
         clip.Answer(total ? movie->totalLength : movie->bytesLoaded);
     else if (clip.timeline == movie)
-        clip.Answer(total ? std::max(movie->totalLength, movie->bytesLoaded) : movie->bytesLoaded);
+        clip.Answer(total ? movie->TotalBytes() : movie->bytesLoaded);
     else // a sprite is there with its definition
         clip.Answer(
             clip.node->character->tagLength == CharacterDef::kUnknownLength ? 0 : clip.node->character->tagLength);

@@ -190,7 +190,7 @@ void GetProgress(NativeCallRecord* call)
     const int length = clip->character ? clip->character->tagLength : 0;
     const double own = length == CharacterDef::kUnknownLength ? 0 : length;
     progress->SetNumberMemberByName("bytesLoaded", isWhole ? movie->bytesLoaded : own);
-    progress->SetNumberMemberByName("bytesTotal", isWhole ? std::max(movie->totalLength, movie->bytesLoaded) : own);
+    progress->SetNumberMemberByName("bytesTotal", isWhole ? movie->TotalBytes() : own);
 }
 
 void UnloadClip(NativeCallRecord* call)

@@ -311,6 +311,15 @@ void ScriptPlayer::Sniff()
     }
 }
 
+// Servers don't always say how long a movie is. Then its header tells, though packed ones are shorter.
+uint32_t ScriptPlayer::TotalBytes() const
+{
+    if (isComplete && !hasBrokenOff)
+        return std::max(totalLength, bytesLoaded);
+    const uint32_t told = totalLength > 0 || !buffer ? totalLength : uint32_t(buffer->Size());
+    return std::max(told, bytesLoaded + 1);
+}
+
 // The signature is known: the buffer gets its size, once and for all.
 void ScriptPlayer::StartMovie()
 {
@@ -527,10 +536,12 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
     if (m_closed)
         return;
     isComplete = true;
+    hasBrokenOff = !success;
     if (buffer) {
         buffer->Truncate(received);
         ParseDefinitions();
-        totalFrames = frameTable->frames;
+        if (success) // else a preloader would take what is there for the whole
+            totalFrames = frameTable->frames;
     }
     if (!HasContent()) {
         const bool isTooShort = m_headLength > 0 && m_headLength < kHeaderLength;
@@ -545,7 +556,7 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
         player->vmHost->makeLoaderInfo(this);
     if (owner && success)
         owner->OnDataComplete();
-    if (player->vmHost && node)
+    if (player->vmHost && node && success)
         player->vmHost->broadcastAllComplete(node->GetScriptObject());
     Close();
 }

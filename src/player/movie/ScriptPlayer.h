@@ -140,6 +140,7 @@ public:
     int contentKind = kContentUnknown;
     uint32_t totalLength = 0;
     uint32_t bytesLoaded = 0; // as they came
+    uint32_t TotalBytes() const; // more than have come, as long as some are missing
     int httpStatus = 0;
     CountedPointer<ScriptObject> parameters;   // variables from the URL and the host
     CountedPointer<ScriptObject> targetObject; // the clip it loads into
@@ -151,6 +152,7 @@ public:
     bool urlInaccessible = false;
     bool isSigned = false; // collected whole, then verified
     bool isComplete = false;
+    bool hasBrokenOff = false; // what came before plays, but the rest will never come
     bool hasFailed = false;
     bool ownerTold = false;               // of the first frame
     bool usesNetwork = false;             // asked for by a local movie

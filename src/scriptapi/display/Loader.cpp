@@ -535,7 +535,8 @@ void LoaderObject::OnLoadError(ScriptError error)
         return;
     String* const url = core()->internStringUTF8(m_movie->firstUrl.Text(), m_movie->firstUrl.Length());
     cancel();
-    m_info->watch(nullptr);
+    if (!m_content) // else what has come can be used as before
+        m_info->watch(nullptr);
     m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, error);
 }
 
