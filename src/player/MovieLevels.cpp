@@ -176,6 +176,16 @@ bool MovieLevels::HasJustBegunLoad(const MoviePlace& place) const
     return shown && shown->level < 0 && m_player.frames.frameNumber - shown->askedInFrame < 2;
 }
 
+const ScriptPlayer* MovieLevels::FindArriving(const MoviePlace& place) const
+{
+    for (int i = 0; i < m_player.clipCount; i++) {
+        const ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        if (movie && movie->bytesLoaded > 0 && !movie->isComplete && IsForPlace(*movie, place))
+            return movie;
+    }
+    return nullptr;
+}
+
 void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
 {
     SecurityContext* loader = request ? request->context : nullptr;

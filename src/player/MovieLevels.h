@@ -37,6 +37,7 @@ public:
     MoviePlace PlaceFor(const char* target, const PlayerURLRequest* request);
     void EndLoadsInto(const MoviePlace& place);
     bool HasJustBegunLoad(const MoviePlace& place) const; // a few frames ago
+    const ScriptPlayer* FindArriving(const MoviePlace& place) const; // of which some bytes are there
     // A movie's header is there: it takes its level or the place of its clip.
     void PlaceMovie(ScriptPlayer* movie);
     void StartRootMovie(ScriptPlayer* movie); // its first frame is there

@@ -253,7 +253,7 @@ void ScriptVmHost::makeLoaderInfo(ScriptThread* thread)
         return;
     info->announceInit();
     info->announceProgress();
-    if (movie->isComplete)
+    if (movie->isComplete && !movie->hasBrokenOff)
         info->announceComplete();
 }
 

@@ -39,7 +39,9 @@ bool GifDecoder::ReadHeader()
     const int flags = header[10];
     m_background = header[11];
     m_colors.count = 2 << (flags & 7);
-    return !(flags & 0x80) || ReadColorTable(m_colors.count, m_colors);
+    if ((flags & 0x80) && !ReadColorTable(m_colors.count, m_colors))
+        return false;
+    return GifDecoder(*this).FindImage(); // a file that ends before it shows nothing
 }
 
 bool GifDecoder::ReadExtension()
@@ -60,12 +62,18 @@ bool GifDecoder::ReadExtension()
     return length != nullptr;
 }
 
-bool GifDecoder::Decode(BitmapImage& image)
+// Its place, size and flags; null: there is none.
+const uint8_t* GifDecoder::FindImage()
 {
     const uint8_t* kind = Take(1);
     while (kind && *kind == 0x21)
         kind = ReadExtension() ? Take(1) : nullptr;
-    const uint8_t* head = kind && *kind == 0x2c ? Take(9) : nullptr;
+    return kind && *kind == 0x2c ? Take(9) : nullptr;
+}
+
+bool GifDecoder::Decode(BitmapImage& image)
+{
+    const uint8_t* const head = FindImage();
     if (!head)
         return false;
     const int flags = head[8];

@@ -29,6 +29,7 @@ private:
     const uint8_t* Take(int count); // null when there are fewer
     bool ReadColorTable(int count, ColorTable& table);
     bool ReadExtension();
+    const uint8_t* FindImage();
     int ReadCode(int bits); // kEndOfData or kDamaged
     bool DecodeCodes(BitmapImage& image, const Area& area, int indexMask);
 

@@ -77,7 +77,11 @@ bool PngDecoder::ReadHeader()
             m_hasAlpha |= type == ChunkType("tRNS");
     }
     m_position = behindHeader;
-    return true;
+    int length;
+    while ((length = NextChunk(type)) >= 0 && type != ChunkType("IDAT"))
+        m_position += length + 4;
+    m_position = behindHeader;
+    return length >= 0; // a file that ends before its pixels shows nothing
 }
 
 // Without checking any: to learn what the rest of the file may bring.

@@ -255,7 +255,9 @@ bool LoaderInfoObject::get_childAllowsParent()
     described();
     const SecurityContext* const loader = loaderContext();
     const SecurityContext* const content = contentContext();
-    return loader && content && MayAccess(loader, content) && IsOpened(content);
+    // A picture has no rights to give, but that of the loader's own site may be read.
+    const bool isOwnPicture = m_movie->contentKind != kContentSwf && get_sameDomain();
+    return loader && content && MayAccess(loader, content) && (isOwnPicture || IsOpened(content));
 }
 
 // Old content is told of neither before "init".

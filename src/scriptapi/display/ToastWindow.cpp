@@ -7,15 +7,16 @@
 
 #include <algorithm>
 
-String* ToastWindowObject::textOf(const CharString& text)
+String* ToastWindowObject::textOf(const CharString& text, bool isGiven)
 {
-    return text.IsEmpty() ? nullptr : core()->newStringUTF8(text.Text());
+    return !isGiven ? nullptr : core()->newStringUTF8(text.Text());
 }
 
-void ToastWindowObject::setText(CharString& text, String* value)
+void ToastWindowObject::setText(CharString& text, bool& isGiven, String* value)
 {
     if (!value)
         return;
+    isGiven = true;
     text = Utf8StringCopy(value).c_str();
     refresh();
 }

@@ -7,14 +7,14 @@ class ToastWindowObject final : public EventDispatcherObject, private Toast {
 public:
     using EventDispatcherObject::EventDispatcherObject;
 
-    String* get_title() { return textOf(title); }
-    void set_title(String* value) { setText(title, value); }
-    String* get_message() { return textOf(message); }
-    void set_message(String* value) { setText(message, value); }
-    String* get_firstButtonLabel() { return textOf(firstButton); }
-    void set_firstButtonLabel(String* value) { setText(firstButton, value); }
-    String* get_secondButtonLabel() { return textOf(secondButton); }
-    void set_secondButtonLabel(String* value) { setText(secondButton, value); }
+    String* get_title() { return textOf(title, m_hasTitle); }
+    void set_title(String* value) { setText(title, m_hasTitle, value); }
+    String* get_message() { return textOf(message, m_hasMessage); }
+    void set_message(String* value) { setText(message, m_hasMessage, value); }
+    String* get_firstButtonLabel() { return textOf(firstButton, m_hasFirstButton); }
+    void set_firstButtonLabel(String* value) { setText(firstButton, m_hasFirstButton, value); }
+    String* get_secondButtonLabel() { return textOf(secondButton, m_hasSecondButton); }
+    void set_secondButtonLabel(String* value) { setText(secondButton, m_hasSecondButton, value); }
     bool get_messageClickable() { return isMessageClickable; }
     void set_messageClickable(bool isClickable) { isMessageClickable = isClickable; }
     uint32_t get_titleBarColor() { return titleBarColour; }
@@ -27,8 +27,14 @@ public:
     void hide();
 
 private:
-    String* textOf(const CharString& text);
-    void setText(CharString& text, String* value);
+    String* textOf(const CharString& text, bool isGiven); // an empty one may be given, too
+    void setText(CharString& text, bool& isGiven, String* value);
+
     void refresh(); // when it is open
     void OnClick(const char* target) override;
+
+    bool m_hasTitle = true;
+    bool m_hasMessage = false;
+    bool m_hasFirstButton = false;
+    bool m_hasSecondButton = false;
 };

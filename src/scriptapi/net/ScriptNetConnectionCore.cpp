@@ -94,6 +94,7 @@ void ScriptNetConnectionCore::CallResponder(ScriptObject* responder, bool isResu
     if (responder->GetKind() != ScriptObject::kSlvm2Value)
         return NetConnectionCore::CallResponder(responder, isResult, value);
     MovieToplevel* const toplevel = m_connection->toplevel();
+    bool isHeard = true;
     Run([&] {
         const Atom carried = FromOldValue(toplevel, ScriptValue::FromObject(responder));
         auto* const target = carried.isObject() ? dynamic_cast<ResponderObject*>(carried.object()) : nullptr;
@@ -103,8 +104,10 @@ void ScriptNetConnectionCore::CallResponder(ScriptObject* responder, bool isResu
         if (isResult)
             target->callResult(answer);
         else
-            target->callStatus(answer);
+            isHeard = target->callStatus(answer);
     });
+    if (!isHeard) // the responder knows results only
+        DispatchStatus("NetConnection.Call.Failed", "error");
 }
 
 bool ScriptNetConnectionCore::CallClient(
