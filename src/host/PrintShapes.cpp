@@ -3,6 +3,7 @@
 #include "display/DisplaySurface.h"
 #include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
+#include "display/node/Space.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/GdiBitmapSurface.h"
@@ -295,6 +296,12 @@ bool IsInSpace(const SObject& node)
     return node.Has3DTransform();
 }
 
+// Whether its matrix alone says where its content lies, and nothing of that is cut off.
+bool IsFlat(const SObject& node)
+{
+    return !IsInSpace(node) && !ScrollOf(node);
+}
+
 // Whether it looks the same before nothing, and without what surrounds it.
 bool LooksTheSameAlone(SObject& node)
 {
@@ -385,10 +392,10 @@ void ShapePrinter::EndMask() const
         EndPrintedMask(m_pages);
 }
 
-// False when it is made of several areas, which may overlap.
+// False when it is made of several areas, which may overlap, and when something in it lies in space or is scrolled.
 bool ShapePrinter::AddOutline(SObject& mask, DrawTransform& transform, Mask& outline) const
 {
-    if (!HasStackSpace())
+    if (!HasStackSpace() || !IsFlat(mask))
         return false;
     outline.isThere = true;
     mask.BuildRenderEdges(transform, nullptr, SObject::EdgeForm::areas);
@@ -412,11 +419,14 @@ bool ShapePrinter::FindMask(SObject& node, Mask& mask) const
 {
     SObject* const found = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
     const SObject* top = found;
-    while (top && top != &m_clip)
+    bool isFlat = true;
+    while (top && top != &m_clip) {
+        isFlat &= IsFlat(*top);
         top = top->parent;
+    }
     if (!top)
         return !found; // a mask may lie elsewhere on the stage
-    if (FadesOut(node, *found))
+    if (!isFlat || FadesOut(node, *found))
         return false;
     DrawTransform page, own;
     SetPageMatrix(page.matrix);

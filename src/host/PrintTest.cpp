@@ -358,6 +358,13 @@ TEST_F(PrintPagesTest, PagesLookAsTheStageWhateverIsOnThem)
 
                 box(0xff8800, 100, 300, 200, 50).rotationY = 60;
 
+                const cut:Sprite = box(0x008080, 300, 200, 100, 50), turned:Sprite = box(0, 300, 200, 100, 50);
+                turned.rotationY = -60;
+                cut.mask = turned;
+                const low:Sprite = box(0x800080, 300, 100, 100, 50), scrolled:Sprite = box(0, 300, 100, 100, 50);
+                scrolled.scrollRect = new Rectangle(0, 0, 40, 50);
+                low.mask = scrolled;
+
                 addChild(page);
                 const job:PrintJob = new PrintJob();
                 if (job.start()) {
@@ -380,6 +387,8 @@ TEST_F(PrintPagesTest, PagesLookAsTheStageWhateverIsOnThem)
         { 220, 25, 0x1919ff }, { 300, 25, 0x8080ff }, { 380, 25, 0xe6e6ff },  // faded
         { 10, 230, 0xff0000 }, { 30, 230, 0x00ff00 }, { 230, 230, 0x00ff00 }, // with corners that keep their size
         { 110, 320, 0xff8800 }, { 290, 325, 0xffffff },                       // turned
+        { 310, 220, 0x008080 }, { 390, 220, 0xffffff },                       // behind a turned mask
+        { 320, 125, 0x800080 }, { 360, 125, 0xffffff },                       // behind a scrolled one
     };
     for (const auto& [x, y, color] : points) {
         for (const int shift : { 0, 8, 16 })
