@@ -1,5 +1,7 @@
 #include "platform/net/CookieJar.h"
 
+#include "platform/net/SiteShares.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cstring>
@@ -9,7 +11,7 @@
 
 constexpr size_t kMaxCookieBytes = 4096;
 constexpr long kMaxPerDomain = 50;
-constexpr size_t kMaxCookies = 3000;
+constexpr int64_t kMaxCookies = 3000;
 constexpr int64_t kForever = INT64_MAX;
 
 CookieJar& CookieJar::Shared()
@@ -152,6 +154,13 @@ bool CookieJar::ReadAttributes(Cookie& cookie, const std::string& host, const st
         && !psl_is_public_suffix(psl_builtin(), cookie.domain.c_str());
 }
 
+// Whoever has "a.org" can make any number of domains below it.
+static std::string SiteOf(const std::string& domain)
+{
+    const char* const site = IsAddress(domain) ? nullptr : psl_registrable_domain(psl_builtin(), domain.c_str());
+    return site ? site : domain;
+}
+
 void CookieJar::Set(const std::string& givenHost, const std::string& path, const std::string& line)
 {
     const std::string host = Lower(givenHost);
@@ -162,7 +171,7 @@ void CookieJar::Set(const std::string& givenHost, const std::string& path, const
         = std::none_of(line.begin(), line.end(), [](char c) { return (uint8_t(c) < 32 && c != '\t') || c == 127; });
     if (equals >= end || end > kMaxCookieBytes || !isClean)
         return;
-    Cookie cookie = { Trimmed(line, 0, equals), Trimmed(line, equals + 1, end), host, "", kForever, true, false };
+    Cookie cookie = { Trimmed(line, 0, equals), Trimmed(line, equals + 1, end), host, "", "", kForever, true, false };
     const size_t folder = path.substr(0, path.find('?')).rfind('/');
     cookie.path = folder == path.npos || folder == 0 ? "/" : path.substr(0, folder);
     if (cookie.name.empty() || !ReadAttributes(cookie, host, line, end + 1) || cookie.path.size() > kMaxCookieBytes)
@@ -173,18 +182,32 @@ void CookieJar::Set(const std::string& givenHost, const std::string& path, const
     });
     if (cookie.expires <= time(nullptr))
         return;
-    MakeRoom(cookie.domain);
+    cookie.site = SiteOf(cookie.domain);
+    MakeRoomFor(cookie);
+    cookie.lastUse = ++m_uses;
     m_cookies.push_back(std::move(cookie));
 }
 
-// The oldest go.
-void CookieJar::MakeRoom(const std::string& domain)
+void CookieJar::MakeRoomFor(const Cookie& added)
 {
-    const auto isOfDomain = [&domain](const Cookie& cookie) { return cookie.domain == domain; };
+    const auto dropLeastUsed = [this](const auto& isMeant) {
+        auto chosen = m_cookies.end();
+        for (auto cookie = m_cookies.begin(); cookie != m_cookies.end(); cookie++) {
+            if (isMeant(*cookie) && (chosen == m_cookies.end() || cookie->lastUse < chosen->lastUse))
+                chosen = cookie;
+        }
+        m_cookies.erase(chosen);
+    };
+    const auto isOfDomain = [&added](const Cookie& cookie) { return cookie.domain == added.domain; };
     if (std::count_if(m_cookies.begin(), m_cookies.end(), isOfDomain) >= kMaxPerDomain)
-        m_cookies.erase(std::find_if(m_cookies.begin(), m_cookies.end(), isOfDomain));
-    if (m_cookies.size() >= kMaxCookies)
-        m_cookies.erase(m_cookies.begin());
+        dropLeastUsed(isOfDomain);
+    if (int64_t(m_cookies.size()) < kMaxCookies / 2)
+        return;
+    SiteShares<std::string> shares(kMaxCookies);
+    for (const Cookie& cookie : m_cookies)
+        shares.Add(cookie.site);
+    if (const auto giver = shares.FindGiver(added.site))
+        dropLeastUsed([&giver](const Cookie& cookie) { return cookie.site == *giver; });
 }
 
 std::string CookieJar::For(const std::string& givenHost, const std::string& path, bool secure)
@@ -195,10 +218,13 @@ std::string CookieJar::For(const std::string& givenHost, const std::string& path
     const std::lock_guard lock(m_mutex);
     std::erase_if(m_cookies, [now](const Cookie& cookie) { return cookie.expires <= now; });
     std::vector<const Cookie*> found;
-    for (const Cookie& cookie : m_cookies) {
+    m_uses++;
+    for (Cookie& cookie : m_cookies) {
         if ((cookie.hostOnly ? host == cookie.domain : IsWithin(host, cookie.domain))
-            && IsPathWithin(plainPath, cookie.path) && (secure || !cookie.secure))
+            && IsPathWithin(plainPath, cookie.path) && (secure || !cookie.secure)) {
+            cookie.lastUse = m_uses;
             found.push_back(&cookie);
+        }
     }
     // Servers take the first of a name: that of the longest path.
     std::stable_sort(

@@ -23,17 +23,20 @@ private:
         std::string name;
         std::string value;
         std::string domain;
+        std::string site; // that the domain belongs to
         std::string path;
         int64_t expires; // in seconds since 1970
         bool hostOnly;
         bool secure;
+        uint64_t lastUse = 0; // counted in uses of the jar
     };
 
     bool ReadAttributes(Cookie& cookie, const std::string& host, const std::string& line, size_t start);
-    void MakeRoom(const std::string& domain);
+    void MakeRoomFor(const Cookie& cookie);
 
     std::mutex m_mutex;
     std::vector<Cookie> m_cookies; // the oldest first
+    uint64_t m_uses = 0;
 };
 
 // Seconds since 1970 of a date in any of the forms that servers write; -1 when it is none.
