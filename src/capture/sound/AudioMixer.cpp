@@ -6,7 +6,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "memory/MemoryHooks.h"
-#include "net/SecurityContext.h"
+#include "net/GuestSite.h"
+#include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
 #include "player/MovieLevels.h"
@@ -42,19 +43,37 @@ void AudioMixer::MakeRoom()
 
 // ---- Starting
 
-bool AudioMixer::IsAccepted(int priority) const
+// Among those up to a priority. Null: there is room, or the new one is refused.
+MixerChannel* AudioMixer::FindOneTooMany(
+    const MixerChannel& wanted, int most, int highestPriority, bool& isRefused) const
+{
+    const SecurityDomain* const site = GuestSiteOf(wanted.links.starter);
+    const auto counts
+        = [=](const MixerChannel& channel) { return !channel.stopped && channel.priority <= highestPriority; };
+    SiteShares<const SecurityDomain*> shares(most);
+    for (const MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
+        if (counts(*channel))
+            shares.Add(GuestSiteOf(channel->links.starter));
+    }
+    const auto giver = shares.FindGiver(site);
+    isRefused |= giver == site;
+    MixerChannel* oldest = giver && giver != site ? m_channels : nullptr;
+    while (oldest && !(counts(*oldest) && GuestSiteOf(oldest->links.starter) == *giver))
+        oldest = oldest->m_next;
+    return oldest;
+}
+
+bool AudioMixer::FindPlace(const MixerChannel& wanted, int priority)
 {
     constexpr int kLowPriority = 7;
     constexpr int kMaxLowChannels = 8;
-    int active = 0;
-    int low = 0;
-    for (const MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
-        if (channel->stopped)
-            continue;
-        active++;
-        low += channel->priority <= kLowPriority;
-    }
-    return active < kMaxChannels && (low < kMaxLowChannels || priority > kLowPriority);
+    bool isRefused = false;
+    MixerChannel* const low
+        = priority <= kLowPriority ? FindOneTooMany(wanted, kMaxLowChannels, kLowPriority, isRefused) : nullptr;
+    MixerChannel* const any = FindOneTooMany(wanted, kMaxChannels, INT_MAX, isRefused);
+    if (!isRefused && (low || any))
+        StopChannel(low ? low : any);
+    return !isRefused;
 }
 
 bool AudioMixer::AddChannel(MixerChannel* channel, int priority)
@@ -77,7 +96,9 @@ bool AudioMixer::TryToAdd(MixerChannel* channel, int priority)
         StopChannelsOfSource(channel->sound);
         return false;
     }
-    if (!IsAccepted(priority))
+    channel->links.starter
+        = channel->links.clip ? channel->links.clip->GetScriptContext() : channel->player->CurrentContext();
+    if (!FindPlace(*channel, priority))
         return false;
     channel->stopped = false;
     if (!channel->startPending && !StartChannel(channel))

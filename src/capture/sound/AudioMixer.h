@@ -30,7 +30,7 @@ public:
     AudioMixer& operator=(const AudioMixer&) = delete;
 
     // False when there are too many sounds, or there is nothing to play. At most 32, and 8
-    // from content below SWF 8.
+    // from content below SWF 8. The opened movie's site takes the place of others.
     bool AddChannel(MixerChannel* channel, int priority);
     // In each tick of a player: removes what has ended, brings volumes and positions up to
     // date and lets scripts make samples.
@@ -90,7 +90,8 @@ private:
     void MakeRoom();
     bool TryToAdd(MixerChannel* channel, int priority);
     bool StartChannel(MixerChannel* channel);
-    bool IsAccepted(int priority) const;
+    bool FindPlace(const MixerChannel& wanted, int priority);
+    MixerChannel* FindOneTooMany(const MixerChannel& wanted, int most, int priority, bool& isRefused) const;
     void ReapStopped();
     void ResumeStreams(const CorePlayer* player);
     void Retire(MixerChannel* channel);

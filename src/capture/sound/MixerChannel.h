@@ -109,8 +109,9 @@ public:
         TracedPointer<SObject> displayObject; // whose clips' sound controls apply; null: none
         CharacterDef* character = nullptr;    // the library's sound
         CountedPointer<ScriptObject> slvm1Sound;
-        CountedPointer<VMObject> ownerObject; // owner's object
-        TracedPointer<SecurityContext> context;
+        CountedPointer<VMObject> ownerObject;   // owner's object
+        TracedPointer<SecurityContext> context; // of those who may read the samples
+        TracedPointer<SecurityContext> starter; // the content that wants it heard
     };
     Links links;
     SoundOwnerHooks* owner = nullptr;

@@ -106,6 +106,28 @@ TEST_F(MixerTest, LimitsHowManyPlay)
     EXPECT_TRUE(Play(old));
 }
 
+TEST_F(MixerTest, GuestsLeaveRoomForTheOpenedMovie)
+{
+    SecurityContext* const guest = player->securityContexts->GetContextForUrl("http://elsewhere/movie", 8);
+    StereoSound sound(Samples(2 * 44100, 1));
+    const auto play = [&](SecurityContext* content, int priority) {
+        const EnterSecurityContext scope(player.player, content);
+        SoundStart start = Event(sound.record);
+        start.priority = priority;
+        return Play(start);
+    };
+    for (const auto& [priority, most] : { std::pair(7, 8), std::pair(8, 32) }) {
+        for (int i = 0; i < most / 2; i++)
+            EXPECT_TRUE(play(guest, priority));
+        EXPECT_FALSE(play(guest, priority));
+        for (int i = 0; i < most; i++)
+            EXPECT_TRUE(play(nullptr, priority)) << i;
+        EXPECT_FALSE(play(nullptr, priority));
+        EXPECT_FALSE(play(guest, priority));
+        player->media->StopChannelsOfSource(&sound.record);
+    }
+}
+
 struct Listener : SoundOwnerHooks {
     void OnSoundComplete(MixerChannel&) override { completions++; }
     int completions = 0;
