@@ -151,7 +151,7 @@ void NetConnectionCore::SetConnected(bool connected)
     m_object->SetBooleanMemberByName("isConnected", connected);
 }
 
-void NetConnectionCore::Close()
+void NetConnectionCore::Close(bool atOnce)
 {
     if (m_remoting) {
         DropTransport(true);
@@ -159,7 +159,7 @@ void NetConnectionCore::Close()
     }
     if (!m_io && !m_isConnected)
         return;
-    DropTransport(false);
+    DropTransport(atOnce);
     DispatchStatus("NetConnection.Connect.Closed", "status");
 }
 
@@ -174,7 +174,7 @@ void NetConnectionCore::DropTransport(bool atOnce)
     NetConnections* const connections = NetConnections::Of(*m_player);
     const std::shared_ptr<NetConnectionIO> io = std::move(m_io);
     if (io && !atOnce && connections)
-        connections->LetClose(io);
+        connections->LetClose(io, m_object->GetEffectiveSecurityContext());
     else if (io)
         io->Abort();
     m_io.reset();

@@ -2,7 +2,8 @@
 
 #include "host/runtime/Clock.h"
 #include "memory/WeakHandles.h"
-#include "net/SecurityContext.h"
+#include "net/GuestSite.h"
+#include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
@@ -11,6 +12,8 @@
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnectionNatives.h"
 #include "slvm1/SlvmOne.h"
+
+#include <algorithm>
 
 static constexpr uint64_t kCloseMs = 2000;
 static constexpr int kMaxOpen = 64;
@@ -78,32 +81,81 @@ void NetConnections::Await(NetConnectionCore* connection)
         m_awaited.Add(m_player.collector, connection);
 }
 
-int NetConnections::CountOpen() const
+bool NetConnections::HasOpen() const
 {
-    int count = 0;
     for (int i = 0; i < m_connections.Count(); i++) {
         const auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
-        count += connection && connection->IO();
+        if (connection && connection->IO())
+            return true;
     }
-    return count;
+    return false;
 }
 
-bool NetConnections::HasRoom()
+static const SecurityDomain* SiteOf(const NetConnectionCore& connection)
 {
-    const auto isRoomLeft = [this] { return CountOpen() + int(m_closing.size()) < kMaxOpen; };
-    if (isRoomLeft())
-        return true;
+    return GuestSiteOf(connection.GetScriptObject()->GetEffectiveSecurityContext());
+}
+
+std::optional<const SecurityDomain*> NetConnections::FindGiver(const SecurityDomain* site) const
+{
+    SiteShares<const SecurityDomain*> shares(kMaxOpen);
+    for (int i = 0; i < m_connections.Count(); i++) {
+        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
+        if (connection && connection->IO())
+            shares.Add(SiteOf(*connection));
+    }
+    for (const Closing& closing : m_closing)
+        shares.Add(closing.site);
+    return shares.FindGiver(site);
+}
+
+// Those that nobody has any more end.
+void NetConnections::CollectDropped()
+{
     for (int i = 0; i < m_awaited.Count(); i++) {
         if (m_awaited.At(i)->IO())
             m_awaited.RemoveAt(i--);
     }
-    m_player.collector->CollectNow(); // those that nobody has any more end with it
+    m_player.collector->CollectNow();
     for (int i = 0; i < m_connections.Count(); i++) {
         auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
         if (connection && connection->IsAwaited())
             Await(connection);
     }
-    return isRoomLeft();
+}
+
+void NetConnections::EndOldestOf(const SecurityDomain* site)
+{
+    const auto closing = std::ranges::find(m_closing, site, &Closing::site);
+    if (closing != m_closing.end()) {
+        closing->io->Abort();
+        m_closing.erase(closing);
+        return;
+    }
+    for (int i = 0; i < m_connections.Count(); i++) {
+        auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
+        if (connection && connection->IO() && SiteOf(*connection) == site) {
+            connection->Close(true);
+            return;
+        }
+    }
+}
+
+bool NetConnections::FindRoom(const SecurityContext* content)
+{
+    // Content that is refused may ask again and again, and collecting takes long.
+    constexpr uint64_t kSeldom = 20;
+    const SecurityDomain* const site = GuestSiteOf(content);
+    std::optional<const SecurityDomain*> giver = FindGiver(site);
+    if (const uint64_t start = GetClockMs(); giver && start >= m_nextCollectMs) {
+        CollectDropped();
+        giver = FindGiver(site);
+        const uint64_t end = GetClockMs();
+        m_nextCollectMs = giver ? end + (end - start + 1) * kSeldom : 0;
+    }
+    if (giver && giver != site)
+        EndOldestOf(*giver);
+    return giver != site;
 }
 
 void NetConnections::OnNetworkChange()
@@ -115,10 +167,10 @@ void NetConnections::OnNetworkChange()
     }
 }
 
-void NetConnections::LetClose(std::shared_ptr<NetConnectionIO> io)
+void NetConnections::LetClose(std::shared_ptr<NetConnectionIO> io, const SecurityContext* content)
 {
     io->Close();
-    m_closing.push_back({ std::move(io), GetClockMs() + kCloseMs });
+    m_closing.push_back({ std::move(io), GetClockMs() + kCloseMs, GuestSiteOf(content) });
 }
 
 bool NetConnections::ServiceAll(CorePlayer& player)
@@ -150,8 +202,9 @@ void NetConnections::Service()
     const uint64_t now = GetClockMs();
     const bool mayHold = !m_heldMs || now < m_heldMs + kMomentMs;
     bool isHeld = false;
-    // Scripts run here and make further connections, which join the end.
-    for (int i = 0; i < m_connections.Count(); i++) {
+    // Scripts run here and make further connections, which join the end. Those have to wait for the next tick: one may
+    // always cause another.
+    for (int i = 0, waiting = m_connections.Count(); waiting > 0 && i < m_connections.Count(); i++, waiting--) {
         auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
         const bool isAhead = IsAhead(i);
         isHeld |= isAhead;
@@ -166,7 +219,7 @@ void NetConnections::Service()
             m_awaited.RemoveAt(i--);
     }
     EndOverdue();
-    const bool hasOpen = CountOpen() > 0;
+    const bool hasOpen = HasOpen();
     if (hasOpen && !m_isWatching)
         m_detector.Add(this);
     else if (!hasOpen && m_isWatching)

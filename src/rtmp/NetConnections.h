@@ -5,12 +5,15 @@
 #include "player/PlayerEntry.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 class CorePlayer;
 class NetConnectionCore;
 class NetConnectionIO;
 class ScriptThread;
+class SecurityContext;
+class SecurityDomain;
 
 // The connections of a player. Objects that scripts have dropped leave by themselves.
 class NetConnections : public CollectorRoot, private NetworkListener {
@@ -24,18 +27,25 @@ public:
 
     void Add(NetConnectionCore* connection);
     void Await(NetConnectionCore* connection); // it stays until its scripts have heard how it went, held by them or not
-    bool HasRoom();                            // each one that stands has a thread, and content may ask for thousands
-    void LetClose(std::shared_ptr<NetConnectionIO> io); // ends it in two seconds at the latest
+    // For one more of this content. Each one that stands has a thread, and content may ask for thousands; that of
+    // another site may have to go.
+    bool FindRoom(const SecurityContext* content);
+    // Ends it in two seconds at the latest.
+    void LetClose(std::shared_ptr<NetConnectionIO> io, const SecurityContext* content);
 
 private:
     struct Closing {
         std::shared_ptr<NetConnectionIO> io;
         uint64_t endTime;
+        const SecurityDomain* site; // null: the opened movie's
     };
 
     static bool ServiceAll(CorePlayer& player);
     static void OnUnload(CorePlayer& player, ScriptThread* movie);
-    int CountOpen() const;
+    bool HasOpen() const;
+    std::optional<const SecurityDomain*> FindGiver(const SecurityDomain* site) const;
+    void CollectDropped();
+    void EndOldestOf(const SecurityDomain* site);
     void OnNetworkChange() override;
     void Service();
     bool IsAhead(int index) const; // of an earlier one, which the same server has yet to answer
@@ -45,7 +55,8 @@ private:
     TracedList<WeakHandle> m_connections;
     TracedList<NetConnectionCore> m_awaited;
     std::vector<Closing> m_closing;
-    uint64_t m_heldMs = 0; // since when one waits for an earlier one; 0: none does
+    uint64_t m_nextCollectMs = 0; // not before: it was in vain
+    uint64_t m_heldMs = 0;        // since when one waits for an earlier one; 0: none does
     NetworkDetector m_detector;
     bool m_isWatching = false; // the network, for those that are open
     PlayerEntry<NetConnections> m_entry;

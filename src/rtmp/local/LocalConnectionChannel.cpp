@@ -134,16 +134,27 @@ void LocalConnectionChannel::WriteNames(const std::vector<Name>& names)
     memcpy(m_block->names, all.data(), all.size());
 }
 
+// With the numbers and the end.
+int64_t LocalConnectionChannel::RoomFor(const std::string& name)
+{
+    return int64_t(64 + name.size());
+}
+
+int64_t LocalConnectionChannel::RoomForAll()
+{
+    return sizeof Block::names;
+}
+
 bool LocalConnectionChannel::LcdTryAddConnection(const Name& name)
 {
     std::vector<Name> names = ReadNames();
-    size_t used = 64 + name.name.size(); // with the numbers and the end
+    int64_t used = RoomFor(name.name);
     for (const Name& other : names) {
         if (other.name == name.name)
             return false;
-        used += 64 + other.name.size();
+        used += RoomFor(other.name);
     }
-    if (used > sizeof m_block->names)
+    if (used > RoomForAll())
         return false;
     names.push_back(name);
     WriteNames(names);
