@@ -12,6 +12,7 @@
 class CorePlayer;
 class FileStream;
 class HttpConnection;
+class SecurityDomain;
 class URLStreamRequest;
 
 // What goes to one server. A redirect makes another.
@@ -52,8 +53,9 @@ public:
 
     // To be set before the start.
     bool followRedirects = true;
-    bool readsErrors = true;  // the body of a failure is of use
-    bool isOfProgram = false; // no content asked for it
+    bool readsErrors = true;              // the body of a failure is of use
+    bool isOfProgram = false;             // no content asked for it
+    const SecurityDomain* site = nullptr; // for which it is made, as by GuestSiteOf
 
 private:
     struct Item {

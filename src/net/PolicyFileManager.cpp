@@ -1,6 +1,7 @@
 #include "net/PolicyFileManager.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "net/GuestSite.h"
 #include "net/HttpHeaders.h"
 #include "net/PolicyFile.h"
 #include "net/SocketPolicies.h"
@@ -24,6 +25,7 @@ struct PolicyFileManager::File {
 
     State state = kWanted;
     bool isMain = false;
+    const SecurityDomain* site = nullptr; // that named it, as by GuestSiteOf
     CrackedURL url;
     CrackedURL finalUrl; // behind redirects
     CharString folder;   // that it opens, with what lies below
@@ -47,6 +49,8 @@ struct PolicyFileManager::Server {
     MetaPolicy Meta() const;
     bool Counts(const File& file) const;
     bool IsBusy() const;
+    bool IsReadingFor(const SecurityDomain* site) const;
+    bool Awaits(const URLAccessCheck& check) const;
     template <class Test> bool AnyFile(const CrackedURL& target, Test test) const;
     void Answer(URLAccessCheck* check) const;
 };
@@ -70,6 +74,7 @@ public:
         params.listener = this;
         params.manageCookies = false;
         params.authenticate = false;
+        params.site = file.site;
     }
 
     void CheckTime()
@@ -171,6 +176,22 @@ bool PolicyFileManager::Server::IsBusy() const
         || std::any_of(files.begin(), files.end(), [](const auto& file) { return file->state == File::kRunning; });
 }
 
+bool PolicyFileManager::Server::IsReadingFor(const SecurityDomain* site) const
+{
+    return std::ranges::any_of(files,
+        [site](const auto& file) { return file->state == File::kRunning && (file->isMain || file->site == site); });
+}
+
+// A guest may name hundreds of files, and only its own requests wait for them.
+bool PolicyFileManager::Server::Awaits(const URLAccessCheck& check) const
+{
+    const SecurityDomain* const site = GuestSiteOf(check.context);
+    return std::ranges::any_of(files, [site](const auto& file) {
+        return (file->state == File::kWanted || file->state == File::kRunning)
+            && (file->isMain || !file->site || file->site == site);
+    });
+}
+
 // Servers decode these and then leave the folder that the path seems to lie in.
 static bool HidesItsFolder(const CharString& path)
 {
@@ -258,16 +279,17 @@ PolicyFileManager::Server* PolicyFileManager::FindServer(const CrackedURL& url)
     return nullptr;
 }
 
-PolicyFileManager::Server& PolicyFileManager::EnsureServer(const CrackedURL& url)
+PolicyFileManager::Server& PolicyFileManager::EnsureServer(const CrackedURL& url, const SecurityDomain* site)
 {
     if (Server* known = FindServer(url))
         return *known;
-    DropOldServers();
+    MakeRoomFor(site);
     auto server = std::make_unique<Server>();
     GetURLOrigin(url.text.Text(), server->root);
     server->source = url.scheme.Equals("https") ? PolicyFile::Source::https : PolicyFile::Source::http;
     auto main = std::make_unique<File>();
     main->isMain = true;
+    main->site = site;
     CharString address = server->root;
     address.Append("crossdomain.xml");
     CrackURL(address.Text(), main->url);
@@ -276,18 +298,32 @@ PolicyFileManager::Server& PolicyFileManager::EnsureServer(const CrackedURL& url
     return *m_servers.back();
 }
 
-void PolicyFileManager::DropOldServers()
+SiteShares<const SecurityDomain*> PolicyFileManager::Shares() const
 {
-    size_t count = 0;
-    for (const auto& server : m_servers)
-        count += server->files.size();
-    for (size_t i = 0; i < m_servers.size() && count >= kMaxFiles;) {
-        if (m_servers[i]->IsBusy()) {
-            i++;
-            continue;
-        }
-        count -= m_servers[i]->files.size();
-        m_servers.erase(m_servers.begin() + long(i));
+    SiteShares<const SecurityDomain*> shares(kMaxFiles);
+    for (const auto& server : m_servers) {
+        for (const auto& file : server->files)
+            shares.Add(file->site);
+    }
+    return shares;
+}
+
+// For another server. What a site has named at an old one goes at once, and the server with the last of it.
+void PolicyFileManager::MakeRoomFor(const SecurityDomain* site)
+{
+    while (const auto giver = Shares().FindGiver(site)) {
+        const auto isOfGiver = [&giver](const auto& file) { return file->site == *giver; };
+        const auto oldest = std::ranges::find_if(m_servers, [&isOfGiver](const auto& server) {
+            return !server->IsBusy() && std::ranges::any_of(server->files, isOfGiver);
+        });
+        if (oldest == m_servers.end())
+            return;
+        auto& files = (*oldest)->files;
+        files.erase(std::remove_if(files.begin() + 1, files.end(), isOfGiver), files.end());
+        if (files.size() > 1)
+            files[0]->site = files[1]->site;
+        else
+            m_servers.erase(oldest);
     }
 }
 
@@ -310,17 +346,19 @@ void PolicyFileManager::LoadPolicyFile(const char* text, SecurityContext* contex
         return;
     }
     if (isSocket) {
-        m_sockets->AddPort(url.host, url.port);
+        m_sockets->AddPort(url.host, url.port, GuestSiteOf(context));
         return;
     }
     if (!HasPolicies(url))
         return;
-    Server& server = EnsureServer(url);
+    const SecurityDomain* const site = GuestSiteOf(context);
+    Server& server = EnsureServer(url, site);
     const bool isKnown = std::any_of(
         server.files.begin(), server.files.end(), [&url](const auto& file) { return file->url.text.Equals(url.text); });
-    if (!isKnown && server.files.size() < kMaxFiles) {
+    if (!isKnown && !Shares().FindGiver(site)) {
         server.files.push_back(std::make_unique<File>());
         server.files.back()->url = url;
+        server.files.back()->site = site;
     }
     Advance(server);
 }
@@ -335,7 +373,7 @@ void PolicyFileManager::CheckPolicy(URLAccessCheck* check)
         PostAnswer(check, false, kAccessPolicyRefuses);
         return;
     }
-    Server& server = EnsureServer(check->targetUrl);
+    Server& server = EnsureServer(check->targetUrl, GuestSiteOf(check->context));
     for (const auto& file : server.files) {
         if (file->state == File::kFailed && m_player->frames.Now() >= file->endTime + kFailureMs)
             file->state = File::kWanted;
@@ -344,7 +382,7 @@ void PolicyFileManager::CheckPolicy(URLAccessCheck* check)
     Advance(server);
 }
 
-// Reads what is still wanted, one file after the other, and then answers.
+// Reads what is still wanted, one file after the other for each site, and answers those who wait for no more.
 void PolicyFileManager::Advance(Server& server)
 {
     if (std::exchange(server.isAdvancing, true))
@@ -353,19 +391,19 @@ void PolicyFileManager::Advance(Server& server)
         File& file = *server.files[i];
         if (file.state == File::kWanted && m_player->shuttingDown)
             file.state = File::kFailed;
-        if (file.state == File::kWanted) {
+        if (file.state == File::kWanted && !server.IsReadingFor(file.site)) {
             file.state = File::kRunning;
             file.fetch = std::make_unique<Fetch>(*this, server, file);
             file.fetch->Start();
         }
-        if (file.state == File::kRunning) {
-            server.isAdvancing = false;
-            return;
-        }
     }
     server.isAdvancing = false;
-    for (URLAccessCheck* check : std::exchange(server.waiting, {}))
-        server.Answer(check);
+    for (URLAccessCheck* check : std::exchange(server.waiting, {})) {
+        if (server.Awaits(*check))
+            server.waiting.push_back(check);
+        else
+            server.Answer(check);
+    }
 }
 
 void PolicyFileManager::OnFetched(Server& server, File& file)

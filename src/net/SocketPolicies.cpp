@@ -5,6 +5,7 @@
 #include "net/PolicyFile.h"
 #include "net/SecureTransport.h"
 #include "net/URLAccessCheck.h"
+#include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 
@@ -282,12 +283,18 @@ void SocketPolicies::DropOldAnswers()
         m_answers.erase(oldest);
 }
 
-void SocketPolicies::AddPort(const CharString& host, uint16_t port)
+void SocketPolicies::AddPort(const CharString& host, uint16_t port, const SecurityDomain* site)
 {
     const bool isKnown = std::any_of(m_ports.begin(), m_ports.end(),
         [&host, port](const NamedPort& named) { return named.port == port && named.host.Equals(host); });
-    if (!isKnown && m_ports.size() < kMaxNamedPorts)
-        m_ports.push_back({ host, port });
+    SiteShares<const SecurityDomain*> shares(kMaxNamedPorts);
+    for (const NamedPort& named : m_ports)
+        shares.Add(named.site);
+    const auto giver = shares.FindGiver(site);
+    if (!isKnown && giver && giver != site)
+        m_ports.erase(std::ranges::find(m_ports, *giver, &NamedPort::site));
+    if (!isKnown && giver != site)
+        m_ports.push_back({ host, port, site });
     // It may open what was refused so far.
     std::erase_if(m_answers, [&host](const auto& answer) {
         return !answer->query && answer->address.kind == PlatformSocketAddress::kNone && answer->host.Equals(host);

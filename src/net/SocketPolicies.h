@@ -8,6 +8,7 @@
 #include <vector>
 
 class CorePlayer;
+class SecurityDomain;
 class URLAccessCheck;
 
 // Which servers let content of others connect to a port. A server is asked on port 843
@@ -18,8 +19,9 @@ public:
     explicit SocketPolicies(CorePlayer* player);
     ~SocketPolicies();
 
-    void Check(URLAccessCheck* check);                   // takes it
-    void AddPort(const CharString& host, uint16_t port); // where the host has a file, too
+    void Check(URLAccessCheck* check); // takes it
+    // Where the host has a file, too, as a site says (GuestSiteOf).
+    void AddPort(const CharString& host, uint16_t port, const SecurityDomain* site);
     void Forget(const char* host, uint16_t port);
 
 private:
@@ -29,6 +31,7 @@ private:
     struct NamedPort {
         CharString host;
         uint16_t port;
+        const SecurityDomain* site;
     };
 
     void Ask(Answer& answer);

@@ -1,6 +1,7 @@
 #include "net/URLStream.h"
 
 #include "host/runtime/PlatformFileSystem.h"
+#include "net/GuestSite.h"
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
@@ -127,6 +128,7 @@ bool URLStreamRequest::OpenNetwork()
     m_stream->followRedirects = params.followRedirects;
     m_stream->readsErrors = params.readsAnswer;
     m_stream->isOfProgram = !params.context;
+    m_stream->site = params.context ? GuestSiteOf(params.context) : params.site;
     if (AskPermission(params.url))
         return true;
     m_hasStarted = m_stream->Start(MakeHop());

@@ -3,6 +3,7 @@
 #include "host/runtime/PlatformThread.h"
 #include "net/HttpConnection.h"
 #include "net/PlatformURLStream.h"
+#include "platform/net/SiteShares.h"
 
 #include <algorithm>
 #include <chrono>
@@ -10,6 +11,7 @@
 #include <map>
 #include <optional>
 #include <semaphore>
+#include <utility>
 #include <vector>
 
 static constexpr std::chrono::seconds kPatience(5); // servers hang up at about that time
@@ -17,47 +19,50 @@ static constexpr std::chrono::seconds kPatience(5); // servers hang up at about 
 struct URLWorkers::Job {
     std::shared_ptr<PlatformURLStream> stream;
     std::string server;
+    const SecurityDomain* site; // for which it is done; the stream may be gone before
 };
 
 // Requests that share their limits.
 struct URLWorkers::Lane {
-    bool HasRoom(const std::string& server) const
+    bool HasRoom(const Job& job) const
     {
-        const auto found = running.find(server);
-        return count < kMaxRunning && (found == running.end() || found->second < kMaxOfServer);
+        const auto found = running.find({ job.site, job.server });
+        return !shares.FindGiver(job.site) && (found == running.end() || found->second < kMaxOfServer);
     }
-    void Begin(const std::string& server)
+    void Begin(const Job& job)
     {
-        count++;
-        running[server]++;
+        shares.Add(job.site);
+        running[{ job.site, job.server }]++;
     }
-    void End(const std::string& server)
+    void End(const Job& job)
     {
-        count--;
-        if (--running[server] == 0)
-            running.erase(server);
+        shares.Remove(job.site);
+        const auto found = running.find({ job.site, job.server });
+        if (--found->second == 0)
+            running.erase(found);
     }
     std::optional<Job> TakeNext()
     {
-        const auto next = std::ranges::find_if(waiting, [this](const Job& job) { return HasRoom(job.server); });
+        const auto next = std::ranges::find_if(waiting, [this](const Job& job) { return HasRoom(job); });
         if (next == waiting.end())
             return {};
         Job job = std::move(*next);
         waiting.erase(next);
-        Begin(job.server);
+        Begin(job);
         return job;
     }
 
-    int count = 0;
-    std::map<std::string, int> running; // by server
+    SiteShares<const SecurityDomain*> shares { kMaxRunning };
+    std::map<std::pair<const SecurityDomain*, std::string>, int> running; // by site and server
     std::deque<Job> waiting;
 };
 
 struct URLWorkers::Shared {
-    Lane& LaneOf(const PlatformURLStream& stream) { return lanes[stream.isOfProgram]; }
+    // What is under way can't give way, so the opened movie's site has a lane of its own.
+    Lane& LaneOf(const PlatformURLStream& stream) { return lanes[stream.isOfProgram][stream.site != nullptr]; }
 
     CriticalSectionLock lock; // guards the rest
-    Lane lanes[2];
+    Lane lanes[2][2];
     std::vector<Worker*> idle;
     bool isClosed = false;
 };
@@ -91,7 +96,7 @@ bool URLWorkers::Worker::TakeNext()
     const std::shared_ptr<PlatformURLStream> done = std::move(job.stream); // may end with it, outside the lock
     const LockGuard guard(shared->lock);
     Lane& lane = shared->LaneOf(*done);
-    lane.End(job.server);
+    lane.End(job);
     std::optional<Job> next = lane.TakeNext();
     if (next)
         job = std::move(*next);
@@ -125,26 +130,29 @@ URLWorkers::URLWorkers()
 
 URLWorkers::~URLWorkers()
 {
-    std::deque<Job> dropped[2]; // ends outside the lock
+    std::vector<std::deque<Job>> dropped; // ends outside the lock
     const LockGuard guard(m_shared->lock);
     m_shared->isClosed = true;
-    for (int i = 0; i < 2; i++)
-        dropped[i].swap(m_shared->lanes[i].waiting);
+    for (auto& kind : m_shared->lanes) {
+        for (Lane& lane : kind)
+            dropped.push_back(std::exchange(lane.waiting, {}));
+    }
     for (Worker* worker : m_shared->idle)
         worker->wake.release();
 }
 
 bool URLWorkers::Start(std::shared_ptr<PlatformURLStream> stream, const std::string& server)
 {
-    Job job { std::move(stream), server };
-    Lane& lane = m_shared->LaneOf(*job.stream);
+    Lane& lane = m_shared->LaneOf(*stream);
+    const SecurityDomain* const site = stream->site;
+    Job job { std::move(stream), server, site };
     {
         const LockGuard guard(m_shared->lock);
-        if (!lane.HasRoom(server)) {
+        if (!lane.HasRoom(job)) {
             lane.waiting.push_back(std::move(job));
             return true;
         }
-        lane.Begin(server);
+        lane.Begin(job);
         std::vector<Worker*>& idle = m_shared->idle;
         auto chosen
             = std::ranges::find_if(idle, [&server](const Worker* worker) { return worker->job.server == server; });
@@ -165,6 +173,6 @@ bool URLWorkers::Start(std::shared_ptr<PlatformURLStream> stream, const std::str
         return true;
     delete worker;
     const LockGuard guard(m_shared->lock);
-    lane.End(server);
+    lane.End({ nullptr, server, site });
     return false;
 }

@@ -11,8 +11,8 @@ class PlatformURLStream;
 // next, with its connection still open: both cost more to make than a small file to load.
 //
 // Content may ask for thousands of files, of servers that never answer: what goes beyond
-// the limits waits its turn, oldest first. What the program itself asks for has limits of its
-// own, since requests under way wait for policy files.
+// the limits waits its turn, oldest first. What the opened movie's site asks for has limits of its
+// own, and so has what the program itself asks for, since requests under way wait for policy files.
 class URLWorkers : public FixedObject {
 public:
     static constexpr int kMaxRunning = 32;
