@@ -1,6 +1,7 @@
 #include "capture/voice/MicrophoneInstance.h"
 
 #include "capture/DeviceEventHooks.h"
+#include "capture/voice/EnhancedMicrophoneManager.h"
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "capture/voice/MicrophoneNatives.h"
 #include "config/CoreGlobals.h"
@@ -53,7 +54,48 @@ int MicrophoneInstance::ActivityLevel() const
     return IsMuted() ? -1 : m_microphone->ActivityLevel();
 }
 
-bool MicrophoneInstance::MayChangeSettings() const
+MicrophoneSettings MicrophoneInstance::Settings() const
+{
+    MicrophoneSettings settings = m_microphone->Settings();
+    if (m_wishes)
+        settings.TakeChanges(m_wishes->from, m_wishes->to);
+    return settings;
+}
+
+void MicrophoneInstance::ApplyWishes()
+{
+    const auto& [echo, suppressesNoise] = m_engineWishes;
+    if (!(m_wishes || echo || suppressesNoise) || IsMuted())
+        return;
+    if (m_wishes) {
+        m_microphone->ChangeSettings(
+            [this](MicrophoneSettings& settings) { settings.TakeChanges(m_wishes->from, m_wishes->to); });
+    }
+    m_wishes.reset();
+    const std::shared_ptr<VoiceEngine> engine = player.globals->enhancedMicrophones->Engine();
+    if (engine && (echo || suppressesNoise)) {
+        VoiceEngineOptions options = VoiceEngineGetOptions(engine.get());
+        if (echo) {
+            options.mode = echo->mode;
+            options.echoPathMs = echo->pathMs;
+            options.isNonLinear = echo->isNonLinear;
+        }
+        options.suppressesNoise = suppressesNoise.value_or(options.suppressesNoise);
+        VoiceEngineSetOptions(engine.get(), options);
+    }
+    m_engineWishes = {};
+}
+
+void MicrophoneInstance::ChangeEngine(const EngineWishes& wishes)
+{
+    if (wishes.echo)
+        m_engineWishes.echo = wishes.echo;
+    if (wishes.suppressesNoise)
+        m_engineWishes.suppressesNoise = wishes.suppressesNoise;
+    ApplyWishes();
+}
+
+bool MicrophoneInstance::MayChangeDevices() const
 {
     if (!IsMuted())
         return true;
@@ -167,6 +209,7 @@ void MicrophoneInstance::Service()
     const bool isWanted
         = std::ranges::any_of(m_senders, &VoiceSender::NeedsDevice) || !m_speakers.empty() || m_wantsSamples;
     m_isListening = isWanted && !IsMuted(true);
+    ApplyWishes();
     m_microphone->SyncThreadState();
     ServiceSpeakers();
     ServiceActivity();

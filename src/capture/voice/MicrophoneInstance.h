@@ -8,11 +8,23 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class IncomingAudioPlayer;
 class Microphone;
 class SObject;
+
+// What scripts set on the engine that all enhanced microphones share; nothing: it stays.
+struct EngineWishes {
+    struct Echo {
+        int mode;
+        int pathMs;
+        bool isNonLinear;
+    };
+    std::optional<Echo> echo = {};
+    std::optional<bool> suppressesNoise = {};
+};
 
 // A microphone as the scripts of one site have it: which streams send it, and which clips
 // let it be heard.
@@ -33,9 +45,11 @@ public:
     bool IsMuted(bool ask = false) const; // the user doesn't allow it
     int ActivityLevel() const;            // 0 to 100; -1 while it doesn't record
 
-    // False: the running code can't change the microphone, since others talk through it.
-    template <class Change> bool ChangeSettings(Change change);
-    bool MayChangeSettings() const;
+    // As the scripts see them. What they change before the user allows the microphone counts from then on.
+    MicrophoneSettings Settings() const;
+    template <class Change> void ChangeSettings(Change change);
+    void ChangeEngine(const EngineWishes& wishes); // likewise
+    bool MayChangeDevices() const;                 // false: others talk, and the running code may not
 
     void AttachStream(const std::shared_ptr<StreamPublisher>& publisher);
     bool DetachStream(const StreamPublisher* publisher); // false: it wasn't attached
@@ -66,8 +80,16 @@ private:
     void ServiceSpeakers();
     void ServiceActivity();
     void ServiceSamples();
+    void ApplyWishes();
+
+    struct Wishes {
+        MicrophoneSettings from; // as they were
+        MicrophoneSettings to;
+    };
 
     Microphone* m_microphone;
+    std::optional<Wishes> m_wishes;   // from before the user allows it
+    EngineWishes m_engineWishes;      // likewise
     TracedList<WeakHandle> m_clips;   // nodes, each with its speaker in the same place
     std::vector<int16_t> m_delivered; // to a script, while it handles them
 
@@ -86,10 +108,10 @@ private:
 
 #include "capture/voice/Microphone.h"
 
-template <class Change> bool MicrophoneInstance::ChangeSettings(Change change)
+template <class Change> void MicrophoneInstance::ChangeSettings(Change change)
 {
-    if (!MayChangeSettings())
-        return false;
-    m_microphone->ChangeSettings(change);
-    return true;
+    if (!m_wishes)
+        m_wishes = { m_microphone->Settings(), m_microphone->Settings() };
+    change(m_wishes->to);
+    ApplyWishes();
 }

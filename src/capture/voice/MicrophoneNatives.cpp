@@ -80,7 +80,7 @@ void Read(NativeCallRecord* call, const MicrophoneInstance& microphone)
 {
     CorePlayer& player = *call->player;
     const Microphone& device = *microphone.Device();
-    const MicrophoneSettings settings = device.Settings();
+    const MicrophoneSettings settings = microphone.Settings();
     const auto answer = [&](double number) { call->result = player.values.MakeNumberValue(number); };
     switch (call->method) {
     case kIndex:

@@ -129,7 +129,7 @@ void MicrophoneRegistry::UseEnhanced(bool isOn)
 {
     const CoreGlobals& globals = *m_player.globals;
     // Who may not use microphones himself changes nothing for those who talk.
-    if (!std::ranges::all_of(m_instances, &MicrophoneInstance::MayChangeSettings)
+    if (!std::ranges::all_of(m_instances, &MicrophoneInstance::MayChangeDevices)
         || !globals.enhancedMicrophones->SetUseEnhanced(isOn))
         return;
     for (int i = 0; i < globals.PlayerCount(); i++) {

@@ -115,6 +115,16 @@ void MicrophoneSettings::SetVoiceDetection(bool isOn)
         m_detectsVoice = isOn;
 }
 
+void MicrophoneSettings::TakeChanges(const MicrophoneSettings& from, const MicrophoneSettings& to)
+{
+    const auto take
+        = [&](auto... fields) { ((this->*fields = from.*fields == to.*fields ? this->*fields : to.*fields), ...); };
+    using Own = MicrophoneSettings;
+    take(&Own::echoSuppression, &Own::isEchoSetByScript, &Own::m_codec, &Own::m_rate, &Own::m_gain,
+        &Own::m_silenceLevel, &Own::m_silenceTimeoutMs, &Own::m_framesPerPacket, &Own::m_encodeQuality,
+        &Own::m_noiseSuppression, &Own::m_detectsVoice);
+}
+
 VoiceFormat MicrophoneSettings::Format() const
 {
     constexpr int k16Bit = SoundFormat::k16Bit;

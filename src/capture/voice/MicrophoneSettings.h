@@ -41,6 +41,8 @@ public:
 
     VoiceFormat Format() const;
 
+    void TakeChanges(const MicrophoneSettings& from, const MicrophoneSettings& to); // only what differs in the two
+
     // Without one, the user's choice holds.
     bool echoSuppression = false;
     bool isEchoSetByScript = false;

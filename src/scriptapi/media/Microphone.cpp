@@ -98,7 +98,7 @@ void MicrophoneObject::sendSamples(const std::vector<int16_t>& samples, double p
 
 MicrophoneSettings MicrophoneObject::settings() const
 {
-    return m_microphone ? m_microphone->Device()->Settings() : MicrophoneSettings::None();
+    return m_microphone ? m_microphone->Settings() : MicrophoneSettings::None();
 }
 
 template <class Change> void MicrophoneObject::changeSettings(Change change)
@@ -170,14 +170,9 @@ void MicrophoneObject::set_gain(double value)
 
 void MicrophoneObject::set_noiseSuppressionLevel(int32_t decibels)
 {
-    changeSettings([this, decibels](MicrophoneSettings& settings) {
-        settings.SetNoiseSuppression(decibels);
-        if (const std::shared_ptr<VoiceEngine> engine = player()->globals->enhancedMicrophones->Engine()) {
-            VoiceEngineOptions options = VoiceEngineGetOptions(engine.get());
-            options.suppressesNoise = decibels < 0;
-            VoiceEngineSetOptions(engine.get(), options);
-        }
-    });
+    changeSettings([=](MicrophoneSettings& settings) { settings.SetNoiseSuppression(decibels); });
+    if (m_microphone)
+        m_microphone->ChangeEngine({ .suppressesNoise = decibels < 0 });
 }
 
 void MicrophoneObject::set_rate(int32_t kHz)
@@ -252,14 +247,6 @@ int32_t MicrophoneObject::get_voiceDetected()
 
 void MicrophoneObject::setEchoOptions(int32_t mode, int32_t path, bool isNonLinear)
 {
-    changeSettings([&](MicrophoneSettings&) {
-        const std::shared_ptr<VoiceEngine> engine = player()->globals->enhancedMicrophones->Engine();
-        if (!engine)
-            return;
-        VoiceEngineOptions options = VoiceEngineGetOptions(engine.get());
-        options.mode = mode;
-        options.echoPathMs = path;
-        options.isNonLinear = isNonLinear;
-        VoiceEngineSetOptions(engine.get(), options);
-    });
+    if (m_microphone)
+        m_microphone->ChangeEngine({ .echo = EngineWishes::Echo { mode, path, isNonLinear } });
 }
