@@ -1,5 +1,8 @@
 #include "host/runtime/PaintBreak.h"
 
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlatformThread.h"
+#include "memory/Locks.h"
 #include "memory/MemoryHooks.h"
 
 #include "winbase.h"
@@ -8,6 +11,66 @@
 
 static std::atomic<DWORD> s_painter;
 
+// What content draws may take minutes, and meanwhile no script runs, nor anything else. So a frame has a limit, as
+// scripts have. One that is given up gets longer the next time: some pictures are worth the wait.
+namespace {
+
+class FrameLimit {
+public:
+    void Begin(void (*giveUp)())
+    {
+        const LockGuard guard(m_lock);
+        m_giveUp = giveUp;
+        m_end = GetClockMs() + m_limitMs;
+        if (!m_hasThread)
+            m_hasThread = StartRawThread([](void* self) { static_cast<FrameLimit*>(self)->Watch(); }, this);
+        if (m_end < m_nextLook)
+            m_changed.NotifyAll(m_lock);
+    }
+    void End()
+    {
+        const LockGuard guard(m_lock);
+        m_limitMs = m_isOver ? std::min(m_limitMs * 2, kMostMs) : kUsualMs;
+        m_isOver = false;
+        m_end = 0;
+    }
+
+private:
+    static constexpr uint64_t kUsualMs = 2000, kMostMs = 16000;
+
+    void Watch()
+    {
+        const LockGuard guard(m_lock);
+        for (;;) {
+            const uint64_t now = GetClockMs();
+            if (m_end && now >= m_end) {
+                m_isOver = true;
+                m_end = 0;
+                m_giveUp();
+            }
+            m_nextLook = m_end ? m_end : UINT64_MAX; // frames that follow each other needn't wake it
+            m_changed.Wait(m_lock, m_end ? uint32_t(m_end - now) : PlatformCondition::kForever);
+        }
+    }
+
+    CriticalSectionLock m_lock;
+    PlatformCondition m_changed;
+    void (*m_giveUp)() = nullptr;
+    uint64_t m_end = 0; // of the frame that is painted; 0: none is
+    uint64_t m_limitMs = kUsualMs;
+    bool m_isOver = false;
+    uint64_t m_nextLook = UINT64_MAX;
+    bool m_hasThread = false;
+};
+
+FrameLimit& Limit()
+{
+    static FrameLimit& limit = *new FrameLimit; // its thread outlives the program's statics
+    return limit;
+}
+
+} // namespace
+
 void PaintBreak::Begin(unsigned calls)
 {
     s_isGivenUp = false;
@@ -15,10 +78,12 @@ void PaintBreak::Begin(unsigned calls)
     s_painter = GetCurrentThreadId();
     s_start = memoryHooks.clockMs();
     s_calls = calls;
+    Limit().Begin([] { s_isGivenUp = true; });
 }
 
 bool PaintBreak::End()
 {
+    Limit().End();
     s_calls = kCallEnd;
     s_isFrame = false;
     const bool isGivenUp = s_isGivenUp.exchange(false);
