@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <poll.h>
+#include <string>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -145,7 +146,7 @@ private:
 } // namespace
 
 // The caller gets a connection to a place of this file's own, from where another one leads to the server.
-extern "C" int connect(int socket, const sockaddr* address, socklen_t length)
+extern "C" __attribute__((visibility("default"))) int connect(int socket, const sockaddr* address, socklen_t length)
 {
     static const auto next = Next<decltype(connect)>("connect");
     if (!IsSlow(socket, address, SOCK_STREAM))
@@ -170,7 +171,7 @@ extern "C" int connect(int socket, const sockaddr* address, socklen_t length)
     return result;
 }
 
-extern "C" ssize_t sendto(
+extern "C" __attribute__((visibility("default"))) ssize_t sendto(
     int socket, const void* bytes, size_t size, int flags, const sockaddr* address, socklen_t length)
 {
     static const auto next = Next<decltype(sendto)>("sendto");
