@@ -226,26 +226,31 @@ void TakeBackChosen(HWND dialog, SettingsPage& page)
 {
     LRESULT chosen = SendMessageW(GetDlgItem(dialog, kGrants), CB_GETCURSEL, 0, 0);
     for (SiteGrant* grant = page.grants; grant && chosen >= 0; grant = grant->next) {
-        if (!grant->isTakenBack && chosen-- == 0)
-            grant->isTakenBack = true;
+        if (grant->isTakenBack || chosen-- != 0)
+            continue;
+        grant->isTakenBack = true;
+        if (grant->site.Equals(page.site.Text())) { // as if it had never asked
+            SetCheck(dialog, kAllow, false);
+            SetCheck(dialog, kDeny, false);
+        }
     }
     FillGrants(dialog, page);
 }
 
 void ShowPage(HWND dialog, const SettingsPage& page)
 {
-    const bool mayRemember = page.question == SettingsPage::Question::none
-        || page.question == SettingsPage::Question::devices || page.question == SettingsPage::Question::peers;
+    const bool mayRemember = page.mayRemember && page.question != SettingsPage::Question::storage;
     CharString gain;
     gain.AppendInt(page.gain);
     SetText(dialog, kText, TextFor(page).Text());
     SetText(dialog, kGain, gain.Text());
-    SetCheck(dialog, page.allow ? kAllow : kDeny, true);
+    if (!page.isUndecided)
+        SetCheck(dialog, page.allow ? kAllow : kDeny, true);
     SetCheck(dialog, kRemember, page.remember);
     SetCheck(dialog, kSwitch, page.panel == SettingsManager::kDisplay ? page.usesHardware : page.echoSuppression);
     FillChoice(dialog, page);
     FillGrants(dialog, page);
-    if (!mayRemember || strcmp(page.site.Text(), "localhost") == 0) {
+    if (!mayRemember) {
         if (const HWND remember = GetDlgItem(dialog, kRemember))
             ShowWindow(remember, SW_HIDE);
     }
@@ -255,6 +260,7 @@ void ReadPage(HWND dialog, SettingsPage& page, bool isRefused)
 {
     page.isAccepted = true;
     page.allow = page.question == SettingsPage::Question::none ? IsChecked(dialog, kAllow) : !isRefused;
+    page.isUndecided = page.question == SettingsPage::Question::none && !page.allow && !IsChecked(dialog, kDeny);
     page.remember = IsChecked(dialog, kRemember);
     (page.panel == SettingsManager::kDisplay ? page.usesHardware : page.echoSuppression) = IsChecked(dialog, kSwitch);
     char16_t gain[8] = {};

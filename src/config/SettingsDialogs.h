@@ -51,6 +51,8 @@ struct SettingsPage : FixedObject {
     // The choices: first what holds now, afterwards what the user wants.
     bool isAccepted = false; // closed in any other way, a question is refused and nothing changes
     bool allow = false;
+    bool isUndecided = false; // of the privacy panel: neither allowed nor denied, and left so unless the user chooses
+    bool mayRemember = false; // whether that is offered
     bool remember = false;
     SiteGrant* grants = nullptr; // of the privacy panel: all sites that have some
     int storageKB = 0;           // -1: no limit

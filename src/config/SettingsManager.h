@@ -9,6 +9,7 @@
 
 class CorePlayer;
 class ScriptObject;
+class ScriptPlayer;
 class SecurityContext;
 class SettingsStore;
 struct CrackedURL;
@@ -55,7 +56,8 @@ public:
 // from. Questions to the user open a dialog and are answered later; an answer holds for
 // its site until the player ends, and nobody is asked the same twice. For local movies
 // no answer about devices and peers is remembered longer: any downloaded movie would
-// inherit it.
+// inherit it. A remembered "yes" holds only where the user opened the site himself: who
+// puts another site's movie somewhere also chooses what that does.
 class SettingsManager : public FixedObject {
 public:
     enum Panel : int {
@@ -84,6 +86,9 @@ public:
 
     // The host in lower case, with "https://" in front for https; "localhost" for local movies.
     static CharString SiteOf(const SecurityContext* context);
+
+    // The movie becomes the opened one.
+    void NoteOpened(const ScriptPlayer& movie);
 
     // ---- Panels
 
@@ -134,8 +139,9 @@ private:
     struct SiteAccess : FixedObject {
         SiteAccess* next;
         CharString site;
-        int devices = kNotAsked;
-        int peers = kNotAsked;
+        int devices = kNotAsked; // or what is remembered holds
+        int peers = kNotAsked;   // the same
+        double closedMs = 0;     // when the question about devices was closed, as FrameLoop::Now()
         bool storageRefused = false;
     };
     class PageRun;
@@ -143,6 +149,7 @@ private:
     struct Rest {
         void Begin(double now);
         bool IsOver(double now) const { return now >= until; }
+        double BeganAt() const { return until - lengthMs; }
         double lengthMs = 0;
         double until = 0; // as FrameLoop::Now()
     };
@@ -151,9 +158,15 @@ private:
     const char* FindValue(const char* name, const char* site);
     SiteAccess& AccessOf(const char* site);
     int RememberedAnswer(const char* site, const char* whether, const char* answer);
+    bool IsOpenedByUser(const char* site) const;
+    bool MayRemember(const char* site) const;
+    int AnswerFor(const char* site, const char* whether, const char* answer);
+    int DevicesOf(const char* site);
+    int PeersOf(const char* site);
     bool AreDevicesMuted(const SecurityContext* context, const CharString& site, bool ask);
     bool IsScreenMuted(const SecurityContext* context, const CharString& site, bool ask);
-    void DecideDevices(const char* site, bool allow);
+    void DecideDevices(const char* site, int state);
+    void ApplyToDevices(const SettingsPage& page);
     bool IsStorageSettled(const SettingsPage& page, bool& allowed);
     bool MayAsk(const SecurityContext* context) const;
     bool IsGuest(const SecurityContext* context) const;
@@ -171,7 +184,7 @@ private:
     void DropPages();
     void ApplyAnswer(SettingsPage& page);
     void ApplyPanel(const SettingsPage& page);
-    void Remember(const SettingsPage& page, const char* whether, const char* answer);
+    bool Remember(const SettingsPage& page, const char* whether, const char* answer);
 
     CorePlayer& m_player;
     SettingsStore* m_store;
@@ -184,4 +197,5 @@ private:
     Rest m_panelRest;
     int m_lastPanel = kPrivacy;
     bool m_hasToldWhyClosed = false;
+    bool m_isPutByOthers = false; // the opened movie, by another site's
 };

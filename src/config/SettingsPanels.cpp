@@ -210,8 +210,11 @@ SettingsPage* SettingsManager::MakePage(int panel, const char* site)
     page->panel = panel;
     page->site = site;
     if (panel == kPrivacy) {
-        page->allow = AccessOf(site).devices == kAllowed;
-        page->remember = GetBool("avalways", site);
+        const int state = DevicesOf(site);
+        page->allow = state == kAllowed;
+        page->isUndecided = state != kAllowed && state != kDenied;
+        page->mayRemember = MayRemember(site);
+        page->remember = page->mayRemember && GetBool("avalways", site);
     } else if (panel == kLocalStorage) {
         page->storageKB = GetInt("storageKB", site);
     } else if (panel == kMicrophone) {
@@ -232,7 +235,7 @@ void SettingsManager::Ask(SettingsPage::Question question, const char* site, con
 {
     SettingsPage* page = MakePage(kPrivacy, site);
     page->question = question;
-    page->allow = page->remember = false;
+    page->allow = page->remember = page->isUndecided = false;
     Enqueue(page, nullptr, asking);
 }
 
@@ -245,7 +248,7 @@ void SettingsManager::Rest::Begin(double now)
 
 void SettingsManager::OfferPanel(int panel)
 {
-    if (IsUserInitiated(m_player, m_player.CurrentContext()))
+    if (FollowsUserEvent(m_player, m_player.CurrentContext(), m_panelRest.BeganAt()))
         m_panelRest = {};
     if (m_panelRest.IsOver(m_player.frames.Now()))
         ShowPanel(panel);

@@ -1,6 +1,7 @@
 #include "player/MovieLevels.h"
 
 #include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/ClipLook.h"
@@ -340,6 +341,7 @@ void MovieLevels::PlaceOver(ScriptPlayer& home, ScriptPlayer* movie)
 void MovieLevels::SetUpRootMovie(ScriptPlayer* movie)
 {
     sl3Movie = movie->isSl3;
+    m_player.settings->NoteOpened(*movie);
     m_player.machine.runningMovie = movie;
     m_player.machine.swf7Rules = movie->GetSwfVersion() >= 7;
     m_player.mainDisplay->stageRect = movie->frameSize;

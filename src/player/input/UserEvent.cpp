@@ -28,14 +28,21 @@ UserEvent::UserEvent(CorePlayer& player, const SObject* hit, Part part)
 {
 }
 
+// As long as a server may take to answer what the person began.
+static constexpr double kAnswerMs = 5000;
+
 UserEvent::UserEvent(CorePlayer& player, SecurityContext* owner, Part part)
     : owner(owner)
     , m_player(player)
     , m_outer(std::exchange(player.inUserEvent, this))
 {
+    if (part != kPress) // a key that closed a dialog is released in the window behind it
+        return;
+    if (SecurityContext* const opened = player.GetRootSecurityContext()) // it answers for the whole stage
+        opened->domain->lastUserEventMs = player.frames.Now();
     if (owner) {
         owner->domain->lastUserEventMs = player.frames.Now();
-        owner->domain->mayOpenDialog |= part == kPress;
+        owner->domain->mayOpenDialog = true;
     }
 }
 
@@ -55,6 +62,15 @@ bool IsUserInitiated(const CorePlayer& player, const SecurityContext* caller)
     return player.inUserEvent && (!caller || caller->OwnsStage() || IsInOwnUserEvent(player, caller));
 }
 
+bool FollowsUserEvent(CorePlayer& player, const SecurityContext* caller, double sinceMs)
+{
+    if (IsUserInitiated(player, caller))
+        return true;
+    const SecurityContext* const pressed = caller && caller->OwnsStage() ? player.GetRootSecurityContext() : caller;
+    const double pressedMs = pressed ? pressed->domain->lastUserEventMs : sinceMs;
+    return pressedMs > sinceMs && player.frames.Now() - pressedMs <= kAnswerMs;
+}
+
 bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller)
 {
     if (!caller || caller->OwnsStage())
@@ -64,12 +80,11 @@ bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller)
 
 bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller)
 {
-    constexpr double kAnswerMs = 5000;
     if (!caller) // it asks for what content has promised, since another program pastes it
         return true;
     if (caller->OwnsStage())
         return player.IsInFront();
-    return player.frames.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
+    return IsInOwnUserEvent(player, caller) || player.frames.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
 }
 
 bool MayCall(CorePlayer& player, NativeCallers callers, const SecurityContext* caller)

@@ -41,6 +41,11 @@ bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller);
 // for all that is on the stage, a guest for his own.
 bool IsUserInitiated(const CorePlayer& player, const SecurityContext* caller);
 
+// The same for what follows a press within five seconds, since many movies ask their server
+// first. One from before a time, as FrameLoop::Now(), doesn't count: whoever has refused
+// something since is asked again only when he presses something again.
+bool FollowsUserEvent(CorePlayer& player, const SecurityContext* caller, double sinceMs);
+
 // Whether the caller may open a dialog now: of files, printers, settings or devices. The
 // opened movie may do so by itself, since clients do when their server asks; a guest opens
 // one for each click or key of his own. Ask once, when it is about to open: true uses it up.
