@@ -145,6 +145,18 @@ bool MayTakeKeyboard(const Desktop& desktop)
         || (desktop.calledAt && GetTickCount() - desktop.calledAt < kHisWishMs);
 }
 
+bool IsUserElsewhere()
+{
+    DesktopAccess desktop;
+    return desktop->isElsewhere;
+}
+
+unsigned TimesUserLeft()
+{
+    DesktopAccess desktop;
+    return desktop->timesLeft;
+}
+
 void Activate(HWND window, ActivationCause cause)
 {
     HWND old;

@@ -15,6 +15,11 @@ void Activate(HWND window, ActivationCause cause);
 // Whether a window of ours may come forward by itself. Under the lock.
 bool MayTakeKeyboard(const Desktop& desktop);
 
+// Whether the user works with another program, and how often he has turned to one, as the display has it: the
+// thread of our window hears of it later when it is busy.
+bool IsUserElsewhere();
+unsigned TimesUserLeft();
+
 // Before a window is hidden or destroyed: capture, focus and activation go on to others.
 void LeaveWindow(HWND window);
 

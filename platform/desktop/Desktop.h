@@ -174,9 +174,12 @@ struct Desktop {
 
     bool staysBehind = false; // LockSetForegroundWindow()
     bool isElsewhere = false; // the user works with another program
+    unsigned timesLeft = 0;   // how often he has turned to one
     DWORD calledAt = 0;       // when he last clicked on a window of ours meanwhile; 0: he has not
     DWORD lastKey = 0;        // when one went down
     DWORD typedAt = 0;        // when the text grew that he is writing; 0: he does something else
+    int typedLetters = 0;     // of it
+    HWND typedInto = nullptr; // the top-level window that got them; null: another program's
 
     // How long questions wait for somebody to look: Questions.h.
     struct {

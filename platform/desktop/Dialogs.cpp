@@ -237,7 +237,8 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
     }
     if (dialog.isQuestion) { // of a dialog: about what he has just typed there
         const bool isOfDialog = StateOf<DialogState>(GetWindow(window, GW_OWNER));
-        state->guard = std::make_unique<QuestionGuard>(dialog.waitsForHand || (!isOfDialog && IsUserTyping()));
+        state->guard = std::make_unique<QuestionGuard>(
+            dialog.waitsForHand || (!isOfDialog && IsUserTyping()), dialog.waitsForHand);
     }
     Place(window, dialog, units);
     MakeControls(window, instance, dialog, units);

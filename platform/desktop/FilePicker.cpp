@@ -364,7 +364,7 @@ HWND MakeFileDialog(FileTask task, OPENFILENAMEW& parameters, LPWSTR chosen)
                                                       : u"Choose Folder";
     const DialogResource dialog
         = { parameters.lpstrTitle ? parameters.lpstrTitle : usualTitle, WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0,
-              0, 300, 194, 0, nullptr, controls, WORD(std::size(controls)), IsUserTyping() };
+              0, 300, 194, 0, nullptr, controls, WORD(std::size(controls)), IsUserTyping(Writing::SeveralLetters) };
     FileState* state = new FileState;
     state->task = task;
     state->parameters = &parameters;

@@ -156,14 +156,28 @@ void EnterTouch(HWND window, POINT point, DWORD id, DWORD flags, SIZE contact, D
     Enter(*desktop, *queue, event);
 }
 
-// A line goes on behind its Return, and whoever has gone to a button by Tab presses that or Space.
+static HWND TopLevelOf(Desktop& desktop, const DesktopWindow* window)
+{
+    while (window && window->parent)
+        window = window->parent;
+    return window ? window->handle : nullptr;
+}
+
+// A line goes on behind its Return, and whoever has gone to a button by Tab presses that or Space. Letters choose from
+// an open menu.
 static void NoteTyping(Desktop& desktop, const KeyStroke& stroke, DWORD time)
 {
+    constexpr DWORD kThoughtMs = 5000;
     const bool isModifier = stroke.key == VK_SHIFT || stroke.key == VK_CONTROL || stroke.key == VK_MENU;
     const bool isText = !stroke.text.empty() && stroke.text[0] >= u' ';
-    if (isText && (stroke.key != VK_SPACE || desktop.typedAt))
+    const bool isForMenu = desktop.menuMode || stroke.modifiers & kHeldAlt;
+    if (isText && !isForMenu && (stroke.key != VK_SPACE || desktop.typedAt)) {
+        const HWND into = TopLevelOf(desktop, KeyTarget(desktop));
+        const bool goesOn = desktop.typedAt && into == desktop.typedInto && time - desktop.typedAt < kThoughtMs;
+        desktop.typedLetters = goesOn ? desktop.typedLetters + !stroke.isRepeat : 1;
+        desktop.typedInto = into;
         desktop.typedAt = time | 1;
-    else if (!isModifier && stroke.key != VK_RETURN && stroke.key != VK_BACK)
+    } else if (!isModifier && stroke.key != VK_RETURN && stroke.key != VK_BACK)
         desktop.typedAt = 0;
 }
 
@@ -211,6 +225,7 @@ void EnterActivation(HWND window, unsigned activations, DWORD time, bool isNobod
     if (activations != desktop->activations)
         return;
     desktop->isElsewhere = !window && !isNobodys;
+    desktop->timesLeft += desktop->isElsewhere;
     if (window)
         desktop->calledAt = 0;
     // The thread that loses the keyboard has to deal with it in its turn: what was

@@ -245,11 +245,14 @@ bool IsInSight(HWND window, const RECT& part)
     return !IsCovered(window, &part);
 }
 
-bool IsUserTyping()
+bool IsUserTyping(Writing least)
 {
     constexpr DWORD kThoughtMs = 5000;
     DesktopAccess desktop;
-    return desktop->patience.lookMs && desktop->typedAt && IsWithin(GetTickCount(), desktop->typedAt, kThoughtMs);
+    if (!desktop->patience.lookMs || !desktop->typedAt || (desktop->typedInto && !desktop->Known(desktop->typedInto)))
+        return false;
+    return IsWithin(GetTickCount(), desktop->typedAt, kThoughtMs)
+        && (least == Writing::Anything || desktop->typedLetters > 1);
 }
 
 bool HasJustAppeared(HWND window, DWORD time)
@@ -317,12 +320,19 @@ bool QuestionGuard::IsInText(HWND dialog, const MSG& message)
     return m_wroteAt && IsWithin(message.time, m_wroteAt, kPauses * pauseMs);
 }
 
+bool QuestionGuard::Wakes(const MSG& message) const
+{
+    const bool isArrow = message.wParam >= VK_PRIOR && message.wParam <= VK_DOWN && message.wParam != VK_END
+        && message.wParam != VK_HOME;
+    return message.message == WM_KEYDOWN && (message.wParam == VK_TAB || (m_arrowsWake && isArrow));
+}
+
 bool QuestionGuard::IsMeant(HWND dialog, const MSG& message)
 {
     const bool isKey = IsKeyDown(message.message);
     if ((!isKey && !IsPress(message.message)) || Refuses(dialog, message)) // that can't harm
         return true;
-    const bool isHand = !isKey || (message.message == WM_KEYDOWN && message.wParam == VK_TAB);
+    const bool isHand = !isKey || Wakes(message);
     if (isKey && IsInText(dialog, message))
         return false;
     if ((m_waitsForHand && !isHand && message.wParam != VK_ESCAPE) || !IsAnswer(dialog, message))
@@ -344,7 +354,7 @@ bool QuestionGuard::IsAnswer(HWND dialog, const MSG& message)
         return false;
     }
     const bool hasPaused = isKey ? HaveKeysPaused() : HaveClicksPaused(message.time);
-    if (isKey && !MayAnswer(message))
+    if (isKey && !MayAnswer(message) && !(m_waitsForHand && Wakes(message)))
         return true;
     if (!hasPaused)
         return false;

@@ -20,8 +20,10 @@
 class QuestionGuard {
 public:
     // waitsForHand: until somebody has clicked in it or pressed Tab, only Escape does something.
-    explicit QuestionGuard(bool waitsForHand)
+    // arrowsWake: the arrow keys, Page Up and Page Down do, too.
+    explicit QuestionGuard(bool waitsForHand, bool arrowsWake = false)
         : m_waitsForHand(waitsForHand)
+        , m_arrowsWake(arrowsWake)
     {
     }
 
@@ -33,6 +35,7 @@ public:
     void Look(HWND dialog);
 
 private:
+    bool Wakes(const MSG& message) const;
     bool IsAnswer(HWND dialog, const MSG& message);
     bool IsInText(HWND dialog, const MSG& message);
     bool HaveKeysPaused();
@@ -40,6 +43,7 @@ private:
     void ComeForward(HWND dialog);
 
     bool m_waitsForHand;
+    const bool m_arrowsWake;
     DWORD m_activeAt = 0;  // as GetTickCount()
     DWORD m_coveredAt = 0; // when something was last seen over it; 0: nothing was
     DWORD m_raisedAt = 0;  // 0: never
@@ -50,8 +54,11 @@ private:
     bool m_havePaused = false;
 };
 
-// Whether he is writing just now: a dialog that appears meanwhile waits for his hand.
-bool IsUserTyping();
+// Whether he is writing just now: a dialog that appears meanwhile waits for his hand. What he wrote into a dialog that
+// has closed doesn't count. A single letter may have been the command that opens this dialog, so only questions
+// about rights take it for writing.
+enum class Writing { Anything, SeveralLetters };
+bool IsUserTyping(Writing least = Writing::Anything);
 
 // Whether the person had hardly seen the window at a time as GetTickCount() gives it.
 bool HasJustAppeared(HWND window, DWORD time);

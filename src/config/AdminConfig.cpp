@@ -76,6 +76,7 @@ struct ValueKind {
     int low = 0;
     int high = 0;
     void (*print)(const AdminConfig& config, CharString& out) = nullptr; // null: by itself it isn't set
+    bool addsUp = false;                                                 // the values of several lines
 };
 
 // Also in quotes, and with a remark behind it.
@@ -138,10 +139,10 @@ template <auto Field> bool StorePath(AdminConfig& config, const char* text)
     return true;
 }
 
-// Nobody's host has a star, a port or a scheme: such an entry would never be found.
+// Nobody's host has a star, a port or a scheme, or begins with a dot: such an entry would never be found.
 bool IsHost(const CharString& text)
 {
-    return !strpbrk(text.Text(), ":/*@#;\"'");
+    return !strpbrk(text.Text(), ":/*@#;\"'") && text.Text()[0] != '.';
 }
 
 template <auto Field> bool StoreHosts(AdminConfig& config, const char* text)
@@ -212,7 +213,8 @@ template <auto Field, int Low, int High>
 constexpr ValueKind kClamped = { StoreClamped<Field, Low, High>, nullptr, Low, High, PrintNumber<Field> };
 template <auto Field> constexpr ValueKind kText = { StoreText<Field>, "text" };
 template <auto Field> constexpr ValueKind kPath = { StorePath<Field>, "the whole path of a file" };
-template <auto Field> constexpr ValueKind kHosts = { StoreHosts<Field>, "hosts, with commas between them" };
+template <auto Field>
+constexpr ValueKind kHosts = { StoreHosts<Field>, "hosts, with commas between them", 0, 0, nullptr, true };
 
 // Who may set a key.
 enum KeyAccess {
@@ -320,12 +322,31 @@ static bool IsOpenToUsers(const ConfigKey& key, const char* value)
     return key.access == kEverybody || (key.access == kNotZeroByUsers && !isZero);
 }
 
+static const ConfigKey* FindKey(const char* name)
+{
+    const auto* const key = std::find_if(std::begin(kConfigKeys), std::end(kConfigKeys),
+        [&](const ConfigKey& candidate) { return CStringsEqualNoCase(candidate.name, name); });
+    return key == std::end(kConfigKeys) ? nullptr : key;
+}
+
+// The value of a line, for a list of hosts behind those of the lines before it.
+static CharString AddHosts(CharString* lists, const ConfigLines& line)
+{
+    const ConfigKey* const key = FindKey(line.Name());
+    AdminConfig trial;
+    if (!key || !key->kind.addsUp || !key->kind.store(trial, line.Value()))
+        return line.Value();
+    CharString& list = lists[key - kConfigKeys];
+    list.Append(list.IsEmpty() ? "" : ",");
+    list.Append(line.Value());
+    return list;
+}
+
 const char* AdminConfig::StorePair(const char* name, const char* value, ConfigTrust trust)
 {
     static_assert(std::size(kConfigKeys) <= kMaxKeys);
-    const auto* key = std::find_if(std::begin(kConfigKeys), std::end(kConfigKeys),
-        [&](const ConfigKey& candidate) { return CStringsEqualNoCase(candidate.name, name); });
-    if (key == std::end(kConfigKeys))
+    const ConfigKey* const key = FindKey(name);
+    if (!key)
         return "there is no such key";
     ConfigTrust& setBy = m_setBy[key - kConfigKeys];
     if (trust < setBy)
@@ -366,12 +387,13 @@ bool AdminConfig::Parse(const char* text, size_t length, ConfigTrust trust, cons
         return false;
     }
     ConfigLines lines(text, length);
+    CharString lists[kMaxKeys]; // of hosts, by key: those of several lines add up
     while (lines.Next()) {
         if (lines.IsDamaged())
             NoteMistake(file, lines.Number(), "", "the line is longer than 4096 bytes");
         else if (!lines.HasPair())
             NoteMistake(file, lines.Number(), "", "there is no \"=\" in it");
-        else if (const char* const what = StorePair(lines.Name(), lines.Value(), trust))
+        else if (const char* const what = StorePair(lines.Name(), AddHosts(lists, lines).Text(), trust))
             NoteMistake(file, lines.Number(), lines.Name(), what);
     }
     if (!m_unusableFile.IsEmpty())

@@ -2,7 +2,9 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
+#include "platform/desktop/Activation.h"
 #include "platform/desktop/ClipboardForms.h"
+#include "player/CorePlayer.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -109,10 +111,11 @@ template <class Header> std::string_view BytesOf(const Header& header)
     return { reinterpret_cast<const char*>(&header), sizeof header };
 }
 
-// What lies on the system's clipboard in one format, for as long as it lives.
+// What lies on the system's clipboard in one format, for as long as it lives. A paste hands over what was copied before
+// it: nothing is read once the user has turned to another program, where he may copy something else.
 class ReadData {
 public:
-    explicit ReadData(UINT format)
+    ReadData(const ScriptVmHost& host, UINT format)
     {
         IDataObject* object = nullptr;
         if (!format || OleGetClipboard(&object) != S_OK)
@@ -124,6 +127,8 @@ public:
             PlayerTrace("getAndVerifyDataForFormat: DataObject::GetData failed hr: %X\n", unsigned(result));
         else if (!m_medium.hGlobal)
             PlayerTrace("getAndVerifyDataForFormat: global data was null\n");
+        else if (host.player->isPasting != PlatformClipboard::PasteNumber())
+            PlayerTrace("getAndVerifyDataForFormat: the user has left since he pasted\n");
         else if (const void* bytes = GlobalLock(m_medium.hGlobal))
             m_bytes = { static_cast<const char*>(bytes), GlobalSize(m_medium.hGlobal) };
         else
@@ -201,6 +206,11 @@ PlatformClipboard::~PlatformClipboard()
     OleUninitialize();
 }
 
+uintptr_t PlatformClipboard::PasteNumber()
+{
+    return uintptr_t(TimesUserLeft()) + 1;
+}
+
 void PlatformClipboard::StartAnew()
 {
     ClipboardDataObject* const before = std::exchange(m_data, new ClipboardDataObject(m_host));
@@ -267,7 +277,7 @@ void PlatformClipboard::ClearData(String* format)
 
 String* PlatformClipboard::GetString(VMCore* core)
 {
-    const ReadData data(CF_UNICODETEXT);
+    const ReadData data(m_host, CF_UNICODETEXT);
     if (data.Bytes().empty())
         return nullptr;
     std::u16string text(data.Bytes().size() / sizeof(char16_t), u'\0');
@@ -279,14 +289,14 @@ String* PlatformClipboard::GetString(VMCore* core)
 
 String* PlatformClipboard::GetHTML(VMCore* core)
 {
-    const ReadData data(FormatNumber("HTML Format"));
+    const ReadData data(m_host, FormatNumber("HTML Format"));
     const std::string_view html = HtmlFragmentOf(data.Bytes());
     return html.empty() ? nullptr : String::createUTF8(core, html.data(), int(html.size()));
 }
 
 bool PlatformClipboard::GetRTF(ByteArrayObject* into)
 {
-    const ReadData data(FormatNumber("Rich Text Format"));
+    const ReadData data(m_host, FormatNumber("Rich Text Format"));
     if (data.Bytes().empty())
         return false;
     into->write(data.Bytes().data(), uint32_t(data.Bytes().size()));
@@ -295,7 +305,7 @@ bool PlatformClipboard::GetRTF(ByteArrayObject* into)
 
 bool PlatformClipboard::GetByteArray(String* format, ByteArrayObject* into)
 {
-    const ReadData data(ValueFormat(format));
+    const ReadData data(m_host, ValueFormat(format));
     ByteArrayHeader header;
     if (!data.Read(header) || header.offset > data.Bytes().size()
         || header.length > data.Bytes().size() - header.offset)
@@ -306,7 +316,7 @@ bool PlatformClipboard::GetByteArray(String* format, ByteArrayObject* into)
 
 Atom PlatformClipboard::GetObjectReference(String* format, SecurityContext* reader)
 {
-    const ReadData data(ValueFormat(format));
+    const ReadData data(m_host, ValueFormat(format));
     ObjectReference reference;
     const bool isOurs = data.Bytes().size() == sizeof reference && data.Read(reference)
         && reference.process == GetCurrentProcessId() && reference.key < m_references.length();

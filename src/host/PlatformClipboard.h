@@ -12,6 +12,9 @@ public:
     explicit PlatformClipboard(ScriptVmHost& host);
     ~PlatformClipboard() override;
 
+    // Of a paste that happens now. It changes when the user turns to another program.
+    static uintptr_t PasteNumber();
+
     VMObject* Formats(Toplevel* toplevel) override;
     void Clear() override;
     void ClearData(String* format) override;

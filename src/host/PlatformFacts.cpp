@@ -10,12 +10,13 @@
 #include "media/playback/StreamPlayback.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
+#include "platform/desktop/Activation.h"
 
 bool WinPlayer::IsInFront()
 {
     DWORD process = 0;
     GetWindowThreadProcessId(GetForegroundWindow(), &process);
-    return !process || process == GetCurrentProcessId();
+    return !IsUserElsewhere() && (!process || process == GetCurrentProcessId());
 }
 
 // ---- Touch

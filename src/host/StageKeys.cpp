@@ -4,6 +4,7 @@
 #include "config/PlayerTelemetry.h"
 #include "display/KeyEventRecord.h"
 #include "display/SObject.h"
+#include "host/PlatformClipboard.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "memory/Unicode.h"
@@ -162,6 +163,8 @@ bool StageHost::SendEditCommand(const KeyEventRecord& key, SObject* target)
         || target->GetEditText() || !m_player.vmHost || m_player.GetSwfVersion() < 10)
         return false;
     const SecuritySwitchScope scope(m_player.isPasting, key.code == kKeyPaste);
+    if (m_player.isPasting)
+        m_player.isPasting = PlatformClipboard::PasteNumber();
     return m_player.vmHost->dispatchSimpleEvent(KeyTarget(m_display, target), kEvents[index], true, false);
 }
 

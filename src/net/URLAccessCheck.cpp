@@ -62,7 +62,8 @@ bool NeedsAccess(const URLAccessCheck& check)
     const bool readsData = (check.kind == RequestKind::data && check.readsAnswer) || check.kind == RequestKind::code
         || (check.kind == RequestKind::sound && isLocal);
     const bool isMovie = check.kind == RequestKind::movie || check.kind == RequestKind::signedMovie;
-    return check.kind == RequestKind::socket || readsData || (isMovie && check.isPost) || check.isUpload;
+    return check.kind == RequestKind::socket || readsData || (isMovie && check.isPost) || check.isUpload
+        || check.isNoForm;
 }
 
 bool NeedsPolicy(const URLAccessCheck& check)

@@ -29,6 +29,7 @@ public:
     RequestKind kind = RequestKind::data;
     bool isPost = false;
     bool isUpload = false;                               // the body holds a file
+    bool isNoForm = false;                               // no web form could send it
     CharString headers;                                  // of the caller, one a line
     bool readsAnswer = true;                             // a script does
     bool asksPolicyFile = false;                         // whether the picture may be read is to be known

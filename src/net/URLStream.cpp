@@ -1,6 +1,7 @@
 #include "net/URLStream.h"
 
 #include "host/runtime/PlatformFileSystem.h"
+#include "memory/CStrings.h"
 #include "net/GuestSite.h"
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
@@ -10,6 +11,7 @@
 #include "player/StreamRegistry.h"
 #include "player/input/UserEvent.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -68,6 +70,19 @@ static const char* CallerHeaders(const URLStreamParams& params)
     return text + strspn(text, "\r\n");
 }
 
+// Servers know that any page can send them a form in the name of whoever is logged in there. What no form can send
+// they take for their own page's.
+static bool IsForm(const CharString& method, const CharString& contentType)
+{
+    static constexpr const char* kForms[]
+        = { "", "application/x-www-form-urlencoded", "multipart/form-data", "text/plain" };
+    CharString type;
+    type.Assign(contentType.Text(), int(strcspn(contentType.Text(), "; \t")));
+    return CStringsEqualNoCase(method.Text(), "GET")
+        || (CStringsEqualNoCase(method.Text(), "POST")
+            && std::ranges::any_of(kForms, [&](const char* form) { return CStringsEqualNoCase(type.Text(), form); }));
+}
+
 // False when nobody has to be asked; else OnPermission follows.
 bool URLStreamRequest::AskPermission(const CrackedURL& target)
 {
@@ -79,6 +94,7 @@ bool URLStreamRequest::AskPermission(const CrackedURL& target)
     CharString type;
     type.Assign(params.headers.Text(), int(strcspn(params.headers.Text(), "\r\n")));
     check->isUpload = PostContainsUpload(type.Text(), m_body.data(), int(m_body.size()));
+    check->isNoForm = !IsForm(params.method, type);
     check->readsAnswer = params.readsAnswer;
     check->asksPolicyFile = params.checkPolicyFile;
     check->userEvent = params.userEvent;

@@ -82,9 +82,10 @@ bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller)
 {
     if (!caller) // it asks for what content has promised, since another program pastes it
         return true;
-    if (caller->OwnsStage())
-        return player.IsInFront();
-    return IsInOwnUserEvent(player, caller) || player.frames.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
+    if (!player.IsInFront())
+        return false;
+    return caller->OwnsStage() || IsInOwnUserEvent(player, caller)
+        || player.frames.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
 }
 
 bool MayCall(CorePlayer& player, NativeCallers callers, const SecurityContext* caller)

@@ -51,7 +51,7 @@ bool FollowsUserEvent(CorePlayer& player, const SecurityContext* caller, double 
 // one for each click or key of his own. Ask once, when it is about to open: true uses it up.
 bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller);
 
-// The opened movie while the program is in front, else it would replace what the person
-// copies elsewhere. A guest within five seconds of a user event of his own: his server may
+// While the program is in front, else it would replace what the person copies elsewhere. The
+// opened movie may always then, a guest within five seconds of a user event of his own: his server may
 // have to answer first.
 bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller);
