@@ -124,6 +124,18 @@ TEST_F(ConfigText, SwitchesAreWrittenInManyWays)
     }
 }
 
+TEST_F(ConfigText, HostsOfSeveralLinesAddUp)
+{
+    AdminConfig config;
+    Parse(config, "ScreenShareEnabledDomain=old.org", ConfigTrust::administrator);
+    Parse(config, "ScreenShareEnabledDomain=a.org\nScreenShareEnabledDomain=.b.org\nScreenShareEnabledDomain=c.org",
+        ConfigTrust::administrator);
+    EXPECT_EQ(config.screenShareEnabledDomain.Count(), 2);
+    EXPECT_TRUE(IsHostListed(config.screenShareEnabledDomain, "a.org"));
+    EXPECT_TRUE(IsHostListed(config.screenShareEnabledDomain, "c.org"));
+    EXPECT_NE(strstr(config.Mistakes().Text(), "ScreenShareEnabledDomain"), nullptr) << "no host begins with a dot";
+}
+
 TEST_F(ConfigText, MistakesAreToldWithoutTheirValues)
 {
     AdminConfig config;

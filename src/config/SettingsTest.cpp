@@ -342,6 +342,91 @@ TEST_F(Privacy, AMovieShownByAnotherSiteAsksAgain)
     EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), false, false));
 }
 
+// Who puts it in his own place chooses as well what it does.
+TEST_F(Privacy, AMovieThatAnotherSitePutThereAsksAgain)
+{
+    ScriptObject* const client = ObjectOf("http://a.org/client");
+    m_settings->SetSetting("avalways", "true", "a.org");
+    m_settings->SetSetting("avallow", "true", "a.org");
+    ScriptPlayer* const opened = (*m_player)->movies.OpenLayer(0);
+    opened->context = client->GetSecurityContext();
+    const struct {
+        const char* loader; // null: the user has opened it
+        bool isMuted;
+    } cases[] = {
+        { nullptr, false },
+        { "http://a.org/lobby", false },
+        { "http://b.org/page", true },
+        { "http://a.org/client", true }, // that goes on with what the page gave it
+        { nullptr, false },
+    };
+    for (const auto& c : cases) {
+        opened->loaderContext = c.loader ? ObjectOf(c.loader)->GetSecurityContext() : nullptr;
+        m_settings->NoteOpened(*opened);
+        EXPECT_EQ(m_settings->CheckAVAccess(client, false, false), c.isMuted) << (c.loader ? c.loader : "");
+    }
+}
+
+TEST_F(Privacy, ThePanelChangesOnlyWhatIsChosen)
+{
+    ScriptPlayer* const opened = (*m_player)->movies.OpenLayer(0);
+    opened->context = ObjectOf("http://a.org/x")->GetSecurityContext();
+    ScriptObject* const device = ObjectOf("http://a.org/x");
+    const auto show = [&](void (*answer)(SettingsPage&)) {
+        m_user.answer = answer;
+        m_settings->ShowPanel(SettingsManager::kPrivacy);
+        WaitForTheUser();
+        m_user.answer = nullptr;
+    };
+    const auto asks = [&] {
+        const int before = m_user.asked;
+        m_settings->CheckAVAccess(device, true, false);
+        WaitForTheUser();
+        return m_user.asked > before;
+    };
+    const auto pressOk = [](SettingsPage& page) { page.isAccepted = true; };
+    show(pressOk);
+    EXPECT_TRUE(asks()) << "nobody has decided anything";
+    m_settings->SetSetting("avalways", "true", "a.org");
+    m_settings->SetSetting("avallow", "true", "a.org");
+    Restart();
+    (*m_player)->movies.OpenLayer(0)->context = ObjectOf("http://a.org/x")->GetSecurityContext();
+    show(pressOk);
+    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), false, false)) << "it stays allowed";
+    show([](SettingsPage& page) {
+        page.grants->isTakenBack = page.isAccepted = page.remember = true;
+        page.allow = page.isUndecided = false;
+    });
+    EXPECT_STREQ(m_settings->GetString("avalways", "a.org").Text(), "true") << "the refusal came last";
+    EXPECT_FALSE(m_settings->GetBool("avallow", "a.org"));
+}
+
+// Movies ask their server before they open the picker.
+TEST_F(Privacy, APressEndsTheRestForAWhile)
+{
+    m_player->Load({ 'F', 'W', 'S', 9, 17, 0, 0, 0, 0, 0, 12, 1, 0, 0x40, 0, 0, 0 });
+    ScriptObject* const host = ObjectOf("http://test/movie");
+    const auto isAsked = [&] {
+        m_devices.calls.clear();
+        m_settings->ReserveScreenShare(host->GetSecurityContext());
+        m_settings->CheckAVAccess(host, true, true);
+        const bool isOpen = m_devices.calls.starts_with("pick");
+        m_devices.picked = SettingsManager::kDenied;
+        m_settings->CheckAVAccess(host, true, true);
+        m_devices.picked = 0;
+        return isOpen;
+    };
+    EXPECT_TRUE(isAsked());
+    for (const int laterMs : { 300, 5000 }) {
+        TestPlayer::clockMs++;
+        EXPECT_FALSE(isAsked()) << "nobody has pressed anything since";
+        UserEvent(*m_player->player, host->GetSecurityContext());
+        UserEvent(*m_player->player, host->GetSecurityContext(), UserEvent::kRest);
+        TestPlayer::clockMs += laterMs;
+        EXPECT_TRUE(isAsked()) << laterMs;
+    }
+}
+
 // A page may bring guests from any number of sites, and ask again whenever somebody has refused.
 TEST_F(Privacy, WhoRefusesIsLeftInPeace)
 {
