@@ -199,8 +199,8 @@ bool ScreenShare::IsControlOpen() const
 void ScreenShare::AllowControl()
 {
     const bool isOpen = IsControlOpen();
-    if (isOpen != m_isControlOpen)
-        CoreGlobals::Current()->controlling = isOpen;
+    if (CoreGlobals* const globals = CoreGlobals::Current(); globals && isOpen != m_isControlOpen)
+        globals->controlling = isOpen;
     m_isControlOpen = isOpen;
     m_control.SetAllowed(isOpen);
 }
