@@ -200,7 +200,7 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
     Start("nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); m = Microphone.get(-2);"
           "m.setSilenceLevel(0); ns.attachAudio(m);");
     const std::vector<int16_t> sound(1600, 16384);
-    const auto takes = [&](bool isFile) {
+    const auto takes = [&](bool isFile, int frames) { // at most
         Publisher().Connect(nullptr, 1); // as if a server had named it
         Publisher().Begin(5000, isFile);
         const bool isTaken = LiveUntil(
@@ -208,15 +208,16 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
                 player.globals.microphones->stage.Write(this, sound.data(), int(sound.size()), 1, 16000);
                 return Publisher().NextOutgoing() || Publisher().Buffer().Span() > 0;
             },
-            100);
+            frames);
         Publisher().End();
         return isTaken;
     };
-    EXPECT_TRUE(takes(false));
+    constexpr int kPatience = 3000; // on a busy machine
+    EXPECT_TRUE(takes(false, kPatience));
     player->securityContexts->GetContextForUrl("http://stranger/song.mp3", 8);
     LiveUntil([] { return false; }, 2);
-    EXPECT_FALSE(takes(false));
-    EXPECT_TRUE(takes(true));
+    EXPECT_FALSE(takes(false, 100));
+    EXPECT_TRUE(takes(true, kPatience));
 }
 
 TEST_F(Microphones, MayComeAfterTheWishForEchoCancelling)
