@@ -351,7 +351,13 @@ TEST_F(ServerPlay, ManyStreamsKeepToThreadsAndMemory)
     ScriptObject* const root = player->RootMovie()->GetScriptObject();
     for (int i = 0; i < kStreams; i++)
         player->calls.CallMethodByName(root, "play", nullptr, 0);
-    PlayFor(20);
+    // Each answer empties the stream that it is for.
+    const std::string answer = "NetStream.Play.Start";
+    size_t at = 0;
+    for (int i = 0; i < kStreams; i++) {
+        ASSERT_TRUE(PlayUntil([&] { return traces.find(answer, at) != std::string::npos; })) << i;
+        at = traces.find(answer, at) + answer.size();
+    }
     EXPECT_LE(RunningThreads(), before);
 
     std::vector<NetStream*> playing;
