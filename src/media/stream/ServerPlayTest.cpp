@@ -296,16 +296,15 @@ TEST_F(ServerPlay, PicturesThatWaitTooLongCatchUp)
     constexpr uint32_t kPictures = 120, kPictureMs = 40;
     for (uint32_t i = 0; i < kPictures; i++)
         Send(9, i * kPictureMs, { 0x12, 1 });
+    // All are here before time passes: a slow line brings them while much of the two seconds is over already.
+    for (int i = 0; i < 6000 && playback.NewestTime().Ms() < (kPictures - 1) * kPictureMs; i++)
+        PlatformSleep(5);
     ASSERT_TRUE(PlayUntil([&] { return playback.Position().Ms() > 100; }));
     const auto ahead = [&] { return playback.Position().Ms() - TestPlayer::clockMs; };
     const double before = ahead();
-    constexpr int kTwoSeconds = 43, kGainMs = 90;
+    constexpr int kTwoSeconds = 43;
     PlayFor(kTwoSeconds);
-    for (int i = 0; i < 400 && ahead() - before < kGainMs; i++) {
-        player->frames.RunFrame(true, false); // what is late itself may still come
-        PlatformSleep(5);
-    }
-    EXPECT_GT(ahead() - before, kGainMs);
+    EXPECT_GT(ahead() - before, 90);
 }
 
 TEST_F(ServerPlay, PausesTakeTurns)
