@@ -159,7 +159,7 @@ void RtmfpBridge::Tell(PeerEvent::Kind kind, uint32_t streamId, const RtmfpSessi
         m_events.push_back({ kind, streamId, std::move(names) });
     }
     m_inbox.WakePlayer();
-    wake->Wake(); // this very thread: whom nobody needs any more is left in the next round
+    wake->Wake(); // this very thread: its next round ends sessions that nothing uses any more
 }
 
 void RtmfpBridge::NoteQualities()
@@ -506,7 +506,8 @@ uint32_t RtmfpBridge::StreamOf(RtmfpSession& session, const RtmfpReceiveFlow& fl
     return AcceptStream(session, flow, namedId);
 }
 
-// When there is none, whoever has asked for most loses his newest: nobody keeps others from hearing this end.
+// When there is none, the peer that plays most streams loses its newest one, so that no peer can keep others from
+// playing what this end publishes.
 bool RtmfpBridge::HasRoomForStreamOf(const RtmfpSession& session)
 {
     std::map<uint32_t, std::vector<uint32_t>> asked; // by sessions

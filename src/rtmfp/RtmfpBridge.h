@@ -66,13 +66,13 @@ public:
     void DisconnectPeer(uint32_t streamId);
     // Whether parts of its sound, pictures and data that get lost are sent again.
     void SetReliable(uint32_t streamId, bool audio, bool video, bool data);
-    // Whether the person lets others see where he is. Until then, and once he has taken it back, nobody is called or
-    // answered.
+    // Whether the user allows other people's programs to learn this machine's address. While that isn't so, no peer is
+    // called or answered.
     void SetMeetsPeers(bool meetsPeers);
     void SetPublishing(bool isPublishing) { m_isPublishing = isPublishing; } // then peers may ask
     std::vector<PeerEvent> TakePeerEvents();
 
-    // One that is left by all who hold it ends.
+    // The group is left once nothing holds it any more.
     std::shared_ptr<RtmfpGroup> JoinGroup(const GroupSpecifier& specifier);
     // What the stream sends goes to the group, or what the group sends to the stream. DisconnectPeer
     // ends either.

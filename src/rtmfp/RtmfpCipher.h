@@ -38,5 +38,5 @@ private:
     std::bitset<kWindow> m_seen;
 };
 
-// Whom a datagram is for; 0 begins a session.
+// The session that a datagram belongs to; 0: it is there to begin one.
 uint32_t SessionIdOf(std::string_view datagram);

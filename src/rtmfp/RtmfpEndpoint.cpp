@@ -20,11 +20,11 @@ static constexpr size_t kMaxUnproven = 32;
 static constexpr size_t kMaxUnprovenOfOne = 8; // address
 static constexpr size_t kMaxRefusedOfOne = 8;  // likewise, in a moment: finding out costs the work of a session
 static constexpr uint64_t kMomentMs = 1000;
-static constexpr uint64_t kYieldMs = 3000;   // to who calls while he is called
+static constexpr uint64_t kYieldMs = 3000;   // when both ends call each other, to the other one's call
 static constexpr size_t kMaxAnswered = 1000; // in the life of a cookie
 static constexpr size_t kMaxAnsweredOfOne = kMaxAnswered / 10;
-// Nobody gets more than he sent until he has proved his address, or else datagrams in a
-// stranger's name would flood that stranger. So hellos are as long as what they ask for.
+// An address gets no more bytes than came from it until it has proved that it can receive: else datagrams with a
+// forged sender would flood a stranger. So hellos are as long as what they ask for.
 static constexpr size_t kHelloSize = 500;
 static constexpr size_t kHelloAnswerSize = 340;
 
@@ -101,7 +101,7 @@ bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs, const Rt
     AppendOption(discriminator, kPeer, peerId);
     if (!Begin({ peerId, false, std::move(discriminator), {}, { known ? *known : (*server)->far.address } }, nowMs))
         return false;
-    if (FindStanding(peerId)) // somebody has just called in his name
+    if (FindStanding(peerId)) // another caller has just shown the same certificate
         YieldToCallFrom(peerId);
     return true;
 }
@@ -284,7 +284,7 @@ void RtmfpEndpoint::AnswerHello(const RtmfpAddress& to, std::string_view tag, si
     AppendVluText(answer, MakeCookie(to, m_nowMs));
     answer += m_identity.certificate;
     std::string datagram = SealStartup(m_startup, 0, kResponderHello, answer, 0);
-    // Whoever calls may be one who is being called: all members of a group do so at once.
+    // The caller may be a peer that this end is calling itself: the members of a group all call each other at once.
     const bool isCalling = std::ranges::any_of(m_openings, [](const Opening& opening) { return !opening.isServer; });
     const auto isFull = [&] { return CountSessions() >= m_settings.maxPeers || (IsFullOfCallers() && !isCalling); };
     while (isFull() && EndOldestUnproven()) { }
@@ -419,8 +419,8 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     session.endsCall = endsCall;
 }
 
-// Whoever means it proves himself within a moment. Those who haven't make room for others: or else one could keep
-// everybody out, or all of his address, with greetings that he never ends.
+// An honest caller proves its key within a moment. Those that haven't yet make room for others: else unfinished
+// greetings could keep everybody out, or all callers behind one address.
 bool RtmfpEndpoint::EndOldestUnproven(const RtmfpAddress* from)
 {
     const auto isMeant = [&](const auto& session) {
@@ -431,14 +431,14 @@ bool RtmfpEndpoint::EndOldestUnproven(const RtmfpAddress* from)
     if (oldest == m_sessions.end())
         return false;
     const RtmfpSession::Far& far = (*oldest)->far;
-    std::erase_if(m_answered, [&](const Answered& answered) { // who asks once more begins anew
+    std::erase_if(m_answered, [&](const Answered& answered) { // a caller that asks once more begins anew
         return answered.farSessionId == far.sessionId && answered.address == far.address;
     });
     (*oldest)->End();
     return true;
 }
 
-// So that nobody locks others out, an address that has come often loses its own oldest first.
+// An address with many entries loses its own oldest ones first, so that it can't push out those of others.
 void RtmfpEndpoint::Remember(Answered answered)
 {
     const auto isSame = [&](const Answered& other) { return other.address.bytes == answered.address.bytes; };
@@ -485,8 +485,8 @@ const RtmfpSession* RtmfpEndpoint::FindStanding(const std::string& peerId) const
     return session == m_sessions.end() ? nullptr : session->get();
 }
 
-// Anybody can show another's certificate. Only who has its key may take the place of what
-// stands between the two.
+// Certificates are public. Only an end that has proved the private key may replace the session that exists with
+// the certificate's owner.
 void RtmfpEndpoint::EndOthers(const RtmfpSession& proven)
 {
     std::erase_if(m_openings, [&](const Opening& opening) { return opening.target == proven.far.peerId; });

@@ -23,7 +23,7 @@
 //   wait until a datagram comes, or NextCallMs
 //
 // Two that don't know each other's address meet through a server that both have a session
-// with: it tells each where the other is, and their routers let in whom they wrote to.
+// with: it tells each the address of the other, and routers let answers in from where something was sent to.
 class RtmfpEndpoint {
 public:
     using Random = std::function<bool(void* bytes, size_t size)>; // false: there are none
@@ -33,7 +33,7 @@ public:
         uint8_t startupKey[16] = {};
         size_t maxPeers = 8;
         RtmfpWishes wishes;
-        // A server takes whoever asks for a URL, and introduces them to each other.
+        // A server accepts every caller that asks for a URL, and introduces callers to each other.
         bool isServer = false;
         bool hasLastingKey = true;
     };
@@ -53,18 +53,18 @@ public:
     // A known address makes the server unnecessary.
     bool OpenPeer(const std::string& peerId, uint64_t nowMs, const RtmfpAddress* known = nullptr);
     RtmfpSession* FindPeer(std::string_view peerId) const;            // null without a session that stands
-    bool TakeRefusal() { return std::exchange(m_hasRefused, false); } // somebody called who found no room
+    bool TakeRefusal() { return std::exchange(m_hasRefused, false); } // a caller was turned away for lack of room
     bool IsServerClose() const;                                       // it runs on this machine
 
     void Receive(const RtmfpAddress& from, std::string_view datagram, uint64_t nowMs);
     std::vector<Datagram> Advance(uint64_t nowMs);
     uint64_t NextCallMs() const;
 
-    // Messages stay in their flows, and whoever sends them has to wait.
+    // If not, messages stay in their flows, and the sender has to wait.
     bool takesMessages = true;
-    // Whoever is called or gets an answer learns where this end is. A server always answers.
+    // Peers that are called or answered learn the address of this end. A server always answers.
     bool meetsPeers = true;
-    // Those who call this end get only the others.
+    // Places for sessions that this end opens; callers get only the rest.
     size_t ownPlaces = 0;
 
     const std::list<std::unique_ptr<RtmfpSession>>& Sessions() const { return m_sessions; }
@@ -79,7 +79,7 @@ private:
         std::vector<RtmfpAddress> addresses;
         int tries = 0;
         uint64_t nextMs = 0;
-        uint64_t yieldedMs = 0; // when somebody first called who says that he is the target; 0: never
+        uint64_t yieldedMs = 0; // when a caller first showed the certificate of the peer that is being called; 0: never
         // Once the other end has answered:
         uint32_t sessionId = 0;
         RtmfpAddress address;

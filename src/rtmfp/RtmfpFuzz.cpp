@@ -81,8 +81,8 @@ FUZZ_TARGET(RtmfpPackets)
     });
 }
 
-// What members of a group say to one of them, whose script does what he is asked for. Streams have their signatures,
-// or nothing of them would be looked at.
+// What the members of a group send to one of them, whose script grants every request. Streams are signed, since
+// unsigned ones are dropped at once.
 FUZZ_TARGET(GroupMessages)
 {
     if (!PageHeap::Get())

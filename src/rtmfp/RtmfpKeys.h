@@ -6,8 +6,8 @@
 #include <string_view>
 
 // How two ends come to the keys of their session. Each says a few things about itself in
-// its component; whoever lacks the private key of a certificate gets other keys than its
-// owner would, and so no packet through.
+// its component; an end that lacks the private key of its certificate comes to other keys,
+// so none of its packets can be read.
 
 // What an end wants of the packets' guards. Bits of both flags:
 enum RtmfpWish : uint8_t {
@@ -43,7 +43,7 @@ std::string MakeKeyingComponent(
 struct RtmfpSessionKeys {
     RtmfpGuard out, in;
     std::string nearNonce, farNonce; // hexadecimal text
-    bool isProven = false;           // the far certificate belongs to who has the keys
+    bool isProven = false;           // the far end has the private key of its certificate
 
     bool IsGuarded() const { return out.macLength && in.macLength && out.hasNumbers && in.hasNumbers; }
 };

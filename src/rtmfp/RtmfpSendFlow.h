@@ -8,13 +8,13 @@
 
 // Messages on their way to the other end of a session, in order and whole.
 //
-// Who sends may keep it beyond the session: then it takes nothing more.
+// Its sender may keep it after the session has ended: then it takes no more messages.
 class RtmfpSendFlow {
 public:
     static constexpr size_t kMaxMessage = 1 << 20;              // between attendees
     static constexpr size_t kMaxServerMessage = (16 << 20) - 1; // as over TCP
     static constexpr size_t kBufferLimit = 64 << 10;            // may wait at most; with more it isn't writable
-    static constexpr size_t kMostWaiting = 16 << 20;            // of those who send all the same
+    static constexpr size_t kMostWaiting = 16 << 20;            // for senders that ignore IsWritable
 
     struct Options {
         std::string metadata;            // what the flow is for

@@ -41,7 +41,7 @@ class RtmfpSession {
 public:
     static constexpr size_t kMaxFlows = 512; // in a large meeting each stream has some
 
-    // Who is at the other end.
+    // What is known of the other end.
     struct Far {
         uint32_t sessionId = 0;
         RtmfpAddress address;
@@ -153,7 +153,7 @@ private:
     std::deque<std::string> m_chunks; // to send before all else
 
     // Sending
-    std::list<std::shared_ptr<RtmfpSendFlow>> m_sendFlows; // who was served last stands last
+    std::list<std::shared_ptr<RtmfpSendFlow>> m_sendFlows; // the one that sent last stands last
     uint64_t m_nextFlow = 2;
     std::deque<Sent> m_sent;
     uint64_t m_nextPacket = 1;

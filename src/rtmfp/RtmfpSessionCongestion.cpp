@@ -121,8 +121,8 @@ void RtmfpSession::NoteGone(const Sent& sent)
     (sent.isUrgent ? m_urgent : m_underWay)--;
 }
 
-// What was sent right behind a lost packet tells: if the queue had no room, it waited nearly as long as anybody does.
-// If it didn't wait, the line just loses some, and nobody would gain if this end went slower.
+// What was sent right behind a lost packet tells: if the line's queue was full, it waited nearly as long as packets
+// ever do. If it didn't wait, the line just loses some, and going slower would help no other user of the line.
 bool RtmfpSession::IsCrowded() const
 {
     constexpr int kWitnesses = 3;
@@ -141,8 +141,8 @@ bool RtmfpSession::IsCrowded() const
     return !witnesses || !m_shortestMs || waitedMs > fullMs || m_lostShare > kMostOfBadLines;
 }
 
-// What is under way without the queue, but half at most, as everybody does. Long queues lose so rarely that whoever
-// came late would else get his share only after minutes.
+// What is under way without the queue, but at most half of it all, as other protocols do. Long queues lose so rarely
+// that a session that began later would otherwise get its share of the line only after minutes.
 double RtmfpSession::KeptOnLoss() const
 {
     return m_shortestMs ? std::clamp(m_shortestMs / std::max(m_roundTripMs, 1.0), 0.15, 0.5) : 0.5;

@@ -83,7 +83,7 @@ public:
         return Add(settings);
     }
 
-    // What all who send to one place share. A datagram that finds the queue full is lost.
+    // All senders to one address share a line. A datagram that finds its queue full is lost.
     struct Line {
         double bytesPerMs = 0;
         size_t queueBytes = 0;

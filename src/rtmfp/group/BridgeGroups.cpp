@@ -52,7 +52,7 @@ std::vector<std::shared_ptr<RtmfpGroup>> RtmfpBridge::Groups()
 
 // --- Neighbours
 
-// What waits for a neighbour of what others say: who takes it more slowly misses some.
+// So many bytes from other members may wait for one neighbour; what exceeds that, a slow neighbour misses.
 static constexpr size_t kMostRelayedWaiting = 4 << 20;
 
 RtmfpBridge::GroupFlow* RtmfpBridge::FindGroupFlow(const RtmfpSession& session, const RtmfpReceiveFlow& flow)
@@ -87,7 +87,8 @@ bool RtmfpBridge::OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flo
         if (flow.metadata.compare(1, std::string::npos, group->specifier.id) != 0 || group->specifier.isWithoutPeers)
             continue;
         GroupFlow* const known = FindGroupFlow(session, flow);
-        if (known && known->farTalk && !known->farFlows.contains(known->farTalk)) // he had left, and comes again
+        if (known && known->farTalk
+            && !known->farFlows.contains(known->farTalk)) // the neighbour had left, and comes again
             Part(*known);
         GroupFlow& flows = Greet(*group, session, flow.id);
         flows.farFlows.insert(flow.id);
@@ -130,7 +131,7 @@ void RtmfpBridge::OnGroupMessage(RtmfpSession& session, const RtmfpReceiveFlow& 
         session.Close(); // it talks nonsense
 }
 
-// A member who leaves ends all his flows, each behind what still waits in it.
+// A member that leaves ends all its flows, each behind the messages that still wait in it.
 void RtmfpBridge::OnGroupLeft(RtmfpSession& session, const RtmfpReceiveFlow& flow)
 {
     GroupFlow* const known = FindGroupFlow(session, flow);
@@ -167,7 +168,7 @@ void RtmfpBridge::SendToNeighbor(GroupFlow& flows, uint32_t sessionId, const Rtm
         options.isUrgent = kind == RtmfpGroup::kVoices;
         flow = session->OpenFlow(std::move(options));
     }
-    // Who is slow asks later for what he lacks, or goes on with a key picture.
+    // A slow neighbour asks later for what it lacks, or goes on with a key picture.
     const size_t most = GroupStreams::IsMedia(outgoing.message) ? kMostMediaWaiting
         : outgoing.isRelayed                                    ? kMostRelayedWaiting
                                                                 : RtmfpSendFlow::kMostWaiting;
@@ -196,8 +197,8 @@ void RtmfpBridge::FindNeighbors(RtmfpGroup& group)
     }
 }
 
-// Somebody called in vain. Whoever came for nothing makes room for him, nobody else: or else one stranger after the
-// other would take the places of all neighbours. Perhaps the server knows him, so that he can be called.
+// A caller found no room. Only a session that nothing uses makes room for it: else strangers could take the
+// places of all neighbours, one after the other. Perhaps the server knows the caller, so that it can be called back.
 void RtmfpBridge::MakeRoom(const std::vector<std::shared_ptr<RtmfpGroup>>& groups)
 {
     constexpr uint64_t kPeriodMs = 2000;

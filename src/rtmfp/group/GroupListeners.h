@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// What those who hear of a group haven't taken yet. Each hears of everything.
+// The events of a group that its listeners haven't taken yet. Each listener gets all of them.
 class GroupListeners {
 public:
     int Add(std::vector<GroupEvent> first); // its number
@@ -15,7 +15,7 @@ public:
     void Tell(const GroupEvent& event);
     std::vector<GroupEvent> Take(int listener);
     bool HasEvents() const;
-    // So much of what a neighbour has caused waits that he has to wait, too. The others don't.
+    // So many events that this neighbour caused wait that the neighbour has to wait, too. The others don't.
     bool HasEnoughFrom(const std::string& peerId) const;
 
 private:

@@ -42,7 +42,7 @@ void GroupMembers::Add(const std::string& peerId, const std::string& toldBy)
     m_mayCall = true;
 }
 
-// A few whom each calls at random hold a large group together.
+// Each member calls a few others at random, which holds a large group together.
 size_t GroupMembers::OwnPlaces(size_t maxNeighbors)
 {
     return maxNeighbors > 1 ? std::max<size_t>((maxNeighbors - 1) / 2, 1) : 0;
@@ -58,7 +58,7 @@ std::vector<std::string> GroupMembers::ToCall(size_t maxNeighbors)
     const bool isSmall = m_members.size() <= maxNeighbors;
     size_t own = 0, called = 0;
     using Candidate = std::tuple<int, size_t, std::string>;   // each member has another order
-    std::map<std::string, std::vector<Candidate>> candidates; // by who told of them
+    std::map<std::string, std::vector<Candidate>> candidates; // by the neighbour that told of them
     for (const auto& [peerId, member] : m_members) {
         own += member.isOwn;
         called += member.isCalled;
@@ -66,7 +66,8 @@ std::vector<std::string> GroupMembers::ToCall(size_t maxNeighbors)
             candidates[member.toldBy].emplace_back(
                 member.failedCalls, std::hash<std::string>()(m_ownPeerId + peerId), peerId);
     }
-    // First all whom nobody can have invented, then one of each neighbour's at a time.
+    // First those that this member knows by itself, which no neighbour can have invented; then those that neighbours
+    // told of, one of each neighbour's at a time.
     std::vector<std::tuple<size_t, Candidate>> order;
     for (auto& [toldBy, each] : candidates) {
         std::ranges::sort(each);

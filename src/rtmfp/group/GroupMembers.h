@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-// Whom a member knows of its group, and whom it calls to have enough neighbours.
+// The other members that one member of a group knows of, and which of them it calls to have enough neighbours.
 class GroupMembers {
 public:
     GroupMembers(std::string ownPeerId, const GroupNeighbors& neighbors)
@@ -27,7 +27,7 @@ public:
 
     void OnNeighborCame(const std::string& peerId);
     void OnNeighborWent(const std::string& peerId);
-    // So many places are for those whom this member calls: whoever calls it can't surround it.
+    // So many places are kept for members that this one calls, so that callers can't surround it.
     static size_t OwnPlaces(size_t maxNeighbors);
 
 private:

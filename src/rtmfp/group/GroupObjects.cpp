@@ -81,7 +81,7 @@ void GroupObjects::OnRequest(const std::string& peerId, double index, double id)
     constexpr ptrdiff_t kMostAsked = 32; // by a neighbour, unanswered
     const auto isOfSame = [&](const auto& asked) { return asked.second.peerId == peerId; };
     if (std::ranges::count_if(m_asked, isOfSame) >= kMostAsked)
-        m_asked.erase(std::ranges::find_if(m_asked, isOfSame)); // he has long given up
+        m_asked.erase(std::ranges::find_if(m_asked, isOfSame)); // this neighbour gave its oldest wish up long ago
     m_asked[m_nextRequest] = { peerId, id, index };
     m_tell({ GroupEvent::wanted, {}, {}, index, m_nextRequest++, false, peerId });
 }
@@ -120,7 +120,7 @@ size_t GroupObjects::WishesTo(const std::string& peerId) const
         m_requests, [&](const auto& request) { return request.second.peerId == peerId && !request.second.hasCome; }));
 }
 
-// Null when nobody may be asked now. One who has failed gets a single wish at a time.
+// Null when no neighbour may be asked now. A neighbour that has failed gets a single wish at a time.
 const std::string* GroupObjects::ChooseHolder(uint64_t index, size_t& trusted)
 {
     const auto denials = m_denials.find(index);
@@ -205,8 +205,8 @@ void GroupObjects::Ask(uint64_t index, const std::string& peerId)
     m_tell({ GroupEvent::askedFor, {}, {}, double(index) });
 }
 
-// Whoever sends a little of an object now and then may have a slow line, or never come to its end. A neighbour who has
-// nothing else to do then gets the same wish, and the first who brings it has granted it.
+// A neighbour that sends a little of an object now and then may have a slow line, or never come to the end. Another
+// neighbour with nothing else to do then gets the same wish, and the first whole answer counts.
 void GroupObjects::AskOthersToo()
 {
     constexpr uint64_t kLongMs = 10000;
@@ -336,7 +336,7 @@ void GroupObjects::OnDenied(const std::string& peerId, uint64_t index)
     FailHopeless();
 }
 
-// Everybody who has them has denied them, or has gone.
+// All neighbours that had these objects have refused them, or have gone.
 void GroupObjects::FailHopeless()
 {
     for (auto denial = m_denials.begin(); denial != m_denials.end();) {

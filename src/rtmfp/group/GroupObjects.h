@@ -15,7 +15,7 @@
 // The objects of a group: each has a number, and goes from members who have it to those who want it. What is in
 // them only scripts know, which are asked for them, and which say whether what came is one.
 //
-// Members may lie. Whoever didn't answer a wish, or answered it with nonsense, is asked last.
+// Members may lie. A neighbour that didn't answer a wish, or answered it with nonsense, is asked last.
 //
 // Its group guards it with a lock, and tells it who the neighbours are.
 class GroupObjects {
@@ -62,7 +62,7 @@ private:
         std::string peerId;
         uint64_t askedMs;
         bool hasCome = false;                 // scripts look at it
-        std::vector<std::string> slower = {}; // who were asked before, and may still bring it
+        std::vector<std::string> slower = {}; // neighbours that were asked before, and may still bring it
     };
     struct Asked { // by a neighbour
         std::string peerId;

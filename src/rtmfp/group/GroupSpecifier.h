@@ -24,7 +24,7 @@ public:
     bool hasPosting = false;
     bool hasServerChannel = false; // the server knows its members
     bool isWithoutPeers = false;
-    bool mayPublish = true; // who hasn't the password may not
+    bool mayPublish = true; // false for members that lack the password
     bool mayPost = true;
     std::vector<std::string> peerIds; // 32 bytes each
     std::vector<RtmfpAddress> multicastAddresses;

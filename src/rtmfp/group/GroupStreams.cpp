@@ -16,7 +16,8 @@ static constexpr uint64_t kPublisherMs = 18000; // of silence, then it has gone
 static constexpr uint64_t kMostAhead = 10000;   // messages
 static constexpr uint64_t kMostMissing = 2000;
 static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
-static constexpr uint64_t kForgedMs = 1000; // so long nobody looks at the stream's messages from who sent a forged one
+static constexpr uint64_t kForgedMs
+    = 1000; // so long the stream's messages from a neighbour that sent a forged one are ignored
 static constexpr uint64_t kStarvedMs = 60000;
 static constexpr size_t kSignature = SigningKey::kSignatureSize;
 
@@ -44,7 +45,8 @@ GroupStreams::Stream* GroupStreams::Make(const std::string& name)
     return isGood ? &m_streams[name] : nullptr;
 }
 
-// When there is no room, the neighbour who told of most loses one: nobody hides the streams of others behind his own.
+// When there is no room, the neighbour that told of most streams loses one, so that none can hide the streams of others
+// behind many of its own.
 GroupStreams::Stream* GroupStreams::MakeToldBy(const std::string& peerId, const std::string& name)
 {
     std::map<std::string, size_t> counts;
@@ -119,7 +121,8 @@ bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
     Stream* const stream = Make(name);
     if (!stream || (stream->isPublished && !stream->isOwn))
         return false;
-    // Who begins anew goes on with his key, as with his numbers: the end before may come behind the new beginning.
+    // A publisher that begins anew goes on with its key, as with its numbers: the message that ended the stream before
+    // may arrive behind the new beginning.
     if (!stream->key || stream->publicKey != stream->key->Public())
         stream->key = std::make_unique<SigningKey>();
     if (stream->key->Public().empty())
@@ -206,7 +209,7 @@ bool GroupStreams::TakePublished(
     if (in.Failed() || signature.size() != kSignature)
         return false;
     Stream* stream = Find(name);
-    // Whoever begins under another key has numbers of his own.
+    // A publisher with another key has numbers of its own.
     const bool isOther = stream && isPublished && stream->publicKey != publicKey;
     const bool isRecent = stream && stream->publisherMs && nowMs - stream->publisherMs <= kPublisherMs;
     if (stream
@@ -316,7 +319,7 @@ void GroupStreams::SendControl(const std::string& peerId, Stream& stream, std::s
 
 // Each member begins with the neighbour behind its own place in the ring of IDs, and a second of the stream later with
 // the next one. If all began with the same, the others would hear nothing. What decoders need first goes to all, and
-// whoever has asked for something gets all for a while: those around him may hand nothing on.
+// a neighbour that has asked for something gets all for a while, since those around it may hand nothing on.
 void GroupStreams::Push(const std::string& name, Stream& stream, const Message& message, const std::string& from)
 {
     if (m_neighbors.empty())
@@ -375,7 +378,7 @@ void GroupStreams::Miss(Stream& stream, uint64_t first, uint64_t last, uint64_t 
         if (!stream.messages.contains(number))
             stream.missing.emplace(number, Missing { nowMs, nowMs });
     }
-    // What is far ahead exists only in somebody's words so far.
+    // Numbers far ahead may be a neighbour's invention.
     while (stream.missing.size() > kMostMissing) {
         const auto last = std::prev(stream.missing.end());
         stream.missing.erase(last->first > stream.highest ? last : stream.missing.begin());
@@ -456,7 +459,7 @@ void GroupStreams::DropOld(Stream& stream, uint64_t nowMs)
         DropOldest(stream);
     std::erase_if(stream.missing, [&](const auto& entry) {
         const bool isOver = double(nowMs - entry.second.sinceMs) > windowMs;
-        if (isOver && entry.first <= stream.highest) // else it was somebody's invention, perhaps
+        if (isOver && entry.first <= stream.highest) // else a neighbour may have invented it
             stream.settled = std::max(stream.settled, entry.first);
         return isOver;
     });
@@ -583,7 +586,8 @@ void GroupStreams::TellHave(const std::string& name, Stream& stream, uint64_t no
     }
 }
 
-// Another one each time: the first may be slow, or have lost it as well. Who often doesn't answer comes last.
+// Another neighbour each time: the first may be slow, or have lost the message as well. One that often doesn't answer
+// comes last.
 void GroupStreams::AskForMissing(const std::string& name, Stream& stream, uint64_t nowMs)
 {
     std::vector<std::pair<const std::string, Neighbor>*> holders;

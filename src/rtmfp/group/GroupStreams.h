@@ -13,12 +13,12 @@
 #include <string_view>
 #include <vector>
 
-// The streams of a group. Whoever gets a message passes it on to a few neighbours; what gets
+// The streams of a group. Each member passes the messages that it gets on to a few neighbours; what gets
 // lost that way is asked for.
 //
-// Each publisher has a key, whose public half his first word tells, and signs all that he says. Everybody holds the
-// key that he heard first for as long as the stream is published, and takes and passes on nothing else: or else one
-// forged message would end a stream for all.
+// Each publisher has a key, sends its public half with the first message, and signs all messages. Members keep to the
+// first key that they heard for as long as the stream is published, and take and pass on nothing else: else one forged
+// message would end a stream for all.
 //
 // Its group guards it with a lock, and tells it who the neighbours are.
 class GroupStreams {
@@ -29,7 +29,7 @@ public:
         kRelayMarginSeconds, // how much longer others can still have it
         kUpdateSeconds,      // between words on what one has
         kFetchSeconds,       // a message is missing so long before it is asked for
-        kTellAll,            // what one has; 0: only those who send it
+        kTellAll,            // all neighbours hear which messages this member has; 0: only those that send it some
         kParameters,
     };
 
@@ -131,9 +131,9 @@ private:
         uint64_t publisherMs = 0;        // when it was last heard of
         uint32_t word = 0;               // its newest: it counts them, so that old news loses
         std::string news;                // the message with that word, for those who come later
-        std::string publicKey;           // of who published it last; empty: nobody yet
+        std::string publicKey;           // of the last publisher; empty: there was none yet
         std::unique_ptr<SigningKey> key; // this member's
-        std::string toldBy;              // the neighbour who was first; empty: it was known here
+        std::string toldBy;              // the neighbour that told of it first; empty: this member knew it by itself
         std::vector<Message> ready;
         Traffic traffic;
         bool isOwn = false;

@@ -207,9 +207,9 @@ bool RtmfpGroup::HasRoomFor(const std::string& peerId, size_t bytes) const
 // --- What neighbours may ask of this member
 
 static constexpr uint64_t kRelayedInMs = 256;   // bytes; in 1 ms a neighbour earns so many
-static constexpr uint64_t kSavedMs = 16000;     // he can have saved
+static constexpr uint64_t kSavedMs = 16000;     // so much of its share a neighbour can save up
 static constexpr size_t kRelayCost = 1024;      // of each message, however short it is
-static constexpr size_t kMostAnswers = 1 << 20; // bytes, until what he has asked for is on its way
+static constexpr size_t kMostAnswers = 1 << 20; // bytes that may wait for a neighbour before its next wishes have to
 
 void RtmfpGroup::Charge(const std::string& peerId, size_t bytes)
 {
@@ -283,7 +283,7 @@ void RtmfpGroup::Advance(uint64_t nowMs)
     const LockGuard guard(m_lock);
     m_nowMs = nowMs;
     m_seenPosts.Advance(nowMs);
-    // So that everybody always knows some who could take the place of neighbours that go.
+    // So that each member always knows others that can take the place of neighbours that go.
     if (nowMs - m_greetedMs >= kGreetingMs) {
         m_greetedMs = nowMs;
         m_members.CallAgain();
@@ -300,9 +300,9 @@ double RtmfpGroup::BytesPerSecond(Rate rate, uint64_t nowMs)
     return m_rates[rate].PerSecond(nowMs);
 }
 
-// --- Who hears of it
+// --- Listeners
 
-// Streams can be in a group for which nobody hears anything. Who comes later hears who is there.
+// A group can exist for its streams alone, without listeners. One that is added later is told which members are there.
 int RtmfpGroup::AddListener()
 {
     const LockGuard guard(m_lock);
@@ -335,7 +335,7 @@ bool RtmfpGroup::HasEvents()
 
 // --- To everybody
 
-// Who has no room misses it, but nobody else does. False: that was everybody.
+// A neighbour without room misses it; the others get it. False: no neighbour had room.
 bool RtmfpGroup::SendPost(const std::string& message, size_t valueSize, const std::string& but)
 {
     bool isSent = false;
@@ -372,7 +372,7 @@ bool RtmfpGroup::TakePost(const std::string& peerId, std::string_view message)
         return false;
     m_rates[kPostIn].Add(value.size(), m_nowMs);
     m_rates[kPostControlIn].Add(message.size() - value.size(), m_nowMs);
-    // By its whole text: one who sends something else in its name first doesn't hide it.
+    // Known by its whole text, so that another message under the same name can't hide it.
     if (m_seenPosts.IsNew(DigestOf(message), peerId, m_nowMs)) {
         m_listeners.Tell({ GroupEvent::posting, messageId, std::string(value), 0, 0, false, peerId });
         if (SendPost(std::string(message), value.size(), peerId))
@@ -381,7 +381,7 @@ bool RtmfpGroup::TakePost(const std::string& peerId, std::string_view message)
     return true;
 }
 
-// --- To somebody
+// --- To one member
 
 RtmfpGroup::Sent RtmfpGroup::SendToNearest(const std::string& address, std::string_view value)
 {
@@ -446,7 +446,7 @@ RtmfpGroup::Sent RtmfpGroup::SendToNeighbor(Mode mode, std::string_view value)
         if (mode == Mode::allNeighbors)
             receivers.push_back(peerId);
     }
-    // Who has no room misses it, but nobody else does.
+    // A neighbour without room misses it; the others get it.
     std::erase_if(receivers, [&](const std::string& peerId) { return !HasRoomFor(peerId, message.size()); });
     for (const std::string& peerId : receivers)
         Send(peerId, message, kRouteOut);

@@ -23,7 +23,7 @@
 // address, or to neighbours; objects with numbers go from those who have them to those who want them. Its parts
 // know nothing of each other, and here they come together.
 //
-// It has no thread and no network. Any thread may call it; whoever owns the sessions hands
+// It has no thread and no network. Any thread may call it; the owner of the sessions hands
 // it what comes from neighbours, and sends them what TakeOutgoing answers.
 class RtmfpGroup : public std::enable_shared_from_this<RtmfpGroup> {
 public:
@@ -45,14 +45,14 @@ public:
     const GroupSpecifier specifier;
     const std::string ownPeerId; // peer IDs are 32 bytes here
 
-    // ---- Who is in it
+    // ---- Members
 
     // One that is worth a call. Some are told of by a neighbour, who may invent them.
     void AddMember(const std::string& peerId, const std::string& toldBy = {});
     std::vector<std::string> MembersToCall(size_t maxNeighbors);
     void OnCallFailed(const std::string& peerId);
     void PutOffCall(const std::string& peerId); // since there is no room for it yet
-    // Who is in it: once, and when somebody was looking for this member in vain.
+    // Whether to ask the server for the members: once, and again when a caller found no room here.
     bool MayAskServer() { return specifier.hasServerChannel && !m_hasAskedServer.exchange(true); }
     void AskServerAgain() { m_hasAskedServer = false; }
     bool Knows(const std::string& peerId);
@@ -66,7 +66,7 @@ public:
 
     // ---- Messages
 
-    // False: not yet, since so much of that neighbour's waits already, or he has others hand on too much.
+    // False: not yet, since too much from that neighbour waits already, or it has others hand on too much.
     bool MayTake(const std::string& peerId, std::string_view message, uint64_t nowMs);
     // False: damaged, and the neighbour isn't worth more words.
     bool Take(const std::string& peerId, std::string_view message, uint64_t nowMs);
@@ -74,7 +74,7 @@ public:
     void Advance(uint64_t nowMs);
     std::vector<Outgoing> TakeOutgoing();
     // After that: how much of what was posted waits for the neighbour. Once it is too much, nothing more is posted to
-    // him.
+    // that neighbour.
     void NoteWaitingPosts(const std::string& peerId, size_t bytes);
     int AddListener(); // its number; each hears of everything
     void RemoveListener(int listener);
@@ -154,7 +154,7 @@ private:
     };
     std::map<std::string, WaitingPosts> m_waitingPosts; // likewise
     std::string m_coverage;
-    uint64_t m_greetedMs = 0; // when neighbours heard last who the others are
+    uint64_t m_greetedMs = 0; // when neighbours were last told of the other members
     uint64_t m_nowMs = 0;
 
     std::atomic<bool> m_hasAskedServer = false;

@@ -9,7 +9,7 @@
 #include <utility>
 
 // The messages that a member of a group has lately seen: each of its neighbours hands it the same ones. When there are
-// too many, those are forgotten first that came from the neighbour who brought most.
+// too many, those are forgotten first that came from the neighbour that brought most.
 class SeenPosts {
 public:
     bool IsNew(const std::string& digest, const std::string& from, uint64_t nowMs)
