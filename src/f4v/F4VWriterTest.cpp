@@ -259,7 +259,7 @@ TEST(F4VWriter, FullDisksAndCrashesLeaveTheFileWhole)
     for (int i = 5; i < 10; i++)
         recording.Put(track, kVideo, i * 40 + i % 2);
 
-    // As whoever kills the program leaves it.
+    // As it is left when the program is killed.
     EXPECT_EQ(recording.Check().fault, "");
     EXPECT_EQ(recording.Check().tracks[0].samples.size(), 5u);
 
@@ -270,7 +270,7 @@ TEST(F4VWriter, FullDisksAndCrashesLeaveTheFileWhole)
     EXPECT_EQ(recording.Check().tracks[0].samples.size(), 10u);
 }
 
-// However long they get, whoever is killed in the middle leaves one set of tables, whole.
+// However long they get, a program that is killed in the middle leaves one set of tables, whole.
 TEST(F4VWriter, TablesGrowWithTheFile)
 {
     constexpr int kSamples = 4000, kFirstRoom = 1024;

@@ -35,7 +35,7 @@ Writer::~Writer()
     try {
         Close();
     } catch (const std::exception&) {
-        // Whoever wants to know calls Close.
+        // Callers that want to know of errors call Close.
     }
 }
 
@@ -152,7 +152,7 @@ uint64_t Writer::AppendMedia(const OrvxF4VSampleInfo& sample, const void* data)
     return m_mdat->AppendSampleData(data, sample.dataSize);
 }
 
-// Whoever kills the program in between finds the old tables or the new ones, never both or
+// If the program is killed in between, the file has the old tables or the new ones, never both or
 // none. The new ones lie within the open media until a single write lets the media begin
 // where the old ones stand, and end before the new.
 void Writer::EnlargeTables()

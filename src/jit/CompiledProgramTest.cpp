@@ -249,7 +249,7 @@ TEST_F(CompiledPrograms, CheckNullBesideArgumentsThatNobodyRead)
     EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags }), "1009\n1009\n");
 }
 
-// A name that was made before is the same text, whatever was done with it and whoever collects.
+// A name that was made before is the same text, whatever was done with it, also after a collection.
 TEST_F(CompiledPrograms, MakeTheSameNamesAgain)
 {
     const std::vector<uint8_t> program = CompileForMachine("names.sl3", R"(

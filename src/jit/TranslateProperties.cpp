@@ -71,7 +71,7 @@ uint32_t AbcToIrCompiler::bindingOf(Traits* type, const Multiname& name) const
 }
 
 // The object and the parts of its name that lie above it, as atoms. above: how many operands lie
-// above these. top: the address of the uppermost. The area is kept for whoever uses it next, so
+// above these. top: the address of the uppermost. The area is kept for the next operation, so
 // what needs areas of its own comes before.
 IrInstruction* AbcToIrCompiler::lateOperands(const Multiname& name, uint32_t above, Ir& top)
 {

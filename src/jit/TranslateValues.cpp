@@ -77,7 +77,7 @@ IrInstruction* AbcToIrCompiler::remainder(Ir a, Ir b)
         head->writeOp1(IrIntToDouble, rest));
 }
 
-// The int that a number was made of, for whom -0 is like 0; null when there is none.
+// The int that a number was made of, for callers to which -0 is like 0; null when there is none.
 IrInstruction* AbcToIrCompiler::wordOf(Ir value)
 {
     if (value->op() == IrIntToDouble)

@@ -375,7 +375,7 @@ void X86Assembler::writeStore(IrInstruction* instruction)
         const WritableRegister narrow = takeTemporary(kDoubleRegisters & ~SetOf(reg));
         m_code.put(X86Code::kStoreFloat, narrow, address);
         m_code.put(X86Code::kDoubleToFloat, narrow, reg);
-        m_code.put(X86Code::kXorDouble, narrow, narrow); // waits for nobody who wrote it before
+        m_code.put(X86Code::kXorDouble, narrow, narrow); // else the processor waits for what wrote it before
     }
     }
 }
@@ -543,7 +543,7 @@ void X86Assembler::writeConversion(IrInstruction* instruction)
     }
     // An unsigned number is a positive one of 64 bits.
     m_code.put(instruction->op() == IrIntToDouble ? X86Code::kIntToDouble : X86Code::kWideIntToDouble, reg, operand);
-    m_code.put(X86Code::kXorDouble, reg, reg); // waits for nobody who wrote it before
+    m_code.put(X86Code::kXorDouble, reg, reg); // else the processor waits for what wrote it before
 }
 
 // ---- Comparisons

@@ -630,8 +630,8 @@ TEST_F(CollectorTest, TeardownDestroysEverythingAndNamesForgottenRoots)
 
 // --- Random graphs against a simple model
 
-// Objects of all kinds refer to each other at random; the model knows who is
-// reachable. Addresses lie inverted in malloc memory, where the collector sees none.
+// Objects of all kinds refer to each other at random; the model knows which
+// ones are reachable. Addresses lie inverted in malloc memory, where the collector sees none.
 class GraphModel {
 public:
     GraphModel(Collector* collector, uint32_t seed)
@@ -660,7 +660,7 @@ public:
         }
     }
 
-    // Whoever is reachable must be alive and unharmed. With exactly, nobody else is.
+    // What is reachable must be alive and unharmed. With exactly, nothing else is alive.
     void Check(bool exactly)
     {
         std::set<Thing*> reachable;

@@ -129,7 +129,7 @@ TEST_F(FixedSizeHeapTest, ThreadsMayFreeEachOthersBlocks)
     });
 }
 
-// Whoever waits for a thread's work, and not for its end, may destroy the heap while the
+// A caller that waits for a thread's work, and not for its end, may destroy the heap while the
 // thread still gives its free blocks back.
 TEST(FixedSizeHeap, ThreadsMayEndWhileTheHeapIsDestroyed)
 {

@@ -151,7 +151,7 @@ TEST_F(PageHeapTest, TheHardLimitGivesNullOrUnwinds)
         EXPECT_EQ(log.told, (std::vector<int> { kMemoryExhausted, kMemoryAbort }));
         EXPECT_EQ(heap->Status(), kMemoryAbort);
 
-        // Who already is inside may go on and even enter anew; others may not enter.
+        // A thread that is inside already may go on and even enter anew; others may not enter.
         EXPECT_FALSE(PageHeap::IsEntryRefused());
         EXPECT_TRUE(PlayerEntryGuard::Run(nullptr, [] { FixedFree(FixedAlloc(100000)); }));
         std::thread([] {

@@ -124,8 +124,8 @@ TEST_F(PlayerEntryGuardTest, ACollectorServesManyMachinesInTurn)
     }
 }
 
-// Threads enter, run out of memory and leave at the same time. Who comes while another
-// one aborts is refused; afterwards all is as before.
+// Threads enter, run out of memory and leave at the same time. A thread that comes while
+// another one aborts is refused; afterwards all is as before.
 TEST_F(PlayerEntryGuardTest, ThreadsUnwindSideBySide)
 {
     std::atomic<int> ran = 0;

@@ -3,7 +3,7 @@
 #include "memory/Collector.h"
 
 // What an object that is dying gets in place of a handle. It isn't collected, so
-// whoever stores it keeps nothing alive.
+// storing it keeps nothing alive.
 static constinit WeakHandle s_nullHandle {};
 
 WeakHandles::WeakHandles(Collector* collector)

@@ -70,7 +70,7 @@ String* FunctionObject::toObjectString()
     return core->concatStrings(text, core->newStaticStringLatin1("]"));
 }
 
-// Built-in code works for whoever has it called, also that of another site.
+// Built-in code works with the rights of the script that has it called, also of another site.
 CodeContext* FunctionObject::getFunctionCodeContext()
 {
     return m_method->pool()->isBuiltin() ? nullptr : m_method->codeContext();

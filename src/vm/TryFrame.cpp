@@ -77,7 +77,7 @@ void VMCore::throwAtom(Atom value)
 void VMCore::throwException(ScriptException* exception)
 {
     if (!tryFrame) {
-        // Whoever called had to catch it. Without him only this entry ends, as when memory has run out.
+        // The native caller should have caught it. As it doesn't, only this entry ends, as when memory has run out.
         PlayerTrace("Assert: %s\n", "Script error outside of a try frame");
 #ifdef HOUSE_CHECKED
         HeapCheckFailed("Script error outside of a try frame");

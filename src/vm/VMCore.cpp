@@ -203,7 +203,7 @@ void VMCore::postsweep()
     }
 }
 
-// --- Who is running
+// --- The running code
 
 uint32_t VMCore::currentApiVersion()
 {

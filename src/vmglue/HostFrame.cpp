@@ -16,7 +16,7 @@
 #include "scriptapi/display/Stage.h"
 #include "vmglue/ScriptWatchdog.h"
 
-// --- Broadcasts. Who listens is settled before the first one hears it.
+// --- Broadcasts. The listeners are collected before the first one is called.
 
 void ScriptVmHost::Broadcast(WeakList<VMObject>& listeners, PlayerName type, VMObject* target)
 {
@@ -35,8 +35,8 @@ void ScriptVmHost::Broadcast(WeakList<VMObject>& listeners, PlayerName type, VMO
     collector->ScratchPop(heard);
 }
 
-// Marking goes on for many frames, and whoever is called meanwhile stays alive. So listeners
-// that everybody else has dropped would gather without end.
+// Marking goes on for many frames, and a listener that is called meanwhile stays alive. So listeners
+// that nothing else refers to would gather without end.
 static void CollectDroppedListeners(StageObject* stage)
 {
     constexpr uint32_t kFew = 500;

@@ -29,7 +29,7 @@ bool ScriptVmHost::endGuest(ScriptPlayer* movie)
     return true;
 }
 
-// Whoever has one of the objects keeps all that can be reached from there: a host has the content of its Loader,
+// One reference keeps alive all that can be reached from there: a host has the content of its Loader,
 // and among millions of objects one looks like a number in some root. What the machine's own scripts have made
 // stays, since their methods belong to the objects: classes, prototypes, and the global objects that name these.
 void ScriptVmHost::emptyGuest(ScriptPlayer* movie, bool isLast)

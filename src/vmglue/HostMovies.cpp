@@ -44,7 +44,7 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
     }
     if (ScriptDomainEnv* const known = DomainEnvOf(movie))
         return static_cast<MovieToplevel*>(known->findToplevel());
-    // The stage belongs to the root movie, whoever needs it first.
+    // The stage belongs to the root movie, whichever movie needs it first.
     ScriptPlayer* const root = player->RootMovie();
     if (!stageObject && root && root != movie && !getToplevelForThread(root))
         return nullptr;

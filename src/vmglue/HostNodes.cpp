@@ -108,7 +108,7 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
 
 VMObject* ScriptVmHost::createSlvm1MovieObject(SObject* node)
 {
-    // It belongs to whoever loads it.
+    // It belongs to the movie that loads it.
     const auto* const loader
         = node->scriptThread ? dynamic_cast<LoaderObject*>(ScriptThread::Of(node)->rootMovie->owner) : nullptr;
     if (!loader)

@@ -148,7 +148,7 @@ ScriptVmHost::~ScriptVmHost()
     delete m_traceOutput;
 }
 
-// --- Who may run
+// --- Which scripts may run
 
 bool ScriptVmHost::canRunScript() const
 {
@@ -193,7 +193,7 @@ uint32_t ScriptVmHost::chooseSwfCompatVersion()
     return kVersions[version - kFirst];
 }
 
-// One for each level, which the host keeps: whoever asks may store it anywhere.
+// One for each level, which the host keeps, so that callers may store it anywhere.
 CompatibilitySwitches* ScriptVmHost::createCompatibilitySwitches(int level)
 {
     PlayerSwitches*& switches = m_switches[std::clamp(level, 0, kNewestCompatibilityLevel)];

@@ -60,7 +60,7 @@ TEST_F(Amf3Test, BytesCountAsMemoryUntilTheyGo)
     EXPECT_NEAR(collector()->Imminence(), before, 0.01);
 }
 
-// Who extends the format is asked before each value, and shares the references.
+// Code that extends the format is asked before each value, and shares the references.
 TEST_F(Amf3Test, AsksForOtherFormsOfValues)
 {
     class Output final : public Amf3Output {

@@ -50,8 +50,8 @@ static bool IsTransient(Traits* type, uint32_t binding)
     return isMarked(metadata->methodMetadata(index, pool)) || isMarked(metadata->methodMetadata(index + 1, pool));
 }
 
-// Setters may change variables, so members with a setter come first, and each kind in the order of its declaration: who
-// reads the object sets its members in the order in which they stand here.
+// Setters may change variables, so members with a setter come first, and each kind in the order of its declaration: the
+// reader of the object sets its members in the order in which they stand here.
 static int32_t PlaceOf(uint32_t binding)
 {
     constexpr int32_t kFirstVariable = 1 << 27;

@@ -248,7 +248,7 @@ bool Vp6Compressor::IsPage() const
     return IsLive() && m_sincePage < kMemory;
 }
 
-// Who hasn't moved for a while won't so soon.
+// A scene that hasn't moved for a while will probably not do so soon.
 bool Vp6Compressor::IsAtRest(double seconds) const
 {
     constexpr double kLeast = 1;
@@ -266,7 +266,7 @@ bool Vp6Compressor::MayGrow() const
 }
 
 // Key frames of screens are large, and come less often than planned on slow lines: most of the time
-// there shall be a good picture, not one that becomes so. But who joins sees nothing until one comes.
+// there shall be a good picture, not one that becomes so. But a viewer that joins sees nothing until one comes.
 bool Vp6Compressor::IsKeyFrameDue() const
 {
     constexpr double kShort = 0.4;

@@ -264,7 +264,7 @@ TEST_F(Vp6Compressing, KeyFramesThatFailAreMadeUpFor)
     EXPECT_TRUE(isKey);
 }
 
-// As those who show videos do, who set the same with every frame.
+// Players of videos set the same level with every frame.
 TEST_F(Vp6Compressing, DecodersKeepTheLevelThatTheyFoundOut)
 {
     Open();
@@ -355,7 +355,7 @@ TEST_F(Vp6Compressing, PicturesStayInPlaceAsTheirSizeChanges)
     }
 }
 
-// Those who watch a page read it most of the time, whatever key frames are planned.
+// Viewers of a page can read it most of the time, whatever key frames are planned.
 TEST_F(Vp6Compressing, StillPagesAreGoodToRead)
 {
     Share(320, 240, 60);

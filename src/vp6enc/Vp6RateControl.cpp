@@ -170,7 +170,7 @@ int Vp6RateControl::KeyQuantiser(bool isPlanned) const
     return fixed >= 0 ? std::min(index, 63) : Limit(index);
 }
 
-// Whoever waits for a live picture rather has a coarse one than none.
+// A viewer that waits for a live picture would rather have a coarse one than none.
 void Vp6RateControl::StartKeyFrame(Vp6SpeedClass speedClass)
 {
     floor = speedClass == Vp6SpeedClass::realTime ? std::min(nominal, kCoarsestKey) : nominal;

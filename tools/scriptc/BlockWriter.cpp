@@ -251,7 +251,7 @@ std::vector<uint32_t> BlockWriter::WriteMetadata(const std::vector<MetadataInfo>
 {
     std::vector<uint32_t> indexes;
     for (const MetadataInfo& entry : metadata) {
-        // Where the C++ side is declared and whom it serves matters to nobody who reads the block.
+        // Readers of the block don't need to know where the C++ side is declared and which callers it serves.
         const auto isForBuild = [&entry](const auto& item) {
             return entry.name == "native"
                 && (item.first == "header" || item.first == "callers" || item.first == "refusal");

@@ -91,7 +91,7 @@ TEST(Compiler, KeepsTheOrderOfBuiltinClasses)
         EXPECT_EQ(file.strings[file.multinames[file.classes[id].name].name], name);
 }
 
-// Whoever changes one form of vectors changes all.
+// A change to one form of vectors is to be made to all.
 TEST(Compiler, FormsOfVectorsAreAlike)
 {
     const std::string text = ReadText("scripts/builtin/Vector.sl3");

@@ -239,7 +239,7 @@ void Declarer::CheckOverride(Member& member, FunctionInfo& function)
         Error(source, pos, InQuotes(member.name) + " is final in " + owner);
     if (!SameSignature(function.signature, base->signature))
         Error(source, pos, InQuotes(member.name) + " has other parameters or another result in " + owner);
-    member.versions = inherited->versions; // it exists for whoever sees the base's
+    member.versions = inherited->versions; // it exists for all code that sees the base's
 }
 
 // --- interfaces

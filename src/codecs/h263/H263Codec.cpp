@@ -73,7 +73,7 @@ int h263_decoder_peek_header(
     H263PictureHeader header;
     if (const int error = h263_read_picture_header(reader, header))
         return error;
-    // Each takes at least a bit. Whoever asks for the size makes room for that many.
+    // Each takes at least a bit. Callers that ask for the size make room for that many.
     const int64_t macroblocks = int64_t(H263Align(header.width) / 16) * (H263Align(header.height) / 16);
     if (macroblocks > int64_t(length) * 8)
         return kH263Malformed;

@@ -263,7 +263,7 @@ TEST_F(Mp3Test, FindsAndLosesStreams)
     EXPECT_EQ(Decode(Repeat(frame, 6)).lastResult, kMp3NeedsInput);
 }
 
-// Who joins a stream lacks the data that its first frames borrow from those before.
+// A listener that joins a stream lacks the data that its first frames borrow from those before.
 TEST_F(Mp3Test, FramesWithoutTheirDataAreSilent)
 {
     const std::vector<int16_t> sound = ToSamples(MakeMusic(44100, 40000, 1));

@@ -316,7 +316,7 @@ TEST_F(Lines, PartWordsByHyphens)
     EXPECT_FALSE(line.isHyphenated);
 }
 
-// Whoever walks through them calls himself for each.
+// Functions that walk through them call themselves for each.
 TEST_F(Lines, HoldGroupsInGroupsToALimit)
 {
     const Buffer buffer = Paragraph(u"a");

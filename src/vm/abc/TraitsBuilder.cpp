@@ -534,7 +534,7 @@ bool TraitsBuilder::implements(TraitsBindings* bindings, Traits* interfaceType)
             complete = false;
             return;
         }
-        // Who calls through an interface passes a pointer to the object, which the methods of
+        // Calls through an interface pass a pointer to the object, which the methods of
         // Object don't take.
         const auto agrees = [&](uint32_t half) {
             MethodInfo* const method = bindings->method(IndexOfBinding(binding) + half);

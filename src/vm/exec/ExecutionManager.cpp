@@ -111,7 +111,7 @@ void CompileAtNextCall(MethodInfo* method)
     method->flags &= ~uint32_t(MethodInfo::kInterpreted);
     method->implementation = implementationFirstCall;
     method->invoke = invokeFirstCall;
-    method->core()->codeEpoch++; // who called it interpreted looks again
+    method->core()->codeEpoch++; // callers that remember its interpreted form look again
 }
 
 void ExecutionManager::verifyWithWriter(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel,
@@ -239,7 +239,7 @@ void ExecutionManager::setNativeCode(MethodInfo* method, NativeEntry code)
     method->implementation = code;
     method->executionData = method->getSignature();
     method->invoke = invokeEntryFor(method);
-    m_core->codeEpoch++; // who called it interpreted looks again
+    m_core->codeEpoch++; // callers that remember its interpreted form look again
 }
 
 void ExecutionManager::setInterpreted(MethodInfo* method, InterpreterCode* code)

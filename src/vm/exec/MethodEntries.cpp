@@ -142,7 +142,7 @@ NativeEntry InterpretedImplementation(const MethodSignatureRecord* signature)
     return interpretReturningWord;
 }
 
-// --- First calls. Several environments may share a method: who finds it prepared only
+// --- First calls. Several environments may share a method: one that finds it prepared only
 // takes over its entry.
 
 Atom invokeFirstCall(MethodEnvironment* env, int argc, Atom* argv)
