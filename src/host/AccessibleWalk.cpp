@@ -162,8 +162,8 @@ AccessibleStage::Content AccessibleStage::AddField(SObject* node)
     if (field->GetFlags() & RichEdit::kPassword) {
         item.facts.state |= STATE_SYSTEM_PROTECTED;
     } else {
-        item.facts.selectionStart = CharactersBefore(*field, field->GetSelection().start);
-        item.facts.selectionEnd = CharactersBefore(*field, field->GetSelection().end);
+        item.facts.selectionStart = CharactersBefore(*field, field->selection.Get().start);
+        item.facts.selectionEnd = CharactersBefore(*field, field->selection.Get().end);
     }
     item.wantsLabel = item.facts.name.empty();
     return kObject;

@@ -162,7 +162,7 @@ public:
     void SelectText(EditTextHooks* field, int start, int end) override
     {
         if (RichEdit* edit = dynamic_cast<RichEdit*>(field))
-            edit->SetSelection(start, end);
+            edit->selection.Set(start, end);
     }
     void AttachAudio(ScriptThread* clip, const ScriptValue& source) override
     {
@@ -242,7 +242,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     static SystemText s_systemText;
     player.deviceText = &s_systemText;
     player.frames.AddFrameService(FramePhase::tick, FrameService::lostInput, StageHost::LetGoWhatIsHeld);
-    player.frames.AddFrameService(FramePhase::afterActions, FrameService::restingMouse, RichEdit::FollowRestingMouse);
+    player.frames.AddFrameService(FramePhase::afterActions, FrameService::restingMouse, FieldMouse::FollowResting);
     player.frames.AddFrameService(FramePhase::afterRender, FrameService::textCaches, TextRendererSettings::TrimCaches);
     player.frames.AddFrameService(FramePhase::tick, FrameService::toasts, ToastStack::ServiceAll);
     player.frames.AddFrameService(FramePhase::tick, FrameService::pausedRecording, ServicePausedRecording);

@@ -295,7 +295,7 @@ bool StageHost::OnRightMouseDown(int x, int y, int modifiers)
         IntPoint point = m_display.ToStage({ x, y });
         GlobalToLocal(under, point);
         const int caret = field->GetCharIndexNearestPoint(point.x / 20.0, point.y / 20.0);
-        field->SetSelection(caret, caret);
+        field->selection.Set(caret, caret);
     }
     return handled && cancelled;
 }

@@ -117,12 +117,12 @@ bool WinImeController::HandleMessage(UINT message, LPARAM what)
     m_composing = isResult || text.units.Count() == 0 ? nullptr : node;
     if (!field)
         return ComposeForScript(node, text, isResult);
-    if (text.units.Count() > 0 || !field->GetComposition().IsEmpty())
-        field->SetComposition(text.units, text.cursor, { text.clauses.begin(), size_t(text.clauses.Count()) });
+    if (text.units.Count() > 0 || !field->editing.GetComposition().IsEmpty())
+        field->editing.SetComposition(text.units, text.cursor, { text.clauses.begin(), size_t(text.clauses.Count()) });
     if (isResult) {
         TellReading(node);
         if (node == m_host.Display().focusNode)
-            field->CommitComposition(text.units.begin(), text.units.Count());
+            field->editing.CommitComposition(text.units.begin(), text.units.Count());
     }
     if (node == m_host.Display().focusNode) // the scripts that heard of it may have removed it
         node->SetDirty(SObject::kChanged);
@@ -170,7 +170,7 @@ LRESULT WinImeController::GiveSelection(RichEdit* field, RECONVERTSTRING* out)
     if (field) {
         if (field->GetFlags() & RichEdit::kPassword)
             return 0;
-        for (int i = field->GetSelection().First(); i < field->GetSelection().Last(); i++)
+        for (int i = field->selection.Get().First(); i < field->selection.Get().Last(); i++)
             text += field->GetCharAt(i);
     } else if (!m_client.GetSelection(m_host.Display().focusNode, start, end)
         || (start < end && !m_client.GetText(start, end, text))) {
@@ -196,8 +196,8 @@ LRESULT WinImeController::GivePlace(RichEdit* field, IMECHARPOSITION& out)
 {
     int start, end;
     if (field) {
-        start = field->GetComposition().start;
-        end = field->GetComposition().end;
+        start = field->editing.GetComposition().start;
+        end = field->editing.GetComposition().end;
     } else if (!m_client.GetCompositionRange(start, end)) {
         return 0;
     }
@@ -283,7 +283,7 @@ bool WinImeController::FindPlace(RichEdit* field, int start, int end, IntRect& o
 bool WinImeController::FindCaret(RichEdit* field, IntRect& place)
 {
     if (field) {
-        const int at = field->GetSelection().end;
+        const int at = field->selection.Get().end;
         return FindPlace(field, at, at, place);
     }
     int start, end;

@@ -154,7 +154,7 @@ void GetFocus(NativeCallRecord* call, const DisplayContext& display)
     player.targets.GetTargetPath(path, owner, '.');
     if (field) {
         path.Append(".");
-        path.Append(field->GetVariableName());
+        path.Append(field->variable.GetName());
     }
     call->result = player.values.MakeStringForVersion(path.Text(), owner->GetSwfVersion());
 }

@@ -52,9 +52,9 @@ void FieldTakesKey(benchmark::State& state)
 {
     RichEdit& edit = *Field().edit;
     edit.SetText(Megabyte().c_str());
-    edit.SetSelection(500000, 500000);
+    edit.selection.Set(500000, 500000);
     for (auto _ : state)
-        edit.InsertText(u"a", 1, RichEdit::Input::typed);
+        edit.editing.Insert(u"a", 1, FieldEditing::Input::typed);
     state.counters["goal"] = 5;
 }
 BENCHMARK(FieldTakesKey)->Unit(benchmark::kMillisecond);

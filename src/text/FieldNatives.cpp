@@ -138,14 +138,14 @@ ScriptValue GetProperty(CorePlayer& player, RichEdit& field, int property)
     case kHtmlText:
         return player.values.MakeString(field.GetHtmlText().Text());
     case kVariable:
-        return field.GetVariableName().IsEmpty() ? ScriptValue::FromWord(ScriptValue::kNull)
-                                                 : player.values.MakeString(field.GetVariableName().Text());
+        return field.variable.GetName().IsEmpty() ? ScriptValue::FromWord(ScriptValue::kNull)
+                                                  : player.values.MakeString(field.variable.GetName().Text());
     case kHScroll:
         return number(HorizontalPixels(field, field.GetHScroll()));
     case kMaxHScroll:
         return number(HorizontalPixels(field, field.CalcMaxScrollH()));
     case kMaxChars:
-        return field.maxChars == 0 ? ScriptValue::FromWord(ScriptValue::kNull) : number(field.maxChars);
+        return field.editing.maxChars == 0 ? ScriptValue::FromWord(ScriptValue::kNull) : number(field.editing.maxChars);
     case kLength:
         return number(field.GetTextLength());
     case kBottomScroll:
@@ -155,8 +155,8 @@ ScriptValue GetProperty(CorePlayer& player, RichEdit& field, int property)
     case kTextHeight:
         return number(field.ToFieldPixels(field.TextHeight()));
     case kRestrict:
-        return field.GetRestrict() ? player.values.MakeString(field.GetRestrict()->Text())
-                                   : ScriptValue::FromWord(ScriptValue::kNull);
+        return field.editing.GetRestrict() ? player.values.MakeString(field.editing.GetRestrict()->Text())
+                                           : ScriptValue::FromWord(ScriptValue::kNull);
     case kCondenseWhite:
         return ScriptValue::FromBoolean(field.condenseWhite);
     case kMouseWheelEnabled:
@@ -215,14 +215,14 @@ void SetProperty(NativeCallRecord* call, int property)
     case kText:
     case kHtmlText:
         if (field->SetTextOrHtml(text.Text(), property == kHtmlText))
-            field->UpdateVariable();
+            field->variable.Update();
         return;
     case kType:
         if (CStringsEqualNoCase(text.Text(), "dynamic") || CStringsEqualNoCase(text.Text(), "input"))
             field->SetFlags(RichEdit::kReadOnly, CStringsEqualNoCase(text.Text(), "dynamic"));
         return;
     case kVariable:
-        field->SetVariableName(text.Text());
+        field->variable.SetName(text.Text());
         return;
     case kHScroll:
         field->SetFlags(RichEdit::kHScrollByScript, true);
@@ -230,13 +230,13 @@ void SetProperty(NativeCallRecord* call, int property)
         field->SetHScroll(field->GetSwfVersion() < 9 ? number : field->ToDevice(ToTwips(number)));
         return;
     case kMaxChars:
-        field->maxChars = number;
+        field->editing.maxChars = number;
         return;
     case kRestrict:
         if (isNone)
-            field->ClearRestrict();
+            field->editing.ClearRestrict();
         else
-            field->SetRestrict(text.Text());
+            field->editing.SetRestrict(text.Text());
         return;
     case kCondenseWhite:
         field->condenseWhite = isOn;
@@ -414,7 +414,7 @@ void DispatchTextFieldNative(NativeCallRecord* call)
     case kReplaceSel:
         player.values.ToStringInto(Argument(call, 0), text);
         if (RichEdit* const field = call->argumentCount > 0 ? FieldOf(call) : nullptr; field && !field->GetStyleSheet())
-            field->InsertText(text.Text(), RichEdit::Input::script);
+            field->editing.Insert(text.Text(), FieldEditing::Input::script);
         break;
     case kGetTextFormat:
         GetFormat(call);
@@ -452,9 +452,9 @@ void DispatchTextFieldNative(NativeCallRecord* call)
         RichEdit* const field = FieldOf(call);
         if (!field || field->GetStyleSheet() || call->argumentCount < 3 || start < 0 || end < start)
             break;
-        const RichEdit::Selection shown = field->GetSelection(), saved = field->GetSavedSelection();
-        field->ReplaceRange(start, end, text.Text());
-        field->SetSelections(shown, saved);
+        const TextRange shown = field->selection.Get(), saved = field->selection.GetSaved();
+        field->editing.ReplaceRange(start, end, text.Text());
+        field->selection.SetBoth(shown, saved);
         break;
     }
     case kCreateTextField:

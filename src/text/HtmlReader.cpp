@@ -391,7 +391,7 @@ void HtmlReader::AddImage(const XMLToken& token)
     write("HSPACE", token.Find("hspace"));
     write("CHECKPOLICYFILE", image->checkPolicyFile ? "true" : nullptr);
     tag.Append(">");
-    m_field.AddImage(image, tag.Text());
+    m_field.images.Add(image, tag.Text());
 }
 
 void HtmlReader::Push(Tag tag)

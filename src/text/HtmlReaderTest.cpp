@@ -77,8 +77,8 @@ TEST(HtmlReader, FormatsParagraphs)
             .text = "<p align='center'>a</p><textformat leftmargin='5' tabstops='10,x'>b</textformat>" },
         { 0, 2080, 0, 4000 });
     EXPECT_EQ(field.Lines(), "a/|b");
-    EXPECT_EQ(field.edit->CharX(0, 0), 40 + 750);
-    EXPECT_EQ(field.edit->CharX(1, 0), 40 + 100);
+    EXPECT_EQ(field.edit->columns.CharX(0, 0), 40 + 750);
+    EXPECT_EQ(field.edit->columns.CharX(1, 0), 40 + 100);
 }
 
 // What is the same as before is neither read nor written again; with other text between it is.

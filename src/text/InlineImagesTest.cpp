@@ -69,7 +69,7 @@ TEST(InlineImages, ComeBackAsTheyWereAndGoWithTheirText)
 
     field.edit->DeleteText(1, 2);
     field.edit->ReplaceText(0, 0, u"bc", 2);
-    field.edit->SetSelection(0, 0);
+    field.edit->selection.Set(0, 0);
     EXPECT_EQ(Clips(*field.node), "2,52 2,72");
     field.edit->SetText("");
     EXPECT_EQ(field.node->firstChild, nullptr);

@@ -12,7 +12,7 @@ void RichEdit::LayOut(int start, int end, const TextRange& ends, PlainArray<Edit
     const TextLock lock(*m_renderer);
     int64_t top = 0; // of the next line; counted for the sake of pictures, which need the whole text
     if (HasImages())
-        PlaceImages(start, top);
+        images.Place(start, top);
     bool isDone = false;
     while (start < end && !isDone) {
         int behind = std::max(start, ends.start);
@@ -22,13 +22,13 @@ void RichEdit::LayOut(int start, int end, const TextRange& ends, PlainArray<Edit
         while (start < behind && !isDone) {
             EditLine line = { start, 0 };
             if (HasImages())
-                MakeRoomForImages(line, top);
+                images.MakeRoom(line, top);
             line.count = wraps ? FitLine(line, behind) : behind - start;
             start += line.count;
             if (HasImages()) {
                 Measure(line);
                 top += line.height;
-                PlaceImages(start, top);
+                images.Place(start, top);
             }
             lines.Add(line);
             isDone = isAsBefore(start);
@@ -39,8 +39,7 @@ void RichEdit::LayOut(int start, int end, const TextRange& ends, PlainArray<Edit
 void RichEdit::Reflow()
 {
     InvalidateMetrics();
-    m_placedImages = m_passedImages = 0;
-    m_imageEnds[0] = m_imageEnds[1] = 0;
+    images.BeginLayout();
     PlainArray<EditLine> lines;
     m_layoutStart = 0;
     LayOut(0, m_text.Count(), { 0, m_text.Count() }, lines, [](int) { return false; });
@@ -102,7 +101,7 @@ void RichEdit::LayOutLines(const LineRange& old, const TextRange& changed, int g
         m_lines[i].start += growth;
     m_textWidth = -1;
     m_autoSized = false;
-    m_columns.line = -1;
+    columns.Forget();
     m_scroll = std::min(m_scroll, m_lines.Count() - 1);
     NoteHeldMemory();
 }
@@ -125,10 +124,10 @@ int RichEdit::FitLine(const EditLine& line, int end)
     const int32_t limit = RightLimit(line);
     const int textEnd = IsParagraphEnd(end - 1) ? end - 1 : end; // which takes no room
     int32_t ends[kAtOnce];
-    int32_t x = LineStartX(line);
+    int32_t x = columns.StartOf(line);
     int at = start;
     while (at < textEnd) {
-        const int count = MeasureRun(at, std::min({ textEnd, at + m_lineGuess, at + kAtOnce }), x, ends);
+        const int count = columns.MeasureRun(at, std::min({ textEnd, at + m_lineGuess, at + kAtOnce }), x, ends);
         for (int i = 0; i < count; i++, at++) {
             if (ends[i] > limit) {
                 m_lineGuess = std::clamp(at - start + 8, 8, kAtOnce);
@@ -188,11 +187,11 @@ int RichEdit::CutNewLine(int start, int tooFar, int end, int32_t limit)
 // character says that the line ends, when that is less than what fits.
 int RichEdit::GuessCut(int start, int tooFar, int end, int32_t limit)
 {
-    const int32_t from = LineStartX({ m_layoutStart, 0 });
+    const int32_t from = columns.StartOf({ m_layoutStart, 0 });
     if (m_averageAdvance == 0) {
         constexpr int kSample = 100;
         int32_t ends[kSample];
-        const int count = MeasureRun(m_layoutStart, std::min(end, m_layoutStart + kSample), from, ends);
+        const int count = columns.MeasureRun(m_layoutStart, std::min(end, m_layoutStart + kSample), from, ends);
         m_averageAdvance = std::max((ends[count - 1] - from) / count, 1);
     }
     int guess = (limit - from) / m_averageAdvance;

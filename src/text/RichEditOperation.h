@@ -21,8 +21,8 @@ public:
             return;
         if (m_field.m_scrollChanged)
             m_field.NotifyScroll(SObject::kChanged, nullptr);
-        if (m_field.m_imagesMoved)
-            m_field.SettleImages();
+        if (m_field.images.NeedSettling())
+            m_field.images.Settle();
     }
 
 private:

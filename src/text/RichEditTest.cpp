@@ -160,7 +160,7 @@ TEST(RichEdit, AlignsLines)
         const ShownField field(c.field, { 0, 2580, 0, 4000 }, c.swfVersion);
         std::vector<int> x;
         for (int i = 0; i < int(c.x.size()); i++)
-            x.push_back(field.edit->CharX(0, i) - 40);
+            x.push_back(field.edit->columns.CharX(0, i) - 40);
         EXPECT_EQ(x, c.x);
     }
 }
@@ -344,7 +344,7 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
     for (int from = 0; from < int(text.size()); from++) {
         for (int to = from; to <= int(text.size()); to += 3) {
             hooks.line.assign(text.size(), u'?');
-            edit.SetSelection(from, to);
+            edit.selection.Set(from, to);
             TextRenderTarget target(nullptr);
             EXPECT_TRUE(edit.DrawDirect(&target, nullptr, nullptr));
             std::u16string mirrored = hooks.line; // by the fonts
@@ -360,7 +360,7 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
         edit.PointToLineColumn({ bounds.xmin / 20 + 5, 5 }, false, line, column);
         EXPECT_EQ(column, i);
         const bool isBackward = i > 2 && i < 16 && text[size_t(i)] != '1' && text[size_t(i)] != '2';
-        EXPECT_EQ(edit.CaretX(0, i), (isBackward ? bounds.xmax : bounds.xmin) / 20) << i;
+        EXPECT_EQ(edit.columns.CaretX(0, i), (isBackward ? bounds.xmax : bounds.xmin) / 20) << i;
     }
 
     const struct {
@@ -375,21 +375,21 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
     }
     edit.ReplaceText(0, edit.GetTextLength(), u"a\U0001f600b", 4);
     edit.HandleMouse((2 + 20) * 20, 100, 0, 1); // between the halves of the face
-    EXPECT_EQ(edit.GetSelection().end, 3);
+    EXPECT_EQ(edit.selection.Get().end, 3);
     for (const int most : { 5, 6 }) { // there is room for one half, or both
-        edit.maxChars = most;
+        edit.editing.maxChars = most;
         for (const char16_t unit : { 0xd83d, 0xde00 })
-            edit.InsertText(&unit, 1, RichEdit::Input::typed);
+            edit.editing.Insert(&unit, 1, FieldEditing::Input::typed);
         EXPECT_EQ(edit.GetTextLength(), most == 5 ? 4 : 6);
     }
-    edit.maxChars = 0;
+    edit.editing.maxChars = 0;
 
     edit.ReplaceText(0, edit.GetTextLength(), u"\u05d0\u05d1", 2);
-    edit.SetSelection(1, 1);
-    edit.InsertText("x", RichEdit::Input::typed); // between letters that are read from the right
-    EXPECT_EQ(edit.CaretX(0, 2), edit.CaretX(0, 1) + 10);
-    edit.SetSelection(2, 2);
-    EXPECT_EQ(edit.CaretX(0, 2), edit.CaretX(0, 1) + 20);
+    edit.selection.Set(1, 1);
+    edit.editing.Insert("x", FieldEditing::Input::typed); // between letters that are read from the right
+    EXPECT_EQ(edit.columns.CaretX(0, 2), edit.columns.CaretX(0, 1) + 10);
+    edit.selection.Set(2, 2);
+    EXPECT_EQ(edit.columns.CaretX(0, 2), edit.columns.CaretX(0, 1) + 20);
 }
 
 TEST(RichEdit, KeysGoByWhatIsSeen)
@@ -430,11 +430,11 @@ TEST(RichEdit, KeysGoByWhatIsSeen)
             edit.OnKey({ .code = key % kCtrl, .special = true, .control = key >= kCtrl }, isOther);
         };
         edit.ReplaceText(0, 0, c.text.data(), int(c.text.size()));
-        edit.SetSelection(c.start, c.start);
+        edit.selection.Set(c.start, c.start);
         std::vector<int> stops;
         for (size_t i = 0; i < c.stops.size(); i++) {
             press(c.key);
-            stops.push_back(edit.GetSelection().end);
+            stops.push_back(edit.selection.Get().end);
         }
         EXPECT_EQ(stops, c.stops);
     }
@@ -450,7 +450,7 @@ TEST(RichEdit, KeysGoByWhatIsSeen)
     edit.ReplaceText(0, 0, flags.data(), int(flags.size()));
     ASSERT_EQ(edit.GetLineCount(), 2);
     EXPECT_EQ(edit.GetLineLength(0), 4);
-    edit.SetSelection(8, 8);
+    edit.selection.Set(8, 8);
     bool isOther = false;
     edit.OnKey({ .code = kKeyBackspace, .special = true }, isOther);
     EXPECT_EQ(edit.GetTextLength(), 4);
@@ -465,10 +465,10 @@ TEST(RichEdit, KeysGoByWhatIsSeen)
         edit.ReplaceText(0, edit.GetTextLength(), text.data(), int(text.size()));
         const int start = int(random() % (text.size() + 1));
         for (const int key : { 0 + kKeyLeft, 0 + kKeyRight, kCtrl + kKeyLeft, kCtrl + kKeyRight }) {
-            edit.SetSelection(start, start);
+            edit.selection.Set(start, start);
             int presses = 0, before = -1;
-            for (; edit.GetSelection().end != before && presses < 100; presses++) {
-                before = edit.GetSelection().end;
+            for (; edit.selection.Get().end != before && presses < 100; presses++) {
+                before = edit.selection.Get().end;
                 edit.OnKey({ .code = key % kCtrl, .special = true, .control = key >= kCtrl }, isOther);
             }
             ASSERT_LE(presses, int(text.size()) + 2) << i << " " << testing::PrintToString(text);
@@ -502,11 +502,11 @@ TEST(RichEdit, TheCaretStaysInItsWrappedLine)
         SCOPED_TRACE(c.name);
         ShownField field(text, bounds);
         ASSERT_EQ(field.Lines(), "ab cd |ef |ghijk");
-        field.edit->SetSelection(c.start, c.start);
+        field.edit->selection.Set(c.start, c.start);
         bool isOther = false;
         for (const int key : c.keys)
             field.edit->OnKey({ .code = key % kShift, .special = true, .shift = key >= kShift }, isOther);
-        EXPECT_EQ(field.edit->GetSelection().end, c.end);
+        EXPECT_EQ(field.edit->selection.Get().end, c.end);
         IntRect caret;
         ASSERT_TRUE(field.edit->GetCharBounds(c.end, caret, true));
         EXPECT_EQ(caret.ymin / kLineHeight, c.line);
@@ -515,10 +515,10 @@ TEST(RichEdit, TheCaretStaysInItsWrappedLine)
     // A click behind a line's end stays there, too.
     ShownField field(text, bounds);
     field.edit->HandleMouse(2900, 1500, 0, 1);
-    EXPECT_EQ(field.edit->GetSelection().end, 9);
+    EXPECT_EQ(field.edit->selection.Get().end, 9);
     bool isOther = false;
     field.edit->OnKey({ .code = kKeyHome, .special = true }, isOther);
-    EXPECT_EQ(field.edit->GetSelection().end, 6);
+    EXPECT_EQ(field.edit->selection.Get().end, 6);
 }
 
 TEST(RichEdit, FindsTheLetterThatIsSeenThere)
@@ -581,10 +581,10 @@ TEST(RichEdit, TextMovesBackWhenAPictureGoes)
     ShownField field({ .flags = int(RichEdit::kHtml | RichEdit::kWordWrap | RichEdit::kMultiline),
                          .text = "<img src='icon' width='30' height='200'>a<br>b<br>c" },
         Wide(9));
-    EXPECT_GT(field.edit->CharX(2, 0), 600);
+    EXPECT_GT(field.edit->columns.CharX(2, 0), 600);
     field.edit->ReplaceText(0, 1, nullptr, 0);
     EXPECT_EQ(field.Lines(), "a/|b/|c");
-    EXPECT_EQ(field.edit->CharX(2, 0), 40);
+    EXPECT_EQ(field.edit->columns.CharX(2, 0), 40);
 }
 
 // One field keeps what didn't change, the other one lays out, reads and writes everything anew.
@@ -655,7 +655,7 @@ TEST(RichEdit, KeepsNothingThatChanged)
                     edit->SetTextOrHtml(added.c_str(), isOn);
                     break;
                 case 6:
-                    edit->ReplaceRange(start, end, added.c_str());
+                    edit->editing.ReplaceRange(start, end, added.c_str());
                     break;
                 case 7: {
                     TextFormatRecord format = edit->currentFormat;
@@ -671,8 +671,8 @@ TEST(RichEdit, KeepsNothingThatChanged)
                     break;
                 }
                 case 9:
-                    edit->SetSelection(start, end);
-                    edit->InsertText(isOn ? u"xy" : u"", isOn ? 2 : 0, RichEdit::Input::typed);
+                    edit->selection.Set(start, end);
+                    edit->editing.Insert(isOn ? u"xy" : u"", isOn ? 2 : 0, FieldEditing::Input::typed);
                     break;
                 case 10:
                     edit->condenseWhite = isOn;
@@ -691,12 +691,13 @@ TEST(RichEdit, KeepsNothingThatChanged)
                 for (int line = 0; line < edit.GetLineCount(); line++) {
                     out += std::to_string(edit.GetLineOffset(line)) + "+" + std::to_string(edit.GetLineLength(line));
                     for (int k = 0; k <= edit.GetLineLength(line); k++)
-                        out += " " + std::to_string(edit.CharX(line, k)) + "/" + std::to_string(edit.CaretX(line, k));
+                        out += " " + std::to_string(edit.columns.CharX(line, k)) + "/"
+                            + std::to_string(edit.columns.CaretX(line, k));
                     out += "\n";
                 }
                 out += std::to_string(edit.TextWidth()) + " " + std::to_string(edit.TextHeight()) + " "
                     + std::to_string(edit.GetScroll()) + " " + std::to_string(edit.CalcMaxScrollV()) + " "
-                    + std::to_string(edit.GetSelection().start) + "\n";
+                    + std::to_string(edit.selection.Get().start) + "\n";
                 return out + edit.GetText().Text() + "\n" + edit.GetHtmlText().Text();
             };
             ASSERT_EQ(look(kept), look(anew)) << version << " " << i << ": " << log;
@@ -794,7 +795,7 @@ TEST(RichEdit, Draws)
     EXPECT_PICTURE(field.shown->picture, "field");
 
     field.edit->alwaysShowSelection = true;
-    field.edit->SetSelection(1, 4);
+    field.edit->selection.Set(1, 4);
     field.node->SetMatrix([&] {
         Matrix2D moved = field.node->matrix;
         moved.tx += 200;
@@ -820,13 +821,13 @@ TEST(RichEdit, MarksWhatIsBeingComposed)
     ShownField field({ .flags = RichEdit::kWordWrap, .text = "ab" }, { 100, 1900, 100, 1700 });
     PlainArray<char16_t> typed;
     std::copy_n(u"cde", 3, typed.Insert(0, 3));
-    field.edit->SetSelection(1, 1);
+    field.edit->selection.Set(1, 1);
     const CompositionClause clauses[] = { { 0, 1, false, true }, { 1, 3, true, true } };
-    field.edit->SetComposition(typed, 3, clauses);
+    field.edit->editing.SetComposition(typed, 3, clauses);
     field.node->SetDirty(SObject::kChanged);
     field.shown->Update();
     EXPECT_PICTURE(field.shown->picture, "composed-clauses");
-    field.edit->SetComposition(typed, 3, {});
+    field.edit->editing.SetComposition(typed, 3, {});
     field.node->SetDirty(SObject::kChanged);
     field.shown->Update();
     EXPECT_PICTURE(field.shown->picture, "composed-text");
@@ -842,8 +843,8 @@ TEST(RichEdit, SelectsTheWordThatIsClickedTwice)
         for (const auto& c : cases) {
             SCOPED_TRACE(testing::Message() << version << ": " << c.column << ", " << c.line);
             field.edit->HandleMouse(40 + c.column * ShownField::kWidth, 500 + 1000 * c.line, 0, 2);
-            EXPECT_EQ(field.edit->GetSelection().First(), c.start);
-            EXPECT_EQ(field.edit->GetSelection().Last(), c.end);
+            EXPECT_EQ(field.edit->selection.Get().First(), c.start);
+            EXPECT_EQ(field.edit->selection.Get().Last(), c.end);
         }
     }
 }
@@ -858,7 +859,7 @@ TEST(RichEdit, ScrollsBackToATextThatFits)
     };
     write(u"abcdefgh");
     EXPECT_GT(field.edit->GetHScroll(), 0);
-    field.edit->SetSelection(0, 8);
+    field.edit->selection.Set(0, 8);
     write(u"ab");
     EXPECT_EQ(field.edit->GetHScroll(), 0);
 }
@@ -896,7 +897,7 @@ TEST(RichEdit, LinksAreHitOnTheStage)
 TEST(RichEdit, TellsWhereItStands)
 {
     ShownField field({ .text = "a\rb\rc\rd" }, Wide(4));
-    field.edit->SetSelection(3, 1);
+    field.edit->selection.Set(3, 1);
     EXPECT_TRUE(field.edit->OnWheel(1));
     SavedFocus state;
     field.edit->SaveState(state);

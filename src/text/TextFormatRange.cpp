@@ -146,5 +146,5 @@ void SetNewTextFormat(const TextFormatData& data, RichEdit& field)
 {
     data.ApplyTo(field.currentFormat, field.GetSwfVersion(), AllowsLargeFonts(field));
     data.ApplyTo(field.currentParaFormat);
-    field.ForgetCaretFormat();
+    field.selection.ForgetFormat();
 }

@@ -224,10 +224,10 @@ void TextFieldObject::replaceText(int32_t beginIndex, int32_t endIndex, String* 
     RichEdit* const field = editable();
     if (!field || beginIndex < 0 || endIndex < beginIndex)
         return;
-    const RichEdit::Selection before = field->GetSelection();
-    const RichEdit::Selection saved = field->GetSavedSelection();
-    field->ReplaceRange(beginIndex, endIndex, Utf8StringCopy(newText).c_str());
-    field->SetSelections(before, saved);
+    const TextRange before = field->selection.Get();
+    const TextRange saved = field->selection.GetSaved();
+    field->editing.ReplaceRange(beginIndex, endIndex, Utf8StringCopy(newText).c_str());
+    field->selection.SetBoth(before, saved);
     looksChanged();
 }
 
@@ -239,12 +239,12 @@ void TextFieldObject::replaceSelectedText(String* value)
         return;
     const Utf8StringCopy text(value);
     if (field->IsFocused() || !host()->hasPlayerSwitch(0, kReplacesRemembered)) {
-        field->InsertText(text.c_str(), RichEdit::Input::script);
+        field->editing.Insert(text.c_str(), FieldEditing::Input::script);
     } else {
-        const RichEdit::Selection shown = field->GetSelection();
-        const RichEdit::Selection saved = field->GetSavedSelection();
-        field->ReplaceRange(saved.First(), saved.Last(), text.c_str());
-        field->SetSelections(shown, field->GetSelection());
+        const TextRange shown = field->selection.Get();
+        const TextRange saved = field->selection.GetSaved();
+        field->editing.ReplaceRange(saved.First(), saved.Last(), text.c_str());
+        field->selection.SetBoth(shown, field->selection.Get());
     }
     looksChanged();
 }
@@ -426,7 +426,7 @@ void TextFieldObject::set_type(String* name)
 
 String* TextFieldObject::get_restrict()
 {
-    const CharString* const pattern = edit() ? edit()->GetRestrict() : nullptr;
+    const CharString* const pattern = edit() ? edit()->editing.GetRestrict() : nullptr;
     return pattern ? ToScript(core(), *pattern) : nullptr;
 }
 
@@ -434,9 +434,9 @@ void TextFieldObject::set_restrict(String* pattern)
 {
     RichEdit* const field = edit();
     if (field && pattern)
-        field->SetRestrict(Utf8StringCopy(pattern).c_str());
+        field->editing.SetRestrict(Utf8StringCopy(pattern).c_str());
     else if (field)
-        field->ClearRestrict();
+        field->editing.ClearRestrict();
 }
 
 // --- Selection
@@ -446,10 +446,10 @@ bool TextFieldObject::showsSelection() const
     return edit()->IsFocused() || edit()->alwaysShowSelection;
 }
 
-RichEdit::Selection TextFieldObject::selection() const
+TextRange TextFieldObject::selection() const
 {
     const RichEdit* const field = edit();
-    return !field ? RichEdit::Selection() : field->IsFocused() ? field->GetSelection() : field->GetSavedSelection();
+    return !field ? TextRange() : field->IsFocused() ? field->selection.Get() : field->selection.GetSaved();
 }
 
 void TextFieldObject::set_alwaysShowSelection(bool on)
@@ -459,10 +459,10 @@ void TextFieldObject::set_alwaysShowSelection(bool on)
         return;
     if (!field->IsFocused()) {
         if (on) {
-            field->RestoreSelection();
+            field->selection.Restore();
         } else {
-            field->SaveSelection();
-            field->CollapseSelection();
+            field->selection.Save();
+            field->selection.Collapse();
         }
     }
     field->alwaysShowSelection = on;
@@ -475,12 +475,12 @@ void TextFieldObject::setSelection(int32_t beginIndex, int32_t endIndex)
     if (!field)
         return;
     const bool isShown = showsSelection();
-    const RichEdit::Selection before = field->GetSelection();
-    field->SetSelection(beginIndex, endIndex);
+    const TextRange before = field->selection.Get();
+    field->selection.Set(beginIndex, endIndex);
     if (!isShown) {
-        field->SaveSelection();
+        field->selection.Save();
         if (!host()->hasPlayerSwitch(0, kSelectionIsRemembered))
-            field->SetSelections(before, field->GetSavedSelection());
+            field->selection.SetBoth(before, field->selection.GetSaved());
     }
     looksChanged();
 }

@@ -76,8 +76,12 @@ public:
     void set_type(String* name);
     bool get_displayAsPassword() { return has(RichEdit::kPassword); }
     void set_displayAsPassword(bool on) { setFlags(RichEdit::kPassword, on); }
-    int32_t get_maxChars() { return get(&RichEdit::maxChars); }
-    void set_maxChars(int32_t count) { set(&RichEdit::maxChars, count); }
+    int32_t get_maxChars() { return edit() ? edit()->editing.maxChars : 0; }
+    void set_maxChars(int32_t count)
+    {
+        if (edit())
+            edit()->editing.maxChars = count;
+    }
     String* get_restrict();
     void set_restrict(String* pattern);
     bool get_multiline() { return has(RichEdit::kMultiline); }
@@ -166,7 +170,7 @@ private:
     void setText(String* text, bool isHtml);
     int keptLength(const String* text) const; // how much the field has of it already, at least
     RichEdit* editable() const;               // or FieldHasStyleSheet
-    RichEdit::Selection selection() const;    // that counts for scripts
+    TextRange selection() const;    // that counts for scripts
     bool showsSelection() const;
     void checkRange(int32_t& beginIndex, int32_t& endIndex) const; // OutOfRange
     RichEdit& checkLine(int32_t lineIndex) const;                  // likewise
