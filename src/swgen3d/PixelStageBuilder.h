@@ -162,6 +162,13 @@ private:
     void EmitFetchFloatTexels(VectorRegister& colour, AsmWords (&coordinates)[3], TextureLevel& level);
     void EmitFilterLevelFixedPoint(ColourRecord& colour, SampledPlace& place, int number);
     void EmitSmoothBytes(VectorRegister& colour, SampledPlace& place, int number);
+    struct TexelSquares;
+    void EmitSquarePlaces(TexelSquares& squares, SampledPlace& place, TextureLevel& level);
+    void EmitSquareWeights(TexelSquares& squares, TextureLevel& level);
+    void EmitSquareNumbers(TexelSquares& squares, TextureLevel& level);
+    void EmitLoadSquares(TexelSquares& squares, TextureLevel& level);
+    void EmitLoadTexelPairs(TexelSquares& squares, TextureLevel& level, bool areNeighbours);
+    void EmitMixSquares(VectorRegister& colour, TexelSquares& squares);
     void EmitFilterLevelFloat(VectorRegister& colour, SampledPlace& place, int number);
     void EmitFilterMipsFixedPoint(ColourRecord& colour, SampledPlace& place);
     void EmitFilterMipsFloat(VectorRegister& colour, SampledPlace& place);

@@ -74,19 +74,51 @@ void PixelStageBuilder::EmitFilterLevelFixedPoint(ColourRecord& colour, SampledP
     EmitCompleteChannels(colour, sampler);
 }
 
-// The commonest textures. In registers of eight words the lower half belongs to u or to the left
-// texels, the upper one to v or to the right texels.
+// The commonest textures are smooth ones of four bytes a texel. Each pixel sees a square of four texels.
+// In registers of eight words the lower half belongs to u or to the left texels, the upper one to v or to the right
+// ones.
+struct PixelStageBuilder::TexelSquares {
+    explicit TexelSquares(CodeAssembler* assembler)
+        : first(assembler)
+        , last(assembler)
+        , upperWeights(assembler)
+        , lowerWeights(assembler)
+        , upper(assembler)
+        , lower(assembler)
+        , distance(assembler)
+    {
+        for (AsmFloats* texels : { &evens[0], &evens[1], &odds[0], &odds[1] })
+            texels->SetAssembler(assembler);
+    }
+
+    AsmFloats first; // where the texels before the place and behind it lie, in 65536ths of the picture
+    AsmFloats last;
+    AsmFloats upperWeights;
+    AsmFloats lowerWeights;
+    AsmFloats upper; // the numbers of the left texels
+    AsmFloats lower;
+    AsmFloats distance; // how many texels on the right ones lie
+    AsmFloats evens[2]; // pixels 0 and 2 of each row of texels
+    AsmFloats odds[2];
+};
+
 void PixelStageBuilder::EmitSmoothBytes(VectorRegister& colour, SampledPlace& place, int number)
 {
-    using Level = TextureLevelRecord;
-
-    const bool isWrapped = place.sampler.AddressModeOf(0) == AddressMode::kWrap;
     TextureLevel level(this, place.sampler);
     EmitLevelAddress(level, place, number);
+    TexelSquares squares(this);
+    EmitSquarePlaces(squares, place, level);
+    EmitSquareWeights(squares, level);
+    EmitSquareNumbers(squares, level);
+    EmitLoadSquares(squares, level);
+    EmitMixSquares(colour, squares);
+}
 
-    // Where the texels before the place and behind it lie.
-    AsmFloats first(this);
-    AsmFloats last(this);
+void PixelStageBuilder::EmitSquarePlaces(TexelSquares& squares, SampledPlace& place, TextureLevel& level)
+{
+    const bool isWrapped = place.sampler.AddressModeOf(0) == AddressMode::kWrap;
+    AsmFloats& first = squares.first;
+    AsmFloats& last = squares.last;
     for (int axis = 0; axis < 2; axis++) {
         AsmFloats& t = axis ? last : first;
         movaps(t, place.coordinates[axis]);
@@ -103,7 +135,7 @@ void PixelStageBuilder::EmitSmoothBytes(VectorRegister& colour, SampledPlace& pl
     if (!isWrapped)
         paddw(first, LanesOf<0x80008000>());
     movaps(last, first);
-    const Mem128 halfTexel = level.Field<Mem128>(offsetof(Level, halfTexel));
+    const Mem128 halfTexel = level.Field<Mem128>(offsetof(TextureLevelRecord, halfTexel));
     if (isWrapped) {
         psubw(first, halfTexel);
         paddw(last, halfTexel);
@@ -111,14 +143,16 @@ void PixelStageBuilder::EmitSmoothBytes(VectorRegister& colour, SampledPlace& pl
         psubusw(first, halfTexel);
         paddusw(last, halfTexel);
     }
+}
 
-    // How far the place lies between their middles gives the weights of both rows.
-    AsmFloats upperWeights(this);
-    AsmFloats lowerWeights(this);
+// They follow from how far the place lies between the middles of its texels.
+void PixelStageBuilder::EmitSquareWeights(TexelSquares& squares, TextureLevel& level)
+{
+    AsmFloats& upperWeights = squares.upperWeights;
+    AsmFloats& lowerWeights = squares.lowerWeights;
     AsmFloats acrossWeights(this);
-    const Mem128 size = level.Field<Mem128>(offsetof(Level, size));
-    movaps(lowerWeights, first);
-    pmullw(lowerWeights, size);
+    movaps(lowerWeights, squares.first);
+    pmullw(lowerWeights, level.Field<Mem128>(offsetof(TextureLevelRecord, size)));
     movaps(upperWeights, lowerWeights);
     pxor(upperWeights, LanesOf<kAllOnes>());
     movaps(acrossWeights, upperWeights);
@@ -127,93 +161,99 @@ void PixelStageBuilder::EmitSmoothBytes(VectorRegister& colour, SampledPlace& pl
         punpckhqdq(*weights, *weights);
         pmulhuw(*weights, acrossWeights);
     }
+}
 
-    // The numbers of the left texels, and how many texels on the right ones lie.
-    AsmFloats upper(this);
-    AsmFloats lower(this);
-    AsmFloats distance(this);
-    AsmInt isNext(this);
+// Uses up the places.
+void PixelStageBuilder::EmitSquareNumbers(TexelSquares& squares, TextureLevel& level)
+{
+    AsmFloats& first = squares.first;
+    AsmFloats& last = squares.last;
+    const Mem128 size = level.Field<Mem128>(offsetof(TextureLevelRecord, size));
     pmulhuw(first, size);
     pmulhuw(last, size);
-    movaps(upper, first);
-    movaps(lower, first);
-    movaps(distance, last);
-    psubw(distance, first);
+    movaps(squares.upper, first);
+    movaps(squares.lower, first);
+    movaps(squares.distance, last);
+    psubw(squares.distance, first);
     psrldq(first, 8);
     psrldq(last, 8);
-    punpcklwd(upper, first);
-    punpcklwd(lower, last);
-    pmaddwd(upper, level.Field<Mem128>(offsetof(Level, rowStep)));
-    pmaddwd(lower, level.Field<Mem128>(offsetof(Level, rowStep)));
-    movaps(first, distance);
-    pcmpeqw(first, LanesOf<0x10001>());
-    pmovmskb(isNext, first);
-    and_(isNext, 0xff);
+    punpcklwd(squares.upper, first);
+    punpcklwd(squares.lower, last);
+    pmaddwd(squares.upper, level.Field<Mem128>(offsetof(TextureLevelRecord, rowStep)));
+    pmaddwd(squares.lower, level.Field<Mem128>(offsetof(TextureLevelRecord, rowStep)));
     first.Free();
     last.Free();
-    acrossWeights.Free();
+}
 
-    // Where both lie side by side, which is nearly everywhere, they are loaded together.
-    AsmFloats evens[2]; // pixels 0 and 2 of each row of texels
-    AsmFloats odds[2];
-    const auto load = [&](bool areNeighbours) {
-        for (int row = 0; row < 2; row++) {
-            AsmFloats pairs[4];
-            for (int i = 0; i < 4; i++) {
-                AsmInt texel(this);
-                pairs[i].SetAssembler(this);
-                mov(texel, LaneOf(row ? lower : upper, i));
-                if (areNeighbours) {
-                    movq(pairs[i], Mem64(level.bases[0] + texel * 4));
-                    continue;
-                }
-                AsmFloats right(this);
-                movd(pairs[i], Mem32(level.bases[0] + texel * 4));
-                add(texel, LaneOf(distance, i));
-                movd(right, Mem32(level.bases[0] + texel * 4));
-                punpckldq(pairs[i], right);
-            }
-            punpcklbw(pairs[0], pairs[2]);
-            punpcklbw(pairs[1], pairs[3]);
-            movaps(evens[row], pairs[0]);
-            movaps(odds[row], pairs[1]);
-        }
-    };
-    for (int row = 0; row < 2; row++) {
-        evens[row].SetAssembler(this);
-        odds[row].SetAssembler(this);
+// Where left and right texels lie side by side, which is nearly everywhere, they are loaded together.
+void PixelStageBuilder::EmitLoadSquares(TexelSquares& squares, TextureLevel& level)
+{
+    AsmInt isNext(this);
+    {
+        AsmFloats areNext(this);
+        movaps(areNext, squares.distance);
+        pcmpeqw(areNext, LanesOf<0x10001>());
+        pmovmskb(isNext, areNext);
+        and_(isNext, 0xff);
     }
     Hold(isNext);
     Hold(level.bases[0]);
-    {
-        RegisterSnapshot before(this);
-        SaveRegisters(before);
-        cmp(isNext, 0xff);
-        jne(AsmLabel { "apart" });
-        load(true);
-        RegisterSnapshot loaded(this);
-        SaveRegisters(loaded);
-        jmp(AsmLabel { "loaded" });
-        ResumeRegisters(before);
-        DefineLabel("apart");
-        punpcklwd(distance, distance);
-        psrad(distance, 16);
-        load(false);
-        RestoreRegisters(loaded);
-        DefineLabel("loaded");
-    }
+    RegisterSnapshot before(this);
+    SaveRegisters(before);
+    cmp(isNext, 0xff);
+    jne(AsmLabel { "apart" });
+    EmitLoadTexelPairs(squares, level, true);
+    RegisterSnapshot loaded(this);
+    SaveRegisters(loaded);
+    jmp(AsmLabel { "loaded" });
+    ResumeRegisters(before);
+    DefineLabel("apart");
+    punpcklwd(squares.distance, squares.distance);
+    psrad(squares.distance, 16);
+    EmitLoadTexelPairs(squares, level, false);
+    RestoreRegisters(loaded);
+    DefineLabel("loaded");
+}
 
-    AsmFloats redAlpha(this);
-    AsmFloats& blueGreen = evens[0];
+void PixelStageBuilder::EmitLoadTexelPairs(TexelSquares& squares, TextureLevel& level, bool areNeighbours)
+{
     for (int row = 0; row < 2; row++) {
-        AsmFloats& weights = row ? lowerWeights : upperWeights;
+        AsmFloats pairs[4];
+        for (int i = 0; i < 4; i++) {
+            AsmInt texel(this);
+            pairs[i].SetAssembler(this);
+            mov(texel, LaneOf(row ? squares.lower : squares.upper, i));
+            if (areNeighbours) {
+                movq(pairs[i], Mem64(level.bases[0] + texel * 4));
+                continue;
+            }
+            AsmFloats right(this);
+            movd(pairs[i], Mem32(level.bases[0] + texel * 4));
+            add(texel, LaneOf(squares.distance, i));
+            movd(right, Mem32(level.bases[0] + texel * 4));
+            punpckldq(pairs[i], right);
+        }
+        punpcklbw(pairs[0], pairs[2]);
+        punpcklbw(pairs[1], pairs[3]);
+        movaps(squares.evens[row], pairs[0]);
+        movaps(squares.odds[row], pairs[1]);
+    }
+}
+
+void PixelStageBuilder::EmitMixSquares(VectorRegister& colour, TexelSquares& squares)
+{
+    AsmFloats redAlpha(this);
+    AsmFloats& blueGreen = squares.evens[0];
+    for (int row = 0; row < 2; row++) {
+        AsmFloats& weights = row ? squares.lowerWeights : squares.upperWeights;
+        AsmFloats& left = squares.evens[row];
         AsmFloats right(this);
-        movaps(right, evens[row]);
-        punpckhbw(right, odds[row]);
-        punpcklbw(evens[row], odds[row]); // blue of all four pixels, then green, red and alpha
-        odds[row].Free();
+        movaps(right, left);
+        punpckhbw(right, squares.odds[row]);
+        punpcklbw(left, squares.odds[row]); // blue of all four pixels, then green, red and alpha
+        squares.odds[row].Free();
         for (int side = 0; side < 2; side++) {
-            AsmFloats& texels = side ? right : evens[row];
+            AsmFloats& texels = side ? right : left;
             AsmFloats weight(this);
             AsmFloats high(this);
             pshufd(weight, weights, side ? 0xee : 0x44);
