@@ -86,7 +86,7 @@ target_precompile_headers(common_headers PRIVATE
   <algorithm> <atomic> <bit> <cmath> <cstdint> <cstdlib> <cstring> <functional> <iterator> <memory>
   <string> <string_view> <utility> <vector>)
 
-# A floor is an interface library; whoever stands on it may use all of its
+# A floor is an interface library; a target that stands on it may use all of its
 # libraries, its neighbours and what lies below. Which folders exist is found
 # out, so a new folder needs no line anywhere else.
 foreach(floor RANGE 1 7)
@@ -169,7 +169,7 @@ function(house_link_floors)
   set(all_scripts)
   foreach(floor RANGE 1 7)
     get_property(libraries GLOBAL PROPERTY HOUSE_FLOOR_${floor})
-    # Scripts compiled for a floor: those who stand on it may include their headers.
+    # Scripts compiled for a floor: targets that stand on it may include their headers.
     get_property(scripts GLOBAL PROPERTY HOUSE_SCRIPTS_${floor})
     list(APPEND all_scripts ${scripts})
     foreach(library ${libraries})
