@@ -51,25 +51,36 @@ void HoldToScreen(const Desktop& desktop, APPBARDATA& data)
     }
 }
 
+// Window managers count from the edge of the whole screen. So a bar at an edge where another monitor begins keeps
+// nothing free: all of that monitor would be, too.
 RECT StrutOf(const Desktop& desktop, const APPBARDATA& data)
 {
     const RECT all = desktop.screens.Everything();
     RECT strut = {};
+    RECT kept = data.rc;
     switch (data.uEdge) {
     case ABE_LEFT:
         strut.left = data.rc.right - all.left;
+        kept.left = all.left;
         break;
     case ABE_RIGHT:
         strut.right = all.right - data.rc.left;
+        kept.right = all.right;
         break;
     case ABE_TOP:
         strut.top = data.rc.bottom - all.top;
+        kept.top = all.top;
         break;
     case ABE_BOTTOM:
         strut.bottom = all.bottom - data.rc.top;
+        kept.bottom = all.bottom;
         break;
     }
-    return strut;
+    const Monitor& own = desktop.screens.Nearest(data.rc);
+    const bool reachesAnother = std::ranges::any_of(desktop.screens.monitors, [&](const Monitor& monitor) {
+        return monitor.handle != own.handle && !IsEmpty(Intersection(monitor.rect, kept));
+    });
+    return reachesAnother ? RECT {} : strut;
 }
 
 void SetStrut(DesktopWindow& window, const RECT& strut)

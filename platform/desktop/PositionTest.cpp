@@ -135,6 +135,28 @@ TEST_F(PositionTest, MonitorsAndBars)
     EXPECT_FALSE(SHAppBarMessage(ABM_NEW, &bar));
     EXPECT_TRUE(SHAppBarMessage(ABM_SETPOS, &bar));
     EXPECT_EQ(TextOf(bar.rc), "1100 0 1280 800");
+    const auto strut = [] { return TextOf(TakeDisplayUpdate().windows[0].strut); };
+    EXPECT_EQ(strut(), "0 0 0 0") << "nothing on the monitor beside it";
+    bar.rc = { 3000, 0, 3200, 1080 };
+    EXPECT_TRUE(SHAppBarMessage(ABM_SETPOS, &bar));
+    EXPECT_EQ(strut(), "0 0 200 0");
+}
+
+TEST_F(PositionTest, DialogsOpenWhereTheUserWorks)
+{
+    m_desktop.SetMonitors({ { sizeof(MONITORINFO), { 1280, 0, 3200, 1080 }, { 1280, 0, 3200, 1040 }, 0 },
+        { sizeof(MONITORINFO), { 0, 0, 1280, 800 }, { 0, 0, 1280, 800 }, 0 } });
+    const HWND left = MakeShown(u"l", WS_OVERLAPPEDWINDOW, nullptr, { 100, 100, 400, 300 });
+    const HWND right = MakeShown(u"r", WS_OVERLAPPEDWINDOW, nullptr, { 1400, 100, 1700, 300 });
+    SetForegroundWindow(left);
+    EXPECT_EQ(TextOf(WorkAreaFor(nullptr)), "0 0 1280 800");
+    EXPECT_EQ(TextOf(WorkAreaFor(right)), "1280 0 3200 1040") << "with its owner";
+    SetForegroundWindow(right);
+    EXPECT_EQ(TextOf(WorkAreaFor(nullptr)), "1280 0 3200 1040");
+    m_desktop.Activate(nullptr);
+    m_desktop.MoveTo(20, 20);
+    m_desktop.Pump();
+    EXPECT_EQ(TextOf(WorkAreaFor(nullptr)), "0 0 1280 800") << "only the mouse tells";
 }
 
 // The window manager may leave a strip of it on the monitor that is left.

@@ -97,6 +97,20 @@ const Monitor& ScreenFacts::Nearest(const RECT& rect) const
         monitors, {}, [&](const Monitor& monitor) { return DistanceTo(monitor.rect, rect); });
 }
 
+RECT WorkAreaFor(HWND owner)
+{
+    const HWND front = owner ? owner : GetForegroundWindow();
+    WaitForScreens();
+    DesktopAccess desktop;
+    const POINT& mouse = desktop->cursorPoint;
+    RECT place = { mouse.x, mouse.y, mouse.x + 1, mouse.y + 1 };
+    if (DesktopWindow* const found = desktop->Known(front)) {
+        const DesktopWindow& top = TopLevelOf(*found);
+        place = top.style & WS_MINIMIZE ? top.normalRect : top.rect;
+    }
+    return desktop->screens.Nearest(place).work;
+}
+
 HMONITOR WINAPI MonitorFromWindow(HWND window, DWORD flags)
 {
     WaitForScreens();

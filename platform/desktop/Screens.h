@@ -33,3 +33,7 @@ struct ScreenFacts {
     // That one, else the nearest.
     const Monitor& Nearest(const RECT& rect) const;
 };
+
+// Where a dialog opens: the work area that its owner lies on. Without an owner that is where the user works: at the
+// window in front, whosever that is, else at the mouse.
+RECT WorkAreaFor(HWND owner);

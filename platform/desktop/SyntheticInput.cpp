@@ -118,9 +118,13 @@ static POINT PointOf(const MOUSEINPUT& input, POINT from)
     constexpr int64_t kWhole = 65535;
     if (!(input.dwFlags & MOUSEEVENTF_ABSOLUTE))
         return { from.x + input.dx, from.y + input.dy };
-    const int64_t width = GetSystemMetrics(SM_CXSCREEN);
-    const int64_t height = GetSystemMetrics(SM_CYSCREEN);
-    return { LONG((input.dx * width + kWhole / 2) / kWhole), LONG((input.dy * height + kWhole / 2) / kWhole) };
+    WaitForScreens();
+    DesktopAccess desktop;
+    const RECT& screen = desktop->screens.Primary().rect;
+    const int64_t width = screen.right - screen.left;
+    const int64_t height = screen.bottom - screen.top;
+    return { screen.left + LONG((input.dx * width + kWhole / 2) / kWhole),
+        screen.top + LONG((input.dy * height + kWhole / 2) / kWhole) };
 }
 
 static void SendMouse(const MOUSEINPUT& input)
