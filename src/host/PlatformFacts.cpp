@@ -99,12 +99,14 @@ void WinPlayer::SynthesizeMouse(int kind, int x, int y, int lines)
     if (kind < 1 || kind >= int(std::size(kEvents)) || !ClientToScreen(StageWindow(), &point)
         || !GetMonitorRect(StageWindow(), monitor) || !PtInRect(&monitor, point))
         return;
+    if (kEvents[kind] == MOUSEEVENTF_MOVE) { // on any monitor; input reaches the main one alone
+        SetCursorPos(int(point.x), int(point.y));
+        return;
+    }
     INPUT input = {};
     input.type = INPUT_MOUSE;
-    input.mi.dx = point.x * 65535 / (monitor.right - monitor.left);
-    input.mi.dy = point.y * 65535 / (monitor.bottom - monitor.top);
     input.mi.mouseData = DWORD(lines * kNotch);
-    input.mi.dwFlags = MOUSEEVENTF_ABSOLUTE | kEvents[kind];
+    input.mi.dwFlags = kEvents[kind];
     SendInput(1, &input, sizeof input);
 }
 

@@ -1,6 +1,7 @@
 // A window at the left or right edge of the screen, where other windows leave it room.
 
 #include "host/NativeWindowHost.h"
+#include "host/WinStageWindow.h"
 #include "host/runtime/PlayerTrace.h"
 
 #include <algorithm>
@@ -68,13 +69,17 @@ void NativeWindowHost::Reposition(HWND insertAfter, UINT flags)
 
 void NativeWindowHost::NegotiateBar()
 {
-    const int screenWidth = GetSystemMetrics(SM_CXSCREEN);
-    const int screenHeight = GetSystemMetrics(SM_CYSCREEN);
-    const int width = screenWidth * m_dockPercent / 100;
+    RECT place = {};
+    GetMonitorRect(nullptr, place); // the main one
+    const int width = int(place.right - place.left) * m_dockPercent / 100;
     const bool right = m_displayState == kDockedRight;
+    if (right)
+        place.left = place.right - width;
+    else
+        place.right = place.left + width;
     APPBARDATA data = BarData(m_window);
     data.uEdge = right ? ABE_RIGHT : ABE_LEFT;
-    data.rc = { right ? screenWidth - width : 0, 0, right ? screenWidth : width, screenHeight };
+    data.rc = place;
     SHAppBarMessage(ABM_QUERYPOS, &data);
     SHAppBarMessage(ABM_SETPOS, &data);
     m_barRect = data.rc;
