@@ -86,13 +86,13 @@ int MenuAnswers::Answer(int mode, const std::u16string& payload) const
     std::string program;
     bool isShared = false;
     if (mode == spanhook::kWindows && payload.size() == 2) {
-        int32_t target;
-        memcpy(&target, payload.data(), sizeof target);
+        uint32_t handle;
+        memcpy(&handle, payload.data(), sizeof handle);
+        const HWND window = reinterpret_cast<HWND>(uintptr_t(handle));
         DWORD processId = 0;
-        GetWindowThreadProcessId(WindowOf(target), &processId);
+        GetWindowThreadProcessId(window, &processId);
         program = GetProcessImageInfo(processId).name;
-        isShared = std::find(selection.windows.begin(), selection.windows.end(), WindowOf(target))
-            != selection.windows.end();
+        isShared = std::find(selection.windows.begin(), selection.windows.end(), window) != selection.windows.end();
     } else if (mode == spanhook::kApplications) {
         program = ToUtf8Text(payload);
         isShared = std::find(selection.applications.begin(), selection.applications.end(), program)

@@ -159,7 +159,7 @@ TEST_P(RepaintedParts, LookLikeAWholePicture)
     BusyProgram program;
     ShareSelection selection;
     selection.mode = GetParam();
-    selection.screen = kPrimaryScreen;
+    selection.monitor = ListMonitors()[0].handle;
     HWND shared = nullptr;
     ASSERT_TRUE(WaitUntil([&] { return (shared = FindShared()) != nullptr; }));
     selection.windows = { shared };
@@ -192,7 +192,7 @@ TEST_F(SharedScreen, KeepsTheCursorBetweenTwoChanges)
 {
     ShareSelection selection;
     selection.mode = kShareDesktop;
-    selection.screen = kPrimaryScreen;
+    selection.monitor = ListMonitors()[0].handle;
     ShareRules rules;
     SharedWindows windows(rules);
     windows.Select(selection);

@@ -36,10 +36,10 @@ std::vector<CaptureFormat> ListScreenFormats(const CaptureRequest& request)
 {
     constexpr int kUsualRate = 10;
     std::vector<CaptureFormat> formats;
-    for (const RECT& monitor : ListMonitors()) {
+    for (const ShareMonitor& monitor : ListMonitors()) {
         CaptureFormat format {};
-        format.width = monitor.right - monitor.left;
-        format.height = monitor.bottom - monitor.top;
+        format.width = monitor.rect.right - monitor.rect.left;
+        format.height = monitor.rect.bottom - monitor.rect.top;
         format.framesPerSecond = request.framesPerSecond > 0 ? request.framesPerSecond : kUsualRate;
         formats.push_back(format);
     }

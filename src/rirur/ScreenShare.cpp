@@ -302,19 +302,21 @@ void ScreenShare::FollowMark()
         return;
     const ShareSelection selection = m_windows.Selection();
     const RECT now = CaptureRectOf(selection);
-    if (!EqualRect(&m_marker->Area(), &now))
+    if (!IsRectEmpty(&now) && !EqualRect(&m_marker->Area(), &now))
         Mark(selection);
 }
 
 void ScreenShare::Begin()
 {
+    const std::vector<SharedWindows::Entry> seen = m_windows.Look();
+    m_windows.FollowMonitor(seen);
     const ShareSelection selection = m_windows.Selection();
-    if (selection.IsEmpty()) {
+    if (!m_windows.HasAnyLeft()) {
         EndByUser();
         return;
     }
     m_wantsPause = false;
-    MakeRoom(selection);
+    MakeRoom(selection, seen);
     ShowShared(selection);
     m_tray.Show(selection.mode == kShareDesktop); // whatever scripts want: here one stops it
     if (IsMarkerDialogEnabled())
@@ -350,20 +352,26 @@ void ScreenShare::EndByUser()
 }
 
 // The meeting leaves what is shared, unless it is part of that or hardly covers any of it.
-void ScreenShare::MakeRoom(const ShareSelection& selection)
+void ScreenShare::MakeRoom(const ShareSelection& selection, const std::vector<SharedWindows::Entry>& seen)
 {
-    constexpr int64_t kMostCovered = 4; // a part of its own size
+    constexpr int64_t kMostCovered = 4; // a part of the smaller one
     const HWND player = m_findPlayerWindow();
     RECT rect;
     if (!options.minimizeWhenSharing || !player || IsIconic(player) || !GetWindowRect(player, &rect))
         return;
-    const std::vector<SharedWindows::Entry> seen = m_windows.Look();
-    if (std::ranges::any_of(seen, [=](const auto& each) { return each.window == player && each.isShared; }))
-        return;
-    const RECT covered = Intersect(rect, CaptureRectOf(selection));
-    const auto size
-        = [](const RECT& each) { return int64_t(each.right - each.left) * int64_t(each.bottom - each.top); };
-    if (size(covered) * kMostCovered > size(rect))
+    std::vector<RECT> shared;
+    for (const SharedWindows::Entry& entry : seen) {
+        if (entry.isShared && entry.window == player)
+            return;
+        if (entry.isShared)
+            shared.push_back(entry.rect);
+    }
+    if (selection.mode != kShareWindows && selection.mode != kShareApplications)
+        shared = { CaptureRectOf(selection) };
+    const auto isCovered = [&](const RECT& part) {
+        return SizeOf(Intersect(rect, part)) * kMostCovered > std::min(SizeOf(rect), SizeOf(part));
+    };
+    if (std::ranges::any_of(shared, isCovered))
         ShowWindow(player, SW_SHOWMINIMIZED);
 }
 
@@ -433,13 +441,15 @@ void ScreenShare::SetPaused(bool isPaused)
     SetState(wanted);
 }
 
-void ScreenShare::SelectMonitor(int32_t screen)
+void ScreenShare::SelectMonitor(HMONITOR monitor)
 {
     ShareSelection selection = m_windows.Selection();
     if (selection.mode != kShareDesktop || selection.IsEmpty())
         return;
-    selection.screen = screen;
-    m_windows.Select(std::move(selection));
+    selection.monitor = monitor;
+    const RECT part = CaptureRectOf(selection);
+    if (!IsRectEmpty(&part)) // it may have gone while the menu was open
+        m_windows.Select(std::move(selection));
 }
 
 ScreenShareFacts ScreenShare::Facts()
@@ -450,7 +460,9 @@ ScreenShareFacts ScreenShare::Facts()
     facts.mode = selection.mode;
     facts.isWholeScreen = true;
     facts.windowCount = int(selection.windows.size());
-    facts.screen = selection.screen == kSecondMonitor ? 2 : 1;
+    const std::vector<ShareMonitor> monitors = ListMonitors();
+    const auto shared = std::ranges::find(monitors, selection.monitor, &ShareMonitor::handle);
+    facts.screen = shared == monitors.end() ? 1 : int(shared - monitors.begin()) + 1;
     if (m_source) {
         facts.width = m_source->CapturedWidth();
         facts.height = m_source->CapturedHeight();

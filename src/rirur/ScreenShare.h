@@ -38,9 +38,9 @@ public:
     void PauseSoon(); // once viewers have the latest picture
     void Resume() { SetPaused(false); }
     void ChooseAnew() { m_wantsChoice = true; }
-    void TakeControlBack();             // until he lets somebody in again
-    bool IsControlOpen() const;         // somebody else may work on the screen now
-    void SelectMonitor(int32_t screen); // of a shared desktop
+    void TakeControlBack();               // until he lets somebody in again
+    bool IsControlOpen() const;           // somebody else may work on the screen now
+    void SelectMonitor(HMONITOR monitor); // of a shared desktop
     void ShowPlayer();
     void AskForHelp() { m_wantsHelp = true; }
     bool HasHelp() const; // a server tells about it
@@ -86,7 +86,7 @@ private:
     void FollowMark();
     void Begin();
     void End();
-    void MakeRoom(const ShareSelection& selection);
+    void MakeRoom(const ShareSelection& selection, const std::vector<SharedWindows::Entry>& seen);
     void Mark(const ShareSelection& selection);
     void ShowShared(const ShareSelection& selection);
     void LeaveFullScreen();

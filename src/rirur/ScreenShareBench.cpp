@@ -64,7 +64,7 @@ void ShareScreen(benchmark::State& state, bool isStill)
     SharedWindows windows(rules);
     ShareSelection selection;
     selection.mode = kShareDesktop;
-    selection.screen = kPrimaryScreen;
+    selection.monitor = ListMonitors()[0].handle;
     windows.Select(selection);
     SharedPicture picture;
     ScreenTiles tiles;

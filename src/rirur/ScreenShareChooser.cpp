@@ -99,6 +99,10 @@ BOOL ScreenShareChooser::Handle(UINT message, WPARAM wParam, LPARAM lParam)
     case WM_TIMER:
         RefreshNext();
         return TRUE;
+    case WM_DISPLAYCHANGE:
+        if (m_mode == kShareDesktop)
+            Rebuild();
+        return FALSE;
     case CustomFlatTabCtrl::kChanged:
         m_mode = Modes()[wParam];
         Rebuild();

@@ -72,45 +72,44 @@ void ShareDialog::Offer(int mode, bool withBlocked)
 {
     m_mode = mode;
     m_candidates.clear();
-    m_lists.RefreshShareLists(m_dialog, !m_options.simplifiedSharing, withBlocked);
+    if (mode == kShareDesktop) {
+        for (const ShareMonitor& monitor : ListMonitors())
+            m_candidates.push_back({ .title = monitor.name, .monitor = monitor.handle, .part = monitor.rect });
+        return;
+    }
+    m_lists.RefreshShareLists(m_dialog, withBlocked);
     if (mode == kShareApplications) {
         for (const ShareAppEntry& app : m_lists.apps)
-            m_candidates.push_back({ app.name + " (" + app.moduleName + ")", TargetOf(app.mainWindow), app.moduleName,
-                app.mainWindow, {}, app.icon, app.windowCount, app.isBlocked });
+            m_candidates.push_back({ .title = app.name + " (" + app.moduleName + ")",
+                .program = app.moduleName,
+                .window = app.mainWindow,
+                .icon = app.icon,
+                .windowCount = app.windowCount,
+                .isBlocked = app.isBlocked });
         return;
     }
-    if (mode == kShareWindows) {
-        for (const ShareWindowEntry& window : m_lists.windows)
-            m_candidates.push_back(
-                { window.title, window.target, {}, WindowOf(window.target), {}, window.icon, 1, window.isBlocked });
-        return;
-    }
-    const std::vector<RECT> monitors = ListMonitors();
-    for (size_t i = 0; i < m_lists.screens.size() && i < monitors.size(); i++) {
-        std::string title = m_lists.screens[i].title;
-        std::erase(title, '&');
-        m_candidates.push_back({ title, m_lists.screens[i].target, {}, nullptr, monitors[i] });
-    }
+    for (const ShareWindowEntry& window : m_lists.windows)
+        m_candidates.push_back(
+            { .title = window.title, .window = window.window, .icon = window.icon, .isBlocked = window.isBlocked });
 }
 
 bool ShareDialog::Commit(const std::vector<const ShareCandidate*>& chosen)
 {
     ShareSelection selection;
     selection.mode = m_mode;
-    selection.screen = kPrimaryScreen;
     for (const ShareCandidate* const each : chosen) {
         if (m_mode == kShareWindows) {
-            selection.windows.push_back(WindowOf(each->target));
+            selection.windows.push_back(each->window);
         } else if (m_mode == kShareApplications) {
             selection.applications.push_back(each->program);
-        } else if (each->target != kNoTarget) {
-            selection.screen = each->target;
+        } else if (each->monitor) {
+            selection.monitor = each->monitor;
         } else {
             const std::optional<RECT> area = SelectAreaBehind(m_dialog);
             if (!area)
                 return false;
             selection.mode = kShareArea;
-            selection.area = *area;
+            selection.SetArea(*area);
         }
     }
     m_rules.Guard(selection, m_options.secureDesktopSharing);

@@ -9,9 +9,9 @@ struct DialogResource;
 // One thing that can be shared.
 struct ShareCandidate {
     std::string title;
-    int32_t target = kNoTarget; // a window or a screen; kNoTarget: a part of the desktop that the user draws
     std::string program;        // of an application: its file
     HWND window = nullptr;      // that it looks like; null: a part of the screen
+    HMONITOR monitor = nullptr; // of the desktop; null: the user draws a part of it
     RECT part {};
     HICON icon = nullptr;
     int windowCount = 1;

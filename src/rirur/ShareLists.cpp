@@ -14,24 +14,18 @@ void ShareLists::Clear()
         if (app.icon)
             DestroyIcon(app.icon);
     }
-    screens.clear();
     windows.clear();
     apps.clear();
 }
 
-void ShareLists::RefreshShareLists(HWND skipWindow, bool withWindows, bool withBlocked)
+void ShareLists::RefreshShareLists(HWND skipWindow, bool withBlocked)
 {
     Clear();
     m_skipWindow = skipWindow;
     m_withBlocked = withBlocked;
-    if (withWindows)
-        EnumWindows(OnWindow, reinterpret_cast<LPARAM>(this));
+    EnumWindows(OnWindow, reinterpret_cast<LPARAM>(this));
     std::reverse(windows.begin(), windows.end());
     std::reverse(apps.begin(), apps.end());
-    if (ListMonitors().size() < 2)
-        screens = { { "&Desktop", kPrimaryScreen } };
-    else
-        screens = { { "First Monitor", kFirstMonitor }, { "Second Monitor", kSecondMonitor } };
 }
 
 BOOL CALLBACK ShareLists::OnWindow(HWND window, LPARAM lists)
@@ -104,5 +98,5 @@ void ShareLists::AddShareWindow(HWND window)
         app->isBlocked = !isListable;
         app->icon = ExtractAssociatedIconW(GetModuleHandleW(nullptr), image.path.data(), &index);
     }
-    windows.push_back({ title, TargetOf(window), false, !isListable, app->icon });
+    windows.push_back({ title, window, !isListable, app->icon });
 }

@@ -4,12 +4,11 @@
 
 class ShareRules;
 
-// What the picker offers.
+// The programs and windows that the picker offers.
 
 struct ShareWindowEntry {
     std::string title; // UTF-8
-    int32_t target;
-    bool isSelected = false;
+    HWND window;
     bool isBlocked = false; // by the lists of programs
     HICON icon = nullptr;
 };
@@ -20,7 +19,6 @@ struct ShareAppEntry {
     uint32_t processId;
     std::string moduleName; // its file's, in lower case
     int windowCount = 1;
-    bool isSelected = false;
     bool isBlocked = false;
     HICON icon = nullptr;
 };
@@ -35,12 +33,10 @@ public:
     ShareLists(const ShareLists&) = delete;
     ShareLists& operator=(const ShareLists&) = delete;
 
-    // Asks for everything anew. Without withWindows only the desktop is offered. Blocked entries
-    // are listed only where the picker can show that they are.
-    void RefreshShareLists(HWND skipWindow, bool withWindows, bool withBlocked);
+    // Asks for everything anew. Blocked entries are listed only where the picker can show that they are.
+    void RefreshShareLists(HWND skipWindow, bool withBlocked);
     void Clear();
 
-    std::vector<ShareWindowEntry> screens; // the desktop, or two monitors
     std::vector<ShareWindowEntry> windows; // the lowest first
     std::vector<ShareAppEntry> apps;
 

@@ -1,6 +1,7 @@
 #include "rirur/ShareMarker.h"
 
 #include "rirur/OwnWindow.h"
+#include "rirur/ShareTargets.h"
 
 #include "windows.h"
 
@@ -37,12 +38,15 @@ ShareMarker::~ShareMarker()
 
 void ShareMarker::Place()
 {
-    // Around a whole screen it lies inside, where it can be seen.
-    const int left = GetSystemMetrics(SM_XVIRTUALSCREEN) + kWidth;
-    const int top = GetSystemMetrics(SM_YVIRTUALSCREEN) + kWidth;
-    const RECT in = { std::max<LONG>(m_area.left, left), std::max<LONG>(m_area.top, top),
-        std::min<LONG>(m_area.right, left + GetSystemMetrics(SM_CXVIRTUALSCREEN) - 2 * kWidth),
-        std::min<LONG>(m_area.bottom, top + GetSystemMetrics(SM_CYVIRTUALSCREEN) - 2 * kWidth) };
+    // Around a whole monitor it lies inside, where it can be seen.
+    RECT room = {};
+    for (const ShareMonitor& monitor : ListMonitors()) {
+        const RECT shown = Intersect(monitor.rect, m_area);
+        if (!IsRectEmpty(&shown))
+            UnionRect(&room, &room, &monitor.rect);
+    }
+    InflateRect(&room, -kWidth, -kWidth);
+    const RECT in = Intersect(m_area, room);
     const RECT places[] = { { in.left - kWidth, in.top - kWidth, in.right + kWidth, in.top },
         { in.left - kWidth, in.bottom, in.right + kWidth, in.bottom + kWidth },
         { in.left - kWidth, in.top, in.left, in.bottom }, { in.right, in.top, in.right + kWidth, in.bottom } };
@@ -53,9 +57,10 @@ void ShareMarker::Place()
     }
 }
 
-// It stays on the screen as a whole.
+// It stays on the screen as a whole, and some of it on a monitor.
 void ShareMarker::DragTo(POINT cursor)
 {
+    const RECT before = m_area;
     const int width = m_area.right - m_area.left;
     const int height = m_area.bottom - m_area.top;
     const int left = GetSystemMetrics(SM_XVIRTUALSCREEN);
@@ -66,6 +71,8 @@ void ShareMarker::DragTo(POINT cursor)
     m_area.top = std::clamp(int(cursor.y - m_grip.y), top, bottom);
     m_area.right = m_area.left + width;
     m_area.bottom = m_area.top + height;
+    if (!MonitorOf({ m_area }))
+        m_area = before;
     Place();
     m_onMove(m_area);
 }

@@ -13,9 +13,8 @@ enum Command : int {
     kStopSharing = 20090,
     kChooseWindow = 20091,
     kStopControl = 20112,
-    kFirstScreen = 20113,
-    kSecondScreen = 20114,
     kPauseOrResume = 20115,
+    kFirstMonitor = 20200, // and one for each of the others
 };
 
 void AddItem(HMENU menu, const std::u16string& text, int id, bool isEnabled, bool isChecked = false)
@@ -48,12 +47,12 @@ void AddPopup(HMENU menu, const char16_t* text, HMENU popup)
     InsertMenuItemW(menu, UINT(GetMenuItemCount(menu)), TRUE, &item);
 }
 
-void AddScreens(HMENU menu, int shared)
+void AddMonitors(HMENU menu, const std::vector<ShareMonitor>& monitors, int shared)
 {
-    const HMENU screens = CreatePopupMenu();
-    AddItem(screens, u"First Monitor", kFirstScreen, shared != 1, shared == 1);
-    AddItem(screens, u"Second Monitor", kSecondScreen, shared != 2, shared == 2);
-    AddPopup(menu, u"Change Shared Display", screens);
+    const HMENU popup = CreatePopupMenu();
+    for (int i = 0; i < int(monitors.size()); i++)
+        AddItem(popup, ToUtf16Text(monitors[size_t(i)].name), kFirstMonitor + i, shared != i + 1, shared == i + 1);
+    AddPopup(menu, u"Change Shared Display", popup);
 }
 
 void AddControl(HMENU menu, const ScreenShare& share)
@@ -67,7 +66,7 @@ void AddControl(HMENU menu, const ScreenShare& share)
         MessageBeep(MB_OK);
 }
 
-int AskShareMenu(ScreenShare& share, HWND owner, POINT point)
+int AskShareMenu(ScreenShare& share, const std::vector<ShareMonitor>& monitors, HWND owner, POINT point)
 {
     const ScreenShareFacts facts = share.Facts();
     const bool isPaused = facts.state == ScreenShareFacts::kPaused;
@@ -79,8 +78,8 @@ int AskShareMenu(ScreenShare& share, HWND owner, POINT point)
         AddItem(menu, isPaused ? u"Resume Sharing" : u"Pause and Annotate", kPauseOrResume, isRunning);
         AddSeparator(menu);
     }
-    if (hasAll && facts.mode == kShareDesktop && ListMonitors().size() > 1)
-        AddScreens(menu, facts.screen);
+    if (hasAll && facts.mode == kShareDesktop && monitors.size() > 1)
+        AddMonitors(menu, monitors, facts.screen);
     if (hasAll)
         AddItem(menu, u"Choose Window to Share...", kChooseWindow, true);
     AddItem(menu, u"Stop Screen Sharing", kStopSharing, isRunning);
@@ -98,7 +97,10 @@ int AskShareMenu(ScreenShare& share, HWND owner, POINT point)
 
 void ShowShareMenu(ScreenShare& share, HWND owner, POINT point)
 {
-    const int command = AskShareMenu(share, owner, point);
+    const std::vector<ShareMonitor> monitors = ListMonitors();
+    const int command = AskShareMenu(share, monitors, owner, point);
+    if (command >= kFirstMonitor)
+        share.SelectMonitor(monitors[size_t(command - kFirstMonitor)].handle);
     switch (command) {
     case kHelp:
         share.AskForHelp();
@@ -111,10 +113,6 @@ void ShowShareMenu(ScreenShare& share, HWND owner, POINT point)
         break;
     case kStopControl:
         share.TakeControlBack();
-        break;
-    case kFirstScreen:
-    case kSecondScreen:
-        share.SelectMonitor(command == kFirstScreen ? kFirstMonitor : kSecondMonitor);
         break;
     case kPauseOrResume:
         if (share.Facts().state == ScreenShareFacts::kPaused)

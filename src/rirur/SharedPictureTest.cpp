@@ -46,7 +46,7 @@ protected:
     {
         ShareSelection selection;
         selection.mode = mode;
-        selection.screen = kPrimaryScreen;
+        selection.monitor = ListMonitors()[0].handle;
         selection.windows = std::move(windows);
         selection.applications = std::move(applications);
         m_windows.Select(std::move(selection));
@@ -128,7 +128,8 @@ TEST_F(Sharing, WithoutAChoiceThereIsNoPictureAndNoHand)
     EXPECT_FALSE(m_windows.HasAnyLeft());
 }
 
-TEST_F(Sharing, TheSecondOfTwoMonitorsIsSharedAlone)
+// Whatever becomes of the others.
+TEST_F(Sharing, AMonitorIsSharedAloneUntilItGoes)
 {
     MONITORINFO first {}, second {};
     first.rcMonitor = first.rcWork = { 0, 0, 1280, 800 };
@@ -138,21 +139,58 @@ TEST_F(Sharing, TheSecondOfTwoMonitorsIsSharedAlone)
     Add({ 1280, 0, 2080, 600 }, kGreen);
     ShareSelection selection;
     selection.mode = kShareDesktop;
-    selection.screen = kSecondMonitor;
+    selection.monitor = ListMonitors()[1].handle;
     m_windows.Select(selection);
     EXPECT_EQ(At({ { 0, 0 }, { 790, 599 } }), "GG");
     EXPECT_EQ(m_picture.Width(), 800);
     EXPECT_TRUE(m_windows.MayClickAt({ 1300, 10 }));
     EXPECT_FALSE(m_windows.MayClickAt({ 100, 10 }));
+
+    first.rcMonitor = first.rcWork = { 800, 0, 2080, 800 };
+    second.rcMonitor = second.rcWork = { 0, 0, 800, 600 };
+    m_desktop.SetMonitors({ first, second });
+    EXPECT_EQ(At({ { 0, 0 }, { 790, 599 } }), "RR") << "they have changed places";
+    m_desktop.SetMonitors({ first });
+    EXPECT_FALSE(m_picture.Take(m_windows, false));
+    EXPECT_FALSE(m_windows.MayClickAt({ 100, 10 }));
+    EXPECT_FALSE(m_windows.HasAnyLeft());
+}
+
+TEST_F(Sharing, AnAreaGoesWithItsMonitor)
+{
+    MONITORINFO first {}, second {};
+    first.rcMonitor = first.rcWork = { 0, 0, 800, 600 };
+    second.rcMonitor = second.rcWork = { 800, 0, 1600, 600 };
+    m_desktop.SetMonitors({ first, second });
+    Add({ 0, 0, 800, 600 }, kRed);
+    const HWND green = Add({ 800, 0, 1600, 600 }, kGreen);
+    ShareSelection selection;
+    selection.mode = kShareArea;
+    selection.SetArea({ 1200, 100, 1600, 300 });
+    m_windows.Select(selection);
+    const std::initializer_list<POINT> places = { { 0, 0 }, { 390, 190 } };
+    EXPECT_EQ(At(places), "GG");
+    second.rcMonitor = second.rcWork = { 0, 600, 800, 1200 };
+    m_desktop.SetMonitors({ first, second });
+    m_desktop.MoveForeignWindow(green, 0, 600);
+    EXPECT_EQ(At(places), "GG");
+    // A smaller one has a neighbour where the area was.
+    second.rcMonitor = second.rcWork = { 0, 600, 600, 1200 };
+    m_desktop.SetMonitors({ first, second });
+    EXPECT_EQ(At({ { 0, 0 } }), "G");
+    EXPECT_EQ(m_picture.Width(), 200);
+    m_desktop.SetMonitors({ first });
+    EXPECT_FALSE(m_windows.HasAnyLeft());
 }
 
 TEST_F(Sharing, SharedWindowsTakeTheirMonitorAlong)
 {
-    MONITORINFO first {}, second {};
+    MONITORINFO first {}, second {}, third {};
     first.rcMonitor = first.rcWork = { 0, 0, 1280, 800 };
     second.rcMonitor = second.rcWork = { 1280, 0, 2080, 600 };
-    m_desktop.SetMonitors({ first, second });
-    const HWND red = Add({ 1300, 100, 1500, 300 }, kRed);
+    third.rcMonitor = third.rcWork = { 2080, 0, 2880, 600 };
+    m_desktop.SetMonitors({ first, second, third });
+    const HWND red = Add({ 2100, 100, 2300, 300 }, kRed);
     Share(kShareWindows, { red });
     m_windows.FollowMonitor(m_windows.Look());
     EXPECT_EQ(At({ { 100, 200 }, { 300, 200 } }), "R-");
@@ -200,7 +238,7 @@ TEST_F(Sharing, AnAreaHidesWhatTheDesktopHides)
         SCOPED_TRACE(isSecure);
         ShareSelection area;
         area.mode = kShareArea;
-        area.area = { 0, 0, 400, 200 };
+        area.SetArea({ 0, 0, 400, 200 });
         m_rules.Guard(area, isSecure);
         m_windows.Select(area);
         EXPECT_EQ(At(places), "RG");
@@ -214,7 +252,7 @@ TEST_F(Sharing, AnAreaHidesWhatTheDesktopHides)
     }
     ShareSelection narrow;
     narrow.mode = kShareArea;
-    narrow.area = { 0, 0, 96, 200 };
+    narrow.SetArea({ 0, 0, 96, 200 });
     m_rules.SetBlacklist({ "another" });
     m_rules.Guard(narrow, true);
     m_windows.Select(narrow);

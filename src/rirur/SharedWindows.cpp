@@ -47,24 +47,25 @@ ShareSelection SharedWindows::Selection() const
 void SharedWindows::MoveArea(const RECT& area)
 {
     const LockGuard guard(m_lock);
-    m_selection.area = area;
+    m_selection.SetArea(area);
 }
 
 void SharedWindows::FollowMonitor(const std::vector<Entry>& seen)
 {
-    const std::vector<RECT> monitors = ListMonitors();
-    if (monitors.size() < 2 || !HasMode(Selection(), kShareWindows, kShareApplications))
+    const ShareSelection selection = Selection();
+    if (!HasMode(selection, kShareWindows, kShareApplications))
         return;
-    int64_t sizes[2] = {};
+    std::vector<RECT> shared;
     for (const Entry& entry : seen) {
-        for (int i = 0; entry.isShared && i < 2; i++) {
-            const RECT part = Intersect(entry.rect, monitors[size_t(i)]);
-            sizes[i] += int64_t(part.right - part.left) * (part.bottom - part.top);
-        }
+        if (entry.isShared)
+            shared.push_back(entry.rect);
     }
+    HMONITOR monitor = MonitorOf(shared);
+    const RECT before = CaptureRectOf(selection);
+    if (!monitor)
+        monitor = IsRectEmpty(&before) ? ListMonitors()[0].handle : selection.monitor;
     const LockGuard guard(m_lock);
-    if (sizes[0] != sizes[1])
-        m_selection.screen = sizes[1] > sizes[0] ? kSecondMonitor : kFirstMonitor;
+    m_selection.monitor = monitor;
 }
 
 void SharedWindows::SetPlayerWindow(HWND window)
@@ -214,8 +215,10 @@ bool SharedWindows::HasAnyLeft()
         return false;
     if (m_selection.mode == kShareWindows)
         return std::any_of(m_selection.windows.begin(), m_selection.windows.end(), IsWindow);
-    if (m_selection.mode != kShareApplications)
-        return true;
+    if (m_selection.mode != kShareApplications) {
+        const RECT part = CaptureRectOf(m_selection);
+        return !IsRectEmpty(&part);
+    }
     return std::any_of(windows.begin(), windows.end(), [&](HWND window) {
         DWORD processId = 0;
         GetWindowThreadProcessId(window, &processId);

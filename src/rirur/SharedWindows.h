@@ -35,7 +35,7 @@ public:
     // Another one whenever the user has changed what is shared.
     int Edition() const { return m_edition; }
     void MoveArea(const RECT& area); // the user drags the frame around it
-    // Shared windows are shown on the monitor that has the most of them.
+    // Shared windows are shown on the monitor that has the most of them; while none can be seen, where they were.
     void FollowMonitor(const std::vector<Entry>& seen);
 
     // The player's own window, which is never part of a desktop.

@@ -39,7 +39,7 @@ struct ScreenShareFacts {
     int height = 0;
     bool isWholeScreen = false; // rather than one window
     bool isMinimized = false;   // that window is
-    int screen = 1;             // or 2
+    int screen = 1;             // the monitor's number; the main one is 1
     int windowCount = 0;
 };
 
