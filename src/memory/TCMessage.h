@@ -56,6 +56,7 @@ public:
     bool isGeneratedEndOfSequence = false;
     int32_t originalTimestamp = -1; // -1: not stamped anew
     int32_t compositionOffset = -1; // in place of the payload's; -1: none
+    uint64_t number = 0;            // in the order of sending, over all channels of the program
     TCMessage* next = nullptr;
     TCMessage* previous = nullptr;
 

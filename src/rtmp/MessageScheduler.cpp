@@ -5,9 +5,9 @@
 static constexpr uint32_t kLastChunkStream = 65599;    // that chunks can name
 static constexpr uint64_t kMaxAgeingBytes = 16u << 20; // more stays with its source
 
-static bool IsMedia(const TCMessage& message)
+static bool IsMedia(int type)
 {
-    return message.Type() == kAudioMessage || message.Type() == kVideoMessage;
+    return type == kAudioMessage || type == kVideoMessage;
 }
 
 MessageScheduler::MessageScheduler(MessageSource& commands)
@@ -96,18 +96,21 @@ void MessageScheduler::DropOld(Channel& channel)
 
 // --- Whose turn it is
 
-// Media never overtakes a command of its own stream: before "publish" has come, a server
-// takes none, and what tells it how to read the sound is sent only once.
+// Media never overtakes an earlier command of its own stream: before "publish" has come, a server takes none, and what
+// tells it how to read the sound is sent only once. Nor does a command overtake sound: behind the one that closes the
+// stream nobody would hear the last words. Pictures may wait for long, so it doesn't wait for them.
 bool MessageScheduler::MustWait(const Channel& channel) const
 {
-    if (channel.writer.HasMore() || !IsMedia(*channel.waiting.front()))
+    if (channel.writer.HasMore())
         return false;
-    const uint32_t streamId = channel.waiting.front()->GetStreamId();
+    const TCMessage& next = *channel.waiting.front();
+    const uint32_t streamId = next.GetStreamId();
+    const auto holdsUp = [&](int type) { return IsMedia(next.Type()) ? !IsMedia(type) : type == kAudioMessage; };
     return std::ranges::any_of(m_channels, [&](const Channel& other) {
         if (other.writer.HasMore())
-            return !other.isMedia && other.streamId == streamId;
-        return !other.waiting.empty() && !IsMedia(*other.waiting.front())
-            && other.waiting.front()->GetStreamId() == streamId;
+            return other.streamId == streamId && holdsUp(other.type);
+        return !other.waiting.empty() && other.waiting.front()->number < next.number
+            && other.waiting.front()->GetStreamId() == streamId && holdsUp(other.waiting.front()->Type());
     });
 }
 
@@ -156,7 +159,7 @@ bool MessageScheduler::AppendChunk(uint32_t chunkSize, std::string& wire)
     if (!channel->writer.HasMore()) {
         std::unique_ptr<TCMessage> message = PopWaiting(*channel);
         channel->streamId = message->GetStreamId();
-        channel->isMedia = IsMedia(*message);
+        channel->type = message->Type();
         channel->writer.Start(std::move(message));
     }
     channel->writer.AppendChunk(chunkSize, wire);

@@ -69,7 +69,7 @@ private:
         uint64_t waitingBytes = 0;
         uint64_t lastTurn = 0;
         uint32_t streamId = 0; // of the message that is on its way out
-        bool isMedia = false;  // likewise
+        int type = 0;          // likewise
     };
 
     void Erase(std::list<Channel>::iterator channel);

@@ -59,6 +59,11 @@ TEST_F(MessageSchedulerTest, SoundGoesAheadOfPicturesAndBehindItsOwnCommands)
     Send(audio, kAudioMessage, 4);
     Send(video, kVideoMessage, 5);
     EXPECT_EQ(SendAll(), "20@3 8@4 9@5 ");
+
+    Send(video, kVideoMessage, 6, 1000);
+    Send(audio, kAudioMessage, 7, 1000);
+    Send(control, kCommandMessage, 8); // closes the stream: what is said before that is heard
+    EXPECT_EQ(SendAll(), "8@7 20@8 9@6 ");
     EXPECT_TRUE(scheduler.IsEmpty());
 }
 

@@ -13,6 +13,12 @@ std::unique_ptr<TCMessage> MessageSource::PopNew()
     return message;
 }
 
+uint64_t MessageSource::NextNumber()
+{
+    static std::atomic<uint64_t> s_last = 0;
+    return ++s_last;
+}
+
 void MessageSource::SetTaker(std::shared_ptr<SocketWake> taker)
 {
     const LockGuard guard(m_takerLock);

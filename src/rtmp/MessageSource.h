@@ -21,6 +21,8 @@ public:
     void SetTaker(std::shared_ptr<SocketWake> taker);
     void TellTaker(); // after each message that came
 
+    static uint64_t NextNumber(); // for each message that is sent
+
 protected:
     ~MessageSource() = default;
 

@@ -41,6 +41,7 @@ bool MessageStream::Send(std::unique_ptr<TCMessage> message)
         if (waiting > kMaxWaitingBytes)
             return false;
         m_waitingBytes = waiting;
+        message->number = NextNumber();
         m_messages.push_back(std::move(message));
     }
     TellTaker();

@@ -34,6 +34,7 @@ uint32_t SendBuffer::Put(std::unique_ptr<TCMessage> message)
         if (!IsAvcPacket(*message, kAvcHeader))
             m_waitsForKey = false;
     }
+    message->number = MessageSource::NextNumber();
     m_queues[kind].push_back(std::move(message));
     (kind == kVideo ? video : audio).TellTaker();
     return dropped;
