@@ -183,8 +183,9 @@ void StreamPlayback::Put(DecoderPayload message)
         if (!state->IsBuffering() || !state->bufferMs)
             return;
         const uint32_t buffered = BufferedTime();
-        // A server that has no more sound for now lets what is there be played.
-        if (isEmptySound && state->isLive && buffered >= kLeastMs)
+        // A server that has no more sound for now lets what is there be played. So does a publisher who has left, whose
+        // last words may come after that news.
+        if (state->isLeft || (isEmptySound && state->isLive && buffered >= kLeastMs))
             state->fill = StreamFill::enough;
         isEnough = state->fill == StreamFill::enough || buffered >= state->bufferMs;
     }
@@ -209,17 +210,23 @@ void StreamPlayback::EndOfStream()
     m_wake.Set();
 }
 
-// What waits in the queues still needs the pictures before it.
+// The last words are heard, though the buffer won't fill any more. What waits in the queues still needs the pictures
+// before it.
 void StreamPlayback::PublisherHasLeft()
 {
     const auto state = m_state.Lock();
+    state->isLeft = true;
+    if (state->IsBuffering() && (state->HasUnheard() || buffer.WaitingBytes() > 0))
+        state->fill = StreamFill::enough;
     if (state->decoder && buffer.IsEmpty(PlayBuffer::kVideo))
         state->decoder->LetGoWhenIdle();
 }
 
 void StreamPlayback::GoOn()
 {
-    m_state.Lock()->end = StreamEnd::open;
+    const auto state = m_state.Lock();
+    state->end = StreamEnd::open;
+    state->isLeft = false;
 }
 
 // --- The worker: from the queues to the decoder

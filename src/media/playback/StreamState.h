@@ -71,6 +71,7 @@ struct StreamPlay {
 struct StreamFlow {
     StreamFill fill = StreamFill::filling;
     StreamEnd end = StreamEnd::open;
+    bool isLeft = false;     // by who published it: somebody may begin anew
     bool tellsFlush = false; // to scripts
 };
 
@@ -131,6 +132,8 @@ public:
     std::optional<StreamTime> LastFed() const { return std::max(m_lastFed[0], m_lastFed[1]); }
     std::optional<StreamTime> LastFed(int kind) const { return m_lastFed[kind]; }
     bool HasReachedLastFed() const { return !LastFed() || position >= *LastFed(); }
+    // While its clock stands. Sound lasts beyond its time, and the last picture is seen already.
+    bool HasUnheard() const { return m_start && (m_lastFed[0] >= m_start || m_lastFed[1] > m_start); }
     // The publisher has begun anew, with that time; told once.
     std::optional<StreamTime> TakeNewStart() { return std::exchange(m_newStart, std::nullopt); }
 

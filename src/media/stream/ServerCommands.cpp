@@ -400,6 +400,8 @@ void NetStream::OnStatus(const ScriptValue& info)
         m_playback->EndOfStream();
     if (code.Equals("NetStream.Play.UnpublishNotify"))
         m_playback->PublisherHasLeft();
+    if (code.Equals("NetStream.Play.PublishNotify"))
+        m_playback->GoOn();
     if (code.Equals("NetStream.Play.Start") || code.Equals("NetStream.Play.Transition")) {
         const ScriptValue name = m_connection->MemberOf(info, "details");
         CharString text;

@@ -92,12 +92,13 @@ void ServerPlay::SendAndPlay(double bufferTime, uint32_t start)
         send(8, start + 93 * uint32_t(i), PlainSound(4096, 1000 + i));
         PlayFor(2);
     }
+    send(8, start + 93 * 15, {}); // silence, as microphones say: nobody waits for more than is here
     const ScriptValue cue[]
         = { player->values.MakeString("onCue"), player->values.MakeNumberValue(4), player->values.MakeString("x") };
     EXPECT_TRUE(Publisher().SendData(cue, 3));
     EXPECT_TRUE(PlayUntilTraced("cue 4x"));
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }));
-    EXPECT_TRUE(PlayUntil([&] { return std::ranges::find(heard, 1014) != heard.end(); })); // the device is behind
+    EXPECT_TRUE(PlayUntil([&] { return std::ranges::count(heard, 1014) == 4096; })); // the device is behind
     const std::vector<int16_t> left = Left();
     EXPECT_NE(std::ranges::find(left, 1000), left.end());
     if (bufferTime > 0) { // then nothing is missing
@@ -179,6 +180,17 @@ TEST_F(ServerPlay, WhatOneSendsTheOtherSeesAndHears)
 TEST_F(ServerPlay, WithABufferNothingIsMissing)
 {
     SendAndPlay(0.3, kUsualStart);
+}
+
+// Less than the buffer holds.
+TEST_F(ServerPlay, TheLastWordsAreHeardWhenTheSpeakerHasLeft)
+{
+    Connect("function leave() { out.publish(false); }"
+            "join('ns', function (ns) { ns.setBufferTime(1); ns.play('film'); });");
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    Send(8, 5000, PlainSound(4096, 1000));
+    player->calls.CallMethodByName(player->RootMovie()->GetScriptObject(), "leave", nullptr, 0);
+    EXPECT_TRUE(PlayUntil([&] { return Left().size() == 4096; }));
 }
 
 // For the time that passed since what decoders need was said.
