@@ -120,6 +120,8 @@ public:
     void DispatchStatus(const char* code, const char* level, uint32_t streamId = 0);
     virtual bool RaiseStatus(const ScriptValue& info); // true when somebody handled it
     void ServiceFrame();
+    // For how long scripts could have heard something of this server; 0: there was nothing yet.
+    uint64_t NewsWaitMs(uint64_t now);
 
     // ---- What is different for SL3 content. Its objects are only carried by the values here,
     // so whoever reads or writes messages, or looks into what came, does it by these.
@@ -190,6 +192,7 @@ private:
     PeerEvent m_peerEvent = {}; // being handled
     std::vector<Status> m_statuses;
     uint32_t m_attempt = 0;         // which server it is
+    uint64_t m_newsMs = 0;          // when there was news of it first; 0: there was none
     uint32_t m_nextTransaction = 2; // 1 connects
     uint32_t m_serverCapabilities = 0;
     std::string m_uri;

@@ -19,6 +19,14 @@
 
 static constexpr double kMessagesMs = 20; // of a tick
 
+uint64_t NetConnectionCore::NewsWaitMs(uint64_t now)
+{
+    const bool hasNews = !m_statuses.empty() || m_lostCalls || (m_io && (m_io->HasEnded() || m_io->inbox.HasWaiting()));
+    if (hasNews && !m_newsMs)
+        m_newsMs = now;
+    return m_newsMs ? now - m_newsMs : 0;
+}
+
 void NetConnectionCore::ServiceFrame()
 {
     if (m_remoting)

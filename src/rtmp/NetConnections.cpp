@@ -197,23 +197,18 @@ bool NetConnections::IsAhead(int index) const
 void NetConnections::Service()
 {
     // Each connection has a thread, and any of them may be the first. Scripts take the first answer for that to their
-    // first call, so the others wait for it, but only for a moment.
+    // first call, so the others wait for it, but only for a moment once they have one themselves.
     constexpr uint64_t kMomentMs = 100;
     const uint64_t now = GetClockMs();
-    const bool mayHold = !m_heldMs || now < m_heldMs + kMomentMs;
-    bool isHeld = false;
     // Scripts run here and make further connections, which join the end. Those have to wait for the next tick: one may
     // always cause another.
     for (int i = 0, waiting = m_connections.Count(); waiting > 0 && i < m_connections.Count(); i++, waiting--) {
         auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
-        const bool isAhead = IsAhead(i);
-        isHeld |= isAhead;
         if (!connection)
             m_connections.RemoveAt(i--);
-        else if (!isAhead || !mayHold)
+        else if (!IsAhead(i) || connection->NewsWaitMs(now) > kMomentMs)
             connection->ServiceFrame();
     }
-    m_heldMs = !isHeld ? 0 : m_heldMs ? m_heldMs : now;
     for (int i = 0; i < m_awaited.Count(); i++) {
         if (!m_awaited.At(i)->IsAwaited())
             m_awaited.RemoveAt(i--);

@@ -56,7 +56,6 @@ private:
     TracedList<NetConnectionCore> m_awaited;
     std::vector<Closing> m_closing;
     uint64_t m_nextCollectMs = 0; // not before: it was in vain
-    uint64_t m_heldMs = 0;        // since when one waits for an earlier one; 0: none does
     NetworkDetector m_detector;
     bool m_isWatching = false; // the network, for those that are open
     PlayerEntry<NetConnections> m_entry;

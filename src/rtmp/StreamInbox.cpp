@@ -79,6 +79,12 @@ void StreamInbox::WakePlayer()
 
 // --- The main thread
 
+bool StreamInbox::HasWaiting()
+{
+    const LockGuard guard(m_lock);
+    return !m_waiting.empty();
+}
+
 std::unique_ptr<TCMessage> StreamInbox::Take()
 {
     const LockGuard guard(m_lock);

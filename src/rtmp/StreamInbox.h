@@ -34,6 +34,7 @@ public:
 
     // The main thread. What Take answers counts as being handled until the next call.
     std::unique_ptr<TCMessage> Take(); // null when there is none
+    bool HasWaiting();
     void GiveToReceiver(std::unique_ptr<TCMessage> message);
     // Null takes it away: afterwards it is not called. Hold no lock that OnMedia wants.
     void SetReceiver(uint32_t streamId, std::shared_ptr<StreamReceiver> receiver);
