@@ -203,25 +203,6 @@ LRESULT ChangeIcon(HWND handle, HICON icon)
     return reinterpret_cast<LRESULT>(old);
 }
 
-// To the nearest monitor, with its frame.
-void BringIntoSight(HWND handle)
-{
-    POINT place;
-    {
-        DesktopAccess desktop;
-        DesktopWindow* const window = desktop->Known(handle);
-        if (!window || !std::exchange(window->isCutOff, false))
-            return;
-        const RECT& rect = window->rect;
-        const RECT frame = IsEmpty(window->frame) ? rect : Union(rect, window->frame);
-        const RECT work = desktop->screens.Nearest(rect).work;
-        const LONG x = std::max(std::min(frame.left, work.right - frame.right + frame.left), work.left);
-        const LONG y = std::max(std::min(frame.top, work.bottom - frame.bottom + frame.top), work.top);
-        place = { x + rect.left - frame.left, y + rect.top - frame.top };
-    }
-    SetWindowPos(handle, nullptr, int(place.x), int(place.y), 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
-}
-
 LRESULT ControlColours(HDC dc, int background)
 {
     SetBkColor(dc, SystemColour(background));

@@ -291,8 +291,12 @@ static int64_t SeenArea(const ScreenFacts& screens, const RECT& rect)
 static void FindCutOffWindows(Desktop& desktop, const ScreenFacts& screens)
 {
     for (DesktopWindow* each = desktop.firstTop; each; each = each->below) {
-        if (!each->IsForeign() && (each->style & (WS_VISIBLE | WS_MINIMIZE | WS_MAXIMIZE)) == WS_VISIBLE)
-            each->isCutOff = 2 * SeenArea(screens, each->rect) < SeenArea(desktop.screens, each->rect);
+        const RECT& rect = each->style & (WS_MINIMIZE | WS_MAXIMIZE) ? each->normalRect : each->rect;
+        if (each->IsForeign() || !(each->style & WS_VISIBLE))
+            continue;
+        const int64_t whole = int64_t(rect.right - rect.left) * (rect.bottom - rect.top);
+        const int64_t before = each->isCutOff ? whole : SeenArea(desktop.screens, rect);
+        each->isCutOff = 2 * SeenArea(screens, rect) < before;
     }
 }
 

@@ -1,4 +1,5 @@
 #include "platform/desktop/DisplayLink.h"
+#include "platform/desktop/InputDoor.h"
 #include "platform/desktop/Others.h"
 #include "platform/desktop/WindowLog.h"
 
@@ -166,8 +167,15 @@ TEST_F(PositionTest, WindowsComeBackFromMonitorsThatAreGone)
     m_desktop.SetMonitors({ first, { sizeof(MONITORINFO), { 1280, 0, 3200, 1080 }, { 1280, 0, 3200, 1040 }, 0 } });
     const HWND away = MakeShown(u"a", WS_POPUP, nullptr, { 1240, 700, 1640, 900 });
     const HWND here = MakeShown(u"h", WS_POPUP, nullptr, { -50, 100, 350, 300 });
+    const HWND minimised = MakeShown(u"m", WS_POPUP, nullptr, { 1500, 100, 1900, 300 });
+    EnterPlacement(minimised, RectOf(minimised), true, false);
+    m_desktop.Pump();
     m_desktop.SetMonitors({ first });
     m_desktop.Pump();
+    EXPECT_TRUE(IsIconic(minimised));
+    EnterPlacement(minimised, { 1500, 100, 1900, 300 }, false, false);
+    m_desktop.Pump();
+    EXPECT_EQ(TextOf(RectOf(minimised)), "880 100 1280 300");
     EXPECT_EQ(TextOf(RectOf(away)), "880 560 1280 760");
     EXPECT_EQ(TextOf(RectOf(here)), "-50 100 350 300") << "the person's own place";
 }

@@ -6,6 +6,7 @@
 #include "platform/desktop/Painting.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -336,6 +337,25 @@ bool ChangePosition(const WINDOWPOS& wanted, PositionSource source)
     if (!IsOnlyAsked(pos))
         SendMessageW(pos.hwnd, WM_WINDOWPOSCHANGED, 0, reinterpret_cast<LPARAM>(&pos));
     return true;
+}
+
+// With its frame.
+void BringIntoSight(HWND handle)
+{
+    POINT place;
+    {
+        DesktopAccess desktop;
+        DesktopWindow* const window = desktop->Known(handle);
+        if (!window || window->style & (WS_MINIMIZE | WS_MAXIMIZE) || !std::exchange(window->isCutOff, false))
+            return;
+        const RECT& rect = window->rect;
+        const RECT frame = IsEmpty(window->frame) ? rect : Union(rect, window->frame);
+        const RECT work = desktop->screens.Nearest(rect).work;
+        const LONG x = std::max(std::min(frame.left, work.right - frame.right + frame.left), work.left);
+        const LONG y = std::max(std::min(frame.top, work.bottom - frame.bottom + frame.top), work.top);
+        place = { x + rect.left - frame.left, y + rect.top - frame.top };
+    }
+    SetWindowPos(handle, nullptr, int(place.x), int(place.y), 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
 BOOL WINAPI SetWindowPos(HWND window, HWND insertAfter, int x, int y, int width, int height, UINT flags)

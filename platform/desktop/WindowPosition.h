@@ -22,6 +22,10 @@ enum class WindowForm { Normal, Minimized, Maximized, BeforeMinimized };
 // reported: where the display says it is now.
 void ChangeForm(HWND window, WindowForm form, PositionSource source, const RECT* reported = nullptr);
 
+// Moves a window that a monitor took along to the nearest one that is left, as soon as it is neither minimised nor
+// maximised.
+void BringIntoSight(HWND window);
+
 // Asks for the sizes that the window wants; notes them for the display.
 MINMAXINFO AskSizes(HWND window);
 SIZE HoldToSizes(const MINMAXINFO& sizes, SIZE size);

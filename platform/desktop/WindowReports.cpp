@@ -43,6 +43,7 @@ void Carry(const WindowReport& report)
                                  : WindowForm::Normal,
         PositionSource::Display, &report.rect);
     TakeRect(report.window, report.rect);
+    BringIntoSight(report.window);
     DesktopAccess desktop;
     if (DesktopWindow* const found = desktop->Known(report.window))
         found->isPlacedByDisplay = false;
