@@ -12,6 +12,7 @@
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
 
+#include <array>
 #include <string_view>
 #include <utility>
 
@@ -157,6 +158,42 @@ TEST_P(InputOfVersions, TheInnermostClipIsMeant)
 }
 
 INSTANTIATE_TEST_SUITE_P(Swf, InputOfVersions, testing::Values(8, 9));
+
+TEST_F(InputTest, WindowsComeBackFromFullScreenAndEdgesWhereTheyCanBeSeen)
+{
+    Play("");
+    MONITORINFO left {}, right {};
+    left.rcMonitor = left.rcWork = { 0, 0, 1280, 800 };
+    right.rcMonitor = right.rcWork = { 1280, 200, 2080, 800 };
+    const HWND window = m_app->MainWindow();
+    const auto place = [=] {
+        RECT rect;
+        GetWindowRect(window, &rect);
+        return std::array { rect.left, rect.top, rect.right, rect.bottom };
+    };
+    const auto enter = [&](auto act) { PlayerEntryGuard::Run(&Player(), act); };
+    for (const bool isDocked : { false, true }) {
+        SCOPED_TRACE(isDocked);
+        m_desktop.SetMonitors({ right, left }); // the right one is the main one
+        MoveWindow(window, 1400, 300, 400, 300, FALSE);
+        enter([&] {
+            if (isDocked)
+                Player().Window()->DockWindow(true, true, 25);
+            else
+                Player().Stage().Window().SetFullScreen(true, false);
+        });
+        EXPECT_EQ(place(), (std::array<LONG, 4> { isDocked ? 1880 : 1280, 200, 2080, 800 }));
+        m_desktop.SetMonitors({ left });
+        Pump();
+        enter([&] {
+            if (isDocked)
+                Player().Window()->DockWindow(false, true, 25);
+            else
+                Player().Stage().Window().SetFullScreen(false, false);
+        });
+        EXPECT_EQ(place(), (std::array<LONG, 4> { 880, 300, 1280, 600 }));
+    }
+}
 
 // A movie that wants all of it, each frame anew.
 TEST_F(InputTest, TheDesktopBelongsToItsUser)

@@ -79,6 +79,8 @@ public:
     bool StartMove() override;
     bool StartResize(int edges) override;
     void DockWindow(bool dock, bool rightEdge, double widthPercent) override;
+    // Where the window returns to after full screen or an edge: the monitor that it lay on may have gone.
+    static RECT BackInSight(HWND window, const RECT& before);
     void GetBounds(IntRect& out) override { out = m_normalBounds; }
     bool SetBounds(const IntRect& bounds) override;
     void SetClientSize(int width, int height) override;

@@ -207,7 +207,7 @@ void WinStageWindow::Leave()
         if (m_hadMenuBar)
             window->ShowMenuBar(true);
     }
-    MoveTo(m_savedRect);
+    MoveTo(NativeWindowHost::BackInSight(m_window, m_savedRect));
     if (style & WS_MAXIMIZE) { // it was at its normal place first, to find back there
         SetWindowLongPtrW(m_window, GWL_STYLE, style);
         MoveTo(m_rectBefore);

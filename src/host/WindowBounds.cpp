@@ -12,26 +12,42 @@
 #include <cmath>
 #include <utility>
 
+namespace {
+
+struct SeenPart {
+    HMONITOR monitor = nullptr; // that shows most of it; null: none does
+    int64_t most = 0;           // pixels there
+    int64_t all = 0;            // and on all monitors
+};
+
+SeenPart FindSeenPart(const IntRect& place)
+{
+    SeenPart found;
+    const RECT rect = { place.xmin, place.ymin, place.xmax, place.ymax };
+    const auto add = [](HMONITOR monitor, HDC, LPRECT part, LPARAM found) -> BOOL {
+        SeenPart& seen = *reinterpret_cast<SeenPart*>(found);
+        const int64_t pixels = int64_t(part->right - part->left) * (part->bottom - part->top);
+        seen.all += pixels;
+        if (pixels > seen.most) {
+            seen.monitor = monitor;
+            seen.most = pixels;
+        }
+        return TRUE;
+    };
+    EnumDisplayMonitors(nullptr, &rect, add, reinterpret_cast<LPARAM>(&found));
+    return found;
+}
+
+} // namespace
+
 // A movie may cover all of the screen in full screen only, which Escape leaves. Elsewhere something of the desktop
 // stays in sight, and the title bar with the cross.
 static RECT AreaForMovies(HWND window, const IntRect& wanted)
 {
-    struct Search {
-        HMONITOR found;
-        int64_t pixels;
-    } search = { MonitorFromWindow(window, MONITOR_DEFAULTTONEAREST), 0 };
-    const RECT place = { wanted.xmin, wanted.ymin, wanted.xmax, wanted.ymax };
-    const auto compare = [](HMONITOR monitor, HDC, LPRECT part, LPARAM search) -> BOOL {
-        Search& best = *reinterpret_cast<Search*>(search);
-        const int64_t pixels = int64_t(part->right - part->left) * (part->bottom - part->top);
-        if (pixels > best.pixels)
-            best = { monitor, pixels };
-        return TRUE;
-    };
-    EnumDisplayMonitors(nullptr, &place, compare, reinterpret_cast<LPARAM>(&search));
+    const HMONITOR found = FindSeenPart(wanted).monitor;
     MONITORINFO monitor = {};
     monitor.cbSize = sizeof monitor;
-    GetMonitorInfoW(search.found, &monitor);
+    GetMonitorInfoW(found ? found : MonitorFromWindow(window, MONITOR_DEFAULTTONEAREST), &monitor);
     monitor.rcWork.top += GetSystemMetrics(SM_CYCAPTION);
     return monitor.rcWork;
 }
@@ -44,6 +60,16 @@ static IntRect InSight(HWND window, const IntRect& wanted)
     const int left = std::clamp<int>(wanted.xmin, area.left, area.right - width);
     const int top = std::clamp<int>(wanted.ymin, area.top, area.bottom - height);
     return { left, left + width, top, top + height };
+}
+
+RECT NativeWindowHost::BackInSight(HWND window, const RECT& before)
+{
+    const IntRect place = { before.left, before.right, before.top, before.bottom };
+    const int64_t whole = int64_t(place.Width()) * place.Height();
+    if (2 * FindSeenPart(place).all >= whole)
+        return before;
+    const IntRect seen = InSight(window, place);
+    return { seen.xmin, seen.ymin, seen.xmax, seen.ymax };
 }
 
 bool NativeWindowHost::SetBounds(const IntRect& wanted)

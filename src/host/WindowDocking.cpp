@@ -56,6 +56,7 @@ void NativeWindowHost::LeaveEdge()
     SHAppBarMessage(ABM_REMOVE, &data);
     m_isDocked = false;
     m_displayState = m_stateBeforeDock;
+    m_boundsBeforeDock = BackInSight(m_window, m_boundsBeforeDock);
     m_restoresBounds = true;
     SetWindowLongPtrW(m_window, GWL_STYLE, GetWindowLongPtrW(m_window, GWL_STYLE) | kFrameStyles);
     Reposition(HWND_NOTOPMOST, 0);
