@@ -30,14 +30,14 @@ std::string WithoutPercents(std::string_view text)
     return out;
 }
 
+} // namespace
+
 bool IsThisMachine(std::string_view host)
 {
     char name[256] = {};
     return host.empty() || EqualIgnoringCase(host, "localhost")
         || (gethostname(name, sizeof name - 1) == 0 && EqualIgnoringCase(host, name));
 }
-
-} // namespace
 
 std::u16string PathOfFileAddress(std::string_view address)
 {

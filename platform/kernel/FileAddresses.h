@@ -6,6 +6,9 @@
 
 // "file:" addresses, by which other programs name files.
 
+// Whether an address with this host names a file here.
+bool IsThisMachine(std::string_view host);
+
 // The path on this machine, in the program's form. Empty for any other address, and for a
 // file whose name the program's form can't hold.
 std::u16string PathOfFileAddress(std::string_view address);

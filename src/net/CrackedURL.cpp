@@ -1,6 +1,7 @@
 #include "net/CrackedURL.h"
 
 #include "memory/ZyrelFileString.h"
+#include "platform/kernel/FileAddresses.h"
 
 #include <algorithm>
 #include <cstring>
@@ -243,7 +244,9 @@ bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, boo
         if (!ReadAuthority(url, rest, length))
             return SetEmpty(), false;
         rest += length;
-        if (url.kind == kLocalFile && !url.host.IsEmpty())
+        if (url.kind == kLocalFile && IsThisMachine(url.host.Text()))
+            url.host = ""; // one file, one address
+        else if (url.kind == kLocalFile)
             url.kind = kNetworkFile;
     } else if (!schemeLength && base) {
         url.kind = base->kind;

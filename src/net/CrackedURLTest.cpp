@@ -28,6 +28,8 @@ TEST_F(CrackedURLs, ResolvesAndRefuses)
         { "\x01 http://u:p@h/ \r\n", nullptr, "http://h/" }, // the login stays out of the text
         { "http://h/a #", nullptr, "http://h/a%20" },
         { "file:///C|/a%20b", nullptr, "file:///C|/a%20b" },
+        { "file://LocalHost/a/../b", nullptr, "file:///b" },
+        { "file://elsewhere.test/a", nullptr, "file://elsewhere.test/a" },
         { "http://[::1]:81/", nullptr, "http://[::1]:81/" },
         { longest, nullptr, longest },
         { longest + "a", nullptr, "" },
