@@ -276,7 +276,7 @@ TEST(MenuCommands, NumbersFreedLastComeFirst)
     delete table;
 }
 
-TEST(RecentMovies, TheSameMovieIsListedOnce)
+TEST(RecentMoviesTest, TheSameMovieIsListedOnce)
 {
     PageHeap::Create(); // unless another test has
     PlatformFileSystem files;
@@ -288,13 +288,19 @@ TEST(RecentMovies, TheSameMovieIsListedOnce)
     item.fMask = MIIM_ID;
     item.wID = kIdExit;
     InsertMenuItemW(menu, 0, TRUE, &item);
+    RecentMovies window, other;
     for (const char* path : { "a", "b", "c", "d", "e", "f", "g", "h", "i", "j", "f" })
-        AddRecentMovie(files, bar, path);
+        window.Add(files, bar, path);
     std::string all;
     for (int i = 0; i < 9; i++)
         all += ItemText(bar, kIdFirstRecent + i).substr(3);
     EXPECT_EQ(all, "fjihgedcb");
     EXPECT_EQ(GetMenuItemCount(menu), 11); // with a separator, and exit
+    other.Add(files, nullptr, "k");
+    EXPECT_STREQ(window.At(0), "f"); // as the menu says, until it opens again
+    window.Show(files, bar);
+    EXPECT_STREQ(window.At(0), "k");
+    EXPECT_EQ(ItemText(bar, kIdFirstRecent).substr(3), "k");
     DestroyMenu(bar);
 }
 

@@ -8,7 +8,6 @@
 #include "host/HostServices.h"
 #include "host/NativeWindowHost.h"
 #include "host/Projector.h"
-#include "host/RecentMovies.h"
 #include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
@@ -187,7 +186,7 @@ void HostApp::LoadMenuBar()
     if (m_menuBar)
         return;
     m_menuBar = LoadMenuW(m_instance, MAKEINTRESOURCEW(kMainMenu));
-    ShowRecentMovies(*m_player->GetFileSystem(), m_menuBar);
+    m_recent.Show(*m_player->GetFileSystem(), m_menuBar);
     m_player->Window()->SetMenuBar(m_menuBar);
 }
 
@@ -491,8 +490,10 @@ static void EnableItem(HMENU menu, int id, bool enable)
     EnableMenuItem(menu, UINT(id), MF_BYCOMMAND | (enable ? MF_ENABLED : MF_GRAYED));
 }
 
-void HostApp::UpdateMenu(HMENU popup) const
+void HostApp::UpdateMenu(HMENU popup)
 {
+    if (popup == GetSubMenu(m_menuBar, 0)) // another window may have opened movies
+        m_recent.Show(*m_player->GetFileSystem(), m_menuBar);
     const ScriptPlayer* root = m_player->RootMovie();
     const bool hasMovie = !m_playsAppendedMovie && root && root->isComplete;
     EnableItem(popup, kIdOpen, !m_playsAppendedMovie);
@@ -519,7 +520,7 @@ void HostApp::OpenMovie(const char* location)
         return;
     CharString url;
     if (FileUrlWithQuery(location, url)) // it was looked into
-        AddRecentMovie(*m_player->GetFileSystem(), m_menuBar, location);
+        m_recent.Add(*m_player->GetFileSystem(), m_menuBar, location);
     else
         m_opened = location;
 }
@@ -529,7 +530,7 @@ void HostApp::RememberMovie()
     const ScriptPlayer* const root = m_player ? m_player->RootMovie() : nullptr;
     if (m_opened.IsEmpty() || !root || root->hasFailed || !m_player->movies.rootMovieStarted)
         return;
-    AddRecentMovie(*m_player->GetFileSystem(), m_menuBar, m_opened.Text());
+    m_recent.Add(*m_player->GetFileSystem(), m_menuBar, m_opened.Text());
     m_opened = "";
 }
 
@@ -545,13 +546,6 @@ void HostApp::AskAndMakeProjector()
     CharString path;
     if (AskForProjector(m_mainWindow, path) && m_player && !MakeProjector(path.Text()))
         MessageBoxW(m_mainWindow, u"Unable to make projector file", u"Projector Failure", MB_OK);
-}
-
-void HostApp::OpenRecentMovie(int id)
-{
-    ZyrelFileString location;
-    if (FindRecentMovie(*m_player->GetFileSystem(), id - kIdFirstRecent + 1, location))
-        OpenMovie(location.GetUTF8());
 }
 
 bool HostApp::DoCommand(int id)
@@ -583,6 +577,8 @@ bool HostApp::DoCommand(int id)
     }
     if (id < kIdFirstRecent || id >= kIdRecentSeparator)
         return false;
-    OpenRecentMovie(id);
+    const CharString location(m_recent.At(id - kIdFirstRecent)); // opening it changes the lines
+    if (!location.IsEmpty())
+        OpenMovie(location.Text());
     return true;
 }

@@ -7,8 +7,6 @@
 
 #include <cstring>
 
-static constexpr int kMostMovies = 9;
-
 namespace {
 
 // The value of one movie.
@@ -27,7 +25,7 @@ struct Entry {
 
 } // namespace
 
-bool FindRecentMovie(PlatformFileSystem& files, int number, ZyrelFileString& path)
+static bool FindMovie(PlatformFileSystem& files, int number, ZyrelFileString& path)
 {
     const Entry entry(number);
     return files.RegReadString(RegistryRoot::currentUser, entry.key, &entry.name, path) && *path.GetUTF8();
@@ -50,20 +48,21 @@ static void InsertBeforeExit(HMENU menu, UINT id, const char16_t* text)
     InsertMenuItemW(menu, kIdExit, FALSE, &item);
 }
 
-void ShowRecentMovies(PlatformFileSystem& files, HMENU menuBar)
+void RecentMovies::Show(PlatformFileSystem& files, HMENU menuBar)
 {
     const HMENU menu = GetSubMenu(menuBar, 0);
     if (!menu)
         return;
     for (int id = kIdFirstRecent; id <= kIdRecentSeparator; id++)
         RemoveMenu(menu, UINT(id), MF_BYCOMMAND);
-    ZyrelFileString path;
+    for (ZyrelFileString& path : m_shown)
+        path.SetEmpty();
     int count = 0;
-    while (count < kMostMovies && FindRecentMovie(files, count + 1, path)) {
+    while (count < kMost && FindMovie(files, count + 1, m_shown[count])) {
         CharString label("&");
         label.AppendInt(count + 1);
         label.AppendChar(' ');
-        label.Append(AsMenuText(RedactLogLine(path.GetUTF8()).Text()).Text());
+        label.Append(AsMenuText(RedactLogLine(At(count)).Text()).Text());
         InsertBeforeExit(menu, UINT(kIdFirstRecent + count), ZyrelFileString(label.Text()).GetUTF16());
         count++;
     }
@@ -72,18 +71,18 @@ void ShowRecentMovies(PlatformFileSystem& files, HMENU menuBar)
 }
 
 // The others move down, as far as the place where this one was before.
-void AddRecentMovie(PlatformFileSystem& files, HMENU menuBar, const char* path)
+void RecentMovies::Add(PlatformFileSystem& files, HMENU menuBar, const char* path)
 {
     const ZyrelFileString added(path);
     ZyrelFileString carried(path);
-    for (int number = 1; number <= kMostMovies; number++) {
+    for (int number = 1; number <= kMost; number++) {
         ZyrelFileString old;
-        const bool exists = FindRecentMovie(files, number, old);
+        const bool exists = FindMovie(files, number, old);
         if (!exists || strcmp(old.GetUTF8(), carried.GetUTF8()) != 0)
             WriteMovie(files, number, carried);
         if (!exists || strcmp(old.GetUTF8(), added.GetUTF8()) == 0)
             break;
         carried = old;
     }
-    ShowRecentMovies(files, menuBar);
+    Show(files, menuBar);
 }
