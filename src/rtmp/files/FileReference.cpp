@@ -162,8 +162,22 @@ bool FileReference::Save(const void* bytes, uint32_t length, FileDialogRequest& 
     return Choose(request, true, caller);
 }
 
-bool FileReference::Download(const URLStreamParams& params, const std::string& body, FileDialogRequest& request)
+// An address holds blanks and letters as "%20"; no name may hold a "%".
+static CharString NameIn(const CrackedURL& url)
 {
+    const char* const slash = strrchr(url.path.Text(), '/');
+    ZyrelFileString name;
+    UrlToLocalPath(slash ? slash + 1 : url.path.Text(), name, false, true);
+    return CharString(name.GetUTF8());
+}
+
+bool FileReference::Download(const URLStreamParams& params, const std::string& body, const CharString& name)
+{
+    FileDialogRequest request;
+    request.kind = FileDialogRequest::kDownload;
+    request.name = name.IsEmpty() ? NameIn(params.url) : name;
+    if (!IsHarmlessFileName(request.name.Text()))
+        request.name = "";
     Task* const task = Begin();
     task->dialog = Task::Wait::forTarget;
     task->params = params;

@@ -57,7 +57,8 @@ public:
     // being done; those that open a dialog answer false when there is one already.
     bool Browse(FileDialogRequest& request, SecurityContext* caller);
     bool Save(const void* bytes, uint32_t length, FileDialogRequest& request, SecurityContext* caller);
-    bool Download(const URLStreamParams& params, const std::string& body, FileDialogRequest& request);
+    // The dialog offers the name; without one, that of the address.
+    bool Download(const URLStreamParams& params, const std::string& body, const CharString& name);
     void Load();
     void Upload(const URLStreamParams& params, const UploadForm& form);
     // False, and a failure, when it can't begin. Afterwards this is the new file.

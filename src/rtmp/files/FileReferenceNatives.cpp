@@ -204,14 +204,12 @@ bool Upload(const NativeCallRecord* call, FileReference& file)
 bool Download(const NativeCallRecord* call, FileReference& file)
 {
     URLStreamParams params;
-    FileDialogRequest request;
-    request.kind = FileDialogRequest::kDownload;
-    request.name = TextArgument(call, 1);
+    const CharString name = TextArgument(call, 1);
     if (!MayDownloadFiles(*call->player, call->player->CurrentContext())
         || FileReferenceService::Of(*call->player)->IsDialogOpen(call->player->CurrentContext())
-        || !IsHarmlessFileName(request.name.Text()) || !ReadAddress(call, params))
+        || !IsHarmlessFileName(name.Text()) || !ReadAddress(call, params))
         return false;
-    return file.Download(params, {}, request);
+    return file.Download(params, {}, name);
 }
 
 void GetProperty(NativeCallRecord* call, const FileReference& file)

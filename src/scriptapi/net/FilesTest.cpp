@@ -21,11 +21,16 @@ struct Answer : PlatformOperations {
     {
         add(list, path.GetUTF8());
     }
-    bool PrepareSaveDialog(const FileDialogRequest&) override { return true; }
+    bool PrepareSaveDialog(const FileDialogRequest& request) override
+    {
+        offered += request.name.Text() + std::string("|");
+        return true;
+    }
     bool RunSaveDialog() override { return !path.IsEmpty(); }
     DownloadFileSink* TakeFileSink() override { return new DownloadFileSink(path); }
 
     ZyrelFileString path; // empty: cancel
+    std::string offered;  // names to save
 };
 
 struct FilesTest : testing::Test {
@@ -259,6 +264,21 @@ TEST_F(FilesTest, DownloadsTakeThePlaceOfTheFile)
                   + "/some')); function next(type:String):void { if (type == 'complete') trace('end'); }"),
         "select \nopen \nprogress 7\nhttpStatus 200\ncomplete \nend\n");
     EXPECT_EQ(Content(), "fetched");
+}
+
+TEST_F(FilesTest, DownloadsOfferTheNameInTheirAddress)
+{
+    UploadServer site;
+    const std::string address = "http://127.0.0.1:" + std::to_string(site.server.port);
+    Run(std::string(kFile)
+        + "const paths:Array = ['/a/Gr%C3%B6%C3%9Fe%202.txt?b=/c', '/a/..%2F..%2F.profile', '/setup%2Eexe', '/a/', "
+          "'/b'];"
+          "function begin():void { file.download(new URLRequest('"
+        + address
+        + "' + paths.shift())); }"
+          "begin();"
+          "function next(type:String):void { if (type == 'complete') paths.length ? begin() : trace('end'); }");
+    EXPECT_EQ(answer.offered, "Größe 2.txt||||b|");
 }
 
 TEST_F(FilesTest, FailedDownloadsLeaveTheFile)
