@@ -86,16 +86,31 @@ std::u16string ParentOf(const std::u16string& path)
     return slash == std::u16string::npos || slash == 0 ? u"\\" : path.substr(0, slash);
 }
 
+std::u16string QuoteNames(const std::vector<std::u16string>& names)
+{
+    std::u16string text;
+    for (const std::u16string& name : names) {
+        text += text.empty() ? u"\"" : u" \"";
+        for (const char16_t c : name)
+            text.append(c == u'"' ? 2 : 1, c);
+        text += u'"';
+    }
+    return text;
+}
+
 std::vector<std::u16string> ReadNames(std::u16string_view typed)
 {
     if (typed.empty() || typed[0] != u'"')
         return { std::u16string(typed) };
     std::vector<std::u16string> names;
-    for (size_t begin = 0; (begin = typed.find(u'"', begin)) != typed.npos;) {
-        const size_t end = std::min(typed.find(u'"', begin + 1), typed.size());
-        if (end > begin + 1)
-            names.emplace_back(typed.substr(begin + 1, end - begin - 1));
-        begin = std::min(end + 1, typed.size());
+    for (size_t i = 0; (i = typed.find(u'"', i)) != typed.npos; i++) {
+        std::u16string name;
+        while (++i < typed.size() && (typed[i] != u'"' || typed.substr(i + 1, 1) == u"\"")) {
+            name += typed[i];
+            i += typed[i] == u'"'; // the second of a pair
+        }
+        if (!name.empty())
+            names.push_back(std::move(name));
     }
     return names;
 }

@@ -95,15 +95,8 @@ void TakeSelection(HWND dialog)
         if ((!each.isFolder || state->task == FileTask::Folder) && SendMessageW(list, LB_GETSEL, i + 1, 0) > 0)
             names.push_back(each.name);
     }
-    if (names.empty())
-        return;
-    std::u16string text = names[0];
-    if (names.size() > 1) {
-        text.clear();
-        for (const std::u16string& each : names)
-            text += u"\"" + each + u"\" ";
-    }
-    SetDlgItemTextW(dialog, kName, text.c_str());
+    if (!names.empty())
+        SetDlgItemTextW(dialog, kName, (names.size() == 1 ? names[0] : QuoteNames(names)).c_str());
 }
 
 // True for IDYES.
@@ -154,7 +147,8 @@ bool ReadTyped(HWND dialog, std::vector<std::u16string>& paths)
     const std::u16string typed = WindowText(GetDlgItem(dialog, kName));
     if (typed.empty())
         return false;
-    const bool hasSeveral = state->parameters->Flags & OFN_ALLOWMULTISELECT;
+    const bool hasSeveral
+        = state->parameters->Flags & OFN_ALLOWMULTISELECT && !IsExisting(FullPath(state->folder, typed));
     for (const std::u16string& each : hasSeveral ? ReadNames(typed) : std::vector { typed })
         paths.push_back(FullPath(state->folder, each));
     if (paths.empty())

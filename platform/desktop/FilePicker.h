@@ -38,8 +38,9 @@ bool IsExisting(const std::u16string& path);
 // A name typed in a folder, or a path, as a full path.
 std::u16string FullPath(const std::u16string& folder, std::u16string_view name);
 std::u16string ParentOf(const std::u16string& path);
-// One name, or several in quotes.
+// One name, or several in quotes. A quotation mark of a name is doubled there.
 std::vector<std::u16string> ReadNames(std::u16string_view typed);
+std::u16string QuoteNames(const std::vector<std::u16string>& names);
 
 // Writes the answer: one path, or a folder and names. False when the buffer is too small.
 bool WriteFiles(OPENFILENAMEW& parameters, const std::u16string& folder, const std::vector<std::u16string>& paths);

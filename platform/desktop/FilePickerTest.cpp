@@ -1,3 +1,4 @@
+#include "platform/desktop/FilePicker.h"
 #include "commdlg.h"
 #include "platform/desktop/WindowLog.h"
 #include "shlobj.h"
@@ -91,6 +92,15 @@ TEST_F(FileDialogTest, TypedNamesLeadToFiles)
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
     EXPECT_FALSE(GetOpenFileNameW(&parameters));
     EXPECT_EQ(CommDlgExtendedError(), 0u);
+}
+
+TEST(FileNames, OfSeveralFilesStayApart)
+{
+    const std::vector<std::u16string> names = { u"a b", u"\"c\" d", u"e\"" };
+    EXPECT_EQ(QuoteNames(names), u"\"a b\" \"\"\"c\"\" d\" \"e\"\"\"");
+    EXPECT_EQ(ReadNames(QuoteNames(names)), names);
+    EXPECT_EQ(ReadNames(u"\"a\"  \"\" \"b"), (std::vector<std::u16string> { u"a", u"b" }));
+    EXPECT_EQ(ReadNames(u"a \"b\""), std::vector<std::u16string> { u"a \"b\"" });
 }
 
 TEST_F(FileDialogTest, LettersAndEnterLeadThroughFolders)
