@@ -11,7 +11,7 @@ bool CanTakeInput(HWND control)
     return (StyleOf(control) & (WS_VISIBLE | WS_DISABLED)) == WS_VISIBLE;
 }
 
-bool IsInParent(HWND parent)
+bool HasControls(HWND parent)
 {
     return GetWindowLongPtrW(parent, GWL_EXSTYLE) & WS_EX_CONTROLPARENT;
 }
@@ -20,7 +20,7 @@ bool IsInParent(HWND parent)
 void CollectControls(HWND parent, WindowHandles& controls)
 {
     for (HWND each = GetWindow(parent, GW_CHILD); each; each = GetWindow(each, GW_HWNDNEXT)) {
-        if (IsInParent(each))
+        if (HasControls(each))
             CollectControls(each, controls);
         else
             controls.Add(each);
@@ -72,7 +72,7 @@ void MoveInGroup(HWND from, bool isBack)
     const int start = IndexOf(group, from);
     for (int i = 1; i < group.count; i++) {
         const HWND each = group[(start + (isBack ? group.count - i : i)) % group.count];
-        if (!CanTakeInput(each) || CodeOf(each) & DLGC_STATIC)
+        if (!CanTakeInput(each) || HasControls(each) || CodeOf(each) & DLGC_STATIC)
             continue;
         SetFocus(each);
         if (CodeOf(each) & DLGC_RADIOBUTTON)

@@ -158,6 +158,13 @@ TEST_F(FileDialogTest, TheHookOwnsAPartOfTheDialog)
         WCHAR title[16];
         GetWindowTextW(GetParent(part), title, 16);
         EXPECT_EQ(std::u16string(title), u"Mine");
+        SetFocus(GetDlgItem(GetParent(part), IDCANCEL));
+        m_desktop.Key(VK_DOWN);
+    });
+    m_desktop.WhenIdle([&] {
+        EXPECT_EQ(GetParent(GetFocus()), GetParent(part)); // the part itself shows no focus
+        EXPECT_NE(GetFocus(), part);
+        EXPECT_NE(GetFocus(), GetDlgItem(GetParent(part), IDCANCEL));
         m_desktop.Key(VK_ESCAPE);
     });
     EXPECT_FALSE(GetOpenFileNameW(&parameters));

@@ -33,7 +33,7 @@ struct MenuState : ControlState {
     UINT flags = 0;
     int barItem = -1;
     DWORD openedAt = 0;
-    POINT openedFrom = {};  // where the mouse was
+    POINT restedAt = {};    // where the mouse was when the menu opened, or a key was pressed there
     bool isMouseIn = false; // it has been used since, and isn't just let go after the click that opened the menu
     bool hasEnded = false;
     MenuAnswer answer;
@@ -254,6 +254,13 @@ HWND PopupAt(HWND root, POINT point, int& item)
     return nullptr;
 }
 
+// Until it moves, the keys say which entry is meant.
+void RestMouse(MenuState& first)
+{
+    first.isMouseIn = false;
+    GetCursorPos(&first.restedAt);
+}
+
 void TakeMouse(HWND root, UINT message, POINT point)
 {
     constexpr int kUnnoticed = 4; // pixels
@@ -262,10 +269,10 @@ void TakeMouse(HWND root, UINT message, POINT point)
     if (!state || isUnseen) // nobody meant the menu yet
         return;
     const bool isRelease = message == WM_LBUTTONUP || message == WM_RBUTTONUP;
-    const POINT way = { point.x - state->openedFrom.x, point.y - state->openedFrom.y };
+    const POINT way = { point.x - state->restedAt.x, point.y - state->restedAt.y };
     state->isMouseIn
         |= std::abs(way.x) > kUnnoticed || std::abs(way.y) > kUnnoticed || (message != WM_MOUSEMOVE && !isRelease);
-    if (isRelease && !state->isMouseIn) // a tall menu may lie below the mouse
+    if (!state->isMouseIn) // a menu may open below it
         return;
     int item;
     const HWND popup = PopupAt(root, point, item);
@@ -295,9 +302,10 @@ void TakeKey(HWND root, WPARAM key)
 {
     const HWND popup = Deepest(root);
     const MenuState* state = StateOf<MenuState>(popup);
-    const MenuState* first = StateOf<MenuState>(root);
+    MenuState* first = StateOf<MenuState>(root);
     if (!state || !first)
         return;
+    RestMouse(*first);
     const HWND above = state->above;
     const int barItem = first->barItem;
     switch (key) {
@@ -497,7 +505,7 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
         return state && !state->hasEnded;
     };
     made->openedAt = GetTickCount();
-    GetCursorPos(&made->openedFrom);
+    RestMouse(*made);
     SendMessageW(GetFocus(), WM_CANCELMODE, 0, 0);
     BeginMenuMode(root); // whoever sees it can use it
     if (Fill(root, root, menu, barItem, field, flags, false)) {

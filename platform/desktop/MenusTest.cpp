@@ -78,6 +78,22 @@ TEST_F(MenusTest, PopupsAnswerWhatWasChosen)
     EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 0);
 }
 
+TEST_F(MenusTest, KeysBeginAtTheTopWhereverTheMouseRests)
+{
+    const HWND window = MakeOwner();
+    m_desktop.MoveTo(515, 345); // where "More" will be
+    const auto next = [&](auto action) { m_desktop.WhenIdle(action); };
+    next([&] { m_desktop.MoveTo(516, 345); });
+    next([&] { m_desktop.Key(VK_DOWN); });
+    next([&] { m_desktop.MoveTo(515, 345); });
+    next([&] { m_desktop.Key(VK_RETURN); });
+    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 11);
+    next([&] { m_desktop.MoveTo(520, 345); }); // once it moves, it leads
+    next([&] { m_desktop.Key(VK_DOWN); });
+    next([&] { m_desktop.Key(VK_RETURN); });
+    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 21);
+}
+
 // It has to lie below the mouse where there is no other room.
 TEST_F(MenusTest, TheClickThatOpensAMenuChoosesNothing)
 {
