@@ -2,11 +2,11 @@
 #include "platform/desktop/Dialogs.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
 constexpr DWORD kKind = 0x0f;
-constexpr int kBoxSize = 13; // of a check or radio button
 
 struct ButtonState : ControlState {
     bool isChecked = false;
@@ -84,34 +84,67 @@ void PaintGroupBox(HDC dc, RECT area, const std::u16string& text)
     DrawTextW(dc, text.c_str(), -1, &label, DT_SINGLELINE);
 }
 
+int LineHeight(HDC dc)
+{
+    RECT line = {};
+    DrawTextW(dc, u"X", 1, &line, DT_SINGLELINE | DT_CALCRECT);
+    return int(line.bottom);
+}
+
+// Of a check or radio button.
+int BoxSize(HDC dc)
+{
+    return std::max(13, LineHeight(dc) * 4 / 5);
+}
+
+// How far in a circle begins in one of its rows.
+int InsetOf(int row, int size)
+{
+    const double radius = size / 2.0, away = radius - row - 0.5;
+    return int(std::lround(radius - std::sqrt(radius * radius - away * away)));
+}
+
+void PaintRound(HDC dc, const RECT& place, int colour)
+{
+    const int size = int(place.right - place.left);
+    for (int y = 0; y < size; y++) {
+        const int inset = InsetOf(y, size);
+        const RECT row = { place.left + inset, place.top + y, place.right - inset, place.top + y + 1 };
+        FillRect(dc, &row, reinterpret_cast<HBRUSH>(uintptr_t(colour + 1)));
+    }
+}
+
+void PaintTick(HDC dc, const RECT& box)
+{
+    const double unit = (box.right - box.left) / 13.0;
+    for (int x = 0; x < int(7 * unit); x++) {
+        const LONG left = box.left + LONG(3 * unit) + x;
+        const LONG top = box.top + LONG(7 * unit - std::abs(x - 2 * unit)); // down two steps, then up
+        const RECT column = { left, top, left + 1, top + LONG(3 * unit) };
+        FillRect(dc, &column, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWTEXT + 1)));
+    }
+}
+
 void PaintBox(HDC dc, const RECT& area, const ButtonState& state, bool isRadio, bool isAtTop)
 {
-    const int top = isAtTop ? int(area.top) + 1 : int(area.top + area.bottom - kBoxSize) / 2;
-    const RECT box = { area.left, top, area.left + kBoxSize, top + kBoxSize };
-    const int inside = state.isPressed ? COLOR_BTNFACE : COLOR_WINDOW;
-    // A round one is built of rows, each as far in as the circle is there.
-    constexpr int kInset[kBoxSize] = { 4, 2, 1, 1, 0, 0, 0, 0, 0, 1, 1, 2, 4 };
-    for (int y = 0; y < kBoxSize; y++) {
-        const int inset = isRadio ? kInset[y] : 0;
-        const RECT edge = { box.left + inset, top + y, box.right - inset, top + y + 1 };
-        FillRect(dc, &edge, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWFRAME + 1)));
-        const int edgeWidth = isRadio && (y == 1 || y == kBoxSize - 2) ? 2 : 1;
-        const RECT row = { edge.left + edgeWidth, top + y, edge.right - edgeWidth, top + y + 1 };
-        if (y > 0 && y < kBoxSize - 1)
-            FillRect(dc, &row, reinterpret_cast<HBRUSH>(uintptr_t(inside + 1)));
-    }
-    if (!state.isChecked)
-        return;
-    const HBRUSH mark = reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWTEXT + 1));
-    if (isRadio) {
-        const RECT dot = { box.left + 4, top + 4, box.right - 4, top + kBoxSize - 4 };
-        FillRect(dc, &dot, mark);
-        return;
-    }
-    constexpr int kTick[] = { 5, 6, 7, 6, 5, 4, 3 }; // how far down each column begins
-    for (int x = 0; x < 7; x++) {
-        const RECT column = { box.left + 3 + x, top + kTick[x], box.left + 4 + x, top + kTick[x] + 3 };
-        FillRect(dc, &column, mark);
+    const int size = BoxSize(dc), line = std::max(size / 13, 1);
+    const int top = isAtTop ? int(area.top) + 1 : int(area.top + area.bottom - size) / 2;
+    const RECT box = { area.left, top, area.left + size, top + size };
+    RECT inside = box;
+    InflateRect(&inside, -line, -line);
+    const auto paint = [&](const RECT& place, int colour) {
+        if (isRadio)
+            PaintRound(dc, place, colour);
+        else
+            FillRect(dc, &place, reinterpret_cast<HBRUSH>(uintptr_t(colour + 1)));
+    };
+    paint(box, COLOR_WINDOWFRAME);
+    paint(inside, state.isPressed ? COLOR_BTNFACE : COLOR_WINDOW);
+    if (state.isChecked && isRadio) {
+        InflateRect(&inside, -size / 4, -size / 4);
+        paint(inside, COLOR_WINDOWTEXT);
+    } else if (state.isChecked) {
+        PaintTick(dc, box);
     }
 }
 
@@ -141,12 +174,16 @@ void PaintFocus(HDC dc, const RECT& area, const std::u16string& text, UINT forma
 }
 
 // What has no room is left out, rather than cut in the middle of its letters.
-void KeepWholeLines(HDC dc, RECT& area)
+void PlaceLines(HDC dc, RECT& area, const std::u16string& text, bool isAtTop)
 {
-    RECT line = {};
-    DrawTextW(dc, u"X", 1, &line, DT_SINGLELINE | DT_CALCRECT);
-    if (line.bottom > 0 && area.bottom - area.top > line.bottom)
-        area.bottom -= (area.bottom - area.top) % line.bottom;
+    const int line = LineHeight(dc);
+    const LONG room = area.bottom;
+    if (line > 0 && area.bottom - area.top > line)
+        area.bottom -= (area.bottom - area.top) % line;
+    RECT needed = area;
+    DrawTextW(dc, text.c_str(), -1, &needed, DT_WORDBREAK | DT_CALCRECT);
+    if (!isAtTop)
+        OffsetRect(&area, 0, int(room - std::min(needed.bottom, area.bottom)) / 2);
 }
 
 // One button of a dialog looks as if Enter pressed it: the one that has the focus, else the default one.
@@ -199,10 +236,10 @@ void Paint(HWND window)
             PaintGroupBox(dc, area, text);
         } else if (HasBox(kind)) {
             PaintBox(dc, area, *state, IsRadio(kind), StyleOf(window) & BS_TOP);
-            area.left += kBoxSize + 4;
+            area.left += BoxSize(dc) + 4;
             const UINT format = StyleOf(window) & BS_MULTILINE ? DT_WORDBREAK : DT_VCENTER | DT_SINGLELINE;
             if (format == DT_WORDBREAK)
-                KeepWholeLines(dc, area);
+                PlaceLines(dc, area, text, StyleOf(window) & BS_TOP);
             DrawTextW(dc, text.c_str(), -1, &area, format);
             if (hasFocus)
                 PaintFocus(dc, area, text, format);

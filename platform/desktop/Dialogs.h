@@ -19,6 +19,8 @@ void ChooseFocus(HWND dialog, HWND control);
 // What the dialog's own procedure remembers; null before it is set. It goes with the window.
 void SetDialogData(HWND dialog, std::unique_ptr<WindowState> data);
 WindowState* DialogData(HWND dialog);
+// Where it may lie, below its caption: on the monitor of its owner.
+RECT RoomOf(HWND dialog);
 // In the middle of its owner, else of the work area.
 void CenterDialog(HWND dialog);
 

@@ -283,6 +283,42 @@ TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
 }
 
 // A line being typed, a button being clicked, however often, and a window that hides the question answer nothing.
+TEST_F(DialogsTest, AreAsLargeAsTheirLetters)
+{
+    const auto measure = [&](HWND control) {
+        RECT needed = {}, place = {};
+        const HDC dc = MeasuringContext(control);
+        DrawTextW(dc, WindowText(control).c_str(), -1, &needed, DT_SINGLELINE | DT_CALCRECT);
+        ReleaseDC(control, dc);
+        GetClientRect(control, &place);
+        EXPECT_GE(place.right, needed.right);
+        EXPECT_GE(place.bottom, needed.bottom);
+        return int(place.bottom);
+    };
+    const HWND owner = MakeShown(u"o");
+    int usual = 0;
+    for (const int letters : { 96, 144, 192, 240, 480 }) {
+        SCOPED_TRACE(letters);
+        DesktopAccess()->screens.lettersPerInch = letters;
+        m_desktop.WhenIdle([&] {
+            measure(GetDlgItem(shown, IDCANCEL));
+            RECT dialog;
+            GetWindowRect(shown, &dialog);
+            EXPECT_LE(dialog.right - dialog.left, 1280);
+            EXPECT_LE(dialog.bottom - dialog.top, 800);
+            m_desktop.Key(VK_ESCAPE);
+        });
+        Run(owner);
+        m_desktop.WhenIdle([&] {
+            const int height = measure(GetDlgItem(GetForegroundWindow(), IDNO));
+            usual = usual ? usual : height;
+            EXPECT_EQ(height, usual * letters / 96);
+            m_desktop.Key(VK_ESCAPE);
+        });
+        MessageBoxA(nullptr, "Some text", "Title", MB_YESNO);
+    }
+}
+
 TEST_F(DialogsTest, QuestionsWaitUntilSomebodyLooks)
 {
     constexpr DWORD kLookMs = 500, kPauseMs = 600;

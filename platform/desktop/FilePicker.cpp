@@ -242,28 +242,30 @@ bool EnterSelected(HWND dialog)
 }
 
 // The program's own controls lie below ours, in a dialog of their own.
+DialogResource PartOf(const OPENFILENAMEW& parameters)
+{
+    DialogResource part = { u"", WS_CHILD, 0, 0, 0, 0, 0, 0, nullptr, nullptr, 0 };
+    if (parameters.Flags & OFN_ENABLETEMPLATE && IS_INTRESOURCE(parameters.lpTemplateName)) {
+        const WORD number = WORD(ULONG_PTR(parameters.lpTemplateName));
+        if (const ResourceEntry* entry = FindResourceEntry(ResourceType::Dialog, number))
+            part = *static_cast<const DialogResource*>(entry->data);
+    }
+    part.style = (part.style & ~WS_POPUP) | WS_CHILD;
+    return part;
+}
+
 void AddPart(HWND dialog)
 {
     OPENFILENAMEW& parameters = *StateOfDialog(dialog)->parameters;
     if (!(parameters.Flags & OFN_ENABLEHOOK) || !parameters.lpfnHook)
         return;
-    static constexpr DialogResource kEmpty = { u"", WS_CHILD, 0, 0, 0, 0, 0, 0, nullptr, nullptr, 0 };
-    const DialogResource* content = &kEmpty;
-    if (parameters.Flags & OFN_ENABLETEMPLATE && IS_INTRESOURCE(parameters.lpTemplateName)) {
-        const WORD number = WORD(ULONG_PTR(parameters.lpTemplateName));
-        if (const ResourceEntry* entry = FindResourceEntry(ResourceType::Dialog, number))
-            content = static_cast<const DialogResource*>(entry->data);
-    }
-    DialogResource part = *content;
-    part.style = (part.style & ~WS_POPUP) | WS_CHILD;
+    const DialogResource part = PartOf(parameters);
     const HWND window = MakeDialog(parameters.hInstance, part, dialog, reinterpret_cast<DLGPROC>(parameters.lpfnHook),
         reinterpret_cast<LPARAM>(&parameters));
     RECT own, whole;
     if (!GetClientRect(window, &own) || !GetClientRect(dialog, &whole))
         return;
-    SetWindowPos(dialog, nullptr, 0, 0, int(whole.right), int(whole.bottom + own.bottom),
-        SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
-    SetWindowPos(window, nullptr, 0, int(whole.bottom), int(whole.right), int(own.bottom),
+    SetWindowPos(window, nullptr, 0, int(whole.bottom - own.bottom), int(whole.right), int(own.bottom),
         SWP_NOZORDER | SWP_NOACTIVATE | SWP_SHOWWINDOW);
 }
 
@@ -356,9 +358,9 @@ HWND MakeFileDialog(FileTask task, OPENFILENAMEW& parameters, LPWSTR chosen)
     const LPCWSTR usualTitle = task == FileTask::Open ? u"Open"
         : task == FileTask::Save                      ? u"Save As"
                                                       : u"Choose Folder";
-    const DialogResource dialog
-        = { parameters.lpstrTitle ? parameters.lpstrTitle : usualTitle, WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0,
-              0, 300, 194, 0, nullptr, controls, WORD(std::size(controls)), IsUserTyping(Writing::SeveralLetters) };
+    const DialogResource dialog = { parameters.lpstrTitle ? parameters.lpstrTitle : usualTitle,
+        WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 300, SHORT(194 + PartOf(parameters).height), 0, nullptr,
+        controls, WORD(std::size(controls)), IsUserTyping(Writing::SeveralLetters) };
     FileState* state = new FileState;
     state->task = task;
     state->parameters = &parameters;

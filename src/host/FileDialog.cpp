@@ -196,7 +196,7 @@ void FileDialog::ShowCaption() const
 // The warning begins where the files above it do.
 void FileDialog::LayOutPart(HWND part)
 {
-    constexpr int kMargin = 4, kHeight = 30;
+    constexpr int kMargin = 4;
     RECT client = {}, place;
     GetClientRect(part, &client);
     const HWND text = GetDlgItem(part, kFileWarningText);
@@ -204,7 +204,7 @@ void FileDialog::LayOutPart(HWND part)
         return;
     POINT corner = { place.left, place.top };
     ScreenToClient(part, &corner);
-    MoveWindow(text, corner.x, 0, std::max<int>(client.right - kMargin - corner.x, 0), kHeight, TRUE);
+    MoveWindow(text, corner.x, 0, std::max<int>(client.right - kMargin - corner.x, 0), int(client.bottom), TRUE);
 }
 
 UINT_PTR CALLBACK FileDialog::Hook(HWND part, UINT message, WPARAM, LPARAM lParam)

@@ -169,7 +169,7 @@ constexpr DialogControlResource kSecurityControls[] = {
 constexpr DialogResource kSecurity = Dialog(u"Orvex Zyrel Player Security", 280, 100, kSecurityControls);
 
 constexpr DialogControlResource kFilePartControls[] = {
-    { u"STATIC", u"", kFileWarningText, kLabel, 0, 6, 2, 288, 22 },
+    { u"STATIC", u"", kFileWarningText, kLabel, 0, 6, 0, 288, 26 },
 };
 constexpr DialogResource kFilePart
     = { u"", WS_CHILD, 0, 0, 0, 300, 26, 0, nullptr, kFilePartControls, WORD(std::size(kFilePartControls)) };

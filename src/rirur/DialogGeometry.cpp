@@ -2,6 +2,8 @@
 
 #include "windows.h"
 
+#include <cstdlib>
+
 RECT PlaceOfItem(HWND dialog, int id)
 {
     RECT place {};
@@ -9,6 +11,19 @@ RECT PlaceOfItem(HWND dialog, int id)
     POINT corner = { place.left, place.top };
     ScreenToClient(dialog, &corner);
     return { corner.x, corner.y, corner.x + place.right - place.left, corner.y + place.bottom - place.top };
+}
+
+HFONT FontOf(HWND dialog)
+{
+    return reinterpret_cast<HFONT>(SendMessageW(dialog, WM_GETFONT, 0, 0));
+}
+
+int WithLettersOf(HWND dialog, int pixels)
+{
+    constexpr int kUsual = 11;
+    LOGFONTW font {};
+    GetObjectW(FontOf(dialog), sizeof font, &font);
+    return font.lfHeight ? pixels * std::abs(int(font.lfHeight)) / kUsual : pixels;
 }
 
 void MoveDialogItemBy(HWND dialog, int dx, int dy, int id, bool moveOnly)
@@ -29,7 +44,7 @@ void FitStaticTextHeight(HWND dialog, int label, const char16_t* text, std::init
     SetWindowTextW(control, text);
     RECT needed = { 0, 0, place.right - place.left, 0 };
     const HDC dc = GetDC(control);
-    const HGDIOBJ old = SelectObject(dc, reinterpret_cast<HGDIOBJ>(SendMessageW(control, WM_GETFONT, 0, 0)));
+    const HGDIOBJ old = SelectObject(dc, FontOf(control));
     DrawTextW(dc, text, -1, &needed, DT_WORDBREAK | DT_CALCRECT);
     SelectObject(dc, old);
     ReleaseDC(control, dc);

@@ -1,5 +1,6 @@
 #include "rirur/FlatTabs.h"
 
+#include "rirur/DialogGeometry.h"
 #include "rirur/OwnWindow.h"
 
 #include "windows.h"
@@ -63,20 +64,20 @@ void CustomFlatTabCtrl::SetHot(int index)
 
 int CustomFlatTabCtrl::TabWidth(HDC dc) const
 {
-    constexpr int kAround = 60;
+    const int around = WithLettersOf(GetParent(m_window), 60);
     int widest = 0;
     for (const std::u16string& tab : m_tabs) {
         RECT text = {};
         DrawTextW(dc, tab.c_str(), -1, &text, DT_SINGLELINE | DT_CALCRECT);
         widest = std::max(widest, int(text.right));
     }
-    return widest + kAround;
+    return widest + around;
 }
 
 int CustomFlatTabCtrl::TabAt(int x) const
 {
     const HDC dc = GetDC(m_window);
-    SelectObject(dc, GetStockObject(DEFAULT_GUI_FONT));
+    SelectObject(dc, FontOf(GetParent(m_window)));
     const int index = x < 0 ? -1 : x / TabWidth(dc);
     ReleaseDC(m_window, dc);
     return index < int(m_tabs.size()) ? index : -1;
@@ -99,7 +100,7 @@ void CustomFlatTabCtrl::Paint()
 {
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(m_window, &paint);
-    SelectObject(dc, GetStockObject(DEFAULT_GUI_FONT));
+    SelectObject(dc, FontOf(GetParent(m_window)));
     SetBkMode(dc, TRANSPARENT);
     RECT all;
     GetClientRect(m_window, &all);

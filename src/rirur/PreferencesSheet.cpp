@@ -341,7 +341,7 @@ void PreferencesSheet::Paint()
 {
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(m_dialog, &paint);
-    SelectObject(dc, GetStockObject(DEFAULT_GUI_FONT));
+    SelectObject(dc, FontOf(m_dialog));
     SetBkMode(dc, TRANSPARENT);
     if (m_page == kCustomizePage) {
         DrawGroup(dc, m_dialog, kToastGroup);

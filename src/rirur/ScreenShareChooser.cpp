@@ -15,6 +15,7 @@ namespace {
 
 enum Control : WORD { kTabs = 200, kFirstItem = 500, kTabPlace = 537, kGrid = 548 };
 
+// Pixels with usual letters:
 constexpr int kCellWidth = 150;
 constexpr int kCellHeight = 125;
 constexpr int kColumnWidth = 170;
@@ -139,6 +140,7 @@ void ScreenShareChooser::Add(const ShareCandidate& candidate)
         m_dialog, reinterpret_cast<HMENU>(intptr_t(kFirstItem + m_items.size())), GetModuleHandleW(nullptr), nullptr);
     const LONG_PTR own = SetWindowLongPtrW(button, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(ItemProcedure));
     SetPropW(button, u"Own", reinterpret_cast<HANDLE>(own));
+    SendMessageW(button, WM_SETFONT, reinterpret_cast<WPARAM>(FontOf(m_dialog)), FALSE);
     ImageList_ReplaceIcon(m_icons, -1, candidate.icon);
     m_items.push_back({ &candidate, std::make_unique<Thumbnail>(candidate.window, candidate.part), button });
 }
@@ -159,12 +161,17 @@ void ScreenShareChooser::Rebuild()
     }
     for (const ShareCandidate& candidate : m_candidates)
         Add(candidate);
-    m_columns = std::max(int(m_area.right - m_area.left) / kColumnWidth, 1);
-    m_visibleRows = std::max(int(m_area.bottom - m_area.top) / kRowHeight, 1);
+    m_columns = std::max(int(m_area.right - m_area.left) / Sized(kColumnWidth), 1);
+    m_visibleRows = std::max(int(m_area.bottom - m_area.top) / Sized(kRowHeight), 1);
     m_firstRow = 0;
     m_nextPicture = 0;
     Place();
     TellTicked();
+}
+
+int ScreenShareChooser::Sized(int pixels) const
+{
+    return WithLettersOf(m_dialog, pixels);
 }
 
 int ScreenShareChooser::RowCount() const
@@ -188,11 +195,11 @@ void ScreenShareChooser::Place()
             ShowWindow(item.button, SW_HIDE);
             continue;
         }
-        const int left = m_area.left + 10 + i % m_columns * kColumnWidth;
-        const int top = m_area.top + 10 + row * kRowHeight;
-        item.cell = { left, top, left + kCellWidth, top + kCellHeight };
+        const int left = m_area.left + 10 + i % m_columns * Sized(kColumnWidth);
+        const int top = m_area.top + 10 + row * Sized(kRowHeight);
+        item.cell = { left, top, left + Sized(kCellWidth), top + Sized(kCellHeight) };
         const int forIcon = item.candidate->icon ? GetSystemMetrics(SM_CXICON) : 0;
-        MoveWindow(item.button, left, item.cell.bottom + 2, kCellWidth - forIcon, kButtonHeight, TRUE);
+        MoveWindow(item.button, left, item.cell.bottom + 2, Sized(kCellWidth) - forIcon, Sized(kButtonHeight), TRUE);
         ShowWindow(item.button, SW_SHOW);
     }
     InvalidateRect(m_dialog, &m_area, TRUE);
@@ -231,7 +238,7 @@ void ScreenShareChooser::RefreshNext()
         Item& item = m_items[m_nextPicture++ % m_items.size()];
         if (IsRectEmpty(&item.cell))
             continue;
-        if (item.picture->Refresh({ kCellWidth - 2 * kFrame, kCellHeight - 2 * kFrame }))
+        if (item.picture->Refresh({ Sized(kCellWidth) - 2 * kFrame, Sized(kCellHeight) - 2 * kFrame }))
             InvalidateRect(m_dialog, &item.cell, FALSE);
         return;
     }
@@ -241,7 +248,7 @@ void ScreenShareChooser::Paint()
 {
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(m_dialog, &paint);
-    SelectObject(dc, GetStockObject(DEFAULT_GUI_FONT));
+    SelectObject(dc, FontOf(m_dialog));
     const RECT thumb = ScrollThumb();
     FillRect(dc, &thumb, reinterpret_cast<HBRUSH>(intptr_t(COLOR_BTNSHADOW + 1)));
     for (const Item& item : m_items) {
@@ -254,7 +261,8 @@ void ScreenShareChooser::Paint()
             item.cell.bottom + 2, ILD_NORMAL);
         if (item.candidate->windowCount > 1) { // in the lower right corner
             const std::u16string count = ToUtf16Text(std::to_string(item.candidate->windowCount));
-            RECT badge = { item.cell.right - 22, item.cell.bottom - 20, item.cell.right - 2, item.cell.bottom - 2 };
+            RECT badge = { item.cell.right - Sized(22), item.cell.bottom - Sized(20), item.cell.right - 2,
+                item.cell.bottom - 2 };
             FillRect(dc, &badge, reinterpret_cast<HBRUSH>(intptr_t(COLOR_WINDOWFRAME + 1)));
             SetBkMode(dc, TRANSPARENT);
             SetTextColor(dc, RGB(255, 255, 255));

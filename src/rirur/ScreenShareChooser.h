@@ -25,6 +25,7 @@ private:
     BOOL Handle(UINT message, WPARAM wParam, LPARAM lParam) override;
     void Rebuild();
     void Add(const ShareCandidate& candidate);
+    int Sized(int pixels) const;
     int RowCount() const;
     void Scroll(int rows);
     void Place();
