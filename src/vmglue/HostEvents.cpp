@@ -11,9 +11,11 @@
 #include "player/input/PlayerInput.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/display/Stage.h"
+#include "scriptapi/events/MouseEvent.h"
 #include "scriptapi/events/TextEvent.h"
 #include "scriptapi/system/Devices.h"
 #include "scriptapi/system/System.h"
+#include "slvm1/SlvmOne.h"
 #include "vm/String.h"
 #include "vmglue/ScriptWatchdog.h"
 
@@ -45,6 +47,13 @@ FloatPoint ToLocal(CorePlayer& player, InteractiveObject* object, double stageX,
     FloatPoint point = { float(stageX), float(stageY) };
     GlobalToLocalFloat(object->node(), point);
     return { point.x / 20, point.y / 20 };
+}
+
+// By a movie in full screen: then no event tells where it is.
+bool IsMouseKept(CorePlayer& player, InteractiveObject* object)
+{
+    DisplayContext* const display = object->getDisplay();
+    return display && SlvmOne::Of(player).services->IsMouseLocked(*display);
 }
 
 // The other object of an event, unless one of the two may not know of the other.
@@ -95,13 +104,16 @@ bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, bool bu
         *handled = true;
     return Send(object, typeName, handled, [&] {
         const ModifierKeys keys(*player);
-        const FloatPoint local = ToLocal(*player, object, stageX, stageY);
+        const FloatPoint local
+            = IsMouseKept(*player, object) ? FloatPoint {} : ToLocal(*player, object, stageX, stageY);
         const RelatedObject other(object, related);
         const bool isDown
             = player->input.mouseButtonDown[0] || player->input.mouseButtonDown[1] || player->input.mouseButtonDown[2];
-        auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"MouseEvent">(),
+        auto* const event = static_cast<MouseEventObject*>(Construct(object->toplevel()->playerClass<"MouseEvent">(),
             typeName, bubbles, cancelable, double(local.x), double(local.y), static_cast<VMObject*>(other.object),
             keys.control, keys.alt, keys.shift, isDown, delta));
+        event->set_movementX(player->input.mouseMovement.x / 20.0);
+        event->set_movementY(player->input.mouseMovement.y / 20.0);
         other.tell(event, "isRelatedObjectInaccessible");
         return event;
     });

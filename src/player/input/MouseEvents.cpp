@@ -126,7 +126,7 @@ void PlayerInput::AbandonPress()
     m_player.machine.DoActions(false);
 }
 
-// While a movie keeps the mouse, it gets its way instead of its place.
+// While a movie keeps the mouse, it hears how far that went. Its place is always the corner.
 static IntPoint ToStageDistance(const DisplayContext& display, int x, int y)
 {
     const IntPoint origin = display.ToStage({ 0, 0 });
@@ -139,13 +139,18 @@ bool PlayerInput::DispatchMouseEvent(DisplayContext* display, int kind, int x, i
     constexpr double kDoubleClickMs = 500;
     if (!m_player.vmHost || !m_player.movies.sl3Movie || m_player.IsShuttingDown())
         return false;
-    MouseSender events(m_player, kind == kRelativeMove ? ToStageDistance(*display, x, y) : display->ToStage({ x, y }));
+    const IntPoint movement = kind == kRelativeMove ? ToStageDistance(*display, x, y) : IntPoint {};
+    if (kind == kRelativeMove)
+        x = y = 0;
+    MouseSender events(m_player, display->ToStage({ x, y }));
     SObject* target = kind == kMouseLeave ? nullptr : FindEventTarget(m_player, display, x, y);
     events.MoveTo(target);
     switch (kind) {
     case kMouseMove:
     case kRelativeMove:
+        mouseMovement = movement;
         events.Send(target, "mouseMove", true);
+        mouseMovement = {};
         break;
     case kMouseDown:
         m_mouseDownTarget = target;

@@ -91,6 +91,7 @@ public:
     int mouseState = 0;              // 1 down, 0 up, -1 outside
     uint8_t mouseButtonDown[3] = {}; // left, middle, right
     IntPoint mousePosition;
+    IntPoint mouseMovement; // twips, in the event that is sent now; zero unless a movie keeps the mouse
     bool mapTouchToMouse = true;
     bool insertMode = true; // of text fields
 

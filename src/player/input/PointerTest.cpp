@@ -137,11 +137,15 @@ TEST_P(PointerEvents, GoToTheObjectsOfSl3)
             };
             log += name(target) + type + (related ? ">" + name(related) : "") + " ";
             lastX = x;
+            if (player)
+                movement = player->input.mouseMovement;
             return false;
         }
         std::string Log() { return std::exchange(log, ""); }
         std::string log;
         double lastX = 0;
+        CorePlayer* player = nullptr;
+        IntPoint movement;
     } host;
     MovieMaker movie(10, 200, 100);
     movie.Attributes(8);
@@ -176,6 +180,13 @@ TEST_P(PointerEvents, GoToTheObjectsOfSl3)
     EXPECT_EQ(host.Log().substr(0, 12), "4mouseDown 4");
     send(5, -1);
     EXPECT_EQ(host.Log(), "2mouseOut 2rollOut 3rollOut 65533rollOut 65525rollOut ");
+
+    // Kept by a movie, it always lies in the corner, and tells how far it was moved.
+    host.player = player.operator->();
+    const IntPoint from = TestWindow::Current().PixelOf(0, 0), to = TestWindow::Current().PixelOf(10, 6);
+    player->input.DispatchMouseEvent(display, 11, to.x - from.x, to.y - from.y, 0, nullptr);
+    EXPECT_EQ(host.movement, (IntPoint { 200, 120 }));
+    EXPECT_EQ(player->input.mouseMovement, IntPoint());
 }
 
 } // namespace
