@@ -260,6 +260,32 @@ TEST_F(DialogsTest, FieldsCopyNoPasswordsAndTakeOnlyDigits)
     EXPECT_EQ(WindowText(password), u"7654");
 }
 
+TEST_F(DialogsTest, ControlAndAnArrowGoByWords)
+{
+    const struct {
+        DWORD style;
+        std::vector<int> keys; // with Control
+        LPCWSTR text;          // an "x" stands where they lead to
+    } cases[] = {
+        { 0, { VK_END, VK_LEFT }, u"our last  xsummer" }, { 0, { VK_END, VK_LEFT, VK_LEFT }, u"our xlast  summer" },
+        { 0, { VK_END, VK_LEFT, VK_LEFT, VK_RIGHT }, u"our last  xsummer" },
+        { 0, { VK_HOME, VK_LEFT }, u"xour last  summer" }, { 0, { VK_END, VK_RIGHT }, u"our last  summerx" },
+        { ES_PASSWORD, { VK_END, VK_LEFT }, u"xour last  summer" }, // its words are secret, too
+    };
+    for (const auto& each : cases) {
+        const HWND field = CreateWindowExW(0, u"Edit", u"our last  summer", WS_POPUP | WS_VISIBLE | each.style, 0, 0,
+            100, 20, nullptr, nullptr, nullptr, nullptr);
+        SetForegroundWindow(field);
+        SetFocus(field);
+        for (const int key : each.keys)
+            m_desktop.Key(key, { VK_CONTROL });
+        m_desktop.Type(u"x");
+        m_desktop.Pump();
+        EXPECT_EQ(WindowText(field), each.text);
+        DestroyWindow(field);
+    }
+}
+
 TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
 {
     const struct {

@@ -284,6 +284,19 @@ size_t Step(const std::u16string& text, size_t place, bool isBack)
     return isInside ? (isBack ? place - 1 : place + 1) : place;
 }
 
+// Where a word begins, the text's end for the last. Nobody shall learn where those of a password do.
+size_t StepByWord(HWND window, const std::u16string& text, size_t place, bool isBack)
+{
+    if (StyleOf(window) & ES_PASSWORD)
+        return isBack ? 0 : text.size();
+    const auto isSpace = [&](size_t at) { return text[at] <= u' ' || text[at] == u'\u00a0' || text[at] == u'\u3000'; };
+    const auto isStart = [&](size_t at) { return at == text.size() || (!isSpace(at) && (at == 0 || isSpace(at - 1))); };
+    do
+        place = Step(text, place, isBack);
+    while (place > 0 && !isStart(place));
+    return place;
+}
+
 void PressKey(HWND window, WPARAM key)
 {
     const EditState* state = StateOf<EditState>(window);
@@ -300,7 +313,8 @@ void PressKey(HWND window, WPARAM key)
     switch (key) {
     case VK_LEFT:
     case VK_RIGHT:
-        place = Step(state->text, place, key == VK_LEFT);
+        place = isControl ? StepByWord(window, state->text, place, key == VK_LEFT)
+                          : Step(state->text, place, key == VK_LEFT);
         break;
     case VK_UP:
     case VK_DOWN:
