@@ -142,7 +142,6 @@ private:
     std::vector<KeyEventRecord> m_heldKeys;
     bool m_hasLostKeys = false;
     bool m_hasLostMouse = false;
-    int m_keyLocation = 0; // of the last key that went down
     bool m_textTookKey = false;
     bool m_buttonPressed = false;
     bool m_mouseDown = false;

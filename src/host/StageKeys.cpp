@@ -62,7 +62,6 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
     const bool repeats = last.pressed && last.scriptKeyCode == key.scriptKeyCode; // held: no new wish
     const UserEvent event(m_player, m_display.focusNode, repeats ? UserEvent::kRest : UserEvent::kPress);
     m_player.input.NoteKey(key, true);
-    m_keyLocation = key.location;
     m_textTookKey = SendKey("keyDown", key);
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyDown, true);
     handled |= m_player.calls.BroadcastEvent("Key", "onKeyDown", nullptr, 0, false);
@@ -73,16 +72,19 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
 bool StageHost::OnKeyUp(const KeyEventRecord& key)
 {
     // A key that went down elsewhere; old content sees it all the same.
-    const bool isHeld
-        = std::erase_if(m_heldKeys, [&](const auto& held) { return held.scriptKeyCode == key.scriptKeyCode; }) > 0;
+    const auto held = std::ranges::find(m_heldKeys, key.scriptKeyCode, &KeyEventRecord::scriptKeyCode);
+    const bool isHeld = held != m_heldKeys.end();
     if (!isHeld && m_player.GetSwfVersion() >= 8)
         return false;
+    const int location = isHeld ? held->location : key.location; // of Shift the side is gone by now
+    if (isHeld)
+        m_heldKeys.erase(held);
     const TelemetrySpan span(m_player.telemetry, ".sl.key.up");
     if (m_player.NotifyAbort())
         return false;
     const UserEvent event(m_player, m_display.focusNode, UserEvent::kRest);
     m_player.input.NoteKey(key, false);
-    m_player.input.keyRecord.location = m_keyLocation;
+    m_player.input.keyRecord.location = location;
     SendKey("keyUp", m_player.input.keyRecord);
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyUp, true);
     handled |= m_player.calls.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
