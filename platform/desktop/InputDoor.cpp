@@ -201,6 +201,7 @@ void EnterKey(const KeyStroke& stroke, DWORD time)
     event.isDown = stroke.isDown;
     event.isRepeat = stroke.isRepeat;
     event.quietMs = quietMs;
+    event.character = stroke.character;
     event.textLength = BYTE(std::min(stroke.text.size(), std::size(event.text)));
     std::copy_n(stroke.text.data(), event.textLength, event.text);
     Enter(*desktop, *target->queue, event);

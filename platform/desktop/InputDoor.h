@@ -31,6 +31,7 @@ struct KeyStroke {
     bool isDown = true;
     bool isRepeat = false;
     std::u16string_view text = {}; // that it types
+    WCHAR character = 0;           // that it stands for, pressed or released; an accent for one that composes
     BYTE modifiers = 0;            // once the key is pressed or released
 };
 void EnterKey(const KeyStroke& stroke, DWORD time);

@@ -45,6 +45,7 @@ struct InputEvent {
     DWORD quietMs;   // of Key: since the one before went down
     BYTE textLength;
     WCHAR text[kMaxKeyText]; // what the key types; for Character the first is the only one
+    WCHAR character;         // of Key: what it types where nothing was composed before; 0: nothing
     LPARAM keyData;          // of Character: that of its key
     bool isSystem;           // of Character: typed with Alt
     unsigned composition;    // of Composition: which

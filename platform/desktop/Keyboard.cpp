@@ -89,6 +89,15 @@ SHORT WINAPI GetKeyState(int key)
     return SHORT((state & 0x80 ? 0xff80 : 0) | (state & 1));
 }
 
+int WINAPI ToUnicode(UINT key, UINT, const BYTE*, WCHAR* text, int size, UINT)
+{
+    const InputEvent& last = OwnQueue().lastKey;
+    if (last.key != key || !last.character || size < 1)
+        return 0;
+    text[0] = last.character;
+    return 1;
+}
+
 UINT WINAPI MapVirtualKeyW(UINT code, UINT type)
 {
     const UsKey* key = type == MAPVK_VSC_TO_VK ? FindUsKeyByPlace(BYTE(code)) : FindUsKey(BYTE(code));

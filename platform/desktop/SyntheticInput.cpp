@@ -72,7 +72,7 @@ void PressKey(BYTE which, bool isDown)
         modifiers ^= isDown && !wasDown ? bit : 0;
     else
         modifiers = BYTE(isDown ? modifiers | bit : modifiers & ~bit);
-    const WCHAR character = isDown ? UsCharacter(key, modifiers) : 0;
+    const WCHAR character = UsCharacter(key, modifiers);
     const UsKey* place = FindUsKey(key);
     EnterKey({ .key = key,
                  .scanCode = place ? place->scanCode : BYTE(0),
@@ -80,7 +80,8 @@ void PressKey(BYTE which, bool isDown)
                  .isExtended = IsExtendedKey(key),
                  .isDown = isDown,
                  .isRepeat = isDown && wasDown,
-                 .text = std::u16string_view(&character, character ? 1 : 0),
+                 .text = std::u16string_view(&character, character && isDown ? 1 : 0),
+                 .character = character,
                  .modifiers = modifiers },
         GetTickCount());
 }

@@ -75,12 +75,33 @@ constexpr struct {
     { XK_Meta_L, VK_MENU },
     { XK_Meta_R, VK_MENU },
     { XK_ISO_Level3_Shift, VK_MENU },
+    { XK_Hiragana_Katakana, VK_KANA },
+    { XK_Hiragana, VK_KANA },
+    { XK_Katakana, VK_KANA },
+    { XK_Hangul, VK_KANA }, // the same key of a Korean keyboard
+    { XK_Zenkaku_Hankaku, VK_KANJI },
+    { XK_Kanji, VK_KANJI },
+    { XK_Hangul_Hanja, VK_KANJI },
+    { XK_Henkan, VK_CONVERT },
+    { XK_Muhenkan, VK_NONCONVERT },
+    { XK_Eisu_toggle, VK_CAPITAL },
 };
 
 bool IsRight(KeySym symbol)
 {
     return symbol == XK_Shift_R || symbol == XK_Control_R || symbol == XK_Alt_R || symbol == XK_Meta_R
         || symbol == XK_ISO_Level3_Shift;
+}
+
+// 0 for keys that type something.
+BYTE SpecialKeyOf(KeySym symbol)
+{
+    const auto special = std::ranges::find(kSpecialKeys, symbol, [](const auto& each) { return each.symbol; });
+    if (special != std::end(kSpecialKeys))
+        return special->key;
+    if (symbol >= XK_KP_0 && symbol <= XK_KP_9)
+        return BYTE(VK_NUMPAD0 + (symbol - XK_KP_0));
+    return symbol >= XK_F1 && symbol <= XK_F24 ? BYTE(VK_F1 + (symbol - XK_F1)) : BYTE(0);
 }
 
 // The arrows and the like that are not the number pad's.
@@ -119,6 +140,31 @@ std::u16string Encode(char32_t character)
         return { char16_t(character) };
     character -= 0x10000;
     return { char16_t(0xd800 + (character >> 10)), char16_t(0xdc00 + (character & 0x3ff)) };
+}
+
+// By itself, of a key that puts an accent over the next letter; 0 for others.
+char32_t AccentOf(KeySym symbol)
+{
+    constexpr struct {
+        KeySym symbol;
+        char32_t accent;
+    } kAccents[] = {
+        { XK_dead_grave, U'`' },
+        { XK_dead_acute, U'\u00b4' },
+        { XK_dead_circumflex, U'^' },
+        { XK_dead_tilde, U'~' },
+        { XK_dead_macron, U'\u00af' },
+        { XK_dead_breve, U'\u02d8' },
+        { XK_dead_abovedot, U'\u02d9' },
+        { XK_dead_diaeresis, U'\u00a8' },
+        { XK_dead_abovering, U'\u00b0' },
+        { XK_dead_doubleacute, U'\u02dd' },
+        { XK_dead_caron, U'\u02c7' },
+        { XK_dead_cedilla, U'\u00b8' },
+        { XK_dead_ogonek, U'\u02db' },
+    };
+    const auto found = std::ranges::find(kAccents, symbol, [](const auto& each) { return each.symbol; });
+    return found == std::end(kAccents) ? 0 : found->accent;
 }
 
 // Letters of older symbol sets, and keys that compose.
@@ -192,23 +238,18 @@ char X11Keyboard::LatinLetter(unsigned code) const
 
 BYTE X11Keyboard::KeyOf(unsigned code, KeySym symbol) const
 {
-    const auto special = std::ranges::find(kSpecialKeys, symbol, [](const auto& each) { return each.symbol; });
-    if (special != std::end(kSpecialKeys))
-        return special->key;
-    if (symbol >= XK_KP_0 && symbol <= XK_KP_9)
-        return BYTE(VK_NUMPAD0 + (symbol - XK_KP_0));
-    if (symbol >= XK_F1 && symbol <= XK_F24)
-        return BYTE(VK_F1 + (symbol - XK_F1));
-    const UsKey* place = code >= kFirstCode ? FindUsKeyByPlace(BYTE(code - kFirstCode)) : nullptr;
-    if (place && place->key >= '0' && place->key <= '9')
-        return place->key;
-    if (const char letter = LatinLetter(code))
+    // With Control and Alt some keys mean something to the server, and are what they are all the same.
+    for (const KeySym each : { symbol, PlainSymbol(code, m_group) }) {
+        if (const BYTE special = SpecialKeyOf(each))
+            return special;
+    }
+    const unsigned place = code - kFirstCode;
+    if (place < kTypingPlaces && m_names[place])
+        return m_names[place];
+    if (const char letter = LatinLetter(code)) // of a place that somebody has borrowed to type it
         return BYTE(letter);
-    bool isShifted;
-    const UsKey* named = FindUsKeyFor(WCHAR(DirectCharacter(PlainSymbol(code, m_group))), isShifted);
-    if (named && !isShifted)
-        return named->key;
-    return place ? place->key : BYTE(VK_PACKET);
+    const BYTE named = NameByCharacter(DirectCharacter(PlainSymbol(code, m_group)));
+    return named ? named : BYTE(VK_PACKET);
 }
 
 // VK_LSHIFT to VK_RMENU name the keys of one side.
@@ -234,6 +275,17 @@ KeySym X11Keyboard::SymbolAt(unsigned code, bool isShifted) const
 
 void X11Keyboard::TellLayout()
 {
+    std::array<PlainKey, kTypingPlaces> keys;
+    for (unsigned place = 0; place < kTypingPlaces; place++) {
+        const KeySym symbol = PlainSymbol(place + kFirstCode, m_group);
+        const bool isPad = symbol >= XK_KP_Space && symbol <= XK_KP_Equal;
+        if (isPad || symbol == XK_space || (!DirectCharacter(symbol) && !NeedsInputMethod(symbol)))
+            continue;
+        const char32_t character = DirectCharacter(symbol) ? DirectCharacter(symbol) : AccentOf(symbol);
+        keys[place] = { character ? character : U'\ufffd', LatinLetter(place + kFirstCode) };
+    }
+    m_names = NameKeys(keys);
+
     WCHAR characters[256] = {};
     int first, last;
     XDisplayKeycodes(m_connection.x, &first, &last);
@@ -310,6 +362,18 @@ std::u16string X11Keyboard::TextOf(XKeyEvent& event, KeySym symbol, X11Window& w
     return LookUpText(window.inputContext, typed.xkey);
 }
 
+WCHAR X11Keyboard::CharacterOf(const XKeyEvent& event, KeySym symbol, X11Window& window)
+{
+    char32_t character = DirectCharacter(symbol) ? DirectCharacter(symbol) : AccentOf(symbol);
+    if (!character && NeedsInputMethod(symbol) && OpenInputMethod(window)) {
+        XKeyEvent pressed = event;
+        pressed.type = KeyPress;
+        const std::u16string text = LookUpText(window.inputContext, pressed);
+        character = text.size() == 1 ? text[0] : 0;
+    }
+    return character < 0x10000 ? WCHAR(character) : WCHAR(0);
+}
+
 void X11Keyboard::TakeKey(XKeyEvent& event, X11Window& window, const std::u16string* typed)
 {
     const bool isDown = event.type == KeyPress;
@@ -320,6 +384,7 @@ void X11Keyboard::TakeKey(XKeyEvent& event, X11Window& window, const std::u16str
     const DWORD time = m_connection.TickOf(event.time);
 
     KeyStroke stroke { .key = KeyOf(event.keycode, symbol), .isDown = isDown, .text = text };
+    stroke.character = CharacterOf(event, symbol, window);
     // A key keeps its name whatever else is held: ISO_Left_Tab is Tab, "A" is "a".
     const BYTE held = HeldBy(stroke.key);
     const BYTE before = Modifiers(event.state);

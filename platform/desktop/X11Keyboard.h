@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/desktop/LayoutKeys.h"
 #include "platform/desktop/X11Connection.h"
 
 #include <bitset>
@@ -34,8 +35,10 @@ private:
     KeySym PlainSymbol(unsigned code, unsigned group) const;
     bool OpenInputMethod(X11Window& window);
     std::u16string TextOf(XKeyEvent& event, KeySym symbol, X11Window& window);
+    WCHAR CharacterOf(const XKeyEvent& event, KeySym symbol, X11Window& window);
 
     X11Connection& m_connection;
+    std::array<BYTE, kTypingPlaces> m_names {}; // of the layout's keys
     int m_extensionEvent = 0;
     unsigned m_group = 0;
     std::bitset<256> m_isDown;

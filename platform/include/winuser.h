@@ -744,7 +744,11 @@ constexpr int VK_CONTROL = 0x11;
 constexpr int VK_MENU = 0x12; // Alt
 constexpr int VK_PAUSE = 0x13;
 constexpr int VK_CAPITAL = 0x14;
+constexpr int VK_KANA = 0x15;
+constexpr int VK_KANJI = 0x19;
 constexpr int VK_ESCAPE = 0x1B;
+constexpr int VK_CONVERT = 0x1C;
+constexpr int VK_NONCONVERT = 0x1D;
 constexpr int VK_SPACE = 0x20;
 constexpr int VK_PRIOR = 0x21;
 constexpr int VK_NEXT = 0x22;
@@ -802,6 +806,9 @@ constexpr UINT MAPVK_VK_TO_CHAR = 2;
 SHORT WINAPI GetKeyState(int key);
 SHORT WINAPI GetAsyncKeyState(int key); // the left mouse button as it is now
 UINT WINAPI MapVirtualKeyW(UINT code, UINT type);
+// How many characters a key types; one that composes gives its accent. Known of the thread's last key
+// alone, with what was held then: the state isn't looked at.
+int WINAPI ToUnicode(UINT key, UINT scanCode, const BYTE* state, WCHAR* text, int size, UINT flags);
 
 constexpr DWORD INPUT_MOUSE = 0;
 constexpr DWORD INPUT_KEYBOARD = 1;

@@ -60,6 +60,10 @@ int ShiftedSymbol(int character)
 
 int CharacterOf(int key, bool shift)
 {
+    const bool isShortcut = IsDown(VK_CONTROL) && !IsDown(VK_MENU);
+    WCHAR typed;
+    if (!isShortcut && ToUnicode(UINT(key), 0, nullptr, &typed, 1, 0) == 1)
+        return typed;
     const int character = int(MapVirtualKeyW(UINT(key), MAPVK_VK_TO_CHAR));
     if (character > 255)
         return key;
