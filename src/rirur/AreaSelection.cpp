@@ -123,20 +123,34 @@ private:
         return self && self->Handle(dialog, message, wParam, lParam);
     }
 
+    // Monitors of different sizes leave corners of the whole screen that nobody sees.
+    RECT WorkAreaAtMouse() const
+    {
+        POINT mouse = {};
+        GetCursorPos(&mouse);
+        const HMONITOR near = MonitorOf({ { mouse.x, mouse.y, mouse.x + 1, mouse.y + 1 } });
+        MONITORINFO facts {};
+        facts.cbSize = sizeof facts;
+        GetMonitorInfoW(near ? near : ListMonitors()[0].handle, &facts);
+        OffsetRect(&facts.rcWork, -m_screen.left, -m_screen.top);
+        return facts.rcWork;
+    }
+
     void Begin(HWND dialog)
     {
         constexpr int kFromCorner = 24;
-        const int width = m_screen.right - m_screen.left;
-        const int height = m_screen.bottom - m_screen.top;
-        int right = width - kFromCorner;
+        const RECT place = WorkAreaAtMouse();
+        int right = place.right - kFromCorner;
         for (const int id : { IDCANCEL, IDOK }) {
             const HWND button = GetDlgItem(dialog, id);
             RECT size;
             GetClientRect(button, &size);
-            MoveWindow(button, right - size.right, height - kFromCorner - size.bottom, size.right, size.bottom, FALSE);
+            MoveWindow(
+                button, right - size.right, place.bottom - kFromCorner - size.bottom, size.right, size.bottom, FALSE);
             right -= size.right + kFromCorner / 2;
         }
-        SetWindowPos(dialog, HWND_TOPMOST, m_screen.left, m_screen.top, width, height, 0);
+        SetWindowPos(dialog, HWND_TOPMOST, m_screen.left, m_screen.top, m_screen.right - m_screen.left,
+            m_screen.bottom - m_screen.top, 0);
     }
 
     BOOL Handle(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
