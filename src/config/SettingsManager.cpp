@@ -198,13 +198,13 @@ int SettingsManager::AnswerFor(const char* site, const char* whether, const char
 
 int SettingsManager::DevicesOf(const char* site)
 {
-    const int state = AccessOf(site).devices;
+    const int state = AccessOf(site).devices.state;
     return state != kNotAsked ? state : AnswerFor(site, "avalways", "avallow");
 }
 
 int SettingsManager::PeersOf(const char* site)
 {
-    const int state = AccessOf(site).peers;
+    const int state = AccessOf(site).peers.state;
     return state != kNotAsked ? state : AnswerFor(site, "p2palways", "p2pallow");
 }
 
@@ -225,7 +225,7 @@ bool SettingsManager::AreDevicesMuted(const SecurityContext* context, const Char
         return true;
     }
     if (ask && DevicesOf(site.Text()) == kNotAsked && MayAsk(context)) {
-        AccessOf(site.Text()).devices = kAsking;
+        AccessOf(site.Text()).devices.state = kAsking;
         Ask(SettingsPage::Question::devices, site.Text(), context);
     }
     return DevicesOf(site.Text()) != kAllowed;
@@ -233,16 +233,25 @@ bool SettingsManager::AreDevicesMuted(const SecurityContext* context, const Char
 
 void SettingsManager::NoteDeviceWish(const SecurityContext* context)
 {
-    SiteAccess& access = AccessOf(SiteOf(context).Text());
-    if (access.devices == kUnanswered && FollowsUserEvent(m_player, context, access.closedMs))
-        access.devices = kNotAsked;
+    AskAgainIfWanted(AccessOf(SiteOf(context).Text()).devices, context);
+}
+
+void SettingsManager::AskAgainIfWanted(Decision& decision, const SecurityContext* asking) const
+{
+    if (decision.state == kUnanswered && FollowsUserEvent(m_player, asking, decision.closedMs))
+        decision.state = kNotAsked;
+}
+
+void SettingsManager::Close(Decision& decision) const
+{
+    decision = { kUnanswered, m_player.frames.Now() };
 }
 
 // The users of the devices keep what they have going while the state changes.
 void SettingsManager::DecideDevices(const char* site, int state)
 {
     devices->LatchConsumers(true);
-    AccessOf(site).devices = state;
+    AccessOf(site).devices.state = state;
     devices->NotifyDenied();
     devices->RecheckAccess();
     devices->LatchConsumers(false);
@@ -367,12 +376,14 @@ int SettingsManager::CheckPeerAssisted(ScriptObject* object, bool ask, bool& rej
     }
     context->LockExactSettings();
     const CharString site = SiteOf(context);
+    if (ask)
+        AskAgainIfWanted(AccessOf(site.Text()).peers, context);
     if (ask && PeersOf(site.Text()) == kNotAsked && MayAsk(context)) {
-        AccessOf(site.Text()).peers = kAsking;
+        AccessOf(site.Text()).peers.state = kAsking;
         Ask(SettingsPage::Question::peers, site.Text(), context);
     }
     const int state = PeersOf(site.Text());
-    rejected = state == kDenied;
+    rejected = state == kDenied || state == kUnanswered;
     return state == kAllowed ? 0 : 1;
 }
 
@@ -387,6 +398,7 @@ int64_t SettingsManager::StorageLimitBytes(const char* site)
 void SettingsManager::AskForStorage(
     const char* site, int64_t needed, SettingsAnswer* completion, const SecurityContext* asking)
 {
+    AskAgainIfWanted(AccessOf(site).storage, asking);
     SettingsPage* page = MakePage(kLocalStorage, site);
     page->question = SettingsPage::Question::storage;
     page->neededBytes = needed;
@@ -398,7 +410,7 @@ bool SettingsManager::IsStorageSettled(const SettingsPage& page, bool& allowed)
 {
     const int64_t limit = StorageLimitBytes(page.site.Text());
     allowed = limit < 0 || page.neededBytes <= limit;
-    return allowed || limit == 0 || AccessOf(page.site.Text()).storageRefused;
+    return allowed || limit == 0 || AccessOf(page.site.Text()).storage.state != kNotAsked;
 }
 
 // ---- Products
@@ -434,8 +446,8 @@ CharString SettingsManager::GrantsOf(const char* site)
         text.Append(what);
     };
     const SiteAccess& access = AccessOf(site);
-    const int devices = access.devices == kAllowed ? kAllowed : RememberedAnswer(site, "avalways", "avallow");
-    const int peers = access.peers == kAllowed ? kAllowed : RememberedAnswer(site, "p2palways", "p2pallow");
+    const int devices = access.devices.state == kAllowed ? kAllowed : RememberedAnswer(site, "avalways", "avallow");
+    const int peers = access.peers.state == kAllowed ? kAllowed : RememberedAnswer(site, "p2palways", "p2pallow");
     if (devices != kNotAsked)
         add(devices == kAllowed ? "camera and microphone" : "no camera and microphone");
     if (peers != kNotAsked)
@@ -484,11 +496,10 @@ void SettingsManager::TakeBack(const char* site)
             SetSetting(name, FindSettingRow(name)->usual, site);
     }
     SiteAccess& access = AccessOf(site);
-    access.peers = kNotAsked;
-    access.storageRefused = false;
+    access.peers.state = access.storage.state = kNotAsked;
     if (hadDevices)
         DecideDevices(site, kDenied); // those who use them hear of it
-    access.devices = kNotAsked;
+    access.devices.state = kNotAsked;
 }
 
 // ---- What the user decides
@@ -530,21 +541,25 @@ void SettingsManager::ApplyAnswer(SettingsPage& page)
             break;
         }
         DecideDevices(site, kUnanswered);
-        AccessOf(site).closedMs = m_player.frames.Now();
+        Close(AccessOf(site).devices);
         break;
     case SettingsPage::Question::peers:
-        if (page.isAccepted && Remember(page, "p2palways", "p2pallow"))
-            AccessOf(site).peers = kNotAsked;
+        if (!page.isAccepted)
+            Close(AccessOf(site).peers);
+        else if (Remember(page, "p2palways", "p2pallow"))
+            AccessOf(site).peers.state = kNotAsked;
         else
-            AccessOf(site).peers = page.allow ? kAllowed : kDenied;
+            AccessOf(site).peers.state = page.allow ? kAllowed : kDenied;
         break;
     case SettingsPage::Question::storage: {
         CharString step;
         step.AppendInt(StorageStepFor(page.neededBytes));
-        if (page.allow)
+        if (!page.isAccepted)
+            Close(AccessOf(site).storage);
+        else if (page.allow)
             SetSetting("storageKB", step.Text(), site);
         else
-            AccessOf(site).storageRefused = true;
+            AccessOf(site).storage.state = kDenied;
         break;
     }
     case SettingsPage::Question::product:
@@ -574,7 +589,7 @@ void SettingsManager::ApplyPanel(const SettingsPage& page)
     case kLocalStorage:
         number.AppendInt(page.storageKB);
         SetSetting("storageKB", number.Text(), page.site.Text());
-        AccessOf(page.site.Text()).storageRefused = false;
+        AccessOf(page.site.Text()).storage.state = kNotAsked;
         break;
     case kMicrophone:
         number.AppendInt(page.gain);

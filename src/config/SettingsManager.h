@@ -135,14 +135,16 @@ public:
     SettingsDialogs* dialogs; // never null: the host's; the first panel may come once it is set
 
 private:
+    struct Decision {
+        int state = kNotAsked; // or what is remembered holds
+        double closedMs = 0;   // when the question was closed without an answer, as FrameLoop::Now()
+    };
     // What a site may do until the player ends.
     struct SiteAccess : FixedObject {
         SiteAccess* next;
         CharString site;
-        int devices = kNotAsked; // or what is remembered holds
-        int peers = kNotAsked;   // the same
-        double closedMs = 0;     // when the question about devices was closed, as FrameLoop::Now()
-        bool storageRefused = false;
+        Decision devices, peers;
+        Decision storage; // that was refused; what was allowed is a setting
     };
     class PageRun;
     // Whoever closes what a script has opened is left in peace for a while, each time for longer.
@@ -163,6 +165,8 @@ private:
     int AnswerFor(const char* site, const char* whether, const char* answer);
     int DevicesOf(const char* site);
     int PeersOf(const char* site);
+    void AskAgainIfWanted(Decision& decision, const SecurityContext* asking) const;
+    void Close(Decision& decision) const;
     bool AreDevicesMuted(const SecurityContext* context, const CharString& site, bool ask);
     bool IsScreenMuted(const SecurityContext* context, const CharString& site, bool ask);
     void DecideDevices(const char* site, int state);

@@ -155,8 +155,10 @@ bool SettingsManager::IsUnwanted(const PageRun& run)
     if (run.guestAskedMs < 0 || run.guestAskedMs > m_guestRefusedMs)
         return false;
     SiteAccess& access = AccessOf(run.page->site.Text());
-    for (int* const state : { &access.devices, &access.peers })
-        *state = *state == kAsking ? int(kNotAsked) : *state;
+    for (Decision* const decision : { &access.devices, &access.peers }) {
+        if (decision->state == kAsking)
+            decision->state = kNotAsked;
+    }
     return true;
 }
 

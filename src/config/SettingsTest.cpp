@@ -637,6 +637,41 @@ TEST_F(Privacy, StorageGrowsWhenTheUserAllowsIt)
     EXPECT_EQ(m_user.asked, 2);
 }
 
+// Escape means "not now": whoever presses "Save" or "Join" again wants to be asked.
+TEST_F(Privacy, AClosedQuestionComesAgainAfterAPress)
+{
+    struct Refused : SettingsAnswer {
+        void OnAnswer(bool allowed) override { EXPECT_FALSE(allowed); }
+    };
+    ScriptObject* const movie = ObjectOf("http://a.org/x");
+    SecurityContext* const context = movie->GetSecurityContext();
+    void (*const questions[])(SettingsManager&, ScriptObject*) = {
+        [](SettingsManager& settings, ScriptObject* asking) {
+            settings.AskForStorage("a.org", 1 << 20, new Refused, asking->GetSecurityContext());
+        },
+        [](SettingsManager& settings, ScriptObject* asking) {
+            bool isRejected;
+            EXPECT_EQ(settings.CheckPeerAssisted(asking, true, isRejected), 1);
+        },
+    };
+    for (const auto ask : questions) {
+        const auto count = [&](bool isPressed, void (*answer)(SettingsPage&)) {
+            TestPlayer::clockMs++;
+            if (isPressed)
+                UserEvent(*m_player->player, context);
+            m_user.answer = answer;
+            m_user.asked = 0;
+            ask(*m_settings, movie);
+            WaitForTheUser();
+            return int(m_user.asked);
+        };
+        EXPECT_EQ(count(false, nullptr), 1);
+        EXPECT_EQ(count(false, nullptr), 0) << "nobody has pressed anything since";
+        EXPECT_EQ(count(true, RefuseAlways), 1);
+        EXPECT_EQ(count(true, nullptr), 0) << "a refusal holds";
+    }
+}
+
 TEST_F(Privacy, PanelsChangeTheUsersSettings)
 {
     m_settings->SetSetting("gain", "70");
