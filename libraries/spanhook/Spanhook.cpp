@@ -130,8 +130,7 @@ void AddItems(HWND window, HMENU menu)
 
 void BroadcastShareCommand(spanhook::MenuCommand command)
 {
-    const UINT message = RegisterWindowMessageW(
-        WithProcessId(u"PARLAVO_RIRUR_MSG-{3BD42EED-7FD3-45e0-A1AF-DCD02C787DE4}", s_state.mainProcessId).c_str());
+    const UINT message = RegisterWindowMessageW(spanhook::MessageName(s_state.mainProcessId).c_str());
     const WPARAM wasNotShared = command != spanhook::kStopItem && s_state.wasNotShared;
     PostMessageW(
         HWND_BROADCAST, message, command | wasNotShared << 16, reinterpret_cast<LPARAM>(s_state.menuWindow.load()));
@@ -197,6 +196,11 @@ void spanhook::SetHookMode(int mode)
 std::u16string spanhook::PipeName(DWORD mainProcessId)
 {
     return WithProcessId(u"\\\\.\\pipe\\{E205A304-A7CE-4915-922D-A431873EC293}", mainProcessId);
+}
+
+std::u16string spanhook::MessageName(DWORD mainProcessId)
+{
+    return WithProcessId(u"PARLAVO_RIRUR_MSG-{3BD42EED-7FD3-45e0-A1AF-DCD02C787DE4}", mainProcessId);
 }
 
 ProgramLibrary SpanhookLibrary()

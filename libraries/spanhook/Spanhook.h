@@ -26,6 +26,7 @@ bool UnSetHook();
 void SetHookMode(int mode);
 
 std::u16string PipeName(DWORD mainProcessId);
+std::u16string MessageName(DWORD mainProcessId); // of what the user chooses
 
 } // namespace spanhook
 

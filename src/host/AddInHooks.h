@@ -7,9 +7,6 @@ class AddInHooks {
 public:
     virtual ~AddInHooks() = default;
 
-    // The menu that shared windows of other programs have in their caption.
-    virtual void HandleShareMenuCommand(HWND window, int command, bool flag) { }
-    virtual void HandleCaptionButtonCommand(WPARAM window, ULONG_PTR command) { }
     // The hidden key sequence of the preferences; true with its last key.
     virtual bool MatchPreferencesKeySequence(int key) { return false; }
     virtual void ShowPreferences(HWND owner) { }

@@ -88,7 +88,7 @@ void HostServices::MakeManagers(CoreGlobals& globals)
     });
     m_toasts = new ToastStack;
     globals.toasts = m_toasts;
-    m_addIn = new MeetingAddIn(*m_screenShare, *m_toasts);
+    m_addIn = new MeetingAddIn(*m_toasts);
     globals.cameras = new PlatformCameraManager;
     globals.cameras->screenShare = m_screenShare;
     m_voices.Reset(new VoiceDevices(globals));

@@ -141,7 +141,7 @@ private:
 
     // Messages of the stage window
     bool HandleDisplayMessage(HWND window, UINT message, WPARAM wParam, LRESULT& result);
-    bool HandleAddInMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+    bool HandleAddInMessage(HWND window, UINT message, WPARAM wParam);
     LRESULT HandleStageMessage(NativeWindowHost& window, UINT message, WPARAM wParam, LPARAM lParam);
     void HandleQueueMessage(HWND window, UINT message, WPARAM wParam);
     bool HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);

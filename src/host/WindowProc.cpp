@@ -12,7 +12,6 @@
 #include "host/runtime/CodePageText.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
-#include "memory/ZyrelFileString.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/input/ContextMenu.h"
@@ -94,7 +93,7 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     LRESULT result = 0;
     if (window.HandleMessage(message, wParam, lParam, result))
         return result;
-    if (HandleAddInMessage(handle, message, wParam, lParam) || HandleDisplayMessage(handle, message, wParam, result))
+    if (HandleAddInMessage(handle, message, wParam) || HandleDisplayMessage(handle, message, wParam, result))
         return result;
     if (HandleMouseMessage(handle, message, wParam, lParam)) {
         FinishInput();
@@ -226,33 +225,9 @@ bool WinPlayer::HandleDisplayMessage(HWND window, UINT message, WPARAM wParam, L
 
 // ---- The add-in
 
-// By this name the hook libraries, in other processes, find this one.
-static UINT HookMessage()
+bool WinPlayer::HandleAddInMessage(HWND window, UINT message, WPARAM wParam)
 {
-    static UINT s_message = 0;
-    if (!s_message) {
-        CharString name("PARLAVO_RIRUR_MSG-{3BD42EED-7FD3-45e0-A1AF-DCD02C787DE4}_");
-        name.AppendFormat("%d", int(GetCurrentProcessId()));
-        s_message = RegisterWindowMessageW(ZyrelFileString(name.Text()).GetUTF16());
-    }
-    return s_message;
-}
-
-bool WinPlayer::HandleAddInMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
-{
-    constexpr UINT kFirstRegistered = 0xc000;
     constexpr int kPreferencesKey = 'Q';
-    if (message >= kFirstRegistered && message == HookMessage()) {
-        const HWND shared = reinterpret_cast<HWND>(lParam);
-        if (IsWindow(shared)) // another program's: it may be gone
-            addIn->HandleShareMenuCommand(shared, LOWORD(wParam), wParam > 0xffff);
-        return true;
-    }
-    if (message == WM_COPYDATA) {
-        const auto* data = reinterpret_cast<const COPYDATASTRUCT*>(lParam);
-        addIn->HandleCaptionButtonCommand(wParam, data ? data->dwData : 0);
-        return true;
-    }
     if (message != WM_KEYDOWN)
         return false;
     const bool isShortcut = wParam == kPreferencesKey && RawKeyDown(VK_CONTROL) && RawKeyDown(VK_SHIFT);

@@ -107,9 +107,8 @@ TEST_F(Preferences, ColoursAreSavedByName)
 TEST(PreferencesKeys, AWordOpensThem)
 {
     PageHeap::Create(); // unless another test has
-    ScreenShare share([] { return HWND(nullptr); });
     ToastStack toasts;
-    MeetingAddIn addIn(share, toasts);
+    MeetingAddIn addIn(toasts);
     const auto opens = [&](std::string_view keys) {
         bool isOpen = false;
         for (const char key : keys)

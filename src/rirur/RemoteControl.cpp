@@ -54,9 +54,23 @@ static bool IsMenuOpen()
 
 void RemoteControl::SetAllowed(bool isAllowed)
 {
+    const LockGuard guard(m_lock);
     if (!isAllowed)
         ReleaseAll();
     m_isAllowed = isAllowed;
+}
+
+void RemoteControl::Halt()
+{
+    const LockGuard guard(m_lock);
+    ReleaseAll();
+    m_isHalted = true;
+}
+
+void RemoteControl::Continue()
+{
+    const LockGuard guard(m_lock);
+    m_isHalted = false;
 }
 
 void RemoteControl::ReleaseAll()
@@ -92,7 +106,8 @@ bool RemoteControl::FindPoint(double x, double y, POINT& point) const
 
 void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::MouseEvent event)
 {
-    if (!m_isAllowed)
+    const LockGuard guard(m_lock);
+    if (!m_isAllowed || m_isHalted)
         return;
     const auto& kind = kMouseEvents[event];
     POINT point;
@@ -150,7 +165,8 @@ bool RemoteControl::OpensPrompt(int key) const
 
 void RemoteControl::InjectKeyEvent(int key, bool isUp)
 {
-    if (!m_isAllowed || key <= 0 || key >= int(m_keysDown.size()))
+    const LockGuard guard(m_lock);
+    if (!m_isAllowed || m_isHalted || key <= 0 || key >= int(m_keysDown.size()))
         return;
     if (isUp) {
         // What was pressed is released, wherever the keyboard is by now.
@@ -167,7 +183,8 @@ void RemoteControl::InjectKeyEvent(int key, bool isUp)
 
 void RemoteControl::InjectImeText(const char* text)
 {
-    if (!m_isAllowed || IsMenuOpen() || !m_windows.MayType())
+    const LockGuard guard(m_lock);
+    if (!m_isAllowed || m_isHalted || IsMenuOpen() || !m_windows.MayType())
         return;
     const HWND front = GetForegroundWindow();
     const HWND focus = GetFocus();

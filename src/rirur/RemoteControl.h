@@ -2,6 +2,7 @@
 
 #include "capture/camera/ScreenShareHooks.h"
 
+#include "memory/Locks.h"
 #include "windef.h"
 
 #include <bitset>
@@ -10,7 +11,7 @@
 class SharedWindows;
 
 // The hands of a participant whom the user lets work on his screen: they reach what is shared,
-// and nothing else. Main thread.
+// and nothing else. Main thread, but for Halt.
 class RemoteControl {
 public:
     explicit RemoteControl(SharedWindows& windows)
@@ -20,6 +21,10 @@ public:
 
     // Only while pictures are sent. Whatever is held down then is let go.
     void SetAllowed(bool isAllowed);
+
+    // The user wants his mouse back: it is his at once, and whoever allows it again says so by Continue.
+    void Halt();
+    void Continue();
 
     void InjectMouseEvent(double x, double y, ScreenShareHooks::MouseEvent event);
     void InjectKeyEvent(int key, bool isUp);
@@ -34,7 +39,10 @@ private:
     void ReleaseButtons();
 
     SharedWindows& m_windows;
+    CriticalSectionLock m_lock;
+    // Under the lock
     bool m_isAllowed = false;
+    bool m_isHalted = false;
     std::bitset<256> m_keysDown;
     std::bitset<3> m_buttonsDown; // left, right, middle
     POINT m_lastPoint {};         // where the mouse was last

@@ -62,6 +62,19 @@ void ScreenCaptureSource::Stop()
         PlayerTrace("Assert\n");
 }
 
+void ScreenCaptureSource::SetState(State state)
+{
+    m_state = state;
+    m_picturesLeft = kNoPause;
+}
+
+void ScreenCaptureSource::PauseSoon()
+{
+    constexpr int kLastPictures = 6;
+    int before = kNoPause;
+    m_picturesLeft.compare_exchange_strong(before, kLastPictures);
+}
+
 void ScreenCaptureSource::Tick()
 {
     constexpr uint32_t kUsualMs = 40;
@@ -82,9 +95,10 @@ void ScreenCaptureSource::Run()
     m_lastSentMs = 0;
     while (!m_thread.IsStopRequested()) {
         const uint64_t begin = GetClockMs();
-        if (m_state == kSharing) {
+        if (m_state == kSharing && !HasPaused()) {
             Device()->CaptureFrame();
-            m_framesTaken++;
+            if (int left = m_picturesLeft; left > 0)
+                m_picturesLeft.compare_exchange_strong(left, left - 1);
             m_hasLostAll = !m_windows.HasAnyLeft();
         }
         const int64_t left = int64_t(m_intervalMs) - int64_t(GetClockMs() - begin);

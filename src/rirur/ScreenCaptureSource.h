@@ -28,13 +28,14 @@ public:
     std::vector<CaptureFormat> ListFormats(const CaptureRequest& request) override;
     bool CopyFrame(FrameBuffer& to) override;
 
-    // No picture leaves from the moment that it isn't kSharing.
-    void SetState(State state) { m_state = state; }
-    State GetState() const { return m_state; }
+    // No picture leaves from the moment that it isn't kSharing. Main thread.
+    void SetState(State state);
+    // Takes the few pictures that show viewers the latest, then none until the next SetState. Any thread.
+    void PauseSoon();
+    bool HasPaused() const { return m_picturesLeft == 0; }
 
     void Tick(); // the main thread, once a frame of a player
     bool IsRunning() const { return m_thread.IsRunning(); }
-    int FramesTaken() const { return m_framesTaken; }
     bool TakeFailure() { return std::exchange(m_hasFailed, false); } // true once: it couldn't start
     bool HasLostAll() const { return m_hasLostAll; }                 // nothing that was shared exists any more
     int CapturedWidth() const { return m_capturedWidth; }
@@ -51,7 +52,8 @@ private:
     SharedWindows& m_windows;
     PlatformThread m_thread;
     std::atomic<State> m_state = kOff;
-    std::atomic<int> m_framesTaken = 0;
+    static constexpr int kNoPause = -1;
+    std::atomic<int> m_picturesLeft = kNoPause;
     bool m_hasFailed = false; // main thread
     std::atomic<bool> m_hasLostAll = false;
     std::atomic<int> m_capturedWidth = 0;

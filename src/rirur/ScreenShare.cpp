@@ -11,6 +11,7 @@
 #include "player/CorePlayer.h"
 #include "rirur/AddInSettings.h"
 #include "rirur/OfficeCues.h"
+#include "rirur/OwnWindow.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/ScreenCaptureSource.h"
 #include "rirur/StageCamera.h"
@@ -28,6 +29,7 @@
 
 ScreenShare::ScreenShare(std::function<HWND()> playerWindow)
     : m_findPlayerWindow(std::move(playerWindow))
+    , m_orders(MakeOwnWindow({ .className = u"ShareOrders", .procedure = OrderProcedure, .owner = this, .style = 0 }))
 {
 }
 
@@ -39,6 +41,7 @@ ScreenShare::~ScreenShare()
         m_source->Stop();
     if (m_stage)
         m_stage->Stop();
+    DestroyWindow(m_orders);
 }
 
 CameraManager* ScreenShare::CreateScreenSource(CameraDevice* device)
@@ -156,12 +159,6 @@ static bool FindHelp(CharString& url)
     return true;
 }
 
-bool ScreenShare::HasHelp() const
-{
-    CharString url;
-    return FindHelp(url);
-}
-
 bool ScreenShare::TakeHelpRequest(CharString& url)
 {
     return std::exchange(m_wantsHelp, false) && FindHelp(url);
@@ -175,6 +172,80 @@ void ScreenShare::ShowPlayer()
     if (IsIconic(player))
         ShowWindow(player, SW_RESTORE);
     SetForegroundWindow(player);
+}
+
+// ---- What the user orders
+
+constexpr UINT kOrderMessage = WM_APP;
+
+void ScreenShare::Order(ShareOrder order)
+{
+    if (order.kind == ShareOrder::stop) {
+        m_windows.Select({});
+        m_tray.Hide();
+    }
+    if (order.kind == ShareOrder::stop || order.kind == ShareOrder::stopControl)
+        m_control.Halt();
+    if (order.kind == ShareOrder::pause && m_source)
+        m_source->PauseSoon();
+    PostMessageW(m_orders, kOrderMessage, WPARAM(order.kind), reinterpret_cast<LPARAM>(order.monitor));
+}
+
+LRESULT CALLBACK ScreenShare::OrderProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    ScreenShare* const share = reinterpret_cast<ScreenShare*>(GetWindowLongPtrW(window, GWLP_USERDATA));
+    if (message != kOrderMessage || !share)
+        return DefWindowProcW(window, message, wParam, lParam);
+    share->Obey({ ShareOrder::Kind(wParam), reinterpret_cast<HMONITOR>(lParam) });
+    return 0;
+}
+
+void ScreenShare::Obey(ShareOrder order)
+{
+    switch (order.kind) {
+    case ShareOrder::stop:
+        if (m_state != ScreenShareFacts::kOff) // else a frame has found that nothing is shared any more
+            EndByUser();
+        m_control.Continue(); // by now nobody is allowed to
+        break;
+    case ShareOrder::stopControl:
+        TakeControlBack();
+        m_control.Continue();
+        break;
+    case ShareOrder::pause: // a frame finds that the pictures have ended
+        break;
+    case ShareOrder::resume:
+        SetPaused(false);
+        break;
+    case ShareOrder::chooseWindow:
+        m_wantsChoice = true;
+        break;
+    case ShareOrder::help:
+        m_wantsHelp = true;
+        break;
+    case ShareOrder::showPlayer:
+        ShowPlayer();
+        break;
+    case ShareOrder::chooseMonitor:
+        SelectMonitor(order.monitor);
+        break;
+    }
+}
+
+void ScreenShare::TellMenu()
+{
+    const ScreenShareFacts facts = Facts();
+    CharString url;
+    m_tray.SetFacts({
+        .isRunning = m_state != ScreenShareFacts::kOff,
+        .isPaused = m_state == ScreenShareFacts::kPaused,
+        .hasAll = options.sharingMenuEnabled,
+        .hasPauseItem = options.pauseMenuItemEnabled,
+        .screen = facts.mode == kShareDesktop ? facts.screen : 0,
+        .isControlOpen = IsControlOpen(),
+        .controllerName = m_permit.Name(),
+        .hasHelp = FindHelp(url),
+    });
 }
 
 // ---- The share that runs
@@ -252,7 +323,6 @@ void ScreenShare::InjectImeText(const char* text)
 
 void ScreenShare::Tick()
 {
-    constexpr int kFramesBeforePause = 6;
     if (m_stage) {
         m_stage->Tick();
         HoldSize(m_stage->IsRunning());
@@ -276,8 +346,10 @@ void ScreenShare::Tick()
         AskForControl();
     if (m_state == ScreenShareFacts::kSharing)
         m_control.Watch();
-    if (m_wantsPause && m_source->FramesTaken() - m_framesAtPause >= kFramesBeforePause)
+    if (m_source->HasPaused())
         SetPaused(true);
+    if (m_state != ScreenShareFacts::kOff)
+        TellMenu();
 }
 
 void ScreenShare::FollowWindows()
@@ -291,8 +363,8 @@ void ScreenShare::FollowWindows()
     m_followedMs = now;
     const std::vector<SharedWindows::Entry> seen = m_windows.Look();
     m_windows.FollowMonitor(seen);
-    if (options.sharingMenuEnabled)
-        m_captions.Follow(seen, options, m_findPlayerWindow());
+    if (options.sharingMenuEnabled && m_tray.Window())
+        m_captions.Follow(seen, options, m_tray.Window());
 }
 
 // The user may turn to another monitor, or shared windows move there.
@@ -315,7 +387,6 @@ void ScreenShare::Begin()
         EndByUser();
         return;
     }
-    m_wantsPause = false;
     MakeRoom(selection, seen);
     ShowShared(selection);
     m_tray.Show(selection.mode == kShareDesktop); // whatever scripts want: here one stops it
@@ -333,7 +404,6 @@ void ScreenShare::End()
     if (m_state == ScreenShareFacts::kOff)
         return;
     SetState(ScreenShareFacts::kOff);
-    m_wantsPause = false;
     m_permit.SetName("");
     m_tray.Hide();
     m_marker.reset();
@@ -412,17 +482,8 @@ void ScreenShare::HoldSize(bool isFilmed)
     SetWindowLongPtrW(player, GWL_STYLE, isFilmed ? style & ~kSizing : style | m_sizingStyles);
 }
 
-void ScreenShare::PauseSoon()
-{
-    if (m_state != ScreenShareFacts::kSharing || m_wantsPause)
-        return;
-    m_wantsPause = true;
-    m_framesAtPause = m_source->FramesTaken();
-}
-
 void ScreenShare::SetPaused(bool isPaused)
 {
-    m_wantsPause = false;
     const ScreenShareFacts::State wanted = isPaused ? ScreenShareFacts::kPaused : ScreenShareFacts::kSharing;
     if (m_state == ScreenShareFacts::kOff || m_state == wanted)
         return;

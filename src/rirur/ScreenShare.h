@@ -32,18 +32,9 @@ public:
 
     SharedWindows& Windows() { return m_windows; }
 
-    // ---- What the user asks for, wherever he does
-
-    void EndByUser();
-    void PauseSoon(); // once viewers have the latest picture
-    void Resume() { SetPaused(false); }
-    void ChooseAnew() { m_wantsChoice = true; }
-    void TakeControlBack();               // until he lets somebody in again
-    bool IsControlOpen() const;           // somebody else may work on the screen now
-    void SelectMonitor(HMONITOR monitor); // of a shared desktop
-    void ShowPlayer();
-    void AskForHelp() { m_wantsHelp = true; }
-    bool HasHelp() const; // a server tells about it
+    // What the user orders. Any thread: pictures and hands stop at once, whatever content does. The main thread
+    // does the rest.
+    void Order(ShareOrder order);
 
     // ---- For cameras and scripts
 
@@ -76,9 +67,16 @@ public:
     void InjectImeText(const char* text) override;
     void SetImePosition(double x, double y) override;
     void SetControllerName(const char* name) override;
-    const std::string& ControllerName() const { return m_permit.Name(); }
 
 private:
+    static LRESULT CALLBACK OrderProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+    void Obey(ShareOrder order);
+    void EndByUser();
+    void TakeControlBack();               // until he lets somebody in again
+    bool IsControlOpen() const;           // somebody else may work on the screen now
+    void SelectMonitor(HMONITOR monitor); // of a shared desktop
+    void ShowPlayer();
+    void TellMenu();
     void SetState(ScreenShareFacts::State state);
     void AllowControl();
     void AskForControl();
@@ -93,6 +91,7 @@ private:
     void HoldSize(bool isFilmed);
 
     const std::function<HWND()> m_findPlayerWindow;
+    HWND m_orders; // the window that hears them
     ShareRules m_rules;
     SharedWindows m_windows { m_rules };
     SharePicker m_picker { m_rules };
@@ -108,8 +107,6 @@ private:
     StageCamera* m_stage = nullptr;          // too
     ScreenShareFacts::State m_state = ScreenShareFacts::kOff;
     bool m_takesLastChoice = false;
-    bool m_wantsPause = false;
-    int m_framesAtPause = 0;
     bool m_wantsChoice = false;
     std::string m_site; // that the choice is for
     bool m_wantsHelp = false;

@@ -135,11 +135,18 @@ TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
     Share().options.sharingMenuEnabled = false;
     const HWND icon = FindWindowOf(u"Orvex Parlavo");
     ASSERT_TRUE(icon);
-    m_desktop.WhenIdle([&] {
-        m_desktop.Key(VK_DOWN);
-        m_desktop.Key(VK_RETURN);
-    });
+    Pump(200); // the menu hears of it with a frame
     ClickOn(icon);
+    // It opens while the program's main thread is busy.
+    const auto isMenuOpen = [] {
+        GUITHREADINFO facts {};
+        facts.cbSize = sizeof facts;
+        return GetGUIThreadInfo(0, &facts) && facts.hwndMenuOwner;
+    };
+    for (int i = 0; i < 2000 && !isMenuOpen(); i++)
+        Sleep(1);
+    m_desktop.Key(VK_DOWN);
+    m_desktop.Key(VK_RETURN);
     EXPECT_TRUE(PumpUntil([&] { return Share().Facts().state == ScreenShareFacts::kOff; }));
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(icon); }));
     // Nothing goes on by itself, and nobody is asked again.
@@ -157,7 +164,7 @@ TEST_F(ScreenShares, EndWithTheWholeMeeting)
     PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(true, false); });
     Pump();
     ASSERT_TRUE(Player().Stage().IsFullScreen());
-    static_cast<ScreenShare&>(Share()).EndByUser();
+    static_cast<ScreenShare&>(Share()).Order(ShareOrder::stop);
     EXPECT_TRUE(PumpUntil([&] { return !Player().Stage().IsFullScreen(); }));
 }
 
@@ -198,7 +205,7 @@ TEST_F(ScreenShares, GuestsNeitherSeeNorChangeThem)
     Pump(300);
     EXPECT_EQ(Pixel(750, 150), 0u);
     // The picker opens for the meeting, though the guest's camera is the one that is shown.
-    static_cast<ScreenShare&>(Share()).ChooseAnew();
+    static_cast<ScreenShare&>(Share()).Order(ShareOrder::chooseWindow);
     Pump(300);
     EXPECT_FALSE(FindWindowOf(u"Start Screen Sharing"));
     EXPECT_TRUE(theirs->IsMuted());
@@ -267,7 +274,8 @@ TEST_F(ScreenShares, NobodyElseWorksThereUnasked)
     EXPECT_TRUE(moves());
 
     // What is under way when the user stops it asks for nothing.
-    share.TakeControlBack();
+    share.Order(ShareOrder::stopControl);
+    EXPECT_FALSE(moves()) << "at once";
     EXPECT_FALSE(m_globals->controlling);
     EXPECT_EQ(share.StopControlCount(), 1);
     share.InjectKeyEvent('A', false);

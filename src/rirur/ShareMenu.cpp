@@ -2,7 +2,7 @@
 
 #include "config/QuotedText.h"
 #include "rirur/ProcessApi.h"
-#include "rirur/ScreenShare.h"
+#include "rirur/ShareTargets.h"
 
 #include "windows.h"
 
@@ -55,70 +55,51 @@ void AddMonitors(HMENU menu, const std::vector<ShareMonitor>& monitors, int shar
     AddPopup(menu, u"Change Shared Display", popup);
 }
 
-void AddControl(HMENU menu, const ScreenShare& share)
+void AddControl(HMENU menu, const ShareMenuFacts& facts)
 {
     constexpr int kLongestName = 30;
-    const bool isOpen = share.IsControlOpen();
-    const CharString controller = QuoteText(isOpen ? share.ControllerName().c_str() : "", kLongestName);
+    const CharString controller = QuoteText(facts.isControlOpen ? facts.controllerName.c_str() : "", kLongestName);
     const std::u16string name = controller.IsEmpty() ? u"" : u" (" + ToLabelText(ToUtf16Text(controller.Text())) + u")";
-    AddItem(menu, u"Stop Control" + name, kStopControl, isOpen);
+    AddItem(menu, u"Stop Control" + name, kStopControl, facts.isControlOpen);
     if (!controller.IsEmpty())
         MessageBeep(MB_OK);
 }
 
-int AskShareMenu(ScreenShare& share, const std::vector<ShareMonitor>& monitors, HWND owner, POINT point)
+} // namespace
+
+std::optional<ShareOrder> AskShareMenu(const ShareMenuFacts& facts, HWND owner, POINT point)
 {
-    const ScreenShareFacts facts = share.Facts();
-    const bool isPaused = facts.state == ScreenShareFacts::kPaused;
-    const bool isRunning = facts.state != ScreenShareFacts::kOff;
-    // Scripts may take away the rest, but never what ends the share and gives the user his mouse back.
-    const bool hasAll = share.options.sharingMenuEnabled;
     const HMENU menu = CreatePopupMenu();
-    if (hasAll && share.options.pauseMenuItemEnabled) {
-        AddItem(menu, isPaused ? u"Resume Sharing" : u"Pause and Annotate", kPauseOrResume, isRunning);
+    if (facts.hasAll && facts.hasPauseItem) {
+        AddItem(menu, facts.isPaused ? u"Resume Sharing" : u"Pause and Annotate", kPauseOrResume, facts.isRunning);
         AddSeparator(menu);
     }
-    if (hasAll && facts.mode == kShareDesktop && monitors.size() > 1)
+    const std::vector<ShareMonitor> monitors = ListMonitors();
+    if (facts.hasAll && facts.screen != 0 && monitors.size() > 1)
         AddMonitors(menu, monitors, facts.screen);
-    if (hasAll)
+    if (facts.hasAll)
         AddItem(menu, u"Choose Window to Share...", kChooseWindow, true);
-    AddItem(menu, u"Stop Screen Sharing", kStopSharing, isRunning);
-    AddControl(menu, share);
-    if (hasAll) {
+    AddItem(menu, u"Stop Screen Sharing", kStopSharing, facts.isRunning);
+    AddControl(menu, facts);
+    if (facts.hasAll) {
         AddSeparator(menu);
-        AddItem(menu, u"Help ...", kHelp, share.HasHelp());
+        AddItem(menu, u"Help ...", kHelp, facts.hasHelp);
     }
     const int command = TrackPopupMenu(menu, TPM_RETURNCMD | TPM_NONOTIFY, point.x, point.y, 0, owner, nullptr);
     DestroyMenu(menu);
-    return command;
-}
-
-} // namespace
-
-void ShowShareMenu(ScreenShare& share, HWND owner, POINT point)
-{
-    const std::vector<ShareMonitor> monitors = ListMonitors();
-    const int command = AskShareMenu(share, monitors, owner, point);
     if (command >= kFirstMonitor)
-        share.SelectMonitor(monitors[size_t(command - kFirstMonitor)].handle);
+        return ShareOrder(ShareOrder::chooseMonitor, monitors[size_t(command - kFirstMonitor)].handle);
     switch (command) {
     case kHelp:
-        share.AskForHelp();
-        break;
+        return ShareOrder::help;
     case kStopSharing:
-        share.EndByUser();
-        break;
+        return ShareOrder::stop;
     case kChooseWindow:
-        share.ChooseAnew();
-        break;
+        return ShareOrder::chooseWindow;
     case kStopControl:
-        share.TakeControlBack();
-        break;
+        return ShareOrder::stopControl;
     case kPauseOrResume:
-        if (share.Facts().state == ScreenShareFacts::kPaused)
-            share.Resume();
-        else
-            share.PauseSoon();
-        break;
+        return facts.isPaused ? ShareOrder::resume : ShareOrder::pause;
     }
+    return {};
 }

@@ -1,8 +1,22 @@
 #pragma once
 
+#include "rirur/ShareOrder.h"
 #include "windef.h"
 
-class ScreenShare;
+#include <optional>
+#include <string>
 
-// All that the user can do about his share: runs the menu, and does what he chooses.
-void ShowShareMenu(ScreenShare& share, HWND owner, POINT point);
+// What the menu of a share tells and offers.
+struct ShareMenuFacts {
+    bool isRunning = false;
+    bool isPaused = false;
+    bool hasAll = true; // else only what ends the share, and gives the user his mouse back
+    bool hasPauseItem = true;
+    int screen = 0; // 1 or 2: that is shared, with all that it shows
+    bool isControlOpen = false;
+    std::string controllerName;
+    bool hasHelp = false;
+};
+
+// All that the user can do about his share: runs the menu, and answers what he chooses. Any thread.
+std::optional<ShareOrder> AskShareMenu(const ShareMenuFacts& facts, HWND owner, POINT point);

@@ -1,18 +1,23 @@
 #include "rirur/ShareTray.h"
 
+#include "host/runtime/PlayerTrace.h"
+#include "libraries/spanhook/Spanhook.h"
+#include "libraries/tolvanhook/TolvanHook.h"
 #include "rirur/OwnWindow.h"
 #include "rirur/ScreenShare.h"
-#include "rirur/ShareMenu.h"
 
 #include "windows.h"
 
 #include <algorithm>
 #include <iterator>
 #include <string_view>
+#include <utility>
 
 namespace {
 
+constexpr int kTrayThread = 142;
 constexpr UINT kTrayMessage = 15383;
+constexpr UINT kWishMessage = WM_APP; // about the icon
 constexpr UINT kIconId = 1;
 constexpr int kProgramIcon = 200;
 
@@ -23,32 +28,104 @@ template <size_t room> void CopyText(char16_t (&to)[room], std::u16string_view t
     to[length] = 0;
 }
 
+UINT MenuMessage()
+{
+    static const UINT message = RegisterWindowMessageW(spanhook::MessageName(GetCurrentProcessId()).c_str());
+    return message;
+}
+
 } // namespace
 
 ShareTray::ShareTray(ScreenShare& share)
     : m_share(share)
+    , m_thread(kTrayThread)
+{
+}
+
+ShareTray::~ShareTray()
+{
+    constexpr uint32_t kPatienceMs = 2000;
+    if (!m_thread.IsRunning()) {
+        Close();
+        return;
+    }
+    m_thread.RequestStop();
+    Tell(WM_CLOSE); // an open menu ends with it
+    if (!m_thread.StopAndWait(kPatienceMs))
+        PlayerTrace("Assert\n");
+}
+
+void ShareTray::Show(bool isWholeDesktop)
+{
+    Want(isWholeDesktop ? kOfDesktop : kOfPart);
+    // The icon has to be there, even if it waits for content then.
+    if (!m_thread.IsRunning() && !m_window
+        && !m_thread.Start([](void* self) { static_cast<ShareTray*>(self)->Run(); }, this))
+        Open();
+}
+
+void ShareTray::Want(Icon icon)
+{
+    m_wanted = icon;
+    Tell(kWishMessage);
+}
+
+void ShareTray::Tell(UINT message)
+{
+    if (const HWND window = m_window)
+        PostMessageW(window, message, 0, 0);
+}
+
+void ShareTray::SetFacts(ShareMenuFacts facts)
+{
+    const LockGuard guard(m_lock);
+    m_facts = std::move(facts);
+}
+
+// ---- The thread
+
+void ShareTray::Open()
 {
     m_window = MakeOwnWindow({
         .className = u"TolvanPlayerWin",
-        .procedure = TrayIconWindowProc,
+        .procedure = Procedure,
         .owner = this,
         .style = 0,
         .place = { 0, 0, 10, 10 },
         .classStyle = CS_HREDRAW | CS_VREDRAW,
     });
+    FollowWish(); // what came before there was a window
 }
 
-ShareTray::~ShareTray()
+void ShareTray::Run()
 {
-    Hide();
-    DestroyWindow(m_window);
+    Open();
+    MSG message;
+    while (!m_thread.IsStopRequested() && GetMessageW(&message, nullptr, 0, 0) > 0) {
+        TranslateMessage(&message);
+        DispatchMessageW(&message);
+    }
+    Close();
 }
 
-void ShareTray::Show(bool isWholeDesktop)
+void ShareTray::Close()
+{
+    RemoveIcon();
+    DestroyWindow(m_window.exchange(nullptr));
+}
+
+void ShareTray::FollowWish()
+{
+    const Icon wanted = m_wanted;
+    if (wanted == kHidden)
+        RemoveIcon();
+    else if (!m_isShown)
+        m_isShown = AddIcon(wanted == kOfDesktop);
+}
+
+bool ShareTray::AddIcon(bool isWholeDesktop)
 {
     constexpr UINT kBalloonMs = 8000; // two sentences to read
-    if (m_isShown)
-        return;
     NOTIFYICONDATAW data {};
     data.cbSize = sizeof data;
     data.hWnd = m_window;
@@ -65,14 +142,13 @@ void ShareTray::Show(bool isWholeDesktop)
                        : u"You are sharing a part of the screen now. Please click here for additional options");
     data.uTimeout = kBalloonMs;
     data.dwInfoFlags = NIIF_INFO;
-    m_isShown = Shell_NotifyIconW(NIM_ADD, &data);
+    return Shell_NotifyIconW(NIM_ADD, &data);
 }
 
-void ShareTray::Hide()
+void ShareTray::RemoveIcon()
 {
-    if (!m_isShown)
+    if (!std::exchange(m_isShown, false))
         return;
-    m_isShown = false;
     NOTIFYICONDATAW data {};
     data.cbSize = sizeof data;
     data.hWnd = m_window;
@@ -80,22 +156,93 @@ void ShareTray::Hide()
     Shell_NotifyIconW(NIM_DELETE, &data);
 }
 
-LRESULT CALLBACK ShareTray::TrayIconWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+LRESULT CALLBACK ShareTray::Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {
     ShareTray* const tray = reinterpret_cast<ShareTray*>(GetWindowLongPtrW(window, GWLP_USERDATA));
-    if (message != kTrayMessage || !tray)
+    if (!tray)
         return DefWindowProcW(window, message, wParam, lParam);
-    if (lParam == WM_LBUTTONDOWN || lParam == WM_RBUTTONDOWN || lParam == NIN_BALLOONUSERCLICK)
-        tray->ShowTrayMenu();
-    else if (lParam == WM_LBUTTONDBLCLK)
-        tray->m_share.ShowPlayer();
-    return 0;
+    if (message == MenuMessage()) {
+        const HWND shared = reinterpret_cast<HWND>(lParam);
+        if (IsWindow(shared)) // another program's: it may be gone
+            tray->TakeMenuCommand(shared, LOWORD(wParam), wParam > 0xffff);
+        return 0;
+    }
+    switch (message) {
+    case kTrayMessage:
+        if (lParam == WM_LBUTTONDOWN || lParam == WM_RBUTTONDOWN || lParam == NIN_BALLOONUSERCLICK)
+            tray->ShowMenu();
+        else if (lParam == WM_LBUTTONDBLCLK)
+            tray->m_share.Order(ShareOrder::showPlayer);
+        return 0;
+    case kWishMessage:
+        tray->FollowWish();
+        return 0;
+    case WM_COPYDATA:
+        if (const auto* const data = reinterpret_cast<const COPYDATASTRUCT*>(lParam))
+            tray->TakeCaptionCommand(reinterpret_cast<HWND>(wParam), data->dwData);
+        return TRUE;
+    case WM_CLOSE:
+        PostQuitMessage(0);
+        return 0;
+    }
+    return DefWindowProcW(window, message, wParam, lParam);
 }
 
-void ShareTray::ShowTrayMenu()
+void ShareTray::ShowMenu()
 {
+    ShareMenuFacts facts;
+    {
+        const LockGuard guard(m_lock);
+        facts = m_facts;
+    }
     POINT point = {};
     GetCursorPos(&point);
     SetForegroundWindow(m_window);
-    ShowShareMenu(m_share, m_window, point);
+    if (const std::optional<ShareOrder> order = AskShareMenu(facts, m_window, point))
+        m_share.Order(*order);
+}
+
+void ShareTray::TakeCaptionCommand(HWND shared, ULONG_PTR command)
+{
+    switch (command) {
+    case kCaptionHelp:
+        m_share.Order(ShareOrder::help);
+        break;
+    case kCaptionStopWindow:
+        m_share.Windows().Exclude(shared);
+        break;
+    case kCaptionShareWindow:
+        m_share.Windows().Include(shared);
+        break;
+    case kCaptionPause:
+        m_share.Order(ShareOrder::pause);
+        break;
+    case kCaptionResume:
+        m_share.Order(ShareOrder::resume);
+        break;
+    case kCaptionStop:
+        m_share.Order(ShareOrder::stop);
+        break;
+    case kCaptionChooseWindow:
+        m_share.Order(ShareOrder::chooseWindow);
+        break;
+    case kCaptionStopControl:
+        m_share.Order(ShareOrder::stopControl);
+        break;
+    }
+}
+
+void ShareTray::TakeMenuCommand(HWND shared, int command, bool wasNotShared)
+{
+    switch (command) {
+    case spanhook::kWindowItem:
+        m_share.Windows().SetWindowShared(shared, wasNotShared);
+        break;
+    case spanhook::kApplicationItem:
+        m_share.Windows().SetApplicationOfShared(shared, wasNotShared);
+        break;
+    case spanhook::kStopItem:
+        m_share.Order(ShareOrder::stop);
+        break;
+    }
 }

@@ -1,12 +1,16 @@
 #pragma once
 
-#include "windef.h"
+#include "host/runtime/PlatformThread.h"
+#include "memory/Locks.h"
+#include "rirur/ShareMenu.h"
 
-#include <string>
+#include <atomic>
 
 class ScreenShare;
 
-// The icon in the tray while the user shares, with all that he can do about it. Main thread.
+// Where the user reaches his share: the icon in the tray with its menu, and the window that hears what he chooses in
+// captions and menus of the shared windows. They have a thread of their own, so that no content can keep him from
+// stopping it. Main thread.
 class ShareTray {
 public:
     explicit ShareTray(ScreenShare& share);
@@ -14,14 +18,34 @@ public:
     ShareTray(const ShareTray&) = delete;
     ShareTray& operator=(const ShareTray&) = delete;
 
-    void Show(bool isWholeDesktop); // with a balloon that says what is shared
-    void Hide();
+    void Show(bool isWholeDesktop);          // with a balloon that says what is shared
+    void Hide() { Want(kHidden); }           // any thread
+    void SetFacts(ShareMenuFacts facts);     // for the menu
+    HWND Window() const { return m_window; } // null until the thread has made it
 
 private:
-    static LRESULT CALLBACK TrayIconWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
-    void ShowTrayMenu();
+    enum Icon { kHidden, kOfDesktop, kOfPart };
+
+    void Want(Icon icon);
+    void Tell(UINT message);
+
+    // ---- The thread
+    static LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+    void Open();
+    void Run();
+    void Close();
+    void FollowWish();
+    bool AddIcon(bool isWholeDesktop);
+    void RemoveIcon();
+    void ShowMenu();
+    void TakeCaptionCommand(HWND shared, ULONG_PTR command);
+    void TakeMenuCommand(HWND shared, int command, bool wasNotShared);
 
     ScreenShare& m_share;
-    HWND m_window = nullptr;
-    bool m_isShown = false;
+    CriticalSectionLock m_lock;
+    ShareMenuFacts m_facts; // under the lock
+    std::atomic<Icon> m_wanted = kHidden;
+    std::atomic<HWND> m_window = nullptr;
+    bool m_isShown = false; // of the thread
+    PlatformThread m_thread;
 };
