@@ -2,6 +2,7 @@
 
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
+#include "net/GuestSite.h"
 #include "net/PolicyFile.h"
 #include "net/SecureTransport.h"
 #include "net/URLAccessCheck.h"
@@ -18,8 +19,8 @@ static constexpr uint32_t kPolicyPortMs = 3000;
 static constexpr uint32_t kOwnPortMs = 10000;
 static constexpr size_t kMaxFileBytes = 20480;
 static constexpr double kRefusalMs = 30000;
-static constexpr size_t kMaxAnswers = 500;
-static constexpr size_t kMaxNamedPorts = 64;
+static constexpr int kMaxAnswers = 500;
+static constexpr int kMaxNamedPorts = 64;
 
 // One question, which a thread of its own puts to the server. It outlives the player when
 // that ends first.
@@ -60,6 +61,7 @@ struct SocketPolicies::Answer {
     uint16_t port;
     bool isTls;
     PolicyAsker asker;
+    const SecurityDomain* site; // GuestSiteOf
     TlsCertificates certificates;
     std::shared_ptr<Query> query; // while it is being asked
     PlatformSocketAddress address;
@@ -223,13 +225,18 @@ void SocketPolicies::Check(URLAccessCheck* check)
         return;
     }
     if (!answer) {
-        DropOldAnswers();
+        const SecurityDomain* const site = GuestSiteOf(check->context);
+        if (!FindRoom(site)) {
+            Reply(check, {});
+            return;
+        }
         m_answers.push_back(std::make_unique<Answer>());
         answer = m_answers.back().get();
         answer->host = url.host;
         answer->port = url.port;
         answer->isTls = isTls;
         answer->asker = asker;
+        answer->site = site;
         answer->certificates = certificates;
     }
     answer->waiting.push_back(check);
@@ -273,14 +280,27 @@ void SocketPolicies::OnAnswered(Query& query)
     }
 }
 
-void SocketPolicies::DropOldAnswers()
+// The oldest answer goes for a new one, or the oldest question, if a site has nothing but questions.
+bool SocketPolicies::FindRoom(const SecurityDomain* site)
 {
-    if (m_answers.size() < kMaxAnswers)
-        return;
-    const auto oldest
-        = std::find_if(m_answers.begin(), m_answers.end(), [](const auto& answer) { return !answer->query; });
-    if (oldest != m_answers.end())
-        m_answers.erase(oldest);
+    SiteShares<const SecurityDomain*> shares(kMaxAnswers);
+    for (const auto& answer : m_answers)
+        shares.Add(answer->site);
+    const auto giver = shares.FindGiver(site);
+    if (!giver)
+        return true;
+    const auto isOfGiver = [&giver](const auto& answer) { return answer->site == *giver; };
+    auto oldest = std::ranges::find_if(
+        m_answers, [&isOfGiver](const auto& answer) { return isOfGiver(answer) && !answer->query; });
+    if (oldest == m_answers.end()) {
+        if (*giver == site)
+            return false;
+        oldest = std::ranges::find_if(m_answers, isOfGiver);
+        for (URLAccessCheck* const check : std::exchange((*oldest)->waiting, {}))
+            Reply(check, {});
+    }
+    m_answers.erase(oldest);
+    return true;
 }
 
 void SocketPolicies::AddPort(const CharString& host, uint16_t port, const SecurityDomain* site)
@@ -291,9 +311,10 @@ void SocketPolicies::AddPort(const CharString& host, uint16_t port, const Securi
     for (const NamedPort& named : m_ports)
         shares.Add(named.site);
     const auto giver = shares.FindGiver(site);
-    if (!isKnown && giver && giver != site)
-        m_ports.erase(std::ranges::find(m_ports, *giver, &NamedPort::site));
-    if (!isKnown && giver != site)
+    const auto oldest = giver ? std::ranges::find(m_ports, *giver, &NamedPort::site) : m_ports.end();
+    if (!isKnown && oldest != m_ports.end())
+        m_ports.erase(oldest);
+    if (!isKnown && int(m_ports.size()) < kMaxNamedPorts)
         m_ports.push_back({ host, port, site });
     // It may open what was refused so far.
     std::erase_if(m_answers, [&host](const auto& answer) {

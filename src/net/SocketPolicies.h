@@ -36,7 +36,7 @@ private:
 
     void Ask(Answer& answer);
     void OnAnswered(Query& query);
-    void DropOldAnswers();
+    bool FindRoom(const SecurityDomain* site);
 
     CorePlayer* const m_player;
     std::vector<std::unique_ptr<Answer>> m_answers; // the oldest first

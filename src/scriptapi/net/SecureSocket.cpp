@@ -1,5 +1,6 @@
 #include "scriptapi/net/SecureSocket.h"
 
+#include "net/GuestSite.h"
 #include "net/PlatformSecureSocket.h"
 #include "scriptapi/security/X509Certificate.h"
 #include "vmlib/ByteArray.h"
@@ -26,7 +27,8 @@ void SecureSocketObject::addBinaryChainBuildingCertificate(ByteArrayObject* cert
 
 PlatformSocket* SecureSocketObject::makeSocket(SocketListener* listener)
 {
-    auto* const socket = new PlatformSecureSocket(player(), listener);
+    auto* const socket
+        = new PlatformSecureSocket(player(), listener, GuestSiteOf(toplevel()->getCurrentSecurityContext()));
     for (const KnownCertificate& known : m_known)
         socket->AddCertificate(known.bytes.data(), uint32_t(known.bytes.size()), known.isTrusted);
     m_certificate = nullptr;

@@ -1,9 +1,9 @@
 #include "scriptapi/net/Socket.h"
 
 #include "memory/ChainHashTable.h"
+#include "net/GuestSite.h"
 #include "net/PlatformSocket.h"
 #include "net/PolicyFileManager.h"
-#include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
 #include "player/ContentRules.h"
 #include "player/CorePlayer.h"
@@ -116,7 +116,7 @@ bool ScriptSocketObject::gcTrace(Collector* collector, uint32_t cursor)
 
 PlatformSocket* ScriptSocketObject::makeSocket(SocketListener* listener)
 {
-    return new PlatformSocket(player(), listener);
+    return new PlatformSocket(player(), listener, GuestSiteOf(toplevel()->getCurrentSecurityContext()));
 }
 
 // --- Connecting
