@@ -395,6 +395,11 @@ int64_t SettingsManager::StorageLimitBytes(const char* site)
     return kilobytes < 0 ? -1 : int64_t(kilobytes) * 1024;
 }
 
+bool SettingsManager::IsUsualStorage(const char* site)
+{
+    return strcmp(FindValue("storageKB", site), FindSettingRow("storageKB")->usual) == 0;
+}
+
 void SettingsManager::AskForStorage(
     const char* site, int64_t needed, SettingsAnswer* completion, const SecurityContext* asking)
 {

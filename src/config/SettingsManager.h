@@ -11,6 +11,7 @@ class CorePlayer;
 class ScriptObject;
 class ScriptPlayer;
 class SecurityContext;
+class SecurityDomain;
 class SettingsStore;
 struct CrackedURL;
 
@@ -123,6 +124,7 @@ public:
     // 0 when the object's movie may let peers help, else 1.
     int CheckPeerAssisted(ScriptObject* object, bool ask, bool& rejected);
     int64_t StorageLimitBytes(const char* site); // -1: none; 0: nothing may be stored
+    bool IsUsualStorage(const char* site);       // the user hasn't decided about it
     // Takes the completion. asking: null for the program itself.
     void AskForStorage(
         const char* site, int64_t needed, SettingsAnswer* completion, const SecurityContext* asking = nullptr);
@@ -155,7 +157,7 @@ private:
         double lengthMs = 0;
         double until = 0; // as FrameLoop::Now()
     };
-    static constexpr int kMostPages = 16; // that wait; more are refused
+    static constexpr int kMostPages = 16; // that wait
 
     const char* FindValue(const char* name, const char* site);
     SiteAccess& AccessOf(const char* site);
@@ -181,6 +183,9 @@ private:
     SettingsPage* MakePage(int panel, const char* site);
     void Ask(SettingsPage::Question question, const char* site, const SecurityContext* asking);
     void Enqueue(SettingsPage* page, SettingsAnswer* completion, const SecurityContext* asking = nullptr);
+    bool FindPlace(const SecurityDomain* guest);
+    void Refuse(PageRun* run);
+    void ForgetQuestion(const SettingsPage& page);
     bool IsUnwanted(const PageRun& run);
     void StartNextPage();
     void KeepCursor(bool keep);

@@ -7,6 +7,8 @@
 #include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
 #include "memory/PlayerEntryGuard.h"
+#include "net/SecurityContext.h"
+#include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/input/PlayerInput.h"
@@ -66,8 +68,9 @@ public:
     SettingsPage* const page;
     SettingsAnswer* completion;
     PageRun* next = nullptr;
-    double guestAskedMs = -1; // as FrameLoop::Now(); -1: it isn't a guest's
-    bool isSettled = false;   // without the user
+    const SecurityDomain* guest = nullptr; // that asks
+    double askedMs = 0;                    // as FrameLoop::Now()
+    bool isSettled = false;                // without the user
 
 private:
     class Finished : public MainThreadMessage {
@@ -129,36 +132,68 @@ void SettingsManager::KeepCursor(bool keep)
 
 void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion, const SecurityContext* asking)
 {
-    PageRun** link = &m_pages;
-    int waiting = 0;
-    for (; *link; link = &(*link)->next)
-        waiting++;
     PageRun* run = new PageRun(this, page, completion);
     if (IsGuest(asking))
-        run->guestAskedMs = m_player.frames.Now();
-    run->isSettled = !MayAsk(asking);
-    if (waiting >= kMostPages || run->isSettled) {
-        run->Finish(); // refused
-        run->Release();
+        run->guest = asking->domain;
+    run->askedMs = m_player.frames.Now();
+    if (!MayAsk(asking) || !FindPlace(run->guest)) {
+        Refuse(run);
         return;
     }
+    PageRun** link = &m_pages;
+    while (*link)
+        link = &(*link)->next;
     *link = run;
-    if (waiting == 0) {
+    if (run == m_pages) {
         KeepCursor(true);
         StartNextPage();
     }
 }
 
-// He has refused another guest's question meanwhile. The site may ask again, as if it hadn't yet.
+// For another question. Where too many wait, the last one of the site that has asked most goes.
+bool SettingsManager::FindPlace(const SecurityDomain* guest)
+{
+    SiteShares<const SecurityDomain*> shares(kMostPages);
+    for (const PageRun* run = m_pages; run; run = run->next)
+        shares.Add(run->guest);
+    const auto giver = shares.FindGiver(guest);
+    if (!giver || *giver == guest)
+        return !giver;
+    PageRun** last = nullptr;
+    for (PageRun** link = &m_pages->next; *link; link = &(*link)->next) { // the first one is shown
+        if ((*link)->guest == *giver)
+            last = link;
+    }
+    if (last)
+        Refuse(std::exchange(*last, (*last)->next));
+    return true;
+}
+
+// Without the user. The site may ask again, as if it hadn't yet.
+void SettingsManager::Refuse(PageRun* run)
+{
+    ForgetQuestion(*run->page);
+    run->isSettled = true;
+    run->Finish();
+    run->Release();
+}
+
+void SettingsManager::ForgetQuestion(const SettingsPage& page)
+{
+    SiteAccess& access = AccessOf(page.site.Text());
+    Decision* const decision = page.question == SettingsPage::Question::devices ? &access.devices
+        : page.question == SettingsPage::Question::peers                        ? &access.peers
+                                                                                : nullptr;
+    if (decision && decision->state == kAsking)
+        decision->state = kNotAsked;
+}
+
+// He has refused another guest's question meanwhile.
 bool SettingsManager::IsUnwanted(const PageRun& run)
 {
-    if (run.guestAskedMs < 0 || run.guestAskedMs > m_guestRefusedMs)
+    if (!run.guest || run.askedMs > m_guestRefusedMs)
         return false;
-    SiteAccess& access = AccessOf(run.page->site.Text());
-    for (Decision* const decision : { &access.devices, &access.peers }) {
-        if (decision->state == kAsking)
-            decision->state = kNotAsked;
-    }
+    ForgetQuestion(*run.page);
     return true;
 }
 
@@ -181,7 +216,7 @@ void SettingsManager::FinishPage(PageRun* run)
 {
     if (!run->isSettled)
         ApplyAnswer(*run->page);
-    if (!run->isSettled && !run->page->allow && run->guestAskedMs >= 0)
+    if (!run->isSettled && !run->page->allow && run->guest)
         m_guestRefusedMs = m_player.frames.Now();
     if (run->page->question == SettingsPage::Question::none)
         m_panelRest.Begin(m_player.frames.Now());

@@ -672,6 +672,22 @@ TEST_F(Privacy, AClosedQuestionComesAgainAfterAPress)
     }
 }
 
+TEST_F(Privacy, AGuestsQuestionsLeaveRoomForTheOpenedMovies)
+{
+    struct Answer : SettingsAnswer {
+        void OnAnswer(bool) override { }
+    };
+    m_player->Load({ 'F', 'W', 'S', 9, 17, 0, 0, 0, 0, 0, 12, 1, 0, 0x40, 0, 0, 0 });
+    ScriptObject* const host = ObjectOf("http://test/movie");
+    m_user.answer = Allow;
+    for (int i = 1; i <= 50; i++)
+        m_settings->AskForStorage(
+            "a.org", int64_t(i) << 20, new Answer, ObjectOf("http://a.org/x")->GetSecurityContext());
+    m_settings->CheckAVAccess(host, true, false);
+    WaitForTheUser();
+    EXPECT_FALSE(m_settings->CheckAVAccess(host, false, false));
+}
+
 TEST_F(Privacy, PanelsChangeTheUsersSettings)
 {
     m_settings->SetSetting("gain", "70");
