@@ -93,6 +93,11 @@ void FileReference::SetName(const char* path)
     m_marks = 0;
 }
 
+bool FileReference::Has(Mark mark) const
+{
+    return m_marks & mark && (mark == kMayReplace || FileReferenceService::Of(m_player)->MayRead(m_path.Text()));
+}
+
 CharString FileReference::Type() const
 {
     const char* const dot = strrchr(m_name.Text(), '.');
@@ -218,6 +223,7 @@ void FileReference::StartChosen(Task& task)
         task.work = save;
         FileThreadWork::Start(save);
     } else {
+        FileReferenceService::Of(m_player)->NoteFilling(m_path.Text(), FileReferenceService::Filling::download);
         const auto fetch = std::make_shared<FileFetch>(m_player, task.params, task.body, path);
         task.work = fetch;
         fetch->Start();

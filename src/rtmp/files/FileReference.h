@@ -46,7 +46,7 @@ public:
     void SetFile(const char* path, int marks);
     void SetName(const char* path); // and no file
     bool HasFile() const { return !m_path.IsEmpty(); }
-    bool Has(Mark mark) const { return m_marks & mark; }
+    bool Has(Mark mark) const;
     const CharString& Path() const { return m_path; }
     const CharString& Name() const { return m_name; }
     CharString Type() const; // ".txt"; empty without one

@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/NodeDrawing.h"
 #include "player/input/UserEvent.h"
 #include "slvm1/SlvmOne.h"
 
@@ -167,6 +168,15 @@ void FileReferenceService::NoteChoice(const char* path, int marks, const Securit
     if (m_offers.size() >= kMostOffers)
         m_offers.erase(m_offers.begin());
     m_offers.push_back({ SiteOf(site), path, marks });
+    if (marks == FileReference::kOpened)
+        m_filled.erase(path);
+}
+
+// A recording of a movie that is alone holds nothing but its own.
+bool FileReferenceService::MayRead(const char* path) const
+{
+    const auto filled = m_filled.find(path);
+    return filled == m_filled.end() || (filled->second == Filling::recording && !HasContentOfOthers(m_player));
 }
 
 int FileReferenceService::MarksOf(const char* path, const SecurityContext* caller) const
@@ -181,7 +191,7 @@ int FileReferenceService::MarksOf(const char* path, const SecurityContext* calle
         if (offer.path == path && offer.site == site)
             marks |= offer.marks;
     }
-    return marks;
+    return MayRead(path) ? marks : marks & FileReference::kMayReplace;
 }
 
 bool FileReferenceService::GetSaveLocation(const ScriptValue& value, ZyrelFileString& path)
@@ -190,5 +200,6 @@ bool FileReferenceService::GetSaveLocation(const ScriptValue& value, ZyrelFileSt
     if (!file || !file->Has(FileReference::kMayReplace))
         return false;
     path = ZyrelFileString(file->Path().Text());
+    NoteFilling(file->Path().Text(), Filling::recording);
     return true;
 }
