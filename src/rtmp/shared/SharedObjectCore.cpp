@@ -165,10 +165,17 @@ static constexpr char kFilesMutex[] = "ParlavoZyrelSharedObjects";
 static constexpr uint32_t kPatienceMs = 1000;
 
 // What guests have written since the program started, less what they deleted. Each site has its room, but they may come
-// from any number of sites.
+// from any number of sites. Nobody's saved data goes for another's. So those that the person has turned to, or has
+// given room, don't count, and always find it.
 static int64_t s_bytesOfGuests;
 static constexpr int64_t kMostOfGuests = 16 << 20;
 static constexpr int64_t kFileBytes = 8192; // that a file takes besides its content
+
+static bool IsCounted(const SecurityContext& context)
+{
+    return !context.OwnsStage() && context.domain->lastUserEventMs < 0
+        && context.player->settings->IsUsualStorage(SettingsManager::SiteOf(&context).Text());
+}
 
 void SharedObjectCore::Load()
 {
@@ -251,14 +258,14 @@ SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool
             m_player->settings->AskForStorage(site.Text(), needed, new RoomAnswer(m_player->collector, this), context);
         return ask ? FlushResult::kPending : FlushResult::kFailed;
     }
-    const bool isGuests = !context->OwnsStage();
-    if (isGuests && limit > 0 && s_bytesOfGuests + needed - used->second > kMostOfGuests)
+    const bool isCounted = IsCounted(*context);
+    if (isCounted && s_bytesOfGuests + needed - used->second > kMostOfGuests)
         return FlushResult::kFailed;
     if (!joined.empty() && joined != there && !files.Write(path, joined))
         return FlushResult::kFailed;
     const int64_t growth = files.UsageOfFile(path) - before;
     used->second += growth;
-    if (isGuests)
+    if (isCounted)
         s_bytesOfGuests += growth + (before ? 0 : kFileBytes);
     m_written = content;
     return FlushResult::kWritten;
@@ -277,7 +284,7 @@ void SharedObjectCore::Clear()
     SharedObjectFiles files(*m_player->GetFileSystem());
     const int64_t size = files.UsageOfFile(path);
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
-    if (files.Delete(path) && context && !context->OwnsStage())
+    if (files.Delete(path) && context && IsCounted(*context))
         s_bytesOfGuests -= size + kFileBytes;
     m_written.clear();
 }

@@ -191,29 +191,37 @@ TEST_F(SharedObjectTest, FoldersFillNoDisk)
         EXPECT_NE(entry.path().filename(), "c") << "it stayed when nothing was in it";
 }
 
-// Each site has its room, and whoever owns a name has any number of sites.
+// Each site has its room, and whoever owns a name has any number of sites. The person's own guests find room all the
+// same.
 TEST_F(SharedObjectTest, GuestsOfManySitesFillNoDisk)
 {
     Session session;
     session.player.Run("");
     int level = 0;
-    const auto visit = [&](const char* site, const std::string& script) {
-        session.player->settings->SetSetting("storageKB", "10000", site);
+    const auto visit = [&](const std::string& site, const std::string& script) {
         MovieMaker movie(8);
         movie.Actions(ScriptedPlayer::Compile("var s = SharedObject.getLocal('n');" + script, 8)).ShowFrame();
         ScriptPlayer* const guest = session.player->movies.OpenLayer(++level);
-        guest->url.Format("http://%s/guest.swf", site);
+        guest->url.Format("http://%s/guest.swf", site.c_str());
         TestPlayer::Push(guest, movie.Finish());
         guest->SetDataComplete(true, 0);
         session.player.RunFrames(1);
         return ScriptedPlayer::TakeTraces();
     };
-    const std::string save = "var t = 'a'; while (t.length < 8000000) t += t; s.data.t = t; trace(s.flush());";
-    EXPECT_EQ(visit("a.test", save), "true\n");
-    EXPECT_EQ(visit("b.test", save), "false\n");
-    visit("a.test", "s.clear();");
-    EXPECT_EQ(visit("b.test", save), "true\n");
-    visit("b.test", "s.clear();");
+    constexpr int kMany = 200;
+    const std::string save = "var t = 'a'; while (t.length < 60000) t += t; s.data.t = t + t.substr(0, 25000);"
+                             "trace(s.flush());";
+    int saved = 0;
+    while (saved < kMany && visit(std::to_string(saved) + ".test", save) == "true\n")
+        saved++;
+    EXPECT_GT(saved, 100);
+    EXPECT_LT(saved, kMany);
+    session.player->settings->SetSetting("storageKB", "1000", "given.test");
+    EXPECT_EQ(visit("given.test", save), "true\n");
+    EXPECT_EQ(visit("new.test", save), "false\n");
+    for (int i = 0; i < saved; i++)
+        visit(std::to_string(i) + ".test", "s.clear();");
+    EXPECT_EQ(visit("new.test", save + "s.clear();"), "true\n");
 }
 
 TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)
