@@ -160,9 +160,27 @@ void CameraDevice::SetCodecByName(const char* name)
     }
 }
 
-void CameraDevice::CopySettings(const CameraDevice& other)
+void CameraDevice::CopyMode(const CameraDevice& other)
 {
     SetMode(other.m_width, other.m_height, other.m_frameRate, other.m_favoursArea);
+}
+
+void CameraDevice::Imitate(const CameraDevice& other)
+{
+    m_source = other.m_source;
+    m_formats = other.m_formats;
+    m_chosen = other.m_chosen;
+    m_width = other.m_width;
+    m_height = other.m_height;
+    m_frameRate = other.m_frameRate;
+    m_favoursArea = other.m_favoursArea;
+    settings = other.settings;
+    settings.h264 = &m_h264;
+}
+
+void CameraDevice::CopySettings(const CameraDevice& other)
+{
+    CopyMode(other);
     SetQuality(other.settings.bandwidth, other.settings.quality);
     SetMotionLevel(other.settings.motionLevel, other.settings.motionTimeoutMs);
     SetKeyFrameInterval(other.settings.keyFrameInterval);

@@ -43,6 +43,8 @@ public:
     void SetFrameRate(double framesPerSecond); // nothing for what isn't a rate
     void SetCodecByName(const char* name);
     void CopySettings(const CameraDevice& other);
+    void CopyMode(const CameraDevice& other);
+    void Imitate(const CameraDevice& other); // for one that never opens
 
     int Width() const { return m_width; }
     int Height() const { return m_height; }

@@ -57,6 +57,10 @@ void CameraInstance::SetDevice(CameraDevice* device)
     m_device->RemoveInstance(this);
     m_device = device;
     device->AddInstance(this);
+    if (m_draft) {
+        const std::unique_ptr<CameraDraft> old = std::exchange(m_draft, std::make_unique<CameraDraft>(*device));
+        old->ApplyTo(m_draft->device);
+    }
     for (CameraSender& sender : m_senders)
         sender.SetDevice(device);
 }
@@ -149,15 +153,24 @@ bool CameraInstance::IsForFilesOnly() const
     return m_device->Source()->virtualMode == CameraManager::kStage && HasContentOfOtherSites();
 }
 
-bool CameraInstance::MayChangeSettings() const
+CameraDevice* CameraInstance::DeviceToChange()
 {
     if (m_device->IsScreenSource())
-        return CameraRegistry::Of(player)->ShareToChange();
+        return CameraRegistry::Of(player)->ShareToChange() ? m_device : nullptr;
+    ApplyDraft();
     if (!IsMuted())
-        return true;
-    const SecurityContext* const caller = player.CurrentContext();
-    return std::ranges::none_of(m_device->Instances(),
-        [&](const CameraInstance* other) { return other->IsCapturing() && !other->IsOpenTo(caller); });
+        return m_device;
+    if (!m_draft)
+        m_draft = std::make_unique<CameraDraft>(*m_device);
+    return &m_draft->device;
+}
+
+void CameraInstance::ApplyDraft()
+{
+    if (!m_draft || IsMuted())
+        return;
+    m_draft->ApplyTo(*m_device);
+    m_draft.reset();
 }
 
 void CameraInstance::StartCapture()
@@ -182,6 +195,7 @@ bool CameraInstance::ServiceFrame()
 {
     ServiceShare();
     ForgetUsers();
+    ApplyDraft();
     if (m_modeVersion != m_device->ModeVersion()) {
         StopCapture();
         m_modeVersion = m_device->ModeVersion();

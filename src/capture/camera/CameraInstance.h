@@ -2,6 +2,7 @@
 
 #include "capture/DeviceInstance.h"
 #include "capture/VideoEncoder.h"
+#include "capture/camera/CameraDraft.h"
 #include "capture/camera/CameraSender.h"
 #include "capture/camera/FrameRateMeter.h"
 #include "capture/camera/ScreenShareHooks.h"
@@ -9,7 +10,6 @@
 #include <memory>
 #include <vector>
 
-class CameraDevice;
 class CameraPicture;
 class SObject;
 
@@ -24,6 +24,9 @@ public:
     static CameraInstance* Of(const ScriptObject* object); // null for any other object
 
     CameraDevice* Device() const { return m_device; }
+    const CameraDevice& SeenDevice() const { return m_draft ? m_draft->device : *m_device; } // by scripts
+    // What they change before the user allows the camera counts from then on. Null: the running code may not.
+    CameraDevice* DeviceToChange();
     void SetDevice(CameraDevice* device);
 
     void AttachDisplay(SObject* node);
@@ -37,7 +40,6 @@ public:
     bool IsRefused() const { return m_isRefused; } // as IsMuted() was with the last tick; asks nobody
     bool IsForFilesOnly() const;                   // the stage's, while it holds what others mustn't have
     bool IsCapturing() const { return m_isCapturing; }
-    bool MayChangeSettings() const;                       // false: others use the camera, and the running code may not
     int ActivityLevel() const { return m_activityLevel; } // 0 to 100; -1 while it doesn't capture
     double CurrentFps() const { return m_meter.CurrentFps(); }
 
@@ -62,8 +64,10 @@ private:
     bool WantsActivity();
     void UpdateActivity(bool isActive);
     bool Redraw();
+    void ApplyDraft();
 
     CameraDevice* m_device;
+    std::unique_ptr<CameraDraft> m_draft; // from before the user allows it
     CameraPicture* const m_picture;
     TracedList<WeakHandle> m_displays;
     std::vector<CameraSender> m_senders;

@@ -59,12 +59,13 @@ int RoundedArgument(const NativeCallRecord* call, int index)
 void SetMode(const NativeCallRecord* call, CameraInstance& camera)
 {
     const bool isScreen = camera.Device()->Source()->virtualMode == CameraManager::kScreen;
-    if (call->argumentCount >= 3 && camera.MayChangeSettings()) {
+    CameraDevice* const device = call->argumentCount >= 3 ? camera.DeviceToChange() : nullptr;
+    if (device) {
         const int width = RoundedArgument(call, 0);
         const int height = RoundedArgument(call, 1);
         const double rate = NumberArgument(call, 2);
         const bool favourArea = call->argumentCount < 4 || call->player->values.ToBoolean(Argument(call, 3));
-        camera.Device()->SetMode(width, height, rate, favourArea);
+        device->SetMode(width, height, rate, favourArea);
     }
     const bool asksAnew = call->argumentCount == 0 || (call->argumentCount >= 3 && camera.IsMuted());
     const SecurityContext* const caller = call->player->CurrentContext();
@@ -196,7 +197,7 @@ void GetCamera(NativeCallRecord* call)
 void Read(NativeCallRecord* call, CameraInstance& camera)
 {
     CorePlayer& player = *call->player;
-    const CameraDevice& device = *camera.Device();
+    const CameraDevice& device = camera.SeenDevice();
     const CameraSettings& settings = device.settings;
     const auto answer = [&](double number) { call->result = player.values.MakeNumberValue(number); };
     switch (call->method) {
@@ -261,9 +262,11 @@ void DispatchCameraNative(NativeCallRecord* call)
         = CameraInstance::Of(call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr);
     if (!camera)
         return;
-    CameraDevice& device = *camera->Device();
-    if (call->method > kSetMode && call->method <= kSetCursor && !camera->MayChangeSettings())
+    const bool isChange = call->method > kSetMode && call->method <= kSetCursor;
+    CameraDevice* const found = isChange ? camera->DeviceToChange() : camera->Device();
+    if (!found)
         return;
+    CameraDevice& device = *found;
     switch (call->method) {
     case kSetMode:
         return SetMode(call, *camera);

@@ -106,20 +106,31 @@ TEST_F(Cameras, ShowWhatOthersGetWithLoopback)
     EXPECT_TRUE(PlayUntil([&] { return wrong() == 0; }));
 }
 
-TEST_F(Cameras, ObeyWhoeverMayUseThem)
+// Others may be talking, or about to.
+TEST_F(Cameras, KeepWhatIsSetUntilTheUserAllowsIt)
 {
     Allow(true);
     Start(kGetCamera);
-    ASSERT_TRUE(PlayUntil([&] { return Camera().IsCapturing(); }));
+    CameraDevice& ours = *Camera().Device();
     SecurityContext* const stranger = player->securityContexts->GetContextForUrl("http://stranger.test/movie", 10);
-    const auto mayChange = [&] {
-        const EnterSecurityContext scope(player.player, stranger);
-        return CameraRegistry::Of(*player.player)->GetCamera(nullptr)->MayChangeSettings();
-    };
-    EXPECT_FALSE(mayChange());
-    CameraInstance::DetachDisplay(VideoNode());
-    EXPECT_TRUE(PlayUntil([&] { return !Camera().IsCapturing(); }));
-    EXPECT_TRUE(mayChange());
+    const EnterSecurityContext scope(player.player, stranger);
+    CameraInstance& theirs = *CameraRegistry::Of(*player.player)->GetCamera(nullptr);
+    theirs.DeviceToChange()->SetMode(160, 120, 50, true);
+    theirs.DeviceToChange()->SetQuality(1000, 0);
+    EXPECT_EQ(theirs.SeenDevice().Width(), 160);
+    EXPECT_EQ(theirs.SeenDevice().settings.bandwidth, 1000);
+    ours.SetKeyFrameInterval(7);
+    PlayFor(3);
+    EXPECT_EQ(ours.Width(), 64);
+    EXPECT_EQ(ours.settings.quality, 100);
+
+    player->settings->SetSetting("avalways", "true", "stranger.test");
+    player->settings->SetSetting("avallow", "true", "stranger.test");
+    player->RootMovie()->context = stranger; // where the user has opened that site
+    PlayFor(3);
+    EXPECT_EQ(ours.Width(), 160);
+    EXPECT_EQ(ours.settings.bandwidth, 1000);
+    EXPECT_EQ(ours.settings.keyFrameInterval, 7);
 }
 
 TEST_F(Cameras, TellHowScreensAreShared)

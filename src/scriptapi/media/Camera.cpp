@@ -140,9 +140,9 @@ void CameraObject::listenTo(CameraInstance* camera)
     s_events.listen(this, *camera);
 }
 
-CameraDevice* CameraObject::device() const
+const CameraDevice* CameraObject::device() const
 {
-    return m_camera ? m_camera->Device() : nullptr;
+    return m_camera ? &m_camera->SeenDevice() : nullptr;
 }
 
 CameraDevice* CameraObject::deviceToChange() const
@@ -150,7 +150,7 @@ CameraDevice* CameraObject::deviceToChange() const
     if (!m_camera)
         return nullptr;
     const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
-    return m_camera->MayChangeSettings() ? m_camera->Device() : nullptr;
+    return m_camera->DeviceToChange();
 }
 
 int32_t CameraObject::setting(int32_t CameraSettings::*field) const
@@ -261,7 +261,7 @@ void CameraObject::setQuality(int32_t bandwidth, int32_t quality)
 void CameraObject::setClipOffsets(int32_t left, int32_t top, int32_t right, int32_t bottom)
 {
     CameraDevice* const camera = deviceToChange();
-    if (!camera)
+    if (!camera || camera != m_camera->Device()) // of the window, and not of what the camera sees
         return;
     camera->clipOffsets = { left, top, right, bottom };
     const auto rest = [](int length, int64_t clipped) { return clipped < length ? int(length - clipped) : length; };

@@ -62,7 +62,7 @@ protected:
     CameraDevice* deviceToChange() const; // null also while it is another site's to change
 
 private:
-    CameraDevice* device() const;
+    const CameraDevice* device() const;
     int32_t setting(int32_t CameraSettings::*field) const;
     void set(int32_t CameraSettings::*field, int32_t value);
     int32_t clip(int32_t CameraDevice::ClipOffsets::*side) const;
