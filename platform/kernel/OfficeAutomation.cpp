@@ -2,6 +2,7 @@
 
 #include "platform/kernel/Folders.h"
 #include "platform/kernel/Paths.h"
+#include "platform/kernel/ProgramCell.h"
 #include "platform/kernel/Text.h"
 
 #include <algorithm>
@@ -14,10 +15,12 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <mutex>
 #include <spawn.h>
 #include <string>
 #include <string_view>
+#include <strings.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -32,9 +35,14 @@ constexpr char kProgram[] = "soffice";
 constexpr char kPatience[] = "120"; // seconds
 constexpr int kWasStopped = 124;    // what "timeout" answers then
 
+struct Program {
+    pid_t process;
+    int endSignal;
+};
+
 struct Conversions {
     std::mutex lock;
-    std::vector<pid_t> programs; // that run
+    std::vector<Program> programs; // that run
     std::atomic<int> folders = 0;
 };
 
@@ -81,13 +89,75 @@ std::string FileAddress(const std::string& path)
     return address;
 }
 
-// Its exit code; -1 when it can't be started. Nothing that it starts outlives the time.
-int RunProgram(std::vector<std::string> arguments)
+std::string FindOffice()
 {
-    arguments.insert(arguments.begin(), { "timeout", "--kill-after=5", kPatience });
+    const char* const variable = getenv("PATH");
+    for (std::string_view folders = variable ? variable : ""; !folders.empty();) {
+        const size_t length = std::min(folders.find(':'), folders.size());
+        std::string path = std::string(folders.substr(0, length)) + "/" + kProgram;
+        if (path[0] == '/' && access(path.c_str(), X_OK) == 0)
+            return path;
+        folders.remove_prefix(std::min(length + 1, folders.size()));
+    }
+    return {};
+}
+
+// What it needs of its own, and the fonts of the user's documents.
+std::vector<std::string> FilesOfOffice(const std::string& program)
+{
+    std::error_code error;
+    const fs::path real = fs::canonical(program, error), folder = real.parent_path();
+    std::vector<std::string> files = { program, real, "/etc/libreoffice", "/var/lib/libreoffice",
+        HomeFolder() + "/.fonts", HomeFolder() + "/.local/share/fonts" };
+    if (folder.filename() == "program") {
+        for (const char* const part : { "presets", "program", "share", "ure", "ure-link" })
+            files.push_back(folder.parent_path() / part);
+    }
+    return files;
+}
+
+// It follows no links: neither to pictures and texts elsewhere, nor to other documents.
+bool WriteProfile(const fs::path& folder)
+{
+    constexpr struct {
+        const char* path;
+        const char* name;
+        const char* value;
+    } kItems[] = {
+        { "Common/Security/Scripting", "BlockUntrustedRefererLinks", "true" },
+        { "Common/Security/Scripting", "DisableActiveContent", "true" },
+        { "Common/Security/Scripting", "DisableMacrosExecution", "true" },
+        { "Writer/Content/Update", "Link", "2" }, // never
+        { "Calc/Content/Update", "Link", "1" },   // likewise
+    };
+    std::error_code error;
+    fs::create_directories(folder / "user", error);
+    std::ofstream file(folder / "user/registrymodifications.xcu");
+    file << "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+            "<oor:items xmlns:oor=\"http://openoffice.org/2001/registry\">\n";
+    for (const auto& item : kItems) {
+        file << "<item oor:path=\"/org.openoffice.Office." << item.path << "\"><prop oor:name=\"" << item.name
+             << "\" oor:op=\"fuse\"><value>" << item.value << "</value></prop></item>\n";
+    }
+    file << "</oor:items>\n";
+    return bool(file.flush());
+}
+
+// Whether links in it are left alone, as the profile wants: not those of RTF, whatever its name says. For others
+// nobody knows.
+bool ObeysProfile(const fs::path& document)
+{
+    std::string head(5, 0);
+    std::ifstream(document, std::ios::binary).read(head.data(), std::streamsize(head.size()));
+    const bool isText = strcasecmp(document.extension().c_str(), ".txt") == 0 && head != "{\\rtf";
+    return isText || head.starts_with("PK\3\4") || head.starts_with("\xd0\xcf\x11\xe0");
+}
+
+pid_t StartOutside(const std::vector<std::string>& arguments)
+{
     std::vector<char*> pointers;
-    for (std::string& argument : arguments)
-        pointers.push_back(argument.data());
+    for (const std::string& argument : arguments)
+        pointers.push_back(const_cast<char*>(argument.c_str()));
     pointers.push_back(nullptr);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
@@ -96,21 +166,31 @@ int RunProgram(std::vector<std::string> arguments)
     posix_spawn_file_actions_adddup2(&actions, 0, 2);
     posix_spawn_file_actions_addclosefrom_np(&actions, 3);
     pid_t process = -1;
-    int error;
+    const int error = posix_spawn(&process, pointers[0], &actions, nullptr, pointers.data(), environ);
+    posix_spawn_file_actions_destroy(&actions);
+    return error == 0 ? process : -1;
+}
+
+// Its exit code; -1 when it can't be started. Nothing that it starts outlives the time.
+int RunProgram(const ProgramCell& cell, bool mayRunOutside)
+{
+    pid_t process;
     {
         const std::lock_guard hold(Running().lock);
-        error = posix_spawnp(&process, pointers[0], &actions, nullptr, pointers.data(), environ);
-        if (error == 0)
-            Running().programs.push_back(process);
+        process = StartInCell(cell);
+        const bool isInCell = process > 0;
+        if (!isInCell && mayRunOutside)
+            process = StartOutside(cell.arguments);
+        if (process > 0) // what it starts ends with a cell; outside it hands the signal on
+            Running().programs.push_back({ process, isInCell ? SIGKILL : SIGTERM });
     }
-    posix_spawn_file_actions_destroy(&actions);
-    if (error != 0)
+    if (process <= 0)
         return -1;
     // Its number stays its own until it has left the list.
     siginfo_t ended;
     while (waitid(P_PID, id_t(process), &ended, WEXITED | WNOWAIT) < 0 && errno == EINTR) { }
     const std::lock_guard hold(Running().lock);
-    std::erase(Running().programs, process);
+    std::erase_if(Running().programs, [process](const Program& each) { return each.process == process; });
     int status = 0;
     waitpid(process, &status, 0);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
@@ -138,34 +218,35 @@ std::u16string MakeDocumentFolder(std::u16string_view prefix)
 
 bool IsOfficeInstalled()
 {
-    const char* const variable = getenv("PATH");
-    for (std::string_view folders = variable ? variable : ""; !folders.empty();) {
-        const size_t length = std::min(folders.find(':'), folders.size());
-        const std::string path = std::string(folders.substr(0, length)) + "/" + kProgram;
-        if (path[0] == '/' && access(path.c_str(), X_OK) == 0)
-            return true;
-        folders.remove_prefix(std::min(length + 1, folders.size()));
-    }
-    return false;
+    return !FindOffice().empty();
 }
 
 OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat format)
 {
-    if (!IsOfficeInstalled())
+    const std::string program = FindOffice();
+    if (program.empty())
         return OfficeAnswer::notInstalled;
     const fs::path source = NativePath(document), target = NativePath(output);
     const WorkFolder work;
-    const fs::path copy = work.Path() / source.filename(), folder = work.Path() / "made";
+    const fs::path own = work.Path() / "document", copy = own / source.filename(), folder = work.Path() / "made",
+                   profile = work.Path() / "profile";
     std::error_code error;
-    if (work.Path().empty() || target.empty() || !fs::create_directory(folder, error))
+    if (work.Path().empty() || target.empty() || !fs::create_directory(own, error)
+        || !fs::create_directory(folder, error) || !WriteProfile(profile))
         return OfficeAnswer::notWritten;
     if (source.empty() || !fs::copy_file(source, copy, error))
         return OfficeAnswer::notOpened;
     // With a profile of its own it doesn't hand over to one that the user has open. What it leaves when it
     // is stopped goes with the folder.
-    const int result = RunProgram({ "env", "TMPDIR=" + work.Path().string(), kProgram,
-        "-env:UserInstallation=" + FileAddress(work.Path() / "profile"), "--headless", "--norestore", "--convert-to",
-        format == OfficeFormat::pdf ? "pdf" : "ppt", "--outdir", folder, copy });
+    const int result = RunProgram(
+        {
+            .arguments = { "/usr/bin/env", "TMPDIR=" + work.Path().string(), "timeout", "--kill-after=5", kPatience,
+                program, "-env:UserInstallation=" + FileAddress(profile), "--headless", "--norestore", "--convert-to",
+                format == OfficeFormat::pdf ? "pdf" : "ppt", "--outdir", folder, copy },
+            .folder = work.Path(),
+            .seen = FilesOfOffice(program),
+        },
+        ObeysProfile(copy));
     if (result == kWasStopped)
         return OfficeAnswer::tookTooLong;
     const fs::directory_iterator made(folder, error);
@@ -182,10 +263,10 @@ void EndConversions()
     for (int i = 0; i < kPatienceMs && running.folders > 0; i++) {
         {
             const std::lock_guard hold(running.lock);
-            for (const pid_t program : running.programs) { // also one that has only now begun
-                if (std::ranges::find(told, program) == told.end()) {
-                    kill(program, SIGTERM); // which hands it on
-                    told.push_back(program);
+            for (const auto [process, signal] : running.programs) { // also one that has only now begun
+                if (std::ranges::find(told, process) == told.end()) {
+                    kill(process, signal);
+                    told.push_back(process);
                 }
             }
         }

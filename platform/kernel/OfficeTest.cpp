@@ -51,14 +51,25 @@ TEST_F(Office, ConvertsCopiesAndTidiesUp)
     EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notInstalled);
     setenv("PATH", (Here("bin") + ":/usr/bin:/bin").c_str(), 1);
     Install("[ \"$4\" = --convert-to ] && [ \"$5\" = pdf ] || exit 1\n"
-            "echo \"$1\" > \"$HOME/profile\"\n"
-            "(cat \"$8\"; basename \"$8\") > \"$7/result.$5\"\n");
+            "(cat \"$8\"; basename \"$8\"; echo \"$1\") > \"$7/result.$5\"\n");
     EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::done);
-    EXPECT_EQ(Read(Here("out.pdf")), "documenta b.docx\n");
+    const std::string made = Read(Here("out.pdf")), begin = "documenta b.docx\n-env:UserInstallation=file://";
+    ASSERT_TRUE(made.starts_with(begin)) << made;
+    EXPECT_FALSE(fs::exists(fs::path(made.substr(begin.size(), made.size() - begin.size() - 1)).parent_path()))
+        << "it has gone";
     EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notWritten) << "what is there stays";
-    const std::string profile = Read(Here("profile"));
-    ASSERT_TRUE(profile.starts_with("-env:UserInstallation=file:///")) << profile;
-    EXPECT_FALSE(fs::exists(fs::path(profile.substr(29, profile.size() - 30)).parent_path())) << "it has gone";
+}
+
+// Documents of strangers name other files, and servers within the user's network.
+TEST_F(Office, SeesTheDocumentAlone)
+{
+    std::ofstream(Here("secret")) << "secret";
+    Install("for file in \"$HOME\"/* /root/* /home/* /etc/passwd /proc/[2-9]*/root/etc/passwd; do\n"
+            "  [ -r \"$file\" ] && echo \"$file\"\n"
+            "done >\"$7/out.pdf\"\n"
+            "(cat \"$(dirname \"$8\")\"/*; grep -c : /proc/net/dev) >>\"$7/out.pdf\"\n");
+    ASSERT_EQ(Convert("a b.docx"), OfficeAnswer::done);
+    EXPECT_EQ(Read(Here("out.pdf")), Here("bin") + "\ndocument1\n") << "the network is the program's own";
 }
 
 TEST_F(Office, TellsWhatWentWrong)
@@ -72,9 +83,14 @@ TEST_F(Office, TellsWhatWentWrong)
 
 TEST_F(Office, NothingGoesOnWhenTheProgramEnds)
 {
-    Install("mktemp > \"$HOME/begun\"; sleep 100\n");
+    Install("mktemp > \"$7/begun\"; sleep 100\n");
     std::thread thread([&] { EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notOpened); });
-    for (int i = 0; i < 500 && !fs::exists(Here("begun")); i++)
+    const auto hasBegun = [] {
+        std::error_code error;
+        const fs::recursive_directory_iterator files(TempFolder(), error);
+        return std::ranges::any_of(files, [](const auto& each) { return each.path().filename() == "begun"; });
+    };
+    for (int i = 0; i < 500 && !hasBegun(); i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EndConversions();
     thread.join();
