@@ -91,6 +91,7 @@ ShownWindow Describe(Desktop& desktop, DesktopWindow& window)
     shown.isMinimized = window.style & WS_MINIMIZE;
     shown.isMaximized = shown.isMinimized ? window.maximizeOnRestore : (window.style & WS_MAXIMIZE) != 0;
     shown.rect = shown.isMinimized ? window.normalRect : window.rect;
+    shown.normal = window.normalRect;
     shown.hasPlace = !window.isPlacedByDisplay;
     shown.style = window.style;
     shown.extendedStyle = window.extendedStyle;

@@ -40,6 +40,7 @@ struct ShownWindow {
     bool isMinimized;
     bool isMaximized;
     RECT rect;     // on the screen; of a minimised one that before
+    RECT normal;   // the same of a maximised one
     bool hasPlace; // else the window manager chooses it
     DWORD style;
     DWORD extendedStyle;

@@ -67,7 +67,7 @@ private:
     void SetStates();
     void SetOneState(Atom first, Atom second, bool isOn);
     void SetIcon(const IconPicture* icon);
-    void SetRect();
+    void SetRect(const RECT& rect);
     void SetStrut();
     void Show();
     void Hide();
@@ -90,6 +90,7 @@ private:
     const bool m_isPopup; // the window manager leaves it alone
     bool m_isMapped = false;
     bool m_isFullScreen = false;
+    bool m_isMaximizing = false;      // with this update
     bool m_hasLeftFullScreen = false; // and the program doesn't know
     RECT m_rectBefore = {};           // it filled the screen
     DWORD m_styleWithFrame = 0;       // as it had one last; 0: never
