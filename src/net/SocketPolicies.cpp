@@ -20,6 +20,7 @@ static constexpr uint32_t kOwnPortMs = 10000;
 static constexpr size_t kMaxFileBytes = 20480;
 static constexpr double kRefusalMs = 30000;
 static constexpr int kMaxAnswers = 500;
+static constexpr int kMaxUnderWay = 100; // each has a thread, and a socket
 static constexpr int kMaxNamedPorts = 64;
 
 // One question, which a thread of its own puts to the server. It outlives the player when
@@ -226,7 +227,7 @@ void SocketPolicies::Check(URLAccessCheck* check)
     }
     if (!answer) {
         const SecurityDomain* const site = GuestSiteOf(check->context);
-        if (!FindRoom(site)) {
+        if (!FindRoom(site, kMaxAnswers, false) || !FindRoom(site, kMaxUnderWay, true)) {
             Reply(check, {});
             return;
         }
@@ -280,22 +281,25 @@ void SocketPolicies::OnAnswered(Query& query)
     }
 }
 
-// The oldest answer goes for a new one, or the oldest question, if a site has nothing but questions.
-bool SocketPolicies::FindRoom(const SecurityDomain* site)
+// For another one. The oldest answer goes for it, or the oldest question, if a site has nothing but questions.
+bool SocketPolicies::FindRoom(const SecurityDomain* site, int most, bool areUnderWay)
 {
-    SiteShares<const SecurityDomain*> shares(kMaxAnswers);
-    for (const auto& answer : m_answers)
-        shares.Add(answer->site);
+    SiteShares<const SecurityDomain*> shares(most);
+    for (const auto& answer : m_answers) {
+        if (!areUnderWay || answer->query)
+            shares.Add(answer->site);
+    }
     const auto giver = shares.FindGiver(site);
     if (!giver)
         return true;
     const auto isOfGiver = [&giver](const auto& answer) { return answer->site == *giver; };
-    auto oldest = std::ranges::find_if(
-        m_answers, [&isOfGiver](const auto& answer) { return isOfGiver(answer) && !answer->query; });
+    const auto isAnswered = [&](const auto& answer) { return isOfGiver(answer) && !answer->query; };
+    auto oldest = areUnderWay ? m_answers.end() : std::ranges::find_if(m_answers, isAnswered);
     if (oldest == m_answers.end()) {
         if (*giver == site)
-            return false;
-        oldest = std::ranges::find_if(m_answers, isOfGiver);
+            return !site && areUnderWay;
+        oldest
+            = std::ranges::find_if(m_answers, [&](const auto& answer) { return isOfGiver(answer) && answer->query; });
         for (URLAccessCheck* const check : std::exchange((*oldest)->waiting, {}))
             Reply(check, {});
     }

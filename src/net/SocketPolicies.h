@@ -36,7 +36,7 @@ private:
 
     void Ask(Answer& answer);
     void OnAnswered(Query& query);
-    bool FindRoom(const SecurityDomain* site);
+    bool FindRoom(const SecurityDomain* site, int most, bool areUnderWay);
 
     CorePlayer* const m_player;
     std::vector<std::unique_ptr<Answer>> m_answers; // the oldest first
