@@ -1,12 +1,13 @@
 #include "media/decode/AsyncAVDecoder.h"
 
 #include "host/runtime/PlayerTrace.h"
-#include "media/decode/StreamThreads.h"
 
 #include <algorithm>
+#include <utility>
 
-AsyncAVDecoder::AsyncAVDecoder(CorePlayer* player)
+AsyncAVDecoder::AsyncAVDecoder(CorePlayer* player, StreamThreads::OfGuest guest)
     : m_audio(player)
+    , m_guest(std::move(guest))
 {
 }
 
@@ -53,7 +54,7 @@ void AsyncAVDecoder::Start(PlatformThread& thread, void (*routine)(void* self))
 {
     if (thread.IsRunning())
         return;
-    if (RunningThreads() >= StreamThreads::kMostForDecoding || !thread.Start(routine, this))
+    if (!StreamThreads::Start(thread, StreamThreads::kMostForDecoding, m_guest, routine, this))
         m_hasFailed = true;
 }
 

@@ -2,7 +2,6 @@
 
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
-#include "media/decode/StreamThreads.h"
 #include "media/file/FlvReader.h"
 #include "media/file/Mp4Reader.h"
 #include "media/playback/StreamPlayback.h"
@@ -14,10 +13,11 @@
 #include <cstring>
 #include <utility>
 
-FileStreamSource::FileStreamSource(CorePlayer& player, bool amf3, int swfVersion)
+FileStreamSource::FileStreamSource(CorePlayer& player, bool amf3, int swfVersion, StreamThreads::OfGuest guest)
     : m_player(player)
     , m_amf3(amf3)
     , m_swfVersion(swfVersion)
+    , m_guest(std::move(guest))
 {
     StartWorker();
 }
@@ -125,8 +125,7 @@ int64_t FileStreamSource::BytesTotal() const
 
 void FileStreamSource::StartWorker()
 {
-    if (RunningThreads() < StreamThreads::kMostForFiles)
-        m_worker.Start(RunWorker, this);
+    StreamThreads::Start(m_worker, StreamThreads::kMostForFiles, m_guest, RunWorker, this);
 }
 
 void FileStreamSource::RunWorker(void* self)

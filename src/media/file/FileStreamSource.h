@@ -1,6 +1,7 @@
 #pragma once
 
 #include "host/runtime/PlatformThread.h"
+#include "media/decode/StreamThreads.h"
 #include "media/file/MediaFileReader.h"
 #include "memory/CharString.h"
 #include "memory/ZyrelFileString.h"
@@ -22,7 +23,7 @@ public:
     enum class Cache { memory, disk };
 
     // For SL3 content the events of MP4 files have another form.
-    FileStreamSource(CorePlayer& player, bool amf3, int swfVersion);
+    FileStreamSource(CorePlayer& player, bool amf3, int swfVersion, StreamThreads::OfGuest guest = nullptr);
     ~FileStreamSource(); // waits for the thread; Retire and HasRetired spare that
     FileStreamSource(const FileStreamSource&) = delete;
     FileStreamSource& operator=(const FileStreamSource&) = delete;
@@ -102,5 +103,6 @@ private:
     std::unique_ptr<MediaFileReader> m_reader;
     bool m_isHopeless = false; // nothing can be read here
 
+    const StreamThreads::OfGuest m_guest;
     PlatformThread m_worker { 102 };
 };

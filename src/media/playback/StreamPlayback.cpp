@@ -3,7 +3,6 @@
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "config/LogWrite.h"
 #include "host/runtime/PlayerTrace.h"
-#include "media/decode/StreamThreads.h"
 #include "memory/AmfMarkers.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
@@ -18,8 +17,9 @@
 
 // --- Life
 
-StreamPlayback::StreamPlayback(CorePlayer& player)
-    : m_player(player)
+StreamPlayback::StreamPlayback(CorePlayer& player, StreamThreads::OfGuest guest)
+    : guest(std::move(guest))
+    , m_player(player)
     , m_heldMemory(player.collector)
 {
     m_soundRecord.format = SoundFormat::kBest;
@@ -260,7 +260,7 @@ void StreamPlayback::StartWorker()
         if (state->end != StreamEnd::ended && buffer.WaitingBytes() == 0)
             return;
     }
-    if (RunningThreads() >= StreamThreads::kMostForFeeding || !m_worker.Start(RunWorker, this))
+    if (!StreamThreads::Start(m_worker, StreamThreads::kMostForFeeding, guest, RunWorker, this))
         GiveUp();
 }
 
@@ -398,7 +398,7 @@ void StreamPlayback::Play()
         return;
     if (!m_decoder) {
         auto voice = std::make_shared<IncomingAudioPlayer>(m_player);
-        m_decoder = std::make_unique<AsyncAVDecoder>(&m_player);
+        m_decoder = std::make_unique<AsyncAVDecoder>(&m_player, guest);
         m_decoder->SetDeblocking(m_deblocking);
         const auto state = m_state.Lock();
         state->decoder = m_decoder.get();

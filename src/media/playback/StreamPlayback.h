@@ -47,7 +47,7 @@ struct StreamStatus {
 // decoded sound.
 class StreamPlayback final : public StreamReceiver, public std::enable_shared_from_this<StreamPlayback> {
 public:
-    explicit StreamPlayback(CorePlayer& player);
+    explicit StreamPlayback(CorePlayer& player, StreamThreads::OfGuest guest = nullptr);
     ~StreamPlayback() override; // waits for the threads; Retire and HasRetired spare that
 
     // ---- Any thread
@@ -60,6 +60,8 @@ public:
 
     // What microphones and cameras send to.
     const std::shared_ptr<StreamPublisher> publisher = std::make_shared<StreamPublisher>();
+
+    const StreamThreads::OfGuest guest; // whose stream it is; null: the opened movie's
 
     // ---- The main thread
 

@@ -62,7 +62,8 @@ NetStream* NetStream::Of(const ScriptObject* object)
 
 NetStream::NetStream(NetConnectionCore* connection, ScriptObject* object)
     : m_player(connection->Player())
-    , m_playback(std::make_shared<StreamPlayback>(*m_player))
+    , m_playback(std::make_shared<StreamPlayback>(
+          *m_player, NetStreams::Of(*m_player)->GuestOf(object->GetEffectiveSecurityContext())))
     , m_picture(new StreamPicture(*m_player))
     , m_heldMemory(m_player->collector)
 {

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "media/decode/StreamThreads.h"
 #include "memory/TracedPointer.h"
 #include "player/PlayerEntry.h"
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -12,6 +14,8 @@ class FileStreamSource;
 class NetStream;
 class Recording;
 class ScriptValue;
+class SecurityContext;
+class SecurityDomain;
 class StreamPlayback;
 class ZyrelFileString;
 
@@ -42,6 +46,7 @@ public:
     explicit NetStreams(CorePlayer& player);
     ~NetStreams() override;
 
+    StreamThreads::OfGuest GuestOf(const SecurityContext* content);
     void Add(NetStream* stream, const std::shared_ptr<StreamPlayback>& playback);
     // Also from finalisers; each may be null.
     void LetEnd(std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source,
@@ -75,6 +80,7 @@ private:
     TracedList<WeakHandle> m_streams;
     std::vector<std::weak_ptr<StreamPlayback>> m_playbacks;
     std::vector<Ending> m_ending;
+    std::map<const SecurityDomain*, StreamThreads::OfGuest> m_guests;
     bool m_hasNewPicture = false;
     PlayerEntry<NetStreams> m_entry;
 };
