@@ -273,8 +273,8 @@ std::u16string FirstFolder(const OPENFILENAMEW& parameters)
 {
     WCHAR documents[MAX_PATH] = u"";
     SHGetFolderPathW(nullptr, CSIDL_PERSONAL, nullptr, 0, documents);
-    for (const std::u16string& each :
-        { std::u16string(View(parameters.lpstrInitialDir)), LastFolder().Get(), std::u16string(documents) }) {
+    for (const std::u16string& each : { std::u16string(View(parameters.lpstrInitialDir)), LastFolder().Get(),
+             std::u16string(documents), ParentOf(documents) }) {
         if (!each.empty() && IsFolder(each))
             return FullPath(u"", each);
     }

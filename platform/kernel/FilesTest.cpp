@@ -259,6 +259,7 @@ TEST_F(Files, KnowsTheFoldersOfTheUser)
     EXPECT_EQ(FolderOf(CSIDL_APPDATA), home + "\\.local\\share");
     EXPECT_EQ(fs::status(Here(".local/share")).permissions(), fs::perms(0700));
     EXPECT_EQ(FolderOf(CSIDL_PERSONAL), home + "\\Documents");
+    EXPECT_FALSE(fs::exists(Here("Documents")));
     EXPECT_EQ(FolderOf(CSIDL_SYSTEM), "\\etc\\parlavo");
     EXPECT_EQ(FolderOf(CSIDL_PROGRAM_FILES), "\\opt");
     EXPECT_EQ(FolderOf(99), "none");

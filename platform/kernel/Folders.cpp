@@ -31,12 +31,13 @@ std::string Ensured(const std::string& folder)
     return folder;
 }
 
+// There may be none, and asking makes none.
 std::string UserDirectory(const char* key, const char* usual)
 {
     const std::string home = HomeFolder();
     const std::string named
         = FindUserDirectory(ReadSmallFile(ConfigFolder() + "/user-dirs.dirs").value_or(""), key, home);
-    return Ensured(named.empty() ? home + usual : named);
+    return named.empty() ? home + usual : named;
 }
 
 std::string FolderById(int folder)

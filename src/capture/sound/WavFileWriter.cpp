@@ -78,6 +78,7 @@ ZyrelFileString MakeDumpFileName(PlatformFileSystem& files, const char* name, co
     ZyrelFileString path;
     if (!files.DocumentsFolder(path))
         return ZyrelFileString();
+    CreateDirectoryW(path.GetUTF16(), nullptr); // not everybody has it
     path.AppendPath(file.Text());
     return files.FileExists(path) ? ZyrelFileString() : path;
 }
