@@ -509,8 +509,10 @@ void ScreenShare::SelectMonitor(HMONITOR monitor)
         return;
     selection.monitor = monitor;
     const RECT part = CaptureRectOf(selection);
-    if (!IsRectEmpty(&part)) // it may have gone while the menu was open
-        m_windows.Select(std::move(selection));
+    if (IsRectEmpty(&part)) // it may have gone while the menu was open
+        return;
+    m_windows.Select(selection);
+    MakeRoom(selection, m_windows.Look());
 }
 
 ScreenShareFacts ScreenShare::Facts()

@@ -188,6 +188,32 @@ TEST_F(ScreenShares, MayShowTheMeetingItself)
 }
 
 // A movie of another site has a camera of its own, which nobody has allowed.
+TEST_F(ScreenShares, TheMeetingLeavesOnlyWhatItCovers)
+{
+    MONITORINFO first {}, second {}, third {};
+    first.rcMonitor = first.rcWork = { 0, 0, 1280, 800 };
+    second.rcMonitor = second.rcWork = { 1280, 0, 2080, 600 };
+    third.rcMonitor = third.rcWork = { 2080, 0, 2880, 600 };
+    m_desktop.SetMonitors({ first, second, third });
+    ShareRedWindow();
+    const HWND meeting = m_app->MainWindow();
+    EXPECT_FALSE(IsIconic(meeting)) << "it lies beside the red window";
+    ScreenShare& share = static_cast<ScreenShare&>(Share());
+    ShareSelection desktop;
+    desktop.mode = kShareDesktop;
+    desktop.monitor = ListMonitors()[1].handle;
+    share.Windows().Select(desktop);
+    share.SelectMonitor(ListMonitors()[2].handle);
+    EXPECT_EQ(share.Facts().screen, 3);
+    EXPECT_FALSE(IsIconic(meeting));
+    share.SelectMonitor(ListMonitors()[0].handle);
+    EXPECT_TRUE(IsIconic(meeting));
+    share.SelectMonitor(ListMonitors()[1].handle);
+    m_desktop.SetMonitors({ first });
+    EXPECT_TRUE(PumpUntil([&] { return share.Facts().state == ScreenShareFacts::kOff; })) << "it ends with its monitor";
+    EXPECT_FALSE(IsIconic(meeting));
+}
+
 TEST_F(ScreenShares, GuestsNeitherSeeNorChangeThem)
 {
     ShareRedWindow();
