@@ -60,7 +60,8 @@ enum ShapeFlag : uint8_t {
 };
 
 // What lines some content has; the first two as in ShapeFlag.
-constexpr int kPointedStrokes = 8; // whose corners or ends stand out, see IsPointedLine
+constexpr int kPointedStrokes = 8;   // whose corners or ends stand out, see IsPointedLine
+constexpr int kHintedStrokes = 0x10; // whose points are moved to lie on pixels
 
 // Bits of the flag byte of DefineFont2 and DefineFont3.
 enum FontFlag : uint8_t {

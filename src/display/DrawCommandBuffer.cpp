@@ -6,6 +6,7 @@
 #include "display/DisplaySurface.h"
 #include "display/DrawingEdges.h"
 #include "display/SObject.h"
+#include "display/StageCanvas.h"
 #include "display/Stroker.h"
 #include "display/TriangleData.h"
 #include "display/node/Changes.h"
@@ -282,6 +283,8 @@ void DrawCommandBuffer::LineStyle(
     m_lineWidth = noLine ? 0 : c->thickness;
     if (!noLine && IsPointedLine(flags))
         m_strokeKinds |= kPointedStrokes;
+    if (!noLine && (flags & kLinePixelHinting))
+        m_strokeKinds |= kHintedStrokes;
     if (flags & kLineScaleMask)
         m_strokeKinds |= kNonScalingStrokes;
     if ((flags & kLineScaleMask) != kLineScaleMask)
@@ -509,15 +512,17 @@ void DrawCommandBuffer::UpdateBounds(SObject* node)
         m_bounds = edges.GetBounds();
 }
 
-IntRect DrawCommandBuffer::MeasureOnDevice(SObject* node, const Matrix2D& toDevice)
+IntRect DrawCommandBuffer::MeasureOnDevice(SObject* node, const Matrix2D& toDevice, const Scale9Mapping* scale9)
 {
-    return m_onDevice.Get(toDevice, [&] {
+    const auto measure = [&] {
         DrawTransform transform;
         transform.matrix = toDevice;
-        DrawingEdges edges(*this, node, transform, nullptr, DrawingEdges::Form::onDevice);
+        DrawingEdges edges(*this, node, transform, scale9, DrawingEdges::Form::onDevice);
         edges.Run();
         return edges.GetBounds();
-    });
+    };
+    const int step = m_strokeKinds & kHintedStrokes ? GetAntialiasScale(node->GetDisplay(), node->GetPlayer()) : 1;
+    return scale9 ? measure() : m_onDevice.Get(toDevice, step, measure);
 }
 
 IntRect DrawCommandBuffer::GetBounds(SObject* node, bool withStrokes)

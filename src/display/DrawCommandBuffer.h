@@ -184,7 +184,7 @@ public:
     IntRect GetBounds(SObject* node, bool withStrokes);
     int GetStrokeKinds() const { return m_strokeKinds; } // of the line styles
     // What all of it covers on the device, as it is painted there.
-    IntRect MeasureOnDevice(SObject* node, const Matrix2D& toDevice);
+    IntRect MeasureOnDevice(SObject* node, const Matrix2D& toDevice, const Scale9Mapping* scale9);
 
     // Turns the commands into the node's edges and fills. areasOnly leaves out the lines;
     // plainFills are enough for hit tests.

@@ -187,7 +187,7 @@ void DrawingEdges::BeginLine()
     if (m_writer.HasLine())
         return;
     int flags = m_lineStyle->flags & ~kLineHasFill;
-    if (IsMeasuring())
+    if (m_form == Form::bounds) // which lie on no device
         flags &= ~kLinePixelHinting;
     m_writer.BeginLine({ MakeFill(*m_lineSource), m_lineWidth, flags, m_lineStyle->miterLimit });
 }

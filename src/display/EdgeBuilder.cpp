@@ -2,17 +2,15 @@
 
 #include "display/Curve.h"
 #include "display/DisplayHooks.h"
-#include "display/StageCanvas.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 
 #include <algorithm>
 
-void EdgeBuilder::Init(DisplayHooks* player, StageCanvas* display, REdge** edges)
+void EdgeBuilder::Init(DisplayHooks* player, REdge** edges)
 {
     m_edges = edges;
     m_clampCoordinates = player && player->GetSwfVersion() < 13;
-    m_collectOutlines = display && display->collectOutlines;
     mode = 0;
     kind = 0;
     fill0 = fill1 = nullptr;
@@ -45,12 +43,12 @@ void EdgeBuilder::AddCurve(const Curve& curve)
 
 void EdgeBuilder::AddEdge(const Curve& piece, bool straight)
 {
-    if (piece.y0 == piece.y1 && !m_collectOutlines)
+    if (piece.y0 == piece.y1)
         return;
     const int32_t limit = m_clampCoordinates ? 32640 : INT32_MAX;
     const auto limited = [limit](int32_t v) { return std::clamp(v, -limit, limit); };
     auto* edge = new REdge;
-    const bool up = piece.y1 < piece.y0 && !m_collectOutlines;
+    const bool up = piece.y1 < piece.y0;
     edge->direction = up ? -1 : 1;
     edge->x0 = limited(up ? piece.x1 : piece.x0);
     edge->y0 = limited(up ? piece.y1 : piece.y0);

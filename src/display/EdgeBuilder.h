@@ -5,7 +5,6 @@
 #include <cstdint>
 
 class DisplayHooks;
-class StageCanvas;
 class RFillStyle;
 struct Curve;
 struct REdge;
@@ -21,7 +20,7 @@ public:
     };
 
     // Clears styles and mode. Edges go to the head of the list.
-    void Init(DisplayHooks* player, StageCanvas* display, REdge** edges);
+    void Init(DisplayHooks* player, REdge** edges);
     void AddCurve(const Curve& curve);
 
     uint32_t mode = 0;
@@ -36,5 +35,4 @@ private:
 
     REdge** m_edges = nullptr;
     bool m_clampCoordinates = false; // content below SWF 13 knows 16-bit edges
-    bool m_collectOutlines = false;
 };

@@ -17,12 +17,12 @@ OutlineWriter::OutlineWriter(DisplayHooks* player, SObject* node, const Matrix2D
 {
     StageCanvas* display = node->GetDisplay();
     REdge** edges = &node->cachedEdges;
-    m_fills.Init(player, display, edges);
+    m_fills.Init(player, edges);
     m_lines.Init(player, display, edges, 0, 0);
     if (!m_mapped)
         return;
 
-    m_mappedFills.Init(player, display, edges);
+    m_mappedFills.Init(player, edges);
     m_mappedLines.Init(player, display, edges, 0, 0);
     m_fills.mode = m_lines.mode = EdgeBuilder::kBoundsOnly | EdgeBuilder::kFirstBounds;
     m_mappedFills.mode = m_mappedLines.mode = EdgeBuilder::kMappedBounds;
@@ -38,7 +38,12 @@ OutlineWriter::OutlineWriter(DisplayHooks* player, SObject* node, const Matrix2D
 
 void OutlineWriter::MeasureOnly()
 {
-    m_fills.mode = m_lines.mode = EdgeBuilder::kBoundsOnly | EdgeBuilder::kFirstBounds;
+    for (EdgeBuilder* builder : { &m_fills, static_cast<EdgeBuilder*>(&m_lines) })
+        builder->mode = uint32_t(EdgeBuilder::kBoundsOnly) | (m_mapped ? 0u : uint32_t(EdgeBuilder::kFirstBounds));
+    for (EdgeBuilder* builder : { &m_mappedFills, static_cast<EdgeBuilder*>(&m_mappedLines) }) {
+        builder->mode = EdgeBuilder::kBoundsOnly | EdgeBuilder::kFirstBounds;
+        builder->boundsMatrix = nullptr;
+    }
 }
 
 void OutlineWriter::SetFills(RFillStyle* left, RFillStyle* right, REdgeKind oneSided)

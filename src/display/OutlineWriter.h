@@ -22,7 +22,7 @@ public:
 
     OutlineWriter(DisplayHooks* player, SObject* node, const Matrix2D& matrix, bool hasMappedCurves);
 
-    // Writes no edges: the first rectangle of each fill's extra record gets its bounds.
+    // Writes no edges: the first rectangle of each fill's extra record gets the bounds of what would be painted.
     void MeasureOnly();
 
     // For a hit test there; not under a scale-9 grid.

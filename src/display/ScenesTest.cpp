@@ -56,10 +56,7 @@ public:
         for (SObject* clip : clips)
             Furnish(*clip);
         for (SObject* clip : clips) {
-            bool isAlone = true; // masks in masks aren't painted
-            for (SObject* other : clips)
-                isAlone &= !other->props->clipDepth || !(other->HasAncestor(clip) || clip->HasAncestor(other));
-            if (m_byDepth && Chance(30) && !clip->props->maskLink && isAlone)
+            if (m_byDepth && Chance(30) && !clip->props->maskLink)
                 clip->SetClipDepth(uint16_t(clip->depth + Between(1, 5)));
         }
         for (SObject* clip : clips) {

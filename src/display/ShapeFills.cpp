@@ -70,14 +70,6 @@ void AddTransformedRectToRegion(const IntRect& rect, const Matrix2D& matrix, RFi
     for (int i = 0; i < 4; i++)
         corners[i] = MatrixTransformPoint(matrix, RectGetAnchorPoint(rect, i));
 
-    if (display && display->coords16 && !display->vectorPrint) {
-        for (IntPoint& corner : corners) {
-            const IntPoint clamped = { std::clamp(corner.x, -0x7fff, 0x7fff), std::clamp(corner.y, -0x7fff, 0x7fff) };
-            if (clamped != corner)
-                PlayerTrace("Warning: AddRect clamping\n");
-            corner = clamped;
-        }
-    }
     const int scale = fill->GetOwner()->GetScale();
     if (snapToPixels && scale > 1 && !MatrixHasRotation(matrix)) {
         IntRect whole;

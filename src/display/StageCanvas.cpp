@@ -144,3 +144,8 @@ int GetAntialiasScale(const StageCanvas* display, DisplayHooks* player)
         display = player->GetMainCanvas();
     return display ? display->pixelScale : 4;
 }
+
+double GetLineUnit(const StageCanvas* display, DisplayHooks* player)
+{
+    return display && display->screenPixel > 0 ? display->screenPixel : GetAntialiasScale(display, player);
+}

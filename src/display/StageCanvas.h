@@ -96,11 +96,9 @@ public:
     bool printing = false;
     bool isDrawing = false; // pictures must stay where they are
     bool vectorPrint = false;
-    bool coords16 = false;
+    double screenPixel = 0; // while pages are drawn: the sub-pixels that a pixel of the screen takes there
     int deviceTextOption = 0;
     bool hasDeviceText = false;
-    bool collectOutlines = false;
-    bool noPictures[2] = {};
     SObject* restrictingRoot = nullptr; // only this subtree draws
 
     bool renderNeeded = true;
@@ -118,3 +116,6 @@ IntRect ToPixels(const IntRect& rect, int scale);
 // The sub-pixels a pixel that a display draws with: the player's main display when
 // it is null; 4 without either.
 int GetAntialiasScale(const StageCanvas* display, DisplayHooks* player);
+
+// The sub-pixels that a line of one pixel takes when it doesn't scale: on paper it is as wide as on the screen.
+double GetLineUnit(const StageCanvas* display, DisplayHooks* player);

@@ -52,7 +52,7 @@ int32_t LineWidthToDevice(
     case kLineNoHorizontalScale:
         return std::max(PointLength(MatrixDeltaTransformPoint(matrix, { 0, w })), 1);
     case kLineScaleMask:
-        return std::max(int32_t(int64_t(w) * GetAntialiasScale(display, nullptr) / 20), 1);
+        return std::max(int32_t(w * GetLineUnit(display, nullptr) / 20), 1);
     default:
         return scale9 ? scale9->TransformWidth(w) : MatrixTransformWidth(matrix, w);
     }
@@ -60,10 +60,10 @@ int32_t LineWidthToDevice(
 
 void Stroker::Init(DisplayHooks* player, StageCanvas* display, REdge** edges, int flags, int miterLimit)
 {
-    EdgeBuilder::Init(player, display, edges);
+    EdgeBuilder::Init(player, edges);
     kind = int(REdgeKind::kWinding);
     m_scale = display ? GetAntialiasScale(display, player) : 1;
-    m_passThrough = display && display->collectOutlines;
+    m_thinnest = display ? std::max(int(GetLineUnit(display, player)), 1) : 1;
     SetStyle(flags, miterLimit);
 }
 
@@ -83,10 +83,10 @@ void Stroker::BeginPath(int width, RFillStyle* fill)
 {
     fill0 = fill;
     m_begun = m_started = m_leftOutFirst = m_leftOutLast = false;
-    m_width = std::max(width, m_scale);
+    m_width = std::max(width, m_thinnest);
     m_wide = m_width > 3;
     if ((m_flags & kLinePixelHinting) && m_scale > 1)
-        m_width = std::max(m_width & -m_scale, m_scale);
+        m_width = std::max(m_width & -m_scale, m_thinnest);
 }
 
 void Stroker::AddLine(IntPoint from, IntPoint to)
@@ -96,10 +96,6 @@ void Stroker::AddLine(IntPoint from, IntPoint to)
 
 void Stroker::AddCurve(const Curve& c, bool isBend)
 {
-    if (m_passThrough && m_flags == 0) {
-        EdgeBuilder::AddCurve(c);
-        return;
-    }
     if (c.Start() == c.End() && c.Start() == c.Control())
         return;
     if (!m_begun)

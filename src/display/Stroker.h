@@ -3,6 +3,7 @@
 #include "display/Curve.h"
 #include "display/EdgeBuilder.h"
 
+class StageCanvas;
 struct Scale9Mapping;
 
 // Bits of a line style, as in movies.
@@ -87,11 +88,11 @@ private:
     int m_flags = 0;
     int m_miterLimit = 0; // 8.8
     int m_scale = 1;      // sub-pixels a pixel
+    int m_thinnest = 1;   // width of a line: a pixel of the screen
     int m_width = 0;
     bool m_wide = false;
-    bool m_begun = false;       // the path has a curve
-    bool m_started = false;     // and it left a trace
-    bool m_passThrough = false; // the display wants the path itself
+    bool m_begun = false;   // the path has a curve
+    bool m_started = false; // and it left a trace
     bool m_keepsOnlyNear = false;
     bool m_leftOutFirst = false; // the path's first piece
     bool m_leftOutLast = false;  // the one before

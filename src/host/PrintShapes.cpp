@@ -3,6 +3,8 @@
 #include "display/DisplaySurface.h"
 #include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
+#include "display/node/Changes.h"
+#include "display/node/Pictures.h"
 #include "display/node/Space.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
@@ -28,7 +30,8 @@
 #include <utility>
 #include <vector>
 
-static constexpr double kUnits = 20; // of an outline, to a point; a page of them fits into 16 bits
+static constexpr double kUnits = 20;        // of an outline, to a point; a page of them fits into 16 bits
+static constexpr double kDots = 200 / 72.0; // of a picture, to a point; more can't be seen, and takes long
 
 uint32_t GroundOfPage(const SObject& clip)
 {
@@ -130,8 +133,8 @@ struct Picture {
 // The transform leads to the units of outlines.
 bool Draw(SObject& node, const DrawTransform& transform, const Place& place, uint32_t ground, Picture& picture)
 {
-    constexpr double kDots = 200 / 72.0; // to a point; more can't be seen, and takes long
-    const int columns = std::max(int(place.width * kDots), 1), rows = std::max(int(place.height * kDots), 1);
+    const int columns = std::max(RoundToInt(place.width * kDots), 1);
+    const int rows = std::max(RoundToInt(place.height * kDots), 1);
     auto& host = static_cast<StageHost&>(*node.GetDisplay()->stageHost);
     const OwnedPtr<BitmapSurface> surface(host.CreateSurface(columns, rows, kSurfaceArgb32, GdiBitmapSurface::kForGdi));
     if (!surface || !surface->Lock())
@@ -145,6 +148,8 @@ bool Draw(SObject& node, const DrawTransform& transform, const Place& place, uin
     MatrixSetScaleFloat(kScale, kScale, toDots);
     MatrixConcat(matrix, toDots, enlarged.matrix);
     enlarged.colorTransform = transform.colorTransform;
+    StageCanvas& display = *node.GetDisplay();
+    const Instead<double> lines(display.screenPixel, display.screenPixel * kDots / kUnits * display.pixelScale);
     node.DrawIntoSurface(surface.Get(), enlarged, { 0, columns, 0, rows });
 
     const uint8_t* row = surface->GetLockedBits();
@@ -359,8 +364,9 @@ void ShapePrinter::Print(bool asPixels)
     CorePlayer& player = *CorePlayer::Of(&m_clip);
     DisplayContext& display = *DisplayContext::Of(&m_clip);
     static TextHooks s_outlines;
-    player.text = &s_outlines;
-    const bool wasVector = std::exchange(display.vectorPrint, true);
+    const Instead<TextHooks*> outlines(player.text, &s_outlines);
+    const Instead<bool> vector(display.vectorPrint, true);
+    const Instead<double> lines(display.screenPixel, m_scale * kUnits);
     const EyeOfStage eye(m_clip);
     DrawTransform page, transform;
     SetPageMatrix(page.matrix);
@@ -369,8 +375,6 @@ void ShapePrinter::Print(bool asPixels)
         PrintAsPicture(m_clip, transform);
     else
         PrintNode(m_clip, transform);
-    display.vectorPrint = wasVector;
-    player.text = m_text;
 }
 
 // What a mask lets through.
@@ -405,6 +409,8 @@ bool ShapePrinter::AddOutline(SObject& mask, DrawTransform& transform, Mask& out
         AddEdges(outline.edges, outline.isWinding, mask.cachedEdges, fill);
     }
     for (SObject* child = mask.firstChild; child; child = child->nextSibling) {
+        if (IsMask(*child))
+            continue;
         DrawTransform own;
         own.Combine(transform, child->matrix, nullptr);
         if (!AddOutline(*child, own, outline))
@@ -552,14 +558,17 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform,
     own.xmax += 20; // where the border of a field lies
     own.ymax += 20;
     IntRect units = MatrixTransformRect(matrix, own);
+    units.UnionWith(MeasureShown(node, matrix, false, {})); // lines that never scale stand out of what is shrunk
     units.Inflate(int(FilterReach(node) * m_scale * kUnits));
     const double pageWidth = m_area.Width() / 20.0 * m_scale, pageHeight = m_area.Height() / 20.0 * m_scale;
     Place place = { 0, 0, pageWidth, pageHeight };
     if (!HasInside(node, IsInSpace)) { // else it may be seen anywhere
-        place.left = std::max(units.xmin / kUnits, 0.0);
-        place.top = std::max(units.ymin / kUnits, 0.0);
-        place.width = std::min(units.xmax / kUnits, pageWidth) - place.left;
-        place.height = std::min(units.ymax / kUnits, pageHeight) - place.top;
+        const auto dotBefore = [](int at) { return std::max(std::floor(at / kUnits * kDots) / kDots, 0.0); };
+        const auto dotBehind = [](int at, double end) { return std::min(std::ceil(at / kUnits * kDots) / kDots, end); };
+        place.left = dotBefore(units.xmin);
+        place.top = dotBefore(units.ymin);
+        place.width = dotBehind(units.xmax, pageWidth) - place.left;
+        place.height = dotBehind(units.ymax, pageHeight) - place.top;
     }
     if (place.width <= 0 || place.height <= 0)
         return;

@@ -279,7 +279,7 @@ private:
                                  : AddFillRecord(&m_node, m_fillIndex);
         }
         EdgeBuilder builder;
-        builder.Init(m_node.GetPlayer(), m_node.GetDisplay(), &m_node.cachedEdges);
+        builder.Init(m_node.GetPlayer(), &m_node.cachedEdges);
         builder.kind = int(REdgeKind::kWinding);
         builder.fill0 = m_fill;
         Curve segment;

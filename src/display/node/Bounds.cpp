@@ -22,7 +22,6 @@
 #include <cmath>
 
 static IntRect MeasureScale9Content(SObject& node);
-static IntRect MapByGrid(SObject& node, const IntRect& bounds, Matrix2D& toDevice, Matrix2D& outer);
 
 namespace {
 
@@ -59,12 +58,31 @@ bool IsStretched(const Matrix2D& m)
 }
 
 // With the outlines of the lines as they are painted there.
-IntRect MeasureOutline(SObject& node, const Matrix2D& toDevice)
+IntRect MeasureOutline(SObject& node, const Matrix2D& toDevice, const Scale9Mapping* scale9)
 {
+    IntRect device;
+    const auto measure = [&] { return MeasureShape(node, toDevice, scale9); };
+    const int pixel = GetAntialiasScale(node.GetDisplay(), node.GetPlayer());
     if (node.props->drawCommands)
-        return node.props->drawCommands->MeasureOnDevice(&node, toDevice);
-    const auto measure = [&] { return MeasureShape(node, toDevice); };
-    return node.kind == kKindShape ? node.character->shape.onDevice.Get(toDevice, measure) : measure();
+        device = node.props->drawCommands->MeasureOnDevice(&node, toDevice, scale9);
+    else if (node.kind == kKindShape && !scale9)
+        device
+            = node.character->shape.onDevice.Get(toDevice, StrokeKindsOf(node) & kHintedStrokes ? pixel : 1, measure);
+    else
+        device = measure();
+    device.Inflate(pixel / 2); // it may have lain between other pixels
+    return device;
+}
+
+// What bounds don't say about an outline.
+IntRect WithMargin(SObject& node, IntRect device)
+{
+    if (node.kind == kKindMorphShape)
+        device.Inflate(2); // its points were rounded on their way from one place to the other
+    // The thinnest lines are a pixel wide, and all may be moved to lie on pixels.
+    if (StrokeKindsOf(node) && !device.IsEmpty())
+        device.Inflate(int(GetLineUnit(node.GetDisplay(), node.GetPlayer()) / 2) + 1);
+    return device;
 }
 
 // Of its own, or one around it.
@@ -114,7 +132,7 @@ static IntRect PlaceBounds(SObject& node, Matrix2D& toDevice, int strokeKinds, i
     const bool isShape = node.kind == kKindShape || node.kind == kKindMorphShape;
     if (node.GetSwfVersion() < 8 || (!isShape && (edges == strokes || MatrixIsUnscaled(toDevice))))
         return MatrixTransformRect(toDevice, strokes);
-    return node.StrokedDeviceBounds(edges, strokes, toDevice, strokeKinds);
+    return node.StrokedDeviceBounds(edges, strokes, toDevice, strokeKinds & (kScalingStrokes | kNonScalingStrokes));
 }
 
 IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
@@ -124,19 +142,8 @@ IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
     const int scale = GetAntialiasScale(GetDisplay(), GetPlayer());
     const int strokeKinds = StrokeKindsOf(*this);
     const bool isMeasured = (strokeKinds & kPointedStrokes) || (strokeKinds && IsStretched(toDevice));
-    IntRect device;
-    if (isMeasured) {
-        device = MeasureOutline(*this, toDevice);
-        device.Inflate(scale / 2); // it may lie between other pixels than when it was measured
-    }
-    if (!isMeasured || HasGrid(*this)) // under which lines have another width
-        device.UnionWith(PlaceBounds(*this, toDevice, strokeKinds, scale));
-    if (kind == kKindMorphShape)
-        device.Inflate(2); // its points were rounded on their way from one place to the other
-    // The thinnest lines are a pixel wide, and all may be moved to lie on pixels.
-    if (strokeKinds && !device.IsEmpty())
-        device.Inflate(scale / 2 + 1);
-
+    IntRect device = WithMargin(*this,
+        isMeasured ? MeasureOutline(*this, toDevice, nullptr) : PlaceBounds(*this, toDevice, strokeKinds, scale));
     if (EditTextHooks* field = props->editText; field && kind == kKindEditText) {
         device.Inflate(scale); // for its border
         field->ReportInputRect();
@@ -173,7 +180,7 @@ IntRect SObject::StrokedDeviceBounds(
     if (strokeFlags & kNonScalingStrokes) {
         const int32_t along = std::max(PointLength(MatrixDeltaTransformPoint(toDevice, { 2 * half, 0 })),
             PointLength(MatrixDeltaTransformPoint(toDevice, { 0, 2 * half })));
-        margin = std::max({ margin, HalfOf(along), int32_t(int64_t(half) * scale / 20) });
+        margin = std::max({ margin, HalfOf(along), int32_t(half * GetLineUnit(GetDisplay(), GetPlayer()) / 20) });
     }
     device.Inflate(margin);
     if (!device.IsEmpty() && GetSwfVersion() >= 9) {
@@ -183,10 +190,24 @@ IntRect SObject::StrokedDeviceBounds(
     return device;
 }
 
+IntRect MeasureOwn(SObject& node, Matrix2D& toDevice, const Scale9Mapping* scale9)
+{
+    const bool hasOutline = node.props->drawCommands || node.kind == kKindShape || node.kind == kKindMorphShape;
+    return scale9 && hasOutline && node.character ? WithMargin(node, MeasureOutline(node, toDevice, scale9))
+                                                  : node.GetLocalBounds(toDevice);
+}
+
 IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer)
 {
-    const IntRect bounds = node.GetLocalBounds(toDevice);
-    return HasGrid(node) && !bounds.IsEmpty() ? MapByGrid(node, bounds, toDevice, outer) : bounds;
+    if (!HasGrid(node))
+        return node.GetLocalBounds(toDevice);
+    DrawTransform place, outerPlace;
+    place.matrix = toDevice;
+    outerPlace.matrix = outer;
+    Scale9Room room, outerRoom;
+    const Scale9Mapping* const around
+        = node.parent ? node.parent->GetScale9Mapping(outerPlace, outerRoom.mapping, nullptr) : nullptr;
+    return MeasureOwn(node, toDevice, node.GetScale9Mapping(place, room.mapping, around));
 }
 
 // ---- With everything below
@@ -366,30 +387,4 @@ const Scale9Mapping* SObject::GetScale9Mapping(DrawTransform& transform, Scale9M
     Matrix2D before = outer->preMatrix;
     MatrixConcat(matrix, before, out.preMatrix);
     return &out;
-}
-
-// Where a grid puts what would have these bounds without it.
-IntRect MapBounds(SObject& node, const IntRect& bounds, const Matrix2D& toDevice, const Scale9Mapping* mapping)
-{
-    if (!mapping || bounds.IsEmpty())
-        return bounds;
-    const IntRect edges = node.GetCharacterBounds(false);
-    const IntRect unmapped = MatrixTransformRect(toDevice, edges);
-    IntRect mapped;
-    for (int corner = 0; corner < 4; corner++)
-        mapped.AddPoint(mapping->MapPoint(RectGetAnchorPoint(edges, corner)));
-    mapped.Inflate(1); // points in between are rounded more than once
-    return { mapped.xmin + bounds.xmin - unmapped.xmin, mapped.xmax + bounds.xmax - unmapped.xmax,
-        mapped.ymin + bounds.ymin - unmapped.ymin, mapped.ymax + bounds.ymax - unmapped.ymax };
-}
-
-static IntRect MapByGrid(SObject& node, const IntRect& bounds, Matrix2D& toDevice, Matrix2D& outer)
-{
-    DrawTransform place, outerPlace;
-    place.matrix = toDevice;
-    outerPlace.matrix = outer;
-    Scale9Room room, outerRoom;
-    const Scale9Mapping* const around
-        = node.parent ? node.parent->GetScale9Mapping(outerPlace, outerRoom.mapping, nullptr) : nullptr;
-    return MapBounds(node, bounds, toDevice, node.GetScale9Mapping(place, room.mapping, around));
 }

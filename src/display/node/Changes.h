@@ -17,6 +17,12 @@ inline SObject* MaskOf(const SObject& node)
     return node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
 }
 
+// One of the timeline, or of a script. It isn't painted, so within another mask it lets nothing through.
+inline bool IsMask(const SObject& node)
+{
+    return node.props->clipDepth || (node.flags & SObject::kIsMask);
+}
+
 void MarkChanged(SObject& node, uint32_t bits); // SetDirty, of which no script hears
 void ShowOn(SObject& node, DisplaySurface* surface);
 void InvalidateArea(SObject& node, const IntRect& area);
@@ -28,7 +34,7 @@ void TellMaskedOutside(SObject& holder);
 void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool changed);
 // Of the node's own content on the device; outer is its parent's matrix.
 IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer);
-// Where a grid puts what would have these bounds without it; null: no grid.
-IntRect MapBounds(SObject& node, const IntRect& bounds, const Matrix2D& toDevice, const Scale9Mapping* mapping);
+// The same under the grid that it is painted with; null: none.
+IntRect MeasureOwn(SObject& node, Matrix2D& toDevice, const Scale9Mapping* scale9);
 void FreeOutline(SObject& node);
 void DestroyLeaf(SObject* node); // that has no children

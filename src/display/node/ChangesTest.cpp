@@ -253,7 +253,12 @@ TEST(Changes, LeaveNoEdgesBehind)
     constexpr int kVersions[] = { 10, 7, 8, 13 };
     constexpr double kZooms[] = { 1, 1.44, 0.81 };
     constexpr unsigned kAnyChanges = 60, kMasks = 100;
-    for (unsigned seed = 1; seed <= kMasks; seed++) {
+    // Sharp corners that keep to pixels; a mask of a timeline that a script has put elsewhere.
+    constexpr unsigned kRare[] = { 1555, 2829 };
+    std::vector<unsigned> seeds(std::begin(kRare), std::end(kRare));
+    for (unsigned seed = 1; seed <= kMasks; seed++)
+        seeds.push_back(seed);
+    for (const unsigned seed : seeds) {
         Moves moves(seed);
         SmallMovie movie(kVersions[seed % 4]);
         std::vector<int> characters = MakeCharacters(movie);
@@ -275,7 +280,7 @@ TEST(Changes, LeaveNoEdgesBehind)
         for (SObject* node = shown.Root()->firstChild; node; node = NextInSubtree(node, shown.Root()))
             nodes.Add(shown.collector, node);
         const auto anyNode = [&]() -> SObject& { return *nodes.At(moves.Below(nodes.Count())); };
-        const bool isAny = seed <= kAnyChanges;
+        const bool isAny = seed <= kAnyChanges || seed > kMasks;
         const Kind kinds[]
             = { Kind(moves.Below(kKinds)), isAny ? Kind(moves.Below(kKinds)) : kMask, kPlace, isAny ? kPlace : kPark };
         for (int step = 0; step < 40; step++) {

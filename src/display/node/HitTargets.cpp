@@ -244,6 +244,6 @@ static bool HitTestContentIn(SObject& node, HitPlace& outer)
     transform.Combine(outer.transform, node.matrix, nullptr);
     Scale9Room room;
     const Scale9Mapping* scale9 = node.GetScale9Mapping(transform, room.mapping, outer.scale9);
-    node.bounds = MapBounds(node, node.GetLocalBounds(transform.matrix), transform.matrix, scale9);
+    node.bounds = MeasureOwn(node, transform.matrix, scale9);
     return node.HitTestContent(transform, scale9, outer.point, false);
 }

@@ -100,8 +100,10 @@ private:
             node.cachedColors = shownColors;
             node.cachedForm = SObject::EdgeForm::drawing;
         }
-        for (SObject* child = node.firstChild; child; child = child->nextSibling)
-            AddSubtree(*child, transform, scale9, seen, outerFrame);
+        for (SObject* child = node.firstChild; child; child = child->nextSibling) {
+            if (!IsMask(*child))
+                AddSubtree(*child, transform, scale9, seen, outerFrame);
+        }
     }
 
     void CopyAreas(const SObject& node, const PlaneMatrix* seen, const SeenFrame* outerFrame)

@@ -246,18 +246,20 @@ int ReadStrokeKinds(SObject& node)
         kinds |= (flags & kLineScaleMask) == kLineScaleMask ? 0 : kScalingStrokes;
         kinds |= flags & kLineScaleMask ? kNonScalingStrokes : 0;
         kinds |= IsPointedLine(flags) ? kPointedStrokes : 0;
+        kinds |= flags & kLinePixelHinting ? kHintedStrokes : 0;
         if (!parser.newLineStyles)
             break;
     }
     return kinds;
 }
 
-IntRect MeasureShape(SObject& node, const Matrix2D& toDevice)
+IntRect MeasureShape(SObject& node, const Matrix2D& toDevice, const Scale9Mapping* scale9)
 {
     const CharacterDef& shape = *node.character;
     const OutlineAside aside(node);
     ShapeParser parser(node.GetPlayer(), &node, shape.tagData, 0, shape.tagLength, toDevice);
     BeginShape(parser, shape.tagCode);
+    parser.scale9 = scale9;
     parser.morphRatio = node.props->ratio;
     parser.plainFills = true;
     if (node.kind == kKindMorphShape)

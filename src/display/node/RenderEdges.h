@@ -5,12 +5,11 @@
 // Whether the node's own content covers a point of the device.
 bool HitTestOutline(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point);
 
-// What lines a shape or morph shape has: kScalingStrokes, kNonScalingStrokes, kPointedStrokes. Its records are read
-// through.
+// What lines a shape or morph shape has, from kScalingStrokes to kHintedStrokes. Its records are read through.
 int ReadStrokeKinds(SObject& node);
 
 // What its areas and lines cover on the device as they are painted there.
-IntRect MeasureShape(SObject& node, const Matrix2D& toDevice);
+IntRect MeasureShape(SObject& node, const Matrix2D& toDevice, const Scale9Mapping* scale9);
 
 // Where a bitmap is painted: it may keep to whole pixels of the device.
 Matrix2D PlaceBitmap(const SObject& node, const Matrix2D& toDevice, int unit);

@@ -253,8 +253,8 @@ SObject* SObject::RenderClipLayer(const Painting& outer, bool standingOut)
         if (isMasked && !isSeen) {
             last = std::max(last, int32_t(node->props->clipDepth));
             node = node->nextSibling;
-        } else if (isMasked && node->props->clipDepth) {
-            node = node->RenderClipLayer(masked, standingOut);
+        } else if (node->props->clipDepth) {
+            node = node->RenderClipLayer(isMasked ? masked : outer, standingOut);
         } else {
             if (StandsOut(*parent, *node) == standingOut) {
                 node->RenderChild(isMasked ? masked : outer);
