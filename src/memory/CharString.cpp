@@ -230,7 +230,7 @@ void CharString::AppendEscaped(const char* text, int swfVersion, bool spaceAsPlu
 {
     if (!MemoryAssert(text))
         return;
-    char* const converted = useCodePage && swfVersion > 5 ? ConvertUtf8ToSystemCodePage(text) : nullptr;
+    char* const converted = useCodePage || swfVersion < 6 ? ConvertUtf8ToSystemCodePage(text) : nullptr;
     CharString escaped;
     for (const char* p = converted ? converted : text; *p; p++) {
         if (IsAsciiLetter(*p) || (*p >= '0' && *p <= '9')) {

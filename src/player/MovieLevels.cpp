@@ -5,6 +5,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/ClipLook.h"
+#include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
@@ -117,12 +118,12 @@ void MovieLevels::LoadMovie(const char* url, bool utf8)
         address = converted;
         FixedFree(converted);
     }
-    LoadFile("_level0", address.Text(), nullptr);
+    LoadFile(address.Text(), nullptr);
 }
 
-MoviePlace MovieLevels::PlaceFor(const char* target, const PlayerURLRequest* request)
+MoviePlace MovieLevels::PlaceFor(const PlayerURLRequest* request)
 {
-    const int level = m_player.targets.LevelFromTarget(target);
+    const int level = request ? m_player.targets.LevelFromTarget(request->target.Text()) : 0;
     ScriptThread* clip = nullptr;
     if (level >= 0) {
         ScriptPlayer* const home = request ? HomeOf(request->movie) : m_player.RootMovie();
@@ -132,33 +133,28 @@ MoviePlace MovieLevels::PlaceFor(const char* target, const PlayerURLRequest* req
             return { level, home };
         clip = home; // the new movie takes the place of the one that asks
     } else {
-        clip = request ? FindRequestTarget(*request) : m_player.targets.FindTarget(m_player.RootMovie(), target);
+        clip = FindRequestTarget(*request);
         // The root of a level stands for the level.
         if (const ScriptPlayer* const root = clip ? clip->AsMovie() : nullptr; root && root->level >= 0)
             return { root->level, root->home };
     }
-    return { ScriptPlayer::kNoLevel, nullptr, clip ? clip->GetScriptObject() : nullptr };
-}
-
-static ScriptThread* ClipOf(ScriptObject* target)
-{
-    return target ? target->GetBoundTargetRef()->GetClip() : nullptr; // or what has taken its place
+    return { ScriptPlayer::kNoLevel, nullptr, ClipSeat::Of(clip) };
 }
 
 // That is on its way there.
 static bool IsForPlace(const ScriptPlayer& movie, const MoviePlace& place)
 {
-    return !movie.node && movie.level == place.level && movie.home == place.home
-        && ClipOf(movie.targetObject) == ClipOf(place.clip) && (place.level >= 0 || ClipOf(place.clip));
+    return !movie.node && movie.level == place.level && movie.home == place.home && movie.destination == place.clip
+        && !place.IsNowhere();
 }
 
-// Else a slow answer to an earlier request would take the place from a later one.
+// A slow answer to an earlier request would take the place from a later one.
 void MovieLevels::EndLoadsInto(const MoviePlace& place)
 {
     for (int i = 0; i < m_player.clipCount; i++) {
         ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
         if (movie && IsForPlace(*movie, place))
-            movie->Close();
+            movie->EndUnwanted();
     }
 }
 
@@ -172,7 +168,7 @@ bool MovieLevels::HasJustBegunLoad(const MoviePlace& place) const
             return true;
     }
     // What has come is there for a whole frame, so that scripts and people see it.
-    ScriptThread* const clip = ClipOf(place.clip);
+    ScriptThread* const clip = place.clip ? place.clip->Clip() : nullptr;
     const ScriptPlayer* const shown = clip ? clip->AsMovie() : nullptr;
     return shown && shown->level < 0 && m_player.frames.frameNumber - shown->askedInFrame < 2;
 }
@@ -187,7 +183,7 @@ const ScriptPlayer* MovieLevels::FindArriving(const MoviePlace& place) const
     return nullptr;
 }
 
-void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
+void MovieLevels::LoadFile(const char* url, PlayerURLRequest* request)
 {
     SecurityContext* loader = request ? request->context : nullptr;
     CrackedURL base, address;
@@ -195,7 +191,7 @@ void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest
         CrackURL(loader->GetEffectiveBaseUrl().Text(), base);
     const bool usable = address.SetUrlRelativeTo(url, loader ? &base : nullptr, m_player.useCodePage);
 
-    const MoviePlace place = PlaceFor(target, request);
+    const MoviePlace place = PlaceFor(request);
     if (place.IsNowhere())
         return;
     EndLoadsInto(place);
@@ -205,7 +201,7 @@ void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest
     movie->owner = request ? request->listener : nullptr;
     movie->level = place.level;
     movie->home = place.home;
-    movie->targetObject = place.clip;
+    movie->destination = place.clip;
     if (place.level == 0 && !m_player.RootMovie())
         levels.Add(m_player.collector, movie);
     if (!address.query.IsEmpty()) {
@@ -220,20 +216,11 @@ void MovieLevels::LoadFile(const char* target, const char* url, PlayerURLRequest
 
 ScriptThread* MovieLevels::FindRequestTarget(const PlayerURLRequest& request)
 {
-    if (request.picture)
-        return request.picture->node ? request.picture : nullptr;
-    ScriptThread* base = request.movie;
-    if (base && !base->node)
-        base = base->rootMovie;
-    if (!base || !base->node)
-        base = HomeOf(base);
-    if (!base || !base->node)
-        return nullptr;
-    // The path goes by clips that whoever asks may not look into.
+    const int level = m_player.targets.LevelFromTarget(request.target.Text());
+    ScriptThread* const clip = level >= 0 ? LevelFor(request.movie, level)
+        : request.clip                    ? request.clip->Clip()
+                                          : nullptr;
     const EnterSecurityContext caller(&m_player, request.context);
-    const bool before = std::exchange(m_player.machine.legacyPaths, true); // _lockroot doesn't shorten whole paths
-    ScriptThread* clip = m_player.targets.FindTarget(base, request.target.Text(), ScriptTargets::kUncheckedTarget);
-    m_player.machine.legacyPaths = before;
     return m_player.targets.MayPlace(clip) ? clip : nullptr;
 }
 
@@ -263,10 +250,14 @@ bool MovieLevels::ReplaceClip(ScriptThread* clip, CharacterDef* content)
     if (old->flags & SObject::kLockRoot)
         place.flags |= PlaceInfo::kLockRoot;
     const ClipLook* const look = ClipLook::Of(*old);
-    if (!clip->AsMovie())
+    place.seat = ClipSeat::TakeFrom(*clip);
+    if (!clip->AsMovie()) {
         m_player.tree.RemoveFromParent(old, true);
-    else if (!UnloadMovie(clip))
+    } else if (!UnloadMovie(clip)) {
+        if (place.seat)
+            place.seat->GiveTo(*clip);
         return false;
+    }
     SObject* const node = CreateDisplayObject(m_player, parent, place);
     if (node && node->parent) // else its own scripts have removed it
         look->GiveTo(*node);
@@ -290,10 +281,9 @@ void MovieLevels::PlaceMovie(ScriptPlayer* movie)
     if (movie->node)
         return; // a Loader's content has its place already
     if (movie->level < 0) {
-        ScriptObject* target = movie->targetObject;
-        if (!ReplaceClip(target ? target->GetBoundTargetRef()->GetClip() : nullptr, movie->character))
+        if (!ReplaceClip(movie->destination ? movie->destination->Clip() : nullptr, movie->character))
             movie->Close();
-        movie->targetObject = nullptr; // it would keep the movie that stood there
+        movie->destination = nullptr;
         movie->askedInFrame = m_player.frames.frameNumber;
         return;
     }

@@ -192,6 +192,8 @@ static void ReleaseClips(CorePlayer& player, SObject* root)
         clip->DropActions();
         clip->StopPlaying();
         player.slvmOne->CancelTimersOfClip(clip);
+        if (clip->seat) // pictures that nobody will see would hold up the next ones
+            player.movies.EndLoadsInto({ .clip = clip->seat });
         if (clip->AsMovie())
             player.movies.Leave(clip);
     }

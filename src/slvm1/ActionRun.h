@@ -116,7 +116,8 @@ private:
     void ToggleQuality();
     void GetURL();
     void GetURL2();
-    bool NormaliseTarget(CharString& target, int& flags);
+    bool ReadRequest(PlayerURLRequest& request, int flags);
+    bool FindLoadTarget(const ScriptValue& given, PlayerURLRequest& request);
     bool ResolvesLikeOldContent(bool& hasMovie) const;
     void SendVariables(PlayerURLRequest& request, int method);
     void QueueRequest(PlayerURLRequest* request);

@@ -4,6 +4,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
+#include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
@@ -357,37 +358,19 @@ void ActionRun::GetURL()
         QueueRequest(request);
 }
 
-// Makes a load target absolute; a level is no clip, which clears that flag. False when there
-// is no such clip.
-bool ActionRun::NormaliseTarget(CharString& target, int& flags)
+// Where a movie or variables are to go. False when there is no such clip.
+bool ActionRun::FindLoadTarget(const ScriptValue& given, PlayerURLRequest& request)
 {
-    const auto isLevel = [this, &target] { return m_player.targets.LevelFromTarget(target.Text()) >= 0; };
-    if (isLevel()) {
-        flags &= ~PlayerURLRequest::kFromScript;
+    m_values.ToStringInto(given, request.target);
+    if (m_player.targets.LevelFromTarget(request.target.Text()) >= 0)
         return true;
-    }
-    ScriptThread* current = Target();
-    ScriptThread* parent = current ? ParentOf(current) : nullptr;
-    const bool isNewRoot = current && current->node && (current->node->flags & SObject::kLockRoot)
-        && (current->GetSwfVersion() >= 8 || (parent && parent->GetSwfVersion() >= 8));
-    if (target.Equals("/") && !isNewRoot) {
-        flags &= ~PlayerURLRequest::kFromScript;
-        ScriptThread* root
-            = current ? m_player.targets.FindTarget(current, "/", ScriptTargets::kPlacedTarget) : nullptr;
-        if (root)
-            m_player.targets.GetTargetPath(target, root, '/');
-        if (!root || target.Equals("/"))
-            target = "_level0";
-        return true;
-    }
-    ScriptThread* clip = m_player.targets.FindTarget(current, target.Text(), ScriptTargets::kPlacedTarget);
-    if (!clip)
+    ScriptThread* const clip = m_player.targets.FindTarget(Target(), given, ScriptTargets::kPlacedTarget);
+    if (clip && m_player.targets.MayPlace(clip))
+        ScriptTargets::SetRequestTarget(request, clip);
+    else if (!Target() && request.target.Equals("/"))
+        request.target = "_level0";
+    else
         return false;
-    m_player.targets.GetTargetPath(target, clip, '/');
-    if (target.Equals("/"))
-        target = "_level0";
-    if (isLevel())
-        flags &= ~PlayerURLRequest::kFromScript;
     return true;
 }
 
@@ -406,43 +389,50 @@ void ActionRun::SendVariables(PlayerURLRequest& request, int method)
     }
 }
 
-void ActionRun::GetURL2()
+// Takes what QueueRequest needs. False: nothing is asked for.
+bool ActionRun::ReadRequest(PlayerURLRequest& request, int flags)
 {
-    int flags = GetByte();
-    const int method = flags & PlayerURLRequest::kMethodMask;
-    const ScriptValue targetValue = m_values.ToName(Pop());
-    const ScriptValue urlValue = m_values.ToName(Pop());
-    CharString url, target;
-    m_values.ToStringInto(urlValue, url);
-    m_values.ToStringInto(targetValue, target);
-    if (IsPrintCommand(url.Text())) {
-        if (ScriptThread* clip = m_player.targets.FindTarget(Target(), target.Text()))
-            m_player.targets.GetTargetPath(target, clip, '/');
+    const ScriptValue top = Pop();
+    const ScriptValue target = top.IsClipRef() ? top : m_values.ToName(top);
+    m_values.ToStringInto(m_values.ToName(Pop()), request.url);
+    m_values.ToStringInto(target, request.target);
+    if (IsPrintCommand(request.url.Text())) {
+        if (ScriptThread* clip = m_player.targets.FindTarget(Target(), target))
+            m_player.targets.GetTargetPath(request.target, clip, '/');
     }
+    request.flags = uint8_t(flags & ~PlayerURLRequest::kFromScript); // levels have none
     const bool intoClip = flags & PlayerURLRequest::kFromScript;
     if (intoClip) {
         bool hasMovie;
         m_machine.legacyPaths = ResolvesLikeOldContent(hasMovie);
-        const bool found = NormaliseTarget(target, flags);
+        const bool found = FindLoadTarget(target, request);
         m_machine.legacyPaths = false;
         if (!found)
-            return;
+            return false;
     }
     if (flags & PlayerURLRequest::kVariables) {
-        ScriptThread* clip = m_player.targets.FindTarget(Target(), target.Text(), ScriptTargets::kUncheckedTarget);
+        ScriptThread* const clip = request.clip
+            ? request.clip->Clip()
+            : m_player.targets.FindTarget(Target(), request.target.Text(), ScriptTargets::kUncheckedTarget);
         if (!m_player.targets.MayScript(clip))
-            return;
+            return false;
+        if (!request.target.IsEmpty())
+            request.clip = ClipSeat::Of(clip);
     }
-    PlayerURLRequest* request = new PlayerURLRequest(&m_player);
-    request->url = url;
-    request->target = target;
-    request->flags = uint8_t(flags);
-    const SecurityContext* context = m_player.CurrentContext();
-    const bool isLocalFile = context && context->GetSandboxType() == kLocalWithFile;
-    if (!isLocalFile)
-        SendVariables(*request, method);
-    if (isLocalFile && !intoClip && !CutLocalUrl(request->url))
-        delete request;
-    else
+    const SecurityContext* const context = m_player.CurrentContext();
+    if (!context || context->GetSandboxType() != kLocalWithFile) {
+        SendVariables(request, flags & PlayerURLRequest::kMethodMask);
+        return true;
+    }
+    return intoClip || CutLocalUrl(request.url);
+}
+
+void ActionRun::GetURL2()
+{
+    const int flags = GetByte();
+    auto* const request = new PlayerURLRequest(&m_player);
+    if (ReadRequest(*request, flags))
         QueueRequest(request);
+    else
+        delete request;
 }

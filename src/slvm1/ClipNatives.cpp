@@ -232,7 +232,8 @@ void StartDrag(const ClipCall& clip)
 void GetBytes(const ClipCall& clip, bool total)
 {
     // A picture takes the clip's place once it is whole.
-    if (const ScriptPlayer* const arriving = clip.timeline->player->movies.FindArriving({ .clip = clip.timeline->GetScriptObject() }))
+    if (const ScriptPlayer* const arriving
+        = clip.timeline->player->movies.FindArriving({ .clip = clip.timeline->seat }))
         return clip.Answer(total ? arriving->TotalBytes() : arriving->bytesLoaded);
     const ScriptPlayer* movie = clip.timeline->rootMovie;
     if (!movie)

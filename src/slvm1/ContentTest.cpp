@@ -179,6 +179,35 @@ TEST_F(ScriptContent, ClipsEndWithWhatWasAskedForLast)
         "3 undefined done\n");
 }
 
+// Other clips of its name or at its depth get nothing.
+TEST_F(ScriptContent, ClipsAreFoundByWhatIsLoadedIntoThem)
+{
+    for (const char* number : { "1", "2" })
+        Write((number + std::string(".swf")).c_str(), Movie(std::string("number = ") + number + ";"));
+    constexpr char kVariables[] = "news=fine";
+    Write("news.txt", Bytes(kVariables, kVariables + strlen(kVariables)));
+    EXPECT_EQ(Play("var heard = [], loader = new MovieClipLoader();"
+                   "loader.onLoadInit = function (clip) { heard.push(clip._name); };"
+                   "function load(name, depth) {"
+                   "    var clip = createEmptyMovieClip(name, depth);"
+                   "    clip.loadMovie('1.swf');"
+                   "    loader.loadClip('2.swf', clip);"
+                   "    return clip;"
+                   "}"
+                   "load('before', 1)._name = 'after';"
+                   "load('gone', 2).removeMovieClip(); createEmptyMovieClip('gone', 2);"
+                   "createEmptyMovieClip('twin', 3); load('twin', 4);"
+                   "load('a.b', 5);"
+                   "var told = createEmptyMovieClip('told', 6);"
+                   "told.loadVariables('news.txt'); told._name = 'later';"
+                   "setTimeout(function () {"
+                   "    var numbers = [];"
+                   "    for (var depth = 1; depth < 6; depth++) numbers.push(getInstanceAtDepth(depth).number);"
+                   "    trace(numbers + ' ' + heard.sort() + ' ' + later.news + ' done');"
+                   "}, 700);"),
+        "2,undefined,undefined,2,2 a.b,after,twin fine done\n");
+}
+
 // A shell shares its classes with its sections. What these make ends with the section that wanted it.
 TEST_F(ScriptContent, SharedClassesWorkForWhoeverUsesThem)
 {

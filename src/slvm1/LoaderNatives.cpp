@@ -6,6 +6,7 @@
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
+#include "player/ClipSeat.h"
 #include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
@@ -27,11 +28,12 @@ namespace {
 // Hears of one load and tells the listeners of the MovieClipLoader that asked for it.
 class ClipLoadListener : public CollectedObject, public MovieOwnerHooks {
 public:
-    ClipLoadListener(ScriptObject* loader, ScriptThread* caller, const char* targetPath)
-        : m_path(targetPath)
+    ClipLoadListener(ScriptObject* loader, const PlayerURLRequest& request)
+        : m_level(request.player->targets.LevelFromTarget(request.target.Text()))
     {
         m_loader = loader;
-        m_home = loader->GetPlayer()->movies.HomeOf(caller);
+        m_clip = request.clip;
+        m_home = request.player->movies.HomeOf(request.movie);
     }
 
     void OnOpen() override
@@ -69,11 +71,10 @@ private:
     void MakeLevel()
     {
         CorePlayer* player = m_loader->GetPlayer();
-        const int level = player->targets.LevelFromTarget(m_path.Text());
-        if (level <= 0 || !m_home || player->movies.LevelFor(m_home, level))
+        if (m_level <= 0 || !m_home || player->movies.LevelFor(m_home, m_level))
             return;
         m_emptyLevel = ScriptPlayer::Create(player);
-        m_emptyLevel->level = level;
+        m_emptyLevel->level = m_level;
         m_emptyLevel->home = m_home == player->RootMovie() ? nullptr : static_cast<ScriptPlayer*>(m_home);
         m_emptyLevel->context = m_loader->GetSecurityContext();
         m_emptyLevel->swfVersion = m_emptyLevel->context ? m_emptyLevel->context->swfVersion : player->GetSwfVersion();
@@ -83,16 +84,17 @@ private:
     void Tell(const char* event, int count, const ScriptValue& first, const ScriptValue& second)
     {
         CorePlayer* player = m_loader->GetPlayer();
-        ScriptThread* target = player->targets.FindTarget(m_home, m_path.Text(), ScriptTargets::kUncheckedTarget);
+        ScriptThread* const target = m_clip ? m_clip->Clip() : player->movies.LevelFor(m_home, m_level);
         const ScriptValue arguments[] = { ScriptValue().InitMovieClipRef(target), first, second };
         const EnterSecurityContext scope(m_loader);
         player->calls.BroadcastEvent(m_loader, event, arguments, count + 1, false);
     }
 
     CountedPointer<ScriptObject> m_loader;
-    TracedPointer<ScriptPlayer> m_home;       // where the path begins
+    TracedPointer<ClipSeat> m_clip;           // null: a level
+    TracedPointer<ScriptPlayer> m_home;       // whose level it is
     TracedPointer<ScriptPlayer> m_emptyLevel; // until its movie comes
-    CharString m_path;
+    int m_level;
     double m_loaded = 0;
     double m_total = 0;
     int m_status = 0; // of HTTP
@@ -110,9 +112,7 @@ bool ReadTarget(NativeCallRecord* call, const ScriptValue& value, PlayerURLReque
         ScriptThread* clip = value.GetClipRef()->GetClip();
         if (!clip || !player.targets.MayPlace(clip))
             return false;
-        player.targets.GetTargetPath(request.target, clip, '/');
-        if (request.target.Equals("/"))
-            request.target = "_level0";
+        ScriptTargets::SetRequestTarget(request, clip);
     } else if (value.IsString()) {
         CharString path;
         player.values.ToStringInto(value, path);
@@ -164,8 +164,8 @@ void LoadClip(NativeCallRecord* call, ScriptObject* loader)
     const ScriptValue* checks = loader->FindMemberByName("checkPolicyFile");
     request->checkPolicyFile
         = (third.IsBoolean() && third.GetBoolean()) || (checks && player.values.ToBoolean(*checks));
-    request->listener = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize)
-        ClipLoadListener(loader, request->movie, request->target.Text());
+    request->listener
+        = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize) ClipLoadListener(loader, *request);
     call->result = ScriptValue::FromBoolean(Queue(request));
 }
 

@@ -2,6 +2,7 @@
 
 #include "net/SecurityContext.h"
 #include "player/AnswerStream.h"
+#include "player/ClipSeat.h"
 #include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
 #include "player/input/PlayerInput.h"
@@ -58,7 +59,7 @@ protected:
         movie->level = ScriptPlayer::kNoLevel;
         movie->url = movie->firstUrl = url;
         movie->loaderContext = loader ? loader : m_player->GetRootSecurityContext();
-        movie->targetObject = m_player->targets.FindTarget(m_player->RootMovie(), "holder")->GetScriptObject();
+        movie->destination = ClipSeat::Of(m_player->targets.FindTarget(m_player->RootMovie(), "holder"));
         TestPlayer::Push(movie, content);
         movie->SetDataComplete(true, 0);
     }
@@ -329,13 +330,9 @@ TEST_F(Sites, StrangersGoOnToTheirNextChapter)
     ScriptThread* const guest
         = player.targets.FindTarget(player.RootMovie(), "holder", ScriptTargets::kUncheckedTarget);
     SecurityContext* const stranger = guest->GetScriptContext();
-    PlayerURLRequest request(&player);
-    request.movie = guest;
-    request.context = stranger;
     for (const auto& [path, isOwn] : { std::pair("/holder/own", true), std::pair("/box", false) }) {
         const EnterSecurityContext inside(&player, stranger);
-        request.target = path;
-        EXPECT_EQ(player.movies.FindRequestTarget(request) != nullptr, isOwn);
+        EXPECT_EQ(player.targets.FindTarget(guest, path, ScriptTargets::kPlacedTarget) != nullptr, isOwn);
         EXPECT_EQ(player.targets.FindTarget(guest, path, ScriptTargets::kNamedTarget) != nullptr, isOwn);
     }
     MovieMaker next(8);

@@ -5,6 +5,7 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
 #include "memory/Instead.h"
+#include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/NodeTree.h"
 #include "player/PlayerURLRequest.h"
@@ -259,7 +260,8 @@ void FieldImages::Fetch(const InlineImage& image)
     auto* const request = new PlayerURLRequest(&player);
     request->url = image.source;
     request->flags = PlayerURLRequest::kFromScript;
-    request->picture = ScriptThread::Of(image.clip);
+    request->isPicture = true;
+    request->clip = ClipSeat::Of(ScriptThread::Of(image.clip));
     request->checkPolicyFile = image.checkPolicyFile;
     request->movie = m_field.GetMovie();
     request->context = request->movie->rootMovie->context;

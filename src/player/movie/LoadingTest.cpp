@@ -348,7 +348,7 @@ TEST_F(MovieFiles, BringVariables)
             player->values.ToStringInto(*member, value);
         return std::string(value.Text());
     };
-    request("data.txt", PlayerURLRequest::kVariables | PlayerURLRequest::kFromScript, "/", nullptr);
+    request("data.txt", PlayerURLRequest::kVariables | PlayerURLRequest::kFromScript, "_level0", nullptr);
     player.RunFrames(1);
     ASSERT_TRUE(player.WaitFor([&] { return read(root->GetScriptObject(), "b") == "two words"; }));
 

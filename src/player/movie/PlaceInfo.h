@@ -3,6 +3,7 @@
 #include "display/PlaceRecord.h"
 #include "slvm1/ScriptValue.h"
 
+class ClipSeat;
 class CorePlayer;
 class SObject;
 class ScriptPlayer;
@@ -22,6 +23,7 @@ struct PlaceInfo : PlaceRecord {
     ScriptValue initObject;                   // its members are copied to the new clip's object
     CharacterDef* definition = nullptr;       // in place of the id
     SObject* drawingOf = nullptr;             // whose scripted drawing is copied
+    ClipSeat* seat = nullptr;                 // of the clip whose place it takes
     const SObject* scaledLike = nullptr;      // whose scales and rotation it has, which the matrix can't tell
 };
 

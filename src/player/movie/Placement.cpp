@@ -4,6 +4,7 @@
 
 #include "display/DisplaySurface.h"
 #include "memory/Instead.h"
+#include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
@@ -236,6 +237,8 @@ static SObject* MakeNode(
         SetScalingGrid(node, *character);
 
     GiveTimeline(player, node, movie);
+    if (node->scriptThread && place.seat)
+        place.seat->GiveTo(*ScriptThread::Of(node));
     if (node->scriptThread && (place.flags & PlaceInfo::kByScript))
         ScriptThread::Of(node)->SetFlag(ScriptThread::kScriptMade, true);
     if (node->scriptThread && (place.flags & PlaceInfo::kHasClipActions))

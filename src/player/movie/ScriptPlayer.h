@@ -106,6 +106,7 @@ public:
     void LoadBytes(const uint8_t* data, int length);
     bool Open(const CrackedURL& address, const PlayerURLRequest* request); // false: it failed at once
     void Close();                                                          // ends the stream; nothing more arrives
+    void EndUnwanted();                                                    // nobody waits for it any more
 
     // Reads every complete tag that has not been read yet.
     void ParseDefinitions();
@@ -139,15 +140,15 @@ public:
     TracedPointer<ScriptPlayer> home; // that it is a level of, inside of new content; null: the stage's
     int contentKind = kContentUnknown;
     uint32_t totalLength = 0;
-    uint32_t bytesLoaded = 0; // as they came
+    uint32_t bytesLoaded = 0;    // as they came
     uint32_t TotalBytes() const; // more than have come, as long as some are missing
     int httpStatus = 0;
-    CountedPointer<ScriptObject> parameters;   // variables from the URL and the host
-    CountedPointer<ScriptObject> targetObject; // the clip it loads into
-    int movieId = 0;                           // of a loaded sound
-    uint32_t askedInFrame = 0;                 // by an old script; then when it came into its clip
-    double frameDurationMs = 0;                // of a streamed sound; else 0
-    double soundDurationMs = 0;                // of a loaded sound, once it is there
+    CountedPointer<ScriptObject> parameters; // variables from the URL and the host
+    TracedPointer<ClipSeat> destination;     // the clip it loads into; null once it is there
+    int movieId = 0;                         // of a loaded sound
+    uint32_t askedInFrame = 0;               // by an old script; then when it came into its clip
+    double frameDurationMs = 0;              // of a streamed sound; else 0
+    double soundDurationMs = 0;              // of a loaded sound, once it is there
     bool isSl3 = false;
     bool urlInaccessible = false;
     bool isSigned = false; // collected whole, then verified

@@ -12,6 +12,7 @@
 
 class CharString;
 class CharacterDef;
+class ClipSeat;
 class CompatibilitySwitches;
 class CorePlayer;
 class CsmTableList;
@@ -159,7 +160,8 @@ public:
     TracedPointer<ScriptPlayer> rootMovie; // whose data it plays; itself for a root
     TracedPointer<SObject> node;           // null once the node is gone
     CountedPointer<ScriptObject> scriptObject;
-    CharacterDef* character; // the sprite, or the root's own definition
+    TracedPointer<ClipSeat> seat; // once something is to be loaded into it
+    CharacterDef* character;      // the sprite, or the root's own definition
     uint16_t flags = 0;
     int currentFrame = 0;
     int totalFrames = 0;

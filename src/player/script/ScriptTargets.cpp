@@ -1,6 +1,7 @@
 #include "player/script/ScriptTargets.h"
 
 #include "net/SecurityContext.h"
+#include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
@@ -206,6 +207,18 @@ void ScriptTargets::GetTargetPath(CharString& out, ScriptThread* clip, char sepa
         cacheOf(clip).SetCString(&m_player, out.Text(), 6);
 }
 
+void ScriptTargets::SetRequestTarget(PlayerURLRequest& request, ScriptThread* clip)
+{
+    CorePlayer& player = *request.player;
+    player.targets.GetTargetPath(request.target, clip, '/');
+    if (request.target.Equals("/"))
+        request.target = "_level0";
+    if (player.targets.LevelFromTarget(request.target.Text()) >= 0)
+        return;
+    request.clip = ClipSeat::Of(clip);
+    request.flags |= PlayerURLRequest::kFromScript;
+}
+
 bool ScriptTargets::ResolveTargetPath(const char* path, PlayerURLRequest& request)
 {
     if (LevelFromTarget(path) >= 0) {
@@ -215,8 +228,7 @@ bool ScriptTargets::ResolveTargetPath(const char* path, PlayerURLRequest& reques
     ScriptThread* clip = FindTarget(m_player.calls.TargetOfObject(ScriptValue()), path, kPlacedTarget);
     if (!clip)
         return false;
-    GetTargetPath(request.target, clip, '/');
-    request.flags |= PlayerURLRequest::kFromScript;
+    SetRequestTarget(request, clip);
     return true;
 }
 

@@ -1,3 +1,4 @@
+#include "player/ClipSeat.h"
 #include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
 #include "player/script/ScriptCalls.h"
@@ -228,7 +229,7 @@ TEST(Loader, AnOldMovieHoldsANewOne)
     movie->level = ScriptPlayer::kNoLevel;
     movie->url = "http://test/inner";
     movie->loaderContext = player->GetRootSecurityContext();
-    movie->targetObject = player->targets.FindTarget(player->RootMovie(), "holder")->GetScriptObject();
+    movie->destination = ClipSeat::Of(player->targets.FindTarget(player->RootMovie(), "holder"));
     TestPlayer::Push(movie, inner.Finish());
     movie->SetDataComplete(true, 0);
     player.RunFrames(4);

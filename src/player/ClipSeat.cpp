@@ -1,0 +1,35 @@
+#include "player/ClipSeat.h"
+
+#include "player/CorePlayer.h"
+#include "player/NodeTree.h"
+#include "player/movie/ScriptThread.h"
+
+#include "display/SObject.h"
+
+ClipSeat* ClipSeat::Of(ScriptThread* clip)
+{
+    if (!clip)
+        return nullptr;
+    if (!clip->seat)
+        (new (clip->player->collector, kGCZeroFill | kGCPointers | kGCFinalize) ClipSeat)->GiveTo(*clip);
+    return clip->seat;
+}
+
+ScriptThread* ClipSeat::Clip() const
+{
+    const SObject* const node = m_clip ? static_cast<SObject*>(m_clip->node) : nullptr;
+    return node && node->parent && !m_clip->player->tree.IsLeaving(node) ? static_cast<ScriptThread*>(m_clip) : nullptr;
+}
+
+ClipSeat* ClipSeat::TakeFrom(ScriptThread& clip)
+{
+    ClipSeat* const seat = clip.seat;
+    clip.seat = nullptr;
+    return seat;
+}
+
+void ClipSeat::GiveTo(ScriptThread& clip)
+{
+    m_clip = &clip;
+    clip.seat = this;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "memory/TracedPointer.h"
+
+class ScriptThread;
+
+// A clip for those who load something into it. They hold on to it whatever the clip is called, wherever it lies, and
+// also when other content takes its place meanwhile.
+class ClipSeat : public CollectedObject {
+public:
+    static ClipSeat* Of(ScriptThread* clip); // null for none
+    // Null once the clip has been removed, even if there is a new one of its name.
+    ScriptThread* Clip() const;
+    // What takes a clip's place gets its seat, too.
+    static ClipSeat* TakeFrom(ScriptThread& clip); // null if nobody has asked for it yet
+    void GiveTo(ScriptThread& clip);
+
+private:
+    TracedPointer<ScriptThread> m_clip;
+};
