@@ -197,7 +197,10 @@ TEST(SlvmOne, TextsWithoutEndAreCut)
                          "trace('goes on');"),
         "1,,,2\n1,,,2\n268435456\ngoes on\n");
     // Whoever asks itself for its text without end stops the scripts, not the player.
-    player.Run("var o = []; o.toString = function () { return this.join.call([o]); }; trace(o);");
+    EXPECT_EQ(player.Run("trace('begins');"
+                         "var o = []; o.toString = function () { return this.join.call([o]); }; trace(o);"
+                         "trace('never');"),
+        "begins\n[type Object]\n");
     EXPECT_EQ(player->abortStatus, 0);
 }
 

@@ -70,9 +70,14 @@ public:
     }
     CorePlayer* operator->() const { return player; }
 
-    // Into a level, in pieces of so many bytes; 0: all at once.
+    // Into a level, in pieces of so many bytes; 0: all at once. A movie that is there makes way.
     ScriptPlayer* Load(const std::vector<uint8_t>& bytes, int piece = 0, int level = 0)
     {
+        ScriptPlayer* const present = player->movies.GetLevel(level);
+        if (present && present->isComplete && level == 0)
+            player->ResetPlayer(true);
+        else if (present && present->isComplete)
+            player->movies.UnloadMovie(present);
         ScriptPlayer* movie = player->movies.OpenLayer(level);
         movie->url = "http://test/movie";
         Push(movie, bytes, piece);
