@@ -133,7 +133,14 @@ print(dialog.get_role_name(), dialog.get_name())
 for i in range(dialog.get_child_count()):
     child = dialog.get_child_at_index(i)
     print(child.get_role_name(), child.get_name())
-print(Atspi.Text.get_text(dialog.get_child_at_index(4), 0, -1))
+secret = dialog.get_child_at_index(4)
+print(Atspi.Text.get_text(secret, 0, -1))
+name = dialog.get_child_at_index(1)
+print(Atspi.Text.set_caret_offset(name, 2), Atspi.Text.get_caret_offset(name))
+print(Atspi.Text.get_text_at_offset(name, 1, Atspi.TextBoundaryType.CHAR).content)
+field, letter = name.get_extents(Atspi.CoordType.SCREEN), Atspi.Text.get_character_extents(name, 1, Atspi.CoordType.SCREEN)
+print(field.x < letter.x < field.x + 30, 0 < letter.width < 20)
+print(Atspi.Text.get_offset_at_point(name, letter.x + 1, letter.y + 5, Atspi.CoordType.SCREEN))
 always, never = dialog.get_child_at_index(2), dialog.get_child_at_index(5)
 Atspi.Action.do_action(never, 0)
 print(Atspi.Action.do_action(always, 0), Atspi.Component.grab_focus(dialog.get_child_at_index(1)))
@@ -252,6 +259,10 @@ TEST(Access, ReadersFindNameAndPress)
         "password text \n"
         "check box Never\n"
         "******\n"
+        "True 2\n"
+        "n\n"
+        "True True\n"
+        "1\n"
         "True True\n"
         "True\n"
         "False\n")

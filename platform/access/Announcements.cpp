@@ -42,6 +42,16 @@ std::string FindNews(const std::vector<AccessibleFacts>& before, const std::vect
     return news.empty() && isMessage ? appeared->name : news;
 }
 
+std::string WordsOf(const std::vector<AccessibleFacts>& message)
+{
+    std::string words;
+    for (const AccessibleFacts& each : message) {
+        if ((each.id == 0 || each.role == ROLE_SYSTEM_STATICTEXT) && !each.name.empty())
+            words += (words.empty() ? "" : "\n") + each.name;
+    }
+    return words;
+}
+
 void Announce(AtkObject* window, const std::string& text)
 {
     static AtkObject* s_last = nullptr; // readers come for its name later

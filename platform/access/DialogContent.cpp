@@ -1,6 +1,7 @@
 #include "platform/access/DialogContent.h"
 
 #include "commctrl.h"
+#include "platform/desktop/EditControl.h"
 #include "platform/desktop/ListBox.h"
 #include "platform/desktop/Menus.h"
 #include "platform/kernel/Text.h"
@@ -35,6 +36,17 @@ char16_t TakeMnemonic(std::u16string& text)
 int CountCharacters(std::u16string_view text)
 {
     return int(std::ranges::count_if(text, [](char16_t unit) { return (unit & 0xfc00) != 0xdc00; }));
+}
+
+// Behind so many characters, in units.
+size_t UnitsBefore(std::u16string_view text, int characters)
+{
+    size_t units = 0;
+    while (units < text.size() && characters > 0) {
+        characters--;
+        units += (text[units] & 0xfc00) == 0xd800 ? 2 : 1;
+    }
+    return std::min(units, text.size());
 }
 
 class ControlWalk {
@@ -110,6 +122,8 @@ void ControlWalk::AddField(HWND control, AccessibleFacts& facts)
     facts.value = ToUtf8(text);
     facts.selectionStart = CountCharacters(view.substr(0, begin));
     facts.selectionEnd = CountCharacters(view.substr(0, end));
+    for (const size_t line : LineStartsIn(control))
+        facts.lines.push_back(CountCharacters(view.substr(0, line)));
 }
 
 void ControlWalk::AddRows(HWND list, const ListState& state, bool hasBoxes)
@@ -236,4 +250,43 @@ bool DialogContent::Select(int64_t id, unsigned how)
         return false;
     SetFocus(control);
     return GetFocus() == control;
+}
+
+HWND DialogContent::FieldOf(int64_t id) const
+{
+    const HWND control = ControlOf(id);
+    return control && ClassOf(control) == u"Edit" ? control : nullptr;
+}
+
+bool DialogContent::SelectText(int64_t id, int start, int end)
+{
+    const HWND field = FieldOf(id);
+    if (!field || StyleOf(field) & WS_DISABLED)
+        return false;
+    const std::u16string text = WindowText(field);
+    SendMessageW(field, EM_SETSEL, UnitsBefore(text, start), LPARAM(UnitsBefore(text, end)));
+    return true;
+}
+
+bool DialogContent::FindText(int64_t id, int start, int end, RECT& place)
+{
+    const HWND field = FieldOf(id);
+    if (!field)
+        return false;
+    const std::u16string text = WindowText(field);
+    place = PlaceInField(field, UnitsBefore(text, start), UnitsBefore(text, end));
+    POINT corner = {};
+    ClientToScreen(field, &corner);
+    OffsetRect(&place, int(corner.x), int(corner.y));
+    return true;
+}
+
+int DialogContent::CharacterAt(int64_t id, POINT point)
+{
+    const HWND field = FieldOf(id);
+    RECT area;
+    if (!field || !GetWindowRect(field, &area) || !PtInRect(&area, point))
+        return -1;
+    ScreenToClient(field, &point);
+    return CountCharacters(std::u16string_view(WindowText(field)).substr(0, PositionInField(field, point)));
 }

@@ -15,7 +15,12 @@ public:
     bool Press(int64_t id) override;
     bool Select(int64_t id, unsigned how) override; // the focus only: lists are chosen from by keys
 
+    bool SelectText(int64_t id, int start, int end) override;
+    bool FindText(int64_t id, int start, int end, RECT& place) override;
+    int CharacterAt(int64_t id, POINT point) override;
+
 private:
+    HWND FieldOf(int64_t id) const;
     HWND ControlOf(int64_t id) const; // null: it has gone
 
     const HWND m_window;

@@ -105,19 +105,23 @@ void AnswerForDialog(HWND window, WPARAM number)
 
 } // namespace
 
+static bool NeverGetsKeyboard(const DesktopWindow& window)
+{
+    return window.extendedStyle & (WS_EX_NOACTIVATE | WS_EX_TRANSPARENT);
+}
+
 std::vector<HWND> ShownWindows()
 {
     std::vector<HWND> windows, popups;
     {
         DesktopAccess desktop;
         for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
-            const bool isPopup = each->extendedStyle & (WS_EX_NOACTIVATE | WS_EX_TRANSPARENT);
-            const bool isMessage = each->windowClass
+            const bool speaks = each->windowClass
                 && (each->windowClass->name == u"TrayBalloon" || each->windowClass->name == kMenuClass);
             if (each->IsForeign() || !(each->style & WS_VISIBLE)) // minimised ones are shown, too
                 continue;
             windows.push_back(each->handle);
-            if (isPopup && !isMessage)
+            if (NeverGetsKeyboard(*each) && !speaks)
                 popups.push_back(each->handle);
         }
     }
@@ -131,6 +135,13 @@ bool IsActiveWindow(HWND window)
 {
     DesktopAccess desktop;
     return desktop->active == window;
+}
+
+bool IsMessage(HWND window)
+{
+    DesktopAccess desktop;
+    const DesktopWindow* const found = desktop->Known(window);
+    return found && NeverGetsKeyboard(*found) && !(found->windowClass && found->windowClass->name == kMenuClass);
 }
 
 bool IsOpenMenu(HWND window)

@@ -1,6 +1,7 @@
-#include "platform/desktop/Controls.h"
+#include "platform/desktop/EditControl.h"
 
 #include "clipboard.h"
+#include "platform/desktop/Controls.h"
 #include "platform/kernel/Text.h"
 #include "winbase.h"
 
@@ -94,6 +95,13 @@ int CaretX(HWND window, const EditState& state, HDC dc)
     return WidthOf(dc, Shown(window, state, line.begin, std::max(line.begin, std::min(state.caret, line.end))));
 }
 
+int TopOfText(HWND window, const EditState& state)
+{
+    RECT area;
+    GetClientRect(window, &area);
+    return IsMultiLine(window) ? 1 : std::max((int(area.bottom) - state.lineHeight) / 2, 0);
+}
+
 // Scrolls to the caret and shows it there.
 void FollowCaret(HWND window)
 {
@@ -114,7 +122,7 @@ void FollowCaret(HWND window)
     const size_t visible = size_t(std::max((int(area.bottom) - 2) / state->lineHeight, 1));
     const size_t line = state->LineOf(state->caret);
     state->firstLine = std::clamp(state->firstLine, line + 1 > visible ? line + 1 - visible : 0, line);
-    const int top = IsMultiLine(window) ? 1 : std::max((int(area.bottom) - state->lineHeight) / 2, 0);
+    const int top = TopOfText(window, *state);
     const POINT place = { kMargin + x - state->scroll, top + int(line - state->firstLine) * state->lineHeight };
     InvalidateRect(window, nullptr, TRUE);
     if (GetFocus() == window)
@@ -374,7 +382,7 @@ void Paint(HWND window)
     if (const EditState* state = StateOf<EditState>(window)) {
         RECT area;
         GetClientRect(window, &area);
-        int y = IsMultiLine(window) ? 1 : std::max((int(area.bottom) - state->lineHeight) / 2, 0);
+        int y = TopOfText(window, *state);
         for (size_t i = state->firstLine; i < state->lines.size() && y < area.bottom; i++) {
             PaintLine(window, *state, dc, state->lines[i], kMargin - state->scroll, y);
             y += state->lineHeight;
@@ -410,6 +418,44 @@ void SetText(HWND window, LPCWSTR text)
 }
 
 } // namespace
+
+std::vector<size_t> LineStartsIn(HWND field)
+{
+    std::vector<size_t> starts;
+    if (const EditState* state = StateOf<EditState>(field)) {
+        for (const Line& line : state->lines)
+            starts.push_back(line.begin);
+    }
+    return starts;
+}
+
+RECT PlaceInField(HWND field, size_t begin, size_t end)
+{
+    RECT place = {};
+    const EditState* const state = StateOf<EditState>(field);
+    if (!state)
+        return place;
+    const HDC dc = MeasuringContext(field);
+    const int top = TopOfText(field, *state);
+    const size_t last = state->LineOf(std::max(begin, end > 0 ? end - 1 : 0));
+    for (size_t i = state->LineOf(begin); i <= last; i++) {
+        const Line& line = state->lines[i];
+        const size_t from = std::clamp(begin, line.begin, line.end), to = std::clamp(end, from, line.end);
+        const int left = kMargin - state->scroll + WidthOf(dc, Shown(field, *state, line.begin, from));
+        const int y = top + (int(i) - int(state->firstLine)) * state->lineHeight;
+        const RECT part
+            = { left, y, left + std::max(WidthOf(dc, Shown(field, *state, from, to)), 1), y + state->lineHeight };
+        UnionRect(&place, &place, &part);
+    }
+    ReleaseDC(field, dc);
+    return place;
+}
+
+size_t PositionInField(HWND field, POINT point)
+{
+    const EditState* const state = StateOf<EditState>(field);
+    return state ? PlaceAt(field, *state, point) : 0;
+}
 
 LRESULT CALLBACK EditProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {

@@ -58,6 +58,7 @@ struct AccessibleFacts {
     bool hasElements = false;                 // its children can be selected
     bool hasText = false;                     // the value is text that can be gone through
     int selectionStart = 0, selectionEnd = 0; // in it, in characters; the second is the caret
+    std::vector<int> lines;                   // where those begin that are seen; empty: at line feeds only
     RECT place = {};                          // on the screen
 };
 
@@ -69,6 +70,11 @@ public:
     virtual void Describe(std::vector<AccessibleFacts>& objects) = 0; // the window first
     virtual bool Press(int64_t id) = 0;
     virtual bool Select(int64_t id, unsigned how) = 0; // SELFLAG_...
+
+    // Of a text, whose positions count characters. Places are on the screen.
+    virtual bool SelectText(int64_t id, int start, int end) { return false; } // the caret goes to the end
+    virtual bool FindText(int64_t id, int start, int end, RECT& place) { return false; }
+    virtual int CharacterAt(int64_t id, POINT point) { return -1; } // -1: there is none
 };
 
 // Begins to listen for such programs, once there is a window; without a session that has them

@@ -19,3 +19,7 @@ struct AccessibleStage::Item {
     std::vector<AccessibleFacts> elements; // of a scripted object
     int64_t focusedElement = 0;
 };
+
+// Of a field's text. Readers count characters, fields UTF-16 units.
+int CharactersBefore(const RichEdit& field, int units);
+std::vector<int> FindLines(const RichEdit& field); // where those begin that are seen

@@ -6,6 +6,7 @@
 #include "AccessKit.h"
 
 class AccessImplementation;
+class RichEdit;
 class SObject;
 class StageHost;
 
@@ -22,6 +23,9 @@ public:
     void Describe(std::vector<AccessibleFacts>& objects) override;
     bool Press(int64_t id) override;
     bool Select(int64_t id, unsigned how) override;
+    bool SelectText(int64_t id, int start, int end) override;
+    bool FindText(int64_t id, int start, int end, RECT& place) override;
+    int CharacterAt(int64_t id, POINT point) override;
 
 private:
     // What a subtree turned out to be. The greatest of several counts for all.
@@ -42,6 +46,7 @@ private:
     RECT PlaceOf(SObject* node) const; // in the client area
     RECT OnScreen(RECT place) const;
     SObject* Find(int64_t id) const;
+    RichEdit* FindField(int64_t id) const;
 
     StageHost& m_host;
     const HWND m_window;

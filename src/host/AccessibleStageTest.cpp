@@ -111,6 +111,36 @@ TEST_F(AccessibleStageTest, FindsWhatMeansSomethingAndNamesIt)
     EXPECT_FALSE(m_stage->Press(button.id)) << "it has gone";
 }
 
+TEST_F(AccessibleStageTest, TextsAreGoneThroughByLetter)
+{
+    Start(R"(
+        const long:TextField = field(10, 10, "input", "\u05d0\ud83d\ude00 smile as wide as that, and again");
+        long.height = 80;
+        long.multiline = long.wordWrap = true;
+        field(100, 10, "input", "secret").displayAsPassword = true;
+    )");
+    const AccessibleFacts text = Objects()[1], secret = Objects()[2];
+    ASSERT_GT(text.lines.size(), 2u);
+    EXPECT_EQ(text.lines[0], 0);
+    EXPECT_TRUE(m_stage->SelectText(text.id, 2, 5));
+    EXPECT_EQ(Objects()[1].selectionStart, 2);
+    EXPECT_EQ(Objects()[1].selectionEnd, 5);
+
+    RECT first, next, below;
+    EXPECT_TRUE(m_stage->FindText(text.id, 3, 4, first));
+    EXPECT_TRUE(m_stage->FindText(text.id, 4, 5, next));
+    EXPECT_TRUE(m_stage->FindText(text.id, text.lines[1], text.lines[1] + 1, below));
+    EXPECT_EQ(first.right, next.left);
+    EXPECT_LE(first.bottom, below.top);
+    EXPECT_EQ(m_stage->CharacterAt(text.id, { next.left + 1, next.top + 2 }), 4);
+    EXPECT_EQ(m_stage->CharacterAt(text.id, { 0, 0 }), -1);
+
+    EXPECT_TRUE(secret.value.empty());
+    EXPECT_TRUE(secret.lines.empty());
+    EXPECT_FALSE(m_stage->SelectText(secret.id, 1, 1));
+    EXPECT_FALSE(m_stage->FindText(secret.id, 1, 2, first)) << "nor how wide its letters are";
+}
+
 TEST_F(AccessibleStageTest, NothingButShapesIsOnePicture)
 {
     Start("box(10, 10, null); box(10, 100, null);");

@@ -112,9 +112,20 @@ static std::string TextOf(SObject* node, bool& isMultiline)
     if (!(field->GetFlags() & RichEdit::kPassword)) // any program of the desktop can ask
         text = field->GetText().Text();
     std::ranges::replace(text, '\r', '\n');
-    while (text.ends_with('\n'))
+    while (!field->IsEditable() && text.ends_with('\n'))
         text.pop_back();
     return text;
+}
+
+// What is selected, and the lines.
+static void DescribeText(SObject* node, AccessibleFacts& facts)
+{
+    auto* const field = dynamic_cast<RichEdit*>(node->GetEditText());
+    if (!field || field->GetFlags() & RichEdit::kPassword)
+        return;
+    facts.selectionStart = CharactersBefore(*field, field->selection.Get().start);
+    facts.selectionEnd = CharactersBefore(*field, field->selection.Get().end);
+    facts.lines = FindLines(*field);
 }
 
 AccessibleStage::Content AccessibleStage::AddText(SObject* node, bool isLabel)
@@ -130,18 +141,10 @@ AccessibleStage::Content AccessibleStage::AddText(SObject* node, bool isLabel)
     item.facts.state = STATE_SYSTEM_READONLY;
     item.facts.name = text;
     item.facts.description = properties.description;
+    DescribeText(node, item.facts);
     item.isLabel = isLabel;
     item.isMultiline = isMultiline;
     return kObject;
-}
-
-// Positions of UTF-16 units, as characters.
-static int CharactersBefore(const RichEdit& field, int units)
-{
-    int characters = 0;
-    for (int i = 0; i < units; i++)
-        characters += (field.GetCharAt(i) & 0xfc00) != 0xdc00;
-    return characters;
 }
 
 AccessibleStage::Content AccessibleStage::AddField(SObject* node)
@@ -159,12 +162,9 @@ AccessibleStage::Content AccessibleStage::AddField(SObject* node)
     item.facts.hasText = true;
     if (GetNodeSwitch(*node, "tabEnabled", true))
         item.facts.state |= STATE_SYSTEM_FOCUSABLE;
-    if (field->GetFlags() & RichEdit::kPassword) {
+    if (field->GetFlags() & RichEdit::kPassword)
         item.facts.state |= STATE_SYSTEM_PROTECTED;
-    } else {
-        item.facts.selectionStart = CharactersBefore(*field, field->selection.Get().start);
-        item.facts.selectionEnd = CharactersBefore(*field, field->selection.Get().end);
-    }
+    DescribeText(node, item.facts);
     item.wantsLabel = item.facts.name.empty();
     return kObject;
 }

@@ -261,7 +261,7 @@ bool WinImeController::Switch(bool on)
 bool WinImeController::FindPlace(RichEdit* field, int start, int end, IntRect& out)
 {
     if (field) {
-        if (!field->GetCharBounds(start, out, true))
+        if (!field->GetSeenBounds(start, out, true))
             return false;
     } else if (m_client.GetTextBounds(start, end, out)) {
         for (int32_t* edge : { &out.xmin, &out.xmax, &out.ymin, &out.ymax })

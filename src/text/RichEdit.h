@@ -232,8 +232,10 @@ public:
         double x, width, height, ascent, descent, leading; // pixels of the field
     };
     bool GetLineMetrics(int line, LineMetrics& out);
-    bool GetCharBounds(int index, IntRect& out, bool atEnd = false); // twips of the field
-    int GetLineIndexAtPoint(double x, double y);                     // pixels of the field; -1: none
+    bool GetCharBounds(int index, IntRect& out, bool atEnd = false); // twips of the field, as scripts hear it
+    // Of a line break, or with isCaret, the line before the character.
+    bool GetSeenBounds(int index, IntRect& out, bool isCaret = false);
+    int GetLineIndexAtPoint(double x, double y); // pixels of the field; -1: none
     int GetCharIndexAtPoint(double x, double y);
     int GetCharIndexNearestPoint(double x, double y);
     IntPoint ToLayoutPoint(int x, int y) const; // from twips of the node

@@ -258,6 +258,18 @@ bool RichEdit::GetCharBounds(int index, IntRect& out, bool atEnd)
     return true;
 }
 
+// Scripts aren't told that a line is scrolled aside, nor in older movies of the lines above.
+bool RichEdit::GetSeenBounds(int index, IntRect& out, bool isCaret)
+{
+    constexpr int kTwips = 20;
+    if ((isCaret || !GetCharBounds(index, out)) && !GetCharBounds(index, out, true))
+        return false;
+    const int32_t aside = TruncateToInt(ToFieldPixels(m_hscroll) * kTwips);
+    const int32_t above = GetSwfVersion() >= 13 ? 0 : TruncateToInt(ToFieldPixels(ScrollOffset()) * kTwips);
+    out = { out.xmin - aside, out.xmax - aside, out.ymin - above, out.ymax - above };
+    return true;
+}
+
 const TextFormatRecord& RichEdit::MeasuredFormatAt(int index)
 {
     TextFormatRecord& format = *m_charFormats.Get(int(m_text[index].charFormat));
