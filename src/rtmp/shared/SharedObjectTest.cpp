@@ -222,6 +222,7 @@ TEST_F(SharedObjectTest, GuestsOfManySitesFillNoDisk)
     for (int i = 0; i < saved; i++)
         visit(std::to_string(i) + ".test", "s.clear();");
     EXPECT_EQ(visit("new.test", save + "s.clear();"), "true\n");
+    visit("given.test", "s.clear();");
 }
 
 TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)
