@@ -91,12 +91,6 @@ int LineHeight(HDC dc)
     return int(line.bottom);
 }
 
-// Of a check or radio button.
-int BoxSize(HDC dc)
-{
-    return std::max(13, LineHeight(dc) * 4 / 5);
-}
-
 // How far in a circle begins in one of its rows.
 int InsetOf(int row, int size)
 {
@@ -114,38 +108,23 @@ void PaintRound(HDC dc, const RECT& place, int colour)
     }
 }
 
-void PaintTick(HDC dc, const RECT& box)
+void PaintRadio(HDC dc, RECT box, bool isChecked, int colour)
 {
-    const double unit = (box.right - box.left) / 13.0;
-    for (int x = 0; x < int(7 * unit); x++) {
-        const LONG left = box.left + LONG(3 * unit) + x;
-        const LONG top = box.top + LONG(7 * unit - std::abs(x - 2 * unit)); // down two steps, then up
-        const RECT column = { left, top, left + 1, top + LONG(3 * unit) };
-        FillRect(dc, &column, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWTEXT + 1)));
-    }
+    const int size = int(box.right - box.left), line = std::max(size / 13, 1);
+    PaintRound(dc, box, COLOR_WINDOWFRAME);
+    InflateRect(&box, -line, -line);
+    PaintRound(dc, box, colour);
+    InflateRect(&box, -size / 4, -size / 4);
+    if (isChecked)
+        PaintRound(dc, box, COLOR_WINDOWTEXT);
 }
 
 void PaintBox(HDC dc, const RECT& area, const ButtonState& state, bool isRadio, bool isAtTop)
 {
-    const int size = BoxSize(dc), line = std::max(size / 13, 1);
+    const int size = BoxSize(LineHeight(dc));
     const int top = isAtTop ? int(area.top) + 1 : int(area.top + area.bottom - size) / 2;
-    const RECT box = { area.left, top, area.left + size, top + size };
-    RECT inside = box;
-    InflateRect(&inside, -line, -line);
-    const auto paint = [&](const RECT& place, int colour) {
-        if (isRadio)
-            PaintRound(dc, place, colour);
-        else
-            FillRect(dc, &place, reinterpret_cast<HBRUSH>(uintptr_t(colour + 1)));
-    };
-    paint(box, COLOR_WINDOWFRAME);
-    paint(inside, state.isPressed ? COLOR_BTNFACE : COLOR_WINDOW);
-    if (state.isChecked && isRadio) {
-        InflateRect(&inside, -size / 4, -size / 4);
-        paint(inside, COLOR_WINDOWTEXT);
-    } else if (state.isChecked) {
-        PaintTick(dc, box);
-    }
+    (isRadio ? PaintRadio : PaintCheckBox)(dc, { area.left, top, area.left + size, top + size }, state.isChecked,
+        state.isPressed ? COLOR_BTNFACE : COLOR_WINDOW);
 }
 
 void PaintDots(HDC dc, const RECT& frame)
@@ -236,7 +215,7 @@ void Paint(HWND window)
             PaintGroupBox(dc, area, text);
         } else if (HasBox(kind)) {
             PaintBox(dc, area, *state, IsRadio(kind), StyleOf(window) & BS_TOP);
-            area.left += BoxSize(dc) + 4;
+            area.left += BoxSize(LineHeight(dc)) + 4;
             const UINT format = StyleOf(window) & BS_MULTILINE ? DT_WORDBREAK : DT_VCENTER | DT_SINGLELINE;
             if (format == DT_WORDBREAK)
                 PlaceLines(dc, area, text, StyleOf(window) & BS_TOP);

@@ -1,5 +1,8 @@
 #include "platform/desktop/Controls.h"
 
+#include <algorithm>
+#include <cmath>
+
 HDC MeasuringContext(HWND window)
 {
     const ControlState* state = StateOf<ControlState>(window);
@@ -35,6 +38,26 @@ void DrawBorder(HDC dc, RECT rect, int colour)
         { rect.right - 1, rect.top, rect.right, rect.bottom } };
     for (const RECT& side : sides)
         FillRect(dc, &side, brush);
+}
+
+int BoxSize(int lineHeight)
+{
+    return std::max(13, lineHeight * 4 / 5);
+}
+
+void PaintCheckBox(HDC dc, RECT box, bool isChecked, int colour)
+{
+    const double unit = (box.right - box.left) / 13.0;
+    RECT inside = box;
+    InflateRect(&inside, -int(unit), -int(unit));
+    FillRect(dc, &box, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWFRAME + 1)));
+    FillRect(dc, &inside, reinterpret_cast<HBRUSH>(uintptr_t(colour + 1)));
+    for (int x = 0; isChecked && x < int(7 * unit); x++) {
+        const LONG left = box.left + LONG(3 * unit) + x;
+        const LONG top = box.top + LONG(7 * unit - std::abs(x - 2 * unit)); // down two steps, then up
+        const RECT column = { left, top, left + 1, top + LONG(3 * unit) };
+        FillRect(dc, &column, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWTEXT + 1)));
+    }
 }
 
 void NotifyParent(HWND control, WORD code)

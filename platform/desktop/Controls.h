@@ -29,6 +29,9 @@ HDC BeginControl(HWND window, PAINTSTRUCT& paint, UINT colourMessage);
 // For measuring; ReleaseDC() frees it.
 HDC MeasuringContext(HWND window);
 
+// A box to tick, beside letters of this height.
+int BoxSize(int lineHeight);
+void PaintCheckBox(HDC dc, RECT box, bool isChecked, int colour);
 void DrawBorder(HDC dc, RECT rect, int colour); // one pixel wide, of a system colour
 // Tells the parent. The control may be gone afterwards.
 void NotifyParent(HWND control, WORD code);

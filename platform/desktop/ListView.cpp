@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int kBoxSize = 13;
 constexpr int kGap = 4;
 
 struct ListViewState : ListState {
@@ -28,6 +27,11 @@ int RowHeight(HWND window)
 {
     constexpr int kIconRow = 18;
     return std::max(ListItemHeight(window), kIconRow);
+}
+
+int BoxSizeOf(HWND window)
+{
+    return BoxSize(ListItemHeight(window) - 2);
 }
 
 int TitleHeight(HWND window)
@@ -108,32 +112,21 @@ void Press(HWND window, POINT point)
     const int index = state->first + (int(point.y) - title) / height;
     if (!state->Has(WPARAM(index)))
         return;
-    const bool isOnBox = state->hasBoxes && point.x < kGap + kBoxSize + kGap;
+    const bool isOnBox = state->hasBoxes && point.x < kGap + BoxSizeOf(window) + kGap;
     Choose(window, index);
     if (isOnBox)
         Toggle(window, index);
 }
 
-void PaintBox(HDC dc, int x, int y, bool isChecked)
-{
-    const RECT box = { x, y, x + kBoxSize, y + kBoxSize };
-    FillRect(dc, &box, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOW + 1)));
-    DrawBorder(dc, box, COLOR_WINDOWFRAME);
-    constexpr int kTick[] = { 5, 6, 7, 6, 5, 4, 3 }; // how far down each column begins
-    for (int i = 0; i < 7 && isChecked; i++) {
-        const RECT column = { x + 3 + i, y + kTick[i], x + 4 + i, y + kTick[i] + 3 };
-        FillRect(dc, &column, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWTEXT + 1)));
-    }
-}
-
 // Without the focus the chosen row is grey.
-void PaintRow(HDC dc, const ListViewState& state, size_t index, RECT row, COLORREF usual, bool hasFocus)
+void PaintRow(HDC dc, const ListViewState& state, size_t index, RECT row, int boxSize, COLORREF usual, bool hasFocus)
 {
     const ListState::Item& item = state.items[index];
     int x = row.left + kGap;
     if (state.hasBoxes) {
-        PaintBox(dc, x, (row.top + row.bottom - kBoxSize) / 2, state.rows[index].isChecked);
-        x += kBoxSize + kGap;
+        const LONG top = (row.top + row.bottom - boxSize) / 2;
+        PaintCheckBox(dc, { x, top, x + boxSize, top + boxSize }, state.rows[index].isChecked, COLOR_WINDOW);
+        x += boxSize + kGap;
     }
     const ObjectRef<ImageListObject> images
         = state.images ? FindDesktopObject<ImageListObject>(state.images) : ObjectRef<ImageListObject>();
@@ -173,7 +166,8 @@ void Paint(HWND window)
             const int top = title + 1 + int(i - size_t(state->first)) * height;
             if (top >= area.bottom)
                 break;
-            PaintRow(dc, *state, i, { 1, top, area.right - 1, top + height }, usual, GetFocus() == window);
+            PaintRow(dc, *state, i, { 1, top, area.right - 1, top + height }, BoxSizeOf(window), usual,
+                GetFocus() == window);
         }
         SetTextColor(dc, usual);
         if (state->hasTitle) {

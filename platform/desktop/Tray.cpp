@@ -1,5 +1,6 @@
 #include "platform/desktop/Controls.h"
 #include "platform/desktop/Display.h"
+#include "platform/desktop/Fonts.h"
 #include "platform/desktop/Icons.h"
 #include "platform/desktop/ImageLists.h"
 #include "shellapi.h"
@@ -12,9 +13,9 @@
 namespace {
 
 constexpr int kIconSize = 24;
-constexpr int kEdge = 8;     // from the edge of the work area, and between icons
-constexpr int kCorner = 168; // where programs show their toasts
-constexpr int kBalloonWidth = 280;
+constexpr int kEdge = 8;           // from the edge of the work area, and between icons
+constexpr int kCorner = 168;       // where programs show their toasts
+constexpr int kBalloonWidth = 280; // with usual letters
 constexpr UINT_PTR kBalloonTimer = 1;
 constexpr UINT kDockingMs = 400; // by then the icon is in its place
 
@@ -73,7 +74,7 @@ RECT FreePlace()
 
 void ShowBalloon(HWND icon, const NOTIFYICONDATAW& data)
 {
-    const HWND balloon = MakeWindow(u"TrayBalloon", data.szInfoTitle, { 0, 0, kBalloonWidth, 1 });
+    const HWND balloon = MakeWindow(u"TrayBalloon", data.szInfoTitle, { 0, 0, 1, 1 });
     TrayBalloonState* state = StateOf<TrayBalloonState>(balloon);
     if (!state)
         return;
@@ -91,7 +92,7 @@ void ShowBalloon(HWND icon, const NOTIFYICONDATAW& data)
 int LayBalloon(HDC dc, const TrayBalloonState& state, bool isDrawn)
 {
     constexpr int kMargin = 10;
-    RECT area = { kMargin, kMargin, kBalloonWidth - kMargin, kMargin };
+    RECT area = { kMargin, kMargin, WithLetters(kBalloonWidth) - kMargin, kMargin };
     for (const std::u16string* part : { &state.title, &state.text }) {
         RECT text = area;
         DrawTextW(dc, part->c_str(), -1, &text, DT_WORDBREAK | DT_NOPREFIX | DT_CALCRECT);
@@ -115,10 +116,11 @@ void PlaceBalloon(HWND balloon, const TrayBalloonState& state)
     monitor.cbSize = sizeof monitor;
     GetMonitorInfoW(MonitorFromWindow(state.icon, MONITOR_DEFAULTTONEAREST), &monitor);
     const RECT& screen = monitor.rcMonitor;
-    const int left = std::max(int(std::min(icon.right, screen.right)) - kBalloonWidth, int(screen.left));
+    const int width = WithLetters(kBalloonWidth);
+    const int left = std::max(int(std::min(icon.right, screen.right)) - width, int(screen.left));
     const int above = icon.top - kEdge - height;
     const int top = above >= screen.top ? above : icon.bottom + kEdge;
-    SetWindowPos(balloon, nullptr, left, top, kBalloonWidth, height, SWP_NOZORDER | SWP_NOACTIVATE);
+    SetWindowPos(balloon, nullptr, left, top, width, height, SWP_NOZORDER | SWP_NOACTIVATE);
     ShowWindow(balloon, SW_SHOWNA);
 }
 
