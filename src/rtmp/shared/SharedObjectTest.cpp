@@ -217,12 +217,11 @@ TEST_F(SharedObjectTest, GuestsOfManySitesFillNoDisk)
     EXPECT_GT(saved, 100);
     EXPECT_LT(saved, kMany);
     session.player->settings->SetSetting("storageKB", "1000", "given.test");
-    EXPECT_EQ(visit("given.test", save), "true\n");
-    EXPECT_EQ(visit("new.test", save), "false\n");
-    for (int i = 0; i < saved; i++)
+    EXPECT_EQ(visit("given.test", save + "s.clear();"), "true\n");
+    EXPECT_EQ(visit("new.test", save + "s.clear();"), "false\n");
+    for (int i = 0; i <= saved; i++) // those that found no room are written at the end, too
         visit(std::to_string(i) + ".test", "s.clear();");
     EXPECT_EQ(visit("new.test", save + "s.clear();"), "true\n");
-    visit("given.test", "s.clear();");
 }
 
 TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)
