@@ -42,10 +42,11 @@ struct FileReference::Task final : public FixedObject, public RegisteredStream {
 
     Wait dialog = Wait::nothing;
     std::shared_ptr<FileWork> work;
-    bool isShown = false;   // that it goes on, outside the program's window
-    bool isOpen = false;    // listeners know
-    int64_t bytesTold = -1; // to them
-    ByteBuffer bytes;       // to be saved
+    bool isShown = false;                   // that it goes on, outside the program's window
+    bool isOpen = false;                    // listeners know
+    int64_t bytesTold = -1;                 // to them
+    ByteBuffer bytes;                       // to be saved
+    const SecurityContext* saver = nullptr; // whose they are, once they are being written
     URLStreamParams params;
     std::string body;
     UploadForm form;
@@ -161,6 +162,7 @@ bool FileReference::Save(const void* bytes, uint32_t length, FileDialogRequest& 
 {
     Task* const task = Begin();
     task->dialog = Task::Wait::forPlace;
+    task->params.context = caller;
     task->bytes.Resize(length);
     if (length > 0)
         memcpy(task->bytes.Data(), bytes, length);
@@ -221,6 +223,7 @@ void FileReference::StartChosen(Task& task)
         const uint32_t length = task.bytes.Size();
         save->bytes.Adopt(task.bytes.Release(), length);
         task.work = save;
+        task.saver = task.params.context;
         FileThreadWork::Start(save);
     } else {
         FileReferenceService::Of(m_player)->NoteFilling(m_path.Text(), FileReferenceService::Filling::download);
@@ -373,7 +376,10 @@ void FileReference::Finish(const FileWork& work)
     const CharString address = !work.failure.IsEmpty() ? work.failure
         : m_task->params.url.text.IsEmpty()            ? m_name
                                                        : m_task->params.url.text;
+    const SecurityContext* const saver = m_task->saver;
     End();
+    if (work.hasSucceeded && saver) // what the script has written there it may read again
+        FileReferenceService::Of(m_player)->NoteChoice(m_path.Text(), kOwn, saver);
     if (work.hasSucceeded && !work.newPath.IsEmpty())
         SetFile(work.newPath.Text(), kOpened);
     if (work.hasSucceeded)

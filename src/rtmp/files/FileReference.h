@@ -35,7 +35,7 @@ class FileReference : public CollectedObject, public FileChooser {
 public:
     enum Mark : int { kMayUpload = 1, kMayLoad = 2, kMayReplace = 4 };
     static constexpr int kOpened = kMayUpload | kMayLoad;
-    static constexpr int kOwn = kOpened | kMayReplace; // the program wrote it for the user
+    static constexpr int kOwn = kOpened | kMayReplace; // the script has written it
 
     // Of an object of the first machine, or one that stands there for one of the second;
     // null for any other.

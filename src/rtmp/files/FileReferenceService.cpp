@@ -144,7 +144,8 @@ void FileReferenceService::TakeChoice()
     Refusals& refusals = m_refusals[SiteOf(choice->caller)];
     refusals = paths.empty() ? Refusals { m_player.frames.Now(), refusals.count + 1 } : Refusals();
     for (const CharString& path : paths)
-        NoteChoice(path.Text(), choice->thread->saves ? FileReference::kOwn : FileReference::kOpened, choice->caller);
+        NoteChoice(path.Text(), choice->thread->saves ? int(FileReference::kMayReplace) : FileReference::kOpened,
+            choice->caller);
     choice->chooser.OnChosen(paths);
 }
 

@@ -186,6 +186,26 @@ TEST_F(FilesTest, CancelledDialogsLeaveTheFile)
     EXPECT_EQ(Content(), "hello");
 }
 
+// The user has let the movie replace the file, and not read what is there.
+TEST_F(FilesTest, APlaceForSavingIsNotOpen)
+{
+    std::string path;
+    for (const char* c = answer.path.GetUTF8(); *c; c++)
+        path.append(*c == '\\' ? 2 : 1, *c);
+    EXPECT_EQ(Run(std::string(kFile) + R"(
+        file.save("x");
+        function next(type:String):void {
+            file.cancel();
+            const again:FileReference = FileReference.createNewFileReference(")"
+                  + path + R"(");
+            trace(again != null);
+            refused(function():void { again.load(); });
+            trace("end");
+        })"),
+        "select \ntrue\n2037\nend\n");
+    EXPECT_EQ(Content(), "hello");
+}
+
 TEST_F(FilesTest, PathsOfOtherFilesLeadNowhere)
 {
     EXPECT_EQ(Run("trace(FileReference.fileExists('/etc/passwd'),"
