@@ -176,6 +176,7 @@ void CameraDevice::Imitate(const CameraDevice& other)
     m_favoursArea = other.m_favoursArea;
     settings = other.settings;
     settings.h264 = &m_h264;
+    clipOffsets = other.clipOffsets;
 }
 
 void CameraDevice::CopySettings(const CameraDevice& other)

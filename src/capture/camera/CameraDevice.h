@@ -70,6 +70,8 @@ public:
         int32_t top;
         int32_t right;
         int32_t bottom;
+
+        bool operator==(const ClipOffsets& other) const = default;
     };
     ClipOffsets clipOffsets {};
 

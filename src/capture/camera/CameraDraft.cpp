@@ -3,6 +3,7 @@
 CameraDraft::CameraDraft(const CameraDevice& camera)
     : device(camera.index)
     , m_before(camera.settings)
+    , m_clipBefore(camera.clipOffsets)
     , m_modeBefore(device.ModeVersion())
 {
     device.Imitate(camera);
@@ -28,4 +29,6 @@ void CameraDraft::ApplyTo(CameraDevice& camera) const
         take(field);
     take(&CameraSettings::loopback);
     take(&CameraSettings::codecId);
+    if (device.clipOffsets != m_clipBefore)
+        camera.clipOffsets = device.clipOffsets;
 }

@@ -14,5 +14,6 @@ public:
 
 private:
     const CameraSettings m_before;
+    const CameraDevice::ClipOffsets m_clipBefore;
     const int m_modeBefore;
 };

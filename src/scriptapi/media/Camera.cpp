@@ -261,9 +261,11 @@ void CameraObject::setQuality(int32_t bandwidth, int32_t quality)
 void CameraObject::setClipOffsets(int32_t left, int32_t top, int32_t right, int32_t bottom)
 {
     CameraDevice* const camera = deviceToChange();
-    if (!camera || camera != m_camera->Device()) // of the window, and not of what the camera sees
+    if (!camera)
         return;
     camera->clipOffsets = { left, top, right, bottom };
+    if (camera != m_camera->Device()) // the user hasn't allowed it yet
+        return;
     const auto rest = [](int length, int64_t clipped) { return clipped < length ? int(length - clipped) : length; };
     CoreGlobals& globals = *player()->globals;
     globals.captureWidth = rest(player()->mainDisplay->stageWidth, int64_t(left) + right);
