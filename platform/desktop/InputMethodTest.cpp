@@ -23,9 +23,9 @@ constexpr int kKeyA = 38, kKeyEnter = 36, kKeySpace = 65;
 // ends it. Other keys end it as well, and go through.
 class TestMethod {
 public:
-    TestMethod()
+    explicit TestMethod(const char* name = "test")
     {
-        setenv("XMODIFIERS", "@im=test", 1);
+        setenv("XMODIFIERS", (std::string("@im=") + name).c_str(), 1);
         xcb_compound_text_init();
         int screen = 0;
         m_connection = xcb_connect(nullptr, &screen);
@@ -39,7 +39,7 @@ public:
         static xcb_im_encoding_t s_encodings[] = { s_encoding };
         const xcb_im_styles_t styles { 2, s_styles };
         const xcb_im_encodings_t encodings { 1, s_encodings };
-        m_method = xcb_im_create(m_connection, screen, m_window, "test", XCB_IM_ALL_LOCALES, &styles, nullptr, nullptr,
+        m_method = xcb_im_create(m_connection, screen, m_window, name, XCB_IM_ALL_LOCALES, &styles, nullptr, nullptr,
             &encodings, XCB_EVENT_MASK_KEY_PRESS, TakeMessage, this);
         EXPECT_TRUE(xcb_im_open_im(m_method));
         m_thread = std::thread([this] {
@@ -180,6 +180,17 @@ void PressKeys(const char* keys)
     EXPECT_EQ(status, 0);
 }
 
+HWND MakeComposingWindow()
+{
+    WNDCLASSEXW windowClass {};
+    windowClass.cbSize = sizeof windowClass;
+    windowClass.lpfnWndProc = NoteText;
+    windowClass.lpszClassName = u"Composing";
+    RegisterClassExW(&windowClass);
+    return CreateWindowExW(
+        0, windowClass.lpszClassName, u"", WS_OVERLAPPEDWINDOW, 10, 10, 200, 100, nullptr, nullptr, nullptr, nullptr);
+}
+
 } // namespace
 
 TEST(InputMethod, ComposesInTheProgramsWindow)
@@ -188,13 +199,7 @@ TEST(InputMethod, ComposesInTheProgramsWindow)
     {
         TestMethod method;
         ReopenDisplayForTest();
-        WNDCLASSEXW windowClass {};
-        windowClass.cbSize = sizeof windowClass;
-        windowClass.lpfnWndProc = NoteText;
-        windowClass.lpszClassName = u"Composing";
-        RegisterClassExW(&windowClass);
-        const HWND window = CreateWindowExW(0, windowClass.lpszClassName, u"", WS_OVERLAPPEDWINDOW, 10, 10, 200, 100,
-            nullptr, nullptr, nullptr, nullptr);
+        const HWND window = MakeComposingWindow();
         ShowWindow(window, SW_SHOW);
         ASSERT_TRUE(PumpUntil([&] { return GetFocus() == window; }));
         PumpUntil([start = GetTickCount()] { return GetTickCount() - start > 300; });
@@ -262,6 +267,37 @@ TEST(InputMethod, ComposesInTheProgramsWindow)
         PumpUntil([] { return s_typed.ends_with(u'|'); });
         EXPECT_EQ(s_typed, u"\u30425\u3042\u30426\u3042|");
         DestroyWindow(dialog);
+        StopDisplay();
+    }
+    unsetenv("DISPLAY");
+}
+
+// Like one that dies while it is asked something: X waits for the answer for ever.
+TEST(InputMethod, IsLookedForAnewWhenItNeverAnswers)
+{
+    VirtualScreen server("640x480");
+    {
+        TestMethod dead("dead");
+        ReopenDisplayForTest();
+        const HWND window = MakeComposingWindow();
+        ShowWindow(window, SW_SHOW);
+        ASSERT_TRUE(PumpUntil([&] { return GetFocus() == window; }));
+        PumpUntil([start = GetTickCount()] { return GetTickCount() - start > 300; });
+        s_typed.clear();
+        s_composed.clear();
+        PressKeys("a");
+        EXPECT_TRUE(PumpUntil([] { return s_composed == u"\u3042"; }));
+
+        std::lock_guard stop(dead.pause);
+        PressKeys("1");
+        EXPECT_TRUE(PumpUntil([] { return s_typed == u"\u30421"; })) << "what was composed stays, and the key counts";
+        TestMethod alive("alive");
+        PumpUntil([start = GetTickCount()] { return GetTickCount() - start > 2100; });
+        s_composed.clear();
+        PressKeys("a");
+        EXPECT_TRUE(PumpUntil([] { return s_composed == u"\u3042"; }));
+        EXPECT_EQ(s_typed, u"\u30421");
+        DestroyWindow(window);
         StopDisplay();
     }
     unsetenv("DISPLAY");

@@ -65,6 +65,8 @@ void X11Display::Run()
         m_clipboard = std::make_unique<X11Clipboard>(m_connection);
         m_keyboard = std::make_unique<X11Keyboard>(m_connection);
         m_inputMethod = std::make_unique<X11InputMethod>(m_wake);
+        if (X11InputMethod::IsNamed())
+            m_keyboard->ReadAccents(); // later a method that doesn't answer may be in the way
         m_cursors = std::make_unique<X11Cursors>(m_connection);
         m_drops = std::make_unique<X11Drops>(m_connection);
         m_tray = std::make_unique<X11Tray>(m_connection);

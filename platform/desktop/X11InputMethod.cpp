@@ -16,13 +16,14 @@ constexpr std::chrono::milliseconds kPatience { 1000 };
 constexpr std::chrono::milliseconds kFarewell { 200 };
 constexpr std::chrono::milliseconds kLastWords { 200 };
 constexpr std::chrono::seconds kAbsence { 2 };
+constexpr std::chrono::seconds kLongSilence { 600 };
 
 } // namespace
 
 XIM OpenInputMethod(::Display* x, const char* modifiers)
 {
-    static std::mutex s_lock;
-    std::lock_guard hold(s_lock);
+    static std::timed_mutex s_lock;
+    const std::unique_lock hold(s_lock, kAbsence); // a thread that waits for a dead method keeps it for good
     // X asks here for language and encoding.
     const char* const locale = std::setlocale(LC_CTYPE, "");
     if (!locale || !strcasestr(locale, "utf"))
@@ -70,12 +71,17 @@ X11InputMethod::~X11InputMethod()
         m_thread.detach(); // it waits for a method that doesn't answer
 }
 
+bool X11InputMethod::IsNamed()
+{
+    const char* const named = getenv("XMODIFIERS");
+    return named && strstr(named, "@im=") && !strstr(named, "@im=none");
+}
+
 void X11InputMethod::Open()
 {
-    m_hasTried = true;
     m_isSilent = false;
-    const char* const named = getenv("XMODIFIERS");
-    if (!named || !strstr(named, "@im=") || strstr(named, "@im=none"))
+    m_returns = Clock::time_point::max();
+    if (!IsNamed())
         return; // the keyboard composes by itself
     m_mail = std::make_shared<ComposerMail>(m_wakeDisplay);
     try {
@@ -87,6 +93,15 @@ void X11InputMethod::Open()
     }
     Order({ .kind = ComposerOrder::Focus, .window = m_focused });
     Order(m_spot);
+}
+
+void X11InputMethod::BeginAnew()
+{
+    m_mail->Abandon();
+    m_thread.detach();
+    m_mail.reset();
+    m_silence = std::min(2 * m_silence, kLongSilence);
+    Open();
 }
 
 void X11InputMethod::Order(ComposerOrder order)
@@ -101,8 +116,10 @@ void X11InputMethod::Order(ComposerOrder order)
 
 bool X11InputMethod::TakeKey(const XKeyEvent& event, const X11Window& window)
 {
-    if (!m_hasTried || (!m_mail && Clock::now() >= m_returns))
+    if (!m_mail && Clock::now() >= m_returns)
         Open();
+    else if (m_mail && m_isSilent && Clock::now() >= m_beginsAnew)
+        BeginAnew();
     if (!m_mail || m_isSilent || !window.UsesInputMethod())
         return false;
     m_mayCompose = true;
@@ -140,8 +157,10 @@ std::vector<ComposerAnswer> X11InputMethod::TakeAnswers()
         if (!answer.key.type)
             m_composed = answer.composition.step == ComposedText::Changed ? answer.composition.text : u"";
     }
-    while (!m_asked.empty() && int(m_asked.front().number - done) <= 0)
+    while (!m_asked.empty() && int(m_asked.front().number - done) <= 0) {
         m_asked.pop_front();
+        m_silence = kShortSilence;
+    }
     if (!hasEnded && Clock::now() < PatienceEnds())
         return answers;
 
@@ -151,6 +170,7 @@ std::vector<ComposerAnswer> X11InputMethod::TakeAnswers()
     for (const AskedKey& asked : std::exchange(m_asked, {}))
         answers.push_back({ .key = asked.key });
     m_isSilent = true;
+    m_beginsAnew = Clock::now() + m_silence;
     if (hasEnded) {
         m_thread.join();
         m_mail.reset();
@@ -168,9 +188,10 @@ void X11InputMethod::SetFocus(const X11Window* window)
         return;
     Finish();
     m_focused = focused;
-    if (!m_mail)
-        m_hasTried = false; // it may have come meanwhile
-    Order({ .kind = ComposerOrder::Focus, .window = m_focused });
+    if (!m_mail && focused)
+        Open(); // before the first key, which waits for it else; and it may have come meanwhile
+    else
+        Order({ .kind = ComposerOrder::Focus, .window = m_focused });
 }
 
 void X11InputMethod::Finish()

@@ -10,7 +10,8 @@ class X11Window;
 
 // The input method as the display thread knows it. It sees every key first: what it doesn't
 // want comes back as an answer, and so does what it made of the others. One that answers
-// nothing is left alone until it does, so the user can go on typing.
+// nothing is left alone until it does, so the user can go on typing; after a while it is looked
+// for anew, since it may have died in the middle of an answer and come again.
 class X11InputMethod {
 public:
     using Clock = std::chrono::steady_clock;
@@ -19,6 +20,8 @@ public:
     ~X11InputMethod();
     X11InputMethod(const X11InputMethod&) = delete;
     X11InputMethod& operator=(const X11InputMethod&) = delete;
+
+    static bool IsNamed(); // by the user's session
 
     // False when there is no method, or not for this window: the key is the keyboard's.
     bool TakeKey(const XKeyEvent& event, const X11Window& window);
@@ -32,8 +35,11 @@ public:
     void Forget(const X11Window& window);                      // it goes, or wants no input method
 
 private:
+    static constexpr std::chrono::seconds kShortSilence { 2 };
+
     void Order(ComposerOrder order);
     void Open();
+    void BeginAnew();
 
     struct AskedKey {
         unsigned number;
@@ -44,15 +50,16 @@ private:
     const int m_wakeDisplay;
     std::shared_ptr<ComposerMail> m_mail; // null: no method
     std::thread m_thread;
-    bool m_hasTried = false;
-    Clock::time_point m_returns = Clock::time_point::max(); // one that has gone: from then on it is looked for
+    Clock::time_point m_returns; // without one: from then on it is looked for
     bool m_mayCompose = false;
     XKeyEvent m_lastKey {};
     Window m_focused = 0;
     ComposerOrder m_spot { .kind = ComposerOrder::Spot };
     std::deque<AskedKey> m_asked;
-    unsigned m_last = 0;       // key that it was asked about
-    bool m_isSilent = false;   // up to that key nothing is expected any more
+    unsigned m_last = 0;            // key that it was asked about
+    bool m_isSilent = false;        // up to that key nothing is expected any more
+    Clock::time_point m_beginsAnew; // when it is silent even then
+    std::chrono::seconds m_silence = kShortSilence;
     std::u16string m_composed; // as last heard
 };
 

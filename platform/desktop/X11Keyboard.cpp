@@ -325,13 +325,17 @@ void X11Keyboard::FocusLost()
 
 // ---- text
 
+void X11Keyboard::ReadAccents()
+{
+    if (!std::exchange(m_hasTriedMethod, true))
+        m_method = ::OpenInputMethod(m_connection.x, "@im=none");
+}
+
 // It is opened for the first key that needs it: most layouts never do, and it takes
 // a while to read its tables.
 bool X11Keyboard::OpenInputMethod(X11Window& window)
 {
-    if (!std::exchange(m_hasTriedMethod, true)) {
-        m_method = ::OpenInputMethod(m_connection.x, "@im=none");
-    }
+    ReadAccents();
     if (m_method && !window.inputContext) {
         window.inputContext = XCreateIC(m_method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow,
             window.Id(), XNFocusWindow, window.Id(), nullptr);
