@@ -84,10 +84,13 @@ HWND TopLevelAt(POINT point)
     return nullptr;
 }
 
+// An open menu has the keys, also when its thread isn't that of the window in front.
 DesktopWindow* KeyTarget(Desktop& desktop)
 {
+    const MessageQueue* const menu = QueueOf(desktop, desktop.menuMode);
     for (const HWND window : { desktop.focus, desktop.active, desktop.menuMode }) {
-        if (DesktopWindow* const found = desktop.Known(window))
+        DesktopWindow* const found = desktop.Known(window);
+        if (found && (!menu || found->queue == menu))
             return found;
     }
     return nullptr;

@@ -1,5 +1,9 @@
 #include "platform/desktop/WindowLog.h"
 
+#include "winhooks.h"
+
+#include <thread>
+
 class MenusTest : public DesktopFixture {
 protected:
     static void Add(HMENU menu, LPCWSTR text, UINT id, HMENU popup = nullptr)
@@ -95,6 +99,29 @@ TEST_F(MenusTest, KeysBeginAtTheTopWhereverTheMouseRests)
 }
 
 // It has to lie below the mouse where there is no other room.
+// Such as that of a tray icon.
+TEST_F(MenusTest, MenusOfOtherThreadsHaveTheKeys)
+{
+    const HWND front = MakeOwner();
+    int answer = 0;
+    std::thread other([&] {
+        const HWND owner
+            = CreateWindowExW(0, u"STATIC", nullptr, WS_POPUP, 0, 0, 9, 9, nullptr, nullptr, nullptr, nullptr);
+        answer = TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, owner, nullptr);
+        DestroyWindow(owner);
+    });
+    GUITHREADINFO facts {};
+    facts.cbSize = sizeof facts;
+    while (!GetGUIThreadInfo(0, &facts) || !facts.hwndMenuOwner)
+        Sleep(1);
+    SetForegroundWindow(front);
+    m_desktop.Key(VK_DOWN);
+    m_desktop.Key(VK_RETURN);
+    m_desktop.Click(1, 1); // closes one that is still open
+    other.join();
+    EXPECT_EQ(answer, 11);
+}
+
 TEST_F(MenusTest, TheClickThatOpensAMenuChoosesNothing)
 {
     const HWND window = MakeOwner();
