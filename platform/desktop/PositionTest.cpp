@@ -154,6 +154,10 @@ TEST_F(PositionTest, DialogsOpenWhereTheUserWorks)
     EXPECT_EQ(TextOf(WorkAreaFor(right)), "1280 0 3200 1040") << "with its owner";
     SetForegroundWindow(right);
     EXPECT_EQ(TextOf(WorkAreaFor(nullptr)), "1280 0 3200 1040");
+    MoveWindow(right, 0, 0, 3200, 1080, FALSE);
+    m_desktop.MoveTo(40, 20);
+    m_desktop.Pump();
+    EXPECT_EQ(TextOf(WorkAreaFor(nullptr)), "0 0 1280 800") << "in a window over both";
     m_desktop.Activate(nullptr);
     m_desktop.MoveTo(20, 20);
     m_desktop.Pump();

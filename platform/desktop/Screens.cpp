@@ -106,7 +106,9 @@ RECT WorkAreaFor(HWND owner)
     RECT place = { mouse.x, mouse.y, mouse.x + 1, mouse.y + 1 };
     if (DesktopWindow* const found = desktop->Known(front)) {
         const DesktopWindow& top = TopLevelOf(*found);
-        place = top.style & WS_MINIMIZE ? top.normalRect : top.rect;
+        const RECT& rect = top.style & WS_MINIMIZE ? top.normalRect : top.rect;
+        if (owner || !PtInRect(&rect, mouse)) // that of the desktop itself lies on all monitors
+            place = rect;
     }
     return desktop->screens.Nearest(place).work;
 }
