@@ -68,14 +68,13 @@ public:
     void SetImePosition(double x, double y) override;
     void SetControllerName(const char* name) override;
 
-    void SelectMonitor(HMONITOR monitor); // of a shared desktop
-
 private:
     static LRESULT CALLBACK OrderProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     void Obey(ShareOrder order);
     void EndByUser();
-    void TakeControlBack();     // until he lets somebody in again
-    bool IsControlOpen() const; // somebody else may work on the screen now
+    void TakeControlBack();               // until he lets somebody in again
+    bool IsControlOpen() const;           // somebody else may work on the screen now
+    void SelectMonitor(HMONITOR monitor); // of a shared desktop
     void ShowPlayer();
     void TellMenu();
     void SetState(ScreenShareFacts::State state);

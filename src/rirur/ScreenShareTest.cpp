@@ -187,7 +187,6 @@ TEST_F(ScreenShares, MayShowTheMeetingItself)
     EXPECT_TRUE(PumpUntil([&] { return Pixel(corner.x, corner.y) == 0xffffff; }));
 }
 
-// A movie of another site has a camera of its own, which nobody has allowed.
 TEST_F(ScreenShares, TheMeetingLeavesOnlyWhatItCovers)
 {
     MONITORINFO first {}, second {}, third {};
@@ -203,17 +202,22 @@ TEST_F(ScreenShares, TheMeetingLeavesOnlyWhatItCovers)
     desktop.mode = kShareDesktop;
     desktop.monitor = ListMonitors()[1].handle;
     share.Windows().Select(desktop);
-    share.SelectMonitor(ListMonitors()[2].handle);
+    const auto turnTo = [&](size_t monitor) {
+        share.Order({ ShareOrder::chooseMonitor, ListMonitors()[monitor].handle });
+        Pump();
+    };
+    turnTo(2);
     EXPECT_EQ(share.Facts().screen, 3);
     EXPECT_FALSE(IsIconic(meeting));
-    share.SelectMonitor(ListMonitors()[0].handle);
+    turnTo(0);
     EXPECT_TRUE(IsIconic(meeting));
-    share.SelectMonitor(ListMonitors()[1].handle);
+    turnTo(1);
     m_desktop.SetMonitors({ first });
     EXPECT_TRUE(PumpUntil([&] { return share.Facts().state == ScreenShareFacts::kOff; })) << "it ends with its monitor";
     EXPECT_FALSE(IsIconic(meeting));
 }
 
+// A movie of another site has a camera of its own, which nobody has allowed.
 TEST_F(ScreenShares, GuestsNeitherSeeNorChangeThem)
 {
     ShareRedWindow();
