@@ -21,6 +21,8 @@ struct H264EncoderSettings {
 // Null where it cannot be done, as for pictures below 16x16.
 H264Encoder* H264CreateEncoder(const H264EncoderSettings& settings);
 void H264DestroyEncoder(H264Encoder* encoder); // may be null
+// From the next picture on. At most that which it was made with, and never where the quantiser decides.
+void H264SetBitRate(H264Encoder* encoder, int bitRate);
 
 // Planes of 4:2:0 whose rows are width (rounded up to even) and half of that long. Gives NAL
 // units, each behind a start code of 4 bytes, with both parameter sets in front of each IDR

@@ -76,6 +76,12 @@ void H264DestroyEncoder(H264Encoder* encoder)
     delete encoder;
 }
 
+void H264SetBitRate(H264Encoder* encoder, int bitRate)
+{
+    SBitrateInfo target = { SPATIAL_LAYER_ALL, bitRate };
+    encoder->codec->SetOption(ENCODER_OPTION_BITRATE, &target);
+}
+
 bool H264EncodePicture(H264Encoder* encoder, const uint8_t* y, const uint8_t* u, const uint8_t* v, uint32_t timeMs,
     const uint8_t*& bytes, size_t& length)
 {

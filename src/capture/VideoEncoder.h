@@ -47,6 +47,8 @@ struct VideoEncodeRequest {
     float frameRate;
     FrameBuffer* frame; // the newest complete one
     int32_t bytesPerPixel;
+    bool hasRoom = true;   // false: for no new picture now, only for what is finished
+    uint32_t lineRate = 0; // bytes a second that the line takes; 0: as many as the settings say
 };
 
 // Makes video messages of camera frames. One owner holds the reference that an

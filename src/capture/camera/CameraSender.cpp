@@ -1,5 +1,6 @@
 #include "capture/camera/CameraSender.h"
 #include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraManager.h"
 #include "host/runtime/Clock.h"
 #include "media/playback/StreamPublisher.h"
 #include "memory/TCMessage.h"
@@ -21,6 +22,7 @@ CameraSender::~CameraSender()
 CameraSender::CameraSender(CameraSender&& other) noexcept
     : m_publisher(std::move(other.m_publisher))
     , m_encoder(std::exchange(other.m_encoder, nullptr))
+    , m_budget(other.m_budget)
     , m_lastTimestamp(other.m_lastTimestamp)
     , m_session(other.m_session)
 {
@@ -30,6 +32,7 @@ CameraSender& CameraSender::operator=(CameraSender&& other) noexcept
 {
     m_publisher.swap(other.m_publisher);
     std::swap(m_encoder, other.m_encoder);
+    m_budget = other.m_budget;
     m_lastTimestamp = other.m_lastTimestamp;
     m_session = other.m_session;
     return *this;
@@ -76,6 +79,15 @@ void CameraSender::SendData(const std::string& message)
         publisher->data.SendData(kDataMessage, publisher->clock.Now(), message.data(), uint32_t(message.size()));
 }
 
+// Files take all, and a screen is shown as it is, however large its pictures are.
+bool CameraSender::HasRoom(StreamPublisher& publisher, const CameraDevice& device)
+{
+    const bool isScreen
+        = device.Source()->virtualMode == CameraManager::kScreen || m_encoder->GetCodecId() == kScreenVideo;
+    return isScreen || !publisher.IsLive()
+        || m_budget.HasRoom(GetClockMs(), uint32_t(device.settings.bandwidth), publisher.PicturesWaitMs());
+}
+
 void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEncodeRequest& request, bool isNewFrame,
     int& measure, std::vector<SentPicture>& sent)
 {
@@ -97,10 +109,14 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
         m_encoder->RequestKeyFrame();
     if (!isNewFrame && !m_encoder->IsBusy())
         return;
+    VideoEncodeRequest own = request;
+    own.hasRoom = HasRoom(*publisher, device);
+    own.lineRate = m_budget.LineRate();
     do {
-        std::unique_ptr<TCMessage> message(m_encoder->CreateVideoMessage(request, measure, device.IsScreenSource()));
+        std::unique_ptr<TCMessage> message(m_encoder->CreateVideoMessage(own, measure, device.IsScreenSource()));
         if (!message)
             continue;
+        m_budget.Note(GetClockMs(), message->Length());
         sent.push_back({ message->Length(), message->Payload()[0] >> 4 == 1 });
         // What time it was by the stream's clock when the picture was encoded. It never goes back.
         const int32_t ageMs = StreamTime(uint32_t(GetClockMs())) - message->GetTimestamp();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/camera/PictureBudget.h"
 #include "memory/StreamTime.h"
 
 #include <cstdint>
@@ -39,8 +40,11 @@ public:
         int& measure, std::vector<SentPicture>& sent);
 
 private:
+    bool HasRoom(StreamPublisher& publisher, const CameraDevice& device); // for one more picture
+
     std::weak_ptr<StreamPublisher> m_publisher;
     VideoEncoder* m_encoder = nullptr;
+    PictureBudget m_budget;
     StreamTime m_lastTimestamp;
     int m_session = 0; // of the stream, that this belongs to
 };

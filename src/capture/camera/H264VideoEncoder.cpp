@@ -60,6 +60,11 @@ TCMessage* H264VideoEncoder::CreateVideoMessage(const VideoEncodeRequest& reques
         settings.h264->profile, settings.h264->level };
     TCMessage* const message = Collect(asked, settings);
     measure = message ? 0 : 100;
+    {
+        const LockGuard guard(m_lock);
+        m_hasRoom = request.hasRoom;
+        m_lineRate = request.lineRate;
+    }
     if (!m_thread.IsRunning())
         m_thread.Start([](void* self) { static_cast<H264VideoEncoder*>(self)->Run(); }, this);
     m_wake.Set(); // there is a new frame, or room for another message
@@ -120,19 +125,21 @@ void H264VideoEncoder::Run()
     constexpr uint32_t kPauseMs = 100;
     while (!m_thread.IsStopRequested()) {
         CameraDevice* device;
-        bool isFull;
+        bool takesFrame;
+        uint32_t lineRate;
         {
             const LockGuard guard(m_lock);
             device = m_device;
-            isFull = m_count >= kMostWaiting;
+            lineRate = m_lineRate;
+            takesFrame = m_hasRoom && m_count < kMostWaiting;
         }
-        if (isFull || !EncodeNewest(*device))
+        if (!takesFrame || !EncodeNewest(*device, lineRate))
             m_wake.Wait(kPauseMs);
     }
 }
 
 // False when there was nothing to do.
-bool H264VideoEncoder::EncodeNewest(CameraDevice& device)
+bool H264VideoEncoder::EncodeNewest(CameraDevice& device, uint32_t lineRate)
 {
     const int32_t serial = device.FrameSerial();
     if (serial == m_lastSerial)
@@ -149,6 +156,11 @@ bool H264VideoEncoder::EncodeNewest(CameraDevice& device)
     }
     if (!Prepare(frame->width, frame->height, wanted))
         return true;
+    const int bitRate = m_current.bandwidth * 8;
+    const int lineBits = int(std::min<uint32_t>(lineRate, kHighestBitRate / 8)) * 8;
+    const int wantedBits = lineBits ? std::min(bitRate, lineBits) : bitRate;
+    if (bitRate && wantedBits != m_bitRate)
+        H264SetBitRate(m_encoder, m_bitRate = wantedBits);
 
     const int width = (m_width + 1) & ~1;
     const int height = (m_height + 1) & ~1;
@@ -201,6 +213,7 @@ bool H264VideoEncoder::Prepare(int width, int height, const Parameters& wanted)
         settings.bitRate = kUsualBitRate;
     }
     applied.bandwidth = settings.bitRate / 8;
+    m_bitRate = settings.bitRate;
     m_encoder = H264CreateEncoder(settings);
     if (!m_encoder) {
         constexpr int kNoEncoder = 106;

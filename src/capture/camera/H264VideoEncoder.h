@@ -37,7 +37,7 @@ private:
 
     TCMessage* Collect(const Parameters& asked, CameraSettings& settings);
     void Run();
-    bool EncodeNewest(CameraDevice& device);
+    bool EncodeNewest(CameraDevice& device, uint32_t lineRate);
     bool Prepare(int width, int height, const Parameters& wanted);
     void Packetize(const uint8_t* bytes, size_t length, uint32_t timestamp);
     void Queue(TCMessage* message);
@@ -47,6 +47,8 @@ private:
     CriticalSectionLock m_lock;
     CameraDevice* m_device;
     Parameters m_wanted {};
+    bool m_hasRoom = true;       // for another picture
+    uint32_t m_lineRate = 0;     // 0: as the settings say
     bool m_hasNewLimits = false; // what the encoder made of m_wanted waits in m_applied
     Parameters m_applied {};
     TCMessage* m_first = nullptr; // the oldest finished message
@@ -57,6 +59,7 @@ private:
     H264Encoder* m_encoder = nullptr;
     Parameters m_asked {};   // what the encoder was made for
     Parameters m_current {}; // and what it does
+    int m_bitRate = 0;       // 0: the quantiser decides
     int m_width = 0;
     int m_height = 0;
     int32_t m_lastSerial = 0;

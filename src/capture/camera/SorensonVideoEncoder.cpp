@@ -58,13 +58,16 @@ TCMessage* SorensonVideoEncoder::CreateVideoMessage(const VideoEncodeRequest& re
 {
     const FrameBuffer& frame = *request.frame;
     const CameraSettings& settings = *request.settings;
+    if (!request.hasRoom)
+        return nullptr;
     measure = 0;
     if (!Prepare(frame))
         return nullptr;
     const bool isKeyFrame = m_sinceKeyFrame == 0 || m_keyFrameRequested;
     m_sinceKeyFrame = (isKeyFrame ? 1 : m_sinceKeyFrame + 1) % std::max(settings.keyFrameInterval, 1);
     const float rate = std::max(request.frameRate, 1.0f);
-    const int bytesPerFrame = settings.quality > 0 ? 0 : int(float(settings.bandwidth) / rate);
+    const uint32_t bandwidth = request.lineRate ? request.lineRate : uint32_t(settings.bandwidth);
+    const int bytesPerFrame = settings.quality > 0 ? 0 : int(float(bandwidth) / rate);
 
     const PixelBufferDesc picture
         = { frame.bytesPerPixel == 4 ? kPixelsBgra32 : kPixelsBgr24, m_width, m_height, 1, frame.rowBytes, frame.data };
