@@ -6,8 +6,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <functional>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <utility>
+#include <vector>
 
 static constexpr size_t kHelloBytes = 1536;
 static constexpr uint32_t kChunkSize = 4096;
@@ -19,6 +22,37 @@ void Client::SendStreamBegin(uint32_t streamId)
     AppendBig(event, ControlEvent::kStreamBegin, 2);
     AppendBig(event, streamId, 4);
     Send(kControl, kUserControlMessage, 0, 0, event);
+}
+
+bool Client::LetsCameraRest(Stream& stream, int64_t now)
+{
+    stream.showsCamera = true;
+    if (now >= stream.restEndMs && IsFull())
+        LetCamerasRest(now);
+    return now < stream.restEndMs;
+}
+
+// First all rest, since much is still on its way. They return one after the other, and the one that fills the line
+// again rests longer: whoever has a narrow line sees some of them as a row of single pictures, and hears everybody.
+void Client::LetCamerasRest(int64_t now)
+{
+    constexpr int64_t kApartMs = 500, kLongestMs = 32000, kLonger = 4;
+    std::vector<std::pair<uint32_t, Stream*>> shown;
+    for (auto& [id, stream] : streams) {
+        if (stream.showsCamera && stream.restEndMs <= now)
+            shown.emplace_back(id, &stream);
+    }
+    std::ranges::sort(shown, std::greater(), [](const auto& each) { return each.second->restEndMs; });
+    Stream& last = *shown.front().second;
+    const bool isSoonAgain = now < last.restEndMs + kLongestMs;
+    m_cameraRestMs = isSoonAgain ? std::min(kLonger * m_cameraRestMs, kLongestMs) : kApartMs;
+    last.restEndMs = now + m_cameraRestMs;
+    for (size_t i = 0; i < shown.size(); i++) {
+        if (i > 0)
+            shown[i].second->restEndMs = now + int64_t(i + 1) * kApartMs;
+        shown[i].second->waitsForKeyFrame = true;
+        DropPictures(shown[i].first);
+    }
 }
 
 Client::Client(int id, Hear hear)
@@ -201,6 +235,22 @@ int64_t SocketClient::PicturesWaitMs() const
 {
     const auto& pictures = m_lanes[kPictures];
     return pictures.empty() ? 0 : int64_t(GetClockMs()) - pictures.front().sinceMs;
+}
+
+// One alone may be a large one that somebody shows.
+bool SocketClient::IsFull()
+{
+    constexpr size_t kSeveral = 3;
+    constexpr int64_t kLateMs = 400;
+    return m_lanes[kPictures].size() >= kSeveral && PicturesWaitMs() > kLateMs;
+}
+
+void SocketClient::DropPictures(uint32_t streamId)
+{
+    Drop(kPictures, [&](const Waiting& waiting) {
+        const TCMessage& message = *waiting.message;
+        return waiting.streamId == streamId && !IsDecoderHeader(message.Type(), message.Payload(), message.Length());
+    });
 }
 
 // The player has no use for it any more.

@@ -30,6 +30,8 @@ public:
         bool wantsVideo = true;
         bool waitsForKeyFrame = true;
         size_t caughtUpBytes = 0; // of pictures that it missed, and that may still be on their way
+        bool showsCamera = false;
+        int64_t restEndMs = 0; // until then a camera shows key frames only
     };
 
     Client(int id, Hear hear);
@@ -42,6 +44,8 @@ public:
         = 0;
     virtual size_t WaitingBytes() const = 0;
     virtual int64_t PicturesWaitMs() const { return 0; } // for how long the oldest has; 0: nobody counts
+    virtual bool IsFull() = 0;                           // voices come late, since pictures wait for long
+    virtual void DropPictures(uint32_t) { }              // of a stream, as far as they haven't begun to leave
     virtual void OnStreamEnded(uint32_t) { }             // nothing more is sent for it
     virtual void Greet() { }                             // it has come into a room
     virtual void SetPlace(const std::string&) { }        // where others can reach it
@@ -52,6 +56,8 @@ public:
         Send(kCommands, kCommandMessage, streamId, 0, payload);
     }
     void SendStreamBegin(uint32_t streamId);
+    // Whether a camera shows key frames only for now, since all of its pictures would make the voices late.
+    bool LetsCameraRest(Stream& stream, int64_t now);
     // Whether a call or a change of shared objects may be passed on now: who floods others keeps them from hearing
     // anybody.
     bool MayCall(size_t bytes);
@@ -85,6 +91,9 @@ protected:
     const Hear m_hear;
 
 private:
+    void LetCamerasRest(int64_t now);
+
+    int64_t m_cameraRestMs = 0; // of the one that had filled the line last
     int64_t m_lastHeardMs;
     int64_t m_heardPaidUs = 0;
     // Until when what it did has used up its share.
@@ -110,6 +119,8 @@ public:
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload) override;
     size_t WaitingBytes() const override { return m_wire.size() + m_waitingBytes; }
     int64_t PicturesWaitMs() const override;
+    bool IsFull() override;
+    void DropPictures(uint32_t streamId) override;
     void OnStreamEnded(uint32_t streamId) override;
 
     const int socket;

@@ -112,6 +112,19 @@ size_t DatagramClient::WaitingBytes() const
     return bytes;
 }
 
+// A key frame alone may be more than a flow likes to hold, but not for long.
+bool DatagramClient::IsFull()
+{
+    constexpr int64_t kLateMs = 400;
+    const bool isLate = std::ranges::any_of(m_streams, [](const auto& each) {
+        const std::shared_ptr<RtmfpSendFlow>& flow = each.second.flow;
+        return flow && flow->IsOpen() && !flow->IsWritable();
+    });
+    const auto now = int64_t(GetClockMs());
+    m_lateSinceMs = !isLate ? 0 : m_lateSinceMs ? m_lateSinceMs : now;
+    return isLate && now - m_lateSinceMs > kLateMs;
+}
+
 void DatagramClient::SetPlace(const std::string& place)
 {
     constexpr size_t kMostPlaces = 4;

@@ -17,6 +17,7 @@ public:
     void Send(
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload) override;
     size_t WaitingBytes() const override;
+    bool IsFull() override;
     void OnStreamEnded(uint32_t streamId) override;
     void Greet() override;
     void SetPlace(const std::string& place) override;
@@ -37,6 +38,7 @@ private:
     RtmfpSession& m_session;
     std::map<uint32_t, Stream> m_streams;
     uint32_t m_syncs = 0;
+    int64_t m_lateSinceMs = 0; // pictures; 0: they aren't
 };
 
 // All of them, through one socket. They are introduced to each other when they ask, and then

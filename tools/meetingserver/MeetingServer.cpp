@@ -638,16 +638,26 @@ void MeetingServer::EndStream(Client& client, uint32_t streamId)
 void MeetingServer::RelayVideo(
     Client& player, uint32_t streamId, Client::Stream& stream, std::string_view video, const LivePicture& picture)
 {
-    constexpr int64_t kLateMs = 2000;
+    constexpr int64_t kLateMs = 2000, kNextKeyFrameMs = 10000;
+    const int codec = video[0] & 15;
+    const bool isKeyFrame = video[0] >> 4 == kKeyFrame;
+    const auto now = int64_t(GetClockMs());
+    if ((codec == kSorensonVideo || codec == kAvcVideo) && player.LetsCameraRest(stream, now)) {
+        if (isKeyFrame && !player.IsFull())
+            player.Send(Client::kVideo, kVideoMessage, streamId, picture.Time(), video);
+        return;
+    }
     const size_t waiting = player.WaitingBytes();
     const bool isFree = waiting < kVideoLag / 8;
+    // What came since the last key frame is large. Who has just rested waits for the next.
+    const bool mayCatchUp = isFree && (!stream.restEndMs || now > stream.restEndMs + kNextKeyFrameMs);
     const bool isLate = waiting > kVideoLag + stream.caughtUpBytes
         || (player.PicturesWaitMs() > kLateMs && waiting > stream.caughtUpBytes);
     if (isFree)
         stream.caughtUpBytes = 0;
     if (isLate)
         stream.waitsForKeyFrame = true;
-    else if (stream.waitsForKeyFrame && (isFree || video[0] >> 4 == kKeyFrame))
+    else if (stream.waitsForKeyFrame && (mayCatchUp || isKeyFrame))
         SendPicture(player, streamId, stream, picture, picture.Time()); // this video is the last of it
     else if (!stream.waitsForKeyFrame)
         player.Send(Client::kVideo, kVideoMessage, streamId, picture.Time(), video);

@@ -1,5 +1,6 @@
 #include "tools/meetingserver/MeetingServer.h"
 
+#include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
 #include "rtmp/NetConnectionIO.h"
 #include "rtmp/NetConnections.h"
@@ -439,6 +440,34 @@ TEST(SocketClient, OldVoicesGiveWayToNewOnes)
         PlatformSleep(1100);
         client.Send(Client::kAudio, kAudioMessage, 5, 2, "said just now");
         EXPECT_EQ(client.WaitingBytes(), before);
+    }
+    close(ends[1]);
+}
+
+// Their pictures would make the voices late.
+TEST(SocketClient, CamerasRestWhileALineIsFull)
+{
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    {
+        SocketClient client(1, ends[0], [](Client&, std::unique_ptr<TCMessage>) {});
+        const auto rests
+            = [&](uint32_t id) { return client.LetsCameraRest(client.streams[id], int64_t(GetClockMs())); };
+        const auto fill = [&] {
+            for (int i = 0; i < 5; i++)
+                client.Send(Client::kVideo, kVideoMessage, uint32_t(1 + i % 2), 0, "'a picture");
+            EXPECT_FALSE(rests(1) || rests(2)) << "they have just come";
+            PlatformSleep(450);
+        };
+        fill();
+        EXPECT_TRUE(rests(2));
+        EXPECT_TRUE(rests(1));
+        EXPECT_EQ(client.WaitingBytes(), 0);
+        PlatformSleep(1050);
+        fill();
+        EXPECT_TRUE(rests(1) && rests(2));
+        PlatformSleep(1050);
+        EXPECT_NE(rests(1), rests(2)) << "one rests longer";
     }
     close(ends[1]);
 }
