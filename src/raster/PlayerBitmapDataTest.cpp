@@ -384,8 +384,9 @@ TEST_F(PlayerBitmapDataTest, PutsFilteredPixelsWhereItCopiesThem)
         const IntRect rect = { from.x, from.x + int(random() % 20), from.y, from.y + int(random() % 20) };
         copied->CopyPixels(*source, rect, at, nullptr, {}, true);
         IntRect changed;
-        filtered->ApplyFilter(same, *source->GetSurface(), rect, at, changed);
+        const auto result = filtered->ApplyFilter(same, *source->GetSurface(), rect, at, changed);
         ASSERT_EQ(Stored(*filtered), Stored(*copied)) << round;
+        ASSERT_NE(result, PlayerBitmapData::Filtered::kFailed) << round << ": beside the bitmap nothing is to be done";
     }
 }
 

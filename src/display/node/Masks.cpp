@@ -142,6 +142,23 @@ IntRect BoundsOf(const REdge& edge)
     return bounds;
 }
 
+// A picture that comes to lie between two pixels keeps its own, so what it shows is a little beside its place. This is
+// how far, for what lies in the node.
+IntPoint KeptBesidePlace(const SObject* node)
+{
+    while (node && !(node->IsCacheApplied() && node->props->cacheSurface->HasOwnPicture()))
+        node = node->parent;
+    DrawTransform exact;
+    SObject* const holder = const_cast<SObject*>(node);
+    if (!holder || holder->Has3DTransform() || !holder->GetParentTransform(exact))
+        return {};
+    exact.Concat(holder->matrix, nullptr);
+    const Matrix2D& kept = holder->props->cacheSurface->nodeMatrix;
+    const IntPoint origin = SpaceWithin(holder).origin;
+    return { WrapSub(WrapAdd(kept.tx, origin.x), exact.matrix.tx),
+        WrapSub(WrapAdd(kept.ty, origin.y), exact.matrix.ty) };
+}
+
 } // namespace
 
 void AddMaskClip(SObject& mask, const DrawingSpace& target, RRasterizer& rasterizer, RFillStyle*& clip)
@@ -161,8 +178,9 @@ void AddMaskClip(SObject& mask, const DrawingSpace& target, RRasterizer& rasteri
         maker.Add(outer, &seen, clip);
         return;
     }
-    outer.matrix.tx = WrapSub(outer.matrix.tx, target.origin.x);
-    outer.matrix.ty = WrapSub(outer.matrix.ty, target.origin.y);
+    const IntPoint beside = KeptBesidePlace(mask.parent);
+    outer.matrix.tx = WrapSub(WrapAdd(outer.matrix.tx, beside.x), target.origin.x);
+    outer.matrix.ty = WrapSub(WrapAdd(outer.matrix.ty, beside.y), target.origin.y);
     maker.Add(outer, nullptr, clip);
 }
 

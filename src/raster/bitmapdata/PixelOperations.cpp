@@ -218,11 +218,14 @@ PlayerBitmapData::Filtered PlayerBitmapData::ApplyFilter(
     if (area.IsEmpty() || !IsValidBitmapSize(area.Width(), area.Height(), m_player->GetSwfVersion()))
         return Filtered::kNothing;
     area.Offset(WrapSub(at.x, sourceRect.xmin), WrapSub(at.y, sourceRect.ymin));
-    // So far away nothing meets the bitmap, and the far edges may have wrapped.
+    if (!HasSurface())
+        return Filtered::kFailed;
+    // Beside the bitmap there is nothing to do, as for copied pixels. Far away the other edges may have wrapped.
     const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
-    if (isFar(area.xmin) || isFar(area.ymin))
+    const bool isBeside = area.xmax <= 0 || area.ymax <= 0 || area.xmin >= GetWidth() || area.ymin >= GetHeight();
+    if (isFar(area.xmin) || isFar(area.ymin) || isBeside || rect.Width() <= 0 || rect.Height() <= 0)
         return Filtered::kDone;
-    if (!HasSurface() || !filter.ApplyAt(source, rect, *m_surface, area, bounds, scale))
+    if (!filter.ApplyAt(source, rect, *m_surface, area, bounds, scale))
         return Filtered::kFailed;
     changed = area;
     return Filtered::kDone;
