@@ -558,7 +558,7 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform,
     own.xmax += 20; // where the border of a field lies
     own.ymax += 20;
     IntRect units = MatrixTransformRect(matrix, own);
-    units.UnionWith(MeasureShown(node, matrix, false, {})); // lines that never scale stand out of what is shrunk
+    units.UnionWith(MeasureShown(node, matrix, false, nullptr)); // lines that never scale stand out of what is shrunk
     units.Inflate(int(FilterReach(node) * m_scale * kUnits));
     const double pageWidth = m_area.Width() / 20.0 * m_scale, pageHeight = m_area.Height() / 20.0 * m_scale;
     Place place = { 0, 0, pageWidth, pageHeight };

@@ -175,9 +175,9 @@ IntRect SObject::StrokedDeviceBounds(
 
     const int scale = GetAntialiasScale(GetDisplay(), GetPlayer());
     int32_t margin = 0;
-    if (strokeFlags != kNonScalingStrokes)
+    if (half > 0 && strokeFlags != kNonScalingStrokes)
         margin = HalfOf(MatrixTransformWidth(toDevice, 2 * half));
-    if (strokeFlags & kNonScalingStrokes) {
+    if (half > 0 && (strokeFlags & kNonScalingStrokes)) {
         const int32_t along = std::max(PointLength(MatrixDeltaTransformPoint(toDevice, { 2 * half, 0 })),
             PointLength(MatrixDeltaTransformPoint(toDevice, { 0, 2 * half })));
         margin = std::max({ margin, HalfOf(along), int32_t(half * GetLineUnit(GetDisplay(), GetPlayer()) / 20) });

@@ -6,10 +6,10 @@
 
 bool UpdatePicture(SObject& node, Matrix2D& toDevice, uint32_t& inherited);
 void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inherited);
-// All that can be seen of the subtree, in the sub-pixels of something that begins at shownFrom on the device. outer is
+// All that can be seen of the subtree, in the sub-pixels of what shownWith is drawn into; null: of the device. outer is
 // the grid of the node's parent, unless a picture lies between them.
 IntRect MeasureShown(
-    SObject& node, Matrix2D& toDevice, bool withFilters, IntPoint shownFrom, const Scale9Mapping* outer = nullptr);
+    SObject& node, Matrix2D& toDevice, bool withFilters, SObject* shownWith, const Scale9Mapping* outer = nullptr);
 bool DrawPicture(SObject& node, const ColorTransformData& colors);
 // Whether a cached mask lets the node show through by its alpha, not just where it has areas.
 bool IsMaskedByAlpha(const SObject& node);
