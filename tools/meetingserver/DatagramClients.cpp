@@ -112,10 +112,15 @@ size_t DatagramClient::WaitingBytes() const
     return bytes;
 }
 
-// A key frame alone may be more than a flow likes to hold, but not for long.
+// A key frame alone may be more than a flow likes to hold, but not for long. Much may wait on the way as well, before
+// anything is lost: then answers take longer than they did.
 bool DatagramClient::IsFull()
 {
     constexpr int64_t kLateMs = 400;
+    constexpr uint32_t kLongerMs = 300;
+    m_leastRoundTripMs = std::min(m_leastRoundTripMs, m_session.RoundTripMs());
+    if (m_session.RoundTripMs() > m_leastRoundTripMs + kLongerMs)
+        return true;
     const bool isLate = std::ranges::any_of(m_streams, [](const auto& each) {
         const std::shared_ptr<RtmfpSendFlow>& flow = each.second.flow;
         return flow && flow->IsOpen() && !flow->IsWritable();

@@ -38,6 +38,7 @@ private:
     RtmfpSession& m_session;
     std::map<uint32_t, Stream> m_streams;
     uint32_t m_syncs = 0;
+    uint32_t m_leastRoundTripMs = UINT32_MAX;
     int64_t m_lateSinceMs = 0; // pictures; 0: they aren't
 };
 
