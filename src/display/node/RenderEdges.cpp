@@ -256,6 +256,8 @@ int ReadStrokeKinds(SObject& node)
 IntRect MeasureShape(SObject& node, const Matrix2D& toDevice, const Scale9Mapping* scale9)
 {
     const CharacterDef& shape = *node.character;
+    if (!shape.tagData) // scripts draw into it
+        return {};
     const OutlineAside aside(node);
     ShapeParser parser(node.GetPlayer(), &node, shape.tagData, 0, shape.tagLength, toDevice);
     BeginShape(parser, shape.tagCode);
