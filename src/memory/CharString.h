@@ -56,8 +56,8 @@ public:
     void AppendFormatV(const char* format, va_list arguments);
 
     // URL-encodes: ASCII letters and digits stay, every other byte becomes "%"
-    // and two upper-case digits, a space "+" when asked. With useCodePage and a
-    // version above 5 the text goes through the system code page first.
+    // and two upper-case digits, a space "+" when asked. The text goes through the
+    // system code page first with useCodePage, and always below version 6.
     void AppendEscaped(const char* text, int swfVersion, bool spaceAsPlus, bool useCodePage);
 
     // Null equals only a string without a buffer.

@@ -37,7 +37,7 @@ bool ReadPayload(NativeCallRecord* call, Parts& parts)
     const bool isGet = CStringsEqualNoCase(method.Text(), "GET");
     parts.flags = isGet ? PlayerURLRequest::kGet : PlayerURLRequest::kPost;
     player.values.ToStringInto(call->thisValue, parts.payload);
-    if (player.useCodePage && player.GetSwfVersion() >= 6) {
+    if (player.useCodePage || player.GetSwfVersion() < 6) {
         char* converted = ConvertUtf8ToSystemCodePage(parts.payload.Text());
         parts.payload = converted;
         FixedFree(converted);
