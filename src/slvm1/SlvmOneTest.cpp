@@ -196,7 +196,11 @@ TEST(SlvmOne, TextsWithoutEndAreCut)
                          "var long = 'ab'; for (var i = 0; i < 100; i++) long += long; trace(long.length);"
                          "trace('goes on');"),
         "1,,,2\n1,,,2\n268435456\ngoes on\n");
-    // Whoever asks itself for its text without end stops the scripts, not the player.
+}
+
+TEST(SlvmOne, ObjectsThatAskThemselvesForTheirTextStopOnlyScripts)
+{
+    ScriptedPlayer player;
     EXPECT_EQ(player.Run("trace('begins');"
                          "var o = []; o.toString = function () { return this.join.call([o]); }; trace(o);"
                          "trace('never');"),
