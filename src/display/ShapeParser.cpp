@@ -10,6 +10,7 @@
 #include "raster/FillMatrices.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
+#include "swf/Morph.h"
 
 #include <algorithm>
 

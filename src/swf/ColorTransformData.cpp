@@ -1,4 +1,4 @@
-#include "swf/Geometry.h"
+#include "swf/ColorTransformData.h"
 
 #include "host/runtime/PlayerTrace.h"
 

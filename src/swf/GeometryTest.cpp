@@ -1,6 +1,7 @@
 #include "swf/Geometry.h"
 
 #include "swf/FixedTrig.h"
+#include "swf/Morph.h"
 
 #include <gtest/gtest.h>
 

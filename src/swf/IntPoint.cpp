@@ -1,17 +1,13 @@
-#include "swf/Geometry.h"
+#include "swf/IntPoint.h"
 
 #include "host/runtime/FixedDiv.h"
+#include "swf/FixedPoint.h"
 #include "swf/FixedTrig.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdlib>
-
-bool NumbersNearlyEqual(double a, double b, double tolerance)
-{
-    return std::fabs(a - b) <= tolerance;
-}
 
 int32_t PointLength(IntPoint v)
 {

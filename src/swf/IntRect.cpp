@@ -1,4 +1,4 @@
-#include "swf/Geometry.h"
+#include "swf/IntRect.h"
 
 #include <algorithm>
 #include <cstdlib>

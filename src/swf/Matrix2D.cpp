@@ -1,4 +1,4 @@
-#include "swf/Geometry.h"
+#include "swf/Matrix2D.h"
 
 #include "host/runtime/FixedDiv.h"
 #include "host/runtime/PlayerTrace.h"
@@ -384,16 +384,6 @@ FloatMatrix FloatMatrix::FromMatrix2D(const Matrix2D& m)
 {
     const FloatTerms terms = AsFloat(m);
     return { terms.a, terms.b, terms.c, terms.d, float(m.tx), float(m.ty) };
-}
-
-void FloatMatrix::Concat(const FloatMatrix& outer, FloatMatrix& out) const
-{
-    if (b == 0 && c == 0 && outer.b == 0 && outer.c == 0) {
-        out = { outer.a * a, 0, 0, outer.d * d, outer.a * tx + outer.tx, outer.d * ty + outer.ty };
-        return;
-    }
-    out = { outer.a * a + outer.c * b, outer.b * a + outer.d * b, outer.a * c + outer.c * d, outer.b * c + outer.d * d,
-        outer.a * tx + outer.c * ty + outer.tx, outer.b * tx + outer.d * ty + outer.ty };
 }
 
 FloatPoint FloatMatrix::TransformPoint(FloatPoint p) const

@@ -17,6 +17,7 @@
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
 #include "host/runtime/PlayerTrace.h"
+#include "swf/Morph.h"
 
 #include <algorithm>
 #include <cmath>
