@@ -28,6 +28,43 @@ enum TCMessageType : uint8_t {
     kStageVideoMessage = 41,
 };
 
+// What each type is for. A new one needs its row here: the compiler asks for it.
+enum class MessageKind { connection, control, audio, video, data, sharedObject, command, aggregate, other };
+
+constexpr MessageKind KindOf(TCMessageType type)
+{
+    switch (type) {
+    case kSetChunkSizeMessage:
+    case kAbortMessage:
+    case kAcknowledgementMessage:
+    case kAcknowledgementWindowMessage:
+    case kPeerBandwidthMessage:
+        return MessageKind::connection;
+    case kUserControlMessage:
+        return MessageKind::control;
+    case kAudioMessage:
+    case kStageAudioMessage:
+        return MessageKind::audio;
+    case kVideoMessage:
+    case kStageVideoMessage:
+        return MessageKind::video;
+    case kDataMessage:
+    case kData3Message:
+        return MessageKind::data;
+    case kSharedObjectMessage:
+    case kSharedObject3Message:
+        return MessageKind::sharedObject;
+    case kCommandMessage:
+    case kCommand3Message:
+        return MessageKind::command;
+    case kAggregateMessage:
+        return MessageKind::aggregate;
+    case kOtherMessage:
+        return MessageKind::other;
+    }
+    return MessageKind::connection; // a type that nobody knows; connections pass them over
+}
+
 // What a user control message begins with.
 namespace ControlEvent {
 enum Number : uint16_t {

@@ -50,17 +50,8 @@ void TCMessage::SetLength(uint32_t length)
 
 int TCMessage::GetMediaKind() const
 {
-    switch (Type()) {
-    case kAudioMessage:
-    case kStageAudioMessage:
-        return 0;
-    case kVideoMessage:
-    case kStageVideoMessage:
-        return 1;
-    case kOtherMessage:
-        return 3;
-    }
-    return 2;
+    const MessageKind kind = Kind();
+    return kind == MessageKind::audio ? 0 : kind == MessageKind::video ? 1 : kind == MessageKind::other ? 3 : 2;
 }
 
 // --- Payload

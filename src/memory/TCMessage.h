@@ -31,8 +31,9 @@ public:
     virtual TCMessage* Clone() const; // unlinked; null when there is no memory
     virtual ~TCMessage();
 
-    int Type() const { return header.type & 0x3F; }
-    int GetMediaKind() const; // 0 audio, 1 video, 2 data and others, 3 kOtherMessage
+    TCMessageType Type() const { return TCMessageType(header.type & 0x3F); }
+    MessageKind Kind() const { return KindOf(Type()); }
+    int GetMediaKind() const; // its queue: 0 audio, 1 video, 2 data and others, 3 kOtherMessage
 
     StreamTime GetTimestamp() const;
     void SetTimestamp(StreamTime time);

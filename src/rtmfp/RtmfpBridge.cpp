@@ -27,7 +27,7 @@ using enum ControlEvent::Number;
 
 static bool IsCommand(const TCMessage& message)
 {
-    return message.Type() == kCommandMessage || message.Type() == kCommand3Message;
+    return message.Kind() == MessageKind::command;
 }
 
 static bool IsPlayable(const TCMessage& message)
@@ -594,8 +594,7 @@ void RtmfpBridge::Take(const FlowKey& key, std::unique_ptr<TCMessage> message)
 
 void RtmfpBridge::OnMessage(std::unique_ptr<TCMessage> message)
 {
-    const int type = message->Type();
-    const bool isOfServer = type == kSharedObjectMessage || type == kSharedObject3Message;
+    const bool isOfServer = message->Kind() == MessageKind::sharedObject;
     if (IsCommand(*message) || IsStreamMedia(*message) || (isOfServer && message->GetStreamId() == 0))
         m_inbox.Put(std::move(message));
 }

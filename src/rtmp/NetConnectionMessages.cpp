@@ -111,12 +111,12 @@ void NetConnectionCore::WelcomePeer()
 
 void NetConnectionCore::OnMessage(const TCMessage& message)
 {
-    const int type = message.Type();
-    if (type == kCommandMessage || type == kCommand3Message)
+    const MessageKind kind = message.Kind();
+    if (kind == MessageKind::command)
         OnCommand(message);
-    else if (type == kUserControlMessage)
+    else if (kind == MessageKind::control)
         OnUserControl(message);
-    else if ((type == kSharedObjectMessage || type == kSharedObject3Message) && SharedObjects::Of(*m_player))
+    else if (kind == MessageKind::sharedObject && SharedObjects::Of(*m_player))
         SharedObjects::Of(*m_player)->OnMessage(this, message);
 }
 

@@ -113,23 +113,36 @@ void RtmpLink::OnMessage(std::unique_ptr<TCMessage> message)
     switch (message->Type()) {
     case kAcknowledgementMessage:
         m_sentAcknowledged = number;
-        break;
+        return;
     case kUserControlMessage:
         OnUserControl(std::move(message));
-        break;
+        return;
     case kAcknowledgementWindowMessage:
         m_receiveWindow = number;
-        break;
+        return;
     case kPeerBandwidthMessage:
         if (message->Length() >= 5)
             OnPeerBandwidth(number, in.ReadByte());
-        break;
+        return;
     case kAggregateMessage:
         SplitAggregate(*message, m_listener);
+        return;
+    case kSetChunkSizeMessage: // the reader obeys this and the next by itself
+    case kAbortMessage:
+    case kAudioMessage:
+    case kVideoMessage:
+    case kData3Message:
+    case kDataMessage:
+    case kSharedObject3Message:
+    case kSharedObjectMessage:
+    case kCommand3Message:
+    case kCommandMessage:
+    case kOtherMessage:
+    case kStageAudioMessage:
+    case kStageVideoMessage:
         break;
-    default:
-        m_listener.OnMessage(std::move(message));
     }
+    m_listener.OnMessage(std::move(message));
 }
 
 void RtmpLink::OnUserControl(std::unique_ptr<TCMessage> message)

@@ -12,8 +12,8 @@ static uint64_t SizeOf(const TCMessage& message)
 
 bool IsStreamMedia(const TCMessage& message)
 {
-    const int type = message.Type();
-    return type == kAudioMessage || type == kVideoMessage || type == kData3Message || type == kDataMessage;
+    const MessageKind kind = message.Kind();
+    return kind == MessageKind::audio || kind == MessageKind::video || kind == MessageKind::data;
 }
 
 // User control events name their stream behind the event.

@@ -275,14 +275,14 @@ Client* MeetingServer::Find(int id)
 
 void MeetingServer::OnMessage(Client& client, std::unique_ptr<TCMessage> message)
 {
-    const int type = message->Type();
-    if (type == kCommandMessage || type == kCommand3Message) {
+    const MessageKind kind = message->Kind();
+    if (kind == MessageKind::command) {
         OnCommand(client, *message);
     } else if (client.room.empty()) {
         return;
-    } else if (type == kSharedObjectMessage || type == kSharedObject3Message) {
+    } else if (kind == MessageKind::sharedObject) {
         const std::string_view payload = PayloadOf(*message);
-        const std::string_view content = payload.substr(type == kSharedObject3Message && !payload.empty());
+        const std::string_view content = payload.substr(message->Type() == kSharedObject3Message && !payload.empty());
         client.Postpone(content, RoomObjects::IsCall(content));
         PassChangesOn(client);
     } else if (IsStreamMedia(*message)) {
