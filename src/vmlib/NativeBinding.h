@@ -83,6 +83,22 @@ template <class T> inline T ReadArg(const uint32_t* word)
     }
 }
 
+// A number on its way to a native: one whose C++ side takes another type than the script
+// declares doesn't compile.
+template <class T> class Exactly {
+public:
+    explicit Exactly(T value)
+        : m_value(value)
+    {
+    }
+    template <class Taken>
+    requires std::is_same_v<Taken, T>
+    operator Taken() const { return m_value; }
+
+private:
+    const T m_value;
+};
+
 // Two names, so that a member whose C++ side disagrees with its declaration about atoms
 // doesn't compile.
 inline uint32_t AtomResult(Atom value)

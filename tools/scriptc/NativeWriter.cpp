@@ -366,7 +366,8 @@ private:
     std::string ThunkHead(const NativeMethod& method) const
     {
         return std::string(GivesNumber(m_world, *method.function) ? "double" : "uint32_t") + " " + method.name
-            + "(MethodEnvironment* env, uint32_t argc, const uint32_t* argv)";
+            + "([[maybe_unused]] MethodEnvironment* env, [[maybe_unused]] uint32_t argc,\n"
+              "    [[maybe_unused]] const uint32_t* argv)";
     }
 
     std::string Thunk(const NativeMethod& method)
@@ -383,6 +384,8 @@ private:
                 argument = "argc > " + std::to_string(i) + " ? " + argument + " : "
                     + DefaultValue(signature.defaults[i - signature.Required()], signature.parameters[i], i + 1);
             }
+            if (type == "int32_t" || type == "uint32_t" || type == "double" || type == "bool")
+                argument = "Exactly<" + type + ">(" + argument + ")";
             arguments += (arguments.empty() ? "" : ", ") + argument;
             word += type == "double" ? 2 : 1;
         }
