@@ -228,7 +228,10 @@ struct ConfigKey {
     ValueKind kind;
     const char* effect; // null: it has none any more, and isn't offered
     KeyAccess access = kEverybody;
+    const char* closed = nullptr; // its value while an administrator's file can't be read; null: it stays
 };
+
+constexpr char kOn[] = "1", kNoHosts[] = "";
 
 constexpr int kNoLimit = 0x7FFFFFFF;
 using C = AdminConfig;
@@ -236,14 +239,15 @@ using C = AdminConfig;
 constexpr ConfigKey kConfigKeys[] = {
     { "SettingsHost", { StoreHost, "a host" }, "the host of the settings page and of programs that a meeting may fetch",
         kAdministrators },
-    { "AVHardwareDisable", kBool<&C::avHardwareDisable>, "closes cameras and microphones" },
-    { "LocalFileReadDisable", kBool<&C::localFileReadDisable>, "content opens, loads, saves and converts no files" },
-    { "FileUploadDisable", kBool<&C::fileUploadDisable>, "content opens and uploads no files" },
-    { "FileDownloadDisable", kBool<&C::fileDownloadDisable>, "content downloads and saves no files" },
+    { "AVHardwareDisable", kBool<&C::avHardwareDisable>, "closes cameras and microphones", kEverybody, kOn },
+    { "LocalFileReadDisable", kBool<&C::localFileReadDisable>, "content opens, loads, saves and converts no files",
+        kEverybody, kOn },
+    { "FileUploadDisable", kBool<&C::fileUploadDisable>, "content opens and uploads no files", kEverybody, kOn },
+    { "FileDownloadDisable", kBool<&C::fileDownloadDisable>, "content downloads and saves no files", kEverybody, kOn },
     { "FileUploadEnabledDomain", kHosts<&C::fileUploadEnabledDomain>, "content of these hosts may upload all the same",
-        kAdministrators },
+        kAdministrators, kNoHosts },
     { "FileDownloadEnabledDomain", kHosts<&C::fileDownloadEnabledDomain>,
-        "content of these hosts may download all the same", kAdministrators },
+        "content of these hosts may download all the same", kAdministrators, kNoHosts },
     { "FullScreenDisable", kBool<&C::fullScreenDisable>, "nothing fills the whole screen" },
     { "ScriptStuckTimeout", kInt<&C::scriptStuckTimeout, 0, kNoLimit>,
         "milliseconds after which a script that never ends is stopped; 0: as the movie says" },
@@ -296,11 +300,11 @@ constexpr ConfigKey kConfigKeys[] = {
         "how much speed counts for cameras in VP6; 0: as content says" },
     { "Camera_KeyFrameFrequency", kInt<&C::camera_KeyFrameFrequency, 0, 3600>,
         "pictures from one whole picture of a camera in VP6 to the next; 0: as content says" },
-    { "ScreenShareDisable", kBool<&C::screenShareDisable>, "nobody shares his screen" },
+    { "ScreenShareDisable", kBool<&C::screenShareDisable>, "nobody shares a screen", kEverybody, kOn },
     { "ScreenShareEnabledDomain", kHosts<&C::screenShareEnabledDomain>,
-        "content of these hosts may share screens all the same", kAdministrators },
+        "content of these hosts may share screens all the same", kAdministrators, kNoHosts },
     { "disallowP2PUplink", kBool<&C::disallowP2PUplink>,
-        "no direct connections between people: everything goes through servers" },
+        "no direct connections between people: everything goes through servers", kEverybody, kOn },
     { "TelemetryAddress", kText<&C::telemetryAddress>, "host:port of a program that measures this one",
         kAdministrators },
     { "TelemetryFilter", kText<&C::telemetryFilter>,
@@ -411,11 +415,10 @@ void AdminConfig::ForbidFor(const char* file)
 
 void AdminConfig::Forbid()
 {
-    avHardwareDisable = localFileReadDisable = fileUploadDisable = fileDownloadDisable = true;
-    screenShareDisable = disallowP2PUplink = true;
-    for (DomainList* const exceptions :
-        { &fileUploadEnabledDomain, &fileDownloadEnabledDomain, &screenShareEnabledDomain })
-        exceptions->Parse("");
+    for (const ConfigKey& key : kConfigKeys) {
+        if (key.closed)
+            key.kind.store(*this, key.closed);
+    }
 }
 
 void DescribeConfigKeys(CharString& out)
