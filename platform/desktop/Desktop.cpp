@@ -167,9 +167,7 @@ DesktopWindow& WindowAt(DesktopWindow& topLevel, POINT point)
         const POINT inside = { point.x - origin.x, point.y - origin.y };
         const RECT area = found->ClientArea();
         DesktopWindow* child = PtInRect(&area, inside) ? found->firstChild : nullptr;
-        while (child
-            && (!PtInRect(&child->rect, inside) || !(child->style & WS_VISIBLE) || child->style & WS_DISABLED
-                || child->passesMouse))
+        while (child && (!PtInRect(&child->rect, inside) || !(child->style & WS_VISIBLE) || child->style & WS_DISABLED))
             child = child->below;
         if (!child)
             return *found;

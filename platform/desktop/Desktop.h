@@ -119,7 +119,6 @@ public:
     HDC paintContext = nullptr; // between BeginPaint() and EndPaint()
     bool isDestroying = false;
     const void* destroyFrame = nullptr; // of the call that destroys it
-    bool passesMouse = false;           // to the window behind it
     bool wantsTouch = false;
 
     // ---- of top-level windows

@@ -68,7 +68,7 @@ struct DisplayOrder {
         Activate,    // bring to the foreground
         Restack,     // below other; null: to the top, or to the bottom with on
         Move,        // the user drags it
-        Resize,      // edge: 1 left, 2 right, 3 top, ... as in SC_SIZE
+        Resize,      // detail: 1 left, 2 right, 3 top, ... as in SC_SIZE
         Warp,        // the cursor, from one point to another
         FindCursor,  // while it is over another program
         WatchOthers, // tell the windows of other programs from now on
@@ -78,18 +78,18 @@ struct DisplayOrder {
         UserActive,  // the time to the screen saver begins anew
         Beep,
         Dock,           // into the tray, now or when there is one
-        PressButton,    // of the mouse, as if the user did it: edge 1 left, 2 middle, 3 right, 4 and 5 the wheel
-        PressKey,       // edge: its virtual key
-        Type,           // edge: a character
+        PressButton,    // of the mouse, as if the user did it; detail: 1 left, 2 middle, 3 right, 4 and 5 the wheel
+        PressKey,       // detail: its virtual key
+        Type,           // detail: a character
         EndComposition, // the program has taken the text that was being composed
-        Command,        // to another program's window; edge: SC_CLOSE and the like
+        Command,        // to another program's window; detail: SC_CLOSE and the like
         PutAbove,       // right above another program's window
     };
     Kind kind;
     HWND window = nullptr;
     HWND other = nullptr;
     unsigned long foreign = 0; // of another program, instead of window
-    int edge = 0;
+    int detail = 0;
     bool on = false;
     POINT from = {};
     POINT to = {};

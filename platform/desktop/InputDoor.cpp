@@ -159,7 +159,7 @@ void EnterTouch(HWND window, POINT point, DWORD id, DWORD flags, SIZE contact, D
     Enter(*desktop, *queue, event);
 }
 
-static HWND TopLevelOf(Desktop& desktop, const DesktopWindow* window)
+static HWND TopLevelOf(const DesktopWindow* window)
 {
     while (window && window->parent)
         window = window->parent;
@@ -175,7 +175,7 @@ static void NoteTyping(Desktop& desktop, const KeyStroke& stroke, DWORD time)
     const bool isText = !stroke.text.empty() && stroke.text[0] >= u' ';
     const bool isForMenu = desktop.menuMode || stroke.modifiers & kHeldAlt;
     if (isText && !isForMenu && (stroke.key != VK_SPACE || desktop.typedAt)) {
-        const HWND into = TopLevelOf(desktop, KeyTarget(desktop));
+        const HWND into = TopLevelOf(KeyTarget(desktop));
         const bool goesOn = desktop.typedAt && into == desktop.typedInto && time - desktop.typedAt < kThoughtMs;
         desktop.typedLetters = goesOn ? desktop.typedLetters + !stroke.isRepeat : 1;
         desktop.typedInto = into;

@@ -321,7 +321,7 @@ static void TypeInto(const Desktop& desktop, const DesktopWindow& window, WPARAM
     if (s_firstHalf || (isSecondHalf && !first))
         return;
     const int character = isSecondHalf ? 0x10000 + ((first & 0x3ff) << 10) + int(unit & 0x3ff) : int(unit);
-    Order({ .kind = DisplayOrder::Type, .edge = character });
+    Order({ .kind = DisplayOrder::Type, .detail = character });
 }
 
 BOOL WINAPI PostMessageW(HWND window, UINT message, WPARAM wParam, LPARAM lParam)

@@ -170,19 +170,19 @@ static void SendToDisplay(const MOUSEINPUT& input)
     DesktopAccess desktop;
     for (const auto& each : kButtons) {
         if (input.dwFlags & each.flag)
-            Order({ .kind = DisplayOrder::PressButton, .edge = each.button, .on = each.isDown });
+            Order({ .kind = DisplayOrder::PressButton, .detail = each.button, .on = each.isDown });
     }
     const int notches = input.dwFlags & MOUSEEVENTF_WHEEL ? int(input.mouseData) / WHEEL_DELTA : 0;
     for (int i = 0; i < std::min(std::abs(notches), 100); i++) {
         for (const bool isDown : { true, false })
-            Order({ .kind = DisplayOrder::PressButton, .edge = notches > 0 ? 4 : 5, .on = isDown });
+            Order({ .kind = DisplayOrder::PressButton, .detail = notches > 0 ? 4 : 5, .on = isDown });
     }
 }
 
 static void SendToDisplay(const KEYBDINPUT& input)
 {
     DesktopAccess desktop;
-    Order({ .kind = DisplayOrder::PressKey, .edge = input.wVk, .on = !(input.dwFlags & KEYEVENTF_KEYUP) });
+    Order({ .kind = DisplayOrder::PressKey, .detail = input.wVk, .on = !(input.dwFlags & KEYEVENTF_KEYUP) });
 }
 
 UINT WINAPI SendInput(UINT count, LPINPUT inputs, int size)

@@ -263,13 +263,13 @@ void X11Display::TakeOrder(const DisplayOrder& order)
             });
         return;
     case DisplayOrder::PressButton:
-        m_input->PressButton(unsigned(order.edge), order.on);
+        m_input->PressButton(unsigned(order.detail), order.on);
         return;
     case DisplayOrder::PressKey:
-        m_input->PressKey(BYTE(order.edge), order.on);
+        m_input->PressKey(BYTE(order.detail), order.on);
         return;
     case DisplayOrder::Type:
-        m_input->Type(char32_t(order.edge));
+        m_input->Type(char32_t(order.detail));
         return;
     case DisplayOrder::Command:
         CommandOther(order);
@@ -361,7 +361,7 @@ void X11Display::CommandOther(const DisplayOrder& order)
     constexpr long kRemove = 0, kAdd = 1, kFromUser = 2;
     const X11Atoms& atoms = m_connection.atoms;
     const long time = long(m_connection.lastTime);
-    switch (order.edge) {
+    switch (order.detail) {
     case SC_CLOSE:
         m_connection.AskManager(order.foreign, atoms._NET_CLOSE_WINDOW, time, kFromUser);
         break;
@@ -370,7 +370,7 @@ void X11Display::CommandOther(const DisplayOrder& order)
         break;
     case SC_MAXIMIZE:
     case SC_RESTORE:
-        m_connection.AskManager(order.foreign, atoms._NET_WM_STATE, order.edge == SC_MAXIMIZE ? kAdd : kRemove,
+        m_connection.AskManager(order.foreign, atoms._NET_WM_STATE, order.detail == SC_MAXIMIZE ? kAdd : kRemove,
             long(atoms._NET_WM_STATE_MAXIMIZED_VERT), long(atoms._NET_WM_STATE_MAXIMIZED_HORZ), kFromUser);
         break;
     }
@@ -389,10 +389,10 @@ void X11Display::Drag(const DisplayOrder& order, X11Window& window)
     if (!(mask & Button1Mask)) // it would hold mouse and keyboard until the next click
         return;
     const bool isKnown
-        = order.kind == DisplayOrder::Resize && order.edge > 0 && order.edge < int(std::size(kDirections));
+        = order.kind == DisplayOrder::Resize && order.detail > 0 && order.detail < int(std::size(kDirections));
     XUngrabPointer(m_connection.x, CurrentTime);
     m_connection.AskManager(window.Id(), m_connection.atoms._NET_WM_MOVERESIZE, x, y,
-        isKnown ? kDirections[order.edge] : kMove, Button1, kFromProgram);
+        isKnown ? kDirections[order.detail] : kMove, Button1, kFromProgram);
 }
 
 void X11Display::Warp(const DisplayOrder& order)
