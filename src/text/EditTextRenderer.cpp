@@ -53,8 +53,8 @@ int64_t HeightOf(const TextFormatRecord& format)
 
 } // namespace
 
-// Of the movie that shows the field, then of the one whose script made it, then of all levels: as far as whoever the
-// field belongs to may read them.
+// Of the movie that shows the field, then of the one whose script made it, then of all levels, as far as the
+// content that the field belongs to may read them.
 CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format)
 {
     const SObject* const node = field.GetNode();

@@ -8,6 +8,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class FittedAdvances;
 class GlyphRenderContext;
 class RFillStyle;
@@ -26,7 +29,7 @@ struct FontMetrics {
 // What a text field measures and draws with.
 //
 // Fields with embedded fonts are served here, in twips, and drawn as outlines of their
-// node. The others need the fonts of the platform: whoever brings them derives from this
+// node. The others need the fonts of the platform: the layer that has them derives from this
 // class; without that their text has no size and isn't seen. It needs a TextLock.
 class EditTextRenderer : public FixedObject {
 public:
@@ -114,3 +117,5 @@ private:
 
 // The font of the movie that a format names, else of any other; null without one.
 CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format);
+
+#pragma GCC diagnostic pop

@@ -226,7 +226,7 @@ int FieldSelection::PlaceBeside(int line, int64_t x, int index, Way way)
 }
 
 // From a line's edge on that is the other edge of the line behind it, or before it in a text from the right:
-// so whoever goes on comes by all lines.
+// so the caret comes by all lines when the same key is pressed again and again.
 int FieldSelection::CaretBeside(int index, Way way)
 {
     const auto edge = [](bool isRight) { return isRight ? INT32_MAX : INT32_MIN; };

@@ -9,7 +9,7 @@ class RichEdit;
 class XMLToken;
 
 // Turns the HTML that fields know into formatted text behind what the field has. Tags may
-// nest wrongly or never end; whoever calls lays the text out afterwards.
+// nest wrongly or never end; the caller lays the text out afterwards.
 class HtmlReader {
 public:
     explicit HtmlReader(RichEdit& field);

@@ -15,7 +15,7 @@ struct tle_font;
 struct tle_font_set;
 template <class T> class TracedList;
 
-// The text engine isn't made for several threads: whoever uses it, or what it made, holds
+// The text engine isn't made for several threads: a caller that uses it, or what it made, holds
 // this lock. No script runs meanwhile, but for one that the holder called itself.
 class TextEngineGate final : public AbortableLock {
 public:

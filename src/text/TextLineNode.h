@@ -32,7 +32,7 @@ public:
 
     TracedList<ScriptPlayer> movies; // whose fonts the line uses
 
-    // ---- For whoever reads the line instead of drawing it
+    // ---- For callers that read the line instead of drawing it
 
     struct Word {
         int start; // in the text

@@ -3,7 +3,7 @@
 #include "textengine/engine/Array.h"
 #include "textengine/engine/Fixed.h"
 
-// The outline of a glyph on its way from a charstring to whoever draws it. 16.16 numbers.
+// The outline of a glyph on its way from a charstring to the caller that draws it. 16.16 numbers.
 
 struct tle_point {
     int32_t x = 0;

@@ -7,7 +7,7 @@
 #include <utility>
 
 // A growing array of plain values in the host's memory. When that ends it records so and
-// stays as it was; whoever adds to it then tests the status.
+// stays as it was; the caller tests the status after adding to it.
 template <class T> class tle_array {
     static_assert(std::is_trivially_copyable_v<T>);
 

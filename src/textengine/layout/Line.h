@@ -3,6 +3,9 @@
 #include "textengine/layout/Buffer.h"
 #include "textengine/layout/Justifier.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 constexpr int32_t kUnlimitedWidth = INT32_MAX;
 
 struct tle_tab_stop {
@@ -43,3 +46,5 @@ struct tle_line {
 // be null.
 int tle_create_line(tle_buffer* buffer, int start, int end, int32_t width, bool fit, tle_justifier* justifier,
     tle_line_host* host, tle_line& out);
+
+#pragma GCC diagnostic pop

@@ -2,7 +2,7 @@
 
 #include "textengine/layout/LineProgram.h"
 
-// What the code of a line consists of, for those who write and read it.
+// What the code of a line consists of, for the functions that write and read it.
 
 enum tle_line_code : uint8_t {
     kEnd = 0,
