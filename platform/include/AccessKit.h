@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 // Programs that read the screen to people who can't see it, press what they choose, and so on.
 
 // Numbers that scripts know too.
@@ -83,3 +86,5 @@ public:
 void ListenForReaders();
 void ShowToReaders(HWND window, AccessibleWindow* content); // null: it goes
 void TellReaders(HWND window);                              // something has changed; any thread
+
+#pragma GCC diagnostic pop

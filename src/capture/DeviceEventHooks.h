@@ -3,6 +3,9 @@
 #include <cstdint>
 #include <vector>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class VMObject;
 struct ScreenCue;
 
@@ -24,3 +27,5 @@ public:
     virtual void DispatchSamples(VMObject* device, const std::vector<int16_t>& samples, double position) { }
     virtual bool HearsSamples(VMObject* device) { return false; }
 };
+
+#pragma GCC diagnostic pop

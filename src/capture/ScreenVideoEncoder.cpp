@@ -62,7 +62,7 @@ bool ScreenVideoEncoder::IsBusy()
     return GetState() == kReady && IsDue();
 }
 
-TCMessage* ScreenVideoEncoder::CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool isScreenSource)
+TCMessage* ScreenVideoEncoder::CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool)
 {
     measure = 100;
     switch (GetState()) {

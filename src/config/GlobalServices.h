@@ -2,6 +2,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class AudioMixer;
 class Collector;
 class CoreGlobals;
@@ -35,3 +38,5 @@ public:
     virtual void ReportError(int code) { }
     virtual void ReportProgress(int value) { }
 };
+
+#pragma GCC diagnostic pop

@@ -6,6 +6,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class CorePlayer;
 class SerialStream;
 
@@ -113,3 +116,5 @@ private:
     const bool m_forced;
     const uint64_t m_start;
 };
+
+#pragma GCC diagnostic pop

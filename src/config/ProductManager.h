@@ -29,7 +29,7 @@ int ProductWriteDigest(const char* name, const uint8_t* bytes, uint32_t count, C
 void ProductVersionText(CharString& out, const char* name, CorePlayer* player, bool inAddIns); // empty: none
 ProductManager* ProductManagerNew(CorePlayer* player);
 
-// An object that the manager may be asked to release.
+// An object that the manager may be asked to release. A product with objects of its own would derive from it.
 class ReleasableProductObject {
 public:
     virtual ~ReleasableProductObject() = default;
@@ -43,11 +43,10 @@ public:
     {
     }
 
-    virtual int TraceMembers() { return 0; } // for the collector: there are none
     virtual ~ProductManagerBase() { ResetMembers(); }
-    virtual void ReleaseObject(ReleasableProductObject* object, int argument) = 0;
-    virtual void ResetMembers();                                // ends its tasks
-    virtual ProductTask* CreateProductTask(CorePlayer* player); // null when there is no memory
+    virtual void ReleaseObject(ReleasableProductObject* object, int argument) = 0; // that product would call it
+    virtual void ResetMembers();                                                   // ends its tasks
+    virtual ProductTask* CreateProductTask(CorePlayer* player);                    // null when there is no memory
 
 protected:
     CorePlayer* const m_player;

@@ -83,7 +83,7 @@ bool PathServices::IsProductRunning(const char16_t* name)
 }
 
 bool PathServices::ProductVersion(
-    const char16_t* name, uint32_t& high, uint32_t& low, const char16_t* rootPath, bool log, bool inAddIns)
+    const char16_t* name, uint32_t& high, uint32_t& low, const char16_t* rootPath, bool, bool inAddIns)
 {
     VS_FIXEDFILEINFO version;
     if (!IsValidWideName(name) || !VerifyProduct(*this, name, rootPath, inAddIns)
@@ -97,7 +97,7 @@ bool PathServices::ProductVersion(
 // ---- Starting
 
 bool PathServices::RunProduct(
-    const char16_t* name, const char16_t* commandLine, const char16_t* rootPath, bool log, bool inAddIns)
+    const char16_t* name, const char16_t* commandLine, const char16_t* rootPath, bool, bool inAddIns)
 {
     if (!IsValidWideName(name) || !VerifyProduct(*this, name, rootPath, inAddIns))
         return false;

@@ -72,7 +72,7 @@ public:
     virtual ~SettingsDialogs() = default;
 
     // On a thread of its own, inside the entry guard: returns when the user is done.
-    virtual void Run(SettingsPage& page) { }
+    virtual void Run(SettingsPage& /*page*/) { }
     // The player ends: a panel that is open closes as if the user had closed it.
     virtual void Close() { }
 };

@@ -7,6 +7,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class CorePlayer;
 class ScriptObject;
 class ScriptPlayer;
@@ -208,3 +211,5 @@ private:
     bool m_hasToldWhyClosed = false;
     bool m_isPutByOthers = false; // the opened movie, by another site's
 };
+
+#pragma GCC diagnostic pop

@@ -208,7 +208,7 @@ struct Devices : DeviceHooks {
             settings->NotifyStatus(camera, "Camera", false, false);
     }
     void NotifyAccess(bool flag) override { calls += flag ? "shared " : "unshared "; }
-    bool DispatchStatus(ScriptObject* device, const char* code, const char* level) override
+    bool DispatchStatus(ScriptObject*, const char* code, const char* level) override
     {
         calls += std::string(code) + ":" + level + " ";
         return true;

@@ -128,14 +128,34 @@ static IntRect FromOrigin(const Matrix2D& toDevice, IntRect content)
     return content;
 }
 
-// What the picture covers. Below soft filters, which don't care where it ends, it has the same size wherever between
+// Whether the filter doesn't care where its picture ends.
+static bool IsSoft(const BitmapFilter& filter)
+{
+    switch (FilterType(filter.GetType())) {
+    case kDropShadowFilter:
+    case kBlurFilter:
+    case kGlowFilter:
+        return true;
+    case kBevelFilter:
+    case kGradientGlowFilter:
+    case kConvolutionFilter:
+    case kColorMatrixFilter:
+    case kGradientBevelFilter:
+    case kDisplacementMapFilter:
+    case kShaderFilter:
+        return false;
+    }
+    return false;
+}
+
+// What the picture covers. Below soft filters it has the same size wherever between
 // pixels its content lies: so the pictures around it keep theirs, too, and draw only what has changed.
 static IntRect CoverWithPixels(const IntRect& content, int unit, const FilterList& filters)
 {
     IntRect pixels = RectAlignOutward(content, unit);
     bool isSoft = filters.first && !pixels.IsEmpty();
     for (const BitmapFilter* filter = filters.first; filter; filter = filter->next)
-        isSoft &= filter->GetType() <= kGlowFilter;
+        isSoft &= IsSoft(*filter);
     const auto withRoom = [unit](int32_t low, int32_t size) {
         return int32_t(std::min<int64_t>(low + ((int64_t(size) + unit - 1) & -unit) + unit, INT32_MAX / 2));
     };

@@ -132,7 +132,7 @@ void DrawCommandBuffer::ReleaseEmptyStorage()
 
 // Room for a record behind the last one; null when memory fails, and the commands that
 // are there stay.
-template <class Command> Command* DrawCommandBuffer::Append(SObject* node, int code)
+template <class Command> Command* DrawCommandBuffer::Append(int code)
 {
     const int words = kWords[code];
     if (m_used + words > m_capacity) {
@@ -193,7 +193,7 @@ void DrawCommandBuffer::AddSegmentBounds(SObject* node, const IntRect& exact, co
 
 void DrawCommandBuffer::BeginFill(SObject* node, uint32_t rgb, double alpha, bool noFill)
 {
-    if (auto* c = Append<SolidFillCommand>(node, DrawCommand::kSolidFill)) {
+    if (auto* c = Append<SolidFillCommand>(DrawCommand::kSolidFill)) {
         c->noFill = noFill;
         c->alpha = StoredAlpha(alpha);
         c->color = rgb & 0xffffff;
@@ -214,7 +214,7 @@ void DrawCommandBuffer::BeginGradientFill(SObject* node, bool linear, int count,
         record.ratios[i] = uint8_t(ratios[i]);
         record.colors[i] = uint32_t(StoredAlpha(alphas[i]) / 100) << 24 | (colors[i] & 0xffffff);
     }
-    auto* c = Append<GradientFillCommand>(node, DrawCommand::kGradientFill);
+    auto* c = Append<GradientFillCommand>(DrawCommand::kGradientFill);
     if (!c)
         return;
     auto* copy = static_cast<GradientRecord*>(FixedAlloc(sizeof(GradientRecord)));
@@ -231,7 +231,7 @@ void DrawCommandBuffer::BeginGradientFill(SObject* node, bool linear, int count,
 void DrawCommandBuffer::BeginBitmapFill(
     SObject* node, BitmapDataLink* link, const Matrix2D& matrix, bool clamp, bool smooth, bool isLineStyle)
 {
-    auto* c = Append<BitmapFillCommand>(node, DrawCommand::kBitmapFill);
+    auto* c = Append<BitmapFillCommand>(DrawCommand::kBitmapFill);
     if (!c) {
         delete link;
         return;
@@ -249,7 +249,7 @@ void DrawCommandBuffer::BeginBitmapFill(
 void DrawCommandBuffer::BeginShaderFill(
     SObject* node, ShaderFillHooks* shader, const Matrix2D& matrix, bool isLineStyle)
 {
-    auto* c = Append<ShaderFillCommand>(node, DrawCommand::kShaderFill);
+    auto* c = Append<ShaderFillCommand>(DrawCommand::kShaderFill);
     if (!c) {
         shader->Release();
         return;
@@ -262,14 +262,14 @@ void DrawCommandBuffer::BeginShaderFill(
 
 void DrawCommandBuffer::EndFill(SObject* node)
 {
-    if (Append<EndFillCommand>(node, DrawCommand::kEndFill))
+    if (Append<EndFillCommand>(DrawCommand::kEndFill))
         Appended(node);
 }
 
 void DrawCommandBuffer::LineStyle(
     SObject* node, int thickness, uint32_t rgb, double alpha, bool noLine, int flags, int miterLimit)
 {
-    auto* c = Append<LineStyleCommand>(node, DrawCommand::kLineStyle);
+    auto* c = Append<LineStyleCommand>(DrawCommand::kLineStyle);
     if (!c)
         return;
     const bool miter = (flags & kLineJoinMask) == kLineJoinMiter;
@@ -294,7 +294,7 @@ void DrawCommandBuffer::LineStyle(
 
 void DrawCommandBuffer::MoveTo(SObject* node, IntPoint to, bool marker)
 {
-    auto* c = Append<MoveCommand>(node, DrawCommand::kMove);
+    auto* c = Append<MoveCommand>(DrawCommand::kMove);
     if (!c)
         return;
     c->marker = marker;
@@ -306,7 +306,7 @@ void DrawCommandBuffer::MoveTo(SObject* node, IntPoint to, bool marker)
 
 void DrawCommandBuffer::LineTo(SObject* node, IntPoint to, bool stroked)
 {
-    auto* c = Append<LineCommand>(node, DrawCommand::kLine);
+    auto* c = Append<LineCommand>(DrawCommand::kLine);
     if (!c)
         return;
     c->stroked = stroked;
@@ -320,7 +320,7 @@ void DrawCommandBuffer::LineTo(SObject* node, IntPoint to, bool stroked)
 
 void DrawCommandBuffer::CurveTo(SObject* node, IntPoint control, IntPoint to)
 {
-    auto* c = Append<CurveCommand>(node, DrawCommand::kCurve);
+    auto* c = Append<CurveCommand>(DrawCommand::kCurve);
     if (!c)
         return;
     c->control = control;
@@ -334,7 +334,7 @@ void DrawCommandBuffer::CurveTo(SObject* node, IntPoint control, IntPoint to)
 
 void DrawCommandBuffer::CubicCurveTo(SObject* node, IntPoint control1, IntPoint control2, IntPoint to)
 {
-    auto* c = Append<CubicCommand>(node, DrawCommand::kCubic);
+    auto* c = Append<CubicCommand>(DrawCommand::kCubic);
     if (!c)
         return;
     c->control1 = control1;
@@ -370,7 +370,7 @@ void DrawCommandBuffer::DrawPath(
     for (int i = 0; i < dataCount; i++)
         vertices[i] = float(data[i] * 20);
 
-    auto* c = Append<PathCommandRecord>(node, DrawCommand::kPath);
+    auto* c = Append<PathCommandRecord>(DrawCommand::kPath);
     if (!c)
         return;
     c->commands = codes;
@@ -442,7 +442,7 @@ void DrawCommandBuffer::DrawTriangles(SObject* node, const double* vertices, int
         std::transform(uvt, uvt + uvtCount, data.uvt.Extend(uvtCount), [](double v) { return float(v); });
 
     // Only now: a command names nothing that memory was too short for.
-    auto* c = Append<TrianglesCommand>(node, DrawCommand::kTriangles);
+    auto* c = Append<TrianglesCommand>(DrawCommand::kTriangles);
     if (!c)
         return;
     c->vertices = pointRange;

@@ -201,7 +201,7 @@ public:
     TriangleData* GetPathData() const { return m_pathData; }
 
 private:
-    template <class Command> Command* Append(SObject* node, int code);
+    template <class Command> Command* Append(int code);
     void Appended(SObject* node);
     void AddSegmentBounds(SObject* node, const IntRect& exact, const IntRect& legacy);
     void AddStrokedBounds(const IntRect& bounds);

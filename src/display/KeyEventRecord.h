@@ -44,8 +44,7 @@ struct KeyEventRecord {
     bool shift = false;
     bool control = false; // without Alt, so that AltGr doesn't count
     bool reserved = false;
-    bool noText = false; // never becomes text
-    bool held = false;   // at the moment of the message
+    bool held = false; // at the moment of the message
     bool pressed = true;
     int32_t location = 0; // 0 standard, 1 left, 2 right, 3 the numeric keypad
 

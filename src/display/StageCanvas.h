@@ -96,8 +96,8 @@ public:
     bool printing = false;
     bool isDrawing = false; // pictures must stay where they are
     bool vectorPrint = false;
-    double screenPixel = 0; // while pages are drawn: the sub-pixels that a pixel of the screen takes there
-    int deviceTextOption = 0;
+    double screenPixel = 0;   // while pages are drawn: the sub-pixels that a pixel of the screen takes there
+    int deviceTextOption = 0; // a system that draws static text by itself would set it
     bool hasDeviceText = false;
     SObject* restrictingRoot = nullptr; // only this subtree draws
 

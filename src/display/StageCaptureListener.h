@@ -1,5 +1,8 @@
 #pragma once
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 struct IntRect;
 class BitmapSurface;
 
@@ -12,3 +15,5 @@ public:
     virtual void BeforePresent(BitmapSurface& stage, const IntRect& rect, int flag) { }
     virtual void AfterPresent(BitmapSurface& stage, const IntRect& rect, int flag) { }
 };
+
+#pragma GCC diagnostic pop

@@ -2,6 +2,12 @@
 
 #include "raster/RasterHooks.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
+// How a stage comes into its window.
+enum WindowMode : int { kAutoMode, kCpuMode, kGpuMode, kDirectMode, kWindowlessMode, kTransparentMode };
+
 // What shows one stage in a window.
 class StageHostHooks : public SurfaceHooks {
 public:
@@ -12,13 +18,15 @@ public:
     virtual bool UpdateButtons(int x, int y, bool down, int flags, bool render) { return false; }
     virtual void GetViewRect(IntRect& out) { }
     virtual void GetStageScreenSize(int& width, int& height) { }
-    // False when empty.
+    // False when empty. Whoever paints over the stage would call it.
     virtual bool GetDirtyClipRect(IntRect& out) { return false; }
     virtual bool IsFullScreen() { return false; }
-    virtual int GetWindowMode() { return 0; }
+    virtual int GetWindowMode() { return kAutoMode; }
     virtual void SetWindowMode(int mode) { }
     virtual void DestroyPresenter() { }
     virtual void OnFocusGained() { }
     virtual void OnFocusLost() { }
     virtual void NotifyAccessibility(int mode) { }
 };
+
+#pragma GCC diagnostic pop

@@ -8,7 +8,7 @@ public:
 
     virtual ~StereoSettings() = default;
 
-    virtual bool CanSetMode(int newLayout, int newOutput) const { return newLayout == kOneView; }
+    virtual bool CanSetMode(int newLayout, int /*newOutput*/) const { return newLayout == kOneView; }
     virtual bool SetMode(int newLayout, int newOutput)
     {
         if (!CanSetMode(newLayout, newOutput))

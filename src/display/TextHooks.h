@@ -6,6 +6,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class CharacterDef;
 class EditTextRenderer;
 class LayerList;
@@ -58,11 +61,8 @@ public:
     virtual bool HandleMouse(int x, int y, int kind, int extra) { return false; }
     virtual bool HasLinkAtPoint(int x, int y) { return false; }
     virtual bool HasImages() { return false; }
-    virtual void SetLinkCheck() { }
     // Embedded fonts.
     virtual void BuildShapes(const DrawTransform& transform) { }
-    // The mouse changed how the field looks.
-    virtual bool LookChanged() { return false; }
 
     // For player/
     virtual void OnFocus(bool gained) { }
@@ -119,3 +119,5 @@ public:
         return false;
     }
 };
+
+#pragma GCC diagnostic pop

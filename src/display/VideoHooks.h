@@ -3,6 +3,9 @@
 #include "memory/Collector.h"
 #include "raster/RasterHooks.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class BitmapImage;
 class RRasterizer;
 class SObject;
@@ -32,3 +35,5 @@ public:
         return nullptr;
     }
 };
+
+#pragma GCC diagnostic pop

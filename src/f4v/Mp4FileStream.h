@@ -38,7 +38,7 @@ public:
 
     void Open() override;
     void Close() override { m_file.reset(); }
-    size_t Read(void* buffer, size_t count) override { throw RecordingFailure(RecordingError::cantRead); }
+    size_t Read(void* /*buffer*/, size_t /*count*/) override { throw RecordingFailure(RecordingError::cantRead); }
     void Seek(int64_t offset, int origin) override;
     int64_t Tell() override { return m_position; }
     size_t Write(const void* buffer, size_t count) override;

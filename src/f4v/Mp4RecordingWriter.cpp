@@ -63,7 +63,7 @@ void Mp4RecordingWriter::AddMessage(TCMessage* message)
     m_queueTail = message;
 }
 
-int Mp4RecordingWriter::GetRecordingTime(int kind)
+int Mp4RecordingWriter::GetRecordingTime(int)
 {
     LockGuard guard(m_clockLock);
     const bool isPaused = m_globals.IsRecordingPaused();
@@ -88,7 +88,7 @@ void Mp4RecordingWriter::RequestStop()
     m_thread.RequestStop();
 }
 
-void Mp4RecordingWriter::Stop(int reason)
+void Mp4RecordingWriter::Stop(int)
 {
     RequestStop();
     while (m_thread.IsRunning())

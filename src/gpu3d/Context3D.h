@@ -138,9 +138,9 @@ public:
     virtual VertexBufferResource* CreateVertexBuffer(uint32_t count, uint32_t wordsPerVertex) = 0;
     virtual bool PresentToPlane() = 0; // true: the frame is on its way to the screen
     virtual bool ReadBackBuffer(BitmapSurface& surface) = 0;
-    virtual BackEnd3D BackEndKind() const = 0;
+    virtual BackEnd3D BackEndKind() const = 0; // a report of the system would call it
     virtual const char* GetDriverName() const = 0;
-    virtual bool IsDeviceLost() const { return false; }
+    virtual bool IsDeviceLost() const { return false; } // a host with several cards would call it
     virtual uint32_t GetMaxTextureSize() const { return 2048; }
 
     // ---- the state. What takes a script raises errors there.

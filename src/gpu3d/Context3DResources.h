@@ -6,6 +6,9 @@
 
 #include <atomic>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class Context3D;
 class SoftSurface;
 
@@ -209,3 +212,5 @@ template <class Value> void IndexBufferResource::Track(uint16_t* to, const Value
         m_largest = index > m_largest ? index : m_largest;
     }
 }
+
+#pragma GCC diagnostic pop

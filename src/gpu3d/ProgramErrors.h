@@ -21,8 +21,8 @@ public:
     virtual ~Context3DErrorHooks() = default;
 
     // Does not return.
-    virtual void ThrowError(ScriptError id, const ProgramErrorArguments& arguments) { }
-    virtual void ThrowRangeError(ScriptError id) { }
+    virtual void ThrowError(ScriptError /*id*/, const ProgramErrorArguments& /*arguments*/) { }
+    virtual void ThrowRangeError(ScriptError /*id*/) { }
 };
 
 // Keeps the first error of a validation. Raising it leaves the script's call by a jump, so that

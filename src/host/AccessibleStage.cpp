@@ -228,7 +228,7 @@ bool AccessibleStage::Select(int64_t id, unsigned how)
             return;
         if (GetFocus() != m_window)
             SetFocus(m_window);
-        m_host.Display().SetFocus(node, 3, 1);
+        m_host.Display().SetFocus(node);
         isDone = m_host.Display().focusNode == node;
         const auto implementation = element && isDone ? AccessImplementation::Of(*node) : nullptr;
         if (element)
@@ -248,7 +248,7 @@ bool AccessibleStage::Press(int64_t id)
         if (const auto implementation = AccessImplementation::Of(*node)) {
             isDone = implementation->Press(element);
         } else if (element == 0) {
-            m_host.Display().SetFocus(node, 3, 1);
+            m_host.Display().SetFocus(node);
             isDone = m_host.Display().PressFocusedButton();
         }
     });

@@ -2,6 +2,9 @@
 
 #include "windef.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 // What the add-in for meetings hears from the player's window. This base wants nothing.
 class AddInHooks {
 public:
@@ -11,3 +14,5 @@ public:
     virtual bool MatchPreferencesKeySequence(int key) { return false; }
     virtual void ShowPreferences(HWND owner) { }
 };
+
+#pragma GCC diagnostic pop

@@ -340,11 +340,8 @@ void HostApp::PlayAppendedMovie()
     movie->OnOpen();
     movie->SetTotalLength(reader.Length());
     uint8_t part[1024];
-    bool isFirst = true;
-    while (const int count = reader.Read(part, sizeof part)) {
-        movie->PushData(part, count, isFirst);
-        isFirst = false;
-    }
+    while (const int count = reader.Read(part, sizeof part))
+        movie->PushData(part, count);
     movie->SetDataComplete(reader.IsComplete(), movie->swfVersion);
 }
 

@@ -38,7 +38,6 @@ public:
     bool HandleMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT& result);
     LRESULT PassOn(UINT message, WPARAM wParam, LPARAM lParam); // to the window's own procedure
 
-    bool TakesMouse() const { return m_takesMouse; }
     bool IsIdle() const { return !m_inMoveLoop; } // the user isn't moving or sizing it
     void EndMoveSize();
     // Somebody gave it a size after it was first shown.
@@ -132,7 +131,6 @@ private:
     OwnedPtr<TaskbarOverlay> m_taskbar; // null without a window
     WNDPROC m_previousProcedure = nullptr;
     OwnedPtr<FileDropTarget> m_dropTarget;
-    bool m_takesMouse = true;
     bool m_isCreated = false;
     bool m_isDestroyed = false;
     bool m_keepHidden = false;

@@ -153,8 +153,8 @@ void WinPlayer::OnRightButton(IntPoint point)
     constexpr int kRightDown = 6, kRightButton = 2;
     if (GetSwfVersion() >= 15 && input.ExtraMouseEvent(kRightDown, point.x, point.y))
         return;
-    const int clicks = m_clicks.Count(kRightButton, DWORD(GetMessageTime()), point.x, point.y);
-    if (m_stageHost->OnRightMouseDown(point.x, point.y, clicks))
+    m_clicks.Count(kRightButton, DWORD(GetMessageTime()), point.x, point.y); // ends those of the other button
+    if (m_stageHost->OnRightMouseDown(point.x, point.y))
         return;
     input.mouseButtonDown[2] = false; // the menu hears of its release
     menu.ShowContextMenu(point.x, point.y);

@@ -44,8 +44,8 @@ public:
     virtual IntRect Place(uint32_t child) = 0;
     virtual bool IsLabeledBy(const IntRect& text) = 0;
     virtual bool Press(uint32_t child) = 0;
-    virtual bool Select(uint32_t how, uint32_t child) = 0;                // SELFLAG_...
-    virtual bool GetSelection(int& anchor, int& active) { return false; } // of a text, in UTF-16 units
+    virtual bool Select(uint32_t how, uint32_t child) = 0;                        // SELFLAG_...
+    virtual bool GetSelection(int& /*anchor*/, int& /*active*/) { return false; } // of a text, in UTF-16 units
 
 protected:
     AccessImplementation(SObject& node, const char* childList)

@@ -59,10 +59,10 @@ StageOutput* StageHost::CreatePresenter(const IntRect& view)
     constexpr int kSoftware = 0, kHardware = 1;
     if (view.Width() <= 0 || view.Height() <= 0)
         return nullptr;
-    const int mode = m_windowMode == kGpu ? int(kDirect) : m_windowMode;
+    const int mode = m_windowMode == kGpuMode ? int(kDirectMode) : m_windowMode;
     const bool allowsHardware = m_player.settings->GetInt("safefullscreen") != 1;
     StageOutput* presenter = nullptr;
-    if (allowsHardware && (mode == kDirect || (mode == kAuto && IsFullScreen())))
+    if (allowsHardware && (mode == kDirectMode || (mode == kAutoMode && IsFullScreen())))
         presenter = m_window->CreatePresenter(kHardware, mode, view.Width(), view.Height());
     if (!presenter)
         presenter = m_window->CreatePresenter(kSoftware, mode, view.Width(), view.Height());
@@ -257,7 +257,6 @@ bool StageHost::UsesHandCursor(SObject* button)
 int StageHost::ComputeCursor()
 {
     constexpr int kAutomatic = 5;
-    constexpr int kOverLink = 1, kOverText = 2;
     if ((m_player.input.cursorHidden && !m_player.input.hideBlock) || IsMouseLocked())
         return m_cursor = kNoCursor;
     if (m_player.input.cursorType != 0 && m_player.input.cursorType != kAutomatic)
@@ -273,9 +272,9 @@ int StageHost::ComputeCursor()
     else if (!under && !m_display.panRect.IsEmpty())
         m_cursor = kPanHand;
 
-    if (m_display.textCursor == kOverLink)
+    if (m_display.textCursor == TextCursor::overLink)
         m_cursor = kHand;
-    else if (m_display.textCursor == kOverText)
+    else if (m_display.textCursor == TextCursor::overText)
         m_cursor = IsFullScreen() && !m_window->IsFullScreenInteractive() ? kArrow : kTextBeam;
     return m_cursor;
 }

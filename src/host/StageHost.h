@@ -23,7 +23,6 @@ class WinPlayer;
 // Main thread only.
 class StageHost : public FixedObject, public StageHostHooks, public WindowHooks {
 public:
-    enum WindowMode : int { kAuto = 0, kCpu = 1, kGpu = 2, kDirect = 3, kWindowless = 4, kTransparent = 5 };
     enum Cursor : int { kNoCursor = 0, kArrow = 1, kHand = 2, kPanHand = 3, kTextBeam = 4 };
 
     StageHost(WinPlayer& player, DisplayContext& display);
@@ -104,7 +103,7 @@ public:
     bool OnMouseDown(int x, int y, int modifiers);
     bool OnMouseUp(int x, int y, int modifiers);
     bool OnMouseMove(int x, int y, bool force, bool relative);
-    bool OnRightMouseDown(int x, int y, int modifiers);
+    bool OnRightMouseDown(int x, int y);
     bool OnMouseWheel(int lines, int x, int y);
     void OnMouseLeave(bool left);
     bool UpdateButtons(int x, int y, bool down, int flags, bool render) override;
@@ -136,7 +135,7 @@ private:
     CriticalSectionLock m_frameLock; // guards the presenter while it is replaced
     StageOutput* m_presenter = nullptr;
     StageWindow* m_window;
-    int m_windowMode = kAuto;
+    int m_windowMode = kAutoMode;
     bool m_isUnfinished = false; // the picture
 
     std::vector<KeyEventRecord> m_heldKeys;

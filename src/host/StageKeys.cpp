@@ -143,7 +143,7 @@ bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
         return EditText(key);
 
     const bool sendsText = !key.special || key.code == kKeyEnter || key.code == kKeySpace;
-    if (!m_display.focusNode || !m_player.vmHost || m_player.GetSwfVersion() < 10 || key.noText)
+    if (!m_display.focusNode || !m_player.vmHost || m_player.GetSwfVersion() < 10)
         return false;
     if (!sendsText)
         return true;

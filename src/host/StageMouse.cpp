@@ -67,8 +67,8 @@ bool StageHost::OnMouseDown(int x, int y, int modifiers)
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseDown, true);
         handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseDown", nullptr, 0, true);
         handled |= UpdateButtons(x, y, true, modifiers, true);
-        handled |= m_player.input.DispatchMouseEvent(&m_display, kDown, x, y, modifiers, nullptr);
-        if (!HitTest(x, y) && m_display.textCursor == 0 && !m_display.panRect.IsEmpty()) {
+        handled |= m_player.input.DispatchMouseEvent(&m_display, kDown, x, y, nullptr);
+        if (!HitTest(x, y) && m_display.textCursor == TextCursor::none && !m_display.panRect.IsEmpty()) {
             m_isPanning = true;
             m_panAnchor = { x, y };
         }
@@ -85,9 +85,6 @@ bool StageHost::OnMouseUp(int x, int y, int modifiers)
         x = y = 0;
     const TelemetrySpan span(m_player.telemetry, ".sl.mouse.up");
     m_player.input.mouseButtonDown[0] = false;
-    const NativeWindowHost* window = NativeWindow();
-    if (window && !window->TakesMouse())
-        return false;
     m_mouseDown = false;
     bool handled = false;
     if (AcceptsInput()) {
@@ -102,7 +99,7 @@ bool StageHost::OnMouseUp(int x, int y, int modifiers)
             m_isPanning = false;
         else
             handled |= UpdateButtons(x, y, false, modifiers, true);
-        handled |= m_player.input.DispatchMouseEvent(&m_display, kUp, x, y, modifiers, nullptr);
+        handled |= m_player.input.DispatchMouseEvent(&m_display, kUp, x, y, nullptr);
     }
     m_buttonPressed = false;
     return handled;
@@ -136,7 +133,7 @@ bool StageHost::OnMouseMove(int x, int y, bool force, bool relative)
     const TelemetrySpan span(m_player.telemetry, ".sl.mouse.move");
     if (relative) {
         m_player.input.mousePosition = { 0, 0 };
-        return m_player.input.DispatchMouseEvent(&m_display, kRelativeMove, x, y, 0, nullptr);
+        return m_player.input.DispatchMouseEvent(&m_display, kRelativeMove, x, y, nullptr);
     }
     m_player.input.mousePosition = { x, y };
     IntRect view;
@@ -148,14 +145,14 @@ bool StageHost::OnMouseMove(int x, int y, bool force, bool relative)
     if (isInside)
         handled |= m_player.input.UpdateDrag(x, y);
     if (m_buttonPressed && SendToFocusedText(x, y, kTextMove)) {
-        m_player.input.DispatchMouseEvent(&m_display, kMove, x, y, 0, nullptr);
+        m_player.input.DispatchMouseEvent(&m_display, kMove, x, y, nullptr);
         return true;
     }
     if (m_isPanning)
         Pan(x, y);
     else
         handled |= UpdateButtons(x, y, m_mouseDown, 0, true);
-    handled |= m_player.input.DispatchMouseEvent(&m_display, kMove, x, y, 0, nullptr);
+    handled |= m_player.input.DispatchMouseEvent(&m_display, kMove, x, y, nullptr);
     return handled;
 }
 
@@ -190,10 +187,10 @@ void StageHost::OnMouseLeave(bool left)
     m_player.input.mouseState = -1;
     m_player.input.TrackLinks(nullptr, {}, false);
     if (m_player.vmHost) {
-        m_player.input.DispatchMouseEvent(&m_display, kLeave, -1, -1, 0, nullptr);
+        m_player.input.DispatchMouseEvent(&m_display, kLeave, -1, -1, nullptr);
         m_player.vmHost->dispatchMouseLeave(m_display.stageObject);
     }
-    if (!m_player.input.UpdateButton(nullptr, false, 0))
+    if (!m_player.input.UpdateButton(nullptr, false))
         return;
     if (m_player.GetSwfVersion() < 9)
         m_display.HideFocusRect();
@@ -205,7 +202,6 @@ void StageHost::OnMouseLeave(bool left)
 
 void StageHost::PressText(SObject* node, int x, int y, bool down)
 {
-    constexpr int kOverLink = 1, kOverText = 2;
     constexpr uint32_t kNotSelectable = 0x1000;
     EditTextHooks* field = node->GetEditText();
     IntPoint point = m_display.ToStage({ x, y });
@@ -213,11 +209,13 @@ void StageHost::PressText(SObject* node, int x, int y, bool down)
     if (down && !m_buttonPressed) {
         if (node != m_display.focusNode && !m_display.MayMoveFocus(node, false))
             return;
-        m_display.SetFocus(node, 3, 0);
+        m_display.SetFocus(node);
         field->HandleMouse(point.x, point.y, kTextDown, 0);
     }
     const bool isSelectable = !(field->GetFlags() & kNotSelectable);
-    m_display.textCursor = field->HasLinkAtPoint(point.x, point.y) ? kOverLink : isSelectable ? kOverText : 0;
+    m_display.textCursor = field->HasLinkAtPoint(point.x, point.y) ? TextCursor::overLink
+        : isSelectable                                             ? TextCursor::overText
+                                                                   : TextCursor::none;
 }
 
 // A press elsewhere takes the focus from a field, and gives it to what can have it.
@@ -228,7 +226,7 @@ void StageHost::MoveFocusByMouse(SObject* under)
         const bool isTyping = m_display.focusNode && m_display.focusNode->GetEditText();
         if (isTyping && m_player.GetSwfVersion() < 9) {
             m_display.SaveFocus();
-            m_display.SetFocus(nullptr, 3, 0);
+            m_display.SetFocus(nullptr);
         }
         return;
     }
@@ -236,15 +234,15 @@ void StageHost::MoveFocusByMouse(SObject* under)
     if (next == m_display.focusNode || !m_display.MayMoveFocus(next, false))
         return;
     m_display.SaveFocus(); // the Tab key goes on from there
-    m_display.SetFocus(next, 3, 0);
+    m_display.SetFocus(next);
 }
 
-bool StageHost::UpdateButtons(int x, int y, bool down, int flags, bool render)
+bool StageHost::UpdateButtons(int x, int y, bool down, int, bool render)
 {
     const TelemetrySpan span(m_player.telemetry, ".buttonpoint");
     SObject* under = HitTest(x, y);
-    const int oldTextCursor = m_display.textCursor;
-    m_display.textCursor = 0;
+    const TextCursor oldTextCursor = m_display.textCursor;
+    m_display.textCursor = TextCursor::none;
     const auto isText = [under] { return under && under->kind == kKindEditText && under->GetEditText(); };
     m_player.input.TrackLinks(isText() ? under : nullptr, m_display.ToStage({ x, y }), down);
     if (isText())
@@ -252,7 +250,7 @@ bool StageHost::UpdateButtons(int x, int y, bool down, int flags, bool render)
     else if (down && !m_buttonPressed)
         MoveFocusByMouse(under);
 
-    const bool changed = m_player.input.UpdateButton(under, down, flags);
+    const bool changed = m_player.input.UpdateButton(under, down);
     if (changed) {
         m_player.machine.DoActions(false);
         if (render)
@@ -273,7 +271,7 @@ bool StageHost::UpdateButtons(int x, int y, bool down, int flags, bool render)
 
 // ---- The other buttons and the wheel
 
-bool StageHost::OnRightMouseDown(int x, int y, int modifiers)
+bool StageHost::OnRightMouseDown(int x, int y)
 {
     if (m_player.NotifyAbort() || !AcceptsInput())
         return false;
@@ -284,14 +282,14 @@ bool StageHost::OnRightMouseDown(int x, int y, int modifiers)
     bool handled = false;
     bool cancelled = false;
     if (m_player.GetSwfVersion() >= 15)
-        handled = m_player.input.DispatchMouseEvent(&m_display, kRightDown, x, y, modifiers, &cancelled);
+        handled = m_player.input.DispatchMouseEvent(&m_display, kRightDown, x, y, &cancelled);
     SObject* under = HitTest(x, y);
     RichEdit* const field = under ? dynamic_cast<RichEdit*>(under->GetEditText()) : nullptr;
     const bool isWritten = field && (field->IsSelectable() || m_player.GetSwfVersion() < 9);
     if (isWritten && under != m_display.focusNode) {
         if (!m_display.MayMoveFocus(under, false))
             return handled;
-        m_display.SetFocus(under, 3, 0);
+        m_display.SetFocus(under);
         IntPoint point = m_display.ToStage({ x, y });
         GlobalToLocal(under, point);
         const int caret = field->GetCharIndexNearestPoint(point.x / 20.0, point.y / 20.0);
@@ -350,7 +348,7 @@ bool StageHost::OnTouch(const TouchRecord& record)
     bool handled = false;
     if ((record.phases & kEnds) || (record.phases == kMoves && isInside))
         handled = m_player.input.UpdateTouchDrag(record.touchPointId, point);
-    return m_player.input.DispatchTouchEvent(&m_display, record, record.phases & (kBegins | kEnds)) || handled;
+    return m_player.input.DispatchTouchEvent(&m_display, record) || handled;
 }
 
 bool StageHost::OnGesture(const GestureRecord& record)

@@ -75,7 +75,6 @@ public:
     void SetWindowClientSizeRestoring(int width, int height) override;
     void RequestQuit() override { m_quitRequested = true; } // at the next frame
     void* GetTopWindow() override { return StageWindow(); }
-    void* GetOwnerWindow() override { return StageWindow(); }
     void* GetPlayerWindow() override { return StageWindow(); }
     void* GetDialogParentWindow() override { return StageWindow(); }
 
@@ -117,7 +116,6 @@ public:
     void SynthesizeMouse(int kind, int x, int y, int lines) override;
     void SynthesizeKey(int action, int key) override;
 
-    const char* GetPlatformPrefix() override { return "win/"; }
     CharString LoadStringUtf8(int id) override;
     bool IsPowerRequestAvailable() override { return true; }
     void SetDisplayRequired() override;

@@ -39,7 +39,7 @@ void WinPlayer::HandleQueueMessage(HWND window, UINT message, WPARAM wParam)
         frames.DrainMainThreadQueue(kDrainMs);
         break;
     case WM_ACTIVATEAPP:
-        SetActive(wParam != 0, false, true);
+        SetActive(wParam != 0);
         break;
     default:
         if (m_quitRequested)
@@ -118,7 +118,7 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     case WM_KILLFOCUS:
         if (message == WM_KILLFOCUS)
             m_stageHost->LoseKeys();
-        SetActive(message == WM_SETFOCUS, true, true);
+        SetActive(message == WM_SETFOCUS);
         m_trailer.Update(false);
         FinishInput();
         return 0;

@@ -553,7 +553,7 @@ VMObject* jitNewClass(Env* env, Traits* type, Atom base, const Atom* scopes)
     ClassClosure* const baseClass = base.isObject() ? base.object()->asClassClosure() : nullptr;
     if (!baseClass && !base.isNullOrUndefined())
         env->toplevel()->coerceAtom(base, env->core()->types[BuiltinType::Class]);
-    return env->newClass(type, baseClass, env->scope(), scopes);
+    return env->newClass(type, baseClass, scopes);
 }
 VMObject* jitNewActivation(Env* env)
 {

@@ -128,7 +128,7 @@ std::string RandomProgram::text(int depth)
     }
 }
 
-std::string RandomProgram::index(int depth, bool isBounded)
+std::string RandomProgram::index(int, bool isBounded)
 {
     const std::string known = variable(Int);
     const std::string counter = known.empty() ? "1" : isBounded ? "(" + known + " & 1023)" : known;
@@ -157,7 +157,7 @@ std::string RandomProgram::memoryAddress()
     return base + oneOf(kOffsets);
 }
 
-std::string RandomProgram::memoryLoad(int depth)
+std::string RandomProgram::memoryLoad()
 {
     static const char* const kLoads[] = { "li8", "li16", "li32", "sxi8(op::li8", "sxi16(op::li16" };
     const std::string load = oneOf(kLoads);
@@ -235,7 +235,7 @@ std::string RandomProgram::expression(Type type, int depth)
     switch (type) {
     case Int:
         if (depth > 0 && pick(8) == 0)
-            return memoryLoad(depth);
+            return memoryLoad();
         if (!shape.empty() && pick(3) == 0)
             return pick(2) ? fieldOf(shape, Int) : shape + ".grown(" + whole(depth - 1) + ")";
         if (!m_others.empty() && pick(6) == 0)

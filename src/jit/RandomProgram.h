@@ -35,7 +35,7 @@ private:
     std::string index(int depth, bool isBounded = false);
     std::string fieldOf(const std::string& shape, Type type);
     std::string memoryAddress();
-    std::string memoryLoad(int depth);
+    std::string memoryLoad();
     std::string call(Type type, int depth);
     std::string arguments(const Function& function, int depth);
 

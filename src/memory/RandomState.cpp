@@ -10,11 +10,12 @@ void RandomState::Seed()
 
 int RandomState::Next()
 {
+    constexpr uint32_t kTaps = 0x48000000, kMask = 0x7FFFFFFF;
     if (shiftRegister == 0)
         Seed();
     const bool tapped = shiftRegister & 1;
     shiftRegister >>= 1;
     if (tapped)
-        shiftRegister ^= tapMask;
-    return int(uint32_t(hashRandomInt(int(shiftRegister * 71))) & mask);
+        shiftRegister ^= kTaps;
+    return int(uint32_t(hashRandomInt(int(shiftRegister * 71))) & kMask);
 }

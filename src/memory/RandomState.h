@@ -6,8 +6,6 @@
 // players share one sequence. Main thread only, and no source for secrets.
 struct RandomState {
     uint32_t shiftRegister = 0; // 0: not seeded yet
-    uint32_t tapMask = 0x48000000;
-    uint32_t mask = 0x7FFFFFFF;
 
     void Seed(); // from the clock
     int Next();  // 0 to 0x7FFFFFFF

@@ -216,7 +216,7 @@ static void WriteText(CrackedURL& url, bool namesHost)
         url.text.Append("%20");
 }
 
-bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, bool systemCodePage)
+bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base)
 {
     CharString trimmed;
     if (!TrimAddress(given, trimmed))
@@ -287,7 +287,7 @@ bool CrackedURL::GetHostRootUrl(CharString& out) const
 
 bool CrackURL(const char* text, CrackedURL& out)
 {
-    return out.SetUrlRelativeTo(text, nullptr, false);
+    return out.SetUrlRelativeTo(text, nullptr);
 }
 
 bool UrlToLocalPath(const char* url, ZyrelFileString& out, bool lowerCase, bool decode)

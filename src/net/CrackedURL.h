@@ -19,7 +19,7 @@ struct CrackedURL {
 
     // Resolves against the base, which may be null. False, with the URL empty, when it
     // is unusable.
-    bool SetUrlRelativeTo(const char* text, const CrackedURL* base, bool systemCodePage);
+    bool SetUrlRelativeTo(const char* text, const CrackedURL* base);
     // "http://host/" or "https://host:444/"; false for other schemes.
     bool GetHostRootUrl(CharString& out) const;
     void SetEmpty() { *this = CrackedURL(); }

@@ -50,7 +50,7 @@ TEST_F(CrackedURLs, ResolvesAndRefuses)
         SCOPED_TRACE(c.text.substr(0, 60));
         CrackedURL base, url;
         ASSERT_TRUE(!c.base || CrackURL(c.base, base));
-        EXPECT_EQ(url.SetUrlRelativeTo(c.text.c_str(), c.base ? &base : nullptr, false), !c.result.empty());
+        EXPECT_EQ(url.SetUrlRelativeTo(c.text.c_str(), c.base ? &base : nullptr), !c.result.empty());
         EXPECT_EQ(url.text.Text(), c.result);
     }
 }

@@ -336,7 +336,7 @@ int HttpConnection::FollowRedirect()
 {
     CrackedURL target;
     const CharString location = Location();
-    if (location.IsEmpty() || ++m_redirects > kMaxRedirects || !target.SetUrlRelativeTo(location.Text(), &m_url, false)
+    if (location.IsEmpty() || ++m_redirects > kMaxRedirects || !target.SetUrlRelativeTo(location.Text(), &m_url)
         || target.kind != CrackedURL::kHttp || !SharesOrigin(m_origin, m_url) || !SharesOrigin(m_origin, target)
         || (m_url.scheme.Equals("https") && !target.scheme.Equals("https")))
         return kFailed;

@@ -8,6 +8,9 @@
 #include <string>
 #include <windows.h>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class CorePlayer;
 class SecurityDomain;
 struct TlsCertificates;
@@ -123,3 +126,5 @@ private:
     uint64_t m_usedMs = 0;      // when bytes went through it last
     uint64_t m_closeTime = 0;   // when flushing ends
 };
+
+#pragma GCC diagnostic pop

@@ -337,7 +337,7 @@ void PolicyFileManager::LoadPolicyFile(const char* text, SecurityContext* contex
     CrackedURL base, url;
     if (context)
         CrackURL(context->GetEffectiveBaseUrl().Text(), base);
-    if (!url.SetUrlRelativeTo(text, context ? &base : nullptr, false))
+    if (!url.SetUrlRelativeTo(text, context ? &base : nullptr))
         return;
     const bool isSocket = url.scheme.Equals("xmlsocket");
     const RequestKind kind = isSocket ? RequestKind::socket : RequestKind::data;

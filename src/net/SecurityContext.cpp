@@ -284,12 +284,14 @@ int ValidateRequestURL(
     if (context)
         CrackURL(context->GetEffectiveBaseUrl().Text(), base);
     CrackedURL target;
-    if (!target.SetUrlRelativeTo(url, context ? &base : nullptr, false) || !IsKnownScheme(target, kind)) {
+    if (!target.SetUrlRelativeTo(url, context ? &base : nullptr) || !IsKnownScheme(target, kind)) {
         PlayerTrace("Rejecting bogus url with illegal scheme field: %s\n", url);
         return kAccessForbiddenScheme;
     }
     const bool isNavigation = kind == RequestKind::navigation;
-    if (context && (player->rules.networkingMode == 2 || (player->rules.networkingMode == 1 && isNavigation)))
+    if (context
+        && (player->rules.networking == ContentRules::Networking::none
+            || (player->rules.networking == ContentRules::Networking::internal && isNavigation)))
         return kAccessNetworkingMode;
     // A socket's policy names its ports.
     if (kind != RequestKind::socket && IsForbiddenPort(target))
@@ -315,8 +317,7 @@ void LogInsecureRequest(CorePlayer* player, const char* url, const SecurityConte
             context ? context->GetUrl().Text() : "");
 }
 
-bool FinalURLVisibility(
-    CorePlayer* player, const SecurityContext* loader, const CrackedURL& first, const CrackedURL& last)
+bool FinalURLVisibility(const SecurityContext* loader, const CrackedURL& first, const CrackedURL& last)
 {
     // A redirect within another host tells keys, too.
     return !loader || loader->IsPrivileged() || loader->GetSandboxType() == kLocalTrusted

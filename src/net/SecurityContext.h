@@ -73,7 +73,7 @@ public:
     bool IsHttps() const;
     int GetSandboxType() const { return domain->sandboxType; }
     CharString GetEffectiveBaseUrl() const; // for relative URLs; ends with "/"
-    SecurityDomain* GetSecurityDomain(int kind) const { return domain; }
+    SecurityDomain* GetSecurityDomain(int /*kind*/) const { return domain; }
     bool IsPrivileged() const { return domain->isPrivileged; }
 
     static bool CanAccess(const SecurityContext* accessor, const SecurityContext* accessed, bool report);
@@ -199,5 +199,4 @@ enum class RequestKind : int {
 int ValidateRequestURL(CorePlayer* player, const SecurityContext* context, const char* url, RequestKind kind,
     bool upload, int userEvent = -1);
 void LogInsecureRequest(CorePlayer* player, const char* url, const SecurityContext* context);
-bool FinalURLVisibility(
-    CorePlayer* player, const SecurityContext* loader, const CrackedURL& first, const CrackedURL& last);
+bool FinalURLVisibility(const SecurityContext* loader, const CrackedURL& first, const CrackedURL& last);

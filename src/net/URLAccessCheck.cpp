@@ -76,7 +76,7 @@ void CheckURLRequestSecurity(URLAccessCheck* check)
     CrackedURL base;
     CrackURL(check->baseUrl.Text(), base);
     const CrackedURL* const from = check->context ? &base : nullptr;
-    const bool isUsable = check->targetUrl.SetUrlRelativeTo(check->url.Text(), from, false);
+    const bool isUsable = check->targetUrl.SetUrlRelativeTo(check->url.Text(), from);
     const int result = !isUsable ? int(kAccessForbiddenScheme)
                                  : ValidateRequestURL(check->player, check->context, check->targetUrl.text.Text(),
                                      check->kind, check->isUpload, check->userEvent);

@@ -251,7 +251,7 @@ void URLStreamRequest::FollowRedirect(int status, const char* location)
         params.postLength = 0;
         m_body.clear();
     }
-    const bool usable = target.SetUrlRelativeTo(location, &from, false) && target.kind == CrackedURL::kHttp
+    const bool usable = target.SetUrlRelativeTo(location, &from) && target.kind == CrackedURL::kHttp
         && !(from.scheme.Equals("https") && target.scheme.Equals("http"));
     // Another server gets nothing that was meant for this one.
     if (!SharesOrigin(target, from)) {

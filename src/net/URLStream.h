@@ -8,6 +8,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class HttpHeaders;
 class URLAccessCheck;
 
@@ -23,9 +26,9 @@ public:
     virtual void OnFailure() { }
     virtual void OnHttpStatus(int status) { }
     virtual void OnHeaders(const HttpHeaders& headers) { }
-    virtual bool OnRedirect(const char* url) { return true; } // false fails the request
-    virtual void OnHeadersDenied() { OnFailure(); }           // the server doesn't want the caller's
-    virtual void OnRefused(bool sendsData) { OnFailure(); }   // nor its site at all
+    virtual bool OnRedirect(const char* url) { return true; }   // false fails the request
+    virtual void OnHeadersDenied() { OnFailure(); }             // the server doesn't want the caller's
+    virtual void OnRefused(bool /*sendsData*/) { OnFailure(); } // nor its site at all
 };
 
 struct URLStreamParams {
@@ -45,7 +48,7 @@ struct URLStreamParams {
     bool followRedirects = true;
     bool manageCookies = true;
     CharString userAgent;       // empty: the program's
-    uint32_t idleTimeoutMs = 0; // longer than usual
+    uint32_t idleTimeoutMs = 0; // longer than usual; an installed program would set it
     bool authenticate = true;   // logs in when the server asks
     CharString user;            // empty: those of the URL
     CharString password;
@@ -99,3 +102,5 @@ private:
 
 // Bit 0: "Content-Disposition" contains "attachment".
 uint32_t DescribeHeaders(const HttpHeaders& headers);
+
+#pragma GCC diagnostic pop

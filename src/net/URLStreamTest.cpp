@@ -28,7 +28,7 @@ struct Listener : URLLoadListener {
         const char* mark = headers.Find("X-Mark");
         heard += std::string("headers:") + (mark ? mark : "") + " ";
     }
-    bool OnRedirect(const char* url) override
+    bool OnRedirect(const char*) override
     {
         heard += "redirect ";
         return true;

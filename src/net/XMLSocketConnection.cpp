@@ -62,8 +62,8 @@ bool XMLSocketConnection::Connect(const char* given, int port, uint32_t timeoutM
     SecurityContext* context = m_object->GetEffectiveSecurityContext();
     const bool isListed = !m_player->rules.socketHostListInForce
         || (m_player->rules.socketHostList && m_player->rules.socketHostList->Lookup(uintptr_t(host.Text())));
-    if (!context || !isListed || m_player->rules.networkingMode == 2 || port < 1 || port > 65535
-        || context->GetSandboxType() == kLocalWithFile)
+    if (!context || !isListed || m_player->rules.networking == ContentRules::Networking::none || port < 1
+        || port > 65535 || context->GetSandboxType() == kLocalWithFile)
         return false;
     m_host = host;
     m_port = uint16_t(port);

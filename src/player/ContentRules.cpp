@@ -8,13 +8,13 @@
 #include <cstring>
 
 // This host has no page around the player: everything is allowed, nothing is named.
-bool ContentRules::LookupURLSecurityContext(const char* url, SecurityContext*& context)
+bool ContentRules::LookupURLSecurityContext(SecurityContext*& context)
 {
     context = nullptr;
     return true;
 }
 
-bool ContentRules::OutboundScriptingPermitted(SecurityContext* context, bool navigation)
+bool ContentRules::OutboundScriptingPermitted(SecurityContext* context)
 {
     const SecurityContext* root = m_player.GetRootSecurityContext();
     if (!context || context->GetSandboxType() == kLocalTrusted)

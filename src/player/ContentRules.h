@@ -12,12 +12,14 @@ public:
     {
     }
 
-    bool LookupURLSecurityContext(const char* url, SecurityContext*& context);
-    bool OutboundScriptingPermitted(SecurityContext* context, bool navigation);
+    bool LookupURLSecurityContext(SecurityContext*& context);
+    bool OutboundScriptingPermitted(SecurityContext* context);
     bool IsTrustedVendorHost();
 
-    int networkingMode = 0; // 0 all, 1 internal, 2 none
-    ChainHashTable* socketHostList = nullptr;
+    // A page that shows the player would set these; around this program there is none.
+    enum class Networking { all, internal, none }; // internal: content opens no pages
+    Networking networking = Networking::all;
+    ChainHashTable* socketHostList = nullptr; // that sockets may reach
     bool socketHostListInForce = false;
 
 private:

@@ -222,7 +222,7 @@ void CorePlayer::ResetPlayer(bool unload)
     if (unload)
         movies.UnloadEverything();
     input.Reset();
-    mainDisplay->SetFocus(nullptr, 0, 0);
+    mainDisplay->SetFocus(nullptr);
     slvmOne->PrintJobComplete(false);
     media->StopPlayer();
     requests.DropAll();
@@ -283,7 +283,7 @@ bool CorePlayer::NotifyAbort()
     return true;
 }
 
-void CorePlayer::SetActive(bool active, bool window, bool application)
+void CorePlayer::SetActive(bool active)
 {
     if (active == m_active)
         return;

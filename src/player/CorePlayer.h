@@ -41,7 +41,7 @@ public:
     void ReportCorruptSwf(ScriptThread* movie); // the root movie ends the player, any other only itself
     void ReportCorruptSwf() override { ReportCorruptSwf(nullptr); }
     void FlushDeferredDeletes(); // unless scripts run, which may still use what goes
-    void SetActive(bool active, bool window, bool application);
+    void SetActive(bool active);
     void IdleWork();
     class PlatformFileSystem* GetFileSystem();
     BackgroundWorkManager* GetBackgroundWorkManager();

@@ -64,7 +64,7 @@ TEST(CorePlayer, EachFrameWakesItOnce)
     while (frames < kFrames && wakes < 10 * kFrames) {
         ASSERT_FALSE(static_cast<TimedPlayer*>(player.player)->frame.Wait(60000));
         const double due = player->frames.nextFrameTime;
-        player->frames.RunFrame(true, false);
+        player->frames.RunFrame(false);
         frames += player->frames.nextFrameTime != due;
         wakes++;
     }

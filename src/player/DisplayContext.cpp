@@ -153,7 +153,8 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     isDrawing = true;
     rasterizer->Attach(target, &region, pixelScale);
     rasterizer->ResetPaint();
-    const bool transparent = (m_player->view.windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
+    const bool transparent
+        = (m_player->view.windowMode == kTransparentMode || isTransparent) && !stageHost->IsFullScreen();
     AddBackground(*this, transparent, presenter && presenter->LaysPictures() && target == surface);
     DrawTransform transform;
     transform.Reset(player);
@@ -363,7 +364,7 @@ void DisplayContext::ForgetNode(SObject* node)
     if (restrictingRoot == node)
         restrictingRoot = nullptr;
     if (focusNode == node)
-        SetFocus(nullptr, 0, 0);
+        SetFocus(nullptr);
     m_player->media->DetachDisplayObject(node);
 }
 

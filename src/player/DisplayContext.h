@@ -34,6 +34,9 @@ struct NeighbourSearch {
 
 enum ScaleMode : int { kShowAll = 0, kNoBorder = 1, kExactFit = 2, kNoScale = 3 };
 
+// What text the mouse is over.
+enum class TextCursor { none, overLink, overText }; // that can be selected
+
 // A stage with all that is around its nodes: how it is laid out in a window, how it is drawn,
 // its keyboard focus, and who listens to its events.
 class DisplayContext : public StageCanvas {
@@ -85,7 +88,7 @@ public:
 
     // ---- Focus
 
-    void SetFocus(SObject* node, int reason, int flags);
+    void SetFocus(SObject* node);
     void TakeFocusFromBelow(const SObject& root) override;
     SObject* GetFocusNode() const { return focusNode; }
     // Asks the object that has it, when that is one of SL3; false when a listener forbids the change.
@@ -98,9 +101,9 @@ public:
     void GetTabCandidates(TracedList<SObject>& out);
     void FocusNext(bool back);
     void FocusInDirection(int direction); // 0 up, 1 down, 2 right, 3 left
-    void SaveFocus(); // from which the Tab key goes on
-    void HideFocusRect(); // until a key moves the focus again
-    void NotifyChanges(); // what changed since the last tick
+    void SaveFocus();                     // from which the Tab key goes on
+    void HideFocusRect();                 // until a key moves the focus again
+    void NotifyChanges();                 // what changed since the last tick
 
     // ---- Render listeners: pairs, each kept once. A dispatcher that was collected answers null.
 
@@ -126,7 +129,7 @@ public:
     SObject* focusNode = nullptr;
     IntRect focusRect; // that shows it; sub-pixels. Only for what got it by a key
     SavedFocus savedFocus;
-    int textCursor = 0; // 1 over a link, 2 over selectable text
+    TextCursor textCursor = TextCursor::none;
 
     // Dispatchers of SL3 with listeners of a frame event.
     WeakList<VMObject> enterFrameListeners;

@@ -299,7 +299,7 @@ static void NotifyDisplays(CorePlayer& player)
 
 // ---- One tick
 
-void FrameLoop::RunFrame(bool fromTimer, bool render)
+void FrameLoop::RunFrame(bool render)
 {
     const bool ends = WaitingWindowCalls() & kCallEnd;
     const bool stays = m_player.shuttingDown || suspendCount > 0 || m_isInFrame || ends || m_player.NotifyAbort();

@@ -43,7 +43,7 @@ class FrameLoop {
 public:
     FrameLoop(CorePlayer& player, bool hasTimerThread);
 
-    void RunFrame(bool fromTimer, bool render);
+    void RunFrame(bool render);
     bool IsFrameDue();
     void DoFrame();
     static double Now(); // ms; never falls back. Any thread

@@ -6,6 +6,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 // How a window is to be made.
 class WindowParams : public CountedGCObject {
 public:
@@ -21,7 +24,8 @@ public:
 };
 
 // The program's own window as scripts and the player see it. Lengths are pixels of the
-// screen.
+// screen. Scripts of an installed program would call what nobody calls here: their class for
+// windows orders them, limits their size and asks for attention.
 class HostWindowInterface : public WindowParams {
 public:
     enum DisplayState : int {
@@ -88,3 +92,5 @@ public:
     virtual void NotifyUser(int kind) { } // 0 once, 1 until it comes to the front, else stop
     virtual void SetURLToOpenOnClose(const char* url) { }
 };
+
+#pragma GCC diagnostic pop

@@ -43,6 +43,7 @@ private:
 
     bool m_wantsStage3D = false;
     bool m_usesDomainMemory = false;
+    // Content with a record of what it is compatible with would set both.
     bool m_depthAndStencilRecorded = false;
     bool m_depthAndStencil = false;
 };

@@ -256,7 +256,7 @@ void MemoryRelief::ResumeFrames()
             display->InvalidateStage();
         walk.Release();
         m_player.frames.DrainMainThreadQueue(0);
-        m_player.frames.RunFrame(true, true);
+        m_player.frames.RunFrame(true);
     });
     if (!isWhole) // another one has filled it: nothing else may bring the next entry
         m_player.PostQueueMessage();

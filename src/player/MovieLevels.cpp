@@ -24,6 +24,7 @@
 #include "player/script/ScriptValues.h"
 
 #include "display/SObject.h"
+#include "display/StageHostHooks.h"
 #include "display/node/SubtreeWalk.h"
 #include "memory/Instead.h"
 
@@ -189,7 +190,7 @@ void MovieLevels::LoadFile(const char* url, PlayerURLRequest* request)
     CrackedURL base, address;
     if (loader)
         CrackURL(loader->GetEffectiveBaseUrl().Text(), base);
-    const bool usable = address.SetUrlRelativeTo(url, loader ? &base : nullptr, m_player.useCodePage);
+    const bool usable = address.SetUrlRelativeTo(url, loader ? &base : nullptr);
 
     const MoviePlace place = PlaceFor(request);
     if (place.IsNowhere())
@@ -337,7 +338,7 @@ void MovieLevels::SetUpRootMovie(ScriptPlayer* movie)
     m_player.mainDisplay->stageRect = movie->frameSize;
     m_player.mainDisplay->backgroundSet = false;
     m_player.frames.SetFrameRate(movie->frameRate);
-    m_player.view.SetWindowMode(3);
+    m_player.view.SetWindowMode(kDirectMode);
     m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutSize);
     if (!m_windowSized) {
         m_windowSized = true;
@@ -345,7 +346,7 @@ void MovieLevels::SetUpRootMovie(ScriptPlayer* movie)
     }
 }
 
-void MovieLevels::StartRootMovie(ScriptPlayer* movie)
+void MovieLevels::StartRootMovie()
 {
     rootMovieStarted = true;
     m_player.frames.nextFrameTime = m_player.frames.Now();
@@ -663,7 +664,7 @@ void MovieLevels::LoadSound(const PlayerURLRequest& request)
     if (loader)
         CrackURL(loader->GetEffectiveBaseUrl().Text(), base);
     movie->loaderContext = loader;
-    if (address.SetUrlRelativeTo(request.url.Text(), loader ? &base : nullptr, m_player.useCodePage))
+    if (address.SetUrlRelativeTo(request.url.Text(), loader ? &base : nullptr))
         movie->Open(address, &request);
     else
         movie->SetDataComplete(false, 0);

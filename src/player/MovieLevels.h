@@ -41,7 +41,7 @@ public:
     const ScriptPlayer* FindArriving(const MoviePlace& place) const; // of which some bytes are there
     // A movie's header is there: it takes its level or the place of its clip.
     void PlaceMovie(ScriptPlayer* movie);
-    void StartRootMovie(ScriptPlayer* movie); // its first frame is there
+    void StartRootMovie(); // its first frame is there
     // New content takes over where the clip stood. False when the clip has gone, or must stay
     // for now.
     bool ReplaceClip(ScriptThread* clip, CharacterDef* content);

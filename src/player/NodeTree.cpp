@@ -78,7 +78,7 @@ void NodeTree::UnlinkNode(SObject* node)
 {
     DisplayContext* display = DisplayContext::Of(node);
     if (display && IsWithin(display->focusNode, node))
-        display->SetFocus(nullptr, 0, 0);
+        display->SetFocus(nullptr);
     m_player.input.ForgetNode(node);
     unlinkCount++;
     if (node->parent)

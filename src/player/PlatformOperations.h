@@ -5,6 +5,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class DisplayContext;
 class DownloadFileSink;
 class HostMenuInterface;
@@ -31,10 +34,10 @@ struct FileDialogRequest {
     CharString host; // that asks; shown in the title
     const FileDialogFilter* filters = nullptr;
     int filterCount = 0;
-    CharString path;      // a folder or file to begin with
-    CharString name;      // proposed, when saving
-    CharString extension; // without a dot
-    bool plainTitle = false;
+    CharString path;         // a folder or file to begin with
+    CharString name;         // proposed, when saving
+    CharString extension;    // without a dot
+    bool plainTitle = false; // content that saves for the program itself would ask for it
 };
 
 // What a player asks of the system that it runs on. Here nothing happens, and answers
@@ -50,24 +53,23 @@ public:
     virtual void TimerPeriodOn(double ms) { }
     virtual int TimerPeriodAdapt(double ms) { return 0; }
     virtual void TimerPeriodOff() { }
-    virtual void RequestQuit() { }
+    virtual void RequestQuit() { } // content of an installed program would call it
 
     // ---- Windows
 
     virtual StageHostHooks* CreateStageHost(DisplayContext* display) { return nullptr; }
     virtual void SetWindowClientSize(int width, int height) { }
-    virtual void SetWindowClientSizeRestoring(int width, int height) { } // of a minimised one, too
+    // Of a minimised one, too: commands to a program that was started for one movie would call it.
+    virtual void SetWindowClientSizeRestoring(int width, int height) { }
     virtual bool StageHasFocus() { return false; }
     virtual bool IsInFront() { return true; }        // the person works with this program
     virtual void* GetTopWindow() { return nullptr; } // handles, for dialogs
-    virtual void* GetOwnerWindow() { return nullptr; }
     virtual void* GetPlayerWindow() { return nullptr; }
     virtual void* GetDialogParentWindow() { return nullptr; }
     virtual void* CreateHardware3DContext(DisplayContext* display, int mode, bool& software, int flags)
     {
         return nullptr;
     }
-    virtual int CreateDisplayColorTransform() { return 1; } // 2: made, 1: none is wanted
     virtual void MouseTrailerOn() { }
     virtual void MouseTrailerUpdate(bool force) { }
     virtual void MouseTrailerOff() { }
@@ -94,6 +96,7 @@ public:
     virtual bool OpenUrlInBrowser(const PlayerURLRequest& request) { return false; }
     // Edit commands, dialogs and full screen of the right-click menu.
     virtual void PlatformMenuCommand(int command) { }
+    // The scripts of an installed program would call these two.
     virtual HostMenuInterface* CreateNativeMenu() { return nullptr; }
     virtual HostMenuItemInterface* CreateNativeMenuItem(bool separator) { return nullptr; }
     virtual bool ShowPopupMenu(DisplayContext* display, const PopupMenuItem* items, int count, int x, int y)
@@ -105,12 +108,13 @@ public:
 
     virtual void ShowAbout() { }
     virtual bool AskAbortSlowScript() { return false; }
-    virtual void ShowStringWarning() { }
+    virtual void ShowStringWarning() { } // an installer in an old system would call it
+    // A player that trusts the folders its user names would call it.
     virtual int ShowSecurityWarning(const char* location, const char* application, bool isPath) { return 0; }
     virtual bool OpenControlPanel() { return false; }
     virtual void Print(ScriptThread* clip, int flags) { }
-    virtual PagePrinter* ChoosePrinter() { return nullptr; } // for the caller to delete; null: cancelled
-    virtual bool BrowseForFolder(CharString& out) { return false; }
+    virtual PagePrinter* ChoosePrinter() { return nullptr; }        // for the caller to delete; null: cancelled
+    virtual bool BrowseForFolder(CharString& out) { return false; } // a list of trusted folders would call it
     // File dialogs in steps. The two that run one may be called on a worker thread.
     virtual bool PrepareOpenDialog(const FileDialogRequest& request) { return false; }
     virtual bool RunOpenDialog() { return false; }
@@ -124,8 +128,7 @@ public:
     // Members of System.capabilities, and "&M=...&R=..." for servers.
     virtual void FillCapabilities(ScriptObject* out, int swfVersion) { }
     virtual void FormatCapabilitiesString(CharString& out, int swfVersion) { }
-    virtual const char* GetPlatformPrefix() { return ""; } // "win/"
-    virtual CharString LoadStringUtf8(int id) { return CharString(); }
+    virtual CharString LoadStringUtf8(int id) { return CharString(); } // texts that content shows would come from it
     virtual bool IsPowerRequestAvailable() { return false; }
     virtual void SetDisplayRequired() { }
     virtual void ClearDisplayRequired() { }
@@ -134,3 +137,5 @@ public:
 protected:
     ~PlatformOperations() = default;
 };
+
+#pragma GCC diagnostic pop

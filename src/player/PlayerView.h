@@ -36,7 +36,7 @@ public:
     bool qualityAuto = false;
     bool qualityLinear = false;
     int windowMode = 0;
-    bool fullScreenPermitted = true;
+    bool fullScreenPermitted = true; // a page that shows the player would refuse it
     bool fullScreenEnabled = true;
     IntRect fullScreenRect; // pixels
 

@@ -210,7 +210,7 @@ bool RequestQueue::RunHostCommand(PlayerURLRequest& request)
     // Other commands go to the container, which not everybody may script. What was loaded from
     // elsewhere commands nothing: it would end the program that shows it.
     static constexpr const char* kOpenCommands[] = { "allowscale", "exec", "quit", "fullscreen", "trapAllKeys" };
-    bool allowed = m_player.rules.OutboundScriptingPermitted(request.context, false);
+    bool allowed = m_player.rules.OutboundScriptingPermitted(request.context);
     if (!allowed && request.context && request.context->OwnsStage()) {
         for (const char* open : kOpenCommands)
             allowed |= strcmp(open, command) == 0;
@@ -262,7 +262,7 @@ void RequestQueue::FetchAnswer(PlayerURLRequest& request)
     CrackedURL base;
     if (request.context)
         CrackURL(request.context->GetEffectiveBaseUrl().Text(), base);
-    stream->params.url.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr, m_player.useCodePage);
+    stream->params.url.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr);
     stream->Start();
 }
 
@@ -367,7 +367,7 @@ void RequestQueue::Serve(PlayerURLRequest& request)
         CrackedURL base, address;
         if (request.context)
             CrackURL(request.context->GetEffectiveBaseUrl().Text(), base);
-        if (!address.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr, m_player.useCodePage))
+        if (!address.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr))
             return;
         request.url = address.text;
         // What such a movie has read fits into an address too.

@@ -112,7 +112,7 @@ bool StageOutput::FitsSurface(int width, int height)
     return surface && surface->GetWidth() == width && surface->GetHeight() == height;
 }
 
-bool StageOutput::NeedsResize(int viewWidth, int viewHeight, int targetWidth, int targetHeight)
+bool StageOutput::NeedsResize(int viewWidth, int viewHeight, int, int)
 {
     return m_needsResize || !FitsSurface(viewWidth, viewHeight);
 }

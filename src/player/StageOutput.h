@@ -4,6 +4,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 // What shows a rendered stage in its window, and the list in which such an output
 // keeps what has to be made again when its device is lost.
 
@@ -14,7 +17,8 @@ class CriticalSectionLock;
 class OwnedList;
 class StageHostHooks;
 
-// A member of one OwnedList at most; leaves it when destroyed.
+// A member of one OwnedList at most; leaves it when destroyed. An output that keeps its pictures on a graphics
+// card would derive its resources from it, and call what follows when the card is lost.
 class OwnedListNode {
 public:
     explicit OwnedListNode(OwnedList* list = nullptr);
@@ -37,6 +41,7 @@ private:
     OwnedList* m_owner = nullptr;
 };
 
+// An output on a graphics card would call the last three.
 class OwnedList {
 public:
     OwnedList() = default;
@@ -92,12 +97,11 @@ public:
     // Showing what the stage surface holds: each changed rectangle, then the frame.
     virtual void PresentRect(int x, int y, int width, int height) { }
     virtual void PresentFrame(bool flag) { }
-    virtual void PresentAgain() { } // without anything new
     virtual bool PreservesContents() const { return true; }
     virtual bool HasPendingWork() const { return false; }
     virtual void DoPendingWork() { }
-    virtual bool CheckDevice() { return true; }
-    virtual bool GetRendererInfo(CharString& info) { return false; }
+    virtual bool CheckDevice() { return true; } // a host that shares its device with others would call it
+    virtual bool GetRendererInfo(CharString& info) { return false; } // a report of the system would call it
 
     // Which part of the stage goes where, and how many bars (0 to 2, packed at the
     // front) stay around it.
@@ -124,3 +128,5 @@ private:
     bool m_needsResize = false;
     bool m_enabled = true;
 };
+
+#pragma GCC diagnostic pop

@@ -18,8 +18,8 @@ class StagePlaneHooks {
 public:
     static constexpr int kMaxPictures = 8;
 
-    virtual int listPictures(StagePicture (&pictures)[kMaxPictures]) { return 0; } // the lowest first
-    virtual void takeNewPictures() { }                                             // of films; runs no script
+    virtual int listPictures(StagePicture (&/*pictures*/)[kMaxPictures]) { return 0; } // the lowest first
+    virtual void takeNewPictures() { }                                                 // of films; runs no script
 
 protected:
     ~StagePlaneHooks() = default;

@@ -66,7 +66,7 @@ void BitmapSurface::ChangeSize(int width, int height)
     m_serial = nextSerial++;
 }
 
-bool BitmapSurface::Lock(const IntRect* rect, uint8_t mode)
+bool BitmapSurface::Lock(const IntRect* rect, uint8_t)
 {
     const SpinLockGuard guard(SurfaceLockWord);
     if (rect && (rect->xmin > rect->xmax || rect->ymin > rect->ymax))

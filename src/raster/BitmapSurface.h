@@ -83,7 +83,7 @@ protected:
     // Both run under SurfaceLockWord: they take no lock, start no worker job and
     // allocate only what may fail.
     virtual bool MapBits(); // sets m_bits and m_rowBytes
-    virtual void FlushBits(int flag) { }
+    virtual void FlushBits(int /*flag*/) { }
 
     void ChangeSize(int width, int height); // with a new serial
 

@@ -4,11 +4,15 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class BitmapSurface;
 struct DrawTransform;
 
 // What a surface that lives on the graphics card can do by itself. A target that
-// declines an operation gets the pixels from the software rasteriser.
+// declines an operation gets the pixels from the software rasteriser. Surfaces of a real card would derive from
+// it; this program paints in memory.
 class GpuTarget {
 public:
     virtual ~GpuTarget() = default;
@@ -36,3 +40,5 @@ public:
     virtual void SaveTransform(const DrawTransform& transform) { }
     virtual void RestoreTransform() { }
 };
+
+#pragma GCC diagnostic pop

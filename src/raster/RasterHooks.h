@@ -2,6 +2,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class BitmapSurface;
 class GlyphBitmap;
 class GlyphRunList;
@@ -53,3 +56,5 @@ public:
     virtual RasterPlayer* GetRasterPlayer() = 0;
     virtual const uint8_t* GetJpegTables(int& length) = 0; // that its images share
 };
+
+#pragma GCC diagnostic pop

@@ -62,7 +62,7 @@ public:
     virtual int GetPixelScale() { return 4; }                   // sub-pixels a pixel, on its stage
 
     // Telemetry: what began then has ended. The time is 0 while nothing records.
-    virtual void WriteSpan(const char* name, uint64_t startTime) { }
+    virtual void WriteSpan(const char* /*name*/, uint64_t /*startTime*/) { }
     virtual uint64_t GetTelemetryTime() { return 0; }
 
     // The pools of a band: 0 is the rasteriser itself, 1 to 15 are its workers. Each

@@ -60,7 +60,7 @@ TEST_F(Preferences, PagesThatWereSeenAreKept)
 
     m_desktop.AddForeignWindow({ { 0, 0, 60, 60 }, u"Other", GetCurrentProcessId(), RGB(1, 2, 3), {} });
     std::u16string page;
-    Open({ [&](HWND dialog) {
+    Open({ [&](HWND) {
               m_desktop.Key(VK_TAB, { VK_SHIFT }); // to the tabs
               m_desktop.Key(VK_RIGHT);
           },

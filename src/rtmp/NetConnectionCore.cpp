@@ -251,7 +251,7 @@ bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, ui
 
 // --- Values
 
-bool NetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0)
+bool NetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count, bool)
 {
     Amf0Serializer serializer(m_player);
     for (int i = 0; i < count; i++)

@@ -15,7 +15,7 @@ FUZZ_TARGET(MovieBlock)
     const TestSurfaces surfaces(player.player);
     SlvmOne::Attach(*player.player);
     player.services.vmHost = ScriptVmHost::Make(*player.player);
-    player->rules.networkingMode = 2; // nothing is fetched
+    player->rules.networking = ContentRules::Networking::none; // nothing is fetched
     MovieMaker movie(15);
     movie.Attributes(8).Abc(Bytes(data, data + size)).SymbolClass({ { 0, "Main" } }).ShowFrame().ShowFrame();
     player.Load(movie.Finish());

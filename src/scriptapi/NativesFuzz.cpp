@@ -94,7 +94,7 @@ public:
                             return uint64_t(clockMs)
                                 + uint64_t(std::chrono::duration_cast<std::chrono::milliseconds>(passed).count());
                         } });
-        player->rules.networkingMode = 2; // nothing is fetched
+        player->rules.networking = ContentRules::Networking::none; // nothing is fetched
         player->machine.SetScriptStuckTimeout(kPatienceMs);
         DisplayContext& display = *player->mainDisplay;
         display.stageWidth = kWidth;
@@ -109,7 +109,7 @@ public:
         RunFrames(1);
         Paint();
         player->input.mousePosition = { x, y };
-        player->input.DispatchMouseEvent(&display, isDown ? 2 : 3, x, y, 0, nullptr);
+        player->input.DispatchMouseEvent(&display, isDown ? 2 : 3, x, y, nullptr);
         player->input.UpdateDrag(x, y);
         player->machine.DoActions(false);
         display.FocusNext(isDown);

@@ -392,7 +392,7 @@ TEST(Sites, AStrangerTakesNoClicksWhereHeShowsNothing)
     for (const auto& test : cases) {
         constexpr int kDown = 3, kUp = 4;
         for (const int kind : { kDown, kUp })
-            player->input.DispatchMouseEvent(player->mainDisplay, kind, test.x, test.y, 0, nullptr);
+            player->input.DispatchMouseEvent(player->mainDisplay, kind, test.x, test.y, nullptr);
         EXPECT_EQ(MoviePlayer::TakeOutput(), test.hears) << test.x << " " << test.y;
     }
 }

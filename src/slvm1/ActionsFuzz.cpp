@@ -37,7 +37,7 @@ FUZZ_TARGET(Actions)
     TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<ImpatientPlayer>);
     SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 40); } });
     SlvmOne::Attach(*player.player);
-    player->rules.networkingMode = 2; // nothing is fetched
+    player->rules.networking = ContentRules::Networking::none; // nothing is fetched
     player->machine.SetScriptStuckTimeout(1000);
     player.Load(movie.Finish());
     player.RunFrames(3);

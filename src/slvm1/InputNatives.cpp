@@ -189,7 +189,7 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
             return;
         }
     }
-    display.SetFocus(node, 0, 0);
+    display.SetFocus(node);
     display.MarkRenderNeeded();
     call->result = ScriptValue::FromBoolean(true);
 }

@@ -125,7 +125,7 @@ void ScriptScene::Play(ScriptedPlayer& player)
         player->input.DispatchClipEvents(1u << event, true);
         player->calls.BroadcastEvent("Mouse", ClipEventHandlerName(event), nullptr, 0, true);
         player->input.UpdateDrag(x, y);
-        player->input.UpdateButton(player->mainDisplay->HitTestAtPoint({ x, y }, 0), down, 0);
+        player->input.UpdateButton(player->mainDisplay->HitTestAtPoint({ x, y }, 0), down);
         player->machine.DoActions(false);
         isDown = down;
     };

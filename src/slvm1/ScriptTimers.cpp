@@ -295,7 +295,7 @@ void SetTimer(NativeCallRecord* call, bool repeats)
     }
     const double interval = player.values.ToInteger(call->arguments[next++]);
     SecurityContext* context = player.CurrentContext();
-    if (!player.targets.CanAccessObject(object, 0))
+    if (!player.targets.CanAccessObject(object))
         return;
     ScriptObject* list = player.classes.NewArray();
     for (; next < call->argumentCount; next++)

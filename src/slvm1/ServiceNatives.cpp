@@ -80,7 +80,7 @@ void PageSupportDispatchProc(NativeCallRecord* call)
     if (call->method != kGetUrlPageSupport || !current || !current->IsPrivileged())
         return;
     SecurityContext* found = nullptr;
-    call->result = ScriptValue::FromBoolean(!player.rules.LookupURLSecurityContext(nullptr, found));
+    call->result = ScriptValue::FromBoolean(!player.rules.LookupURLSecurityContext(found));
 }
 
 // AssetCache (SlvmOneClass::kAssetCache), for the player's own content only.

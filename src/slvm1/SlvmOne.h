@@ -4,6 +4,9 @@
 #include "slvm1/NativeClasses.h"
 #include "slvm1/ServiceChannels.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class ActionEntry;
 class ActionFrame;
 class CorePlayer;
@@ -85,3 +88,5 @@ private:
     ScriptMachine& m_machine;
     SlvmOneHooks* m_before; // what the player had
 };
+
+#pragma GCC diagnostic pop

@@ -27,7 +27,7 @@ public:
         SetTraceSink([](const char*) { return true; });
         SlvmOne::Attach(*player);
         player->text = &s_text;
-        player->rules.networkingMode = 2; // nothing is fetched
+        player->rules.networking = ContentRules::Networking::none; // nothing is fetched
         player->machine.SetScriptStuckTimeout(1000);
         Display().stageWidth = kWidth;
         Display().stageHeight = kHeight;
@@ -84,7 +84,7 @@ private:
         input.DispatchClipEvents(1u << (down ? kEventMouseDown : kEventMouseUp), true);
         player->calls.BroadcastEvent("Mouse", down ? "onMouseDown" : "onMouseUp", nullptr, 0, true);
         input.UpdateDrag(point.x, point.y);
-        input.UpdateButton(Display().HitTestAtPoint(point, 0), down, 0);
+        input.UpdateButton(Display().HitTestAtPoint(point, 0), down);
         player->machine.DoActions(false);
         input.DispatchClipEvents(1u << (down ? kEventKeyDown : kEventKeyUp), true);
     }

@@ -363,7 +363,7 @@ bool FieldEditing::OnKey(const KeyEventRecord& key, bool& textChanged)
     m_field.CheckTransform();
     if (key.special) {
         textChanged = RunCommand(key);
-    } else if (key.code >= ' ' && !key.noText) {
+    } else if (key.code >= ' ') {
         textChanged = TypeChar(key);
     } else {
         textChanged = false;

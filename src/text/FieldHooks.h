@@ -2,6 +2,9 @@
 
 #include "memory/CharString.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class SObject;
 struct InlineImage;
 struct TextFormatData;
@@ -48,3 +51,5 @@ public:
     // A child of the field's node for a picture in its HTML, or null.
     virtual SObject* MakeImage(const InlineImage& image) { return nullptr; }
 };
+
+#pragma GCC diagnostic pop

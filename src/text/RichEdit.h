@@ -276,7 +276,6 @@ public:
     bool HandleMouse(int x, int y, int kind, int clickCount) override { return mouse.Handle(x, y, kind, clickCount); }
     bool HasLinkAtPoint(int x, int y) override;
     void UpdateLinkHover(int x, int y, bool isPressed) override { links.UpdateHover(x, y, isPressed); }
-    bool LookChanged() override { return true; }
     int GetEditMenuState() override { return editing.GetMenuState(); }
     bool CheckTransform(); // true when the field moved or was scaled
     void InvalidateMetrics();

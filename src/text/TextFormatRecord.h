@@ -12,7 +12,7 @@ class RichEdit;
 class TextFormatRecord;
 
 // The font of a format: its name as the content's version writes it, and whatever the
-// platform keeps beside it.
+// platform keeps beside it. A platform that keeps handles of fonts would derive from it.
 class PlatformFont : public FixedObject {
 public:
     virtual ~PlatformFont() = default;
@@ -28,7 +28,7 @@ public:
     CharString legacyName; // in the system code page; SWF 5 and before
     CharString utf8Name;
 
-    // Set once by whoever brings fonts of the platform.
+    // Set once by the layer that brings fonts of the platform.
     static PlatformFont* (*Make)();
 };
 

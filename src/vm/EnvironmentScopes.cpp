@@ -207,8 +207,7 @@ FunctionObject* MethodEnvironment::newFunction(MethodInfo* method, const Atom* s
     return toplevel()->functionClass()->newFunction(create(vtable(), method, scope));
 }
 
-ClassClosure* MethodEnvironment::newClass(
-    Traits* classTraits, ClassClosure* base, CapturedScope* scope, const Atom* scopes)
+ClassClosure* MethodEnvironment::newClass(Traits* classTraits, ClassClosure* base, const Atom* scopes)
 {
     Toplevel* const toplevel = this->toplevel();
     const BuiltinTypes& types = core()->types;

@@ -16,7 +16,6 @@ public:
     virtual Atom remove(Atom key) { return m_table.remove(key); }
     virtual bool contains(Atom key) { return m_table.contains(key); }
     virtual bool hasWeakKeys() const { return false; }
-    virtual bool hasWeakValues() const { return false; }
 
     // Keys and values are read from the table; weak ones are wrapped there.
     DynamicPropertyTable& table() { return m_table; }
@@ -59,7 +58,6 @@ public:
     void put(Atom key, Atom value, Toplevel* toplevel = nullptr) override;
     Atom get(Atom key) override;
     Atom remove(Atom key) override;
-    bool hasWeakValues() const override { return true; }
 
 private:
     using HeapHashtable::HeapHashtable;

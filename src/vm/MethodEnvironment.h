@@ -101,7 +101,7 @@ public:
 
     VMObject* newObject(Atom* pairs, int pairCount); // names and values in turn
     FunctionObject* newFunction(MethodInfo* method, const Atom* scopes);
-    ClassClosure* newClass(Traits* classTraits, ClassClosure* base, CapturedScope* scope, const Atom* scopes);
+    ClassClosure* newClass(Traits* classTraits, ClassClosure* base, const Atom* scopes);
     VMObject* newActivation();
     VMObject* newCatch(Traits* traits);
 

@@ -6,6 +6,9 @@
 #include "vm/ObjectClass.h"
 #include "vm/ScriptError.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class AbcEnvironment;
 class DataInput;
 class DataOutput;
@@ -215,3 +218,5 @@ private:
     TracedRef<WeakKeyHashtable> m_aliasOfTraits; // from instance types to aliases
     TracedRef<HeapHashtable> m_aliases;          // from aliases to tables of classes by domain
 };
+
+#pragma GCC diagnostic pop

@@ -90,15 +90,13 @@ ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* 
     return thrown;
 }
 
-void ScriptVmHost::handleUncaughtExceptionFor(
-    ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel)
+void ScriptVmHost::handleUncaughtExceptionFor(ScriptException* exception, SecurityContext* context, MovieToplevel*)
 {
     ScriptThread* const owner = context && context->owner ? context->owner->Get() : nullptr;
-    ReportUncaughtError(exception, context, toplevel, owner);
+    ReportUncaughtError(exception, owner);
 }
 
-void ScriptVmHost::ReportUncaughtError(
-    ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel, ScriptThread* owner)
+void ScriptVmHost::ReportUncaughtError(ScriptException* exception, ScriptThread* owner)
 {
     if (m_uncaughtErrorNesting > 0)
         return;

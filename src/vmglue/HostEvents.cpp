@@ -42,7 +42,7 @@ InteractiveObject* ObjectOf(SObject* node)
 }
 
 // In pixels of the object.
-FloatPoint ToLocal(CorePlayer& player, InteractiveObject* object, double stageX, double stageY)
+FloatPoint ToLocal(InteractiveObject* object, double stageX, double stageY)
 {
     FloatPoint point = { float(stageX), float(stageY) };
     GlobalToLocalFloat(object->node(), point);
@@ -104,8 +104,7 @@ bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, bool bu
         *handled = true;
     return Send(object, typeName, handled, [&] {
         const ModifierKeys keys(*player);
-        const FloatPoint local
-            = IsMouseKept(*player, object) ? FloatPoint {} : ToLocal(*player, object, stageX, stageY);
+        const FloatPoint local = IsMouseKept(*player, object) ? FloatPoint {} : ToLocal(object, stageX, stageY);
         const RelatedObject other(object, related);
         const bool isDown
             = player->input.mouseButtonDown[0] || player->input.mouseButtonDown[1] || player->input.mouseButtonDown[2];
@@ -160,7 +159,7 @@ bool ScriptVmHost::dispatchTouchEvent(SObject* target, const char* type, bool bu
     String* const typeName = internStringLatin1(type);
     return Send(object, typeName, handled, [&] {
         const ModifierKeys keys(*player);
-        const FloatPoint local = ToLocal(*player, object, record.stageX, record.stageY);
+        const FloatPoint local = ToLocal(object, record.stageX, record.stageY);
         const RelatedObject other(object, related);
         auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"TouchEvent">(),
             typeName, bubbles, cancelable, record.touchPointId, record.isPrimary != 0, double(local.x), double(local.y),
@@ -187,7 +186,7 @@ bool ScriptVmHost::dispatchGestureEvent(
         return Send(object, typeName, handled, [&] {
             MovieToplevel* const toplevel = object->toplevel();
             const ModifierKeys keys(*player);
-            const FloatPoint local = ToLocal(*player, object, record.stageX, record.stageY);
+            const FloatPoint local = ToLocal(object, record.stageX, record.stageY);
             const double x = local.x, y = local.y;
             VMObject* event;
             if (typeName == name("gesturePressAndTap"))

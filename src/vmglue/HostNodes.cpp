@@ -218,13 +218,6 @@ void ScriptVmHost::detachFromNode(VMObject* object)
         matrix->setOwner(nullptr);
 }
 
-VMObject* ScriptVmHost::createFilterObject(const BitmapFilter& filter)
-{
-    CodeContext* const context = innermostCodeContext();
-    Toplevel* const toplevel = context ? context->domainEnv()->findToplevel() : nullptr;
-    return toplevel ? BitmapFilterObject::create(static_cast<MovieToplevel*>(toplevel), filter) : nullptr;
-}
-
 uint32_t ScriptVmHost::getInteractiveFlags(SObject* node)
 {
     const auto* const object = dynamic_cast<DisplayObject*>(node->GetScriptObject());

@@ -122,7 +122,6 @@ public:
     void setSObject(VMObject* displayObject, SObject* node) override;
     void clearTimelineName(SObject* node) override;
     void detachFromNode(VMObject* transformOrMatrix3D) override;
-    VMObject* createFilterObject(const BitmapFilter& filter) override;
     uint32_t getInteractiveFlags(SObject* node) override;
     SObject* getHitArea(SObject* sprite) override;
     SObject* getStateNode(SObject* button, int state) override;
@@ -180,8 +179,7 @@ private:
     bool Start();
     MovieToplevel* MakeToplevel(ScriptPlayer* movie);
     void CreateStage(MovieToplevel* toplevel, PlayerCodeContext* context);
-    void ReportUncaughtError(
-        ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel, ScriptThread* owner);
+    void ReportUncaughtError(ScriptException* exception, ScriptThread* owner);
     ScriptException* RunCaught(void (*body)(const void*), const void* argument);
 
     void Broadcast(WeakList<VMObject>& listeners, PlayerName type, VMObject* target = nullptr);
@@ -238,7 +236,7 @@ bool ScriptVmHost::RunScript(const Body& body, SecurityContext* context, MovieTo
     ScriptException* const thrown
         = RunCaught([](const void* argument) { (*static_cast<const Body*>(argument))(); }, &body);
     if (thrown && movie)
-        ReportUncaughtError(thrown, context, toplevel, movie);
+        ReportUncaughtError(thrown, movie);
     else if (thrown)
         handleUncaughtExceptionFor(thrown, context, toplevel);
     return !thrown;

@@ -27,7 +27,7 @@ protected:
 using Macroblock = Vp6TestStream::Macroblock;
 
 // Luma rises from macroblock to macroblock of a row.
-Macroblock Steps(int column, int row)
+Macroblock Steps(int column, int)
 {
     Macroblock block;
     if (column)

@@ -146,7 +146,7 @@ void Declarer::DeclareMethod(ClassInfo& info, FunctionNode& node, const Modifier
     DefineSignature(*function);
     Member* member = NewMember(info, node.name, node.pos, modifiers);
     if (node.kind != FunctionKind::Function) {
-        DeclareAccessor(*member, *function, modifiers);
+        DeclareAccessor(*member, *function);
         return;
     }
     member->function = function;
@@ -154,7 +154,7 @@ void Declarer::DeclareMethod(ClassInfo& info, FunctionNode& node, const Modifier
 }
 
 // The two halves of an accessor are one member.
-void Declarer::DeclareAccessor(Member& member, FunctionInfo& function, const Modifiers& modifiers)
+void Declarer::DeclareAccessor(Member& member, FunctionInfo& function)
 {
     const Type* type
         = function.kind == FunctionKind::Getter ? function.signature.result : function.signature.parameters[0];

@@ -51,7 +51,7 @@ private:
     void DeclareMemberVars(ClassInfo& info, const VarStatement& statement, const Modifiers& modifiers);
     void DeclareMethod(ClassInfo& info, FunctionNode& node, const Modifiers& modifiers);
     void DeclareConstructor(ClassInfo& info, FunctionNode* node, const Modifiers& modifiers);
-    void DeclareAccessor(Member& member, FunctionInfo& function, const Modifiers& modifiers);
+    void DeclareAccessor(Member& member, FunctionInfo& function);
     void AddMember(Member* member);
     Member* NewMember(ClassInfo& info, Name name, uint32_t pos, const Modifiers& modifiers);
     const Namespace* MemberNamespace(ClassInfo& info, const Modifiers& modifiers);

@@ -90,7 +90,7 @@ public:
         movie->SetTotalLength(int64_t(bytes.size()));
         const size_t step = piece > 0 ? size_t(piece) : std::max<size_t>(bytes.size(), 1);
         for (size_t i = 0; i < bytes.size(); i += step)
-            movie->PushData(bytes.data() + i, int(std::min(step, bytes.size() - i)), i == 0);
+            movie->PushData(bytes.data() + i, int(std::min(step, bytes.size() - i)));
     }
 
     // Lets the time of whole frames pass.
@@ -98,7 +98,7 @@ public:
     {
         for (int i = 0; i < count; i++) {
             clockMs = std::max(clockMs, std::ceil(player->frames.nextFrameTime));
-            player->frames.RunFrame(true, true);
+            player->frames.RunFrame(true);
         }
     }
 
@@ -108,7 +108,7 @@ public:
         for (int i = 0; i < 10000; i++) {
             if (test())
                 return true;
-            player->frames.RunFrame(true, false);
+            player->frames.RunFrame(false);
             player->frames.DrainMainThreadQueue(200);
             Sleep(i < 10 ? 0 : 1);
         }

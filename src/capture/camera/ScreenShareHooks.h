@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class CameraDevice;
 class CameraManager;
 class CorePlayer;
@@ -142,3 +145,5 @@ public:
     // Of the own player's window: where its user composes texts for another screen; -1: anywhere.
     virtual void SetImePosition(double x, double y) { }
 };
+
+#pragma GCC diagnostic pop

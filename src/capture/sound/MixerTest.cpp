@@ -36,7 +36,7 @@ TEST_F(MixerTest, PlaysSampleForSampleAndLoopsWithoutAGap)
     ASSERT_TRUE(Play(start));
     const Samples heard = mixer.Mix(6);
     EXPECT_EQ(heard, Resized(Repeat(sound.samples, 3), heard.size()));
-    player->frames.RunFrame(true, false);
+    player->frames.RunFrame(false);
     EXPECT_FALSE(mixer.HasChannelOfPlayer(player.player));
 
     start.loops = 2;
@@ -87,7 +87,7 @@ TEST_F(MixerTest, VolumesAndEnvelopesApply)
     EXPECT_EQ(heard[3 * 4096 - 2], 5000);
     EXPECT_EQ(heard[3 * 4096 - 1], 2500);
     player->activity.globalTransform = { 100, 0, 100, 100, 0 }; // swapped
-    player->frames.RunFrame(true, false);
+    player->frames.RunFrame(false);
     EXPECT_EQ(mixer.Mix(1)[0], 5000);
 }
 
@@ -145,7 +145,7 @@ TEST_F(MixerTest, TellsTheEndOfSoundsThatEndByThemselves)
         if (isStopped)
             channel->Stop();
         mixer.Mix(1);
-        player->frames.RunFrame(true, false);
+        player->frames.RunFrame(false);
         EXPECT_EQ(listener.completions, isStopped ? 0 : 1);
         EXPECT_FALSE(channel->IsListed());
         EXPECT_EQ(channel->SamplesPlayed(), isStopped ? 0 : 1000);
@@ -173,7 +173,7 @@ TEST_F(MixerTest, SoundsThatLoadWaitForTheirData)
     heard = mixer.Mix(1);
     EXPECT_EQ(heard, Resized(Samples(sound.samples.begin() + 6000, sound.samples.end()), 4096));
     mixer.Mix(1);
-    player->frames.RunFrame(true, false);
+    player->frames.RunFrame(false);
     EXPECT_EQ(listener.completions, 1);
     channel->Release();
 }
@@ -224,7 +224,7 @@ TEST_F(MixerTest, TimelinesAndTheirStreamsEndTogether)
     for (int i = 0; i < 24 * 2 + 60 && root->HasFlag(ScriptThread::kPlaying); i++) {
         const Samples more = mixer.Mix(1);
         heard.insert(heard.end(), more.begin(), more.end());
-        player->frames.RunFrame(true, false);
+        player->frames.RunFrame(false);
         if (!ended && root->currentFrame >= 23)
             ended = int(heard.size() / 2);
     }
@@ -245,22 +245,22 @@ TEST_F(MixerTest, StreamsAreHeardAgainAfterALongGap)
     root->OnOpen();
     root->SetTotalLength(int64_t(movie.size()));
     const int half = int(movie.size() / 2);
-    root->PushData(movie.data(), half, true);
+    root->PushData(movie.data(), half);
     const auto playOn = [&](int buffers) {
         Samples heard;
         for (int i = 0; i < buffers; i++) {
             heard = mixer.Mix(1);
-            player->frames.RunFrame(true, false);
+            player->frames.RunFrame(false);
         }
         return heard.back();
     };
     EXPECT_EQ(playOn(10), 5000);
     EXPECT_EQ(playOn(260), 0);
     ASSERT_TRUE(mixer.CloseIfSilent());
-    player->frames.RunFrame(true, false);
+    player->frames.RunFrame(false);
     EXPECT_EQ(mixer.opened, 1);
-    root->PushData(movie.data() + half, int(movie.size()) - half, false);
-    player->frames.RunFrame(true, false);
+    root->PushData(movie.data() + half, int(movie.size()) - half);
+    player->frames.RunFrame(false);
     EXPECT_EQ(mixer.opened, 2);
     EXPECT_EQ(playOn(8), 5000);
 }
@@ -294,7 +294,7 @@ TEST_F(MixerTest, ButtonsHaveAVolumeOfTheirOwn)
     player->activity.buttonTransform.volume = 50;
     player.Load(movie.Finish());
     player.RunFrames(1);
-    player->input.UpdateButton(player->RootMovie()->node->firstChild, false, 0);
+    player->input.UpdateButton(player->RootMovie()->node->firstChild, false);
     EXPECT_EQ(mixer.Mix(1)[0], 0x1010 / 2);
 }
 
@@ -319,7 +319,7 @@ TEST_F(MixerTest, ClosesAfterTenSecondsOfSilence)
     EXPECT_EQ(mixer.opened, 0);
     ASSERT_TRUE(Play(Event(sound.record)));
     mixer.Mix(1);
-    player->frames.RunFrame(true, false);
+    player->frames.RunFrame(false);
     mixer.Mix(215);
     EXPECT_FALSE(mixer.CloseIfSilent());
     mixer.Mix(1);

@@ -6,6 +6,9 @@
 #include "memory/OwnedPtr.h"
 #include "swf/SoundRecord.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class CorePlayer;
 
 // One sound as samples, pulled by the mixer, by the players of incoming sound, or by a
@@ -70,3 +73,5 @@ private:
 
 // Lowers the sample count of a new sound to what its data can hold.
 void ClampSoundSampleCount(SoundRecord& sound);
+
+#pragma GCC diagnostic pop

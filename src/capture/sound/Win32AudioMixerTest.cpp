@@ -51,7 +51,7 @@ TEST_F(DeviceTest, PlaysInTimeAndEndsWhileSoundsPlay)
         auto* channel = static_cast<MixerChannel*>(player->media->StartSound(start));
         ASSERT_NE(channel, nullptr);
         while (channel->IsListed()) {
-            player->frames.RunFrame(true, false);
+            player->frames.RunFrame(false);
             Sleep(1);
         }
         player->media->ReleaseSound(channel);

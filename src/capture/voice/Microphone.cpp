@@ -116,7 +116,7 @@ void Microphone::Capture()
 // Until scripts want another format; false: there is no sound to be had.
 bool Microphone::CaptureAs(const VoiceFormat& format)
 {
-    const OwnedPtr<MicrophoneProvider> provider(m_globals.microphones->OpenProvider(index, name, format));
+    const OwnedPtr<MicrophoneProvider> provider(m_globals.microphones->OpenProvider(index, format));
     const OwnedPtr<VoiceEncoder> encoder(VoiceEncoder::Create(Settings()));
     if (!provider || !encoder) {
         PlayerTrace("Microphone::Open(): Failed to open microphone\n");

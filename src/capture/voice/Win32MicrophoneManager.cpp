@@ -70,7 +70,7 @@ Microphone* Win32MicrophoneManager::GetMicrophone(int index, const MicrophoneSet
     return m_microphones.back();
 }
 
-MicrophoneProvider* Win32MicrophoneManager::OpenProvider(int index, const std::string& name, const VoiceFormat& format)
+MicrophoneProvider* Win32MicrophoneManager::OpenProvider(int index, const VoiceFormat& format)
 {
     if (index == Microphone::kStage)
         return new StageMicrophoneProvider(stage, format.rate, format.samples);

@@ -34,7 +34,7 @@ public:
     // ---- Any thread
 
     // Null: it doesn't open.
-    MicrophoneProvider* OpenProvider(int index, const std::string& name, const VoiceFormat& format);
+    MicrophoneProvider* OpenProvider(int index, const VoiceFormat& format);
     bool IsRightProvider(int index, const MicrophoneProvider& provider) const; // or another one is to be opened
 
     StageSound stage;

@@ -44,14 +44,14 @@ int AacPcmOutput::Write(const float* const* channels, int samples, int count, Aa
     else if (count > outputs && outputs <= 2)
         MixDown(channels, samples, count, outputs);
     else
-        Interleave(channels, samples, count, outputs);
+        Interleave(channels, samples, outputs);
     m_heldFrom = Append(reinterpret_cast<const uint8_t*>(m_frame.data()), bytes);
     m_heldEnd = bytes;
     return kAacOk;
 }
 
 // Streams begin with the centre; loudspeakers with left and right.
-void AacPcmOutput::Interleave(const float* const* channels, int samples, int count, int outputs)
+void AacPcmOutput::Interleave(const float* const* channels, int samples, int outputs)
 {
     static constexpr int kSlots[kMaxOutputs][kMaxOutputs]
         = { { 0 }, { 0, 1 }, { 2, 0, 1 }, { 2, 0, 1, 3 }, { 2, 0, 1, 3, 4 }, { 2, 0, 1, 4, 5, 3 } };

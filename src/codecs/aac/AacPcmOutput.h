@@ -18,7 +18,7 @@ public:
     int Write(const float* const* channels, int samples, int count, AacFrameRecord* record, bool isSilent);
 
 private:
-    void Interleave(const float* const* channels, int samples, int count, int outputs);
+    void Interleave(const float* const* channels, int samples, int outputs);
     void MixDown(const float* const* channels, int samples, int count, int outputs);
     void PrepareMix(int count, int outputs);
     int32_t Append(const uint8_t* bytes, int32_t size); // null: zeros

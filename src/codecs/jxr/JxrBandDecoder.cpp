@@ -407,7 +407,7 @@ static int ReadOneOrBoth(BitReader& reader)
 }
 
 // The patterns of a channel, or of Y, U and V together.
-void JxrBandDecoder::DecodePattern(BitReader& reader, int channel, int (&patterns)[3])
+void JxrBandDecoder::DecodePattern(BitReader& reader, int (&patterns)[3])
 {
     const int quarters = ReadBlocksOfFour(reader, m_patternCount.Read(reader));
     for (int quarter = 0; quarter < 4; quarter++) {
@@ -490,7 +490,7 @@ void JxrBandDecoder::DecodePatterns(BitReader& reader, const Place& place)
     const bool isJoint = m_plane.colour >= kJxrYuv420 && m_plane.colour <= kJxrYuv444;
     for (int channel = 0; channel < m_plane.channels; channel += isJoint ? 3 : 1) {
         int patterns[3] = {};
-        DecodePattern(reader, channel, patterns);
+        DecodePattern(reader, patterns);
         for (int i = channel; i < channel + (isJoint ? 3 : 1); i++) {
             m_plane.At(i, place.column, place.row).pattern = uint16_t(PredictPattern(place, i, patterns[i - channel]));
         }

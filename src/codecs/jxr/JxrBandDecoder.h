@@ -54,7 +54,7 @@ private:
     void RefineLp(BitReader& reader, int column, int row, int channel);
     int DecodePresence(BitReader& reader);
     void DecodePatterns(BitReader& reader, const Place& place);
-    void DecodePattern(BitReader& reader, int channel, int (&patterns)[3]);
+    void DecodePattern(BitReader& reader, int (&patterns)[3]);
     int PredictPattern(const Place& place, int channel, int pattern);
     template <class Function> void ForEachHpBlock(const Place& place, const Function& function);
     int DcPrediction(const Place& place) const;

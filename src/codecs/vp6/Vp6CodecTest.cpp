@@ -105,7 +105,7 @@ TEST_F(Vp6CodecTest, PixelsWithAlpha)
 // A picture of coarse blocks: level 0 leaves it alone, the others don't.
 TEST_F(Vp6CodecTest, DeblockingSettings)
 {
-    const std::vector<uint8_t> steps = Vp6TestStream(3, 3).Key(0, [](int column, int row) {
+    const std::vector<uint8_t> steps = Vp6TestStream(3, 3).Key(0, [](int column, int) {
         return Macroblock { kIntra, {}, { column ? 1 : 0, 0, column ? 1 : 0 } };
     });
     const struct {

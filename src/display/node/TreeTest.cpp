@@ -415,7 +415,7 @@ TEST(Changes, ClipsThatUnloadStayUntilTheyHave)
 TEST(Changes, ScriptsMayInterfereWhenTheFocusLeaves)
 {
     struct Listener : VmHostHooks {
-        bool dispatchFocusEvent(SObject* target, const char* type, bool, bool, SObject*, int) override
+        bool dispatchFocusEvent(SObject* target, const char*, bool, bool, SObject*, int) override
         {
             heard++;
             NodeTree& tree = CorePlayer::Of(target)->tree;
@@ -424,7 +424,7 @@ TEST(Changes, ScriptsMayInterfereWhenTheFocusLeaves)
                 tree.RemoveFromParent(parent->firstChild, false);
             while (parent && target->nextSibling)
                 tree.RemoveFromParent(target->nextSibling, false);
-            DisplayContext::Of(target)->SetFocus(target, 0, 0);
+            DisplayContext::Of(target)->SetFocus(target);
             return false;
         }
         int heard = 0;

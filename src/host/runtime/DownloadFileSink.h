@@ -25,7 +25,7 @@ private:
     void* m_handle; // null: closed
 };
 
-// Hears that a download lies where the user wanted it.
+// Hears that a download lies where the user wanted it. Programs that open their downloads would derive from it.
 class FileSinkListener {
 public:
     virtual ~FileSinkListener() = default;

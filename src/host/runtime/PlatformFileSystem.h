@@ -7,6 +7,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 struct WIN32_FILE_ATTRIBUTE_DATA;
 
 struct DirEntry {
@@ -43,7 +46,8 @@ enum class RegistryRoot : int { localMachine = 0, currentUser = 1, classesRoot =
 // Writing, deleting, renaming and making folders is confined to the player's own
 // folders, the temp folder and the user's documents, and there to harmless kinds of
 // files, until a trusted owner lifts that with Unrestrict. Whatever is refused gives
-// false or null without touching the disk. One thread at a time uses an object.
+// false or null without touching the disk. One thread at a time uses an object. Programs that are installed for a
+// player would call what nobody calls here.
 class PlatformFileSystem : public FixedObject {
 public:
     // For Unrestrict.
@@ -158,3 +162,5 @@ bool RunProgram(const ZyrelFileString& program, uint32_t waitMs);
 WideText LongPathForm(const ZyrelFileString& path); // also for paths beyond 260 units
 // False for names that end in "." or a blank, which the system would cut.
 bool NameEndsCleanly(const ZyrelFileString& path);
+
+#pragma GCC diagnostic pop

@@ -1,6 +1,7 @@
 #include "media/decode/VideoDecoders.h"
 
 #include "capture/BlockedCodec.h"
+#include "codecs/h263/H263Bits.h"
 #include "codecs/h263/H263Codec.h"
 #include "codecs/vp6/Vp6Codec.h"
 #include "host/runtime/AffinityGuard.h"
@@ -94,15 +95,15 @@ private:
 
     void Decode(const uint8_t* data, size_t length) override
     {
-        constexpr int kOtherSize = 30;
         constexpr int kSizeLimit = 0x7fff;
         data++;
         length--;
         int status = DecodePicture(data, length);
         int32_t width = 0;
         int32_t height = 0;
-        if (status == kOtherSize && h263_decoder_peek_header(m_decoder, data, length, nullptr, &width, &height) == 0
-            && width > 0 && width < kSizeLimit && height > 0 && height < kSizeLimit) {
+        if (status == kH263SizeChanged
+            && h263_decoder_peek_header(m_decoder, data, length, nullptr, &width, &height) == 0 && width > 0
+            && width < kSizeLimit && height > 0 && height < kSizeLimit) {
             {
                 const LockGuard guard(SorensonTablesLock());
                 h263_decoder_destroy(m_decoder);

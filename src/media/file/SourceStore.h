@@ -17,7 +17,7 @@ public:
 
     // All of it or nothing.
     virtual bool Read(int64_t position, void* buffer, uint32_t length) = 0;
-    virtual bool Append(const void* bytes, uint32_t length) { return false; }
+    virtual bool Append(const void* /*bytes*/, uint32_t /*length*/) { return false; }
 
     int64_t Available() const { return m_available; }
     // No more will come.

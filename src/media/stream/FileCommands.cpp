@@ -36,7 +36,7 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
     CrackedURL base, url;
     CloseStream();
     if (!context || IsScriptURL(name.Text()) || !CrackURL(context->GetEffectiveBaseUrl().Text(), base)
-        || !url.SetUrlRelativeTo(name.Text(), &base, false)
+        || !url.SetUrlRelativeTo(name.Text(), &base)
         || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::sound, false) != kAccessAllowed)
         return false;
 
@@ -109,7 +109,7 @@ void NetStream::NoteFinalUrl()
         return;
     }
     CrackedURL last;
-    if (!last.SetUrlRelativeTo(m_download->FinalUrl(), &m_download->params.url, false))
+    if (!last.SetUrlRelativeTo(m_download->FinalUrl(), &m_download->params.url))
         return;
     ContentFacts facts;
     facts.loader = loader;

@@ -62,7 +62,7 @@ TEST_F(FilePlay, PicturesFollowTheSound)
             // The machine may be busy, while the time of the test stands.
             for (int i = 0; i < 300 && difference() > kOnePicture; i++) {
                 PlatformSleep(1);
-                player->frames.RunFrame(true, false);
+                player->frames.RunFrame(false);
             }
             worst = std::max(worst, difference());
         }

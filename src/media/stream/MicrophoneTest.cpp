@@ -37,7 +37,7 @@ protected:
             if (test())
                 return true;
             player->frames.DrainMainThreadQueue(100);
-            player->frames.RunFrame(true, false);
+            player->frames.RunFrame(false);
             traces += player.TakeTraces();
             PlatformSleep(5);
         }
@@ -201,7 +201,7 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
           "m.setSilenceLevel(0); ns.attachAudio(m);");
     const std::vector<int16_t> sound(1600, 16384);
     const auto takes = [&](bool isFile, int frames) { // at most
-        Publisher().Connect(nullptr, 1); // as if a server had named it
+        Publisher().Connect(nullptr, 1);              // as if a server had named it
         Publisher().Begin(5000, isFile);
         const bool isTaken = LiveUntil(
             [&] {

@@ -13,6 +13,9 @@
 #include <string>
 #include <vector>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class CameraInstance;
 class FileDownload;
 class NetConnectionCore;
@@ -275,3 +278,5 @@ private:
     DecoderPayload m_complete; // says that all was played, when it will have been
     DecoderPayload m_message;  // being handled; here a script's abort doesn't lose it
 };
+
+#pragma GCC diagnostic pop

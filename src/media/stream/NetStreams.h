@@ -24,7 +24,7 @@ class SaveLocationHooks {
 public:
     virtual ~SaveLocationHooks() = default;
     // False: the user chose no place for saving there.
-    virtual bool GetSaveLocation(const ScriptValue& file, ZyrelFileString& path) { return false; }
+    virtual bool GetSaveLocation(const ScriptValue& /*file*/, ZyrelFileString& /*path*/) { return false; }
 };
 
 // Hears of the streams that scripts of the first machine make. Those of the second machine
@@ -32,7 +32,7 @@ public:
 class StreamMonitorHooks {
 public:
     virtual ~StreamMonitorHooks() = default;
-    virtual void OnStreamMade(CorePlayer& player) { }
+    virtual void OnStreamMade(CorePlayer& /*player*/) { }
 };
 
 // The NetStreams of a player. What their threads still use outlives them here, so that

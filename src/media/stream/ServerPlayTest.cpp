@@ -153,7 +153,7 @@ TEST_F(ServerPlay, VoicesAreHeardAtOnce)
         do { // as fast as it is played, though the machine may be busy
             PlatformSleep(5);
             TestPlayer::clockMs = clock + double(GetClockMs() - begin);
-            player->frames.RunFrame(true, false);
+            player->frames.RunFrame(false);
         } while (GetClockMs() < begin + uint64_t((i + 1) * kPacketMs));
     }
     const std::vector<int16_t> played = home.Played();

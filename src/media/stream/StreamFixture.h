@@ -77,7 +77,7 @@ protected:
         for (int i = 0; i < buffers; i++) {
             const std::vector<int16_t> mixed = mixer.Mix(1);
             heard.insert(heard.end(), mixed.begin(), mixed.end());
-            player->frames.RunFrame(true, false);
+            player->frames.RunFrame(false);
             traces += player.TakeTraces();
             PlatformSleep(5);
         }

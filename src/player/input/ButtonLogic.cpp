@@ -178,7 +178,7 @@ bool IsMenu(SObject* button)
 
 } // namespace
 
-bool PlayerInput::UpdateButton(SObject* under, bool down, int flags)
+bool PlayerInput::UpdateButton(SObject* under, bool down)
 {
     SObject* button = under;
     while (button && button->kind != kKindButton && !button->IsButtonLike())

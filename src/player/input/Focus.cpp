@@ -42,7 +42,7 @@ static void TellNode(CorePlayer& player, SObject* node, const char* method, cons
     player.calls.CallMethodByName(object, method, &known, 1, nullptr, clip);
 }
 
-void DisplayContext::SetFocus(SObject* node, int reason, int flags)
+void DisplayContext::SetFocus(SObject* node)
 {
     if (node == focusNode)
         return;
@@ -75,10 +75,10 @@ void DisplayContext::TakeFocusFromBelow(const SObject& root)
 {
     const auto hasFocusBelow = [&] { return focusNode && focusNode != &root && focusNode->HasAncestor(&root); };
     if (hasFocusBelow())
-        SetFocus(nullptr, 0, 0);
+        SetFocus(nullptr);
     if (hasFocusBelow()) {
         const bool wasUnloading = std::exchange(m_player->unloading, true);
-        SetFocus(nullptr, 0, 0);
+        SetFocus(nullptr);
         m_player->unloading = wasUnloading;
     }
 }
@@ -153,7 +153,7 @@ void DisplayContext::MoveFocusByKey(SObject* node)
             bool isOtherText;
             field->OnKey({ .code = kKeySelectAll, .special = true }, isOtherText);
         }
-        SetFocus(node, 0, 0);
+        SetFocus(node);
     }
     if (focusNode != node) // a handler has moved it on
         return;
@@ -168,8 +168,8 @@ bool DisplayContext::PressFocusedButton()
     if (!button || (button->kind != kKindButton && !button->IsButtonLike()))
         return false;
     for (const bool down : { false, true, false })
-        m_player->input.UpdateButton(button, down, 0);
-    m_player->input.UpdateButton(HitTestAtPoint(m_player->input.mousePosition, 0), false, 0); // that keeps its button
+        m_player->input.UpdateButton(button, down);
+    m_player->input.UpdateButton(HitTestAtPoint(m_player->input.mousePosition, 0), false); // that keeps its button
     if (m_player->vmHost && button->GetScriptObject()) {
         bool handled = false;
         const IntPoint mouse = ToStage(m_player->input.mousePosition);
@@ -497,5 +497,5 @@ void DisplayContext::ClearTabIndexes(SObject* root)
             node = node->parent;
         node = node == root ? nullptr : static_cast<SObject*>(node->nextSibling);
     }
-    SetFocus(nullptr, 0, 0);
+    SetFocus(nullptr);
 }

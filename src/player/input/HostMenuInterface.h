@@ -6,14 +6,16 @@ class HostMenuInterface;
 class StageHostHooks;
 class VMObject;
 
-// Hears that an item was chosen: by the user, or by a script.
+// Hears that an item was chosen: by the user, or by a script. The menus of an installed program would derive
+// from it.
 class MenuSelectHandler {
 public:
     virtual ~MenuSelectHandler() = default;
     virtual void Select(bool byUser) = 0;
 };
 
-// One item of a menu of the system, as scripts handle it.
+// One item of a menu of the system, as scripts handle it. Those of an installed program would call what
+// nobody calls here.
 class HostMenuItemInterface : public CountedGCObject {
 public:
     virtual HostMenuInterface* GetMenu() = 0; // that holds it, or null
@@ -34,7 +36,8 @@ public:
     MenuSelectHandler* selectHandler = nullptr;
 };
 
-// A menu of the system. It mirrors what is done to it and its items at once.
+// A menu of the system. It mirrors what is done to it and its items at once. Scripts of an installed program
+// would call what nobody calls here.
 class HostMenuInterface : public CountedGCObject {
 public:
     virtual HostMenuInterface* GetParentMenu() = 0;

@@ -121,8 +121,8 @@ void PlayerInput::AbandonPress()
     TrackLinks(nullptr, {}, false);
     if (!pressedNode || drag.node)
         return;
-    UpdateButton(nullptr, true, 0); // it hears that the mouse was let go outside
-    UpdateButton(nullptr, false, 0);
+    UpdateButton(nullptr, true); // it hears that the mouse was let go outside
+    UpdateButton(nullptr, false);
     m_player.machine.DoActions(false);
 }
 
@@ -134,7 +134,7 @@ static IntPoint ToStageDistance(const DisplayContext& display, int x, int y)
     return { point.x - origin.x, point.y - origin.y };
 }
 
-bool PlayerInput::DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled)
+bool PlayerInput::DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, bool* cancelled)
 {
     constexpr double kDoubleClickMs = 500;
     if (!m_player.vmHost || !m_player.movies.sl3Movie || m_player.IsShuttingDown())
@@ -219,7 +219,7 @@ bool PlayerInput::ExtraMouseEvent(int kind, int x, int y)
 
 // ---- Touch
 
-bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int flags)
+bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord& record)
 {
     constexpr int kBegins = 2;
     constexpr int kEnds = 4;

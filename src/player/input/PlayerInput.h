@@ -69,13 +69,13 @@ public:
     // ---- Events
 
     void TrackLinks(SObject* field, IntPoint onStage, bool down); // null: the mouse is over no field
-    bool DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled);
+    bool DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, bool* cancelled);
     bool DispatchMouseWheel(DisplayContext* display, int lines, int x, int y);
     bool ExtraMouseEvent(int kind, int x, int y);
-    bool DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int kind);
+    bool DispatchTouchEvent(DisplayContext* display, const TouchRecord& record);
     bool DispatchGestureEvent(DisplayContext* display, const GestureRecord& record);
     bool DispatchClipEvents(uint32_t flag, bool run);
-    bool UpdateButton(SObject* under, bool down, int flags);
+    bool UpdateButton(SObject* under, bool down);
     // Whoever presses something won't choose it: what is dragged is let go, and nothing was clicked.
     void AbandonPress();
     // Button actions and clips that wait for this key; true when one ran.

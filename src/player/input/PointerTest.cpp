@@ -58,7 +58,7 @@ protected:
             const int x = atoi(step);
             SObject* under
                 = x < 0 ? nullptr : player->mainDisplay->HitTestAtPoint(TestWindow::Current().PixelOf(x, 50), 1);
-            player->input.UpdateButton(under, step[strlen(step) - 1] == 'd', 0);
+            player->input.UpdateButton(under, step[strlen(step) - 1] == 'd');
             player->machine.DoActions(false);
         }
         return scripts.Traces();
@@ -165,7 +165,7 @@ TEST_P(PointerEvents, GoToTheObjectsOfSl3)
     DisplayContext* display = player->mainDisplay;
     const auto send = [&](int kind, int x) {
         const IntPoint pixel = TestWindow::Current().PixelOf(x, 50);
-        player->input.DispatchMouseEvent(display, kind, pixel.x, pixel.y, 0, nullptr);
+        player->input.DispatchMouseEvent(display, kind, pixel.x, pixel.y, nullptr);
     };
     send(1, 10);
     EXPECT_EQ(host.Log(), "2mouseOver 2rollOver 3rollOver 65533rollOver 65525rollOver 2mouseMove ");
@@ -184,7 +184,7 @@ TEST_P(PointerEvents, GoToTheObjectsOfSl3)
     // Kept by a movie, it always lies in the corner, and tells how far it was moved.
     host.player = player.operator->();
     const IntPoint from = TestWindow::Current().PixelOf(0, 0), to = TestWindow::Current().PixelOf(10, 6);
-    player->input.DispatchMouseEvent(display, 11, to.x - from.x, to.y - from.y, 0, nullptr);
+    player->input.DispatchMouseEvent(display, 11, to.x - from.x, to.y - from.y, nullptr);
     EXPECT_EQ(host.movement, (IntPoint { 200, 120 }));
     EXPECT_EQ(player->input.mouseMovement, IntPoint());
 }

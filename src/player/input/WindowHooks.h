@@ -2,6 +2,9 @@
 
 #include <cstdint>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class SObject;
 
 // What scripts ask of the window that shows a stage. The StageHostHooks of a real window
@@ -27,3 +30,5 @@ public:
     // inessential: a client may do without.
     virtual void SendAccessibilityEvent(SObject* source, uint32_t childId, uint32_t event, bool inessential) { }
 };
+
+#pragma GCC diagnostic pop

@@ -19,7 +19,7 @@ namespace {
 
 // ---- Readers of definitions: the fields that are kept, the rest stays in the movie's data
 
-void ReadShape(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadShape(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     reader.GetRect(character.bounds);
     character.edgeBounds = character.bounds;
@@ -29,7 +29,7 @@ void ReadShape(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
     }
 }
 
-void ReadMorphShape(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadMorphShape(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     MorphData& morph = character.morph;
     reader.GetRect(morph.startBounds);
@@ -45,20 +45,20 @@ void ReadMorphShape(ScriptPlayer& movie, CharacterDef& character, SParser& reade
     character.edgeBounds = morph.startEdgeBounds;
 }
 
-void ReadText(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadText(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     reader.GetRect(character.bounds);
     character.edgeBounds = character.bounds;
 }
 
-void ReadButton(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadButton(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     if (character.tagCode == kTagDefineButton2)
         character.button.trackAsMenu = reader.GetByte() & 1;
 }
 
 // The pixels are decoded when they are first drawn.
-void ReadBitmap(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadBitmap(ScriptPlayer& movie, CharacterDef& character, SParser&)
 {
     character.image = new BitmapImage;
     character.image->SetSource(
@@ -81,7 +81,7 @@ void ReadSound(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
     movie.player->media->ClampSoundSampleCount(sound);
 }
 
-void ReadVideo(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadVideo(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     VideoData& video = character.video;
     video.frameCount = reader.GetWord();
@@ -96,14 +96,14 @@ void ReadVideo(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
     character.edgeBounds = character.bounds;
 }
 
-void ReadBinaryData(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadBinaryData(ScriptPlayer&, CharacterDef&, SParser& reader)
 {
     reader.GetDWord();
 }
 
 // ---- Fonts
 
-void ReadFont(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadFont(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     FontData& font = character.font;
     font.data = reader.DataAt(reader.Position());
@@ -111,7 +111,7 @@ void ReadFont(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
     font.glyphCount = font.length >= 2 ? reader.GetWord() / 2 : 0;
 }
 
-void ReadFont2(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadFont2(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     FontData& font = character.font;
     font.flags = reader.GetByte();
@@ -124,7 +124,7 @@ void ReadFont2(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
     font.length = reader.BytesLeft();
 }
 
-void ReadFont4(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadFont4(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     FontData& font = character.font;
     const int flags = reader.GetByte();
@@ -140,7 +140,7 @@ void ReadFont4(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
 
 // ---- Sprites
 
-void ReadSprite(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+void ReadSprite(ScriptPlayer&, CharacterDef& character, SParser& reader)
 {
     FrameTable* table = new FrameTable;
     character.sprite.frames = table;
@@ -356,7 +356,7 @@ void ScriptThread::DispatchTag(SParser& reader, int code, Pass pass)
     }
     case kTagDoAction:
         if (!IsSl3())
-            player->machine.QueueActions(reader.DataAt(reader.Position()), reader.BytesLeft(), this, reader.Position());
+            player->machine.QueueActions(reader.BytesLeft(), this, reader.Position());
         break;
     case kTagStartSound:
     case kTagStartSound2:

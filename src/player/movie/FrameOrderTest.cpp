@@ -41,10 +41,7 @@ struct RecordedPlayer : ToyInterpreter, VmHostHooks, MovieOwnerHooks, TestPlayer
         if (!hasMemory)
             PageHeap::Abort();
     }
-    void runAbcBlock(const uint8_t* bytes, int length, ScriptThread*, bool) override
-    {
-        Add("abc" + std::to_string(length));
-    }
+    void runAbcBlock(const uint8_t*, int length, ScriptThread*, bool) override { Add("abc" + std::to_string(length)); }
     bool linkSymbolClass(ScriptThread*, CharacterDef*, const char* name) override
     {
         Add(std::string("link:") + name);
@@ -181,13 +178,13 @@ TEST(FrameOrder, ALateTickRunsOneFrame)
 
     for (int i = 0; i < 10; i++) { // asked for by cameras and sounds
         player->frames.RequestImmediateTick();
-        player->frames.RunFrame(true, true);
+        player->frames.RunFrame(true);
     }
     EXPECT_EQ(root->currentFrame, 1);
     EXPECT_EQ(player->frames.nextFrameTime, due);
 
     TestPlayer::clockMs = due + 500; // five frames late
-    player->frames.RunFrame(true, true);
+    player->frames.RunFrame(true);
     EXPECT_EQ(root->currentFrame, 2);
     EXPECT_EQ(player->frames.nextFrameTime, due + 600);
 }
@@ -241,7 +238,7 @@ TEST(FrameOrder, APlayerThatRestsIsLeftAlone)
     player.RunFrames(1);
     TestPlayer::clockMs = player->frames.nextFrameTime + 1;
     player->frames.SuspendPlayback();
-    player->frames.RunFrame(true, true);
+    player->frames.RunFrame(true);
     EXPECT_GT(player->frames.nextWakeTime, TestPlayer::clockMs + 50); // though a frame is due
     player->frames.ResumePlayback();
     EXPECT_EQ(player->frames.nextWakeTime, 0);

@@ -184,7 +184,7 @@ TEST(HandWrittenMovie, AButtonRunsItsConditions)
     SObject* button = movie->node->firstChild;
     ASSERT_NE(button, nullptr);
     for (const bool down : { false, true }) {
-        player->input.UpdateButton(button, down, 0);
+        player->input.UpdateButton(button, down);
         player.RunFrames(1);
     }
     EXPECT_EQ(scripts.Traces(), "o dn");

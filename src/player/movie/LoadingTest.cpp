@@ -236,7 +236,7 @@ TEST_F(MovieFiles, RunTheActionsOfImports)
     const ScriptPlayer* root = Load(player, "movie.swf");
     EXPECT_EQ(scripts.Traces(), "load");
     ASSERT_NE(root->node->lastChild, nullptr);
-    player->input.UpdateButton(root->node->lastChild, false, 0);
+    player->input.UpdateButton(root->node->lastChild, false);
     player.RunFrames(1);
     EXPECT_EQ(scripts.Traces(), "over");
 }
@@ -403,7 +403,7 @@ TEST(Loading, PicturesAreMoviesOfOneFrame)
         owner.log.clear();
         if (saysSo)
             unmeasured->SetTotalLength(-1);
-        unmeasured->PushData(gif.data(), int(gif.size()), true);
+        unmeasured->PushData(gif.data(), int(gif.size()));
         unmeasured->SetDataComplete(true, 0);
         EXPECT_EQ(owner.log, saysSo ? "complete " : "2124");
     }

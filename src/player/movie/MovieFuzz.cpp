@@ -39,7 +39,7 @@ FUZZ_TARGET(Movie)
     TestPlayer player(&scripts, &secondMachine);
     player->media = &mixer;
     scripts.player = player.player;
-    player->rules.networkingMode = 2; // nothing is fetched
+    player->rules.networking = ContentRules::Networking::none; // nothing is fetched
     ScriptPlayer* root = player->movies.OpenLayer(0);
     root->url = "http://test/movie";
     root->OnOpen();
@@ -48,7 +48,7 @@ FUZZ_TARGET(Movie)
     for (size_t done = 0; done < movie.size();) {
         const size_t piece = data[0] ? 1 + random() % data[0] : movie.size();
         const size_t length = std::min(piece, movie.size() - done);
-        root->PushData(movie.data() + done, int(length), done == 0);
+        root->PushData(movie.data() + done, int(length));
         done += length;
         if (data[0] && random() % 4 == 0)
             player.RunFrames(1);

@@ -34,7 +34,7 @@ ScriptPlayer* ScriptPlayer::OpenLibrary(const char* address)
 {
     CrackedURL base, library;
     CrackURL(url.Text(), base);
-    if (!library.SetUrlRelativeTo(address, &base, false)
+    if (!library.SetUrlRelativeTo(address, &base)
         || ValidateRequestURL(player, context, library.text.Text(), RequestKind::code, false) != kAccessAllowed)
         return nullptr;
     for (const ScriptPlayer* movie = this; movie; movie = movie->importer) {

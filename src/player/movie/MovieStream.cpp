@@ -25,9 +25,7 @@ void MovieStream::OnLength(int64_t length)
 
 void MovieStream::OnData(const uint8_t* data, uint32_t length)
 {
-    const bool first = m_isFirst;
-    m_isFirst = false;
-    m_movie->PushData(data, int(length), first);
+    m_movie->PushData(data, int(length));
 }
 
 void MovieStream::OnComplete()

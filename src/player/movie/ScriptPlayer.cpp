@@ -216,7 +216,7 @@ bool ScriptPlayer::IsURLInaccessible()
     CrackedURL first, last;
     CrackURL(firstUrl.Text(), first);
     CrackURL(url.Text(), last);
-    return urlInaccessible || !FinalURLVisibility(player, loaderContext, first, last);
+    return !FinalURLVisibility(loaderContext, first, last);
 }
 
 // ---- Data arrives
@@ -245,7 +245,7 @@ void ScriptPlayer::EndHeader(uint32_t facts)
     m_isAttachment = facts & 1;
 }
 
-void ScriptPlayer::PushData(const uint8_t* data, int length, bool first)
+void ScriptPlayer::PushData(const uint8_t* data, int length)
 {
     if (m_closed || length <= 0)
         return;
@@ -392,7 +392,7 @@ void ScriptPlayer::TakeBytes(const uint8_t* data, int length)
 void ScriptPlayer::LoadBytes(const uint8_t* data, int length)
 {
     SetTotalLength(length);
-    PushData(data, length, true);
+    PushData(data, length);
     EndHeader(0);
     SetDataComplete(true, 0);
 }
@@ -519,7 +519,7 @@ void ScriptPlayer::RunFirst()
     if (!node)
         return;
     if (this == player->RootMovie())
-        player->movies.StartRootMovie(this);
+        player->movies.StartRootMovie();
     if (!isSl3 && !m_sound) {
         if (parameters)
             ApplyParameters(GetScriptObject());

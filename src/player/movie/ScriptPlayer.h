@@ -97,7 +97,7 @@ public:
     void OnOpen();
     void SetTotalLength(int64_t length);
     void EndHeader(uint32_t facts); // bit 0: the answer is an attachment
-    void PushData(const uint8_t* data, int length, bool first);
+    void PushData(const uint8_t* data, int length);
     void SetDataComplete(bool success, int swfVersion);
     void OnHttpStatus(int status);
     bool OnRedirect(const char* newUrl);
@@ -150,7 +150,6 @@ public:
     double frameDurationMs = 0;              // of a streamed sound; else 0
     double soundDurationMs = 0;              // of a loaded sound, once it is there
     bool isSl3 = false;
-    bool urlInaccessible = false;
     bool isSigned = false; // collected whole, then verified
     bool isComplete = false;
     bool hasBrokenOff = false; // what came before plays, but the rest will never come

@@ -68,11 +68,11 @@ TEST(Sounds, ButtonsMakeThem)
     player.Load(movie.Finish());
     player.RunFrames(1);
     SObject* const node = player->RootMovie()->node->firstChild;
-    player->input.UpdateButton(node, false, 0);
+    player->input.UpdateButton(node, false);
     EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(over) + ":0:0:4 ");
-    player->input.UpdateButton(node, true, 0);
+    player->input.UpdateButton(node, true);
     EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(press) + ":0:0:4 ");
-    player->input.UpdateButton(node, false, 0);
+    player->input.UpdateButton(node, false);
     EXPECT_EQ(Take(mixer.log), "");
 }
 
@@ -220,11 +220,11 @@ TEST(Sounds, StreamsWaitForWhatIsMissing)
     const int half = int(file.size()) / 2;
     movie->OnOpen();
     movie->SetTotalLength(int64_t(file.size()));
-    movie->PushData(file.data(), half, true);
+    movie->PushData(file.data(), half);
     mixer.streamFrame = 100;
     player.RunFrames(20);
     EXPECT_EQ(movie->currentFrame, 8);
-    movie->PushData(file.data() + half, int(file.size()) - half, false);
+    movie->PushData(file.data() + half, int(file.size()) - half);
     movie->SetDataComplete(true, 0);
     player.RunFrames(20);
     EXPECT_EQ(movie->currentFrame, 19);

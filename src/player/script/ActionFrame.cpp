@@ -192,7 +192,7 @@ ScriptObject* ActionFrame::GetScopeObject(const ScopeNode& scope) const
 
 void ActionFrame::EnsureActivation()
 {
-    if (createActivation && activation.IsUndefined())
+    if (activation.IsUndefined())
         activation = ScriptValue::FromObject(ScriptObject::Create(CorePlayer::Of(this))); // inherits no names
 }
 

@@ -160,7 +160,6 @@ public:
     bool hasTarget = false;
     bool legacy = false;         // a top-level block of SWF 4 or below
     bool isFunctionFrame = true; // locals go to the activation
-    bool createActivation = true;
     bool isSetupContext = false; // runs the movie that defines the built-in classes
 };
 

@@ -215,7 +215,7 @@ void DisplayProperties::SetDisplayProperty(SObject* node, int number, double val
         node->SetDirty(SObject::kChanged);
         DisplayContext* display = DisplayContext::Of(node);
         if (!visible && display->focusNode && display->focusNode->HasAncestor(node))
-            display->SetFocus(nullptr, 0, 0);
+            display->SetFocus(nullptr);
         break;
     }
     case kHighQuality:

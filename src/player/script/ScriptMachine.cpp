@@ -67,7 +67,7 @@ ScriptThread* ScriptMachine::UserMovie() const
 // A block of the movie's own bytes. When a timeline has queued very many while code
 // runs, further ones wait for the next frame: two frames that send each other back and
 // forth would never end otherwise.
-void ScriptMachine::QueueActions(const uint8_t* code, int length, ScriptThread* clip, int start)
+void ScriptMachine::QueueActions(int length, ScriptThread* clip, int start)
 {
     constexpr int kMaxBlocks = 256;
     if (length <= 0)

@@ -28,7 +28,7 @@ public:
     void MakeActionLists();
     // Runs what is queued; nested: only the call that has just been pushed.
     void DoActions(bool nested);
-    void QueueActions(const uint8_t* code, int length, ScriptThread* clip, int start);
+    void QueueActions(int length, ScriptThread* clip, int start);
     void PopActionContext();
     void FinishActions(); // at the end of the outermost drain
     void EndScripts();

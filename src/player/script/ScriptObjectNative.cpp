@@ -161,7 +161,7 @@ static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* pro
 bool ScriptObject::IsForeign() const
 {
     CorePlayer* player = GetPlayer();
-    return player && m_context != player->CurrentContext() && !player->targets.CanAccessObject(this, 0);
+    return player && m_context != player->CurrentContext() && !player->targets.CanAccessObject(this);
 }
 
 SecurityContext* ScriptObject::GetEffectiveSecurityContext() const

@@ -41,7 +41,7 @@ bool ScriptTargets::MayPlace(const ScriptThread* clip)
     return (loader && CanAccess(m_player, loader)) || (parent && MayScript(parent));
 }
 
-bool ScriptTargets::CanAccessObject(const ScriptObject* object, int mode)
+bool ScriptTargets::CanAccessObject(const ScriptObject* object)
 {
     const SecurityContext* current = m_player.CurrentContext();
     const SecurityContext* context = object->GetSecurityContext();

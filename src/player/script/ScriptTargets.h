@@ -45,7 +45,7 @@ public:
     bool MayScript(const ScriptThread* clip);
     // Whether it may move, show, replace and remove the clip: also for whoever loaded it or has its place.
     bool MayPlace(const ScriptThread* clip);
-    bool CanAccessObject(const ScriptObject* object, int mode);
+    bool CanAccessObject(const ScriptObject* object);
     ScriptValue AsKnown(const ScriptValue& value); // null for another site's clip: its path has names
 
 private:

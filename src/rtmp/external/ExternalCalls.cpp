@@ -166,7 +166,7 @@ void ExternalCalls::OnUnload(CorePlayer& player, ScriptThread* movie)
 
 bool ExternalCalls::IsAllowed(SecurityContext* context) const
 {
-    return context && m_player.rules.OutboundScriptingPermitted(context, false);
+    return context && m_player.rules.OutboundScriptingPermitted(context);
 }
 
 bool ExternalCalls::Evaluate(const std::string& text, std::string& answer)

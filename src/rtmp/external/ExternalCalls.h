@@ -11,13 +11,12 @@ class ScriptThread;
 class SecurityContext;
 struct NativeCallRecord;
 
-// The program or page around the player, when it runs scripts. This player has none: it does
-// nothing and answers nothing.
+// The program or page around the player, when it runs scripts. Such a one would derive from this class. This
+// player has none: it does nothing and answers nothing.
 class ContainerHooks {
 public:
     virtual ~ContainerHooks() = default;
-    virtual bool Evaluate(const std::string& text, std::string& answer) { return false; } // false: no answer
-    virtual std::string PageUrl() { return "<unknown>"; }
+    virtual bool Evaluate(const std::string& /*text*/, std::string& /*answer*/) { return false; } // false: no answer
 };
 
 // A function that content offers to the container, by name.

@@ -162,9 +162,8 @@ std::vector<FileDialogFilter> ReadFilters(const NativeCallRecord* call)
 
 bool MayBrowse(const NativeCallRecord* call)
 {
-    constexpr int kNoNetworking = 2;
     CorePlayer& player = *call->player;
-    return player.CurrentContext() && player.rules.networkingMode != kNoNetworking
+    return player.CurrentContext() && player.rules.networking != ContentRules::Networking::none
         && MayUploadFiles(player, player.CurrentContext())
         && !FileReferenceService::Of(player)->IsDialogOpen(player.CurrentContext());
 }
@@ -183,8 +182,7 @@ bool ReadAddress(const NativeCallRecord* call, URLStreamParams& params)
     params.context = caller;
     params.movie = MovieOf(call);
     params.swfVersion = caller->swfVersion;
-    return params.url.SetUrlRelativeTo(address.Text(), &base, player.useCodePage)
-        && params.url.kind == CrackedURL::kHttp;
+    return params.url.SetUrlRelativeTo(address.Text(), &base) && params.url.kind == CrackedURL::kHttp;
 }
 
 bool Upload(const NativeCallRecord* call, FileReference& file)

@@ -1,5 +1,8 @@
 #pragma once
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class CharString;
 class ZyrelFileString;
 
@@ -27,3 +30,5 @@ public:
     virtual void ShowBusy(bool isBusy) { }
     virtual void ShowProgress(double done, double total) { }
 };
+
+#pragma GCC diagnostic pop

@@ -55,7 +55,7 @@ bool LocalConnectionCore::Connect(const std::string& name)
     const SecurityContext* const context = m_player->CurrentContext();
     isUsed = true;
     if (!context || name.empty() || name.find(':') != name.npos || !IsAllowedLocalName(name)
-        || m_player->rules.networkingMode == 2)
+        || m_player->rules.networking == ContentRules::Networking::none)
         return false;
     return LocalConnectionManager::Get(*m_player).Register(LocalConnectionName(*context, name), this,
         m_player->machine.runningMovie, context->GetSandboxType(), kOwnVersion);
@@ -66,7 +66,7 @@ bool LocalConnectionCore::Send(const ScriptValue* values, int count)
 {
     const SecurityContext* const context = m_player->CurrentContext();
     isUsed = true;
-    if (!context || count < 2 || count > kMaxArguments || m_player->rules.networkingMode == 2)
+    if (!context || count < 2 || count > kMaxArguments || m_player->rules.networking == ContentRules::Networking::none)
         return false;
     const std::string name = TextOf(m_player, values[0]);
     const std::string method = TextOf(m_player, values[1]);

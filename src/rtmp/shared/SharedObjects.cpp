@@ -114,7 +114,7 @@ void SharedObjects::WriteAll()
     });
 }
 
-void SharedObjects::OnUnload(CorePlayer& player, ScriptThread* movie)
+void SharedObjects::OnUnload(CorePlayer& player, ScriptThread*)
 {
     if (SharedObjects* const objects = Of(player))
         objects->WriteAll();

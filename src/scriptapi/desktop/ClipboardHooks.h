@@ -2,6 +2,9 @@
 
 #include "vm/Atom.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class ByteArrayObject;
 class FunctionObject;
 class ScriptVmHost;
@@ -45,3 +48,5 @@ public:
 };
 
 inline ClipboardHooks* (*ClipboardHooks::make)(ScriptVmHost& host) = [](ScriptVmHost&) { return new ClipboardHooks; };
+
+#pragma GCC diagnostic pop

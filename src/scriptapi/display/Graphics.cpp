@@ -3,6 +3,7 @@
 #include "Player/slots/display.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
+#include "display/Stroker.h"
 #include "raster/BitmapDataLink.h"
 #include "scriptapi/VectorItems.h"
 #include "scriptapi/display/BitmapData.h"
@@ -99,15 +100,18 @@ void DrawingObject::lineStyle(double thickness, uint32_t color, double alpha, bo
     static constexpr struct {
         const char* name;
         int flags;
-    } kFlags[] = { { "vertical", 2 }, { "horizontal", 4 }, { "none", 6 } };
-    int flags = pixelHinting;
+    } kFlags[] = { { "vertical", kLineNoVerticalScale }, { "horizontal", kLineNoHorizontalScale },
+        { "none", kLineScaleMask } };
+    int flags = pixelHinting ? kLinePixelHinting : 0;
     for (const auto& mode : kFlags)
         flags |= scaleMode && scaleMode->equalsLatin1(mode.name) ? mode.flags : 0;
     if (caps)
-        flags |= caps->equalsLatin1("none") ? 0x140 : caps->equalsLatin1("square") ? 0x280 : 0;
+        flags |= caps->equalsLatin1("none") ? kLineStartCapNone | kLineEndCapNone
+            : caps->equalsLatin1("square")  ? kLineStartCapSquare | kLineEndCapSquare
+                                            : 0;
     const bool isMiter = joints && joints->equalsLatin1("miter");
     if (joints)
-        flags |= isMiter ? 0x20 : joints->equalsLatin1("bevel") ? 0x10 : 0;
+        flags |= isMiter ? kLineJoinMiter : joints->equalsLatin1("bevel") ? kLineJoinBevel : kLineJoinRound;
     constexpr int kDefaultMiter = 768;
     if (DrawCommandBuffer* const commands = buffer())
         commands->LineStyle(node(), RoundToInt(OrZero(thickness)), color, OrZero(alpha) * 100, thickness != thickness,

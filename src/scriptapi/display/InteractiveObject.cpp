@@ -96,6 +96,6 @@ bool InteractiveObject::requestSoftKeyboard()
 {
     DisplayContext* const display = get_needsSoftKeyboard() ? getDisplay() : nullptr;
     if (display && StageObject::mayTakeFocus(this))
-        display->SetFocus(node(), 3, 0);
+        display->SetFocus(node());
     return false;
 }

@@ -13,7 +13,7 @@ RUN_IN_WINDOWS(Mouse);
 void Send(MoviePlayer& player, int kind, int x)
 {
     const IntPoint pixel = TestWindow::Current().PixelOf(x, 50);
-    player->input.DispatchMouseEvent(player->mainDisplay, kind, pixel.x, pixel.y, 0, nullptr);
+    player->input.DispatchMouseEvent(player->mainDisplay, kind, pixel.x, pixel.y, nullptr);
 }
 
 TEST_P(Mouse, PressesWhatScriptsMadeUnlessTheyRefuse)
@@ -103,7 +103,7 @@ TEST_P(Mouse, LeavesNoLightOnAButtonThatItTookAway)
         "Main");
     constexpr int kDown = 3, kUp = 4;
     for (const int kind : { kDown, kUp }) {
-        player->input.UpdateButton(player->mainDisplay->HitTestAtPoint({ 50, 50 }, 1), kind == kDown, 0);
+        player->input.UpdateButton(player->mainDisplay->HitTestAtPoint({ 50, 50 }, 1), kind == kDown);
         Send(player, kind, 50);
     }
     player.RunFrames(3);

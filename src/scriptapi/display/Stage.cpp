@@ -4,6 +4,7 @@
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
+#include "display/StageHostHooks.h"
 #include "net/SecurityContext.h"
 #include "player/ContentRules.h"
 #include "player/CorePlayer.h"
@@ -372,9 +373,8 @@ InteractiveObject* StageObject::get_focus()
 
 void StageObject::set_focus(InteractiveObject* object)
 {
-    constexpr int kByScript = 3;
     if (m_display && mayTakeFocus(this))
-        m_display->SetFocus(object ? object->node() : nullptr, kByScript, 0);
+        m_display->SetFocus(object ? object->node() : nullptr);
 }
 
 bool StageObject::isFocusInaccessible()
@@ -490,8 +490,7 @@ void StageObject::set_color(uint32_t color)
 
 bool StageObject::get_wmodeGPU()
 {
-    constexpr int kGpu = 2;
-    return m_display->stageHost->GetWindowMode() == kGpu;
+    return m_display->stageHost->GetWindowMode() == kGpuMode;
 }
 
 static constexpr EnumName kCorrections[] = { { "default", 0 }, { "on", 1 }, { "off", 2 }, { nullptr, 0 } };

@@ -1,6 +1,7 @@
 #include "scriptapi/display/Stage3D.h"
 
 #include "config/SettingsManager.h"
+#include "display/StageHostHooks.h"
 #include "gpu3d/SoftwareBackedContext3D.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
@@ -19,8 +20,6 @@
 static constexpr EnumName kRenderModes[] = { { "auto", 0 }, { "software", int(BackEnd3D::kSoftware) }, { "opengl", 2 },
     { "directx9", int(BackEnd3D::kDirect3D9) }, { "opengles2", 4 }, { "empty", int(BackEnd3D::kNone) },
     { nullptr, 0 } };
-
-static constexpr int kGpu = 2, kDirect = 3; // window modes
 
 // --- Life
 
@@ -115,7 +114,7 @@ Context3D* Stage3DObject::makeContext(bool& mayComeLater)
         PlayerTrace("Warning, HW disabled in settings manager. Forcing SW.\n");
         mode = int(BackEnd3D::kSoftware);
     }
-    const bool isAllowed = player()->view.windowMode == kGpu || player()->view.windowMode == kDirect;
+    const bool isAllowed = player()->view.windowMode == kGpuMode || player()->view.windowMode == kDirectMode;
     if (!isAllowed) {
         PlayerTrace("Warning, not Direct or GPU wMode. Stage3D disallowed.\n");
         mode = int(BackEnd3D::kSoftware);
@@ -156,7 +155,7 @@ const char* Stage3DObject::driverSuffix() const
     static constexpr const char* kSuffixes[]
         = { " (Embedded)", " (Embedded)", " (Direct)", " (Direct)", " (Embedded)", " (Embedded)" };
     const auto mode = unsigned(player()->view.windowMode);
-    if (m_isDirect && (mode == kGpu || mode == kDirect))
+    if (m_isDirect && (mode == kGpuMode || mode == kDirectMode))
         return " (Direct blitting)";
     return mode < std::size(kSuffixes) ? kSuffixes[mode] : "";
 }

@@ -2,6 +2,9 @@
 
 #include "scriptapi/events/Event.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+
 class DisplayContext;
 class FunctionObject;
 class ListenerGroup;
@@ -124,3 +127,5 @@ bool EventDispatcherObject::dispatch(String* type, bool bubbles, bool cancelable
         getCreatorSecurityContext(), toplevel());
     return prevented;
 }
+
+#pragma GCC diagnostic pop

@@ -173,7 +173,7 @@ void SoundObject::onFinalUrl(const char* url)
     SecurityContext* const loader = getCreatorSecurityContext();
     CrackedURL first, last;
     CrackURL(Utf8StringCopy(m_url).c_str(), first);
-    if (!last.SetUrlRelativeTo(url, &first, false))
+    if (!last.SetUrlRelativeTo(url, &first))
         return;
     ContentFacts facts;
     facts.loader = loader;
@@ -182,7 +182,7 @@ void SoundObject::onFinalUrl(const char* url)
         = player()->securityContexts->GetContextForUrl(last.text.Text(), loader ? loader->swfVersion : 0, facts);
     if (AudioMixer* const mixer = player()->globals->GetSoundOutputDevice())
         mixer->SetOwnerOfSource(&m_data->record, m_urlContext); // it may play already, without data
-    m_showsUrl = FinalURLVisibility(player(), loader, first, last);
+    m_showsUrl = FinalURLVisibility(loader, first, last);
     m_url = core()->newStringUTF8(last.text.Text());
 }
 

@@ -18,8 +18,6 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int kNoNetworking = 2;
-
 // Tells the object how its file fares.
 class FileReferenceObject::Reference final : public FileReference {
 public:
@@ -176,7 +174,7 @@ static std::vector<FileDialogFilter> ListFilters(const RCList<String>& texts)
 static SecurityContext* CheckBrowsing(MovieToplevel* toplevel, CorePlayer* player)
 {
     SecurityContext* const caller = toplevel->getCurrentSecurityContext();
-    if (player->rules.networkingMode == kNoNetworking)
+    if (player->rules.networking == ContentRules::Networking::none)
         toplevel->throwSecurityError(ScriptError::AccessNetworkingMode);
     if (!MayUploadFiles(*player, caller))
         toplevel->throwIllegalOperationError(ScriptError::FileTransferSwitchedOff);

@@ -19,7 +19,6 @@
 
 #include <algorithm>
 
-static constexpr int kNoNetworking = 2;
 static constexpr int kAmf3Version = 4;
 
 LocalConnectionObject::LocalConnectionObject(ScriptVTable* vtable, VMObject* prototype)
@@ -36,7 +35,7 @@ bool LocalConnectionObject::gcTrace(Collector* collector, uint32_t cursor)
 void LocalConnectionObject::use()
 {
     m_isUsed = true;
-    if (player()->rules.networkingMode == kNoNetworking)
+    if (player()->rules.networking == ContentRules::Networking::none)
         toplevel()->throwSecurityError(ScriptError::AccessNetworkingMode);
 }
 

@@ -49,7 +49,7 @@ void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, St
     auto* const toplevel = static_cast<MovieToplevel*>(global->toplevel());
     CorePlayer* const player = toplevel->host()->player;
     toplevel->checkNullArgument(request, "request");
-    if (player->rules.networkingMode != 0)
+    if (player->rules.networking != ContentRules::Networking::all)
         toplevel->throwSecurityError(ScriptError::AccessNetworkingMode);
     const RequestContent content = ReadRequest(request, toplevel, RequestKind::navigation);
     if (content.url->matchesLatin1IgnoreCase("asfunction:", 11, 0))
@@ -60,8 +60,7 @@ void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, St
             && (window->isEmpty() || window->equalsLatin1("_self") || window->equalsLatin1("_parent")
                 || window->equalsLatin1("_top"));
     };
-    if ((isScript || isOwnWindow())
-        && !player->rules.OutboundScriptingPermitted(toplevel->getCurrentSecurityContext(), !isScript))
+    if ((isScript || isOwnWindow()) && !player->rules.OutboundScriptingPermitted(toplevel->getCurrentSecurityContext()))
         toplevel->throwSecurityError(isScript ? ScriptError::MayNotRunPageScript : ScriptError::MayNotNavigateWindow);
     bool isQueued;
     {

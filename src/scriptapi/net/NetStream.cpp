@@ -111,7 +111,7 @@ void NetStreamObject::checkFile(String* name)
     {
         const Utf8StringCopy text(name);
         CrackedURL base, url;
-        if (CrackURL(context->GetEffectiveBaseUrl().Text(), base) && url.SetUrlRelativeTo(text.c_str(), &base, false))
+        if (CrackURL(context->GetEffectiveBaseUrl().Text(), base) && url.SetUrlRelativeTo(text.c_str(), &base))
             access = ValidateRequestURL(player(), context, url.text.Text(), RequestKind::sound, false);
     }
     if (access != kAccessAllowed)

@@ -216,7 +216,7 @@ TEST(ScriptSockets, RefusalsShowWhenTheTimeIsUp)
         + std::to_string(server.port) + ");")
                                         .c_str());
     for (int i = 0; i < 50; i++) {
-        player->frames.RunFrame(true, false);
+        player->frames.RunFrame(false);
         player->frames.DrainMainThreadQueue(10);
         ServeSockets();
         Sleep(2);

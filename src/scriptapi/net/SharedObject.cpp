@@ -14,8 +14,6 @@
 
 #include <algorithm>
 
-static constexpr int kNoNetworking = 2;
-
 SharedObjectObject::SharedObjectObject(ScriptVTable* vtable, VMObject* prototype)
     : PeerDispatcherObject(vtable, prototype)
     , m_objectEncoding(
@@ -99,7 +97,7 @@ void SharedObjectObject::setDirty(String* property)
 void SharedObjectClass::checkName(String* name)
 {
     toplevel()->checkNullArgument(name, "name");
-    if (player()->rules.networkingMode == kNoNetworking)
+    if (player()->rules.networking == ContentRules::Networking::none)
         toplevel()->throwSecurityError(ScriptError::AccessNetworkingMode);
 }
 

@@ -130,7 +130,7 @@ void ScriptSocketObject::internalConnect(String* wanted, int32_t port)
 {
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     drop();
-    if (player()->rules.networkingMode == 2)
+    if (player()->rules.networking == ContentRules::Networking::none)
         toplevel()->throwSecurityError(ScriptError::AccessNetworkingMode);
     if (port < 0 || port > 65535)
         toplevel()->throwSecurityError(ScriptError::WrongPort);

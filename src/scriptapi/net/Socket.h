@@ -38,7 +38,7 @@ public:
 protected:
     virtual const char* scheme() const { return "xmlsocket"; } // of the policy that is asked for
     virtual PlatformSocket* makeSocket(SocketListener* listener);
-    virtual void connectionEnds(PlatformSocket& socket) { } // the way there, well or not
+    virtual void connectionEnds(PlatformSocket& /*socket*/) { } // the way there, well or not
 
 private:
     class Connection;

@@ -140,7 +140,7 @@ package {
         const uint64_t end = GetClockMs() + 20000;
         while (!test() && GetClockMs() < end) {
             m_mixer.Mix(1);
-            player->frames.RunFrame(true, false);
+            player->frames.RunFrame(false);
             traces += player.TakeOutput();
             PlatformSleep(5);
         }
@@ -210,7 +210,7 @@ TEST(SL3Streams, FilesShowOnTheStage)
     };
     const auto press = [&] {
         constexpr int kDown = 3;
-        stage.player->input.DispatchMouseEvent(&display, kDown, 30, 20, 0, nullptr);
+        stage.player->input.DispatchMouseEvent(&display, kDown, 30, 20, nullptr);
         return stage.player.TakeOutput();
     };
     display.RecalcStageLayout(DisplayContext::kLayoutSize);

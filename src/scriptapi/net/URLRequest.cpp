@@ -150,8 +150,7 @@ bool URLRequestObject::crack(String* url, SecurityContext* caller, CrackedURL& o
     CrackedURL base;
     if (caller)
         CrackURL(caller->GetEffectiveBaseUrl().Text(), base);
-    return out.SetUrlRelativeTo(
-        Utf8StringCopy(url).c_str(), caller ? &base : nullptr, CorePlayer::Of(url)->useCodePage);
+    return out.SetUrlRelativeTo(Utf8StringCopy(url).c_str(), caller ? &base : nullptr);
 }
 
 void URLRequestObject::fill(URLStreamParams& params, const RequestContent& content, const std::string& body,

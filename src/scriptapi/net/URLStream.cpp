@@ -263,7 +263,7 @@ void URLStreamObject::onRedirect(int status, const char* url, const char* header
     CrackedURL target;
     CharString told(url);
     const bool isHidden
-        = !CrackURL(url, target) || !FinalURLVisibility(player(), m_load->params.context, m_load->params.url, target);
+        = !CrackURL(url, target) || !FinalURLVisibility(m_load->params.context, m_load->params.url, target);
     if (isHidden && !target.GetHostRootUrl(told))
         told = "";
     host()->RunScript(

@@ -15,7 +15,7 @@ void VXCommandClass::_vxcommand(String* command, String* arguments)
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
     const bool isOpen = std::any_of(std::begin(kForEverybody), std::end(kForEverybody),
         [command](const char* name) { return command->equalsLatin1(name); });
-    if (!isOpen && !player()->rules.OutboundScriptingPermitted(caller, false))
+    if (!isOpen && !player()->rules.OutboundScriptingPermitted(caller))
         toplevel()->throwSecurityError(ScriptError::MayNotCommandContainer);
     auto* const request = new PlayerURLRequest(player());
     request->url.Format("VXCommand:%s", Utf8StringCopy(command).c_str());

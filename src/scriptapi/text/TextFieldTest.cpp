@@ -59,7 +59,7 @@ TEST(TextFieldEvents, AskBeforeTextComes)
     SObject* const node = player->RootMovie()->node->GetChildAt(0);
     ASSERT_TRUE(node && node->GetEditText());
     RichEdit& field = static_cast<RichEdit&>(*node->GetEditText());
-    DisplayContext::Of(node)->SetFocus(node, 0, 0);
+    DisplayContext::Of(node)->SetFocus(node);
     const auto type = [&](char16_t unit) {
         bool changed = false;
         field.OnKey({ .code = unit }, changed);

@@ -93,7 +93,7 @@ private:
 
     void readMembers(Traits* traits, bool isFinal);
     void readMember(Traits* traits, bool isFinal);
-    void readMethodTrait(Traits* traits, uint32_t name, uint8_t kind, bool isFinal);
+    void readMethodTrait(uint32_t name, uint8_t kind, bool isFinal);
     const uint8_t* readTraitMetadata(uint8_t kind, bool& needsXmlNamespace);
     void bindMethods(Traits* traits, const uint8_t* members);
     MethodInfo* readMethodIndex();
@@ -583,7 +583,7 @@ void AbcParser::Reader::readMembers(Traits* traits, bool isFinal)
     bindMethods(traits, members);
 }
 
-void AbcParser::Reader::readMember(Traits* traits, bool isFinal)
+void AbcParser::Reader::readMember(Traits*, bool isFinal)
 {
     checkInterrupt();
     const uint32_t nameIndex = readU30();
@@ -603,7 +603,7 @@ void AbcParser::Reader::readMember(Traits* traits, bool isFinal)
     case AbcTraitKind::Method:
     case AbcTraitKind::Getter:
     case AbcTraitKind::Setter:
-        readMethodTrait(traits, nameIndex, kind, isFinal);
+        readMethodTrait(nameIndex, kind, isFinal);
         break;
     case AbcTraitKind::Class: {
         readU30();
@@ -617,7 +617,7 @@ void AbcParser::Reader::readMember(Traits* traits, bool isFinal)
     }
 }
 
-void AbcParser::Reader::readMethodTrait(Traits* traits, uint32_t name, uint8_t kind, bool isFinal)
+void AbcParser::Reader::readMethodTrait(uint32_t name, uint8_t kind, bool isFinal)
 {
     readU30(); // a dispatch id, which the machine chooses itself
     MethodInfo* const method = readMethodIndex();

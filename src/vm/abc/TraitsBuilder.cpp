@@ -393,7 +393,7 @@ void TraitsBuilder::resolve()
     m_traits->flags |= Traits::kResolved;
 }
 
-static bool IsTrivial(VMCore* core, Atom value, const Traits* type)
+static bool IsTrivial(Atom value, const Traits* type)
 {
     switch (Traits::typeOf(type)) {
     case BuiltinType::Any:
@@ -422,7 +422,7 @@ void TraitsBuilder::resolveSlotDefaults()
             continue;
         Traits* const type = slotType(trait);
         const Atom value = m_traits->pool->getDefaultValue(m_toplevel, trait.value, trait.valueKind, type);
-        isTrivial = isTrivial && IsTrivial(m_core, value, type);
+        isTrivial = isTrivial && IsTrivial(value, type);
     }
     if (!isTrivial && !m_traits->init)
         m_traits->init = MethodInfo::newSynthetic(m_traits);
@@ -445,7 +445,7 @@ template <class Visit> void TraitsBuilder::forEachSlotDefault(Visit visit)
             continue;
         const SlotInfo& slot = bindings->slot(index);
         const Atom value = m_traits->pool->getDefaultValue(nullptr, trait.value, trait.valueKind, slot.type);
-        if (!IsTrivial(m_core, value, slot.type))
+        if (!IsTrivial(value, slot.type))
             visit(index, slot, value);
     }
 }

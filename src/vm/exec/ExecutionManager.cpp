@@ -31,10 +31,7 @@ void ExecutionManager::initMethodInfo(MethodInfo* method)
 
 void ExecutionManager::onEnvironmentCreated(MethodEnvironment* env)
 {
-    MethodInfo* const method = env->method();
-    if (m_core->settings.prepareEagerly && (method->body || method->isNative())) // not those of interfaces
-        prepare(method, env);
-    env->implementation = method->implementation;
+    env->implementation = env->method()->implementation;
 }
 
 static constexpr uint32_t kCallsInterpreted = 3;

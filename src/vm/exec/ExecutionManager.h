@@ -24,8 +24,8 @@ public:
         MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
         = 0;
     // Code of the pool is made between the two, and none of it runs: its memory changes only once.
-    virtual void beginBatch(AbcPool* pool) { }
-    virtual void endBatch(AbcPool* pool) { }
+    virtual void beginBatch(AbcPool* /*pool*/) { }
+    virtual void endBatch(AbcPool* /*pool*/) { }
     // Does what coerceEnter does, for this signature alone; null when there is nothing to gain.
     virtual InvokeEntry makeInvokeStub(MethodInfo* method) = 0;
 };
@@ -44,7 +44,6 @@ struct ExecutionSettings {
     uint32_t jitFlags = kCommonSubexpressions | kSse2 | kConditionalMoves;
     JitMode mode = JitMode::Default;
     bool jitFailureIsFatal = false;
-    bool prepareEagerly = false; // when their environments are made, not at the first call
     bool inlining = true;
     bool interruptChecks = true;
 };

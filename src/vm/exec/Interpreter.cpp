@@ -480,7 +480,7 @@ Atom Interpreter::newClass(const RunningMethod& run, const uint32_t* words)
     if (!baseClass && !base.isNullOrUndefined())
         run.env->toplevel()->coerceAtom(base, core->types[BuiltinType::Class]);
     Traits* const type = run.env->pool()->classTraits(words[3]);
-    return Atom::Of(run.env->newClass(type, baseClass, run.env->scope(), run.scopes()));
+    return Atom::Of(run.env->newClass(type, baseClass, run.scopes()));
 }
 
 void Interpreter::setXmlNamespace(RunningMethod& run, Namespace* ns)

@@ -12,7 +12,7 @@ public:
     using SlotObject::SlotObject;
 
     // With the settings as they are now; null: see the status.
-    virtual tle_justifier* makeEngineJustifier(TextEngineHost& engine, uint32_t* status) { return nullptr; }
+    virtual tle_justifier* makeEngineJustifier(TextEngineHost& /*engine*/, uint32_t* /*status*/) { return nullptr; }
 
 protected:
     const struct tle_locale* engineLocale() const;
