@@ -38,7 +38,7 @@ add_compile_options(
   $<$<COMPILE_LANGUAGE:CXX>:-Wno-invalid-offsetof>)
 # Scripts' values are words of 32 bits, also where they point to the program's own functions and constants, so
 # it lies at a fixed place below 4 GB. Heaps, stacks and generated code lie at random ones.
-add_link_options(-no-pie -fuse-ld=lld -Wl,--gc-sections)
+add_link_options(-no-pie -fuse-ld=lld -Wl,--gc-sections -Wl,-z,now)
 # Libraries name their object files instead of copying them.
 set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <LINK_FLAGS> <OBJECTS>")
 set(CMAKE_CXX_ARCHIVE_FINISH "")
@@ -69,7 +69,9 @@ elseif(HOUSE_FORM STREQUAL "fuzz")
     OUTPUT_VARIABLE resource_dir OUTPUT_STRIP_TRAILING_WHITESPACE)
   set(HOUSE_FUZZER_LIBRARY ${resource_dir}/lib/linux/libclang_rt.fuzzer_no_main-x86_64.a)
 else()
-  add_compile_options(-O2 -g1 -ffunction-sections -fdata-sections)
+  # It runs the content of strangers: what breaks out of an array ends the program.
+  add_compile_options(-O2 -g1 -ffunction-sections -fdata-sections -fstack-protector-strong)
+  add_compile_definitions(_FORTIFY_SOURCE=2)
 endif()
 
 set(HOUSE_HAS_TESTS FALSE)
