@@ -198,6 +198,14 @@ TEST(SlvmOne, TextsWithoutEndAreCut)
         "1,,,2\n1,,,2\n268435456\ngoes on\n");
 }
 
+// Newer movies of one site have classes of the same names, too.
+TEST(SlvmOne, PlaysOneMovieAfterAnother)
+{
+    ScriptedPlayer player;
+    EXPECT_EQ(player.Run("trace('one');"), "one\n");
+    EXPECT_EQ(player.Run("trace('two');"), "two\n");
+}
+
 TEST(SlvmOne, ObjectsThatAskThemselvesForTheirTextStopOnlyScripts)
 {
     ScriptedPlayer player;

@@ -46,13 +46,14 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
         return static_cast<MovieToplevel*>(known->findToplevel());
     // The stage belongs to the root movie, whichever movie needs it first.
     ScriptPlayer* const root = player->RootMovie();
-    if (!stageObject && root && root != movie && !getToplevelForThread(root))
+    if (root && root != movie && !DomainEnvOf(root) && !getToplevelForThread(root))
         return nullptr;
 
     SecurityDomain* const domain = movie->context ? static_cast<SecurityDomain*>(movie->context->domain) : nullptr;
     if (!domain)
         PlayerTrace("Assert\n");
-    if (domain && domain->toplevel) {
+    // A person may open one movie of a site after another, whose classes have the same names.
+    if (domain && domain->toplevel && movie != root) {
         SetDomainEnv(movie, DomainEnvOf(domain));
         return static_cast<MovieToplevel*>(domain->toplevel);
     }
