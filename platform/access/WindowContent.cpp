@@ -17,7 +17,7 @@ namespace {
 constexpr UINT kAsk = WM_USER + 1;
 constexpr std::chrono::milliseconds kPatience { 1000 };
 
-// Shared by who asks and who answers: whoever gives up leaves it behind.
+// Shared by the asking and the answering thread: the first to give up leaves it to the other.
 struct Question {
     HWND window;
     std::function<bool(AccessibleWindow&)> ask;

@@ -46,7 +46,7 @@ void TellDeactivated(HWND old, HWND next)
     Tell(old, WM_ACTIVATE, WA_INACTIVE, reinterpret_cast<LPARAM>(next));
 }
 
-// False when nothing changes. old: who was active.
+// False when nothing changes. old: the window that was active.
 bool TakeActivation(HWND& window, HWND& old, ActivationCause cause)
 {
     DesktopAccess desktop;
@@ -262,7 +262,7 @@ BOOL WINAPI GetGUIThreadInfo(DWORD threadId, GUITHREADINFO* information)
     if ((!front && !desktop->menuMode) || (threadId && owner != threadId))
         return FALSE;
     *information = { .cbSize = information->cbSize, .hwndActive = front, .hwndFocus = front };
-    information->hwndMenuOwner = desktop->menuMode; // it has the input, whoever is in front
+    information->hwndMenuOwner = desktop->menuMode; // it has the input, whichever window is in front
     const DesktopWindow* window = desktop->Known(front);
     if (!window || window->IsForeign())
         return TRUE;

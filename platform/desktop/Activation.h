@@ -4,7 +4,7 @@
 
 struct Desktop;
 
-// Who is active, who has the keyboard and who the mouse.
+// Which window is active, which has the keyboard and which the mouse.
 
 enum class ActivationCause { Program, Click, Display };
 
@@ -15,7 +15,7 @@ void Activate(HWND window, ActivationCause cause);
 // Whether a window of ours may come forward by itself. Under the lock.
 bool MayTakeKeyboard(const Desktop& desktop);
 
-// Whether the user works with another program, and how often he has turned to one, as the display has it: the
+// Whether the user works with another program, and how often that has happened, as the display has it: the
 // thread of our window hears of it later when it is busy.
 bool IsUserElsewhere();
 unsigned TimesUserLeft();

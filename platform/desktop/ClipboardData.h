@@ -33,8 +33,8 @@ struct ClipboardOffer {
 };
 using OfferedClipboard = std::shared_ptr<const ClipboardOffer>;
 
-// A question for a form of what another program, or this one, has to offer. Whoever asks
-// waits as long as something comes, and then leaves it behind.
+// A question for a form of what another program, or this one, has to offer. The asking thread waits
+// as long as something comes, and then leaves it behind.
 class ClipboardQuestion {
 public:
     // names: of which the first that is there will do; none at all asks for the list of names,
@@ -48,7 +48,7 @@ public:
     bool IsAnswered();
     ClipboardBytes Take(); // null: there is none
 
-    // ---- for who answers
+    // ---- for the answering side
     void Progress(); // another part has come
     void Answer(bool hasData, std::string data = {});
 

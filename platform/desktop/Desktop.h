@@ -15,7 +15,7 @@
 struct MessageQueue;
 struct TaskbarMarks;
 
-// The desktop: a tree of windows under one lock, and who has what on it.
+// The desktop: a tree of windows under one lock, and which thread has what on it.
 //
 //     program's threads                the desktop, in memory            display thread
 //     CreateWindowExW, BitBlt, ... ->  windows, queues, stores      <->  X11 (X11*.cpp)
@@ -173,10 +173,10 @@ struct Desktop {
 
     bool staysBehind = false; // LockSetForegroundWindow()
     bool isElsewhere = false; // the user works with another program
-    unsigned timesLeft = 0;   // how often he has turned to one
-    DWORD calledAt = 0;       // when he last clicked on a window of ours meanwhile; 0: he has not
+    unsigned timesLeft = 0;   // how often the user has turned to one
+    DWORD calledAt = 0;       // when the user last clicked on a window of ours meanwhile; 0: never
     DWORD lastKey = 0;        // when one went down
-    DWORD typedAt = 0;        // when the text grew that he is writing; 0: he does something else
+    DWORD typedAt = 0;        // when the text grew that the user is writing; 0: the user does something else
     int typedLetters = 0;     // of it
     HWND typedInto = nullptr; // the top-level window that got them; null: another program's
 

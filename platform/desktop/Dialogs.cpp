@@ -185,7 +185,7 @@ LRESULT DialogDefault(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
     case WM_GETFONT:
         return ControlDefault(window, message, wParam, lParam);
     case WM_DESTROY:
-        EnableOwner(window); // whoever destroys the dialog instead of ending it
+        EnableOwner(window); // for code that destroys the dialog instead of ending it
         return 0;
     default:
         return DefWindowProcW(window, message, wParam, lParam);
@@ -233,7 +233,7 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
         DestroyWindow(window);
         return nullptr;
     }
-    if (dialog.isQuestion) { // of a dialog: about what he has just typed there
+    if (dialog.isQuestion) { // of a dialog: about what was just typed there
         const bool isOfDialog = StateOf<DialogState>(GetWindow(window, GW_OWNER));
         state->guard = std::make_unique<QuestionGuard>(
             dialog.waitsForHand || (!isOfDialog && IsUserTyping()), dialog.waitsForHand);

@@ -464,7 +464,7 @@ TEST_F(DialogsTest, QuestionsHaveBeenReadWholeWhenTheyAreAnswered)
         Sleep(2 * kLookMs);
         m_desktop.Type(u"Ann");
     });
-    m_desktop.WhenIdle([&] { // a dialog may ask about what he has typed there
+    m_desktop.WhenIdle([&] { // a dialog may ask about what was typed there
         m_desktop.WhenIdle([&] {
             Sleep(2 * kLookMs);
             m_desktop.Key('Y');
@@ -484,7 +484,8 @@ TEST_F(DialogsTest, QuestionsHaveBeenReadWholeWhenTheyAreAnswered)
     EXPECT_EQ(MessageBoxA(nullptr, "Replace it?", "", MB_YESNO | MB_DEFBUTTON2), IDYES);
 }
 
-// However long he pauses, who writes a line elsewhere hasn't turned to a dialog that opens under his hands.
+// However long the pause, a user who writes a line elsewhere hasn't turned to a dialog that opens
+// meanwhile.
 TEST_F(DialogsTest, SomeQuestionsWaitForTheHand)
 {
     const std::function<void()> turns[] = {

@@ -29,7 +29,7 @@ struct IconPicture {
     int height = 0;
     POINT hotspot = {};
     std::vector<uint32_t> pixels;              // 0xAARRGGBB, not premultiplied
-    std::shared_ptr<const IconPicture> larger; // the same for those who show windows in a large size, or null
+    std::shared_ptr<const IconPicture> larger; // the same for places that show it in a large size, or null
 };
 
 // A top-level window as the display has to show it.
@@ -113,7 +113,7 @@ struct DisplayUpdate {
 };
 DisplayUpdate TakeDisplayUpdate();
 
-// The cursor that the user sees, whoever chose it.
+// The cursor that the user sees, whichever program chose it.
 struct ShownCursor {
     POINT point = {};
     std::string name; // of the theme; empty for one that a program painted

@@ -98,7 +98,7 @@ public:
         XSendEvent(x, to, False, NoEventMask, &event);
         XFlush(x);
     }
-    // Answers who asks for the files, and notes what it is told.
+    // Answers a program that asks for the files, and notes what it is told.
     void Serve()
     {
         while (XPending(x)) {

@@ -59,7 +59,7 @@ FileState* StateOfDialog(HWND dialog)
     return static_cast<FileState*>(DialogData(dialog));
 }
 
-// As the user knows it. What he types may have either slash.
+// As the user knows it. What is typed may have either slash.
 std::u16string ShownPath(std::u16string path)
 {
     std::ranges::replace(path, u'\\', u'/');
@@ -115,7 +115,7 @@ void OfferName(HWND dialog)
     SetFocus(name);
 }
 
-// Whoever saves takes the name along, unless it was that of the folder.
+// When a file is to be saved, its name is taken along, unless it was that of the folder.
 void EnterFolder(HWND dialog, const std::u16string& folder, bool keepsName)
 {
     if (!CanList(folder)) {
@@ -294,7 +294,8 @@ void Begin(HWND dialog)
     ChooseFocus(dialog, GetDlgItem(dialog, kName));
 }
 
-// What somebody typed or clicked as the dialog appeared accepts no name that he never chose.
+// A key or click that was under way when the dialog appeared accepts no name that the user never
+// saw.
 bool IsUnseenOffer(HWND dialog, const FileState& state)
 {
     return state.task == FileTask::Save && HasJustAppeared(dialog, DWORD(GetMessageTime()))

@@ -132,7 +132,7 @@ TEST_F(FileDialogTest, SavingAsksBeforeItReplaces)
     EXPECT_FALSE(GetSaveFileNameW(&parameters));
     EXPECT_EQ(CommDlgExtendedError(), FNERR_INVALIDFILENAME);
 
-    // A name that he hasn't even seen is nobody's choice.
+    // A name that the user hasn't even seen can't be chosen.
     std::memcpy(buffer, u"n", 4);
     m_desktop.SetPatience(10000, 0);
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });

@@ -18,7 +18,7 @@ public:
 
     bool IsOpen() const { return m_face; }
     bool Has(char32_t character) const { return FT_Get_Char_Index(m_face, character); }
-    FT_Face Get() const { return m_face; } // at the size of whoever used it last
+    FT_Face Get() const { return m_face; } // at the size of its last use
     hb_font_t* Shaper(int emHeight);       // measures in 64ths of a pixel
 
 private:

@@ -18,5 +18,5 @@ public:
 
     const LONG_PTR shape;                             // IDC_...: a cursor that the display draws itself; else 0
     const std::shared_ptr<const IconPicture> picture; // null for those
-    const bool isShared;                              // by all who load it: never destroyed
+    const bool isShared;                              // by all code that loads it: never destroyed
 };

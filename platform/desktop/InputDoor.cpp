@@ -16,7 +16,8 @@ MessageQueue* QueueOf(Desktop& desktop, HWND window)
     return found ? found->queue : nullptr;
 }
 
-// Who gets what the mouse does: whoever holds it, else the window under it.
+// Which queue gets what the mouse does: that of the window that has captured it, else of the one
+// under it.
 MessageQueue* QueueForMouse(Desktop& desktop, HWND under)
 {
     for (const HWND holder : { desktop.menuMode, desktop.capture, under }) {
@@ -166,8 +167,8 @@ static HWND TopLevelOf(const DesktopWindow* window)
     return window ? window->handle : nullptr;
 }
 
-// A line goes on behind its Return, and whoever has gone to a button by Tab presses that or Space. Letters choose from
-// an open menu.
+// A line goes on behind its Return, and a button that was reached by Tab is pressed by that or Space. Letters choose
+// from an open menu.
 static void NoteTyping(Desktop& desktop, const KeyStroke& stroke, DWORD time)
 {
     constexpr DWORD kThoughtMs = 5000;

@@ -12,7 +12,7 @@ class DesktopWindow;
 
 // The top-level window at a point of the screen, by the desktop's own z-order.
 HWND TopLevelAt(POINT point);
-// Who gets what is typed; null for nobody. An open menu hears it without the focus, too.
+// The window that gets what is typed, or null. An open menu hears it without the focus, too.
 DesktopWindow* KeyTarget(Desktop& desktop);
 // kHeld..., as of the last event that entered.
 BYTE CurrentModifiers();
@@ -51,7 +51,7 @@ void EnterPing(HWND window);
 // rect: of a minimised one that before.
 void EnterPlacement(HWND window, const RECT& rect, bool isMinimized, bool isMaximized);
 
-// The first answer lets those go on who wait for it.
+// The first answer lets waiting threads go on.
 void EnterScreens(const ScreenFacts& screens);
 // The display cannot be opened: the desktop stays unseen.
 void EnterNoDisplay();

@@ -2,8 +2,8 @@
 
 #include "windef.h"
 
-// One event as it entered. It becomes a message only when its thread takes it:
-// then it is known who has the capture and the focus, and where the windows lie.
+// One event as it entered. It becomes a message only when its thread takes it: then it is known
+// which windows have the capture and the focus, and where the windows lie.
 
 constexpr BYTE kHeldShift = 1;
 constexpr BYTE kHeldControl = 2;

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kDoubleClickPixels = 4;
 
-// ---- who an event is for, and which message it makes
+// ---- which window an event is for, and which message it makes
 
 struct Reading {
     enum {

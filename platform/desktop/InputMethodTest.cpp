@@ -66,7 +66,7 @@ public:
         unsetenv("XMODIFIERS");
     }
 
-    std::mutex pause;          // whoever holds it stops the method
+    std::mutex pause;          // the method stands still while this is held
     std::atomic<int> spot = 0; // rows above the candidates
 
 private:

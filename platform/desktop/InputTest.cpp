@@ -103,7 +103,7 @@ TEST_F(InputTest, ClicksActivateAndDialogsComeFirst)
     GetWindowThreadProcessId(foreign, &process);
     EXPECT_EQ(process, 42u);
 
-    // Whoever works there keeps his keyboard, where the program wants that.
+    // A user who works there keeps the keyboard there, where the program wants that.
     LockSetForegroundWindow(LSFW_LOCK);
     EXPECT_FALSE(SetForegroundWindow(dialog));
     EXPECT_EQ(GetForegroundWindow(), foreign);

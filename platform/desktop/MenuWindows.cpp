@@ -412,8 +412,8 @@ void Paint(HWND popup)
     EndPaint(popup, &paint);
 }
 
-// Whether somebody who waited for the menu has gone on to something else: a click, or a text. The Escape that was
-// to close it is nobody's.
+// Whether the user, after waiting for the menu, has gone on to something else: a click, or a text. The Escape
+// that was to close the menu is dropped.
 bool HasLeftMenu()
 {
     MessageQueue& queue = OwnQueue();
@@ -507,7 +507,7 @@ MenuAnswer RunMenu(HWND owner, HMENU menu, RECT field, UINT flags, int barItem)
     made->openedAt = GetTickCount();
     RestMouse(*made);
     SendMessageW(GetFocus(), WM_CANCELMODE, 0, 0);
-    BeginMenuMode(root); // whoever sees it can use it
+    BeginMenuMode(root); // as soon as it is seen it can be used
     if (Fill(root, root, menu, barItem, field, flags, false)) {
         if (flags & kByKeyboard)
             MoveHot(root, 1);

@@ -135,7 +135,7 @@ TEST_F(MenusTest, TheClickThatOpensAMenuChoosesNothing)
     EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 600, 400, 0, window, nullptr), 50);
 }
 
-// The program was busy when he asked for it.
+// The program was busy when the user asked for the menu.
 TEST_F(MenusTest, NobodyWaitsForAMenuThatHeHasLeft)
 {
     const HWND window = MakeOwner();
@@ -147,7 +147,7 @@ TEST_F(MenusTest, NobodyWaitsForAMenuThatHeHasLeft)
         { [this] { m_desktop.Key(VK_ESCAPE); }, 0, 0 },
         { [this] { m_desktop.Click(130, 140, MouseButton::Right); }, 0, WM_RBUTTONDOWN },
         { [this] { m_desktop.Type(u"o"); }, 0, WM_KEYDOWN },
-        { [this] { m_desktop.Key(VK_DOWN), m_desktop.Key(VK_RETURN); }, 11, 0 }, // he knows it by heart
+        { [this] { m_desktop.Key(VK_DOWN), m_desktop.Key(VK_RETURN); }, 11, 0 }, // the user knows it by heart
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);

@@ -52,7 +52,7 @@ bool TakePosted(Desktop& desktop, MessageQueue& queue, const MessageFilter& filt
     return true;
 }
 
-// Who looks for other messages only does not lose the end of the loop to it.
+// A call that looks for other messages only does not lose the end of the loop to it.
 bool TakeQuit(Desktop& desktop, MessageQueue& queue, const MessageFilter& filter, bool remove, MSG& message)
 {
     const bool isWanted

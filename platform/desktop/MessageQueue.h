@@ -144,8 +144,8 @@ UINT KindOf(const InputEvent& event); // QS_...; 0 for what is no message
 // and WM_SETCURSOR and the like are sent before it returns.
 bool TakeInput(const MessageFilter& filter, bool remove, MSG& message);
 
-// Under the lock. The mouse is over this window now, or (null) over none of ours:
-// who waits for it to leave is told, unless somebody has the capture.
+// Under the lock. The mouse is over this window now, or (null) over none of ours: a window that
+// waits for it to leave is told, unless a window has the capture.
 void NoteMouseOver(Desktop& desktop, HWND window);
 // The window that the mouse would speak to now.
 HWND WindowUnderMouse(Desktop& desktop);

@@ -107,7 +107,7 @@ LRESULT CALLBACK Answer(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
     switch (message) {
     case kAsk:
         return lParam + 1;
-    case kAskBack: // whoever waits for an answer still gives some
+    case kAskBack: // a thread that waits for an answer still gives some
         return SendMessageW(reinterpret_cast<HWND>(wParam), kAsk, 0, lParam) * 10;
     case kJump:
         std::longjmp(g_wayOut, 1);
@@ -179,8 +179,8 @@ TEST_F(MessagesTest, CrossThreadsAndComeBack)
     DestroyWindow(own);
 }
 
-// Errors leave window procedures by longjmp: whoever waits for the answer goes on,
-// and so does the thread that left.
+// Errors leave window procedures by longjmp: the thread that waits for the answer goes on, and so
+// does the thread that left.
 TEST_F(MessagesTest, SenderGoesOnWhenTheProcedureIsLeft)
 {
     struct Jumper {
@@ -207,7 +207,7 @@ TEST_F(MessagesTest, SenderGoesOnWhenTheProcedureIsLeft)
     CloseHandle(thread);
 }
 
-// A thread takes its windows with it; who asks one of them hears that it is gone.
+// A thread takes its windows with it; a thread that asks one of them hears that it is gone.
 TEST_F(MessagesTest, EndedThreadsLeaveNoWindows)
 {
     HWND window = nullptr;

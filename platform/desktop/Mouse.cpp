@@ -2,7 +2,7 @@
 #include "platform/desktop/MessageQueue.h"
 #include "platform/desktop/WaitingCalls.h"
 
-// Who has the mouse, and who waits for it to leave.
+// Which window has the mouse, and which ones wait for it to leave.
 
 HWND WindowUnderMouse(Desktop& desktop)
 {
@@ -37,7 +37,7 @@ BOOL WINAPI TrackMouseEvent(LPTRACKMOUSEEVENT event)
     return TRUE;
 }
 
-// Answers who had it.
+// Answers the window that had it.
 static HWND PassCapture(HWND window)
 {
     HWND old;

@@ -177,7 +177,7 @@ public:
 
 } // namespace
 
-// ---- For others who ask
+// ---- For other programs that ask
 
 void RenderClipboardForm(const OfferedClipboard& offer, std::shared_ptr<ClipboardQuestion> question)
 {
@@ -324,7 +324,7 @@ HRESULT WINAPI OleFlushClipboard()
         if (RenderOwnForm(form.name, data))
             offer->forms.push_back({ form.name, std::make_shared<const std::string>(std::move(data)) });
     }
-    if (IsCurrent()) // whoever made the data may have put something else there
+    if (IsCurrent()) // the maker of the data may have put something else there
         PutOnClipboard(offer);
     LetGo();
     return S_OK;

@@ -81,7 +81,8 @@ void EnterOthers(const std::vector<OtherWindow>& windows, unsigned long active)
                 window = AddOther(*desktop, other.id);
             if (!window)
                 continue;
-            // Who lies below an ordinary window isn't topmost, whatever he asked for.
+            // A window that lies below an ordinary one isn't topmost, whatever its program asked
+            // for.
             const bool isBelowOrdinary = above && !(above->extendedStyle & WS_EX_TOPMOST);
             if (other.own)
                 window->frame = other.rect;

@@ -268,7 +268,7 @@ void QuestionGuard::NoteActive()
     m_activeAt = GetTickCount();
 }
 
-// Once is enough: whoever has stopped typing has seen the dialog.
+// Once is enough: a user who has stopped typing has seen the dialog.
 bool QuestionGuard::HaveKeysPaused()
 {
     const MessageQueue& queue = OwnQueue();
@@ -304,7 +304,7 @@ void QuestionGuard::ComeForward(HWND dialog)
     m_raisedAt = GetTickCount() | 1;
 }
 
-// His text goes on by Tab and Return, and he may think before each of them.
+// The text goes on by Tab and Return, with pauses for thought before each of them.
 bool QuestionGuard::IsInText(HWND dialog, const MSG& message)
 {
     constexpr DWORD kPauses = 6;

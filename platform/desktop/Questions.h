@@ -14,8 +14,8 @@
 // second: a covered one comes to the front instead, and the next time goes to where it can be
 // seen. If that is nowhere, its title says so. Escape and "Cancel" are always heard.
 //
-// Whoever writes thinks for seconds before he ends a line. So a question that appears meanwhile,
-// or hears letters that mean nothing there, takes no key until he turns to it.
+// People who write may think for seconds before they end a line. So a question that appears
+// meanwhile, or hears letters that mean nothing there, takes no key until the user turns to it.
 
 class QuestionGuard {
 public:
@@ -54,9 +54,9 @@ private:
     bool m_havePaused = false;
 };
 
-// Whether he is writing just now: a dialog that appears meanwhile waits for his hand. What he wrote into a dialog that
-// has closed doesn't count. A single letter may have been the command that opens this dialog, so only questions
-// about rights take it for writing.
+// Whether the user is writing just now: a dialog that appears meanwhile waits until the user turns to it. What was
+// written into a dialog that has closed doesn't count. A single letter may have been the command that opens this
+// dialog, so only questions about rights take it for writing.
 enum class Writing { Anything, SeveralLetters };
 bool IsUserTyping(Writing least = Writing::Anything);
 

@@ -81,7 +81,7 @@ void ShowBalloon(HWND icon, const NOTIFYICONDATAW& data)
     state->title = data.szInfoTitle;
     state->text = data.szInfo;
     state->icon = icon;
-    SetWindowTextW(balloon, (state->title + u"\n" + state->text).c_str()); // for who has it read aloud
+    SetWindowTextW(balloon, (state->title + u"\n" + state->text).c_str()); // for screen readers
     state->timeoutMs = data.uTimeout;
     if (TrayIconState* owner = StateOf<TrayIconState>(icon))
         owner->balloon = balloon;

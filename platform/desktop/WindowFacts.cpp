@@ -91,7 +91,7 @@ void WriteValue(Desktop& desktop, DesktopWindow& window, int index, LONG_PTR val
         break;
     }
     case GWL_EXSTYLE: {
-        // Only SetWindowPos() changes who is topmost: it moves the window as well.
+        // Only SetWindowPos() changes which windows are topmost: it moves the window as well.
         const DWORD topmost = window.extendedStyle & WS_EX_TOPMOST;
         const DWORD old = std::exchange(window.extendedStyle, (DWORD(value) & ~WS_EX_TOPMOST) | topmost);
         StyleChanged(desktop, window, old, true);

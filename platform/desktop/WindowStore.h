@@ -27,8 +27,8 @@ private:
 // The whole picture of a top-level window: its children, its menu bar, 32 bits a
 // pixel (0xAARRGGBB; alpha only counts in layered windows).
 //
-// It is a little larger than the window, so that sizing one by hand seldom needs a
-// new one. Whoever draws or shows holds a reference; pixels may change meanwhile.
+// It is a little larger than the window, so that sizing one by hand seldom needs a new one. Code
+// that draws into it or shows it holds a reference; pixels may change meanwhile.
 class WindowStore {
 public:
     WindowStore(int width, int height);

@@ -231,7 +231,7 @@ void X11Clipboard::Ask(std::shared_ptr<ClipboardQuestion> question)
 {
     constexpr std::chrono::seconds kLeftAlone { 10 };
     const Clock::time_point now = Clock::now();
-    if (m_question) { // whoever asked it has given up
+    if (m_question) { // the asking thread has given up
         m_silentOwner = m_askedOwner;
         m_silentUntil = now + kLeftAlone;
     }

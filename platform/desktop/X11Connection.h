@@ -61,8 +61,8 @@ struct X11Visual {
     Colormap colormap = 0;
 };
 
-// What everybody who speaks to the server needs. The display thread has one, and
-// X11Pictures another.
+// What all code that speaks to the server needs. The display thread has one, and X11Pictures
+// another.
 class X11Connection {
 public:
     // False when there is no display, or none with 32 bits a pixel.

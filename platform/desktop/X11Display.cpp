@@ -25,7 +25,7 @@ namespace {
 constexpr std::chrono::milliseconds kCaretPhase { 500 };
 constexpr std::chrono::milliseconds kFocusSettling { 500 };
 
-// Who asks the window manager.
+// The source that the window manager is told.
 constexpr long kFromProgram = 1;
 
 } // namespace
@@ -76,7 +76,7 @@ void X11Display::Run()
         if (m_connection.isLost)
             EnterDisplayGone();
     } else if (m_connection.x) {
-        // Whoever sits there would take part in a meeting and not know it.
+        // The person at that display would take part in a meeting and not know it.
         fprintf(
             stderr, "The display %s can't show the program: it needs one with 24 bits of colour.\n", getenv("DISPLAY"));
         EnterNoDisplay(); // nothing that ends waits for it

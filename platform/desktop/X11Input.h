@@ -7,8 +7,8 @@
 
 class X11Keyboard;
 
-// Presses keys and buttons in place of the user: whoever has them gets them, other
-// programs, too.
+// Presses keys and buttons in place of the user: the window in front gets them, also one of another
+// program.
 class X11Input {
 public:
     using Clock = std::chrono::steady_clock;

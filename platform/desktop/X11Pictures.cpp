@@ -350,7 +350,8 @@ void X11Pictures::NoteDamage(XID damage, Window window)
 {
     constexpr int kMostPlaces = 32; // of one change; else its bounds stand for them
     constexpr size_t kMostChanges = 1000;
-    // From here on the next change is told again. Who looks afterwards sees all before it.
+    // From here on the next change is told again. A picture that is read afterwards has all before
+    // it.
     XDamageSubtract(m_connection.x, damage, 0, m_damaged);
     int count = 0;
     XRectangle bounds {};

@@ -207,7 +207,7 @@ TEST_F(X11Test, LayeredWindowsAndTheCursorGoOn)
     EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
 }
 
-// Whoever shared a large screen once would keep the place of its picture for good.
+// A program that shared a large screen once would keep the memory of its picture for good.
 TEST_F(X11Test, PicturesOfTheScreenTakeNoMemoryForLong)
 {
     const auto count = [] { // of the pieces that the server may read, too
@@ -518,7 +518,7 @@ TEST_F(X11Test, MenusAndMessageBoxesAreAnswered)
     KillTimer(window, 1);
 }
 
-// Who shares a screen looks only at what is new.
+// A share looks only at what is new on the screen.
 TEST_F(X11Test, ChangesOfTheScreenAreToldWithTheirPlaces)
 {
     Show(u"first", { 100, 80, 400, 280 });
@@ -788,7 +788,7 @@ TEST_F(WindowManagerTest, InputReachesOtherPrograms)
         EXPECT_TRUE(PostMessageW(found, WM_CHAR, unit, 1));
     const std::string typed = "71 ffe1 41 10020ac 101f600 ";
     EXPECT_TRUE(PumpUntil([&] { return hears(typed); })) << heard;
-    // Then the user has his own layout again.
+    // Then the user's own layout is back.
     EXPECT_TRUE(PumpUntil([&] { return !other.IsOnSomeKey(0x101f600); }));
 }
 

@@ -21,7 +21,7 @@ bool IsOfficeInstalled();
 // Waits for the program. It works with a copy of the document, so nothing appears beside that.
 // The output is a new file in a folder that there is.
 OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat format);
-// Of those under way: whoever waits is answered, and nothing is left of them.
+// Ends conversions that are under way: waiting threads get an answer, and no files are left.
 void EndConversions();
 
 // What a running office program shows its user.

@@ -20,8 +20,8 @@ struct PrintTarget {
     int lastPage = 1;
 };
 
-// Asks the user for a printer or a file, and which of the pages; 0: nobody knows yet how many there will be. False when
-// he gives up.
+// Asks the user for a printer or a file, and which of the pages; 0: it isn't known yet how many there will be. False
+// when the user gives up.
 bool ChoosePrinter(HWND owner, int pages, PrintTarget& target);
 
 struct PrintedPages;

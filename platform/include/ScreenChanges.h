@@ -5,17 +5,17 @@
 #include <cstdint>
 #include <vector>
 
-// For those who look at the screen again and again.
+// For code that looks at the screen again and again.
 
-// Where the screen, or a window whose picture somebody reads, shows something new since the moment,
-// which becomes the present one; 0 for the first time. The mouse cursor doesn't count. Who looks
+// Where the screen, or a window whose picture is being read, shows something new since the moment,
+// which becomes the present one; 0 for the first time. The mouse cursor doesn't count. A look
 // afterwards sees all of it. False: it may be anywhere.
 bool ListScreenChanges(uint64_t& moment, std::vector<RECT>& places);
 
 // Whether windows of other programs have pictures of their own, also where others cover them.
 bool HasWindowPictures();
 
-// The display keeps them only as long as somebody reads them now and then, or says here that he will.
+// The display keeps them only as long as they are read now and then, or announced here.
 void KeepWindowPictures(const std::vector<HWND>& windows);
 
 // Whether a part of a window of this program can be read: no other window hides a word there. part: on the screen

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-// How two ends that share nothing yet agree on a secret, and what they do with it. It hides
-// what they say from readers; who the other one is, it doesn't prove.
+// How two ends that share nothing yet agree on a secret, and what they do with it. It hides what
+// they say from readers on the way; it doesn't prove the identity of the other end.
 
 void HmacSha256(const std::string& key, const std::string& text, uint8_t digest[Sha256::kSize]);
 
@@ -78,7 +78,7 @@ private:
     const std::unique_ptr<Numbers> m_numbers;
 };
 
-// Ed25519: who has heard the public key knows what else comes from the one who told it.
+// Ed25519: an end that has the public key knows which messages come from its owner.
 class SigningKey {
 public:
     static constexpr size_t kPublicSize = 32;

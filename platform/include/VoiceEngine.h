@@ -30,8 +30,9 @@ struct VoiceEngineOptions {
 VoiceEngine* VoiceEngineCreate();             // null when there is nothing to record with
 void VoiceEngineDestroy(VoiceEngine* engine); // when nobody uses it any more
 
-// A recording device of waveIn is open only from when somebody selects it until he releases it. Answers
-// his turn, which ends when another selects one; 0: it doesn't open. What is read was recorded afterwards.
+// A recording device of waveIn is open only from when it is selected until it is released. Answers the
+// number of this selection, which ends with the next one; 0: it doesn't open. What is read was recorded
+// afterwards.
 int VoiceEngineSelectInput(VoiceEngine* engine, UINT device);
 void VoiceEngineReleaseInput(VoiceEngine* engine, int turn);
 bool VoiceEngineHasInput(VoiceEngine* engine, int turn); // false when that has ended, or the device has vanished

@@ -4,8 +4,8 @@
 
 // What the user wants of a window itself while its thread is busy with what the window shows.
 //
-// A call enters like any input, and waits for the thread's next message calls. Whoever paints a frame asks now and
-// then whether one waits, and if so goes back to his message loop. Scripts and their natives take their time.
+// A call enters like any input, and waits for the thread's next message calls. Code that paints a frame asks now
+// and then whether one waits, and if so goes back to its message loop. Scripts and their natives take their time.
 
 enum WindowCall : unsigned {
     kCallMenu = 1,     // the right mouse button

@@ -4,9 +4,9 @@
 
 // Input methods, with which languages are typed that have more characters than keys.
 //
-// While a text is being composed the window gets WM_IME_STARTCOMPOSITION, then a
-// WM_IME_COMPOSITION for each change, and WM_IME_ENDCOMPOSITION. The result comes as a
-// WM_IME_COMPOSITION too; whoever hands that on to DefWindowProcW gets it as WM_CHAR.
+// While a text is being composed the window gets WM_IME_STARTCOMPOSITION, then a WM_IME_COMPOSITION
+// for each change, and WM_IME_ENDCOMPOSITION. The result comes as a WM_IME_COMPOSITION too; a
+// window that hands that on to DefWindowProcW gets it as WM_CHAR.
 
 using HIMC = HANDLE;
 

@@ -28,7 +28,7 @@ struct FORMATETC {
 struct STGMEDIUM {
     DWORD tymed;
     HGLOBAL hGlobal;
-    IUnknown* pUnkForRelease; // gives the memory back, instead of who got it
+    IUnknown* pUnkForRelease; // gives the memory back, in place of the receiver
 };
 
 struct IEnumFORMATETC : IUnknown {

@@ -2,8 +2,8 @@
 
 #include "winuser.h"
 
-// What a program learns of other threads and their windows: who has the keyboard there, and
-// with hooks their messages.
+// What a program learns of other threads and their windows: which window has the keyboard there,
+// and with hooks their messages.
 //
 // Code of this program never gets into another one. A hook on the thread of another program's
 // window (GetWindowThreadProcessId) lets this program play the part of that program's windows:
@@ -57,8 +57,8 @@ BOOL WINAPI UnhookWindowsHookEx(HHOOK hook);
 // From inside a hook: what the one set before it answers. The handle does not matter.
 LRESULT WINAPI CallNextHookEx(HHOOK hook, int code, WPARAM wParam, LPARAM lParam);
 
-// LSFW_LOCK: whoever works with another program keeps his keyboard. No window of ours takes it,
-// unless he has just clicked on one, such as a toast or the icon in the tray.
+// LSFW_LOCK: while the user works with another program, no window of ours takes the keyboard,
+// unless the user has just clicked on one, such as a toast or the icon in the tray.
 constexpr UINT LSFW_LOCK = 1;
 constexpr UINT LSFW_UNLOCK = 2;
 BOOL WINAPI LockSetForegroundWindow(UINT lock);

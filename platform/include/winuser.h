@@ -718,7 +718,7 @@ struct CURSORINFO {
 };
 using PCURSORINFO = CURSORINFO*;
 
-// The cursor that the user sees, whoever chose it.
+// The cursor that the user sees, whichever program chose it.
 BOOL WINAPI GetCursorInfo(PCURSORINFO information);
 BOOL WINAPI GetIconInfo(HICON icon, PICONINFO information); // without the bitmaps
 BOOL WINAPI DrawIcon(HDC dc, int x, int y, HICON icon);

@@ -44,7 +44,7 @@ DWORD WINAPI TellHandler(void*)
 
 } // namespace
 
-// A signal that whoever started the program had ignored stays so.
+// A signal that was ignored when the program was started stays so.
 BOOL WINAPI SetConsoleCtrlHandler(PHANDLER_ROUTINE handler, BOOL)
 {
     if (!s_handler.exchange(handler)) {

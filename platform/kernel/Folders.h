@@ -20,7 +20,7 @@ bool IsForUserAlone(const std::string& nativePath);
 // Deletes a folder with all that is in it, but nothing that a link in it leads to.
 void RemoveTree(const std::string& nativePath);
 // The same with what the calls of this layer keep for the user by themselves: the registry, temporary files, and what
-// his processes share. For a program that is removed.
+// the user's processes share. For a program that is removed.
 void RemoveUserFolders();
 
 // Further folders where other programs look for their data, best first.

@@ -40,7 +40,7 @@ public:
     ObjectKind Kind() const { return m_kind; }
 
     void AddRef() { m_references.fetch_add(1, std::memory_order_relaxed); }
-    // For those who know the object without holding it: false when it is on its way out.
+    // For code that knows the object without holding it: false when it is on its way out.
     bool TryAddRef()
     {
         int references = m_references.load(std::memory_order_relaxed);

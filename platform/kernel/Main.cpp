@@ -83,7 +83,8 @@ int main(int argc, char** argv)
 {
     GiveBackLargeBlocks();
     s_abort = std::set_terminate(OnUncaughtException);
-    // Whoever writes to a server or a display that has gone, or more than files may hold, learns it from the call.
+    // Writing to a server or a display that has gone, or more than files may hold, is to fail in the call, not end
+    // the program.
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);
     Arguments arguments { argc, argv };

@@ -69,7 +69,8 @@ HANDLE Fail(DWORD error)
     return nullptr;
 }
 
-// Whoever writes to memory that a full disk has no room for is ended by the system: the room is taken before.
+// The system ends a program that writes to mapped memory for which a full disk has no room, so the room is
+// taken before.
 int GrowTo(int descriptor, uint64_t size)
 {
     return posix_fallocate(descriptor, 0, off_t(size));

@@ -7,9 +7,9 @@
 
 namespace {
 
-// A mutex that other processes of the user know by its name. The owner leaves a
-// mark in the file and takes it away when it leaves: who finds one follows an
-// owner that was killed.
+// A mutex that other processes of the user know by its name. The owner leaves a mark in the file
+// and takes it away when it leaves: the next owner that finds one knows that the last one was
+// killed.
 class NamedMutex : public MutexObject {
 public:
     explicit NamedMutex(const std::string& name)

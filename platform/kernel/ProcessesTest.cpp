@@ -137,7 +137,7 @@ TEST_F(NamedObjects, AreSharedByProcesses)
     EXPECT_TRUE(std::filesystem::is_empty(SharedObjectsFolder()));
 }
 
-// Whoever comes while the last one leaves still meets the others.
+// A process that comes while the last one leaves still finds the objects of the others.
 TEST_F(NamedObjects, AreOneForAllWhileTheyComeAndGo)
 {
     std::atomic<int> holders = 0;

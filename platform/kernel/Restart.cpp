@@ -61,7 +61,7 @@ HRESULT WINAPI UnregisterApplicationRestart()
 
 void RestartAfterCrash(int shortestRunSeconds)
 {
-    // Whoever takes it out has it for himself.
+    // Only the thread that takes it out has it.
     const Command* const command = s_command.exchange(nullptr);
     if (command && SecondsNow() - s_start >= shortestRunSeconds && _Fork() == 0) {
         // The new program would inherit that the signal is blocked.

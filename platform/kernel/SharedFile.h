@@ -2,9 +2,9 @@
 
 #include <string>
 
-// A file that stands for a named object of all processes of the user. Locks of
-// the system tell who has it open; they go with the process, however it ends.
-// The last one to close it deletes it.
+// A file that stands for a named object of all processes of the user. Locks of the system tell
+// whether a process has it open; they go with the process, however it ends. The last one to close
+// it deletes it.
 class SharedFile {
 public:
     enum class Open {

@@ -71,8 +71,8 @@ void LeaveSignalStack(const ThreadState& thread)
         sigaltstack(&none, nullptr);
 }
 
-// Runs after the destructors of the thread's own variables: whoever waits for
-// its end finds all of them done.
+// Runs after the destructors of the thread's own variables: threads that wait for its end find all
+// of them done.
 void ThreadList::EndThread(void* context)
 {
     ThreadState& thread = *static_cast<ThreadState*>(context);

@@ -47,7 +47,7 @@ TEST(Handles, WithoutRoomForOneNoThreadStarts)
     while (HANDLE event = CreateEventW(nullptr, TRUE, TRUE, nullptr))
         events.push_back(event);
     EXPECT_EQ(GetLastError(), ERROR_TOO_MANY_OPEN_FILES);
-    EXPECT_EQ(std::ranges::count(events, closed), 0); // whoever still has it must not reach another's
+    EXPECT_EQ(std::ranges::count(events, closed), 0); // a thread that still has it must not reach another's
     static std::atomic<bool> hasRun;
     const auto run = [](void*) -> DWORD { return hasRun = true; };
     EXPECT_EQ(CreateThread(nullptr, 0, run, nullptr, 0, nullptr), nullptr);

@@ -189,7 +189,7 @@ bool Commit(Region& region, uintptr_t address, size_t size, DWORD protect)
 void Release(AddressSpace& space, Region& region)
 {
     void* base = reinterpret_cast<void*>(region.base);
-    // Poison would stay, and accuse whoever gets the address next.
+    // Poison would stay, and accuse the code that gets the address next.
     ASAN_UNPOISON_MEMORY_REGION(base, region.Size());
     munmap(base, region.Size());
     space.regions.erase(region.base);

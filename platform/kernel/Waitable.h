@@ -35,7 +35,7 @@ public:
     // Other processes change it without telling: it has to be asked regularly.
     virtual bool MustBePolled() const { return false; }
 
-    // Hands the object to those who wait, first come, first served.
+    // Hands the object to the waiting threads, first come, first served.
     void WakeWaiters();
 
     void Link(WaitLink& link);

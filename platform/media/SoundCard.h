@@ -26,9 +26,9 @@ public:
     void Drop();   // forgets what waits
     void GiveUp(); // on a device that stands still: from now on nothing is played
 
-    // There may be none, and it may go away or stand still, as when its server starts anew. Whoever wants to
-    // hear it again opens it now and then. It takes everything until it has played some of it: nobody waits
-    // for a device that still stands.
+    // There may be none, and it may go away or stand still, as when its server starts anew. To play again,
+    // open it now and then. It takes everything until it has played some of it: its users never wait for a
+    // device that still stands.
     bool IsPlaying() const { return m_device && !m_isOnTrial; }
     void OpenAgain(); // it may take its time
 

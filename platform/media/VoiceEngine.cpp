@@ -111,7 +111,7 @@ private:
     int64_t m_read = 0;
 };
 
-// A recording device that gives its blocks to whoever waits.
+// A recording device that gives its blocks to the thread that waits.
 class Recorder {
 public:
     explicit Recorder(UINT device)
@@ -139,7 +139,7 @@ public:
     bool IsOpen() const { return m_device; }
     bool HasVanished() const { return m_hasVanished; }
 
-    // False when nothing comes. Who plays meanwhile isn't kept waiting for longer than a block.
+    // False when nothing comes. A thread that plays meanwhile waits no longer than a block takes.
     bool Read(int16_t* out)
     {
         const milliseconds patience { m_isLate ? 20 : 60 };
@@ -248,7 +248,7 @@ private:
     std::mutex m_recordedLock; // of the rest
     std::condition_variable m_hasRecorded;
     std::deque<int16_t> m_recorded;
-    size_t m_wanted = 0; // samples, by who reads
+    size_t m_wanted = 0; // samples, by the reader
     bool m_hasVoice = false;
     int m_readRate = kRate;
     Resampler m_toReader; // null: the engine's own rate is read
@@ -256,7 +256,7 @@ private:
     const HANDLE m_thread; // it uses all of the above
 };
 
-// Nobody learns what was said before he was allowed to listen.
+// Content must not hear what was said before it was allowed to listen.
 int VoiceEngine::SelectInput(UINT device)
 {
     std::unique_ptr<Recorder> other; // opened and closed outside the lock

@@ -104,8 +104,8 @@ bool IsNamed(X509* certificate, const std::string& host)
 
 } // namespace
 
-// The server has no use for claiming that its own certificate is revoked, so that is
-// believed without looking at who signed it.
+// The server has no use for claiming that its own certificate is revoked, so that is believed
+// whoever signed it.
 bool SaysRevoked(const std::string& status, X509* certificate, X509* issuer)
 {
     const unsigned char* position = reinterpret_cast<const unsigned char*>(status.data());
@@ -186,7 +186,7 @@ BOOL WINAPI CertVerifyCertificateChainPolicy(
     DWORD faults = chain.TrustStatus.dwErrorStatus;
     if (parameters->dwFlags & CERT_CHAIN_POLICY_ALLOW_UNKNOWN_CA_FLAG)
         faults &= ~(CERT_TRUST_IS_UNTRUSTED_ROOT | CERT_TRUST_IS_PARTIAL_CHAIN);
-    // The gravest first: what is wrong with who vouches, then with the certificate.
+    // The gravest first: what is wrong with the issuers, then with the certificate.
     static constexpr struct {
         DWORD fault;
         DWORD error;

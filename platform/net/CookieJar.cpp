@@ -154,7 +154,7 @@ bool CookieJar::ReadAttributes(Cookie& cookie, const std::string& host, const st
         && !psl_is_public_suffix(psl_builtin(), cookie.domain.c_str());
 }
 
-// Whoever has "a.org" can make any number of domains below it.
+// The owner of "a.org" can make any number of domains below it.
 static std::string SiteOf(const std::string& domain)
 {
     const char* const site = IsAddress(domain) ? nullptr : psl_registrable_domain(psl_builtin(), domain.c_str());

@@ -81,7 +81,7 @@ bool NetTransport::ConnectTo(const addrinfo& address, int timeoutMs)
     m_socket = socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (m_socket < 0)
         return Fail(Error::notConnected);
-    // Whoever uploads sees how much has left: little of it waits in the system.
+    // An upload shows how much has really left: little of it waits in the system.
     const int on = 1, mostUnsent = 16 << 10;
     setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     setsockopt(m_socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, sizeof mostUnsent);

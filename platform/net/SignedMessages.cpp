@@ -43,7 +43,7 @@ BOOL WINAPI CryptVerifyMessageSignature(PCRYPT_VERIFY_MESSAGE_PARA parameters, D
     if (!parameters || !read)
         return FailWith(ERROR_INVALID_PARAMETER);
     const BioPointer out(BIO_new(BIO_s_mem()));
-    // The certificates lie in the message; who trusts them is not decided here.
+    // The certificates lie in the message; whether they are trusted is not decided here.
     if (CMS_verify(read.get(), nullptr, nullptr, nullptr, out.get(), CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) != 1)
         return FailWith(ERROR_ACCESS_DENIED);
     X509Pointer signerCertificate = SignerOf(read.get(), signer);

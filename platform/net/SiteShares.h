@@ -4,7 +4,8 @@
 #include <map>
 #include <optional>
 
-// Who may have how much of something that all sites share and that has a limit: sounds, connections, cookies.
+// How much each site may have of something that all sites share and that has a limit: sounds, connections,
+// cookies.
 //
 // A site is whatever the table tells sites by. The empty one (Site()) is that of the opened movie: it always finds
 // room, and nothing of its own goes for others. Every other site holds half at most. Where something must go, the site
@@ -31,7 +32,8 @@ public:
     }
     void Remove(const Site& site, int64_t size = 1) { Add(site, -size); }
 
-    // Who has to give something back before the site may have so much more; nothing: there is room.
+    // The site that has to give something back before this one may have so much more; nothing:
+    // there is room.
     std::optional<Site> FindGiver(const Site& site, int64_t size = 1) const
     {
         const bool isOpened = site == Site();
@@ -42,7 +44,8 @@ public:
         if (m_total + size <= m_most)
             return {};
         Site giver = site;
-        // Only who has nothing may even out, or two sites would take the last place from each other for ever.
+        // Only a site that has nothing may even out, or two sites would take the last place from each other
+        // for ever.
         int64_t largest = isOpened || own == 0 ? 0 : own + size;
         for (const auto& [other, held] : m_held) {
             if (other != Site() && held > largest) {

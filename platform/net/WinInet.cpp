@@ -48,8 +48,8 @@ struct FtpHandle : InternetObject {
     FtpTransfer transfer;
 };
 
-// The open handles. Whoever works with one keeps its object alive, so another thread
-// may close it meanwhile.
+// The open handles. A thread that works with one keeps its object alive, so another thread may
+// close it meanwhile.
 class HandleTable {
 public:
     HINTERNET Add(std::shared_ptr<InternetObject> object)

@@ -73,8 +73,8 @@ public:
     // The bytes used behind the first five, or -1. Blocks before a fault are kept.
     int DecodeMessage(const uint8_t* message, int length, int codecId);
 
-    // Into a bitmap of 32 bits at least as large as the image. What never came is black.
-    // Who draws into the same bitmap each time needs only what came since.
+    // Into a bitmap of 32 bits at least as large as the image. What never came is black. A caller
+    // that draws into the same bitmap each time needs only what came since.
     void DrawToBitmap(BitmapImage& bitmap, bool onlyNewBlocks = false);
     void Draw(uint8_t* pixels, ptrdiff_t rowBytes, bool onlyNewBlocks = false); // of 32 bits
 

@@ -19,7 +19,7 @@ public:
     virtual void DispatchFrame(VMObject* device, int bytes, bool isKeyFrame) { } // a picture was sent
     // Of what is shared, and whether the only window of it is minimised.
     virtual void DispatchSize(VMObject* device, int width, int height, bool isMinimized, bool isWholeScreen) { }
-    virtual void DispatchStopControl(VMObject* device) { } // the user wants his mouse back
+    virtual void DispatchStopControl(VMObject* device) { } // the user takes the mouse back
     virtual void DispatchCue(VMObject* device, const ScreenCue& cue) { }
     virtual bool HearsCues(VMObject* device) { return false; }
     virtual bool HearsActivity(VMObject* device) { return false; }

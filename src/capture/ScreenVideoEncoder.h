@@ -21,7 +21,7 @@ protected:
     ~ScreenVideoEncoder() override;
 
 private:
-    // Who may touch the blocks, the grid and the message: the caller while idle or
+    // Which thread may touch the blocks, the grid and the message: the caller's while idle or
     // ready, the worker otherwise.
     enum State { kIdle, kHandedOver, kEncoding, kReady };
 

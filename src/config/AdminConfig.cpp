@@ -216,7 +216,7 @@ template <auto Field> constexpr ValueKind kPath = { StorePath<Field>, "the whole
 template <auto Field>
 constexpr ValueKind kHosts = { StoreHosts<Field>, "hosts, with commas between them", 0, 0, nullptr, true };
 
-// Who may set a key.
+// Which files may set a key.
 enum KeyAccess {
     kEverybody,
     kNotZeroByUsers, // it would lift a limit

@@ -8,7 +8,7 @@
 // Who can have written a configuration file.
 enum class ConfigTrust : uint8_t {
     user = 1, // any download may bear the name of such a file
-    oem = 2,  // an administrator's, for what his other files leave open
+    oem = 2,  // an administrator's, for what the other files leave open
     administrator = 3,
 };
 

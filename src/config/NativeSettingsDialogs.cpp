@@ -103,7 +103,7 @@ DialogResource DialogFor(const SettingsPage& page)
     }
 }
 
-// What is asked comes first: whoever asks has chosen his name.
+// The question comes first, since the asking site has chosen its own name and could hide it.
 CharString TextFor(const SettingsPage& page)
 {
     CharString text;

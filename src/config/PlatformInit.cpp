@@ -184,7 +184,7 @@ void CoreGlobals::ReadConfigFiles()
     SetAdminFolder(admin);
 }
 
-// What an author of movies sets for himself.
+// What authors of movies set for their own machines.
 void CoreGlobals::ReadAuthorConfig()
 {
     PlatformFileSystem files;

@@ -12,7 +12,7 @@
 class CorePlayer;
 class SerialStream;
 
-// The connection to whoever reads the metrics. What it receives goes to
+// The connection to the program that reads the metrics. What it receives goes to
 // PlayerTelemetry::OnData, on the main thread.
 class TelemetryLink : public FixedObject {
 public:

@@ -1,4 +1,4 @@
-// The recording of a meeting: who writes it, and its pauses.
+// The recording of a meeting: what writes it, and its pauses.
 
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"

@@ -137,7 +137,7 @@ static const char* BooleanText(bool value)
 
 // ---- Cameras and microphones
 
-// The question was closed: it comes again when the user wants it himself.
+// The question was closed: it comes again when the user asks for something that needs it.
 static constexpr int kUnanswered = SettingsManager::kAllowed + 1;
 
 SettingsManager::SiteAccess& SettingsManager::AccessOf(const char* site)
@@ -157,8 +157,8 @@ bool SettingsManager::IsGuest(const SecurityContext* context) const
     return context && m_player.GetRootSecurityContext() && !context->OwnsStage();
 }
 
-// One page may bring guests from any number of sites. Once the user has refused one of them, the others ask when he has
-// turned to their content since.
+// One page may bring guests from any number of sites. Once the user has refused one of them, the others may ask only
+// after the user has clicked on their content.
 bool SettingsManager::MayAsk(const SecurityContext* context) const
 {
     return !IsGuest(context) || context->domain->lastUserEventMs > m_guestRefusedMs;
@@ -287,7 +287,7 @@ bool SettingsManager::IsScreenMuted(const SecurityContext* context, const CharSt
         return true;
     }
     const double now = m_player.frames.Now();
-    // Nobody has to choose a screen for a guest whose content he hasn't touched.
+    // A guest whose content the user hasn't touched can't open the choice of a screen.
     const bool isExpected = !IsGuest(context) || m_screenSite == site
         || context->domain->lastUserEventMs > std::max(m_guestRefusedMs, 0.0);
     if (m_screenAccess == kNotAsked && ask && isExpected && m_pickerRest.IsOver(now)
@@ -317,7 +317,7 @@ void SettingsManager::ResetScreenShareDecision()
     m_screenAccess = kNotAsked;
 }
 
-// A guest who was refused asks again only when the person wants something.
+// A guest that was refused may ask again only after a click or key of the user.
 void SettingsManager::ReserveScreenShare(const SecurityContext* context)
 {
     const bool isWanted = FollowsUserEvent(m_player, context, m_pickerRest.BeganAt());
@@ -503,7 +503,7 @@ void SettingsManager::TakeBack(const char* site)
     SiteAccess& access = AccessOf(site);
     access.peers.state = access.storage.state = kNotAsked;
     if (hadDevices)
-        DecideDevices(site, kDenied); // those who use them hear of it
+        DecideDevices(site, kDenied); // scripts that use them hear of it
     access.devices.state = kNotAsked;
 }
 
@@ -576,7 +576,7 @@ void SettingsManager::ApplyAnswer(SettingsPage& page)
             if (grant->isTakenBack) // the list has shown that it is gone, however the panel closed
                 TakeBack(grant->site.Text());
         }
-        if (page.isAccepted) // what he chose for such a site afterwards holds
+        if (page.isAccepted) // what the user chose for such a site afterwards holds
             ApplyPanel(page);
         break;
     }

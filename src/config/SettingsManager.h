@@ -56,12 +56,12 @@ public:
 
 // The user's settings, and what the running movies may use: one for each player.
 //
-// Some settings are the user's, others belong to a site, the host that a movie comes
-// from. Questions to the user open a dialog and are answered later; an answer holds for
-// its site until the player ends, and nobody is asked the same twice. For local movies
-// no answer about devices and peers is remembered longer: any downloaded movie would
-// inherit it. A remembered "yes" holds only where the user opened the site himself: who
-// puts another site's movie somewhere also chooses what that does.
+// Some settings are the user's, others belong to a site, the host that a movie comes from.
+// Questions to the user open a dialog and are answered later; an answer holds for its site until
+// the player ends, and nobody is asked the same twice. For local movies no answer about devices and
+// peers is remembered longer: any downloaded movie would inherit it. A remembered "yes" holds only
+// where the user opened the site, not where another site has loaded its movie: that site also
+// chooses what the movie does.
 class SettingsManager : public FixedObject {
 public:
     enum Panel : int {
@@ -106,7 +106,8 @@ public:
 
     // True while the movie may not use the device. With ask, the user is asked.
     bool CheckAVAccess(ScriptObject* device, bool ask, bool screen);
-    // A script turns to a camera or a microphone: if the user wants it so, a question that he closed comes again.
+    // A script turns to a camera or a microphone: if the user has just clicked or pressed a key for it, a
+    // question that was closed comes again.
     void NoteDeviceWish(const SecurityContext* context);
     void ResetScreenShareDecision(); // the same site asks anew
     // The next share is the movie's. No other camera may ask before it does, but the opened movie's.
@@ -119,7 +120,8 @@ public:
     // Tells the script side whether it may. kind: "Camera" or "Microphone".
     void NotifyStatus(ScriptObject* device, const char* kind, bool screen, bool allowed);
 
-    // For whoever wants what an administrator's unusable file keeps closed: the user learns why, once.
+    // Called when something is wanted that an administrator's unusable file keeps closed: the user
+    // learns why, once.
     void TellWhyClosed();
 
     // ---- Peers, storage and products
@@ -152,7 +154,8 @@ private:
         Decision storage; // that was refused; what was allowed is a setting
     };
     class PageRun;
-    // Whoever closes what a script has opened is left in peace for a while, each time for longer.
+    // After the user has closed what a script had opened, scripts can't open it for a while, each
+    // time for longer.
     struct Rest {
         void Begin(double now);
         bool IsOver(double now) const { return now >= until; }
@@ -205,7 +208,7 @@ private:
     CharString m_screenSite;         // that the screen's state belongs to; empty: none has asked yet
     PageRun* m_pages = nullptr;      // waiting; the first one is shown
     double m_guestRefusedMs = -1e10; // when the user last refused what a guest asked, as FrameLoop::Now()
-    Rest m_pickerRest;               // since he shared nothing
+    Rest m_pickerRest;               // since the user closed the picker without a choice
     Rest m_panelRest;
     int m_lastPanel = kPrivacy;
     bool m_hasToldWhyClosed = false;

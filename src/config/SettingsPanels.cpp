@@ -188,7 +188,7 @@ void SettingsManager::ForgetQuestion(const SettingsPage& page)
         decision->state = kNotAsked;
 }
 
-// He has refused another guest's question meanwhile.
+// The user has refused another guest's question meanwhile.
 bool SettingsManager::IsUnwanted(const PageRun& run)
 {
     if (!run.guest || run.askedMs > m_guestRefusedMs)

@@ -311,7 +311,7 @@ TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
         { ObjectOf("https://b.org/x")->GetSecurityContext(), closed->GetSecurityContext() }) {
         EXPECT_EQ(m_user.asked, 3) << "a click on something else";
         {
-            const UserEvent click(*m_player->player, hit); // he may want it now: he gave no answer then
+            const UserEvent click(*m_player->player, hit); // the user may want it now: the question got no answer then
             m_settings->NoteDeviceWish(closed->GetSecurityContext());
         }
         EXPECT_TRUE(m_settings->CheckAVAccess(closed, true, false)) << "asked in the next frame";
@@ -342,7 +342,7 @@ TEST_F(Privacy, AMovieShownByAnotherSiteAsksAgain)
     EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://a.org/x"), false, false));
 }
 
-// Who puts it in his own place chooses as well what it does.
+// A site that loads another site's movie also chooses what that movie does.
 TEST_F(Privacy, AMovieThatAnotherSitePutThereAsksAgain)
 {
     ScriptObject* const client = ObjectOf("http://a.org/client");
@@ -495,7 +495,7 @@ TEST_F(Privacy, WhatAnySiteWasAllowedCanBeTakenBack)
     m_settings->SetSetting("storageKB", "100", "c.org"); // as all have it
     static std::string s_listed;
     s_listed.clear();
-    m_user.answer = [](SettingsPage& page) { // who closes the panel by its cross has seen them go, too
+    m_user.answer = [](SettingsPage& page) { // closing the panel by its cross keeps what was deleted deleted
         for (SiteGrant* grant = page.grants; grant; grant = grant->next) {
             s_listed += std::string(grant->site.Text()) + ": " + grant->text.Text() + "\n";
             grant->isTakenBack = true;
@@ -542,7 +542,7 @@ TEST_F(Privacy, TheScreenBelongsToTheSiteThatAsked)
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://b.org/x"), true, true));
     EXPECT_FALSE(m_settings->CheckAVAccess(screen, false, true));
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://b.org/x"), true, true));
-    // The user wants to share something else: with the same site, whoever asks first.
+    // The user wants to share something else: with the same site, whichever site asks first.
     ScriptObject* other = ObjectOf("http://b.org/x");
     m_settings->ResetScreenShareDecision();
     EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
@@ -555,7 +555,7 @@ TEST_F(Privacy, TheScreenBelongsToTheSiteThatAsked)
     EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
     EXPECT_EQ(m_devices.calls, "pick:fullScreen shared pick:windows pick:fullScreen ");
 
-    // Who was refused waits until the user wants something of his.
+    // A refused guest waits until the user clicks on its content.
     m_devices.picked = SettingsManager::kDenied;
     EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
     m_devices.calls.clear();
@@ -637,7 +637,7 @@ TEST_F(Privacy, StorageGrowsWhenTheUserAllowsIt)
     EXPECT_EQ(m_user.asked, 2);
 }
 
-// Escape means "not now": whoever presses "Save" or "Join" again wants to be asked.
+// Escape means "not now": a user who presses "Save" or "Join" again wants to be asked.
 TEST_F(Privacy, AClosedQuestionComesAgainAfterAPress)
 {
     struct Refused : SettingsAnswer {

@@ -44,7 +44,7 @@ TEST_F(Signatures, LeadUpToTheRoot)
     m_signer.Make("direct", "root", false);
     m_signer.Make("late", "root", false);
     m_signer.LetExpire("late", "root");
-    m_signer.Make("forged", "signer", false); // by one who may not sign others
+    m_signer.Make("forged", "signer", false); // by a certificate that may not sign others
     const std::string text = "the content";
     EXPECT_EQ(Verify(m_signer.Sign(text, "direct"), "root"), text);
     EXPECT_EQ(Verify(m_signer.Sign(text, "root"), "root"), text);

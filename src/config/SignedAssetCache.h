@@ -9,8 +9,8 @@ class CoreGlobals;
 class CorePlayer;
 class PlatformFileSystem;
 
-// Components that content has loaded, kept on the disk under their SHA-256 digest for
-// the next time. What lies there is not trusted: whoever loads a file checks its digest.
+// Components that content has loaded, kept on the disk under their SHA-256 digest for the next
+// time. What lies there is not trusted: the digest is checked whenever a file is loaded.
 //
 // Beside each component lies an index record, and one file holds the size of them all.
 // Main thread; without a player, whose file system it uses, it is empty.

@@ -3,7 +3,7 @@
 #include "config/PlayerTelemetry.h"
 #include "net/PlatformSocket.h"
 
-// The way to whoever reads the metrics, over TCP. It is tried once.
+// The way to the program that reads the metrics, over TCP. It is tried once.
 class TelemetrySocket : public TelemetryLink, private SocketListener {
 public:
     TelemetrySocket(CorePlayer& player, const char* address); // "host:port"

@@ -192,7 +192,7 @@ public:
         SObject* node, DrawTransform& transform, const Scale9Mapping* scale9, bool areasOnly, bool plainFills);
     // Whether it covers a point of the device, for a node without edges, and under no scale-9 grid. Nothing is kept.
     bool HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point);
-    // Since the last change. Who asks again and again had better build the edges.
+    // Since the last change. A caller that asks again and again had better build the edges.
     int GetHitTestCount() const { return m_hitTests; }
 
     // Walks the records: for (c = First(); c; c = Next(c)).

@@ -502,8 +502,8 @@ TEST_P(Pictures, ShowEveryChange)
     }
 }
 
-// Painting gives way to the user at any place, and begins again afterwards. Who never stops calling sees
-// something all the same.
+// Painting gives way to the user at any place, and begins again afterwards. A user who never stops
+// calling sees something all the same.
 TEST_P(Pictures, AreWholeOnceTheUserHasHadHisTurn)
 {
     SmallMovie movie;
@@ -551,7 +551,7 @@ TEST_P(Pictures, AreWholeOnceTheUserHasHadHisTurn)
     EXPECT_LT(tries, 10);
     EXPECT_GT(tries, 1);
 
-    // Who has had his peace for a while is answered as soon as anybody.
+    // After a pause a call is answered as quickly as the first one.
     uint64_t begin = 0;
     for (int i = 0; i < 3; i++) {
         s_now += 1000;

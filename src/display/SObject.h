@@ -203,8 +203,8 @@ public:
     // point, which moves into the pictures on the way, lies outside one of them.
     bool GetConcatenatedTransform(DrawTransform& out, IntPoint* point = nullptr);
     bool GetParentTransform(DrawTransform& out, IntPoint* point = nullptr);
-    // The same for scripts, who measure what no display shows, too: as if its outermost
-    // ancestor were a stage whose pixels are those of the screen.
+    // The same for scripts, which measure what no display shows, too: as if its outermost ancestor
+    // were a stage whose pixels are those of the screen.
     void GetMeasuredParentTransform(DrawTransform& out);
     // From the node's own space to its stage's, or without one to that of its outermost
     // ancestor. Both are in twips, whatever size the window shows the stage in.

@@ -20,8 +20,8 @@ class TextRenderTarget;
 struct DrawTransform;
 struct KeyEventRecord;
 
-// What nodes ask of those who know text. Each class is a harmless base: an operation that
-// nobody overrides does nothing and answers 0, false or null.
+// What nodes ask of the code that knows text. Each class is a harmless base: an operation that
+// isn't overridden does nothing and answers 0, false or null.
 
 // The focused text field as it was, so that the focus can come back.
 struct SavedFocus {
@@ -80,7 +80,7 @@ public:
     virtual int GetEditMenuState() { return 0; }
 };
 
-// Draws the glyphs of one static text; whoever opened it deletes it.
+// Draws the glyphs of one static text; its opener deletes it.
 class GlyphContextHooks {
 public:
     virtual ~GlyphContextHooks() = default;

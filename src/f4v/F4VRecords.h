@@ -108,7 +108,7 @@ struct OrvxF4VSampleInfo {
 };
 static_assert(sizeof(OrvxF4VSampleInfo) == 32);
 
-// Whoever is given a buffer releases it exactly once, also when the call fails.
+// The function that is given a buffer releases it exactly once, also when it fails.
 struct OrvxF4VBuffer {
     const void* data = nullptr;
     uintptr_t user = 0;

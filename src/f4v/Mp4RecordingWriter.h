@@ -14,7 +14,7 @@
 // that. The first error ends the recording: the file is finished with what it has, then
 // the launcher gets to know.
 //
-// Whoever makes one registers it with CoreGlobals::SetRecorder and asks IsActive, which is
+// The caller that makes one registers it with CoreGlobals::SetRecorder and asks IsActive, which is
 // false at once when the file can't be created.
 class Mp4RecordingWriter : public RecorderHooks {
 public:

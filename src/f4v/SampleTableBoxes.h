@@ -7,7 +7,7 @@
 namespace orvx::f4v::impl {
 
 // A table with room for more entries. New ones wait until the tree is written, so that
-// whoever is killed in between leaves the tables as they were, whole. All of them stay in
+// a program that is killed in between leaves the tables as they were, whole. All of them stay in
 // memory, some 4 MB for an hour of a meeting: the table may have to move.
 class TableBox : public FullBox {
 public:

@@ -131,7 +131,8 @@ void AccessibleStage::Sort()
     if (m_host.Player().GetSwfVersion() <= 7 && std::ranges::any_of(items, hasIndex)
         && !std::ranges::all_of(items, hasIndex)) {
         m_host.Display().ClearTabIndexes(nullptr);
-        std::erase_if(items, [](const Item& item) { return !item.node->parent; }); // who lost the focus may have gone
+        std::erase_if(
+            items, [](const Item& item) { return !item.node->parent; }); // the node that lost the focus may have gone
     }
     PlainArray<SObject*> nodes;
     for (const Item& item : items)

@@ -9,7 +9,7 @@
 class FunctionObject;
 class ScriptVmHost;
 
-// What a player has put on the clipboard, for whoever asks: forms that lie here as blocks of
+// What a player has put on the clipboard, for programs that ask: forms that lie here as blocks of
 // memory, and forms that a function of a script puts here when they are wanted.
 //
 // Main thread. Counted like any COM object; as long as it lives it keeps the functions.

@@ -141,7 +141,7 @@ FileDialog* FileDialog::ForSaving(const FileDialogRequest& request, HWND owner)
     SHELLFLAGSTATE shell = {};
     SHGetSettings(&shell, SSF_SHOWEXTENSIONS);
     const char* dot = strrchr(request.name.Text(), '.');
-    if (!shell.fShowExtensions && dot) // the user would not see that he took it away
+    if (!shell.fShowExtensions && dot) // the user would not see that it was taken away
         extension = dot + 1;
     if (!extension.IsEmpty() && extension.Length() < kMostExtension)
         dialog->m_extension = WideText(ZyrelFileString(extension.Text()).GetUTF16());
@@ -169,7 +169,7 @@ void FileDialog::StartAt(const char* path)
 
 // ---- The hook: it belongs to a part below the files
 
-// Who asks is part of the caption, but never so long that the rest disappears.
+// The name of the asking site is part of the caption, but never so long that the rest disappears.
 void FileDialog::ShowCaption() const
 {
     constexpr int kButtons = 2;

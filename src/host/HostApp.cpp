@@ -420,7 +420,8 @@ void HostApp::ReportError(int code)
     PlayerTrace("MP4 Reporting : Updating the Error to %d", code);
     if (!m_report) {
         if (code >= kFirstLoadError && code <= kLastLoadError)
-            PostMessageW(m_mainWindow, NativeWindowHost::kLoadFailedMessage, 0, 0); // who reports it is still at work
+            PostMessageW(
+                m_mainWindow, NativeWindowHost::kLoadFailedMessage, 0, 0); // the code that reports it is still at work
         return;
     }
     m_report->error = code;

@@ -205,7 +205,7 @@ private:
     static WindowHooks* MainWindow() { return WindowHooks::Of(RunningPlayer().mainDisplay->stageHost); }
 };
 
-// Whoever launched the program to record a meeting waits for signs of life.
+// The launcher of a program that records a meeting waits for signs of life.
 static bool ServicePausedRecording(CorePlayer& player)
 {
     HostApp* const app = HostApp::Current();

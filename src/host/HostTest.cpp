@@ -123,7 +123,7 @@ TEST_F(HostTest, TheCrossEndsScriptsThatNeverEnd)
     user.join();
 }
 
-// Content makes its menu, so it opens when the script is over, and after what he did before.
+// Content makes its menu, so it opens when the script is over, and after what the user did before.
 TEST_F(HostTest, MenusFollowTheScript)
 {
     ActionMaker script = ScriptedPlayer::Compile(

@@ -112,7 +112,7 @@ template <class Header> std::string_view BytesOf(const Header& header)
 }
 
 // What lies on the system's clipboard in one format, for as long as it lives. A paste hands over what was copied before
-// it: nothing is read once the user has turned to another program, where he may copy something else.
+// it: nothing is read once the user has turned to another program and may have copied something else there.
 class ReadData {
 public:
     ReadData(const ScriptVmHost& host, UINT format)

@@ -40,7 +40,8 @@ private:
 
     ScriptVmHost& m_host;
     ClipboardDataObject* m_data; // what this clipboard has put, or will
-    // What the references mean that lie there, with who put them: other programs see keys only.
+    // What the references mean that lie there, and which content put them there: other programs see
+    // keys only.
     AtomList m_references;
     PointerList<SecurityContext, PlainItems> m_owners;
 };

@@ -11,9 +11,9 @@ class WinPlayer;
 // copying. Main thread.
 class PrintPages final : public PagePrinter {
 public:
-    // Asks the user; null when he gives up, or when nothing can be written. Content that was
-    // refused once can't ask again until the user does something: a loop of dialogs would
-    // lock him out.
+    // Asks the user; null when the user gives up, or when nothing can be written. Content that was
+    // refused once can't ask again until the user does something: a loop of dialogs would lock the
+    // user out.
     static PrintPages* Ask(WinPlayer& player, int pages);
     ~PrintPages() override; // sends what was printed
     PrintPages(const PrintPages&) = delete;

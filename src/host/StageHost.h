@@ -52,8 +52,8 @@ public:
 
     bool IsFullScreen() override { return m_window->IsFullScreen(); }
     void SetFullScreen(bool on, bool interactive);
-    // By its user, who decides over the movie: after he has left, it comes back only once he
-    // has clicked in the window.
+    // By the user, whose choice holds over the movie's: after the user has left, the movie can't
+    // come back to full screen before a click in the window.
     void SetFullScreenByUser(bool on);
     void OnFullScreen(bool on); // the window has changed over: tells the scripts
     void GetStageScreenSize(int& width, int& height) override { m_window->GetScreenSize(width, height); }
@@ -147,7 +147,7 @@ private:
     bool m_isPanning = false;
     IntPoint m_panAnchor;
     bool m_mouseLocked = false;
-    bool m_hasLeftFullScreen = false; // the user, who hasn't clicked since
+    bool m_hasLeftFullScreen = false; // by the user, without a click since
     int m_cursor = kArrow;
     SObject* m_handCursorNode = nullptr; // that was asked last; compared only
     bool m_handCursorAnswer = true;

@@ -232,7 +232,7 @@ bool WinImeController::Complete(bool isAbandoned)
     return isDone;
 }
 
-// Whoever loses the focus keeps what was composed there.
+// A field that loses the focus keeps what was composed there.
 void WinImeController::LeaveBehind()
 {
     if (!m_composing || m_composing == m_host.Display().focusNode)

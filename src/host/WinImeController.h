@@ -49,7 +49,7 @@ private:
     const HWND m_window;
     ImeClient m_client;
     HBITMAP m_caret = nullptr;            // null: there is none
-    const SObject* m_composing = nullptr; // for whom; compared only
+    const SObject* m_composing = nullptr; // the field that it is for; compared only
     bool m_isAbandoned = false;
     bool m_isWanted = true;
     bool m_isAssociated = true;

@@ -183,5 +183,5 @@ private:
     bool m_isCursorDue = false;         // scripts have changed it
     FileDialog* m_fileDialog = nullptr; // the last one
     DownloadFileSink* m_fileSink = nullptr;
-    bool m_requiresDisplay = false; // it counts among those who keep the screen on
+    bool m_requiresDisplay = false; // it is one of the reasons to keep the screen on
 };

@@ -76,7 +76,7 @@ bool WinStageWindow::GetViewRect(IntRect& out) const
         out = { 0, source.Width(), 0, source.Height() };
         return true;
     }
-    // A minimised window has no inside, but who listens to the stage still sees it.
+    // A minimised window has no inside, but listeners of the stage still get its picture.
     const BitmapSurface* const stage = m_host.Display().surface;
     if (stage && IsIconic(m_window) && m_host.Player().stageCaptureListener) {
         out = { 0, stage->GetWidth(), 0, stage->GetHeight() };

@@ -211,7 +211,7 @@ void NativeWindowHost::EndMoveSize()
     SendMouseUp();
 }
 
-// ---- What it holds to, whoever moves it
+// ---- Limits that hold whatever moves it
 
 void NativeWindowHost::OnMoved()
 {

@@ -27,8 +27,8 @@ struct CacheRecord {
 
 class CodeBlockAllocator;
 
-// A compilation under way. Whoever began it deletes it, unless an abort for lack of memory comes
-// first: then it goes with the block of scripts.
+// A compilation under way. The function that began it deletes it, unless an abort for lack of memory
+// comes first: then it goes with the block of scripts.
 class Compilation : public CollectorRoot {
 public:
     Compilation(const Compilation&) = delete;

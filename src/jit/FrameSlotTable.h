@@ -2,7 +2,7 @@
 
 #include "jit/IrForm.h"
 
-// Who has which of the frame's words. A block of several is named by its highest number, an
+// Which value has which of the frame's words. A block of several is named by its highest number, an
 // even one, whose word has the lowest address.
 class FrameSlotTable {
 public:

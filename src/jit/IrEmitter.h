@@ -14,8 +14,8 @@ constexpr RegionSet kObjectRegion = 4;
 constexpr RegionSet kAreaRegion = 8;
 constexpr int kSharedRegions = 3;
 
-// What everybody needs who writes intermediate code for the machine: the chain of writers, and
-// the ways between atoms and values in native form.
+// What all translators to intermediate code need: the chain of writers, and the ways between atoms
+// and values in native form.
 class IrEmitterBase {
 protected:
     using Ir = IrInstruction*;

@@ -6,7 +6,7 @@
 // grows with them, as long as nobody can tell that it comes too early.
 class RangeCheckWriter final : public IrWriter {
 public:
-    // Stores to the given regions are seen by whoever catches the error of an access behind them.
+    // Stores to the given regions are seen by code that catches the error of an access behind them.
     RangeCheckWriter(IrWriter* next, PrologueRecorder* prologue, RegionSet seenStores)
         : IrWriter(next)
         , m_prologue(prologue)

@@ -44,7 +44,7 @@ public:
     };
 
     // The arena holds what lives until the compilation ends. An abort for lack of memory runs no
-    // destructor on its way, so the assembler belongs to somebody who outlasts that.
+    // destructor on its way, so the assembler belongs to an object that outlasts that.
     X86Assembler(CodeBlockAllocator* allocator, JitArena* arena, const Options& options = {});
 
     void setVariables(const RegisterVariables& variables); // before that

@@ -3,9 +3,9 @@
 #include <cstddef>
 #include <type_traits>
 
-// Words of a player that say what is under way: flags, depths, what is the current one. Whoever sets
-// them puts them back at his end, which an unwound entry never reaches. So PlayerEntryGuard gives
-// them the values again that they had when the entry began.
+// Words of a player that say what is under way: flags, depths, what is the current one. The function
+// that sets one puts it back at its end, which an unwound entry never reaches. So PlayerEntryGuard
+// gives them the values again that they had when the entry began.
 //
 // On the players' thread only. They hold no counted references.
 

@@ -13,8 +13,8 @@ public:
 
     WeakHandle* HandleOf(void* object, uint8_t& state);
     void* Target(const WeakHandle* handle);
-    // For who passes by in every frame: unlike Get it keeps nothing alive while the collector
-    // marks, which would be for ever. What is stored then lives by the store.
+    // For callers that look in every frame: unlike Get it keeps nothing alive while the collector
+    // marks, or the object would live for ever. A caller that stores the object keeps it alive by that.
     static void* Look(const WeakHandle* handle);
 
     void Clear(void* object, uint8_t& state); // its memory is about to go

@@ -260,7 +260,7 @@ bool HttpConnection::OpenRequest(const char* method, const char* path, const cha
     return true;
 }
 
-// Content is told no more than that it failed, and whoever looks after the server has to know.
+// Content is told no more than that it failed, and the administrator of the server has to know why.
 static void TellOfCertificate(const char* host)
 {
     static constexpr struct {

@@ -11,8 +11,8 @@
 
 class CorePlayer;
 
-// What the thread that works with a connection waits for between its calls. Belongs to
-// whoever owns that thread.
+// What the thread that works with a connection waits for between its calls. Belongs to the owner of
+// that thread.
 struct ThreadEvents {
     PlatformEvent somethingToDo;
     PlatformEvent aborted;

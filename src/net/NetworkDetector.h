@@ -25,7 +25,7 @@ public:
     void Add(NetworkListener* listener);
     void Remove(NetworkListener* listener); // in a call of its own, too
 
-    static void HandleMessage(SOCKET socket); // whoever has it
+    static void HandleMessage(SOCKET socket); // of whichever object has it
 
 private:
     void Open();

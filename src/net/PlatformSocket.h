@@ -55,9 +55,9 @@ private:
     void Run();
 };
 
-// A TCP connection of the main thread. What happens to it arrives as window messages,
-// inside the entry guard. Whoever made it gives it back with Release. There is a limit to those of a player, which
-// its sites share: one that was used least may end for another's.
+// A TCP connection of the main thread. What happens to it arrives as window messages, inside the entry guard. Its
+// maker gives it back with Release. There is a limit to those of a player, which its sites share: one that was
+// used least may end for another's.
 class PlatformSocket : public FixedObject {
 public:
     enum ConnectionState : int { kIdle = 0, kResolving = 1, kConnecting = 2, kConnected = 3, kClosed = 4 };
@@ -66,7 +66,7 @@ public:
 
     // False when it fails at once; else OnConnect follows.
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs);
-    // The host is who a secure socket wants to find there.
+    // The host is the name that a secure socket wants to find there.
     bool Connect(const PlatformSocketAddress& address, uint32_t timeoutMs, const char* host = "");
 
     bool Send(const void* bytes, uint32_t count); // into the queue

@@ -21,7 +21,7 @@ enum class MetaPolicy : int {
 // Unknown texts mean none.
 MetaPolicy ParseMetaPolicy(const char* text);
 
-// Who wants something of another server.
+// The content that wants something of another server.
 struct PolicyAsker {
     PolicyAsker() = default;
     explicit PolicyAsker(const SecurityContext& context);

@@ -382,7 +382,8 @@ void PolicyFileManager::CheckPolicy(URLAccessCheck* check)
     Advance(server);
 }
 
-// Reads what is still wanted, one file after the other for each site, and answers those who wait for no more.
+// Reads what is still wanted, one file after the other for each site, and answers the requests that wait for
+// no more of them.
 void PolicyFileManager::Advance(Server& server)
 {
     if (std::exchange(server.isAdvancing, true))

@@ -28,6 +28,6 @@ private:
     bool m_isClosed = false;
 };
 
-// Shakes hands over a socket that is connected, and checks who is there.
+// Shakes hands over a socket that is connected, and checks the server's identity.
 TlsResult ShakeHands(
     TlsSession& session, SocketDialer& socket, const char* host, const TlsCertificates& known, uint32_t timeoutMs);

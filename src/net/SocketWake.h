@@ -6,9 +6,9 @@
 
 // Lets other threads wake one that waits for its sockets.
 //
-// Whoever has something for it queues that first and calls Wake then. While the thread is at
-// work, the call only keeps its next wait from beginning, so nothing is ever left lying, and
-// many calls cost it one round.
+// A thread that has something for it queues that first and calls Wake then. While the thread is at
+// work, the call only keeps its next wait from beginning, so nothing is ever left lying, and many
+// calls cost it one round.
 class SocketWake {
 public:
     SocketWake();

@@ -58,7 +58,7 @@ TlsSession::Progress TlsSession::Step(const char* bytes, size_t count, std::stri
     return status == SEC_E_OK ? kDone : status == SEC_I_CONTINUE_NEEDED ? kGoesOn : kFailed;
 }
 
-// ---- Who is there
+// ---- The identity of the other end
 
 static TlsResult ResultOf(DWORD error)
 {

@@ -29,7 +29,7 @@ enum class TlsResult : int {
 // Certificates that script hands to one connection, as bytes.
 struct TlsCertificates {
     std::vector<std::string> trusted; // vouch as the system's roots do
-    std::vector<std::string> others;  // only help to find who vouches
+    std::vector<std::string> others;  // only help to find the issuers
 
     bool operator==(const TlsCertificates&) const = default;
 };
@@ -49,7 +49,7 @@ public:
     bool Start(const char* host, std::string& out);
     Progress Step(const char* bytes, size_t count, std::string& out); // of the handshake
 
-    // Whoever is at the other end is the host that was named. Nothing passes before.
+    // Proves that the other end is the host that was named. Nothing passes before.
     TlsResult CheckServer(const TlsCertificates& known = {});
     const ServerCertificateRef& Certificate() const { return m_certificate; }
 

@@ -48,7 +48,7 @@ static bool IsFree(const URLAccessCheck& check)
     const SecurityContext* context = check.context;
     if (!context || context->IsPrivileged() || context->GetSandboxType() == kLocalTrusted)
         return true;
-    // Media servers decide by themselves whom they serve.
+    // Media servers decide by themselves which content they serve.
     return check.kind != RequestKind::socket
         && (check.targetUrl.IsLocal() || IsRtmpScheme(check.targetUrl.scheme)
             || SharesOrigin(context->domain->origin, check.targetUrl));

@@ -12,10 +12,9 @@
 class ScriptObjectRef;
 struct TlsCertificates;
 
-// One question whether content may ask a server for something. Whoever asks fills the
-// fields by name and hands the record to CheckURLRequestSecurity; the answer comes in a
-// later message of the main thread. Who may be gone by then is found again by
-// registryId or target.
+// One question whether content may ask a server for something. The caller fills the fields by name
+// and hands the record to CheckURLRequestSecurity; the answer comes in a later message of the main
+// thread. An asker that may be gone by then is found again by registryId or target.
 class URLAccessCheck : public CollectorRoot {
 public:
     using Completion = void (*)(URLAccessCheck& check);

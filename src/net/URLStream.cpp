@@ -70,8 +70,8 @@ static const char* CallerHeaders(const URLStreamParams& params)
     return text + strspn(text, "\r\n");
 }
 
-// Servers know that any page can send them a form in the name of whoever is logged in there. What no form can send
-// they take for their own page's.
+// Servers know that any page can send them a form in the name of a person who is logged in there. What no form can
+// send they take for their own page's.
 static bool IsForm(const CharString& method, const CharString& contentType)
 {
     static constexpr const char* kForms[]
@@ -190,7 +190,7 @@ URLStreamHop URLStreamRequest::MakeHop() const
     hop.waitMs = params.idleTimeoutMs;
     hop.usesCookies = params.manageCookies;
     hop.headers = "x-zyrel-version: 11,2,385,0\r\n";
-    // Whoever loads a movie wants to know its length.
+    // Loaders of movies want to know the length.
     if (params.readsAnswer)
         hop.headers += "Accept-Encoding: gzip, deflate\r\n";
     if (!m_body.empty()) {

@@ -4,7 +4,7 @@
 
 class ScriptThread;
 
-// A clip for those who load something into it. They hold on to it whatever the clip is called, wherever it lies, and
+// A clip into which something is loaded. The load holds on to it whatever the clip is called, wherever it lies, and
 // also when other content takes its place meanwhile.
 class ClipSeat : public CollectedObject {
 public:

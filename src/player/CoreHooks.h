@@ -280,7 +280,7 @@ public:
 
 // ---- scriptapi/ and slvm1/
 
-// Who asked for a movie, an image or a sound hears how the loading goes.
+// The object that asked for a movie, an image or a sound hears how the loading goes.
 class MovieOwnerHooks {
 public:
     virtual ~MovieOwnerHooks() = default;
@@ -291,7 +291,7 @@ public:
     virtual void OnHttpStatus(int status) { }
     virtual void OnTotalLength(uint32_t total) { }
     virtual void OnBytes(int count) { }
-    // The text blocks of a sound file, for whoever collects its tags.
+    // The text blocks of a sound file, for collectors of its tags.
     virtual void OnSoundData(const uint8_t* data, int length, int kind) { }
     virtual void SetContentDomain(ScriptPlayer* movie) { }
     // Content that brings its own classes into the movie around it would call it.

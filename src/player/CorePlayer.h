@@ -21,7 +21,7 @@ class VmHostHooks;
 // says otherwise. Points and rectangles are in twips.
 class CorePlayer : public DisplayHooks, public CollectorRoot, public PlatformOperations, public ClipList {
 public:
-    enum PlayerFlag : int { kNoTimerThread = 1 }; // whoever made it runs the frames
+    enum PlayerFlag : int { kNoTimerThread = 1 }; // its maker runs the frames
 
     CorePlayer(CoreGlobals& globals, Collector& collector, int flags);
     ~CorePlayer() override;

@@ -37,8 +37,8 @@ enum ScaleMode : int { kShowAll = 0, kNoBorder = 1, kExactFit = 2, kNoScale = 3 
 // What text the mouse is over.
 enum class TextCursor { none, overLink, overText }; // that can be selected
 
-// A stage with all that is around its nodes: how it is laid out in a window, how it is drawn,
-// its keyboard focus, and who listens to its events.
+// A stage with all that is around its nodes: how it is laid out in a window, how it is drawn, its
+// keyboard focus, and what listens to its events.
 class DisplayContext : public StageCanvas {
 public:
     enum Layout : int {

@@ -7,8 +7,9 @@
 class CorePlayer;
 class SObject;
 
-// The hit areas of older clips may be what a getter answers. No script runs while somebody goes through the nodes,
-// since it could take them away. So a search notes who has to be asked, and begins anew with their answers:
+// The hit areas of older clips may be what a getter answers. No script may run during a search through the nodes,
+// since it could take them away. So a search notes which getters have to be asked, and begins anew with their
+// answers:
 //
 //   HitAreaAnswers answers(player);
 //   do

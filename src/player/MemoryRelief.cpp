@@ -46,7 +46,7 @@ bool MemoryRelief::FreeReserve()
     return reserve;
 }
 
-// ---- Who is refused
+// ---- Which movie is refused memory
 
 // The movie whose code runs; null when none does.
 static const ScriptPlayer* RunningMovie(const CorePlayer& player)
@@ -78,7 +78,7 @@ void MemoryRelief::OnMemoryStatus(int status)
         m_lastRefused = ~reinterpret_cast<uintptr_t>(movie);
 }
 
-// ---- Who ends
+// ---- Which movie ends
 
 bool MemoryRelief::IsGuest(const ScriptPlayer* movie) const
 {
@@ -264,6 +264,6 @@ void MemoryRelief::ResumeFrames()
 
 bool MemoryRelief::EndPlayer()
 {
-    PlayerEntryGuard::Run(nullptr, [] { PageHeap::Abort(); }); // whoever ends it sees why
+    PlayerEntryGuard::Run(nullptr, [] { PageHeap::Abort(); }); // the caller that ends it sees why
     return false;
 }

@@ -9,8 +9,8 @@ class ScriptPlayer;
 class SecurityDomain;
 
 // When memory has run out, movies of other sites than the main one's end, and the player goes on. That happens
-// between two entries: whoever needs the memory may be amid any of them. All movies share one heap and nobody
-// knows the largest, so the one goes first that was refused memory last.
+// between two entries, since the code that needs the memory may be in the middle of a movie. All movies share
+// one heap and the largest one isn't known, so the one goes first that was refused memory last.
 class MemoryRelief : public MemoryStatusListener {
 public:
     explicit MemoryRelief(CorePlayer& player);

@@ -42,7 +42,7 @@ static void CollectSubtree(CorePlayer& player, SObject* root, TracedList<SObject
 
 static void SendToSubtree(CorePlayer& player, SObject* root, const char* type, bool comes)
 {
-    // Listeners may change the tree: who hears it is settled before the first one runs.
+    // Listeners may change the tree, so they are collected before the first one runs.
     TracedList<SObject> nodes;
     CollectSubtree(player, root, nodes);
     const uint32_t unlinked = player.tree.unlinkCount;
@@ -73,7 +73,7 @@ static bool IsWithin(const SObject* node, const SObject* root)
     return node && node->HasAncestor(root);
 }
 
-// Takes a node off the tree, whoever holds on to it.
+// Takes a node off the tree, also when something else still refers to it.
 void NodeTree::UnlinkNode(SObject* node)
 {
     DisplayContext* display = DisplayContext::Of(node);

@@ -160,8 +160,8 @@ ClipSeat* RequestQueue::ClipFor(const PlayerURLRequest& request) const
     return isForClip ? m_player.movies.PlaceFor(&request).clip : nullptr;
 }
 
-// Whoever leafs through slides sees the quick ones: the next waits a little for the one before. Of those that wait,
-// only the last is still wanted.
+// While a user leafs through slides quickly, each is to be seen: the next waits a little for the one before. Of
+// those that wait, only the last is still wanted.
 bool RequestQueue::Waits(PlayerURLRequest& request)
 {
     ClipSeat* const clip = request.url.IsEmpty() ? nullptr : ClipFor(request);
@@ -183,7 +183,7 @@ void RequestQueue::Process()
     const auto isDue = [&](const PlayerURLRequest& request) {
         return int32_t(request.turn - turn) <= 0 && !(request.waitsFor && m_player.streams.Find(request.waitsFor));
     };
-    // Whoever is served may drop any of the others.
+    // The request that is served may drop any of the others.
     for (;;) {
         PlayerURLRequest** link = &m_first;
         while (*link && !isDue(**link))
@@ -315,7 +315,8 @@ bool RequestQueue::MayNavigateOnceMore()
     return m_pagesOfClick++ < kPages;
 }
 
-// Who replaces the opened movie owns the stage. Loaders of SL1 and SL2 have levels of their own.
+// A movie that replaces the opened one owns the stage. Loaders of SL1 and SL2 have levels of their
+// own.
 bool RequestQueue::MayLoadInto(int level, const PlayerURLRequest& request)
 {
     const SecurityContext* const caller = request.context;

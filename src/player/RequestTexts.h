@@ -8,8 +8,8 @@ class SecurityContext;
 
 // Texts that travel with requests, or come of them.
 
-// Whoever may read the movie knows its address, and who asked for it unless that led elsewhere. Others are told of the
-// server alone, or nothing.
+// Content that may read the movie knows its address, and so does the content that asked for it, unless the address led
+// elsewhere. Others are told of the server alone, or nothing.
 bool MayKnowUrl(ScriptPlayer& movie, const SecurityContext* code);
 CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code);
 

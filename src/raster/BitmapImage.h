@@ -103,7 +103,7 @@ public:
     void SetHeader(int format, int width, int height, bool hasAlpha);
     // Decodes the source, if there is one and no pixels. Waits for a background decode.
     void EnsureDecoded(bool headerOnly = false);
-    bool EnsureDecodedIfDeferred(); // for who needs to know whether it has alpha
+    bool EnsureDecodedIfDeferred(); // for callers that need to know whether it has alpha
     void AddSurfaceImage();
     void RemoveSurfaceImage();
     void MarkPurgeWhenSingle();
@@ -147,7 +147,7 @@ public:
 
     // On the main thread, before the job is queued; false when one is under way.
     bool BeginBackgroundDecode();
-    // Around the decoding, on the worker. The second one wakes whoever waits.
+    // Around the decoding, on the worker. The second one wakes waiting threads.
     void EnterBackgroundDecode();
     void LeaveBackgroundDecode();
     bool IsDecodePending() const;

@@ -11,9 +11,9 @@
 // A buffer of pixels: the window's back buffer, the pictures of cached display
 // objects, BitmapData, video frames.
 //
-// The pixels can be reached between Lock and Unlock only. Locks nest: the first one
-// maps the pixels, the last Unlock flushes them. Every Lock that answers true needs
-// one Unlock. Any thread may lock; who writes which pixels is up to the callers.
+// The pixels can be reached between Lock and Unlock only. Locks nest: the first one maps the
+// pixels, the last Unlock flushes them. Every Lock that answers true needs one Unlock. Any thread
+// may lock; which thread writes which pixels is up to the callers.
 
 class BitmapImage;
 class GpuTarget;
@@ -31,7 +31,7 @@ enum SurfaceFormat : int {
 
 int BitsPerPixel(int format);
 
-// Attached to a surface by whoever keeps account of it; goes with the surface.
+// Attached to a surface by code that keeps account of it; goes with the surface.
 class SurfaceLink : public FixedObject {
 public:
     virtual ~SurfaceLink() = default;

@@ -1,4 +1,4 @@
-// Who shows a PlayerBitmapData.
+// What shows a PlayerBitmapData.
 
 #include "raster/PlayerBitmapData.h"
 

@@ -193,7 +193,7 @@ TEST_F(CharacterBitmapsTest, JpegsKeepTheAlphaBehindThem)
     image.ReleaseBits();
 }
 
-// Who only paints them leaves nothing half-decoded when the user calls.
+// Painting that is given up for a call of the user leaves nothing half-decoded.
 TEST_F(CharacterBitmapsTest, AreGivenUpWithTheirFrame)
 {
     for (const char* name : { "", "rgba.png", "full.jpg" }) {
@@ -257,7 +257,7 @@ TEST_F(CharacterBitmapsTest, AreDecodedInTheBackground)
     EXPECT_EQ(PixelsOf(*image), pixels);
     EXPECT_EQ(player->purgeManager->GetBytes(), size_t(kSize * kSize * 4));
 
-    // Whoever needs the pixels earlier waits for them.
+    // Code that needs the pixels earlier waits for them.
     image->PurgeBits();
     loader.content = nullptr;
     ASSERT_TRUE(StartAsyncBitmapDecode(&loader, content, movie));

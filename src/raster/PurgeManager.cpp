@@ -87,7 +87,7 @@ void PurgeManager::Unregister(PurgeableItem& item)
     NoteHeldMemory();
 }
 
-// Surfaces are reported by who has them.
+// Surfaces are reported by their owners.
 void PurgeManager::NoteHeldMemory()
 {
     m_heldMemory.Set(m_bytes[PurgeableItem::kCharacterPixels] + m_bytes[PurgeableItem::kMipLevel]);

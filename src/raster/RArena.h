@@ -9,9 +9,8 @@
 // Memory that lives for one paint, or for one row of it. It is rewound instead of
 // freed, so that a steady picture is painted without a call to the heap.
 //
-// Everything here belongs to one thread at a time. What is asked for while bands are
-// painted may fail, since no thread may leave then; whoever gets nothing goes on with
-// what it has.
+// Everything here belongs to one thread at a time. What is asked for while bands are painted may
+// fail, since no thread may leave then; code that gets nothing goes on with what it has.
 
 // Blocks of any size, handed out in a row from large pages.
 class RArena {

@@ -17,8 +17,8 @@ enum class REdgeKind : uint8_t {
 // A line or a quadratic curve of an object's outline, in sub-pixels. It never turns
 // in y and is stored going down: y0 <= y1. It covers the sub-rows y0 to y1 - 1.
 //
-// Edges stay with whoever made them; the rasteriser only links them, so they must
-// live until the paint has ended.
+// Edges stay with their maker; the rasteriser only links them, so they must live until the paint
+// has ended.
 struct REdge : FixedObject {
     REdge* next = nullptr;       // of the same object
     REdge* bucketNext = nullptr; // the rasteriser's: edges that begin on the same sub-row

@@ -3,8 +3,8 @@
 #include "raster/BitmapSurface.h"
 #include "raster/PurgeManager.h"
 
-// Counts the pixels of a surface among the player's purgeable memory, for as long as the
-// surface lives. Whoever can draw the surface again derives from it, and lets it be purged.
+// Counts the pixels of a surface among the player's purgeable memory, for as long as the surface
+// lives. Code that can draw the surface again derives from it, and lets it be purged.
 class SurfaceOwnerLink : public SurfaceLink, public PurgeableItem {
 public:
     // The surface has its pixels already.

@@ -47,7 +47,7 @@ void CustomFlatTabCtrl::Select(int index)
     SendMessageW(GetParent(m_window), kChanged, WPARAM(index), 0);
 }
 
-// Who can't see the tabs hears the window's text.
+// Screen readers read the window's text in place of the tabs.
 void CustomFlatTabCtrl::ShowSelected()
 {
     SetWindowTextW(m_window, m_tabs[size_t(m_selected)].c_str());

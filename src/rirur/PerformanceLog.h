@@ -7,7 +7,7 @@ class PerformanceLog : public FixedObject {
 public:
     explicit PerformanceLog(uint32_t sampleMs = 500);
 
-    void RequestStop(); // ends the sample, too: nobody who closes the program waits for it
+    void RequestStop(); // ends the sample, too, so that closing the program doesn't wait for it
     bool IsRunning() const { return m_thread.IsRunning(); }
 
 private:

@@ -424,7 +424,7 @@ void PreferencesSheet::PickAt(POINT point)
     m_picked = program;
 }
 
-// A program without a name would end the list for those who read it.
+// A program without a name would end the list for its readers.
 void PreferencesSheet::EndPicking()
 {
     if (!std::exchange(m_isPicking, false))

@@ -10,8 +10,8 @@
 
 enum PreferencesPage : int { kCustomizePage, kSharePage, kPageCount };
 
-// The dialog of the preferences: a page for toasts and uploads, and one for sharing the
-// screen. Only pages that the user has seen are written, when he presses OK.
+// The dialog of the preferences: a page for toasts and uploads, and one for sharing the screen. OK
+// writes only the pages that the user has seen.
 class PreferencesSheet {
 public:
     // Gets the colours that toasts have until the program ends; null: their own.

@@ -24,7 +24,7 @@ enum : int {
 
 class Preferences : public HostTest {
 protected:
-    // What the user does, one step each time that the program waits for him.
+    // What the user does, one step each time that the program waits.
     void Open(std::initializer_list<std::function<void(HWND dialog)>> steps)
     {
         for (const auto& step : steps)

@@ -112,7 +112,7 @@ void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::Mouse
     const auto& kind = kMouseEvents[event];
     POINT point;
     if (!FindPoint(x, y, point)) {
-        // Who drags something out of the picture lets go of it at its edge.
+        // Something that a participant drags out of the picture is let go at its edge.
         if (!kind.isDown)
             ReleaseButtons();
         return;

@@ -10,7 +10,7 @@
 
 class SharedWindows;
 
-// The hands of a participant whom the user lets work on his screen: they reach what is shared,
+// The mouse and keys of a participant who may work on the user's screen: they reach what is shared,
 // and nothing else. Main thread, but for Halt.
 class RemoteControl {
 public:
@@ -22,7 +22,7 @@ public:
     // Only while pictures are sent. Whatever is held down then is let go.
     void SetAllowed(bool isAllowed);
 
-    // The user wants his mouse back: it is his at once, and whoever allows it again says so by Continue.
+    // Takes the mouse and the keyboard back for the user, at once. Continue lets the participant go on.
     void Halt();
     void Continue();
 

@@ -108,7 +108,7 @@ void ScreenCaptureSource::Run()
     m_tiles = nullptr;
 }
 
-// A still picture is sent again only now and then, for those who have just come.
+// A still picture is sent again only now and then, for viewers that have just come.
 bool ScreenCaptureSource::CopyFrame(FrameBuffer& to)
 {
     constexpr uint64_t kRepeatMs = 1000;

@@ -291,7 +291,7 @@ void ScreenShare::SetControllerName(const char* name)
     AllowControl();
 }
 
-// Scripts hear of a refusal as if the user had taken his mouse back.
+// Scripts hear of a refusal as if the user had taken the mouse back.
 void ScreenShare::AskForControl()
 {
     if (m_permit.Tick(SettingsManager::SiteOf(FindRootContext()).Text()))
@@ -578,8 +578,8 @@ bool ScreenShare::FindFrontProgram(ScreenCue& cue)
     return DescribeProgram(GetProcessImageInfo(entry->processId), cue);
 }
 
-// Who controls another screen composes his texts where its caret is: the input method goes by
-// that of the window.
+// A participant who controls another screen composes text where the caret of that screen is: the
+// input method goes by the caret of this window.
 void ScreenShare::SetImePosition(double x, double y)
 {
     const HWND window = m_findPlayerWindow();

@@ -72,7 +72,7 @@ private:
     static LRESULT CALLBACK OrderProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     void Obey(ShareOrder order);
     void EndByUser();
-    void TakeControlBack();               // until he lets somebody in again
+    void TakeControlBack();               // until the user allows it again
     bool IsControlOpen() const;           // somebody else may work on the screen now
     void SelectMonitor(HMONITOR monitor); // of a shared desktop
     void ShowPlayer();

@@ -131,7 +131,7 @@ TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
     EXPECT_EQ(screen.CodecFor(kSorensonVideo), kVp6Video);
     EXPECT_EQ(screen.CodecFor(kScreenVideo), kScreenVideo);
 
-    // He stops it by the icon, whatever a script took away of its menu.
+    // The user can stop it by the icon, whatever a script took away of its menu.
     Share().options.sharingMenuEnabled = false;
     const HWND icon = FindWindowOf(u"Orvex Parlavo");
     ASSERT_TRUE(icon);

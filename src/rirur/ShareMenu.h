@@ -10,7 +10,7 @@
 struct ShareMenuFacts {
     bool isRunning = false;
     bool isPaused = false;
-    bool hasAll = true; // else only what ends the share, and gives the user his mouse back
+    bool hasAll = true; // else only what ends the share, and takes the mouse back
     bool hasPauseItem = true;
     int screen = 0; // 1 or 2: that is shared, with all that it shows
     bool isControlOpen = false;
@@ -18,5 +18,5 @@ struct ShareMenuFacts {
     bool hasHelp = false;
 };
 
-// All that the user can do about his share: runs the menu, and answers what he chooses. Any thread.
+// All that the user can do about a share: runs the menu, and answers what was chosen. Any thread.
 std::optional<ShareOrder> AskShareMenu(const ShareMenuFacts& facts, HWND owner, POINT point);

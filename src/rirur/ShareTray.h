@@ -8,9 +8,9 @@
 
 class ScreenShare;
 
-// Where the user reaches his share: the icon in the tray with its menu, and the window that hears what he chooses in
-// captions and menus of the shared windows. They have a thread of their own, so that no content can keep him from
-// stopping it. Main thread.
+// Where the user reaches a share: the icon in the tray with its menu, and the window that hears what is chosen in
+// captions and menus of the shared windows. They have a thread of their own, so that no content can keep the user
+// from stopping it. Main thread.
 class ShareTray {
 public:
     explicit ShareTray(ScreenShare& share);

@@ -428,7 +428,7 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     EXPECT_EQ(heard([&] { control.SetAllowed(false); }), "1keyup ");
     EXPECT_EQ(heard([&] { press('A'); }), "");
 
-    // By the caption that the desktop draws around it he could close or move it.
+    // By the caption that the desktop draws around it a participant could close or move it.
     Share(kShareWindows, { shared, Add({ 0, 0, 1280, 800 }, kRed) });
     SetWindowPos(shared, nullptr, 0, 200, 0, 0, SWP_NOSIZE);
     m_desktop.Pump();
@@ -440,7 +440,7 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     EXPECT_TRUE(m_windows.MayClickAt({ 100, 210 }));
     SetWindowPos(shared, nullptr, 0, 0, 0, 0, SWP_NOSIZE);
 
-    // In its questions he would give himself what the user hasn't.
+    // In the program's questions a participant could allow what the user hasn't allowed.
     const HWND question = CreateWindowExW(
         0, u"Hearing", u"", WS_POPUP | WS_CAPTION, 100, 100, 200, 200, shared, nullptr, nullptr, nullptr);
     ShowWindow(question, SW_SHOW);

@@ -253,7 +253,7 @@ bool SharedWindows::MayClickAt(POINT point)
     if (selection.IsWholePicture()) {
         return PtInRect(&area, point) && (top == seen.rend() || top->processId != GetCurrentProcessId());
     }
-    // By the caption of one of this program's windows he could close it.
+    // By the caption of one of this program's windows a participant could close it.
     return top != seen.rend() && PtInRect(&top->rect, point) && TakesHands(seen, *top);
 }
 

@@ -61,7 +61,8 @@ public:
     // player's does, when it is shared itself: in the others one allows things, or ends the share.
     bool MayClickAt(POINT point);
     bool MayType();
-    // Whether his pointer may go there: the user may be about to click in a question of this program.
+    // Whether the participant's pointer may go there: the user may be about to click in a question of
+    // this program.
     bool MayPointAt(POINT point);
 
 private:

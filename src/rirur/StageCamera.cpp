@@ -53,7 +53,7 @@ void StageCamera::Stop()
     m_player = nullptr;
 }
 
-// A still picture is sent again only now and then, for those who have just come.
+// A still picture is sent again only now and then, for viewers that have just come.
 void StageCamera::Tick()
 {
     constexpr uint64_t kRepeatMs = 1000;

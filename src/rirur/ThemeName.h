@@ -4,5 +4,6 @@
 
 #include <string>
 
-// Asks the user what to call his colours, without blanks at both ends. Empty: he doesn't want to.
+// Asks the user for a name for the chosen colours; the answer has no blanks at its ends. Empty: the
+// user gave up.
 std::u16string AskThemeName(HWND owner, std::u16string proposal);

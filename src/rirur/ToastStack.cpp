@@ -28,7 +28,7 @@ struct ToastStack::Entry final : public FixedObject, public RegisteredStream {
         , since(GetTickCount())
         , view(toast, [this](const char* target) {
             click = target;
-            this->since = GetTickCount(); // who clicks wants to see it a while longer
+            this->since = GetTickCount(); // a click keeps it in sight a while longer
         })
     {
         player.streams.Add(this, movie);
@@ -127,7 +127,7 @@ bool ToastStack::ServiceAll(CorePlayer& player)
 
 void ToastStack::DispatchEvents(const CorePlayer& player)
 {
-    // Who hears of a click may show and hide others.
+    // Listeners to a click may show and hide other toasts.
     std::vector<std::pair<Toast*, const char*>> clicks;
     for (const auto& entry : m_entries) {
         if (entry->click && &entry->player == &player)
@@ -164,7 +164,7 @@ static bool IsTurnKey(WPARAM key)
 
 static constexpr LPARAM kWasDown = 1 << 30; // the key is held, or goes up
 
-// Who got a key's press gets what follows it.
+// The window that got a key's press also gets what follows it.
 bool ToastStack::TakeInput(const MSG& message)
 {
     const auto dropFocus = [this] {

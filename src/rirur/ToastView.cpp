@@ -89,7 +89,7 @@ void ToastView::Repaint()
     InvalidateRect(m_window, nullptr, TRUE);
 }
 
-// Numbers may count down: who waits for one to stand still could never click.
+// Numbers may count down: if a toast had to stand still first, it could never be clicked.
 static std::string WordsOf(const Toast& toast)
 {
     std::string words;

@@ -8,9 +8,9 @@
 #include <map>
 #include <string>
 
-// The window of one toast. It never takes the keyboard from what the user does: who wants to
-// answer turns to it. It answers only once it has stood still for a second, since what comes
-// earlier was meant for what lay there before, for other words, or for a window above it.
+// The window of one toast. It never takes the keyboard from what the user does: to answer, the user
+// turns to it. It answers only once it has stood still for a second, since what comes earlier was
+// meant for what lay there before, for other words, or for a window above it.
 class ToastView final : private AccessibleWindow {
 public:
     // clicked gets the name of what was.

@@ -27,8 +27,8 @@ protected:
     ~TVp6Compressor() override;
 
 private:
-    // Who may touch the picture, the tuning and the message: the caller while idle or done, the
-    // worker while compressing.
+    // Which thread may touch the picture, the tuning and the message: the caller's while idle or
+    // done, the worker while compressing.
     enum State { kIdle, kCompressing, kDone };
 
     static constexpr int kNotGiven = -1;

@@ -63,7 +63,7 @@ void MessageScheduler::Erase(std::list<Channel>::iterator channel)
 void MessageScheduler::Fill(Channel& channel)
 {
     const bool isAgeing = channel.ageing.limitMs >= 0;
-    // Until it is its turn, whoever made a picture may still replace it by a newer one.
+    // Until it is its turn, the source of a picture may still replace it by a newer one.
     if (!channel.source || (!isAgeing && channel.writer.HasMore()))
         return;
     while (isAgeing ? channel.waitingBytes < kMaxAgeingBytes : channel.waiting.empty()) {

@@ -35,8 +35,8 @@ public:
     void AdoptStreamId(uint32_t id);
     uint32_t StreamId() const { return m_streamId; }
 
-    // Whether media would reach a server now. Whoever gives the channel to a connection
-    // keeps the flag.
+    // Whether media would reach a server now. The code that gives the channel to a connection keeps
+    // the flag.
     bool CanSend() const { return isConnected && m_streamId != 0; }
     std::atomic<bool> isConnected = false;
 

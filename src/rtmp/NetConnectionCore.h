@@ -100,7 +100,7 @@ public:
     const char* ProtocolName() const; // null while not connected
     RtmfpBridge* Bridge() const;      // null unless it is connected over datagrams
 
-    // Whoever is connected directly learns where this person is, so he is asked first.
+    // Peers that are connected directly learn this machine's address, so the user is asked first.
     enum class PeerAccess { allowed, waits, rejected };
     PeerAccess AskForPeers(ScriptObject* asking) { return CheckPeers(asking, true); }
 
@@ -123,8 +123,8 @@ public:
     // For how long scripts could have heard something of this server; 0: there was nothing yet.
     uint64_t NewsWaitMs(uint64_t now);
 
-    // ---- What is different for SL3 content. Its objects are only carried by the values here,
-    // so whoever reads or writes messages, or looks into what came, does it by these.
+    // ---- What is different for SL3 content. Its objects are only carried by the values here, so
+    // all code that reads or writes messages, or looks into what came, uses these.
 
     virtual int ObjectEncoding() const { return 0; } // 0 or 3
     // In AMF 0, with a marker before each value in AMF 3. False: one of them can't be sent.

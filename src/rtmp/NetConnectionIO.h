@@ -14,9 +14,9 @@
 class CorePlayer;
 class RtmfpBridge;
 
-// One connection to a server, on a thread that looks the host up, connects, shakes hands
-// and then reads and writes. It sleeps while there is nothing to do. The thread shares this
-// object with whoever started it, so nobody ever waits for it.
+// One connection to a server, on a thread that looks the host up, connects, shakes hands and then
+// reads and writes. It sleeps while there is nothing to do. The thread shares this object with its
+// starter, which never has to wait for it.
 class NetConnectionIO : private RtmpMessageListener {
 public:
     enum Protocol : int {

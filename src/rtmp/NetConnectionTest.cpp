@@ -337,7 +337,7 @@ TEST_F(NetConnectionTest, TheFirstAnswerIsForTheFirstCall)
     EndConnections();
 }
 
-// Whoever comes back again and again may never close anything.
+// Movies that connect again and again may never close anything.
 TEST_F(NetConnectionTest, DroppedObjectsLeaveRoomForOthers)
 {
     RtmpTestServer server({ .wire = kAccepted });

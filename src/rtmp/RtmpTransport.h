@@ -67,8 +67,8 @@ private:
     std::atomic<bool> m_isThroughProxy = false;
 };
 
-// Hides what another transport carries, from readers on the way. It doesn't prove who the
-// server is; TLS does.
+// Hides what another transport carries, from readers on the way. It doesn't prove the server's
+// identity; TLS does.
 class RtmpEncryptedTransport : public RtmpTransport {
 public:
     explicit RtmpEncryptedTransport(std::unique_ptr<RtmpTransport> inner);

@@ -25,7 +25,7 @@ public:
         delete services.vmHost;
         m_attached.reset();
         SlvmOne::Detach(*player);
-        SetTraceSink(nullptr); // whoever has one needs it up to here
+        SetTraceSink(nullptr); // a trace sink is needed up to here
     }
 
 private:

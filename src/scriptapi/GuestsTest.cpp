@@ -357,7 +357,7 @@ TEST(Guests, TryEachNativeThatIsNotForThem)
         EXPECT_NE(std::string(kGuest).find(name), std::string::npos) << name;
 }
 
-// What is taken off its object works for whoever took it.
+// A method that is taken off its object works for the content that took it.
 TEST(Guests, HandOverNoBuiltInFunctionThatWorksForTheHost)
 {
     EXPECT_EQ(Visit(R"(

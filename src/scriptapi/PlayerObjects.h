@@ -20,7 +20,7 @@
 //
 //    cls="SpriteClass" as well where there are static natives. construct="native" for
 //    classes whose objects only the player makes: createSprite(cls) is generated then, in
-//    "Player/slots/<package>.h". callers="..." says who may call natives, for the class or
+//    "Player/slots/<package>.h". callers="..." says which content may call natives, for the class or
 //    for one: the kinds are those of player/script/NativeCallers.h. A native without it
 //    doesn't build. Others get an error, or with refusal="none" nothing. Numbers of classes and methods are generated;
 //    C++ names a class with toplevel()->playerClass<"Sprite">().
@@ -44,7 +44,7 @@
 // - Convert all arguments first, then take nodes, buffers and counts, and take them again
 //   after whatever can run script: a conversion, an element of an array, an event.
 // - Errors leave by a jump that runs no destructor.
-// - Whoever holds an object may use all of it. Before a native hands out an object or data
+// - Content that holds an object may use all of it. Before a native hands out an object or data
 //   of another movie it asks SecurityContext::CheckAccessTo about that movie's context.
 // - Native code runs script only in ScriptVmHost::RunScript or through the dispatch
 //   operations of EventDispatcherObject.

@@ -157,7 +157,7 @@ constexpr char kStranger[] = R"(
                     }
                 }
                 trace("changed", changed, "Meeting" in event.things[2].me.call(null));
-                const own:EventDispatcher = new EventDispatcher(); // built-in code works for whoever listens by it
+                const own:EventDispatcher = new EventDispatcher(); // built-in code works for the content that listens by it
                 own.addEventListener("evil", event.things.constructor.prototype.SL3::push);
                 own.dispatchEvent(new Event("evil"));
                 try { ApplicationController.setControllerName("Ann"); } catch (error:Error) { trace(error.errorID); }
@@ -397,7 +397,7 @@ TEST(Sites, AStrangerTakesNoClicksWhereHeShowsNothing)
     }
 }
 
-// Also on what lies in no clip of his.
+// Also on pictures that lie in no clip of the stranger.
 TEST(Sites, AnOldStrangerHearsClicksOnHisPictures)
 {
     MovieMaker stranger(8);
@@ -433,7 +433,7 @@ TEST(Sites, AnOldStrangerHearsClicksOnHisPictures)
     }
 }
 
-// Whoever looks for his printer takes longer than a script may.
+// The choice of a printer takes longer than a script may run.
 class SlowlyAnsweredPlayer : public CorePlayer {
     using CorePlayer::CorePlayer;
     PagePrinter* ChoosePrinter() override

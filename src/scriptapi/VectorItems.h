@@ -2,8 +2,8 @@
 
 #include "vmlib/VectorObject.h"
 
-// The numbers of a vector, or of none, one behind the other, for as long as this lives. An
-// error that jumps over it leaves the memory to whoever catches it.
+// The numbers of a vector, or of none, one behind the other, for as long as this lives. An error
+// that jumps over it leaves the memory to the code that catches it.
 template <class Vector> class VectorItems {
 public:
     using Value = typename Vector::Value;

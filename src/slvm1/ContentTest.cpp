@@ -77,7 +77,8 @@ TEST_F(ScriptContent, VariablesAndXmlComeBackToTheirObjects)
         "true false\ntrue two words5 true true\ntruefirst\nfalse done\n");
 }
 
-// Names in any case are the same for what a movie below version 7 brings, whoever uses it, and only for that.
+// Names in any case are the same for what a movie below version 7 brings, whichever movie uses it, and only
+// for that.
 TEST_F(ScriptContent, MoviesKeepTheRulesOfTheirVersion)
 {
     Write("old.swf",

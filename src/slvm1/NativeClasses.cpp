@@ -22,7 +22,7 @@
 
 // ---- The table
 
-// Who may call them. Accessors have two numbers, the setter the second one.
+// Which content may call them. Accessors have two numbers, the setter the second one.
 static constexpr auto kAnybody = NativeCallers::anybody, kOwner = NativeCallers::owner;
 static constexpr MethodCallers::Method kInputMethod[] = { { 1, kOwner }, { 3, kOwner }, { 4, kOwner }, { 5, kOwner } };
 static constexpr MethodCallers::Method kPrinting[] = { { 100, NativeCallers::dialog } };

@@ -200,7 +200,7 @@ private:
                                                                              : m_dice.Pick(object.members);
         return "'" + name + "'";
     }
-    // Each runs a few times, whoever calls it.
+    // Each runs a few times, whatever calls it.
     std::string Function(int depth)
     {
         std::string text = "function (a, b) { if (turns++ < 40) { ";

@@ -235,7 +235,7 @@ public:
 };
 
 // Many movies clear the intervals 0 to 100 as they begin. That ends their own, and none of the movie around them or
-// beside them, which ends by its very id: whoever has that was given it.
+// beside them, which ends only by its very id, since a movie has that only if it was given it.
 bool IntervalTimer::MayClear(const ScriptValue& given, const ScriptThread* movie) const
 {
     const ScriptThread* const owner = Owner();

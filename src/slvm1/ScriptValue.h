@@ -60,7 +60,7 @@ public:
         value.m_word = word;
         return value;
     }
-    // An object as it is, whoever asks; never a clip's.
+    // An object as it is, whichever content asks; never a clip's.
     static ScriptValue FromObject(const ScriptObject* object)
     {
         return FromWord(object ? ToWord(object) | kObject : kUndefined);

@@ -52,7 +52,7 @@ protected:
         m_player.Load(movie.Finish());
         m_player.RunFrames(1);
     }
-    // As if the root movie, or who else is named, had loaded it into its holder.
+    // As if the root movie, or the loader that is named, had loaded it into its holder.
     void LoadFrom(const char* url, const Bytes& content, SecurityContext* loader = nullptr)
     {
         ScriptPlayer* movie = ScriptPlayer::Create(m_player.player);
@@ -198,7 +198,7 @@ TEST_F(Sites, StrangersNeedAnEventThatHitThem)
         EXPECT_TRUE(IsInOwnUserEvent(player, stranger));
     }
     EXPECT_FALSE(IsUserInitiated(player, stranger));
-    EXPECT_TRUE(MayFillClipboard(player, stranger)); // his server answers
+    EXPECT_TRUE(MayFillClipboard(player, stranger)); // the guest's server answers
     TestPlayer::clockMs += 5001;
     EXPECT_FALSE(MayFillClipboard(player, stranger));
 }
@@ -343,7 +343,7 @@ TEST_F(Sites, StrangersGoOnToTheirNextChapter)
         player.targets.FindTarget(player.RootMovie(), "holder", ScriptTargets::kUncheckedTarget)->node->matrix.tx, 200);
 }
 
-// The host has asked for variables when the clip was still his.
+// The host asked for variables when the clip was still its own.
 TEST_F(Sites, NoAnswerSetsVariablesOfAStranger)
 {
     Start("");
@@ -361,8 +361,8 @@ TEST_F(Sites, NoAnswerSetsVariablesOfAStranger)
     EXPECT_EQ(RunFrames(1), "none\n");
 }
 
-// What was taken of an own clip tells nothing of the movie that was loaded in its place, nor does
-// whoever loads a movie put things into it.
+// What was taken of an own clip tells nothing of the movie that was loaded in its place, nor can a
+// loader put things into a movie that it has loaded.
 TEST_F(Sites, LoadersReadNoTextsAndReplaceNoClips)
 {
     const auto withText = [](MovieMaker& movie, const char* letters) {
@@ -398,7 +398,7 @@ TEST_F(Sites, LoadersReadNoTextsAndReplaceNoClips)
     EXPECT_EQ(RunFrames(4), "aaaa\nread  \nundefined\n");
 }
 
-// The clip around a picture belongs to whoever loaded it; its pixels don't.
+// The clip around a picture belongs to the movie that loaded it; its pixels don't.
 TEST_F(Sites, LoadedPicturesTakeHandlersAndKeepTheirPixels)
 {
     Start("function look() {"

@@ -183,7 +183,7 @@ struct Target {
             clip = call->player->targets.FindTarget(
                 CallingClip(call), sound.target.Text(), ScriptTargets::kPlacedTarget);
         else if (!clip && caller && !caller->OwnsStage())
-            clip = caller->owner ? caller->owner->Get() : nullptr; // all sounds of a guest are his own
+            clip = caller->owner ? caller->owner->Get() : nullptr; // all sounds of a guest are its own
         transform = clip ? &clip->GetSoundControl()->transform : &call->player->activity.globalTransform;
     }
 

@@ -5,8 +5,8 @@
 #include "player/script/ScriptObject.h"
 #include "slvm1/ScriptValue.h"
 
-// A node of the XML trees of SL1 and SL2 scripts. The tree lies here; a script object is made
-// for a node when a script asks for it. Who holds any node holds its whole tree.
+// A node of the XML trees of SL1 and SL2 scripts. The tree lies here; a script object is made for a
+// node when a script asks for it. A reference to any node keeps its whole tree.
 //
 // Trees are as deep as a text says, so everything here goes along the links in loops.
 class XmlNode : public CollectedObject {

@@ -9,7 +9,7 @@
 // Programs for vertices and pixels, as lists of instructions.
 //
 // They come as Direct3D 9 shader tokens. Every program that is accepted names only registers
-// that exist, so whoever translates it need not look again.
+// that exist, so translators need not look again.
 
 enum ShaderOpcode : uint32_t {
     kOpNop = 0,

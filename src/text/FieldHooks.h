@@ -9,8 +9,8 @@ class SObject;
 struct InlineImage;
 struct TextFormatData;
 
-// The clipboard as text fields use it. Whoever has the system's derives from this class;
-// without that, text travels between the fields of the program.
+// The clipboard as text fields use it. The code that has the system's clipboard derives from this
+// class; without that, text travels between the fields of the program.
 class TextClipboard {
 public:
     virtual ~TextClipboard() = default;

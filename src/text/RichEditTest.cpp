@@ -211,7 +211,7 @@ TEST(RichEdit, ReadsAndWritesText)
     }
 }
 
-// Whoever brings fonts of the platform gets pixels.
+// A renderer with fonts of the platform works in pixels.
 struct TypewriterText : EditTextRenderer {
     TypewriterText(RichEdit& field, std::string& log)
         : EditTextRenderer(field)

@@ -63,8 +63,8 @@ public:
 
     // The record that draws a font's glyphs.
     static CharacterDef& CharacterOf(tle_font& font);
-    // Where the movie that brought the font stands in the list, which grows by it; -1: the
-    // font is nobody's. Whoever keeps such fonts keeps their movies.
+    // Where the movie that brought the font stands in the list, which grows by it; -1: the font is
+    // nobody's. Code that keeps such fonts keeps their movies.
     static int MovieOfFont(TracedList<ScriptPlayer>& movies, const tle_font& font);
 
     void OnMemoryStatus(int status) override;

@@ -34,8 +34,8 @@ struct LineMetrics {
     int32_t descent = 0;
 };
 
-// One paragraph from its text to its lines. Whoever calls it holds the engine's gate, and
-// asks for the status afterwards.
+// One paragraph from its text to its lines. Callers hold the engine's gate, and ask for the status
+// afterwards.
 class TextParagraph final : public FixedObject, private tle_line_host {
 public:
     TextParagraph(tle_engine* engine, tle_allocator* allocator, int paragraphLevel);

@@ -9,9 +9,9 @@ class MethodEnvironment;
 class Namespace;
 class VMCore;
 
-// A running method, or native code that speaks for a code context: a link of the
-// chain that begins at VMCore::callStack. Lies in the frame of whoever runs; errors
-// that jump out put the chain back by themselves.
+// A running method, or native code that speaks for a code context: a link of the chain that begins
+// at VMCore::callStack. Lies in the frame of the running function; errors that jump out put the
+// chain back by themselves.
 struct CallStackLink {
     CallStackLink* outer;
     uint32_t owner;          // the word of a MethodEnvironment, or with kNative a CodeContext; and the flags

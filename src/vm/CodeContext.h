@@ -5,8 +5,7 @@
 
 class ScriptDomainEnv;
 
-// Whom running code belongs to. The player's contexts also name the movie and its
-// security context.
+// The owner of running code. The player's contexts also name the movie and its security context.
 class CodeContext : public CollectedObject {
 public:
     CodeContext(ScriptDomainEnv* domainEnv, CompatibilitySwitches* switches)

@@ -11,8 +11,7 @@ class Toplevel;
 // indexes are integers. A removed entry stays in place until the table is rebuilt,
 // so an enumeration may remove what it finds.
 //
-// Lies inside its owner, whose gcTrace calls the table's. Whoever owns it calls
-// destroy at the end.
+// Lies inside its owner, whose gcTrace calls the table's. The owner calls destroy at the end.
 class DynamicPropertyTable {
 public:
     static constexpr uint32_t kStringSize = 32; // of the objects that names are

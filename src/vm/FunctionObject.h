@@ -44,8 +44,9 @@ public:
     VMObject* newEmptyFunction();
 };
 
-// A method taken off its object: called, it still runs on that object. A built-in one also
-// runs for whoever took it, else what a guest hands to others does its work with their rights.
+// A method taken off its object: called, it still runs on that object. A built-in one also runs
+// with the rights of the content that took it, else what a guest hands to others would work with
+// theirs.
 class MethodClosure : public FunctionObject {
 public:
     MethodClosure(ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver,

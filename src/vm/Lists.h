@@ -133,7 +133,7 @@ public:
     void spliceFromList(
         uint32_t index, uint32_t insertCount, uint32_t deleteCount, const AtomList& other, uint32_t otherIndex);
     Atom removeLast(); // undefined when empty
-    // For owners who keep empty places in front, so that what comes there doesn't move the others
+    // For owners that keep empty places in front, so that what comes there doesn't move the others
     // each time: there are so many of them now, and then at least count. Answers how many.
     uint32_t makeRoomInFront(uint32_t places, uint32_t count);
     const Atom* items() const { return data() ? reinterpret_cast<const Atom*>(data()->items) : nullptr; }

@@ -19,7 +19,7 @@ template <class T> inline T* AmbiguousDefinition()
     return FromWord<T>(MultinameTable::kAmbiguous);
 }
 
-// The definitions that blocks of code have brought along, for those who come after.
+// The definitions that blocks of code have brought along, for blocks that come later.
 //
 // Domains form a chain: a movie's, that of its parent, and so on down to the domain
 // of the built-in classes. What a base domain defines wins. An answer found in a base
@@ -108,7 +108,7 @@ public:
     // Null goes back to the block that the environment began with. False for an array
     // that is too short.
     bool setDomainMemory(DomainMemorySource* array);
-    DomainMemorySource* memoryArray() const { return m_memoryArray; } // null: the block of the beginning
+    DomainMemorySource* memoryArray() const { return m_memoryArray; }         // null: the block of the beginning
     void setView(uint8_t* data, uint32_t size) { m_memory = { data, size }; } // called by the array
     static constexpr size_t memoryOffset();
 

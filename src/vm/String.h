@@ -15,9 +15,9 @@ class TextWriter;
 // text built piece by piece takes constant time a unit. What is put in front of a longer
 // text finds such room before it.
 //
-// Who reads the units across an allocation must keep the String itself in sight:
-// optimised code drops its pointer, the string dies and frees the buffer.
-// KeepAlive(string) after the last use prevents that.
+// Code that reads the units across an allocation must keep the String itself in sight: optimised
+// code drops its pointer, the string dies and frees the buffer. KeepAlive(string) after the last
+// use prevents that.
 class String final : public ValueObject {
 public:
     static constexpr int kNarrow = 0; // 8 bits a unit

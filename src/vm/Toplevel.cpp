@@ -528,8 +528,8 @@ void Toplevel::toXMLMultiname(const Multiname& in, Multiname& out)
         SetXMLName(m_core, in.name, out);
 }
 
-// --- Class aliases. The classes of an alias stand in a table of their own, by the domain
-// that registered them, and once more under the toplevel, for whoever finds none.
+// --- Class aliases. The classes of an alias stand in a table of their own, by the domain that
+// registered them, and once more under the toplevel, for domains that find none.
 
 // Objects that are no values, as keys: tables look only at the address.
 static Atom KeyOf(const void* object, AtomKind kind)

@@ -210,7 +210,7 @@ public:
     // A name may mean something else now.
     void forgetDefinitions() { definitionEpoch += definitionEpoch != -1; }
 
-    // --- Who is running
+    // --- The running code
 
     uint32_t currentApiVersion();
     bool isNamespaceVisible(const Namespace* ns);

@@ -6,8 +6,8 @@
 class ScriptThread;
 class SecurityContext;
 
-// Whom a piece of running SL3 code belongs to: also its movie, and with it what the code
-// may touch. All code contexts of the player are of this class.
+// The content that a piece of running SL3 code belongs to: also its movie, and with it what the
+// code may touch. All code contexts of the player are of this class.
 class PlayerCodeContext final : public CodeContext {
 public:
     // Of the movie, with its rules.

@@ -13,8 +13,8 @@ class Traits;
 // reference, so each output serves one value.
 //
 // It lies on the stack and is itself the stream of objects that write themselves. Its
-// destructor takes that stream away from scripts: who catches an error on the way has to
-// see to it that it runs.
+// destructor takes that stream away from scripts: a function that catches an error on the way
+// has to see to it that it runs.
 class Amf3Output : public DataOutput, private DynamicPropertySink {
 public:
     explicit Amf3Output(DataOutput* stream);

@@ -6,8 +6,8 @@ class ByteArrayObject;
 class String;
 class Toplevel;
 
-// Typed reading and writing on streams of bytes, as scripts do it. Who is such a stream
-// gives it the plain operations. Errors of script leave by longjmp.
+// Typed reading and writing on streams of bytes, as scripts do it. A class that is
+// such a stream gives it the plain operations. Errors of script leave by longjmp.
 
 class DataStream {
 public:

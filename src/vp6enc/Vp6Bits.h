@@ -78,7 +78,7 @@ private:
         m_value <<= shift;
         m_left -= shift;
         if (m_left < 0) [[unlikely]] {
-            // Whoever calls this a lot keeps the decoder in registers; so only a copy is handed on.
+            // Functions that call this a lot keep the decoder in registers; so only a copy is handed on.
             Vp6BoolDecoder filled = *this;
             filled.Fill();
             *this = filled;

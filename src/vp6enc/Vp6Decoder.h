@@ -26,7 +26,7 @@ public:
 
     // Null before the first picture. Until the next call or frame.
     const Vp6FrameBuffer* GetPicture();
-    // For who shows the pictures: what that took, since it counts, too.
+    // For the player that shows the pictures: the time that took, since it counts, too.
     void AddShowingTime(uint64_t start) { m_showing.Add(start); }
 
     const Vp6FrameDecoder& GetFrames() const { return m_frames; }

@@ -58,18 +58,18 @@ public:
     void SendStreamBegin(uint32_t streamId);
     // Whether a camera shows key frames only for now, since all of its pictures would make the voices late.
     bool LetsCameraRest(Stream& stream, int64_t now);
-    // Whether a call or a change of shared objects may be passed on now: who floods others keeps them from hearing
-    // anybody.
+    // Whether a call or a change of shared objects may be passed on now: a client that floods the others keeps
+    // them from hearing anybody.
     bool MayCall(size_t bytes);
     // Whether it may write one more line to everybody: not more than a person can.
     bool MayWrite();
     // Whether more is read of what it sends. Else that waits on its way: the server has time for everybody.
     bool MayBeHeard() const;
     int64_t LastHeardMs() const { return m_lastHeardMs; }
-    bool IsQuiet() const;   // it gives its place to who finds none
+    bool IsQuiet() const;   // it gives its place to a client that finds none
     int64_t StayMs() const; // how long it has been in the room
-    // What is said about shared objects waits until it may be passed on, in order. Only who has much more to say than a
-    // room keeps isn't heard, calls before changes.
+    // What is said about shared objects waits until it may be passed on, in order. Only what exceeds by far what a room
+    // keeps is dropped, calls before changes.
     void Postpone(std::string_view message, bool isCall);
     bool HasPostponed() const { return !m_postponed.empty(); }
     std::string NextPostponed(); // empty: none for now

@@ -193,7 +193,7 @@ int DatagramClients::WaitMs() const
     return int(std::clamp<int64_t>(int64_t(m_endpoint->NextCallMs() - GetClockMs()), 0, m_keepsWaiting ? 10 : 1000));
 }
 
-// Somebody came in vain: whoever has said nothing for longest goes.
+// A client found no room: the one that has said nothing for longest goes.
 void DatagramClients::MakeRoom()
 {
     if (!m_endpoint->TakeRefusal())

@@ -9,7 +9,8 @@
 #include <memory>
 #include <string>
 
-// One who comes by datagrams. Each of its streams has a flow, and one for sound, which doesn't wait for pictures.
+// A client that comes by datagrams. Each of its streams has a flow, and one for sound, which doesn't wait for
+// pictures.
 class DatagramClient final : public Client {
 public:
     DatagramClient(int id, RtmfpSession& session, Hear hear);
@@ -74,5 +75,5 @@ private:
     const Leave m_leave;
     std::unique_ptr<RtmfpEndpoint> m_endpoint;
     std::map<uint32_t, DatagramClient*> m_clients; // by their sessions
-    bool m_keepsWaiting = false;                   // messages of who has said much
+    bool m_keepsWaiting = false;                   // messages of clients that have said much
 };

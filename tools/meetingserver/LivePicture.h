@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-// What a live stream shows now. Who comes later, or had no room for some of its video, sees it
-// at once: the next key frame may be long in coming.
+// What a live stream shows now. A client that comes later, or had no room for some of its video,
+// sees it at once: the next key frame may be long in coming.
 class LivePicture {
 public:
     void Take(std::string_view video, uint32_t time);

@@ -23,7 +23,7 @@
 static constexpr size_t kMaxClients = 100;
 static constexpr size_t kMaxStreams = 256;     // of one client: in a large meeting it plays everybody's
 static constexpr size_t kMaxGroups = 64;       // likewise
-static constexpr int64_t kVisitMs = 60000;     // who stays longer is no mere visitor
+static constexpr int64_t kVisitMs = 60000;     // a client that stays longer is no mere visitor
 static constexpr size_t kVideoLag = 512 << 10; // waiting bytes from which on a client gets no pictures
 
 static constexpr int kLongestName = 50;
@@ -131,8 +131,8 @@ void MeetingServer::Serve(SocketClient& client, short events)
     }
 }
 
-// Who is in no room yet gives his place to who comes, and then who has said nothing for long: silent connections keep
-// nobody out.
+// A new client gets the place of one that is in no room yet, or else of one that has said nothing for long: silent
+// connections keep nobody out.
 bool MeetingServer::MakeRoomForClient()
 {
     if (m_socketClients.size() < kMaxClients)
@@ -248,7 +248,7 @@ void MeetingServer::NameApart(Client& client)
         client.name = name + " (" + std::to_string(number) + ")";
 }
 
-// Who returns has a new connection while the old one may not have ended yet.
+// A person who returns has a new connection while the old one may not have ended yet.
 void MeetingServer::DismissFormerSelf(const Client& client)
 {
     for (const auto& other : m_clients) {
@@ -313,7 +313,7 @@ static std::string Answer(const char* name, double transaction, std::string_view
     return AmfWriter().Text(name).Number(transaction).Raw(object).Raw(value).bytes;
 }
 
-// client: whom it is about; 0: nobody.
+// client: the one that it is about; 0: none.
 static std::string Info(const char* level, std::string_view code, std::string_view details = {}, int client = 0)
 {
     AmfWriter info;
@@ -327,7 +327,7 @@ static std::string Info(const char* level, std::string_view code, std::string_vi
 
 static const std::string kNull = AmfWriter().Null().bytes;
 
-// Who comes back to an empty room finds it as it was, unless many others were left since then.
+// People who come back to an empty room find it as it was, unless many others were left since then.
 void MeetingServer::MakeRoom()
 {
     constexpr size_t kMostRooms = 100;
@@ -413,7 +413,7 @@ bool MeetingServer::Tell(Client& client, int target, AmfReader arguments)
 
 bool MeetingServer::Write(Client& client, Command& command)
 {
-    constexpr int64_t kNewMs = 10000, kMsPerLine = 500, kMostAtOnce = 60; // of all who have just come
+    constexpr int64_t kNewMs = 10000, kMsPerLine = 500, kMostAtOnce = 60; // of all clients that have just come
     Room& room = m_rooms[client.room];
     RoomChat& chat = *room.chat;
     const std::string first = command.arguments.Text();
@@ -463,7 +463,7 @@ void MeetingServer::OnCall(Client& client, Command& command)
         client.SendCommand(0, Answer("_error", command.transaction, kNull, Info("error", "NetConnection.Call.Failed")));
 }
 
-// Answers who was there before.
+// Answers the members that were there before.
 std::string MeetingServer::JoinGroup(const Client& client, const std::string& group)
 {
     constexpr size_t kLongestGroup = 256;
@@ -664,7 +664,7 @@ void MeetingServer::RelayVideo(
 }
 
 // Players count from where the stream begins, not from where the other machine's clock does. Words may come long before
-// any sound, and from whoever has no clock for them.
+// any sound, and from publishers that have no clock for them.
 uint32_t MeetingServer::Published::TimeOf(const TCMessage& message)
 {
     const auto nowMs = int64_t(GetClockMs());

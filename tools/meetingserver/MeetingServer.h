@@ -45,7 +45,7 @@ public:
     void Stop();
 
 private:
-    // What somebody publishes, and what those who come later must hear first.
+    // What a client publishes, and what clients that come later must hear first.
     struct Published {
         explicit Published(int client)
             : client(client)
@@ -59,14 +59,14 @@ private:
         LivePicture picture;
         uint32_t soundMs = 0;            // of the last sound
         int64_t beganMs = 0;             // by the server's clock; 0: nothing was sent yet
-        std::optional<uint32_t> startMs; // by the clock of whoever publishes; until there is sound or a picture, none
+        std::optional<uint32_t> startMs; // by the publisher's clock; until there is sound or a picture, none
     };
     struct Room {
         std::map<std::string, Published> published;
         std::unique_ptr<RoomObjects> objects;
         std::unique_ptr<RoomChat> chat;
         int64_t leftMs = 0;      // when somebody went last
-        int64_t linesPaidMs = 0; // of all who are new here: coming again and again gives nobody more to write
+        int64_t linesPaidMs = 0; // of all new clients together: coming again and again gives nobody more to write
     };
     struct Command;
 

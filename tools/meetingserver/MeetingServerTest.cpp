@@ -126,7 +126,8 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
         "5\n");
 }
 
-// What he gives back to a server that has lost it is his word, unless the other says so himself.
+// What a client gives back to a server that has lost it counts as that client's word, unless the
+// author confirms it.
 TEST_F(MeetingServerTest, NobodyWritesInAnothersName)
 {
     player.Run("function join(name, then) { var c = new NetConnection(); c.onStatus = then; c.connect('" + Address()
@@ -200,7 +201,7 @@ TEST_F(MeetingServerTest, NobodyKeepsOthersOut)
     talk.join();
 }
 
-// He may be quicker than the news that his old connection has ended.
+// The person may return before the server hears that the old connection has ended.
 TEST_F(MeetingServerTest, WhoReturnsIsListedOnce)
 {
     player.Run("var all = [], names = ['Ann', 'Ben', 'Ben', 'Cleo', 'Ann'], secrets = 'abbcd';"
@@ -318,7 +319,7 @@ TEST_F(MeetingServerTest, LatePlayersSeeTheScreen)
     player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
 }
 
-// Who floods the others waits, but what he said last arrives.
+// A client that floods the others has to wait, but its last change arrives.
 TEST_F(MeetingServerTest, NoChangeIsLost)
 {
     constexpr uint32_t kChanges = 2600;
@@ -426,7 +427,7 @@ TEST(SocketClient, VoicesOvertakePictures)
     EXPECT_EQ(listener.heard, "8@3 20@0 9@1 9@2 4@0 8@4 ");
 }
 
-// Who stood in a tunnel hears what is said now.
+// A listener whose line stood still hears what is said now.
 TEST(SocketClient, OldVoicesGiveWayToNewOnes)
 {
     int ends[2];
@@ -537,7 +538,7 @@ TEST(RoomObjects, ClientsDontChangeTheServersOwn)
     EXPECT_TRUE(heard.ends_with(stays));
 }
 
-// Else anybody could show a picture of his own in another's place.
+// Else a client could show its picture in another's place.
 TEST(RoomObjects, NobodyTellsFactsAboutAnother)
 {
     int answers = 0;
@@ -586,7 +587,7 @@ TEST(RoomObjects, NobodyFillsTheRoom)
     EXPECT_EQ(write(2, 'b', kHalf), 1);
     EXPECT_EQ(write(1, 'a', 1) + write(1, 'c', kHalf), 2);
 
-    // Nor by coming again and again. Who is there may still tell of himself.
+    // Nor by coming again and again. Clients that are there may still tell facts of their own.
     constexpr size_t kQuarter = kHalf / 2;
     const auto isKept = [&](int client, const std::string& property) {
         std::string event(1, '\3');

@@ -70,7 +70,7 @@ void RoomChat::DropOne()
     std::map<int, int> counts;
     for (const auto& [time, line] : m_lines)
         counts[line.client]++;
-    // Of several, who came last.
+    // Of several, the one that came last.
     const auto rank = [](const auto& count) { return std::pair(count.second, count.first); };
     const int most = std::ranges::max_element(counts, {}, rank)->first;
     auto least = std::ranges::find_if(m_lines, [](const auto& each) { return each.second.IsHearsay(); });

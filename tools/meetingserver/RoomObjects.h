@@ -8,16 +8,15 @@
 #include <utility>
 #include <vector>
 
-// The shared objects of a room: what one client changes, all that use the object hear.
-// Of two that change a property at once, the first wins; the other one hears its value.
-// What begins with a client's number and a space in the object "facts" is about that client:
-// while it uses the object the others only read it, and it goes when the client goes. No client stores more than its
-// share, since whoever comes later has to hear it all first, and once the room is full nothing
-// more that would stay.
+// The shared objects of a room: what one client changes, all that use the object hear. Of two that change a property
+// at once, the first wins; the other one hears its value. What begins with a client's number and a space in the
+// object "facts" is about that client: while it uses the object the others only read it, and it goes when the client
+// goes. No client stores more than its share, since clients that come later have to hear it all first, and once the
+// room is full nothing more that would stay.
 class RoomObjects {
 public:
     static constexpr size_t kMostOfOneClient = 1 << 20; // bytes
-    static constexpr size_t kMostThatStays = 4 << 20;   // when those who said it have gone
+    static constexpr size_t kMostThatStays = 4 << 20;   // when the clients that said it have gone
 
     using Send = std::function<void(int client, const std::string& message)>; // the payload of a message
 
@@ -41,7 +40,7 @@ private:
     struct Property {
         std::string value;    // as it came; empty: deleted
         uint32_t version = 0; // of the object when it changed
-        int client = 0;       // who changed it
+        int client = 0;       // the one that changed it
     };
     struct Object {
         uint32_t version = 0;
@@ -73,6 +72,6 @@ private:
     std::map<std::string, Object> m_objects;
     std::map<std::pair<int, std::string>, News> m_news; // by client and object: what belongs together is one message
     std::map<int, int64_t> m_stored; // by client: the bytes of what it was the last to change, and uses
-    int64_t m_staying = 0;           // bytes of what isn't about whoever said it
+    int64_t m_staying = 0;           // bytes of what isn't about the client that said it
     const Send m_send;
 };

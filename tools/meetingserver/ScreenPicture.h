@@ -5,8 +5,8 @@
 #include <vector>
 
 // What a shared screen shows now. Its video sends each piece of the picture only when that has
-// changed, and hardly ever all of them: who comes later, or had no room for some, needs the
-// last of each.
+// changed, and hardly ever all of them: a client that comes later, or had no room for some, needs
+// the last of each.
 class ScreenPicture {
 public:
     bool Take(std::string_view video); // false: it is of another kind, and not taken

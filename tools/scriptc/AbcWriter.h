@@ -8,7 +8,7 @@
 #include <unordered_map>
 
 // Fills a block: constants enter their tables once and are known by index from
-// then on; records are appended to `file` by whoever uses the writer.
+// then on; the user of the writer appends records to `file`.
 //
 //   AbcWriter abc;
 //   uint32_t name = abc.PublicName("trace");

@@ -10,7 +10,7 @@ namespace scriptc {
 // Writes a program of the plain subset, or one of its functions, as actions.
 //
 // Between statements the operand stack holds only the names that loops over objects
-// have still to visit; whoever leaves such a loop early drops them.
+// have still to visit; a way out of such a loop drops them.
 class ActionWriter : private TreeWriter<ActionWriter> {
 public:
     // `node` is null for the code at the top.

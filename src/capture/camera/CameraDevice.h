@@ -16,8 +16,8 @@ class CameraManager;
 // One camera, shared by the players: its settings, and the frames that pass from the
 // source's thread to players and encoders.
 //
-// Two slots hold frames: one may be written while the other is read. Nobody waits for a
-// slot; who finds it taken leaves the frame out.
+// Two slots hold frames: one may be written while the other is read. Nobody waits for a slot; a
+// writer that finds it taken leaves the frame out.
 class CameraDevice : public FixedObject {
 public:
     static constexpr int kVanished = -1;

@@ -65,7 +65,7 @@ void CameraInstance::SetDevice(CameraDevice* device)
         sender.SetDevice(device);
 }
 
-// ---- Who uses it
+// ---- Its users
 
 void CameraInstance::AttachDisplay(SObject* node)
 {

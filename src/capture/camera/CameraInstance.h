@@ -13,7 +13,7 @@
 class CameraPicture;
 class SObject;
 
-// A camera as the scripts of one site have it: who shows it, and which streams send it.
+// A camera as the scripts of one site have it: which objects show it, and which streams send it.
 //
 // It captures only while somebody wants its pictures and the user allows it. Main thread.
 class CameraInstance : public DeviceInstance {

@@ -83,7 +83,7 @@ static bool IsSecondChoice(const std::string& name)
     return false;
 }
 
-// The one that is chosen for the user stays his, also when others come.
+// The camera that was chosen for the user stays the default, also when others are plugged in.
 CameraDevice* CameraRegistry::FindDefault()
 {
     const std::vector<CameraManager*>& cameras = m_cameras.Cameras();

@@ -38,7 +38,7 @@ CharString TextArgument(const NativeCallRecord* call, int index)
     return text;
 }
 
-// What a participant does with his mouse and keyboard, by name.
+// What a participant does with mouse and keyboard, by name.
 void TakeRemoteInput(const NativeCallRecord* call, ScreenShareHooks& share)
 {
     static constexpr struct {

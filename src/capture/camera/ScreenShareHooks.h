@@ -129,7 +129,7 @@ public:
     virtual void SetPaused(bool isPaused) { }
     virtual int StopCount() { return 0; }                           // how often the user has ended a share
     virtual int StopControlCount() { return 0; }                    // and taken the mouse back from a participant
-    virtual bool TakeChooseWindowRequest() { return false; }        // he wants to share something else
+    virtual bool TakeChooseWindowRequest() { return false; }        // the user wants to share something else
     virtual bool TakeHelpRequest(CharString& url) { return false; } // and to read about it
 
     // ---- Another participant's hands. Nothing happens without a running share
@@ -137,7 +137,7 @@ public:
     enum MouseEvent { kLeftDown, kLeftUp, kMove, kRightDown, kRightUp, kMiddleDown, kMiddleUp };
     // x and y: fractions of what is shared
     virtual void InjectMouseEvent(double x, double y, MouseEvent event) { }
-    virtual bool HasUserJustMoved() { return false; } // his own mouse
+    virtual bool HasUserJustMoved() { return false; } // the mouse at this machine
     virtual void InjectKeyEvent(int key, bool isUp) { }
     virtual void InjectImeText(const char* text) { } // UTF-8
     virtual void SetControllerName(const char* name) { }

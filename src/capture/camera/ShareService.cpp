@@ -1,4 +1,4 @@
-// What the user does with his share, told to the scripts that made it possible.
+// Tells the scripts that asked for a share what the user does with it.
 
 #include "capture/DeviceEventHooks.h"
 #include "capture/camera/CameraDevice.h"
@@ -132,7 +132,7 @@ static std::string CursorMessage(const std::string& name, const SharedCursor& cu
     return message;
 }
 
-// One that rests is told again now and then, for those who have just come.
+// A cursor that rests is told again now and then, for viewers that have just come.
 void CameraInstance::SendCursor(ScreenShareHooks& share)
 {
     constexpr double kResting = 20;

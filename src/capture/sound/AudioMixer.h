@@ -57,7 +57,7 @@ public:
     int BufferedFrames() const { return m_bufferCount * m_samplesPerBuffer; }
     void Shutdown();
 
-    // The first 512 frames of the last buffer, and the contexts of all who are heard in it;
+    // The first 512 frames of the last buffer, and the contexts of all content that is heard in it;
     // a null one is unknown. From the first call on they are kept.
     struct Spectrum {
         int16_t samples[2][kSpectrumFrames];

@@ -25,9 +25,8 @@ class SoundStreamHooks {
 public:
     virtual ~SoundStreamHooks() = default;
 
-    // Points the channel's record at the next block; false: none is there now. Called on
-    // the playback thread under the sound lock, so it takes no lock that may be held by
-    // somebody who waits for that one.
+    // Points the channel's record at the next block; false: none is there now. Called on the
+    // playback thread under the sound lock, so it takes no lock whose holder may wait for that one.
     virtual bool NextBlock(MixerChannel& channel, SoundBlock& block) = 0;
     // 0, or 16, 32 or 64: one part in so many is left out, to catch up. Likewise.
     virtual int GetCatchUpDivisor() { return 0; }
@@ -50,8 +49,8 @@ public:
 
 // One playing sound.
 //
-// Whoever makes a channel has a reference, fills in the first group of fields and hands it
-// to AudioMixer::AddChannel, which takes one of its own while the channel plays:
+// The maker of a channel has a reference, fills in the first group of fields and hands it to
+// AudioMixer::AddChannel, which takes one of its own while the channel plays:
 //
 //   MixerChannel* channel = new MixerChannel(player, context);
 //   channel->sound = &record;
@@ -110,7 +109,7 @@ public:
         CharacterDef* character = nullptr;    // the library's sound
         CountedPointer<ScriptObject> slvm1Sound;
         CountedPointer<VMObject> ownerObject;   // owner's object
-        TracedPointer<SecurityContext> context; // of those who may read the samples
+        TracedPointer<SecurityContext> context; // of the content that may read the samples
         TracedPointer<SecurityContext> starter; // the content that wants it heard
     };
     Links links;

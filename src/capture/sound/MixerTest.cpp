@@ -350,7 +350,7 @@ TEST_F(MixerTest, MeasuresPeaksAndSpectrum)
     EXPECT_EQ(spectrum.owners[0], context);
     EXPECT_EQ(spectrum.samples[0][511], wave[1022]);
     EXPECT_EQ(spectrum.samples[1][49], -49);
-    channel->Stop(); // nobody may hear what he could not ask about
+    channel->Stop(); // what content could not ask about must not be heard
     mixer.GetSpectrum(spectrum);
     EXPECT_EQ(spectrum.ownerCount, 0);
     EXPECT_EQ(spectrum.samples[0][511], 0);

@@ -31,7 +31,7 @@ public:
     void ReleaseSound(SoundChannelHooks* sound) override { static_cast<MixerChannel*>(sound)->Release(); }
 };
 
-// Who loaded a stream for a Sound object; null for the sound of pictures.
+// The Sound object that a stream was loaded for; null for the sound of pictures.
 StreamedSoundOwner* OwnerOf(ScriptThread* clip)
 {
     const ScriptPlayer* movie = clip ? clip->AsMovie() : nullptr;
@@ -151,7 +151,7 @@ void PlayerSounds::StopChannelsOfSource(SoundRecord* sound)
 void PlayerSounds::StopPlayer()
 {
     if (Win32MicrophoneManager* const microphones = m_player.globals->microphones)
-        microphones->dumpsSound = false; // whoever is opened next hasn't asked for it
+        microphones->dumpsSound = false; // the next movie that is opened hasn't asked for it
     if (AudioMixer* mixer = MixerOf(m_player))
         mixer->StopPlayer(&m_player);
 }

@@ -6,8 +6,7 @@
 
 #include <cstdint>
 
-// Writes samples into a WAV file, for whoever looks for a fault in the sound. Results are
-// 0 or -1.
+// Writes samples into a WAV file, to help find faults in the sound. Results are 0 or -1.
 class WavFileWriter : public FixedObject {
 public:
     WavFileWriter(PlatformFileSystem& files, const ZyrelFileString& path)

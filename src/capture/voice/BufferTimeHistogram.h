@@ -9,7 +9,7 @@
 class BufferTimeHistogram {
 public:
     static constexpr int kLeastMs = 120;
-    static constexpr int kMostMs = 500; // who talks with others would rather miss a word than answer late
+    static constexpr int kMostMs = 500; // in a talk it is better to miss a word than to answer late
 
     BufferTimeHistogram() { Reset(); }
     void Reset();

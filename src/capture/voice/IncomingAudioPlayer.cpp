@@ -176,7 +176,7 @@ void IncomingAudioPlayer::Service(SObject* node, const SoundTransform* transform
         const LockGuard guard(m_lock);
         m_transform = mix;
     }
-    // Senders may stop without a word. The device is for those who speak.
+    // Senders may stop without a word. The device is for voices that speak.
     constexpr uint32_t kSilentMs = 1000;
     constexpr uint32_t kIdleMs = 10000;
     const uint32_t quiet = uint32_t(GetClockMs()) - m_lastMessage;

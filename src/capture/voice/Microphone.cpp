@@ -49,7 +49,7 @@ int Microphone::ActivityLevel() const
     return activity < 0 ? -1 : std::min(100, int(activity * 100 / MicrophoneProvider::kFullScale));
 }
 
-// ---- Who listens
+// ---- Listeners
 
 void Microphone::AddInstance(MicrophoneInstance* instance)
 {
@@ -179,7 +179,7 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
     const bool isLoud = mean >= MicrophoneProvider::kFullScale * settings.SilenceLevel() / 100;
     m_voiceDetected = isLoud ? provider.VoiceDetected() : std::min(provider.VoiceDetected(), 0);
     NoteSilence(index == kStage || isLoud);
-    if (index != kStage) // whoever records a meeting takes part in it
+    if (index != kStage) // a recording of a meeting must hold this person, too
         m_globals.microphones->stage.Write(this, samples.data(), int(samples.size()), 1, rate);
     {
         const LockGuard guard(m_instancesLock);

@@ -72,7 +72,7 @@ private:
     bool m_wasStarted = false;
 
     std::atomic<bool> m_needsAac = false;
-    std::atomic<bool> m_isRecorded = false; // by somebody who wants all of it
+    std::atomic<bool> m_isRecorded = false; // by a recording that wants all of it
     std::atomic<float> m_activity = -1;
     std::atomic<int> m_voiceDetected = -1;
     std::atomic<bool> m_isSilent = true;

@@ -43,7 +43,7 @@ void MicrophoneInstance::SetDevice(Microphone* microphone)
     microphone->SyncThreadState();
 }
 
-// Who asks for the stage's sound has been checked when it got it.
+// Content that has the stage's sound was checked when it got that.
 bool MicrophoneInstance::IsMuted(bool ask) const
 {
     return m_microphone->index != Microphone::kStage && player.settings->CheckAVAccess(Object(), ask, false);
@@ -104,7 +104,7 @@ bool MicrophoneInstance::MayChangeDevices() const
         [&](const MicrophoneInstance* other) { return other->IsListening() && !other->IsOpenTo(caller); });
 }
 
-// ---- Who uses it
+// ---- Its users
 
 void MicrophoneInstance::AttachStream(const std::shared_ptr<StreamPublisher>& publisher)
 {

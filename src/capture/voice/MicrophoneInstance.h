@@ -57,7 +57,7 @@ public:
     void DetachClip(const SObject* node);
     bool HasClip(const SObject* node) const;
 
-    bool NeedsAac() const;                  // someone whom it is sent to takes nothing else
+    bool NeedsAac() const;                  // a receiver takes nothing else
     bool IsRecorded() const;                // into a file of this machine
     void Service();                         // in each tick
     void Revive() { m_isDetached = false; } // a script has asked for it again

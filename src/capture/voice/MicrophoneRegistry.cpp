@@ -128,7 +128,7 @@ void MicrophoneRegistry::AttachClip(MicrophoneInstance* microphone, SObject* nod
 void MicrophoneRegistry::UseEnhanced(bool isOn)
 {
     const CoreGlobals& globals = *m_player.globals;
-    // Who may not use microphones himself changes nothing for those who talk.
+    // Content without the right to microphones changes nothing for content that uses them.
     if (!std::ranges::all_of(m_instances, &MicrophoneInstance::MayChangeDevices)
         || !globals.enhancedMicrophones->SetUseEnhanced(isOn))
         return;

@@ -6,9 +6,9 @@
 // When each packet of a recording began. Packets that are read in a burst lie as far apart
 // as their sound is long, and time never goes back.
 //
-// A machine that stood still gets all that was said meanwhile at once. Whoever sent that would
-// be heard so much later from then on: what is too old is left out until time has caught up.
-// A recording keeps all.
+// A machine that stood still gets all that was said meanwhile at once. A speaker would be heard so
+// much later from then on: what is too old is left out until time has caught up. A recording keeps
+// all.
 class PacketClock {
 public:
     // With the time when the packet was whole. False: it is left out.

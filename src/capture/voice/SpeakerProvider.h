@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// Who has sound to play: stereo at 44100 Hz.
+// A source of sound to play: stereo at 44100 Hz.
 class SpeakerSource {
 public:
     static constexpr int kRate = 44100;
@@ -13,7 +13,7 @@ public:
     virtual void Pull(int16_t* out, int frames) = 0; // on the device's thread; always all of them
 };
 
-// Plays a source as long as it lives. Whoever destroys it holds no lock that Pull takes.
+// Plays a source as long as it lives. It must be destroyed without a lock that Pull takes.
 class SpeakerProvider : public FixedObject {
 public:
     virtual ~SpeakerProvider() = default;

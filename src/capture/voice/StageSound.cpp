@@ -64,7 +64,8 @@ uint32_t StageSound::WaitingMs()
     return m_rate ? uint32_t(MostWaiting() * 1000 / size_t(m_rate)) : 0;
 }
 
-// Everybody who still brings sound has a packet. Nobody waits long for one who has stopped.
+// Every source that still brings sound has a packet. The others don't wait long for one that has
+// stopped.
 bool StageSound::IsDue() const
 {
     constexpr int kPatienceMs = 100;

@@ -7,11 +7,11 @@
 #include <list>
 #include <vector>
 
-// All that can be heard and said at this machine, on its way to whoever records it: the
-// mixer's sound, voices that play beside it, and the microphones in use.
+// All that can be heard and said at this machine, on its way to a recording: the mixer's sound,
+// voices that play beside it, and the microphones in use.
 class StageSound {
 public:
-    // Any thread. Whoever brings sound names itself, since all have clocks of their own.
+    // Any thread. Each source names itself, since all have clocks of their own.
     void Write(const void* source, const int16_t* samples, int frames, int channels, int rate);
 
     // One reader at a time

@@ -230,7 +230,7 @@ TEST_F(Voices, WaitUntilEnoughHasCome)
         pull();
     EXPECT_EQ(pull(), 0);
 
-    // Whoever stops speaking is heard to the end.
+    // A speaker who stops is heard to the end.
     listener.PlayMessage(Message(Samples20Ms(2000)));
     EXPECT_EQ(pull(), 0);
     listener.PlayMessage(Message({}));

@@ -1,4 +1,4 @@
-// Nodes that lie in space, and who looks at them.
+// Nodes that lie in space, and the eye that looks at them.
 
 #include "display/node/Space.h"
 #include "display/DisplayHooks.h"

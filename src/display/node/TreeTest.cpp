@@ -356,7 +356,7 @@ TEST(Changes, NodesThatLeaveTakeTheirPictureAlong)
     shown->tree.RemoveFromParent(shown.Child(1), true);
     EXPECT_EQ(shown.Update(), "0,0-11,11");
 
-    // Whoever holds on to it can put it back, with all below it.
+    // A node that is still referred to can be put back, with all below it.
     SObject* sprite = shown.Child(2);
     shown.Root()->UnlinkChild(sprite);
     EXPECT_EQ(shown.Update(), "50,0-61,11");

@@ -12,7 +12,7 @@
 #include <X11/Xlib.h>
 
 // What other programs of the desktop have to do with a movie: it tells the user something in a
-// corner of the screen, and takes the files that he drags over from elsewhere.
+// corner of the screen, and takes files that are dragged over from elsewhere.
 
 namespace {
 

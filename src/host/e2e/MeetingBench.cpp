@@ -5,7 +5,7 @@
 #include <chrono>
 #include <thread>
 
-// What a meeting costs each person, and how late he sees what others show.
+// What a meeting costs each person's machine, and how late it shows what others show.
 
 namespace {
 

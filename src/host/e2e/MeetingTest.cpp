@@ -36,7 +36,7 @@ package {
 }
 )";
 
-// Tells of himself what is no time.
+// Tells a time of arrival that is no time.
 constexpr char kLiar[] = R"(
 package {
     import zyrel.display.Sprite;
@@ -90,7 +90,7 @@ void EndRecording(Participant& person, const std::string& path)
 // There is no window manager that would keep in front what is shared.
 constexpr char kShowWindow[] = "search --name ^Drawing$ windowraise %1";
 
-// Ben works on the window that Ann shows, but only once she lets him.
+// Ben works on the window that Ann shows, but only once she allows it.
 void WorkOnShare(Participant& ann, Participant& ben)
 {
     constexpr char kClickOnWindow[] = "mousemove --window %w 150 300 click 1";
@@ -127,7 +127,7 @@ bool IsWriting(Participant& person)
     return false;
 }
 
-// Who has left sees nobody any more, not even himself.
+// A person who has left sees no faces any more, not even the own one.
 void LeaveForAWhile(Participant& ben, const Participant::Look& ann)
 {
     constexpr char kLeave[] = "mousemove --window %w 66 525 click 1"; // and come back
@@ -186,7 +186,7 @@ TEST(Meeting, GoesOnWhateverHappens)
     ASSERT_TRUE(ann.ClickOnShare(false));
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && ben.Sees(kAnn.colour); }));
 
-    // What Ann records is seen and heard later, by whoever opens it: also what she has shown herself.
+    // What Ann records is seen and heard later, whoever opens it, with what she showed.
     EndRecording(ann, film);
     std::ofstream(RunningProgram::Folder() + "/Film.sl3") << kFilm;
     Participant viewer("Viewer", Participant::kFilmRate);
@@ -197,7 +197,7 @@ TEST(Meeting, GoesOnWhateverHappens)
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return viewer.Sees(kShared); }));
     viewer.Vanish();
 
-    // He stays, and whoever comes later is seen all the same.
+    // The liar stays, and people who come later are seen all the same.
     std::ofstream(RunningProgram::Folder() + "/Liar.sl3") << kLiar;
     Participant liar("Liar");
     ASSERT_TRUE(liar.Start(

@@ -5,11 +5,10 @@
 #include <optional>
 #include <string>
 
-// People who meet, each with a program at a screen of his own, with the server and the movie of
-// the demo.
+// People who meet, each with a program and a screen, with the server and the movie of the demo.
 //
-// A person is known by the colour behind the face that his camera shows, and by the pitch of
-// what his microphone hears. To each other they all have one name.
+// A person is known by the colour behind the face that the camera shows, and by the pitch of what
+// the microphone hears. To each other they all have one name.
 
 // The demo's server, for as long as this lives.
 class RunningServer {
@@ -49,7 +48,7 @@ public:
     // False when it didn't come to that.
     bool Start(const std::string& address, const Look& look, int width); // until its window is so wide
     bool Come(const std::string& movie, const RunningServer& server, const Look& look,
-        const std::string& protocol = "rtmfp"); // until he sees himself
+        const std::string& protocol = "rtmfp"); // until the own face is seen
     void Vanish() { m_program.reset(); }
     bool Sees(uint32_t colour);
     bool Hears(int hertz) const;

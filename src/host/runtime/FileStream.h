@@ -4,8 +4,8 @@
 
 class ZyrelFileString;
 
-// An open file, seen from three sides. Each is deleted by whoever opened the file;
-// deleting one view closes it.
+// An open file, seen from three sides. Each is deleted by the code that opened the file; deleting
+// one view closes it.
 
 enum class SeekOrigin : int { current = 0, start = 1, end = 2 };
 

@@ -5,9 +5,9 @@
 #include <atomic>
 
 // Painting may take long, and the window must answer meanwhile. When the user calls for something of the
-// window itself (WindowCalls.h), the painting of a frame is given up, and begins again once he has got it.
-// Until a picture is whole the last one stays to be seen. Who calls again at once gets his turn later
-// and later, so that there are pictures meanwhile.
+// window itself (WindowCalls.h), the painting of a frame is given up, and begins again once the user has
+// got it. Until a picture is whole the last one stays to be seen. Calls that follow each other at once are
+// answered later and later, so that there are pictures meanwhile.
 //
 // Nothing else runs in the middle of it: no message, no script, no other work of the main thread.
 class PaintBreak {
@@ -15,8 +15,9 @@ public:
     static void Begin(unsigned calls); // for a frame, on the main thread: the calls that it gives way to
     static bool End();                 // true when it was given up
 
-    // To be asked at cheap places by all who paint, on any thread: whether to leave at once, whatever is
-    // unfinished. It stays true until the frame's end. Outside of frames only the end of the program counts.
+    // To be asked at cheap places by all code that paints, on any thread: whether to leave at once, whatever
+    // is unfinished. It stays true until the frame's end. Outside of frames only the end of the program
+    // counts.
     static bool IsDue()
     {
         return s_isGivenUp.load(std::memory_order_relaxed)

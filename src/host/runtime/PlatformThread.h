@@ -11,10 +11,10 @@ struct PlatformThreadState;
 
 // A worker thread with a flag that asks it to stop.
 //
-// The routine runs inside the entry guard and looks at IsStopRequested from time
-// to time. The destructor waits two seconds for it and then gives up, so whoever
-// owns a thread that may block longer keeps what the thread uses (this object
-// too, if the routine asks it) until IsRunning is false.
+// The routine runs inside the entry guard and looks at IsStopRequested from time to time. The
+// destructor waits two seconds for it and then gives up, so the owner of a thread that may block
+// longer keeps what the thread uses (this object too, if the routine asks it) until IsRunning is
+// false.
 class PlatformThread : public FixedObject {
 public:
     enum Priority {

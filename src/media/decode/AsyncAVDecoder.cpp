@@ -85,7 +85,8 @@ bool AsyncAVDecoder::Push(const DecoderPayload& message)
     return true;
 }
 
-// Among the times of a publisher who has begun anew nothing is late yet, and pictures of before have no place.
+// Among the times of a publisher that has begun anew nothing is late yet, and pictures of before have no
+// place.
 void AsyncAVDecoder::NoteTime(const TCMessage& picture)
 {
     const StreamTime time = picture.GetTimestamp();
@@ -247,8 +248,8 @@ void AsyncAVDecoder::RunVideo(void* self)
     }
 }
 
-// The pictures of a screen take many megabytes, and when somebody has stopped sharing his, the next
-// one may come much later.
+// The pictures of a screen take many megabytes, and after a share has ended, the next one may come
+// much later.
 void AsyncAVDecoder::FreeUnused()
 {
     m_pool->FreeUnused();

@@ -38,7 +38,7 @@ public:
     // Drops everything; the next messages come from there, or from anywhere.
     void Seek(std::optional<StreamTime> time);
     void SetDeblocking(int level) { m_deblocking = level; }
-    void LetGoWhenIdle(); // whoever sent the pictures has left; the next one begins with a key frame
+    void LetGoWhenIdle(); // the sender of the pictures has left; the next one begins with a key frame
     void RestartVideo();  // with another decoder, which goes on at the same picture
 
     // The picture to be seen at that time, without one the newest; false when there is no other

@@ -31,8 +31,8 @@ bool PeerAudience::IsEmpty()
     return m_listeners.empty();
 }
 
-// Without its key frame a picture is of no use. Whoever is behind with pictures gets none until
-// the next.
+// Without its key frame a picture is of no use. A listener that is behind with pictures gets none
+// until the next.
 bool PeerAudience::Wants(Listener& listener, const TCMessage& message, bool isHeader)
 {
     const Wishes& wishes = listener.wishes;

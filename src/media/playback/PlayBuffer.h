@@ -10,7 +10,7 @@
 // The messages of a stream that plays, in a queue for each kind. Those that were played
 // lately can stay, so that a seek there needs no server.
 //
-// Every operation takes the lock; whoever looks at several things holds it meanwhile.
+// Every operation takes the lock; a caller that looks at several things holds it meanwhile.
 class PlayBuffer {
 public:
     enum Kind : int { kAudio, kVideo, kData, kOther, kKinds };

@@ -39,7 +39,7 @@ TEST_F(PlayBufferTest, TakesOlderDataWhenNothingWaits)
     EXPECT_EQ(buffer.HistoryLength(StreamTime(0)), 0u);
 }
 
-// The clock of who sends follows his microphone, and steps back at times.
+// The sender's clock follows its microphone, and steps back at times.
 TEST_F(PlayBufferTest, KeepsAllDataOfDirectStreams)
 {
     buffer.SetHistory(0);

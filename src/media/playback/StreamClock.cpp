@@ -304,7 +304,7 @@ void StreamPlayback::CheckStarved()
     }
 }
 
-// Who plays the sound may have changed: the clock begins anew with that.
+// Another device may play the sound now: the clock begins anew with that.
 void StreamPlayback::CheckSound()
 {
     const auto state = m_state.Lock();

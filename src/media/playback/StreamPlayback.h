@@ -106,7 +106,7 @@ public:
 
     // Where it is heard.
     struct SoundPlace {
-        SecurityContext* context; // of those who may read the samples; null: nobody
+        SecurityContext* context; // of the content that may read the samples; null: none
         SObject* node;            // whose clips' sound controls apply; null: none
     };
     // In each tick. Answers whether there is a new picture.

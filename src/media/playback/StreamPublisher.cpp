@@ -184,7 +184,7 @@ void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
     m_isLocal = isLocal;
     m_isBuffered = bufferMs > 0;
     m_isPaused = false;
-    clock.Anchor(0); // whoever takes it counts from there
+    clock.Anchor(0); // receivers count from there
     m_startTime = Now();
     BeginSession();
     statistics.Clear();

@@ -62,7 +62,7 @@ public:
     PeerAudience audience;
     void SendToPeer(const TCMessage& message);
     void SendSilence(StreamTime time);                         // to a peer: no more sound comes for now
-    void SetFirstTime(StreamTime time) { m_firstTime = time; } // of who sends: a peer counts from there
+    void SetFirstTime(StreamTime time) { m_firstTime = time; } // of the sender: a peer counts from there
     double TimeAt(StreamTime time) const;                      // seconds, as the peer counts
     bool IsVideoBehind(StreamTime time); // of the sender: pictures wait too long, and are left out
 

@@ -2,7 +2,7 @@
 
 #include "media/playback/PlayBuffer.h"
 
-// What came before a publisher began anew has no place among his new times.
+// What came before a publisher began anew has no place among its new times.
 void StreamState::NoteFed(int kind, StreamTime time)
 {
     const auto isAnew = [&](const std::optional<StreamTime>& last) { return last && *last - time > kLeastJumpMs; };

@@ -42,7 +42,7 @@ constexpr bool MayFollow(StreamPhase from, StreamPhase to)
         kStreamPhaseChanges, [=](const StreamPhaseChange& change) { return change.from == from && change.to == to; });
 }
 
-// Who plays its sound.
+// What plays its sound.
 enum class StreamSound : uint8_t {
     none,   // there is none: the clock goes by itself
     coming, // there was none, and now some has been decoded
@@ -71,7 +71,7 @@ struct StreamPlay {
 struct StreamFlow {
     StreamFill fill = StreamFill::filling;
     StreamEnd end = StreamEnd::open;
-    bool isLeft = false;     // by who published it: somebody may begin anew
+    bool isLeft = false;     // by its publisher: another one may begin anew
     bool tellsFlush = false; // to scripts
 };
 
@@ -142,7 +142,7 @@ public:
     void Reach(StreamTime clock); // the position
     bool IsBuffering() const { return fill != StreamFill::full; }
     bool IsMixed() const { return sound != StreamSound::voice && sound != StreamSound::silent; } // when there is any
-    // Who stops all sounds ends what is heard then, and not what somebody begins or goes on with later.
+    // "Stop all sounds" ends what is heard then, and not what begins or goes on later.
     void LetSoundReturn()
     {
         if (sound == StreamSound::silent)

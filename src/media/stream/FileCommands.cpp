@@ -97,7 +97,7 @@ void NetStream::BeginToPlay()
     m_playback->Play();
 }
 
-// Who may read the pictures is asked about where they really come from.
+// The right to read the pictures depends on where they really come from.
 void NetStream::NoteFinalUrl()
 {
     if (m_hasFinalUrl || (m_download && !m_download->HasBegun()))

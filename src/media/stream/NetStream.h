@@ -102,15 +102,16 @@ public:
     // ---- Other programs, without a server between
 
     // What it was made with: null or "connectToZMS" for the server, "LocalPublisher" for none, "directConnections" to
-    // send to all who ask, or the ID of a program that does. False: this connection has nothing of the sort.
+    // send to all programs that ask, or the ID of a program that does. False: this connection has nothing of the
+    // sort.
     bool JoinPeers(const char* peer);
     const StreamPeer* Peer() const { return m_peer.get(); } // null: a stream of servers or files
     bool IsSubscriberOf(const NetStream* publisher) const;  // null: of nobody, as yet
     void SetReliable(int kind, bool isReliable);            // of sound, pictures and data
     bool IsReliable(int kind) const { return m_isReliable[kind]; }
-    bool sampleAccess[2] = {}; // whether those who play what it sends may read its sound and its pictures
+    bool sampleAccess[2] = {}; // whether the players of what it sends may read its sound and its pictures
 
-    // ---- Who shows it and lets it be heard
+    // ---- What shows it and lets it be heard
 
     void AttachDisplay(SObject* node, bool replace);
     void DetachDisplay(SObject* node);
@@ -119,7 +120,8 @@ public:
     StreamPicture& Picture() const { return *m_picture; }
     int VideoWidth() const;
     int VideoHeight() const;
-    // Of those who may read its sound or its picture, if a server allows it. With isLoading nobody may.
+    // The content that may read its sound or its picture, if a server allows it. With isLoading none
+    // may.
     SecurityContext* GetMediaContext(bool isAllowed, bool& isLoading);
     SecurityContext* GetPictureContext(bool& isLoading) override;
 
@@ -153,7 +155,7 @@ protected:
     virtual void DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count) { }
     virtual void DispatchComplete() { }                                  // a file has been played to its end
     virtual void DispatchPicture() { }                                   // a new one is seen
-    virtual void DispatchDecoder(SObject& display, const char* name) { } // who makes its pictures
+    virtual void DispatchDecoder(SObject& display, const char* name) { } // what decodes its pictures
     virtual bool UsesAmf3() const { return false; }      // for what a film tells of itself, pictures included
     virtual NetStream* MakeSubscriber();                 // one that has joined its peers with ""
     virtual bool AsksPeerConnect(NetStream& subscriber); // may that one play it?

@@ -186,7 +186,7 @@ TEST_F(FilmServer, SeeksInWhatHasCome)
         "seekRaw stopTransmit seekRaw startTransmit ");
 }
 
-// Whoever sends has started again, and the server says nothing of it.
+// The sender has started again, and the server says nothing of it.
 TEST_F(FilmServer, LiveStreamsThatCountAnewAreHeard)
 {
     Play();

@@ -218,7 +218,7 @@ TEST_F(ServerPlay, WhoComesLateDoesntWait)
     EXPECT_TRUE(PlayUntil([&] { return Brightness() > (140 - 16) * 255 / 219; }));
 }
 
-// The clock of who sends begins anew on the way, or has no place among numbers with a sign.
+// The sender's clock begins anew on the way, or has no place among numbers with a sign.
 TEST_F(ServerPlay, ClocksThatRanForWeeksDoNoHarm)
 {
     SendAndPlay(0.3, UINT32_MAX - 700);
@@ -426,7 +426,7 @@ TEST_F(StreamTest, StreamsGoFromOneProgramToAnother)
     const auto stream = [&](const char* name) {
         return NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName(name)->GetObject());
     };
-    // The listener's time began as he came, however long the publisher's machine has run.
+    // The listener's time began as it came, however long the publisher's machine has run.
     StreamPublisher& publisher = *stream("sender")->Playback().publisher;
     const StreamTime begin { publisher.clock.Now() };
     for (int i = 0; i < 10; i++)
@@ -438,7 +438,7 @@ TEST_F(StreamTest, StreamsGoFromOneProgramToAnother)
     };
     EXPECT_TRUE(PlayUntil([&] { return isLast(true) && stream("receiver")->Time() > 0.5; }));
     EXPECT_LT(stream("receiver")->Time(), 20);
-    // Who wants no more sound hears that there is none.
+    // A listener that wants no more sound hears that there is none.
     const ScriptValue no = ScriptValue::FromBoolean(false);
     stream("receiver")->Call("receiveAudio", nullptr, &no, 1);
     EXPECT_TRUE(PlayUntil([&] { return isLast(false); }));

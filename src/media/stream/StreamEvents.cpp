@@ -125,7 +125,7 @@ ScriptValue NetStream::ReadFacts(Facts kind)
 
 // --- Data, when its time has come
 
-// What content may not be made to do by those who send to it.
+// Methods of content that senders may not call.
 bool NetStream::IsReservedName(const char* name)
 {
     static constexpr const char* kNames[] = { "publish", "play", "receiveAudio", "receiveVideo", "pause", "seek",

@@ -11,7 +11,7 @@ class RtmfpGroup;
 // What a stream between programs has beside those of servers.
 struct StreamPeer {
     enum class Role {
-        publisher,  // sends to all who ask for its name
+        publisher,  // sends to all peers that ask for its name
         player,     // asks another program
         subscriber, // stands for one that has asked
         group,      // plays or publishes in a group
@@ -26,8 +26,8 @@ struct StreamPeer {
     std::string specifier;             // of a group
     std::shared_ptr<RtmfpGroup> group; // null before it has been joined
     struct {
-        std::string name; // empty: nothing
-        bool publishes;   // else it plays
-    } wish;               // asked of a group before that
-    bool isWaiting = true;             // for the person to allow it, whatever its role
+        std::string name;  // empty: nothing
+        bool publishes;    // else it plays
+    } wish;                // asked of a group before that
+    bool isWaiting = true; // for the person to allow it, whatever its role
 };

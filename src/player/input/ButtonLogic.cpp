@@ -220,7 +220,7 @@ bool PlayerInput::UpdateButton(SObject* under, bool down)
             changed |= ChangeState(m_player, button, isMenu ? kStateDown : kStateOver);
     }
     if (button && down && !wasDown && overNode == button) {
-        pressedNode = button; // first: who is taken away by what follows is forgotten
+        pressedNode = button; // first: a node that is taken away by what follows is forgotten
         changed |= ChangeState(m_player, button, kStateDown);
     }
     return changed;

@@ -332,7 +332,7 @@ void ContextMenu::ShowContextMenu(int x, int y)
         else if (owner.slvm1Menu)
             AddSlvm1Items(m_player, builder, owner);
         builder.Separate();
-        // The commands are about this object, whoever has the focus.
+        // The commands are about this object, wherever the focus is.
         const bool clipboard = owner.isField || (modern && owner.menu && m_player.vmHost->hasClipboardMenu(owner.menu));
         const auto addGroup = [&](const StandardGroup& group) {
             if (!m_player.mainDisplay->showMenu && !clipboard)

@@ -1,4 +1,4 @@
-// The keyboard focus of a stage: who has it, and how keys move it.
+// The keyboard focus of a stage: which node has it, and how keys move it.
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -69,8 +69,8 @@ void DisplayContext::SetFocus(SObject* node)
     accessibilityFocusChanged = true;
 }
 
-// Who loses the focus tells scripts, and they may change the tree: it leaves before any node
-// does. Scripts that put it back there aren't told again.
+// A node that loses the focus tells scripts, and they may change the tree: so the focus leaves
+// before any node does. Scripts that put it back there aren't told again.
 void DisplayContext::TakeFocusFromBelow(const SObject& root)
 {
     const auto hasFocusBelow = [&] { return focusNode && focusNode != &root && focusNode->HasAncestor(&root); };
@@ -143,7 +143,7 @@ void DisplayContext::MoveFocusByKey(SObject* node)
     if (!MayMoveFocus(node, true))
         return;
     {
-        // The key was meant for who had the focus, who takes it back otherwise.
+        // The key was meant for the content that had the focus, which would otherwise take it back.
         const UserEvent event(*m_player, m_player->GetRootSecurityContext());
         // What is typed next replaces the text, unless a handler of the focus selects something else.
         // Text of several lines keeps its caret: one key would take away too much.

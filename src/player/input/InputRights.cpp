@@ -18,7 +18,7 @@ static bool IsGuest(const SecurityContext* content)
     return content && !content->OwnsStage();
 }
 
-// What it shows there, that is: a guest chooses the size of his frame himself.
+// Only what it shows there counts: a guest chooses the size of its frame itself.
 bool PlayerInput::IsMouseOver(const SecurityContext* guest)
 {
     return SecurityContext::CanAccess(guest, OwnerOf(m_player, MouseTarget(mousePosition)), false);
@@ -28,7 +28,7 @@ bool PlayerInput::MayHearMouse(const SecurityContext* listener, bool isRelease)
 {
     if (!IsGuest(listener))
         return true;
-    // Whoever heard a button go down follows it until it goes up.
+    // Content that heard a button go down follows it until it goes up.
     const bool isHeld = mouseButtonDown[0] || isRelease;
     return (isHeld && m_lastPressed && SecurityContext::CanAccess(listener, m_lastPressed, false))
         || IsMouseOver(listener);

@@ -1,4 +1,4 @@
-// Mouse, touch and gesture events of SL3 content: who is meant, and what happened.
+// Mouse, touch and gesture events of SL3 content: which object is meant, and what happened.
 
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"

@@ -56,14 +56,15 @@ public:
     void StopTouchDrag(int id);
     bool UpdateTouchDrag(int id, IntPoint point);
 
-    // ---- Who learns of it. Guests (UserEvent.h) hear what is meant for their own content
+    // ---- Which content learns of it. Guests (UserEvent.h) hear what is meant for their own
+    // content
 
     bool MayHear(const SecurityContext* listener, int event); // a ClipEvent
     bool MayHearMouse(const SecurityContext* listener, bool isRelease = false);
     // Whether it may know which keys these are: they go to what has the focus.
     bool MayHearKeys(const SecurityContext* listener);
     bool MayKnowLastKey(const SecurityContext* listener); // it may have gone to somebody else
-    // For a guest where the mouse was when it last was his.
+    // For a guest: where the mouse was when it last was over the guest's own content.
     IntPoint MousePositionFor(const SecurityContext* content);
 
     // ---- Events
@@ -127,8 +128,8 @@ private:
     int m_touchDragCount = 0;
     bool m_buttonDown = false;
     SecurityContext* m_lastPressed = nullptr;      // whose content the mouse last went down on
-    SecurityContext* m_keyOwner = nullptr;         // whom the last key was meant for
-    bool m_keyHadFocus = false;                    // and for him alone
+    SecurityContext* m_keyOwner = nullptr;         // of the content that the last key was meant for
+    bool m_keyHadFocus = false;                    // and for that content alone
     TracedList<ScriptThread> m_cursorHiders;       // movies, each once
     const ScriptThread* m_cursorChooser = nullptr; // a guest; null: the opened movie, or nobody
 

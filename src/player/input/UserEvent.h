@@ -9,9 +9,9 @@ class SObject;
 // What the person does: a click, a key or a menu choice, from its first listener to its
 // last.
 //
-// Everybody hears clicks and keys. So a guest, content that may not access the opened
-// movie (SecurityContext::OwnsStage), is believed only when the event hit something of
-// his own. Code without a context is the program itself.
+// Everybody hears clicks and keys. So a guest, content that may not access the opened movie
+// (SecurityContext::OwnsStage), is believed only when the event hit something of its own. Code
+// without a context is the program itself.
 class UserEvent {
 public:
     // The release of a button or key, and what it types, belong to the press: all of it
@@ -37,21 +37,21 @@ SecurityContext* OwnerOf(CorePlayer& player, const SObject* node);
 // Whether an event is being handled that hit something which the caller may access.
 bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller);
 
-// Whether what the caller does now was asked for by the person: the opened movie answers
-// for all that is on the stage, a guest for his own.
+// Whether what the caller does now was asked for by the person: the opened movie answers for all
+// that is on the stage, a guest for its own content.
 bool IsUserInitiated(const CorePlayer& player, const SecurityContext* caller);
 
-// The same for what follows a press within five seconds, since many movies ask their server
-// first. One from before a time, as FrameLoop::Now(), doesn't count: whoever has refused
-// something since is asked again only when he presses something again.
+// The same for what follows a press within five seconds, since many movies ask their server first.
+// One from before a time, as FrameLoop::Now(), doesn't count: a user who has refused something
+// since is asked again only after another press.
 bool FollowsUserEvent(CorePlayer& player, const SecurityContext* caller, double sinceMs);
 
-// Whether the caller may open a dialog now: of files, printers, settings or devices. The
-// opened movie may do so by itself, since clients do when their server asks; a guest opens
-// one for each click or key of his own. Ask once, when it is about to open: true uses it up.
+// Whether the caller may open a dialog now: of files, printers, settings or devices. The opened
+// movie may do so by itself, since clients do when their server asks; a guest opens one for each
+// click or key on its own content. Ask once, when it is about to open: true uses it up.
 bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller);
 
-// While the program is in front, else it would replace what the person copies elsewhere. The
-// opened movie may always then, a guest within five seconds of a user event of his own: his server may
-// have to answer first.
+// While the program is in front, else it would replace what the person copies elsewhere. The opened
+// movie may always then, a guest within five seconds of a user event on its own content: its server
+// may have to answer first.
 bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller);

@@ -19,7 +19,7 @@ AsyncBitmapDecode::AsyncBitmapDecode(
 AsyncBitmapDecode::~AsyncBitmapDecode()
 {
     if (!m_hasRun)
-        m_image->LeaveBackgroundDecode(); // whoever waits decodes for himself
+        m_image->LeaveBackgroundDecode(); // a waiting thread decodes by itself
     m_shared->Release();
 }
 

@@ -417,7 +417,7 @@ TEST(Loading, PicturesAreMoviesOfOneFrame)
     EXPECT_EQ(owner.log, "2036");
 }
 
-// Whoever asked hears why nothing comes, once, and nothing is shown.
+// The loader hears why nothing comes, once, and nothing is shown.
 TEST(Loading, RefusalsReachTheOwner)
 {
     struct Owner : MovieOwnerHooks {

@@ -294,8 +294,8 @@ bool ScriptThread::HandleKeyPress(int keyCode)
     return QueueClipActions(1u << kEventKeyPress, keyCode, player->machine.frameList);
 }
 
-// A clip's own methods for keys are for what has the focus. Whoever wants all keys listens to Key, and then hears each
-// once, also with the focus.
+// A clip's own methods for keys are for what has the focus. Scripts that want all keys listen to Key, and then hear
+// each once, also with the focus.
 static bool HearsKeys(ScriptThread& clip)
 {
     CorePlayer& player = *clip.player;

@@ -105,7 +105,7 @@ public:
     int FindFrameLabel(const char* label, int from, bool caseSensitive);
     // With a count for the caller to Release.
     MovieHandle* GetHandle();
-    void ClearHandle(); // whoever has it finds nothing from now on
+    void ClearHandle(); // its holders find nothing from now on
 
     // ---- The movie's dictionary
 
@@ -119,8 +119,8 @@ public:
 
     // The SL1 object of the clip, made on demand.
     ScriptObject* GetScriptObject();
-    // Of the content that the clip belongs to. The clip around a loaded picture belongs to
-    // whoever loaded it; the movie's own context guards the pixels.
+    // Of the content that the clip belongs to. The clip around a loaded picture belongs to the
+    // content that loaded it; the movie's own context guards the pixels.
     SecurityContext* GetScriptContext() const;
     // Queues the handlers of a clip event (1 << ClipEvent); true when there were any.
     bool HandleClipEvent(uint32_t flag);

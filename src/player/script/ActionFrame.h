@@ -145,7 +145,7 @@ public:
     TracedPointer<TryBlock> tryBlock;    // the innermost
     TracedPointer<ScriptThread> target;  // of SetTarget, when hasTarget
     CountedPointer<ScriptFunction> function;
-    TracedPointer<SecurityContext> user; // of the movie that a function works for, whoever wrote it
+    TracedPointer<SecurityContext> user; // of the movie that a function works for, whichever movie wrote it
     ScriptValue activation;              // the object that holds the locals
     ScriptValue thisValue;
     int registerBase = -1; // in the player's registers; -1: none of its own

@@ -41,8 +41,8 @@ Slvm1MovieClip* Slvm1MovieClip::create(ScriptThread* clip)
     if (!constructor || !constructor->IsObject())
         return object;
     player->classes.SetObjectClass(object, className);
-    // Somebody asks for the object in the middle of his work: a function that content has put
-    // there doesn't run.
+    // The object is asked for in the middle of other work, so a function that content has put there
+    // doesn't run.
     if (!constructor->GetObject()->GetNativeFunction())
         return object;
     CallRequest request;

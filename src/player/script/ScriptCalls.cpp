@@ -170,8 +170,8 @@ SecurityContext* CallBuilder::ContextOf(ScriptObject* function) const
     return script && !script->runsInCallersContext ? +script->codeContext : m_player.CurrentContext();
 }
 
-// Whom it works for. A method and a constructor work for the movie that the object belongs to, any other function for
-// the one that it was made for; when that has gone, for whoever calls.
+// The movie that a function works for. A method and a constructor work for the movie that the object belongs to, any
+// other function for the one that it was made for; when that has gone, for the caller.
 SecurityContext* CallBuilder::UserOf(ScriptFunction* function) const
 {
     SecurityContext* const caller = m_player.machine.UserContext();

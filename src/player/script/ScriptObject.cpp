@@ -438,7 +438,8 @@ void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given
     } else if (!(rules & kPastReadOnly) && (property->attributes & kReadOnly)) {
         return;
     }
-    // Who inherits from another site's clip would show its members to that site's functions.
+    // An object that inherited from another site's clip would show its members to that site's
+    // functions.
     const ScriptObject* proto = property != &m_proto ? nullptr
         : value.IsClipRef()                          ? value.GetClipRef()->Get()
         : value.IsObject()                           ? value.GetObject()

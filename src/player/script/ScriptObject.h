@@ -320,8 +320,8 @@ protected:
 // method it is, and what is called runs on the function's own "this".
 class SuperObject : public ScriptObject {
 public:
-    // Whoever calls a function by its value doesn't know its home (null). It is looked for when a
-    // script uses this.
+    // A caller that has only the function's value doesn't know its home (null). It is looked for
+    // when a script uses this.
     static SuperObject* Create(
         CorePlayer* player, const ScriptValue& thisValue, ScriptObject* home, ScriptFunction* function);
     explicit SuperObject(CorePlayer* player)
@@ -402,8 +402,8 @@ public:
 
     void Init(ScriptObject* object);
     ScriptProperty* Next(); // null at the end
-    // The next element of a list. So whoever goes over a list that content owns isn't sent
-    // through two thousand million empty places by its length.
+    // The next element of a list. So a loop over a list that content owns isn't sent through two
+    // thousand million empty places by its length.
     bool NextElement(ScriptValue& element);
 
 private:

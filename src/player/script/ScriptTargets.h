@@ -14,7 +14,7 @@ struct FrameTarget {
     int frame = 0;
 };
 
-// Levels and clips by their paths, and who may do what with them.
+// Levels and clips by their paths, and which content may do what with them.
 class ScriptTargets {
 public:
     // What the running code must be allowed to do with the clip found. A named one may be anybody's, unless the path
@@ -43,7 +43,8 @@ public:
 
     // Whether the running code may use a clip's members, timeline and children.
     bool MayScript(const ScriptThread* clip);
-    // Whether it may move, show, replace and remove the clip: also for whoever loaded it or has its place.
+    // Whether it may move, show, replace and remove the clip: also for the content that loaded it or has
+    // its place.
     bool MayPlace(const ScriptThread* clip);
     bool CanAccessObject(const ScriptObject* object);
     ScriptValue AsKnown(const ScriptValue& value); // null for another site's clip: its path has names

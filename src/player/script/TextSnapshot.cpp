@@ -131,7 +131,7 @@ void TextSnapshot::Release()
 
 // ---- Finding the texts again
 
-// Another movie may have been loaded there since, whose texts aren't for whoever took the snapshot.
+// Another movie may have been loaded there since, whose texts the snapshot's owner may not read.
 bool TextSnapshot::IsOurs(const SObject* sprite) const
 {
     const ScriptThread* const timeline = HoldsTexts(sprite) ? ScriptThread::Of(sprite) : nullptr;

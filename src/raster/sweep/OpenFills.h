@@ -13,9 +13,8 @@ inline uint64_t SignatureOf(uint64_t fill)
     return (mixed ^ mixed >> 29) * 0xbf58476d1ce4e5b9;
 }
 
-// The fills that are open at the current place of a sub-row: a set of slots, ordered by
-// depth. Opening and closing is one exclusive or; whoever is on top is found by looking
-// for the highest bit.
+// The fills that are open at the current place of a sub-row: a set of slots, ordered by depth.
+// Opening and closing is one exclusive or; the one on top is found by looking for the highest bit.
 class OpenFills {
 public:
     // hides: the slots that hide what lies below. Slot 0 is one, and always open.

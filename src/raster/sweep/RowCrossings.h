@@ -44,7 +44,7 @@ public:
 private:
     template <class Fits> RCrossing* Take(const RCrossing& crossing, Fits fits);
 
-    static constexpr int kMostWaiting = 8; // whoever belongs together lies close together
+    static constexpr int kMostWaiting = 8; // those that belong together lie close together
     RCrossing* m_waiting[kMostWaiting];
     int m_count = 0;
 };

@@ -17,8 +17,8 @@
 #include <string_view>
 #include <utility>
 
-// What is being done. It outlives its end until the frame is over, so that whoever is told
-// of it stays as long.
+// What is being done. It outlives its end until the frame is over, so that its listeners stay as
+// long.
 struct FileReference::Task final : public FixedObject, public RegisteredStream {
     enum class Wait { nothing, forFile, forPlace, forTarget };
 
@@ -352,7 +352,7 @@ bool FileReference::DeleteConverted()
 
 // --- How it goes
 
-// Whoever is told may end it, and begin something else.
+// A listener may end it, and begin something else.
 void FileReference::Poll()
 {
     Task* const task = m_task;
@@ -425,7 +425,7 @@ static bool IsException(const DomainList& hosts, const SecurityContext* caller)
     return caller && CrackURL(caller->GetUrl().Text(), url) && IsHostListed(hosts, url.host.Text());
 }
 
-// Whoever asks learns why not.
+// The user learns why not.
 static bool AreFilesClosed(const CorePlayer& player)
 {
     const bool isClosed = player.globals->config.localFileReadDisable;

@@ -91,7 +91,8 @@ static std::string SiteOf(const SecurityContext* context)
 
 bool FileReferenceService::IsDialogOpen(const SecurityContext* caller) const
 {
-    // Whoever refuses isn't asked again at once, and after the second time only when he wants it.
+    // After a refusal the user isn't asked again at once, and after the second one only following a
+    // click or key.
     constexpr double kRestMs = 2000;
     const auto refused = m_refusals.find(SiteOf(caller));
     const bool rests = refused != m_refusals.end()
@@ -155,7 +156,7 @@ bool FileReferenceService::ServiceAll(CorePlayer& player)
     if (!service)
         return false;
     service->TakeChoice();
-    // Any of them may leave the list meanwhile; whoever is passed over is next in the next tick.
+    // Any of them may leave the list meanwhile; one that is passed over is next in the next tick.
     for (size_t i = 0; i < service->m_busy.size(); i++)
         service->m_busy[i]->Poll();
     return false;

@@ -8,8 +8,7 @@
 #include <map>
 #include <memory>
 
-// The files that a player's user has chosen, and the dialog in which he does: there is one
-// at a time.
+// The files that a player's user has chosen, and the dialog for that: there is one at a time.
 class FileReferenceService final : public SaveLocationHooks, public FixedObject {
 public:
     static void Attach(CorePlayer& player); // behind its NetStreams; adds the natives, too
@@ -26,8 +25,8 @@ public:
     PlatformOperations* system; // that shows the dialogs
     UploadHooks* uploads;       // never null
 
-    // Or the caller's last one was cancelled a moment ago: who asks again and again would never
-    // let the user reach the program's window.
+    // Or the caller's last one was cancelled a moment ago: content that asks again and again would
+    // never let the user reach the program's window.
     bool IsDialogOpen(const SecurityContext* caller) const;
     // The chooser is part of the collected object, which stays until it was told. False when
     // no dialog opens.

@@ -17,7 +17,7 @@ public:
     // there is.
     virtual const char* RefuseConversion(Format format, const CharString& name) { return ""; }
     // On a thread of its own; it may take minutes. Null when there is a new file, which the user
-    // may upload like his own; else what scripts are told.
+    // may upload like any other file; else what scripts are told.
     virtual const char* Convert(Format format, const ZyrelFileString& document, ZyrelFileString& converted)
     {
         return "";
@@ -26,7 +26,7 @@ public:
     // False for files that weren't made by Convert.
     virtual bool DeleteConverted(const ZyrelFileString& path) { return false; }
 
-    // How it goes, where the user looks for it while he does other things.
+    // Shows that it is under way, where the user finds it while doing other things.
     virtual void ShowBusy(bool isBusy) { }
     virtual void ShowProgress(double done, double total) { }
 };

@@ -83,7 +83,7 @@ bool LocalConnectionCore::Send(const ScriptValue* values, int count)
             this, target, std::string(reinterpret_cast<const char*>(out.stream.Data()), size_t(out.stream.Size())));
 }
 
-// The content's own functions answer for whom it lets in.
+// The content's own functions say which domains it lets in.
 bool LocalConnectionCore::IsListed(const std::string& domain, bool fromInsecure)
 {
     const char* const name = fromInsecure ? "allowInsecureDomain" : "allowDomain";

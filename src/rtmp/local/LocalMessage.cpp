@@ -192,7 +192,8 @@ bool MayCallLocally(const LocalMessageHeader& message, const SecurityContext& re
         if (sender == kRemote && own == kRemote && domain == LocalConnectionDomain(receiver, isModern))
             return true;
     }
-    // Who reads files and who uses the network never talk: together they could send files away.
+    // Movies that read files and movies that use the network never talk: together they could send
+    // files away.
     const auto readsFiles = [](int type) { return type == kLocalWithFile; };
     const auto usesNetwork = [](int type) { return type == kRemote || type == kLocalWithNetwork; };
     if ((readsFiles(sender) && usesNetwork(own)) || (usesNetwork(sender) && readsFiles(own)))

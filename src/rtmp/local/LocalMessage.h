@@ -31,8 +31,8 @@ bool ParseLocalHeader(const uint8_t* bytes, uint32_t size, LocalMessageHeader& h
 void WriteLocalHeader(SerialStream& out, const SecurityContext& sender, const std::string& connection,
     const std::string& method, int version, int encoding);
 
-// Whom names and messages belong to: "localhost" for local files, else the host, without its
-// first label unless the whole one is asked for.
+// The domain that names and messages belong to: "localhost" for local files, else the host, without
+// its first label unless the whole one is asked for.
 std::string LocalConnectionDomain(const SecurityContext& context, bool fullHost);
 std::string LocalConnectionDomain(std::string host, bool fullHost);
 

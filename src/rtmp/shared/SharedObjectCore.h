@@ -16,8 +16,8 @@ class CorePlayer;
 class NetConnectionCore;
 class ScriptObject;
 
-// The object behind a SharedObject: data that is kept in a file, or that a server keeps
-// the same for all who use it.
+// The object behind a SharedObject: data that is kept in a file, or that a server keeps the same
+// for all its users.
 //
 // This class serves SL1 and SL2 objects, whose data is an object of that machine; what
 // depends on it is virtual. Main thread only.
@@ -43,8 +43,8 @@ public:
 
     void Load();
     enum class FlushResult { kFailed, kWritten, kPending };
-    // With ask, the user may be asked for room; the status tells of his answer later. What other programs changed in
-    // the file stays. Whoever writes many keeps what each site's files take, which else is counted each time.
+    // With ask, the user may be asked for room; the status tells of the answer later. What other programs changed in
+    // the file stays. A caller that writes many keeps what each site's files take, which else is counted each time.
     using SiteUsage = std::map<std::string, int64_t>;
     FlushResult Flush(int64_t minDiskSpace, bool ask, SiteUsage* usage = nullptr);
     bool Serialize(std::string& out); // empty: there is no data; false: it can't be written

@@ -126,7 +126,7 @@ TEST_F(SharedObjectTest, TwoProgramsKeepWhatEachChanged)
     EXPECT_EQ(last.player.Run("trace(SharedObject.getLocal('n').data.a);"), "undefined\n");
 }
 
-// Whoever uses hundreds keeps them all.
+// A movie that uses hundreds keeps them all.
 TEST_F(SharedObjectTest, AllOfManyAreWritten)
 {
     constexpr int kCount = 260;
@@ -191,8 +191,8 @@ TEST_F(SharedObjectTest, FoldersFillNoDisk)
         EXPECT_NE(entry.path().filename(), "c") << "it stayed when nothing was in it";
 }
 
-// Each site has its room, and whoever owns a name has any number of sites. The person's own guests find room all the
-// same.
+// Each site has its room, and the owner of a domain can make any number of sites. The person's own guests find room
+// all the same.
 TEST_F(SharedObjectTest, GuestsOfManySitesFillNoDisk)
 {
     Session session;

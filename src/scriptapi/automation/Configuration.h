@@ -6,5 +6,5 @@ class ConfigurationClass final : public PlayerClassObject {
 public:
     using PlayerClassObject::PlayerClassObject;
 
-    String* get_testAutomationConfiguration(); // of a local file: only for who may access the root movie
+    String* get_testAutomationConfiguration(); // of a local file: only for content that may access the root movie
 };

@@ -118,7 +118,7 @@ void Request(const NativeCallRecord* call, StageCapture& capture)
 
 } // namespace
 
-// Those who hear of it may ask for more, or end what another one asked for.
+// Listeners may ask for more, or end what another one asked for.
 bool CaptureStages(CorePlayer& player)
 {
     constexpr int kMost = 64;

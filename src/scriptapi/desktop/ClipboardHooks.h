@@ -14,8 +14,8 @@ class Toplevel;
 class VMCore;
 class VMObject;
 
-// The system's clipboard as a Clipboard object of scripts has it. Who may read or write is
-// the caller's to check.
+// The system's clipboard as a Clipboard object of scripts has it. The caller checks which content
+// may read or write.
 //
 // Formats are "qen:text", "qen:html" and "qen:rtf", and for values of scripts names that
 // begin with "qen:reference:" or "qen:serialization:". Other names have nothing and take

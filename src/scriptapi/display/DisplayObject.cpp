@@ -175,7 +175,7 @@ VMObject* DisplayObject::get_loaderInfo()
         return nullptr;
     if (LoaderInfoObject* const known = LoaderInfoObject::of(movie))
         return known;
-    // It is that movie's own, whoever asks first.
+    // It is that movie's own, whichever content asks first.
     NativeMethodFrame frame;
     frame.Enter(core(), root->creatorContext());
     root->m_loaderInfo = LoaderInfoObject::create(root->toplevel(), nullptr);

@@ -30,7 +30,7 @@ public:
         bool allowCodeImport, String* decodingPolicy);
     void _close();
     void _unload(bool stops, bool collects);
-    void endGuest(); // no script of the content runs any more; whoever watches the load hears of it
+    void endGuest(); // no script of the content runs any more; watchers of the load hear of it
     VMObject* get_content();
     VMObject* get_contentLoaderInfo();
 

@@ -95,9 +95,9 @@ void LoaderInfoObject::announceComplete()
     dispatchSimpleEvent(host()->name("complete"), false, false);
 }
 
-// --- Who may know what
+// --- Which content may know what
 
-// The error of an event is an object of whoever raised it.
+// The error of an event is an object of the content that raised it.
 bool LoaderInfoObject::mayHear(const PlayerEventObject* event, const SecurityContext* listener) const
 {
     const SecurityContext* const content = contentContext();

@@ -50,7 +50,7 @@ void StageObject::invalidate()
         m_display->MarkRenderNeeded();
 }
 
-// Each listener once, when it and somebody who asked may access each other.
+// Each listener once, when it and some content that asked may access each other.
 void StageObject::dispatchRender()
 {
     GCList<VMObject> listeners;
@@ -139,7 +139,7 @@ void StageObject::listenerAdded(String* type)
     ContainerObject::listenerAdded(type);
 }
 
-// Not all who may use the stage may know of everything on it.
+// Not all content that may use the stage may know of everything on it.
 bool StageObject::mayHear(const PlayerEventObject* event, const SecurityContext* listener) const
 {
     const auto* const target = dynamic_cast<const DisplayObject*>(event->target.get());

@@ -18,7 +18,7 @@ public:
     void setDisplay(DisplayContext* display) { m_display = display; } // once; null when it goes
 
     // NotStageOwner when the running code may not act for the stage's owner.
-    void requireOwnerPermissions() { }             // for script, which is asked who it is before
+    void requireOwnerPermissions() { }             // for script, whose rights are checked before
     static void checkOwner(DisplayObject* object); // the same if it is a stage
     // False while somebody types into what the running code may not access.
     static bool mayTakeFocus(const DisplayObject* object);
@@ -93,7 +93,7 @@ private:
 
     DisplayContext* m_display = nullptr;
     int m_colorCorrection = 0;                   // asked for; no screen is corrected
-    TracedList<SecurityContext> m_invalidations; // who asked for "render"
+    TracedList<SecurityContext> m_invalidations; // the content that asked for "render"
     CountedRef<WindowObject> m_window;           // made when asked for, as what follows
     CountedRef<Stage3DObject> m_stage3Ds[kPlanes];
     CountedRef<StageVideoObject> m_stageVideos[kPlanes];

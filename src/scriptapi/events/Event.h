@@ -14,7 +14,8 @@ public:
     String* get_type() { return type; }
     bool get_bubbles() { return bubbles; }
     bool get_cancelable() { return cancelable; }
-    // Null when the caller may not access the object: others may send an event that he has made.
+    // Null when the caller may not access the object: other content may send an event that the
+    // caller has made.
     Atom get_target();
     Atom get_currentTarget();
     uint32_t get_eventPhase() { return phase; }

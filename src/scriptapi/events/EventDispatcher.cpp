@@ -62,7 +62,7 @@ void EventDispatcherObject::ctor(VMObject* target)
         m_target = target;
 }
 
-// --- Who hears
+// --- Which listeners hear an event
 
 namespace {
 
@@ -95,7 +95,7 @@ DisplayObject* ObjectFrom(const SObject* node)
     return node ? static_cast<DisplayObject*>(node->GetScriptObject()) : nullptr;
 }
 
-// The next one outwards that an event of the source passes, without those who can't hear of it.
+// The next one outwards that an event of the source passes, without objects that can't hear of it.
 EventDispatcherObject* NextHearer(
     const EventDispatcherObject* from, const EventDispatcherObject* source, const String* type)
 {
@@ -230,7 +230,7 @@ bool EventDispatcherObject::willReach(String* type) const
     return false;
 }
 
-// --- Broadcasts: the player keeps lists of who wants to hear of each frame
+// --- Broadcasts: the player keeps lists of the objects that want to hear of each frame
 
 static constexpr PlayerName kBroadcasts[]
     = { "enterFrame", "exitFrame", "frameConstructed", "activate", "deactivate", "throttle" };
@@ -490,7 +490,7 @@ bool EventDispatcherObject::send(PlayerEventObject* event)
     return event->isDefaultPrevented();
 }
 
-// Whom an event passes is settled before the first listener runs.
+// The objects that an event passes are collected before the first listener runs.
 void EventDispatcherObject::sendAlongChain(PlayerEventObject* event)
 {
     Chain outer;
@@ -500,7 +500,7 @@ void EventDispatcherObject::sendAlongChain(PlayerEventObject* event)
     EventDispatcherObject* object = nullptr;
     if (target && (mayBeCaptured || (event->bubbles && hasListeners(event->type)))) {
         object = target->eventParent(target);
-    } else if (target && event->bubbles) { // who is passed before the first listener runs can't get any in time
+    } else if (target && event->bubbles) { // objects without listeners when the event is sent don't get any in time
         object = NextHearer(target, target, event->type);
         while (object && !object->hasListeners(event->type))
             object = NextHearer(object, target, event->type);

@@ -60,7 +60,7 @@ void Matrix3DObject::setOwner(SObject* node)
     m_nodeMatrix = Matrix3DData(0);
 }
 
-// Whoever sets x or rotationY of the display object moves it, too.
+// Setting x or rotationY of the display object changes it, too.
 const Matrix3DData& Matrix3DObject::matrix()
 {
     const Node3DRecord* const record = RecordOf(m_owner);

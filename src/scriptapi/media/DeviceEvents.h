@@ -8,7 +8,7 @@ class EventDispatcherObject;
 // What cameras and microphones tell their scripts alike.
 class DeviceEvents : public DeviceEventHooks {
 public:
-    void listen(EventDispatcherObject* object, DeviceInstance& device); // in place of who did before
+    void listen(EventDispatcherObject* object, DeviceInstance& device); // in place of the one that did before
 
     void DispatchStatus(VMObject* device, const char* code, const char* level) override;
     void DispatchActivity(VMObject* device, bool isActive) override;

@@ -43,7 +43,7 @@ MicrophoneObject* MicrophoneClass::get(int32_t index, bool isEnhanced)
     MicrophoneInstance* microphone;
     {
         const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
-        if (index != Microphone::kStage) // it has no echo, and those who talk go on
+        if (index != Microphone::kStage) // it has no echo, and voices go on
             microphones->UseEnhanced(isEnhanced);
         microphone = microphones->GetMicrophone(index);
     }

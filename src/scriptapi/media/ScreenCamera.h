@@ -30,7 +30,7 @@ public:
     void disableType(int32_t bits);
     String* programText(int32_t which);
     void setPrograms(int32_t which, String* names);
-    void requireOwner() { } // for script, which is asked who it is before
+    void requireOwner() { } // for script, whose rights are checked before
     void requireDomain();
     void askAnew(String* kind);
 

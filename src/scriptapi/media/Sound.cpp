@@ -167,7 +167,7 @@ void SoundObject::dispatchProgress()
     dispatch<"ProgressEvent">(host()->name("progress"), false, false, double(m_bytesLoaded), double(m_bytesTotal));
 }
 
-// Who may read the sound is asked about where it really came from.
+// The right to read the sound depends on where it really came from.
 void SoundObject::onFinalUrl(const char* url)
 {
     SecurityContext* const loader = getCreatorSecurityContext();

@@ -9,7 +9,7 @@ class NetMonitorObject final : public EventDispatcherObject {
 public:
     using EventDispatcherObject::EventDispatcherObject;
 
-    // All monitors that may access who made it. Null: a stream of older content.
+    // All monitors that may access its maker. Null: a stream of older content.
     static void TellOf(CorePlayer& player, const SecurityContext* maker, NetStreamObject* stream);
 
     void watch();

@@ -136,8 +136,8 @@ bool PeerDispatcherObject::callMethodByName(
         FunctionObject* const function = method.isObject() ? method.object()->asFunctionObject() : nullptr;
         if (!function)
             toplevel()->throwTypeErrorWithName(ScriptError::NotAFunction, "value");
-        // Who calls is a server or another player: what the content wrote for them is theirs,
-        // and nothing else.
+        // The caller is a server or another player: what the content wrote for them is theirs, and
+        // nothing else.
         if (function->method()->pool()->isBuiltin())
             return;
         auto* const argv = static_cast<Atom*>(core()->collector->ScratchPush(size_t(count + 1) * sizeof(Atom)));

@@ -233,7 +233,7 @@ static void Copy(VMObject* from, const std::string& name, VMObject* to)
 }
 
 // What this program has changed, or has alone, is put over what lies there. Classes that write their objects
-// themselves read them, too; and whoever began with the other encoding stays with it.
+// themselves read them, too; and a file that began with the other encoding stays with it.
 bool ScriptSharedObjectCore::JoinFiles(const std::string& known, const std::string& theirs, std::string& joined)
 {
     MovieToplevel* const toplevel = m_shared->toplevel();

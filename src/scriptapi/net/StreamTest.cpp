@@ -291,7 +291,7 @@ TEST(SL3Streams, DroppedOnesGoWhileOthersCome)
     EXPECT_LT(most, kFrames * kInAFrame / 10);
 }
 
-// Whoever appends more than the longest buffer hears it a little faster.
+// When more is appended than the longest buffer holds, it plays a little faster.
 TEST(SL3Streams, AppendedBytesCatchUp)
 {
     constexpr double kGained = 0.15; // seconds

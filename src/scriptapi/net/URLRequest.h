@@ -29,7 +29,7 @@ public:
     URLRequestObject(ScriptVTable* vtable, VMObject* prototype);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
-    // For those who load. Raises the errors of what can't be sent; may run script.
+    // For loaders. Raises the errors of what can't be sent; may run script.
     RequestContent content();
     bool hasDigest() const { return m_digest; }
     void copyDigest(uint8_t digest[32]) const; // there is one

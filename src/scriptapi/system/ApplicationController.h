@@ -10,7 +10,7 @@ public:
     using EventDispatcherObject::EventDispatcherObject;
 };
 
-// Who may script the root movie may also hand on what a participant does with his mouse and
+// Content that may script the root movie may also hand on what a participant does with mouse and
 // keyboard.
 class ApplicationControllerClass final : public PlayerClassObject {
 public:
@@ -25,7 +25,7 @@ public:
     void sendText(String* text);
     void imePosition(double x, double y);
     void imeCaretMessageFrequency(double intervalMs);
-    void requireOwner() { } // for script, which is asked who it is before
+    void requireOwner() { } // for script, whose rights are checked before
 
 private:
     ScreenShareHooks& share() const; // or NoScreenShare

@@ -34,8 +34,8 @@ ScriptDomainEnv* ApplicationDomainObject::freshEnv(MovieToplevel* toplevel, Scri
     return ScriptDomainEnv::create(toplevel->core(), ScriptDomain::create(toplevel->core(), base->domain()), base);
 }
 
-// Code in a domain has the built-in classes below it. So nobody makes one for himself over
-// another site's classes, with its domain or its ApplicationDomain in hand.
+// Code in a domain has the built-in classes below it. So content can't make one over another site's
+// classes, even when it holds that site's domain or ApplicationDomain.
 void ApplicationDomainObject::ctor(ApplicationDomainObject* parent)
 {
     m_securityDomain = toplevel()->getCurrentSecurityContext()->GetSecurityDomain(0);

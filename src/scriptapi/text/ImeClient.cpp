@@ -202,7 +202,7 @@ bool ImeClient::IsVertical()
     return isVertical;
 }
 
-// --- Who else wants to know
+// --- Other listeners
 
 void ImeClient::Announce(CorePlayer& player, const std::u16string& text, SObject* field)
 {

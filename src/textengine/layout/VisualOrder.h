@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-// Who stands beside whom on a line while it grows, in text of both directions.
+// Which piece stands beside which on a line while it grows, in text of both directions.
 //
 // Of two pieces of a line the first is the left one when the lowest level from one to the
 // other is even. So it is enough to remember, for each level that is still the lowest from

@@ -54,9 +54,8 @@ union NativeEntry {
     explicit operator bool() const { return either; }
 };
 
-// One method, constructor, accessor or function of a block: where its code stands,
-// who declares it, and how it is entered now. The environments that run it bind it to
-// a scope.
+// One method, constructor, accessor or function of a block: where its code stands, which class
+// declares it, and how it is entered now. The environments that run it bind it to a scope.
 class MethodInfo final : public CollectedObject {
 public:
     enum Flags : uint32_t {
@@ -123,7 +122,7 @@ public:
     bool isNative() const { return flags & kNative; }
     VMCore* core() const;
 
-    // --- Who declares it
+    // --- Its declaration
 
     bool setDeclaringTraits(Traits* traits);                      // false, and no change, when it has one
     void makeFunction(Toplevel* toplevel, ScopeTypeChain* scope); // CorruptBytecode when a type declares it

@@ -9,7 +9,7 @@ enum class JitMode : uint32_t {
     InterpretAll,
 };
 
-// Listens to the verifier and makes machine code of what it hears. Whoever asked for it
+// Listens to the verifier and makes machine code of what it hears. The code that asked for it
 // deletes it, also after abort.
 class MethodCompiler : public CodeWriter {
 public:

@@ -225,7 +225,7 @@ public:
     const uint32_t localCount;
     const uint32_t frameWords;   // locals, scopes, operand stack and a spare one; an even number
     const size_t frameBytes;     // of the values and their numbers
-    bool needsCare;              // by whoever enters it: see Interpreter::enterWithCare
+    bool needsCare;              // when it is entered: see Interpreter::enterWithCare
     const uint32_t defaultCount; // of slots of the receiver that get their first values
     const bool checksInterrupts;
     const uint8_t acceptedResults; // see acceptedKinds

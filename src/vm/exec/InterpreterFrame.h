@@ -13,10 +13,10 @@ struct ExceptionHandlerRecord;
 
 // The values of a running method: registers, scopes and operand stack, by their index.
 //
-// A number that no integer atom holds needs no box while it is here. Its 8 bytes lie below
-// the values, each at a place of its own, and the value is an atom that points there. Such
-// an atom may be read but never kept: whoever passes a value to anything that may keep it
-// takes whole() or calls box().
+// A number that no integer atom holds needs no box while it is here. Its 8 bytes lie below the
+// values, each at a place of its own, and the value is an atom that points there. Such an atom may
+// be read but never kept: code that passes a value to anything that may keep it takes whole() or
+// calls box().
 class FrameValues {
 public:
     explicit FrameValues(void* memory, uint32_t frameWords)

@@ -28,7 +28,7 @@ public:
     String* toXML(int32_t indent);
     bool tellMirror(EventDispatcherObject* mirror, PlayerEventObject* event);
 
-    // Whoever mirrors a part of the line listens too.
+    // Objects that mirror a part of the line listen, too.
     bool hasListeners(const String* type) const override;
     void dispatchToListeners(PlayerEventObject* event) override;
 
