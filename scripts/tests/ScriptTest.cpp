@@ -13,7 +13,6 @@ protected:
     struct Way {
         const char* name;
         uint32_t collectEvery; // so many allocations; 0: as usual
-        bool preparesEagerly;
         JitMode mode;
     };
 
@@ -22,7 +21,6 @@ protected:
         Collector collector; // serves one machine
         CollectorEntryScope scope(&collector);
         ScriptMachine machine(&collector, level, way.mode);
-        machine.core()->settings.prepareEagerly = way.preparesEagerly;
         machine.core()->settings.jitFlags |= kCompilesLate; // in the default mode
         memoryTest.collectEvery = way.collectEvery;
         const std::string output = machine.run(program);
@@ -41,9 +39,9 @@ TEST_P(ScriptTest, Run)
     ASSERT_TRUE(program.ok) << program.messages;
     const auto level = script.options.find("level");
     using enum JitMode;
-    for (const Way way : { Way { "plain", 0, false, InterpretAll }, { "collecting", 100, false, InterpretAll },
-             { "eager", 0, true, InterpretAll }, { "compiled", 0, false, CompileAll },
-             { "compiled and collecting", 100, false, CompileAll }, { "compiled later", 100, false, Default } }) {
+    for (const Way way :
+        { Way { "plain", 0, InterpretAll }, { "collecting", 100, InterpretAll }, { "compiled", 0, CompileAll },
+            { "compiled and collecting", 100, CompileAll }, { "compiled later", 100, Default } }) {
         SCOPED_TRACE(way.name);
         EXPECT_EQ(run(program.code, way,
                       level == script.options.end() ? kNewestCompatibilityLevel : std::stoi(level->second)),
