@@ -376,7 +376,12 @@ TEST_F(CollectorTest, AStoreIntoAMarkedObjectKeepsWhatItStores)
     });
     RunWithoutTraces([&] { collector()->CollectNow(); });
     EXPECT_EQ(destroyed, 0);
-    RunWithoutTraces([&] { table = nullptr; });
+    // Emptied first: a word of the test framework's frames may look like an address within so large a table.
+    RunWithoutTraces([&] {
+        for (uint32_t i = 0; i < kCount; i++)
+            Collector::WriteBarrier(collector(), table, &table[i], 0);
+        table = nullptr;
+    });
     collector()->CollectNow();
     EXPECT_EQ(destroyed, 3);
 }
