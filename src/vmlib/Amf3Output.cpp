@@ -309,6 +309,11 @@ void Amf3Output::writeDictionary(VMObject* object)
 
 // --- Other objects
 
+Atom Amf3Output::readMember(VMObject* object, String* name)
+{
+    return m_toplevel->getPublicProperty(object, name);
+}
+
 void Amf3Output::writePlainObject(VMObject* object)
 {
     writeMarker(Amf3Marker::Object);
@@ -318,7 +323,7 @@ void Amf3Output::writePlainObject(VMObject* object)
     if (info->isExternalizable())
         return writeExternal(object);
     for (uint32_t i = 0; i < info->names().length(); i++)
-        writeValue(m_toplevel->getPublicProperty(object, info->names().at(i)));
+        writeValue(readMember(object, info->names().at(i)));
     if (!info->isDynamic())
         return;
     WriteAddedProperties(object, this, m_propertyStream);

@@ -31,6 +31,7 @@ public:
 protected:
     // Asked before each value: true when it was written in another way.
     virtual bool writeSpecially(Atom) { return false; }
+    virtual Atom readMember(VMObject* object, String* name); // of a class
 
     void writeMarker(Amf3Marker marker) { writeByte(int32_t(marker)); }
     void writeU29(uint32_t value);           // OutOfRange beyond 29 bits

@@ -105,18 +105,30 @@ void WriteAddedProperties(VMObject* object, DynamicPropertySink* sink, DynamicPr
         argv[0], AmfTraitsInfo::publicName(chooser->traits(), "writeDynamicProperties"), 2, argv, chooser->vtable());
 }
 
-void SetReadProperty(Toplevel* toplevel, VMObject* object, String* name, Atom value)
+// What the body throws is written to the console, unless it is to end the script.
+template <class Body> static void Report(VMCore* core, const Body& body)
 {
-    VMCore* const core = toplevel->core();
-    const auto attempt = [core](const auto& body) {
-        ScriptException* const thrown = RunCatching(core, body);
+    const auto attempt = [core](const auto& step) {
+        ScriptException* const thrown = RunCatching(core, step);
         if (thrown && thrown->isUncatchable())
             core->throwException(thrown);
         return thrown;
     };
-    const ScriptException* const refusal = attempt([&] { toplevel->setPublicProperty(object, name, value); });
+    const ScriptException* const refusal = attempt(body);
     if (!refusal)
         return;
     attempt([&] { core->console->writeString(core->toStringValue(refusal->value())); });
     core->console->writeChar('\n');
+}
+
+void SetReadProperty(Toplevel* toplevel, VMObject* object, String* name, Atom value)
+{
+    Report(toplevel->core(), [&] { toplevel->setPublicProperty(object, name, value); });
+}
+
+Atom GetSavedProperty(Toplevel* toplevel, VMObject* object, String* name)
+{
+    Atom value = kUndefinedAtom;
+    Report(toplevel->core(), [&] { value = toplevel->getPublicProperty(object, name); });
+    return value;
 }

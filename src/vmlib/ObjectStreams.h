@@ -58,8 +58,9 @@ class DynamicPropertyOutputObject;
 // the content's own chooser writes. That gets the stream, which is made when it is null and
 // which the sink's owner detaches.
 void WriteAddedProperties(VMObject* object, DynamicPropertySink* sink, DynamicPropertyOutputObject*& stream);
-// What one member refuses doesn't keep the others from being read.
+// One member whose setter or getter throws doesn't keep the others from being read or saved.
 void SetReadProperty(Toplevel* toplevel, VMObject* object, String* name, Atom value);
+Atom GetSavedProperty(Toplevel* toplevel, VMObject* object, String* name); // undefined then
 
 class DynamicPropertyOutputObject final : public VMObject {
 public:

@@ -20,7 +20,7 @@ private:
     bool readSpecially(Amf3Marker marker, Atom& value) override;
 };
 
-class PlayerAmf3Output final : public Amf3Output {
+class PlayerAmf3Output : public Amf3Output {
 public:
     using Amf3Output::Amf3Output;
     using Amf3Output::writeString;

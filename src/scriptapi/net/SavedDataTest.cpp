@@ -35,3 +35,24 @@ const saved:SharedObject = SharedObject.getLocal("joined", "/"), data:Object = s
     EXPECT_EQ(play("trace(data.a.coins, data.b.coins, data.c, data.d); saved.clear();", [](auto&, const auto&) {}),
         "5 6 undefined 7\n");
 }
+
+TEST(SavedData, AGetterThatThrowsLosesNothingElse)
+{
+    const std::string game = R"(
+import zyrel.net.*;
+class Settings {
+    public var volume:int;
+    public function get room():String { throw new Error("There is none yet."); }
+    public function set room(name:String):void { }
+}
+registerClassAlias("Settings", Settings);
+const saved:SharedObject = SharedObject.getLocal("settings", "/"), settings:Settings = new Settings();
+)";
+    const auto play = [&](const char* text) {
+        MoviePlayer player;
+        return player.Run((game + text).c_str());
+    };
+    EXPECT_EQ(play("settings.volume = 7; saved.data.list = [settings]; trace(saved.flush());"),
+        "Error: There is none yet.\nflushed\n");
+    EXPECT_EQ(play("trace(saved.data.list[0].volume); saved.clear();"), "7\n");
+}

@@ -107,12 +107,25 @@ bool ScriptSharedObjectCore::IsSent(const ScriptValue& value)
 
 // --- Files
 
+namespace {
+
+// The getter of one member may throw, and the rest of its object is saved all the same.
+class SavedOutput final : public PlayerAmf3Output {
+public:
+    using PlayerAmf3Output::PlayerAmf3Output;
+
+private:
+    Atom readMember(VMObject* object, String* name) override { return GetSavedProperty(toplevel(), object, name); }
+};
+
+} // namespace
+
 bool ScriptSharedObjectCore::WriteProperties(SerialStream& out)
 {
     return WriteProperties(out, m_shared->data());
 }
 
-// A value that can't be read, since a getter of it throws, is left out, and the others are written.
+// A value that can't be written is left out, and the others are written.
 bool ScriptSharedObjectCore::WriteProperties(SerialStream& out, VMObject* data)
 {
     bool hasAny = false;
@@ -149,7 +162,7 @@ bool ScriptSharedObjectCore::WriteProperties(
     const uint32_t encoding = m_shared->get_objectEncoding();
     SerialOutput bytes(out, m_shared->toplevel());
     Amf0AtomWriter amf0(&bytes);
-    PlayerAmf3Output amf3(&bytes);
+    SavedOutput amf3(&bytes);
     return Run([&] {
         amf0.startSharedData(data);
         bytes.writeUnsignedInt(encoding);
@@ -215,7 +228,7 @@ std::string ScriptSharedObjectCore::BytesOf(VMObject* data, const std::string& n
 bool ScriptSharedObjectCore::WriteValue(SerialStream& out, VMObject* data, const std::string& name)
 {
     SerialOutput bytes(out, m_shared->toplevel());
-    PlayerAmf3Output amf3(&bytes);
+    SavedOutput amf3(&bytes);
     return Run([&] {
         const Multiname key = PublicName(data, name);
         if (data->hasPropertyByMultiname(key))
