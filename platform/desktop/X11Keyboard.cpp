@@ -184,6 +184,9 @@ X11Keyboard::X11Keyboard(X11Connection& connection)
     if (XkbQueryExtension(connection.x, &opcode, &m_extensionEvent, &error, &major, &minor)) {
         XkbSetDetectableAutoRepeat(connection.x, True, nullptr);
         XkbSelectEventDetails(connection.x, XkbUseCoreKbd, XkbStateNotify, XkbGroupStateMask, XkbGroupStateMask);
+        XkbStateRec state;
+        if (XkbGetState(connection.x, XkbUseCoreKbd, &state) == Success)
+            m_group = state.group;
     }
     TellLayout();
 }

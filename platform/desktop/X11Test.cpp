@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include <X11/XKBlib.h>
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -191,6 +192,17 @@ TEST_F(X11Test, KeysFollowTheLayout)
         EXPECT_EQ(text, each.text);
     }
     EXPECT_EQ(GetFocus(), window);
+}
+
+TEST_F(X11Test, TheLayoutInUseIsKnownFromTheStart)
+{
+    ::Display* const user = XOpenDisplay(nullptr);
+    waitpid(Spawn({ "setxkbmap", "us,de" }), nullptr, 0);
+    XkbLockGroup(user, XkbUseCoreKbd, 1);
+    XSync(user, False);
+    Show(u"first", { 0, 0, 300, 200 });
+    EXPECT_TRUE(PumpUntil([&] { return MapVirtualKeyW(VK_OEM_4, MAPVK_VK_TO_CHAR) == u'ß'; }));
+    XCloseDisplay(user);
 }
 
 TEST_F(X11Test, LayeredWindowsAndTheCursorGoOn)
