@@ -13,6 +13,7 @@
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/files/FileUpload.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 #include <utility>
@@ -169,13 +170,16 @@ bool FileReference::Save(const void* bytes, uint32_t length, FileDialogRequest& 
     return Choose(request, true, caller);
 }
 
-// An address holds blanks and letters as "%20"; no name may hold a "%".
+// An address holds blanks and letters as "%20", and any sign that no name may hold.
 static CharString NameIn(const CrackedURL& url)
 {
     const char* const slash = strrchr(url.path.Text(), '/');
     ZyrelFileString name;
     UrlToLocalPath(slash ? slash + 1 : url.path.Text(), name, false, true);
-    return CharString(name.GetUTF8());
+    std::string offered = name.GetUTF8();
+    std::ranges::replace_if(
+        offered, [](char c) { return c && strchr(":*?\"<>%|", c); }, '_');
+    return CharString(offered.c_str());
 }
 
 bool FileReference::Download(const URLStreamParams& params, const std::string& body, const CharString& name)

@@ -291,14 +291,14 @@ TEST_F(FilesTest, DownloadsOfferTheNameInTheirAddress)
     UploadServer site;
     const std::string address = "http://127.0.0.1:" + std::to_string(site.server.port);
     Run(std::string(kFile)
-        + "const paths:Array = ['/a/Gr%C3%B6%C3%9Fe%202.txt?b=/c', '/a/..%2F..%2F.profile', '/setup%2Eexe', '/a/', "
-          "'/b'];"
+        + "const paths:Array = ['/a/Gr%C3%B6%C3%9Fe%202.txt?b=/c', '/100%25%3F.txt', '/a/..%2F..%2F.profile', "
+          "'/setup%2Eexe', '/a/', '/b'];"
           "function begin():void { file.download(new URLRequest('"
         + address
         + "' + paths.shift())); }"
           "begin();"
           "function next(type:String):void { if (type == 'complete') paths.length ? begin() : trace('end'); }");
-    EXPECT_EQ(answer.offered, "Größe 2.txt||||b|");
+    EXPECT_EQ(answer.offered, "Größe 2.txt|100__.txt||||b|");
 }
 
 TEST_F(FilesTest, FailedDownloadsLeaveTheFile)
