@@ -172,7 +172,7 @@ TEST_F(TextTest, UsualFontsHaveLettersOfTheirKind)
         return FontGlyphs(description).Metrics().tmPitchAndFamily & 1 ? "varies" : "fixed";
     };
     for (const std::u16string_view name :
-        { u"arial", u"Verdana", u"TAHOMA", u"Helvetica", u"Trebuchet MS", u"georgia" })
+        { u"arial", u"Verdana", u"TAHOMA", u"Helvetica", u"Trebuchet MS", u"Lucida Grande", u"georgia" })
         EXPECT_STREQ(faceOf(name), "varies");
     for (const std::u16string_view name : { u"courier new", u"Courier", u"Lucida Console" })
         EXPECT_STREQ(faceOf(name), "fixed");
