@@ -47,7 +47,7 @@ constexpr UINT kByKeyboard = 0x20000;
 struct MenuAnswer {
     UINT id = 0;               // of the chosen item; 0 for none
     int nextItem = -1;         // of the menu bar, when the user went on to another menu
-    bool isByKeyboard = false; // how he did
+    bool isByKeyboard = false; // how the item was chosen
 };
 
 // Runs until the popup is closed. field: on the screen, what it lies below, or above

@@ -78,7 +78,7 @@ private:
     using Decoder = std::unique_ptr<JpegXrDecoder, decltype(&jxr_decoder_destroy)>;
     static constexpr int kAllTileRows = -1;
 
-    // Tiles that lie side by side make a row. Whoever is free takes the next one.
+    // Tiles that lie side by side make a row. A thread that is free takes the next one.
     struct TileRows {
         ImageSink* sink;
         int count;

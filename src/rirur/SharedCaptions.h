@@ -8,7 +8,7 @@
 struct ScreenShareOptions;
 
 // Which windows have a button in their caption: those of other programs that are shared, and those
-// that the user took out of the share, so that he can put them back. Main thread.
+// that the user took out of the share, so that they can be put back. Main thread.
 class SharedCaptions {
 public:
     explicit SharedCaptions(SharedWindows& windows)

@@ -268,7 +268,7 @@ bool ArrayObject::findOwnProperty(Atom name, Atom& value)
     return VMObject::findOwnProperty(name, value);
 }
 
-// Whoever changes the run asks nobody; the table does.
+// Changes to the run of elements are never refused; those to the table are, once it is guarded.
 void ArrayObject::guard()
 {
     if (isDense())

@@ -33,7 +33,8 @@ bool Client::LetsCameraRest(Stream& stream, int64_t now)
 }
 
 // First all rest, since much is still on its way. They return one after the other, and the one that fills the line
-// again rests longer: whoever has a narrow line sees some of them as a row of single pictures, and hears everybody.
+// again rests longer: a person with a narrow line sees some of them as a row of single pictures, and hears
+// everybody.
 void Client::LetCamerasRest(int64_t now)
 {
     constexpr int64_t kApartMs = 500, kLongestMs = 32000, kLonger = 4;

@@ -22,8 +22,8 @@
 // - keeps the shared objects. One of them, "people", is the server's own: the id of each
 //   client, and the name that it gave when it connected, with a number behind it if another
 //   has a name that looks like it. A second argument is a secret by which the server knows who returns: what
-//   is left of him goes at once. Who calls "here" does so every second, and isn't listed
-//   while he is silent;
+//   is left of the old connection goes at once. A client that calls "here" does so every second, and
+//   isn't listed while it is silent;
 // - keeps what people write, in each one's own name: "say" (text) and "recall" (time, name,
 //   text), see RoomChat.h;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call

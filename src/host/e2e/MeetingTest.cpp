@@ -186,7 +186,7 @@ TEST(Meeting, GoesOnWhateverHappens)
     ASSERT_TRUE(ann.ClickOnShare(false));
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && ben.Sees(kAnn.colour); }));
 
-    // What Ann records is seen and heard later, whoever opens it, with what she showed.
+    // What Ann records can be seen and heard later, with what she showed.
     EndRecording(ann, film);
     std::ofstream(RunningProgram::Folder() + "/Film.sl3") << kFilm;
     Participant viewer("Viewer", Participant::kFilmRate);
