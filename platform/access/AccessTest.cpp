@@ -185,8 +185,8 @@ HWND MakeQuestion()
         { u"Edit", u"secret", 5, kControl | ES_PASSWORD, 0, 5, 80, 40, 10 },
         { u"Button", u"Never", 6, kControl | WS_DISABLED | BS_AUTOCHECKBOX, 0, 50, 80, 40, 10 },
     };
-    const DialogResource dialog
-        = { u"Camera", WS_CAPTION, 0, 0, 0, 100, 90, 0, nullptr, kControls, WORD(std::size(kControls)) };
+    const DialogResource dialog = { u"Camera", WS_CAPTION, 0, 0, 0, 100, 90, 0, nullptr, kControls,
+        WORD(std::size(kControls)), IsQuestion(true) };
     const HWND window = MakeDialog(
         nullptr, dialog, nullptr, [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; }, 0);
     ShowWindow(window, SW_SHOW);

@@ -36,7 +36,7 @@ constexpr DialogControlResource kControls[] = {
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 186, 140, 50, 14 },
 };
 constexpr DialogResource kDialog = { u"Color", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT, 0, 0,
-    0, 244, 162, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
+    0, 244, 162, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(false) };
 
 constexpr BYTE kLevels[] = { 0, 128, 192, 255 };
 constexpr int kBasicCount = 48;

@@ -53,9 +53,10 @@ protected:
             { u"BUTTON", u"Cancel", IDCANCEL, kControl, 0, 60, 80, 50, 14 },
         };
         static constexpr DialogResource kDialog = { u"Ask", WS_POPUP | WS_CAPTION | DS_SHELLFONT, 0, 10, 10, 160, 100,
-            8, u"MS Shell Dlg", kControls, std::size(kControls) };
+            8, u"MS Shell Dlg", kControls, std::size(kControls), IsQuestion(false) };
         DialogResource dialog = kDialog;
-        dialog.isQuestion = dialog.waitsForHand = waitsForHand;
+        dialog.isQuestion = IsQuestion(waitsForHand);
+        dialog.waitsForHand = waitsForHand;
         commands.clear();
         return DialogBoxIndirectParamW(nullptr, &dialog, owner, Procedure, 7);
     }
@@ -532,6 +533,6 @@ TEST(UnseenDialogs, NobodyIsWaitedFor)
         EXPECT_EQ(MessageBoxW(nullptr, u"Some text", u"Title", c.type), c.answer);
         EXPECT_EQ(testing::internal::GetCapturedStderr(), "Title: Some text\n");
     }
-    const DialogResource dialog {};
+    const DialogResource dialog = { .isQuestion = IsQuestion(true) };
     EXPECT_EQ(DialogBoxIndirectParamW(nullptr, &dialog, nullptr, nullptr, 0), IDCANCEL);
 }

@@ -244,7 +244,7 @@ bool EnterSelected(HWND dialog)
 // The program's own controls lie below ours, in a dialog of their own.
 DialogResource PartOf(const OPENFILENAMEW& parameters)
 {
-    DialogResource part = { u"", WS_CHILD, 0, 0, 0, 0, 0, 0, nullptr, nullptr, 0 };
+    DialogResource part = { u"", WS_CHILD, 0, 0, 0, 0, 0, 0, nullptr, nullptr, 0, IsQuestion(false) };
     if (parameters.Flags & OFN_ENABLETEMPLATE && IS_INTRESOURCE(parameters.lpTemplateName)) {
         const WORD number = WORD(ULONG_PTR(parameters.lpTemplateName));
         if (const ResourceEntry* entry = FindResourceEntry(ResourceType::Dialog, number))
@@ -361,7 +361,7 @@ HWND MakeFileDialog(FileTask task, OPENFILENAMEW& parameters, LPWSTR chosen)
                                                       : u"Choose Folder";
     const DialogResource dialog = { parameters.lpstrTitle ? parameters.lpstrTitle : usualTitle,
         WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 300, SHORT(194 + PartOf(parameters).height), 0, nullptr,
-        controls, WORD(std::size(controls)), IsUserTyping(Writing::SeveralLetters) };
+        controls, WORD(std::size(controls)), IsQuestion(IsUserTyping(Writing::SeveralLetters)) };
     FileState* state = new FileState;
     state->task = task;
     state->parameters = &parameters;

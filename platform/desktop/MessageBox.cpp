@@ -154,11 +154,10 @@ int AnswerUnseen(const std::string& text, const std::string& caption, UINT type)
 // The box keeps its own copy of the texts, and runs no code of the program yet.
 HWND MakeBox(HWND owner, LPCWSTR text, LPCWSTR caption, UINT type)
 {
-    DialogResource dialog {};
-    dialog.title = caption;
-    dialog.style = WS_CAPTION | WS_SYSMENU | DS_MODALFRAME;
-    dialog.extendedStyle = type & (MB_TOPMOST | MB_SYSTEMMODAL) ? WS_EX_TOPMOST : 0;
-    dialog.isQuestion = type & kOtherDefaults; // somebody fears the first answer
+    const DialogResource dialog = { .title = caption,
+        .style = WS_CAPTION | WS_SYSMENU | DS_MODALFRAME,
+        .extendedStyle = type & (MB_TOPMOST | MB_SYSTEMMODAL) ? WS_EX_TOPMOST : 0,
+        .isQuestion = IsQuestion(type & kOtherDefaults) }; // the caller fears the first answer
     const Question question = { text, type };
     return MakeDialog(nullptr, dialog, owner, Answer, reinterpret_cast<LPARAM>(&question));
 }

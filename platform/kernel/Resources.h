@@ -50,6 +50,20 @@ struct DialogControlResource {
     SHORT x, y, width, height;
 };
 
+// Whether a dialog's answer allows, shares, overwrites or prints something: then it is taken only from somebody who
+// had time to read it. There is no default, so that a dialog which doesn't say it doesn't compile.
+class IsQuestion {
+public:
+    explicit constexpr IsQuestion(bool isOne)
+        : m_isOne(isOne)
+    {
+    }
+    explicit constexpr operator bool() const { return m_isOne; }
+
+private:
+    bool m_isOne;
+};
+
 struct DialogResource {
     const WCHAR* title;
     DWORD style;
@@ -59,8 +73,8 @@ struct DialogResource {
     const WCHAR* fontName;
     const DialogControlResource* controls;
     WORD controlCount;
-    bool isQuestion = false;   // its answer allows, shares, overwrites or prints something
-    bool waitsForHand = false; // one that takes no key but Escape before a click in it or Tab
+    IsQuestion isQuestion;
+    bool waitsForHand = false; // a question that takes no key but Escape before a click in it or Tab
 };
 
 // Accelerators: an array; the entry's size tells how many.

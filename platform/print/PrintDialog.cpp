@@ -184,7 +184,7 @@ bool ChoosePrinter(HWND owner, int pages, PrintTarget& target)
             { u"Button", u"Cancel", IDCANCEL, kControl, 0, 148, last, 54, 14 },
         });
     const DialogResource dialog = { u"Print", WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 210, short(last + 22),
-        0, nullptr, controls.data(), WORD(controls.size()), true };
+        0, nullptr, controls.data(), WORD(controls.size()), IsQuestion(true) };
     auto* const state = new PrintState;
     state->pages = pages;
     state->target = &target;

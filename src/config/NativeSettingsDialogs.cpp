@@ -84,7 +84,7 @@ template <size_t N>
 DialogResource DialogOf(const DialogControlResource (&controls)[N], short height = 106, WORD count = N)
 {
     constexpr DWORD kStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER;
-    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, height, 8, u"MS Shell Dlg", controls, count, true };
+    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, height, 8, u"MS Shell Dlg", controls, count, IsQuestion(true) };
 }
 
 DialogResource DialogFor(const SettingsPage& page)

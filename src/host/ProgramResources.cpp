@@ -131,11 +131,11 @@ constexpr DWORD kField = WS_CHILD | WS_VISIBLE | WS_TABSTOP | WS_BORDER | ES_AUT
 constexpr DWORD kIcon = WS_CHILD | WS_VISIBLE | SS_ICON;
 
 template <size_t count>
-constexpr DialogResource Dialog(
-    const WCHAR* title, SHORT width, SHORT height, const DialogControlResource (&controls)[count])
+constexpr DialogResource Dialog(const WCHAR* title, SHORT width, SHORT height,
+    const DialogControlResource (&controls)[count], IsQuestion isQuestion)
 {
     constexpr DWORD kStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER;
-    return { title, kStyle, 0, 0, 0, width, height, 8, u"MS Shell Dlg", controls, WORD(count) };
+    return { title, kStyle, 0, 0, 0, width, height, 8, u"MS Shell Dlg", controls, WORD(count), isQuestion };
 }
 
 constexpr DialogControlResource kAboutControls[] = {
@@ -145,7 +145,7 @@ constexpr DialogControlResource kAboutControls[] = {
     { u"STATIC", u"", kAboutCopyright, kLabel, 0, 10, 64, 200, 20 },
     { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 85, 92, 50, 14 },
 };
-constexpr DialogResource kAbout = Dialog(u"", 220, 114, kAboutControls);
+constexpr DialogResource kAbout = Dialog(u"", 220, 114, kAboutControls, IsQuestion(false));
 
 constexpr DialogControlResource kOpenControls[] = {
     { u"STATIC", u"Type the address or the path of a movie:", 0, kLabel, 0, 8, 8, 244, 10 },
@@ -154,7 +154,7 @@ constexpr DialogControlResource kOpenControls[] = {
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 144, 44, 50, 14 },
     { u"BUTTON", u"&Browse...", kBrowse, kButton, 0, 200, 44, 52, 14 },
 };
-constexpr DialogResource kOpen = Dialog(u"Open", 260, 66, kOpenControls);
+constexpr DialogResource kOpen = Dialog(u"Open", 260, 66, kOpenControls, IsQuestion(false));
 
 constexpr DialogControlResource kSecurityControls[] = {
     { u"STATIC", u"", kSecurityIcon, kIcon, 0, 8, 8, 20, 20 },
@@ -166,13 +166,14 @@ constexpr DialogControlResource kSecurityControls[] = {
     { u"BUTTON", u"OK", kSecurityOk, kDefaultButton, 0, 158, 78, 50, 14 },
     { u"BUTTON", u"&Settings...", kSecuritySettings, kButton, 0, 214, 78, 58, 14 },
 };
-constexpr DialogResource kSecurity = Dialog(u"Orvex Zyrel Player Security", 280, 100, kSecurityControls);
+constexpr DialogResource kSecurity
+    = Dialog(u"Orvex Zyrel Player Security", 280, 100, kSecurityControls, IsQuestion(false));
 
 constexpr DialogControlResource kFilePartControls[] = {
     { u"STATIC", u"", kFileWarningText, kLabel, 0, 6, 0, 288, 26 },
 };
-constexpr DialogResource kFilePart
-    = { u"", WS_CHILD, 0, 0, 0, 300, 26, 0, nullptr, kFilePartControls, WORD(std::size(kFilePartControls)) };
+constexpr DialogResource kFilePart = { u"", WS_CHILD, 0, 0, 0, 300, 26, 0, nullptr, kFilePartControls,
+    WORD(std::size(kFilePartControls)), IsQuestion(false) };
 
 // ---- The table
 

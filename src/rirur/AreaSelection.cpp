@@ -20,7 +20,7 @@ constexpr DialogControlResource kButtons[] = {
     { u"BUTTON", u"Cancel", IDCANCEL, WS_VISIBLE | WS_TABSTOP | BS_PUSHBUTTON, 0, 54, 0, 50, 14 },
 };
 constexpr DialogResource kDialog = { u"", WS_POPUP | DS_SHELLFONT | DS_ABSALIGN, WS_EX_TOPMOST | WS_EX_TOOLWINDOW, 0, 0,
-    104, 14, 8, u"MS Shell Dlg", kButtons, WORD(std::size(kButtons)) };
+    104, 14, 8, u"MS Shell Dlg", kButtons, WORD(std::size(kButtons)), IsQuestion(false) };
 
 // The screen as it was, in colours and in grey.
 class AreaPictures {

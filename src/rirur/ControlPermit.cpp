@@ -30,7 +30,7 @@ constexpr DialogControlResource kControls[] = {
 // The meeting itself may be minimised, so it doesn't own the question.
 constexpr DialogResource kDialog
     = { u"Zyrel Player", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, WS_EX_TOPMOST,
-          0, 0, 220, 106, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), true, true };
+          0, 0, 220, 106, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(true), true };
 
 struct Question {
     const std::u16string& text;

@@ -91,7 +91,7 @@ static_assert(kControls[kFirstOfShare].id == kHook && kControls[kFirstCommon].id
 
 constexpr DialogResource kDialog
     = { u"Parlavo Rirur Preferences", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, 0,
-          0, 0, 380, 274, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
+          0, 0, 380, 274, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(false) };
 
 struct Switch {
     int page;

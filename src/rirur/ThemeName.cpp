@@ -17,7 +17,7 @@ static constexpr DialogControlResource kControls[] = {
 };
 static constexpr DialogResource kDialog
     = { u"Theme name?", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0, 269, 48,
-          8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
+          8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(false) };
 
 static std::u16string Typed(HWND dialog)
 {
