@@ -1,11 +1,11 @@
 #include "config/NativeSettingsDialogs.h"
 
+#include "config/QuestionForm.h"
 #include "config/QuotedText.h"
 #include "config/SettingsManager.h"
 #include "host/runtime/WideText.h"
 #include "memory/PlayerEntryGuard.h"
 #include "memory/Unicode.h"
-#include "platform/kernel/Resources.h"
 
 #include "windows.h"
 
@@ -15,12 +15,11 @@
 
 namespace {
 
+using enum QuestionControl::Id;
+
 enum ControlId : WORD {
-    kText = 100,
-    kAllow,
+    kAllow = kFirstOther,
     kDeny,
-    kRefuse, // what it asks; closing the dialog decides nothing
-    kRemember,
     kChoice, // a drop-down list
     kGain,
     kSwitch, // echo suppression or hardware
@@ -36,13 +35,6 @@ constexpr DWORD kDefaultButton = WS_CHILD | WS_VISIBLE | WS_TABSTOP | BS_DEFPUSH
 constexpr DWORD kList = WS_CHILD | WS_VISIBLE | WS_TABSTOP | CBS_DROPDOWNLIST;
 constexpr DWORD kNumber = WS_CHILD | WS_VISIBLE | WS_TABSTOP | WS_BORDER | ES_NUMBER;
 
-// Refusing is what Enter does.
-constexpr DialogControlResource kQuestion[] = {
-    { u"BUTTON", u"Deny", kRefuse, kDefaultButton, 0, 152, 84, 60, 14 },
-    { u"BUTTON", u"Allow", IDOK, kButton, 0, 86, 84, 60, 14 },
-    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 52 },
-    { u"BUTTON", u"Remember", kRemember, kCheckBox, 0, 8, 64, 204, 10 },
-};
 constexpr DialogControlResource kPrivacy[] = {
     { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
     { u"BUTTON", u"Allow", kAllow, kRadio | WS_GROUP, 0, 8, 38, 90, 10 },
@@ -80,26 +72,21 @@ constexpr DialogControlResource kDisplay[] = {
     { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
 };
 
-template <size_t N>
-DialogResource DialogOf(const DialogControlResource (&controls)[N], short height = 106, WORD count = N)
-{
-    constexpr DWORD kStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER;
-    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, height, 8, u"MS Shell Dlg", controls, count, IsQuestion(true) };
-}
-
 DialogResource DialogFor(const SettingsPage& page)
 {
     if (page.question != SettingsPage::Question::none)
-        return page.question == SettingsPage::Question::closed ? DialogOf(kNotice) : DialogOf(kQuestion);
+        return page.question == SettingsPage::Question::closed ? QuestionForm(kNotice)
+                                                               : QuestionForm(kQuestionControls);
     switch (page.panel) {
     case SettingsManager::kPrivacy:
-        return page.grants ? DialogOf(kPrivacy, 142) : DialogOf(kPrivacy, 106, std::size(kPrivacy) - 3);
+        return page.grants ? QuestionForm(kPrivacy, 142)
+                           : QuestionForm(std::span(kPrivacy).first(std::size(kPrivacy) - 3));
     case SettingsManager::kMicrophone:
-        return DialogOf(kMicrophone);
+        return QuestionForm(kMicrophone);
     case SettingsManager::kDisplay:
-        return DialogOf(kDisplay);
+        return QuestionForm(kDisplay);
     default:
-        return DialogOf(kOneChoice);
+        return QuestionForm(kOneChoice);
     }
 }
 

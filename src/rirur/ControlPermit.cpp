@@ -1,8 +1,8 @@
 #include "rirur/ControlPermit.h"
 
+#include "config/QuestionForm.h"
 #include "config/QuotedText.h"
 #include "host/runtime/Clock.h"
-#include "platform/kernel/Resources.h"
 #include "rirur/ProcessApi.h"
 
 #include "windows.h"
@@ -16,21 +16,13 @@ constexpr int kQuestionThread = 126;
 constexpr uint64_t kQuietMs = 30000; // after a refusal nobody is asked
 constexpr int kLongestName = 30;
 
-enum Control : WORD { kText = 100, kRefuse };
-
-constexpr DWORD kButton = WS_VISIBLE | WS_TABSTOP;
-
-// Refusing is what Enter does.
-constexpr DialogControlResource kControls[] = {
-    { u"BUTTON", u"Deny", kRefuse, kButton | BS_DEFPUSHBUTTON, 0, 152, 84, 60, 14 },
-    { u"BUTTON", u"Allow", IDOK, kButton | BS_PUSHBUTTON, 0, 86, 84, 60, 14 },
-    { u"STATIC", u"", kText, WS_VISIBLE | SS_LEFT | SS_NOPREFIX, 0, 8, 8, 204, 72 },
-};
-
-// The meeting itself may be minimised, so it doesn't own the question.
-constexpr DialogResource kDialog
-    = { u"Zyrel Player", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, WS_EX_TOPMOST,
-          0, 0, 220, 106, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)), IsQuestion(true), true };
+// Each permit is for one person, so there is nothing to remember.
+constexpr DialogResource kDialog = [] {
+    DialogResource dialog = QuestionForm(std::span(kQuestionControls).first(std::size(kQuestionControls) - 1));
+    dialog.extendedStyle = WS_EX_TOPMOST; // the meeting may be minimised, so it doesn't own the question
+    dialog.waitsForHand = true;
+    return dialog;
+}();
 
 struct Question {
     const std::u16string& text;
@@ -41,7 +33,7 @@ INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lPar
 {
     if (message == WM_INITDIALOG) {
         const Question& question = *reinterpret_cast<const Question*>(lParam);
-        SetDlgItemTextW(dialog, kText, question.text.c_str());
+        SetDlgItemTextW(dialog, QuestionControl::kText, question.text.c_str());
         question.thread.Opened(dialog);
         return TRUE;
     }

@@ -6,6 +6,7 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
+#include "config/QuestionForm.h"
 #include "display/SObject.h"
 #include "display/VideoHooks.h"
 #include "host/HostFixture.h"
@@ -273,7 +274,6 @@ package {
 
 TEST_F(ScreenShares, NobodyElseWorksThereUnasked)
 {
-    constexpr int kDeny = 101;
     ShareRedWindow();
     ScreenShare& share = static_cast<ScreenShare&>(Share());
     const auto moves = [&] {
@@ -318,7 +318,7 @@ TEST_F(ScreenShares, NobodyElseWorksThereUnasked)
     EXPECT_TRUE(PumpUntil([&] { return !question(); })) << "content doesn't want it any more";
 
     share.SetControllerName("Cara");
-    answer(kDeny);
+    answer(QuestionControl::kRefuse);
     EXPECT_EQ(share.StopControlCount(), 2);
     EXPECT_FALSE(moves());
     share.SetControllerName("Dora");
