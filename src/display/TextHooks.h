@@ -38,7 +38,7 @@ public:
     virtual ~EditTextHooks() = default;
 
     // For display/
-    virtual uint32_t GetFlags() { return 0; }
+    virtual uint32_t GetFlags() { return 0; } // FieldFlag
     virtual int GetSwfVersion() { return 0; }
     // The base answers the empty rectangle.
     virtual void GetBounds(IntRect& out) { out.SetEmpty(); }

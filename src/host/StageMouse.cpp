@@ -1,6 +1,7 @@
 // The mouse and touches on their way into a stage.
 
 #include "config/PlayerTelemetry.h"
+#include "display/FieldFlag.h"
 #include "display/SObject.h"
 #include "host/NativeWindowHost.h"
 #include "host/StageHost.h"
@@ -202,7 +203,6 @@ void StageHost::OnMouseLeave(bool left)
 
 void StageHost::PressText(SObject* node, int x, int y, bool down)
 {
-    constexpr uint32_t kNotSelectable = 0x1000;
     EditTextHooks* field = node->GetEditText();
     IntPoint point = m_display.ToStage({ x, y });
     GlobalToLocal(node, point);
@@ -212,7 +212,7 @@ void StageHost::PressText(SObject* node, int x, int y, bool down)
         m_display.SetFocus(node);
         field->HandleMouse(point.x, point.y, kTextDown, 0);
     }
-    const bool isSelectable = !(field->GetFlags() & kNotSelectable);
+    const bool isSelectable = !(field->GetFlags() & FieldFlag::kNoSelect);
     m_display.textCursor = field->HasLinkAtPoint(point.x, point.y) ? TextCursor::overLink
         : isSelectable                                             ? TextCursor::overText
                                                                    : TextCursor::none;

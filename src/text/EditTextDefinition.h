@@ -12,7 +12,7 @@ class CharacterDef;
 struct EditTextDefinition {
     explicit EditTextDefinition(const CharacterDef& character);
 
-    uint32_t flags = 0; // RichEdit::Flag
+    uint32_t flags = 0; // FieldFlag
     CharacterDef* font = nullptr;
     int32_t height = 0;          // of the font, in twips
     uint32_t color = 0xff000000; // ARGB

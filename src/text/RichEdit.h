@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/FieldFlag.h"
 #include "display/TextHooks.h"
 #include "memory/Collector.h"
 #include "memory/HeldMemory.h"
@@ -72,29 +73,7 @@ private:
 // but those that say so; after these the field may be another, or off the stage.
 class RichEdit final : public CollectedObject, public EditTextHooks {
 public:
-    // The low 16 bits are those of the definition.
-    enum Flag : uint32_t {
-        kHasFont = 0x1,
-        kHasMaxLength = 0x2,
-        kHasTextColor = 0x4,
-        kReadOnly = 0x8,
-        kPassword = 0x10,
-        kMultiline = 0x20,
-        kWordWrap = 0x40,
-        kHasText = 0x80,
-        kUseOutlines = 0x100, // embedded fonts
-        kHtml = 0x200,
-        kBorder = 0x800,
-        kNoSelect = 0x1000,
-        kHasLayout = 0x2000,
-        kAutoSize = 0x4000,
-        kHasFontClass = 0x8000,
-        kNoCaret = 0x10000,
-        kNoText = 0x20000, // only the box is drawn
-        kHScrollByScript = 0x80000,
-        kRichClipboard = 0x100000,
-        kBackground = 0x200000,
-    };
+    using enum FieldFlag::Bit;
     enum class AutoSize : int32_t { none, left, center, right };
 
     // Device units beyond this are clamped, so that sums of a few fit.

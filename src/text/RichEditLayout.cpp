@@ -7,7 +7,7 @@
 template <class Test>
 void RichEdit::LayOut(int start, int end, const TextRange& ends, PlainArray<EditLine>& lines, const Test& isAsBefore)
 {
-    const bool wraps = (m_flags & kWordWrap) && !m_textArea.IsEmpty();
+    const bool wraps = (m_flags & FieldFlag::kWordWrap) && !m_textArea.IsEmpty();
     m_averageAdvance = 0;
     const TextLock lock(*m_renderer);
     int64_t top = 0; // of the next line; counted for the sake of pictures, which need the whole text

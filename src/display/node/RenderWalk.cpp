@@ -13,6 +13,7 @@
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
+#include "display/FieldFlag.h"
 #include "display/Painting.h"
 #include "display/Scale9Mapping.h"
 #include "display/StageCanvas.h"
@@ -213,8 +214,7 @@ void SObject::AddContent(const Painting& painting)
     RRasterizer& rasterizer = painting.rasterizer;
     DrawTransform& transform = painting.transform;
     RFillStyle* clip = painting.clip;
-    constexpr uint32_t kUseOutlines = 0x100; // embedded fonts
-    const bool drawsItself = props->editText && !(props->editText->GetFlags() & kUseOutlines);
+    const bool drawsItself = props->editText && !(props->editText->GetFlags() & FieldFlag::kUseOutlines);
     if (drawsItself && GetDisplay()->hasDeviceText && RenderEditText(rasterizer, transform, painting.text, clip))
         return;
     BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);

@@ -1,5 +1,6 @@
 #include "player/script/TextSnapshot.h"
 
+#include "display/FieldFlag.h"
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
 #include "display/StaticText.h"
@@ -23,12 +24,10 @@ bool HoldsTexts(const SObject* node)
 
 bool IsText(const SObject& node, int swfVersion)
 {
-    constexpr uint32_t kWasStatic = 0x400;
-
     if (node.kind == kKindStaticText)
         return true;
     EditTextHooks* field = swfVersion >= 10 && node.kind == kKindEditText ? node.GetEditText() : nullptr;
-    return field && (field->GetFlags() & kWasStatic);
+    return field && (field->GetFlags() & FieldFlag::kWasStatic);
 }
 
 } // namespace
