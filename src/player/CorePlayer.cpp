@@ -233,6 +233,10 @@ void CorePlayer::ResetPlayer(bool unload)
     m_quitSent = false;
     unloading = false;
     FlushDeferredDeletes();
+    // Else the next movie of a site finds the classes of this one, and does what this one did.
+    const bool isForAnother = unload && !shuttingDown;
+    for (SecurityDomain* site = isForAnother ? securityContexts->FirstDomain() : nullptr; site; site = site->next)
+        ScriptClasses::ForgetSite(*site);
 }
 
 // ---- Aborting

@@ -87,6 +87,13 @@ ScriptObject* ScriptClasses::GetGlobalObject(bool create)
     return domain->globalObject;
 }
 
+void ScriptClasses::ForgetSite(SecurityDomain& site)
+{
+    site.globalObject = nullptr;
+    site.registeredClasses.Clear();
+    site.registeredFonts.Clear();
+}
+
 // ---- Classes
 
 ScriptObject* ScriptClasses::NewObject()
