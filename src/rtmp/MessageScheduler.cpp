@@ -45,6 +45,7 @@ void MessageScheduler::RemoveChannel(MessageSource* source)
     if (channel == m_channels.end())
         return;
     source->SetTaker(nullptr);
+    source->hasLeft = true;
     channel->source = nullptr;
     channel->waiting.clear();
     // The rest of a message would otherwise be read as part of a stranger's.
@@ -139,6 +140,13 @@ std::unique_ptr<TCMessage> MessageScheduler::PopWaiting(Channel& channel)
     return message;
 }
 
+void MessageScheduler::NoteTurn(Channel& channel)
+{
+    channel.lastTurn = ++m_turn;
+    if (channel.source)
+        channel.source->hasLeft = !channel.HasMore();
+}
+
 bool MessageScheduler::PopMessage(const Takes& takes, Whole& next)
 {
     const LockGuard guard(m_lock);
@@ -146,7 +154,7 @@ bool MessageScheduler::PopMessage(const Takes& takes, Whole& next)
     if (!channel)
         return false;
     next = { channel->chunkStream, channel->priority, PopWaiting(*channel) };
-    channel->lastTurn = ++m_turn;
+    NoteTurn(*channel);
     return true;
 }
 
@@ -163,7 +171,7 @@ bool MessageScheduler::AppendChunk(uint32_t chunkSize, std::string& wire)
         channel->writer.Start(std::move(message));
     }
     channel->writer.AppendChunk(chunkSize, wire);
-    channel->lastTurn = ++m_turn;
+    NoteTurn(*channel);
     if (!channel->source && !channel->writer.HasMore())
         Erase(std::ranges::find(m_channels, channel->chunkStream, &Channel::chunkStream));
     return true;

@@ -78,6 +78,7 @@ private:
     bool MustWait(const Channel& channel) const;
     Channel* ChooseNext(const Takes* takes = nullptr);
     static std::unique_ptr<TCMessage> PopWaiting(Channel& channel);
+    void NoteTurn(Channel& channel);
 
     CriticalSectionLock m_lock;
     std::shared_ptr<SocketWake> m_taker;

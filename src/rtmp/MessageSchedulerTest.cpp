@@ -67,6 +67,25 @@ TEST_F(MessageSchedulerTest, SoundGoesAheadOfPicturesAndBehindItsOwnCommands)
     EXPECT_TRUE(scheduler.IsEmpty());
 }
 
+// By that a camera knows that the line is full.
+TEST_F(MessageSchedulerTest, APictureIsLeavingUntilItsLastChunk)
+{
+    MessageStream video(1);
+    const auto leavingMs = [&] { return video.LeavingMs(StreamTime(150)); };
+    scheduler.AddChannel(&video, {}, 1);
+    Send(video, kVideoMessage, 100, 300);
+    EXPECT_EQ(leavingMs(), 50u);
+    EXPECT_TRUE(SendChunks(2));
+    EXPECT_EQ(leavingMs(), 50u);
+    EXPECT_TRUE(SendChunks(1));
+    EXPECT_EQ(leavingMs(), 0u);
+
+    Send(video, kVideoMessage, 100, 300);
+    EXPECT_TRUE(SendChunks(1));
+    scheduler.RemoveChannel(&video); // with its connection
+    EXPECT_EQ(leavingMs(), 0u);
+}
+
 TEST_F(MessageSchedulerTest, EqualsTakeTurns)
 {
     MessageStream one(1), other(2);

@@ -23,6 +23,8 @@ public:
 
     static uint64_t NextNumber(); // for each message that is sent
 
+    std::atomic<bool> hasLeft = true; // all of what was taken; the scheduler says so
+
 protected:
     ~MessageSource() = default;
 

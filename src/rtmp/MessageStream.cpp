@@ -70,6 +70,8 @@ std::unique_ptr<TCMessage> MessageStream::PopNext()
     std::unique_ptr<TCMessage> message = std::move(m_messages.front());
     m_messages.pop_front();
     m_waitingBytes -= WaitingBytes(*message);
+    m_lastTaken = message->GetTimestamp();
+    hasLeft = false;
     return message;
 }
 
@@ -85,6 +87,14 @@ uint32_t MessageStream::WaitingMs(StreamTime now)
     if (m_messages.empty())
         return 0;
     return uint32_t(std::max(now - m_messages.front()->GetTimestamp(), 0)); // a clock may begin anew
+}
+
+uint32_t MessageStream::LeavingMs(StreamTime now)
+{
+    if (hasLeft)
+        return WaitingMs(now);
+    const LockGuard guard(m_lock);
+    return uint32_t(std::max(now - m_lastTaken, 1));
 }
 
 uint32_t MessageStream::Drop(const std::function<bool(const TCMessage&)>& isUnwanted)

@@ -29,6 +29,7 @@ public:
     std::unique_ptr<TCMessage> PopNext() override;
     bool IsEmpty() override;
     uint32_t WaitingMs(StreamTime now); // since the oldest was made that is still here; 0: none is
+    uint32_t LeavingMs(StreamTime now); // since the oldest was made that hasn't wholly left; 0: all have
     uint32_t Drop(const std::function<bool(const TCMessage&)>& isUnwanted); // answers how many went
 
     // The server has named the stream: what waits is stamped with it, too.
@@ -45,4 +46,5 @@ private:
     CriticalSectionLock m_lock;
     std::deque<std::unique_ptr<TCMessage>> m_messages;
     uint64_t m_waitingBytes = 0;
+    StreamTime m_lastTaken;
 };

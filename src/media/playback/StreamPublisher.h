@@ -34,7 +34,7 @@ public:
     bool IsPublishing() const { return m_isPublishing && !m_isPaused && (m_streamId || m_isDirect || m_isLocal); }
     bool IsLocal() const { return m_isLocal; }                     // into a file, which misses nothing
     bool IsLive() const { return !m_isLocal && !m_isBuffered; }    // what comes late is of no use
-    uint32_t PicturesWaitMs() { return m_video.WaitingMs(Now()); } // the oldest that hasn't begun to leave
+    uint32_t PicturesWaitMs() { return m_video.LeavingMs(Now()); } // the oldest that hasn't wholly left
     bool HasReceivers();                                           // else a picture needn't be encoded
     // Sound without a body says that silence begins.
     void Send(std::unique_ptr<TCMessage> message);
