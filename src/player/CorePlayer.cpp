@@ -222,6 +222,7 @@ void CorePlayer::ResetPlayer(bool unload)
     if (unload)
         movies.UnloadEverything();
     input.Reset();
+    activity.globalTransform = {}; // of a movie that was silent
     mainDisplay->SetFocus(nullptr);
     slvmOne->PrintJobComplete(false);
     media->StopPlayer();

@@ -497,3 +497,34 @@ TEST(Guests, KnowTheMouseOverTheirOwnGround)
 }
 
 } // namespace
+
+// A person opens one movie after another in the same window.
+TEST(Guests, LeaveNothingOnTheStageOfTheNextOpenedMovie)
+{
+    MoviePlayer player;
+    EXPECT_EQ(player.Run(R"(package {
+        import zyrel.display.*;
+        import zyrel.media.*;
+        public class First extends Sprite {
+            public function First() {
+                stage.addChild(new Sprite());
+                stage.mouseChildren = false;
+                SoundMixer.soundTransform = new SoundTransform(0);
+                trace(stage.numChildren);
+            }
+        }
+    })",
+                  "First"),
+        "2\n");
+    EXPECT_EQ(player.Run(R"(package {
+        import zyrel.display.*;
+        import zyrel.media.*;
+        public class Second extends Sprite {
+            public function Second() {
+                trace(stage.numChildren, stage.mouseChildren, SoundMixer.soundTransform.volume);
+            }
+        }
+    })",
+                  "Second"),
+        "1 true 1\n");
+}

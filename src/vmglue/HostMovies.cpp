@@ -78,9 +78,10 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
     return toplevel;
 }
 
+// Each opened movie has one of its own: what the one before set on its stage, such as mouseChildren, ends with it.
 void ScriptVmHost::CreateStage(MovieToplevel* toplevel, PlayerCodeContext* context)
 {
-    if (stageObject)
+    if (stageObject && context->movie() != player->RootMovie())
         return;
     NativeMethodFrame frame;
     frame.Enter(this, context);
