@@ -162,6 +162,9 @@ bool ReadTyped(HWND dialog, std::vector<std::u16string>& paths)
         const bool hasExtension = each.find(u'.', each.find_last_of(u'\\') + 1) != std::u16string::npos;
         if (extension && *extension && !hasExtension && (state->task == FileTask::Save || !IsExisting(each)))
             each += u"." + std::u16string(extension);
+        // Programs drop dots at the end when they make a file: so the user is asked about the file that is replaced.
+        while (state->task == FileTask::Save && each.ends_with(u'.') && !each.ends_with(u"\\."))
+            each.pop_back();
     }
     return true;
 }

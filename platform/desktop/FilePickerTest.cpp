@@ -128,6 +128,12 @@ TEST_F(FileDialogTest, SavingAsksBeforeItReplaces)
     ASSERT_TRUE(GetSaveFileNameW(&parameters));
     EXPECT_EQ(std::u16string(buffer), folder + u"\\a.swf");
 
+    std::memcpy(buffer, u"a.swf.", 14);
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
+    m_desktop.WhenIdle([&] { m_desktop.Key('Y'); });
+    ASSERT_TRUE(GetSaveFileNameW(&parameters));
+    EXPECT_EQ(std::u16string(buffer), folder + u"\\a.swf") << "the file that is replaced";
+
     std::memcpy(buffer, u"a?", 6);
     EXPECT_FALSE(GetSaveFileNameW(&parameters));
     EXPECT_EQ(CommDlgExtendedError(), FNERR_INVALIDFILENAME);

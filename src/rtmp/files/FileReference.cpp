@@ -44,6 +44,7 @@ struct FileReference::Task final : public FixedObject, public RegisteredStream {
     Wait dialog = Wait::nothing;
     std::shared_ptr<FileWork> work;
     bool isShown = false;                   // that it goes on, outside the program's window
+    bool isDownload = false;                // into the place that the user chose
     bool isOpen = false;                    // listeners know
     int64_t bytesTold = -1;                 // to them
     ByteBuffer bytes;                       // to be saved
@@ -231,6 +232,7 @@ void FileReference::StartChosen(Task& task)
         FileThreadWork::Start(save);
     } else {
         FileReferenceService::Of(m_player)->NoteFilling(m_path.Text(), FileReferenceService::Filling::download);
+        task.isDownload = true;
         const auto fetch = std::make_shared<FileFetch>(m_player, task.params, task.body, path);
         task.work = fetch;
         fetch->Start();
@@ -381,6 +383,8 @@ void FileReference::Finish(const FileWork& work)
         : m_task->params.url.text.IsEmpty()            ? m_name
                                                        : m_task->params.url.text;
     const SecurityContext* const saver = m_task->saver;
+    if (m_task->isDownload) // once more: the user may have opened the file that was there meanwhile
+        FileReferenceService::Of(m_player)->NoteFilling(m_path.Text(), FileReferenceService::Filling::download);
     End();
     if (work.hasSucceeded && saver) // what the script has written there it may read again
         FileReferenceService::Of(m_player)->NoteChoice(m_path.Text(), kOwn, saver);

@@ -203,5 +203,7 @@ bool FileReferenceService::GetSaveLocation(const ScriptValue& value, ZyrelFileSt
         return false;
     path = ZyrelFileString(file->Path().Text());
     NoteFilling(file->Path().Text(), Filling::recording);
+    NoteFilling(
+        (std::string(file->Path().Text()) + ".flv").c_str(), Filling::recording); // added where the name has none
     return true;
 }
