@@ -43,7 +43,7 @@ void PictureBudget::Note(uint64_t now, uint32_t bytes)
 {
     constexpr double kMemoryMs = 2000;
     const double kept = std::exp(-double(now - m_notedMs) / kMemoryMs);
-    m_usedRate = m_usedRate * kept + bytes * 1000 / kMemoryMs;
+    m_usedRate = m_usedRate * kept + bytes * (1000 / kMemoryMs);
     m_notedMs = now;
-    m_paidMs = m_rate > 0 ? std::max(m_paidMs, double(now)) + bytes * 1000 / m_rate : 0;
+    m_paidMs = m_rate > 0 ? std::max(m_paidMs, double(now)) + bytes * (1000 / m_rate) : 0;
 }
