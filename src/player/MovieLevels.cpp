@@ -174,11 +174,14 @@ bool MovieLevels::HasJustBegunLoad(const MoviePlace& place) const
     return shown && shown->level < 0 && m_player.frames.frameNumber - shown->askedInFrame < 2;
 }
 
-const ScriptPlayer* MovieLevels::FindArriving(const MoviePlace& place) const
+const ScriptPlayer* MovieLevels::FindArriving(ScriptThread& clip) const
 {
+    const ScriptPlayer* const root = clip.AsMovie();
+    const MoviePlace place = root && root->level >= 0 ? MoviePlace { root->level, root->home }
+                                                      : MoviePlace { ScriptPlayer::kNoLevel, nullptr, clip.seat };
     for (int i = 0; i < m_player.clipCount; i++) {
         const ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
-        if (movie && movie->bytesLoaded > 0 && !movie->isComplete && IsForPlace(*movie, place))
+        if (movie && !movie->isComplete && !movie->IsClosed() && IsForPlace(*movie, place))
             return movie;
     }
     return nullptr;

@@ -37,8 +37,8 @@ public:
     void LoadSound(const PlayerURLRequest& request);
     MoviePlace PlaceFor(const PlayerURLRequest* request);
     void EndLoadsInto(const MoviePlace& place);
-    bool HasJustBegunLoad(const MoviePlace& place) const;            // a few frames ago
-    const ScriptPlayer* FindArriving(const MoviePlace& place) const; // of which some bytes are there
+    bool HasJustBegunLoad(const MoviePlace& place) const;       // a few frames ago
+    const ScriptPlayer* FindArriving(ScriptThread& clip) const; // that is to take the clip's place
     // A movie's header is there: it takes its level or the place of its clip.
     void PlaceMovie(ScriptPlayer* movie);
     void StartRootMovie(); // its first frame is there

@@ -160,6 +160,15 @@ ClipSeat* RequestQueue::ClipFor(const PlayerURLRequest& request) const
     return isForClip ? m_player.movies.PlaceFor(&request).clip : nullptr;
 }
 
+bool RequestQueue::IsToFill(const ScriptThread& clip) const
+{
+    for (const PlayerURLRequest* request = clip.seat ? m_first : nullptr; request; request = request->next) {
+        if (!request->url.IsEmpty() && ClipFor(*request) == clip.seat)
+            return true;
+    }
+    return false;
+}
+
 // While a user leafs through slides quickly, each is to be seen: the next waits a little for the one before. Of
 // those that wait, only the last is still wanted.
 bool RequestQueue::Waits(PlayerURLRequest& request)

@@ -26,6 +26,7 @@ public:
     void Drop(PlayerURLRequest* request);
     void DropStream(const URLStreamRequest* stream); // it goes before its turn
     void DropAll();
+    bool IsToFill(const ScriptThread& clip) const; // one asks for something that is to take the clip's place
     // Serves what is there; what waits for a permission stays, and what is queued meanwhile
     // has to wait for the next frame.
     void Process();

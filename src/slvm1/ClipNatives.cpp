@@ -231,20 +231,10 @@ void StartDrag(const ClipCall& clip)
 
 void GetBytes(const ClipCall& clip, bool total)
 {
-    // A picture takes the clip's place once it is whole.
-    if (const ScriptPlayer* const arriving
-        = clip.timeline->player->movies.FindArriving({ .clip = clip.timeline->seat }))
-        return clip.Answer(total ? arriving->TotalBytes() : arriving->bytesLoaded);
-    const ScriptPlayer* movie = clip.timeline->rootMovie;
-    if (!movie)
-        return;
-    if (movie->contentKind & kContentImages)
-        clip.Answer(total ? movie->totalLength : movie->bytesLoaded);
-    else if (clip.timeline == movie)
-        clip.Answer(total ? movie->TotalBytes() : movie->bytesLoaded);
-    else // a sprite is there with its definition
-        clip.Answer(
-            clip.node->character->tagLength == CharacterDef::kUnknownLength ? 0 : clip.node->character->tagLength);
+    if (clip.timeline->rootMovie) {
+        const LoadedBytes bytes = BytesOf(*clip.timeline);
+        clip.Answer(total ? bytes.total : bytes.loaded);
+    }
 }
 
 void SetMask(const ClipCall& clip)

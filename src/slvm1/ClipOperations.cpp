@@ -6,6 +6,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/MovieLevels.h"
 #include "player/NodeTree.h"
+#include "player/RequestQueue.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -66,6 +67,19 @@ SObject* LoaderOf(CorePlayer& player, const SObject* node)
 bool IsRemoved(const SObject* node)
 {
     return node->kind == kKindNone;
+}
+
+LoadedBytes BytesOf(ScriptThread& clip)
+{
+    if (clip.player->requests.IsToFill(clip))
+        return { 0, 1 };
+    const ScriptPlayer* const arriving = clip.player->movies.FindArriving(clip);
+    const ScriptPlayer& movie = arriving ? *arriving : *clip.rootMovie;
+    if (arriving || &clip == &movie || movie.contentKind != kContentSwf)
+        return { double(movie.bytesLoaded), double(movie.TotalBytes()) };
+    const int length = clip.character ? clip.character->tagLength : 0; // a sprite is there with its definition
+    const double own = length == CharacterDef::kUnknownLength ? 0 : length;
+    return { own, own };
 }
 
 PlayerBitmapData* BitmapOf(const NativeCallRecord* call, const ScriptValue& value, bool sync)

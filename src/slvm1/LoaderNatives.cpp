@@ -183,14 +183,11 @@ void GetProgress(NativeCallRecord* call)
         return;
     ScriptObject* progress = player.classes.NewObject();
     call->result = ScriptValue::FromObject(progress);
-    const ScriptPlayer* movie = clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
-    if (!movie)
+    if (!clip || !clip->rootMovie)
         return;
-    const bool isWhole = clip == movie || movie->contentKind != kContentSwf;
-    const int length = clip->character ? clip->character->tagLength : 0;
-    const double own = length == CharacterDef::kUnknownLength ? 0 : length;
-    progress->SetNumberMemberByName("bytesLoaded", isWhole ? movie->bytesLoaded : own);
-    progress->SetNumberMemberByName("bytesTotal", isWhole ? movie->TotalBytes() : own);
+    const LoadedBytes bytes = BytesOf(*clip);
+    progress->SetNumberMemberByName("bytesLoaded", bytes.loaded);
+    progress->SetNumberMemberByName("bytesTotal", bytes.total);
 }
 
 void UnloadClip(NativeCallRecord* call)

@@ -106,7 +106,8 @@ public:
     void LoadBytes(const uint8_t* data, int length);
     bool Open(const CrackedURL& address, const PlayerURLRequest* request); // false: it failed at once
     void Close();                                                          // ends the stream; nothing more arrives
-    void EndUnwanted();                                                    // nobody waits for it any more
+    bool IsClosed() const { return m_closed; }
+    void EndUnwanted(); // nobody waits for it any more
 
     // Reads every complete tag that has not been read yet.
     void ParseDefinitions();
