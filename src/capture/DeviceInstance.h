@@ -39,8 +39,8 @@ protected:
     VMObject* Listener() const;
     DeviceEventHooks& Events() const { return *m_events; } // for the listener
     void TellActivity(bool isActive);
-    virtual void ForgetMovie(const ScriptThread* /*movie*/) {
-    } // it has ended, and with it what it does with the device
+    // The movie has ended, and with it what it does with the device.
+    virtual void ForgetMovie(const ScriptThread* /*movie*/) { }
 
 private:
     class Client;

@@ -126,7 +126,7 @@ void AccessibleStage::Sort()
     std::vector<Item>& items = *m_items;
     if (items.size() < 2)
         return;
-    // In old movies the Tab key passes all by that has no index, once something has one.
+    // In old movies, once any object has a tab index, the Tab key skips those without one.
     const auto hasIndex = [](const Item& item) { return item.node->props->tabIndex >= 0; };
     if (m_host.Player().GetSwfVersion() <= 7 && std::ranges::any_of(items, hasIndex)
         && !std::ranges::all_of(items, hasIndex)) {

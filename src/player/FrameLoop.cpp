@@ -382,8 +382,8 @@ void FrameLoop::PlayFrame()
     RunServices(FramePhase::afterActions);
     m_player.purgeManager->NextFrame();
     EndDroppedMovies();
-    if (m_player.entryDepth
-        <= 1) // else a dialog runs the frame, and the code that opened the dialog may still use what goes
+    // Else a dialog runs the frame, and the code that opened it may still use what goes.
+    if (m_player.entryDepth <= 1)
         m_player.FlushDeferredDeletes();
     m_player.NotifyAbort();
 }

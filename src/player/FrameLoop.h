@@ -109,7 +109,7 @@ private:
     double m_lastRender = 0;
     double m_suspendedAt = 0;
     int m_hiddenMovies = 0;        // off the stage, that somebody has
-    double m_nextDroppedLook = 0;  // when it is time to see whether he still has them
+    double m_nextDroppedLook = 0;  // when it is time to see whether they are still referred to
     double m_droppedLookPause = 0; // ms
     int m_lateFrames = 0;          // in a row
     int m_earlyFrames = 0;         // in a row

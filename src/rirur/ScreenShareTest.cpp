@@ -120,7 +120,7 @@ protected:
 
 } // namespace
 
-TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
+TEST_F(ScreenShares, BeginAndEndWhenTheUserSays)
 {
     ShareRedWindow();
     ASSERT_TRUE(PumpUntil([&] { return Pixel(750, 150) == 0xff0000; }));

@@ -649,7 +649,7 @@ void MeetingServer::RelayVideo(
     }
     const size_t waiting = player.WaitingBytes();
     const bool isFree = waiting < kVideoLag / 8;
-    // What came since the last key frame is large. Who has just rested waits for the next.
+    // What came since the last key frame is large. A camera that has just rested waits for the next.
     const bool mayCatchUp = isFree && (!stream.restEndMs || now > stream.restEndMs + kNextKeyFrameMs);
     const bool isLate = waiting > kVideoLag + stream.caughtUpBytes
         || (player.PicturesWaitMs() > kLateMs && waiting > stream.caughtUpBytes);

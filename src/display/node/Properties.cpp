@@ -237,15 +237,15 @@ void SObject::SetForceSmoothing(bool on)
     SetPropFlags(SObjectProps::kForceSmoothing, on);
 }
 
-int SObject::GetFocusRectMode() const
+std::optional<bool> SObject::GetFocusRect() const
 {
     const uint32_t mode = props->propFlags & SObjectProps::kFocusRectMask;
-    return mode >= SObjectProps::kFocusRectUnset ? 255 : int(mode);
+    return mode >= SObjectProps::kFocusRectUnset ? std::nullopt : std::optional(mode == 1);
 }
 
-void SObject::SetFocusRectMode(int mode)
+void SObject::SetFocusRect(std::optional<bool> isShown)
 {
-    const uint32_t bits = mode == 0 || mode == 1 ? uint32_t(mode) : SObjectProps::kFocusRectUnset;
+    const uint32_t bits = isShown ? uint32_t(*isShown) : SObjectProps::kFocusRectUnset;
     Change(&SObjectProps::propFlags, (props->propFlags & ~SObjectProps::kFocusRectMask) | bits);
 }
 

@@ -107,7 +107,7 @@ TEST_F(Tree, SharesPropertiesUntilOneDiffers)
     EXPECT_EQ(a->props, b->props);
     a->SetBlendMode(kBlendNormal);
     a->SetTabIndex(-1);
-    a->SetFocusRectMode(255);
+    a->SetFocusRect(std::nullopt);
     EXPECT_EQ(a->props, b->props);
     a->SetBlendMode(kBlendMultiply);
     EXPECT_NE(a->props, b->props);

@@ -12,6 +12,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
 
+#include "display/FieldFlag.h"
 #include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "display/node/StackSpace.h"
@@ -121,8 +122,7 @@ void DisplayContext::PlaceFocusRect()
 {
     IntRect placed;
     if (m_focusByKey && focusNode && !focusNode->GetEditText()) {
-        const int mode = focusNode->GetFocusRectMode();
-        if (mode == 1 || (mode != 0 && stageFocusRect))
+        if (focusNode->GetFocusRect().value_or(stageFocusRect))
             placed = focusNode->GetStageBounds(false);
         if (!placed.IsEmpty()) {
             for (int32_t* edge : { &placed.xmin, &placed.xmax, &placed.ymin, &placed.ymax })
@@ -147,9 +147,8 @@ void DisplayContext::MoveFocusByKey(SObject* node)
         const UserEvent event(*m_player, m_player->GetRootSecurityContext());
         // What is typed next replaces the text, unless a handler of the focus selects something else.
         // Text of several lines keeps its caret: one key would take away too much.
-        constexpr uint32_t kMultiline = 0x20; // of a field's flags
         EditTextHooks* const field = node->GetEditText();
-        if (field && !(field->GetFlags() & kMultiline)) {
+        if (field && !(field->GetFlags() & FieldFlag::kMultiline)) {
             bool isOtherText;
             field->OnKey({ .code = kKeySelectAll, .special = true }, isOtherText);
         }
@@ -288,13 +287,12 @@ static bool BoolProperty(SObject* node, const char* name, bool fallback)
 
 static bool TakesTab(SObject* node)
 {
-    constexpr uint32_t kReadOnly = 0x8; // of a field's flags
     if (!(node->flags & SObject::kVisible))
         return false;
     if (node->kind == kKindButton || node->IsButtonLike())
         return BoolProperty(node, "tabEnabled", true) && BoolProperty(node, "enabled", true);
     if (node->kind == kKindEditText)
-        return node->GetEditText() && !(node->GetEditText()->GetFlags() & kReadOnly)
+        return node->GetEditText() && !(node->GetEditText()->GetFlags() & FieldFlag::kReadOnly)
             && BoolProperty(node, "tabEnabled", true);
     const bool isClip
         = node->kind == kKindSprite || (node->kind == kKindRootMovie && (node->flags & SObject::kSl3Movie));

@@ -265,11 +265,10 @@ bool DisplayProperties::GetProperty(ScriptThread* clip, int number, ScriptValue&
         text = m_player.view.GetQualityName();
         break;
     case kFocusRect: {
-        const int mode = node->GetFocusRectMode();
+        const std::optional<bool> isShown = node->GetFocusRect();
         const bool isOwn = !ScriptTargets::IsRoot(clip);
-        out = isOwn && mode == 255
-            ? ScriptValue::FromWord(ScriptValue::kNull)
-            : ScriptValue::FromBoolean(isOwn ? mode == 1 : DisplayContext::Of(node)->stageFocusRect);
+        out = isOwn && !isShown ? ScriptValue::FromWord(ScriptValue::kNull)
+                                : ScriptValue::FromBoolean(isOwn ? *isShown : DisplayContext::Of(node)->stageFocusRect);
         return true;
     }
     default:
@@ -306,7 +305,8 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
         break;
     case kFocusRect:
         if (!ScriptTargets::IsRoot(clip))
-            node->SetFocusRectMode(value.IsNull() || value.IsUndefined() ? 255 : m_player.values.ToBoolean(value));
+            node->SetFocusRect(
+                value.IsNull() || value.IsUndefined() ? std::nullopt : std::optional(m_player.values.ToBoolean(value)));
         else
             DisplayContext::Of(node)->stageFocusRect = m_player.values.ToBoolean(value);
         break;

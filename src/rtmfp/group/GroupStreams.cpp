@@ -16,8 +16,7 @@ static constexpr uint64_t kPublisherMs = 18000; // of silence, then it has gone
 static constexpr uint64_t kMostAhead = 10000;   // messages
 static constexpr uint64_t kMostMissing = 2000;
 static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
-static constexpr uint64_t kForgedMs
-    = 1000; // so long the stream's messages from a neighbour that sent a forged one are ignored
+static constexpr uint64_t kForgedMs = 1000; // so long a neighbour isn't heard that sent a forged message
 static constexpr uint64_t kStarvedMs = 60000;
 static constexpr size_t kSignature = SigningKey::kSignatureSize;
 

@@ -73,15 +73,14 @@ void InteractiveObject::set_tabIndex(int32_t index)
 
 Atom InteractiveObject::get_focusRect()
 {
-    constexpr int kUnset = 255;
-    const int mode = node() ? node()->GetFocusRectMode() : kUnset;
-    return mode == kUnset ? kNullAtom : Atom::OfBool(mode == 1);
+    const std::optional<bool> isShown = node() ? node()->GetFocusRect() : std::nullopt;
+    return isShown ? Atom::OfBool(*isShown) : kNullAtom;
 }
 
 void InteractiveObject::set_focusRect(Atom value)
 {
     if (node())
-        node()->SetFocusRectMode(value.isNullOrUndefined() ? 255 : value == kTrueAtom);
+        node()->SetFocusRect(value.isNullOrUndefined() ? std::nullopt : std::optional(value == kTrueAtom));
 }
 
 // --- Keyboards on the screen
