@@ -2,6 +2,7 @@
 #include "config/ConfigHelp.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
@@ -531,6 +532,8 @@ TEST_F(Globals, GiveTheHeapBackWhenTheyOwnIt)
     CoreGlobals* globals = CoreGlobalsConstruct(memory, CoreGlobals::kOwnsHeap, m_services);
     globals->AddRef();
     EXPECT_TRUE(globals->IsScreenShareDomainEnabled("B.org"));
+    PaintBreak::Begin(0); // has a thread, which must end in time
+    PaintBreak::End();
     globals->Release();
     globals->Shutdown();
     EXPECT_EQ(PageHeap::Get(), nullptr);

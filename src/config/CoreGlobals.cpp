@@ -5,6 +5,7 @@
 #include "config/SystemInformation.h"
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/CrashReporter.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Collector.h"
 #include "memory/GrowArray.h"
@@ -113,6 +114,7 @@ void CoreGlobals::End()
     delete std::exchange(m_assetCache, nullptr);
     delete workerPool;
     workerPool = nullptr;
+    PaintBreak::EndThread();
     PlatformTeardown();
     EndLog();
 }

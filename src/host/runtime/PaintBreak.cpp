@@ -22,6 +22,7 @@ public:
         const LockGuard guard(m_lock);
         m_giveUp = giveUp;
         m_end = GetClockMs() + m_limitMs;
+        m_isEnding = false;
         if (!m_hasThread)
             m_hasThread = StartRawThread([](void* self) { static_cast<FrameLimit*>(self)->Watch(); }, this);
         if (m_end < m_nextLook)
@@ -34,6 +35,12 @@ public:
         m_isOver = false;
         m_end = 0;
     }
+    void EndThread()
+    {
+        const LockGuard guard(m_lock);
+        m_isEnding = true;
+        m_changed.NotifyAll(m_lock);
+    }
 
 private:
     static constexpr uint64_t kUsualMs = 2000, kMostMs = 16000;
@@ -41,7 +48,7 @@ private:
     void Watch()
     {
         const LockGuard guard(m_lock);
-        for (;;) {
+        while (!m_isEnding) {
             const uint64_t now = GetClockMs();
             if (m_end && now >= m_end) {
                 m_isOver = true;
@@ -51,6 +58,7 @@ private:
             m_nextLook = m_end ? m_end : UINT64_MAX; // frames that follow each other needn't wake it
             m_changed.Wait(m_lock, m_end ? uint32_t(m_end - now) : PlatformCondition::kForever);
         }
+        m_hasThread = false;
     }
 
     CriticalSectionLock m_lock;
@@ -61,11 +69,12 @@ private:
     bool m_isOver = false;
     uint64_t m_nextLook = UINT64_MAX;
     bool m_hasThread = false;
+    bool m_isEnding = false;
 };
 
 FrameLimit& Limit()
 {
-    static FrameLimit& limit = *new FrameLimit; // its thread outlives the program's statics
+    static FrameLimit& limit = *new FrameLimit; // its thread may outlive the program's statics
     return limit;
 }
 
@@ -91,6 +100,11 @@ bool PaintBreak::End()
         s_lastGivenUp = memoryHooks.clockMs();
     s_patienceMs = isGivenUp ? std::min(s_patienceMs * 2, kLongestMs) : kUnnoticedMs;
     return isGivenUp;
+}
+
+void PaintBreak::EndThread()
+{
+    Limit().EndThread();
 }
 
 bool PaintBreak::HasLasted()
