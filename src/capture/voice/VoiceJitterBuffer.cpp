@@ -73,7 +73,7 @@ int VoiceJitterBuffer::NextFrame(int16_t* out)
     const int made = m_decoder->Decode(out, m_frameSamples); // of a packet with several frames
     if (made > 0) {
         m_playedSpan += m_frameMs;
-        jitter_buffer_tick(m_packets);
+        Tick();
         return made;
     }
     if (m_playedSpan > 0)
@@ -92,6 +92,7 @@ int VoiceJitterBuffer::NextPacket(int16_t* out)
     packet.data = m_packet;
     packet.len = sizeof m_packet;
     int made = 0;
+    m_isOverdue = false;
     int32_t offset; // where in a late packet it would go on: all of it is played
     switch (jitter_buffer_get(m_packets, &packet, m_frameMs, &offset)) {
     case JITTER_BUFFER_OK:
@@ -100,6 +101,7 @@ int VoiceJitterBuffer::NextPacket(int16_t* out)
         m_decoder->Start(&m_record, false, false);
         made = m_decoder->Decode(out, m_frameSamples);
         m_playedSpan = m_frameMs;
+        m_isOverdue = int(packet.span) + offset < m_frameMs;
         m_missing = 0;
         break;
     case JITTER_BUFFER_INSERTION:
@@ -117,6 +119,13 @@ int VoiceJitterBuffer::NextPacket(int16_t* out)
     constexpr int kQuiet = 30;
     if (m_decoder->GetActivity() < kQuiet)
         jitter_buffer_update_delay(m_packets, &packet, nullptr);
-    jitter_buffer_tick(m_packets);
+    Tick();
     return made;
+}
+
+// The library takes it for a mistake when more is played of a packet than was still due.
+void VoiceJitterBuffer::Tick()
+{
+    if (!m_isOverdue)
+        jitter_buffer_tick(m_packets);
 }

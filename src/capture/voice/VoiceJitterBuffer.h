@@ -33,6 +33,7 @@ public:
 private:
     int NextPacket(int16_t* out);
     int Conceal(int16_t* out);
+    void Tick();
 
     const SoundFormat m_format;
     const int m_frameMs;
@@ -44,11 +45,12 @@ private:
 
     bool m_isIdle = true; // until the next packet
     bool m_isEnding = false;
-    int m_waiting = 0;      // packets that came while it was idle
-    uint32_t m_oldest = 0;  // the time of the first of them
-    uint32_t m_newest = 0;  // that of the last packet
-    int m_packetSpan = 40;  // ms
-    int m_playedSpan = 0;   // ms of the last packet
-    int m_insertedSpan = 0; // ms that are still to be filled
-    int m_missing = 0;      // frames in a row
+    bool m_isOverdue = false; // what is played now: hardly any of it was still due
+    int m_waiting = 0;        // packets that came while it was idle
+    uint32_t m_oldest = 0;    // the time of the first of them
+    uint32_t m_newest = 0;    // that of the last packet
+    int m_packetSpan = 40;    // ms
+    int m_playedSpan = 0;     // ms of the last packet
+    int m_insertedSpan = 0;   // ms that are still to be filled
+    int m_missing = 0;        // frames in a row
 };

@@ -168,8 +168,9 @@ double PlayThrough(CorePlayer& player, const char* codec, const std::function<in
         Samples packet(voice.begin() + i * format.samples, voice.begin() + (i + 1) * format.samples);
         Bytes body;
         encoder->Encode(packet.data(), packet.size(), settings, body);
+        const int unevenMs = i * i % 30; // as the times of real microphones are
         if (delayOf(i) >= 0)
-            arrivals.emplace(i * packetMs + delayOf(i), std::pair(uint32_t(77000 + i * packetMs), body));
+            arrivals.emplace(i * packetMs + delayOf(i), std::pair(uint32_t(77000 + i * packetMs + unevenMs), body));
     }
     int heard = 0;
     int16_t frame[VoiceJitterBuffer::kMostSamples];
@@ -191,6 +192,7 @@ double PlayThrough(CorePlayer& player, const char* codec, const std::function<in
 
 TEST_F(Voices, SurviveAnUnevenNetwork)
 {
+    testing::internal::CaptureStderr();
     for (const char* const codec : { "speex", "pcmu" }) {
         SCOPED_TRACE(codec);
         EXPECT_GT(PlayThrough(*m_player.player, codec, [](int) { return 0; }), 0.97);
@@ -198,6 +200,7 @@ TEST_F(Voices, SurviveAnUnevenNetwork)
         EXPECT_GT(PlayThrough(*m_player.player, codec, [&](int) { return int(random() % 35); }), 0.9);
         EXPECT_GT(PlayThrough(*m_player.player, codec, [](int i) { return i % 10 == 5 ? -1 : 0; }), 0.9);
     }
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), ""); // the library finds nothing to complain about
 }
 
 // Plain samples: 20 ms a message, of a constant level.
