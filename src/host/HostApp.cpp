@@ -130,8 +130,10 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
     AllowLocalMovies();
     if (projector) {
         LoadLocation(arguments[1].c_str());
-        if (!WaitForRootMovie() || !MakeProjector(projector))
+        if (!WaitForRootMovie() || !MakeProjector(projector)) {
             MessageBoxW(nullptr, u"Unable to make projector file", u"Projector Failure", MB_OK);
+            ExitProcess(kFailed);
+        }
         return false;
     }
     ShowSoon(showCommand);
@@ -299,12 +301,15 @@ static bool IsMovieFile(const CharString& url)
     return file && file->Read(head, sizeof head, length) && SniffContent(head, int(length), 0) != kContentUnknown;
 }
 
-static void SayThatItFailed(HWND window, StringId what, const char* location)
+void HostApp::SayThatItFailed(StringId what, const char* location)
 {
+    m_saidThatItFailed = true;
     CharString text = LoadTextResource(what);
     text.Append("\n");
     text.Append(RedactLogLine(location).Text());
-    MessageBoxW(window, ZyrelFileString(text.Text()).GetUTF16(), u"Orvex Parlavo", MB_OK | MB_ICONWARNING);
+    if (CanAnyoneAnswer()) // else the message itself goes there
+        fprintf(stderr, "%s\n", text.Text());
+    MessageBoxW(m_mainWindow, ZyrelFileString(text.Text()).GetUTF16(), u"Orvex Parlavo", MB_OK | MB_ICONWARNING);
     // Unseen, it would go on for ever with nothing to play: nobody can close it or open another.
     if (!CanAnyoneAnswer())
         PostQuitMessage(kFailed);
@@ -316,7 +321,7 @@ bool HostApp::OpenLocation(const char* location)
     const bool isFile = FileUrlWithQuery(location, url);
     if (isFile ? !IsMovieFile(url) : !strstr(location, "://")) {
         ShowMainWindow();
-        SayThatItFailed(m_mainWindow, kCantBeOpenedText, location);
+        SayThatItFailed(kCantBeOpenedText, location);
         return false;
     }
     LoadLocation(location);
@@ -363,7 +368,7 @@ void HostApp::GiveUpMovie()
     if (isDamaged)
         m_player->ResetPlayer(true);
     ShowMainWindow();
-    SayThatItFailed(m_mainWindow, isDamaged ? kDamagedText : kCantBeOpenedText, location.Text());
+    SayThatItFailed(isDamaged ? kDamagedText : kCantBeOpenedText, location.Text());
 }
 
 // A movie that still arrives is waited for; false when it fails.
@@ -456,7 +461,7 @@ LRESULT CALLBACK HostApp::WindowProc(HWND window, UINT message, WPARAM wParam, L
 {
     HostApp* app = Current();
     if (message == WM_DESTROY && app && !app->m_isEnding)
-        PostQuitMessage(0);
+        PostQuitMessage(app->m_saidThatItFailed && !app->IsPlaying() ? kFailed : 0);
     if (app && app->m_player) {
         if (message == WM_COMMAND && app->DoCommand(LOWORD(wParam)))
             return 0;
@@ -523,10 +528,15 @@ void HostApp::OpenMovie(const char* location)
         m_opened = location;
 }
 
-void HostApp::RememberMovie()
+bool HostApp::IsPlaying() const
 {
     const ScriptPlayer* const root = m_player ? m_player->RootMovie() : nullptr;
-    if (m_opened.IsEmpty() || !root || root->hasFailed || !m_player->movies.rootMovieStarted)
+    return root && !root->hasFailed && m_player->movies.rootMovieStarted;
+}
+
+void HostApp::RememberMovie()
+{
+    if (m_opened.IsEmpty() || !IsPlaying())
         return;
     m_recent.Add(*m_player->GetFileSystem(), m_menuBar, m_opened.Text());
     m_opened = "";

@@ -13,6 +13,7 @@
 class CoreGlobals;
 class NativeWindowHost;
 class WinPlayer;
+enum StringId : WORD;
 
 // The program: its player, its main window, and what the command line asks for.
 class HostApp : public FixedObject {
@@ -81,6 +82,8 @@ private:
     void PlayAppendedMovie();
     void CloseMovie();
     void GiveUpMovie(); // which failed
+    void SayThatItFailed(StringId what, const char* location);
+    bool IsPlaying() const;
     bool WaitForRootMovie();
 
     CoreGlobals& m_globals;
@@ -93,6 +96,7 @@ private:
     bool m_isWindowShown = false;
     bool m_playsAppendedMovie = false;
     CharString m_opened; // by the user, and not remembered yet
+    bool m_saidThatItFailed = false;
     bool m_isEnding = false;
     const char* m_lastWords = nullptr;
     HANDLE m_reportMapping = nullptr;

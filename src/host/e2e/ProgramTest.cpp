@@ -526,6 +526,6 @@ TEST_F(Program, StandsWhatIsNoMovie)
             ASSERT_TRUE(program.WaitForNoDialog());
         }
         program.Drive("key ctrl+q");
-        EXPECT_EQ(program.Wait(), 0);
+        EXPECT_EQ(program.Wait(), c.plays ? 0 : 1);
     }
 }
