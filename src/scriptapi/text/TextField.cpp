@@ -477,10 +477,9 @@ void TextFieldObject::setSelection(int32_t beginIndex, int32_t endIndex)
     const bool isShown = showsSelection();
     const TextRange before = field->selection.Get();
     field->selection.Set(beginIndex, endIndex);
-    if (!isShown) {
+    if (!field->IsFocused())
         field->selection.Save();
-        if (!host()->hasPlayerSwitch(0, kSelectionIsRemembered))
-            field->selection.SetBoth(before, field->selection.GetSaved());
-    }
+    if (!isShown && !host()->hasPlayerSwitch(0, kSelectionIsRemembered))
+        field->selection.SetBoth(before, field->selection.GetSaved());
     looksChanged();
 }
