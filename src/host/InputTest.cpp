@@ -448,18 +448,24 @@ TEST_F(InputTest, ObjectsHearOfTheirClicksWhereverTheyAre)
 
 TEST_F(InputTest, ObjectsGetTheFocusWhenNobodyMinds)
 {
-    PlayMain("const one:Sprite = square('one', 0, 0, 'focusIn', 'keyFocusChange', 'mouseFocusChange');"
-             "one.tabEnabled = true;"
-             "one.addChild(square('label', 0, 0));"
-             "const two:Sprite = square('two', 100, 0, 'focusIn', 'keyFocusChange', 'mouseFocusChange');"
-             "two.tabEnabled = true;"
-             "two.addEventListener('mouseFocusChange', function (e:Event):void { e.preventDefault(); });");
+    PlayMain(
+        "const one:Sprite = square('one', 0, 0, 'focusIn', 'keyFocusChange', 'mouseFocusChange');"
+        "one.tabEnabled = true;"
+        "one.addChild(square('label', 0, 0));"
+        "const two:Sprite = square('two', 100, 0, 'focusIn', 'keyFocusChange', 'mouseFocusChange');"
+        "two.tabEnabled = true;"
+        "two.addEventListener('mouseFocusChange', function (e:Event):void { e.preventDefault(); });"
+        "one.addEventListener('keyFocusChange', function (e:*):void { if (e.keyCode != 9) e.preventDefault(); });");
     EXPECT_EQ(Click(10, 10), "onefocusIn ");
     m_desktop.Key(VK_TAB);
     EXPECT_EQ(Traces(), "onekeyFocusChange twofocusIn ");
     EXPECT_EQ(Click(10, 10), "twomouseFocusChange ");
     m_desktop.Key(VK_TAB);
     EXPECT_EQ(Traces(), "twokeyFocusChange onefocusIn ");
+    m_desktop.Key(VK_RIGHT);
+    EXPECT_EQ(Traces(), "onekeyFocusChange ");
+    m_desktop.Key(VK_TAB);
+    EXPECT_EQ(Traces(), "onekeyFocusChange twofocusIn ");
 }
 
 // An old movie in a new page: a button at the left, a text at the right.

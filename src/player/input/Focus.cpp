@@ -90,7 +90,8 @@ bool DisplayContext::MayMoveFocus(SObject* to, bool byKey)
         return true;
     const char* type = byKey ? "keyFocusChange" : "mouseFocusChange";
     const SecurityContext* const owner = OwnerOf(*m_player, focusNode);
-    if (!m_player->vmHost->dispatchFocusEvent(focusNode, type, true, true, to, byKey ? 9 : 0))
+    const int keyCode = byKey ? m_player->input.keyRecord.scriptKeyCode : 0; // Tab, or an arrow
+    if (!m_player->vmHost->dispatchFocusEvent(focusNode, type, true, true, to, keyCode))
         return true;
     // A guest would read the password that the person types after a click into its field.
     return !SecurityContext::CanAccess(owner, OwnerOf(*m_player, to), false);
