@@ -136,7 +136,6 @@ public:
     ZyrelFileString captureFolder;
 
     bool controlling = false;    // set by script
-    bool throttling = false;     // set by script
     bool devicesChanged = false; // noted by the window procedure
     int captureWidth = 0;        // of the captured region of the screen
     int captureHeight = 0;

@@ -3,6 +3,7 @@
 #include "config/SettingsManager.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieWishes.h"
 #include "player/script/ScriptValues.h"
 
 void DispatchSystemNative(NativeCallRecord* call)
@@ -23,11 +24,11 @@ void DispatchSystemNative(NativeCallRecord* call)
             context->SetExactSettings(player.values.ToBoolean(call->arguments[0]));
         break;
     case 3:
-        call->result.SetBoolean(player.useCodePage);
+        call->result.SetBoolean(player.wishes.useCodePage);
         break;
     case 4:
         if (hasArgument)
-            player.useCodePage = player.values.ToBoolean(call->arguments[0]);
+            player.wishes.useCodePage = player.values.ToBoolean(call->arguments[0]);
         break;
     }
 }

@@ -80,7 +80,7 @@ bool GdiStageOutput::Resize(int viewWidth, int viewHeight, int, int)
 
 bool GdiStageOutput::IsStretched() const
 {
-    return m_stageHost.IsFullScreen() && !GetPlayer()->view.fullScreenRect.IsEmpty();
+    return m_stageHost.IsFullScreen() && !GetPlayer()->wishes.fullScreenRect.IsEmpty();
 }
 
 void GdiStageOutput::PresentRect(int x, int y, int width, int height)

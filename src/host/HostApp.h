@@ -44,6 +44,7 @@ public:
     void Quit();                          // as the cross does: what isn't written yet is
     void ShowAbout();
     void ShowMenuBar(bool show);
+    void ForgetMovie(); // what content has done to the main window's looks ends
 
     // A file that exists becomes a file URL; anything else stays as it is. Behind a "?" the
     // movie may be given variables: "movie.swf?name=value".
@@ -56,7 +57,6 @@ public:
     void ReportAlive();         // during a long pause, say
     void ReportError(int code); // ends the process, unless nobody waits or the code is 0
 
-    bool trapsAllKeys = false; // no accelerators
     HostPalette palette;
 
 private:
@@ -91,6 +91,7 @@ private:
     HINSTANCE m_instance = nullptr;
     HWND m_mainWindow = nullptr;
     HMENU m_menuBar = nullptr;
+    bool m_beginsWithMenuBar = false;
     RecentMovies m_recent;
     int m_showCommand = SW_SHOWDEFAULT;
     bool m_isWindowShown = false;

@@ -58,9 +58,7 @@ bool FullScreen(WinPlayer& player, const char* argument)
 
 bool AllowScale(WinPlayer& player, const char* argument)
 {
-    DisplayContext& display = player.Stage().Display();
-    display.layout = (display.layout & ~DisplayContext::kScaleModeMask) | (IsTrue(argument) ? kShowAll : kNoScale);
-    display.RecalcStageLayout(DisplayContext::kLayoutMode);
+    player.view.SetScaleMode(IsTrue(argument) ? kShowAll : kNoScale);
     return true;
 }
 
@@ -92,8 +90,7 @@ bool ShowTheMenu(WinPlayer& player, const char* argument)
 
 bool TrapAllKeys(WinPlayer& player, const char* argument)
 {
-    if (player.Host())
-        player.Host()->trapsAllKeys = IsTrue(argument);
+    player.wishes.trapsAllKeys = IsTrue(argument);
     return true;
 }
 

@@ -29,10 +29,15 @@ NativeWindowHost::NativeWindowHost(WinPlayer& player, StageHost& stageHost)
     : m_player(player)
     , m_stageHost(stageHost)
 {
+    UseUsualLimits();
+}
+
+void NativeWindowHost::UseUsualLimits()
+{
     const WindowSize least = GetMinWindowSize();
     m_minWidth = least.width;
     m_minHeight = least.height;
-    m_maxWidth = m_maxHeight = GetMaxWindowSize(player.GetSwfVersion(), 8);
+    m_maxWidth = m_maxHeight = GetMaxWindowSize(m_player.GetSwfVersion(), 8);
 }
 
 NativeWindowHost::~NativeWindowHost()
@@ -99,6 +104,7 @@ void NativeWindowHost::AttachWindow(HWND window)
     m_previousProcedure = reinterpret_cast<WNDPROC>(SetWindowLongPtrW(window, GWLP_WNDPROC, procedure));
     if (const HMENU menu = GetMenu(window)) {
         m_menu = menu;
+        m_showsMenuBar = true;
         if (MenuObject* object = MenuObject::Of(menu))
             object->AttachTo(window);
     }
@@ -109,8 +115,30 @@ void NativeWindowHost::AttachWindow(HWND window)
 
 void NativeWindowHost::ShowMenuBar(bool show)
 {
+    m_showsMenuBar = show;
+    UpdateMenuBar();
+}
+
+void NativeWindowHost::UpdateMenuBar()
+{
+    const bool show = m_showsMenuBar && !IsFullScreen();
     if (m_menu && show != HasMenuBar())
         SetMenu(m_window, show ? m_menu : nullptr);
+}
+
+void NativeWindowHost::ForgetMovie()
+{
+    if (m_isDocked)
+        LeaveEdge();
+    if (IsAlwaysInFront())
+        SetAlwaysInFront(false);
+    SetTransparent(false);
+    if (m_isHiddenByMovie)
+        SetVisible(true);
+    UseUsualLimits();
+    if (m_window)
+        m_taskbar.Reset(new TaskbarOverlay(m_window));
+    FixedFree(std::exchange(m_urlOnClose, nullptr));
 }
 
 void NativeWindowHost::Detach()

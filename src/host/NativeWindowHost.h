@@ -46,7 +46,10 @@ public:
     // Shown or not, the menu is the window's own.
     void SetMenuBar(HMENU menu) { m_menu = menu; }
     void ShowMenuBar(bool show);
+    void UpdateMenuBar(); // there is none in full screen
     bool HasMenuBar() const { return m_window && GetMenu(m_window); }
+    // As it was made, but where the person has put it.
+    void ForgetMovie();
 
     bool Create(const WindowParams& params);
     void ApplyCreationSettings(const WindowParams& params);
@@ -110,6 +113,7 @@ private:
     bool CanBeOrdered();
     void Reposition(HWND insertAfter, UINT flags);
     int MaxSide() const;
+    void UseUsualLimits();
 
     void OnMoved();
     void OnSized(WPARAM kind);
@@ -128,6 +132,7 @@ private:
     StageHost& m_stageHost;
     HWND m_window = nullptr;
     HMENU m_menu = nullptr;
+    bool m_showsMenuBar = false;
     OwnedPtr<TaskbarOverlay> m_taskbar; // null without a window
     WNDPROC m_previousProcedure = nullptr;
     OwnedPtr<FileDropTarget> m_dropTarget;

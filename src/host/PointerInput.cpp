@@ -27,18 +27,18 @@ static IntPoint PointOf(LPARAM lParam)
 // In full screen, to where the point lies in the source rectangle that fills the screen.
 IntPoint WinPlayer::MapToSourceRect(IntPoint point) const
 {
-    if (!m_stageHost->IsFullScreen() || view.fullScreenRect.IsEmpty() || m_stageHost->IsMouseLocked())
+    if (!m_stageHost->IsFullScreen() || wishes.fullScreenRect.IsEmpty() || m_stageHost->IsMouseLocked())
         return point;
     int width, height;
     m_stageHost->GetStageScreenSize(width, height);
-    const float scaleX = float(width) / float(view.fullScreenRect.Width());
-    const float scaleY = float(height) / float(view.fullScreenRect.Height());
+    const float scaleX = float(width) / float(wishes.fullScreenRect.Width());
+    const float scaleY = float(height) / float(wishes.fullScreenRect.Height());
     float scale = scaleY;
     if (scaleY > scaleX) {
         scale = scaleX;
-        point.y -= (height - RoundToInt(scaleX * float(view.fullScreenRect.Height()))) / 2;
+        point.y -= (height - RoundToInt(scaleX * float(wishes.fullScreenRect.Height()))) / 2;
     } else {
-        point.x -= (width - RoundToInt(scaleY * float(view.fullScreenRect.Width()))) / 2;
+        point.x -= (width - RoundToInt(scaleY * float(wishes.fullScreenRect.Width()))) / 2;
     }
     return { RoundToInt(float(point.x) / scale), RoundToInt(float(point.y) / scale) };
 }

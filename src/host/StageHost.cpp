@@ -215,7 +215,15 @@ void StageHost::Show(const IntRect& area)
 void StageHost::SetFullScreenByUser(bool on)
 {
     m_hasLeftFullScreen = !on;
+    m_isFullScreenOfUser = on;
     SetFullScreen(on, false);
+}
+
+void StageHost::ForgetMovie()
+{
+    if (!m_isFullScreenOfUser)
+        SetFullScreen(false, false);
+    m_hasLeftFullScreen = false;
 }
 
 void StageHost::SetFullScreen(bool on, bool interactive)
@@ -226,6 +234,7 @@ void StageHost::SetFullScreen(bool on, bool interactive)
 
 void StageHost::OnFullScreen(bool on)
 {
+    m_isFullScreenOfUser = m_isFullScreenOfUser && on;
     m_display.OnResize();
     if (m_player.vmHost)
         m_player.vmHost->dispatchFullScreen(m_display.stageObject, on);
@@ -259,8 +268,8 @@ int StageHost::ComputeCursor()
     constexpr int kAutomatic = 5;
     if ((m_player.input.cursorHidden && !m_player.input.hideBlock) || IsMouseLocked())
         return m_cursor = kNoCursor;
-    if (m_player.input.cursorType != 0 && m_player.input.cursorType != kAutomatic)
-        return m_cursor = m_player.input.cursorType;
+    if (m_player.wishes.cursorType != 0 && m_player.wishes.cursorType != kAutomatic)
+        return m_cursor = m_player.wishes.cursorType;
 
     SObject* under = HitTest(m_player.input.mousePosition.x, m_player.input.mousePosition.y);
     SObject* button = under;

@@ -55,6 +55,7 @@ public:
     // By the user, whose choice holds over the movie's: after the user has left, the movie can't
     // come back to full screen before a click in the window.
     void SetFullScreenByUser(bool on);
+    void ForgetMovie();         // its full screen ends; the user's own stays
     void OnFullScreen(bool on); // the window has changed over: tells the scripts
     void GetStageScreenSize(int& width, int& height) override { m_window->GetScreenSize(width, height); }
 
@@ -147,7 +148,8 @@ private:
     bool m_isPanning = false;
     IntPoint m_panAnchor;
     bool m_mouseLocked = false;
-    bool m_hasLeftFullScreen = false; // by the user, without a click since
+    bool m_hasLeftFullScreen = false;  // by the user, without a click since
+    bool m_isFullScreenOfUser = false; // who chose it last
     int m_cursor = kArrow;
     SObject* m_handCursorNode = nullptr; // that was asked last; compared only
     bool m_handCursorAnswer = true;

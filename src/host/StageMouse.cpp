@@ -9,6 +9,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/MovieWishes.h"
 #include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
@@ -222,7 +223,7 @@ void StageHost::PressText(SObject* node, int x, int y, bool down)
 void StageHost::MoveFocusByMouse(SObject* under)
 {
     m_display.HideFocusRect();
-    if (!m_display.stageFocusRect) {
+    if (!m_player.wishes.stageFocusRect) {
         const bool isTyping = m_display.focusNode && m_display.focusNode->GetEditText();
         if (isTyping && m_player.GetSwfVersion() < 9) {
             m_display.SaveFocus();

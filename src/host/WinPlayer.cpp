@@ -12,6 +12,8 @@
 #include "player/StageOutput.h"
 #include "player/input/PlayerInput.h"
 
+#include "apprestart.h"
+
 #include <utility>
 
 static AddInHooks s_noAddIn;
@@ -121,6 +123,20 @@ void WinPlayer::SetWindowClientSize(int width, int height)
 {
     if (m_host)
         m_host->FitWindowToMovie(width, height);
+}
+
+void WinPlayer::ForgetMovie()
+{
+    constexpr int kAsTheStageWants = -1;
+    m_stageHost->ForgetMovie();
+    m_trailer.Hide();
+    SetTouchInputMode(0);
+    UnregisterApplicationRestart(); // with a movie's address
+    if (NativeWindowHost* const window = Window())
+        window->ForgetMovie();
+    if (m_host)
+        m_host->ForgetMovie();
+    SetCursorKind(kAsTheStageWants);
 }
 
 void WinPlayer::SetWindowClientSizeRestoring(int width, int height)

@@ -71,7 +71,7 @@ void WinStageWindow::Paint()
 
 bool WinStageWindow::GetViewRect(IntRect& out) const
 {
-    const IntRect& source = m_host.Player().view.fullScreenRect;
+    const IntRect& source = m_host.Player().wishes.fullScreenRect;
     if (m_isFullScreen && !source.IsEmpty()) {
         out = { 0, source.Width(), 0, source.Height() };
         return true;
@@ -182,14 +182,12 @@ void WinStageWindow::Enter()
     m_savedRect = IsZoomed(m_window) ? placement.rcNormalPosition : m_rectBefore;
     if (NativeWindowHost* window = m_host.NativeWindow()) {
         // A stretched picture has no alpha.
-        m_wasTransparent = window->IsTransparent() && !m_host.Player().view.fullScreenRect.IsEmpty();
+        m_wasTransparent = window->IsTransparent() && !m_host.Player().wishes.fullScreenRect.IsEmpty();
         if (m_wasTransparent)
             window->SetTransparent(false);
     }
-    if (NativeWindowHost* window = m_host.NativeWindow()) {
-        m_hadMenuBar = window->HasMenuBar();
-        window->ShowMenuBar(false);
-    }
+    if (NativeWindowHost* window = m_host.NativeWindow())
+        window->UpdateMenuBar();
     SetWindowLongPtrW(m_window, GWL_STYLE, WS_CLIPCHILDREN | (m_savedStyle & WS_VISIBLE));
     RECT monitor = m_rectBefore;
     GetMonitorRect(m_window, monitor);
@@ -204,8 +202,7 @@ void WinStageWindow::Leave()
     if (NativeWindowHost* window = m_host.NativeWindow()) {
         if (m_wasTransparent)
             window->SetTransparent(true);
-        if (m_hadMenuBar)
-            window->ShowMenuBar(true);
+        window->UpdateMenuBar();
     }
     MoveTo(NativeWindowHost::BackInSight(m_window, m_savedRect));
     if (style & WS_MAXIMIZE) { // it was at its normal place first, to find back there

@@ -61,7 +61,6 @@ private:
     RECT m_rectBefore = {};
     LONG_PTR m_savedStyle = 0;
     bool m_wasTransparent = false;
-    bool m_hadMenuBar = false;
 };
 
 // The monitor of the window; without one, the primary one.

@@ -14,6 +14,7 @@
 #include "memory/Instead.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/MovieWishes.h"
 #include "player/input/ContextMenu.h"
 
 #include <algorithm>
@@ -129,7 +130,7 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     case WM_KEYDOWN:
     case WM_KEYUP:
         OnKeyMessage(int(wParam), message == WM_KEYDOWN);
-        if (message == WM_KEYDOWN && OpensMenu(handle, wParam) && !(m_host && m_host->trapsAllKeys))
+        if (message == WM_KEYDOWN && OpensMenu(handle, wParam) && !wishes.trapsAllKeys)
             OpenMenuByKey(*this, handle, int(wParam));
         FinishInput();
         return 0;

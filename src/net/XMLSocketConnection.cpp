@@ -10,6 +10,7 @@
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
 #include "player/FrameLoop.h"
+#include "player/MovieWishes.h"
 #include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -130,8 +131,8 @@ void XMLSocketConnection::OnData(bool failed, const uint8_t* bytes, uint32_t cou
         if (!zero)
             return;
         bytes = next + 1;
-        char* text
-            = DecodeToUTF8(m_message.data(), int(m_message.size()), m_player->useCodePage ? kTextSystem : kTextUTF8);
+        char* text = DecodeToUTF8(
+            m_message.data(), int(m_message.size()), m_player->wishes.useCodePage ? kTextSystem : kTextUTF8);
         m_message.clear();
         const ScriptValue argument = m_player->values.MakeStringForVersion(text, 6);
         FixedFree(text);
@@ -147,7 +148,7 @@ void XMLSocketConnection::OnClose()
 
 void XMLSocketConnection::Send(const char* text)
 {
-    char* const encoded = m_player->useCodePage ? ConvertUtf8ToSystemCodePage(text) : nullptr;
+    char* const encoded = m_player->wishes.useCodePage ? ConvertUtf8ToSystemCodePage(text) : nullptr;
     const char* const bytes = encoded ? encoded : text;
     m_socket->Send(bytes, uint32_t(strlen(bytes)) + 1);
     m_socket->Flush();

@@ -5,6 +5,7 @@
 #include "player/MediaActivity.h"
 #include "player/MemoryRelief.h"
 #include "player/MovieLevels.h"
+#include "player/MovieWishes.h"
 #include "player/NodeTree.h"
 #include "player/PlayerView.h"
 #include "player/StreamRegistry.h"
@@ -116,6 +117,7 @@ struct CorePlayer::Parts : CollectorRoot {
     PlayerInput input;
     ContextMenu menu;
     PlayerView view;
+    MovieWishes wishes;
     MediaActivity activity;
     ContentRules rules;
     StreamRegistry streams;
@@ -143,6 +145,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     , input(m_parts->input)
     , menu(m_parts->menu)
     , view(m_parts->view)
+    , wishes(m_parts->wishes)
     , activity(m_parts->activity)
     , rules(m_parts->rules)
     , streams(m_parts->streams)
@@ -161,7 +164,8 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
         machine.settingUpGlobals);
     frames.startTime = frames.Now();
     frames.limitFramerate = globals->config.limitFramerate;
-    movies.disableSLVM1Loading = globals->config.disableSLVM1Loading == 1;
+    view.usual.disableSLVM1Loading = globals->config.disableSLVM1Loading == 1;
+    wishes = view.usual;
     securityContexts = new SecurityContextTable(this);
     policyFiles = new PolicyFileManager(this);
     frames.AddFrameService(FramePhase::tick, FrameService::sockets, PlatformSocket::ServiceAll);
@@ -171,7 +175,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     purgeManager = new PurgeManager(collector);
     mainDisplay = new (kZeroFill) DisplayContext(this);
     displays.Add(mainDisplay);
-    view.ApplyQuality(view.quality);
+    view.ApplyQuality(wishes.quality);
     settings = new SettingsManager(*this);
     globals->AddPlayer(this);
     const CharString& address = globals->config.telemetryAddress;
@@ -221,8 +225,6 @@ void CorePlayer::ResetPlayer(bool unload)
     unloading = true;
     if (unload)
         movies.UnloadEverything();
-    input.Reset();
-    activity.globalTransform = {}; // of a movie that was silent
     mainDisplay->SetFocus(nullptr);
     slvmOne->PrintJobComplete(false);
     media->StopPlayer();
@@ -234,9 +236,11 @@ void CorePlayer::ResetPlayer(bool unload)
     m_quitSent = false;
     unloading = false;
     FlushDeferredDeletes();
+    if (!unload || shuttingDown)
+        return;
+    view.BeginAfresh();
     // Else the next movie of a site finds the classes of this one, and does what this one did.
-    const bool isForAnother = unload && !shuttingDown;
-    for (SecurityDomain* site = isForAnother ? securityContexts->FirstDomain() : nullptr; site; site = site->next)
+    for (SecurityDomain* site = securityContexts->FirstDomain(); site; site = site->next)
         ScriptClasses::ForgetSite(*site);
 }
 

@@ -110,6 +110,7 @@ public:
     class PlayerInput& input;
     class ContextMenu& menu;
     class PlayerView& view;
+    struct MovieWishes& wishes;
     class MediaActivity& activity;
     class ContentRules& rules;
     class StreamRegistry& streams;
@@ -134,7 +135,6 @@ public:
     // ---- Settings and state
 
     int apiVersion = 20; // 20: no override
-    bool useCodePage = false;
     bool unloading = false;
 
     // Words that a jump out of running code puts back

@@ -5,6 +5,7 @@
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
 #include "player/HitAreaAnswers.h"
+#include "player/MovieWishes.h"
 #include "player/NodeTree.h"
 #include "player/PlayerView.h"
 #include "player/StageOutput.h"
@@ -240,7 +241,7 @@ void DisplayContext::SetTransparent(bool transparent)
 
 void DisplayContext::GetStageSize(int& width, int& height) const
 {
-    if ((layout & kScaleModeMask) == kNoScale && stageWidth > 0 && stageHeight > 0) {
+    if ((m_player->wishes.layout & kScaleModeMask) == kNoScale && stageWidth > 0 && stageHeight > 0) {
         width = stageWidth;
         height = stageHeight;
         return;
@@ -254,7 +255,7 @@ void DisplayContext::RecalcStageLayout(int reason)
     const auto side = [](int64_t length) { return double(std::max<int64_t>(length, 1)); };
     const bool fullScreen = stageHost->IsFullScreen();
     IntRect source = stageRect;
-    const IntRect& wanted = m_player->view.fullScreenRect;
+    const IntRect& wanted = m_player->wishes.fullScreenRect;
     if (fullScreen && !wanted.IsEmpty())
         source = { wanted.xmin * 20, wanted.xmax * 20, wanted.ymin * 20, wanted.ymax * 20 };
     if (source.IsEmpty())
@@ -268,6 +269,7 @@ void DisplayContext::RecalcStageLayout(int reason)
     const double ratioY = side(view.Height()) / side(source.Height() / 20);
     double scaleX = 1;
     double scaleY = 1;
+    const int layout = m_player->wishes.layout;
     switch (layout & kScaleModeMask) {
     case kShowAll:
         scaleX = scaleY = std::min(ratioX, ratioY);

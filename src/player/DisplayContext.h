@@ -119,12 +119,9 @@ public:
     IntRect panRect;
     int stageWidth = 0; // set by the host, in pixels
     int stageHeight = 0;
-    int layout = kShowAll;
     uint32_t backgroundColor = 0xffffffff;
     bool backgroundSet = false; // by script: the movie's tag no longer counts
     bool isTransparent = false;
-    bool showMenu = true;
-    bool stageFocusRect = true;
 
     SObject* focusNode = nullptr;
     IntRect focusRect; // that shows it; sub-pixels. Only for what got it by a key

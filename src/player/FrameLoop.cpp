@@ -437,7 +437,7 @@ void FrameLoop::AdaptQuality()
 {
     constexpr int kLateFrames = 4;
     constexpr int kEarlyFrames = 60;
-    if (!m_player.view.qualityAuto)
+    if (!m_player.wishes.qualityAuto)
         return;
     const double left = nextFrameTime - Now();
     m_lateFrames = left < 0 ? m_lateFrames + 1 : 0;
@@ -445,7 +445,7 @@ void FrameLoop::AdaptQuality()
     if (m_lateFrames >= kLateFrames && m_player.view.quality > 0) {
         m_player.view.ApplyQuality(m_player.view.quality - 1);
         m_lateFrames = 0;
-    } else if (m_earlyFrames >= kEarlyFrames && m_player.view.quality < m_player.view.GetWantedQuality()) {
+    } else if (m_earlyFrames >= kEarlyFrames && m_player.view.quality < m_player.wishes.quality) {
         m_player.view.ApplyQuality(m_player.view.quality + 1);
         m_earlyFrames = 0;
     }
@@ -497,7 +497,7 @@ void FrameLoop::ResumePlayback()
 
 void FrameLoop::SetThrottled(bool throttled)
 {
-    if (throttled == m_isThrottled || (throttled && (!m_player.globals->throttling || !m_player.movies.sl3Movie)))
+    if (throttled == m_isThrottled || (throttled && (!m_player.wishes.throttling || !m_player.movies.sl3Movie)))
         return;
     m_isThrottled = throttled;
     SetFrameRate(frameRate);

@@ -28,10 +28,6 @@ public:
     void NoteStage3DRequest();
     void RecordDomainMemoryUse();
 
-    SoundTransform globalTransform;
-    SoundTransform buttonTransform;
-    int soundBufferMs = 5000;
-
 private:
     CorePlayer& m_player;
     SoundChannelHooks** m_finished = nullptr; // whose events are due; under the player's lock

@@ -98,7 +98,6 @@ public:
     bool sl3Movie = false;           // the root movie is one
     bool rootMovieStarted = false;
     bool hasUntoldMovies = false; // whose owners wait for their first frame
-    bool disableSLVM1Loading = false;
 
 private:
     void AddLevel(ScriptPlayer* movie);

@@ -3,19 +3,30 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 #include "raster/RRasterizer.h"
 
 #include <algorithm>
 
 static constexpr const char* kQualityNames[] = { "LOW", "MEDIUM", "HIGH", "8X8", "16X16" };
 
+void PlayerView::BeginAfresh()
+{
+    m_player.wishes = usual;
+    m_player.input.Reset();
+    m_player.ForgetMovie();
+    ApplyQuality(m_player.wishes.quality);
+    m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
+}
+
 void PlayerView::SetQuality(int level, bool best, bool automatic, bool linear)
 {
-    qualityBest = best;
-    qualityAuto = automatic;
-    qualityLinear = linear;
-    m_wantedQuality = std::clamp(level, 0, 4);
-    ApplyQuality(m_wantedQuality);
+    MovieWishes& wishes = m_player.wishes;
+    wishes.qualityBest = best;
+    wishes.qualityAuto = automatic;
+    wishes.qualityLinear = linear;
+    wishes.quality = std::clamp(level, 0, 4);
+    ApplyQuality(wishes.quality);
 }
 
 void PlayerView::ApplyQuality(int level)
@@ -23,12 +34,12 @@ void PlayerView::ApplyQuality(int level)
     static constexpr int kScales[] = { 1, 2, 4, 8, 16 };
     quality = level;
     const uint32_t flags = (level >= 1 ? uint32_t(RRasterizer::kSmoothBitmaps) : 0)
-        | (qualityBest ? uint32_t(RRasterizer::kAverageShrunk) : 0);
+        | (m_player.wishes.qualityBest ? uint32_t(RRasterizer::kAverageShrunk) : 0);
     SafeList::Iterator walk;
     walk.Begin(m_player.displays);
     while (auto* display = walk.Next<DisplayContext>()) {
         display->rasterizer->SetQualityFlags(flags);
-        display->rasterizer->SetLinearLight(qualityLinear);
+        display->rasterizer->SetLinearLight(m_player.wishes.qualityLinear);
         if (display->pixelScale == kScales[level])
             continue;
         display->pixelScale = kScales[level];
@@ -58,7 +69,7 @@ bool PlayerView::SetQualityByName(const char* name)
 
 const char* PlayerView::GetQualityName() const
 {
-    return quality == 2 && qualityBest ? "BEST" : kQualityNames[quality];
+    return quality == 2 && m_player.wishes.qualityBest ? "BEST" : kQualityNames[quality];
 }
 
 // ---- View
@@ -91,19 +102,16 @@ void PlayerView::ZoomBy(DisplayContext* display, int32_t factor, const IntPoint*
     display->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
-void PlayerView::ShowAll()
+void PlayerView::ShowWhole(int scaleMode)
 {
     m_player.mainDisplay->zoomFactor = 1;
     m_player.mainDisplay->panRect.SetEmpty();
-    m_player.mainDisplay->layout = (m_player.mainDisplay->layout & ~int(DisplayContext::kScaleModeMask)) | kShowAll;
-    m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
+    SetScaleMode(scaleMode);
 }
 
-void PlayerView::ShowActualSize()
+void PlayerView::SetScaleMode(int mode)
 {
-    m_player.mainDisplay->zoomFactor = 1;
-    m_player.mainDisplay->panRect.SetEmpty();
-    m_player.mainDisplay->layout = (m_player.mainDisplay->layout & ~int(DisplayContext::kScaleModeMask)) | kNoScale;
+    m_player.wishes.layout = (m_player.wishes.layout & ~int(DisplayContext::kScaleModeMask)) | mode;
     m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
@@ -118,9 +126,9 @@ void PlayerView::SetFullScreenRect(int xmin, int ymin, int xmax, int ymax)
 {
     PlayerTrace("fullscreen: CorePlayer::SetFullScreenRect rect=%d,%d,%d,%d\n", xmin, ymin, xmax, ymax);
     const IntRect rect = { xmin, xmax, ymin, ymax };
-    if (fullScreenRect == rect)
+    if (m_player.wishes.fullScreenRect == rect)
         return;
-    fullScreenRect = rect;
+    m_player.wishes.fullScreenRect = rect;
     if (m_player.mainDisplay->stageHost->IsFullScreen())
         m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }

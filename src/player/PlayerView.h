@@ -1,6 +1,6 @@
 #pragma once
 
-#include "swf/Geometry.h"
+#include "player/MovieWishes.h"
 
 #include <cstdint>
 
@@ -17,30 +17,27 @@ public:
     {
     }
 
+    // For a movie that has nothing to do with the one before: all that content has chosen ends.
+    void BeginAfresh();
+
     void SetQuality(int level, bool best, bool automatic, bool linear);
     bool SetQualityByName(const char* name);
     const char* GetQualityName() const;
-    void ApplyQuality(int level); // for now: what was set stays wanted
-    int GetWantedQuality() const { return m_wantedQuality; }
+    void ApplyQuality(int level); // for now: the movie's wish stays
+    void SetScaleMode(int mode);
 
     void ZoomBy(DisplayContext* display, int32_t factor, const IntPoint* about = nullptr);
-    void ShowAll();
-    void ShowActualSize();
+    void ShowWhole(int scaleMode); // ends zooming
     void SetStageSize(int width, int height, int indicator);
     void SetFullScreenRect(int xmin, int ymin, int xmax, int ymax);
     void SetFullScreenRect(const IntRect& rect) { SetFullScreenRect(rect.xmin, rect.ymin, rect.xmax, rect.ymax); }
     void SetWindowMode(int mode);
 
-    int quality = 2; // a RenderQuality
-    bool qualityBest = false;
-    bool qualityAuto = false;
-    bool qualityLinear = false;
+    MovieWishes usual; // what each movie begins with: the program's own, and what the person has chosen in a menu
+    int quality = 2;   // by which it is drawn now
     int windowMode = 0;
     bool fullScreenPermitted = true; // a page that shows the player would refuse it
-    bool fullScreenEnabled = true;
-    IntRect fullScreenRect; // pixels
 
 private:
     CorePlayer& m_player;
-    int m_wantedQuality = 2;
 };

@@ -4,6 +4,7 @@
 #include "net/HttpHeaders.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieWishes.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptNumbers.h"
@@ -35,7 +36,7 @@ CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code)
 void DecodeUrlVariables(ScriptObject* object, const char* text, int swfVersion)
 {
     CorePlayer& player = *object->GetPlayer();
-    bool codePage = player.useCodePage;
+    bool codePage = player.wishes.useCodePage;
     while (*text) {
         CharString name, value;
         while (*text && *text != '&' && *text != '=')

@@ -137,7 +137,7 @@ int StageOutput::ComputePresentRects(IntRect& source, IntRect& destination, IntR
         *screenSize = { width, height };
     source = destination = { 0, width, 0, height };
 
-    const IntRect& stage = m_player->view.fullScreenRect;
+    const IntRect& stage = m_player->wishes.fullScreenRect;
     const int stageWidth = stage.Width();
     const int stageHeight = stage.Height();
     if (!fullScreen || stage.IsEmpty() || stageWidth <= 0 || stageHeight <= 0)

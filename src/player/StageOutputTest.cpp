@@ -59,17 +59,17 @@ TEST(StageOutput, FitsTheStageIntoTheScreen)
     StageOutput output(player.player, &host);
     IntRect source, destination, bars[2];
 
-    player->view.fullScreenRect = { 0, 400, 0, 300 };
+    player->wishes.fullScreenRect = { 0, 400, 0, 300 };
     EXPECT_EQ(output.ComputePresentRects(source, destination, bars), 2);
     EXPECT_EQ(source, (IntRect { 0, 400, 0, 300 }));
     EXPECT_EQ(destination, (IntRect { 200, 1400, 0, 900 }));
     EXPECT_EQ(bars[0], (IntRect { 0, 200, 0, 900 }));
     EXPECT_EQ(bars[1], (IntRect { 1400, 1600, 0, 900 }));
 
-    player->view.fullScreenRect = { 0, 800, 0, 450 };
+    player->wishes.fullScreenRect = { 0, 800, 0, 450 };
     EXPECT_EQ(output.ComputePresentRects(source, destination, bars), 0);
     EXPECT_EQ(destination, (IntRect { 0, 1600, 0, 900 }));
-    player->view.fullScreenRect = { 0, 800, 0, 0 };
+    player->wishes.fullScreenRect = { 0, 800, 0, 0 };
     EXPECT_EQ(output.ComputePresentRects(source, destination, bars), 0);
     EXPECT_EQ(source, (IntRect { 0, 1600, 0, 900 }));
 }

@@ -64,7 +64,7 @@ TEST_F(StageInWindow, IsScaledAndAligned)
     for (const auto& test : cases) {
         GetWindow().width = test.width;
         GetWindow().height = test.height;
-        display.layout = test.layout;
+        player->wishes.layout = test.layout;
         display.RecalcStageLayout(D::kLayoutSize);
         const IntPoint first = MatrixTransformPoint(display.viewMatrix, { 0, 0 });
         const IntPoint last = MatrixTransformPoint(display.viewMatrix, { 2000, 2000 });
@@ -99,7 +99,7 @@ TEST_F(StageInWindow, ZoomKeepsThePointInView)
     player->view.ZoomBy(nullptr, 0x8000);
     EXPECT_EQ(pixelOf(100, 50), (IntPoint { 100, 50 }));
     EXPECT_EQ(pixelOf(50, 25), (IntPoint { 0, 0 }));
-    player->view.ShowAll();
+    player->view.ShowWhole(kShowAll);
     const IntPoint about = { 150, 50 };
     player->view.ZoomBy(nullptr, 0x4000, &about);
     EXPECT_EQ(pixelOf(150, 50), (IntPoint { 100, 50 })); // comes to the middle

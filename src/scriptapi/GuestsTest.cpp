@@ -14,7 +14,21 @@
 
 namespace {
 
-// The host hands over its stage and window, and looks at all that there is once.
+// All that there is once.
+constexpr char kState[] = R"(
+            private function state():String {
+                return [stage.frameRate, stage.scaleMode, stage.align, stage.quality, stage.color, stage.stageFocusRect,
+                    stage.showDefaultContextMenu, stage.fullScreenSourceRect, stage.fullScreenEnabled,
+                    stage.colorCorrection, stage.numChildren, System.useCodePage, System.throttling,
+                    SoundMixer.bufferTime, SoundMixer.soundTransform.volume, new SimpleButton().soundTransform.volume,
+                    stage.transform.perspectiveProjection.fieldOfView, RecordingParams.duration,
+                    RecordingParams.isPaused(), Mouse.cursor, Multitouch.mapTouchToMouse, TextRenderer.displayMode,
+                    TextRenderer.maxLevel, TextRenderer.antiAliasType, ScreenCamera.allowParticipantViewSelection,
+                    ApplicationController.controlling, Security.disableSLVM1Loading].join();
+            }
+)";
+
+// The host hands over its stage and window, and looks at that.
 constexpr char kHost[] = R"(
     package {
         import zyrel.*;
@@ -58,16 +72,7 @@ constexpr char kHost[] = R"(
                 loader.load(new URLRequest("URL"));
             }
 
-            private function state():String {
-                return [stage.frameRate, stage.scaleMode, stage.align, stage.quality, stage.color, stage.stageFocusRect,
-                    stage.showDefaultContextMenu, stage.fullScreenSourceRect, stage.fullScreenEnabled,
-                    stage.colorCorrection, stage.numChildren, System.useCodePage, System.throttling,
-                    SoundMixer.bufferTime, SoundMixer.soundTransform.volume, new SimpleButton().soundTransform.volume,
-                    stage.transform.perspectiveProjection.fieldOfView, RecordingParams.duration,
-                    RecordingParams.isPaused(), Mouse.cursor, Multitouch.mapTouchToMouse, TextRenderer.displayMode,
-                    TextRenderer.maxLevel, TextRenderer.antiAliasType, ScreenCamera.allowParticipantViewSelection,
-                    ApplicationController.controlling, Security.disableSLVM1Loading].join();
-            }
+            STATE
         }
     }
     import zyrel.events.Event;
@@ -274,7 +279,8 @@ std::string Visit(const char* guest, const std::string& end, std::initializer_li
     movie.Attributes(8).Abc(MoviePlayer::Compile(guest)).SymbolClass({ { 0, "Guest" } }).ShowFrame();
     const MovieServer server({ { "/guest", movie.Finish() } });
     MoviePlayer player;
-    std::string output = player.Run(Replaced(kHost, "URL\"", server.Url("/guest") + "\"").c_str(), "Host");
+    const std::string host = Replaced(Replaced(kHost, "URL\"", server.Url("/guest") + "\""), "STATE", kState);
+    std::string output = player.Run(host.c_str(), "Host");
     player.WaitFor([&] {
         player.RunFrames(1);
         return (output += MoviePlayer::TakeOutput()).ends_with(end);
@@ -499,32 +505,31 @@ TEST(Guests, KnowTheMouseOverTheirOwnGround)
 } // namespace
 
 // A person opens one movie after another in the same window.
-TEST(Guests, LeaveNothingOnTheStageOfTheNextOpenedMovie)
+TEST(Guests, LeaveNothingToTheNextOpenedMovie)
 {
+    const std::string look = Replaced(R"(
+    package {
+        import zyrel.*;
+        import zyrel.display.*;
+        import zyrel.media.*;
+        import zyrel.system.*;
+        import zyrel.text.*;
+        import zyrel.ui.*;
+        public class Look extends Sprite {
+            public function Look() { trace(state(), stage.mouseChildren, stage.tabChildren); }
+            STATE
+        }
+    })",
+        "STATE", kState);
+    // It does all that a guest may not.
+    const std::string owner
+        = Replaced(Replaced(kGuest, R"(loaderInfo.sharedEvents.addEventListener("gift", take);)", ""),
+            R"(loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));)",
+            R"(stage.addChild(new Sprite()); stage.mouseChildren = stage.tabChildren = false;
+           take({ stage: stage, window: stage.window });)");
     MoviePlayer player;
-    EXPECT_EQ(player.Run(R"(package {
-        import zyrel.display.*;
-        import zyrel.media.*;
-        public class First extends Sprite {
-            public function First() {
-                stage.addChild(new Sprite());
-                stage.mouseChildren = false;
-                SoundMixer.soundTransform = new SoundTransform(0);
-                trace(stage.numChildren);
-            }
-        }
-    })",
-                  "First"),
-        "2\n");
-    EXPECT_EQ(player.Run(R"(package {
-        import zyrel.display.*;
-        import zyrel.media.*;
-        public class Second extends Sprite {
-            public function Second() {
-                trace(stage.numChildren, stage.mouseChildren, SoundMixer.soundTransform.volume);
-            }
-        }
-    })",
-                  "Second"),
-        "1 true 1\n");
+    const std::string usual = player.Run(look.c_str(), "Look");
+    EXPECT_NE(usual.find("showAll"), std::string::npos);
+    player.Run(owner.c_str(), "Guest");
+    EXPECT_EQ(player.Run(look.c_str(), "Look"), usual);
 }

@@ -162,8 +162,8 @@ void ActionRun::ToggleQuality()
 {
     if (!MayCall(m_player, NativeCallers::owner, m_player.CurrentContext()))
         return;
-    m_player.view.SetQuality(m_player.view.quality == 2 ? 0 : 2, m_player.view.qualityBest, m_player.view.qualityAuto,
-        m_player.view.qualityLinear);
+    m_player.view.SetQuality(m_player.view.quality == 2 ? 0 : 2, m_player.wishes.qualityBest,
+        m_player.wishes.qualityAuto, m_player.wishes.qualityLinear);
     ScriptThread* clip = Target();
     DisplayContext* display = clip && clip->node ? DisplayContext::Of(clip->node) : nullptr;
     if (display)
@@ -322,9 +322,9 @@ void AppendVariables(CharString& out, ScriptObject* object, int swfVersion, bool
         else if (asQuery)
             out.AppendChar('?');
         isFirst = false;
-        out.AppendEscaped(name.Text(), swfVersion, true, player->useCodePage);
+        out.AppendEscaped(name.Text(), swfVersion, true, player->wishes.useCodePage);
         out.AppendChar('=');
-        out.AppendEscaped(value.Text(), swfVersion, true, player->useCodePage);
+        out.AppendEscaped(value.Text(), swfVersion, true, player->wishes.useCodePage);
     }
 }
 

@@ -63,6 +63,17 @@ protected:
         TestPlayer::Push(movie, content);
         movie->SetDataComplete(true, 0);
     }
+    // As when the root movie has a link that names level 0.
+    void FollowLink(const char* url, const std::string& source)
+    {
+        ScriptPlayer* movie = ScriptPlayer::Create(m_player.player);
+        movie->level = 0;
+        movie->url = movie->firstUrl = url;
+        MovieMaker content(8);
+        content.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
+        TestPlayer::Push(movie, content.Finish());
+        movie->SetDataComplete(true, 0);
+    }
     void LoadFrom(const char* url, const std::string& source)
     {
         MovieMaker movie(8);
@@ -137,14 +148,18 @@ constexpr char kSettings[] = R"(
     var sound = new Sound(); sound.setVolume(7); sound.setPan(20);
 )";
 
+constexpr char kState[] = R"(
+    function state() {
+        return [_quality, _soundbuftime, _focusrect, Stage.scaleMode, Stage.align, Stage.showMenu,
+            Stage.fullScreenSourceRect, System.useCodepage, new Sound().getVolume(), new Sound().getPan(),
+            zyrel.text.TextRenderer.maxLevel, zyrel.text.TextRenderer.displayMode].join();
+    }
+)";
+
 TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
 {
-    Start("function state() {"
-          "    return [_quality, _soundbuftime, _focusrect, Stage.scaleMode, Stage.align, Stage.showMenu,"
-          "        Stage.fullScreenSourceRect, System.useCodepage, new Sound().getVolume(), new Sound().getPan(),"
-          "        zyrel.text.TextRenderer.maxLevel, zyrel.text.TextRenderer.displayMode].join();"
-          "}"
-          "var before = state(); startDrag('holder');"
+    Start(std::string(kState)
+        + "var before = state(); startDrag('holder');"
           "onEnterFrame = function () {"
           "    if (state() != before) trace(before + ' ' + state());"
           "    var guest = '' + holder.text; holder.text.toString();"
@@ -164,6 +179,25 @@ TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
     for (const char* const done : { "trailer", "copies text", "full screen", "input method", "prints", "printer" })
         EXPECT_NE(heard.find(done), std::string::npos) << done << " " << heard;
     EXPECT_EQ(m_player->input.drag.node, nullptr);
+}
+
+// Courses set up the window in their first movie, and go from one to the next by links.
+TEST_F(Sites, OnlyALinkWithinTheSiteKeepsWhatTheLastMovieHasSet)
+{
+    const std::string tell = std::string(kState) + "trace(state());";
+    Start(tell);
+    const std::string usual = RunFrames(1);
+    Start(kSettings);
+    RunFrames(1);
+    FollowLink("http://test/next", tell);
+    const std::string set = RunFrames(1);
+    EXPECT_EQ(set.substr(0, 24), "LOW,9,false,noScale,LT,f");
+    FollowLink("http://stranger/movie.swf", tell);
+    EXPECT_EQ(RunFrames(1), usual);
+    Start(kSettings);
+    RunFrames(1);
+    Start(tell); // opened by the person
+    EXPECT_EQ(RunFrames(1), usual);
 }
 
 // Everybody hears the click into the meeting's password field.

@@ -9,6 +9,7 @@
 #include "player/FrameLoop.h"
 #include "player/MediaActivity.h"
 #include "player/MovieLevels.h"
+#include "player/MovieWishes.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
 #include "player/movie/ScriptPlayer.h"
@@ -184,7 +185,7 @@ struct Target {
                 CallingClip(call), sound.target.Text(), ScriptTargets::kPlacedTarget);
         else if (!clip && caller && !caller->OwnsStage())
             clip = caller->owner ? caller->owner->Get() : nullptr; // all sounds of a guest are its own
-        transform = clip ? &clip->GetSoundControl()->transform : &call->player->activity.globalTransform;
+        transform = clip ? &clip->GetSoundControl()->transform : &call->player->wishes.globalTransform;
     }
 
     ScriptPlayer* loaded; // the file of the last loadSound

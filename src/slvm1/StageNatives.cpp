@@ -58,14 +58,14 @@ void GetStage(NativeCallRecord* call, DisplayContext& display)
     int width = 0, height = 0;
     switch (call->method) {
     case kScaleMode: {
-        const int mode = display.layout & DisplayContext::kScaleModeMask;
+        const int mode = player.wishes.layout & DisplayContext::kScaleModeMask;
         answerText(mode < int(std::size(kScaleModes)) ? kScaleModes[mode] : "");
         break;
     }
     case kAlign: {
         CharString letters;
         for (const AlignLetter& align : kAlignLetters) {
-            if (display.layout & align.bit)
+            if (player.wishes.layout & align.bit)
                 letters.AppendChar(align.letter);
         }
         answerText(letters.Text());
@@ -77,13 +77,13 @@ void GetStage(NativeCallRecord* call, DisplayContext& display)
         call->result = player.values.MakeNumberValue(call->method == kWidth ? width : height);
         break;
     case kShowMenu:
-        call->result = ScriptValue::FromBoolean(display.showMenu);
+        call->result = ScriptValue::FromBoolean(player.wishes.showMenu);
         break;
     case kDisplayState:
         answerText(display.stageHost->IsFullScreen() ? "fullScreen" : "normal");
         break;
     case kFullScreenSourceRect: {
-        const IntRect& rect = player.view.fullScreenRect;
+        const IntRect& rect = player.wishes.fullScreenRect;
         call->result.SetNull();
         if (rect.IsEmpty())
             break;
@@ -106,11 +106,11 @@ void GetStage(NativeCallRecord* call, DisplayContext& display)
     }
 }
 
-void SetLayout(DisplayContext& display, int layout)
+void SetLayout(CorePlayer& player, DisplayContext& display, int layout)
 {
-    if (display.layout == layout)
+    if (player.wishes.layout == layout)
         return;
-    display.layout = layout;
+    player.wishes.layout = layout;
     display.RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
@@ -120,7 +120,7 @@ void SetDisplayState(CorePlayer& player, DisplayContext& display, const char* st
     if (CStringsEqualNoCase(state, "normal"))
         services.SetFullScreen(display, false);
     else if (CStringsEqualNoCase(state, "fullScreen") && player.view.fullScreenPermitted
-        && player.view.fullScreenEnabled && !player.globals->config.fullScreenDisable)
+        && player.wishes.fullScreenEnabled && !player.globals->config.fullScreenDisable)
         services.SetFullScreen(display, true);
 }
 
@@ -139,7 +139,7 @@ void SetStage(NativeCallRecord* call, DisplayContext& display)
             if (CStringsEqualNoCase(text.Text(), kScaleModes[i]))
                 mode = i;
         }
-        SetLayout(display, (display.layout & ~DisplayContext::kScaleModeMask) | mode);
+        SetLayout(player, display, (player.wishes.layout & ~DisplayContext::kScaleModeMask) | mode);
         break;
     }
     case kAlign: {
@@ -148,13 +148,13 @@ void SetStage(NativeCallRecord* call, DisplayContext& display)
             for (const AlignLetter& align : kAlignLetters)
                 bits |= (*c | 0x20) == (align.letter | 0x20) ? align.bit : 0;
         }
-        SetLayout(display, (display.layout & ~kAlignMask) | bits);
+        SetLayout(player, display, (player.wishes.layout & ~kAlignMask) | bits);
         break;
     }
     case kWidth:
     case kHeight: {
         const int size = player.values.ToInteger(given);
-        if (size <= 0 || (display.layout & DisplayContext::kScaleModeMask) != kNoScale)
+        if (size <= 0 || (player.wishes.layout & DisplayContext::kScaleModeMask) != kNoScale)
             break;
         const bool isHeight = getter == kHeight;
         int width, height;
@@ -165,9 +165,9 @@ void SetStage(NativeCallRecord* call, DisplayContext& display)
     }
     case kShowMenu: {
         const bool show = player.values.ToBoolean(given);
-        if (show == display.showMenu)
+        if (show == player.wishes.showMenu)
             break;
-        display.showMenu = show;
+        player.wishes.showMenu = show;
         if (player.PlatformVXCommand("VXCommand:showmenu", show ? "true" : "false"))
             PlayerTrace("PlatformVXCommand handled the visibility of main menu bar\n");
         break;

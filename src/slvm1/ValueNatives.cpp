@@ -4,6 +4,7 @@
 #include "memory/CharString.h"
 #include "memory/Numbers.h"
 #include "memory/Unicode.h"
+#include "player/MovieWishes.h"
 #include "player/script/ScriptNumbers.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
@@ -224,14 +225,14 @@ void GlobalDispatchProc(NativeCallRecord* call)
     CharString out;
     switch (call->method) {
     case kEscape:
-        out.AppendEscaped(text, version, false, player.useCodePage);
+        out.AppendEscaped(text, version, false, player.wishes.useCodePage);
         call->result = MakeText(call, out.Text());
         break;
     case kUnescape: {
         const char* next = text;
         while (*next)
             UrlDecodeStep(next, out, version);
-        call->result = player.values.MakeStringForVersion(out.Text(), player.useCodePage ? 5 : version);
+        call->result = player.values.MakeStringForVersion(out.Text(), player.wishes.useCodePage ? 5 : version);
         break;
     }
     case kParseInt:

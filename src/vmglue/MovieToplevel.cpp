@@ -6,6 +6,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/MovieWishes.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/LayerList.h"
 #include "scriptapi/net/Amf0AtomReader.h"
@@ -102,8 +103,9 @@ struct HeldMovieData final : CountedGCObject {
 
 String* MovieToplevel::decodeMultiByte(const uint8_t* bytes, uint32_t length)
 {
-    return host()->player->useCodePage ? stringFromSystemCodePage(reinterpret_cast<const char*>(bytes), int(length))
-                                       : nullptr;
+    return host()->player->wishes.useCodePage
+        ? stringFromSystemCodePage(reinterpret_cast<const char*>(bytes), int(length))
+        : nullptr;
 }
 
 String* MovieToplevel::stringFromSystemCodePage(const char* bytes, int length)

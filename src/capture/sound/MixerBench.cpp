@@ -1,6 +1,7 @@
 #include "capture/sound/MixerFixture.h"
 #include "capture/sound/SoundResampler.h"
 #include "player/MediaActivity.h"
+#include "player/MovieWishes.h"
 
 #include <AL/alc.h>
 #include <AL/alext.h>
@@ -16,7 +17,7 @@ static void MixWithVolume(benchmark::State& state)
     TestMixer mixer(player.globals);
     player.services.mixer = &mixer;
     PlayerSounds::Attach(*player.player);
-    player->activity.globalTransform.volume = 60;
+    player->wishes.globalTransform.volume = 60;
     StereoSound sound(Noise(2 * 44100, 1));
     SoundStart start;
     start.sound = &sound.record;

@@ -8,6 +8,7 @@
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
+#include "player/MovieWishes.h"
 #include "player/script/ScriptObject.h"
 
 #include <algorithm>
@@ -62,17 +63,17 @@ void MixerChannel::UpdateMix()
 {
     constexpr int kMostClips = 256;
     if (m_hasTransform) {
-        CombineSoundTransforms(m_mix, player->activity.globalTransform, m_transform);
+        CombineSoundTransforms(m_mix, player->wishes.globalTransform, m_transform);
         return;
     }
-    SoundTransform mix = flags & kOfButton ? player->activity.buttonTransform : SoundTransform();
+    SoundTransform mix = flags & kOfButton ? player->wishes.buttonTransform : SoundTransform();
     if (SObject* node = links.displayObject) {
         const SoundTransform* controls[kMostClips];
         const int count = player->activity.GetSoundTransforms(node, controls, kMostClips);
         for (int i = 0; i < count; i++)
             CombineSoundTransforms(mix, mix, *controls[i]);
     }
-    CombineSoundTransforms(m_mix, mix, player->activity.globalTransform);
+    CombineSoundTransforms(m_mix, mix, player->wishes.globalTransform);
 }
 
 // Of a stream, under the sound lock. False when there is none now.

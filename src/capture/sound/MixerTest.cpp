@@ -6,6 +6,7 @@
 #include "player/FrameLoop.h"
 #include "player/MediaActivity.h"
 #include "player/MovieLevels.h"
+#include "player/MovieWishes.h"
 #include "player/input/PlayerInput.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/SoundHome.h"
@@ -78,7 +79,7 @@ TEST_F(MixerTest, VolumesAndEnvelopesApply)
     envelope.points[1] = { 4096, 32768, 16384 };
     SoundStart start = Event(sound.record);
     start.envelope = &envelope;
-    player->activity.globalTransform.volume = 50;
+    player->wishes.globalTransform.volume = 50;
     ASSERT_TRUE(Play(start));
     const Samples heard = mixer.Mix(3);
     EXPECT_EQ(heard[0], 0);
@@ -86,7 +87,7 @@ TEST_F(MixerTest, VolumesAndEnvelopesApply)
     EXPECT_NEAR(heard[4096 + 1], 1250, 5); // right
     EXPECT_EQ(heard[3 * 4096 - 2], 5000);
     EXPECT_EQ(heard[3 * 4096 - 1], 2500);
-    player->activity.globalTransform = { 100, 0, 100, 100, 0 }; // swapped
+    player->wishes.globalTransform = { 100, 0, 100, 100, 0 }; // swapped
     player->frames.RunFrame(false);
     EXPECT_EQ(mixer.Mix(1)[0], 5000);
 }
@@ -291,7 +292,7 @@ TEST_F(MixerTest, ButtonsHaveAVolumeOfTheirOwn)
     const int button = movie.Button({ { 15, movie.Square(400, 0xff), 1, {} } });
     movie.Tag(17, TagWriter().U16(button).U16(0).U16(sound).U8(0).U16(0).U16(0).bytes);
     movie.Place(button, 1).ShowFrame();
-    player->activity.buttonTransform.volume = 50;
+    player->wishes.buttonTransform.volume = 50;
     player.Load(movie.Finish());
     player.RunFrames(1);
     player->input.UpdateButton(player->RootMovie()->node->firstChild, false);

@@ -9,6 +9,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
+#include "player/MovieWishes.h"
 
 #include <algorithm>
 
@@ -171,7 +172,7 @@ void IncomingAudioPlayer::Service(SObject* node, const SoundTransform* transform
         for (int i = 0; i < count; i++)
             CombineSoundTransforms(mix, mix, *controls[i]);
     }
-    CombineSoundTransforms(mix, mix, m_player.activity.globalTransform);
+    CombineSoundTransforms(mix, mix, m_player.wishes.globalTransform);
     {
         const LockGuard guard(m_lock);
         m_transform = mix;

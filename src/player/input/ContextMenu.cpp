@@ -335,7 +335,7 @@ void ContextMenu::ShowContextMenu(int x, int y)
         // The commands are about this object, wherever the focus is.
         const bool clipboard = owner.isField || (modern && owner.menu && m_player.vmHost->hasClipboardMenu(owner.menu));
         const auto addGroup = [&](const StandardGroup& group) {
-            if (!m_player.mainDisplay->showMenu && !clipboard)
+            if (!m_player.wishes.showMenu && !clipboard)
                 return;
             if (!IsOffered(m_player, owner, group.name, clipboard))
                 return;
@@ -386,9 +386,9 @@ MenuItemState ContextMenu::GetMenuState(int command)
     case kMenuZoomOut:
         return { m_player.mainDisplay->zoomFactor > 1, false };
     case kMenuActualSize:
-        return { true, (m_player.mainDisplay->layout & DisplayContext::kScaleModeMask) == kNoScale };
+        return { true, (m_player.wishes.layout & DisplayContext::kScaleModeMask) == kNoScale };
     case kMenuShowAll:
-        return { true, (m_player.mainDisplay->layout & DisplayContext::kScaleModeMask) == kShowAll };
+        return { true, (m_player.wishes.layout & DisplayContext::kScaleModeMask) == kShowAll };
     case kMenuLow:
     case kMenuMedium:
     case kMenuHigh:
@@ -440,15 +440,18 @@ void ContextMenu::DoMenuCommand(int command)
         m_player.view.ZoomBy(m_player.mainDisplay, 0x20000);
         break;
     case kMenuActualSize:
-        m_player.view.ShowActualSize();
+        m_player.view.ShowWhole(kNoScale);
+        m_player.view.usual.layout = kNoScale;
         break;
     case kMenuShowAll:
-        m_player.view.ShowAll();
+        m_player.view.ShowWhole(kShowAll);
+        m_player.view.usual.layout = kShowAll;
         break;
     case kMenuLow:
     case kMenuMedium:
     case kMenuHigh:
         m_player.view.SetQuality(command - kMenuLow, false, false, false);
+        m_player.view.usual.quality = command - kMenuLow;
         break;
     case kMenuOpen:
     case kMenuOpenNewWindow:

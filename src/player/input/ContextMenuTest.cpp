@@ -47,7 +47,7 @@ TEST_F(ContextMenu, OffersThePlayersCommands)
     EXPECT_EQ(Show(),
         "Zoom In|Zoom Out*|100%|Show All|Low|Medium|High|Play*|Loop*|Rewind*|Forward*|Back*|Print...|-|Settings...|"
         "About Orvex Parlavo Rirur...|");
-    player->mainDisplay->showMenu = false;
+    player->wishes.showMenu = false;
     EXPECT_EQ(Show(), "Settings...|About Orvex Parlavo Rirur...|");
 }
 

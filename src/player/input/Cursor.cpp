@@ -3,6 +3,7 @@
 
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
+#include "player/MovieWishes.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 
@@ -23,7 +24,7 @@ void PlayerInput::ShowCursor()
 void PlayerInput::ChooseCursor(int type, const ScriptThread* clip)
 {
     const ScriptThread* const movie = clip ? static_cast<const ScriptThread*>(clip->rootMovie) : nullptr;
-    cursorType = type;
+    m_player.wishes.cursorType = type;
     m_cursorChooser = movie == m_player.RootMovie() ? nullptr : movie;
 }
 
@@ -38,6 +39,6 @@ void PlayerInput::ForgetCursorOf(const ScriptThread* movie)
     if (hasHidden && m_cursorHiders.Count() == 0)
         ShowCursor();
     if (hasChosen)
-        cursorType = 0;
+        m_player.wishes.cursorType = 0;
     m_player.SetCursorKind(kAsTheStageWants);
 }

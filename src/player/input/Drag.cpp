@@ -193,5 +193,8 @@ void PlayerInput::Reset()
     overNode = nullptr;
     overText = nullptr;
     pressedNode = nullptr;
+    trailer = MouseTrailer();
+    keyRecord = KeyEventRecord(); // typed for the last movie
+    m_keyOwner = m_lastPressed = nullptr;
     ShowCursor();
 }

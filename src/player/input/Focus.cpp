@@ -3,6 +3,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MovieWishes.h"
 #include "player/StagePoints.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
@@ -123,7 +124,7 @@ void DisplayContext::PlaceFocusRect()
 {
     IntRect placed;
     if (m_focusByKey && focusNode && !focusNode->GetEditText()) {
-        if (focusNode->GetFocusRect().value_or(stageFocusRect))
+        if (focusNode->GetFocusRect().value_or(m_player->wishes.stageFocusRect))
             placed = focusNode->GetStageBounds(false);
         if (!placed.IsEmpty()) {
             for (int32_t* edge : { &placed.xmin, &placed.xmax, &placed.ymin, &placed.ymax })

@@ -93,7 +93,6 @@ public:
     uint8_t mouseButtonDown[3] = {}; // left, middle, right
     IntPoint mousePosition;
     IntPoint mouseMovement; // twips, in the event that is sent now; zero unless a movie keeps the mouse
-    bool mapTouchToMouse = true;
     bool insertMode = true; // of text fields
 
     DragState drag;
@@ -110,7 +109,6 @@ public:
     bool cursorHidden = false;
     bool hidePending = false;
     bool hideBlock = false;
-    int cursorType = 0;                        // that content chose; 0 and 5: what lies under the mouse decides
     void HideCursor(const ScriptThread* clip); // once no panel needs it; the clip is whose script wants it
     void ShowCursor();                         // whoever has hidden it
     void ChooseCursor(int type, const ScriptThread* clip);

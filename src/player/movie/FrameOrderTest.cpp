@@ -1,6 +1,7 @@
 // What happens in a frame, in which order.
 
 #include "player/FrameLoop.h"
+#include "player/MovieWishes.h"
 #include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/script/ScriptClasses.h"
@@ -251,8 +252,8 @@ TEST(FrameOrder, AHiddenStageKeepsTheRateThatContentSets)
     movie.ShowFrame();
     VmHostHooks host;
     TestPlayer player(nullptr, &host);
-    player.globals.throttling = true;
     player.Load(movie.Finish());
+    player->wishes.throttling = true;
     player->frames.SetThrottled(true);
     EXPECT_EQ(player->frames.frameInterval, 500);
     player->frames.SetFrameRate(20);

@@ -3,6 +3,7 @@
 #include "config/SettingsManager.h"
 #include "net/SecurityContext.h"
 #include "player/MovieLevels.h"
+#include "player/MovieWishes.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
 #include "player/input/PlayerInput.h"
@@ -451,7 +452,7 @@ TEST(Loading, RefusalsReachTheOwner)
         owner.allowsCode = c.allowsCode;
         VmHostHooks host;
         TestPlayer player(nullptr, &host);
-        player->movies.disableSLVM1Loading = true;
+        player->wishes.disableSLVM1Loading = true;
         MovieMaker root(10);
         root.Attributes(c.isInSl3 ? 8 : 0);
         root.ShowFrame();

@@ -11,6 +11,7 @@
 #include "player/DeferredDeleteList.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
+#include "player/MovieWishes.h"
 #include "player/PlayerURLRequest.h"
 #include "player/movie/MovieInflater.h"
 #include "player/movie/MovieStream.h"
@@ -448,7 +449,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
 {
     const ScriptPlayer* root = player->RootMovie();
     const bool insideSl3 = root && root != this && root->isSl3;
-    if (!isSl3 && insideSl3 && player->movies.disableSLVM1Loading) {
+    if (!isSl3 && insideSl3 && player->wishes.disableSLVM1Loading) {
         Fail(0, ScriptError::UnknownFileType);
         return false;
     }

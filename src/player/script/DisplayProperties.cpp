@@ -147,11 +147,11 @@ double DisplayProperties::GetDisplayProperty(SObject* node, int number)
     case kRotation:
         return RotationOf(*node);
     case kHighQuality:
-        return m_player.view.quality == 0 ? 0 : m_player.view.qualityBest ? 2 : 1;
+        return m_player.view.quality == 0 ? 0 : m_player.wishes.qualityBest ? 2 : 1;
     case kFocusRect:
-        return DisplayContext::Of(node)->stageFocusRect;
+        return m_player.wishes.stageFocusRect;
     case kSoundBufTime:
-        return m_player.activity.soundBufferMs / 1000.0;
+        return m_player.wishes.soundBufferMs / 1000.0;
     case kXMouse:
     case kYMouse: {
         IntPoint point = DisplayContext::Of(node)->ToStage(m_player.input.MousePositionFor(m_player.CurrentContext()));
@@ -219,14 +219,14 @@ void DisplayProperties::SetDisplayProperty(SObject* node, int number, double val
         break;
     }
     case kHighQuality:
-        m_player.view.SetQuality(value == 0 ? 0 : 2, value == 2, false, m_player.view.qualityLinear);
+        m_player.view.SetQuality(value == 0 ? 0 : 2, value == 2, false, m_player.wishes.qualityLinear);
         break;
     case kFocusRect:
-        DisplayContext::Of(node)->stageFocusRect = value != 0;
+        m_player.wishes.stageFocusRect = value != 0;
         break;
     case kSoundBufTime:
         if (value >= 0)
-            m_player.activity.soundBufferMs = TruncateToInt(value * 1000);
+            m_player.wishes.soundBufferMs = TruncateToInt(value * 1000);
         break;
     }
 }
@@ -268,7 +268,7 @@ bool DisplayProperties::GetProperty(ScriptThread* clip, int number, ScriptValue&
         const std::optional<bool> isShown = node->GetFocusRect();
         const bool isOwn = !ScriptTargets::IsRoot(clip);
         out = isOwn && !isShown ? ScriptValue::FromWord(ScriptValue::kNull)
-                                : ScriptValue::FromBoolean(isOwn ? *isShown : DisplayContext::Of(node)->stageFocusRect);
+                                : ScriptValue::FromBoolean(isOwn ? *isShown : m_player.wishes.stageFocusRect);
         return true;
     }
     default:
@@ -308,7 +308,7 @@ void DisplayProperties::SetProperty(ScriptThread* clip, int number, const Script
             node->SetFocusRect(
                 value.IsNull() || value.IsUndefined() ? std::nullopt : std::optional(m_player.values.ToBoolean(value)));
         else
-            DisplayContext::Of(node)->stageFocusRect = m_player.values.ToBoolean(value);
+            m_player.wishes.stageFocusRect = m_player.values.ToBoolean(value);
         break;
     case kVisible:
         SetDisplayProperty(node, number, m_player.values.ToBoolean(value));

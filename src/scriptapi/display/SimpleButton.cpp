@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
+#include "player/MovieWishes.h"
 #include "player/NodeTree.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
@@ -184,11 +185,11 @@ bool SimpleButtonObject::get_trackAsMenu()
 
 VMObject* SimpleButtonObject::get_soundTransform()
 {
-    return SoundTransformObject::make(toplevel(), player()->activity.buttonTransform);
+    return SoundTransformObject::make(toplevel(), player()->wishes.buttonTransform);
 }
 
 void SimpleButtonObject::set_soundTransform(SoundTransformObject* transform)
 {
     toplevel()->checkNullArgument(transform, "sndTransform");
-    player()->activity.buttonTransform = transform->ToPlayerTransform();
+    player()->wishes.buttonTransform = transform->ToPlayerTransform();
 }

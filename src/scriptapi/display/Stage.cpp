@@ -240,16 +240,17 @@ static constexpr EnumName kScaleModes[] = { { "showAll", kShowAll }, { "noBorder
 
 void StageObject::setLayout(int mask, int bits)
 {
-    const int layout = (m_display->layout & ~mask) | bits;
-    if (layout == m_display->layout)
+    const int layout = (player()->wishes.layout & ~mask) | bits;
+    if (layout == player()->wishes.layout)
         return;
-    m_display->layout = layout;
+    player()->wishes.layout = layout;
     m_display->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
 String* StageObject::get_scaleMode()
 {
-    return toplevel()->lookupEnumName(kScaleModes, "scaleMode", m_display->layout & DisplayContext::kScaleModeMask);
+    return toplevel()->lookupEnumName(
+        kScaleModes, "scaleMode", player()->wishes.layout & DisplayContext::kScaleModeMask);
 }
 
 void StageObject::set_scaleMode(String* mode)
@@ -273,7 +274,7 @@ String* StageObject::get_align()
     char letters[std::size(kEdges) + 1] = {};
     char* end = letters;
     for (const Edge& edge : kEdges) {
-        if (m_display->layout & edge.bit)
+        if (player()->wishes.layout & edge.bit)
             *end++ = edge.letter;
     }
     return core()->internStringLatin1(letters);
@@ -310,7 +311,7 @@ int32_t StageObject::get_stageHeight()
 
 void StageObject::resize(int width, int height)
 {
-    if (width < 1 || height < 1 || (m_display->layout & DisplayContext::kScaleModeMask) != kNoScale)
+    if (width < 1 || height < 1 || (player()->wishes.layout & DisplayContext::kScaleModeMask) != kNoScale)
         return;
     player()->view.SetStageSize(width, height, 0);
     m_display->OnResize();
@@ -328,14 +329,14 @@ void StageObject::set_stageHeight(int32_t height)
 
 bool StageObject::get_showDefaultContextMenu()
 {
-    return m_display->showMenu;
+    return player()->wishes.showMenu;
 }
 
 void StageObject::set_showDefaultContextMenu(bool on)
 {
-    if (m_display->showMenu == on)
+    if (player()->wishes.showMenu == on)
         return;
-    m_display->showMenu = on;
+    player()->wishes.showMenu = on;
     player()->PlatformVXCommand("VXCommand:showmenu", on ? "true" : "false");
 }
 
@@ -384,12 +385,12 @@ bool StageObject::isFocusInaccessible()
 
 bool StageObject::get_stageFocusRect()
 {
-    return m_display->stageFocusRect;
+    return player()->wishes.stageFocusRect;
 }
 
 void StageObject::set_stageFocusRect(bool on)
 {
-    m_display->stageFocusRect = on;
+    player()->wishes.stageFocusRect = on;
 }
 
 // --- Full screen
@@ -399,17 +400,17 @@ static constexpr EnumName kDisplayStates[]
 
 bool StageObject::get_allowsFullScreen()
 {
-    return player()->view.fullScreenEnabled && !player()->globals->config.fullScreenDisable;
+    return player()->wishes.fullScreenEnabled && !player()->globals->config.fullScreenDisable;
 }
 
 bool StageObject::get_fullScreenEnabled()
 {
-    return player()->view.fullScreenEnabled;
+    return player()->wishes.fullScreenEnabled;
 }
 
 void StageObject::set_fullScreenEnabled(bool isEnabled)
 {
-    player()->view.fullScreenEnabled = isEnabled;
+    player()->wishes.fullScreenEnabled = isEnabled;
 }
 
 String* StageObject::get_displayState()
@@ -452,7 +453,7 @@ VMObject* StageObject::get_window()
 
 VMObject* StageObject::get_fullScreenSourceRect()
 {
-    const IntRect& rect = player()->view.fullScreenRect;
+    const IntRect& rect = player()->wishes.fullScreenRect;
     return rect.IsEmpty() ? nullptr : toplevel()->makeRectangle(rect.xmin, rect.ymin, rect.Width(), rect.Height());
 }
 

@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
+#include "player/MovieWishes.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "vmlib/ByteArray.h"
 
@@ -34,24 +35,24 @@ bool SoundMixerClass::areSoundsInaccessible()
 
 int32_t SoundMixerClass::get_bufferTime()
 {
-    return player()->activity.soundBufferMs;
+    return player()->wishes.soundBufferMs;
 }
 
 void SoundMixerClass::set_bufferTime(int32_t ms)
 {
     toplevel()->checkNonNegative(ms, "bufferTime");
-    player()->activity.soundBufferMs = ms;
+    player()->wishes.soundBufferMs = ms;
 }
 
 SoundTransformObject* SoundMixerClass::get_soundTransform()
 {
-    return SoundTransformObject::make(toplevel(), player()->activity.globalTransform);
+    return SoundTransformObject::make(toplevel(), player()->wishes.globalTransform);
 }
 
 void SoundMixerClass::set_soundTransform(SoundTransformObject* value)
 {
     toplevel()->checkNullArgument(value, "sndTransform");
-    player()->activity.globalTransform = value->ToPlayerTransform();
+    player()->wishes.globalTransform = value->ToPlayerTransform();
 }
 
 // --- What is heard at this moment

@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
+#include "player/MovieWishes.h"
 #include "player/RequestTexts.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
@@ -137,7 +138,7 @@ std::string RequestContent::body(CorePlayer* player) const
     if (!text)
         return {};
     const Utf8StringCopy utf8(text);
-    if (!player->useCodePage)
+    if (!player->wishes.useCodePage)
         return std::string(utf8.view());
     char* const converted = ConvertUtf8ToSystemCodePage(utf8.c_str());
     std::string result(converted);

@@ -6,6 +6,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
+#include "player/MovieWishes.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/String.h"
 
@@ -46,7 +47,7 @@ void SecurityClass::set_exactSettings(bool exact)
 
 bool SecurityClass::get_disableSLVM1Loading()
 {
-    return player()->movies.disableSLVM1Loading;
+    return player()->wishes.disableSLVM1Loading;
 }
 
 void SecurityClass::set_disableSLVM1Loading(bool disable)
@@ -55,7 +56,7 @@ void SecurityClass::set_disableSLVM1Loading(bool disable)
     if (!root || !root->isSl3)
         toplevel()->throwSecurityError(ScriptError::NotOwnerOfSl3Root);
     if (player()->globals->config.disableSLVM1Loading == 0) // the administrator decides
-        player()->movies.disableSLVM1Loading = disable;
+        player()->wishes.disableSLVM1Loading = disable;
 }
 
 void SecurityClass::showSettings(String* panel)

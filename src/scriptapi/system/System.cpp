@@ -8,6 +8,7 @@
 #include "net/SecurityContext.h"
 #include "player/ContentRules.h"
 #include "player/CorePlayer.h"
+#include "player/MovieWishes.h"
 #include "scriptapi/system/Devices.h"
 #include "scriptapi/system/IME.h"
 #include "slvm1/SlvmOne.h"
@@ -110,12 +111,12 @@ void SystemClass::disposeXML(XMLObject* document)
 
 bool SystemClass::get_useCodePage()
 {
-    return player()->useCodePage;
+    return player()->wishes.useCodePage;
 }
 
 void SystemClass::set_useCodePage(bool on)
 {
-    player()->useCodePage = on;
+    player()->wishes.useCodePage = on;
 }
 
 String* SystemClass::get_vmVersion()
@@ -133,12 +134,12 @@ void SystemClass::exit(uint32_t code)
 
 bool SystemClass::get_throttling()
 {
-    return player()->globals->throttling;
+    return player()->wishes.throttling;
 }
 
 void SystemClass::set_throttling(bool on)
 {
-    player()->globals->throttling = on;
+    player()->wishes.throttling = on;
 }
 
 // A text that is no address of a website ends what was asked for before.

@@ -2,6 +2,7 @@
 
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/MovieWishes.h"
 #include "player/input/PlayerInput.h"
 #include "player/script/ScriptMachine.h"
 #include "raster/BitmapDataLink.h"
@@ -15,7 +16,7 @@
 #include <algorithm>
 #include <cmath>
 
-// As PlayerInput::cursorType counts them.
+// As MovieWishes::cursorType counts them.
 static constexpr EnumName kCursors[] = { { "auto", 0 }, { "arrow", 1 }, { "button", 2 }, { "hand", 3 }, { "ibeam", 4 },
     { "automatic", 5 }, { "cross", 6 }, { "wait", 7 }, { "sizeAll", 8 }, { "sizeHorizontal", 9 },
     { "sizeVertical", 10 }, { "sizeTRBL", 11 }, { "sizeTLBR", 12 }, { nullptr, 0 } };
@@ -90,7 +91,7 @@ DrawnCursor** MouseClass::find(const String* name)
 String* MouseClass::get_cursor()
 {
     return m_current ? core()->internStringUTF8(m_current->name.Text(), m_current->name.Length())
-                     : toplevel()->lookupEnumName(kCursors, "cursor", player()->input.cursorType);
+                     : toplevel()->lookupEnumName(kCursors, "cursor", player()->wishes.cursorType);
 }
 
 void MouseClass::set_cursor(String* name)
@@ -144,7 +145,7 @@ void MouseClass::unregisterCursor(String* name)
         return;
     if (cursor == m_current) {
         setCurrent(nullptr);
-        player()->input.cursorType = 0;
+        player()->wishes.cursorType = 0;
     }
     *link = cursor->next;
     delete cursor;

@@ -1,6 +1,7 @@
 #include "scriptapi/ui/Multitouch.h"
 
 #include "player/CorePlayer.h"
+#include "player/MovieWishes.h"
 #include "player/input/PlayerInput.h"
 
 static constexpr EnumName kModes[] = { { "none", 0 }, { "touchPoint", 1 }, { "gesture", 2 }, { nullptr, 0 } };
@@ -36,10 +37,10 @@ int32_t MultitouchClass::get_maxTouchPoints()
 
 bool MultitouchClass::get_mapTouchToMouse()
 {
-    return player()->input.mapTouchToMouse;
+    return player()->wishes.mapTouchToMouse;
 }
 
 void MultitouchClass::set_mapTouchToMouse(bool on)
 {
-    player()->input.mapTouchToMouse = on;
+    player()->wishes.mapTouchToMouse = on;
 }

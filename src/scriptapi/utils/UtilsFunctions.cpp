@@ -2,6 +2,7 @@
 
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
+#include "player/MovieWishes.h"
 #include "vm/ClassClosure.h"
 #include "vm/String.h"
 #include "vm/abc/Traits.h"
@@ -45,7 +46,7 @@ String* UtilsFunctions::escapeMultiByte(VMObject* global, String* value)
     CorePlayer* const player = ScriptVmHost::Of(global)->player;
     CharString text;
     text.AppendEscaped(
-        value ? Utf8StringCopy(value).c_str() : "null", player->GetSwfVersion(), false, player->useCodePage);
+        value ? Utf8StringCopy(value).c_str() : "null", player->GetSwfVersion(), false, player->wishes.useCodePage);
     return global->core()->internStringUTF8(text.Text(), text.Length());
 }
 
@@ -74,7 +75,7 @@ String* UtilsFunctions::unescapeMultiByte(VMObject* global, String* value)
             i += high >= 0 ? 2 : 1;
         }
     }
-    return ScriptVmHost::Of(global)->player->useCodePage
+    return ScriptVmHost::Of(global)->player->wishes.useCodePage
         ? global->toplevel()->stringFromSystemCodePage(bytes.data(), int(bytes.size()))
         : core->internStringUTF8(bytes.data(), int(bytes.size()));
 }
