@@ -4,6 +4,7 @@
 #include "capture/voice/EnhancedMicrophoneManager.h"
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "capture/voice/MicrophoneNatives.h"
+#include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
@@ -62,25 +63,44 @@ MicrophoneSettings MicrophoneInstance::Settings() const
     return settings;
 }
 
+static void Change(VoiceEngineOptions& options, const EngineWishes& wishes)
+{
+    if (wishes.echo) {
+        options.mode = wishes.echo->mode;
+        options.echoPathMs = wishes.echo->pathMs;
+        options.isNonLinear = wishes.echo->isNonLinear;
+    }
+    options.suppressesNoise = wishes.suppressesNoise.value_or(options.suppressesNoise);
+}
+
+VoiceEngineOptions MicrophoneInstance::EngineOptions() const
+{
+    const std::shared_ptr<VoiceEngine> engine = player.globals->enhancedMicrophones->Engine();
+    VoiceEngineOptions options;
+    if (engine)
+        options = VoiceEngineGetOptions(engine.get());
+    Change(options, m_engineWishes);
+    if (!m_engineWishes.isEnhanced.value_or(engine != nullptr))
+        options.mode = 0;
+    return options;
+}
+
 void MicrophoneInstance::ApplyWishes()
 {
-    const auto& [echo, suppressesNoise] = m_engineWishes;
-    if (!(m_wishes || echo || suppressesNoise) || IsMuted())
+    const auto& [isEnhanced, echo, suppressesNoise] = m_engineWishes;
+    if (!(m_wishes || isEnhanced || echo || suppressesNoise) || IsMuted())
         return;
     if (m_wishes) {
         m_microphone->ChangeSettings(
             [this](MicrophoneSettings& settings) { settings.TakeChanges(m_wishes->from, m_wishes->to); });
     }
     m_wishes.reset();
+    if (isEnhanced)
+        MicrophoneRegistry::Of(player)->UseEnhanced(*this, *isEnhanced);
     const std::shared_ptr<VoiceEngine> engine = player.globals->enhancedMicrophones->Engine();
     if (engine && (echo || suppressesNoise)) {
         VoiceEngineOptions options = VoiceEngineGetOptions(engine.get());
-        if (echo) {
-            options.mode = echo->mode;
-            options.echoPathMs = echo->pathMs;
-            options.isNonLinear = echo->isNonLinear;
-        }
-        options.suppressesNoise = suppressesNoise.value_or(options.suppressesNoise);
+        Change(options, m_engineWishes);
         VoiceEngineSetOptions(engine.get(), options);
     }
     m_engineWishes = {};
@@ -88,20 +108,13 @@ void MicrophoneInstance::ApplyWishes()
 
 void MicrophoneInstance::ChangeEngine(const EngineWishes& wishes)
 {
+    if (wishes.isEnhanced)
+        m_engineWishes.isEnhanced = wishes.isEnhanced;
     if (wishes.echo)
         m_engineWishes.echo = wishes.echo;
     if (wishes.suppressesNoise)
         m_engineWishes.suppressesNoise = wishes.suppressesNoise;
     ApplyWishes();
-}
-
-bool MicrophoneInstance::MayChangeDevices() const
-{
-    if (!IsMuted())
-        return true;
-    const SecurityContext* const caller = player.CurrentContext();
-    return std::ranges::none_of(m_microphone->Instances(),
-        [&](const MicrophoneInstance* other) { return other->IsListening() && !other->IsOpenTo(caller); });
 }
 
 // ---- Its users
@@ -209,7 +222,6 @@ void MicrophoneInstance::Service()
     const bool isWanted
         = std::ranges::any_of(m_senders, &VoiceSender::NeedsDevice) || !m_speakers.empty() || m_wantsSamples;
     m_isListening = isWanted && !IsMuted(true);
-    ApplyWishes();
     m_microphone->SyncThreadState();
     ServiceSpeakers();
     ServiceActivity();

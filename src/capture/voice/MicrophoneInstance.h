@@ -1,5 +1,6 @@
 #pragma once
 
+#include "VoiceEngine.h"
 #include "capture/DeviceInstance.h"
 #include "capture/voice/MicrophoneSettings.h"
 #include "capture/voice/VoiceSender.h"
@@ -17,6 +18,7 @@ class SObject;
 
 // What scripts set on the engine that all enhanced microphones share; nothing: it stays.
 struct EngineWishes {
+    std::optional<bool> isEnhanced = {}; // whether there is an engine
     struct Echo {
         int mode;
         int pathMs;
@@ -49,7 +51,9 @@ public:
     MicrophoneSettings Settings() const;
     template <class Change> void ChangeSettings(Change change);
     void ChangeEngine(const EngineWishes& wishes); // likewise
-    bool MayChangeDevices() const;                 // false: others talk, and the running code may not
+    VoiceEngineOptions EngineOptions() const;      // their mode is 0 without an engine
+    void ForgetWishForEngine() { m_engineWishes.isEnhanced.reset(); }
+    void ApplyWishes();
 
     void AttachStream(const std::shared_ptr<StreamPublisher>& publisher);
     bool DetachStream(const StreamPublisher* publisher); // false: it wasn't attached
@@ -80,7 +84,6 @@ private:
     void ServiceSpeakers();
     void ServiceActivity();
     void ServiceSamples();
-    void ApplyWishes();
 
     struct Wishes {
         MicrophoneSettings from; // as they were

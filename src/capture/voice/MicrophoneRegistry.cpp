@@ -9,9 +9,11 @@
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "media/playback/StreamPublisher.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/script/ScriptObject.h"
 
 #include <algorithm>
 
@@ -45,10 +47,11 @@ MicrophoneRegistry::~MicrophoneRegistry()
         delete instance;
 }
 
-// Scripts may run in the visit, and ask for more microphones.
+// Scripts may run in the visit, and ask for more microphones. All that they have set counts before the first listens.
 bool MicrophoneRegistry::ServiceAll(CorePlayer& player)
 {
     const std::vector<MicrophoneInstance*>& instances = Of(player)->m_instances;
+    std::ranges::for_each(instances, &MicrophoneInstance::ApplyWishes);
     for (size_t i = 0; i < instances.size(); i++)
         instances[i]->Service();
     return false;
@@ -125,16 +128,32 @@ void MicrophoneRegistry::AttachClip(MicrophoneInstance* microphone, SObject* nod
         microphone->AttachClip(node);
 }
 
-void MicrophoneRegistry::UseEnhanced(bool isOn)
+void MicrophoneRegistry::WishEnhanced(MicrophoneInstance& microphone, bool isOn)
+{
+    const SecurityContext* const site = microphone.Object()->GetEffectiveSecurityContext();
+    for (MicrophoneInstance* const instance : m_instances) {
+        if (instance->IsOpenTo(site))
+            instance->ForgetWishForEngine();
+    }
+    microphone.ChangeEngine({ .isEnhanced = isOn });
+}
+
+void MicrophoneRegistry::UseEnhanced(const MicrophoneInstance& microphone, bool isOn)
 {
     const CoreGlobals& globals = *m_player.globals;
-    // Content without the right to microphones changes nothing for content that uses them.
-    if (!std::ranges::all_of(m_instances, &MicrophoneInstance::MayChangeDevices)
-        || !globals.enhancedMicrophones->SetUseEnhanced(isOn))
+    const SecurityContext* const site = microphone.Object()->GetEffectiveSecurityContext();
+    const bool othersTalk = std::ranges::any_of(m_instances,
+        [site](const MicrophoneInstance* other) { return other->IsListening() && !other->IsOpenTo(site); });
+    if ((GuestSiteOf(site) && othersTalk) || !globals.enhancedMicrophones->SetUseEnhanced(isOn))
         return;
     for (int i = 0; i < globals.PlayerCount(); i++) {
-        if (const MicrophoneRegistry* const registry = Of(*globals.Player(i)))
-            std::ranges::for_each(registry->m_instances, &MicrophoneInstance::Detach);
+        const MicrophoneRegistry* const registry = Of(*globals.Player(i));
+        if (!registry)
+            continue;
+        for (MicrophoneInstance* const instance : registry->m_instances) {
+            if (instance != &microphone && instance->IsListening())
+                instance->Detach();
+        }
     }
     globals.speakers->RenewProviders();
 }

@@ -31,8 +31,11 @@ public:
     MicrophoneInstance* GetMicrophone(int index);
     const std::vector<std::string>& GetNames(); // of the devices, looked for again
     bool IsListening() const;                   // whether one is
-    // With an echo canceller or without. What scripts have is of no use after a change.
-    void UseEnhanced(bool isOn);
+    // With an echo canceller or without, for all microphones. Of what a site wishes the last counts, from when it may
+    // use its microphone.
+    void WishEnhanced(MicrophoneInstance& microphone, bool isOn);
+    // Others who are listening have to ask for theirs again after a change. Guests don't do that to anybody.
+    void UseEnhanced(const MicrophoneInstance& microphone, bool isOn);
 
     // Each has this microphone from now on, and no other; null: none.
     void AttachStream(MicrophoneInstance* microphone, const std::shared_ptr<StreamPublisher>& publisher);

@@ -45,13 +45,14 @@ void Win32MicrophoneManager::Refresh()
     for (Microphone* const microphone : m_microphones) {
         if (microphone->index == Microphone::kStage)
             continue;
-        microphone->index = Microphone::kVanished;
-        for (size_t i = 0; i < m_names.size() && microphone->index == Microphone::kVanished; i++) {
+        int index = Microphone::kVanished; // its thread may read the other one meanwhile
+        for (size_t i = 0; i < m_names.size() && index == Microphone::kVanished; i++) {
             if (isTaken[i] || m_names[i] != microphone->name)
                 continue;
             isTaken[i] = true;
-            microphone->index = int(i);
+            index = int(i);
         }
+        microphone->index = index;
     }
 }
 

@@ -102,7 +102,7 @@ TEST_F(Microphones, AreOpenOnlyWhileTheyAreUsed)
     const auto isFree = [&] { return !home.IsRecorded(); };
     for (const bool isEnhanced : { false, true }) {
         SCOPED_TRACE(isEnhanced);
-        registry.UseEnhanced(isEnhanced);
+        registry.UseEnhanced(Instance(), isEnhanced);
         Instance().Revive();
         registry.AttachStream(&Instance(), Publishing().publisher);
         EXPECT_TRUE(LiveUntil(isRecorded));

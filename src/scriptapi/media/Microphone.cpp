@@ -1,6 +1,5 @@
 #include "scriptapi/media/Microphone.h"
 
-#include "capture/voice/EnhancedMicrophoneManager.h"
 #include "capture/voice/Microphone.h"
 #include "capture/voice/MicrophoneInstance.h"
 #include "capture/voice/MicrophoneRegistry.h"
@@ -43,9 +42,9 @@ MicrophoneObject* MicrophoneClass::get(int32_t index, bool isEnhanced)
     MicrophoneInstance* microphone;
     {
         const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
-        if (index != Microphone::kStage) // it has no echo, and voices go on
-            microphones->UseEnhanced(isEnhanced);
         microphone = microphones->GetMicrophone(index);
+        if (microphone && index != Microphone::kStage) // it has no echo, and voices go on
+            microphones->WishEnhanced(*microphone, isEnhanced);
     }
     if (!microphone)
         return nullptr;
@@ -217,27 +216,28 @@ void MicrophoneObject::set_soundTransform(SoundTransformObject* transform)
 
 // --- The echo canceller
 
-static VoiceEngineOptions OptionsOf(const CorePlayer& player)
+VoiceEngineOptions MicrophoneObject::engineOptions() const
 {
-    const std::shared_ptr<VoiceEngine> engine = player.globals->enhancedMicrophones->Engine();
-    VoiceEngineOptions options;
-    options.mode = 0;
-    return engine ? VoiceEngineGetOptions(engine.get()) : options;
+    if (m_microphone)
+        return m_microphone->EngineOptions();
+    VoiceEngineOptions none;
+    none.mode = 0;
+    return none;
 }
 
 int32_t MicrophoneObject::get_echoMode()
 {
-    return OptionsOf(*player()).mode;
+    return engineOptions().mode;
 }
 
 int32_t MicrophoneObject::get_echoPath()
 {
-    return OptionsOf(*player()).echoPathMs;
+    return engineOptions().echoPathMs;
 }
 
 bool MicrophoneObject::get_nonLinearProcessing()
 {
-    return OptionsOf(*player()).isNonLinear;
+    return engineOptions().isNonLinear;
 }
 
 int32_t MicrophoneObject::get_voiceDetected()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "VoiceEngine.h"
 #include "capture/voice/MicrophoneSettings.h"
 #include "scriptapi/events/EventDispatcher.h"
 
@@ -61,6 +62,7 @@ public:
 private:
     MicrophoneSettings settings() const;
     template <class Change> void changeSettings(Change change);
+    VoiceEngineOptions engineOptions() const;
 
     MicrophoneInstance* m_microphone = nullptr; // lives as long as the player
     CountedRef<ByteArrayObject> m_sampleBytes;

@@ -1,6 +1,8 @@
 // Microphone, with a file in place of the machine's.
 
+#include "capture/voice/EnhancedMicrophoneManager.h"
 #include "capture/voice/MicrophoneInstance.h"
+#include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "player/MovieLevels.h"
 #include "scriptapi/MoviePlayer.h"
@@ -117,4 +119,32 @@ TEST(Microphone, GivesSamplesToScripts)
         return output.find("enough") != std::string::npos;
     });
     EXPECT_EQ(output, "0.5 true\nenough\n");
+}
+
+TEST(Microphone, CancelsEchoesFromWhenTheUserAllowsIt)
+{
+    const SoundHome home(std::vector<int16_t>(16000, 16384));
+    MoviePlayer player;
+    EnhancedMicrophoneManager& engine = *player->globals->enhancedMicrophones;
+    const auto allow = [&](const char* isAllowed) {
+        player->settings->SetSetting("avalways", "true", "test");
+        player->settings->SetSetting("avallow", isAllowed, "test");
+        player.RunFrames(2);
+    };
+    allow("false");
+    EXPECT_EQ(player.Run(R"(
+        import zyrel.media.Microphone;
+        import zyrel.media.MicrophoneEnhancedOptions;
+        const options:MicrophoneEnhancedOptions = new MicrophoneEnhancedOptions();
+        options.mode = "headset";
+        Microphone.getMicrophone();
+        const m:Microphone = Microphone.getEnhancedMicrophone();
+        m.enhancedOptions = options;
+        trace(m.enhancedOptions.mode);
+    )"),
+        "headset\n");
+    EXPECT_FALSE(engine.IsRunning());
+    allow("true");
+    ASSERT_TRUE(engine.IsRunning());
+    EXPECT_EQ(VoiceEngineGetOptions(engine.Engine().get()).mode, VoiceEngineOptions::kHeadset);
 }
