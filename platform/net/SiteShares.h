@@ -32,13 +32,18 @@ public:
     }
     void Remove(const Site& site, int64_t size = 1) { Add(site, -size); }
 
+    int64_t Held(const Site& site) const
+    {
+        const auto found = m_held.find(site);
+        return found == m_held.end() ? 0 : found->second;
+    }
+
     // The site that has to give something back before this one may have so much more; nothing:
     // there is room.
     std::optional<Site> FindGiver(const Site& site, int64_t size = 1) const
     {
         const bool isOpened = site == Site();
-        const auto found = m_held.find(site);
-        const int64_t own = found == m_held.end() ? 0 : found->second;
+        const int64_t own = Held(site);
         if (!isOpened && own + size > m_most / 2)
             return site;
         if (m_total + size <= m_most)

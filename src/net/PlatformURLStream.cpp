@@ -1,5 +1,6 @@
 #include "net/PlatformURLStream.h"
 
+#include "host/runtime/Clock.h"
 #include "host/runtime/FileStream.h"
 #include "net/HttpConnection.h"
 #include "net/URLStream.h"
@@ -107,13 +108,31 @@ void PlatformURLStream::Detach()
     m_changed.NotifyAll(m_lock);
 }
 
+void PlatformURLStream::GiveWay()
+{
+    const LockGuard guard(m_lock);
+    if (!m_connection)
+        return; // it has just ended
+    m_givesWay = true;
+    m_connection->Abort();
+    m_changed.NotifyAll(m_lock);
+}
+
+bool PlatformURLStream::MayGiveWay() const
+{
+    constexpr uint64_t kBeforeAnswerMs = 3000, kWithinAnswerMs = 15000; // the second one is lost
+    return GetClockMs() - m_heardMs >= (m_mayBeginAgain ? kBeforeAnswerMs : kWithinAnswerMs);
+}
+
 // ---- On the worker's thread
 
 void PlatformURLStream::Run(HttpConnection& connection)
 {
+    m_heardMs = GetClockMs();
     {
         const LockGuard guard(m_lock);
         m_connection = &connection;
+        m_givesWay = false;
     }
     if (m_file)
         ReadFile();
@@ -127,7 +146,9 @@ void PlatformURLStream::FetchAll()
 {
     URLStreamHop hop;
     for (int i = 0; i <= kMaxRedirects; i++) {
-        if (!TakeNextHop(hop) || Fetch(hop) == Outcome::ended)
+        if (!TakeNextHop(hop))
+            break;
+        if (Fetch(hop) == Outcome::ended)
             return;
     }
     Post(Event::failed);
@@ -136,8 +157,10 @@ void PlatformURLStream::FetchAll()
 bool PlatformURLStream::TakeNextHop(URLStreamHop& hop)
 {
     const LockGuard guard(m_lock);
-    while (m_player && !m_hasHop)
+    while (m_player && !m_hasHop && !m_givesWay)
         m_changed.Wait(m_lock, PlatformCondition::kForever);
+    if (!m_hasHop)
+        return false;
     m_hasHop = false;
     hop = std::move(m_hop);
     return m_player;
@@ -209,6 +232,8 @@ void PlatformURLStream::ReadFile()
 PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
 {
     HttpConnection& connection = *m_connection;
+    m_heardMs = GetClockMs();
+    m_mayBeginAgain = hop.ftpUrl.empty() && hop.method == "GET" && hop.body.empty();
     if (!hop.ftpUrl.empty()) {
         if (connection.OpenFtp(hop.ftpUrl.c_str())) {
             Add(Event::opened);
@@ -233,9 +258,14 @@ PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
             && (!length || connection.Write(hop.body.data(), length));
         result = sent ? connection.EndRequest() : HttpConnection::kFailed;
     }
+    const bool mayBeginAgain = m_mayBeginAgain.exchange(false);
     if (result == HttpConnection::kDone)
         return ReadAnswer();
-    Post(Event::failed);
+    m_beginsAgain = mayBeginAgain && m_givesWay;
+    if (m_beginsAgain)
+        Redirect(hop);
+    else
+        Post(Event::failed);
     return Outcome::ended;
 }
 
@@ -277,6 +307,7 @@ void PlatformURLStream::ReadBody()
         const int64_t left = length < 0 ? kPieceBytes : std::min<int64_t>(length - total, kPieceBytes);
         std::string piece = TakeBuffer(left + 1);
         const int count = m_connection->Read(piece.data(), uint32_t(piece.size()));
+        m_heardMs = GetClockMs();
         if (count < 0) {
             Post(Event::failed);
             return;

@@ -4,9 +4,11 @@
 #include "memory/CharString.h"
 #include "memory/Locks.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 class CorePlayer;
@@ -49,6 +51,16 @@ public:
     void Detach();
     bool IsAttached() const { return m_owner; }
 
+    // For another site's request. Where the server may be asked twice and hasn't answered, it begins again when its
+    // turn comes, else it fails.
+    void GiveWay();
+    bool WantsToBeginAgain() { return std::exchange(m_beginsAgain, false); } // for the worker, when it has run
+
+    // Any thread
+    bool MayGiveWay() const; // its server has been silent for a while
+    bool IsGivingWay() const { return m_givesWay; }
+    uint64_t HeardMs() const { return m_heardMs; } // when something came last
+
     void Run(HttpConnection& connection); // the worker's part
 
     // To be set before the start.
@@ -82,7 +94,11 @@ private:
 
     URLStreamRequest* m_owner; // for the main thread only
     FileStream* m_file = nullptr;
-    std::vector<Item> m_items; // of the worker: what the next message brings
+    std::vector<Item> m_items;  // of the worker: what the next message brings
+    bool m_beginsAgain = false; // likewise
+    std::atomic<bool> m_givesWay = false;
+    std::atomic<bool> m_mayBeginAgain = false; // the server has yet to answer
+    std::atomic<uint64_t> m_heardMs = 0;
 
     CriticalSectionLock m_lock; // guards the rest
     PlatformCondition m_changed;

@@ -242,6 +242,62 @@ TEST(URLStream, WaitsForItsTurnAtASilentServer)
     EXPECT_TRUE(haveEnded);
 }
 
+// Two sites ask servers that say nothing, as often as they may. A third one has its turn all the same, and what gave
+// way for it is asked for again.
+TEST(URLStream, GuestsLeaveTurnsToEachOther)
+{
+    CriticalSectionLock lock;
+    std::vector<int> held;
+    bool answers = false;
+    const auto answer = [](int socket) {
+        TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\nConnection: close\r\n\r\nok");
+        close(socket);
+    };
+    const auto hold = [&](int socket) {
+        const LockGuard guard(lock);
+        if (answers)
+            answer(dup(socket));
+        else
+            held.push_back(dup(socket));
+    };
+    TestServer silent[] = { TestServer(hold), TestServer(hold), TestServer(hold) };
+    TestServer quick([&](int socket) { answer(dup(socket)); });
+    TestPlayer player;
+    std::vector<std::unique_ptr<Listener>> listeners;
+    std::vector<std::unique_ptr<URLStreamRequest>> requests;
+    const auto ask = [&](const char* site, const TestServer& server) {
+        listeners.push_back(std::make_unique<Listener>());
+        requests.push_back(std::make_unique<URLStreamRequest>(player.player));
+        URLStreamParams& params = requests.back()->params;
+        params.listener = listeners.back().get();
+        params.context = player->securityContexts->GetContextForUrl(site, 10);
+        params.checked = true;
+        CrackURL(Local(server.port, "/").c_str(), params.url);
+        requests.back()->Start();
+    };
+    constexpr int kMost = 32;
+    for (int i = 0; i < kMost; i++) {
+        ask("http://greedy.test/a", silent[i % 3]);
+        ask("http://greedy-too.test/a", silent[i % 3]);
+    }
+    EXPECT_TRUE(player.WaitFor([&] {
+        const LockGuard guard(lock);
+        return held.size() == kMost;
+    }));
+    ask("http://honest.test/a", quick);
+    EXPECT_TRUE(player.WaitFor([&] { return listeners.back()->ended; }));
+    EXPECT_EQ(listeners.back()->bytes, "ok");
+    {
+        const LockGuard guard(lock);
+        answers = true;
+        std::ranges::for_each(held, answer);
+    }
+    EXPECT_TRUE(player.WaitFor(
+        [&] { return std::ranges::all_of(listeners, [](const auto& listener) { return listener->ended; }); }));
+    for (const auto& listener : listeners)
+        EXPECT_EQ(listener->bytes, "ok") << listener->heard;
+}
+
 TEST(URLStream, WaitsForAPlayerThatIsBusy)
 {
     constexpr size_t kBytes = 64 << 20;

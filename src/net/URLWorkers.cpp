@@ -20,19 +20,22 @@ struct URLWorkers::Job {
     std::shared_ptr<PlatformURLStream> stream;
     std::string server;
     const SecurityDomain* site; // for which it is done; the stream may be gone before
+    uint64_t number = 0;        // the higher, the later it began to wait
 };
 
 // Requests that share their limits.
 struct URLWorkers::Lane {
-    bool HasRoom(const Job& job) const
+    bool HasRoomAtServer(const Job& job) const
     {
         const auto found = running.find({ job.site, job.server });
-        return !shares.FindGiver(job.site) && (found == running.end() || found->second < kMaxOfServer);
+        return found == running.end() || found->second < kMaxOfServer;
     }
+    bool HasRoom(const Job& job) const { return !shares.FindGiver(job.site) && HasRoomAtServer(job); }
     void Begin(const Job& job)
     {
         shares.Add(job.site);
         running[{ job.site, job.server }]++;
+        streams.push_back(job.stream.get());
     }
     void End(const Job& job)
     {
@@ -40,25 +43,69 @@ struct URLWorkers::Lane {
         const auto found = running.find({ job.site, job.server });
         if (--found->second == 0)
             running.erase(found);
+        std::erase(streams, job.stream.get());
     }
-    std::optional<Job> TakeNext()
+    void Wait(Job job)
     {
-        const auto next = std::ranges::find_if(waiting, [this](const Job& job) { return HasRoom(job); });
-        if (next == waiting.end())
-            return {};
-        Job job = std::move(*next);
-        waiting.erase(next);
-        Begin(job);
-        return job;
+        job.number = ++lastNumber;
+        waiting[job.site].push_back(std::move(job));
     }
+    std::optional<Job> TakeNext();
+    PlatformURLStream* FindSilent() const;
 
     SiteShares<const SecurityDomain*> shares { kMaxRunning };
     std::map<std::pair<const SecurityDomain*, std::string>, int> running; // by site and server
-    std::deque<Job> waiting;
+    std::vector<PlatformURLStream*> streams;                              // the same ones
+    std::map<const SecurityDomain*, std::deque<Job>> waiting;
+    uint64_t lastNumber = 0;
 };
 
+// Of the site that has least, and of several such the one that waits longest.
+std::optional<URLWorkers::Job> URLWorkers::Lane::TakeNext()
+{
+    std::deque<Job>* from = nullptr;
+    std::deque<Job>::iterator next;
+    const auto order = [this](const Job& job) { return std::pair(shares.Held(job.site), job.number); };
+    for (auto& [site, jobs] : waiting) {
+        const auto first = std::ranges::find_if(jobs, [this](const Job& job) { return HasRoom(job); });
+        if (first == jobs.end() || (from && order(*next) < order(*first)))
+            continue;
+        from = &jobs;
+        next = first;
+    }
+    if (!from)
+        return {};
+    Job job = std::move(*next);
+    from->erase(next);
+    if (from->empty())
+        waiting.erase(job.site);
+    Begin(job);
+    return job;
+}
+
+// Of the site that has to give something back to one that waits: the request that has heard nothing for longest.
+PlatformURLStream* URLWorkers::Lane::FindSilent() const
+{
+    if (std::ranges::any_of(streams, &PlatformURLStream::IsGivingWay))
+        return nullptr; // there is room in a moment
+    for (const auto& [site, jobs] : waiting) {
+        const auto giver = shares.FindGiver(site);
+        if (!giver || *giver == site
+            || std::ranges::none_of(jobs, [this](const Job& job) { return HasRoomAtServer(job); }))
+            continue;
+        PlatformURLStream* longest = nullptr;
+        for (PlatformURLStream* const stream : streams) {
+            if (stream->site == *giver && stream->MayGiveWay() && (!longest || stream->HeardMs() < longest->HeardMs()))
+                longest = stream;
+        }
+        if (longest)
+            return longest;
+    }
+    return nullptr;
+}
+
 struct URLWorkers::Shared {
-    // What is under way can't give way, so the opened movie's site has a lane of its own.
+    // The opened movie never waits for guests: its site has a lane of its own.
     Lane& LaneOf(const PlatformURLStream& stream) { return lanes[stream.isOfProgram][stream.site != nullptr]; }
 
     CriticalSectionLock lock; // guards the rest
@@ -90,13 +137,16 @@ struct URLWorkers::Worker {
     std::unique_ptr<HttpConnection> connection;
 };
 
-// The job is done; another of its kind may have waited for that.
+// The job is done, or has given way; another of its kind may have waited for that.
 bool URLWorkers::Worker::TakeNext()
 {
-    const std::shared_ptr<PlatformURLStream> done = std::move(job.stream); // may end with it, outside the lock
+    const std::shared_ptr<PlatformURLStream> done = job.stream; // may end with it, outside the lock
     const LockGuard guard(shared->lock);
     Lane& lane = shared->LaneOf(*done);
     lane.End(job);
+    if (done->WantsToBeginAgain() && !shared->isClosed)
+        lane.Wait(job);
+    job.stream.reset();
     std::optional<Job> next = lane.TakeNext();
     if (next)
         job = std::move(*next);
@@ -130,7 +180,7 @@ URLWorkers::URLWorkers()
 
 URLWorkers::~URLWorkers()
 {
-    std::vector<std::deque<Job>> dropped; // ends outside the lock
+    std::vector<std::map<const SecurityDomain*, std::deque<Job>>> dropped; // ends outside the lock
     const LockGuard guard(m_shared->lock);
     m_shared->isClosed = true;
     for (auto& kind : m_shared->lanes) {
@@ -149,7 +199,7 @@ bool URLWorkers::Start(std::shared_ptr<PlatformURLStream> stream, const std::str
     {
         const LockGuard guard(m_shared->lock);
         if (!lane.HasRoom(job)) {
-            lane.waiting.push_back(std::move(job));
+            lane.Wait(std::move(job));
             return true;
         }
         lane.Begin(job);
@@ -166,13 +216,30 @@ bool URLWorkers::Start(std::shared_ptr<PlatformURLStream> stream, const std::str
             return true;
         }
     }
-    Worker* worker = new Worker;
+    auto worker = std::make_unique<Worker>();
     worker->shared = m_shared;
     worker->job = std::move(job);
-    if (StartRawThread(Worker::ThreadEntry, worker))
+    if (StartRawThread(Worker::ThreadEntry, worker.get())) {
+        static_cast<void>(worker.release()); // the thread's
         return true;
-    delete worker;
+    }
     const LockGuard guard(m_shared->lock);
-    lane.End({ nullptr, server, site });
+    lane.End(worker->job);
     return false;
+}
+
+void URLWorkers::Service()
+{
+    for (auto& kind : m_shared->lanes) {
+        for (const Lane& lane : kind) {
+            std::shared_ptr<PlatformURLStream> silent; // told outside the lock
+            {
+                const LockGuard guard(m_shared->lock);
+                if (PlatformURLStream* const found = lane.FindSilent())
+                    silent = found->shared_from_this();
+            }
+            if (silent)
+                silent->GiveWay();
+        }
+    }
 }

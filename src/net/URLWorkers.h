@@ -11,8 +11,10 @@ class PlatformURLStream;
 // next, with its connection still open: both cost more to make than a small file to load.
 //
 // Content may ask for thousands of files, of servers that never answer: what goes beyond
-// the limits waits its turn, oldest first. What the opened movie's site asks for has limits of its
-// own, and so has what the program itself asks for, since requests under way wait for policy files.
+// the limits waits its turn. What the opened movie's site asks for has limits of its own, and so has
+// what the program itself asks for, since requests under way wait for policy files. Guests share theirs
+// (SiteShares.h): where one has too little, a request of the site that has most and whose server is silent
+// gives way, and begins again later.
 class URLWorkers : public FixedObject {
 public:
     static constexpr int kMaxRunning = 32;
@@ -26,6 +28,7 @@ public:
     // Best on a thread that knows the server ("https://a.org:443"). False when there is no
     // thread to be had.
     bool Start(std::shared_ptr<PlatformURLStream> stream, const std::string& server);
+    void Service(); // in each tick
 
 private:
     struct Job;

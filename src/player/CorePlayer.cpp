@@ -168,7 +168,11 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     wishes = view.usual;
     securityContexts = new SecurityContextTable(this);
     policyFiles = new PolicyFileManager(this);
-    frames.AddFrameService(FramePhase::tick, FrameService::sockets, PlatformSocket::ServiceAll);
+    frames.AddFrameService(FramePhase::tick, FrameService::sockets, [](CorePlayer& player) {
+        if (player.urlWorkers)
+            player.urlWorkers->Service();
+        return PlatformSocket::ServiceAll(player);
+    });
     machine.MakeActionLists();
     tree.defaultProps = SObjectProps::Create(this, true);
     tree.stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
