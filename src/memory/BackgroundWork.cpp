@@ -46,10 +46,9 @@ void BackgroundWorkQueue::Clear()
 BackgroundWorkManager::BackgroundWorkManager(void (*wakeMain)(void* context), void* context)
     : m_wakeMain(wakeMain)
     , m_context(context)
-    , m_wakeEvent(CreateEventW(nullptr, FALSE, FALSE, nullptr))
 {
-    DWORD threadId;
-    m_thread = CreateThread(nullptr, 0, ThreadEntry, this, 0, &threadId);
+    for (Lane& lane : m_lanes)
+        lane.manager = this;
 }
 
 BackgroundWorkManager::~BackgroundWorkManager()
@@ -58,14 +57,23 @@ BackgroundWorkManager::~BackgroundWorkManager()
         LockGuard guard(m_lock);
         m_stop = true;
     }
-    SetEvent(m_wakeEvent);
-    if (m_thread) {
-        WaitForSingleObject(m_thread, INFINITE);
-        CloseHandle(m_thread);
+    for (const Lane& lane : m_lanes) {
+        if (lane.thread)
+            SetEvent(lane.wakeEvent);
     }
-    CloseHandle(m_wakeEvent);
+    for (const Lane& lane : m_lanes) {
+        if (!lane.thread)
+            continue;
+        WaitForSingleObject(lane.thread, INFINITE);
+        CloseHandle(lane.thread);
+        CloseHandle(lane.wakeEvent);
+    }
 
-    for (BackgroundWorkQueue* queue : { &m_completing, &m_finished, &m_waiting }) {
+    for (Lane& lane : m_lanes) {
+        while (!lane.waiting.IsEmpty())
+            m_finished.Append(lane.waiting.TakeNext());
+    }
+    for (BackgroundWorkQueue* queue : { &m_completing, &m_finished }) {
         while (BackgroundWorkItem* const item = queue->PopFront()) {
             item->Cancel();
             delete item;
@@ -73,9 +81,23 @@ BackgroundWorkManager::~BackgroundWorkManager()
     }
 }
 
-void BackgroundWorkManager::Submit(BackgroundWorkItem* item)
+// False when there is no thread to be had.
+bool BackgroundWorkManager::Lane::Start()
 {
-    if (!m_thread) { // there was none to be had
+    if (thread)
+        return true;
+    wakeEvent = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    DWORD threadId;
+    thread = CreateThread(nullptr, 0, ThreadEntry, this, 0, &threadId);
+    if (!thread)
+        CloseHandle(wakeEvent);
+    return thread;
+}
+
+void BackgroundWorkManager::Submit(BackgroundWorkItem* item, const void* guest)
+{
+    Lane& lane = m_lanes[guest != nullptr];
+    if (!lane.Start()) {
         PlayerEntryGuard::Run(nullptr, [=] { item->Run(); });
         {
             LockGuard guard(m_lock);
@@ -86,36 +108,37 @@ void BackgroundWorkManager::Submit(BackgroundWorkItem* item)
     }
     {
         LockGuard guard(m_lock);
-        m_waiting.Append(item);
+        lane.waiting.Add(guest, item);
     }
-    SetEvent(m_wakeEvent);
+    SetEvent(lane.wakeEvent);
 }
 
-uint32_t BackgroundWorkManager::ThreadEntry(void* manager)
+uint32_t BackgroundWorkManager::Lane::ThreadEntry(void* lane)
 {
-    static_cast<BackgroundWorkManager*>(manager)->RunItems();
+    Lane& self = *static_cast<Lane*>(lane);
+    self.manager->RunItems(self);
     return 0;
 }
 
 // The next item for the worker; null when it is to end.
-BackgroundWorkItem* BackgroundWorkManager::WaitForItem()
+BackgroundWorkItem* BackgroundWorkManager::WaitForItem(Lane& lane)
 {
     for (;;) {
         {
             LockGuard guard(m_lock);
             if (m_stop)
                 return nullptr;
-            if (BackgroundWorkItem* const item = m_waiting.PopFront())
-                return item;
+            if (!lane.waiting.IsEmpty())
+                return lane.waiting.TakeNext();
         }
-        WaitForSingleObject(m_wakeEvent, INFINITE);
+        WaitForSingleObject(lane.wakeEvent, INFINITE);
     }
 }
 
-void BackgroundWorkManager::RunItems()
+void BackgroundWorkManager::RunItems(Lane& lane)
 {
     bool mainKnows = true; // of the items that wait to be completed
-    while (BackgroundWorkItem* const item = WaitForItem()) {
+    while (BackgroundWorkItem* const item = WaitForItem(lane)) {
         memoryHooks.trace("Invoking Background\n");
         PlayerEntryGuard::Run(nullptr, [=] { item->Run(); });
         {

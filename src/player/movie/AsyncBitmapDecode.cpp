@@ -1,6 +1,7 @@
 #include "player/movie/AsyncBitmapDecode.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/PlayerBitmapData.h"
@@ -54,6 +55,6 @@ AsyncBitmapDecode* StartAsyncBitmapDecode(MovieOwnerHooks* loader, VMObject* con
     if (!image || image->surfaceBacked || !image->BeginBackgroundDecode())
         return nullptr;
     auto* job = new AsyncBitmapDecode(movie->player->collector, loader, content, image);
-    movie->player->GetBackgroundWorkManager()->Submit(job);
+    movie->player->GetBackgroundWorkManager()->Submit(job, GuestSiteOf(movie->GetScriptContext()));
     return job;
 }

@@ -1,4 +1,5 @@
 #include "memory/SerialStream.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/ContentRules.h"
 #include "player/script/ScriptCalls.h"
@@ -79,8 +80,9 @@ bool LocalConnectionCore::Send(const ScriptValue* values, int count)
     for (int i = count - 1; i >= 2; i--)
         out.WriteValue(values[i], false);
     return !out.stream.Failed()
-        && manager.Queue(
-            this, target, std::string(reinterpret_cast<const char*>(out.stream.Data()), size_t(out.stream.Size())));
+        && manager.Queue(this, target,
+            std::string(reinterpret_cast<const char*>(out.stream.Data()), size_t(out.stream.Size())),
+            GuestSiteOf(context));
 }
 
 // The content's own functions say which domains it lets in.

@@ -2,6 +2,7 @@
 
 #include "memory/SerialStream.h"
 #include "net/CrackedURL.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/ContentRules.h"
 #include "player/CorePlayer.h"
@@ -157,8 +158,8 @@ void LocalConnectionObject::send(String* name, String* method, const Atom* argum
             thrown = writeMessage(out, targetName, method, manager.ProtocolVersion(target), arguments, count);
         }
         if (!isReserved && !thrown && !out.Failed())
-            isShort = manager.Queue(
-                this, target, std::string(reinterpret_cast<const char*>(out.Data()), size_t(out.Size())));
+            isShort = manager.Queue(this, target,
+                std::string(reinterpret_cast<const char*>(out.Data()), size_t(out.Size())), GuestSiteOf(context));
     }
     if (isReserved)
         toplevel()->throwArgumentError(ScriptError::InvalidParameter);
