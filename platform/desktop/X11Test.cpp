@@ -321,6 +321,22 @@ protected:
         return rect;
     }
 
+    static bool IsAt(HWND window, const RECT& rect)
+    {
+        const RECT now = RectOf(window);
+        return EqualRect(&now, &rect);
+    }
+    // The title, that high on the screen. On a busy machine two clicks may lie too far apart.
+    template <class Test> bool DoubleClick(const char* y, Test holds)
+    {
+        for (int i = 0; i < 5; i++) {
+            RunTool({ "mousemove", "250", y, "click", "--repeat", "2", "1" });
+            if (PumpUntil(holds))
+                return true;
+        }
+        return false;
+    }
+
     pid_t m_manager;
 };
 
@@ -330,10 +346,7 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
 {
     constexpr RECT kNormal = { 100, 80, 400, 280 };
     const HWND window = Show(u"first", kNormal);
-    const auto isAt = [&](const RECT& rect) {
-        const RECT now = RectOf(window);
-        return EqualRect(&now, &rect) != FALSE;
-    };
+    const auto isAt = [&](const RECT& rect) { return IsAt(window, rect); };
     const auto isRedAt = [](int x, int y) { return ScreenPixel(x, y) == 0xff0000; };
     ASSERT_TRUE(PumpUntil([&] { return isRedAt(110, 90) && GetActiveWindow() == window; }));
     EXPECT_TRUE(isAt(kNormal));
@@ -347,17 +360,9 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
     EXPECT_TRUE(PumpUntil([&] { return !isRedAt(1000, 700) && isRedAt(399, 279); }));
     EXPECT_TRUE(isAt(kNormal));
 
-    // By the user, with the title bar. On a busy machine two clicks may lie too far apart.
-    const auto doubleClick = [&](const char* y, auto holds) {
-        for (int i = 0; i < 5; i++) {
-            RunTool({ "mousemove", "250", y, "click", "--repeat", "2", "1" });
-            if (PumpUntil(holds))
-                return true;
-        }
-        return false;
-    };
-    EXPECT_TRUE(doubleClick("70", [&] { return IsZoomed(window) && isRedAt(1000, 700); }));
-    EXPECT_TRUE(doubleClick("10", [&] { return !IsZoomed(window) && isAt(kNormal); }));
+    // By the user, with the title bar.
+    EXPECT_TRUE(DoubleClick("70", [&] { return IsZoomed(window) && isRedAt(1000, 700); }));
+    EXPECT_TRUE(DoubleClick("10", [&] { return !IsZoomed(window) && isAt(kNormal); }));
     RunTool({ "mousemove", "250", "70", "mousedown", "1", "sleep", "0.1", "mousemove", "270", "100", "sleep", "0.1",
         "mousemove", "300", "170", "sleep", "0.1", "mouseup", "1" });
     EXPECT_TRUE(PumpUntil([&] { return isAt({ 150, 180, 450, 380 }); }));
@@ -390,6 +395,31 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
     RunTool({ "key", "alt+F4" });
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(window); }));
     EXPECT_TRUE(Came(WM_CLOSE));
+}
+
+// A program whose script works leaves it in one go, and the display sees no more than where the window ends up.
+TEST_F(WindowManagerTest, AMaximisedWindowKnowsItsOldPlaceAfterTheFullScreen)
+{
+    constexpr RECT kNormal = { 100, 80, 400, 280 };
+    const HWND window = Show(u"first", kNormal);
+    const auto place = [window](const RECT& rect) {
+        SetWindowPos(window, nullptr, rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top,
+            SWP_NOZORDER | SWP_NOACTIVATE);
+    };
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 90) == 0xff0000; }));
+    ShowWindow(window, SW_SHOWMAXIMIZED);
+    ASSERT_TRUE(PumpUntil([&] { return RectOf(window).top > 0 && ScreenPixel(1000, 700) == 0xff0000; }));
+    const RECT maximised = RectOf(window);
+    const LONG_PTR style = SetWindowLongPtrW(window, GWL_STYLE, WS_CLIPCHILDREN | WS_VISIBLE);
+    place({ 0, 0, 1024, 768 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(0, 0) == 0xff0000 && ScreenPixel(1023, 767) == 0xff0000; }));
+
+    SetWindowLongPtrW(window, GWL_STYLE, style & ~WS_MAXIMIZE);
+    place(kNormal);
+    SetWindowLongPtrW(window, GWL_STYLE, style);
+    place(maximised);
+    ASSERT_TRUE(PumpUntil([&] { return IsAt(window, maximised) && ScreenPixel(0, 0) != 0xff0000; }));
+    EXPECT_TRUE(DoubleClick("10", [&] { return !IsZoomed(window) && IsAt(window, kNormal); }));
 }
 
 TEST_F(WindowManagerTest, AWindowIsRestoredBeforeABusyManagerHasMinimisedIt)
