@@ -2,6 +2,8 @@
 
 #include "platform/desktop/DeviceContext.h"
 
+#include "LetterSize.h"
+
 #include <mutex>
 #include <unordered_map>
 
@@ -87,5 +89,3 @@ std::mutex& TextLock();
 
 // Of menus, dialogs and controls.
 LOGFONTW DefaultGuiFont();
-// What lies beside their letters grows with them. Not under the desktop's lock.
-int WithLetters(int pixels);

@@ -347,7 +347,7 @@ void PreferencesSheet::Paint()
         DrawGroup(dc, m_dialog, kToastGroup);
         DrawGroup(dc, m_dialog, kUploadGroup);
         const RECT place = PlaceOfItem(m_dialog, kPreview);
-        PaintToast(dc, { place.left, place.top }, kToastHeight, SampleToast(), { &m_theme });
+        PaintToast(dc, { place.left, place.top }, ToastHeight(), SampleToast(), { &m_theme });
     } else {
         DrawGroup(dc, m_dialog, kShareGroup);
         DrawCrosshair(dc, PlaceOfItem(m_dialog, kCrosshair));

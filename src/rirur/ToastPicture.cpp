@@ -4,6 +4,7 @@
 #include "rirur/ProcessApi.h"
 #include "scriptapi/display/ToastHooks.h"
 
+#include "LetterSize.h"
 #include "windows.h"
 
 #include <algorithm>
@@ -13,11 +14,20 @@
 namespace {
 
 constexpr COLORREF kFrame = RGB(119, 119, 119);
-constexpr RECT kTitle = { 1, 1, kToastWidth - 1, 17 };
+
+// Places and sizes for letters of the usual size. All grow with them.
+constexpr int kWidth = 160, kHeight = 90;
+constexpr RECT kTitle = { 1, 1, kWidth - 1, 17 };
 constexpr RECT kClose = { 142, 3, 153, 15 };
 constexpr RECT kFirstButton = { 3, 66, 80, 86 };
 constexpr RECT kOnlyButton = { 3, 66, 108, 86 };
 constexpr RECT kSecondButton = { 81, 66, 158, 86 };
+
+RECT Grown(const RECT& place)
+{
+    return { WithLetters(int(place.left)), WithLetters(int(place.top)), WithLetters(int(place.right)),
+        WithLetters(int(place.bottom)) };
+}
 
 bool HasFirst(const Toast& toast)
 {
@@ -61,7 +71,7 @@ public:
         const bool isDense = std::ranges::find(kDense, GetPlayerUILanguage()) != std::end(kDense);
         const std::u16string_view face = isDense ? u"_sans" : u"Verdana";
         LOGFONTW font {};
-        font.lfHeight = isDense ? -11 : height;
+        font.lfHeight = WithLetters(isDense ? -11 : height);
         font.lfWeight = weight;
         font.lfUnderline = (format & DT_CENTER) != 0;
         font.lfCharSet = DEFAULT_CHARSET;
@@ -85,29 +95,31 @@ void PaintBody(const Painter& painter, int height, COLORREF colour)
 {
     constexpr int kInset[] = { 4, 2, 1, 1 }; // of the lowest rows
     constexpr int kRows = int(std::size(kInset));
-    painter.Fill({ 0, 0, kToastWidth, height }, kFrame);
-    painter.Fill({ 1, 1, kToastWidth - 1, height - kRows - 1 }, colour);
+    const int width = ToastWidth();
+    painter.Fill({ 0, 0, width, height }, kFrame);
+    painter.Fill({ 1, 1, width - 1, height - kRows - 1 }, colour);
     for (int i = 0; i < kRows; i++)
-        painter.Fill({ 1 + kInset[i], height - 2 - i, kToastWidth - 1 - kInset[i], height - 1 - i }, colour);
+        painter.Fill({ 1 + kInset[i], height - 2 - i, width - 1 - kInset[i], height - 1 - i }, colour);
 }
 
 void PaintTitle(const Painter& painter, const Toast& toast, const ToastTheme& theme, const ToastLook& look)
 {
-    constexpr int kCross = 7;
     const uint32_t own = toast.titleBarColour;
     const COLORREF bar = look.theme ? theme.titleBar : RGB(BYTE(own >> 16), BYTE(own >> 8), BYTE(own));
-    painter.Fill(kTitle, bar);
-    painter.Text(toast.title, { look.hasMore ? 18 : 6, 2, kClose.left - 2, kTitle.bottom }, theme.titleText, -9,
+    painter.Fill({ 1, 1, ToastWidth() - 1, WithLetters(int(kTitle.bottom)) }, bar); // within the frame
+    painter.Text(toast.title, Grown({ look.hasMore ? 18 : 6, 2, kClose.left - 2, kTitle.bottom }), theme.titleText, -9,
         FW_BOLD, DT_WORD_ELLIPSIS | DT_SINGLELINE | DT_VCENTER);
     if (look.hasMore) { // two sheets, one behind the other
-        painter.Fill({ 6, 3, 14, 10 }, theme.titleText);
-        painter.Fill({ 3, 6, 12, 14 }, bar);
-        painter.Fill({ 4, 7, 11, 13 }, theme.titleText);
+        painter.Fill(Grown({ 6, 3, 14, 10 }), theme.titleText);
+        painter.Fill(Grown({ 3, 6, 12, 14 }), bar);
+        painter.Fill(Grown({ 4, 7, 11, 13 }), theme.titleText);
     }
-    for (int i = 0; i < kCross; i++) {
-        for (const int x : { i, kCross - 1 - i }) {
-            const int left = int(kClose.left) + 2 + x, top = int(kClose.top) + 2 + i;
-            painter.Fill({ left, top, left + 2, top + 1 }, theme.titleText);
+    const POINT cross = { WithLetters(int(kClose.left) + 2), WithLetters(int(kClose.top) + 2) };
+    const int size = WithLetters(7), stroke = WithLetters(2);
+    for (int i = 0; i < size; i++) {
+        for (const int x : { i, size - 1 - i }) {
+            const int left = int(cross.x) + x, top = int(cross.y) + i;
+            painter.Fill({ left, top, left + stroke, top + 1 }, theme.titleText);
         }
     }
 }
@@ -122,19 +134,29 @@ void PaintButton(const Painter& painter, const RECT& place, const CharString& la
 
 } // namespace
 
+int ToastWidth()
+{
+    return WithLetters(kWidth);
+}
+
+int ToastHeight()
+{
+    return WithLetters(kHeight);
+}
+
 RECT ToastPlace(const Toast& toast, ToastPart part)
 {
     switch (part) {
     case ToastPart::title:
-        return kTitle;
+        return Grown(kTitle);
     case ToastPart::message:
-        return { 8, 20, 152, HasFirst(toast) || HasSecond(toast) ? 65 : 80 };
+        return Grown({ 8, 20, 152, HasFirst(toast) || HasSecond(toast) ? 65 : 80 });
     case ToastPart::firstButton:
-        return !HasFirst(toast) ? RECT() : HasSecond(toast) ? kFirstButton : kOnlyButton;
+        return !HasFirst(toast) ? RECT() : Grown(HasSecond(toast) ? kFirstButton : kOnlyButton);
     case ToastPart::secondButton:
-        return HasSecond(toast) ? kSecondButton : RECT();
+        return HasSecond(toast) ? Grown(kSecondButton) : RECT();
     case ToastPart::closeBox:
-        return kClose;
+        return Grown(kClose);
     case ToastPart::none:
         break;
     }

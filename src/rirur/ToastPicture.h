@@ -6,8 +6,8 @@ struct Toast;
 
 // How a toast looks, and what the mouse can point at.
 
-constexpr int kToastWidth = 160;
-constexpr int kToastHeight = 90;
+int ToastWidth(); // 160 pixels, or more when the user has set larger letters
+int ToastHeight();
 
 enum class ToastPart { none, title, message, firstButton, secondButton, closeBox };
 RECT ToastPlace(const Toast& toast, ToastPart part); // from its corner; empty: it has none

@@ -45,8 +45,8 @@ struct ToastStack::Entry final : public FixedObject, public RegisteredStream {
     }
     int Height(uint32_t now) const
     {
-        const int slid = int(std::min(now - since, kSlideMs)) * kToastHeight / int(kSlideMs);
-        return state == State::opening ? slid : state == State::open ? kToastHeight : kToastHeight - slid;
+        const int whole = ToastHeight(), slid = int(std::min(now - since, kSlideMs)) * whole / int(kSlideMs);
+        return state == State::opening ? slid : state == State::open ? whole : whole - slid;
     }
 
     ToastStack& stack;
@@ -300,19 +300,19 @@ void ToastStack::Layout()
 {
     RECT work = {};
     SystemParametersInfoW(SPI_GETWORKAREA, 0, &work, 0);
-    const int room = (work.bottom - work.top) / 2 / kToastHeight * kToastHeight;
-    const int x = IsToastAlignLeft() ? work.left : work.right - kToastWidth;
+    const int whole = ToastHeight(), room = (work.bottom - work.top) / 2 / whole * whole;
+    const int x = IsToastAlignLeft() ? work.left : work.right - ToastWidth();
     int total = 0;
     for (const auto& entry : m_entries)
         total += entry->height;
-    total = std::min(total, std::max(room, kToastHeight));
+    total = std::min(total, std::max(room, whole));
 
     int top = total; // of the one below, from the top of the stack
     bool isAnyWaiting = false;
     for (size_t i = m_entries.size(); i-- > 0;) {
         Entry& entry = *m_entries[i];
-        top += top <= 0 ? kToastHeight - entry.height : -entry.height;
-        const bool isCovered = top == 0 && i > 0 && m_entries[i - 1]->height == kToastHeight;
+        top += top <= 0 ? whole - entry.height : -entry.height;
+        const bool isCovered = top == 0 && i > 0 && m_entries[i - 1]->height == whole;
         entry.isPlaced = !isCovered;
         entry.view.SetLook(m_hasTheme ? &m_theme : nullptr, isAnyWaiting && entry.isPlaced);
         isAnyWaiting |= isCovered;

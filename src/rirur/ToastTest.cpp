@@ -1,6 +1,7 @@
 // Toasts of a script, at the corner of an unseen screen.
 
 #include "host/HostFixture.h"
+#include "platform/desktop/Desktop.h"
 #include "platform/kernel/MachineState.h"
 #include "rirur/AddInSettings.h"
 #include "rirur/ToastPicture.h"
@@ -67,12 +68,12 @@ protected:
     // Of a toast that stands so many places above the lowest.
     uint32_t TitleColour(int place)
     {
-        return m_desktop.Screen().At(int(m_work.right) - 3, int(m_work.bottom) - (place + 1) * kToastHeight + 3);
+        return m_desktop.Screen().At(int(m_work.right) - 3, int(m_work.bottom) - (place + 1) * ToastHeight() + 3);
     }
     std::string ClickAt(int x, int y)
     {
         g_traces.clear();
-        m_desktop.Click(int(m_work.right) - kToastWidth + x, int(m_work.bottom) - kToastHeight + y);
+        m_desktop.Click(int(m_work.right) - ToastWidth() + x, int(m_work.bottom) - ToastHeight() + y);
         PumpUntil([] { return !g_traces.empty(); });
         return g_traces;
     }
@@ -100,7 +101,7 @@ TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
     StartMovie();
     const HWND active = GetActiveWindow();
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(0) == 0x112233 && TitleColour(1) == 0xff0000; }));
-    m_desktop.Click(int(m_work.right) - kToastWidth + 40, int(m_work.bottom) - kToastHeight + 76);
+    m_desktop.Click(int(m_work.right) - ToastWidth() + 40, int(m_work.bottom) - ToastHeight() + 76);
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(1) != 0xff0000; })) << "the timed one goes";
     EXPECT_EQ(g_traces, "") << "a click was meant for what lay there before";
     m_desktop.SetPatience(1000, 500);
@@ -120,22 +121,32 @@ TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
     EXPECT_EQ(AnswerWith({ 'A' }), "key 65\n") << "who types is back in the movie";
     EXPECT_EQ(GetActiveWindow(), active) << "they never take the keyboard";
     EXPECT_EQ(AnswerWith({ 'B' }), "key 66\n");
-    m_desktop.Click(int(m_work.right) - kToastWidth + 40, int(m_work.bottom) - kToastHeight + 76);
+    m_desktop.Click(int(m_work.right) - ToastWidth() + 40, int(m_work.bottom) - ToastHeight() + 76);
     Pump(1500);
     EXPECT_EQ(g_traces, "key 66\n") << "a click was meant for other words";
 
     // A notification lay there, and goes with the first of two clicks.
     const HWND notice = CreateWindowExW(WS_EX_TOPMOST | WS_EX_TOOLWINDOW | WS_EX_NOACTIVATE, u"Static", u"", WS_POPUP,
-        int(m_work.right) - kToastWidth, int(m_work.bottom) - kToastHeight, kToastWidth, kToastHeight, nullptr, nullptr,
-        nullptr, nullptr);
+        int(m_work.right) - ToastWidth(), int(m_work.bottom) - ToastHeight(), ToastWidth(), ToastHeight(), nullptr,
+        nullptr, nullptr, nullptr);
     ShowWindow(notice, SW_SHOWNA);
     Pump(500);
     DestroyWindow(notice);
-    m_desktop.Click(int(m_work.right) - kToastWidth + 40, int(m_work.bottom) - kToastHeight + 76);
+    m_desktop.Click(int(m_work.right) - ToastWidth() + 40, int(m_work.bottom) - ToastHeight() + 76);
     Pump(1500);
     EXPECT_EQ(g_traces, "key 66\n");
     EXPECT_EQ(ClickAt(147, 9), "close_button\n");
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(0) != 0x112233; }));
+}
+
+TEST_F(Toasts, GrowWithTheLetters)
+{
+    DesktopAccess()->screens.lettersPerInch = 144;
+    StartMovie();
+    EXPECT_TRUE(PumpUntil(
+        [&] { return m_desktop.Screen().At(int(m_work.right) - 237, int(m_work.bottom) - 130) == 0x112233; }));
+    Pump(1500);
+    EXPECT_EQ(ClickAt(180, 114), "button2\n");
 }
 
 TEST_F(Toasts, StandOnTheLeftForThoseWhoWantIt)
@@ -143,6 +154,6 @@ TEST_F(Toasts, StandOnTheLeftForThoseWhoWantIt)
     WriteRirurFlag(kCustomKey, u"ToastAlignLeft", true);
     StartMovie();
     EXPECT_TRUE(PumpUntil([&] {
-        return m_desktop.Screen().At(int(m_work.left) + 3, int(m_work.bottom) - kToastHeight + 3) == 0x112233;
+        return m_desktop.Screen().At(int(m_work.left) + 3, int(m_work.bottom) - ToastHeight() + 3) == 0x112233;
     }));
 }

@@ -37,7 +37,7 @@ ToastView::ToastView(const Toast& toast, std::function<void(const char* target)>
         .procedure = Procedure,
         .owner = this,
         .extendedStyle = WS_EX_TOOLWINDOW | WS_EX_TOPMOST | WS_EX_NOACTIVATE,
-        .place = { 0, 0, kToastWidth, kToastHeight },
+        .place = { 0, 0, ToastWidth(), ToastHeight() },
         .title = ToUtf16Text(toast.title.Text()).c_str(),
         .classStyle = CS_HREDRAW | CS_VREDRAW,
     });
@@ -53,13 +53,13 @@ ToastView::~ToastView()
 
 void ToastView::Place(int x, int y, int height)
 {
-    const RECT wanted = { x, y, x + kToastWidth, y + height };
+    const RECT wanted = { x, y, x + ToastWidth(), y + height };
     RECT now;
     if (GetWindowRect(m_window, &now) && EqualRect(&now, &wanted) && IsWindowVisible(m_window))
         return;
     m_stillSince = 0;
     Repaint();
-    SetWindowPos(m_window, HWND_TOPMOST, x, y, kToastWidth, height, SWP_NOACTIVATE | SWP_SHOWWINDOW);
+    SetWindowPos(m_window, HWND_TOPMOST, x, y, ToastWidth(), height, SWP_NOACTIVATE | SWP_SHOWWINDOW);
 }
 
 void ToastView::Hide()
