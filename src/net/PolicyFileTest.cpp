@@ -283,6 +283,27 @@ TEST_F(PolicyTest, OnlyFilesNeedPermissionToGoOut)
     EXPECT_EQ(site.TakeRequests(), "/crossdomain.xml ");
 }
 
+TEST_F(PolicyTest, OnlyFormsGoOutUnasked)
+{
+    const struct {
+        const char* type;
+        bool isForm;
+    } cases[] = {
+        { "text/plain", true },
+        { "Text/Plain; charset=utf-8", true },
+        { "application/json", false },
+        { " application/json", false },
+        { "text/plain; application/json", false },
+    };
+    for (const auto& c : cases) {
+        Site fresh; // what was read of a server is kept
+        fresh.Set("/deed", "done");
+        EXPECT_EQ(
+            Load(fresh.Url("/deed"), RequestKind::data, c.type, false, "--b--\r\n"), c.isForm ? "done" : "failure")
+            << c.type;
+    }
+}
+
 TEST_F(PolicyTest, MoviesLoadTheirModulesUnasked)
 {
     for (const char* path : { "/a/movie", "/b/module" }) {

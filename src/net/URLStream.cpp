@@ -76,11 +76,18 @@ static bool IsForm(const CharString& method, const CharString& contentType)
 {
     static constexpr const char* kForms[]
         = { "", "application/x-www-form-urlencoded", "multipart/form-data", "text/plain" };
+    if (CStringsEqualNoCase(method.Text(), "GET"))
+        return true;
+    // Behind the type may stand a charset or a boundary, but no other type: some servers would take that one.
+    const char* const text = contentType.Text();
+    size_t length = strcspn(text, ";");
+    if (!CStringsEqualNoCase(method.Text(), "POST") || strchr(text + length, '/'))
+        return false;
+    while (length > 0 && text[length - 1] == ' ')
+        length--;
     CharString type;
-    type.Assign(contentType.Text(), int(strcspn(contentType.Text(), "; \t")));
-    return CStringsEqualNoCase(method.Text(), "GET")
-        || (CStringsEqualNoCase(method.Text(), "POST")
-            && std::ranges::any_of(kForms, [&](const char* form) { return CStringsEqualNoCase(type.Text(), form); }));
+    type.Assign(text, int(length));
+    return std::ranges::any_of(kForms, [&](const char* form) { return CStringsEqualNoCase(type.Text(), form); });
 }
 
 // False when nobody has to be asked; else OnPermission follows.
