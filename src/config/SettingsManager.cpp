@@ -30,6 +30,10 @@ void SettingsPage::ChooseDevice(const char* name)
         if (strcmp(devices[i].Text(), name) == 0)
             device = i;
     }
+    if (device < 0 && *name && deviceCount < kMostDevices) { // it isn't plugged in now, and stays chosen
+        devices[deviceCount] = name;
+        device = deviceCount++;
+    }
 }
 
 SettingsManager::SettingsManager(CorePlayer& player)

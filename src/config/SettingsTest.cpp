@@ -695,6 +695,7 @@ TEST_F(Privacy, PanelsChangeTheUsersSettings)
     m_settings->SetSetting("gain", "70");
     EXPECT_EQ(m_settings->GetInt("gain"), 70);
     EXPECT_EQ(m_devices.calls, "apply ");
+    m_settings->SetSetting("defaultmicrophone", "Headset that isn't plugged in");
     m_user.answer = [](SettingsPage& page) {
         page.isAccepted = true;
         page.gain++;
@@ -711,6 +712,7 @@ TEST_F(Privacy, PanelsChangeTheUsersSettings)
     EXPECT_EQ(m_user.asked, 3);
     EXPECT_TRUE((*m_player)->input.cursorHidden && !(*m_player)->input.hideBlock);
     EXPECT_EQ(m_settings->GetInt("gain"), 71);
+    EXPECT_STREQ(m_settings->GetString("defaultmicrophone").Text(), "Headset that isn't plugged in");
     EXPECT_TRUE(m_settings->GetSetting("safefullscreen").IsNumber());
     EXPECT_EQ(m_settings->GetInt("safefullscreen"), 1);
     EXPECT_STREQ(m_settings->GetString("screenShareType", "a.org").Text(), "fullScreen");
