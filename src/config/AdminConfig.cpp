@@ -139,10 +139,11 @@ template <auto Field> bool StorePath(AdminConfig& config, const char* text)
     return true;
 }
 
-// Nobody's host has a star, a port or a scheme, or begins with a dot: such an entry would never be found.
+// Nobody's host has a star, a port or a scheme, or a dot at an end: such an entry would never be found.
 bool IsHost(const CharString& text)
 {
-    return !strpbrk(text.Text(), ":/*@#;\"'") && text.Text()[0] != '.';
+    const char* const host = text.Text();
+    return !strpbrk(host, ":/*@#;\"'") && *host != '.' && host[std::max(text.Length(), 1) - 1] != '.';
 }
 
 template <auto Field> bool StoreHosts(AdminConfig& config, const char* text)

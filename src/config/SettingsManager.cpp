@@ -62,6 +62,8 @@ CharString SettingsManager::SiteOf(const SecurityContext* context)
     CharString site(strcmp(origin.scheme.Text(), "https") == 0 ? "https://" : "");
     site.Append(origin.host);
     site.ToLower();
+    while (site.Length() > 0 && site.Text()[site.Length() - 1] == '.') // the same host, which may have been refused
+        site.Truncate(site.Length() - 1);
     return site;
 }
 
@@ -179,7 +181,20 @@ int SettingsManager::RememberedAnswer(const char* site, const char* whether, con
 void SettingsManager::NoteOpened(const ScriptPlayer& movie)
 {
     const SecurityContext* const loader = movie.loaderContext; // null: the user opened it
-    m_isPutByOthers = loader && (m_isPutByOthers || !(SiteOf(loader) == SiteOf(movie.context)));
+    const CharString site = SiteOf(movie.context);
+    const bool isNextPage = loader && SiteOf(loader) == site;
+    m_isPutByOthers = loader && (m_isPutByOthers || !isNextPage);
+    if (isNextPage)
+        return;
+    // What the user has allowed for this time was meant for the page before.
+    for (SiteAccess* access = m_sites; access; access = access->next) {
+        for (Decision* const decision : { &access->devices, &access->peers }) {
+            if (decision->state == kAllowed && (m_isPutByOthers || !(access->site == site)))
+                decision->state = kNotAsked;
+        }
+    }
+    if (m_screenAccess == kAllowed && (m_isPutByOthers || !(m_screenSite == site)))
+        SetScreenShareDecision(kNotAsked, false);
 }
 
 bool SettingsManager::IsOpenedByUser(const char* site) const

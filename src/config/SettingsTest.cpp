@@ -367,6 +367,30 @@ TEST_F(Privacy, AMovieThatAnotherSitePutThereAsksAgain)
     }
 }
 
+TEST_F(Privacy, WhatIsAllowedForNowEndsWithThePage)
+{
+    ScriptObject* const client = ObjectOf("http://a.org/client");
+    ScriptPlayer* const opened = (*m_player)->movies.OpenLayer(0);
+    opened->context = client->GetSecurityContext();
+    m_settings->NoteOpened(*opened);
+    m_user.answer = Allow;
+    m_settings->CheckAVAccess(client, true, false);
+    WaitForTheUser();
+    m_settings->CheckAVAccess(client, true, true);
+    m_devices.picked = SettingsManager::kAllowed;
+    m_settings->CheckAVAccess(client, false, true);
+    const struct {
+        const char* loader;
+        bool isMuted;
+    } cases[] = { { "http://a.org/lobby", false }, { "http://b.org/page", true } };
+    for (const auto& c : cases) {
+        opened->loaderContext = ObjectOf(c.loader)->GetSecurityContext();
+        m_settings->NoteOpened(*opened);
+        EXPECT_EQ(m_settings->CheckAVAccess(client, false, false), c.isMuted) << c.loader;
+        EXPECT_EQ(m_settings->CheckAVAccess(client, false, true), c.isMuted) << c.loader << " and the screen";
+    }
+}
+
 TEST_F(Privacy, ThePanelChangesOnlyWhatIsChosen)
 {
     ScriptPlayer* const opened = (*m_player)->movies.OpenLayer(0);
