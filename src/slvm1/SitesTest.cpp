@@ -407,6 +407,27 @@ TEST_F(Sites, StrangersGoOnToTheirNextChapter)
 }
 
 // The host asked for variables when the clip was still its own.
+TEST_F(Sites, LateLevelsLieOverNoStranger)
+{
+    Start("");
+    const auto load = [&](int level) {
+        ScriptPlayer* const movie = ScriptPlayer::Create(m_player.player);
+        movie->level = level;
+        movie->url = movie->firstUrl = "http://stranger/movie.swf";
+        movie->loaderContext = m_player->GetRootSecurityContext();
+        return movie;
+    };
+    const ScriptPlayer* const late = load(5);
+    ScriptPlayer* const next = load(0);
+    MovieMaker movie(8);
+    movie.ShowFrame();
+    TestPlayer::Push(next, movie.Finish());
+    next->SetDataComplete(true, 0);
+    RunFrames(2);
+    ASSERT_EQ(m_player->RootMovie(), next);
+    EXPECT_TRUE(late->IsClosed());
+}
+
 TEST_F(Sites, NoAnswerSetsVariablesOfAStranger)
 {
     Start("");
