@@ -164,6 +164,7 @@ bool StageHost::SendEditCommand(const KeyEventRecord& key, SObject* target)
     if (!key.special || index < 0 || index >= int(std::size(kEvents)) || !kEvents[index] || !target
         || target->GetEditText() || !m_player.vmHost || m_player.GetSwfVersion() < 10)
         return false;
+    const UserEvent event(m_player, target, UserEvent::kRest); // also when a menu sends it
     const SecuritySwitchScope scope(m_player.isPasting, key.code == kKeyPaste);
     if (m_player.isPasting)
         m_player.isPasting = PlatformClipboard::PasteNumber();

@@ -2,6 +2,7 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/input/UserEvent.h"
 #include "vm/FunctionObject.h"
 #include "vmlib/ByteArray.h"
 
@@ -64,9 +65,10 @@ void ClipboardObject::clearData(String* format)
 
 // --- Reading
 
+// A guest may be called while the person pastes into the opened movie.
 void ClipboardObject::requirePaste()
 {
-    if (!player()->isPasting)
+    if (!player()->isPasting || !IsUserInitiated(*player(), toplevel()->getCurrentSecurityContext()))
         toplevel()->throwSecurityError(ScriptError::MayNotPaste);
 }
 

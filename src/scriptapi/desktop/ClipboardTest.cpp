@@ -1,4 +1,5 @@
 #include "net/SecurityContext.h"
+#include "player/input/UserEvent.h"
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/desktop/ClipboardHooks.h"
 #include "vm/FunctionObject.h"
@@ -62,6 +63,7 @@ std::string RunPasting(const std::string& program, bool isPasting)
     const auto before = std::exchange(
         ClipboardHooks::make, [](ScriptVmHost& host) -> ClipboardHooks* { return new MemoryClipboard(&host); });
     MoviePlayer player;
+    const UserEvent event(*player.player, static_cast<SObject*>(nullptr));
     player->isPasting = isPasting;
     const std::string traces = player.Run((R"(
         import zyrel.desktop.*;
