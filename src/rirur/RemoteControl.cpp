@@ -143,9 +143,10 @@ void RemoteControl::Watch()
     m_userMovedMs = GetClockMs();
 }
 
-bool RemoteControl::HasUserJustMoved() const
+bool RemoteControl::HasUserJustMoved()
 {
     constexpr uint64_t kHisMs = 500;
+    Watch(); // nobody else does while a script runs
     return GetClockMs() - m_userMovedMs < kHisMs;
 }
 

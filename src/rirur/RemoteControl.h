@@ -29,7 +29,7 @@ public:
     void InjectMouseEvent(double x, double y, ScreenShareHooks::MouseEvent event);
     void InjectKeyEvent(int key, bool isUp);
     void Watch(); // the user's own mouse: often
-    bool HasUserJustMoved() const;
+    bool HasUserJustMoved();
     void InjectImeText(const char* text);
 
 private:
