@@ -13,6 +13,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 #include <unicode/uchar.h>
+#include <unicode/unorm2.h>
 #include <unicode/uspoof.h>
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
@@ -214,21 +215,27 @@ void MeetingServer::ListWhoIsHeard()
 // The same for names that look alike, such as one with an unseen letter in it, or with a letter of another alphabet.
 static std::u16string LookOf(const std::string& name)
 {
+    constexpr UChar32 kNullNotehead = 0x1d159;
     std::u16string seen;
     for (int32_t at = 0; at < int32_t(name.size());) {
         UChar32 letter;
         U8_NEXT(name.data(), at, int32_t(name.size()), letter);
-        if (letter < 0 || u_hasBinaryProperty(letter, UCHAR_DEFAULT_IGNORABLE_CODE_POINT))
+        const bool isUnseen = letter < 0 || letter == kNullNotehead || u_charType(letter) == U_FORMAT_CHAR
+            || u_hasBinaryProperty(letter, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+        if (isUnseen)
             continue;
         if (letter > 0xffff)
             seen += char16_t(U16_LEAD(letter));
         seen += char16_t(letter > 0xffff ? U16_TRAIL(letter) : letter);
     }
     UErrorCode error = U_ZERO_ERROR;
+    std::u16string plain(20 * seen.size() + 1, 0); // wide letters are others than the usual ones, too
+    plain.resize(size_t(unorm2_normalize(unorm2_getNFKCInstance(&error), seen.data(), int32_t(seen.size()),
+        plain.data(), int32_t(plain.size()), &error)));
     static USpoofChecker* const checker = uspoof_open(&error);
-    std::u16string look(20 * seen.size() + 1, 0); // one letter may look like many
-    const int32_t length
-        = uspoof_getSkeleton(checker, 0, seen.data(), int32_t(seen.size()), look.data(), int32_t(look.size()), &error);
+    std::u16string look(20 * plain.size() + 1, 0); // one letter may look like many
+    const int32_t length = uspoof_getSkeleton(
+        checker, 0, plain.data(), int32_t(plain.size()), look.data(), int32_t(look.size()), &error);
     if (U_FAILURE(error))
         return seen;
     look.resize(size_t(length));

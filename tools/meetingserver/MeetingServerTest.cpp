@@ -204,7 +204,7 @@ TEST_F(MeetingServerTest, NobodyKeepsOthersOut)
 // The person may return before the server hears that the old connection has ended.
 TEST_F(MeetingServerTest, WhoReturnsIsListedOnce)
 {
-    player.Run("var all = [], names = ['Ann', 'Ben', 'Ben', 'Cleo', 'Ann'], secrets = 'abbcd';"
+    player.Run("var all = [], names = ['Ann', 'Ben', 'Ben', 'Cleo', 'Ann', '\uff21nn'], secrets = 'abbcde';"
                "function join() { var name = names[all.length], secret = secrets.charAt(all.length);"
                "  var c = new NetConnection(); all.push(c); c.onStatus = listen; c.connect('"
         + Address()
@@ -215,7 +215,7 @@ TEST_F(MeetingServerTest, WhoReturnsIsListedOnce)
           "function show() { var now = []; for (var id in people.data) now.push(people.data[id]);"
           "  trace(now.sort().join()); }"
           "join();");
-    EXPECT_TRUE(TracesUntil("Ann,Ann (2),Ben,Cleo\n")) << traces; // and nobody passes for another
+    EXPECT_TRUE(TracesUntil("Ann,Ann (2),Ben,Cleo,\uff21nn (3)\n")) << traces; // and nobody passes for another
     EXPECT_EQ(traces.find("Ben,Ben"), traces.npos) << traces;
 }
 
