@@ -28,7 +28,7 @@ struct PrintedPages;
 
 PrintedPages* BeginPrinting(const PrintTarget& target, const char* title); // null: it can't be written
 void BeginPrintedPage(PrintedPages* pages, double width, double height);   // that can be seen
-void EndPrintedPage(PrintedPages* pages);
+void EndPrintedPage(PrintedPages* pages, bool isWhole = true);             // with half a page nothing is printed
 // One word or several, in a line of this place. The hidden one is for searching and copying: what
 // is printed later covers it.
 struct PrintedFont {

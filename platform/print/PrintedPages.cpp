@@ -21,6 +21,7 @@ struct PrintedPages {
     FILE* file;
     cairo_surface_t* surface;
     cairo_t* page;
+    bool areWhole = true;
 };
 
 // Where what a printer gets is written first; empty: nowhere.
@@ -65,8 +66,9 @@ void BeginPrintedPage(PrintedPages* pages, double width, double height)
     cairo_clip(pages->page);
 }
 
-void EndPrintedPage(PrintedPages* pages)
+void EndPrintedPage(PrintedPages* pages, bool isWhole)
 {
+    pages->areWhole &= isWhole;
     cairo_restore(pages->page);
     cairo_show_page(pages->page);
 }
@@ -279,7 +281,7 @@ void PrintPicture(PrintedPages* pages, const uint32_t* pixels, int width, int he
 bool EndPrinting(PrintedPages* given)
 {
     const std::unique_ptr<PrintedPages> pages(given);
-    bool isDone = cairo_status(pages->page) == CAIRO_STATUS_SUCCESS;
+    bool isDone = pages->areWhole && cairo_status(pages->page) == CAIRO_STATUS_SUCCESS;
     cairo_destroy(pages->page);
     cairo_surface_finish(pages->surface);
     isDone &= cairo_surface_status(pages->surface) == CAIRO_STATUS_SUCCESS;

@@ -57,13 +57,13 @@ PrintPages::~PrintPages()
 
 bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixels)
 {
-    if (area.IsEmpty() || area.Width() <= 0 || area.Height() <= 0)
+    if (m_isGivenUp || area.IsEmpty() || area.Width() <= 0 || area.Height() <= 0)
         return false;
     const double scale = fits ? std::min(Width() * 20 / area.Width(), Height() * 20 / area.Height()) : 1;
     // What doesn't fit on the paper isn't seen.
     const double width = std::min(area.Width() / 20.0 * scale, Width());
     const double height = std::min(area.Height() / 20.0 * scale, Height());
-    PaintBreak::Begin(0); // nobody takes half a page back
+    PaintBreak::Begin(0, longestMs); // whatever the user calls for: half a page is of no use
     const PrintedEdge sides[]
         = { { 0, 0, 0, 0, 0, height, true, false }, { width, 0, 0, 0, width, height, true, false } };
     for (SObject* node = clip; node; node = NextInSubtree(node, clip)) {
@@ -75,9 +75,9 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixel
     AddHiddenText(clip, area, scale, asPixels ? std::vector<const SObject*> { clip } : shapes.FindPictures());
     PrintArea(m_pages, { std::begin(sides), std::end(sides) }, GroundOfPage(*clip) | 0xff000000, false);
     shapes.Print(asPixels);
-    EndPrintedPage(m_pages);
-    PaintBreak::End();
-    return true;
+    m_isGivenUp = PaintBreak::End();
+    EndPrintedPage(m_pages, !m_isGivenUp);
+    return !m_isGivenUp;
 }
 
 bool PrintPages::PrintPage(ScriptThread* clip, const IntRect& area, bool asBitmap)

@@ -29,6 +29,8 @@ public:
     // pixel is a point.
     bool Add(SObject* clip, const IntRect& area, bool fits, bool asPixels);
 
+    static inline uint64_t longestMs = 60000; // that a page may take; with half a page the job fails. Tests shorten it
+
 private:
     PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPages* pages);
     void AddHiddenText(SObject* clip, const IntRect& area, double scale, const std::vector<const SObject*>& pictures);
@@ -36,4 +38,5 @@ private:
     WinPlayer& m_player;
     const PrintTarget m_target;
     PrintedPages* const m_pages;
+    bool m_isGivenUp = false; // a page took too long
 };

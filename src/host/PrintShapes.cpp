@@ -11,6 +11,7 @@
 #include "host/GdiBitmapSurface.h"
 #include "host/PrintWords.h"
 #include "host/StageHost.h"
+#include "host/runtime/PaintBreak.h"
 #include "memory/Instead.h"
 #include "memory/Locks.h"
 #include "memory/OwnedPtr.h"
@@ -464,7 +465,7 @@ bool ShapePrinter::FindClipLayers(SObject& node, DrawTransform& transform, Masks
 void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
 {
     Mask mask;
-    if (!HasStackSpace())
+    if (!HasStackSpace() || PaintBreak::IsDue())
         return;
     if (!FindMask(node, mask)) {
         PrintAsPicture(node, transform, true);
@@ -586,7 +587,7 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform,
         const Surroundings around(node);
         isDrawn = around.Root() && Draw(*around.Root(), page, place, 0, picture);
     }
-    if (isDrawn)
+    if (isDrawn && !PaintBreak::IsDue())
         PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, place.left, place.top, place.width,
             place.height);
 }

@@ -17,11 +17,12 @@ namespace {
 
 class FrameLimit {
 public:
-    void Begin(void (*giveUp)())
+    void Begin(uint64_t mostMs, void (*giveUp)())
     {
         const LockGuard guard(m_lock);
         m_giveUp = giveUp;
-        m_end = GetClockMs() + m_limitMs;
+        m_isUsual = !mostMs;
+        m_end = GetClockMs() + (mostMs ? mostMs : m_limitMs);
         m_isEnding = false;
         if (!m_hasThread)
             m_hasThread = StartRawThread([](void* self) { static_cast<FrameLimit*>(self)->Watch(); }, this);
@@ -31,7 +32,8 @@ public:
     void End()
     {
         const LockGuard guard(m_lock);
-        m_limitMs = m_isOver ? std::min(m_limitMs * 2, kMostMs) : kUsualMs;
+        if (m_isUsual)
+            m_limitMs = m_isOver ? std::min(m_limitMs * 2, kMostMs) : kUsualMs;
         m_isOver = false;
         m_end = 0;
     }
@@ -66,6 +68,7 @@ private:
     void (*m_giveUp)() = nullptr;
     uint64_t m_end = 0; // of the frame that is painted; 0: none is
     uint64_t m_limitMs = kUsualMs;
+    bool m_isUsual = true; // no limit was asked for
     bool m_isOver = false;
     uint64_t m_nextLook = UINT64_MAX;
     bool m_hasThread = false;
@@ -80,14 +83,14 @@ FrameLimit& Limit()
 
 } // namespace
 
-void PaintBreak::Begin(unsigned calls)
+void PaintBreak::Begin(unsigned calls, uint64_t mostMs)
 {
     s_isGivenUp = false;
     s_isFrame = true;
     s_painter = GetCurrentThreadId();
     s_start = memoryHooks.clockMs();
     s_calls = calls;
-    Limit().Begin([] { s_isGivenUp = true; });
+    Limit().Begin(mostMs, [] { s_isGivenUp = true; });
 }
 
 bool PaintBreak::End()

@@ -12,9 +12,11 @@
 // Nothing else runs in the middle of it: no message, no script, no other work of the main thread.
 class PaintBreak {
 public:
-    static void Begin(unsigned calls); // for a frame, on the main thread: the calls that it gives way to
-    static bool End();                 // true when it was given up
-    static void EndThread();           // that looks at the time: the program ends. Another frame begins it anew
+    // For a frame, on the main thread: the calls that it gives way to. mostMs: how long it may take, in place of the
+    // usual limit for frames.
+    static void Begin(unsigned calls, uint64_t mostMs = 0);
+    static bool End();       // true when it was given up
+    static void EndThread(); // that looks at the time: the program ends. Another frame begins it anew
 
     // To be asked at cheap places by all code that paints, on any thread: whether to leave at once, whatever
     // is unfinished. It stays true until the frame's end. Outside of frames only the end of the program
