@@ -489,17 +489,18 @@ TEST(Guests, GetTheTabKeyInTheirTurn)
     EXPECT_EQ(MoviePlayer::TakeOutput(), "host0\nguest1\nguest0\nhost1\nhost0\n");
 }
 
-// The root of a movie is no target of the mouse, but what it shows is its own.
+// The root of a movie is no target of the mouse, but what it shows is its own, and so is its bare stage.
 TEST(Guests, KnowTheMouseOverTheirOwnGround)
 {
     Visited visited("graphics.beginFill(0xff); graphics.drawRect(0, 0, 100, 100);"
                     "addEventListener('exitFrame', function (event:*):void { if (mouseX > 0) trace(mouseX); });",
-        "addChild(loader);");
-    for (const int x : { 50, 60, 150 }) {
+        "const tool:Sprite = new Sprite(); tool.graphics.beginFill(0); tool.graphics.drawRect(200, 0, 50, 100);"
+        "addChild(loader); addChild(tool);");
+    for (const int x : { 50, 60, 150, 220 }) {
         visited.player->input.mousePosition = { x, 50 };
         visited.player.RunFrames(1);
     }
-    EXPECT_EQ(MoviePlayer::TakeOutput(), "50\n60\n60\n");
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "50\n60\n150\n150\n");
 }
 
 } // namespace

@@ -417,6 +417,10 @@ TEST(Sites, AnOldStrangerHearsClicksOnHisPictures)
                     loader.load(new URLRequest(")"
                    + server.Url("/stranger") + R"("));
                     addChild(loader);
+                    const tool:Sprite = new Sprite();
+                    tool.graphics.beginFill(0);
+                    tool.graphics.drawRect(140, 0, 50, 100);
+                    addChild(tool);
                 }
             }
         })")

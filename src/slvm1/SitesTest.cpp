@@ -298,6 +298,23 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
     EXPECT_TRUE(input.MayKnowLastKey(guest->GetScriptContext()));
 }
 
+// Many movies draw no background, and are used on their bare stage all the same.
+TEST_F(Sites, GuestsHearTheMouseOnTheirBareStage)
+{
+    Start("holder._x = 200; createEmptyMovieClip('tool', 9); tool.beginFill(0);"
+          "tool.moveTo(300, 0); tool.lineTo(350, 0); tool.lineTo(350, 50); tool.lineTo(300, 50); tool.endFill();");
+    LoadFrom("http://stranger/movie.swf", "onMouseDown = function () { trace('down ' + Math.round(_xmouse)); };");
+    RunFrames(2);
+    const auto press = [&](int x, int y) {
+        m_player->input.mousePosition = { x, y };
+        m_player->input.DispatchClipEvents(1u << kEventMouseDown, true);
+        return ScriptedPlayer::TakeTraces();
+    };
+    EXPECT_EQ(press(250, 40), "down 50\n");
+    EXPECT_EQ(press(320, 20), ""); // a thing of the host
+    EXPECT_EQ(press(150, 40), ""); // beside its frame
+}
+
 TEST_F(Sites, StrangersStopNoTimers)
 {
     Start("setInterval(function () { trace('tick'); }, 1);");

@@ -6,6 +6,7 @@
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/NodeTree.h"
+#include "player/input/MouseOwner.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/TypedElsewhere.h"
 #include "player/input/UserEvent.h"
@@ -258,7 +259,7 @@ bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
         return clip.HasFrames() || (isKey && clip.node->kind == kKindButton);
     };
     if (event == kEventMouseDown)
-        m_lastPressed = OwnerOf(m_player, MouseTarget(mousePosition));
+        m_lastPressed = OwnerAtMouse(m_player);
     bool handled = false;
     const int count = m_player.clipCount;
     const ClipList::Walk walk(m_player);

@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
+#include "player/input/MouseOwner.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/TypedElsewhere.h"
 #include "player/input/UserEvent.h"
@@ -18,10 +19,9 @@ static bool IsGuest(const SecurityContext* content)
     return content && !content->OwnsStage();
 }
 
-// Only what it shows there counts: a guest chooses the size of its frame itself.
 bool PlayerInput::IsMouseOver(const SecurityContext* guest)
 {
-    return SecurityContext::CanAccess(guest, OwnerOf(m_player, MouseTarget(mousePosition)), false);
+    return SecurityContext::CanAccess(guest, OwnerAtMouse(m_player), false);
 }
 
 bool PlayerInput::MayHearMouse(const SecurityContext* listener, bool isRelease)
