@@ -72,6 +72,8 @@ void Microphone::SyncThreadState()
     constexpr uint32_t kRetryMs = 2000; // of a device that doesn't open
     m_needsAac = std::ranges::any_of(m_instances, &MicrophoneInstance::NeedsAac);
     m_isRecorded = std::ranges::any_of(m_instances, &MicrophoneInstance::IsRecorded);
+    if (index == kStage)
+        m_globals.microphones->stage.isRecorded = m_isRecorded.load();
     const bool isWanted = std::ranges::any_of(m_instances, &MicrophoneInstance::IsListening);
     if (isWanted == m_thread.IsRunning())
         return;

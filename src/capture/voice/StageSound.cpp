@@ -65,15 +65,15 @@ uint32_t StageSound::WaitingMs()
 }
 
 // Every source that still brings sound has a packet. The others don't wait long for one that has
-// stopped.
+// stopped, unless all of it is recorded: what a busy machine brought later would stay behind the others.
 bool StageSound::IsDue() const
 {
-    constexpr int kPatienceMs = 100;
+    const int patienceMs = isRecorded ? 1000 : 100;
     const size_t packet = size_t(m_packetSamples);
     const auto waiting = [](const Input& input) { return input.samples.size(); };
     const size_t most = MostWaiting();
     return most >= packet
-        && (most >= packet + size_t(m_rate * kPatienceMs / 1000)
+        && (most >= packet + size_t(m_rate * patienceMs / 1000)
             || std::ranges::all_of(
                 m_inputs, [&](size_t size) { return size >= packet; }, waiting));
 }

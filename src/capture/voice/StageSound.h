@@ -4,6 +4,7 @@
 #include "capture/voice/MicrophoneProvider.h"
 #include "memory/Locks.h"
 
+#include <atomic>
 #include <list>
 #include <vector>
 
@@ -13,6 +14,7 @@ class StageSound {
 public:
     // Any thread. Each source names itself, since all have clocks of their own.
     void Write(const void* source, const int16_t* samples, int frames, int channels, int rate);
+    std::atomic<bool> isRecorded = false; // into a file, which may come later than what is live
 
     // One reader at a time
     void Begin(int rate, int packetSamples);

@@ -364,4 +364,37 @@ TEST(StageSound, MixesAllWhoPlayAndWaitsForNobodyWhoHasStopped)
     EXPECT_EQ(readLast(), -1);
 }
 
+TEST(StageSound, KeepsRecordedVoicesInStep)
+{
+    constexpr int kRate = 16000, kPacket = 320;
+    StageSound sound;
+    sound.isRecorded = true;
+    sound.Begin(kRate, kPacket);
+    int microphone = 0, voices = 0; // packets that they brought
+    const auto write = [&](int& source, int packets) {
+        for (; packets > 0; packets--) {
+            source++;
+            sound.Write(&source, Samples(kPacket, int16_t(source)).data(), kPacket, 1, kRate);
+        }
+    };
+    int16_t packet[kPacket];
+    int read = 0;
+    const auto readAll = [&] {
+        while (sound.Read(packet))
+            EXPECT_EQ(packet[kPacket - 1], 2 * ++read); // both are as old
+    };
+    write(microphone, 1);
+    write(voices, 1);
+    readAll();
+    for (const int late : { 1, 20, 0 }) {
+        for (int i = 0; i <= late; i++) {
+            write(microphone, 1);
+            readAll();
+        }
+        write(voices, late + 1);
+        readAll();
+    }
+    EXPECT_EQ(read, 25);
+}
+
 } // namespace
