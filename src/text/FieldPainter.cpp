@@ -67,8 +67,9 @@ void FieldPainter::Paint(const IntRect& box, bool withText)
         renderer.DrawBorder(box, m_field.borderColor);
     if (!withText || (m_field.GetFlags() & RichEdit::kNoText) || area.IsEmpty())
         return;
-    if (!m_field.UsesOutlines() || m_field.CalcMaxScrollH() > 0)
-        renderer.ClipTo(area);
+    // Letters of embedded fonts may reach beyond the lines, but not out of the field: only that is painted again.
+    const bool isClose = !m_field.UsesOutlines() || m_field.CalcMaxScrollH() > 0;
+    renderer.ClipTo(isClose ? area : box);
 
     const TextRange* const paper = m_field.GetPaper();
     if (!paper)
@@ -134,7 +135,6 @@ void FieldPainter::PaintLine(const Looks& looks, int index, int32_t y)
 
 void FieldPainter::PaintRun(const Looks& looks, int index, int from, int to, int32_t y)
 {
-    const IntRect& area = m_field.GetTextArea();
     EditTextRenderer& renderer = m_field.GetRenderer();
     constexpr uint32_t kBlack = 0xff000000, kGrey = 0xff555555, kWhite = 0xffffffff, kYellow = 0xffe1dd55;
     const EditLine& line = m_field.GetLine(index);
@@ -148,10 +148,10 @@ void FieldPainter::PaintRun(const Looks& looks, int index, int from, int to, int
     if (isSelected || isComposed) {
         const bool goesOn = to == line.start + line.count && to < looks.to;
         const int32_t height = goesOn ? line.height : line.ascent + line.descent;
-        const IntRect marked = { std::max(x0, area.xmin), std::min(x1, area.xmax), y,
-            std::min(RichEdit::Clamp(int64_t(y) + height), area.ymax) };
-        if (marked.xmin < marked.xmax && marked.ymin < marked.ymax)
-            renderer.FillRect(marked, isComposed ? kYellow : looks.isFocused ? kBlack : kGrey);
+        FillInArea({ x0, x1, y, RichEdit::Clamp(int64_t(y) + height) },
+            isComposed            ? kYellow
+                : looks.isFocused ? kBlack
+                                  : kGrey);
     }
     const uint32_t color = isSelected ? kWhite : format.color;
     const bool isPassword = m_field.GetFlags() & RichEdit::kPassword;
@@ -180,10 +180,20 @@ void FieldPainter::PaintRun(const Looks& looks, int index, int from, int to, int
                 y + line.ascent, units, length, kernsOn ? m_field.GetCharAt(at + count) : 0, color);
         }
     }
-    if ((format.flags & kFormatUnderline) && x0 < std::min(x1, area.xmax)) {
+    if (format.flags & kFormatUnderline) {
         const int32_t under = y + line.ascent + line.descent / 2;
-        renderer.FillRect({ x0, std::min(x1, area.xmax), under, under + Pixel() }, color);
+        FillInArea({ x0, x1, under, under + Pixel() }, color);
     }
+}
+
+// Boxes aren't clipped as letters are.
+void FieldPainter::FillInArea(const IntRect& rect, uint32_t argb)
+{
+    const IntRect& area = m_field.GetTextArea();
+    const IntRect seen = { std::max(rect.xmin, area.xmin), std::min(rect.xmax, area.xmax),
+        std::max(rect.ymin, area.ymin), std::min(rect.ymax, area.ymax) };
+    if (seen.xmin < seen.xmax && seen.ymin < seen.ymax)
+        m_field.GetRenderer().FillRect(seen, argb);
 }
 
 int32_t FieldPainter::Pixel() const
@@ -206,8 +216,8 @@ void FieldPainter::PaintClauses(int index, int32_t y)
         for (int at = from - line.start, end; at < to - line.start; at = end) {
             end = m_field.columns.DirectionEnd(index, at, to - line.start);
             const FieldColumns::Span place = m_field.columns.PlaceOf(index, at, end);
-            m_field.GetRenderer().FillRect({ place.left - m_field.GetHScroll() + Pixel(),
-                                               place.right - m_field.GetHScroll() - Pixel(), bottom - height, bottom },
+            FillInArea({ place.left - m_field.GetHScroll() + Pixel(), place.right - m_field.GetHScroll() - Pixel(),
+                           bottom - height, bottom },
                 clause.isConverted ? kBlack : kGrey);
         }
     }
@@ -224,7 +234,7 @@ void FieldPainter::PaintCaret(int index, int32_t y)
             area.xmin, right);
     const TextFormatRecord* last = line.count > 0 ? &m_field.FormatAt(line.start + line.count - 1) : nullptr;
     const uint32_t color = m_field.GetSwfVersion() >= 9 || !last ? m_field.currentFormat.color : last->color;
-    m_field.GetRenderer().FillRect({ x, x + Pixel(), y, y + line.ascent + line.descent }, color);
+    FillInArea({ x, x + Pixel(), y, y + line.ascent + line.descent }, color);
 }
 
 // ---- Text in fonts of the platform, which draws pixels and no outlines: a picture of the

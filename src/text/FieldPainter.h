@@ -33,6 +33,7 @@ private:
     void PaintLine(const Looks& looks, int line, int32_t y);
     void PaintRun(const Looks& looks, int line, int from, int to, int32_t y);
     void PaintClauses(int line, int32_t y);
+    void FillInArea(const IntRect& rect, uint32_t argb);
     void PaintCaret(int line, int32_t y);
     void AddPicture(const DrawTransform& transform);
     int32_t Pixel() const; // device units
