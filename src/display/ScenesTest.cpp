@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
+#include <vector>
 
 namespace {
 
@@ -181,8 +182,15 @@ constexpr TestWindow kWindows[] = { {}, { 1.5, 20 }, { 2.5, 7 } };
 template <class Test> void ForEachScene(Test test)
 {
     constexpr uint32_t kScenes = 15;
+    // What stands out of a plane that isn't seen; the edge of a scroll rectangle, and of one in a mask.
+    constexpr uint32_t kRare[] = { 682, 1301, 1466 };
+    std::vector<uint32_t> seeds(std::begin(kRare), std::end(kRare));
+    for (uint32_t seed = 0; seed < kScenes; seed++)
+        seeds.push_back(seed);
     SmallMovie file = MakeMovie();
-    for (uint32_t seed = 0; seed < kScenes && !testing::Test::HasFailure(); seed++) {
+    for (const uint32_t seed : seeds) {
+        if (testing::Test::HasFailure())
+            return;
         for (const TestWindow& window : kWindows) {
             SCOPED_TRACE(testing::Message() << "scene " << seed << " in a window " << window.zoom << " times as large");
             const Instead<TestWindow> current(TestWindow::Current(), window);

@@ -42,13 +42,92 @@ SeenFrame::SeenFrame(const PlaneMatrix& seen, const IntRect& rect, const SeenFra
     m_isEmpty = polygon.count < 3;
 }
 
+namespace {
+
+// Adds up edges that lie on a few lines. Where some lead back over others they enclose nothing, but once their ends are
+// rounded there would be a gap between them; so only what is left of them becomes edges.
+class EdgesOnLines {
+public:
+    explicit EdgesOnLines(Collector& collector)
+        : m_collector(collector)
+    {
+    }
+    ~EdgesOnLines() { Collector::Free(m_ends); }
+    EdgesOnLines(const EdgesOnLines&) = delete;
+    EdgesOnLines& operator=(const EdgesOnLines&) = delete;
+
+    // One end of an edge. The line is any number that no other line has; begins is -1 where the edge arrives.
+    void Add(const REdge& edge, intptr_t line, double along, IntPoint point, int begins)
+    {
+        for (RFillStyle* fill : { edge.fillA, edge.fillB }) {
+            if (!fill)
+                continue;
+            if (m_count == m_capacity)
+                Grow();
+            m_ends[m_count++] = { fill, edge.kind, line, along, point, begins };
+        }
+    }
+
+    // Calls it with an edge to take the fill from, and both ends.
+    template <class Visit> void ForEachLeft(Visit visit) const
+    {
+        std::sort(m_ends, m_ends + m_count, [](const End& a, const End& b) {
+            return std::tie(a.fill, a.line, a.along) < std::tie(b.fill, b.line, b.along);
+        });
+        int turns = 0; // how many more lead on from there than back
+        for (size_t i = 1; i < m_count; i++) {
+            const End *const end = m_ends + i - 1, &next = m_ends[i];
+            turns += end->begins;
+            if (end->fill != next.fill || end->line != next.line) {
+                turns = 0;
+                continue;
+            }
+            if (end->point == next.point)
+                continue;
+            REdge like;
+            like.fillA = end->fill;
+            like.kind = end->kind == REdgeKind::kWinding ? REdgeKind::kWinding : REdgeKind::kEvenOdd;
+            const int count = like.kind == REdgeKind::kWinding ? turns : turns & 1;
+            for (int n = 0; n < std::abs(count); n++)
+                visit(like, count > 0 ? end->point : next.point, count > 0 ? next.point : end->point);
+        }
+    }
+
+private:
+    struct End {
+        RFillStyle* fill;
+        REdgeKind kind;
+        intptr_t line;
+        double along;
+        IntPoint point;
+        int begins;
+    };
+
+    void Grow()
+    {
+        m_capacity = std::max<size_t>(64, m_capacity * 2);
+        auto* const grown = static_cast<End*>(m_collector.Alloc(m_capacity * sizeof(End), 0));
+        std::copy_n(m_ends, m_count, grown);
+        Collector::Free(m_ends);
+        m_ends = grown;
+    }
+
+    Collector& m_collector;
+    End* m_ends = nullptr; // collected, so that it doesn't stay when memory runs out meanwhile
+    size_t m_count = 0;
+    size_t m_capacity = 0;
+};
+
+} // namespace
+
 // Maps lines one by one. What can't be seen of a line goes along the edge of what can, so that the outline stays closed
 // without enclosing anything more.
 class LineMapper {
 public:
-    LineMapper(const PlaneMatrix& seen, const SeenFrame* frame, REdge*& out)
+    LineMapper(const PlaneMatrix& seen, const SeenFrame* frame, Collector& collector, REdge*& out)
         : m_seen(seen)
         , m_limits({}, { -kFarthest, kFarthest, -kFarthest, kFarthest }, frame)
+        , m_onSides(collector)
         , m_out(out)
     {
     }
@@ -62,29 +141,34 @@ public:
             return { p.x - row.x * distance / square, p.y - row.y * distance / square };
         };
         Cut(beforeEye, from, to, toNearest,
-            [&](DoublePoint a, DoublePoint b) { AddSeen(like, See(a), See(b), m_limits.m_sides); });
+            [&](DoublePoint a, DoublePoint b, bool) { AddSeen(like, See(a), See(b), m_limits.m_sides, nullptr); });
+    }
+    // After all lines: what they enclose at the edge of what can be seen.
+    void Finish()
+    {
+        m_onSides.ForEachLeft([&](const REdge& like, IntPoint from, IntPoint to) { AddEdge(like, from, to); });
     }
 
 private:
     static constexpr int32_t kFarthest = int32_t(PlaneMatrix::kFarthest);
 
-    // A line that crosses a side becomes two, and what lies outside moves to the side.
+    // A line that crosses a side becomes two, and what lies outside moves to the side, of which the next one is told.
     template <class Move, class Next>
     static void Cut(const PlaneMatrix::Row& side, DoublePoint from, DoublePoint to, Move move, Next next)
     {
         const double here = side.At(from.x, from.y), there = side.At(to.x, to.y);
         if (here >= 0 && there >= 0) {
-            next(from, to);
+            next(from, to, false);
             return;
         }
         const DoublePoint first = here < 0 ? move(from, here) : from, last = there < 0 ? move(to, there) : to;
         if (here < 0 && there < 0) {
-            next(first, last);
+            next(first, last, true);
             return;
         }
         const DoublePoint crossing = Between(from, to, here / (here - there));
-        next(first, crossing);
-        next(crossing, last);
+        next(first, crossing, here < 0);
+        next(crossing, last, there < 0);
     }
 
     DoublePoint See(DoublePoint p) const
@@ -93,10 +177,23 @@ private:
         return { m_seen.rows[0].At(p.x, p.y) / distance, m_seen.rows[1].At(p.x, p.y) / distance };
     }
 
-    void AddSeen(const REdge& like, DoublePoint from, DoublePoint to, const SeenFrame::Side* side)
+    // It has been moved to one of the sides before, or to none.
+    void AddSeen(const REdge& like, DoublePoint from, DoublePoint to, const SeenFrame::Side* side,
+        const SeenFrame::Side* movedTo)
     {
         if (!side) {
-            AddEdge(like, { RoundToInt(from.x), RoundToInt(from.y) }, { RoundToInt(to.x), RoundToInt(to.y) });
+            const IntPoint ends[]
+                = { { RoundToInt(from.x), RoundToInt(from.y) }, { RoundToInt(to.x), RoundToInt(to.y) } };
+            if (!movedTo) {
+                AddEdge(like, ends[0], ends[1]);
+                return;
+            }
+            const auto add = [&](IntPoint end, int begins) {
+                const double along = movedTo->distance.x * end.y - movedTo->distance.y * end.x;
+                m_onSides.Add(like, reinterpret_cast<intptr_t>(movedTo), along, end, begins);
+            };
+            add(ends[0], 1);
+            add(ends[1], -1);
             return;
         }
         // Towards the middle nothing leaves the other sides.
@@ -105,7 +202,9 @@ private:
         Cut(
             side->distance, from, to,
             [&](DoublePoint p, double distance) { return Between(middle, p, whole / (whole - distance)); },
-            [&](DoublePoint a, DoublePoint b) { AddSeen(like, a, b, side->next); });
+            [&](DoublePoint a, DoublePoint b, bool isMoved) {
+                AddSeen(like, a, b, side->next, isMoved ? side : movedTo);
+            });
     }
 
     void AddEdge(const REdge& like, IntPoint from, IntPoint to)
@@ -123,6 +222,7 @@ private:
 
     const PlaneMatrix& m_seen;
     const SeenFrame m_limits;
+    EdgesOnLines m_onSides;
     REdge*& m_out;
 };
 
@@ -147,63 +247,18 @@ void AddEdgeInLines(const REdge& edge, LineMapper& mapper)
 
 // The rasteriser needs no level edges, so outlines come without them. Seen from elsewhere they may slant. They are
 // found again from where the others end: on each level they lead from one of those points to another.
-class LevelEdges {
-public:
-    LevelEdges(const REdge* edges, Collector& collector)
-    {
-        size_t count = 0;
-        for (const REdge* edge = edges; edge; edge = edge->next)
-            count += 4;
-        m_ends = m_last = static_cast<End*>(collector.Alloc(std::max<size_t>(count, 1) * sizeof(End), 0));
-        for (const REdge* edge = edges; edge; edge = edge->next) {
-            const int down = edge->direction < 0 ? -1 : 1;
-            for (RFillStyle* fill : { edge->fillA, edge->fillB }) {
-                if (!fill)
-                    continue;
-                *m_last++ = { fill, edge->kind, edge->y0, edge->x0, -down };
-                *m_last++ = { fill, edge->kind, edge->y1, edge->x1, down };
-            }
-        }
-        std::sort(m_ends, m_last,
-            [](const End& a, const End& b) { return std::tie(a.fill, a.y, a.x) < std::tie(b.fill, b.y, b.x); });
+void AddLevelEdges(const REdge* edges, Collector& collector, LineMapper& mapper)
+{
+    EdgesOnLines missing(collector);
+    for (const REdge* edge = edges; edge; edge = edge->next) {
+        const int down = edge->direction < 0 ? -1 : 1;
+        missing.Add(*edge, edge->y0, edge->x0, { edge->x0, edge->y0 }, -down);
+        missing.Add(*edge, edge->y1, edge->x1, { edge->x1, edge->y1 }, down);
     }
-    ~LevelEdges() { Collector::Free(m_ends); }
-    LevelEdges(const LevelEdges&) = delete;
-    LevelEdges& operator=(const LevelEdges&) = delete;
-
-    void Add(LineMapper& mapper) const
-    {
-        int missing = 0; // how often an edge has to lead on to the right
-        for (const End* end = m_ends; end + 1 < m_last; end++) {
-            const End& next = end[1];
-            missing += end->arrivals;
-            if (end->fill != next.fill || end->y != next.y) {
-                missing = 0;
-                continue;
-            }
-            if (end->x == next.x)
-                continue;
-            REdge like;
-            like.fillA = end->fill;
-            like.kind = end->kind == REdgeKind::kWinding ? REdgeKind::kWinding : REdgeKind::kEvenOdd;
-            const int count = like.kind == REdgeKind::kWinding ? missing : missing & 1;
-            const DoublePoint left = { double(end->x), double(end->y) }, right = { double(next.x), double(next.y) };
-            for (int i = 0; i < std::abs(count); i++)
-                mapper.Add(like, count > 0 ? left : right, count > 0 ? right : left);
-        }
-    }
-
-private:
-    struct End {
-        RFillStyle* fill;
-        REdgeKind kind;
-        int32_t y, x;
-        int arrivals; // -1: the edge begins here
-    };
-
-    End* m_ends; // collected, so that it doesn't stay when memory runs out meanwhile
-    End* m_last;
-};
+    missing.ForEachLeft([&](const REdge& like, IntPoint from, IntPoint to) {
+        mapper.Add(like, { double(from.x), double(from.y) }, { double(to.x), double(to.y) });
+    });
+}
 
 } // namespace
 
@@ -213,9 +268,9 @@ void AddSeenOutline(
     const PlaneMatrix::Row& distance = seen.rows[2];
     if (distance.x == 0 && distance.y == 0 && distance.one < PlaneMatrix::kNearest)
         return; // all of it lies behind the eye
-    LineMapper mapper(seen, frame, out);
-    const LevelEdges levelEdges(edges, collector);
+    LineMapper mapper(seen, frame, collector, out);
     for (const REdge* edge = edges; edge; edge = edge->next)
         AddEdgeInLines(*edge, mapper);
-    levelEdges.Add(mapper);
+    AddLevelEdges(edges, collector, mapper);
+    mapper.Finish();
 }

@@ -253,8 +253,9 @@ TEST(Changes, LeaveNoEdgesBehind)
     constexpr int kVersions[] = { 10, 7, 8, 13 };
     constexpr double kZooms[] = { 1, 1.44, 0.81 };
     constexpr unsigned kAnyChanges = 60, kMasks = 100;
-    // Sharp corners that keep to pixels; a mask of a timeline that a script has put elsewhere.
-    constexpr unsigned kRare[] = { 1555, 2829 };
+    // A background in a picture that stays as large; sharp corners that keep to pixels; a mask of a timeline that a
+    // script has put elsewhere.
+    constexpr unsigned kRare[] = { 928, 1555, 2829 };
     std::vector<unsigned> seeds(std::begin(kRare), std::end(kRare));
     for (unsigned seed = 1; seed <= kMasks; seed++)
         seeds.push_back(seed);

@@ -221,6 +221,8 @@ bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
     picture.pictureMatrix = ScrollMatrix(picture.current, toDevice, unit, player);
     const IntRect oldFrame = picture.frame;
     picture.frame = FrameOf(self, toDevice);
+    if (picture.frame != oldFrame) // also when the picture stays as large as it was
+        picture.MarkForFullUpdate();
 
     if (picture.record3D)
         return UpdateSpatialPicture(self, picture, inherited);
@@ -353,6 +355,15 @@ static bool IsCached(const SObject& node)
         && (!picture->record3D || picture->filters.first || (picture->current.flags & CacheParams::kCacheAsBitmap));
 }
 
+// Children that stand out of a plane in space aren't in its picture.
+static bool IsWholeInPicture(const SObject& node)
+{
+    const SObject* child = node.firstChild;
+    while (child && !StandsOut(node, *child))
+        child = child->nextSibling;
+    return !child;
+}
+
 // A background would hide what the alpha says. A mask whose node holds the other is being drawn itself, and one that no
 // update has placed since it changed doesn't fit what it shows.
 bool IsMaskedByAlpha(const SObject& node)
@@ -362,7 +373,7 @@ bool IsMaskedByAlpha(const SObject& node)
         return false;
     const DisplaySurface &masked = *node.PeekDisplaySurface(), &picture = *mask->PeekDisplaySurface();
     return !((masked.current.flags | picture.current.flags) & CacheParams::kOpaqueBackground) && !picture.isUpdating
-        && !picture.layoutChanged;
+        && !picture.layoutChanged && IsWholeInPicture(*mask);
 }
 
 bool IsClippedInside(const DisplaySurface& picture)

@@ -208,16 +208,22 @@ bool SObject::GetConcatenatedTransform(DrawTransform& out, IntPoint* point)
     return true;
 }
 
+bool ShowsSubPixel(const Matrix2D& toDevice, const IntRect& rect, IntPoint subPixel)
+{
+    PlaneMatrix back;
+    DoublePoint middle = { subPixel.x + 0.5, subPixel.y + 0.5 };
+    return PlaneMatrix(toDevice).Invert(back) && back.Map(middle) && middle.x >= rect.xmin && middle.x < rect.xmax
+        && middle.y >= rect.ymin && middle.y < rect.ymax;
+}
+
 bool EnterScroll(SObject& node, DrawTransform& transform, const IntPoint* point)
 {
     if (!node.IsCacheApplied())
         return true;
     DisplaySurface& picture = *node.props->cacheSurface;
     if (point && (picture.applied.flags & CacheParams::kScrollRect)) {
-        const IntRect scrolled = { 0, picture.applied.scrollWidth, 0, picture.applied.scrollHeight };
-        Matrix2D back;
-        if (!MatrixInvert(transform.matrix, back, node.GetPlayer())
-            || !scrolled.ContainsPoint(MatrixTransformPoint(back, *point)))
+        if (!ShowsSubPixel(
+                transform.matrix, { 0, picture.applied.scrollWidth, 0, picture.applied.scrollHeight }, *point))
             return false;
     }
     transform.Concat(picture.pictureMatrix, nullptr);
