@@ -1,5 +1,6 @@
 #include "platform/access/DialogContent.h"
 
+#include "SurrogatePairs.h"
 #include "commctrl.h"
 #include "platform/desktop/EditControl.h"
 #include "platform/desktop/ListBox.h"
@@ -35,7 +36,7 @@ char16_t TakeMnemonic(std::u16string& text)
 
 int CountCharacters(std::u16string_view text)
 {
-    return int(std::ranges::count_if(text, [](char16_t unit) { return (unit & 0xfc00) != 0xdc00; }));
+    return int(std::ranges::count_if(text, [](char16_t unit) { return !IsSecondHalf(unit); }));
 }
 
 // Behind so many characters, in units.
@@ -44,7 +45,7 @@ size_t UnitsBefore(std::u16string_view text, int characters)
     size_t units = 0;
     while (units < text.size() && characters > 0) {
         characters--;
-        units += (text[units] & 0xfc00) == 0xd800 ? 2 : 1;
+        units += IsFirstHalf(text[units]) ? 2 : 1;
     }
     return std::min(units, text.size());
 }

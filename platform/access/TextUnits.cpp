@@ -1,5 +1,6 @@
 #include "platform/access/TextUnits.h"
 
+#include "SurrogatePairs.h"
 #include "platform/kernel/Text.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@ TextUnits::TextUnits(const std::string& text, std::vector<int> lines)
     , m_lines(std::move(lines))
 {
     for (size_t i = 0; i < m_units.size(); i++) {
-        const bool isPair = (m_units[i] & 0xfc00) == 0xd800 && i + 1 < m_units.size();
+        const bool isPair = IsFirstHalf(m_units[i]) && i + 1 < m_units.size();
         m_starts.push_back(int(i));
         m_text += isPair ? U16_GET_SUPPLEMENTARY(m_units[i], m_units[i + 1]) : char32_t(m_units[i]);
         i += isPair;

@@ -1,5 +1,6 @@
 #include "DesktopDriver.h"
 
+#include "SurrogatePairs.h"
 #include "platform/desktop/Activation.h"
 #include "platform/desktop/Composition.h"
 #include "platform/desktop/DeviceContext.h"
@@ -160,7 +161,7 @@ void DesktopDriver::Key(int key, std::initializer_list<int> modifiers)
 void DesktopDriver::Type(std::u16string_view text)
 {
     while (!text.empty()) {
-        const bool isPair = text.size() > 1 && (text[0] & 0xfc00) == 0xd800;
+        const bool isPair = text.size() > 1 && IsFirstHalf(text[0]);
         bool isShifted;
         if (const UsKey* key = FindUsKeyFor(text[0], isShifted)) {
             if (isShifted)

@@ -1,3 +1,4 @@
+#include "SurrogatePairs.h"
 #include "platform/desktop/Canvas.h"
 #include "platform/desktop/Fonts.h"
 #include "platform/desktop/VisualText.h"
@@ -23,8 +24,8 @@ ObjectRef<FontObject> FontOf(const ContextObject& context)
 char32_t NextCharacter(std::u16string_view& text)
 {
     const char32_t first = text[0];
-    const bool isPair = (first & 0xfc00) == 0xd800 && text.size() > 1 && (text[1] & 0xfc00) == 0xdc00;
-    const char32_t character = isPair ? 0x10000 + ((first & 0x3ff) << 10) + (text[1] & 0x3ff) : first;
+    const bool isPair = IsFirstHalf(first) && text.size() > 1 && IsSecondHalf(text[1]);
+    const char32_t character = isPair ? JoinHalves(first, text[1]) : first;
     text.remove_prefix(isPair ? 2 : 1);
     return character;
 }

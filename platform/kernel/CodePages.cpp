@@ -1,3 +1,4 @@
+#include "SurrogatePairs.h"
 #include "platform/kernel/Text.h"
 #include "winbase.h"
 #include "winnls.h"
@@ -110,10 +111,9 @@ int Answer(int count, int size, UErrorCode error)
 bool HasLoneSurrogate(std::u16string_view text)
 {
     for (size_t i = 0; i < text.size(); i++) {
-        const char16_t kind = text[i] & 0xfc00;
-        if (kind == 0xd800 && i + 1 < text.size() && (text[i + 1] & 0xfc00) == 0xdc00)
+        if (IsFirstHalf(text[i]) && i + 1 < text.size() && IsSecondHalf(text[i + 1]))
             i++;
-        else if (kind == 0xd800 || kind == 0xdc00)
+        else if (IsFirstHalf(text[i]) || IsSecondHalf(text[i]))
             return true;
     }
     return false;

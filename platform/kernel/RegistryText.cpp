@@ -1,5 +1,6 @@
 #include "platform/kernel/RegistryText.h"
 
+#include "SurrogatePairs.h"
 #include "platform/kernel/Lines.h"
 #include "platform/kernel/Text.h"
 #include "winreg.h"
@@ -156,7 +157,7 @@ bool IsRegistryName(std::u16string_view name)
         if (name[i] < u' ' || name[i] == 0x7f)
             return false;
         if ((name[i] & 0xf800) == 0xd800) {
-            if (name[i] >= 0xdc00 || i + 1 == name.size() || (name[i + 1] & 0xfc00) != 0xdc00)
+            if (name[i] >= 0xdc00 || i + 1 == name.size() || !IsSecondHalf(name[i + 1]))
                 return false;
             i++;
         }

@@ -1,5 +1,7 @@
 #include "platform/kernel/Text.h"
 
+#include "SurrogatePairs.h"
+
 #include <algorithm>
 #include <unicode/uchar.h>
 
@@ -108,8 +110,8 @@ std::string ToUtf8(std::u16string_view text)
     for (size_t i = 0; i < text.size(); i++) {
         char32_t character = text[i];
         if (character >= 0xd800 && character < 0xe000) {
-            const bool isPair = character < 0xdc00 && i + 1 < text.size() && (text[i + 1] & 0xfc00) == 0xdc00;
-            character = isPair ? 0x10000 + ((character & 0x3ff) << 10) + (text[++i] & 0x3ff) : 0xfffd;
+            const bool isPair = character < 0xdc00 && i + 1 < text.size() && IsSecondHalf(text[i + 1]);
+            character = isPair ? JoinHalves(character, text[++i]) : 0xfffd;
         }
         Append(out, character);
     }

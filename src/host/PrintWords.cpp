@@ -1,5 +1,6 @@
 #include "host/PrintWords.h"
 
+#include "SurrogatePairs.h"
 #include "display/DisplayHooks.h"
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
@@ -196,7 +197,7 @@ void PrintedWords::AddTextLine(SObject& node)
         if (each.isBackward) { // readers of paper turn such words around again
             std::reverse(word.text.begin(), word.text.end());
             for (size_t i = 1; i < word.text.size(); i++) {
-                if ((word.text[i] & 0xfc00) == 0xd800)
+                if (IsFirstHalf(word.text[i]))
                     std::swap(word.text[i - 1], word.text[i]);
             }
         }

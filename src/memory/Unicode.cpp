@@ -1,5 +1,6 @@
 #include "memory/Unicode.h"
 
+#include "SurrogatePairs.h"
 #include "memory/AsciiBlocks.h"
 #include "memory/CStrings.h"
 #include "memory/FixedSizeHeap.h"
@@ -8,15 +9,6 @@
 #include <array>
 #include <climits>
 #include <cstring>
-
-static bool IsHighSurrogate(char16_t unit)
-{
-    return (unit & 0xFC00) == 0xD800;
-}
-static bool IsLowSurrogate(char16_t unit)
-{
-    return (unit & 0xFC00) == 0xDC00;
-}
 
 static int TextLength(const char* text, int length)
 {
@@ -121,8 +113,8 @@ int EncodeUTF8Char(char16_t unit, char16_t next, char* out)
         out[1] = char(0x80 | (unit & 0x3F));
         return 2;
     }
-    if (IsHighSurrogate(unit) && IsLowSurrogate(next)) {
-        const uint32_t character = 0x10000 + ((unit & 0x3FF) << 10) + (next & 0x3FF);
+    if (IsFirstHalf(unit) && IsSecondHalf(next)) {
+        const uint32_t character = JoinHalves(unit, next);
         out[0] = char(0xF0 | character >> 18);
         out[1] = char(0x80 | (character >> 12 & 0x3F));
         out[2] = char(0x80 | (character >> 6 & 0x3F));

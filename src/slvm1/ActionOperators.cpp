@@ -1,5 +1,6 @@
 // Arithmetic, comparisons and the old text actions.
 
+#include "SurrogatePairs.h"
 #include "config/CoreGlobals.h"
 #include "memory/Numbers.h"
 #include "memory/ScriptString.h"
@@ -170,11 +171,11 @@ void ActionRun::CharToAscii()
     int length = 0;
     const char16_t* units = m_values.ToScriptString(Pop()).GetString()->GetBuffer(&length);
     uint32_t code = length > 0 ? units[0] : 0;
-    const bool isHigh = (code & 0xfc00) == 0xd800;
+    const bool isHigh = IsFirstHalf(code);
     if (m_frame->swfVersion < 6)
         code = uint32_t(OldCodeOfCharacter(char16_t(code)));
-    else if (isHigh && length > 1 && (units[1] & 0xfc00) == 0xdc00)
-        code = 0x10000 + ((code & 0x3ff) << 10 | (units[1] & 0x3ff));
+    else if (isHigh && length > 1 && IsSecondHalf(units[1]))
+        code = JoinHalves(code, units[1]);
     else if ((code & 0xf800) == 0xd800)
         code = 0xfffd;
     m_machine.PushNumber(code);
@@ -184,7 +185,7 @@ void ActionRun::AsciiToChar()
 {
     const int code = m_values.ToInteger(Pop());
     char16_t unit = m_frame->swfVersion < 6 ? CharacterOfOldCode(code & 0xffff) : char16_t(code);
-    if ((unit & 0xfc00) == 0xd800)
+    if (IsFirstHalf(unit))
         unit = 0xfffd;
     ScriptStringRef text;
     text.InitFromUTF16(m_player.collector, &unit, unit ? 1 : 0, m_frame->swfVersion);

@@ -1,5 +1,7 @@
 #include "slvm1/Id3Reader.h"
 
+#include "SurrogatePairs.h"
+
 #include <cstring>
 #include <zlib.h>
 
@@ -62,12 +64,12 @@ void Decode16(const uint8_t*& next, const uint8_t* end, bool mayHaveMark, CharSt
             next += 2;
             return;
         }
-        const bool isLow = (unit & 0xfc00) == 0xdc00;
+        const bool isLow = IsSecondHalf(unit);
         if (high) {
             if (isLow)
-                AppendCode(out, 0x10000 + ((high & 0x3ff) << 10 | (unit & 0x3ff)));
+                AppendCode(out, JoinHalves(high, unit));
             high = 0; // with what doesn't belong to it
-        } else if ((unit & 0xfc00) == 0xd800) {
+        } else if (IsFirstHalf(unit)) {
             high = unit;
         } else if (!isLow) {
             AppendCode(out, unit);

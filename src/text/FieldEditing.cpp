@@ -2,6 +2,7 @@
 
 #include "text/FieldEditing.h"
 
+#include "SurrogatePairs.h"
 #include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "memory/CStrings.h"
@@ -128,23 +129,21 @@ bool FieldEditing::Insert(const char16_t* units, int count, Input how)
     const int start = m_field.selection.Get().First();
     int end = m_field.selection.Get().Last();
     PlainArray<char16_t> typed;
-    const auto isSecondHalf = [](char16_t unit) { return (unit & 0xfc00) == 0xdc00; };
     if (how == Input::typed) {
         char16_t* const out = typed.Insert(0, count);
         count = FilterTyped(units, count, out);
         units = out;
         if (!m_field.GetPlayer()->input.insertMode && start == end) {
             for (int over = 0; over < count && end < m_field.GetTextLength() && !m_field.IsParagraphEnd(end); over++)
-                end = isSecondHalf(units[over]) ? end : m_field.Neighbour(end, 1);
+                end = IsSecondHalf(units[over]) ? end : m_field.Neighbour(end, 1);
         }
         if (maxChars != 0) {
             // The halves of a character are typed one by one: both have room, or none.
-            const auto isFirstHalf = [](char16_t unit) { return (unit & 0xfc00) == 0xd800; };
             count = std::min(count, std::max(maxChars - (m_field.GetTextLength() - (end - start)), 0));
             const bool isFull = m_field.GetTextLength() - (end - start) + count >= maxChars;
-            if (count > 0 && isFull && isFirstHalf(units[count - 1]))
+            if (count > 0 && isFull && IsFirstHalf(units[count - 1]))
                 count--;
-            if (count > 0 && isSecondHalf(units[0]) && !isFirstHalf(m_field.GetCharAt(start - 1)))
+            if (count > 0 && IsSecondHalf(units[0]) && !IsFirstHalf(m_field.GetCharAt(start - 1)))
                 count = 0;
         }
     }
@@ -327,9 +326,10 @@ bool FieldEditing::RunCommand(const KeyEventRecord& key)
             m_field.selection.SetCaret(binding->command == Command::textStart ? 0 : length, key.shift);
         }
         return false;
-    default:
-        return false;
+    case Command::move:
+        break;
     }
+    return false;
 }
 
 // False when a listener of "textInput" refused the text, or took the field away.

@@ -1,5 +1,6 @@
 #include "text/HtmlWriter.h"
 
+#include "SurrogatePairs.h"
 #include "memory/CStrings.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
@@ -258,7 +259,7 @@ void Writer::Write()
         }
         const char16_t next = i + 1 < end ? m_field.GetCharAt(i + 1) : 0;
         AddUnit(unit, next);
-        if ((unit & 0xfc00) == 0xd800 && (next & 0xfc00) == 0xdc00)
+        if (IsFirstHalf(unit) && IsSecondHalf(next))
             i++;
     }
     if (run)

@@ -1,5 +1,6 @@
 #include "vm/String.h"
 
+#include "SurrogatePairs.h"
 #include "memory/Unicode.h"
 #include "vm/VMCore.h"
 #include "vm/lib/NumberConversion.h"
@@ -105,11 +106,11 @@ TextMeasure MeasureUtf16(const char16_t* units, int count)
             measure.isAscii = false;
         if (unit < 0x100) {
             measure.narrow++;
-        } else if ((unit & 0xfc00) == 0xd800 && i + 1 < count && (units[i + 1] & 0xfc00) == 0xdc00) {
+        } else if (IsFirstHalf(unit) && i + 1 < count && IsSecondHalf(units[i + 1])) {
             measure.pairs++;
             i++;
         } else {
-            if ((unit & 0xfc00) == 0xd800)
+            if (IsFirstHalf(unit))
                 measure.isValid = false;
             measure.wide++;
         }

@@ -1,20 +1,12 @@
 #include "vmlib/Utf8Codec.h"
 
+#include "SurrogatePairs.h"
 #include "memory/AsciiBlocks.h"
 
 static bool IsContinuation(uint8_t byte)
 {
     return (byte & 0xc0) == 0x80;
 }
-static bool IsHighSurrogate(char16_t unit)
-{
-    return (unit & 0xfc00) == 0xd800;
-}
-static bool IsLowSurrogate(char16_t unit)
-{
-    return (unit & 0xfc00) == 0xdc00;
-}
-
 int Utf8DecodeChar(const uint8_t* bytes, int available, uint32_t& codePoint, bool acceptFourBytes)
 {
     if (available < 1)
@@ -70,7 +62,7 @@ int Utf16ToUtf8(const char16_t* units, int count, char* out, int capacity)
             continue;
         }
         uint32_t codePoint = units[i];
-        if (IsHighSurrogate(units[i]) && i + 1 < count && IsLowSurrogate(units[i + 1]))
+        if (IsFirstHalf(units[i]) && i + 1 < count && IsSecondHalf(units[i + 1]))
             codePoint = 0x10000 + ((codePoint - 0xd800) << 10) + (units[++i] - 0xdc00);
         uint8_t bytes[4];
         const int length = Utf8EncodeChar(codePoint, bytes);

@@ -1,5 +1,7 @@
 #include "textengine/unicode/Characters.h"
 
+#include "SurrogatePairs.h"
+
 #include <algorithm>
 
 int32_t tle_mirror(int32_t code)
@@ -100,7 +102,7 @@ int32_t tle_compose(const int32_t* codes, int count)
 
 int32_t tle_utf16_next(const char16_t* units, int& position, int end)
 {
-    const auto isLow = [&](int at) { return at < end && (units[at] & 0xfc00) == 0xdc00; };
+    const auto isLow = [&](int at) { return at < end && IsSecondHalf(units[at]); };
 
     if (position >= end)
         return kTextEnd;

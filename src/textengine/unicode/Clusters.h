@@ -1,5 +1,7 @@
 #pragma once
 
+#include "SurrogatePairs.h"
+
 #include <cstdint>
 
 // What a reader takes for one character: a letter with its marks, a syllable, a flag, a family.
@@ -33,12 +35,10 @@ template <class UnitAt> bool tle_is_in_cluster(int index, int count, const UnitA
 
     if (index <= 0 || index >= count || (unitAt(index) < kFirstMark && unitAt(index - 1) < kFirstMark))
         return false;
-    const auto isPair = [&](int at) {
-        return at >= 0 && at + 1 < count && (unitAt(at) & 0xfc00) == 0xd800 && (unitAt(at + 1) & 0xfc00) == 0xdc00;
-    };
-    const auto codeAt = [&](int at) {
-        return isPair(at) ? 0x10000 + ((unitAt(at) & 0x3ff) << 10) + (unitAt(at + 1) & 0x3ff) : int32_t(unitAt(at));
-    };
+    const auto isPair
+        = [&](int at) { return at >= 0 && at + 1 < count && IsFirstHalf(unitAt(at)) && IsSecondHalf(unitAt(at + 1)); };
+    const auto codeAt
+        = [&](int at) { return isPair(at) ? int32_t(JoinHalves(unitAt(at), unitAt(at + 1))) : int32_t(unitAt(at)); };
     if (isPair(index - 1))
         return true;
     const bool isNearEnough = tle_cluster_extends(codeAt(index));

@@ -1,6 +1,7 @@
 // Numbers and amounts of money in texts. Digits, signs and blanks of all scripts count as
 // those of the keyboard.
 
+#include "SurrogatePairs.h"
 #include "vmlib/locale/LocaleStatus.h"
 #include "vmlib/locale/NumberFormatter.h"
 
@@ -24,8 +25,8 @@ Character Read(std::u16string_view text, size_t position)
         return { -1, 0 };
     int code = text[position];
     size_t length = 1;
-    if (code >= 0xd800 && code < 0xdc00 && position + 1 < text.size() && (text[position + 1] & 0xfc00) == 0xdc00) {
-        code = 0x10000 + ((code & 0x3ff) << 10 | (text[position + 1] & 0x3ff));
+    if (code >= 0xd800 && code < 0xdc00 && position + 1 < text.size() && IsSecondHalf(text[position + 1])) {
+        code = JoinHalves(code, text[position + 1]);
         length = 2;
     }
     if (code < 0x80)
