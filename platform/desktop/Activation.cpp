@@ -58,11 +58,11 @@ bool TakeActivation(HWND& window, HWND& old, ActivationCause cause)
         window = top.handle;
         if (cause == ActivationCause::Program && !MayTakeKeyboard(*desktop)) {
             if (top.style & WS_VISIBLE)
-                Order({ .kind = DisplayOrder::Flash, .window = window, .on = true });
+                Order({ .kind = DisplayOrder::Flash, .window = window, .isOn = true });
             return false;
         }
         if (cause != ActivationCause::Display && top.style & WS_VISIBLE)
-            Order({ .kind = DisplayOrder::Activate, .window = window, .on = cause == ActivationCause::Click });
+            Order({ .kind = DisplayOrder::Activate, .window = window, .isByClick = cause == ActivationCause::Click });
     }
     old = desktop->active;
     if (old == window)

@@ -135,7 +135,7 @@ void DragByUser(HWND window, DisplayOrder::Kind kind, int edge)
 {
     DesktopAccess desktop;
     if (DesktopWindow* found = desktop->Known(window))
-        Order({ .kind = kind, .window = TopLevelOf(*found).handle, .detail = edge });
+        Order({ .kind = kind, .window = TopLevelOf(*found).handle, .edge = edge });
 }
 
 void DoSystemCommand(HWND window, WPARAM wParam, LPARAM lParam)

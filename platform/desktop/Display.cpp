@@ -72,7 +72,7 @@ void WakeDisplay()
 void KeepDisplayOn(bool keepOn)
 {
     DesktopAccess desktop;
-    Order({ .kind = DisplayOrder::KeepAwake, .on = keepOn });
+    Order({ .kind = DisplayOrder::KeepAwake, .isOn = keepOn });
 }
 
 std::shared_ptr<const IconPicture> PictureOf(HICON icon)

@@ -66,9 +66,9 @@ struct ShownWindow {
 struct DisplayOrder {
     enum Kind {
         Activate,    // bring to the foreground
-        Restack,     // below other; null: to the top, or to the bottom with on
+        Restack,     // below other; null: to the top or the bottom
         Move,        // the user drags it
-        Resize,      // detail: 1 left, 2 right, 3 top, ... as in SC_SIZE
+        Resize,      // the user drags an edge
         Warp,        // the cursor, from one point to another
         FindCursor,  // while it is over another program
         WatchOthers, // tell the windows of other programs from now on
@@ -77,22 +77,32 @@ struct DisplayOrder {
         KeepAwake,   // the display stays on
         UserActive,  // the time to the screen saver begins anew
         Beep,
-        Dock,           // into the tray, now or when there is one
-        PressButton,    // of the mouse, as if the user did it; detail: 1 left, 2 middle, 3 right, 4 and 5 the wheel
-        PressKey,       // detail: its virtual key
-        Type,           // detail: a character
+        Dock,        // into the tray, now or when there is one
+        PressButton, // of the mouse, as if the user did it
+        PressKey,
+        Type,
         EndComposition, // the program has taken the text that was being composed
-        Command,        // to another program's window; detail: SC_CLOSE and the like
+        Command,        // to another program's window
         PutAbove,       // right above another program's window
     };
+    enum Button : unsigned { NoButton, Left, Middle, Right, WheelUp, WheelDown }; // as the display numbers them
+
     Kind kind;
     HWND window = nullptr;
-    HWND other = nullptr;
     unsigned long foreign = 0; // of another program, instead of window
-    int detail = 0;
-    bool on = false;
-    POINT from = {};
+
+    bool isOn = false;       // Flash and KeepAwake: begin, not end
+    bool isByClick = false;  // Activate: the click has told the window manager already
+    HWND other = nullptr;    // Restack
+    bool isToBottom = false; // Restack
+    int edge = 0;            // Resize: 1 left, 2 right, 3 top, ... as in SC_SIZE
+    POINT from = {};         // Warp
     POINT to = {};
+    Button button = NoButton; // PressButton
+    BYTE key = 0;             // PressKey: a virtual key
+    bool isDown = false;      // PressButton and PressKey: pressed, not released
+    char32_t character = 0;   // Type
+    unsigned command = 0;     // Command: SC_CLOSE and the like
 };
 
 // Everything that changed since the last call, with what is there once.

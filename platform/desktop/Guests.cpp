@@ -366,7 +366,7 @@ LRESULT GuestDefault(HWND handle, UINT message, WPARAM wParam, LPARAM lParam)
     case WM_SYSCOMMAND: {
         DesktopAccess desktop;
         if (const DesktopWindow* const guest = desktop->Known(handle))
-            Order({ .kind = DisplayOrder::Command, .foreign = guest->foreignId, .detail = int(wParam & 0xfff0) });
+            Order({ .kind = DisplayOrder::Command, .foreign = guest->foreignId, .command = unsigned(wParam & 0xfff0) });
         return 0;
     }
     default:

@@ -162,27 +162,33 @@ static void SendToDisplay(const MOUSEINPUT& input)
     }
     constexpr struct {
         DWORD flag;
-        int button;
+        DisplayOrder::Button button;
         bool isDown;
-    } kButtons[] = { { MOUSEEVENTF_LEFTDOWN, 1, true }, { MOUSEEVENTF_LEFTUP, 1, false },
-        { MOUSEEVENTF_RIGHTDOWN, 3, true }, { MOUSEEVENTF_RIGHTUP, 3, false }, { MOUSEEVENTF_MIDDLEDOWN, 2, true },
-        { MOUSEEVENTF_MIDDLEUP, 2, false } };
+    } kButtons[] = {
+        { MOUSEEVENTF_LEFTDOWN, DisplayOrder::Left, true },
+        { MOUSEEVENTF_LEFTUP, DisplayOrder::Left, false },
+        { MOUSEEVENTF_RIGHTDOWN, DisplayOrder::Right, true },
+        { MOUSEEVENTF_RIGHTUP, DisplayOrder::Right, false },
+        { MOUSEEVENTF_MIDDLEDOWN, DisplayOrder::Middle, true },
+        { MOUSEEVENTF_MIDDLEUP, DisplayOrder::Middle, false },
+    };
     DesktopAccess desktop;
     for (const auto& each : kButtons) {
         if (input.dwFlags & each.flag)
-            Order({ .kind = DisplayOrder::PressButton, .detail = each.button, .on = each.isDown });
+            Order({ .kind = DisplayOrder::PressButton, .button = each.button, .isDown = each.isDown });
     }
     const int notches = input.dwFlags & MOUSEEVENTF_WHEEL ? int(input.mouseData) / WHEEL_DELTA : 0;
+    const DisplayOrder::Button wheel = notches > 0 ? DisplayOrder::WheelUp : DisplayOrder::WheelDown;
     for (int i = 0; i < std::min(std::abs(notches), 100); i++) {
         for (const bool isDown : { true, false })
-            Order({ .kind = DisplayOrder::PressButton, .detail = notches > 0 ? 4 : 5, .on = isDown });
+            Order({ .kind = DisplayOrder::PressButton, .button = wheel, .isDown = isDown });
     }
 }
 
 static void SendToDisplay(const KEYBDINPUT& input)
 {
     DesktopAccess desktop;
-    Order({ .kind = DisplayOrder::PressKey, .detail = input.wVk, .on = !(input.dwFlags & KEYEVENTF_KEYUP) });
+    Order({ .kind = DisplayOrder::PressKey, .key = BYTE(input.wVk), .isDown = !(input.dwFlags & KEYEVENTF_KEYUP) });
 }
 
 UINT WINAPI SendInput(UINT count, LPINPUT inputs, int size)

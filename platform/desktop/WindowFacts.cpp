@@ -403,6 +403,6 @@ BOOL WINAPI FlashWindowEx(const FLASHWINFO* information)
         return FALSE;
     const bool wasActive = desktop->active == window->handle;
     const bool isWanted = information->dwFlags & FLASHW_ALL && !wasActive;
-    Order({ .kind = DisplayOrder::Flash, .window = window->handle, .on = isWanted });
+    Order({ .kind = DisplayOrder::Flash, .window = window->handle, .isOn = isWanted });
     return wasActive;
 }

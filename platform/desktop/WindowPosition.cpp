@@ -133,7 +133,7 @@ void Restack(Desktop& desktop, DesktopWindow& window, HWND insertAfter)
     } else if (insertAfter == HWND_BOTTOM) {
         SetTopmost(desktop, window, false);
         above = window.parent ? window.parent->lastChild : desktop.lastTop;
-        order.on = true;
+        order.isToBottom = true;
     } else if (insertAfter != HWND_TOP) {
         above = desktop.Known(insertAfter);
         if (!above || above->parent != window.parent)

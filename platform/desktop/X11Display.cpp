@@ -263,19 +263,19 @@ void X11Display::TakeOrder(const DisplayOrder& order)
             });
         return;
     case DisplayOrder::PressButton:
-        m_input->PressButton(unsigned(order.detail), order.on);
+        m_input->PressButton(order.button, order.isDown);
         return;
     case DisplayOrder::PressKey:
-        m_input->PressKey(BYTE(order.detail), order.on);
+        m_input->PressKey(order.key, order.isDown);
         return;
     case DisplayOrder::Type:
-        m_input->Type(char32_t(order.detail));
+        m_input->Type(order.character);
         return;
     case DisplayOrder::Command:
         CommandOther(order);
         return;
     case DisplayOrder::KeepAwake:
-        XScreenSaverSuspend(m_connection.x, order.on);
+        XScreenSaverSuspend(m_connection.x, order.isOn);
         return;
     case DisplayOrder::UserActive:
         XResetScreenSaver(m_connection.x);
@@ -295,7 +295,7 @@ void X11Display::TakeOrder(const DisplayOrder& order)
         return;
     switch (order.kind) {
     case DisplayOrder::Activate:
-        Activate(*window, order.on);
+        Activate(*window, order.isByClick);
         break;
     case DisplayOrder::Restack:
         Restack(order, *window);
@@ -316,7 +316,7 @@ void X11Display::TakeOrder(const DisplayOrder& order)
         break;
     case DisplayOrder::Flash:
         m_connection.AskManager(
-            window->Id(), atoms._NET_WM_STATE, order.on, long(atoms._NET_WM_STATE_DEMANDS_ATTENTION));
+            window->Id(), atoms._NET_WM_STATE, order.isOn, long(atoms._NET_WM_STATE_DEMANDS_ATTENTION));
         break;
     case DisplayOrder::EndComposition:
         m_inputMethod->Clear(*window);
@@ -351,7 +351,7 @@ void X11Display::Restack(const DisplayOrder& order, X11Window& window)
     const X11Window* other = Find(order.other);
     XWindowChanges changes {};
     changes.sibling = other ? other->Id() : order.foreign;
-    changes.stack_mode = changes.sibling || order.on ? Below : Above;
+    changes.stack_mode = changes.sibling || order.isToBottom ? Below : Above;
     XReconfigureWMWindow(m_connection.x, window.Id(), DefaultScreen(m_connection.x),
         unsigned(CWStackMode | (changes.sibling ? CWSibling : 0)), &changes);
 }
@@ -361,7 +361,7 @@ void X11Display::CommandOther(const DisplayOrder& order)
     constexpr long kRemove = 0, kAdd = 1, kFromUser = 2;
     const X11Atoms& atoms = m_connection.atoms;
     const long time = long(m_connection.lastTime);
-    switch (order.detail) {
+    switch (order.command) {
     case SC_CLOSE:
         m_connection.AskManager(order.foreign, atoms._NET_CLOSE_WINDOW, time, kFromUser);
         break;
@@ -370,7 +370,7 @@ void X11Display::CommandOther(const DisplayOrder& order)
         break;
     case SC_MAXIMIZE:
     case SC_RESTORE:
-        m_connection.AskManager(order.foreign, atoms._NET_WM_STATE, order.detail == SC_MAXIMIZE ? kAdd : kRemove,
+        m_connection.AskManager(order.foreign, atoms._NET_WM_STATE, order.command == SC_MAXIMIZE ? kAdd : kRemove,
             long(atoms._NET_WM_STATE_MAXIMIZED_VERT), long(atoms._NET_WM_STATE_MAXIMIZED_HORZ), kFromUser);
         break;
     }
@@ -388,11 +388,10 @@ void X11Display::Drag(const DisplayOrder& order, X11Window& window)
     XQueryPointer(m_connection.x, m_connection.root, &root, &child, &x, &y, &insideX, &insideY, &mask);
     if (!(mask & Button1Mask)) // it would hold mouse and keyboard until the next click
         return;
-    const bool isKnown
-        = order.kind == DisplayOrder::Resize && order.detail > 0 && order.detail < int(std::size(kDirections));
+    const bool isKnown = order.edge > 0 && order.edge < int(std::size(kDirections));
     XUngrabPointer(m_connection.x, CurrentTime);
     m_connection.AskManager(window.Id(), m_connection.atoms._NET_WM_MOVERESIZE, x, y,
-        isKnown ? kDirections[order.detail] : kMove, Button1, kFromProgram);
+        isKnown ? kDirections[order.edge] : kMove, Button1, kFromProgram);
 }
 
 void X11Display::Warp(const DisplayOrder& order)
