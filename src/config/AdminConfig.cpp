@@ -224,22 +224,33 @@ enum KeyAccess {
     kAdministrators,
 };
 
+// A row needs all of them: the constructor sees to it that one which lacks something doesn't compile.
 struct ConfigKey {
+    constexpr ConfigKey(const char* name, ValueKind kind, const char* effect, KeyAccess access, const char* closed)
+        : name(name)
+        , kind(kind)
+        , effect(effect)
+        , access(access)
+        , closed(closed)
+    {
+    }
+
     const char* name;
     ValueKind kind;
     const char* effect; // null: it has none any more, and isn't offered
-    KeyAccess access = kEverybody;
-    const char* closed = nullptr; // its value while an administrator's file can't be read; null: it stays
+    KeyAccess access;
+    const char* closed; // its value while an administrator's file can't be read
 };
 
 constexpr char kOn[] = "1", kNoHosts[] = "";
+constexpr const char* kStays = nullptr; // as it is
 
 constexpr int kNoLimit = 0x7FFFFFFF;
 using C = AdminConfig;
 
 constexpr ConfigKey kConfigKeys[] = {
     { "SettingsHost", { StoreHost, "a host" }, "the host of the settings page and of programs that a meeting may fetch",
-        kAdministrators },
+        kAdministrators, kStays },
     { "AVHardwareDisable", kBool<&C::avHardwareDisable>, "closes cameras and microphones", kEverybody, kOn },
     { "LocalFileReadDisable", kBool<&C::localFileReadDisable>, "content opens, loads, saves and converts no files",
         kEverybody, kOn },
@@ -249,71 +260,86 @@ constexpr ConfigKey kConfigKeys[] = {
         kAdministrators, kNoHosts },
     { "FileDownloadEnabledDomain", kHosts<&C::fileDownloadEnabledDomain>,
         "content of these hosts may download all the same", kAdministrators, kNoHosts },
-    { "FullScreenDisable", kBool<&C::fullScreenDisable>, "nothing fills the whole screen" },
+    { "FullScreenDisable", kBool<&C::fullScreenDisable>, "nothing fills the whole screen", kEverybody, kStays },
     { "ScriptStuckTimeout", kInt<&C::scriptStuckTimeout, 0, kNoLimit>,
-        "milliseconds after which a script that never ends is stopped; 0: as the movie says" },
+        "milliseconds after which a script that never ends is stopped; 0: as the movie says", kEverybody, kStays },
     { "DisableSLVM1Loading", { StoreSlvm1Loading, "0 or 1" },
-        "newer movies load none of the older versions; 0: they do, whatever they say themselves", kAdministrators },
-    { "DisableDeviceFontEnumeration", kBool<&C::disableDeviceFontEnumeration>,
-        "content can't list the installed fonts" },
-    { "LimitFramerate", kBool<&C::limitFramerate>, "timers of scripts fire 60 times a second at most" },
-    { "SL3CSE", kInt<&C::sl3CSE, 0, 255>, "the script compiler works out equal terms once" },
-    { "SL3Inline", kInt<&C::sl3Inline, 0, 255>, "the script compiler puts short functions into their callers" },
+        "newer movies load none of the older versions; 0: they do, whatever they say themselves", kAdministrators,
+        kStays },
+    { "DisableDeviceFontEnumeration", kBool<&C::disableDeviceFontEnumeration>, "content can't list the installed fonts",
+        kEverybody, kStays },
+    { "LimitFramerate", kBool<&C::limitFramerate>, "timers of scripts fire 60 times a second at most", kEverybody,
+        kStays },
+    { "SL3CSE", kInt<&C::sl3CSE, 0, 255>, "the script compiler works out equal terms once", kEverybody, kStays },
+    { "SL3Inline", kInt<&C::sl3Inline, 0, 255>, "the script compiler puts short functions into their callers",
+        kEverybody, kStays },
     { "SL3Hardening", kInt<&C::sl3Hardening, 0, 255>, "compiled scripts are hard to predict for attackers",
-        kAdministrators },
-    { "SL3SSE", kInt<&C::sl3SSE, 0, 255>, "the script compiler uses SSE2" },
-    { "CacheSizeBindings", kInt<&C::cacheSizeBindings, 0, 65535>, "entries of the cache for the members of classes" },
-    { "CacheSizeMetadata", kInt<&C::cacheSizeMetadata, 0, 65535>, "entries of the cache for metadata" },
-    { "CacheSizeMethods", kInt<&C::cacheSizeMethods, 0, 65535>, "entries of the cache for methods" },
+        kAdministrators, kStays },
+    { "SL3SSE", kInt<&C::sl3SSE, 0, 255>, "the script compiler uses SSE2", kEverybody, kStays },
+    { "CacheSizeBindings", kInt<&C::cacheSizeBindings, 0, 65535>, "entries of the cache for the members of classes",
+        kEverybody, kStays },
+    { "CacheSizeMetadata", kInt<&C::cacheSizeMetadata, 0, 65535>, "entries of the cache for metadata", kEverybody,
+        kStays },
+    { "CacheSizeMethods", kInt<&C::cacheSizeMethods, 0, 65535>, "entries of the cache for methods", kEverybody,
+        kStays },
     { "SL3JIT", { StoreJitMode, nullptr, 0, 2, PrintJitMode },
-        "how scripts run: 0 interpreted, 1 compiled where it pays, 2 always compiled" },
-    { "PlayerLogging", kBool<&C::playerLogging>, "writes a log" },
-    { "SingleLogFile", kBool<&C::singleLogFile>, "one log for all, instead of one for each start" },
+        "how scripts run: 0 interpreted, 1 compiled where it pays, 2 always compiled", kEverybody, kStays },
+    { "PlayerLogging", kBool<&C::playerLogging>, "writes a log", kEverybody, kStays },
+    { "SingleLogFile", kBool<&C::singleLogFile>, "one log for all, instead of one for each start", kEverybody, kStays },
     { "LogSizeLimit", kInt<&C::logSizeLimit, 0, kNoLimit / 1024>, "KB that a log may take; 0: no limit",
-        kNotZeroByUsers },
-    { "LogKindMask", kInt<&C::logKindMask, 0, kNoLimit>,
-        "further kinds of lines for the log, for example 2 for video" },
-    { "CrashLogEnable", kBool<&C::crashLogEnable>, "writes a report when the program crashes" },
+        kNotZeroByUsers, kStays },
+    { "LogKindMask", kInt<&C::logKindMask, 0, kNoLimit>, "further kinds of lines for the log, for example 2 for video",
+        kEverybody, kStays },
+    { "CrashLogEnable", kBool<&C::crashLogEnable>, "writes a report when the program crashes", kEverybody, kStays },
     { "CodeSignRootCert", kPath<&C::codeSignRootCert>, "the certificate that an add-in's signatures must come from",
-        kAdministrators },
+        kAdministrators, kStays },
     { "SwfSignRootCert", kPath<&C::swfSignRootCert>, "the certificate that a movie's signatures must come from",
-        kAdministrators },
-    { "CodeSignLogFile", kBool<&C::codeSignLogFile>, "logs what became of signatures" },
-    { "Convert8kAnd16kAudio", { StoreNothing, "0 or 1" }, nullptr },
-    { "OverrideGPUValidation", { StoreNothing, "0 or 1" }, nullptr, kAdministrators },
-    { "AudioDump", kBool<&C::audioDump>, "the opened movie may have voices written into files", kAdministrators },
-    { "AudioTrace", kInt<&C::audioTrace, -kNoLimit, kNoLimit>, "logs when sound plays and is missing; 0: not" },
-    { "SS_UseVP6", kBool<&C::ss_UseVP6>, "shared screens are sent in VP6 unless content asks for a lossless format" },
-    { "SS_UseH264", kBool<&C::ss_UseH264>, "the same in H.264" },
+        kAdministrators, kStays },
+    { "CodeSignLogFile", kBool<&C::codeSignLogFile>, "logs what became of signatures", kEverybody, kStays },
+    { "Convert8kAnd16kAudio", { StoreNothing, "0 or 1" }, nullptr, kEverybody, kStays },
+    { "OverrideGPUValidation", { StoreNothing, "0 or 1" }, nullptr, kAdministrators, kStays },
+    { "AudioDump", kBool<&C::audioDump>, "the opened movie may have voices written into files", kAdministrators,
+        kStays },
+    { "AudioTrace", kInt<&C::audioTrace, -kNoLimit, kNoLimit>, "logs when sound plays and is missing; 0: not",
+        kEverybody, kStays },
+    { "SS_UseVP6", kBool<&C::ss_UseVP6>, "shared screens are sent in VP6 unless content asks for a lossless format",
+        kEverybody, kStays },
+    { "SS_UseH264", kBool<&C::ss_UseH264>, "the same in H.264", kEverybody, kStays },
     { "SS_FPS", kInt<&C::ss_FPS, 0, 20>,
-        "pictures of a shared screen each second, with SS_UseVP6 or SS_UseH264; 0: as content says" },
-    { "SS_Quality", kClamped<&C::ss_Quality, 0, 100>, "quality of shared screens in VP6; 0: as content says" },
+        "pictures of a shared screen each second, with SS_UseVP6 or SS_UseH264; 0: as content says", kEverybody,
+        kStays },
+    { "SS_Quality", kClamped<&C::ss_Quality, 0, 100>, "quality of shared screens in VP6; 0: as content says",
+        kEverybody, kStays },
     { "SS_Performance", kClamped<&C::ss_Performance, 0, 100>,
-        "how much speed counts for shared screens in VP6; 0: as content says" },
+        "how much speed counts for shared screens in VP6; 0: as content says", kEverybody, kStays },
     { "SS_KeyFrameFrequency", kInt<&C::ss_KeyFrameFrequency, 0, 3600>,
-        "pictures from one whole picture of a shared screen in VP6 to the next; 0: as content says" },
-    { "SS_DisplayTimes", kBool<&C::ss_DisplayTimes>, "logs how long shared screens take" },
-    { "Camera_UseVP6", kBool<&C::camera_UseVP6>, "Camera_FPS holds" },
+        "pictures from one whole picture of a shared screen in VP6 to the next; 0: as content says", kEverybody,
+        kStays },
+    { "SS_DisplayTimes", kBool<&C::ss_DisplayTimes>, "logs how long shared screens take", kEverybody, kStays },
+    { "Camera_UseVP6", kBool<&C::camera_UseVP6>, "Camera_FPS holds", kEverybody, kStays },
     { "Camera_FPS", kInt<&C::camera_FPS, 0, 30>,
-        "pictures each second of a camera that is sent in VP6; 0: as content says" },
-    { "Camera_Quality", kClamped<&C::camera_Quality, 0, 100>, "quality of cameras in VP6; 0: as content says" },
+        "pictures each second of a camera that is sent in VP6; 0: as content says", kEverybody, kStays },
+    { "Camera_Quality", kClamped<&C::camera_Quality, 0, 100>, "quality of cameras in VP6; 0: as content says",
+        kEverybody, kStays },
     { "Camera_Performance", kClamped<&C::camera_Performance, 0, 100>,
-        "how much speed counts for cameras in VP6; 0: as content says" },
+        "how much speed counts for cameras in VP6; 0: as content says", kEverybody, kStays },
     { "Camera_KeyFrameFrequency", kInt<&C::camera_KeyFrameFrequency, 0, 3600>,
-        "pictures from one whole picture of a camera in VP6 to the next; 0: as content says" },
+        "pictures from one whole picture of a camera in VP6 to the next; 0: as content says", kEverybody, kStays },
     { "ScreenShareDisable", kBool<&C::screenShareDisable>, "nobody shares a screen", kEverybody, kOn },
     { "ScreenShareEnabledDomain", kHosts<&C::screenShareEnabledDomain>,
         "content of these hosts may share screens all the same", kAdministrators, kNoHosts },
     { "disallowP2PUplink", kBool<&C::disallowP2PUplink>,
         "no direct connections between people: everything goes through servers", kEverybody, kOn },
-    { "TelemetryAddress", kText<&C::telemetryAddress>, "host:port of a program that measures this one",
-        kAdministrators },
+    { "TelemetryAddress", kText<&C::telemetryAddress>, "host:port of a program that measures this one", kAdministrators,
+        kStays },
     { "TelemetryFilter", kText<&C::telemetryFilter>,
-        "what is measured: beginnings of names, with commas between them; nothing: everything" },
-    { "TelemetryMinSpan", kInt<&C::telemetryMinSpan, 0, kNoLimit>, "microseconds: what is shorter is not measured" },
-    { "TraceOutputFile", kBool<&C::traceOutputFile>, "what scripts trace goes into the file zyrellog.txt, too" },
+        "what is measured: beginnings of names, with commas between them; nothing: everything", kEverybody, kStays },
+    { "TelemetryMinSpan", kInt<&C::telemetryMinSpan, 0, kNoLimit>, "microseconds: what is shorter is not measured",
+        kEverybody, kStays },
+    { "TraceOutputFile", kBool<&C::traceOutputFile>, "what scripts trace goes into the file zyrellog.txt, too",
+        kEverybody, kStays },
     { "RtmfpStartupKey", { StoreRtmfpKey, "32 hexadecimal digits" }, "the key for the first words to rtmfp: servers",
-        kAdministrators },
+        kAdministrators, kStays },
 };
 
 } // namespace

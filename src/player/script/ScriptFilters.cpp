@@ -21,7 +21,9 @@
 namespace {
 
 // Each but the shaders, which SL3 alone has, is a kind of object.
-#define V(number, name) static_assert(number == kShaderFilter || ScriptFilterKind(number) <= ScriptObject::kLastFilter);
+#define V(number, name)                                                                                                \
+    static_assert(number == kShaderFilter || ScriptFilterKind(number) <= ScriptObject::kLastFilter,                    \
+        "ScriptObject::kLastFilter is before " #name);
 FILTER_TYPES(V)
 #undef V
 
