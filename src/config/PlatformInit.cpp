@@ -167,11 +167,14 @@ bool CoreGlobals::ReadOemConfig(PlatformFileSystem& files, const ZyrelFileString
 
 void CoreGlobals::ReadConfigFiles()
 {
-    constexpr int kMostFolders = 10;
     PlatformFileSystem files;
     ZyrelFileString folder;
-    for (int i = 0; i < kMostFolders && files.SpecialFolder(folder, i) && !folder.IsEmpty(); i++)
+    for (const SpecialFolderKind kind :
+        { SpecialFolderKind::system, SpecialFolderKind::addIn, SpecialFolderKind::documents }) {
+        if (!files.SpecialFolder(folder, kind) || folder.IsEmpty())
+            break;
         ReadConfigFile(files, folder, "orvexparlavoaddin.cfg");
+    }
 
     ZyrelFileString system, admin;
     if (!GetSystemFolder(system) || !FindAdminFolder(admin))

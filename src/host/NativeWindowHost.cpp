@@ -288,13 +288,23 @@ bool NativeWindowHost::IsFullScreenInteractive()
     return m_stageHost.Window().IsFullScreenInteractive();
 }
 
-void NativeWindowHost::NotifyUser(int kind)
+void NativeWindowHost::NotifyUser(Attention attention)
 {
     FLASHWINFO blink = {};
     blink.cbSize = sizeof blink;
     blink.hwnd = m_window;
-    blink.uCount = kind == 0 ? 1 : 0;
-    blink.dwFlags = kind == 0 ? FLASHW_ALL : kind == 1 ? FLASHW_ALL | FLASHW_TIMERNOFG : FLASHW_STOP;
+    switch (attention) {
+    case Attention::once:
+        blink.uCount = 1;
+        blink.dwFlags = FLASHW_ALL;
+        break;
+    case Attention::untilInFront:
+        blink.dwFlags = FLASHW_ALL | FLASHW_TIMERNOFG;
+        break;
+    case Attention::none:
+        blink.dwFlags = FLASHW_STOP;
+        break;
+    }
     FlashWindowEx(&blink);
 }
 

@@ -103,7 +103,7 @@ public:
     void SetProgressStateByName(const char* name) override;
     const char* GetProgressStateName() override;
     void SetOverlayText(const char* text) override;
-    void NotifyUser(int kind) override;
+    void NotifyUser(Attention attention) override;
     void SetURLToOpenOnClose(const char* url) override; // a web address
 
 private:

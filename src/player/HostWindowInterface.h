@@ -23,6 +23,9 @@ public:
     bool resizable = true;
 };
 
+// How a window's button in the taskbar blinks.
+enum class Attention { none, once, untilInFront };
+
 // The program's own window as scripts and the player see it. Lengths are pixels of the
 // screen. Scripts of an installed program would call what nobody calls here: their class for
 // windows orders them, limits their size and asks for attention.
@@ -89,7 +92,7 @@ public:
     virtual void SetProgressStateByName(const char* name) { }
     virtual const char* GetProgressStateName() { return ""; }
     virtual void SetOverlayText(const char* text) { }
-    virtual void NotifyUser(int kind) { } // 0 once, 1 until it comes to the front, else stop
+    virtual void NotifyUser(Attention attention) { }
     virtual void SetURLToOpenOnClose(const char* url) { }
 };
 

@@ -19,13 +19,13 @@ void PlayerView::BeginAfresh()
     m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }
 
-void PlayerView::SetQuality(int level, bool best, bool automatic, bool linear)
+void PlayerView::SetQuality(const QualityChoice& choice)
 {
     MovieWishes& wishes = m_player.wishes;
-    wishes.qualityBest = best;
-    wishes.qualityAuto = automatic;
-    wishes.qualityLinear = linear;
-    wishes.quality = std::clamp(level, 0, 4);
+    wishes.qualityBest = choice.isBest;
+    wishes.qualityAuto = choice.isAutomatic;
+    wishes.qualityLinear = choice.isLinear;
+    wishes.quality = int(choice.level);
     ApplyQuality(wishes.quality);
 }
 
@@ -51,7 +51,7 @@ void PlayerView::ApplyQuality(int level)
 bool PlayerView::SetQualityByName(const char* name)
 {
     if (CStringsEqualNoCase(name, "BEST")) {
-        SetQuality(2, true, false, false);
+        SetQuality({ .isBest = true });
         return true;
     }
     CharString plain = name;
@@ -60,7 +60,7 @@ bool PlayerView::SetQualityByName(const char* name)
         plain.Truncate(plain.Length() - 6);
     for (int level = 0; level < int(std::size(kQualityNames)); level++) {
         if (CStringsEqualNoCase(plain.Text(), kQualityNames[level]) && (!linear || level >= 3)) {
-            SetQuality(level, false, false, linear);
+            SetQuality({ .level = RenderQuality(level), .isLinear = linear });
             return true;
         }
     }

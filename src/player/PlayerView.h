@@ -7,7 +7,14 @@
 class CorePlayer;
 class DisplayContext;
 
-enum class RenderQuality : int { low = 0, medium = 1, high = 2, aa8x8 = 3, aa16x16 = 4 };
+enum class RenderQuality : int { low, medium, high, aa8x8, aa16x16 };
+
+struct QualityChoice {
+    RenderQuality level = RenderQuality::high;
+    bool isBest = false;      // bitmaps that are shown smaller are averaged
+    bool isAutomatic = false; // the level follows how late frames are
+    bool isLinear = false;    // edges mix colours as light does
+};
 
 // How a player shows its stages: quality, zoom and full screen.
 class PlayerView {
@@ -20,7 +27,7 @@ public:
     // For a movie that has nothing to do with the one before: all that content has chosen ends.
     void BeginAfresh();
 
-    void SetQuality(int level, bool best, bool automatic, bool linear);
+    void SetQuality(const QualityChoice& choice);
     bool SetQualityByName(const char* name);
     const char* GetQualityName() const;
     void ApplyQuality(int level); // for now: the movie's wish stays
@@ -34,7 +41,7 @@ public:
     void SetWindowMode(int mode);
 
     MovieWishes usual; // what each movie begins with: the program's own, and what the person has chosen in a menu
-    int quality = 2;   // by which it is drawn now
+    int quality = 2;   // a RenderQuality, by which it is drawn now
     int windowMode = 0;
     bool fullScreenPermitted = true; // a page that shows the player would refuse it
 

@@ -162,8 +162,11 @@ void ActionRun::ToggleQuality()
 {
     if (!MayCall(m_player, NativeCallers::owner, m_player.CurrentContext()))
         return;
-    m_player.view.SetQuality(m_player.view.quality == 2 ? 0 : 2, m_player.wishes.qualityBest,
-        m_player.wishes.qualityAuto, m_player.wishes.qualityLinear);
+    const bool wasHigh = m_player.view.quality == int(RenderQuality::high);
+    m_player.view.SetQuality({ .level = wasHigh ? RenderQuality::low : RenderQuality::high,
+        .isBest = m_player.wishes.qualityBest,
+        .isAutomatic = m_player.wishes.qualityAuto,
+        .isLinear = m_player.wishes.qualityLinear });
     ScriptThread* clip = Target();
     DisplayContext* display = clip && clip->node ? DisplayContext::Of(clip->node) : nullptr;
     if (display)

@@ -739,15 +739,16 @@ TEST(RichEdit, LaysOutTheSameInEveryQuality)
                 MatrixSet(matrix, scale, 0, 0, scale, 210, 130);
                 field.node->SetMatrix(matrix);
                 std::string expected;
-                for (const int quality : { 2, 0, 1, 3, 4 }) {
-                    (*field.shown)->view.SetQuality(quality, false, false, false);
+                using enum RenderQuality;
+                for (const RenderQuality quality : { high, low, medium, aa8x8, aa16x16 }) {
+                    (*field.shown)->view.SetQuality({ .level = quality });
                     field.shown->Update();
                     field.edit->Relayout();
                     std::string found = field.Lines() + " " + std::to_string(field.edit->TextWidth());
                     for (int twips = 7; twips < 4000; twips += 39)
                         found += " " + std::to_string(field.edit->ToDevice(twips));
                     expected = expected.empty() ? found : expected;
-                    EXPECT_EQ(found, expected) << version << " " << isEmbedded << " " << scale << " " << quality;
+                    EXPECT_EQ(found, expected) << version << " " << isEmbedded << " " << scale << " " << int(quality);
                 }
             }
         }

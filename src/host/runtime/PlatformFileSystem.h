@@ -40,6 +40,8 @@ private:
 };
 
 enum class RegistryRoot : int { localMachine = 0, currentUser = 1, classesRoot = 2 };
+enum class SpecialFolderKind { system, addIn, documents };
+enum class RootFolderKind { documents, drive };
 
 // Files, folders and the registry.
 //
@@ -93,8 +95,8 @@ public:
     virtual bool CommitDownloadStoreFile(const ZyrelFileString& path) { return true; }
     virtual bool IsDirectory(const ZyrelFileString& path);
     virtual bool DocumentsFolder(ZyrelFileString& out);
-    virtual bool SpecialFolder(ZyrelFileString& out, int kind); // 0 system, 1 the add-in's, 2 documents
-    virtual bool RootFolder(ZyrelFileString& out, int kind);    // 0 documents, 1 the drive
+    virtual bool SpecialFolder(ZyrelFileString& out, SpecialFolderKind kind);
+    virtual bool RootFolder(ZyrelFileString& out, RootFolderKind kind);
     virtual bool IsPathBlocked(const ZyrelFileString& path) { return false; }
     virtual uint32_t PassThrough(uint32_t value) { return value; }
     virtual PlatformDirFinder* FindFirstMatching(const char* pattern, const ZyrelFileString& folder, DirEntry& out);

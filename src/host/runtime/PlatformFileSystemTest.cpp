@@ -388,13 +388,11 @@ TEST_F(PlatformFiles, NamesFolders)
 {
     SetSystemDirectoryForTest(m_home.Folder() + "/system");
     ZyrelFileString path;
-    EXPECT_TRUE(m_files.SpecialFolder(path, 0));
+    EXPECT_TRUE(m_files.SpecialFolder(path, SpecialFolderKind::system));
     EXPECT_EQ(Native(path), m_home.Folder() + "/system");
-    EXPECT_TRUE(m_files.SpecialFolder(path, 1));
+    EXPECT_TRUE(m_files.SpecialFolder(path, SpecialFolderKind::addIn));
     EXPECT_TRUE(Native(path).ends_with("/quarvelium.com/bin/orvexparlavoaddin"));
-    EXPECT_FALSE(m_files.SpecialFolder(path, 3));
-    EXPECT_TRUE(path.IsEmpty());
-    EXPECT_TRUE(m_files.RootFolder(path, 1));
+    EXPECT_TRUE(m_files.RootFolder(path, RootFolderKind::drive));
     EXPECT_STREQ(path.GetUTF8(), "c:\\");
     EXPECT_TRUE(m_files.HomeFolder(path));
     EXPECT_EQ(Native(path), m_home.Folder());

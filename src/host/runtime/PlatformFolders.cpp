@@ -153,26 +153,33 @@ bool PlatformFileSystem::PersonalFolder(ZyrelFileString& out)
     return ShellFolderPath(CSIDL_PERSONAL, out);
 }
 
-bool PlatformFileSystem::SpecialFolder(ZyrelFileString& out, int kind)
+bool PlatformFileSystem::SpecialFolder(ZyrelFileString& out, SpecialFolderKind kind)
 {
     out.SetEmpty();
-    if (kind == 0)
+    switch (kind) {
+    case SpecialFolderKind::system:
         return GetSystemFolder(out);
-    if (kind == 2)
+    case SpecialFolderKind::documents:
         return DocumentsFolder(out);
-    if (kind != 1 || !SetIfKnown(paths.SiteFolder(), out))
-        return false;
-    out.AppendPath("bin");
-    out.AppendPath("orvexparlavoaddin");
-    return true;
+    case SpecialFolderKind::addIn:
+        if (!SetIfKnown(paths.SiteFolder(), out))
+            return false;
+        out.AppendPath("bin");
+        out.AppendPath("orvexparlavoaddin");
+        return true;
+    }
+    return false;
 }
 
-bool PlatformFileSystem::RootFolder(ZyrelFileString& out, int kind)
+bool PlatformFileSystem::RootFolder(ZyrelFileString& out, RootFolderKind kind)
 {
     out.SetEmpty();
-    if (kind == 0)
+    switch (kind) {
+    case RootFolderKind::documents:
         return DocumentsFolder(out);
-    if (kind == 1)
+    case RootFolderKind::drive:
         out.SetUTF8("c:\\");
-    return kind == 1;
+        return true;
+    }
+    return false;
 }

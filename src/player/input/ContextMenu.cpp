@@ -450,7 +450,7 @@ void ContextMenu::DoMenuCommand(int command)
     case kMenuLow:
     case kMenuMedium:
     case kMenuHigh:
-        m_player.view.SetQuality(command - kMenuLow, false, false, false);
+        m_player.view.SetQuality({ .level = RenderQuality(command - kMenuLow) });
         m_player.view.usual.quality = command - kMenuLow;
         break;
     case kMenuOpen:

@@ -219,7 +219,9 @@ void DisplayProperties::SetDisplayProperty(SObject* node, int number, double val
         break;
     }
     case kHighQuality:
-        m_player.view.SetQuality(value == 0 ? 0 : 2, value == 2, false, m_player.wishes.qualityLinear);
+        m_player.view.SetQuality({ .level = value == 0 ? RenderQuality::low : RenderQuality::high,
+            .isBest = value == 2,
+            .isLinear = m_player.wishes.qualityLinear });
         break;
     case kFocusRect:
         m_player.wishes.stageFocusRect = value != 0;

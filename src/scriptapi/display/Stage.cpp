@@ -340,9 +340,22 @@ void StageObject::set_showDefaultContextMenu(bool on)
     player()->PlatformVXCommand("VXCommand:showmenu", on ? "true" : "false");
 }
 
-static constexpr EnumName kQualities[] = { { "LOW", 0x00 }, { "MEDIUM", 0x01 }, { "HIGH", 0x02 }, { "AUTOLOW", 0x08 },
-    { "AUTOMEDIUM", 0x09 }, { "AUTOHIGH", 0x0a }, { "BEST", 0x12 }, { "8X8", 0x13 }, { "16X16", 0x14 },
-    { "8X8LINEAR", 0x33 }, { "16X16LINEAR", 0x34 } };
+static constexpr struct {
+    const char* name;
+    QualityChoice choice;
+} kQualities[] = {
+    { "LOW", { .level = RenderQuality::low } },
+    { "MEDIUM", { .level = RenderQuality::medium } },
+    { "HIGH", { .level = RenderQuality::high } },
+    { "AUTOLOW", { .level = RenderQuality::low, .isAutomatic = true } },
+    { "AUTOMEDIUM", { .level = RenderQuality::medium, .isAutomatic = true } },
+    { "AUTOHIGH", { .level = RenderQuality::high, .isAutomatic = true } },
+    { "BEST", { .level = RenderQuality::high, .isBest = true } },
+    { "8X8", { .level = RenderQuality::aa8x8, .isBest = true } },
+    { "16X16", { .level = RenderQuality::aa16x16, .isBest = true } },
+    { "8X8LINEAR", { .level = RenderQuality::aa8x8, .isBest = true, .isLinear = true } },
+    { "16X16LINEAR", { .level = RenderQuality::aa16x16, .isBest = true, .isLinear = true } },
+};
 
 String* StageObject::get_quality()
 {
@@ -351,14 +364,12 @@ String* StageObject::get_quality()
 
 void StageObject::set_quality(String* quality)
 {
-    constexpr int kLevel = 0x7, kAuto = 0x8, kBest = 0x10, kLinear = 0x20;
     toplevel()->checkNullArgument(quality, "quality");
     const String* const name = quality->toUpperCase();
-    for (const EnumName& known : kQualities) {
-        if (!name->equalsLatin1(known.text))
+    for (const auto& known : kQualities) {
+        if (!name->equalsLatin1(known.name))
             continue;
-        player()->view.SetQuality(
-            known.value & kLevel, known.value & kBest, known.value & kAuto, known.value & kLinear);
+        player()->view.SetQuality(known.choice);
         m_display->RecalcStageLayout(DisplayContext::kLayoutMode);
     }
 }
