@@ -4,14 +4,17 @@
 
 bool Mp3Header::Parse(uint32_t bits, Mp3Header& header)
 {
+    constexpr uint32_t kSync = 0x7FF;
+    constexpr int kNoVersion = 1, kNoLayer = 4, kFreeFormat = 0, kNoBitrate = 15, kNoSampleRate = 3;
+    static constexpr Mp3Version kVersions[] = { kMpeg25, kMpeg25, kMpeg2, kMpeg1 };
     const int version = bits >> 19 & 3;
     const int layer = 4 - int(bits >> 17 & 3);
     const int bitrateIndex = bits >> 12 & 15;
     const int sampleRateIndex = bits >> 10 & 3;
-    if (bits >> 21 != 0x7FF || version == 1 || layer == 4 || bitrateIndex == 0 || bitrateIndex == 15
-        || sampleRateIndex == 3)
+    if (bits >> 21 != kSync || version == kNoVersion || layer == kNoLayer || bitrateIndex == kFreeFormat
+        || bitrateIndex == kNoBitrate || sampleRateIndex == kNoSampleRate)
         return false;
-    header.version = version == 3 ? 0 : version == 2 ? 1 : 2;
+    header.version = kVersions[version];
     header.layer = layer;
     header.hasChecksum = !(bits >> 16 & 1);
     header.bitrateIndex = bitrateIndex;
@@ -25,7 +28,7 @@ bool Mp3Header::Parse(uint32_t bits, Mp3Header& header)
 
 int Mp3Header::Bitrate() const
 {
-    const int row = version == 0 ? layer - 1 : layer == 1 ? 3 : 4;
+    const int row = version == kMpeg1 ? layer - 1 : layer == 1 ? 3 : 4;
     return kMp3Bitrates[row][bitrateIndex - 1] * 1000;
 }
 
@@ -38,7 +41,7 @@ int Mp3Header::SamplesPerFrame() const
 {
     if (layer == 1)
         return 384;
-    return layer == 3 && version != 0 ? 576 : 1152;
+    return layer == 3 && version != kMpeg1 ? 576 : 1152;
 }
 
 int Mp3Header::FrameBytes() const

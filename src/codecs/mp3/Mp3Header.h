@@ -2,11 +2,13 @@
 
 #include <cstdint>
 
+enum Mp3Version : int { kMpeg1, kMpeg2, kMpeg25 };
+
 // What one MPEG audio frame header says.
 struct Mp3FrameInfo {
     int frameBits;
     int samplesPerFrame; // of each channel
-    int version;         // 0: MPEG 1, 1: MPEG 2, 2: MPEG 2.5
+    int version;         // Mp3Version
     int sampleRateIndex; // 0 to 2
     int sampleRate;      // Hz
     int channels;        // 1 or 2
@@ -21,7 +23,7 @@ enum class Mp3Mode { Stereo, JointStereo, DualChannel, SingleChannel };
 
 // All fields of a valid header, for the decoder.
 struct Mp3Header {
-    int version;
+    Mp3Version version;
     int layer;
     bool hasChecksum;
     int bitrateIndex;
@@ -38,6 +40,6 @@ struct Mp3Header {
     int Channels() const { return mode == Mp3Mode::SingleChannel ? 1 : 2; }
     int SamplesPerFrame() const;
     int FrameBytes() const;
-    int Granules() const { return version == 0 ? 2 : 1; } // of a Layer III frame
+    int Granules() const { return version == kMpeg1 ? 2 : 1; } // of a Layer III frame
     int RateRow() const { return version * 3 + sampleRateIndex; }
 };

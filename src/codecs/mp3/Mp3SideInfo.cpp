@@ -9,7 +9,7 @@ static constexpr int kRow8000 = 8;
 
 int Mp3SideInfo::Bytes(const Mp3Header& header)
 {
-    if (header.version == 0)
+    if (header.version == kMpeg1)
         return header.Channels() == 1 ? 17 : 32;
     return header.Channels() == 1 ? 9 : 17;
 }
@@ -21,7 +21,7 @@ static bool ReadGranule(BitReader& reader, const Mp3Header& header, Mp3Granule& 
     granule.bits = int(reader.Read(12));
     granule.bigValues = int(reader.Read(9));
     granule.globalGain = int(reader.Read(8));
-    granule.scalefacCompress = int(reader.Read(header.version == 0 ? 4 : 9));
+    granule.scalefacCompress = int(reader.Read(header.version == kMpeg1 ? 4 : 9));
     const bool windowSwitching = reader.ReadFlag();
     if (windowSwitching) {
         granule.blockType = int(reader.Read(2));
@@ -30,7 +30,7 @@ static bool ReadGranule(BitReader& reader, const Mp3Header& header, Mp3Granule& 
             granule.tableSelect[i] = int(reader.Read(5));
         for (int& gain : granule.subblockGain)
             gain = int(reader.Read(3));
-        granule.regionEnd[0] = granule.blockType != 2 ? edges[8] : header.RateRow() == kRow8000 ? 72 : 36;
+        granule.regionEnd[0] = granule.blockType != kShortBlocks ? edges[8] : header.RateRow() == kRow8000 ? 72 : 36;
         granule.regionEnd[1] = kMp3Lines;
     } else {
         for (int& table : granule.tableSelect)
@@ -42,12 +42,12 @@ static bool ReadGranule(BitReader& reader, const Mp3Header& header, Mp3Granule& 
         granule.regionEnd[0] = edges[first];
         granule.regionEnd[1] = edges[second];
     }
-    if (header.version == 0)
+    if (header.version == kMpeg1)
         granule.preflag = reader.ReadFlag();
     granule.coarseScale = reader.ReadFlag();
     granule.count1TableB = reader.ReadFlag();
 
-    if (granule.bigValues > kMp3Lines / 2 || (windowSwitching && granule.blockType == 0))
+    if (granule.bigValues > kMp3Lines / 2 || (windowSwitching && granule.blockType == kNormalBlock))
         granule.bits = granule.bigValues = granule.scalefacCompress = 0;
     return true;
 }
@@ -62,7 +62,7 @@ bool Mp3SideInfo::Read(BitReader& reader, const Mp3Header& header)
 {
     const int channels = header.Channels();
     *this = {};
-    if (header.version == 0) {
+    if (header.version == kMpeg1) {
         mainDataBegin = int(reader.Read(9));
         reader.Skip(channels == 1 ? 5 : 3);
         for (int channel = 0; channel < channels; channel++)
@@ -76,7 +76,7 @@ bool Mp3SideInfo::Read(BitReader& reader, const Mp3Header& header)
             Mp3Granule& info = granules[granule][channel];
             if (!ReadGranule(reader, header, info))
                 return false;
-            if (header.version != 0)
+            if (header.version != kMpeg1)
                 info.preflag = info.scalefacCompress >= 500 && !HasIntensityPositions(header, channel);
         }
     }
@@ -89,7 +89,7 @@ enum BlockKind { kLongBlock, kShortBlock, kMixedBlock };
 
 static BlockKind KindOf(const Mp3Granule& granule)
 {
-    if (granule.blockType != 2)
+    if (granule.blockType != kShortBlocks)
         return kLongBlock;
     return granule.mixed ? kMixedBlock : kShortBlock;
 }
@@ -201,7 +201,7 @@ void ReadMp3ScaleFactors(BitReader& reader, const Mp3Header& header, const Mp3Si
     Mp3ScaleFactors& factors)
 {
     const Mp3Granule& info = side.granules[granule][channel];
-    if (header.version == 0)
+    if (header.version == kMpeg1)
         ReadMpeg1(reader, info, granule == 1 ? side.reusedScaleGroups[channel] : 0, factors);
     else
         ReadMpeg2(reader, info, HasIntensityPositions(header, channel), factors);

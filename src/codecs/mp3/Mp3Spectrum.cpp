@@ -162,7 +162,7 @@ static void MidSide(float* mid, float* side, BandLines lines)
 // Left and right share of a sound at a position.
 static void PositionGains(const Mp3Header& header, const Mp3Granule& right, int position, float* gains)
 {
-    if (header.version == 0) {
+    if (header.version == kMpeg1) {
         const float angle = float(position) * std::numbers::pi_v<float> / 12;
         const float sum = std::sin(angle) + std::cos(angle);
         gains[0] = std::sin(angle) / sum;
@@ -194,13 +194,13 @@ static bool DecodeIntensity(
         const int bandsInStep = isLong ? 1 : 3;
         const int source = band + bandsInStep >= layout.count ? band - bandsInStep : band;
         const int position = factors.values[source];
-        const bool none = header.version == 0 ? position == 7 : factors.noPosition[source];
+        const bool none = header.version == kMpeg1 ? position == 7 : factors.noPosition[source];
         if (!silent[window] || none) {
             if (header.midSide)
                 MidSide(spectra[0].lines, spectra[1].lines, lines);
             continue;
         }
-        if (header.version == 0 && position > 7)
+        if (header.version == kMpeg1 && position > 7)
             return false;
         float gains[2];
         PositionGains(header, right, position, gains);

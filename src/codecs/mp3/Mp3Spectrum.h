@@ -7,12 +7,15 @@
 
 constexpr int kMp3Lines = 576; // of a granule: 32 subbands of 18
 
+// How the lines of a granule become samples.
+enum Mp3BlockType : int { kNormalBlock, kStartBlock, kShortBlocks, kStopBlock };
+
 struct Mp3Granule {
     int bits; // of scale factors and spectrum
     int bigValues;
     int globalGain;
     int scalefacCompress;
-    int blockType; // 0 long, 1 start, 2 short, 3 stop
+    int blockType; // Mp3BlockType
     bool mixed;    // the lowest subbands are long all the same
     int tableSelect[3];
     int subblockGain[3];

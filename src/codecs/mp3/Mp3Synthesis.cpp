@@ -175,7 +175,7 @@ void Mp3Synthesis::SplitSubbands(int subband, int blockType, const float* lines,
     for (int k = 0; k < 18; k++)
         LoadLine(lines + subband * 18, k, in[k]);
     const float* const window = HybridTables::Get().windows[blockType];
-    if (blockType == 2)
+    if (blockType == kShortBlocks)
         ShortBlocks(in, window, out);
     else
         LongBlock(in, window, out);
@@ -288,12 +288,13 @@ void Mp3Synthesis::RunAs(const Mp3Header& header, const Mp3Granule& granule, Mp3
     // Mixed blocks keep the lowest subbands long.
     const int longSubbands = !granule.mixed ? 0 : header.SampleRate() == 8000 ? 4 : 2;
     const int usedSubbands = (spectrum.used + 17) / 18;
-    const int borders = granule.blockType == 2 ? std::max(longSubbands - 1, 0) : std::min(usedSubbands, kSubbands - 1);
+    const int borders
+        = granule.blockType == kShortBlocks ? std::max(longSubbands - 1, 0) : std::min(usedSubbands, kSubbands - 1);
     ReduceAlias(spectrum.lines, borders);
 
     alignas(16) float slots[kPaddedSlots][kSubbands] = {};
     for (int subband = 0; subband < kSubbands;) {
-        const int blockType = subband < longSubbands ? 0 : granule.blockType;
+        const int blockType = subband < longSubbands ? int(kNormalBlock) : granule.blockType;
         if (subband % kLanes<V> || (subband < longSubbands && subband + kLanes < V >> longSubbands)) {
             SplitSubbands<float>(subband, blockType, spectrum.lines, slots);
             subband++;

@@ -4,6 +4,12 @@
 
 #include <cstring>
 
+// Flags of the file's header and of an image's. The lowest 3 bits tell the colours: 2, 4, ... 256.
+static constexpr int kHasColorTable = 0x80, kIsInterlaced = 0x40, kColorBits = 7;
+
+// What a block begins with.
+static constexpr uint8_t kExtensionBlock = 0x21, kImageBlock = 0x2c;
+
 static int ReadLittle16(const uint8_t* data)
 {
     return data[0] | data[1] << 8;
@@ -38,22 +44,22 @@ bool GifDecoder::ReadHeader()
     m_height = ReadLittle16(header + 8);
     const int flags = header[10];
     m_background = header[11];
-    m_colors.count = 2 << (flags & 7);
-    if ((flags & 0x80) && !ReadColorTable(m_colors.count, m_colors))
+    m_colors.count = 2 << (flags & kColorBits);
+    if ((flags & kHasColorTable) && !ReadColorTable(m_colors.count, m_colors))
         return false;
     return GifDecoder(*this).FindImage(); // a file that ends before it shows nothing
 }
 
 bool GifDecoder::ReadExtension()
 {
-    constexpr int kGraphicControl = 0xf9;
+    constexpr int kGraphicControl = 0xf9, kHasTransparentColor = 1;
     const uint8_t* label = Take(1);
     const uint8_t* length = Take(1);
     if (label && length && *label == kGraphicControl) {
         const uint8_t* control = *length == 4 ? Take(4) : nullptr;
         if (!control)
             return false;
-        if (control[0] & 1)
+        if (control[0] & kHasTransparentColor)
             m_transparent = control[3];
         length = Take(1);
     }
@@ -66,9 +72,9 @@ bool GifDecoder::ReadExtension()
 const uint8_t* GifDecoder::FindImage()
 {
     const uint8_t* kind = Take(1);
-    while (kind && *kind == 0x21)
+    while (kind && *kind == kExtensionBlock)
         kind = ReadExtension() ? Take(1) : nullptr;
-    return kind && *kind == 0x2c ? Take(9) : nullptr;
+    return kind && *kind == kImageBlock ? Take(9) : nullptr;
 }
 
 bool GifDecoder::Decode(BitmapImage& image)
@@ -78,8 +84,8 @@ bool GifDecoder::Decode(BitmapImage& image)
         return false;
     const int flags = head[8];
     const Area area = { ReadLittle16(head), ReadLittle16(head + 2), ReadLittle16(head + 4), ReadLittle16(head + 6),
-        (flags & 0x40) != 0 };
-    if ((flags & 0x80) && !ReadColorTable(2 << (flags & 7), m_colors))
+        (flags & kIsInterlaced) != 0 };
+    if ((flags & kHasColorTable) && !ReadColorTable(2 << (flags & kColorBits), m_colors))
         return false;
     if (!image.pixels) {
         if (m_transparent >= 0)
@@ -171,7 +177,7 @@ private:
 
 bool GifDecoder::DecodeCodes(BitmapImage& image, const Area& area, int indexMask)
 {
-    constexpr int kMaxCodes = 4096;
+    constexpr int kLongestCode = 12, kMaxCodes = 1 << kLongestCode;
     const uint8_t* first = Take(1);
     if (!first || *first < 1 || *first > 8)
         return false;
@@ -216,7 +222,7 @@ bool GifDecoder::DecodeCodes(BitmapImage& image, const Area& area, int indexMask
         if (previous != clear && next < kMaxCodes) {
             prefix[next] = uint16_t(previous);
             suffix[next++] = root;
-            if (next >= 1 << bits && bits < 12)
+            if (next >= 1 << bits && bits < kLongestCode)
                 bits++;
         }
         previous = code;

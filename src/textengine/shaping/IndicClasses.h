@@ -14,23 +14,34 @@ enum tle_indic_type : uint8_t {
     kIndicSign = 6,
 };
 
-// A byte: the type in the low three bits, and of
-//   consonants   0x10 makes a reph, with 0x20 one behind the vowel signs; 0x40 has a form
-//                below, 0x80 behind, both before the base
-//   signs        0x00 stands before, 0x10 behind, 0x20 above, 0x30 below the base; 0x08 has
-//                two parts; 0x40 goes before the consonants' forms
+// What tle_indic_class answers: the type in the lowest bits, and above them more of consonants and of vowel signs.
 enum tle_indic_bits : uint8_t {
-    kIndicType = 0x07,
-    kIndicTwoParts = 0x08,
-    kIndicReph = 0x11,
+    kIndicType = 0x07, // the mask of the type
+
+    // Of a consonant: whether it becomes a reph, the hook above what follows it, and where it stands when another
+    // consonant is the base. Each is compared under its mask, which holds the type, too.
     kIndicRephMask = 0x17,
+    kIndicReph = 0x10 | kIndicConsonant,
     kIndicFormMask = 0xc7,
-    kIndicFormBelow = 0x41,
-    kIndicFormBehind = 0x81,
-    kIndicFormBefore = 0xc1,
+    kIndicFormBelow = 0x40 | kIndicConsonant,
+    kIndicFormBehind = 0x80 | kIndicConsonant,
+    kIndicFormBefore = 0xc0 | kIndicConsonant,
+
+    // Of everything else: where it stands at its base. Compared under the mask, which holds the type, too.
     kIndicPlaceMask = 0x37,
-    kIndicEarly = 0x40,
-    kIndicRegisterShifter = 0x65,
+    kIndicVowelBefore = 0x00 | kIndicVowelSign,
+    kIndicVowelBehind = 0x10 | kIndicVowelSign,
+    kIndicVowelAbove = 0x20 | kIndicVowelSign,
+    kIndicVowelBelow = 0x30 | kIndicVowelSign,
+    kIndicNuktaAbove = 0x20 | kIndicNukta,
+    kIndicNuktaBelow = 0x30 | kIndicNukta,
+    kIndicSignBehind = 0x10 | kIndicSign,
+    kIndicSignAbove = 0x20 | kIndicSign,
+    kIndicSignBelow = 0x30 | kIndicSign,
+    kIndicTwoParts = 0x08, // it stands on two sides
+    kIndicEarly = 0x40,    // it goes before the forms of consonants
+
+    kIndicRegisterShifter = 0x65, // of Khmer; it changes the sound of its consonant
 };
 
 uint8_t tle_indic_class(int32_t character);

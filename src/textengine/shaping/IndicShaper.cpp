@@ -93,7 +93,7 @@ void SyllableAnalysis::ReadConsonants()
             if (sign == kIndicRegisterShifter)
                 m_shifter = i;
             m_buffer[i].ligatureLevel = kJoins;
-            m_buffer[i].shaperValue = state == kSeparate ? 0x25 : sign;
+            m_buffer[i].shaperValue = state == kSeparate ? uint8_t(kIndicNuktaAbove) : sign;
             state = kJoins;
             i++;
         }
@@ -150,14 +150,12 @@ void SyllableAnalysis::MarkConsonants()
 
 void SyllableAnalysis::ReadSigns()
 {
-    constexpr uint8_t kAbove = 0x24, kShifterBelow = 0x35;
-
     for (int i = m_behind; i < m_end; i++) {
         SplitVowel(i);
         const uint8_t value = ClassAt(i);
         m_buffer[i].shaperValue = value;
-        if ((value & kIndicPlaceMask) == kAbove && m_shifter >= 0)
-            m_buffer[m_shifter].shaperValue = kShifterBelow;
+        if ((value & kIndicPlaceMask) == kIndicVowelAbove && m_shifter >= 0)
+            m_buffer[m_shifter].shaperValue = kIndicNuktaBelow;
         m_buffer[i + 1].ligatureLevel = TakeJoiner(i + 1);
     }
 }
@@ -249,13 +247,16 @@ bool IsReph(const tle_buffer& buffer, const int* positions, int count, int)
 // Of consonants with the form, or signs at the place (0: none).
 bool HasForm(const tle_buffer& buffer, const int* positions, int count, int form)
 {
-    const int place = form == kIndicFormBelow ? 0x35 : form == kIndicFormBehind ? 0x14 : 0;
+    const int place = form == kIndicFormBelow ? int(kIndicNuktaBelow)
+        : form == kIndicFormBehind            ? int(kIndicVowelBehind)
+                                              : 0;
     return AllMatched(buffer, positions, count,
         [=](int value) { return (value & kIndicFormMask) == form || (place && (value & kIndicPlaceMask) == place); });
 }
 bool IsVowelAbove(const tle_buffer& buffer, const int* positions, int count, int)
 {
-    return AllMatched(buffer, positions, count, [](int value) { return (value & kIndicPlaceMask) == 0x24; });
+    return AllMatched(
+        buffer, positions, count, [](int value) { return (value & kIndicPlaceMask) == kIndicVowelAbove; });
 }
 bool StartsWord(const tle_buffer& buffer, const int* positions, int count, int)
 {
@@ -416,25 +417,25 @@ void SyllableOrder::PlaceSign(int i)
     const int above = below + m_signsBelow + m_vowelsAbove;
     const int behind = above + m_behind + m_vowelsBehind;
     switch (value & kIndicPlaceMask) {
-    case 0x04:
+    case kIndicVowelBefore:
         MoveBefore(i, m_start + m_reph + m_vowelsBefore, m_vowelsBefore);
         break;
-    case 0x24:
+    case kIndicVowelAbove:
         isEarly ? Move(i, core + m_early[0], m_early[0]) : Move(i, above, m_vowelsAbove);
         break;
-    case 0x34:
+    case kIndicVowelBelow:
         isEarly ? Move(i, core + m_early[0] + m_early[1], m_early[1]) : Move(i, below, m_vowelsBelow);
         break;
-    case 0x14:
+    case kIndicVowelBehind:
         isEarly ? Move(i, core + m_early[0] + m_early[1] + m_early[2], m_early[2]) : Move(i, behind, m_vowelsBehind);
         break;
-    case 0x36:
+    case kIndicSignBelow:
         Move(i, below + m_signsBelow, m_signsBelow);
         break;
-    case 0x26:
+    case kIndicSignAbove:
         Move(i, behind + m_signsAbove, m_signsAbove);
         break;
-    case 0x16:
+    case kIndicSignBehind:
         Move(i, behind + m_signsAbove + m_signsBehind, m_signsBehind);
         break;
     }

@@ -464,6 +464,51 @@ static void AddPairedGlyphs(
     }
 }
 
+// Types of lookups. The same ones have other numbers where glyphs are substituted than where they are placed.
+struct LookupTypes {
+    int pairsOrLigatures; // whose second glyphs are listed
+    int context;
+    int chainedContext;
+    int extension; // of a subtable that lies far away, and has a type of its own
+};
+static constexpr LookupTypes kSubstitutions = { 4, 5, 6, 7 }, kPlacements = { 2, 7, 8, 9 };
+
+// Follows an extension to what it stands for; false when nobody knows its format.
+static bool ReadSubtableHead(
+    tle_table_reader* reader, tle_status* status, const LookupTypes& types, tle_subtable& subtable)
+{
+    subtable.format = uint16_t(tle_read_u16(reader, status, subtable.offset));
+    if (subtable.type != types.extension)
+        return true;
+    if (subtable.format != 1) {
+        tle_fail(status, kTleUnsupported, kAreaLayout, 0x811);
+        return false;
+    }
+    subtable.type = uint16_t(tle_read_u16(reader, status, subtable.offset + 2));
+    subtable.offset += tle_read_u32(reader, status, subtable.offset + 4);
+    subtable.format = uint16_t(tle_read_u16(reader, status, subtable.offset));
+    return true;
+}
+
+// The glyphs that a match may begin with, and those that may come next. Null: the subtable isn't a single rule.
+static void ReadFirstGlyphs(tle_table_reader* reader, tle_status* status, const tle_subtable& subtable,
+    const tle_context_rule* rule, const LookupTypes& types, tle_glyph_set& first, tle_glyph_set& second)
+{
+    first.AddCoverage(reader, status, FirstCoverage(reader, status, subtable, rule));
+    const uint32_t next = !rule ? 0
+        : rule->counts[1] > 1   ? rule->lists[1] + 2
+        : rule->counts[2] > 0   ? rule->lists[2]
+                                : 0;
+    if (next)
+        second.AddCoverage(reader, status, tle_read_offset(reader, status, subtable.offset, next - subtable.offset));
+    else if (subtable.type != types.pairsOrLigatures || subtable.format != 1)
+        second.AddAll();
+    else if (&types == &kSubstitutions)
+        AddSecondGlyphs(reader, status, subtable, second);
+    else
+        AddPairedGlyphs(reader, status, subtable, second);
+}
+
 tle_glyph_bits tle_layout_cache::Keep(Table& table, const tle_glyph_set& set)
 {
     constexpr int kMostWords = 1 << 20; // fonts may have thousands of lookups
@@ -479,11 +524,10 @@ tle_glyph_bits tle_layout_cache::Keep(Table& table, const tle_glyph_set& set)
 
 void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t index, tle_lookup& out)
 {
-    constexpr int kPairs = 2, kLigatures = 4;
     constexpr int kStepsOfSubtable = 256;
+    constexpr int kHasMarkSet = 0x10, kNoMarkSet = 0xffff;
 
-    const bool substitutes = &table == &tables[1];
-    const uint32_t extension = substitutes ? 7 : 9;
+    const LookupTypes& types = &table == &tables[1] ? kSubstitutions : kPlacements;
     tle_table_reader* const reader = table.reader;
     const uint32_t lookup = tle_read_offset(reader, status, table.lookups, 2 + 2 * index);
     out.isKnown = true;
@@ -491,7 +535,7 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
     out.type = listedType;
     out.flag = uint16_t(tle_read_u16(reader, status, lookup + 2));
     const uint32_t count = tle_read_u16(reader, status, lookup + 4);
-    out.markSet = uint16_t(out.flag & 0x10 ? tle_read_u16(reader, status, lookup + 6 + 2 * count) : 0xffff);
+    out.markSet = uint16_t(out.flag & kHasMarkSet ? tle_read_u16(reader, status, lookup + 6 + 2 * count) : kNoMarkSet);
     out.firstSubtable = table.subtables.Count();
     tle_glyph_set allFirst(table.readingWork), allSecond(table.readingWork);
     for (uint32_t i = 0; i < count && !*status; i++) {
@@ -501,40 +545,20 @@ void tle_layout_cache::ReadLookup(tle_status* status, Table& table, uint32_t ind
         }
         table.readingWork -= kStepsOfSubtable;
         tle_subtable subtable = { tle_read_offset(reader, status, lookup, 6 + 2 * i), listedType, 0, -1, {}, {} };
-        subtable.format = uint16_t(tle_read_u16(reader, status, subtable.offset));
-        if (subtable.type == extension) {
-            if (subtable.format != 1) {
-                tle_fail(status, kTleUnsupported, kAreaLayout, 0x811);
-                break;
-            }
-            out.type = subtable.type = uint16_t(tle_read_u16(reader, status, subtable.offset + 2));
-            subtable.offset += tle_read_u32(reader, status, subtable.offset + 4);
-            subtable.format = uint16_t(tle_read_u16(reader, status, subtable.offset));
-        }
-        const int contextType = substitutes ? 5 : 7;
+        if (!ReadSubtableHead(reader, status, types, subtable))
+            break;
+        out.type = subtable.type;
         tle_context_rule rule;
-        const bool hasRule = subtable.format == 3 && (subtable.type == contextType || subtable.type == contextType + 1);
+        const bool isChained = subtable.type == types.chainedContext;
+        const bool hasRule = subtable.format == 3 && (subtable.type == types.context || isChained);
         if (hasRule) {
-            rule = ReadRule(reader, status, subtable.offset, subtable.type != contextType);
+            rule = ReadRule(reader, status, subtable.offset, isChained);
             subtable.rule = table.rules.Count();
             if (!table.rules.Push(rule))
                 break;
         }
         tle_glyph_set first(table.readingWork), second(table.readingWork);
-        first.AddCoverage(reader, status, FirstCoverage(reader, status, subtable, hasRule ? &rule : nullptr));
-        const uint32_t next = !hasRule ? 0
-            : rule.counts[1] > 1       ? rule.lists[1] + 2
-            : rule.counts[2] > 0       ? rule.lists[2]
-                                       : 0;
-        if (next)
-            second.AddCoverage(
-                reader, status, tle_read_offset(reader, status, subtable.offset, next - subtable.offset));
-        else if (substitutes && subtable.type == kLigatures && subtable.format == 1)
-            AddSecondGlyphs(reader, status, subtable, second);
-        else if (!substitutes && subtable.type == kPairs && subtable.format == 1)
-            AddPairedGlyphs(reader, status, subtable, second);
-        else
-            second.AddAll();
+        ReadFirstGlyphs(reader, status, subtable, hasRule ? &rule : nullptr, types, first, second);
         if (triesAll) {
             first.AddAll();
             second.AddAll();

@@ -443,7 +443,7 @@ static int32_t RoundedAdvance(const tle_font* font, const tle_element& element, 
 // A wide character whose ink fills half of it gives the other half up.
 static void CutHalf(tle_buffer* buffer, int index, int32_t em, int32_t& xOffset, int32_t& left, int32_t& right)
 {
-    enum { kKeepEnd = 0, kKeepMiddle = 1, kKeepStart = 2 };
+    enum { kKeepMiddle = 1, kKeepStart = 2 }; // 0: the end
 
     tle_element& element = (*buffer)[index];
     if (element.xAdvance != em || element.halfWidth > kKeepStart)
