@@ -349,7 +349,7 @@ TEST_F(ScreenShares, ViewersHearWhereOneTypesAsOftenAsScriptsWant)
     m_desktop.Activate(m_red);
     const auto stream = std::make_shared<StreamPublisher>();
     stream->Connect(nullptr, 1);
-    stream->Begin(0, false);
+    stream->BeginSending();
     ScriptObject* const movie = Player().RootMovie()->GetScriptObject();
     CameraInstance::Of(movie->FindMemberByName("c")->GetObject())->AttachStream(stream);
     int told = 0;

@@ -40,7 +40,7 @@ void Mp4Recording::Begin()
     m_writer->SetVideoSize(m_globals.captureWidth, m_globals.captureHeight);
     m_globals.SetRecorder(m_writer.get());
     m_globals.GetRecordingTime(0); // starts its clock
-    m_publisher->Begin(0, true);
+    m_publisher->BeginWriting();
 }
 
 void Mp4Recording::Pass()

@@ -18,7 +18,7 @@ TEST(StreamRecorder, WritesWhatIsPublished)
     TestPlayer player;
     const std::string path = testing::TempDir() + "recorded" + std::to_string(getpid()) + ".flv";
     const auto publisher = std::make_shared<StreamPublisher>();
-    publisher->Begin(0, true);
+    publisher->BeginWriting();
     {
         StreamRecorder recorder(publisher, ZyrelFileString(path.c_str()));
         publisher->Send(MakeMessage(9, 7000, { 0x12, 1, 2 }));
@@ -58,7 +58,7 @@ TEST(StreamRecorder, OneFollowsTheOtherIntoTheSameFile)
     TestPlayer player;
     const std::string path = testing::TempDir() + "again" + std::to_string(getpid()) + ".flv";
     const auto record = [&](StreamPublisher& publisher, uint8_t content) {
-        publisher.Begin(0, true);
+        publisher.BeginWriting();
         publisher.Send(MakeMessage(9, 0, { 0x12, content }));
     };
     const auto first = std::make_shared<StreamPublisher>(), second = std::make_shared<StreamPublisher>();
@@ -87,7 +87,7 @@ TEST(StreamRecorder, WhatFindsNoRoomLeavesNothing)
     TestPlayer player;
     const std::string path = testing::TempDir() + "full" + std::to_string(getpid()) + ".flv";
     const auto publisher = std::make_shared<StreamPublisher>();
-    publisher->Begin(0, true);
+    publisher->BeginWriting();
     {
         const FullDisk disk;
         StreamRecorder recorder(publisher, ZyrelFileString(path.c_str()));

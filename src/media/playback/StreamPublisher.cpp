@@ -174,15 +174,28 @@ void StreamPublisher::SetReceivers(std::function<bool()> areThere)
     m_hasReceivers = std::move(areThere);
 }
 
-void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
+void StreamPublisher::BeginSending(uint32_t bufferMs)
+{
+    const LockGuard guard(sessionLock);
+    m_isLocal = false;
+    m_isBuffered = bufferMs > 0;
+    Begin(bufferMs);
+}
+
+void StreamPublisher::BeginWriting()
 {
     constexpr uint32_t kFileMs = 60000; // a busy machine writes later, and nothing is missing then
     const LockGuard guard(sessionLock);
+    m_isLocal = true;
+    m_isBuffered = false;
+    Begin(kFileMs);
+}
+
+void StreamPublisher::Begin(uint32_t limitMs)
+{
     m_buffer.Clear();
     SetReceivers(nullptr);
-    m_buffer.SetLimit(isLocal ? kFileMs : bufferMs);
-    m_isLocal = isLocal;
-    m_isBuffered = bufferMs > 0;
+    m_buffer.SetLimit(limitMs);
     m_isPaused = false;
     clock.Anchor(0); // receivers count from there
     m_startTime = Now();

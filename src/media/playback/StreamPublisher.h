@@ -73,7 +73,8 @@ public:
     void AddToAudience(std::shared_ptr<StreamPublisher> listener, const PeerAudience::Wishes& wishes);
     void SendStreamBegin(); // to a peer
 
-    void Begin(uint32_t bufferMs, bool isLocal);
+    void BeginSending(uint32_t bufferMs = 0); // more than 0: receivers take it late rather than not at all
+    void BeginWriting();                      // into a file
     void End();
     void Retire() { m_isRetired = true; } // it won't begin again: devices let go of it
     void SetPaused(bool isPaused);        // of a recording
@@ -98,6 +99,7 @@ public:
 private:
     static constexpr int kSnapshotSent = -2;
 
+    void Begin(uint32_t limitMs); // within sessionLock
     void BeginSession();
     void Queue(std::unique_ptr<TCMessage> message);
     bool IsLeftOut(const TCMessage& message);

@@ -18,7 +18,7 @@ TEST(StreamPublisher, GoesOnWithAnotherBufferTime)
     StreamPublisher publisher;
     const auto buffered = [&] { return publisher.Buffer().ByteCount(SendBuffer::kVideo); };
     publisher.Connect(nullptr, 1);
-    publisher.Begin(1000, false);
+    publisher.BeginSending(1000);
     publisher.Send(MakeMessage(9, 0, key));
     EXPECT_EQ(buffered(), 3u);
     publisher.SetBufferTime(0);
@@ -42,7 +42,7 @@ TEST(StreamPublisher, GoesOnWithAnotherBufferTime)
     EXPECT_EQ(buffered(), 6u);
 
     // A slow disk gets much more time than a server, whatever the script says.
-    publisher.Begin(0, true);
+    publisher.BeginWriting();
     publisher.SetBufferTime(100);
     for (uint32_t ms = 0; ms < 30000; ms += 100)
         publisher.Send(MakeMessage(9, ms, key));
@@ -59,7 +59,7 @@ TEST(StreamPublisher, PicturesStayLiveOnANarrowLine)
     const auto io = std::make_shared<NetConnectionIO>(player.player, RtmpConnectParams());
     StreamPublisher publisher;
     publisher.Connect(io, 1);
-    publisher.Begin(0, false);
+    publisher.BeginSending();
     const auto send = [&](int frameType, AvcPacketType type, uint32_t number) {
         Bytes bytes = { uint8_t(frameType << 4 | kAvcVideo), uint8_t(type), 0, 0, 0, 0 };
         memcpy(bytes.data() + 2, &number, 4);
@@ -112,7 +112,7 @@ TEST(StreamPublisher, EachRecordingBeginsWithItsOwnSound)
     };
     for (int session = 0; session < 3; session++) {
         SCOPED_TRACE(session);
-        publisher->Begin(0, true);
+        publisher->BeginWriting();
         TestPlayer::clockMs += 100;
         EXPECT_EQ(send(101), -1) << "it was heard before";
         EXPECT_EQ(send(100), 0);
@@ -137,7 +137,7 @@ TEST(StreamPublisher, BeginsOnceTheServerHasNamedIt)
     VoiceSender sender(publisher);
     const std::vector<uint8_t> configuration = { 0xaf, 0, 1 }, sound = { 0xaf, 1, 2 };
     const auto speak = [&](uint32_t ms) { sender.Send({ sound, ms, 0, configuration, 1 }); };
-    publisher->Begin(0, false);
+    publisher->BeginSending();
     publisher->data.SendData(kCommandMessage, 0, "publish", 7);
     speak(0);
     EXPECT_FALSE(publisher->IsPublishing());

@@ -204,7 +204,7 @@ std::vector<std::unique_ptr<TCMessage>> Cameras::Record(int codec, int count)
 {
     StreamPublisher& publisher = Publisher();
     publisher.videoCodec = codec;
-    publisher.Begin(0, true);
+    publisher.BeginWriting();
     std::vector<std::unique_ptr<TCMessage>> messages;
     PlayUntil([&] {
         while (std::unique_ptr<TCMessage> message = publisher.NextOutgoing()) {
@@ -282,10 +282,10 @@ TEST_F(Cameras, LetGoOfStreamsThatEndForGood)
         + "v.attachVideo(null); nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); "
           "ns.attachVideo(c);");
     EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 1; }));
-    Publisher().Begin(0, true);
+    Publisher().BeginWriting();
     Publisher().End();
     EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; })) << "until it begins anew";
-    Publisher().Begin(0, true);
+    Publisher().BeginWriting();
     EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 1; }));
     NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject())->Dispose();
     EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }));
@@ -298,7 +298,7 @@ TEST_F(Cameras, EncodeNothingForAGroupWithoutListeners)
         + "nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); ns.attachVideo(c);");
     StreamPublisher& publisher = Publisher();
     bool isWatched = false;
-    publisher.Begin(0, true);
+    publisher.BeginWriting();
     publisher.SetReceivers([&] { return isWatched; });
     int pictures = 0;
     const auto hasPicture = [&] { return (pictures += publisher.NextOutgoing() != nullptr) > 0; };

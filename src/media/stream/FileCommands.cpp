@@ -209,7 +209,7 @@ void NetStream::Record(const ZyrelFileString& path)
         m_recording = std::make_shared<Mp4Recording>(*m_player->globals, m_playback->publisher, path, m_cameraRate);
         return;
     }
-    m_playback->publisher->Begin(0, true);
+    m_playback->publisher->BeginWriting();
     m_recording = std::make_shared<StreamRecorder>(m_playback->publisher, path);
 }
 

@@ -56,7 +56,7 @@ TEST_F(Microphones, SendWhatTheyHear)
         + "trace(m.name + m.index + ' ' + m.rate + ' ' + m.muted + ' ' + Microphone.names);"
           "trace(Microphone.get() == m); trace(Microphone.get(99));");
     EXPECT_EQ(player.TakeTraces(), "Test microphone0 16 false Test microphone\ntrue\nnull\n");
-    Publisher().Begin(0, true);
+    Publisher().BeginWriting();
     AudioDecoderAdapter decoder(player.player);
     uint32_t time = 0;
     ASSERT_TRUE(LiveUntil([&] {
@@ -111,11 +111,11 @@ TEST_F(Microphones, AreOpenOnlyWhileTheyAreUsed)
         EXPECT_TRUE(LiveUntil([&] { return Instance().ActivityLevel() == -1; }));
 
         registry.AttachStream(&Instance(), Publishing().publisher);
-        Publisher().Begin(0, true);
+        Publisher().BeginWriting();
         EXPECT_TRUE(LiveUntil(isRecorded));
         stream.CloseByScript();
         EXPECT_TRUE(LiveUntil(isFree)) << "the stream has ended";
-        Publisher().Begin(0, true);
+        Publisher().BeginWriting();
         EXPECT_TRUE(LiveUntil(isRecorded)) << "and begins anew";
 
         for (const bool isAllowed : { false, true }) { // in the settings
@@ -137,7 +137,7 @@ TEST_F(Microphones, SendAacToWhoTakesNothingElse)
     const SoundHome home(MakeVoice(16000, 4));
     Allow(true);
     Start(kPublish);
-    Publisher().Begin(0, true);
+    Publisher().BeginWriting();
     int codec = -1;
     const auto listen = [&] {
         while (const std::unique_ptr<TCMessage> message = Publisher().NextOutgoing())
@@ -154,7 +154,7 @@ TEST_F(Microphones, HearNothingWhenTheUserRefuses)
     const SoundHome home(MakeVoice(16000, 1));
     Allow(false);
     Start(kPublish);
-    Publisher().Begin(0, true);
+    Publisher().BeginWriting();
     EXPECT_FALSE(
         LiveUntil([&] { return Publisher().NextOutgoing() || Instance().Device()->ActivityLevel() >= 0; }, 40));
     EXPECT_TRUE(Instance().IsMuted());
@@ -169,7 +169,7 @@ TEST_F(Microphones, TellWhenSomebodySpeaks)
     Start(std::string(kPublish)
         + "m.setSilenceLevel(10, 100); m.onActivity = function(on) { trace(on); };"
           "m.onStatus = function(info) { trace(info.code); };");
-    Publisher().Begin(0, true);
+    Publisher().BeginWriting();
     EXPECT_TRUE(LiveUntil([&] { return traces.find("false") != std::string::npos; }));
     EXPECT_EQ(traces, "true\nfalse\n");
     uint32_t lastLength = 1;
@@ -202,7 +202,7 @@ TEST_F(Microphones, RecordTheStageAndSendOnlyTheMoviesOwn)
     const std::vector<int16_t> sound(1600, 16384);
     const auto takes = [&](bool isFile, int frames) { // at most
         Publisher().Connect(nullptr, 1);              // as if a server had named it
-        Publisher().Begin(5000, isFile);
+        isFile ? Publisher().BeginWriting() : Publisher().BeginSending(5000);
         const bool isTaken = LiveUntil(
             [&] {
                 player.globals.microphones->stage.Write(this, sound.data(), int(sound.size()), 1, 16000);

@@ -183,7 +183,7 @@ void NetStream::PublishToPeers(const ScriptValue& wanted)
         return;
     m_peer->name = name;
     m_mode = Mode::publishing;
-    m_playback->publisher->Begin(0, false);
+    m_playback->publisher->BeginSending();
     const std::string description = Plain(name) + " is now published.";
     ForEachPeerStream(int(Role::subscriber), [&](NetStream& subscriber) {
         if (m_peer && subscriber.m_peer->name == name && Attach(subscriber))
@@ -450,7 +450,7 @@ void NetStream::EnterGroupStream(const std::string& name, bool publishes)
     bridge->ConnectGroup(streamId, group, name, publishes);
     if (publishes) {
         m_mode = Mode::publishing;
-        m_playback->publisher->Begin(0, false);
+        m_playback->publisher->BeginSending();
         m_playback->publisher->SetReceivers([group, name] { return group->HasReceivers(name, GetClockMs()); });
         m_statuses.push_back({ "NetStream.Publish.Start", "status", name + " is now published." });
         return;

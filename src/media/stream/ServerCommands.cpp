@@ -348,7 +348,7 @@ void NetStream::Publish(const ScriptValue* arguments, int count)
         return;
     }
     m_mode = Mode::publishing;
-    m_playback->publisher->Begin(bufferMs, false);
+    m_playback->publisher->BeginSending(bufferMs);
 }
 
 // --- What the server says

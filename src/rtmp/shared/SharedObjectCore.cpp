@@ -201,7 +201,7 @@ public:
         auto* const object = static_cast<SharedObjectCore*>(WeakHandle::Get(m_object));
         if (!object)
             return;
-        const bool isWritten = allowed && object->Flush(0, false) == SharedObjectCore::FlushResult::kWritten;
+        const bool isWritten = allowed && object->Flush() == SharedObjectCore::FlushResult::kWritten;
         if (isWritten)
             object->ReportStatus("SharedObject.Flush.Success", "status");
         else
@@ -215,7 +215,7 @@ private:
 
 } // namespace
 
-SharedObjectCore::FlushResult SharedObjectCore::Flush(int64_t minDiskSpace, bool ask, SiteUsage* usage)
+SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool ask, SiteUsage* usage)
 {
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
     if (path.empty() || !context || m_isUnread)

@@ -43,10 +43,11 @@ public:
 
     void Load();
     enum class FlushResult { kFailed, kWritten, kPending };
-    // With ask, the user may be asked for room; the status tells of the answer later. What other programs changed in
-    // the file stays. A caller that writes many keeps what each site's files take, which else is counted each time.
+    // What other programs changed in the file stays. The second may ask the user for room; the status tells of the
+    // answer later. A caller that writes many keeps what each site's files take, which else is counted each time.
     using SiteUsage = std::map<std::string, int64_t>;
-    FlushResult Flush(int64_t minDiskSpace, bool ask, SiteUsage* usage = nullptr);
+    FlushResult Flush(SiteUsage* usage = nullptr) { return Write(0, false, usage); }
+    FlushResult FlushOrAsk(int64_t minDiskSpace) { return Write(minDiskSpace, true, nullptr); }
     bool Serialize(std::string& out); // empty: there is no data; false: it can't be written
     void Clear();                     // the data goes, here and in the file
 
@@ -90,6 +91,7 @@ protected:
 private:
     using Event = SharedObjectEvent::Number;
     using enum SharedObjectEvent::Number;
+    FlushResult Write(int64_t minDiskSpace, bool ask, SiteUsage* usage);
     static void WriteEvent(SerialStream& out, Event type, const void* content, uint64_t size);
     bool SendEvents(const SerialStream& events);
 

@@ -84,7 +84,7 @@ void DispatchMember(NativeCallRecord* call, SharedObjectCore* object)
         break;
     case kFlush: {
         const double room = call->argumentCount ? call->player->values.ToNumber(first) : 0;
-        const auto result = object->Flush(room > 0 ? int64_t(std::min(room, 1e15)) : 0, true);
+        const auto result = object->FlushOrAsk(room > 0 ? int64_t(std::min(room, 1e15)) : 0);
         if (result == SharedObjectCore::FlushResult::kPending)
             call->result = call->player->values.MakeString("pending");
         else
