@@ -6,7 +6,7 @@
 
 static constexpr const char* kBlendModeNames[] = { "opaque", "normal", "layer", "multiply", "screen", "lighten",
     "darken", "difference", "add", "subtract", "invert", "alpha", "erase", "overlay", "hardlight" };
-static_assert(std::size(kBlendModeNames) == kBlendShader);
+static_assert(std::size(kBlendModeNames) == kBlendShader, "each blend mode has a name here");
 
 const char* BlendModeName(int mode)
 {

@@ -24,6 +24,7 @@
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
+#include "raster/pixels/BlendSpans.h"
 
 #include <algorithm>
 
@@ -323,7 +324,7 @@ bool SObject::MarkGpuComposable(const ColorTransformData& outerColors, bool oute
     const uint8_t mode = props->blendMode;
     const bool hasMask = props->maskLink && !(flags & kIsMask);
     bool composable = target && HasStackSpace() && !props->clipDepth && !(hasMask && !Has3DTransform())
-        && !(mode >= kBlendSubtract && mode <= kBlendErase) && mode != kBlendShader
+        && !NeedsPictureBelow(BlendMode(mode))
         && !(mode > kBlendNormal && Has3DTransform() && !target->BlendsPerspective());
 
     const ColorTransformData colors = ColorTransformData::ConcatChecked(outerColors, props->colorTransform);

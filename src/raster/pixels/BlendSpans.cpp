@@ -136,6 +136,32 @@ static BlendRule RuleOf(BlendMode mode)
     return {};
 }
 
+bool NeedsPictureBelow(BlendMode mode)
+{
+    switch (mode) {
+    case kBlendSubtract:
+    case kBlendInvert:
+    case kBlendAlpha:
+    case kBlendErase:
+    case kBlendShader:
+        return true;
+    case kBlendOpaque:
+    case kBlendNormal:
+    case kBlendLayer:
+    case kBlendMultiply:
+    case kBlendScreen:
+    case kBlendLighten:
+    case kBlendDarken:
+    case kBlendDifference:
+    case kBlendAdd:
+    case kBlendOverlay:
+    case kBlendHardlight:
+    case kBlendModeCount:
+        break;
+    }
+    return false;
+}
+
 static uint32_t BlendPixel(const BlendRule& rule, uint32_t source, uint32_t destination)
 {
     const int sa = int(source >> 24);

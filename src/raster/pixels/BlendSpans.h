@@ -10,3 +10,6 @@
 
 void BlendSpan(BlendMode mode, const uint32_t* source, uint32_t* destination, int count);
 void BlendSpanPlain(BlendMode mode, const uint32_t* source, uint32_t* destination, int count);
+
+// Whether a group in this mode changes or reads the picture below it, and so needs that as a whole.
+bool NeedsPictureBelow(BlendMode mode);

@@ -83,10 +83,8 @@ static bool HasMaskMode(const FillLayers& layers, int from)
 // deeper groups that look at what lies below them need a picture of their own.
 static bool CanBlendDirectly(const FillLayers& layers, int level)
 {
-    return std::none_of(
-        layers.levels + std::min(level + 1, layers.count), layers.levels + layers.count, [](const BlendLevel& deeper) {
-            return (deeper.type >= kBlendSubtract && deeper.type <= kBlendErase) || deeper.type == kBlendShader;
-        });
+    return std::none_of(layers.levels + std::min(level + 1, layers.count), layers.levels + layers.count,
+        [](const BlendLevel& deeper) { return NeedsPictureBelow(BlendMode(deeper.type)); });
 }
 
 static void BlendLayer(const FillLayers& layers, int level, int band, const uint32_t* source, uint32_t* out, int count)
