@@ -71,7 +71,7 @@ bool PlayerInput::MayKnowLastKey(const SecurityContext* listener)
 
 bool PlayerInput::MayHear(const SecurityContext* listener, int event)
 {
-    switch (event) {
+    switch (ClipEvent(event)) {
     case kEventMouseMove:
     case kEventMouseDown:
     case kEventMouseUp:
@@ -80,9 +80,31 @@ bool PlayerInput::MayHear(const SecurityContext* listener, int event)
     case kEventKeyUp:
     case kEventKeyPress:
         return !IsGuest(listener) || MayHearKeys(listener);
-    default:
-        return true;
+    case kEventPress: // these are for the clip under the mouse alone
+    case kEventRelease:
+    case kEventReleaseOutside:
+    case kEventRollOver:
+    case kEventRollOut:
+    case kEventDragOver:
+    case kEventDragOut:
+    case kEventNone: // and the rest tells nothing of the person
+    case kEventLoad:
+    case kEventEnterFrame:
+    case kEventUnload:
+    case kEventData:
+    case kEventInitialize:
+    case kEventConstruct:
+    case kEventChanged:
+    case kEventScroller:
+    case kEventLoadStart:
+    case kEventLoadComplete:
+    case kEventLoadError:
+    case kEventLoadProgress:
+    case kEventLoadInit:
+    case kEventCount:
+        break;
     }
+    return true;
 }
 
 bool IsTypedElsewhere(const CorePlayer& player, const ScriptThread* clip)

@@ -545,19 +545,21 @@ bool ScriptCalls::BroadcastEvent(
 }
 
 // Whether the site whose context has been entered hears of it. The arguments are as it knows them.
-static bool MayHear(CorePlayer& player, const char* event, const ScriptValue* argumentValues, int count)
+static bool MayHear(
+    CorePlayer& player, const char* globalName, const char* event, const ScriptValue* argumentValues, int count)
 {
     const SecurityContext* const listener = player.CurrentContext();
     const auto isClip = [](const ScriptValue& value) { return value.IsClipRef(); };
     if (strcmp(event, "onSetFocus") == 0) // from one clip to another
         return !listener || listener->OwnsStage() || std::any_of(argumentValues, argumentValues + count, isClip);
-    if (strcmp(event, "onMouseWheel") == 0 || strcmp(event, "onRightMouseUp") == 0)
-        return player.input.MayHearMouse(listener);
     for (const int known : { kEventMouseMove, kEventMouseDown, kEventMouseUp, kEventKeyDown, kEventKeyUp }) {
         if (strcmp(event, ClipEventHandlerName(known)) == 0)
             return player.input.MayHear(listener, known);
     }
-    return true;
+    // Whatever else the mouse or the keyboard may tell one day.
+    if (strcmp(globalName, "Mouse") == 0)
+        return player.input.MayHearMouse(listener);
+    return strcmp(globalName, "Key") != 0 || player.input.MayHear(listener, kEventKeyDown);
 }
 
 bool ScriptCalls::BroadcastEvent(
@@ -572,7 +574,7 @@ bool ScriptCalls::BroadcastEvent(
         ScriptValue known[kMaxArguments];
         for (int i = 0; i < count; i++)
             known[i] = m_player.targets.AsKnown(argumentValues[i]);
-        const ScriptValue* object = MayHear(m_player, event, known, count)
+        const ScriptValue* object = MayHear(m_player, globalName, event, known, count)
             ? domain->globalObject->FindMemberByName(globalName, ScriptObject::Seen::all)
             : nullptr;
         if (object && object->IsObject())
