@@ -134,28 +134,37 @@ static bool StartDownload(NativeCallRecord* call)
 
 void DispatchProductNative(NativeCallRecord* call)
 {
-    constexpr int kFirstOfAddIns = 5;
+    enum : int {
+        kIsRunning,
+        kIsInstalled,
+        kLaunch,
+        kDownload,
+        kInstalledVersion,
+        kIsAddInInstalled, // from here on it is about add-ins
+        kLaunchAddIn,
+        kAddInVersion,
+    };
     CorePlayer& player = *call->player;
-    const bool inAddIns = call->method >= kFirstOfAddIns;
+    const bool inAddIns = call->method >= kIsAddInInstalled;
     const CharString name = TextArgument(call, 0);
     CharString version;
     switch (call->method) {
-    case 0:
+    case kIsRunning:
         call->result.SetBoolean(ProductIsRunning(name.Text(), &player));
         break;
-    case 1:
-    case 5:
+    case kIsInstalled:
+    case kIsAddInInstalled:
         call->result.SetBoolean(ProductIsValid(name.Text(), &player, inAddIns));
         break;
-    case 2:
-    case 6:
+    case kLaunch:
+    case kLaunchAddIn:
         call->result.SetBoolean(ProductLaunch(name.Text(), TextArgument(call, 1).Text(), &player, inAddIns));
         break;
-    case 3:
+    case kDownload:
         call->result.SetBoolean(StartDownload(call));
         break;
-    case 4:
-    case 7:
+    case kInstalledVersion:
+    case kAddInVersion:
         ProductVersionText(version, name.Text(), &player, inAddIns);
         call->result = player.values.MakeString(version.Text());
         break;

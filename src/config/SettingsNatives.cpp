@@ -8,25 +8,26 @@
 
 void DispatchSystemNative(NativeCallRecord* call)
 {
+    enum : int { kShowSettings, kGetExactSettings, kSetExactSettings, kGetUseCodePage, kSetUseCodePage };
     CorePlayer& player = *call->player;
     const bool hasArgument = call->argumentCount > 0;
     SecurityContext* context = player.CurrentContext();
     switch (call->method) {
-    case 0:
+    case kShowSettings:
         player.settings->OfferPanel(
             hasArgument ? player.values.ToInteger(call->arguments[0]) : int(SettingsManager::kNoPanel));
         break;
-    case 1:
+    case kGetExactSettings:
         call->result.SetBoolean(!context || context->HasExactSettings());
         break;
-    case 2:
+    case kSetExactSettings:
         if (hasArgument && context)
             context->SetExactSettings(player.values.ToBoolean(call->arguments[0]));
         break;
-    case 3:
+    case kGetUseCodePage:
         call->result.SetBoolean(player.wishes.useCodePage);
         break;
-    case 4:
+    case kSetUseCodePage:
         if (hasArgument)
             player.wishes.useCodePage = player.values.ToBoolean(call->arguments[0]);
         break;

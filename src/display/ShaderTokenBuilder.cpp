@@ -109,9 +109,7 @@ int ShaderTokenBuilder::DefineConstant(float x, float y, float z, float w)
 namespace {
 
 enum VideoFormat : int {
-    kRgb0 = 0,
-    kRgb1 = 1,
-    kFirstPacked = 2,
+    kLastRgb = 1,
     kLastPacked = 5,
     kNoPicture = 6,
     kTwoPlanes = 8,
@@ -139,11 +137,11 @@ bool HasTwoPlanes(int format)
 
 void Declare(ShaderTokenBuilder& out, int format)
 {
-    if (format <= kRgb1)
+    if (format <= kLastRgb)
         out.DeclareSampler2D(0);
     for (int i = 0; i < 2; i++)
         out.AppendInputDcl(DestinationRegister(Texture(i), kWriteXy));
-    if (format <= kRgb1)
+    if (format <= kLastRgb)
         return;
     const bool isPacked = format <= kLastPacked;
     out.DeclareSampler2D(0);
@@ -207,7 +205,7 @@ void BuildVideoConversionShader(ShaderTokenBuilder& out, int format, bool isFiel
         out.AppendMov(color, SourceRegister(Constant(2)));
         return;
     }
-    const int constant = format > kRgb1 ? out.DefineConstant(0.5f, -0.0625f, -0.5f, 1) : 0;
+    const int constant = format > kLastRgb ? out.DefineConstant(0.5f, -0.0625f, -0.5f, 1) : 0;
     if (!isDeclared)
         Declare(out, format);
     const uint32_t coordinates = SourceRegister(Texture(isDeclared ? 1 : 0));
@@ -220,6 +218,6 @@ void BuildVideoConversionShader(ShaderTokenBuilder& out, int format, bool isFiel
         if (format == 4 || format == 5)
             out.AppendMov(color, SourceRegister(Temporary(0), kReadBgra));
     }
-    if (format > kRgb1)
+    if (format > kLastRgb)
         out.AppendMul(color, SourceRegister(Temporary(0)), SourceRegister({ 0, ShaderRegister::kInputColor }));
 }

@@ -188,15 +188,16 @@ static bool Connect(NativeCallRecord* call, ScriptObject* object)
 
 void DispatchXMLSocketNative(NativeCallRecord* call)
 {
+    enum : int { kConnect, kSend, kClose };
     ScriptObject* object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
     if (!object)
         return;
     XMLSocketConnection* connection = XMLSocketConnection::Of(object);
     switch (call->method) {
-    case 0:
+    case kConnect:
         call->result.SetBoolean(Connect(call, object));
         break;
-    case 1:
+    case kSend:
         if (connection && call->argumentCount > 0) {
             CharString text;
             call->player->values.ToStringInto(call->arguments[0], text);
@@ -205,7 +206,7 @@ void DispatchXMLSocketNative(NativeCallRecord* call)
                 connection->Send(text.Text());
         }
         break;
-    case 2:
+    case kClose:
         if (connection)
             connection->Close();
         break;

@@ -161,7 +161,7 @@ void RtmpLink::OnUserControl(std::unique_ptr<TCMessage> message)
 
 void RtmpLink::OnPeerBandwidth(uint32_t window, uint8_t limitType)
 {
-    enum { kHard = 0, kSoft = 1, kDynamic = 2 }; // a dynamic one is hard after a hard one, else void
+    enum { kSoft = 1, kDynamic = 2 }; // 0 is hard, as a dynamic one is after a hard one; else that is void
     if (limitType > kDynamic || (limitType == kDynamic && !m_isWindowHard))
         return;
     m_isWindowHard = limitType != kSoft;

@@ -222,41 +222,54 @@ void ActionRun::ConstantPool()
 
 void ActionRun::Push()
 {
+    enum : uint8_t {
+        kText,
+        kFloat,
+        kNull,
+        kUndefined,
+        kRegister,
+        kBoolean,
+        kDouble,
+        kInteger,
+        kConstant, // the number of one
+        kFarConstant,
+    };
     while (m_operand < m_next && !m_corrupt) {
-        switch (GetByte()) {
-        case 0:
+        const int kind = GetByte();
+        switch (kind) {
+        case kText:
             PushValue(m_values.MakeStringForVersion(GetText(), m_frame->swfVersion));
             break;
-        case 1:
+        case kFloat:
             m_machine.PushNumber(std::bit_cast<float>(GetDWord()));
             break;
-        case 2:
+        case kNull:
             PushValue(ScriptValue::FromWord(ScriptValue::kNull));
             break;
-        case 3:
+        case kUndefined:
             PushValue(ScriptValue());
             break;
-        case 4: {
+        case kRegister: {
             if (const ScriptValue* slot = Register(GetByte()))
                 PushValue(*slot);
             else
                 PushValue(ScriptValue());
             break;
         }
-        case 5:
+        case kBoolean:
             PushValue(ScriptValue::FromBoolean(GetByte() != 0));
             break;
-        case 6: {
+        case kDouble: {
             const uint64_t high = GetDWord();
             m_machine.PushNumber(std::bit_cast<double>(high << 32 | GetDWord()));
             break;
         }
-        case 7:
+        case kInteger:
             PushValue(ScriptValue().InitInt(int32_t(GetDWord()), &m_player));
             break;
-        case 8:
-        case 9: {
-            const int index = m_data[m_operand - 1] == 8 ? GetByte() : GetWord();
+        case kConstant:
+        case kFarConstant: {
+            const int index = kind == kConstant ? GetByte() : GetWord();
             if (ActionConstantPool* pool = m_frame->constantPool)
                 PushValue(pool->At(index, m_frame->swfVersion));
             break;

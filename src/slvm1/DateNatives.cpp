@@ -134,6 +134,7 @@ double GetPart(int method, double time)
         return Calendar::minFromTime(time);
     case kGetSeconds:
         return Calendar::secFromTime(time);
+    case kGetMilliseconds:
     default:
         return Calendar::msFromTime(time);
     }

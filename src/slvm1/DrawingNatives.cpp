@@ -295,6 +295,8 @@ void DrawingDispatchProc(NativeCallRecord* call)
     case kLineStyle:
         LineStyle(in);
         break;
+    case kBeginMeshFill: // content may call it, and nothing comes of it
+        break;
     case kEndFill:
         commands->EndFill(node);
         break;

@@ -136,8 +136,7 @@ public:
 };
 
 enum Property : uint8_t {
-    kNone,
-    kDistance,
+    kDistance = 1, // 0 names none
     kAngle,
     kColor,
     kAlpha,

@@ -296,6 +296,8 @@ void RunDocumentMethod(NativeCallRecord* call, XmlDocument* document)
         document->Parse(text.Text());
         return;
     }
+    if (call->method != kCreateElement && call->method != kCreateTextNode)
+        return;
     const int type = call->method == kCreateElement ? XmlNode::kElement : XmlNode::kText;
     call->result = hasArgument
         ? XmlNode::Create(call->player, type, call->player->values.ToScriptString(call->arguments[0]))->GetObject()

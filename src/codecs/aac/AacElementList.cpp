@@ -82,8 +82,9 @@ int AacElementList::ParseElement(BitReader& reader, const AacSyntaxContext& cont
         return kAacOk;
     case kFill:
         return ParseFillElement(reader);
+    case kCoupling:
     default:
-        return kAacUnsupported; // coupling channels
+        return kAacUnsupported;
     }
 }
 

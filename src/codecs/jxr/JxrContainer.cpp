@@ -50,6 +50,7 @@ uint32_t SizeOfType(int type)
     case kSignedRational:
     case kDouble:
         return 8;
+    case kSignedByte:
     default:
         return 1;
     }

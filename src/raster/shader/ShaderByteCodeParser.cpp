@@ -77,7 +77,7 @@ constexpr GeneralRule kGeneralRules[] = {
     { 0x02, ShaderOp::kSubtract, ShaderOp::kIntSubtract, Files::Same, true },
     { 0x03, ShaderOp::kMultiply, ShaderOp::kIntMultiply, Files::Same, true },
     { 0x04, ShaderOp::kReciprocal, 0, Files::Float, true },
-    { 0x05, ShaderOp::kDivide, ShaderOp::kIntDivide, Files::Same, false },
+    { kOpDivide, ShaderOp::kDivide, ShaderOp::kIntDivide, Files::Same, false },
     { 0x06, ShaderOp::kAtan2, 0, Files::Float, false },
     { 0x07, ShaderOp::kPow, 0, Files::Float, false },
     { 0x08, ShaderOp::kMod, 0, Files::Float, false },

@@ -147,5 +147,7 @@ void DispatchExternalInterfaceNative(NativeCallRecord* call)
     case kAvailable:
         call->result.SetBoolean(false);
         break;
+    case kSetAvailable: // content can't change it
+        break;
     }
 }

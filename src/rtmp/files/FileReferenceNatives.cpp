@@ -210,6 +210,19 @@ bool Download(const NativeCallRecord* call, FileReference& file)
     return file.Download(params, {}, name);
 }
 
+// Methods, and from kName on getters, each with the number of its setter behind it.
+enum FileMethod : int {
+    kBrowse,
+    kUpload,
+    kDownload,
+    kCancel,
+    kName,
+    kType = 6,
+    kSize = 8,
+    kCreationDate = 12,
+    kModificationDate = 14,
+};
+
 void GetProperty(NativeCallRecord* call, const FileReference& file)
 {
     CorePlayer& player = *call->player;
@@ -217,22 +230,22 @@ void GetProperty(NativeCallRecord* call, const FileReference& file)
     if (!file.HasFile())
         return;
     switch (call->method) {
-    case 4:
+    case kName:
         call->result = player.values.MakeString(file.Name().Text());
         break;
-    case 6:
+    case kType:
         call->result = player.values.MakeString(file.Type().Text());
         break;
-    case 8:
+    case kSize:
         if (file.GetSize(size))
             call->result = player.values.MakeNumberValue(size);
         break;
-    case 12:
-    case 14:
+    case kCreationDate:
+    case kModificationDate:
         if (file.GetTimes(times[0], times[1])) {
             ScriptObject* const date = player.classes.NewObject();
             player.classes.SetObjectClassByName(date, "Date");
-            HoldNumber(date, ScriptObject::kDate, std::floor(times[call->method == 14]));
+            HoldNumber(date, ScriptObject::kDate, std::floor(times[call->method == kModificationDate]));
             call->result = ScriptValue::FromObject(date);
         }
         break;
@@ -243,12 +256,11 @@ void GetProperty(NativeCallRecord* call, const FileReference& file)
 
 void DispatchFileReferenceNative(NativeCallRecord* call)
 {
-    enum : int { kBrowse, kUpload, kDownload, kCancel };
     ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
     FileReference* const file = OldFileReference::Make(*call->player, object, MovieOf(call));
     if (!file)
         return;
-    if (call->method > kCancel)
+    if (call->method >= kName)
         return GetProperty(call, *file);
     if (call->method == kCancel)
         return file->Cancel();
@@ -259,8 +271,10 @@ void DispatchFileReferenceNative(NativeCallRecord* call)
         request.filters = filters.data();
         request.filterCount = int(filters.size());
         isDone = file->Browse(request, call->player->CurrentContext());
-    } else if (!file->IsBusy() && call->method != kBrowse) {
-        isDone = call->method == kUpload ? Upload(call, *file) : Download(call, *file);
+    } else if (!file->IsBusy() && call->method == kUpload) {
+        isDone = Upload(call, *file);
+    } else if (!file->IsBusy() && call->method == kDownload) {
+        isDone = Download(call, *file);
     }
     call->result.SetBoolean(isDone);
 }
@@ -269,7 +283,7 @@ void DispatchFileReferenceListNative(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
-    if (!object || call->method != 0)
+    if (!object || call->method != kBrowse)
         return;
     bool isOpen = false;
     if (MayBrowse(call)) {

@@ -6,7 +6,7 @@
 #include <iterator>
 #include <string_view>
 
-enum : uint32_t { kRightToLeft = 1, kTurkic = 2 };
+constexpr uint32_t kTurkic = 2; // 1: written from right to left
 
 struct tle_locale {
     char language[5];
