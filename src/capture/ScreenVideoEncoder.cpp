@@ -24,7 +24,8 @@ ScreenVideoEncoder::~ScreenVideoEncoder()
 {
     m_thread.RequestStop();
     m_wake.Set();
-    m_thread.StopAndWait(2000);
+    constexpr uint32_t kPatienceMs = 2000;
+    m_thread.StopAndWait(kPatienceMs);
     delete m_message;
     BlockGrid::Release(m_grid);
 }
@@ -112,20 +113,29 @@ void ScreenVideoEncoder::HandOver(const VideoEncodeRequest& request)
     m_wake.Set();
 }
 
+// It rests half as long as the pause before the last picture was, so that the meeting's other work goes on.
+static DWORD RestAfter(uint64_t pauseMs)
+{
+    constexpr uint64_t kLeastMs = 20, kMostMs = 200;
+    return DWORD(std::clamp(pauseMs / 2, kLeastMs, kMostMs));
+}
+
 void ScreenVideoEncoder::RunWorker()
 {
+    constexpr uint32_t kWakeMs = 1000;
+    constexpr uint64_t kFirstPauseMs = 50;
     uint64_t passEnd = 0;
     while (!m_thread.IsStopRequested()) {
         if (GetState() != kHandedOver) {
-            m_wake.Wait(1000);
+            m_wake.Wait(kWakeMs);
             continue;
         }
-        const uint64_t gap = passEnd ? GetClockMs() - passEnd : 50;
+        const uint64_t pause = passEnd ? GetClockMs() - passEnd : kFirstPauseMs;
         SetState(kEncoding);
         EncodePass();
         passEnd = GetClockMs();
         SetState(m_message ? kReady : kIdle);
-        Sleep(gap < 40 ? 20 : gap <= 400 ? DWORD(gap / 2) : 200);
+        Sleep(RestAfter(pause));
     }
 }
 

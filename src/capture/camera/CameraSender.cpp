@@ -117,7 +117,7 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
         if (!message)
             continue;
         m_budget.Note(GetClockMs(), message->Length());
-        sent.push_back({ message->Length(), message->Payload()[0] >> 4 == 1 });
+        sent.push_back({ message->Length(), message->Payload()[0] >> 4 == kKeyFrame });
         // What time it was by the stream's clock when the picture was encoded. It never goes back.
         const int32_t ageMs = StreamTime(uint32_t(GetClockMs())) - message->GetTimestamp();
         m_lastTimestamp = std::max(m_lastTimestamp, StreamTime(publisher->clock.Now()) + -ageMs);

@@ -33,7 +33,7 @@ TEST(CaptureFormat, ChoosesBySizeAndRateInTurns)
 
 TEST(CaptureFormat, TakesOtherSizesOfItsCamera)
 {
-    const CaptureFormat format { { 640, 480, 30, 160, 120, 640, 480, 8, 8 } };
+    const CaptureFormat format { { 640, 480, 30, 160, 120, 640, 480, 8, 8 } }; // from 160 x 120 on, in steps of 8
     const struct {
         PictureSize wanted;
         PictureSize given;
