@@ -279,14 +279,19 @@ bool MovieLevels::EmptyClip(ScriptThread* clip)
 }
 
 // What scripts have laid on the stage itself, beside the levels, ends with the opened movie. Else it would lie over the
-// next one, perhaps of another site, and take its clicks and keys.
+// next one, perhaps of another site, and take its clicks and keys. So does what they have set on it.
 static void ClearStage(CorePlayer& player)
 {
+    SObject* const stage = player.GetStageNode();
     SObject* next = nullptr;
-    for (SObject* child = player.GetStageNode()->firstChild; child; child = next) {
+    for (SObject* child = stage->firstChild; child; child = next) {
         next = child->nextSibling;
         player.tree.RemoveFromParent(child, false); // its scripts have ended
     }
+    if (stage->scriptThread)
+        stage->scriptThread->ForgetNode(stage);
+    stage->scriptThread = nullptr;
+    stage->SetPerspective(nullptr);
 }
 
 // Older movies of a site go from one to the next by links, and the first one has set up the window for all of them.

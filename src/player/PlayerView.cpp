@@ -1,10 +1,12 @@
 #include "player/PlayerView.h"
 
+#include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/input/PlayerInput.h"
 #include "raster/RRasterizer.h"
+#include "text/TextRendererSettings.h"
 
 #include <algorithm>
 
@@ -15,6 +17,11 @@ void PlayerView::BeginAfresh()
     m_player.wishes = usual;
     m_player.input.Reset();
     m_player.ForgetMovie();
+    CoreGlobals& shared = *m_player.globals;
+    shared.controlling = false;
+    shared.recordingDuration = 0;
+    if (TextRendererSettings* const text = shared.textRendererSettings)
+        text->displayMode = TextRendererSettings::UsualMode();
     ApplyQuality(m_player.wishes.quality);
     m_player.mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
 }

@@ -531,6 +531,7 @@ TEST(Guests, LeaveNothingToTheNextOpenedMovie)
     MoviePlayer player;
     const std::string usual = player.Run(look.c_str(), "Look");
     EXPECT_NE(usual.find("showAll"), std::string::npos);
-    player.Run(owner.c_str(), "Guest");
+    // The log that helps to find faults of the program goes on.
+    player.Run(Replaced(owner, "Diagnostics.enableLogging(true);", "").c_str(), "Guest");
     EXPECT_EQ(player.Run(look.c_str(), "Look"), usual);
 }

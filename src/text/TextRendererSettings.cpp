@@ -33,8 +33,13 @@ void TextRendererSettings::Destroy(CoreGlobals& globals)
     delete std::exchange(globals.textRendererSettings, nullptr);
 }
 
+int TextRendererSettings::UsualMode()
+{
+    return IsClearTypeEnabled() ? kStripes : kGrey;
+}
+
 TextRendererSettings::TextRendererSettings()
-    : displayMode(IsClearTypeEnabled() ? kStripes : kGrey)
+    : displayMode(UsualMode())
     , m_engine(AaCreateContext(0))
 {
     constexpr uint32_t kEdgeBudget = 3145728;

@@ -18,6 +18,7 @@ public:
 
     static TextRendererSettings& Of(CorePlayer& player); // made by the first call
     static void Destroy(CoreGlobals& globals);
+    static int UsualMode(); // a DisplayMode, as the screen is
 
     TextRendererSettings();
     ~TextRendererSettings();
