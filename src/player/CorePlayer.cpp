@@ -407,7 +407,7 @@ void CorePlayer::PrintMessage(const char* format, ...)
 
 void CorePlayer::TraceOutput(const char* line)
 {
-    if (!line || !*line)
+    if (!line)
         return;
     const CharString clean = RedactLogLine(line);
     const bool logged = LogWrite(LogKind::actionTrace, clean.Text());

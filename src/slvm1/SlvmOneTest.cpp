@@ -202,7 +202,7 @@ TEST(SlvmOne, TextsWithoutEndAreCut)
 TEST(SlvmOne, PlaysOneMovieAfterAnother)
 {
     ScriptedPlayer player;
-    EXPECT_EQ(player.Run("trace('one'); _global.kept = MovieClip.prototype.kept = 1;"), "one\n");
+    EXPECT_EQ(player.Run("trace(''); trace('one'); _global.kept = MovieClip.prototype.kept = 1;"), "\none\n");
     EXPECT_EQ(player.Run("trace('two ' + _global.kept + ' ' + kept);"), "two undefined undefined\n");
 }
 

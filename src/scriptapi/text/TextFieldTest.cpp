@@ -74,7 +74,7 @@ TEST(TextFieldEvents, AskBeforeTextComes)
     bool changed = false;
     field.OnKey({ .code = kKeyEnter, .special = true }, changed);
     field.OnKey({ .code = kKeyEnter, .special = true }, changed);
-    EXPECT_EQ(MoviePlayer::TakeOutput(), "input \ninput \nscroll 2\nscroll 1\n");
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "input \n\ninput \n\nscroll 2\nscroll 1\n");
     EXPECT_STREQ(field.GetText().Text(), "");
 
     field.SetTextOrHtml("<a href='Event:there'>a</a>b", true);
