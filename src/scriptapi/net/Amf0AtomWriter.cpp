@@ -194,6 +194,11 @@ const AmfTraitsInfo* Amf0AtomWriter::infoOf(Traits* type)
     return info;
 }
 
+Atom Amf0AtomWriter::readMember(VMObject* object, String* name)
+{
+    return m_toplevel->getPublicProperty(object, name);
+}
+
 void Amf0AtomWriter::writeMembers(VMObject* object)
 {
     bool hasMore = true;
@@ -201,7 +206,7 @@ void Amf0AtomWriter::writeMembers(VMObject* object)
         const AmfTraitsInfo* const info = infoOf(object->traits());
         for (uint32_t i = 0; i < info->names().length(); i++) {
             writeUTF(info->names().at(i));
-            writeValue(m_toplevel->getPublicProperty(object, info->names().at(i)));
+            writeValue(readMember(object, info->names().at(i)));
         }
         hasMore = info->isDynamic();
     }

@@ -15,7 +15,7 @@ class Amf0AtomWriter : private DynamicPropertySink {
 public:
     // Strict arrays: those with nothing but indexes lose the names.
     explicit Amf0AtomWriter(DataOutput* stream, bool strictArrays = false);
-    ~Amf0AtomWriter();
+    virtual ~Amf0AtomWriter();
     Amf0AtomWriter(const Amf0AtomWriter&) = delete;
     Amf0AtomWriter& operator=(const Amf0AtomWriter&) = delete;
 
@@ -24,6 +24,10 @@ public:
 
     void writeValue(Atom value);
     void writeUTF(String* text); // OutOfRange beyond 65535 bytes
+
+protected:
+    virtual Atom readMember(VMObject* object, String* name); // of a class
+    Toplevel* toplevel() const { return m_toplevel; }
 
 private:
     template <class T> void writeNumber(T number);

@@ -52,7 +52,12 @@ const saved:SharedObject = SharedObject.getLocal("settings", "/"), settings:Sett
         MoviePlayer player;
         return player.Run((game + text).c_str());
     };
-    EXPECT_EQ(play("settings.volume = 7; saved.data.list = [settings]; trace(saved.flush());"),
-        "Error: There is none yet.\nflushed\n");
-    EXPECT_EQ(play("trace(saved.data.list[0].volume); saved.clear();"), "7\n");
+    for (const std::string encoding : { "0", "3" }) {
+        EXPECT_EQ(play(("saved.objectEncoding = " + encoding
+                      + "; settings.volume = 7; saved.data.list = [settings]; trace(saved.flush());")
+                           .c_str()),
+            "Error: There is none yet.\nflushed\n");
+        EXPECT_EQ(
+            play("trace(saved.data.list[0].volume, saved.objectEncoding); saved.clear();"), "7 " + encoding + "\n");
+    }
 }

@@ -110,12 +110,15 @@ bool ScriptSharedObjectCore::IsSent(const ScriptValue& value)
 namespace {
 
 // The getter of one member may throw, and the rest of its object is saved all the same.
-class SavedOutput final : public PlayerAmf3Output {
+template <class Writer> class Saved final : public Writer {
 public:
-    using PlayerAmf3Output::PlayerAmf3Output;
+    using Writer::Writer;
 
 private:
-    Atom readMember(VMObject* object, String* name) override { return GetSavedProperty(toplevel(), object, name); }
+    Atom readMember(VMObject* object, String* name) override
+    {
+        return GetSavedProperty(this->toplevel(), object, name);
+    }
 };
 
 } // namespace
@@ -161,8 +164,8 @@ bool ScriptSharedObjectCore::WriteProperties(
     hasAny = false;
     const uint32_t encoding = m_shared->get_objectEncoding();
     SerialOutput bytes(out, m_shared->toplevel());
-    Amf0AtomWriter amf0(&bytes);
-    SavedOutput amf3(&bytes);
+    Saved<Amf0AtomWriter> amf0(&bytes);
+    Saved<PlayerAmf3Output> amf3(&bytes);
     return Run([&] {
         amf0.startSharedData(data);
         bytes.writeUnsignedInt(encoding);
@@ -228,7 +231,7 @@ std::string ScriptSharedObjectCore::BytesOf(VMObject* data, const std::string& n
 bool ScriptSharedObjectCore::WriteValue(SerialStream& out, VMObject* data, const std::string& name)
 {
     SerialOutput bytes(out, m_shared->toplevel());
-    SavedOutput amf3(&bytes);
+    Saved<PlayerAmf3Output> amf3(&bytes);
     return Run([&] {
         const Multiname key = PublicName(data, name);
         if (data->hasPropertyByMultiname(key))
