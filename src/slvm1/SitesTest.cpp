@@ -183,6 +183,23 @@ TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
     EXPECT_EQ(m_player->input.drag.node, nullptr);
 }
 
+// It would stand under the title of the missing one.
+TEST_F(Sites, AMissingPictureLeavesNoEarlierOneInItsPlace)
+{
+    Start("");
+    LoadFrom("http://test/first", "_parent.there = this; createEmptyMovieClip('picture', 1);");
+    ScriptPlayer* missing = ScriptPlayer::Create(m_player.player);
+    missing->level = ScriptPlayer::kNoLevel;
+    RunFrames(2);
+    ScriptThread* const holder = m_player->targets.FindTarget(m_player->RootMovie(), "holder");
+    ASSERT_NE(m_player->targets.FindTarget(m_player->RootMovie(), "holder.picture"), nullptr);
+    missing->destination = ClipSeat::Of(holder);
+    missing->SetDataComplete(false, 0);
+    RunFrames(1);
+    EXPECT_NE(m_player->targets.FindTarget(m_player->RootMovie(), "holder"), nullptr);
+    EXPECT_EQ(m_player->targets.FindTarget(m_player->RootMovie(), "holder.picture"), nullptr);
+}
+
 // Courses set up the window in their first movie, and go from one to the next by links.
 TEST_F(Sites, OnlyALinkWithinTheSiteKeepsWhatTheLastMovieHasSet)
 {

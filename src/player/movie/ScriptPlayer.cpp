@@ -7,6 +7,7 @@
 #include "memory/ChainHashTable.h"
 #include "memory/GrowArray.h"
 #include "net/SecurityContext.h"
+#include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
 #include "player/DisplayContext.h"
@@ -616,6 +617,19 @@ void ScriptPlayer::Fail(int rootError)
     Fail(rootError, m_wasOpened ? ScriptError::LoadBrokeOff : ScriptError::UrlNotFound);
 }
 
+// What an earlier load has brought there would stand for the picture that is missing.
+static void EmptyPlaceOf(const ScriptPlayer& failed)
+{
+    if (failed.node || failed.level == 0) // the opened movie plays on
+        return;
+    MovieLevels& movies = failed.player->movies;
+    ScriptThread* const present = failed.level > 0 ? movies.LevelFor(failed.home, failed.level)
+        : failed.destination                       ? failed.destination->Clip()
+                                                   : nullptr;
+    if (present && present != &failed && present->AsMovie())
+        movies.EmptyClip(present);
+}
+
 // Nothing more arrives, and nothing of it is shown. The owner hears of it here, unless it was
 // told something more exact. A failed root movie ends the program, unless the host goes on.
 void ScriptPlayer::Fail(int rootError, ScriptError ownerError)
@@ -623,6 +637,7 @@ void ScriptPlayer::Fail(int rootError, ScriptError ownerError)
     if (hasFailed)
         return;
     hasFailed = true;
+    EmptyPlaceOf(*this);
     Close();
     if (ownerError != kToldAlready)
         TellFailure(ownerError);
