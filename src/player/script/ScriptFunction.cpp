@@ -38,7 +38,7 @@ void SuperObject::FindHome()
     ScriptFunction* const function = m_function;
     m_function = nullptr;
     const ScriptProperty* const own = function->FindProperty(GetPlayer()->machine.known.prototype, true);
-    const ScriptObject* const made = own && own->value.IsObject() ? own->value.GetObject() : nullptr;
+    ScriptObject* const made = own && own->value.IsObject() ? own->value.GetObject() : nullptr;
     // The highest that has it: a class may give a method of the one above it a second name.
     ScriptObject* object = realThis.IsClipRef() ? realThis.GetClipRef()->Get() : realThis.GetObject();
     for (int depth = 0; object && depth < kMaxProtoDepth; depth++, object = object->ProtoObject()) {
@@ -56,6 +56,9 @@ void SuperObject::FindHome()
             home = super->home;
         }
     }
+    // A constructor may fill an object of another class, too, which takes over the work of several.
+    if (!home)
+        home = made;
     if (home)
         SetProto(home->ProtoObject(), 0);
 }
