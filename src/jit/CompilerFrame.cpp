@@ -2,6 +2,7 @@
 
 #include "jit/AbcToIrCompiler.h"
 
+#include "jit/AtomBits.h"
 #include "jit/CodeRandom.h"
 #include "jit/DeadStores.h"
 #include "jit/IrSimplifyWriter.h"
@@ -128,7 +129,7 @@ void AbcToIrCompiler::readArguments()
         const IrOp op = Traits::isNumberType(type) ? IrLoadDouble : IrLoad32;
         Ir value = head->writeLoad(op, m_argv, int32_t(offset), kAreaRegion, LoadQualifier::Unchanging);
         if (i == 0 && compilee->has(MethodInfo::kUnboxedReceiver))
-            value = head->writeOp2(IrAndInt, value, constant(-8));
+            value = head->writeOp2(IrAndInt, value, constant(kAtomAddressMask));
         storeSlot(i, value, type);
         offset += argumentSize(type);
     };

@@ -1,5 +1,6 @@
 #include "jit/InvokerCompiler.h"
 
+#include "jit/AtomBits.h"
 #include "vm/VMCore.h"
 
 #include <algorithm>
@@ -37,15 +38,16 @@ void InvokerCompiler::convertArgument(uint32_t index, uint32_t offset)
     Traits* const type = m_signature->parameterType(index);
     const Ir atom
         = head->writeLoad(IrLoad32, m_argv, int32_t(index * sizeof(Atom)), kAreaRegion, LoadQualifier::Ordinary);
-    const auto isKind
-        = [&](AtomKind kind) { return isConstant(head->writeOp2(IrAndInt, atom, constant(7)), int32_t(kind)); };
+    const auto isKind = [&](AtomKind kind) {
+        return isConstant(head->writeOp2(IrAndInt, atom, constant(kAtomKindMask)), int32_t(kind));
+    };
     switch (Traits::typeOf(type)) {
     case Any:
         return store(atom, offset);
     case Int:
     case Uint: {
         const Ir isOther = branch(IrJumpIfFalse, isKind(AtomKind::Int));
-        store(head->writeOp2(IrSarInt, atom, constant(3)), offset);
+        store(head->writeOp2(IrSarInt, atom, constant(kAtomKindBits)), offset);
         const Ir isDone = branch(IrJump, nullptr);
         land(isOther);
         store(callHelper(helpers.jitToInt32, { atom }), offset);
@@ -54,7 +56,7 @@ void InvokerCompiler::convertArgument(uint32_t index, uint32_t offset)
     }
     case Number: {
         const Ir isNoInt = branch(IrJumpIfFalse, isKind(AtomKind::Int));
-        store(head->writeOp1(IrIntToDouble, head->writeOp2(IrSarInt, atom, constant(3))), offset);
+        store(head->writeOp1(IrIntToDouble, head->writeOp2(IrSarInt, atom, constant(kAtomKindBits))), offset);
         const Ir wasInt = branch(IrJump, nullptr);
         land(isNoInt);
         const Ir isNoDouble = branch(IrJumpIfFalse, isKind(AtomKind::Double));

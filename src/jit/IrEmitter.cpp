@@ -1,5 +1,6 @@
 #include "jit/IrEmitter.h"
 
+#include "jit/AtomBits.h"
 #include "vm/VMCore.h"
 #include "vmlib/NumberUtils.h"
 
@@ -52,7 +53,7 @@ IrInstruction* IrEmitterBase::unboxValue(const Traits* type, Ir atom)
     case Void:
         return atom;
     case Boolean:
-        return isConstant ? constant(value == kTrueAtom) : head->writeOp2(IrShrUint, atom, constant(3));
+        return isConstant ? constant(value == kTrueAtom) : head->writeOp2(IrShrUint, atom, constant(kAtomKindBits));
     case Int:
     case Uint:
         if (isConstant && value.isNumber())
@@ -63,7 +64,7 @@ IrInstruction* IrEmitterBase::unboxValue(const Traits* type, Ir atom)
             return head->writeConstDouble(value.toNumber());
         return callHelper(helpers.jitToNumber, { atom });
     default:
-        return head->writeOp2(IrAndInt, atom, constant(-8));
+        return head->writeOp2(IrAndInt, atom, constant(kAtomAddressMask));
     }
 }
 
@@ -89,7 +90,7 @@ IrInstruction* IrEmitterBase::boxValue(Ir value, const Traits* type)
         return callHelper(helpers.jitUintToAtom, { coreConstant, value });
     case Boolean:
         return head->writeOp2(
-            IrAddInt, head->writeOp2(IrShlInt, value, constant(3)), constant(int32_t(AtomKind::Boolean)));
+            IrAddInt, head->writeOp2(IrShlInt, value, constant(kAtomKindBits)), constant(int32_t(AtomKind::Boolean)));
     case String:
         return head->writeOp2(IrAddInt, value, constant(int32_t(AtomKind::String)));
     case BuiltinType::Namespace:
@@ -102,7 +103,7 @@ IrInstruction* IrEmitterBase::boxValue(Ir value, const Traits* type)
 IrInstruction* IrEmitterBase::coerceToType(Ir atom, Ir env, Ir type)
 {
     callHelper(helpers.jitCoerceToClass, { env, atom, type });
-    return head->writeOp2(IrAndInt, atom, constant(-8));
+    return head->writeOp2(IrAndInt, atom, constant(kAtomAddressMask));
 }
 
 IrInstruction* IrEmitterBase::selectValue(Ir condition, Ir x, Ir y)

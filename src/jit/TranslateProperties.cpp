@@ -3,6 +3,7 @@
 #include "jit/AbcToIrCompiler.h"
 
 #include "Builtin/Ids.h"
+#include "jit/AtomBits.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
@@ -50,7 +51,7 @@ IrInstruction* AbcToIrCompiler::globalObject()
     if (!outer || outer->size() == 0)
         return loadSlotWord(m_state->localCount);
     const Ir atom = loadWord(m_prologue->scope(), CapturedScope::valuesOffset(), LoadQualifier::Unchanging);
-    return head->writeOp2(IrAndInt, atom, constant(-8));
+    return head->writeOp2(IrAndInt, atom, constant(kAtomAddressMask));
 }
 
 // --- Names
@@ -343,7 +344,7 @@ void AbcToIrCompiler::storeElement(Ir object, Ir place, Ir old, Ir value, const 
         static_assert(uint32_t(AtomKind::Undefined) == 4 && uint32_t(AtomKind::Double) == 7);
         jumpIf(isConstant(head->writeOp2(IrAndInt, old, constant(4)), 0), hasAddress);
         if (Traits::typeOf(type) != Boolean) {
-            const Ir kind = head->writeOp2(IrAndInt, value, constant(7));
+            const Ir kind = head->writeOp2(IrAndInt, value, constant(kAtomKindMask));
             jumpUnless(compare(IrLtUint, head->writeOp2(IrXorInt, kind, constant(4)), constant(3)), hasAddress);
         }
         head->writeStore(IrStore32, value, place, int32_t(offsetof(AtomBlock, items)), kObjectRegion);

@@ -2,6 +2,7 @@
 
 #include "jit/AbcToIrCompiler.h"
 
+#include "jit/AtomBits.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
@@ -49,9 +50,9 @@ IrInstruction* AbcToIrCompiler::atomToNumber(Ir atom)
     Label isNoDouble;
     Meeting meeting = this->meeting(IrLoadDouble);
     beginSlowPath();
-    const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(kAtomKindMask));
     jumpUnless(isConstant(kind, int32_t(AtomKind::Int)), isNoInt);
-    meet(meeting, head->writeOp1(IrIntToDouble, head->writeOp2(IrSarInt, atom, constant(3))));
+    meet(meeting, head->writeOp1(IrIntToDouble, head->writeOp2(IrSarInt, atom, constant(kAtomKindBits))));
     placeLabel(isNoInt);
     jumpUnless(isConstant(kind, int32_t(AtomKind::Double)), isNoDouble);
     meet(meeting,
@@ -207,8 +208,8 @@ IrInstruction* AbcToIrCompiler::toInt(uint32_t index)
         return unboxValue(builtin(Int), atom);
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
-    leaveBehind(meeting, head->writeOp2(IrSarInt, atom, constant(3)));
-    const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
+    leaveBehind(meeting, head->writeOp2(IrSarInt, atom, constant(kAtomKindBits)));
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(kAtomKindMask));
     jumpIf(isConstant(kind, int32_t(AtomKind::Int)), meeting.end);
     meet(meeting, callHelper(helpers.jitToInt32, { atom }), true);
     const Ir number = result(meeting);
@@ -243,8 +244,8 @@ IrInstruction* AbcToIrCompiler::toBoolean(uint32_t index)
         return callHelper(helpers.jitToBoolean, { atom });
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
-    leaveBehind(meeting, head->writeOp2(IrShrUint, atom, constant(3)));
-    const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
+    leaveBehind(meeting, head->writeOp2(IrShrUint, atom, constant(kAtomKindBits)));
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(kAtomKindMask));
     jumpIf(isConstant(kind, int32_t(AtomKind::Boolean)), meeting.end);
     meet(meeting, callHelper(helpers.jitToBoolean, { atom }), true);
     const Ir isTrue = result(meeting);
@@ -285,7 +286,7 @@ IrInstruction* AbcToIrCompiler::toString(uint32_t index, bool keepsNull)
     const Ir pointer = head->writeOp2(IrXorInt, atom, constant(int32_t(AtomKind::String)));
     leaveBehind(meeting, pointer);
     Label isNoString;
-    jumpUnless(isConstant(head->writeOp2(IrAndInt, pointer, constant(7)), 0), isNoString);
+    jumpUnless(isConstant(head->writeOp2(IrAndInt, pointer, constant(kAtomKindMask)), 0), isNoString);
     if (keepsNull)
         jump(meeting.end);
     else
@@ -306,7 +307,7 @@ IrInstruction* AbcToIrCompiler::atomToClass(Ir atom, Traits* type)
     Label isDone;
     beginSlowPath();
     const Ir pointer = head->writeOp2(IrXorInt, atom, constant(int32_t(AtomKind::Object)));
-    jumpUnless(isConstant(head->writeOp2(IrAndInt, pointer, constant(7)), 0), isOther);
+    jumpUnless(isConstant(head->writeOp2(IrAndInt, pointer, constant(kAtomKindMask)), 0), isOther);
     jumpIf(isConstant(pointer, 0), isDone);
     const Ir vtable = loadWord(pointer, VMObject::vtableOffset(), LoadQualifier::Unchanging);
     const Ir traits = loadWord(vtable, offsetof(ScriptVTable, traits), LoadQualifier::Unchanging);
@@ -315,7 +316,7 @@ IrInstruction* AbcToIrCompiler::atomToClass(Ir atom, Traits* type)
     callHelper(helpers.jitCoerceToClass, { m_env, atom, object(type) });
     placeLabel(isDone);
     endSlowPath();
-    return head->writeOp2(IrAndInt, atom, constant(-8));
+    return head->writeOp2(IrAndInt, atom, constant(kAtomAddressMask));
 }
 
 IrInstruction* AbcToIrCompiler::coerceSlot(uint32_t index, Traits* type)
@@ -386,8 +387,8 @@ IrInstruction* AbcToIrCompiler::boxQuickly(Ir value, const Traits* type)
         return boxValue(value, type);
     }
     Meeting meeting = this->meeting(IrLoad32);
-    const Ir shifted = head->writeOp2(IrShlInt, whole, constant(3));
-    jumpUnless(compare(IrEqInt, head->writeOp2(IrSarInt, shifted, constant(3)), whole), slowly);
+    const Ir shifted = head->writeOp2(IrShlInt, whole, constant(kAtomKindBits));
+    jumpUnless(compare(IrEqInt, head->writeOp2(IrSarInt, shifted, constant(kAtomKindBits)), whole), slowly);
     meet(meeting, head->writeOp2(IrOrInt, shifted, constant(int32_t(AtomKind::Int))));
     placeLabel(slowly);
     // Without the doubles, which only this way would need.
@@ -448,10 +449,10 @@ IrInstruction* AbcToIrCompiler::addToInt(Ir atom, Ir number, const CallDescripto
     Label slowly;
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
-    const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(kAtomKindMask));
     jumpUnless(isConstant(kind, int32_t(AtomKind::Int)), slowly);
-    const Ir shifted = head->writeOp2(IrShlInt, number, constant(3));
-    jumpUnless(compare(IrEqInt, head->writeOp2(IrSarInt, shifted, constant(3)), number), slowly);
+    const Ir shifted = head->writeOp2(IrShlInt, number, constant(kAtomKindBits));
+    jumpUnless(compare(IrEqInt, head->writeOp2(IrSarInt, shifted, constant(kAtomKindBits)), number), slowly);
     meet(meeting, arithOrJump(IrAddIntOrJump, atom, shifted, slowly));
     placeLabel(slowly);
     meet(meeting, add(), true);
@@ -499,7 +500,7 @@ void AbcToIrCompiler::addition(Traits* type)
             const Ir plain = head->writeOp2(IrXorInt, x, constant(int32_t(AtomKind::Int)));
             const Ir kinds
                 = head->writeOp2(IrOrInt, plain, head->writeOp2(IrXorInt, y, constant(int32_t(AtomKind::Int))));
-            jumpUnless(isConstant(head->writeOp2(IrAndInt, kinds, constant(7)), 0), slowly);
+            jumpUnless(isConstant(head->writeOp2(IrAndInt, kinds, constant(kAtomKindMask)), 0), slowly);
             meet(meeting, arithOrJump(IrAddIntOrJump, plain, y, slowly));
             placeLabel(slowly);
             meet(meeting, callHelper(helpers.jitAdd, { coreConstant, x, y }), true);
