@@ -194,13 +194,16 @@ bool NativeWindowHost::StartLoop(WPARAM command)
 
 bool NativeWindowHost::StartMove()
 {
-    return StartLoop(SC_MOVE + 2);
+    constexpr WPARAM kByMouse = 2; // else it begins with the arrow keys
+    return StartLoop(SC_MOVE + kByMouse);
 }
 
 bool NativeWindowHost::StartResize(int edges)
 {
-    const int side = edges & kEdgeLeft ? 1 : edges & kEdgeRight ? 2 : 0;
-    const int end = edges & kEdgeTop ? 3 : edges & kEdgeBottom ? 6 : 0;
+    // SC_SIZE numbers the sides so, and the corners by their sums.
+    constexpr int kLeft = 1, kRight = 2, kTop = 3, kBottom = 6;
+    const int side = edges & kEdgeLeft ? kLeft : edges & kEdgeRight ? kRight : 0;
+    const int end = edges & kEdgeTop ? kTop : edges & kEdgeBottom ? kBottom : 0;
     return StartLoop(SC_SIZE + WPARAM(side + end));
 }
 
