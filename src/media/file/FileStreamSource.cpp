@@ -6,6 +6,7 @@
 #include "media/file/Mp4Reader.h"
 #include "media/playback/StreamPlayback.h"
 #include "memory/MemoryHooks.h"
+#include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 
@@ -13,18 +14,22 @@
 #include <cstring>
 #include <utility>
 
+static std::vector<FileStreamSource*> s_sources; // of all players
+
 FileStreamSource::FileStreamSource(CorePlayer& player, bool amf3, int swfVersion, StreamThreads::OfGuest guest)
     : m_player(player)
     , m_amf3(amf3)
     , m_swfVersion(swfVersion)
     , m_guest(std::move(guest))
 {
+    s_sources.push_back(this);
     StartWorker();
 }
 
 FileStreamSource::~FileStreamSource()
 {
     constexpr uint32_t kLongestMs = 100000;
+    std::erase(s_sources, this);
     Retire();
     m_worker.StopAndWait(kLongestMs);
 }
@@ -75,13 +80,48 @@ void FileStreamSource::MakeStore()
     m_store = store;
 }
 
+// For more bytes. Guests share theirs (SiteShares.h), and the opened movie's site takes nothing from them, nor they
+// from it.
+bool FileStreamSource::FindRoom(uint32_t length) const
+{
+    constexpr int64_t kMostOnDisk = int64_t(8) << 30, kMostInMemory = int64_t(2) << 30;
+    const bool isOnDisk = m_cache == Cache::disk;
+    if (isOnDisk && !HasDiskRoom())
+        return false;
+    SiteShares<StreamThreads::OfGuest> shares(isOnDisk ? kMostOnDisk : kMostInMemory);
+    const auto isAlike
+        = [this](const FileStreamSource* other) { return other->m_cache == m_cache && !other->m_guest == !m_guest; };
+    for (const FileStreamSource* const source : s_sources) {
+        if (isAlike(source))
+            shares.Add(source->m_guest, source->BytesLoaded());
+    }
+    const auto giver = shares.FindGiver(m_guest, length);
+    if (!giver || *giver == m_guest)
+        return !giver || (!m_guest && !isOnDisk);
+    const auto bytes = [&](const FileStreamSource* source) {
+        return isAlike(source) && source->m_guest == *giver ? source->BytesLoaded() : -1;
+    };
+    (*std::ranges::max_element(s_sources, {}, bytes))->GiveUp();
+    return true;
+}
+
+// Its stream ends, and others get the room.
+void FileStreamSource::GiveUp()
+{
+    m_isGivenUp = true;
+    if (m_worker.IsRunning())
+        m_wake.Set();
+    else
+        DropStore();
+}
+
 bool FileStreamSource::OnData(const uint8_t* data, uint32_t length)
 {
-    if (m_isRetired)
+    if (m_isRetired || m_isGivenUp)
         return false;
     if (!m_store)
         MakeStore();
-    if ((m_cache == Cache::disk && !HasDiskRoom()) || !m_store->Append(data, length))
+    if (!FindRoom(length) || !m_store->Append(data, length))
         return false;
     m_wake.Set();
     return true;
@@ -132,11 +172,11 @@ void FileStreamSource::RunWorker(void* self)
 {
     constexpr uint32_t kLongestMs = 1000;
     FileStreamSource& source = *static_cast<FileStreamSource*>(self);
-    while (!source.m_isRetired && !source.m_isResting) {
+    while (!source.m_isRetired && !source.m_isGivenUp && !source.m_isResting) {
         if (!source.Work())
             source.m_wake.Wait(kLongestMs);
     }
-    if (source.m_isRetired)
+    if (source.m_isRetired || source.m_isGivenUp)
         source.DropStore();
 }
 
@@ -285,9 +325,10 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
     constexpr uint32_t kMostMs = 10000; // where the sound has ended, or lies far behind the pictures
     constexpr int kOldContent = 10;
     constexpr uint32_t kLastMs = 2000; // behind the end; until then the last sound and pictures come out
-    if (!m_worker.IsRunning() && !m_isResting) {
-        StartWorker();
-        if (!m_worker.IsRunning()) {
+    if (m_isGivenUp || (!m_worker.IsRunning() && !m_isResting)) {
+        if (!m_isGivenUp)
+            StartWorker();
+        if (m_isGivenUp || !m_worker.IsRunning()) {
             m_hasToldFailure = true;
             stream.GiveUp();
             return;

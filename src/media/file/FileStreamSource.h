@@ -66,6 +66,8 @@ private:
     static void RunWorker(void* self);
     bool Work(); // true: there is more to do
     bool HasDiskRoom() const;
+    bool FindRoom(uint32_t length) const;
+    void GiveUp();
     void MakeStore();
     void DropStore();
     bool OpenStore();
@@ -79,6 +81,7 @@ private:
     const int m_swfVersion;
     PlatformEvent m_wake;
     std::atomic<bool> m_isRetired = false;
+    std::atomic<bool> m_isGivenUp = false;
     std::atomic<uint32_t> m_events = 0;
     bool m_hasToldStop = false;
     uint32_t m_stopMs = 0;                 // when it did

@@ -8,8 +8,6 @@
 
 // --- Files
 
-static std::atomic<int64_t> s_temporaryBytes = 0;
-
 FileStore::FileStore(FileStream* file)
     : m_file(file)
 {
@@ -30,11 +28,6 @@ std::unique_ptr<FileStore> FileStore::Make(FileStream* file, bool grows)
     return store;
 }
 
-FileStore::~FileStore()
-{
-    s_temporaryBytes -= m_written;
-}
-
 bool FileStore::Read(int64_t position, void* buffer, uint32_t length)
 {
     if (position < 0 || position > m_available || length > m_available - position)
@@ -48,10 +41,8 @@ bool FileStore::Read(int64_t position, void* buffer, uint32_t length)
 bool FileStore::Append(const void* bytes, uint32_t length)
 {
     const LockGuard guard(m_lock);
-    if (s_temporaryBytes + length > kMostTemporary || !m_file->Append(bytes, length))
+    if (!m_file->Append(bytes, length))
         return false;
-    m_written += length;
-    s_temporaryBytes += length;
     m_available += length;
     return true;
 }

@@ -33,13 +33,8 @@ protected:
 // A file of this machine, or a temporary one that grows.
 class FileStore final : public SourceStore {
 public:
-    // What the temporary files of all streams may hold together.
-    static constexpr int64_t kMostTemporary = int64_t(8) << 30;
-
     // Takes the file. Null: it couldn't be opened.
     static std::unique_ptr<FileStore> Make(FileStream* file, bool grows);
-    ~FileStore() override;
-
     bool Read(int64_t position, void* buffer, uint32_t length) override;
     bool Append(const void* bytes, uint32_t length) override;
 
@@ -48,7 +43,6 @@ private:
 
     CriticalSectionLock m_lock;
     const std::unique_ptr<FileStream> m_file;
-    int64_t m_written = 0;
 };
 
 // Memory, for what must not lie on a disk.
