@@ -3,7 +3,8 @@
 #include "memory/SerialStream.h"
 #include "memory/WeakHandles.h"
 #include "net/CrackedURL.h"
-#include "net/SecurityContext.h"
+#include "net/GuestSite.h"
+#include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
@@ -84,6 +85,11 @@ SharedObjectCore* SharedObjects::Find(const SharedObjectPlace& place, bool forSl
     return found;
 }
 
+static const SecurityDomain* SiteOf(const SharedObjectCore* object)
+{
+    return GuestSiteOf(object->GetScriptObject()->GetEffectiveSecurityContext());
+}
+
 void SharedObjects::Add(SharedObjectCore* object, const SharedObjectPlace& place)
 {
     object->path = place.path;
@@ -98,11 +104,26 @@ void SharedObjects::Add(SharedObjectCore* object, const SharedObjectPlace& place
     m_objects.Add(m_player.collector, Collector::GetWeakHandle(object));
     if (object->IsRemote())
         return;
-    if (m_kept.Count() == kMaxKept) {
-        m_kept.At(0)->Flush();
-        m_kept.RemoveAt(0);
-    }
+    MakeRoom(SiteOf(object));
     m_kept.Add(m_player.collector, object);
+}
+
+// For another one that is kept. What goes is written now.
+void SharedObjects::MakeRoom(const SecurityDomain* site)
+{
+    if (m_kept.Count() < kMaxKept / 2)
+        return; // nobody has more than that
+    SiteShares<const SecurityDomain*> shares(kMaxKept);
+    for (int i = 0; i < m_kept.Count(); i++)
+        shares.Add(SiteOf(m_kept.At(i)));
+    const auto giver = shares.FindGiver(site);
+    int oldest = 0;
+    while (giver && oldest < m_kept.Count() && SiteOf(m_kept.At(oldest)) != *giver)
+        oldest++;
+    if (!giver || oldest == m_kept.Count())
+        return;
+    m_kept.At(oldest)->Flush();
+    m_kept.RemoveAt(oldest);
 }
 
 void SharedObjects::WriteAll()

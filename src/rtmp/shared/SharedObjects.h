@@ -6,6 +6,7 @@
 
 #include <string>
 
+class SecurityDomain;
 class TCMessage;
 struct NativeCallRecord;
 
@@ -59,6 +60,7 @@ private:
     static void OnUnload(CorePlayer& player, ScriptThread* movie);
     template <class Visit> void ForEach(Visit visit, void* (*read)(const WeakHandle*) = &WeakHandle::Get);
     void NoteChangeOfData(const ScriptObject* data, const ScriptValue& name);
+    void MakeRoom(const SecurityDomain* site);
     void WriteAll();
     bool HasRemote();
 
