@@ -190,7 +190,7 @@ private:
     std::unique_ptr<TCMessage> m_current;      // being handled; here a script's abort doesn't lose it
     std::deque<PeerEvent> m_peerEvents;
     PeerEvent m_peerEvent = {}; // being handled
-    std::vector<Status> m_statuses;
+    std::deque<Status> m_statuses;
     uint32_t m_attempt = 0;         // which server it is
     uint64_t m_newsMs = 0;          // when there was news of it first; 0: there was none
     uint32_t m_nextTransaction = 2; // 1 connects

@@ -34,10 +34,12 @@ void NetConnectionCore::ServiceFrame()
     if (!m_io && m_statuses.empty() && m_streams.Count() == 0 && !m_lostCalls)
         return;
     const EnterSecurityContext scope(m_object);
-    // Those that handlers cause are for the next tick: a handler may always cause another one.
-    for (size_t waiting = m_statuses.size(); waiting && !m_statuses.empty(); waiting--) {
+    // Those that handlers cause are for the next tick: a handler may always cause another one, or two.
+    const double end = m_player->frames.Now() + kMessagesMs;
+    for (size_t waiting = m_statuses.size(); waiting && !m_statuses.empty() && m_player->frames.Now() <= end;
+         waiting--) {
         const Status status = m_statuses.front();
-        m_statuses.erase(m_statuses.begin());
+        m_statuses.pop_front();
         const ScriptValue info = MakeInfo(status.code, status.level);
         const ConnectionStream* const stream = status.streamId ? FindStream(status.streamId) : nullptr;
         if (stream && stream->GetScriptObject() && strncmp(status.code, "NetStream", 9) == 0)
@@ -47,8 +49,8 @@ void NetConnectionCore::ServiceFrame()
     HandleWaiting(m_player->frames.Now() + kMessagesMs);
     FailLostCalls();
     ServicePeers();
-    // Scripts run here: streams come, which join the end, and go.
-    for (int i = 0; i < m_streams.Count(); i++) {
+    // Scripts run here: streams come, which join the end and wait for the next tick, and go.
+    for (int i = 0, waiting = m_streams.Count(); waiting > 0 && i < m_streams.Count(); i++, waiting--) {
         if (auto* const stream = static_cast<ConnectionStream*>(WeakHandles::Look(m_streams.At(i))))
             stream->ServiceFrame();
         else
