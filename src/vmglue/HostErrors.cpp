@@ -25,17 +25,21 @@ static Atom MakeError(ClassClosure* errorClass, ScriptError id)
     return errorClass->construct(2, argv);
 }
 
-void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t)
+void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t reason)
 {
     if (m_toplevelMovie) // whose classes aren't there yet; the watchdog asks again
         return;
     // A stranger that is late again would be so in every frame, be it that it catches the error.
     const auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
-    ScriptPlayer* const movie
-        = running && running->movie() ? static_cast<ScriptPlayer*>(running->movie()->rootMovie) : nullptr;
-    if (movie && !SecurityContext::CanAccess(running->security(), player->GetRootSecurityContext(), false)
-        && watchdog->TookTheTime() && watchdog->WasLate(movie) && m_runaways.Find(movie) < 0)
+    const bool isStranger = running && running->movie()
+        && !SecurityContext::CanAccess(running->security(), player->GetRootSecurityContext(), false);
+    ScriptPlayer* const movie = isStranger ? static_cast<ScriptPlayer*>(running->movie()->rootMovie) : nullptr;
+    const bool holdsWindow = watchdog->HoldsTheWindow(movie);
+    const bool isLateAgain = reason == kTimeIsOver && movie && watchdog->TookTheTime() && watchdog->WasLate(movie);
+    if ((holdsWindow || isLateAgain) && m_runaways.Find(movie) < 0)
         m_runaways.Add(collector, movie);
+    if (reason == kLook && !holdsWindow)
+        return;
     // The first one can be caught; script that goes on all the same is ended by the second.
     const bool isFirst = watchdog->TakeTimeout();
     clearInterrupt(); // the watchdog may have asked again meanwhile

@@ -7,8 +7,10 @@
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
+#include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/display/Loader.h"
 #include "scriptapi/display/LoaderInfo.h"
@@ -203,18 +205,39 @@ void ScriptVmHost::runFrameActions()
     }
     // Loaders hear of their movies whatever happened in the frame.
     FinishLoads();
-    if (m_loadedRoots.Count() == 0) // only what its loader has can be unloaded
-        StopRunaways();
+    StopRunaways();
 }
 
 // --- Movies whose first frame has been made
 
+// A guest that loads another movie whenever one is complete would never come to an end here. So the opened movie's come
+// first, and those of guests have a while in each frame, one site after the other.
 void ScriptVmHost::FinishLoads()
 {
+    constexpr double kMostMs = 100;
     const ScriptWatchdogScope scope(this);
+    const double end = FrameLoop::Now() + kMostMs;
+    const auto guestOf = [this](int i) {
+        const ScriptThread* const movie = ScriptThread::Of(m_loadedRoots.At(i));
+        return movie ? GuestSiteOf(movie->GetScriptContext()) : nullptr;
+    };
+    const auto find = [&](auto isIt) {
+        int i = 0;
+        while (i < m_loadedRoots.Count() && !isIt(guestOf(i)))
+            i++;
+        return i;
+    };
+    const SecurityDomain* last = nullptr;
     while (m_loadedRoots.Count() > 0 && !watchdog->HasEnded()) {
-        SObject* const root = m_loadedRoots.At(0);
-        m_loadedRoots.RemoveAt(0);
+        int next = find([](const SecurityDomain* guest) { return !guest; });
+        if (next == m_loadedRoots.Count())
+            next = find([last](const SecurityDomain* guest) { return guest != last; });
+        next %= m_loadedRoots.Count(); // only the same one's are left
+        last = guestOf(next);
+        if (last && FrameLoop::Now() >= end)
+            return;
+        SObject* const root = m_loadedRoots.At(next);
+        m_loadedRoots.RemoveAt(next);
         FinishLoad(root);
     }
 }
@@ -222,8 +245,13 @@ void ScriptVmHost::FinishLoads()
 // Movies whose script is late again and again would hold the window in every frame.
 void ScriptVmHost::StopRunaways()
 {
-    while (ScriptPlayer* const movie = m_runaways.Last()) {
-        m_runaways.RemoveAt(m_runaways.Count() - 1);
+    for (int i = 0; i < m_runaways.Count();) {
+        ScriptPlayer* const movie = m_runaways.At(i);
+        if (m_loadedRoots.Find(static_cast<SObject*>(movie->node)) >= 0) { // only what its loader has can be unloaded
+            i++;
+            continue;
+        }
+        m_runaways.RemoveAt(i);
         if (auto* const loader = dynamic_cast<LoaderObject*>(movie->owner))
             loader->_unload(true, false);
     }

@@ -4,6 +4,9 @@
 #include "memory/Locks.h"
 #include "memory/TracedPointer.h"
 
+#include <atomic>
+#include <vector>
+
 class ScriptPlayer;
 class ScriptVmHost;
 
@@ -29,6 +32,9 @@ public:
     bool TookTheTime() const; // the one that runs, not those before it
     // Whether code of this movie has taken too long before; from now on it has.
     bool WasLate(ScriptPlayer* movie);
+    // Likewise, whether it has held the window for as long as two late scripts, bit by bit with little time between.
+    // To be asked at each look.
+    bool HoldsTheWindow(ScriptPlayer* movie);
 
     // Since the clock started:
 
@@ -49,15 +55,23 @@ private:
     PlatformEvent m_wake;
     CriticalSectionLock m_lock;
     uint32_t m_stepMs;
+    uint32_t m_guestsMs = 0; // that one script of a guest has
     uint32_t m_deadlineMs = 0;
     uint32_t m_pauseStartMs = 0;
+    std::atomic<uint32_t> m_scriptStartMs = 0;
+    std::atomic<uint32_t> m_lookMs = 0; // when somebody last looked whose script runs, or it began
     bool m_isArmed = false;
     bool m_isPaused = false;
 
     // For the main thread only
     uint32_t m_timeouts = 0; // since the clock started
-    uint32_t m_scriptStartMs = 0;
     TracedList<WeakHandle> m_lateMovies;
+    TracedList<WeakHandle> m_busyMovies;
+    struct Busy {
+        double ms = 0; // that it has held the window, less some of the time that it left
+        uint32_t seenMs = 0;
+    };
+    std::vector<Busy> m_busy; // of each of them
 };
 
 // Around every way from native code into script, outside of the try frame.
