@@ -319,7 +319,9 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
 TEST_F(Sites, GuestsHearTheMouseOnTheirBareStage)
 {
     Start("holder._x = 200; createEmptyMovieClip('tool', 9); tool.beginFill(0);"
-          "tool.moveTo(300, 0); tool.lineTo(350, 0); tool.lineTo(350, 50); tool.lineTo(300, 50); tool.endFill();");
+          "tool.moveTo(300, 0); tool.lineTo(350, 0); tool.lineTo(350, 50); tool.lineTo(300, 50); tool.endFill();"
+          "createEmptyMovieClip('area', 10); area.beginFill(0); area.moveTo(0, 0); area.lineTo(390, 0);"
+          "area.lineTo(390, 100); area.lineTo(0, 100); area.endFill(); holder.setMask(area);");
     LoadFrom("http://stranger/movie.swf", "onMouseDown = function () { trace('down ' + Math.round(_xmouse)); };");
     RunFrames(2);
     const auto press = [&](int x, int y) {
@@ -330,6 +332,7 @@ TEST_F(Sites, GuestsHearTheMouseOnTheirBareStage)
     EXPECT_EQ(press(250, 40), "down 50\n");
     EXPECT_EQ(press(320, 20), ""); // a thing of the host
     EXPECT_EQ(press(150, 40), ""); // beside its frame
+    EXPECT_EQ(press(400, 40), ""); // outside of its mask
 }
 
 TEST_F(Sites, StrangersStopNoTimers)

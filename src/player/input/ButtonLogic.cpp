@@ -258,8 +258,10 @@ bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
     const auto hears = [isKey](const ScriptThread& clip) { // buttons have keys, but no frames
         return clip.HasFrames() || (isKey && clip.node->kind == kKindButton);
     };
-    if (event == kEventMouseDown)
-        m_lastPressed = OwnerAtMouse(m_player);
+    if (event == kEventMouseDown) {
+        m_lastPressed = OwnerOf(m_player, MouseTarget(mousePosition));
+        m_mouseHolder = OwnerAtMouse(m_player);
+    }
     bool handled = false;
     const int count = m_player.clipCount;
     const ClipList::Walk walk(m_player);

@@ -123,7 +123,7 @@ bool PlayerInput::MayFollowMouse(const DragState& dragged)
 {
     SObject* const node = dragged.node;
     const SecurityContext* const owner = node ? dragged.starter : nullptr;
-    const bool isHeld = mouseButtonDown[0] && m_lastPressed && SecurityContext::CanAccess(owner, m_lastPressed, false);
+    const bool isHeld = mouseButtonDown[0] && m_mouseHolder && SecurityContext::CanAccess(owner, m_mouseHolder, false);
     if (!owner || owner->OwnsStage() || isHeld)
         return true;
     DisplayContext* const display = DisplayContext::Of(node);
@@ -195,6 +195,6 @@ void PlayerInput::Reset()
     pressedNode = nullptr;
     trailer = MouseTrailer();
     keyRecord = KeyEventRecord(); // typed for the last movie
-    m_keyOwner = m_lastPressed = nullptr;
+    m_keyOwner = m_lastPressed = m_mouseHolder = nullptr;
     ShowCursor();
 }

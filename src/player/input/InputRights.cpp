@@ -30,7 +30,7 @@ bool PlayerInput::MayHearMouse(const SecurityContext* listener, bool isRelease)
         return true;
     // Content that heard a button go down follows it until it goes up.
     const bool isHeld = mouseButtonDown[0] || isRelease;
-    return (isHeld && m_lastPressed && SecurityContext::CanAccess(listener, m_lastPressed, false))
+    return (isHeld && m_mouseHolder && SecurityContext::CanAccess(listener, m_mouseHolder, false))
         || IsMouseOver(listener);
 }
 

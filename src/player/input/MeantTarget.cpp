@@ -35,13 +35,9 @@ SObject* ContentAround(CorePlayer& player, const SecurityContext* site, SObject*
 // Backgrounds do not, nor does what the cover lies in.
 bool WaitsForMouse(CorePlayer& player, SObject* node, const SObject& cover)
 {
-    constexpr uint32_t kButtonMode = 0x4, kHearsMouse = 0x200;
-    for (; node && !cover.HasAncestor(node); node = node->parent) {
-        if (node->IsButtonLike() || node->kind == kKindButton || node->kind == kKindEditText
-            || (player.vmHost && player.vmHost->getInteractiveFlags(node) & (kButtonMode | kHearsMouse)))
-            return true;
-    }
-    return false;
+    while (node && !cover.HasAncestor(node) && !HearsMouse(player, node))
+        node = node->parent;
+    return node && !cover.HasAncestor(node);
 }
 
 SObject* TargetBehind(const TracedList<SObject>& covers, DisplayContext& display, IntPoint pixel, int searchKind)
@@ -59,6 +55,13 @@ SObject* TargetBehind(const TracedList<SObject>& covers, DisplayContext& display
 }
 
 } // namespace
+
+bool HearsMouse(CorePlayer& player, SObject* node)
+{
+    constexpr uint32_t kButtonMode = 0x4, kHearsMouse = 0x200;
+    return node->IsButtonLike() || node->kind == kKindButton || node->kind == kKindEditText
+        || (player.vmHost && player.vmHost->getInteractiveFlags(node) & (kButtonMode | kHearsMouse));
+}
 
 SObject* LoadedContent(const SObject* node)
 {

@@ -1,8 +1,12 @@
 #pragma once
 
+class CorePlayer;
 class DisplayContext;
 class SObject;
 struct IntPoint;
+
+// Whether the node itself does: a button, a field, or one with listeners for the mouse.
+bool HearsMouse(CorePlayer& player, SObject* node);
 
 // A Loader is hit, too, where its movie shows something outside of all clips. Null: the node is no Loader with a movie.
 SObject* LoadedContent(const SObject* node);

@@ -5,17 +5,30 @@
 #include "player/DisplayContext.h"
 #include "player/NodeDrawing.h"
 #include "player/StagePoints.h"
+#include "player/input/MeantTarget.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 
+#include "display/HitTargets.h"
 #include "display/SObject.h"
+#include "raster/DrawTransform.h"
 
-static bool IsShown(const SObject* node)
+// What the host draws may be a number pad, unless nobody there hears the mouse.
+static bool IsBackground(CorePlayer& player, SObject* node)
 {
-    while (node && (node->flags & SObject::kVisible))
+    while (node && !HearsMouse(player, node))
         node = node->parent;
     return !node;
+}
+
+static bool IsInSight(SObject& node, IntPoint pixel)
+{
+    DisplayContext& display = *DisplayContext::Of(&node);
+    DrawTransform transform;
+    transform.Reset(display.player);
+    transform.matrix = display.GetScaledMatrix();
+    return IsOpenAt(node, *display.stage, transform, { pixel.x * display.pixelScale, pixel.y * display.pixelScale });
 }
 
 // A guest chooses the size of its frame itself. So that counts only where the mouse is over nothing but what the
@@ -26,12 +39,12 @@ static SecurityContext* FindGuestAround(CorePlayer& player, const SObject* targe
     for (int i = 0; i < player.clipCount; i++) {
         ScriptThread* const clip = player.clips[i];
         const ScriptPlayer* const movie = clip ? clip->AsMovie() : nullptr;
-        if (!movie || !movie->node || (target && !movie->node->HasAncestor(target)) || !IsShown(movie->node))
+        if (!movie || !movie->node || (target && !movie->node->HasAncestor(target)))
             continue;
         SecurityContext* const owner = movie->GetScriptContext();
         IntPoint point = DisplayContext::Of(movie->node)->ToStage(pixel);
         GlobalToLocal(movie->node, point);
-        if (owner && !owner->OwnsStage() && movie->frameSize.ContainsPoint(point))
+        if (owner && !owner->OwnsStage() && movie->frameSize.ContainsPoint(point) && IsInSight(*movie->node, pixel))
             found = owner; // later ones mostly lie in front
     }
     return found;
@@ -42,7 +55,8 @@ SecurityContext* OwnerAtMouse(CorePlayer& player)
     const IntPoint pixel = player.input.mousePosition;
     SObject* const target = player.input.MouseTarget(pixel);
     SecurityContext* const owner = OwnerOf(player, target);
-    if ((owner && !owner->OwnsStage()) || !HasContentOfOthers(player))
+    if ((owner && !owner->OwnsStage()) || !HasContentOfOthers(player)
+        || !IsBackground(player, player.mainDisplay->FindContentAt(pixel)))
         return owner;
     SecurityContext* const guest = FindGuestAround(player, target, pixel);
     return guest ? guest : owner;

@@ -126,6 +126,7 @@ private:
     int m_touchDragCount = 0;
     bool m_buttonDown = false;
     SecurityContext* m_lastPressed = nullptr;      // whose content the mouse last went down on
+    SecurityContext* m_mouseHolder = nullptr;      // the same, or the guest on whose bare stage that was
     SecurityContext* m_keyOwner = nullptr;         // of the content that the last key was meant for
     bool m_keyHadFocus = false;                    // and for that content alone
     TracedList<ScriptThread> m_cursorHiders;       // movies, each once
