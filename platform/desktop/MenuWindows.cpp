@@ -179,6 +179,19 @@ void MoveHot(HWND popup, int step)
     SetHot(popup, count ? index : -1, false);
 }
 
+// To the first or last item that can be chosen.
+void MoveHotToEnd(HWND popup, bool isLast)
+{
+    const MenuState* state = StateOf<MenuState>(popup);
+    const int count = state ? int(state->items.size()) : 0;
+    for (int i = 0; i < count; i++) {
+        const int index = isLast ? count - 1 - i : i;
+        const MenuItem& item = state->items[size_t(index)];
+        if (!item.IsSeparator() && !item.IsGrey())
+            return SetHot(popup, index, false);
+    }
+}
+
 void OpenBelow(HWND popup, bool selectsFirst)
 {
     const MenuState* state = StateOf<MenuState>(popup);
@@ -312,6 +325,10 @@ void TakeKey(HWND root, WPARAM key)
     case VK_UP:
     case VK_DOWN:
         MoveHot(popup, key == VK_UP ? -1 : 1);
+        break;
+    case VK_HOME:
+    case VK_END:
+        MoveHotToEnd(popup, key == VK_END);
         break;
     case VK_RIGHT:
         if (state->hot >= 0 && state->items[size_t(state->hot)].popup)

@@ -66,6 +66,8 @@ TEST_F(MenusTest, PopupsAnswerWhatWasChosen)
         { { VK_DOWN, VK_RETURN }, 11 },
         { { VK_DOWN, VK_DOWN, VK_RIGHT, VK_RETURN }, 21 },
         { { VK_DOWN, VK_UP, VK_UP, VK_RIGHT, VK_RETURN }, 21 }, // up from the top leads to the end
+        { { VK_END, VK_RIGHT, VK_RETURN }, 21 },                // the last one is grey
+        { { VK_END, VK_HOME, VK_RETURN }, 11 },
         { { 'M', 'D' }, 21 },
         { { 'G', VK_ESCAPE }, 0 },
         { { 'M', VK_ESCAPE, 'O' }, 11 },
