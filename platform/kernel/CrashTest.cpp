@@ -13,7 +13,12 @@
 
 namespace {
 
-// A dump as other programs read it.
+// A dump as other programs read it: by the places of its fields.
+constexpr size_t kStreamCount = 8, kStreamList = 12, kStreamEntry = 12; // of the header, and an entry's size
+constexpr size_t kExceptionRecord = 8, kExceptionAddress = kExceptionRecord + 32 + 8, kThreadContext = 164;
+constexpr size_t kFirstThread = 4, kThreadStack = kFirstThread + 24, kThreadStackSize = kFirstThread + 32;
+constexpr size_t kSystemMajorVersion = 8;
+
 class Dump {
 public:
     explicit Dump(const std::string& path)
@@ -34,8 +39,8 @@ public:
     // Where the stream begins, 0 when there is none.
     DWORD Stream(DWORD type) const
     {
-        for (DWORD i = 0; i < At<DWORD>(8); i++) {
-            const size_t entry = At<DWORD>(12) + i * 12;
+        for (DWORD i = 0; i < At<DWORD>(kStreamCount); i++) {
+            const size_t entry = At<DWORD>(kStreamList) + i * kStreamEntry;
             if (At<DWORD>(entry) == type)
                 return At<DWORD>(entry + 8);
         }
@@ -137,24 +142,24 @@ TEST(Crash, IsReportedAndThenEndsTheProcess)
         EXPECT_EQ(dump.At<DWORD>(0), 0x504d444du);
         const DWORD exception = dump.Stream(ExceptionStream);
         ASSERT_NE(exception, 0u);
-        EXPECT_EQ(dump.At<DWORD>(exception + 8), c.code);
-        const DWORD context = dump.At<DWORD>(exception + 164);
+        EXPECT_EQ(dump.At<DWORD>(exception + kExceptionRecord), c.code);
+        const DWORD context = dump.At<DWORD>(exception + kThreadContext);
         const ULONGLONG stackPointer = dump.At<ULONGLONG>(context + offsetof(CONTEXT, Rsp));
         EXPECT_LT(stackPointer, ULONGLONG(1) << 32);
         if (strcmp(c.how, "write") == 0) {
-            EXPECT_EQ(dump.At<ULONGLONG>(exception + 8 + 32 + 8), 0x1234u);
+            EXPECT_EQ(dump.At<ULONGLONG>(exception + kExceptionAddress), 0x1234u);
         }
 
         // The first thread in the list is the one that failed, with its stack.
         const DWORD threads = dump.Stream(ThreadListStream);
         EXPECT_GE(dump.At<DWORD>(threads), 3u);
-        EXPECT_EQ(dump.At<DWORD>(threads + 4), dump.At<DWORD>(exception));
-        const ULONGLONG stack = dump.At<ULONGLONG>(threads + 4 + 24);
+        EXPECT_EQ(dump.At<DWORD>(threads + kFirstThread), dump.At<DWORD>(exception));
+        const ULONGLONG stack = dump.At<ULONGLONG>(threads + kThreadStack);
         EXPECT_TRUE(stack >= stackPointer && stack <= stackPointer + 0x10000) << stack << " " << stackPointer;
-        EXPECT_NE(dump.At<DWORD>(threads + 4 + 32), 0u);
+        EXPECT_NE(dump.At<DWORD>(threads + kThreadStackSize), 0u);
         EXPECT_TRUE(dump.Holds("On the stack of another thread"));
         EXPECT_NE(dump.At<DWORD>(dump.Stream(ModuleListStream)), 0u);
-        EXPECT_EQ(dump.At<DWORD>(dump.Stream(SystemInfoStream) + 8), 6u);
+        EXPECT_EQ(dump.At<DWORD>(dump.Stream(SystemInfoStream) + kSystemMajorVersion), 6u);
         EXPECT_EQ(dump.At<char>(dump.Stream(CommentStreamA) + 2), 'c');
     }
 }
