@@ -139,6 +139,8 @@ AccessibleStage::Content AccessibleStage::AddText(SObject* node, bool isLabel)
         return kNothing;
     Item& item = Add(node, ROLE_SYSTEM_STATICTEXT);
     item.facts.state = STATE_SYSTEM_READONLY;
+    if (GetNodeSwitch(*node, "tabEnabled", false))
+        item.facts.state |= STATE_SYSTEM_FOCUSABLE;
     item.facts.name = text;
     item.facts.description = properties.description;
     DescribeText(node, item.facts);

@@ -523,6 +523,21 @@ TEST_F(InputTest, FieldsKeepTheirPlaceInTheForm)
     EXPECT_EQ(Click(122, 10), "0 ");
 }
 
+TEST_F(InputTest, TabReachesTheTextsThatAskForIt)
+{
+    PlayMain("for (var i:int = 0; i < 3; i++) {"
+             "    const text:* = new zyrel.text.TextField();"
+             "    text.text = text.name = 'text' + i; text.y = 30 * i; text.height = 20;"
+             "    if (i) text.tabEnabled = i == 1;"
+             "    text.addEventListener('focusIn', print);"
+             "    addChild(text);"
+             "}");
+    m_desktop.Key(VK_TAB);
+    EXPECT_EQ(Traces(), "text1focusIn ");
+    m_desktop.Key(VK_TAB);
+    EXPECT_EQ(Traces(), "");
+}
+
 // The stage has its own pixels, however large the window shows it.
 TEST_F(InputTest, PlacesAreThoseOfTheStage)
 {

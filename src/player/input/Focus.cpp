@@ -119,11 +119,17 @@ void DisplayContext::HideFocusRect()
     PlaceFocusRect();
 }
 
-// Around buttons and clips; a text field has its caret.
+static bool HasCaret(SObject& node)
+{
+    EditTextHooks* const field = node.GetEditText();
+    return field && !(field->GetFlags() & FieldFlag::kReadOnly);
+}
+
+// Around buttons, clips and texts that can only be read; a text field has its caret.
 void DisplayContext::PlaceFocusRect()
 {
     IntRect placed;
-    if (m_focusByKey && focusNode && !focusNode->GetEditText()) {
+    if (m_focusByKey && focusNode && !HasCaret(*focusNode)) {
         if (focusNode->GetFocusRect().value_or(m_player->wishes.stageFocusRect))
             placed = focusNode->GetStageBounds(false);
         if (!placed.IsEmpty()) {
@@ -293,9 +299,8 @@ static bool TakesTab(SObject* node)
         return false;
     if (node->kind == kKindButton || node->IsButtonLike())
         return BoolProperty(node, "tabEnabled", true) && BoolProperty(node, "enabled", true);
-    if (node->kind == kKindEditText)
-        return node->GetEditText() && !(node->GetEditText()->GetFlags() & FieldFlag::kReadOnly)
-            && BoolProperty(node, "tabEnabled", true);
+    if (node->kind == kKindEditText) // a text that can only be read has to ask for it
+        return node->GetEditText() && BoolProperty(node, "tabEnabled", HasCaret(*node));
     const bool isClip
         = node->kind == kKindSprite || (node->kind == kKindRootMovie && (node->flags & SObject::kSl3Movie));
     return isClip && BoolProperty(node, "tabEnabled", false);
