@@ -440,7 +440,8 @@ TEST(Guests, HearAndSeeNothingOfTheHost)
 
 std::string InMain(const std::string& body)
 {
-    return "package { import zyrel.display.*; import zyrel.net.URLRequest; import zyrel.text.TextField;"
+    return "package { import zyrel.desktop.Clipboard; import zyrel.display.*; import zyrel.net.URLRequest; import "
+           "zyrel.text.TextField;"
            "public class Main extends Sprite { public function Main() {"
         + body + "} } }";
 }
@@ -502,6 +503,21 @@ TEST(Guests, KnowTheMouseOverTheirOwnGround)
         visited.player.RunFrames(1);
     }
     EXPECT_EQ(MoviePlayer::TakeOutput(), "50\n60\n150\n150\n");
+}
+
+// Even when the host calls them in the middle of it.
+TEST(Guests, ReadNothingThatIsPastedIntoTheHost)
+{
+    Visited visited("addEventListener('exitFrame', function (event:*):void {"
+                    "    try { trace(Clipboard.generalClipboard.getData('qen:text')); }"
+                    "    catch (error:Error) { trace(error.errorID); } });",
+        "addChild(loader);");
+    const UserEvent paste(*visited.player.player, static_cast<SObject*>(nullptr));
+    MoviePlayer::TakeOutput();
+    visited.player->isPasting = 1;
+    visited.player.RunFrames(1);
+    visited.player->isPasting = 0;
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "2179\n");
 }
 
 } // namespace
