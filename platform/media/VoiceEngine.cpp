@@ -210,7 +210,7 @@ struct VoiceEngine {
     void ReleaseInput(int turn)
     {
         std::unique_ptr<Recorder> ended; // outside the lock
-        const std::lock_guard hold(m_deviceLock);
+        const std::unique_lock hold = HoldDevice();
         if (turn == m_turn)
             ended.swap(m_recorder);
     }
@@ -231,11 +231,13 @@ private:
         static_cast<VoiceEngine*>(engine)->Run();
         return 0;
     }
+    std::unique_lock<std::mutex> HoldDevice();
     bool Record(int16_t* out);
     void Run();
     void PullOutputs(int16_t* out);
     void Keep(const int16_t* block, bool hasVoice);
 
+    std::mutex m_nextHolder;              // of the next lock
     std::mutex m_deviceLock;              // of changes of the next four
     std::unique_ptr<Recorder> m_recorder; // null: nobody wants to read
     UINT m_device = 0;
@@ -256,17 +258,25 @@ private:
     const HANDLE m_thread; // it uses all of the above
 };
 
+// The engine's thread holds the device nearly all the time. On a busy machine it would take it again and again before
+// others have woken up, and a microphone would begin and end late: so whoever waits comes next.
+std::unique_lock<std::mutex> VoiceEngine::HoldDevice()
+{
+    const std::lock_guard next(m_nextHolder);
+    return std::unique_lock(m_deviceLock);
+}
+
 // Content must not hear what was said before it was allowed to listen.
 int VoiceEngine::SelectInput(UINT device)
 {
     std::unique_ptr<Recorder> other; // opened and closed outside the lock
-    std::unique_lock hold(m_deviceLock);
+    std::unique_lock hold = HoldDevice();
     if (!m_recorder || device != m_device || m_hasVanished) {
         hold.unlock();
         other = std::make_unique<Recorder>(device);
         if (!other->IsOpen())
             return 0;
-        hold.lock();
+        hold = HoldDevice();
         m_recorder.swap(other);
         m_device = device;
         m_hasVanished = false;
@@ -282,7 +292,7 @@ int VoiceEngine::SelectInput(UINT device)
 bool VoiceEngine::Record(int16_t* out)
 {
     {
-        const std::lock_guard hold(m_deviceLock);
+        const std::unique_lock hold = HoldDevice();
         if (m_recorder) {
             const bool hasRecorded = m_recorder->Read(out);
             m_hasVanished = m_recorder->HasVanished();

@@ -9,6 +9,9 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <random>
+#include <sched.h>
+#include <sys/resource.h>
+#include <thread>
 
 std::atomic<int> recordingFault = 0;
 
@@ -182,6 +185,38 @@ TEST(VoiceEngine, GoesOnWithAMicrophoneThatComesBack)
     EXPECT_TRUE(VoiceEngineHasInput(engine, VoiceEngineSelectInput(engine, 0)));
     EXPECT_TRUE(hears());
     VoiceEngineDestroy(engine);
+}
+
+// There, a thread that waits for the device wakes up too late to take it between two blocks of sound.
+TEST(VoiceEngine, EndsAMicrophoneInTimeOnABusyMachine)
+{
+    const SoundHome home(std::vector<int16_t>(16000));
+    DWORD passedMs = 0;
+    std::thread([&] {
+        cpu_set_t one = {};
+        CPU_SET(sched_getcpu(), &one);
+        ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0); // also for the engine's threads
+        VoiceEngine* const engine = VoiceEngineCreate();
+        ASSERT_TRUE(engine);
+        std::atomic<bool> isOver = false;
+        for (int i = 0; i < 8; i++) {
+            const int turn = VoiceEngineSelectInput(engine, 0);
+            isOver = false;
+            std::thread busy([&] {
+                while (!isOver) { }
+            });
+            std::thread([&] {
+                ASSERT_EQ(setpriority(PRIO_PROCESS, 0, 15), 0); // of this thread
+                const DWORD start = GetTickCount();
+                VoiceEngineReleaseInput(engine, turn);
+                passedMs = std::max(passedMs, GetTickCount() - start);
+            }).join();
+            isOver = true;
+            busy.join();
+        }
+        VoiceEngineDestroy(engine);
+    }).join();
+    EXPECT_LT(passedMs, 300u);
 }
 
 TEST(VoiceEngine, NeedsAMicrophone)
