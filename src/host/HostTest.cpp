@@ -233,6 +233,11 @@ TEST_F(HostTest, ListenersHearWhatIsShown)
     movie.Place(square, 1).Place(square, 2, 3000, 1800).ShowFrame();
     movie.Move(1, 400, 0).Move(2, 3400, 1800).ShowFrame();
     Start(movie);
+    PlayerEntryGuard::Run(&Player(), [&] {
+        Player().settings->SetSetting("safefullscreen", "1"); // Direct3D tells of both squares together
+        Player().Stage().DestroyPresenter();
+    });
+    Pump();
     Listener listener;
     Player().stageCaptureListener = &listener;
     EXPECT_TRUE(PumpUntil([&] { return listener.before.size() >= 10; }));
