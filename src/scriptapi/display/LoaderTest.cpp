@@ -280,6 +280,7 @@ TEST(Loader, AnOldMovieEndsWithItsLoader)
         var frames = 0;
         onEnterFrame = function () { if (++frames == 2) trace("plays"); if (frames == 6) trace("still plays"); };
         setInterval(function () { if (frames > 5) trace("still ticks"); }, 10);
+        onUnload = function () { trace("leaves"); };
         var line = new LocalConnection();
         trace(line.connect("an old movie"));)",
         8));
@@ -296,7 +297,7 @@ TEST(Loader, AnOldMovieEndsWithItsLoader)
             setTimeout(loader.unloadAndStop, 1250);
         }, 250);)",
                   40),
-        "true\nplays\ntrue\nplays\n");
+        "true\nplays\nleaves\ntrue\nplays\nleaves\n");
 }
 
 TEST(Loader, ListenersMayEndALoadAtAnyTime)
