@@ -169,6 +169,13 @@ TEST_F(StageInWindow, FocusWalksInTabOrder)
     display.FocusInDirection(2);
     EXPECT_EQ(name(), "a");
 
+    // Whatever hides keeps its place.
+    display.focusNode->flags ^= SObject::kVisible;
+    display.FocusNext(false);
+    EXPECT_EQ(name(), "d");
+    player->targets.FindTarget(root, "a")->node->flags ^= SObject::kVisible;
+    display.FocusNext(true);
+
     // Indexes put the others out of reach.
     player->targets.FindTarget(root, "d")->node->SetTabIndex(1);
     player->targets.FindTarget(root, "a")->node->SetTabIndex(2);

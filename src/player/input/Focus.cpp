@@ -448,14 +448,17 @@ void DisplayContext::FocusNext(bool back)
 {
     TracedList<SObject> candidates;
     GetTabCandidates(candidates);
-    const int count = candidates.Count();
-    if (count == 0)
+    if (candidates.Count() == 0)
         return;
+    // What was hidden while it had the focus, such as a button by its own click, keeps its place until Tab goes on.
+    const int hidden = focusNode && focusNode != stage && candidates.Find(focusNode) < 0;
+    const int count = candidates.Count() + hidden;
     TracedList<SObject> ordered;
     {
         SObject** nodes = static_cast<SObject**>(FixedNewArray(size_t(count), sizeof(SObject*)));
-        for (int i = 0; i < count; i++)
-            nodes[i] = candidates.At(i);
+        nodes[0] = focusNode;
+        for (int i = hidden; i < count; i++)
+            nodes[i] = candidates.At(i - hidden);
         TabOrderRecord* records = SortInTabOrder(nodes, count);
         for (int i = 0; i < count; i++)
             ordered.Add(m_player->collector, records[i].node);
