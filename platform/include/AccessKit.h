@@ -1,13 +1,13 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "windef.h"
 
 #include <cstdint>
 #include <string>
 #include <vector>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 // Programs that read the screen to people who can't see it, press what they choose, and so on.
 
@@ -87,4 +87,4 @@ void ListenForReaders();
 void ShowToReaders(HWND window, AccessibleWindow* content); // null: it goes
 void TellReaders(HWND window);                              // something has changed; any thread
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "HarmlessBases.h"
+
 #include <cstdint>
 #include <vector>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class VMObject;
 struct ScreenCue;
@@ -28,4 +29,4 @@ public:
     virtual bool HearsSamples(VMObject* device) { return false; }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -1,9 +1,10 @@
 #pragma once
 
+#include "HarmlessBases.h"
+
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class AudioMixer;
 class Collector;
@@ -39,4 +40,4 @@ public:
     virtual void ReportProgress(int value) { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

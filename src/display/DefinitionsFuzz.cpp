@@ -90,7 +90,7 @@ private:
             m_shown.Update();
             for (int y = 0; y < SmallMovie::kHeight; y += 30)
                 m_shown.Hit(40, y);
-            node->GetStageBounds(variant & 1);
+            node->GetStageBounds(variant & 1 ? Strokes::without : Strokes::with);
             ReadText(*node);
             m_shown->tree.RemoveFromParent(node, true);
         }

@@ -525,11 +525,11 @@ IntRect DrawCommandBuffer::MeasureOnDevice(SObject* node, const Matrix2D& toDevi
     return scale9 ? measure() : m_onDevice.Get(toDevice, step, measure);
 }
 
-IntRect DrawCommandBuffer::GetBounds(SObject* node, bool withStrokes)
+IntRect DrawCommandBuffer::GetBounds(SObject* node, Strokes strokes)
 {
     if (m_boundsDirty)
         UpdateBounds(node);
-    return withStrokes || node->GetSwfVersion() < 8 ? m_bounds : m_edgeBounds;
+    return strokes == Strokes::with || node->GetSwfVersion() < 8 ? m_bounds : m_edgeBounds;
 }
 
 void DrawCommandBuffer::BuildEdges(

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "display/MovedMeasure.h"
+#include "display/Strokes.h"
 #include "memory/FixedSizeHeap.h"
 #include "swf/Geometry.h"
 
@@ -181,7 +182,7 @@ public:
     int GetCount() const { return m_count; }
     int GetCapacity() const { return m_capacity; } // words
     IntPoint GetPen() const { return m_pen; }
-    IntRect GetBounds(SObject* node, bool withStrokes);
+    IntRect GetBounds(SObject* node, Strokes strokes);
     int GetStrokeKinds() const { return m_strokeKinds; } // of the line styles
     // What all of it covers on the device, as it is painted there.
     IntRect MeasureOnDevice(SObject* node, const Matrix2D& toDevice, const Scale9Mapping* scale9);

@@ -86,8 +86,8 @@ TEST_F(DrawCommandBufferTest, MeasuresStrokesByVersion)
         pen->LineStyle(node, 10, 0, 100, false, 0, 0);
         pen->MoveTo(node, { 400, 400 });
         pen->LineTo(node, { 800, 600 });
-        const IntRect strokes = pen->GetBounds(node, true);
-        const IntRect edges = pen->GetBounds(node, false);
+        const IntRect strokes = pen->GetBounds(node, Strokes::with);
+        const IntRect edges = pen->GetBounds(node, Strokes::without);
         EXPECT_EQ(ShownMovie::Text(strokes), version == 7 ? "200,200-1000,800" : "300,300-900,700");
         EXPECT_EQ(ShownMovie::Text(edges), version == 7 ? "200,200-1000,800" : "400,400-800,600");
         shown.reset();
@@ -103,7 +103,7 @@ TEST_F(DrawCommandBufferTest, MeasuresMitersByBuildingThem)
     pen->MoveTo(node, { 400, 1600 });
     pen->LineTo(node, { 600, 800 });
     pen->LineTo(node, { 800, 1600 });
-    const IntRect bounds = pen->GetBounds(node, true);
+    const IntRect bounds = pen->GetBounds(node, Strokes::with);
     // The tip reaches half the width over the sine of half the angle.
     EXPECT_NEAR(bounds.ymin, 800 - 100 / 0.2425, 10);
     EXPECT_NEAR(bounds.xmin, 300, 5);
@@ -130,7 +130,7 @@ TEST_F(DrawCommandBufferTest, CopiesForAnotherNode)
 
     DrawCommandBuffer* copy = pen->Clone(node);
     EXPECT_EQ(copy->GetCount(), 5);
-    EXPECT_EQ(copy->GetBounds(node, true), pen->GetBounds(node, true));
+    EXPECT_EQ(copy->GetBounds(node, Strokes::with), pen->GetBounds(node, Strokes::with));
     node->SetDrawCommandBuffer(copy); // the old one goes
     EXPECT_EQ(Paint().At(60, 30), inside);
 }

@@ -170,8 +170,8 @@ FUZZ_TARGET(Drawing)
     Script script(data, size);
     while (!script.IsOver())
         Draw(script, *node->EnsureDrawCommandBuffer(), node);
-    node->GetBounds(true, false);
-    node->GetBounds(false, true);
+    node->GetBoundsOnDisplay();
+    node->GetBounds(Strokes::without);
     stage->Update();
     DrawTransform view;
     node->GetParentTransform(view);

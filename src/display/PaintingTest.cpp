@@ -396,7 +396,7 @@ TEST(Drawing, JoinsLinesAndFills)
     for (IntPoint corner : { IntPoint { 1200, 200 }, { 2200, 200 }, { 2200, 700 }, { 1200, 700 } })
         pen.MoveTo(node, corner), pen.LineTo(node, { 1700, 1700 }), pen.LineTo(node, { corner.x + 100, corner.y });
     EXPECT_PICTURE(drawing.Finish(), "drawing");
-    EXPECT_EQ(ShownMovie::Text(node->GetBounds(false, true)), "200,200-2300,1700");
+    EXPECT_EQ(ShownMovie::Text(node->GetBounds(Strokes::without)), "200,200-2300,1700");
 }
 
 TEST(Drawing, WindsPaths)

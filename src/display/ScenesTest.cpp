@@ -233,7 +233,7 @@ TEST(Scenes, AreFoundWhereTheyAreSeen)
             EXPECT_EQ(scene.IndexOf(hit), seen);
             EXPECT_TRUE(movie.Covers(clip, x, y));
             IntPoint place = ToStage(movie, TestWindow::Current().PixelOf(x, y));
-            IntRect bounds = clip->GetBoundsOnStage(false);
+            IntRect bounds = clip->GetBoundsOnStage();
             bounds.Inflate(20);
             EXPECT_TRUE(bounds.ContainsPoint(place));
             GlobalToLocal(clip, place);

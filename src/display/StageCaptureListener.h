@@ -1,7 +1,8 @@
 #pragma once
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+#include "HarmlessBases.h"
+
+HARMLESS_BASES_BEGIN
 
 struct IntRect;
 class BitmapSurface;
@@ -16,4 +17,4 @@ public:
     virtual void AfterPresent(BitmapSurface& stage, const IntRect& rect, int flag) { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

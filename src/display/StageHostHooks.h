@@ -1,9 +1,9 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "raster/RasterHooks.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 // How a stage comes into its window.
 enum WindowMode : int { kAutoMode, kCpuMode, kGpuMode, kDirectMode, kWindowlessMode, kTransparentMode };
@@ -15,7 +15,7 @@ public:
 
     virtual void RenderFrame() { }
     virtual bool IsPictureWhole() const { return true; } // false: painting was given up, and begins again
-    virtual bool UpdateButtons(int x, int y, bool down, int flags, bool render) { return false; }
+    virtual bool UpdateButtons(int x, int y, bool down, bool render = true) { return false; }
     virtual void GetViewRect(IntRect& out) { }
     virtual void GetStageScreenSize(int& width, int& height) { }
     // False when empty. Whoever paints over the stage would call it.
@@ -29,4 +29,4 @@ public:
     virtual void NotifyAccessibility(int mode) { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -1,13 +1,13 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "memory/CharString.h"
 #include "raster/RasterHooks.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class CharacterDef;
 class EditTextRenderer;
@@ -31,6 +31,8 @@ struct SavedFocus {
     int selectionEnd = 0;
     int scroll = 0;
 };
+
+enum class MouseStep { press, move, release }; // of the left button
 
 // One editable text field; a collected object that its node keeps.
 class EditTextHooks {
@@ -58,7 +60,7 @@ public:
     // From the update pass: the queued scroll event may go again.
     virtual void LayoutIsCurrent() { }
     virtual void ReportInputRect() { }
-    virtual bool HandleMouse(int x, int y, int kind, int extra) { return false; }
+    virtual bool HandleMouse(int x, int y, MouseStep step, int clickCount = 0) { return false; } // 0: it counts
     virtual bool HasLinkAtPoint(int x, int y) { return false; }
     virtual bool HasImages() { return false; }
     // Embedded fonts.
@@ -120,4 +122,4 @@ public:
     }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -156,9 +156,10 @@ private:
             m_shown.Hit(value % SmallMovie::kWidth, value % 64, value & 1);
             return;
         case 16:
-            node.GetBounds(value & 1, value & 2);
+            node.GetBounds(value & 2 ? Strokes::without : Strokes::with);
+            node.GetBoundsOnDisplay();
             node.GetPixelBounds();
-            node.GetStageBounds(value & 1);
+            node.GetStageBounds(value & 1 ? Strokes::without : Strokes::with);
             return;
         case 17:
             node.SetScale9Grid({ 100, 100 + value, 100, 300 });

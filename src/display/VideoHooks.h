@@ -1,10 +1,10 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "memory/Collector.h"
 #include "raster/RasterHooks.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class BitmapImage;
 class RRasterizer;
@@ -36,4 +36,4 @@ public:
     }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -1,13 +1,13 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "gpu3d/ProgramValidator.h"
 #include "gpu3d/UploadRangeSet.h"
 #include "memory/FixedSizeHeap.h"
 
 #include <atomic>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class Context3D;
 class SoftSurface;
@@ -213,4 +213,4 @@ template <class Value> void IndexBufferResource::Track(uint16_t* to, const Value
     }
 }
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

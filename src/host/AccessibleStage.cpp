@@ -33,7 +33,7 @@ AccessibleStage::~AccessibleStage()
 
 RECT AccessibleStage::PlaceOf(SObject* node) const
 {
-    const IntRect rect = node->GetStageBounds(false);
+    const IntRect rect = node->GetStageBounds();
     return rect.IsEmpty() ? RECT {} : RECT { rect.xmin, rect.ymin, rect.xmax, rect.ymax };
 }
 

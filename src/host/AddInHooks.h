@@ -1,9 +1,9 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "windef.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 // What the add-in for meetings hears from the player's window. This base wants nothing.
 class AddInHooks {
@@ -15,4 +15,4 @@ public:
     virtual void ShowPreferences(HWND owner) { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

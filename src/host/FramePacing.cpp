@@ -196,5 +196,5 @@ void WinPlayer::LeaveCoveredFullScreen()
     CoverSearch search = { StageWindow() };
     EnumWindows(LookForCover, reinterpret_cast<LPARAM>(&search));
     if (search.isCovered)
-        m_stageHost->SetFullScreen(false, false);
+        m_stageHost->SetFullScreen(false);
 }

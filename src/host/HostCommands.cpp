@@ -52,7 +52,7 @@ bool Quit(WinPlayer& player, const char*)
 
 bool FullScreen(WinPlayer& player, const char* argument)
 {
-    player.Stage().SetFullScreen(IsTrue(argument), false);
+    player.Stage().SetFullScreen(IsTrue(argument));
     return true;
 }
 

@@ -142,7 +142,7 @@ public:
     void SetFullScreen(DisplayContext& display, bool on) override
     {
         if (StageHost* stage = dynamic_cast<StageHost*>(display.stageHost))
-            stage->SetFullScreen(on, false);
+            stage->SetFullScreen(on);
     }
     bool SetMouseLock(DisplayContext& display, bool on) override
     {

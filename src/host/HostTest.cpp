@@ -72,7 +72,7 @@ TEST_F(HostTest, ScalesAndFillsTheScreen)
     EXPECT_EQ(At(190, 260), 0xffffffu); // beyond the stage
 
     const auto setFullScreen = [&](bool on) {
-        PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(on, false); });
+        PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(on); });
         Pump();
     };
     EXPECT_EQ(m_globals->powerRequestCount, 0);

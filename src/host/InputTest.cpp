@@ -282,7 +282,7 @@ TEST_F(InputTest, FullScreenIsOneChangeOfSize)
     const std::string before = size();
     Traces();
     for (const bool on : { true, false }) {
-        enter([&] { Player().Stage().SetFullScreen(on, false); });
+        enter([&] { Player().Stage().SetFullScreen(on); });
         EXPECT_EQ(Traces(), size());
         EXPECT_EQ(size() == before, !on);
     }

@@ -46,7 +46,6 @@ IntPoint WinPlayer::MapToSourceRect(IntPoint point) const
 bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {
     enum ExtraButton { kRightUp = 7, kMiddleDown = 8, kMiddleUp = 9 };
-    constexpr int kNoModifiers = -1;
     const IntPoint point = MapToSourceRect(PointOf(lParam));
     const bool wantsExtraButtons = GetSwfVersion() >= 15;
     const auto releaseMouse = [this] {
@@ -65,12 +64,12 @@ bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPA
     case WM_LBUTTONDBLCLK:
         SetFocus(window);
         SetCapture(window);
-        m_stageHost->OnMouseDown(point.x, point.y, kNoModifiers);
+        m_stageHost->OnMouseDown(point.x, point.y);
         return true;
     case WM_LBUTTONUP:
         releaseMouse();
         if (Window() && Window()->IsIdle())
-            m_stageHost->OnMouseUp(point.x, point.y, kNoModifiers);
+            m_stageHost->OnMouseUp(point.x, point.y);
         return true;
     case WM_RBUTTONDOWN:
     case WM_RBUTTONDBLCLK:
@@ -78,7 +77,7 @@ bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPA
         return true;
     case WM_RBUTTONUP: {
         const UserEvent event(*this, input.MouseTarget(point), UserEvent::kRest);
-        calls.BroadcastEvent("Mouse", "onRightMouseUp", nullptr, 0, true);
+        calls.BroadcastEvent("Mouse", "onRightMouseUp", EventKind::userAction);
         releaseMouse();
         if (wantsExtraButtons)
             input.ExtraMouseEvent(kRightUp, point.x, point.y);
@@ -115,7 +114,7 @@ void WinPlayer::OnMouseMove(HWND window, IntPoint point)
     TrackMouseEvent(&track);
     if (!m_stageHost->IsMouseLocked()) {
         const IntPoint mapped = MapToSourceRect(point);
-        m_stageHost->OnMouseMove(mapped.x, mapped.y, false, false);
+        m_stageHost->OnMouseMove(mapped.x, mapped.y);
         return;
     }
     // The cursor stays in the middle, and scripts get its way from there.
@@ -127,7 +126,7 @@ void WinPlayer::OnMouseMove(HWND window, IntPoint point)
     POINT onScreen = { centre.x, centre.y };
     ClientToScreen(window, &onScreen);
     SetCursorPos(onScreen.x, onScreen.y);
-    m_stageHost->OnMouseMove(point.x - centre.x, point.y - centre.y, false, true);
+    m_stageHost->OnLockedMouseMove(point.x - centre.x, point.y - centre.y);
 }
 
 void WinPlayer::OnMouseWheel(HWND window, WPARAM wParam, LPARAM lParam)

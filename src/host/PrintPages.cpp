@@ -146,26 +146,25 @@ void WinPlayer::Print(ScriptThread* given, int flags)
         const int shown = clip->currentFrame;
         const bool wasPlaying = clip->HasFlag(ScriptThread::kPlaying);
         const ScriptPlayer* const movie = clip->AsMovie(); // maybe a guest, with a stage of its own size
-        IntRect area
-            = movie ? MatrixTransformRect(clip->node->matrix, movie->frameSize) : clip->node->GetBounds(false, false);
+        IntRect area = movie ? MatrixTransformRect(clip->node->matrix, movie->frameSize) : clip->node->GetBounds();
         if (const int frame = clip->FindFrameLabel("#b", 0, false);
             frame >= 0 && !(flags & (kPrintOneSize | kPrintOwnSizes))) {
             clip->GotoFrame(frame);
-            area = clip->node->GetBounds(false, false);
+            area = clip->node->GetBounds();
         }
         if (flags & kPrintOneSize) {
             area = IntRect();
             for (const int frame : frames) {
                 clip->GotoFrame(frame);
-                area.UnionWith(clip->node->GetBounds(false, false));
+                area.UnionWith(clip->node->GetBounds());
             }
         }
         const int last = std::min(pages->Target().lastPage, frames.Count());
         for (int page = pages->Target().firstPage; page <= last && clip->node; page++) {
             clip->GotoFrame(frames[page - 1]);
             if (clip->node)
-                pages->Add(clip->node, flags & kPrintOwnSizes ? clip->node->GetBounds(false, false) : area, true,
-                    flags & kPrintPixels);
+                pages->Add(
+                    clip->node, flags & kPrintOwnSizes ? clip->node->GetBounds() : area, true, flags & kPrintPixels);
         }
         if (clip->node) {
             clip->GotoFrame(shown);

@@ -553,7 +553,7 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform,
     }
     Matrix2D identity, matrix = transform.matrix;
     MatrixIdentity(identity, node.GetPlayer());
-    IntRect own = node.GetBoundsInSpace(identity, true, false);
+    IntRect own = node.GetContentBounds(identity);
     if (own.IsEmpty())
         return;
     own.xmax += 20; // where the border of a field lies

@@ -218,8 +218,8 @@ std::vector<uint32_t> NewImplementation::Ids(const char* method)
 
 IntRect AccessImplementation::PlaceOf(const SObject* other) const
 {
-    IntRect place = other ? const_cast<SObject*>(other)->GetStageBounds(false) : IntRect();
-    const IntRect own = m_node.GetStageBounds(false);
+    IntRect place = other ? const_cast<SObject*>(other)->GetStageBounds() : IntRect();
+    const IntRect own = m_node.GetStageBounds();
     if (!place.IsEmpty() && !own.IsEmpty())
         place.Offset(-own.xmin, -own.ymin);
     return place;

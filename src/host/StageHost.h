@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+enum class MouseStep;
 class CorePlayer;
 class DisplayContext;
 class NativeWindowHost;
@@ -51,7 +52,7 @@ public:
     // ---- Full screen
 
     bool IsFullScreen() override { return m_window->IsFullScreen(); }
-    void SetFullScreen(bool on, bool interactive);
+    void SetFullScreen(bool on, bool interactive = false);
     // By the user, whose choice holds over the movie's: after the user has left, the movie can't
     // come back to full screen before a click in the window.
     void SetFullScreenByUser(bool on);
@@ -101,13 +102,14 @@ public:
 
     bool AcceptsInput() const;            // no dialog holds the player up
     SObject* HitTest(int x, int y) const; // null where nothing takes the mouse
-    bool OnMouseDown(int x, int y, int modifiers);
-    bool OnMouseUp(int x, int y, int modifiers);
-    bool OnMouseMove(int x, int y, bool force, bool relative);
+    bool OnMouseDown(int x, int y);
+    bool OnMouseUp(int x, int y);
+    bool OnMouseMove(int x, int y);
+    bool OnLockedMouseMove(int byX, int byY); // while the cursor stays in its place
     bool OnRightMouseDown(int x, int y);
     bool OnMouseWheel(int lines, int x, int y);
     void OnMouseLeave(bool left);
-    bool UpdateButtons(int x, int y, bool down, int flags, bool render) override;
+    bool UpdateButtons(int x, int y, bool down, bool render = true) override;
 
     // ---- Touch
 
@@ -126,7 +128,7 @@ private:
     void PressText(SObject* field, int x, int y, bool down);
     void LetGoKeys();
     void LetGoMouse();
-    bool SendToFocusedText(int x, int y, int kind);
+    bool SendToFocusedText(int x, int y, MouseStep step);
     void MoveFocusByMouse(SObject* under);
     void Pan(int x, int y);
     bool UsesHandCursor(SObject* button);

@@ -64,7 +64,7 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
     m_player.input.NoteKey(key, true);
     m_textTookKey = SendKey("keyDown", key);
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyDown, true);
-    handled |= m_player.calls.BroadcastEvent("Key", "onKeyDown", nullptr, 0, false);
+    handled |= m_player.calls.BroadcastEvent("Key", "onKeyDown", EventKind::plain);
     takenByText = m_textTookKey;
     return handled;
 }
@@ -87,7 +87,7 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
     m_player.input.keyRecord.location = location;
     SendKey("keyUp", m_player.input.keyRecord);
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyUp, true);
-    handled |= m_player.calls.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
+    handled |= m_player.calls.BroadcastEvent("Key", "onKeyUp", EventKind::userAction);
     return handled;
 }
 
@@ -116,7 +116,7 @@ void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
         if ((!receiver || SecurityContext::CanAccess(m_player.CurrentContext(), receiver, false))
             && m_player.variables.GetMemberByName(domain->globalObject, "System", system) && system.IsObject()
             && m_player.variables.GetMemberByName(system.GetObject(), "IME", ime) && ime.IsObject())
-            m_player.calls.BroadcastEvent(ime.GetObject(), "onIMEComposition", &told, 1, true);
+            m_player.calls.BroadcastEvent(ime.GetObject(), "onIMEComposition", EventKind::userAction, &told, 1);
     }
 }
 
@@ -168,7 +168,7 @@ bool StageHost::SendEditCommand(const KeyEventRecord& key, SObject* target)
     const SecuritySwitchScope scope(m_player.isPasting, key.code == kKeyPaste);
     if (m_player.isPasting)
         m_player.isPasting = PlatformClipboard::PasteNumber();
-    return m_player.vmHost->dispatchSimpleEvent(KeyTarget(m_display, target), kEvents[index], true, false);
+    return m_player.vmHost->dispatchSimpleEvent(KeyTarget(m_display, target), kEvents[index], { .bubbles = true });
 }
 
 // True when the key moved the focus or pressed what has it.
@@ -217,7 +217,7 @@ bool StageHost::EditText(const KeyEventRecord& key)
         return taken;
     if (changed) {
         if (m_player.vmHost && node->GetScriptObject()) {
-            m_player.vmHost->dispatchSimpleEvent(node, "change", true, false);
+            m_player.vmHost->dispatchSimpleEvent(node, "change", { .bubbles = true });
         } else {
             m_player.machine.frameList->PushAction(ScriptThread::Of(node), kEventChanged);
             m_player.machine.DoActions(false);

@@ -28,8 +28,6 @@ namespace {
 enum MouseKind : int { kMove = 1, kDown = 3, kUp = 4, kLeave = 5, kRightDown = 6, kRelativeMove = 11 };
 
 // Kinds of a text field's.
-enum TextMouse : int { kTextDown = 0, kTextMove = 1, kTextUp = 2 };
-
 } // namespace
 
 bool StageHost::AcceptsInput() const
@@ -38,7 +36,7 @@ bool StageHost::AcceptsInput() const
 }
 
 // The field that has the keyboard gets the event in its own coordinates.
-bool StageHost::SendToFocusedText(int x, int y, int kind)
+bool StageHost::SendToFocusedText(int x, int y, MouseStep step)
 {
     SObject* node = m_display.focusNode;
     EditTextHooks* field = node ? node->GetEditText() : nullptr;
@@ -46,12 +44,12 @@ bool StageHost::SendToFocusedText(int x, int y, int kind)
         return false;
     IntPoint point = m_display.ToStage({ x, y });
     GlobalToLocal(node, point);
-    return field->HandleMouse(point.x, point.y, kind, 0);
+    return field->HandleMouse(point.x, point.y, step);
 }
 
 // ---- The left button
 
-bool StageHost::OnMouseDown(int x, int y, int modifiers)
+bool StageHost::OnMouseDown(int x, int y)
 {
     if (m_player.NotifyAbort())
         return false;
@@ -67,8 +65,8 @@ bool StageHost::OnMouseDown(int x, int y, int modifiers)
         const UserEvent event(m_player, m_player.input.MouseTarget({ x, y }));
         m_player.input.mousePosition = { x, y };
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseDown, true);
-        handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseDown", nullptr, 0, true);
-        handled |= UpdateButtons(x, y, true, modifiers, true);
+        handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseDown", EventKind::userAction);
+        handled |= UpdateButtons(x, y, true);
         handled |= m_player.input.DispatchMouseEvent(&m_display, kDown, x, y, nullptr);
         if (!HitTest(x, y) && m_display.textCursor == TextCursor::none && !m_display.panRect.IsEmpty()) {
             m_isPanning = true;
@@ -79,7 +77,7 @@ bool StageHost::OnMouseDown(int x, int y, int modifiers)
     return handled;
 }
 
-bool StageHost::OnMouseUp(int x, int y, int modifiers)
+bool StageHost::OnMouseUp(int x, int y)
 {
     if (m_player.NotifyAbort())
         return false;
@@ -93,14 +91,14 @@ bool StageHost::OnMouseUp(int x, int y, int modifiers)
         const UserEvent event(m_player, m_player.input.MouseTarget({ x, y }), UserEvent::kRest);
         m_player.input.mousePosition = { x, y };
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseUp, true);
-        handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseUp", nullptr, 0, true);
+        handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseUp", EventKind::userAction);
         m_player.input.UpdateDrag(x, y);
-        if (SendToFocusedText(x, y, kTextUp))
+        if (SendToFocusedText(x, y, MouseStep::release))
             handled = true;
         else if (m_isPanning)
             m_isPanning = false;
         else
-            handled |= UpdateButtons(x, y, false, modifiers, true);
+            handled |= UpdateButtons(x, y, false);
         handled |= m_player.input.DispatchMouseEvent(&m_display, kUp, x, y, nullptr);
     }
     m_buttonPressed = false;
@@ -112,7 +110,7 @@ void StageHost::LetGoMouse()
     if (!std::exchange(m_hasLostMouse, false) || !m_mouseDown)
         return;
     m_player.input.AbandonPress();
-    OnMouseUp(m_player.input.mousePosition.x, m_player.input.mousePosition.y, -1);
+    OnMouseUp(m_player.input.mousePosition.x, m_player.input.mousePosition.y);
 }
 
 bool StageHost::LetGoWhatIsHeld(CorePlayer& player)
@@ -125,35 +123,37 @@ bool StageHost::LetGoWhatIsHeld(CorePlayer& player)
 
 // ---- Moving
 
-bool StageHost::OnMouseMove(int x, int y, bool force, bool relative)
+bool StageHost::OnLockedMouseMove(int byX, int byY)
 {
     if (m_player.NotifyAbort() || !AcceptsInput())
         return false;
-    const IntPoint old = m_player.input.mousePosition;
-    if (!force && !relative && old == IntPoint { x, y })
+    const TelemetrySpan span(m_player.telemetry, ".sl.mouse.move");
+    m_player.input.mousePosition = { 0, 0 };
+    return m_player.input.DispatchMouseEvent(&m_display, kRelativeMove, byX, byY, nullptr);
+}
+
+bool StageHost::OnMouseMove(int x, int y)
+{
+    if (m_player.NotifyAbort() || !AcceptsInput() || m_player.input.mousePosition == IntPoint { x, y })
         return false;
     const TelemetrySpan span(m_player.telemetry, ".sl.mouse.move");
-    if (relative) {
-        m_player.input.mousePosition = { 0, 0 };
-        return m_player.input.DispatchMouseEvent(&m_display, kRelativeMove, x, y, nullptr);
-    }
     m_player.input.mousePosition = { x, y };
     IntRect view;
     const bool isInside = m_window->GetViewRect(view) && view.ContainsPoint({ x, y });
     bool handled = false;
     if (isInside || (m_mouseDown && m_player.GetSwfVersion() >= 6))
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseMove, true);
-    handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseMove", nullptr, 0, false);
+    handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseMove", EventKind::plain);
     if (isInside)
         handled |= m_player.input.UpdateDrag(x, y);
-    if (m_buttonPressed && SendToFocusedText(x, y, kTextMove)) {
+    if (m_buttonPressed && SendToFocusedText(x, y, MouseStep::move)) {
         m_player.input.DispatchMouseEvent(&m_display, kMove, x, y, nullptr);
         return true;
     }
     if (m_isPanning)
         Pan(x, y);
     else
-        handled |= UpdateButtons(x, y, m_mouseDown, 0, true);
+        handled |= UpdateButtons(x, y, m_mouseDown);
     handled |= m_player.input.DispatchMouseEvent(&m_display, kMove, x, y, nullptr);
     return handled;
 }
@@ -211,7 +211,7 @@ void StageHost::PressText(SObject* node, int x, int y, bool down)
         if (node != m_display.focusNode && !m_display.MayMoveFocus(node, false))
             return;
         m_display.SetFocus(node);
-        field->HandleMouse(point.x, point.y, kTextDown, 0);
+        field->HandleMouse(point.x, point.y, MouseStep::press);
     }
     const bool isSelectable = !(field->GetFlags() & FieldFlag::kNoSelect);
     m_display.textCursor = field->HasLinkAtPoint(point.x, point.y) ? TextCursor::overLink
@@ -238,7 +238,7 @@ void StageHost::MoveFocusByMouse(SObject* under)
     m_display.SetFocus(next);
 }
 
-bool StageHost::UpdateButtons(int x, int y, bool down, int, bool render)
+bool StageHost::UpdateButtons(int x, int y, bool down, bool render)
 {
     const TelemetrySpan span(m_player.telemetry, ".buttonpoint");
     SObject* under = HitTest(x, y);
@@ -322,7 +322,7 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
     arguments[0].InitInt(lines, &m_player);
     if (clip && !clip->scriptThread->IsSl3())
         arguments[1].InitMovieClipRef(ScriptThread::Of(clip));
-    return m_player.calls.BroadcastEvent("Mouse", "onMouseWheel", arguments, 2, true) || handled;
+    return m_player.calls.BroadcastEvent("Mouse", "onMouseWheel", EventKind::userAction, arguments, 2) || handled;
 }
 
 // ---- Touch

@@ -60,7 +60,7 @@ void WinPlayer::Shutdown()
 {
     if (shuttingDown)
         return;
-    m_stageHost->SetFullScreen(false, false);
+    m_stageHost->SetFullScreen(false);
     ClearDisplayRequired();
     CloseFileDialog();
     m_trailer.Hide();

@@ -83,7 +83,7 @@ static void OpenMenuByKey(WinPlayer& player, HWND window, int key)
     GetClientRect(window, &area);
     IntRect place = { 0, 0, int(area.right), int(area.bottom) };
     if (SObject* const focus = player.mainDisplay->focusNode)
-        place = focus->GetStageBounds(false);
+        place = focus->GetStageBounds();
     player.menu.ShowContextMenu(std::clamp((place.xmin + place.xmax) / 2, 0, int(area.right)),
         std::clamp((place.ymin + place.ymax) / 2, 0, int(area.bottom)));
 }

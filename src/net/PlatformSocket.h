@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "net/SocketDialer.h"
 #include "net/SocketStreamBuffer.h"
 
@@ -8,8 +9,7 @@
 #include <string>
 #include <windows.h>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class CorePlayer;
 class SecurityDomain;
@@ -127,4 +127,4 @@ private:
     uint64_t m_closeTime = 0;   // when flushing ends
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "memory/CharString.h"
 #include "net/CrackedURL.h"
 #include "net/PlatformURLStream.h"
@@ -8,8 +9,7 @@
 
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class HttpHeaders;
 class URLAccessCheck;
@@ -103,4 +103,4 @@ private:
 // Bit 0: "Content-Disposition" contains "attachment".
 uint32_t DescribeHeaders(const HttpHeaders& headers);
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -317,7 +317,7 @@ void DisplayContext::OnResize()
     GetStageSize(width, height);
     if ((width == oldWidth && height == oldHeight) || m_player->IsShuttingDown() || m_player->unloading)
         return;
-    m_player->calls.BroadcastEvent("Stage", "onResize", nullptr, 0, false);
+    m_player->calls.BroadcastEvent("Stage", "onResize", EventKind::plain);
     if (m_player->vmHost)
         m_player->vmHost->dispatchResize(stageObject);
 }

@@ -285,7 +285,7 @@ static void UpdateRestingMouse(CorePlayer& player)
     while (auto* display = walk.Next<DisplayContext>()) {
         if (std::exchange(display->changedUnderMouse, false) && player.input.mouseState >= 0)
             display->stageHost->UpdateButtons(
-                player.input.mousePosition.x, player.input.mousePosition.y, player.input.mouseState == 1, 0, false);
+                player.input.mousePosition.x, player.input.mousePosition.y, player.input.mouseState == 1, false);
     }
 }
 

@@ -1,13 +1,13 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "memory/CharString.h"
 #include "memory/Collector.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 // How a window is to be made.
 class WindowParams : public CountedGCObject {
@@ -96,4 +96,4 @@ public:
     virtual void SetURLToOpenOnClose(const char* url) { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

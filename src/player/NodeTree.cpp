@@ -53,7 +53,7 @@ static void SendToSubtree(CorePlayer& player, SObject* root, const char* type, b
             continue;
         if (comes)
             player.vmHost->registerBroadcasts(node);
-        player.vmHost->dispatchSimpleEvent(node, type, false, false);
+        player.vmHost->dispatchSimpleEvent(node, type);
     }
 }
 
@@ -62,7 +62,7 @@ static void SendRemovalEvents(CorePlayer& player, SObject* node)
     if (!player.vmHost)
         return;
     node->flags |= SObject::kRemovalEvents;
-    player.vmHost->dispatchSimpleEvent(node, "removed", true, false);
+    player.vmHost->dispatchSimpleEvent(node, "removed", { .bubbles = true });
     if (IsOnStage(node))
         SendToSubtree(player, node, "removedFromStage", false);
     node->flags &= ~uint32_t(SObject::kRemovalEvents);
@@ -173,7 +173,7 @@ void NodeTree::InsertChild(SObject* node, SObject* newParent, int index, bool ev
     if (!stays && movie)
         MakeTextPictures(m_player, node);
     if (oldParent != newParent && events && host) {
-        host->dispatchSimpleEvent(node, "added", true, false);
+        host->dispatchSimpleEvent(node, "added", { .bubbles = true });
         if (node->parent == newParent && IsOnStage(node))
             SendToSubtree(m_player, node, "addedToStage", true);
     }

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "memory/CharString.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class DisplayContext;
 class DownloadFileSink;
@@ -139,4 +139,4 @@ protected:
     ~PlatformOperations() = default;
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

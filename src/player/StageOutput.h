@@ -1,11 +1,11 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 // What shows a rendered stage in its window, and the list in which such an output
 // keeps what has to be made again when its device is lost.
@@ -129,4 +129,4 @@ private:
     bool m_enabled = true;
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -1,11 +1,11 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class BitmapSurface;
 struct DrawTransform;
@@ -41,4 +41,4 @@ public:
     virtual void RestoreTransform() { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

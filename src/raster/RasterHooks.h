@@ -1,9 +1,10 @@
 #pragma once
 
+#include "HarmlessBases.h"
+
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class BitmapSurface;
 class GlyphBitmap;
@@ -57,4 +58,4 @@ public:
     virtual const uint8_t* GetJpegTables(int& length) = 0; // that its images share
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -162,7 +162,7 @@ TEST_F(ScreenShares, EndWithTheWholeMeeting)
     ShareRedWindow();
     ShowWindow(m_app->MainWindow(), SW_RESTORE);
     Pump();
-    PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(true, false); });
+    PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(true); });
     Pump();
     ASSERT_TRUE(Player().Stage().IsFullScreen());
     static_cast<ScreenShare&>(Share()).Order(ShareOrder::stop);

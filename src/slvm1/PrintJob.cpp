@@ -112,7 +112,7 @@ bool PrintJob::AddPage(const Page& page)
                movie && (movie->level >= 0 || m_player.movies.HomeOf(clip) == movie)) {
         area = MatrixTransformRect(node->matrix, movie->frameSize); // what its stage shows, also in a Loader
     } else {
-        area = node->GetBounds(false, false);
+        area = node->GetBounds();
     }
     DisplayContext* const display = DisplayContext::Of(node);
     const bool wasPrinting = std::exchange(display->printing, true);

@@ -284,11 +284,11 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
             input.mousePosition = { x, y };
             input.mouseButtonDown[0] = isDown;
             input.DispatchClipEvents(1u << (isDown ? kEventMouseDown : kEventMouseUp), true);
-            m_player->calls.BroadcastEvent("Mouse", isDown ? "onMouseDown" : "onMouseUp", nullptr, 0, true);
+            m_player->calls.BroadcastEvent("Mouse", isDown ? "onMouseDown" : "onMouseUp", EventKind::userAction);
         }
         input.keyRecord.scriptKeyCode = 65;
         for (const char* const event : { "onKeyDown", "onKeyUp" })
-            m_player->calls.BroadcastEvent("Key", event, nullptr, 0, true);
+            m_player->calls.BroadcastEvent("Key", event, EventKind::userAction);
         return ScriptedPlayer::TakeTraces();
     };
     EXPECT_EQ(use(50, 50), "host down 50\nhost up 50\nhost key 65 50\nhost key up 50\n");

@@ -1,11 +1,11 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "player/CoreHooks.h"
 #include "slvm1/NativeClasses.h"
 #include "slvm1/ServiceChannels.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class ActionEntry;
 class ActionFrame;
@@ -89,4 +89,4 @@ private:
     SlvmOneHooks* m_before; // what the player had
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "memory/FixedSizeHeap.h"
 #include "memory/Locks.h"
 #include "memory/OwnedPtr.h"
@@ -8,8 +9,7 @@
 
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class FittedAdvances;
 class GlyphRenderContext;
@@ -118,4 +118,4 @@ private:
 // The font of the movie that a format names, else of any other; null without one.
 CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format);
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

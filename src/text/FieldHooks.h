@@ -1,9 +1,9 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "memory/CharString.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class SObject;
 struct InlineImage;
@@ -52,4 +52,4 @@ public:
     virtual SObject* MakeImage(const InlineImage& image) { return nullptr; }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

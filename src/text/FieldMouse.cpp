@@ -121,9 +121,8 @@ bool FieldMouse::EndsComposition(IntPoint point)
     return true;
 }
 
-bool FieldMouse::Handle(int x, int y, int kind, int clickCount)
+bool FieldMouse::Handle(int x, int y, MouseStep step, int clickCount)
 {
-    enum { kDown = 0, kMove = 1, kUp = 2 };
     constexpr int kSameSpot = 3 * 20, kSameLink = 4 * 20; // twips
     m_field.CheckTransform();
     const IntPoint place = { x, y };
@@ -131,7 +130,7 @@ bool FieldMouse::Handle(int x, int y, int kind, int clickCount)
     const auto isNearPress
         = [&](int reach) { return std::abs(x - m_state.press.x) <= reach && std::abs(y - m_state.press.y) <= reach; };
     m_state.last = point;
-    if (kind == kDown) {
+    if (step == MouseStep::press) {
         if (!m_field.editing.GetComposition().IsEmpty() && (!EndsComposition(point) || !m_field.GetNode()))
             return true;
         const RichEdit::Operation operation(m_field);
@@ -151,7 +150,7 @@ bool FieldMouse::Handle(int x, int y, int kind, int clickCount)
             Press(point, clickCount);
         return true;
     }
-    if (kind == kMove) {
+    if (step == MouseStep::move) {
         if (!m_state.isDown || !m_state.isSelecting)
             return false;
         const RichEdit::Operation operation(m_field);
@@ -159,7 +158,7 @@ bool FieldMouse::Handle(int x, int y, int kind, int clickCount)
             Drag(point);
         return true;
     }
-    if (kind != kUp || !m_state.isDown)
+    if (step != MouseStep::release || !m_state.isDown)
         return false;
     m_state.isDown = false;
     m_state.isSelecting = false;

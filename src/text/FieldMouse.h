@@ -6,6 +6,7 @@
 #include <cstdint>
 
 class CorePlayer;
+enum class MouseStep;
 class RichEdit;
 
 // What the mouse selects in a field, and the links that it clicks.
@@ -16,7 +17,7 @@ public:
     {
     }
 
-    bool Handle(int x, int y, int kind, int clickCount); // runs scripts; twips of the node
+    bool Handle(int x, int y, MouseStep step, int clickCount); // runs scripts; twips of the node
     bool IsSelecting() const { return m_state.isSelecting; }
     void Forget() { m_state = State(); } // what it has pressed
     // Each frame: the text goes on moving under a selection whose mouse rests outside.

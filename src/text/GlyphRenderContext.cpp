@@ -239,7 +239,7 @@ GlyphRunList* GlyphRenderContext::GetGlyphList()
     RFillStyle* fill = AddSpecialFillRecord(&m_node, index, m_stripes);
     if (!fill)
         return nullptr;
-    IntRect bounds = m_node.GetCharacterBounds(true);
+    IntRect bounds = m_node.GetCharacterBounds(Strokes::with);
     bounds.Inflate(kMargin);
     AddTransformedRectToRegion(bounds, m_transform.matrix, fill, m_node.GetDisplay(), m_node.cachedEdges);
     m_list = fill->GetGlyphs();

@@ -658,7 +658,7 @@ void RichEdit::OnFocus(bool gained)
 void RichEdit::TellChange()
 {
     if (m_player->vmHost && m_node && m_node->GetScriptObject())
-        m_player->vmHost->dispatchSimpleEvent(m_node, "change", true, false);
+        m_player->vmHost->dispatchSimpleEvent(m_node, "change", { .bubbles = true });
     else if (m_node && m_node->scriptThread)
         m_player->machine.frameList->PushAction(ScriptThread::Of(m_node), kEventChanged);
 }
@@ -694,7 +694,7 @@ void RichEdit::NotifyScroll(uint32_t, bool* changed)
         *changed = true;
     if (m_node->GetScriptObject()) {
         if (m_player->vmHost)
-            m_player->vmHost->dispatchSimpleEvent(m_node, "scroll", false, false);
+            m_player->vmHost->dispatchSimpleEvent(m_node, "scroll");
     } else if (m_node->scriptThread && !m_isScrollEventQueued) {
         m_isScrollEventQueued = true;
         m_player->machine.frameList->PushAction(ScriptThread::Of(m_node), kEventScroller);

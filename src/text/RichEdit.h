@@ -252,7 +252,10 @@ public:
     void SaveState(SavedFocus& out) override;
     bool OnWheel(int lines) override;
     bool OnKey(const KeyEventRecord& key, bool& textChanged) override { return editing.OnKey(key, textChanged); }
-    bool HandleMouse(int x, int y, int kind, int clickCount) override { return mouse.Handle(x, y, kind, clickCount); }
+    bool HandleMouse(int x, int y, MouseStep step, int clickCount) override
+    {
+        return mouse.Handle(x, y, step, clickCount);
+    }
     bool HasLinkAtPoint(int x, int y) override;
     void UpdateLinkHover(int x, int y, bool isPressed) override { links.UpdateHover(x, y, isPressed); }
     int GetEditMenuState() override { return editing.GetMenuState(); }

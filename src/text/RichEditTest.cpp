@@ -374,7 +374,7 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
         EXPECT_EQ(column, end.column);
     }
     edit.ReplaceText(0, edit.GetTextLength(), u"a\U0001f600b", 4);
-    edit.HandleMouse((2 + 20) * 20, 100, 0, 1); // between the halves of the face
+    edit.HandleMouse((2 + 20) * 20, 100, MouseStep::press, 1); // between the halves of the face
     EXPECT_EQ(edit.selection.Get().end, 3);
     for (const int most : { 5, 6 }) { // there is room for one half, or both
         edit.editing.maxChars = most;
@@ -514,7 +514,7 @@ TEST(RichEdit, TheCaretStaysInItsWrappedLine)
 
     // A click behind a line's end stays there, too.
     ShownField field(text, bounds);
-    field.edit->HandleMouse(2900, 1500, 0, 1);
+    field.edit->HandleMouse(2900, 1500, MouseStep::press, 1);
     EXPECT_EQ(field.edit->selection.Get().end, 9);
     bool isOther = false;
     field.edit->OnKey({ .code = kKeyHome, .special = true }, isOther);
@@ -843,7 +843,7 @@ TEST(RichEdit, SelectsTheWordThatIsClickedTwice)
         } cases[] = { { 0, 0, 0, 2 }, { 1, 0, 0, 2 }, { 2, 0, 0, 2 }, { 3, 0, 3, 5 }, { 5, 0, 3, 5 }, { 2, 1, 6, 8 } };
         for (const auto& c : cases) {
             SCOPED_TRACE(testing::Message() << version << ": " << c.column << ", " << c.line);
-            field.edit->HandleMouse(40 + c.column * ShownField::kWidth, 500 + 1000 * c.line, 0, 2);
+            field.edit->HandleMouse(40 + c.column * ShownField::kWidth, 500 + 1000 * c.line, MouseStep::press, 2);
             EXPECT_EQ(field.edit->selection.Get().First(), c.start);
             EXPECT_EQ(field.edit->selection.Get().Last(), c.end);
         }

@@ -123,7 +123,7 @@ PlainArray<TextLineNode::Word> TextLineNode::GetWords() const
     return words;
 }
 
-IntRect TextLineNode::GetCharacterBounds(bool)
+IntRect TextLineNode::GetCharacterBounds(Strokes)
 {
     IntRect all = m_box;
     all.UnionWith(m_ink);

@@ -49,7 +49,7 @@ public:
 
     // ---- SObject
 
-    IntRect GetCharacterBounds(bool withStrokes) override;
+    IntRect GetCharacterBounds(Strokes strokes) override;
     IntRect GetTextLineBounds() override { return m_box; }
     void BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form) override;
 

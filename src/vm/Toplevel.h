@@ -1,13 +1,13 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "vm/ClassTable.h"
 #include "vm/HeapHashtable.h"
 #include "vm/Multiname.h"
 #include "vm/ObjectClass.h"
 #include "vm/ScriptError.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class AbcEnvironment;
 class DataInput;
@@ -219,4 +219,4 @@ private:
     TracedRef<HeapHashtable> m_aliases;          // from aliases to tables of classes by domain
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

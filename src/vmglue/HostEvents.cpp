@@ -92,7 +92,7 @@ template <class Make> static bool Send(InteractiveObject* object, String* type, 
     return prevented;
 }
 
-bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, bool bubbles, bool cancelable, double stageX,
+bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, EventOptions options, double stageX,
     double stageY, SObject* related, int delta, bool* handled)
 {
     InteractiveObject* const object = ObjectOf(target);
@@ -109,8 +109,8 @@ bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, bool bu
         const bool isDown
             = player->input.mouseButtonDown[0] || player->input.mouseButtonDown[1] || player->input.mouseButtonDown[2];
         auto* const event = static_cast<MouseEventObject*>(Construct(object->toplevel()->playerClass<"MouseEvent">(),
-            typeName, bubbles, cancelable, double(local.x), double(local.y), static_cast<VMObject*>(other.object),
-            keys.control, keys.alt, keys.shift, isDown, delta));
+            typeName, options.bubbles, options.cancelable, double(local.x), double(local.y),
+            static_cast<VMObject*>(other.object), keys.control, keys.alt, keys.shift, isDown, delta));
         event->set_movementX(player->input.mouseMovement.x / 20.0);
         event->set_movementY(player->input.mouseMovement.y / 20.0);
         other.tell(event, "isRelatedObjectInaccessible");
@@ -134,7 +134,7 @@ bool ScriptVmHost::dispatchKeyboardEvent(
 }
 
 bool ScriptVmHost::dispatchFocusEvent(
-    SObject* target, const char* type, bool bubbles, bool cancelable, SObject* related, int keyCode)
+    SObject* target, const char* type, EventOptions options, SObject* related, int keyCode)
 {
     InteractiveObject* const object = ObjectOf(target);
     if (!object)
@@ -143,15 +143,15 @@ bool ScriptVmHost::dispatchFocusEvent(
     return Send(object, typeName, nullptr, [&] {
         const RelatedObject other(object, related);
         auto* const event = static_cast<PlayerEventObject*>(
-            Construct(object->toplevel()->playerClass<"FocusEvent">(), typeName, bubbles, cancelable,
+            Construct(object->toplevel()->playerClass<"FocusEvent">(), typeName, options.bubbles, options.cancelable,
                 static_cast<VMObject*>(other.object), ModifierKeys(*player).shift, uint32_t(keyCode)));
         other.tell(event, "isRelatedObjectInaccessible");
         return event;
     });
 }
 
-bool ScriptVmHost::dispatchTouchEvent(SObject* target, const char* type, bool bubbles, bool cancelable,
-    const TouchRecord& record, SObject* related, bool* handled)
+bool ScriptVmHost::dispatchTouchEvent(
+    SObject* target, const char* type, EventOptions options, const TouchRecord& record, SObject* related, bool* handled)
 {
     InteractiveObject* const object = ObjectOf(target);
     if (!object)
@@ -162,16 +162,16 @@ bool ScriptVmHost::dispatchTouchEvent(SObject* target, const char* type, bool bu
         const FloatPoint local = ToLocal(object, record.stageX, record.stageY);
         const RelatedObject other(object, related);
         auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"TouchEvent">(),
-            typeName, bubbles, cancelable, record.touchPointId, record.isPrimary != 0, double(local.x), double(local.y),
-            double(record.width), double(record.height), double(record.pressure), static_cast<VMObject*>(other.object),
-            keys.control, keys.alt, keys.shift));
+            typeName, options.bubbles, options.cancelable, record.touchPointId, record.isPrimary != 0, double(local.x),
+            double(local.y), double(record.width), double(record.height), double(record.pressure),
+            static_cast<VMObject*>(other.object), keys.control, keys.alt, keys.shift));
         other.tell(event, "isRelatedObjectInaccessible");
         return event;
     });
 }
 
 bool ScriptVmHost::dispatchGestureEvent(
-    SObject* target, const char* type, bool bubbles, bool cancelable, const GestureRecord& record, bool* handled)
+    SObject* target, const char* type, EventOptions options, const GestureRecord& record, bool* handled)
 {
     static constexpr struct {
         uint8_t bit;
@@ -190,15 +190,17 @@ bool ScriptVmHost::dispatchGestureEvent(
             const double x = local.x, y = local.y;
             VMObject* event;
             if (typeName == name("gesturePressAndTap"))
-                event = Construct(toplevel->playerClass<"PressAndTapGestureEvent">(), typeName, bubbles, cancelable,
-                    phase, x, y, double(record.offsetX), double(record.offsetY), keys.control, keys.alt, keys.shift);
+                event = Construct(toplevel->playerClass<"PressAndTapGestureEvent">(), typeName, options.bubbles,
+                    options.cancelable, phase, x, y, double(record.offsetX), double(record.offsetY), keys.control,
+                    keys.alt, keys.shift);
             else if (!record.isTransform)
-                event = Construct(toplevel->playerClass<"GestureEvent">(), typeName, bubbles, cancelable, phase, x, y,
-                    keys.control, keys.alt, keys.shift);
+                event = Construct(toplevel->playerClass<"GestureEvent">(), typeName, options.bubbles,
+                    options.cancelable, phase, x, y, keys.control, keys.alt, keys.shift);
             else
-                event = Construct(toplevel->playerClass<"TransformGestureEvent">(), typeName, bubbles, cancelable,
-                    phase, x, y, double(record.scaleX), double(record.scaleY), double(record.rotation),
-                    double(record.offsetX), double(record.offsetY), keys.control, keys.alt, keys.shift);
+                event = Construct(toplevel->playerClass<"TransformGestureEvent">(), typeName, options.bubbles,
+                    options.cancelable, phase, x, y, double(record.scaleX), double(record.scaleY),
+                    double(record.rotation), double(record.offsetX), double(record.offsetY), keys.control, keys.alt,
+                    keys.shift);
             return static_cast<PlayerEventObject*>(event);
         });
     };
@@ -234,7 +236,7 @@ void ScriptVmHost::dispatchDeviceChange(SObject* node)
         return;
     auto* const system = static_cast<SystemClass*>(object->toplevel()->playerClass<"System">());
     if (DevicesObject* const devices = system->knownDevices())
-        devices->dispatchSimpleEvent(name("deviceChange"), false, false);
+        devices->dispatchSimpleEvent(name("deviceChange"));
 }
 
 // --- The stage and its window
@@ -244,7 +246,7 @@ void ScriptVmHost::dispatchStageEvent(VMObject* stage, PlayerName type)
     const TelemetrySpan span(player->telemetry, ".sl.stage");
     const CurrentStageScope scope(this, stage);
     if (auto* const object = static_cast<StageObject*>(stage))
-        object->dispatchSimpleEvent(name(type), false, false);
+        object->dispatchSimpleEvent(name(type));
 }
 
 void ScriptVmHost::dispatchResize(VMObject* stage)
@@ -265,7 +267,7 @@ void ScriptVmHost::dispatchFullScreen(VMObject* stage, bool on)
     const TelemetrySpan span(player->telemetry, ".sl.fullscreen");
     const CurrentStageScope scope(this, stage);
     if (auto* const object = static_cast<StageObject*>(stage))
-        object->dispatch<"FullScreenEvent">(name("fullScreen"), false, false, on);
+        object->dispatch<"FullScreenEvent">(name("fullScreen"), on);
 }
 
 void ScriptVmHost::broadcastRender(VMObject* stage)
@@ -301,7 +303,7 @@ void ScriptVmHost::broadcastThrottle(const char* state, double frameRate)
         listeners.add(throttleListeners.at(i));
     for (uint32_t i = 0; i < listeners.length() && !watchdog->HasTimedOut(); i++) {
         if (auto* const object = dynamic_cast<EventDispatcherObject*>(listeners.at(i)))
-            object->dispatch<"ThrottleEvent">(name("throttle"), false, false, internStringLatin1(state), frameRate);
+            object->dispatch<"ThrottleEvent">(name("throttle"), internStringLatin1(state), frameRate);
     }
 }
 

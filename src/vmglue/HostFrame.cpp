@@ -288,5 +288,5 @@ void ScriptVmHost::makeLoaderInfo(ScriptThread* thread)
 void ScriptVmHost::dispatchIOError(ScriptThread* thread, ScriptError error)
 {
     if (LoaderInfoObject* const info = LoaderInfoObject::of(thread))
-        info->dispatch<"IOErrorEvent">(name("ioError"), false, false, strings.empty, error);
+        info->dispatch<"IOErrorEvent">(name("ioError"), strings.empty, error);
 }

@@ -66,7 +66,7 @@ bool ScriptVmHost::dispatchContextMenuEvent(VMObject* source, SObject* ownerNode
     const bool isItem = dispatcher->toplevel()->isInstance<"ContextMenuItem">(Atom::Of(source));
     const bool isHidden = owner && target && !owner->mayMeet(target);
     return dispatcher->dispatch<"ContextMenuEvent">(
-        name(isItem ? PlayerName("menuItemSelect") : PlayerName("menuSelect")), false, false,
+        name(isItem ? PlayerName("menuItemSelect") : PlayerName("menuSelect")),
         static_cast<VMObject*>(isHidden ? nullptr : target), static_cast<VMObject*>(owner), isHidden);
 }
 

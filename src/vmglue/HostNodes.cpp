@@ -295,15 +295,15 @@ ScriptThread* ScriptVmHost::getMaker(const SObject* node)
 
 // --- Events sent to them
 
-bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, bool bubbles, bool cancelable)
+bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, EventOptions options)
 {
     // A tree of many thousand levels has as many events, each of which passes all levels above.
     if (interruptReason == kTimeIsOver)
         return false;
     auto* const object = static_cast<DisplayObject*>(target->GetScriptObject());
     String* const typeName = internStringLatin1(type);
-    return object && (ListenerStore::mayAnybodyHear(typeName, !bubbles) || object->hasListeners(typeName))
-        && object->dispatchSimpleEvent(typeName, bubbles, cancelable);
+    return object && (ListenerStore::mayAnybodyHear(typeName, !options.bubbles) || object->hasListeners(typeName))
+        && object->dispatchSimpleEvent(typeName, options);
 }
 
 void ScriptVmHost::registerBroadcasts(SObject* node)

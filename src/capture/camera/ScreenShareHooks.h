@@ -1,13 +1,13 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "memory/CharString.h"
 
 #include <cstdint>
 #include <string>
 #include <vector>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class CameraDevice;
 class CameraManager;
@@ -146,4 +146,4 @@ public:
     virtual void SetImePosition(double x, double y) { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

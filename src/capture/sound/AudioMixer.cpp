@@ -151,7 +151,7 @@ bool AudioMixer::StartChannel(MixerChannel* channel)
         channel->m_resampler->Select(SoundFormat::kRates[3], format.rate, SoundResampler::PhaseCount(format.rate));
     }
     if (channel->stream) {
-        channel->decoder->Start(sound, true, sound->scanLength);
+        channel->decoder->Start(sound, SoundFeed::fresh, sound->scanLength);
         return true;
     }
     if (channel->flags & MixerChannel::kUnlessPlaying && IsSoundPlaying(sound))
@@ -161,7 +161,7 @@ bool AudioMixer::StartChannel(MixerChannel* channel)
         = int(std::min<int64_t>(format.FromSamples44(channel->outPoint), std::max(sound->sampleCount, 0)));
     if (channel->m_position >= channel->m_endPosition)
         return false;
-    channel->decoder->Start(sound, true, false);
+    channel->decoder->Start(sound, SoundFeed::fresh);
     if (channel->owner)
         channel->owner->ProduceSamples(*channel);
     if (channel->m_position > 0)

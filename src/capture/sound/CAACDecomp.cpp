@@ -30,11 +30,11 @@ void CAACDecomp::Clear()
     m_resampler.Reset();
 }
 
-int CAACDecomp::Start(SoundRecord* record, bool reset, bool)
+int CAACDecomp::Start(SoundRecord* record, SoundFeed kind, bool)
 {
     enum PacketType : uint8_t { kConfiguration = 0, kAccessUnit = 1 };
     m_sound = record;
-    if (reset)
+    if (kind == SoundFeed::fresh)
         Clear();
     if (!record->data || record->dataLength < 1)
         return 0;

@@ -14,7 +14,7 @@ public:
 
     // The record's sample count becomes what the packet gives. Configurations answer
     // their seek count, which is left out, or an AacResult.
-    int Start(SoundRecord* record, bool reset, bool scanLength) override;
+    int Start(SoundRecord* record, SoundFeed kind, bool scanLength = false) override;
     int Decode(void* output, int count) override;
     bool Describe(CharString* text) override;
 

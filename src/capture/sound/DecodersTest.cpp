@@ -39,7 +39,7 @@ struct Decoding {
         , decoder(CreateSoundDecoder(format & ~0xfu, player))
         , channels(SoundFormat(format).Channels())
     {
-        decoder->Start(&record, true, false);
+        decoder->Start(&record, SoundFeed::fresh);
     }
     Samples Read(int frames, int step = 1000)
     {
@@ -218,7 +218,7 @@ TEST_F(SoundDecoders, Mp3ComesAtTheRateOfTheRecord)
         const Bytes data
             = MakeMp3Stream({ .rate = c.rate, .channels = c.channels, .kbits = 64 * c.channels }, tone, tone);
         Decoding decoding(c.format, data);
-        decoding.decoder->Start(&decoding.record, true, true);
+        decoding.decoder->Start(&decoding.record, SoundFeed::fresh, true);
         const int outputRate = SoundFormat(c.format).rate;
         EXPECT_NEAR(decoding.record.sampleCount, 2 * outputRate, outputRate / 10);
         const Samples heard = decoding.Read(2 * outputRate - outputRate / 20);
@@ -266,14 +266,14 @@ TEST_F(SoundDecoders, Mp3StreamsAreTheWholeSoundInBlocks)
     record.samplesPerFrame = 1152;
     record.dataLength = 0;
     const OwnedPtr<SoundDecoder> decoder(CreateSoundDecoder(SoundFormat::kMp3, nullptr));
-    decoder->Start(&record, true, false);
+    decoder->Start(&record, SoundFeed::fresh);
     Samples heard;
     for (size_t at = 0; at < data.size(); at += size_t(record.dataLength)) {
         Mp3FrameInfo info;
         ASSERT_TRUE(mp3dec_parse_header(data.data() + at, &info));
         record.data = data.data() + at;
         record.dataLength = info.frameBits / 8; // some have a byte more than others
-        decoder->Start(&record, false, false);
+        decoder->Start(&record, SoundFeed::continued);
         int16_t block[1152];
         heard.insert(heard.end(), block, block + decoder->Decode(block, 1152));
     }
@@ -330,7 +330,7 @@ TEST_F(SoundDecoders, G711FillsLostPackets)
             codes.push_back(G711LinearToALaw(tone[packet * 160 + i]));
         decoding.record.data = codes.data();
         decoding.record.dataLength = packet == 6 ? 0 : 160;
-        decoding.decoder->Start(&decoding.record, false, false);
+        decoding.decoder->Start(&decoding.record, SoundFeed::continued);
         int16_t frame[160] = {};
         ASSERT_EQ(decoding.decoder->Conceal(frame, 160), 160);
         heard.insert(heard.end(), frame, frame + 160);
@@ -395,16 +395,16 @@ TEST_F(SoundDecoders, AacPacketsBecomeStereoAt44100)
         CAACDecomp decoder(nullptr);
         const Bytes early = Packet(1, units[0]);
         SoundRecord record = MakeRecord(0xaf, early);
-        decoder.Start(&record, false, false);
+        decoder.Start(&record, SoundFeed::continued);
         EXPECT_EQ(record.sampleCount, 1); // not configured
         const Bytes configuration = Packet(0, c.configuration);
         record = MakeRecord(0xaf, configuration);
-        EXPECT_EQ(decoder.Start(&record, true, false), 0);
+        EXPECT_EQ(decoder.Start(&record, SoundFeed::fresh), 0);
         Samples heard;
         for (const Bytes& unit : units) {
             const Bytes packet = Packet(1, unit);
             record = MakeRecord(0xaf, packet);
-            decoder.Start(&record, false, false);
+            decoder.Start(&record, SoundFeed::continued);
             int16_t out[2 * 5000];
             const int made = decoder.Decode(out, 5000);
             ASSERT_GE(made, 0);
@@ -435,7 +435,7 @@ TEST_F(SoundDecoders, AacEncodersAreHeardAtTheirPitch)
         CAACDecomp decoder(nullptr);
         const Bytes configuration = Packet(0, { encoder.Configuration()[0], encoder.Configuration()[1] });
         SoundRecord record = MakeRecord(0xaf, configuration);
-        EXPECT_EQ(decoder.Start(&record, true, false), 0);
+        EXPECT_EQ(decoder.Start(&record, SoundFeed::fresh), 0);
 
         const Samples tone = ToSamples(MakeTones(c.rate, 2 * c.rate, { { 440, 9000 } }));
         const Samples samples = c.channels == 2 ? Interleave(tone, tone) : tone;
@@ -449,7 +449,7 @@ TEST_F(SoundDecoders, AacEncodersAreHeardAtTheirPitch)
             while (encoder.NextFrame(frame, length)) {
                 const Bytes packet = Packet(1, Bytes(frame, frame + length));
                 record = MakeRecord(0xaf, packet);
-                decoder.Start(&record, false, false);
+                decoder.Start(&record, SoundFeed::continued);
                 int16_t out[2 * 5000];
                 const int made = decoder.Decode(out, 5000);
                 heard.insert(heard.end(), out, out + 2 * std::max(made, 0));

@@ -99,7 +99,7 @@ bool ChannelPass::BeginNextPlay()
         memset(m_channel.m_bufferSamples, 0, sizeof m_channel.m_bufferSamples);
     }
     m_channel.m_position = int(std::min<int64_t>(m_format.FromSamples44(m_channel.inPoint), m_channel.m_endPosition));
-    m_channel.decoder->Start(&m_sound, true, false);
+    m_channel.decoder->Start(&m_sound, SoundFeed::fresh);
     if (m_channel.m_position > 0)
         m_channel.decoder->Decode(nullptr, m_channel.m_position);
     return --m_restartsLeft > 0;

@@ -22,9 +22,9 @@ Mp3SoundDecoder::~Mp3SoundDecoder()
         mp3dec_close(&m_codec);
 }
 
-int Mp3SoundDecoder::Start(SoundRecord* record, bool reset, bool scanLength)
+int Mp3SoundDecoder::Start(SoundRecord* record, SoundFeed kind, bool scanLength)
 {
-    if (reset) {
+    if (kind == SoundFeed::fresh) {
         if (m_codec)
             mp3dec_reset(&m_codec);
         m_resampler.Reset();

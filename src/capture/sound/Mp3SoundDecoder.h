@@ -10,8 +10,8 @@ public:
     explicit Mp3SoundDecoder(CorePlayer* player);
     ~Mp3SoundDecoder() override;
 
-    int Start(SoundRecord* record, bool reset, bool scanLength) override;
-    void Reload(SoundRecord* record) override { Start(record, true, false); }
+    int Start(SoundRecord* record, SoundFeed kind, bool scanLength = false) override;
+    void Reload(SoundRecord* record) override { Start(record, SoundFeed::fresh); }
     int Decode(void* output, int count) override;
     int GetStatus() override { return m_codec ? 0 : kFailed; }
 

@@ -10,12 +10,12 @@ ScriptSoundSource::ScriptSoundSource(CorePlayer* player)
 {
 }
 
-int ScriptSoundSource::Start(SoundRecord* record, bool reset, bool)
+int ScriptSoundSource::Start(SoundRecord* record, SoundFeed kind, bool)
 {
     const LockGuard guard(m_lock);
     m_sound = record;
     m_written = 0;
-    if (reset)
+    if (kind == SoundFeed::fresh)
         m_isEnded = false;
     return 0;
 }

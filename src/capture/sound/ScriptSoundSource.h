@@ -10,7 +10,7 @@ public:
     explicit ScriptSoundSource(CorePlayer* player);
     ~ScriptSoundSource() override { FixedFree(m_frames); }
 
-    int Start(SoundRecord* record, bool reset, bool scanLength) override;
+    int Start(SoundRecord* record, SoundFeed kind, bool scanLength = false) override;
     int Decode(void* output, int count) override;
     int GetStatus() override; // kEnded once all has been read
     int GetAvailableSamples() override;

@@ -9,11 +9,11 @@
 #include <algorithm>
 #include <cmath>
 
-int SoundDecoder::Start(SoundRecord* record, bool reset, bool)
+int SoundDecoder::Start(SoundRecord* record, SoundFeed kind, bool)
 {
     m_sound = record;
     m_data = record->data;
-    return Setup(record, reset);
+    return Setup(record, kind == SoundFeed::fresh);
 }
 
 int SoundDecoder::Setup(SoundRecord*, bool)

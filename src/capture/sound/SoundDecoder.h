@@ -1,15 +1,18 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "capture/sound/SoundFormat.h"
 #include "memory/CharString.h"
 #include "memory/FixedSizeHeap.h"
 #include "memory/OwnedPtr.h"
 #include "swf/SoundRecord.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class CorePlayer;
+
+// Whether data follow those that a decoder had before, or it forgets them.
+enum class SoundFeed { fresh, continued };
 
 // One sound as samples, pulled by the mixer, by the players of incoming sound, or by a
 // script that reads it.
@@ -29,9 +32,8 @@ public:
     SoundDecoder(const SoundDecoder&) = delete;
     SoundDecoder& operator=(const SoundDecoder&) = delete;
 
-    // Goes on with the record's data; with reset nothing of what came before is left.
-    // With scanLength the record's sample count is worked out, where data tell it.
-    virtual int Start(SoundRecord* record, bool reset, bool scanLength);
+    // Takes the record's data. With scanLength the record's sample count is worked out, where data tell it.
+    virtual int Start(SoundRecord* record, SoundFeed kind, bool scanLength = false);
     virtual void Reload(SoundRecord* record) { }
     // How many frames were made, up to count. A null output: that many are left out.
     virtual int Decode(void* output, int count) = 0;
@@ -74,4 +76,4 @@ private:
 // Lowers the sample count of a new sound to what its data can hold.
 void ClampSoundSampleCount(SoundRecord& sound);
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -53,7 +53,7 @@ FUZZ_TARGET(SoundData)
         for (int i = 0; i < 4; i++) {
             sound.data = bytes.data() + (i % 2 ? cut : 0);
             sound.dataLength = i % 2 ? int(bytes.size()) - cut : cut;
-            decoder->Start(&sound, i == 2, data[1] & 2);
+            decoder->Start(&sound, i == 2 ? SoundFeed::fresh : SoundFeed::continued, data[1] & 2);
             if (data[1] & 4)
                 decoder->Decode(nullptr, data[8] * 100);
             decoder->Decode(out, 3000);

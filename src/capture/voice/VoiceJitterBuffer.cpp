@@ -14,7 +14,7 @@ VoiceJitterBuffer::VoiceJitterBuffer(uint32_t soundByte, CorePlayer& player)
 {
     m_record.format = soundByte;
     if (m_decoder)
-        m_decoder->Start(&m_record, true, false);
+        m_decoder->Start(&m_record, SoundFeed::fresh);
 }
 
 VoiceJitterBuffer::~VoiceJitterBuffer()
@@ -98,7 +98,7 @@ int VoiceJitterBuffer::NextPacket(int16_t* out)
     case JITTER_BUFFER_OK:
         m_record.data = reinterpret_cast<const uint8_t*>(m_packet);
         m_record.dataLength = int32_t(packet.len);
-        m_decoder->Start(&m_record, false, false);
+        m_decoder->Start(&m_record, SoundFeed::continued);
         made = m_decoder->Decode(out, m_frameSamples);
         m_playedSpan = m_frameMs;
         m_isOverdue = int(packet.span) + offset < m_frameMs;

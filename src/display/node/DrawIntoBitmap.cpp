@@ -205,7 +205,7 @@ private:
             source.GetPlaneToStage().Invert(back);
             Matrix2D identity;
             MatrixIdentity(identity, mask.GetPlayer());
-            return mask.GetPlaneToStage().Then(back).FlattenAt(mask.GetBoundsInSpace(identity, true, true));
+            return mask.GetPlaneToStage().Then(back).FlattenAt(mask.GetContentBounds(identity, Strokes::without));
         }
         mask.GetMatrixToStage(toStage);
         source.GetMatrixToStage(sourceToStage);
@@ -326,7 +326,7 @@ IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& tr
         const StandingAlone alone(trees);
         Matrix2D identity;
         MatrixIdentity(identity, player);
-        const IntRect content = GetBoundsInSpace(identity, true, false);
+        const IntRect content = GetContentBounds(identity);
         if (!content.IsEmpty()) {
             const Matrix2D toDevice = Scaled(transform.matrix, scale / 20.0);
             DrawTrees(trees, surface, transform, toDevice, clip);

@@ -85,7 +85,7 @@ bool SObject::HitTestContent(DrawTransform& transform, const Scale9Mapping* scal
 {
     DisplayHooks* player = GetPlayer();
     if (kind == kKindEditText)
-        return IsInside(player, transform.matrix, point, GetCharacterBounds(false));
+        return IsInside(player, transform.matrix, point, GetCharacterBounds(Strokes::without));
     if (kind == kKindTextLine)
         return IsInside(player, transform.matrix, point, GetTextLineBounds());
     if (maskMode)
@@ -102,7 +102,7 @@ static bool HitTestAreas(
     if (!HasStackSpace())
         return false;
     if (search && !search->MaySee(node))
-        return ScrollOf(node) || node.GetBoundsInSpace(transform.matrix, true, false).ContainsPoint(point);
+        return ScrollOf(node) || node.GetContentBounds(transform.matrix).ContainsPoint(point);
     node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::areas);
     if (EdgeListHitTest(node.cachedEdges, node.cachedFills, point))
         return true;
@@ -188,9 +188,8 @@ bool HitTestIn(SObject& node, const HitSearch& search, HitPlace& outer, bool nee
 // Of somebody else's content.
 static bool HitTestBounds(SObject& node, const HitSearch& search, HitPlace& outer)
 {
-    const bool isHit = node.Has3DTransform()
-        ? node.GetBounds(true, false).ContainsPoint(search.stagePoint)
-        : node.GetBoundsInSpace(outer.transform.matrix, false, false).ContainsPoint(outer.point);
+    const bool isHit = node.Has3DTransform() ? node.GetBoundsOnDisplay().ContainsPoint(search.stagePoint)
+                                             : node.GetBoundsInSpace(outer.transform.matrix).ContainsPoint(outer.point);
     if (isHit && search.hits)
         search.hits->Add(Collector::Of(&node), &node);
     return isHit;

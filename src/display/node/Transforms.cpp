@@ -162,7 +162,7 @@ static void SetSize(SObject& node, bool isWidth, double pixels)
     }
 
     const auto size = [&node] {
-        const IntRect r = node.GetBounds(false, false);
+        const IntRect r = node.GetBounds();
         return r.IsEmpty() ? DoublePoint() : DoublePoint { r.Width() / 20.0, r.Height() / 20.0 };
     };
     const auto percent = [](double wanted, double unscaled) { return unscaled == 0 ? 0 : wanted / unscaled * 100; };

@@ -203,7 +203,7 @@ TEST_F(Tree, CopesWithAnyShape)
 
     IntRect dirty[DirtyRectList::kMaxRects];
     player->mainDisplay->CollectDirtyRects(dirty);
-    stage->GetBounds(false, false);
+    stage->GetBounds();
     player->mainDisplay->HitTestAtPoint({ 10, 10 }, 0);
     stage->InvalidateCachedRenderingDeep(true);
     EXPECT_TRUE(deepest->HasAncestor(stage));
@@ -230,10 +230,10 @@ TEST(Changes, DeepNestsAreMeasuredOnce)
 
     struct Counted : SObject {
         using SObject::SObject;
-        IntRect GetCharacterBounds(bool withStrokes) override
+        IntRect GetCharacterBounds(Strokes strokes) override
         {
             measured++;
-            return SObject::GetCharacterBounds(withStrokes);
+            return SObject::GetCharacterBounds(strokes);
         }
         int measured = 0;
     };
@@ -340,7 +340,7 @@ TEST(Changes, ChangedParentsTakeTheirChildrenAlong)
     sprite->SetDirty(SObject::kMoved);
     EXPECT_EQ(shown.Update(), "10,0-21,11 10,20-21,31");
     EXPECT_EQ(ShownMovie::Text(sprite->subtreeBounds), "40,80-82,122");
-    EXPECT_EQ(ShownMovie::Text(sprite->GetBounds(false, false)), "200,400-400,600");
+    EXPECT_EQ(ShownMovie::Text(sprite->GetBounds()), "200,400-400,600");
     shown->tree.RemoveFromParent(sprite, true);
     EXPECT_EQ(shown.Update(), "10,20-21,31");
 }
@@ -415,7 +415,7 @@ TEST(Changes, ClipsThatUnloadStayUntilTheyHave)
 TEST(Changes, ScriptsMayInterfereWhenTheFocusLeaves)
 {
     struct Listener : VmHostHooks {
-        bool dispatchFocusEvent(SObject* target, const char*, bool, bool, SObject*, int) override
+        bool dispatchFocusEvent(SObject* target, const char*, EventOptions, SObject*, int) override
         {
             heard++;
             NodeTree& tree = CorePlayer::Of(target)->tree;

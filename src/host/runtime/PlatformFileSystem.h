@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "host/runtime/FileStream.h"
 #include "host/runtime/PathServices.h"
 #include "memory/CharString.h"
@@ -7,8 +8,7 @@
 
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 struct WIN32_FILE_ATTRIBUTE_DATA;
 
@@ -165,4 +165,4 @@ WideText LongPathForm(const ZyrelFileString& path); // also for paths beyond 260
 // False for names that end in "." or a blank, which the system would cut.
 bool NameEndsCleanly(const ZyrelFileString& path);
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

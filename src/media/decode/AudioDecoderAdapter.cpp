@@ -32,7 +32,7 @@ void AudioDecoderAdapter::Push(DecoderPayload message)
     m_record.dataLength = int32_t(m_message->Length() - 1);
     if (!m_decoder)
         return;
-    m_decoder->Start(&m_record, m_resets, false);
+    m_decoder->Start(&m_record, m_resets ? SoundFeed::fresh : SoundFeed::continued);
     m_resets = false;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "media/file/FileStreamSource.h"
 #include "media/playback/AppendedBytes.h"
 #include "media/playback/StreamPlayback.h"
@@ -13,8 +14,7 @@
 #include <string>
 #include <vector>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class CameraInstance;
 class FileDownload;
@@ -281,4 +281,4 @@ private:
     DecoderPayload m_message;  // being handled; here a script's abort doesn't lose it
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -58,12 +58,12 @@ void DisplayContext::SetFocus(SObject* node)
     const ScriptValue values[] = { ScriptNode(old), ScriptNode(node) };
     TellNode(*m_player, old, "onKillFocus", values[1]);
     TellNode(*m_player, node, "onSetFocus", values[0]);
-    m_player->calls.BroadcastEvent("Selection", "onSetFocus", values, 2, false);
+    m_player->calls.BroadcastEvent("Selection", "onSetFocus", EventKind::plain, values, 2);
     if (VmHostHooks* host = m_player->vmHost) {
         if (old)
-            host->dispatchFocusEvent(old, "focusOut", true, false, node, 0);
+            host->dispatchFocusEvent(old, "focusOut", { .bubbles = true }, node, 0);
         if (node && node == focusNode)
-            host->dispatchFocusEvent(node, "focusIn", true, false, old, 0);
+            host->dispatchFocusEvent(node, "focusIn", { .bubbles = true }, old, 0);
     }
     // A handler may have moved it on.
     if (node && node == focusNode && node->GetEditText())
@@ -92,7 +92,7 @@ bool DisplayContext::MayMoveFocus(SObject* to, bool byKey)
     const char* type = byKey ? "keyFocusChange" : "mouseFocusChange";
     const SecurityContext* const owner = OwnerOf(*m_player, focusNode);
     const int keyCode = byKey ? m_player->input.keyRecord.scriptKeyCode : 0; // Tab, or an arrow
-    if (!m_player->vmHost->dispatchFocusEvent(focusNode, type, true, true, to, keyCode))
+    if (!m_player->vmHost->dispatchFocusEvent(focusNode, type, { .bubbles = true, .cancelable = true }, to, keyCode))
         return true;
     // A guest would read the password that the person types after a click into its field.
     return !SecurityContext::CanAccess(owner, OwnerOf(*m_player, to), false);
@@ -131,7 +131,7 @@ void DisplayContext::PlaceFocusRect()
     IntRect placed;
     if (m_focusByKey && focusNode && !HasCaret(*focusNode)) {
         if (focusNode->GetFocusRect().value_or(m_player->wishes.stageFocusRect))
-            placed = focusNode->GetStageBounds(false);
+            placed = focusNode->GetStageBounds();
         if (!placed.IsEmpty()) {
             for (int32_t* edge : { &placed.xmin, &placed.xmax, &placed.ymin, &placed.ymax })
                 *edge = std::clamp(*edge, -0xffffff, 0xffffff) * pixelScale;
@@ -180,7 +180,8 @@ bool DisplayContext::PressFocusedButton()
     if (m_player->vmHost && button->GetScriptObject()) {
         bool handled = false;
         const IntPoint mouse = ToStage(m_player->input.mousePosition);
-        m_player->vmHost->dispatchMouseEvent(button, "click", true, false, mouse.x, mouse.y, nullptr, 0, &handled);
+        m_player->vmHost->dispatchMouseEvent(
+            button, "click", { .bubbles = true }, mouse.x, mouse.y, nullptr, 0, &handled);
     }
     m_player->machine.DoActions(false);
     return true;

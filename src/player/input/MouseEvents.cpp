@@ -44,7 +44,8 @@ public:
     {
         bool taken = false;
         if (target)
-            prevented |= m_player.vmHost->dispatchMouseEvent(target, type, bubbles, true, m_x, m_y, related, 0, &taken);
+            prevented |= m_player.vmHost->dispatchMouseEvent(
+                target, type, { .bubbles = bubbles, .cancelable = true }, m_x, m_y, related, 0, &taken);
         handled |= taken;
         return taken;
     }
@@ -185,8 +186,8 @@ bool PlayerInput::DispatchMouseWheel(DisplayContext* display, int lines, int x, 
         return false;
     const IntPoint point = display->ToStage({ x, y });
     bool handled = false;
-    m_player.vmHost->dispatchMouseEvent(FindEventTarget(m_player, display, x, y), "mouseWheel", true, false, point.x,
-        point.y, nullptr, lines, &handled);
+    m_player.vmHost->dispatchMouseEvent(FindEventTarget(m_player, display, x, y), "mouseWheel", { .bubbles = true },
+        point.x, point.y, nullptr, lines, &handled);
     return handled;
 }
 
@@ -234,7 +235,7 @@ bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord&
     bool handled = false;
     const auto send = [&](const char* type) {
         bool taken = false;
-        m_player.vmHost->dispatchTouchEvent(target, type, true, false, sent, nullptr, &taken);
+        m_player.vmHost->dispatchTouchEvent(target, type, { .bubbles = true }, sent, nullptr, &taken);
         handled |= taken;
     };
     if (record.phases & kBegins) {
@@ -262,7 +263,7 @@ bool PlayerInput::DispatchGestureEvent(DisplayContext* display, const GestureRec
     sent.stageX = onStage.x;
     sent.stageY = onStage.y;
     bool handled = false;
-    m_player.vmHost->dispatchGestureEvent(target, record.type, true, false, sent, &handled);
+    m_player.vmHost->dispatchGestureEvent(target, record.type, { .bubbles = true }, sent, &handled);
     m_player.frames.RenderAfterEvent();
     return handled;
 }

@@ -130,7 +130,7 @@ TEST_P(PointerEvents, GoToTheObjectsOfSl3)
 {
     struct Host : VmHostHooks {
         bool dispatchMouseEvent(
-            SObject* target, const char* type, bool, bool, double x, double, SObject* related, int, bool*) override
+            SObject* target, const char* type, EventOptions, double x, double, SObject* related, int, bool*) override
         {
             const auto name = [](const SObject* node) {
                 return node ? std::to_string(node->character->characterId) : std::string("-");

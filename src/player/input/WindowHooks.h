@@ -1,9 +1,10 @@
 #pragma once
 
+#include "HarmlessBases.h"
+
 #include <cstdint>
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class SObject;
 
@@ -31,4 +32,4 @@ public:
     virtual void SendAccessibilityEvent(SObject* source, uint32_t childId, uint32_t event, bool inessential) { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

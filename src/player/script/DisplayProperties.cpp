@@ -141,7 +141,7 @@ double DisplayProperties::GetDisplayProperty(SObject* node, int number)
         return node->flags & SObject::kVisible ? 1 : 0;
     case kWidth:
     case kHeight: {
-        const IntRect bounds = node->GetBounds(false, false);
+        const IntRect bounds = node->GetBounds();
         return bounds.IsEmpty() ? 0 : (number == kWidth ? bounds.Width() : bounds.Height()) / 20.0;
     }
     case kRotation:

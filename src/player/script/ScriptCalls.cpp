@@ -527,7 +527,7 @@ bool ScriptCalls::TellStatus(ScriptObject* object, const ScriptValue& info, bool
 static constexpr int kMaxArguments = 8; // of an event
 
 bool ScriptCalls::BroadcastEvent(
-    ScriptObject* object, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
+    ScriptObject* object, const char* event, EventKind kind, const ScriptValue* argumentValues, int count)
 {
     if (!object)
         return false;
@@ -537,7 +537,7 @@ bool ScriptCalls::BroadcastEvent(
     for (int i = 0; i < count; i++)
         all[i + 1] = argumentValues[i];
     std::optional<UserEvent> inEvent;
-    if (userEvent && !m_player.inUserEvent)
+    if (kind == EventKind::userAction && !m_player.inUserEvent)
         inEvent.emplace(m_player, static_cast<SecurityContext*>(nullptr));
     ScriptValue heard;
     CallMethodByName(object, "broadcastMessage", all, count + 1, &heard);
@@ -563,7 +563,7 @@ static bool MayHear(
 }
 
 bool ScriptCalls::BroadcastEvent(
-    const char* globalName, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
+    const char* globalName, const char* event, EventKind kind, const ScriptValue* argumentValues, int count)
 {
     bool heard = false;
     count = std::min(count, kMaxArguments);
@@ -578,7 +578,7 @@ bool ScriptCalls::BroadcastEvent(
             ? domain->globalObject->FindMemberByName(globalName, ScriptObject::Seen::all)
             : nullptr;
         if (object && object->IsObject())
-            heard |= BroadcastEvent(object->GetObject(), event, known, count, userEvent);
+            heard |= BroadcastEvent(object->GetObject(), event, kind, known, count);
     }
     return heard;
 }

@@ -23,6 +23,9 @@ struct CallRequest {
     bool isPlayers = false;         // the player asks for it: it knows members that older content doesn't
 };
 
+// While scripts handle what the user does, they may do what only that allows: fill the screen, write to the clipboard.
+enum class EventKind { plain, userAction };
+
 // Calls of SL1 and SL2 functions, from scripts and from natives.
 class ScriptCalls {
 public:
@@ -47,9 +50,9 @@ public:
     ScriptThread* TargetOfObject(const ScriptValue& thisValue);
     // True when a listener was called.
     bool BroadcastEvent(
-        ScriptObject* object, const char* event, const ScriptValue* arguments, int count, bool userEvent);
-    bool BroadcastEvent(
-        const char* globalName, const char* event, const ScriptValue* arguments, int count, bool userEvent);
+        ScriptObject* object, const char* event, EventKind kind, const ScriptValue* arguments = nullptr, int count = 0);
+    bool BroadcastEvent(const char* globalName, const char* event, EventKind kind,
+        const ScriptValue* arguments = nullptr, int count = 0);
 
 private:
     CorePlayer& m_player;

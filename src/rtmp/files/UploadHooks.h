@@ -1,7 +1,8 @@
 #pragma once
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+#include "HarmlessBases.h"
+
+HARMLESS_BASES_BEGIN
 
 class CharString;
 class ZyrelFileString;
@@ -31,4 +32,4 @@ public:
     virtual void ShowProgress(double done, double total) { }
 };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -137,7 +137,7 @@ bool CaptureStages(CorePlayer& player)
     // Those of the second script machine listen to the stage.
     if (player.globals->testAutomation && player.mainDisplay->stageObject) {
         auto& stage = static_cast<StageObject&>(*player.mainDisplay->stageObject);
-        stage.dispatchSimpleEvent(stage.host()->name("capture"), false, false);
+        stage.dispatchSimpleEvent(stage.host()->name("capture"));
     }
     return false;
 }

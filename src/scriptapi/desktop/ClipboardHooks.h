@@ -1,9 +1,9 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "vm/Atom.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class ByteArrayObject;
 class FunctionObject;
@@ -49,4 +49,4 @@ public:
 
 inline ClipboardHooks* (*ClipboardHooks::make)(ScriptVmHost& host) = [](ScriptVmHost&) { return new ClipboardHooks; };
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

@@ -117,11 +117,11 @@ void DisplayObject::listenerAdded(String* type)
 
 void DisplayObject::dispatchAdded()
 {
-    dispatchSimpleEvent(host()->name("added"), true, false);
+    dispatchSimpleEvent(host()->name("added"), { .bubbles = true });
     if (!isOnStage())
         return;
     moveBroadcasts(getDisplay());
-    dispatchSimpleEvent(host()->name("addedToStage"), false, false);
+    dispatchSimpleEvent(host()->name("addedToStage"));
 }
 
 bool DisplayObject::isAccessible() const

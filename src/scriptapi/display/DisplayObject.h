@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/Strokes.h"
 #include "memory/TracedPointer.h"
 #include "scriptapi/events/EventDispatcher.h"
 
@@ -106,8 +107,8 @@ public:
     VMObject* localToGlobal(PointObject* point) { return convertPoint(point, true); }
     VMObject* globalToLocal3D(PointObject* point);
     VMObject* local3DToGlobal(Vector3DObject* point3d);
-    VMObject* getBounds(DisplayObject* target) { return boundsIn(target, false); }
-    VMObject* getRect(DisplayObject* target) { return boundsIn(target, true); }
+    VMObject* getBounds(DisplayObject* target) { return boundsIn(target, Strokes::with); }
+    VMObject* getRect(DisplayObject* target) { return boundsIn(target, Strokes::without); }
     bool _hitTest(bool usePoint, double x, double y, bool useShape, DisplayObject* other);
 
     // --- Looks
@@ -168,7 +169,7 @@ protected:
 private:
     void resize3D(Property property, double value);
     VMObject* convertPoint(PointObject* point, bool toGlobal);
-    VMObject* boundsIn(DisplayObject* target, bool withoutStrokes);
+    VMObject* boundsIn(DisplayObject* target, Strokes strokes);
     void setCacheFlag(uint32_t flag, bool on);
 
     TracedPointer<SObject> m_node;

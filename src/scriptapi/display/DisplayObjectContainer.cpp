@@ -226,7 +226,7 @@ void ContainerObject::set_tabChildren(bool on)
     const bool before = get_tabChildren();
     setSharedFlag("tabChildren", on);
     if (before != on)
-        dispatchSimpleEvent(host()->name("tabChildrenChange"), true, false);
+        dispatchSimpleEvent(host()->name("tabChildrenChange"), { .bubbles = true });
 }
 
 int32_t ContainerObject::getChildIndex(DisplayObject* child)

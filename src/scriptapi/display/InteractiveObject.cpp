@@ -53,7 +53,7 @@ void InteractiveObject::set_tabEnabled(bool on)
     const bool before = get_tabEnabled();
     setSharedFlag("tabEnabled", on);
     if (before != on)
-        dispatchSimpleEvent(host()->name("tabEnabledChange"), true, false);
+        dispatchSimpleEvent(host()->name("tabEnabledChange"), { .bubbles = true });
 }
 
 int32_t InteractiveObject::get_tabIndex()
@@ -68,7 +68,7 @@ void InteractiveObject::set_tabIndex(int32_t index)
     if (!node() || index == get_tabIndex())
         return;
     node()->SetTabIndex(index);
-    dispatchSimpleEvent(host()->name("tabIndexChange"), true, false);
+    dispatchSimpleEvent(host()->name("tabIndexChange"), { .bubbles = true });
 }
 
 Atom InteractiveObject::get_focusRect()

@@ -269,7 +269,7 @@ void LoaderObject::unloadContent(bool stops)
     if (!content)
         return;
     const ScriptPlayer* const movie = m_info->movie();
-    m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
+    m_info->dispatchSimpleEvent(host()->name("unload"));
     endContent(content, stops);
     if (m_info->movie() == movie)
         m_info->watch(nullptr);
@@ -344,10 +344,10 @@ void LoaderObject::endGuest()
 void LoaderObject::reportEnd(const CharString* brokenOff)
 {
     if (brokenOff)
-        m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), false, false,
+        m_info->dispatch<"IOErrorEvent">(host()->name("ioError"),
             core()->internStringUTF8(brokenOff->Text(), brokenOff->Length()), ScriptError::LoadBrokeOff);
     else
-        m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
+        m_info->dispatchSimpleEvent(host()->name("unload"));
     if (!m_load && !m_content)
         m_info->watch(nullptr);
 }
@@ -368,8 +368,7 @@ VMObject* LoaderObject::get_contentLoaderInfo()
 
 void LoaderObject::dispatchProgress()
 {
-    m_info->dispatch<"ProgressEvent">(
-        host()->name("progress"), false, false, double(m_bytesLoaded), double(m_bytesTotal));
+    m_info->dispatch<"ProgressEvent">(host()->name("progress"), double(m_bytesLoaded), double(m_bytesTotal));
 }
 
 // False when a listener has ended the load, be it with another one.
@@ -378,13 +377,13 @@ bool LoaderObject::dispatchHttpStatus()
     const ScriptPlayer* const movie = m_movie;
     const int status = m_load && m_load->stream ? m_load->stream->HttpStatus() : -1;
     if (status != -1)
-        m_info->dispatch<"HTTPStatusEvent">(host()->name("httpStatus"), false, false, status);
+        m_info->dispatch<"HTTPStatusEvent">(host()->name("httpStatus"), status);
     return m_load && m_movie == movie;
 }
 
 void LoaderObject::OnOpen()
 {
-    m_info->dispatchSimpleEvent(host()->name("open"), false, false);
+    m_info->dispatchSimpleEvent(host()->name("open"));
 }
 
 void LoaderObject::OnTotalLength(uint32_t total)
@@ -477,7 +476,7 @@ bool LoaderObject::giveToParent()
     ContainerObject* const parent = m_requestedParent;
     if (SecurityContext::CheckAccessTo(parent->getCreatorSecurityContext(), m_info->contentContext())
         != kAccessAllowed) {
-        m_info->dispatch<"SecurityErrorEvent">(host()->name("securityError"), false, false,
+        m_info->dispatch<"SecurityErrorEvent">(host()->name("securityError"),
             core()->getErrorMessage(ScriptError::SandboxRefuses), ScriptError::SandboxRefuses);
         return false;
     }
@@ -494,8 +493,7 @@ bool LoaderObject::giveToParent()
     });
     if (!thrown)
         return true;
-    m_info->dispatch<"AsyncErrorEvent">(
-        host()->name("asyncError"), false, false, core()->internCString("addChild"), thrown->value());
+    m_info->dispatch<"AsyncErrorEvent">(host()->name("asyncError"), core()->internCString("addChild"), thrown->value());
     return false;
 }
 
@@ -537,7 +535,7 @@ void LoaderObject::OnLoadError(ScriptError error)
     cancel();
     if (!m_content) // else what has come can be used as before
         m_info->watch(nullptr);
-    m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, error);
+    m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), url, error);
 }
 
 void LoaderObject::OnSecurityError(ScriptError error)
@@ -549,8 +547,7 @@ void LoaderObject::OnSecurityError(ScriptError error)
     if (m_isFromBytes)
         m_thrownError = error;
     else
-        m_info->dispatch<"SecurityErrorEvent">(
-            host()->name("securityError"), false, false, core()->getErrorMessage(error), error);
+        m_info->dispatch<"SecurityErrorEvent">(host()->name("securityError"), core()->getErrorMessage(error), error);
 }
 
 void LoaderObject::OnContentDenied(const char*, bool headersOnly)

@@ -77,14 +77,13 @@ void LoaderInfoObject::announceInit()
     if (m_isAvailable || !m_movie)
         return;
     m_isAvailable = true;
-    dispatchSimpleEvent(host()->name("init"), false, false);
+    dispatchSimpleEvent(host()->name("init"));
 }
 
 void LoaderInfoObject::announceProgress()
 {
     if (m_isAvailable && !m_isComplete)
-        dispatch<"ProgressEvent">(
-            host()->name("progress"), false, false, double(get_bytesLoaded()), double(get_bytesTotal()));
+        dispatch<"ProgressEvent">(host()->name("progress"), double(get_bytesLoaded()), double(get_bytesTotal()));
 }
 
 void LoaderInfoObject::announceComplete()
@@ -92,7 +91,7 @@ void LoaderInfoObject::announceComplete()
     if (m_isComplete)
         return;
     m_isComplete = true;
-    dispatchSimpleEvent(host()->name("complete"), false, false);
+    dispatchSimpleEvent(host()->name("complete"));
 }
 
 // --- Which content may know what

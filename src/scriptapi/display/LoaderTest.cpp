@@ -623,8 +623,8 @@ TEST(Loader, OldGuestsKnowOnlyTheirOwnFocus)
         )"
         + BytesInScript(old.Finish());
     EXPECT_EQ(player.Run(text.c_str(), "Main", 6), "1\n0\n1\n");
-    player->calls.BroadcastEvent("Mouse", "onMouseDown", nullptr, 0, false);
-    player->calls.BroadcastEvent("Key", "onKeyDown", nullptr, 0, false);
+    player->calls.BroadcastEvent("Mouse", "onMouseDown", EventKind::plain);
+    player->calls.BroadcastEvent("Key", "onKeyDown", EventKind::plain);
     EXPECT_EQ(MoviePlayer::TakeOutput(), "1 null -1\n2 _level0.field 0\n2 sends\n");
 }
 
@@ -786,7 +786,7 @@ TEST(Loader, AStoppedMovieHearsNothingMore)
     EXPECT_NE(before.find("twin"), std::string::npos);
 
     const auto tell = [&] {
-        player->vmHost->dispatchSimpleEvent(player->mainDisplay->stage, "told", false, false);
+        player->vmHost->dispatchSimpleEvent(player->mainDisplay->stage, "told");
         return MoviePlayer::TakeOutput();
     };
     tell(); // they heard it once more

@@ -278,8 +278,7 @@ void ShaderJobObject::store(const Work& work)
 void ShaderJobObject::announce(const Work& work, bool isStored)
 {
     VMObject* const target = isStored ? work.target : nullptr;
-    dispatch<"ShaderEvent">(host()->name("complete"), false, false,
-        static_cast<VMObject*>(dynamic_cast<BitmapDataObject*>(target)),
+    dispatch<"ShaderEvent">(host()->name("complete"), static_cast<VMObject*>(dynamic_cast<BitmapDataObject*>(target)),
         static_cast<VMObject*>(dynamic_cast<ByteArrayObject*>(target)),
         static_cast<VMObject*>(dynamic_cast<DoubleVectorObject*>(target)));
 }

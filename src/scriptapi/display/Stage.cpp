@@ -150,8 +150,7 @@ bool StageObject::mayHear(const PlayerEventObject* event, const SecurityContext*
 void StageObject::servicePlanes()
 {
     if (std::exchange(m_tellsOfVideos, false))
-        dispatch<"StageVideoAvailabilityEvent">(
-            host()->name("stageVideoAvailability"), false, false, host()->name("available"));
+        dispatch<"StageVideoAvailabilityEvent">(host()->name("stageVideoAvailability"), host()->name("available"));
     for (const auto& video : m_stageVideos) {
         if (video)
             video->service();

@@ -144,10 +144,9 @@ void Stage3DObject::answerRequest()
         delete context; // there was no room for its object
     }
     if (m_context)
-        dispatchSimpleEvent(host()->name("context3DCreate"), false, false);
+        dispatchSimpleEvent(host()->name("context3DCreate"));
     else
-        dispatch<"ErrorEvent">(
-            host()->name("error"), false, false, core()->getErrorMessage(ScriptError::No3D), ScriptError::No3D);
+        dispatch<"ErrorEvent">(host()->name("error"), core()->getErrorMessage(ScriptError::No3D), ScriptError::No3D);
 }
 
 const char* Stage3DObject::driverSuffix() const

@@ -65,5 +65,5 @@ void ToastWindowObject::hide()
 
 void ToastWindowObject::OnClick(const char* target)
 {
-    dispatch<"ToastWindowEvent">(host()->name("click"), false, false, core()->internStringLatin1(target));
+    dispatch<"ToastWindowEvent">(host()->name("click"), core()->internStringLatin1(target));
 }

@@ -215,7 +215,7 @@ bool WindowObject::dockWindow(bool dock, bool right, uint32_t width)
     window->DockWindow(dock, right, width);
     const bool isNow = isDocked();
     if (isNow != wasDocked)
-        dispatchSimpleEvent(core()->internStringLatin1(isNow ? "windowDocked" : "windowUndocked"), false, false);
+        dispatchSimpleEvent(core()->internStringLatin1(isNow ? "windowDocked" : "windowUndocked"));
     return dock ? isNow : wasDocked;
 }
 

@@ -414,9 +414,9 @@ bool EventDispatcherObject::dispatchEventFunction(PlayerEventObject* event)
     return true;
 }
 
-bool EventDispatcherObject::dispatchSimpleEvent(String* type, bool bubbles, bool cancelable)
+bool EventDispatcherObject::dispatchSimpleEvent(String* type, EventOptions options)
 {
-    return dispatch<"Event">(type, bubbles, cancelable);
+    return dispatch<"Event">(type, options);
 }
 
 void EventDispatcherObject::reportUnheard(PlayerEventObject* event)

@@ -1,9 +1,10 @@
 #pragma once
 
+#include "HarmlessBases.h"
+#include "player/EventOptions.h"
 #include "scriptapi/events/Event.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 class DisplayContext;
 class FunctionObject;
@@ -39,11 +40,14 @@ public:
     // --- For native code. Answers whether the default was prevented; nothing is made when
     // nobody listens. What listeners throw is reported, and goes no further.
 
-    bool dispatchSimpleEvent(String* type, bool bubbles, bool cancelable);
+    bool dispatchSimpleEvent(String* type, EventOptions options = {});
     // An event whose class takes more values behind the first three:
-    // dispatch<"StatusEvent">(type, false, false, code, level)
-    template <ClassName name, class... Arguments>
-    bool dispatch(String* type, bool bubbles, bool cancelable, Arguments... more);
+    // dispatch<"StatusEvent">(type, code, level) or dispatch<"TextEvent">(type, { .bubbles = true }, text)
+    template <ClassName name, class... Arguments> bool dispatch(String* type, EventOptions options, Arguments... more);
+    template <ClassName name, class... Arguments> bool dispatch(String* type, Arguments... more)
+    {
+        return dispatch<name>(type, EventOptions(), more...);
+    }
     // To the object's own listeners. Without a target it is of the object itself.
     void dispatchBroadcastEvent(String* type, VMObject* target = nullptr);
     bool willReach(String* type) const; // anybody on the way of such an event
@@ -109,7 +113,7 @@ constexpr bool TellsOfErrors(std::string_view className)
 }
 
 template <ClassName name, class... Arguments>
-bool EventDispatcherObject::dispatch(String* type, bool bubbles, bool cancelable, Arguments... more)
+bool EventDispatcherObject::dispatch(String* type, EventOptions options, Arguments... more)
 {
     const bool isHeard = willReach(type);
     if (!host()->canRunScript() || (!isHeard && !TellsOfErrors(name.text)))
@@ -117,8 +121,8 @@ bool EventDispatcherObject::dispatch(String* type, bool bubbles, bool cancelable
     bool prevented = false;
     host()->RunScript(
         [&] {
-            auto* const event = static_cast<PlayerEventObject*>(
-                Construct(toplevel()->template playerClass<name>(), type, bubbles, cancelable, more...));
+            auto* const event = static_cast<PlayerEventObject*>(Construct(
+                toplevel()->template playerClass<name>(), type, options.bubbles, options.cancelable, more...));
             if (isHeard)
                 prevented = send(event);
             else
@@ -128,4 +132,4 @@ bool EventDispatcherObject::dispatch(String* type, bool bubbles, bool cancelable
     return prevented;
 }
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

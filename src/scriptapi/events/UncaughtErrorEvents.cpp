@@ -47,5 +47,7 @@ bool UncaughtErrorEventsObject::offer(ScriptThread* movie, Atom error)
     LoaderInfoObject* const info = movie ? LoaderInfoObject::of(movie) : nullptr;
     UncaughtErrorEventsObject* const events
         = info ? static_cast<UncaughtErrorEventsObject*>(info->get_uncaughtErrorEvents()) : nullptr;
-    return events && events->dispatch<"UncaughtErrorEvent">(info->host()->name("uncaughtError"), true, true, error);
+    return events
+        && events->dispatch<"UncaughtErrorEvent">(
+            info->host()->name("uncaughtError"), { .bubbles = true, .cancelable = true }, error);
 }

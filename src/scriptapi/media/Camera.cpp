@@ -40,7 +40,7 @@ public:
     {
         CameraObject* const camera = static_cast<CameraObject*>(device);
         camera->dispatch<"ScreenCameraEvent">(
-            camera->host()->name("size"), false, false, double(height), double(width), isMinimized, isWholeScreen);
+            camera->host()->name("size"), double(height), double(width), isMinimized, isWholeScreen);
     }
     void DispatchCue(VMObject* device, const ScreenCue& cue) override
     {
@@ -73,7 +73,7 @@ public:
     void DispatchStopControl(VMObject* device) override
     {
         CameraObject* const camera = static_cast<CameraObject*>(device);
-        camera->dispatchSimpleEvent(camera->host()->name("stopControl"), false, false);
+        camera->dispatchSimpleEvent(camera->host()->name("stopControl"));
     }
 };
 

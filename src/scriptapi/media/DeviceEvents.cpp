@@ -21,14 +21,14 @@ void DeviceEvents::DispatchStatus(VMObject* object, const char* code, const char
 {
     EventDispatcherObject& device = DispatcherOf(object);
     VMCore* const core = device.core();
-    device.dispatch<"StatusEvent">(device.host()->name("status"), false, false,
-        core->internStringUTF8(code, int(strlen(code))), core->internStringUTF8(level, int(strlen(level))));
+    device.dispatch<"StatusEvent">(device.host()->name("status"), core->internStringUTF8(code, int(strlen(code))),
+        core->internStringUTF8(level, int(strlen(level))));
 }
 
 void DeviceEvents::DispatchActivity(VMObject* object, bool isActive)
 {
     EventDispatcherObject& device = DispatcherOf(object);
-    device.dispatch<"ActivityEvent">(device.host()->name("activity"), false, false, isActive);
+    device.dispatch<"ActivityEvent">(device.host()->name("activity"), isActive);
 }
 
 bool DeviceEvents::HearsActivity(VMObject* object)

@@ -91,8 +91,7 @@ void MicrophoneObject::sendSamples(const std::vector<int16_t>& samples, double p
             m_sampleBytes->set_position(0);
         },
         getCreatorSecurityContext(), toplevel());
-    dispatch<"SampleDataEvent">(
-        host()->name("sampleData"), false, false, position, static_cast<VMObject*>(m_sampleBytes.get()));
+    dispatch<"SampleDataEvent">(host()->name("sampleData"), position, static_cast<VMObject*>(m_sampleBytes.get()));
 }
 
 MicrophoneSettings MicrophoneObject::settings() const

@@ -122,7 +122,7 @@ void SoundChannelObject::OnSoundComplete(MixerChannel& channel)
         get_position();
         forgetChannel();
     }
-    dispatchSimpleEvent(host()->name("soundComplete"), false, false);
+    dispatchSimpleEvent(host()->name("soundComplete"));
 }
 
 // Asks the script for one block. False when it gave the last.
@@ -139,7 +139,7 @@ bool SoundChannelObject::askForSamples(MixerChannel& channel)
         return false;
     }
     sound->dispatch<"SampleDataEvent">(
-        host()->name("sampleData"), false, false, double(source->Position()), static_cast<VMObject*>(bytes));
+        host()->name("sampleData"), double(source->Position()), static_cast<VMObject*>(bytes));
     if (m_channel != &channel) // the handler has stopped it
         return false;
     const uint32_t length = bytes->get_length();

@@ -191,7 +191,7 @@ void StageVideoObject::service()
     if (std::exchange(m_knownSize, size) == size || !source)
         return;
     const auto matrix = unsigned(source->Matrix());
-    dispatch<"StageVideoEvent">(host()->name("renderState"), false, false, host()->name("software"),
+    dispatch<"StageVideoEvent">(host()->name("renderState"), host()->name("software"),
         core()->internStringLatin1(matrix < std::size(kColourSpaces) ? kColourSpaces[matrix] : "Unknown"));
 }
 

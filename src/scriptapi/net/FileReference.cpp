@@ -30,12 +30,12 @@ public:
 private:
     String* name(PlayerName event) const { return m_target->host()->name(event); }
 
-    void OnSelect() override { m_target->dispatchSimpleEvent(name("select"), false, false); }
-    void OnCancel() override { m_target->dispatchSimpleEvent(name("cancel"), false, false); }
-    void OnOpen() override { m_target->dispatchSimpleEvent(name("open"), false, false); }
+    void OnSelect() override { m_target->dispatchSimpleEvent(name("select")); }
+    void OnCancel() override { m_target->dispatchSimpleEvent(name("cancel")); }
+    void OnOpen() override { m_target->dispatchSimpleEvent(name("open")); }
     void OnProgress(double done, double total) override
     {
-        m_target->dispatch<"ProgressEvent">(name("progress"), false, false, done, total);
+        m_target->dispatch<"ProgressEvent">(name("progress"), done, total);
     }
     void OnComplete(const FileWork& work) override
     {
@@ -48,7 +48,7 @@ private:
                 m_target->getCreatorSecurityContext(), m_target->toplevel());
         }
         tellAnswer(work, false);
-        m_target->dispatchSimpleEvent(name("complete"), false, false);
+        m_target->dispatchSimpleEvent(name("complete"));
         if (!work.answer.IsEmpty())
             tellAnswer(work, true);
     }
@@ -56,20 +56,20 @@ private:
     {
         tellAnswer(work, false);
         m_target->dispatch<"IOErrorEvent">(
-            name("ioError"), false, false, m_target->core()->newStringUTF8(address), ScriptError::FileFailed);
+            name("ioError"), m_target->core()->newStringUTF8(address), ScriptError::FileFailed);
     }
     void OnRefused(const char*) override
     {
-        m_target->dispatch<"SecurityErrorEvent">(name("securityError"), false, false,
-            m_target->core()->getErrorMessage(ScriptError::MayNotLoad), ScriptError::MayNotLoad);
+        m_target->dispatch<"SecurityErrorEvent">(
+            name("securityError"), m_target->core()->getErrorMessage(ScriptError::MayNotLoad), ScriptError::MayNotLoad);
     }
     void tellAnswer(const FileWork& work, bool isText)
     {
         if (isText)
             m_target->dispatch<"DataEvent">(
-                name("uploadCompleteData"), false, false, m_target->core()->newStringUTF8(work.answer.Text()));
+                name("uploadCompleteData"), m_target->core()->newStringUTF8(work.answer.Text()));
         else if (work.httpStatus > 0)
-            m_target->dispatch<"HTTPStatusEvent">(name("httpStatus"), false, false, work.httpStatus);
+            m_target->dispatch<"HTTPStatusEvent">(name("httpStatus"), work.httpStatus);
     }
 
     FileReferenceObject* const m_target; // used while something is being done, which keeps it
@@ -287,7 +287,7 @@ void FileReferenceObject::upload(URLRequestObject* request, String* uploadDataFi
     if (access != kAccessAllowed)
         toplevel()->throwAccessError(access);
     if (!IsUsable(content.url, caller)) {
-        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, content.url, ScriptError::WrongFileUrl);
+        dispatch<"IOErrorEvent">(host()->name("ioError"), content.url, ScriptError::WrongFileUrl);
         return;
     }
     m_target = nullptr;
@@ -441,5 +441,5 @@ void FileReferenceListObject::OnChosen(const std::vector<CharString>& paths)
             add(paths);
         },
         getCreatorSecurityContext(), toplevel());
-    dispatchSimpleEvent(host()->name(paths.empty() ? PlayerName("cancel") : PlayerName("select")), false, false);
+    dispatchSimpleEvent(host()->name(paths.empty() ? PlayerName("cancel") : PlayerName("select")));
 }

@@ -172,8 +172,7 @@ void LocalConnectionObject::send(String* name, String* method, const Atom* argum
 void LocalConnectionObject::OnSent(bool isDelivered)
 {
     String* const none = nullptr;
-    dispatch<"StatusEvent">(
-        host()->name("status"), false, false, none, isDelivered ? host()->name("status") : host()->name("error"));
+    dispatch<"StatusEvent">(host()->name("status"), none, isDelivered ? host()->name("status") : host()->name("error"));
 }
 
 // --- Being called
@@ -185,15 +184,15 @@ void LocalConnectionObject::OnCall(const LocalMessageHeader& header, const uint8
         return;
     if (!MayCallLocally(header, *context,
             [this](const std::string& domain, bool fromInsecure) { return isListed(domain, fromInsecure); })) {
-        dispatch<"SecurityErrorEvent">(host()->name("securityError"), false, false,
+        dispatch<"SecurityErrorEvent">(host()->name("securityError"),
             core()->getErrorMessage(ScriptError::SandboxRefuses), ScriptError::SandboxRefuses);
         return;
     }
     const ScriptWatchdogScope scope(host());
     ScriptException* const thrown = RunCatching(core(), [&] { callClient(header, arguments, size); });
     if (thrown)
-        dispatch<"AsyncErrorEvent">(host()->name("asyncError"), false, false,
-            core()->getErrorMessage(ScriptError::CallbackFailed), thrown->value());
+        dispatch<"AsyncErrorEvent">(
+            host()->name("asyncError"), core()->getErrorMessage(ScriptError::CallbackFailed), thrown->value());
 }
 
 void LocalConnectionObject::callClient(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size)

@@ -51,6 +51,6 @@ void NetMonitorObject::TellOf(CorePlayer& player, const SecurityContext* maker, 
         auto* const monitor = static_cast<NetMonitorObject*>(WeakHandle::Get(streams->monitors.At(i)));
         if (monitor && SecurityContext::CanAccess(monitor->getCreatorSecurityContext(), maker, false))
             monitor->dispatch<"NetMonitorEvent">(
-                monitor->host()->name("netStreamCreate"), false, false, static_cast<VMObject*>(stream));
+                monitor->host()->name("netStreamCreate"), static_cast<VMObject*>(stream));
     }
 }

@@ -255,7 +255,7 @@ void NetStreamObject::dispatchMediaData(double seconds, const char* name, const 
         },
         getCreatorSecurityContext(), toplevel());
     if (info)
-        dispatch<"NetDataEvent">(type, false, false, seconds, info);
+        dispatch<"NetDataEvent">(type, seconds, info);
 }
 
 // --- How it sends pictures

@@ -153,8 +153,8 @@ bool PeerDispatcherObject::callMethodByName(
         isCalled = true;
     });
     if (thrown) {
-        dispatch<"AsyncErrorEvent">(host()->name("asyncError"), false, false,
-            core()->getErrorMessage(ScriptError::CallbackFailed), thrown->value());
+        dispatch<"AsyncErrorEvent">(
+            host()->name("asyncError"), core()->getErrorMessage(ScriptError::CallbackFailed), thrown->value());
     }
     return isCalled;
 }
@@ -167,7 +167,7 @@ bool PeerDispatcherObject::invokeClientMethod(
 
 bool PeerDispatcherObject::sendNetStatus(Atom info)
 {
-    return info.isObject() && dispatch<"NetStatusEvent">(host()->name("netStatus"), false, false, info);
+    return info.isObject() && dispatch<"NetStatusEvent">(host()->name("netStatus"), info);
 }
 
 bool PeerDispatcherObject::dispatchNetStatus(const ScriptValue& info)

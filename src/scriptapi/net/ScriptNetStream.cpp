@@ -56,7 +56,7 @@ void ScriptNetStream::DispatchPicture()
 {
     constexpr int kTellsOfPictures = 10;
     if (m_player->GetSwfVersion() >= kTellsOfPictures)
-        m_target->dispatchSimpleEvent(m_target->host()->name("render"), false, false);
+        m_target->dispatchSimpleEvent(m_target->host()->name("render"));
 }
 
 void ScriptNetStream::DispatchDecoder(SObject& display, const char* name)

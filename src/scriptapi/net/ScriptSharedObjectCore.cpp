@@ -286,7 +286,7 @@ void ScriptSharedObjectCore::RaiseSync(const ScriptValue& changes)
 {
     Atom list = kNullAtom;
     if (Run([&] { list = FromOldValue(m_shared->toplevel(), changes); }))
-        m_shared->dispatch<"SyncEvent">(m_shared->host()->name("sync"), false, false, list);
+        m_shared->dispatch<"SyncEvent">(m_shared->host()->name("sync"), list);
 }
 
 void ScriptSharedObjectCore::RaiseStatus(const ScriptValue& info)

@@ -136,7 +136,8 @@ void ImeClient::Confirm(SObject* target, const std::u16string& text, bool keepsS
     Try([&](const Members& client) {
         client.Call("confirmComposition", MakeString(object->core(), text), keepsSelection);
     });
-    object->dispatch<"TextEvent">(object->host()->name("textInput"), true, true, MakeString(object->core(), text));
+    object->dispatch<"TextEvent">(
+        object->host()->name("textInput"), { .bubbles = true, .cancelable = true }, MakeString(object->core(), text));
     m_client = nullptr;
     m_isConfirming = false;
 }
@@ -215,6 +216,6 @@ void ImeClient::Announce(CorePlayer& player, const std::u16string& text, SObject
         return;
     const auto* const movie = ScriptThread::Of(field);
     ime->setField(movie ? movie->GetScriptContext() : nullptr);
-    ime->dispatch<"IMEEvent">(host->name("imeComposition"), false, false, MakeString(host, text));
+    ime->dispatch<"IMEEvent">(host->name("imeComposition"), MakeString(host, text));
     ime->setField(nullptr);
 }

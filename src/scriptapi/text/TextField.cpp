@@ -137,7 +137,7 @@ bool TextFieldObject::PasteRichText(const char* text)
 void TextFieldObject::DispatchLink(const char* text)
 {
     if (host()->canRunScript())
-        dispatch<"TextEvent">(host()->name("link"), true, false, core()->newStringUTF8(text));
+        dispatch<"TextEvent">(host()->name("link"), { .bubbles = true }, core()->newStringUTF8(text));
 }
 
 // --- Text

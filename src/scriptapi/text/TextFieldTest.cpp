@@ -78,10 +78,10 @@ TEST(TextFieldEvents, AskBeforeTextComes)
     EXPECT_STREQ(field.GetText().Text(), "");
 
     field.SetTextOrHtml("<a href='Event:there'>a</a>b", true);
-    field.HandleMouse(100, 100, 0, 0);
-    field.HandleMouse(100, 100, 2, 0);
-    field.HandleMouse(300, 100, 0, 0);
-    field.HandleMouse(300, 100, 2, 0);
+    field.HandleMouse(100, 100, MouseStep::press, 1);
+    field.HandleMouse(100, 100, MouseStep::release, 1);
+    field.HandleMouse(300, 100, MouseStep::press, 1);
+    field.HandleMouse(300, 100, MouseStep::release, 1);
     EXPECT_EQ(MoviePlayer::TakeOutput(), "link there\n");
 
     type('-');

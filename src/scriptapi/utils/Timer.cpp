@@ -87,5 +87,5 @@ void TimerObject::stop()
 
 void TimerObject::_timerDispatch()
 {
-    dispatch<"TimerEvent">(host()->name("timer"), false, false);
+    dispatch<"TimerEvent">(host()->name("timer"));
 }

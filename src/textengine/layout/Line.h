@@ -1,10 +1,10 @@
 #pragma once
 
+#include "HarmlessBases.h"
 #include "textengine/layout/Buffer.h"
 #include "textengine/layout/Justifier.h"
 
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // harmless bases name what they ignore
+HARMLESS_BASES_BEGIN
 
 constexpr int32_t kUnlimitedWidth = INT32_MAX;
 
@@ -47,4 +47,4 @@ struct tle_line {
 int tle_create_line(tle_buffer* buffer, int start, int end, int32_t width, bool fit, tle_justifier* justifier,
     tle_line_host* host, tle_line& out);
 
-#pragma GCC diagnostic pop
+HARMLESS_BASES_END

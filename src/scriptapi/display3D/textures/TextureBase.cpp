@@ -195,8 +195,8 @@ void TextureBaseObject::finishUpload()
         return;
     const ScriptError error = takeDecoded();
     if (error == ScriptError::None) {
-        dispatchSimpleEvent(host()->name("textureReady"), false, false);
+        dispatchSimpleEvent(host()->name("textureReady"));
         return;
     }
-    dispatch<"ErrorEvent">(host()->name("error"), false, false, core()->getErrorMessage(error), error);
+    dispatch<"ErrorEvent">(host()->name("error"), core()->getErrorMessage(error), error);
 }
