@@ -133,6 +133,9 @@ print(dialog.get_role_name(), dialog.get_name())
 for i in range(dialog.get_child_count()):
     child = dialog.get_child_at_index(i)
     print(child.get_role_name(), child.get_name())
+rows = dialog.get_child_at_index(3)
+ann, ben = [rows.get_child_at_index(i).get_extents(Atspi.CoordType.SCREEN) for i in (0, 1)]
+print(ann.y == rows.get_extents(Atspi.CoordType.SCREEN).y, ben.x == ann.x, ben.y == ann.y + ann.height, ben.height > 5)
 secret = dialog.get_child_at_index(4)
 print(Atspi.Text.get_text(secret, 0, -1))
 name = dialog.get_child_at_index(1)
@@ -189,6 +192,8 @@ HWND MakeQuestion()
         WORD(std::size(kControls)), IsQuestion(true) };
     const HWND window = MakeDialog(
         nullptr, dialog, nullptr, [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; }, 0);
+    for (const char16_t* const row : { u"Ann", u"Ben" })
+        SendMessageW(GetDlgItem(window, 4), LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(row));
     ShowWindow(window, SW_SHOW);
     return window;
 }
@@ -258,6 +263,7 @@ TEST(Access, ReadersFindNameAndPress)
         "list \n"
         "password text \n"
         "check box Never\n"
+        "True True True True\n"
         "******\n"
         "True 2\n"
         "n\n"

@@ -132,9 +132,17 @@ void ControlWalk::AddRows(HWND list, const ListState& state, bool hasBoxes)
     constexpr size_t kMostRows = 1000;
     const int64_t id = m_objects.back().id;
     const bool hasFocus = GetFocus() == list;
+    const RECT area = m_objects.back().place;
+    RECT place = hasBoxes ? TopRowOfView(list) : TopRowOfBox(list);
+    const int height = int(place.bottom - place.top);
+    POINT corner = {};
+    ClientToScreen(list, &corner);
+    OffsetRect(&place, int(corner.x), int(corner.y) - state.first * height);
     for (size_t i = 0; i < std::min(state.items.size(), kMostRows); i++) {
         AccessibleFacts row { .id = id + int64_t(i) + 1, .parent = id, .role = ROLE_SYSTEM_LISTITEM };
         row.name = ToUtf8(state.items[i].text);
+        IntersectRect(&row.place, &place, &area);
+        OffsetRect(&place, 0, height);
         row.state = (state.items[i].isSelected ? STATE_SYSTEM_SELECTED : 0)
             | (hasFocus && state.current == int(i) ? STATE_SYSTEM_FOCUSED : 0);
         if (hasBoxes

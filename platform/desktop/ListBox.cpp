@@ -165,6 +165,14 @@ int ListItemHeight(HWND control)
     return std::max(int(metrics.tmHeight) + 2, 1);
 }
 
+RECT TopRowOfBox(HWND list)
+{
+    RECT row;
+    GetClientRect(list, &row);
+    row.bottom = ListItemHeight(list);
+    return row;
+}
+
 int ListKeyTarget(const ListState& state, WPARAM key, int visible)
 {
     const int last = int(state.items.size()) - 1;

@@ -22,5 +22,8 @@ struct ListState : ControlState {
 
 // Of one entry, in the control's font.
 int ListItemHeight(HWND control);
+// Where the first one that is shown lies in a list box or a list view; the others follow below it.
+RECT TopRowOfBox(HWND list);
+RECT TopRowOfView(HWND list);
 // The entry that a key leads to.
 int ListKeyTarget(const ListState& state, WPARAM key, int visible);

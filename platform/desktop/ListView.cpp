@@ -152,7 +152,8 @@ void PaintRow(HDC dc, const ListViewState& state, size_t index, RECT row, int bo
 
 void Paint(HWND window)
 {
-    const int height = RowHeight(window);
+    const RECT top = TopRowOfView(window);
+    const int height = int(top.bottom - top.top);
     const int title = TitleHeight(window);
     const int visible = VisibleRows(window);
     PAINTSTRUCT paint;
@@ -163,11 +164,11 @@ void Paint(HWND window)
         const COLORREF usual = SetTextColor(dc, RGB(0, 0, 0));
         SetTextColor(dc, usual);
         for (size_t i = size_t(state->first); i < state->items.size(); i++) {
-            const int top = title + 1 + int(i - size_t(state->first)) * height;
-            if (top >= area.bottom)
+            RECT row = top;
+            OffsetRect(&row, 0, int(i - size_t(state->first)) * height);
+            if (row.top >= area.bottom)
                 break;
-            PaintRow(dc, *state, i, { 1, top, area.right - 1, top + height }, BoxSizeOf(window), usual,
-                GetFocus() == window);
+            PaintRow(dc, *state, i, row, BoxSizeOf(window), usual, GetFocus() == window);
         }
         SetTextColor(dc, usual);
         if (state->hasTitle) {
@@ -202,6 +203,14 @@ int Insert(ListViewState& state, const LVITEMW& item)
 }
 
 } // namespace
+
+RECT TopRowOfView(HWND list)
+{
+    RECT area;
+    GetClientRect(list, &area);
+    const int top = TitleHeight(list) + 1;
+    return { 1, top, area.right - 1, top + RowHeight(list) };
+}
 
 LRESULT CALLBACK ListViewProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {
