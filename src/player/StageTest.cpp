@@ -2,6 +2,7 @@
 
 #include "player/NodeTree.h"
 #include "player/PlayerView.h"
+#include "player/script/DisplayProperties.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ScriptValues.h"
@@ -169,11 +170,14 @@ TEST_F(StageInWindow, FocusWalksInTabOrder)
     display.FocusInDirection(2);
     EXPECT_EQ(name(), "a");
 
-    // Whatever hides keeps its place.
-    display.focusNode->flags ^= SObject::kVisible;
+    // Tab goes on from what was hidden while it had the focus.
+    const int visible = DisplayProperties::GetDisplayPropertyIndex("_visible");
+    SObject* const hidden = display.focusNode;
+    player->properties.SetDisplayProperty(hidden, visible, 0);
+    EXPECT_EQ(display.focusNode, nullptr);
     display.FocusNext(false);
     EXPECT_EQ(name(), "d");
-    player->targets.FindTarget(root, "a")->node->flags ^= SObject::kVisible;
+    player->properties.SetDisplayProperty(hidden, visible, 1);
     display.FocusNext(true);
 
     // Indexes put the others out of reach.

@@ -451,13 +451,15 @@ void DisplayContext::FocusNext(bool back)
     GetTabCandidates(candidates);
     if (candidates.Count() == 0)
         return;
-    // What was hidden while it had the focus, such as a button by its own click, keeps its place until Tab goes on.
-    const int hidden = focusNode && focusNode != stage && candidates.Find(focusNode) < 0;
+    // After a click beside everything Tab goes on from the object that lost the focus then, and so it does after a
+    // button was hidden by its own click.
+    SObject* const from = focusNode ? focusNode : savedFocus.node;
+    const int hidden = from && from != stage && from->HasAncestor(stage) && candidates.Find(from) < 0;
     const int count = candidates.Count() + hidden;
     TracedList<SObject> ordered;
     {
         SObject** nodes = static_cast<SObject**>(FixedNewArray(size_t(count), sizeof(SObject*)));
-        nodes[0] = focusNode;
+        nodes[0] = from;
         for (int i = hidden; i < count; i++)
             nodes[i] = candidates.At(i - hidden);
         TabOrderRecord* records = SortInTabOrder(nodes, count);
@@ -466,8 +468,7 @@ void DisplayContext::FocusNext(bool back)
         FixedFree(records);
         FixedFree(nodes);
     }
-    // After a click beside everything Tab goes on from the object that lost the focus then.
-    const int current = ordered.Find(focusNode ? focusNode : savedFocus.node);
+    const int current = ordered.Find(from);
     const int next = current < 0 ? (back ? count - 1 : 0) : (current + (back ? count - 1 : 1)) % count;
     MoveFocusByKey(ordered.At(next));
 }

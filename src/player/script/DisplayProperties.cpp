@@ -214,8 +214,10 @@ void DisplayProperties::SetDisplayProperty(SObject* node, int number, double val
         node->flags |= SObject::kInvalidateArea;
         node->SetDirty(SObject::kChanged);
         DisplayContext* display = DisplayContext::Of(node);
-        if (!visible && display->focusNode && display->focusNode->HasAncestor(node))
+        if (!visible && display->focusNode && display->focusNode->HasAncestor(node)) {
+            display->SaveFocus(); // the Tab key goes on from there
             display->SetFocus(nullptr);
+        }
         break;
     }
     case kHighQuality:
