@@ -188,35 +188,37 @@ TEST(VoiceEngine, GoesOnWithAMicrophoneThatComesBack)
 }
 
 // There, a thread that waits for the device wakes up too late to take it between two blocks of sound.
-TEST(VoiceEngine, EndsAMicrophoneInTimeOnABusyMachine)
+TEST(VoiceEngine, LetsOthersHaveTheMicrophoneOnABusyMachine)
 {
     const SoundHome home(std::vector<int16_t>(16000));
-    DWORD passedMs = 0;
+    std::atomic<int> blocks = 0;
+    int mostBlocks = 0; // that were played meanwhile
     std::thread([&] {
         cpu_set_t one = {};
         CPU_SET(sched_getcpu(), &one);
         ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0); // also for the engine's threads
         VoiceEngine* const engine = VoiceEngineCreate();
         ASSERT_TRUE(engine);
+        VoiceEngineSelectInput(engine, 0);
+        VoiceEngineOutput* const output = VoiceEngineAddOutput(
+            engine, [](void* count, int16_t*, int) { ++*static_cast<std::atomic<int>*>(count); }, &blocks);
         std::atomic<bool> isOver = false;
-        for (int i = 0; i < 8; i++) {
-            const int turn = VoiceEngineSelectInput(engine, 0);
-            isOver = false;
-            std::thread busy([&] {
-                while (!isOver) { }
-            });
-            std::thread([&] {
-                ASSERT_EQ(setpriority(PRIO_PROCESS, 0, 15), 0); // of this thread
-                const DWORD start = GetTickCount();
-                VoiceEngineReleaseInput(engine, turn);
-                passedMs = std::max(passedMs, GetTickCount() - start);
-            }).join();
-            isOver = true;
-            busy.join();
+        std::thread busy([&] {
+            while (!isOver) { }
+        });
+        ASSERT_EQ(setpriority(PRIO_PROCESS, 0, 15), 0); // of this thread
+        for (int i = 0; i < 10; i++) {
+            Sleep(30);
+            const int before = blocks;
+            VoiceEngineSelectInput(engine, 0);
+            mostBlocks = std::max(mostBlocks, blocks - before);
         }
+        isOver = true;
+        busy.join();
+        VoiceEngineRemoveOutput(engine, output);
         VoiceEngineDestroy(engine);
     }).join();
-    EXPECT_LT(passedMs, 300u);
+    EXPECT_LE(mostBlocks, 5);
 }
 
 TEST(VoiceEngine, NeedsAMicrophone)
