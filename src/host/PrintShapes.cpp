@@ -192,6 +192,33 @@ private:
     TracedList<SObject> m_nodes;
 };
 
+// The stage keeps its ground where content erases what lies below it. Both are premultiplied.
+uint32_t OverGround(uint32_t pixel, uint32_t ground)
+{
+    const uint32_t missing = 255 - (pixel >> 24);
+    uint32_t mixed = 0;
+    for (int shift = 0; missing && shift < 32; shift += 8)
+        mixed |= std::min((pixel >> shift & 255) + ((ground >> shift & 255) * missing + 127) / 255, 255u) << shift;
+    return missing ? mixed : pixel;
+}
+
+bool LooksAlike(uint32_t one, uint32_t other)
+{
+    constexpr int kRounding = 2;
+    for (int shift = 0; shift < 24; shift += 8) {
+        if (std::abs(int(one >> shift & 255) - int(other >> shift & 255)) > kRounding)
+            return false;
+    }
+    return true;
+}
+
+// Programs that show documents mix neighbouring pixels before they look at their alpha. So those that aren't to be
+// seen have about the colour of what lies below, and hardly any alpha.
+uint32_t Unseen(uint32_t below)
+{
+    return 0x01000000 | (below >> 7 & 0x00010101);
+}
+
 // What is seen in a part of the page once a node lies there, wherever that is something else than before.
 bool DrawPart(SObject& clip, const DrawTransform& transform, SObject& node, const Place& place, Picture& picture)
 {
@@ -206,8 +233,10 @@ bool DrawPart(SObject& clip, const DrawTransform& transform, SObject& node, cons
     Picture before;
     if (!Draw(clip, transform, place, ground, before))
         return false;
-    for (int i = 0; i < picture.pixels.Count(); i++)
-        picture.pixels[i] = picture.pixels[i] == before.pixels[i] ? 0 : picture.pixels[i] | kOpaque;
+    for (int i = 0; i < picture.pixels.Count(); i++) {
+        const uint32_t below = OverGround(before.pixels[i], ground), seen = OverGround(picture.pixels[i], below);
+        picture.pixels[i] = LooksAlike(seen, below) ? Unseen(below) : seen | kOpaque;
+    }
     return true;
 }
 
@@ -579,7 +608,12 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform,
     whole.Combine(page, m_clip.matrix, nullptr);
     Picture picture;
     bool isDrawn = false;
-    if (!isAlone) {
+    if (&node == &m_clip && node.props->scale9Grid.IsEmpty()) { // what is on it may mix with the paper
+        const uint32_t ground = GroundOfPage(m_clip) | 0xff000000;
+        isDrawn = Draw(node, transform, place, ground, picture);
+        for (uint32_t& pixel : picture.pixels)
+            pixel = OverGround(pixel, ground);
+    } else if (!isAlone) {
         isDrawn = DrawPart(m_clip, whole, node, place, picture);
     } else if (node.props->scale9Grid.IsEmpty()) {
         isDrawn = Draw(node, transform, place, 0, picture);

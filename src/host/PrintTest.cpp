@@ -420,6 +420,9 @@ TEST_F(PrintPagesTest, PagesLookAsTheStageWhateverIsOnThem)
                     page.addChild(line);
                 }
 
+                box(0x800000, 200, 100, 50, 50);
+                box(0, 200, 100, 100, 50).blendMode = "erase"; // of no layer
+
                 addChild(page);
                 const job:PrintJob = new PrintJob();
                 if (job.start()) {
@@ -452,6 +455,8 @@ TEST_F(PrintPagesTest, PagesLookAsTheStageWhateverIsOnThem)
         { 290, 325, 0xffffff }, // turned
         { 310, 220, 0x008080 },
         { 390, 220, 0xffffff }, // behind a turned mask
+        { 225, 125, 0x800000 },
+        { 275, 125, 0xffffff }, // nothing is erased from the stage
         { 320, 125, 0x800080 },
         { 360, 125, 0xffffff }, // behind a scrolled one
         { 25, 373, 0x008000 },
