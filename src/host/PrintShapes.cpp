@@ -9,6 +9,7 @@
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/GdiBitmapSurface.h"
+#include "host/LeftOut.h"
 #include "host/PrintWords.h"
 #include "host/StageHost.h"
 #include "host/runtime/PaintBreak.h"
@@ -161,36 +162,6 @@ bool Draw(SObject& node, const DrawTransform& transform, const Place& place, uin
     picture.rows = rows;
     return true;
 }
-
-// Nodes that aren't drawn for as long as this lives.
-class LeftOut : AbortableLock {
-public:
-    LeftOut() { Lock(); }
-    ~LeftOut() override { Unlock(); }
-
-    void Add(SObject& node)
-    {
-        if (!(node.flags & SObject::kVisible))
-            return;
-        m_nodes.Add(Collector::Of(&node), &node);
-        node.flags &= ~uint32_t(SObject::kVisible);
-    }
-    void AddSiblings(SObject* first)
-    {
-        for (SObject* node = first; node; node = node->nextSibling)
-            Add(*node);
-    }
-
-private:
-    void Enter() override { }
-    void Leave() override
-    {
-        for (int i = 0; i < m_nodes.Count(); i++)
-            m_nodes.At(i)->flags |= SObject::kVisible;
-    }
-
-    TracedList<SObject> m_nodes;
-};
 
 // The stage keeps its ground where content erases what lies below it. Both are premultiplied.
 uint32_t OverGround(uint32_t pixel, uint32_t ground)

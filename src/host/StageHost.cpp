@@ -5,6 +5,7 @@
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
 #include "host/AccessibleStage.h"
+#include "host/LeftOut.h"
 #include "host/NativeWindowHost.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/PaintBreak.h"
@@ -26,6 +27,7 @@ StageHost::StageHost(WinPlayer& player, DisplayContext& display)
     , m_display(display)
     , m_window(new StageWindow(*this))
     , m_windowMode(player.view.windowMode)
+    , m_guests(player)
 {
 }
 
@@ -147,9 +149,16 @@ BitmapSurface* StageHost::CreateSurface(int width, int height, int format, int f
 bool StageHost::PaintChanges()
 {
     const unsigned calls = kCallMenu | kCallCommand | kCallClose | kCallEnd;
-    PaintBreak::Begin(IsFullScreen() ? calls | kCallEscape : calls);
-    m_display.DrawPendingInvalid();
-    m_isUnfinished = PaintBreak::End();
+    {
+        LeftOut guest;
+        const uint64_t mostMs = m_guests.Begin(guest);
+        if (mostMs)
+            m_display.InvalidateStage();
+        PaintBreak::Begin(IsFullScreen() ? calls | kCallEscape : calls, mostMs);
+        m_display.DrawPendingInvalid();
+        m_isUnfinished = PaintBreak::End();
+    }
+    m_guests.End(!m_isUnfinished);
     if (m_isUnfinished)
         m_display.InvalidateStage();
     return !m_isUnfinished;
@@ -159,6 +168,7 @@ void StageHost::RenderFrame()
 {
     if (m_player.frames.suspendCount > 0)
         return;
+    m_guests.EndGuest();
     if (m_player.vmHost)
         m_player.vmHost->broadcastRender(m_display.stageObject);
     // Another thread draws: the next frame shows it.

@@ -2,6 +2,7 @@
 
 #include "display/KeyEventRecord.h"
 #include "display/StageHostHooks.h"
+#include "host/GuestPainting.h"
 #include "host/StageWindow.h"
 #include "memory/Locks.h"
 #include "player/CoreHooks.h"
@@ -140,6 +141,7 @@ private:
     StageWindow* m_window;
     int m_windowMode = kAutoMode;
     bool m_isUnfinished = false; // the picture
+    GuestPainting m_guests;
 
     std::vector<KeyEventRecord> m_heldKeys;
     bool m_hasLostKeys = false;
