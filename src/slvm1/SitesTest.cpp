@@ -8,6 +8,7 @@
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/script/ScriptCalls.h"
+#include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
 #include "slvm1/ScriptedPlayer.h"
 
@@ -25,6 +26,11 @@ class CommandedPlayer : public CorePlayer {
         return true;
     }
     void MouseTrailerOn() override { PlayerTrace("TRACE: trailer\n"); }
+    bool AskAbortSlowScript() override
+    {
+        PlayerTrace("TRACE: may it go on?\n");
+        return true;
+    }
     void Print(ScriptThread*, int) override { PlayerTrace("TRACE: prints\n"); }
     PagePrinter* ChoosePrinter() override
     {
@@ -391,8 +397,28 @@ TEST_F(Sites, TimersEndWithTheirMovie)
     EXPECT_EQ(heard.find("tick", heard.find("unloaded")), std::string::npos) << heard;
 }
 
-// Their paths begin with the host's names. The host goes on placing what they have loaded themselves, and isn't told
-// from where.
+// Each of their scripts is short enough, and the window hardly ever answers.
+TEST_F(Sites, StrangersHoldNoWindowBitByBit)
+{
+    const std::string work = "' + ++frames); for (var i = 0; i < 20000; i++) { } };"; // enough for a look at the clock
+    Start("var frames = 0; onEnterFrame = function () { trace('own" + work);
+    LoadFrom("http://stranger/movie.swf", "var frames = 0; onEnterFrame = function () { trace('stranger" + work);
+    m_player->machine.SetScriptLimits(0, 1);
+    static std::string s_lines;
+    s_lines.clear();
+    SetTraceSink([](const char* line) {
+        const char* const text = strstr(line, "TRACE: ");
+        const bool isStranger = text && strstr(text, "stranger");
+        if (isStranger || (text && strstr(text, "may it")))
+            s_lines += text + strlen("TRACE: ");
+        Sleep(isStranger ? 300 : 0);
+        return true;
+    });
+    RunFrames(20);
+    SetTraceSink(nullptr);
+    EXPECT_TRUE(s_lines.ends_with("stranger6\nstranger7\nmay it go on?\n")) << s_lines;
+}
+
 // Each callback of the stranger takes a while.
 TEST_F(Sites, TimersOfStrangersLeaveTheWindowTimeToAnswer)
 {
@@ -420,6 +446,8 @@ TEST_F(Sites, TimersOfStrangersLeaveTheWindowTimeToAnswer)
     EXPECT_EQ(strangers.size(), 20u) << "each has its turn";
 }
 
+// Their paths begin with the host's names. The host goes on placing what they have loaded themselves, and isn't told
+// from where.
 TEST_F(Sites, StrangersGoOnToTheirNextChapter)
 {
     Start("createEmptyMovieClip('box', 2); var last = _url;"
@@ -443,7 +471,6 @@ TEST_F(Sites, StrangersGoOnToTheirNextChapter)
         player.targets.FindTarget(player.RootMovie(), "holder", ScriptTargets::kUncheckedTarget)->node->matrix.tx, 200);
 }
 
-// The host asked for variables when the clip was still its own.
 TEST_F(Sites, LateLevelsLieOverNoStranger)
 {
     Start("");
@@ -465,6 +492,7 @@ TEST_F(Sites, LateLevelsLieOverNoStranger)
     EXPECT_TRUE(late->IsClosed());
 }
 
+// The host asked for variables when the clip was still its own.
 TEST_F(Sites, NoAnswerSetsVariablesOfAStranger)
 {
     Start("");

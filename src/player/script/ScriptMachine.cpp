@@ -198,6 +198,26 @@ void ScriptMachine::AbortScripts()
         abortedMovie = entry->clip->rootMovie;
 }
 
+constexpr int kUnnoticed = 15; // of the time that scripts have: nobody minds those that are over by then
+
+void ScriptMachine::NoteDrainTime()
+{
+    constexpr double kForgiven = 0.25; // of the time between
+    const double now = double(GetAwakeMs()), took = now - drainStartTime;
+    if (took < GetScriptStuckTimeout() / kUnnoticed)
+        return;
+    m_heldMs = std::max(m_heldMs - kForgiven * (drainStartTime - m_heldUntil), 0.0) + took;
+    m_heldUntil = now;
+}
+
+// A guest that works for seconds in every frame holds the window as one that never ends.
+bool ScriptMachine::HoldsWindowAgain(double took, int timeout) const
+{
+    const SecurityContext* const user = UserContext();
+    return took >= timeout / kUnnoticed && m_heldMs + took > 2.0 * timeout && user
+        && !SecurityContext::CanAccess(user, m_player.GetRootSecurityContext(), false);
+}
+
 void ScriptMachine::CheckScriptStuck()
 {
     if (IsEndOverdue())
@@ -207,8 +227,9 @@ void ScriptMachine::CheckScriptStuck()
     const int timeout = GetScriptStuckTimeout();
     const double now = double(GetAwakeMs());
     drainStartTime = std::min(drainStartTime, now); // a dialog was open while the machine slept
-    if (now - drainStartTime <= timeout)
+    if (now - drainStartTime <= timeout && !HoldsWindowAgain(now - drainStartTime, timeout))
         return;
+    m_heldMs = 0;
     if (m_player.AskAbortSlowScript()) {
         PlayerTrace("actionOverflow %.2fs\n", timeout / 1000.0);
         AbortScripts();

@@ -31,6 +31,7 @@ public:
     void QueueActions(int length, ScriptThread* clip, int start);
     void PopActionContext();
     void FinishActions(); // at the end of the outermost drain
+    void NoteDrainTime(); // likewise, before drainStartTime changes
     void EndScripts();
     void ConstructClip(ScriptThread* clip);
 
@@ -87,8 +88,12 @@ public:
     uint8_t scratchIndex = 0;
 
 private:
+    bool HoldsWindowAgain(double took, int timeout) const;
+
     CorePlayer& m_player;
     int m_scriptTimeout = 0;   // ms; 0: not asked for yet
     uint32_t m_drainStamp = 0; // changes when the outermost drain ends
+    double m_heldMs = 0;       // that drains have held the window, less some of the time between them
+    double m_heldUntil = 0;
     bool m_limitsSet = false;  // by the root movie's first ScriptLimits tag
 };
