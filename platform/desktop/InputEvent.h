@@ -26,12 +26,13 @@ enum class InputKind : BYTE {
     Composition, // what an input method makes of several
     Touch,
     Activation, // the user turned to a window, or away from the program
+    Close,      // the cross of a window
 };
 
 struct InputEvent {
     InputKind kind;
     DWORD time;   // as GetTickCount()
-    HWND window;  // the top-level window under the cursor, or that is touched or activated
+    HWND window;  // the top-level window under the cursor, or that is touched, activated or closed
     POINT point;  // of the cursor, on the screen
     BYTE button;  // 0 left, 1 right, 2 middle
     BYTE key;     // virtual key

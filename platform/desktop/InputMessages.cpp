@@ -1,4 +1,5 @@
 #include "platform/desktop/Activation.h"
+#include "platform/desktop/Dialogs.h"
 #include "platform/desktop/HeldKeys.h"
 #include "platform/desktop/InputDoor.h"
 #include "platform/desktop/InputMethods.h"
@@ -155,6 +156,18 @@ Reading ReadTouch(Desktop& desktop, const MessageQueue& queue, const InputEvent&
     return reading;
 }
 
+Reading ReadClose(Desktop& desktop, const InputEvent& event)
+{
+    Reading reading;
+    const DesktopWindow* const window = desktop.Known(event.window);
+    if (!window)
+        return reading;
+    reading.kind = IsEnabled(*window) ? Reading::Message : Reading::Disabled;
+    reading.message = { event.window, WM_SYSCOMMAND, SC_CLOSE, 0, event.time, event.point };
+    reading.top = event.window;
+    return reading;
+}
+
 Reading Read(Desktop& desktop, const MessageQueue& queue, const InputEvent& event)
 {
     switch (event.kind) {
@@ -170,6 +183,8 @@ Reading Read(Desktop& desktop, const MessageQueue& queue, const InputEvent& even
         return ReadComposition(desktop, queue, event);
     case InputKind::Touch:
         return ReadTouch(desktop, queue, event);
+    case InputKind::Close:
+        return ReadClose(desktop, event);
     default:
         return {};
     }
@@ -232,8 +247,8 @@ Taken Take(MessageQueue& queue, const MessageFilter& filter, bool remove)
                 NoteMouseOver(*desktop, nullptr);
             if (taken.event.kind == InputKind::Composition)
                 ForgetComposition(taken.event);
-            if (taken.reading.kind == Reading::Disabled && taken.event.kind == InputKind::Button
-                && taken.event.isDown) {
+            const bool isPress = taken.event.kind == InputKind::Button && taken.event.isDown;
+            if (taken.reading.kind == Reading::Disabled && (isPress || taken.event.kind == InputKind::Close)) {
                 taken.kind = Taken::OfDisabled;
                 return taken;
             }
@@ -309,6 +324,7 @@ UINT KindOf(const InputEvent& event)
         return QS_MOUSEMOVE;
     case InputKind::Button:
     case InputKind::Wheel:
+    case InputKind::Close:
         return QS_MOUSEBUTTON;
     case InputKind::Key:
     case InputKind::Character:
@@ -344,7 +360,10 @@ bool TakeInput(const MessageFilter& filter, bool remove, MSG& message)
             ActivateDialogOf(taken.event.window);
             break;
         case Taken::OfDisabled:
-            if (const HWND popup = ActivePopupOf(taken.reading.top))
+            if (taken.event.kind == InputKind::Close) {
+                if (IsMainWindow(taken.reading.top)) // the others can't be closed while they wait for a dialog
+                    CloseAfterDialogs(taken.reading.top);
+            } else if (const HWND popup = ActivePopupOf(taken.reading.top))
                 Activate(popup, ActivationCause::Click);
             break;
         case Taken::Message:

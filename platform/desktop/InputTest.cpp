@@ -184,6 +184,17 @@ TEST_F(InputTest, TypedTextStaysInFrontOfLaterInput)
     EXPECT_EQ(Pumped(), "w:USER+1 w:CHAR=97 w:KEYDOWN=66 w:CHAR=98");
 }
 
+// Else a busy program loses the last letters and clicks before the cross.
+TEST_F(InputTest, TheCrossWaitsForEarlierInput)
+{
+    const HWND window = MakeShown(u"w");
+    m_desktop.Type(u"a");
+    m_desktop.CloseButton(window);
+    m_desktop.Type(u"b");
+    WindowLog::wanted = { WM_CHAR, WM_CLOSE };
+    EXPECT_EQ(Pumped(), "w:CHAR=97 w:CLOSE");
+}
+
 TEST_F(InputTest, FingersTouchRegisteredWindows)
 {
     EXPECT_EQ(GetSystemMetrics(SM_DIGITIZER), 0);

@@ -26,6 +26,11 @@ bool IsOnMenuBar(Desktop& desktop, const InputEvent& event)
 
 unsigned CallOf(Desktop& desktop, const InputEvent& event)
 {
+    if (event.kind == InputKind::Close) {
+        const DesktopWindow* const window = desktop.Known(event.window);
+        const bool isEnd = window && event.window == s_mainWindow && !(window->style & WS_DISABLED);
+        return kCallClose | (isEnd ? kCallEnd : 0u);
+    }
     if (desktop.menuMode)
         return kCallCommand;
     if (event.kind == InputKind::Button && event.isDown)
@@ -58,7 +63,10 @@ void SetEnding(bool isEnding)
 
 void NoteWindowCall(Desktop& desktop, const InputEvent& event)
 {
-    s_calls |= CallOf(desktop, event);
+    const unsigned call = CallOf(desktop, event);
+    s_calls |= call;
+    if (call & kCallEnd)
+        SetEnding(true);
 }
 
 void NoteWindowCall(const MSG& message)
