@@ -87,7 +87,7 @@ void KeyDispatchProc(NativeCallRecord* call)
     enum : int { kGetAscii, kGetCode, kIsDown, kIsToggled, kIsAccessible };
     CorePlayer& player = *call->player;
     const int code = player.values.ToInteger(Argument(call, 0));
-    const bool mayKnow = player.input.MayHearKeys(player.CurrentContext());
+    const bool mayKnow = player.input.MayHearKey(player.CurrentContext(), code);
     const KeyEventRecord last
         = player.input.MayKnowLastKey(player.CurrentContext()) ? player.input.keyRecord : KeyEventRecord();
     switch (call->method) {

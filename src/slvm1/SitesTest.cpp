@@ -315,7 +315,7 @@ TEST_F(Sites, StrangersHearWhatIsMeantForThem)
     // Nor does it learn afterwards which key the host got last.
     input.NoteKey(KeyEventRecord(), true);
     use(250, 50);
-    EXPECT_TRUE(input.MayHearKeys(guest->GetScriptContext()));
+    EXPECT_TRUE(input.MayHearKey(guest->GetScriptContext(), 65));
     EXPECT_FALSE(input.MayKnowLastKey(guest->GetScriptContext()));
     input.NoteKey(KeyEventRecord(), true);
     EXPECT_TRUE(input.MayKnowLastKey(guest->GetScriptContext()));
@@ -339,6 +339,14 @@ TEST_F(Sites, GuestsHearTheMouseOnTheirBareStage)
     EXPECT_EQ(press(320, 20), ""); // a thing of the host
     EXPECT_EQ(press(150, 40), ""); // beside its frame
     EXPECT_EQ(press(400, 40), ""); // outside of its mask
+    // A click there may have been meant for the host, which then asks for a secret.
+    press(250, 40);
+    const PlayerInput& input = m_player->input;
+    const SecurityContext* const guest
+        = m_player->targets.FindTarget(m_player->RootMovie(), "holder", ScriptTargets::kUncheckedTarget)
+              ->GetScriptContext();
+    EXPECT_TRUE(input.MayHearKey(guest, 39)); // an arrow
+    EXPECT_FALSE(input.MayHearKey(guest, '1'));
 }
 
 TEST_F(Sites, StrangersStopNoTimers)

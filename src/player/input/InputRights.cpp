@@ -44,27 +44,35 @@ IntPoint PlayerInput::MousePositionFor(const SecurityContext* content)
     return domain.knownMouse;
 }
 
-bool PlayerInput::MayHearKeys(const SecurityContext* listener)
+// Games have nothing that takes the focus: they get the keys once they were clicked. After a click on a bare stage,
+// which may have been meant for the host, these are only keys that tell no secret, such as the arrows.
+SecurityContext* PlayerInput::PressedOwner(int keyCode) const
+{
+    return keyCode < '0' ? m_mouseHolder : m_lastPressed;
+}
+
+bool PlayerInput::MayHearKey(const SecurityContext* listener, int keyCode) const
 {
     const SObject* const focus = m_player.mainDisplay ? m_player.mainDisplay->GetFocusNode() : nullptr;
     if (focus)
         return SecurityContext::CanAccess(listener, OwnerOf(m_player, focus), false);
-    // Games have nothing that takes the focus: they get the keys once they were clicked.
-    return !IsGuest(listener) || (m_lastPressed && SecurityContext::CanAccess(listener, m_lastPressed, false));
+    const SecurityContext* const pressed = PressedOwner(keyCode);
+    return !IsGuest(listener) || (pressed && SecurityContext::CanAccess(listener, pressed, false));
 }
 
 void PlayerInput::NoteKey(const KeyEventRecord& key, bool pressed)
 {
     const SObject* const focus = m_player.mainDisplay ? m_player.mainDisplay->GetFocusNode() : nullptr;
     m_keyHadFocus = focus;
-    m_keyOwner = focus ? OwnerOf(m_player, focus) : m_lastPressed ? m_lastPressed : m_player.GetRootSecurityContext();
+    SecurityContext* const owner = focus ? OwnerOf(m_player, focus) : PressedOwner(key.scriptKeyCode);
+    m_keyOwner = owner ? owner : m_player.GetRootSecurityContext();
     keyRecord = key;
     keyRecord.pressed = pressed;
 }
 
 bool PlayerInput::MayKnowLastKey(const SecurityContext* listener)
 {
-    return MayHearKeys(listener)
+    return MayHearKey(listener, keyRecord.scriptKeyCode)
         && (!m_keyOwner || SecurityContext::CanAccess(listener, m_keyOwner, false)
             || (!m_keyHadFocus && !IsGuest(listener)));
 }
@@ -79,7 +87,7 @@ bool PlayerInput::MayHear(const SecurityContext* listener, int event)
     case kEventKeyDown:
     case kEventKeyUp:
     case kEventKeyPress:
-        return !IsGuest(listener) || MayHearKeys(listener);
+        return !IsGuest(listener) || MayHearKey(listener, keyRecord.scriptKeyCode);
     case kEventPress: // these are for the clip under the mouse alone
     case kEventRelease:
     case kEventReleaseOutside:

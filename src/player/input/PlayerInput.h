@@ -61,8 +61,8 @@ public:
 
     bool MayHear(const SecurityContext* listener, int event); // a ClipEvent
     bool MayHearMouse(const SecurityContext* listener, bool isRelease = false);
-    // Whether it may know which keys these are: they go to what has the focus.
-    bool MayHearKeys(const SecurityContext* listener);
+    // Whether it may know of a key, by its code for scripts: keys go to what has the focus.
+    bool MayHearKey(const SecurityContext* listener, int keyCode) const;
     bool MayKnowLastKey(const SecurityContext* listener); // it may have gone to somebody else
     // For a guest: where the mouse was when it last was over the guest's own content.
     IntPoint MousePositionFor(const SecurityContext* content);
@@ -119,6 +119,7 @@ private:
 
     DragState* FindTouchDrag(int id);
     bool IsMouseOver(const SecurityContext* guest);
+    SecurityContext* PressedOwner(int keyCode) const; // who gets the key while nothing has the focus; null: the host
     bool MayFollowMouse(const DragState& dragged);
 
     CorePlayer& m_player;
