@@ -505,6 +505,21 @@ TEST(Guests, KnowTheMouseOverTheirOwnGround)
     EXPECT_EQ(MoviePlayer::TakeOutput(), "50\n60\n150\n150\n");
 }
 
+// Applications listen to the mouse on their whole stage, and lay panels under their guests.
+TEST(Guests, KnowTheMouseOverTheGroundOfTheirHost)
+{
+    Visited visited("addEventListener('exitFrame', function (event:*):void { if (mouseX > 0) trace(mouseX); });",
+        "stage.addEventListener('mouseDown', function (event:*):void { });"
+        "for each (const width:int in [5000, 100]) { const panel:Sprite = new Sprite(); panel.graphics.beginFill(0);"
+        "    panel.graphics.drawRect(0, 0, width, 5000); addChild(panel); }"
+        "addChild(loader);");
+    for (const int x : { 150, 50, 160 }) { // the second lies on the narrow panel
+        visited.player->input.mousePosition = { x, 50 };
+        visited.player.RunFrames(1);
+    }
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "150\n150\n160\n");
+}
+
 // Even when the host calls them in the middle of it.
 TEST(Guests, ReadNothingThatIsPastedIntoTheHost)
 {
