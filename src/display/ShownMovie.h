@@ -54,15 +54,16 @@ public:
     SObject* Child(int depth) const { return Root()->FindChildByDepth(depth); }
 
     // Paints what changed, and answers the areas: "xmin,ymin-xmax,ymax" for each, in pixels of the stage.
-    std::string Update()
+    std::string Update() { return Update(Display(), picture); }
+    static std::string Update(DisplayContext& display, BitmapSurface& picture)
     {
         IntRect dirty[DirtyRectList::kMaxRects];
-        const int count = Display().CollectDirtyRects(dirty);
-        Display().ClearDirtyList();
+        const int count = display.CollectDirtyRects(dirty);
+        display.ClearDirtyList();
         std::string out;
         for (int i = 0; i < count; i++) {
             const IntRect& r = dirty[i];
-            Display().DrawRegion(&picture, r.xmin, r.ymin, r.Width(), r.Height());
+            display.DrawRegion(&picture, r.xmin, r.ymin, r.Width(), r.Height());
             out += (i ? " " : "") + Text(TestWindow::Current().ToStage(r));
         }
         return out;

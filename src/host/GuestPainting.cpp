@@ -47,7 +47,7 @@ void GuestPainting::End(bool isWhole)
         ScriptPlayer* const movie = GuestAt(m_next);
         if (movie)
             movie->node->SetDirty(SObject::kChanged); // it is to be seen again
-        if (isWhole) {
+        if (movie && isWhole) {
             m_found = ~reinterpret_cast<uintptr_t>(movie);
             m_heldMs = 0;
             m_next = -1;

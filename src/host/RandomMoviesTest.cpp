@@ -275,19 +275,7 @@ struct Window : MoviePlayer {
     }
     DisplayContext& Display() const { return *player->mainDisplay; }
     SObject* Root() const { return player->RootMovie()->node; }
-    std::string Update()
-    {
-        IntRect dirty[DirtyRectList::kMaxRects];
-        const int count = Display().CollectDirtyRects(dirty);
-        Display().ClearDirtyList();
-        std::string out;
-        for (int i = 0; i < count; i++) {
-            const IntRect& r = dirty[i];
-            Display().DrawRegion(&picture, r.xmin, r.ymin, r.Width(), r.Height());
-            out += " " + ShownMovie::Text(r);
-        }
-        return out;
-    }
+    std::string Update() { return ShownMovie::Update(Display(), picture); }
     std::vector<uint32_t> PaintAnew()
     {
         for (SObject* node = Root(); node; node = NextInSubtree(node, Root())) {
@@ -341,7 +329,7 @@ TEST(RandomMovies, ShowWhatIsThere)
             const std::string areas = window.Update();
             const auto kept = window.Pixels();
             ASSERT_LE(Difference(kept, window.PaintAnew()), tolerance)
-                << "scene " << seed << ", step " << step << ", painted" << areas << "; " << window.TakeOutput();
+                << "scene " << seed << ", step " << step << ", painted " << areas << "; " << window.TakeOutput();
         }
     }
 }

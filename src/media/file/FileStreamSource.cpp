@@ -129,7 +129,7 @@ bool FileStreamSource::OnData(const uint8_t* data, uint32_t length)
 
 void FileStreamSource::EndDownload(bool isWhole)
 {
-    if (m_isRetired)
+    if (m_isRetired || m_isGivenUp) // the worker drops the store at any moment
         return;
     if (!m_store) {
         m_events |= kNotFound;
