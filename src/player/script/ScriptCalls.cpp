@@ -110,13 +110,16 @@ bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
         return callee.function != nullptr;
     }
     ScriptObject* holder = nullptr;
+    ScriptObject* const own = super ? player.values.ToObject(super->realThis) : nullptr;
+    if (super)
+        object = super->ClassWith(m_request.function);
     const auto seen = m_request.isPlayers ? ScriptObject::Seen::all : ScriptObject::Seen::byVersion;
     if (ScriptProperty* property = object->FindProperty(m_request.function, false, &holder, seen)) {
-        callee.function = FunctionOf(*object->ReadProperty(property));
+        callee.function = FunctionOf(*(own ? own : object)->ReadProperty(property));
         callee.home = holder;
-        callee.isMethod = holder != object;
-    } else if (ScriptObject* const own = super ? player.values.ToObject(super->realThis) : nullptr; !own
-               || !own->FindProperty(m_request.function, true)) { // by "super" a method of its own would call itself
+        callee.isMethod = super || holder != object;
+    } else if (!own
+        || !own->FindProperty(m_request.function, true)) { // by "super" a method of its own would call itself
         ScriptValue member;
         if (player.variables.GetMember(object, m_request.function, member))
             callee.function = FunctionOf(member);
@@ -353,12 +356,12 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
     frame->constantPool = function->constantPool;
 
     const int flags = function->hasRegisters ? function->flags : 0;
-    const bool hasSuper = function->swfVersion >= 6 && !callee.thisValue.IsUndefined();
+    const bool hasSuper = function->MaySaySuper() && !callee.thisValue.IsUndefined();
     ScriptValue arguments;
     if (!(flags & kSuppressArguments) || (flags & kPreloadArguments))
         arguments = MakeArguments(frame, function);
     ScriptValue superValue;
-    if (hasSuper && (!(flags & kSuppressSuper) || (flags & kPreloadSuper)))
+    if (hasSuper)
         superValue = ScriptValue::FromObject(SuperObject::Create(&player, callee.thisValue, callee.home, function));
     if (function->hasRegisters)
         FillRegisters(frame, function, arguments, superValue);
@@ -392,6 +395,11 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
 }
 
 } // namespace
+
+bool ScriptFunction::MaySaySuper() const
+{
+    return swfVersion >= 6 && (!hasRegisters || !(flags & kSuppressSuper) || (flags & kPreloadSuper));
+}
 
 // ---- The player's side
 

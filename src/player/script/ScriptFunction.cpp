@@ -7,6 +7,7 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
 #include "swf/SParser.h"
 
 #include <cstring>
@@ -19,34 +20,46 @@ SuperObject* SuperObject::Create(
     SuperObject* object = new (player->collector, kGCScannedObject) SuperObject(player);
     object->realThis = thisValue;
     object->home = home;
+    object->m_function = function;
+    object->m_knowsHome = home != nullptr;
     if (home)
         object->SetProto(home->ProtoObject(), 0);
-    else
-        object->m_function = function;
     return object;
 }
 
 SuperObject* SuperObject::AsSuper()
 {
-    if (m_function)
+    if (!m_knowsHome)
         FindHome();
     return this;
 }
 
-void SuperObject::FindHome()
+static ScriptObject* PrototypeMadeFor(ScriptFunction* function)
 {
-    ScriptFunction* const function = m_function;
-    m_function = nullptr;
-    const ScriptProperty* const own = function->FindProperty(GetPlayer()->machine.known.prototype, true);
-    ScriptObject* const made = own && own->value.IsObject() ? own->value.GetObject() : nullptr;
-    // The highest that has it: a class may give a method of the one above it a second name.
+    const ScriptProperty* const own = function->FindProperty(function->GetPlayer()->machine.known.prototype, true);
+    return own && own->value.IsObject() ? own->value.GetObject() : nullptr;
+}
+
+// The object along the chain of "this" whose method the function is. The highest that has it: a class may give a
+// method of the one above it a second name.
+ScriptObject* SuperObject::HolderOf(const ScriptFunction* function) const
+{
+    const ScriptObject* const made = PrototypeMadeFor(const_cast<ScriptFunction*>(function));
+    ScriptObject* holder = nullptr;
     ScriptObject* object = realThis.IsClipRef() ? realThis.GetClipRef()->Get() : realThis.GetObject();
     for (int depth = 0; object && depth < kMaxProtoDepth; depth++, object = object->ProtoObject()) {
         if (object == made || object->HasMethod(function))
-            home = object;
+            holder = object;
     }
+    return holder;
+}
+
+void SuperObject::FindHome()
+{
+    m_knowsHome = true;
+    home = HolderOf(m_function);
     // Within a method, a function of no object means what the method means.
-    for (const ScopeNode* scope = function->scopeChain; scope && !home; scope = scope->next) {
+    for (const ScopeNode* scope = m_function->scopeChain; scope && !home; scope = scope->next) {
         ScriptObject* const locals = scope->object.IsObject() ? scope->object.GetObject() : nullptr;
         const ScriptProperty* const outer
             = locals ? locals->FindProperty(GetPlayer()->machine.known.super, true) : nullptr;
@@ -57,10 +70,63 @@ void SuperObject::FindHome()
         }
     }
     // A constructor may fill an object of another class, too, which takes over the work of several.
-    if (!home)
-        home = made;
+    m_isLent = !home;
+    if (m_isLent)
+        home = PrototypeMadeFor(m_function);
     if (home)
         SetProto(home->ProtoObject(), 0);
+}
+
+// The method of "this" that has called a lent function, or else the object itself: the function then does a part of
+// the method's work, and "super" must not lead back to the method.
+ScriptObject* SuperObject::CallersHolder() const
+{
+    CorePlayer& player = *GetPlayer();
+    ScriptObject* const self = player.values.ToObject(realThis);
+    for (const ActionFrame* frame = player.machine.actionFrame; frame; frame = frame->previous) {
+        if (!frame->function || player.values.ToObject(frame->thisValue) != self)
+            continue;
+        if (ScriptObject* const holder = HolderOf(frame->function))
+            return holder;
+    }
+    return self;
+}
+
+ScriptObject* SuperObject::ClassWith(const ScriptValue& name)
+{
+    // What every object has is no answer yet.
+    const auto has = [&name](ScriptObject* above) {
+        ScriptObject* holder = nullptr;
+        return above && above->FindProperty(name, false, &holder) && holder->ProtoObject();
+    };
+    if (has(this))
+        return this;
+    ScriptObject* const written = m_function->ClassWrittenFor();
+    if (written && has(written->ProtoObject()))
+        return written->ProtoObject();
+    ScriptObject* const caller = m_isLent ? CallersHolder() : nullptr;
+    return caller && has(caller->ProtoObject()) ? caller->ProtoObject() : this;
+}
+
+static bool IsBelowClass(const ScriptObject* object)
+{
+    const ScriptObject* const above = object ? object->ProtoObject() : nullptr;
+    return above && above->ProtoObject();
+}
+
+void ScriptFunction::NoteHolder(ScriptObject* object)
+{
+    if (MaySaySuper() && !object->IsOfClip() && !IsBelowClass(firstHolder))
+        firstHolder = object;
+}
+
+ScriptObject* ScriptFunction::ClassWrittenFor()
+{
+    for (ScriptObject* const object : { PrototypeMadeFor(this), +firstHolder }) {
+        if (IsBelowClass(object))
+            return object;
+    }
+    return nullptr;
 }
 
 ScriptFunction* ScriptFunction::Create(CorePlayer* player, int parameterCount)

@@ -329,14 +329,21 @@ public:
     {
     }
     SuperObject* AsSuper() override;
+    // Where to look for a member: above the home, or above the class that lent the function when
+    // nothing is there.
+    ScriptObject* ClassWith(const ScriptValue& name);
 
     ScriptValue realThis;
     CountedPointer<ScriptObject> home; // null: it has none
 
 private:
     void FindHome();
+    ScriptObject* HolderOf(const ScriptFunction* function) const;
+    ScriptObject* CallersHolder() const;
 
-    CountedPointer<ScriptFunction> m_function; // whose home is still to be found
+    CountedPointer<ScriptFunction> m_function;
+    bool m_knowsHome = false;
+    bool m_isLent = false; // the function is no method of "this", but was called on it
 };
 
 // A function of a movie's script. It keeps the movie's bytes, since it may outlive
@@ -357,6 +364,11 @@ public:
 
     // Takes a reference to the buffer.
     void SetCode(SParserBuffer* buffer, int start, int length);
+    bool MaySaySuper() const;
+    // A script makes it a member of the object. The first one below a class is what "super" means
+    // when others borrow the function.
+    void NoteHolder(ScriptObject* object);
+    ScriptObject* ClassWrittenFor(); // null: none that has a class above it
 
     bool runsInCallersContext; // defined while the global classes were set up
     SParserBuffer* code = nullptr;
@@ -370,6 +382,7 @@ public:
     Parameter* parameters = nullptr; // collected
     TracedPointer<ActionConstantPool> constantPool;
     TracedPointer<ScopeNode> scopeChain;
+    CountedPointer<ScriptObject> firstHolder;   // see NoteHolder
     MovieHandle* movie = nullptr;               // the clip that defined it
     TracedPointer<SecurityContext> codeContext; // of the movie that wrote it, as which it runs
 };

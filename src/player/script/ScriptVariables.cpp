@@ -30,7 +30,7 @@ static ScriptObject* PlainClipPrototype(CorePlayer& player)
 // By way of "super" a property is the object's own, with the getter and setter of the class above.
 static ScriptProperty* FindAbove(SuperObject& super, ScriptObject& object, const ScriptValue& name)
 {
-    if (ScriptProperty* const above = super.FindProperty(name, false))
+    if (ScriptProperty* const above = super.ClassWith(name)->FindProperty(name, false))
         return above;
     ScriptProperty* const own = object.FindProperty(name, true);
     return own && !own->HasAccessor() ? own : nullptr;
@@ -39,7 +39,7 @@ static ScriptProperty* FindAbove(SuperObject& super, ScriptObject& object, const
 static void SetAbove(SuperObject& super, ScriptObject& object, const ScriptValue& name, const ScriptValue& value)
 {
     const ScriptProperty* const own = object.FindProperty(name, true);
-    if (!object.SetThrough(&super, name, value) && !(own && own->HasAccessor()))
+    if (!object.SetThrough(super.ClassWith(name), name, value) && !(own && own->HasAccessor()))
         object.DefineMember(name, value);
 }
 
@@ -141,6 +141,8 @@ void ScriptVariables::SetMember(ScriptObject* object, const ScriptValue& name, c
         SetAbove(*super, *object, name, value);
     else
         object->SetMember(name, value);
+    if (ScriptFunction* const function = value.IsObject() ? value.GetObject()->AsScriptFunction() : nullptr)
+        function->NoteHolder(object);
     if (clip && clip->node && IsButtonHandler(m_player, name)) { // the mouse may rest on it
         DisplayContext* const display = DisplayContext::Of(clip->node);
         display->changedUnderMouse = true;
