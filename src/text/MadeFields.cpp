@@ -35,8 +35,13 @@ void CreateTextField(NativeCallRecord* call)
     place.name = player.values.ToName(call->arguments[0]);
     place.depth = StoredDepth(player.values.ToInteger(call->arguments[1]));
     int32_t twips[4];
-    for (int i = 0; i < 4; i++)
-        twips[i] = RichEdit::Clamp(int64_t(player.values.ToInteger(call->arguments[i + 2])) * 20);
+    for (int i = 0; i < 4; i++) {
+        ScriptValue given = call->arguments[i + 2];
+        // Texts measured on an enlarged stage have fractions. A size without them would wrap the text.
+        if (i >= 2)
+            given = player.values.MakeNumberValue(std::ceil(player.values.ToNumber(given)));
+        twips[i] = RichEdit::Clamp(int64_t(player.values.ToInteger(given)) * 20);
+    }
     ScriptThread* const parent = ClipOf(call, call->thisValue);
     ScriptThread* const movie = parent ? static_cast<ScriptThread*>(parent->rootMovie) : nullptr;
     if (!movie || !player.targets.MayScript(parent) || !parent->node || place.depth > kMaxStoredDepth
@@ -102,7 +107,11 @@ void GetTextExtent(NativeCallRecord* call, const TextFormatData& format)
 
     const int version = field->GetSwfVersion();
     const auto shown = [version](double pixels) { return version < 8 ? std::trunc(pixels) : pixels; };
-    const auto pixels = [&](int32_t length) { return shown(field->ToFieldPixels(length)); };
+    // Whole pixels that hold the text: in a field without the last one, its last word would go to the next line.
+    const auto pixels = [&](int32_t length) {
+        const double exact = field->ToFieldPixels(length);
+        return version < 8 ? std::ceil(exact) : exact;
+    };
     const double width = pixels(field->TextWidth()), height = pixels(field->TextHeight());
     RichEdit::LineMetrics line = {};
     field->GetLineMetrics(0, line);

@@ -12,6 +12,10 @@
 #include <cstdlib>
 #include <numeric>
 
+// Matrices of old content end at their 65536ths. Of a 20th that leaves so little less that whole pixels would lose one,
+// also when it is enlarged.
+static constexpr double kLostByMatrix = 20.0 / 65536;
+
 int32_t RichEdit::ToDevice(int32_t twips, bool vertical) const
 {
     if (twips == 0 || UsesOutlines())
@@ -21,9 +25,7 @@ int32_t RichEdit::ToDevice(int32_t twips, bool vertical) const
     const bool exact = (m_swfVersion >= 8 && m_player->IsSwf8OrLater()) || twips < 1 || twips > kShortLength;
     if (exact)
         return Clamp(RoundToInt(float(double(twips) * factor)));
-    // Matrices of old content end at their 65536ths. Of a 20th that leaves so little less that whole pixels would
-    // lose one, also when it is enlarged.
-    return Clamp(TruncateToInt(double(twips) * factor * (1 + 20.0 / 65536)));
+    return Clamp(TruncateToInt(double(twips) * factor * (1 + kLostByMatrix)));
 }
 
 double RichEdit::ToFieldPixels(int32_t length) const
@@ -31,7 +33,10 @@ double RichEdit::ToFieldPixels(int32_t length) const
     constexpr double kTwips = 20;
     if (UsesOutlines() || !m_inverseValid)
         return std::abs(length) / kTwips;
-    return std::hypot(length * MatrixGetA(m_inverseMatrix), length * MatrixGetB(m_inverseMatrix)) / kTwips;
+    const double pixels
+        = std::hypot(length * MatrixGetA(m_inverseMatrix), length * MatrixGetB(m_inverseMatrix)) / kTwips;
+    const double whole = std::round(pixels);
+    return std::abs(whole - pixels) <= whole * kLostByMatrix && m_swfVersion < 8 ? whole : pixels;
 }
 
 void RichEdit::InvalidateMetrics()

@@ -718,8 +718,10 @@ TEST(RichEdit, WholePixelsStayWhole)
             MatrixSet(matrix, scale, 0, 0, scale, 0, 0);
             field.node->SetMatrix(matrix);
             field.edit->CheckTransform();
-            for (const int pixels : { 1, 9, 12, 500 })
+            for (const int pixels : { 1, 9, 12, 500 }) {
                 EXPECT_EQ(field.edit->ToDevice(pixels * 20, true), pixels * scale) << version;
+                EXPECT_NEAR(field.edit->ToFieldPixels(pixels * scale), pixels, 1e-4) << version;
+            }
         }
     }
 }
