@@ -157,6 +157,21 @@ TEST_P(InputOfVersions, TheInnermostClipIsMeant)
     EXPECT_EQ(Traces(), "/target/inner ");
 }
 
+// A slider reads its value off the thumb.
+TEST_P(InputOfVersions, ScriptsFindWhatIsDraggedWhereTheMouseIs)
+{
+    Play("var box = square('box', 0);"
+         "box.onPress = function () { this.startDrag(); };"
+         "box.onMouseMove = function () { trace(this._x); };",
+        GetParam());
+    Hover(20, 40);
+    m_desktop.Press();
+    Traces();
+    Hover(120, 40);
+    EXPECT_EQ(Traces(), "100 ");
+    m_desktop.Release();
+}
+
 INSTANTIATE_TEST_SUITE_P(Swf, InputOfVersions, testing::Values(8, 9));
 
 TEST_F(InputTest, WindowsComeBackFromFullScreenAndEdgesWhereTheyCanBeSeen)

@@ -140,12 +140,11 @@ bool StageHost::OnMouseMove(int x, int y)
     m_player.input.mousePosition = { x, y };
     IntRect view;
     const bool isInside = m_window->GetViewRect(view) && view.ContainsPoint({ x, y });
-    bool handled = false;
+    // First, so that a slider's script finds its thumb where the mouse is.
+    bool handled = isInside && m_player.input.UpdateDrag(x, y);
     if (isInside || (m_mouseDown && m_player.GetSwfVersion() >= 6))
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseMove, true);
     handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseMove", EventKind::plain);
-    if (isInside)
-        handled |= m_player.input.UpdateDrag(x, y);
     if (m_buttonPressed && SendToFocusedText(x, y, MouseStep::move)) {
         m_player.input.DispatchMouseEvent(&m_display, kMove, x, y, nullptr);
         return true;

@@ -121,10 +121,10 @@ void ScriptScene::Play(ScriptedPlayer& player)
     bool isDown = false;
     const auto mouse = [&](int x, int y, bool down) {
         player->input.mousePosition = { x, y };
+        player->input.UpdateDrag(x, y);
         const int event = down == isDown ? int(kEventMouseMove) : down ? int(kEventMouseDown) : int(kEventMouseUp);
         player->input.DispatchClipEvents(1u << event, true);
         player->calls.BroadcastEvent("Mouse", ClipEventHandlerName(event), EventKind::userAction);
-        player->input.UpdateDrag(x, y);
         player->input.UpdateButton(player->mainDisplay->HitTestAtPoint({ x, y }, 0), down);
         player->machine.DoActions(false);
         isDown = down;
