@@ -305,16 +305,20 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
     if (IsMouseLocked())
         x = y = 0;
     bool handled = m_player.input.DispatchMouseWheel(&m_display, lines, x, y);
+    SObject* const content = m_display.FindContentAt({ x, y });
     SObject* text = HitTest(x, y);
     while (text && !text->GetEditText())
         text = text->parent;
+    // Fields of old movies that can't be selected, or lie in buttons, hear nothing else of the mouse.
+    if (!text && content && content->GetEditText() && !(content->flags & SObject::kSl3Movie))
+        text = content;
     if (text && text->GetEditText()->OnWheel(-lines)) {
         text->SetDirty(SObject::kChanged);
         handled = true;
     }
     if (m_player.GetSwfVersion() < 6)
         return handled;
-    SObject* clip = m_display.FindContentAt({ x, y });
+    SObject* clip = content;
     while (clip && !clip->scriptThread)
         clip = clip->parent;
     ScriptValue arguments[2];
