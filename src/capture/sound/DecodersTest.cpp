@@ -7,9 +7,11 @@
 #include "codecs/aac/AacTestStream.h"
 #include "codecs/mp3/Mp3Header.h"
 #include "codecs/mp3/Mp3TestStream.h"
+#include "codecs/mp3/Mp3TestSurroundings.h"
 #include "codecs/speech/G711.h"
 #include "codecs/speech/NellyCodec.h"
 #include "memory/CharString.h"
+#include "player/movie/Mp3Timeline.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <cstring>
@@ -281,14 +283,20 @@ TEST_F(SoundDecoders, Mp3StreamsAreTheWholeSoundInBlocks)
     EXPECT_TRUE(std::equal(heard.begin(), heard.end(), whole.begin()));
 }
 
-TEST_F(SoundDecoders, Mp3TagsCostNoSound)
+TEST_F(SoundDecoders, Mp3FilesSoundAsLongAsMeasured)
 {
     const Samples tone = ToSamples(MakeTones(44100, 44100, { { 440, 9000 } }));
-    Bytes data = MakeMp3Stream({ .rate = 44100, .channels = 1, .kbits = 64 }, tone, tone);
+    const Bytes data = MakeMp3Stream({ .rate = 44100, .channels = 1, .kbits = 64 }, tone, tone);
     const Samples whole = Decoding(0x2e, data).Read(2 * 44100);
-    data.insert(data.end(), { 'T', 'A', 'G' });
-    data.resize(data.size() + 125, ' ');
-    EXPECT_EQ(Decoding(0x2e, data).Read(2 * 44100), whole);
+    Mp3FrameInfo first, second;
+    ASSERT_TRUE(mp3dec_parse_header(data.data(), &first));
+    ASSERT_TRUE(mp3dec_parse_header(data.data() + first.frameBits / 8, &second));
+    for (const auto& c : Mp3Surroundings()) {
+        SCOPED_TRACE(c.name);
+        const Bytes file = c.Around(data, size_t(first.frameBits + second.frameBits) / 8);
+        EXPECT_EQ(CountMp3Samples(file.data(), int(file.size())), int64_t(whole.size()));
+        EXPECT_EQ(Decoding(0x2e, file).Read(2 * 44100), whole);
+    }
 }
 
 // ---- Speech

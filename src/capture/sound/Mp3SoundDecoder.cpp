@@ -1,10 +1,11 @@
 #include "capture/sound/Mp3SoundDecoder.h"
 
+#include "player/movie/Mp3Timeline.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 
-static constexpr int kHeaderBytes = 4;
 static constexpr int kPhases = 256;
 
 // Frames that are decoded before the one a skip leads to: they hold a part of its data.
@@ -31,85 +32,61 @@ int Mp3SoundDecoder::Start(SoundRecord* record, SoundFeed kind, bool scanLength)
         m_ready = m_used = 0;
         m_skip = std::max(record->seekSamples, 0);
         m_isFresh = true;
+        m_finder = Mp3FrameFinder();
+        m_frameLeft = 0;
     } else if (m_sound && m_sound->samplesPerFrame > 0 && m_codec) {
-        Feed(); // the end of the block before; the movie's bytes stay where they are
+        while (Feed()) { } // the end of the block before; the movie's bytes stay where they are
     }
     m_sound = record;
     m_data = record->data;
     m_length = record->dataLength;
-    m_consumed = 0;
-    if (record->samplesPerFrame == 0)
-        ReadFacts(scanLength);
-    return 0;
-}
-
-// The first frame tells the rate; all of them together the length.
-void Mp3SoundDecoder::ReadFacts(bool wholeLength)
-{
-    const SoundFormat format(m_sound->format);
-    double rate = 0;
-    double samples = 0;
-    for (int64_t at = 0; m_data && at + kHeaderBytes <= m_sound->dataLength;) {
-        Mp3FrameInfo info;
-        if (!mp3dec_parse_header(m_data + at, &info)) {
-            at++;
-            continue;
-        }
-        if (rate == 0) {
-            rate = info.sampleRate;
-            m_streamRate = rate;
-            m_streamChannels = info.channels;
-        }
-        if (info.sampleRate != rate)
-            break;
-        samples += info.samplesPerFrame;
-        if (!wholeLength)
-            break;
-        at += std::max(info.frameBits / 8, kHeaderBytes);
+    m_consumed = m_lastFrame = 0;
+    if (scanLength && record->samplesPerFrame == 0) {
+        const double samples = m_data ? double(CountMp3Samples(m_data, m_length)) : 0;
+        record->sampleCount
+            = int32_t(std::min<double>(std::round(samples * SoundFormat(record->format).rate / kSoundRate), INT32_MAX));
     }
-    if (wholeLength)
-        m_sound->sampleCount
-            = rate == 0 ? 0 : int32_t(std::min<double>(std::round(format.rate * samples / rate), INT32_MAX));
+    return 0;
 }
 
 // ---- Decoding
 
-// Without the tag at the end of a file: before anything but a frame, the codec drops the last.
-static int LengthWithoutTag(const SoundRecord& sound)
-{
-    constexpr int kTagBytes = 128;
-    const int length = sound.dataLength - kTagBytes;
-    return sound.data && length >= 0 && memcmp(sound.data + length, "TAG", 3) == 0 ? length : sound.dataLength;
-}
-
-// Gives the codec more of the data; false when there are none, or no room.
+// Gives the codec the next frame, or as much of it as is there; false when there is none, or no room.
 bool Mp3SoundDecoder::Feed()
 {
     // Whole sounds may have grown and moved. The record of a stream may name the next block by now.
     if (m_sound->samplesPerFrame == 0) {
         m_data = m_sound->data;
-        m_length = LengthWithoutTag(*m_sound);
+        m_length = m_sound->dataLength;
     }
-    const int left = m_data ? m_length - m_consumed : 0;
+    while (m_data && m_consumed < m_length && m_frameLeft == 0) {
+        const Mp3FrameFinder::Part part = m_finder.Next(m_data + m_consumed, m_length - m_consumed, true);
+        if (part.length == 0)
+            return false;
+        if (part.isFrame) {
+            m_lastFrame = m_consumed;
+            m_frameLeft = int(part.length);
+        } else {
+            m_consumed = int(std::min<int64_t>(m_consumed + part.length, m_length));
+        }
+    }
+    const int left = m_data ? std::min(m_length - m_consumed, m_frameLeft) : 0;
     int room = 0;
     Mp3Decoder::GetFreeInput(m_codec, &room);
     if (left <= 0 || room <= 0)
         return false;
-    const int taken = mp3dec_feed(&m_codec, m_data + m_consumed, std::min(left, room));
-    m_consumed += std::max(taken, 0);
+    const int taken = std::max(mp3dec_feed(&m_codec, m_data + m_consumed, left), 0);
+    m_consumed += taken;
+    m_frameLeft -= taken;
     return taken > 0;
 }
 
-// The codec takes no more input after a break. A new start looks for frames in what it
-// had left.
+// The codec takes no more input after a break, as where another stream begins. It gets that frame anew.
 void Mp3SoundDecoder::FindSyncAgain()
 {
-    int before = 0;
-    int after = 0;
-    Mp3Decoder::GetFreeInput(m_codec, &before);
     mp3dec_reset(&m_codec);
-    Mp3Decoder::GetFreeInput(m_codec, &after);
-    m_consumed = std::max(m_consumed - (after - before), 0);
+    m_consumed = m_lastFrame;
+    m_frameLeft = 0;
 }
 
 // One more frame lies in m_samples; false when the data have no more.
@@ -180,19 +157,22 @@ int64_t Mp3SoundDecoder::SkipFrames(int64_t frames)
     int64_t leads[kLeadFrames] = {}; // where the last frames began
     double leadSamples = 0;          // that they hold
     int count = 0;
-    while (m_sound->data && at + kHeaderBytes <= m_sound->dataLength) {
-        Mp3FrameInfo info;
-        if (!mp3dec_parse_header(m_sound->data + at, &info)) {
-            at++;
+    Mp3FrameFinder finder;
+    while (m_sound->data && at < m_sound->dataLength) {
+        const Mp3FrameFinder::Part part = finder.Next(m_sound->data + at, m_sound->dataLength - at, true);
+        if (part.length == 0)
+            break;
+        if (!part.isFrame) {
+            at += part.length;
             continue;
         }
-        const double samples = info.samplesPerFrame * rate / info.sampleRate;
+        const double samples = part.frame.samplesPerFrame * rate / part.frame.sampleRate;
         if (skipped + samples > double(frames))
             break;
         leads[count++ % kLeadFrames] = at;
         leadSamples = samples * std::min(count, kLeadFrames);
         skipped += samples;
-        at += std::max(info.frameBits / 8, kHeaderBytes);
+        at += part.length;
     }
     if (count <= kLeadFrames)
         return 0;

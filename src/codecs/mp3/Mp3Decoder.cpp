@@ -10,9 +10,6 @@ static constexpr int kInputBytes = 8192;
 static constexpr int kReservoirBytes = 2048;
 static constexpr int kMaxFrameBytes = 1441; // 320 kbit/s at 32000 Hz, 160 at 8000
 
-// What doesn't change within a stream: sync, version, layer and sample rate.
-static constexpr uint32_t kLockedFields = 0xFFFE0C00;
-
 // --- Input
 
 // Bytes in order, read by bits: frames may begin at any bit.
@@ -146,7 +143,7 @@ Mp3Decoder::Instance::NextFrame Mp3Decoder::Instance::IsFollowedByFrame(const Mp
     const int frameBits = header.FrameBytes() * 8;
     if (input.BitsHeld() < frameBits + 32)
         return NextFrame::Unknown;
-    return ((input.Peek32(frameBits) ^ bits) & kLockedFields) == 0 ? NextFrame::Yes : NextFrame::No;
+    return ((input.Peek32(frameBits) ^ bits) & kMp3StreamBits) == 0 ? NextFrame::Yes : NextFrame::No;
 }
 
 Mp3Decoder::Status Mp3Decoder::Instance::Search()
@@ -161,7 +158,7 @@ Mp3Decoder::Status Mp3Decoder::Instance::Search()
             continue;
         if (next == NextFrame::Unknown)
             return kSearching;
-        m_locked = bits & kLockedFields;
+        m_locked = bits & kMp3StreamBits;
         m_header = header;
         return kOk;
     }
@@ -171,7 +168,7 @@ Mp3Decoder::Status Mp3Decoder::Instance::Search()
 Mp3Decoder::Status Mp3Decoder::Instance::CheckNext()
 {
     const uint32_t bits = input.Peek32(0);
-    if ((bits & kLockedFields) != m_locked || !Mp3Header::Parse(bits, m_header)
+    if ((bits & kMp3StreamBits) != m_locked || !Mp3Header::Parse(bits, m_header)
         || IsFollowedByFrame(m_header, bits) == NextFrame::No)
         return kSyncLost;
     return input.BitsHeld() < m_header.FrameBytes() * 8 ? kFrameIncomplete : kOk;

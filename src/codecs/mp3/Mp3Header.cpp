@@ -55,7 +55,7 @@ int mp3dec_parse_header(const uint8_t* bytes, Mp3FrameInfo* info)
 {
     *info = {};
     Mp3Header header;
-    if (!Mp3Header::Parse(uint32_t(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3], header))
+    if (!Mp3Header::Parse(Mp3HeaderBits(bytes), header))
         return 0;
     info->frameBits = header.FrameBytes() * 8;
     info->samplesPerFrame = header.SamplesPerFrame();

@@ -19,6 +19,14 @@ struct Mp3FrameInfo {
 // record. Finds frames, counts samples and tells MP3 data apart. Free format is refused.
 int mp3dec_parse_header(const uint8_t* header, Mp3FrameInfo* info);
 
+inline uint32_t Mp3HeaderBits(const uint8_t* header)
+{
+    return uint32_t(header[0]) << 24 | header[1] << 16 | header[2] << 8 | header[3];
+}
+
+// What doesn't change within a stream: sync, version, layer and sample rate.
+constexpr uint32_t kMp3StreamBits = 0xFFFE0C00;
+
 enum class Mp3Mode { Stereo, JointStereo, DualChannel, SingleChannel };
 
 // All fields of a valid header, for the decoder.

@@ -36,5 +36,7 @@ int SniffContent(const uint8_t* data, int length, int loadKind)
         return kContentPng;
     if (IsGifData(data, length))
         return kContentGif;
-    return IsJpegXrData(data, length) ? kContentJpegXr : kContentUnknown;
+    if (IsJpegXrData(data, length))
+        return kContentJpegXr;
+    return loadKind & kLoadSound ? kContentMp3 : kContentUnknown; // anything may stand before the first frame
 }

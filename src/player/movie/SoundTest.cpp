@@ -160,7 +160,10 @@ ScriptPlayer* BeginSound(TestPlayer& player, SoundOwner& owner, int flags)
 
 TEST(Sounds, StreamsHaveATimeline)
 {
-    const Bytes file = Mp3File(50);
+    const Bytes song = Mp3File(50);
+    Bytes file(3000, 0); // some files begin so
+    file.insert(file.end(), song.begin(), song.begin() + 15); // the tag twice
+    file.insert(file.end(), song.begin(), song.end());
     for (const int piece : { 1, 100, 1000000 }) {
         RecordingMixer mixer;
         SoundOwner owner;
@@ -249,7 +252,9 @@ TEST(Sounds, WholeFilesAreACharacter)
 
     ScriptPlayer* noise = BeginSound(player, owner, kLoadSound);
     TestPlayer::Push(noise, Bytes(1000, 7));
-    EXPECT_EQ(owner.error, 2124);
+    EXPECT_EQ(owner.error, 0); // frames may still come
+    noise->SetDataComplete(true, 0);
+    EXPECT_NE(owner.error, 0);
 }
 
 } // namespace
