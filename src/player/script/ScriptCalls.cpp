@@ -132,7 +132,8 @@ bool CallBuilder::ResolveVariable()
     // The object in whose scope the name stands becomes "this".
     ScriptValue value;
     ScriptValue scope;
-    if (!m_player.variables.FindVariable(m_request.target, m_request.function, value, &scope))
+    if (!m_player.variables.FindVariable(
+            m_request.target, m_request.function, value, &scope, ScriptVariables::kForCall))
         return false;
     callee.function = FunctionOf(value);
     callee.thisValue = scope;

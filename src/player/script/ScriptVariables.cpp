@@ -59,8 +59,15 @@ bool ScriptVariables::GetMember(ScriptObject* object, const ScriptValue& name, S
         if (number >= 0)
             return (mayScript || m_player.targets.MayPlace(clip)) && m_player.properties.GetProperty(clip, number, out);
     }
-    if (ScriptProperty* const property = super ? FindAbove(*super, *object, name) : object->FindProperty(name, false)) {
-        out = *object->ReadProperty(property);
+    ScriptObject* holder = object;
+    if (ScriptProperty* const property
+        = super ? FindAbove(*super, *object, name) : object->FindProperty(name, false, &holder)) {
+        // Many a button is called "play" or "stop", as what every clip can do.
+        const bool isInherited = clip && mayScript && holder != object && !(flags & kForCall);
+        if (ScriptThread* const child = isInherited ? m_player.targets.ChildOf(clip, name) : nullptr)
+            out.InitMovieClipRef(child);
+        else
+            out = *object->ReadProperty(property);
         return true;
     }
     if (isUnderscored) {
@@ -213,7 +220,8 @@ ScriptObject* ScriptVariables::FindOwner(ScriptThread* target, const char* path,
     }
 }
 
-bool ScriptVariables::FindVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out, ScriptValue* scope)
+bool ScriptVariables::FindVariable(
+    ScriptThread* target, const ScriptValue& name, ScriptValue& out, ScriptValue* scope, int flags)
 {
     out = ScriptValue();
     if (!name.IsName())
@@ -224,7 +232,7 @@ bool ScriptVariables::FindVariable(ScriptThread* target, const ScriptValue& name
         bool found = false;
         if (path.HasOwner()) {
             ScriptObject* owner = FindOwner(target, path.owner.Text());
-            found = owner && GetMember(owner, m_player.values.MakeName(path.name), out);
+            found = owner && GetMember(owner, m_player.values.MakeName(path.name), out, flags);
             if (found && scope)
                 scope->InitObject(owner);
         } else if (ScriptThread* clip
@@ -252,7 +260,7 @@ bool ScriptVariables::FindVariable(ScriptThread* target, const ScriptValue& name
     const ScriptObject* activation = frame ? frame->GetActivation() : nullptr;
     for (ScopeNode* node = frame ? static_cast<ScopeNode*>(frame->scopeChain) : nullptr; node; node = node->next) {
         ScriptObject* object = frame->GetScopeObject(*node);
-        if (!object || !GetMember(object, name, out, kNoResolve))
+        if (!object || !GetMember(object, name, out, flags | kNoResolve))
             continue;
         if (scope && object != activation)
             scope->InitObject(object);
@@ -262,7 +270,7 @@ bool ScriptVariables::FindVariable(ScriptThread* target, const ScriptValue& name
     ScriptObject* clip = target ? target->GetScriptObject() : nullptr;
     ScriptObject* const global = m_player.classes.GetGlobalObject(false);
     for (ScriptObject* object : { clip, global }) {
-        if (!object || !GetMember(object, name, out, object == clip ? 0 : int(kNoResolve)))
+        if (!object || !GetMember(object, name, out, object == clip ? flags : flags | kNoResolve))
             continue;
         if (scope && object == global)
             scope->InitObject(object);

@@ -19,6 +19,7 @@ public:
     enum MemberFlag : int {
         kNoResolve = 1,     // __resolve isn't asked
         kNoClipMembers = 2, // neither display properties nor child clips
+        kForCall = 4,       // child clips hide no method
     };
 
     explicit ScriptVariables(CorePlayer& player)
@@ -32,7 +33,8 @@ public:
 
     bool GetVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out);
     // Also tells the object that holds it; undefined for locals and paths.
-    bool FindVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out, ScriptValue* scope);
+    bool FindVariable(
+        ScriptThread* target, const ScriptValue& name, ScriptValue& out, ScriptValue* scope, int flags = 0);
     void SetVariable(ScriptThread* target, const ScriptValue& name, const ScriptValue& value);
     bool DeleteVariable(ScriptThread* target, const ScriptValue& name);
     bool SameNames(const ScriptValue& a, const ScriptValue& b) const; // by the running movie's case rule
