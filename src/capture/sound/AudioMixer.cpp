@@ -133,6 +133,7 @@ bool AudioMixer::TryToAdd(MixerChannel* channel, int priority)
         StopAll();
         return false;
     }
+    channel->TellPosition(); // not the one at which it was stopped before
     channel->player->activity.UpdateAudioPlaybackState(true);
     return true;
 }

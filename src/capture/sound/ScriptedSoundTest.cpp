@@ -53,14 +53,14 @@ TEST_F(ScriptedSounds, LibrarySoundsTellPositionAndEnd)
                                           "sound.onSoundComplete = function () {"
                                           "    trace('end ' + this.position + ' done'); };"
                                           "sound.start(0.5, 2);"
-                                          "trace(sound.duration);"
+                                          "trace(sound.duration + ' ' + sound.position);"
                                           "onEnterFrame = function () {"
                                           "    if (sound.position > 700 && !this.told) {"
                                           "        this.told = true; trace(sound.position < 1000); } };",
         8));
     movie.ShowFrame();
     player.Load(movie.Finish());
-    EXPECT_EQ(PlayOn(), "1000\ntrue\nend 1000 done\n");
+    EXPECT_EQ(PlayOn(), "1000 500\ntrue\nend 1000 done\n");
     EXPECT_EQ(loudest, 5000);
 }
 
