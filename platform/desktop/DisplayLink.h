@@ -5,6 +5,7 @@
 #include "platform/desktop/WindowStore.h"
 
 #include <memory>
+#include <semaphore>
 #include <string>
 #include <vector>
 
@@ -63,6 +64,13 @@ struct ShownWindow {
     BYTE layerAlpha;
 };
 
+// Of a warp that somebody waits for
+struct FoundCursor {
+    bool hasMoved = false;
+    POINT point = {}; // where it is afterwards
+    std::binary_semaphore isKnown { 0 };
+};
+
 struct DisplayOrder {
     enum Kind {
         Activate,    // bring to the foreground
@@ -98,11 +106,12 @@ struct DisplayOrder {
     int edge = 0;            // Resize: 1 left, 2 right, 3 top, ... as in SC_SIZE
     POINT from = {};         // Warp
     POINT to = {};
-    Button button = NoButton; // PressButton
-    BYTE key = 0;             // PressKey: a virtual key
-    bool isDown = false;      // PressButton and PressKey: pressed, not released
-    char32_t character = 0;   // Type
-    unsigned command = 0;     // Command: SC_CLOSE and the like
+    std::shared_ptr<FoundCursor> found = {}; // Warp: not null if it may begin at from alone
+    Button button = NoButton;                // PressButton
+    BYTE key = 0;                            // PressKey: a virtual key
+    bool isDown = false;                     // PressButton and PressKey: pressed, not released
+    char32_t character = 0;                  // Type
+    unsigned command = 0;                    // Command: SC_CLOSE and the like
 };
 
 // Everything that changed since the last call, with what is there once.

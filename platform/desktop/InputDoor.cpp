@@ -217,6 +217,12 @@ void EnterFoundCursor(POINT point)
         desktop->cursorPoint = point;
 }
 
+void EnterWarpedCursor(POINT point)
+{
+    DesktopAccess desktop;
+    desktop->cursorPoint = point;
+}
+
 void EnterLayout(const WCHAR (&characters)[256])
 {
     DesktopAccess desktop;

@@ -37,6 +37,7 @@ struct KeyStroke {
 void EnterKey(const KeyStroke& stroke, DWORD time);
 // Where the cursor is, while another program gets its events.
 void EnterFoundCursor(POINT point);
+void EnterWarpedCursor(POINT point); // wherever that is
 // What the keys of the layout type by themselves, letters as capitals; 0 for none.
 void EnterLayout(const WCHAR (&characters)[256]);
 

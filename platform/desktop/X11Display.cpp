@@ -396,17 +396,45 @@ void X11Display::Drag(const DisplayOrder& order, X11Window& window)
 
 void X11Display::Warp(const DisplayOrder& order)
 {
+    if (order.found) {
+        WarpFrom(order);
+        order.found->isKnown.release();
+        return;
+    }
     m_warps.push_back({ NextRequest(m_connection.x), { order.to.x - order.from.x, order.to.y - order.from.y } });
     XWarpPointer(m_connection.x, 0, m_connection.root, 0, 0, 0, 0, order.to.x, order.to.y);
 }
 
-void X11Display::FindCursor()
+void X11Display::WarpFrom(const DisplayOrder& order)
+{
+    FoundCursor& found = *order.found;
+    const POINT from = order.from;
+    if (!AskCursor(found.point) || found.point.x != from.x || found.point.y != from.y)
+        return;
+    // The server looks once more whether it is still there.
+    const unsigned long serial = NextRequest(m_connection.x);
+    XWarpPointer(m_connection.x, m_connection.root, m_connection.root, from.x, from.y, 1, 1, order.to.x, order.to.y);
+    found.hasMoved = AskCursor(found.point);
+    m_warps.push_back({ serial, { found.point.x - from.x, found.point.y - from.y } });
+    EnterWarpedCursor(found.point);
+}
+
+bool X11Display::AskCursor(POINT& point) const
 {
     Window root, child;
     int x, y, insideX, insideY;
     unsigned mask;
-    if (XQueryPointer(m_connection.x, m_connection.root, &root, &child, &x, &y, &insideX, &insideY, &mask))
-        EnterFoundCursor({ x, y });
+    if (!XQueryPointer(m_connection.x, m_connection.root, &root, &child, &x, &y, &insideX, &insideY, &mask))
+        return false;
+    point = { x, y };
+    return true;
+}
+
+void X11Display::FindCursor()
+{
+    POINT point;
+    if (AskCursor(point))
+        EnterFoundCursor(point);
 }
 
 // An open menu sees clicks on other programs, which close it, and has the keys: it may have

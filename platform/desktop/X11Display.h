@@ -66,6 +66,8 @@ private:
     void CommandOther(const DisplayOrder& order);
     void Drag(const DisplayOrder& order, X11Window& window);
     void Warp(const DisplayOrder& order);
+    void WarpFrom(const DisplayOrder& order);
+    bool AskCursor(POINT& point) const;
     void FindCursor();
     void HoldInput(HWND window);
     void SelectTouch(X11Window& window, bool wants);

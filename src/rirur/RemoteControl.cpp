@@ -1,5 +1,6 @@
 #include "rirur/RemoteControl.h"
 
+#include "SharedMouse.h"
 #include "host/runtime/Clock.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/SharedWindows.h"
@@ -57,6 +58,8 @@ void RemoteControl::SetAllowed(bool isAllowed)
     const LockGuard guard(m_lock);
     if (!isAllowed)
         ReleaseAll();
+    else if (!m_isAllowed) // by a click, which doesn't take the mouse back
+        m_steersUntilMs = 0;
     m_isAllowed = isAllowed;
 }
 
@@ -122,8 +125,10 @@ void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::Mouse
     if (kind.button >= 0 && !kind.isDown && !m_buttonsDown[size_t(kind.button)])
         return; // its press was refused
     if (!IsMenuOpen() && m_windows.MayPointAt(point)) {
-        m_lastPoint = point;
-        SetCursorPos(point.x, point.y);
+        if (!MoveMouse(point)) {
+            ReleaseButtons();
+            return;
+        }
     } else if (kind.isDown) {
         return;
     }
@@ -133,14 +138,40 @@ void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::Mouse
     SendMouse(kind.flag);
 }
 
+// The user who takes the mouse away from a participant keeps it for as long as the way to the tray takes, where "Stop
+// Control" is. One who moved it before the participant came has no need of that.
+bool RemoteControl::MoveMouse(POINT to)
+{
+    constexpr uint64_t kSteeringMs = 30000;
+    const uint64_t now = GetClockMs();
+    const bool isSteering = now < std::exchange(m_steersUntilMs, now + kSteeringMs);
+    if (isSteering && now < m_isUsersUntilMs)
+        return false;
+    if (!MoveMouseFrom(m_lastPoint, to)) {
+        NoteUser();
+        if (isSteering || !MoveMouseFrom(m_lastPoint, to))
+            return false;
+    }
+    m_isUsersUntilMs = 0;
+    return true;
+}
+
+void RemoteControl::NoteUser()
+{
+    constexpr uint64_t kReachMs = 3000;
+    m_userMovedMs = GetClockMs();
+    m_isUsersUntilMs = m_userMovedMs + kReachMs;
+}
+
 void RemoteControl::Watch()
 {
+    const LockGuard guard(m_lock);
     POINT point = {};
     GetCursorPos(&point);
     if (point.x == m_lastPoint.x && point.y == m_lastPoint.y)
         return;
     m_lastPoint = point;
-    m_userMovedMs = GetClockMs();
+    NoteUser();
 }
 
 bool RemoteControl::HasUserJustMoved()

@@ -34,6 +34,8 @@ public:
 
 private:
     bool FindPoint(double x, double y, POINT& point) const;
+    bool MoveMouse(POINT to);
+    void NoteUser();
     bool OpensPrompt(int key) const;
     void ReleaseAll();
     void ReleaseButtons();
@@ -47,4 +49,6 @@ private:
     std::bitset<3> m_buttonsDown; // left, right, middle
     POINT m_lastPoint {};         // where the mouse was last
     uint64_t m_userMovedMs = 0;
+    uint64_t m_isUsersUntilMs = 0; // the mouse is
+    uint64_t m_steersUntilMs = 0;  // a participant does: renewed whenever one tries to
 };

@@ -326,6 +326,34 @@ TEST_F(ScreenShares, NobodyElseWorksThereUnasked)
     EXPECT_FALSE(question()) << "for a while";
 }
 
+TEST_F(ScreenShares, TheUserTakesTheMouseBackByMovingIt)
+{
+    ShareRedWindow();
+    ScreenShare& share = static_cast<ScreenShare&>(Share());
+    share.SetControllerName("Ben");
+    const auto question = [] { return FindWindowOf(u"Zyrel Player"); };
+    ASSERT_TRUE(PumpUntil(question));
+    ClickOn(GetDlgItem(question(), IDOK));
+    ASSERT_TRUE(PumpUntil([&] { return m_globals->controlling; }));
+    const auto moves = [&](ScreenShareHooks::MouseEvent event) {
+        POINT before {}, after {};
+        GetCursorPos(&before);
+        share.InjectMouseEvent(before.x > 800 ? 0.6 : 0.65, 0.25, event); // on the red window
+        GetCursorPos(&after);
+        return after.x != before.x;
+    };
+    EXPECT_TRUE(moves(ScreenShareHooks::kMove)) << "the click on \"Allow\" takes nothing back";
+    EXPECT_TRUE(moves(ScreenShareHooks::kLeftDown));
+    SetCursorPos(900, 700);
+    EXPECT_FALSE(moves(ScreenShareHooks::kMove));
+    EXPECT_GE(GetAsyncKeyState(VK_LBUTTON), 0) << "what a participant drags is let go";
+    Pump(1000); // a rest on the way
+    EXPECT_FALSE(moves(ScreenShareHooks::kMove));
+    EXPECT_FALSE(moves(ScreenShareHooks::kLeftDown));
+    EXPECT_TRUE(PumpUntil([&] { return moves(ScreenShareHooks::kMove); })) << "the hand has gone";
+    EXPECT_TRUE(moves(ScreenShareHooks::kMove));
+}
+
 TEST_F(ScreenShares, TextsForAnotherScreenAreComposedWhereItsCaretIs)
 {
     StartMovie();
