@@ -374,7 +374,7 @@ inline void* CollectedObject::operator new(size_t size, Collector* collector, ui
 inline uint32_t* CountWordOf(void*& object)
 {
     object = reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(object) & ~uintptr_t(7));
-    if (!(PageMapWord(object) & kCountedPage))
+    if (!object || !(PageMapWord(object) & kCountedPage)) // null is in no page, which the compiler can't see
         return nullptr;
     return reinterpret_cast<uint32_t*>(static_cast<char*>(object) + sizeof(void*));
 }

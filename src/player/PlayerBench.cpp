@@ -70,18 +70,20 @@ void UnpackAlone(benchmark::State& state, Packing packing)
             inflateEnd(&stream);
         } else {
             lzma_stream stream = LZMA_STREAM_INIT;
-            lzma_alone_decoder(&stream, UINT64_MAX);
+            bool isGood = lzma_alone_decoder(&stream, UINT64_MAX) == LZMA_OK;
             Bytes head(movie.begin() + 12, movie.begin() + 17);
             head.resize(13, 0xff);
             stream.next_out = out;
             stream.avail_out = length;
             stream.next_in = head.data();
             stream.avail_in = head.size();
-            lzma_code(&stream, LZMA_RUN);
+            isGood &= lzma_code(&stream, LZMA_RUN) == LZMA_OK;
             stream.next_in = movie.data() + 17;
             stream.avail_in = movie.size() - 17;
-            lzma_code(&stream, LZMA_RUN);
+            isGood &= lzma_code(&stream, LZMA_RUN) <= LZMA_STREAM_END;
             lzma_end(&stream);
+            if (!isGood)
+                state.SkipWithError("the movie can't be unpacked");
         }
         benchmark::DoNotOptimize(out);
         VirtualFree(out, 0, MEM_RELEASE);

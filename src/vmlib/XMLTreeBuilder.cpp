@@ -180,7 +180,7 @@ void XMLTreeBuilder::readEndTag()
     const String* const tag = m_token.text;
     if (!IsEndTagOf(tag, m_current)) {
         const String* const name = m_current->localName();
-        const bool hasName = tag->length() == name->length() + 1 && StandsAt(tag, 1, name);
+        const bool hasName = StandsAt(tag, 1, name) && tag->length() == name->length() + 1;
         const Namespace* const ns = m_current->getNamespace();
         const bool isDefault = (ns ? ns->uri() : m_core->strings.empty) == m_defaultUri;
         const bool isStrict = m_core->currentCompatibility()->has(CompatibilitySwitches::kStrictEndTags);

@@ -47,7 +47,5 @@ FilterMaker& FilterMaker::Blur(double size, int passes)
 
 Bytes FilterMaker::Finish() const
 {
-    Bytes bytes = { uint8_t(m_count) };
-    bytes.insert(bytes.end(), m_out.bytes.begin(), m_out.bytes.end());
-    return bytes;
+    return TagWriter().U8(m_count).Data(m_out.bytes).bytes;
 }

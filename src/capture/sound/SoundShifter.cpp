@@ -77,7 +77,7 @@ void SoundShifter::ProcessPiece(const int16_t* samples, int frames)
         Keep(mid, made);
         return;
     }
-    int16_t part[kPiece];
+    int16_t part[kPiece] = {};
     int16_t side[kRoom];
     for (int i = 0; i < frames; i++)
         part[i] = int16_t((samples[2 * i] + samples[2 * i + 1]) / 2);

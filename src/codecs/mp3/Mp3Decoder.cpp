@@ -423,7 +423,7 @@ int mp3dec_decode(Mp3Decoder** handle, int16_t* output, int outputSize, int* pro
         return kMp3Failed;
     }
     if (sampleRate && channels) {
-        Mp3StreamInfo info;
+        Mp3StreamInfo info = {};
         Mp3Decoder::GetInfo(*handle, &info);
         *sampleRate = info.sampleRate;
         *channels = info.channels;
