@@ -36,6 +36,8 @@ bool SecurityContext::IsHttps() const
 
 CharString SecurityContext::GetEffectiveBaseUrl() const
 {
+    if (!baseUrl.IsEmpty())
+        return baseUrl;
     CharString folder;
     int end = int(strcspn(url.Text(), "?#"));
     while (end > 0 && url.Text()[end - 1] != '/')

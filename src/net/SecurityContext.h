@@ -89,6 +89,7 @@ public:
     void LockExactSettings();
 
     CharString url;
+    CharString baseUrl; // for relative URLs, when it isn't the folder of url
     int swfVersion = 0;
     bool isSl3 = false;
     bool scriptable = true;     // a movie, no image or sound

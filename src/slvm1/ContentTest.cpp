@@ -14,7 +14,12 @@ namespace {
 
 class ScriptContent : public testing::Test {
 protected:
-    void Write(const char* name, const std::string& text) { std::ofstream(m_folder / name, std::ios::binary) << text; }
+    void Write(const char* name, const std::string& text)
+    {
+        const std::filesystem::path path = m_folder / name;
+        create_directories(path.parent_path());
+        std::ofstream(path, std::ios::binary) << text;
+    }
     void Write(const char* name, const Bytes& movie) { Write(name, std::string(movie.begin(), movie.end())); }
 
     static Bytes Movie(const std::string& source, int swfVersion = 8)
@@ -105,6 +110,21 @@ TEST_F(ScriptContent, MoviesKeepTheRulesOfTheirVersion)
               "vars.load('vars.txt');",
             7));
     EXPECT_EQ(Play("action::GetURL2(0, 'new.swf', '_level1');", 5), "two undefined\ndone\n");
+}
+
+// Wherever a section lies, it names files as the opened movie does.
+TEST_F(ScriptContent, SectionsInFoldersNameFilesAsTheOpenedMovieDoes)
+{
+    Write("news/text.txt", "title=found");
+    Write("news/last.swf", Movie("trace(_root.title + ' done');"));
+    Write("news/section.swf",
+        Movie("var text = new LoadVars();"
+              "text.onLoad = function () {"
+              "    _root.title = this.title;"
+              "    createEmptyMovieClip('part', 1).loadMovie('news/last.swf');"
+              "};"
+              "text.load('news/text.txt');"));
+    EXPECT_EQ(Play("createEmptyMovieClip('section', 1).loadMovie('news/section.swf');"), "found done\n");
 }
 
 TEST_F(ScriptContent, LoadersTellOfTheirClips)
