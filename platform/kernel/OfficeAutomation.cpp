@@ -108,7 +108,7 @@ std::vector<std::string> FilesOfOffice(const std::string& program)
     std::error_code error;
     const fs::path real = fs::canonical(program, error), folder = real.parent_path();
     std::vector<std::string> files = { program, real, "/etc/libreoffice", "/var/lib/libreoffice",
-        HomeFolder() + "/.fonts", HomeFolder() + "/.local/share/fonts" };
+        "/var/spool/libreoffice", HomeFolder() + "/.fonts", HomeFolder() + "/.local/share/fonts" };
     if (folder.filename() == "program") {
         for (const char* const part : { "presets", "program", "share", "ure", "ure-link" })
             files.push_back(folder.parent_path() / part);
@@ -143,14 +143,13 @@ bool WriteProfile(const fs::path& folder)
     return bool(file.flush());
 }
 
-// Whether links in it are left alone, as the profile wants: not those of RTF, whatever its name says. For others
-// nobody knows.
-bool ObeysProfile(const fs::path& document)
+// All others may name further files, and pictures in presentations, say, are read whatever the profile wants.
+bool IsPlainText(const fs::path& document)
 {
     std::string head(5, 0);
     std::ifstream(document, std::ios::binary).read(head.data(), std::streamsize(head.size()));
-    const bool isText = strcasecmp(document.extension().c_str(), ".txt") == 0 && head != "{\\rtf";
-    return isText || head.starts_with("PK\3\4") || head.starts_with("\xd0\xcf\x11\xe0");
+    return strcasecmp(document.extension().c_str(), ".txt") == 0 && head != "{\\rtf" && !head.starts_with("PK\3\4")
+        && !head.starts_with("\xd0\xcf\x11\xe0");
 }
 
 pid_t StartOutside(const std::vector<std::string>& arguments)
@@ -179,7 +178,9 @@ int RunProgram(const ProgramCell& cell, bool mayRunOutside)
         const std::lock_guard hold(Running().lock);
         process = StartInCell(cell);
         const bool isInCell = process > 0;
-        if (!isInCell && mayRunOutside)
+        if (!isInCell)
+            process = StartBehindFence(cell);
+        if (process <= 0 && mayRunOutside)
             process = StartOutside(cell.arguments);
         if (process > 0) // what it starts ends with a cell; outside it hands the signal on
             Running().programs.push_back({ process, isInCell ? SIGKILL : SIGTERM });
@@ -246,7 +247,7 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
             .folder = work.Path(),
             .seen = FilesOfOffice(program),
         },
-        ObeysProfile(copy));
+        IsPlainText(copy));
     if (result == kWasStopped)
         return OfficeAnswer::tookTooLong;
     const fs::directory_iterator made(folder, error);

@@ -5,6 +5,10 @@
 
 #include <filesystem>
 #include <fstream>
+#include <linux/landlock.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <thread>
 
 namespace {
@@ -70,6 +74,26 @@ TEST_F(Office, SeesTheDocumentAlone)
             "(cat \"$(dirname \"$8\")\"/*; grep -c : /proc/net/dev) >>\"$7/out.pdf\"\n");
     ASSERT_EQ(Convert("a b.docx"), OfficeAnswer::done);
     EXPECT_EQ(Read(Here("out.pdf")), Here("bin") + "\ndocument1\n") << "the network is the program's own";
+}
+
+// Some machines let users have no namespaces of their own.
+TEST_F(Office, SeesTheDocumentAloneWithoutNamespaces)
+{
+    std::ofstream(Here("secret")) << "secret";
+    Install("cat \"$HOME/secret\" /etc/passwd \"$8\" >\"$7/out.pdf\"\n"
+            "perl -MSocket -e 'print \"network\" if socket(S, AF_INET, SOCK_STREAM, 0)' >>\"$7/out.pdf\"\n");
+    const pid_t child = fork();
+    if (child == 0) {
+        constexpr int kSkipped = 2;
+        const bool areForbidden
+            = unshare(CLONE_NEWUSER) == 0 && std::ofstream("/proc/sys/user/max_user_namespaces") << 0 << std::flush;
+        if (!areForbidden || syscall(SYS_landlock_create_ruleset, nullptr, 0, LANDLOCK_CREATE_RULESET_VERSION) < 0)
+            _exit(kSkipped);
+        _exit(Convert("a b.docx") == OfficeAnswer::done && Read(Here("out.pdf")) == "document" ? 0 : 1);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_NE(WEXITSTATUS(status), 1);
 }
 
 TEST_F(Office, TellsWhatWentWrong)
