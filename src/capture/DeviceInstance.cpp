@@ -60,7 +60,9 @@ DeviceInstance* DeviceInstance::Of(const ScriptObject* object)
 
 bool DeviceInstance::IsOpenTo(const SecurityContext* code) const
 {
-    return SecurityContext::CanAccess(code, m_object->GetEffectiveSecurityContext(), false);
+    const SecurityContext* const own = m_object->GetEffectiveSecurityContext();
+    // A guest may bring a movie of this site, for which the user has allowed nothing yet (SettingsManager::AskerOf).
+    return SecurityContext::CanAccess(code, own, false) && code->bringer == own->bringer;
 }
 
 void DeviceInstance::NoteWish() const

@@ -6,6 +6,7 @@
 #include "config/SettingsStore.h"
 #include "config/SettingsTable.h"
 #include "host/runtime/PlayerTrace.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -54,17 +55,33 @@ SettingsManager::~SettingsManager()
 
 // ---- Settings
 
-CharString SettingsManager::SiteOf(const SecurityContext* context)
+static CharString SiteOfDomain(const SecurityDomain* domain)
 {
-    if (!context || context->GetSandboxType() != kRemote)
+    if (!domain || domain->sandboxType != kRemote)
         return kLocalSite;
-    const CrackedURL& origin = context->domain->origin;
+    const CrackedURL& origin = domain->origin;
     CharString site(strcmp(origin.scheme.Text(), "https") == 0 ? "https://" : "");
     site.Append(origin.host);
     site.ToLower();
     while (site.Length() > 0 && site.Text()[site.Length() - 1] == '.') // the same host, which may have been refused
         site.Truncate(site.Length() - 1);
     return site;
+}
+
+CharString SettingsManager::SiteOf(const SecurityContext* context)
+{
+    return SiteOfDomain(context ? +context->domain : nullptr);
+}
+
+CharString SettingsManager::AskerOf(const SecurityContext* context)
+{
+    CharString asker = SiteOf(context);
+    const CharString bringer = context && context->bringer ? SiteOfDomain(context->bringer) : asker;
+    if (!(bringer == asker)) {
+        asker.Append(" for ");
+        asker.Append(bringer);
+    }
+    return asker;
 }
 
 // The value that holds, null when there is none.
@@ -160,7 +177,7 @@ SettingsManager::SiteAccess& SettingsManager::AccessOf(const char* site)
 
 bool SettingsManager::IsGuest(const SecurityContext* context) const
 {
-    return context && m_player.GetRootSecurityContext() && !context->OwnsStage();
+    return m_player.GetRootSecurityContext() && GuestSiteOf(context);
 }
 
 // One page may bring guests from any number of sites. Once the user has refused one of them, the others may ask only
@@ -184,6 +201,7 @@ void SettingsManager::NoteOpened(const ScriptPlayer& movie)
     const CharString site = SiteOf(movie.context);
     const bool isNextPage = loader && SiteOf(loader) == site;
     m_isPutByOthers = loader && (m_isPutByOthers || !isNextPage);
+    movie.context->bringer = nullptr; // it is nobody's guest any more
     if (isNextPage)
         return;
     // What the user has allowed for this time was meant for the page before.
@@ -232,7 +250,7 @@ bool SettingsManager::CheckAVAccess(ScriptObject* device, bool ask, bool screen)
     SecurityContext* context = device->GetSecurityContext();
     if (context)
         context->LockExactSettings();
-    const CharString site = SiteOf(context);
+    const CharString site = AskerOf(context);
     return screen ? IsScreenMuted(context, site, ask) : AreDevicesMuted(context, site, ask);
 }
 
@@ -252,7 +270,7 @@ bool SettingsManager::AreDevicesMuted(const SecurityContext* context, const Char
 
 void SettingsManager::NoteDeviceWish(const SecurityContext* context)
 {
-    AskAgainIfWanted(AccessOf(SiteOf(context).Text()).devices, context);
+    AskAgainIfWanted(AccessOf(AskerOf(context).Text()).devices, context);
 }
 
 void SettingsManager::AskAgainIfWanted(Decision& decision, const SecurityContext* asking) const
@@ -340,19 +358,19 @@ void SettingsManager::ResetScreenShareDecision()
 void SettingsManager::ReserveScreenShare(const SecurityContext* context)
 {
     const bool isWanted = FollowsUserEvent(m_player, context, m_pickerRest.BeganAt());
-    if (m_screenAccess == kDenied && !(context && context->OwnsStage()) && !isWanted)
+    if (m_screenAccess == kDenied && (!context || GuestSiteOf(context)) && !isWanted)
         return;
     if (isWanted)
         m_pickerRest = {};
     m_screenAccess = kNotAsked;
-    m_screenSite = SiteOf(context);
+    m_screenSite = AskerOf(context);
 }
 
 bool SettingsManager::MayControlScreenShare(const SecurityContext* context) const
 {
-    if (m_screenAccess == kDenied || m_screenSite.IsEmpty() || m_screenSite == SiteOf(context))
+    if (m_screenAccess == kDenied || m_screenSite.IsEmpty() || m_screenSite == AskerOf(context))
         return true;
-    return m_screenAccess == kNotAsked && context && context->OwnsStage();
+    return m_screenAccess == kNotAsked && context && !GuestSiteOf(context);
 }
 
 void SettingsManager::SetScreenShareDecision(int state, bool flag)
@@ -363,7 +381,7 @@ void SettingsManager::SetScreenShareDecision(int state, bool flag)
 
 void SettingsManager::SetScreenShareType(const char* kind)
 {
-    SetSetting("screenShareType", kind, SiteOf(m_player.CurrentContext()).Text());
+    SetSetting("screenShareType", kind, AskerOf(m_player.CurrentContext()).Text());
 }
 
 void SettingsManager::TellWhyClosed()
@@ -394,7 +412,7 @@ int SettingsManager::CheckPeerAssisted(ScriptObject* object, bool ask, bool& rej
         return 1;
     }
     context->LockExactSettings();
-    const CharString site = SiteOf(context);
+    const CharString site = AskerOf(context);
     if (ask)
         AskAgainIfWanted(AccessOf(site.Text()).peers, context);
     if (ask && PeersOf(site.Text()) == kNotAsked && MayAsk(context)) {

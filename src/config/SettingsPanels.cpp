@@ -7,6 +7,7 @@
 #include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
 #include "memory/PlayerEntryGuard.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
@@ -134,7 +135,7 @@ void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion, co
 {
     PageRun* run = new PageRun(this, page, completion);
     if (IsGuest(asking))
-        run->guest = asking->domain;
+        run->guest = GuestSiteOf(asking);
     run->askedMs = m_player.frames.Now();
     if (!MayAsk(asking) || !FindPlace(run->guest)) {
         Refuse(run);

@@ -367,6 +367,33 @@ TEST_F(Privacy, AMovieThatAnotherSitePutThereAsksAgain)
     }
 }
 
+// A guest could listen through the meeting's own client, which it tells where to send the voices.
+TEST_F(Privacy, AMovieThatAGuestBringsIsAskedAboutApart)
+{
+    ScriptObject* const host = ObjectOf("http://a.org/client");
+    m_settings->SetSetting("avalways", "true", "a.org");
+    m_settings->SetSetting("avallow", "true", "a.org");
+    ScriptPlayer* const opened = (*m_player)->movies.OpenLayer(0);
+    opened->context = host->GetSecurityContext();
+    m_settings->NoteOpened(*opened);
+    const auto bring = [&](const char* url, SecurityContext* loader) {
+        ScriptObject* const device = ObjectOf(url);
+        device->SetSecurityContext((*m_player)->securityContexts->GetContextForUrl(url, 9, { .loader = loader }));
+        return device;
+    };
+    ScriptObject* const own = bring("http://a.org/module", opened->context);
+    ScriptObject* const guest = bring("http://b.org/guest", opened->context);
+    ScriptObject* const brought = bring("http://a.org/client", guest->GetSecurityContext());
+    ScriptObject* const furtherOne = bring("http://a.org/module", brought->GetSecurityContext());
+    EXPECT_FALSE(m_settings->CheckAVAccess(own, false, false));
+    m_user.answer = Allow;
+    EXPECT_TRUE(m_settings->CheckAVAccess(furtherOne, true, false));
+    WaitForTheUser();
+    EXPECT_EQ(m_user.site, "a.org for b.org");
+    EXPECT_FALSE(m_settings->CheckAVAccess(brought, false, false));
+    EXPECT_TRUE(m_settings->CheckAVAccess(guest, false, false));
+}
+
 TEST_F(Privacy, WhatIsAllowedForNowEndsWithThePage)
 {
     ScriptObject* const client = ObjectOf("http://a.org/client");

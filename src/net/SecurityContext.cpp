@@ -183,6 +183,8 @@ SecurityContext* SecurityContextTable::GetContextForUrl(const char* url, int swf
     context->swfVersion = swfVersion;
     context->scriptable = !facts.isData;
     context->domain = domain;
+    if (loader)
+        context->bringer = loader->bringer || loader->OwnsStage() ? loader->bringer : loader->domain;
     context->policyGranted = facts.isData && m_player->policyFiles->KnownAnswer(url, loader) == 1;
     return context;
 }

@@ -98,6 +98,9 @@ public:
     CorePlayer* player = nullptr;
     MovieHandle* owner = nullptr;
     TracedPointer<SecurityDomain> domain;
+    // The guest that has brought this content, or brought what did. It also chose what the content is to do, so that
+    // may be of any site, the opened movie's included. Null: the user or the opened movie did.
+    TracedPointer<SecurityDomain> bringer;
 
     ~SecurityContext() override;
 
