@@ -289,6 +289,7 @@ bool DisplaySurface::ReservePixels()
     surfaceFormat = IsFilledByBackground() ? kSurfaceRgb32 : kSurfaceArgb32;
     if (record3D)
         record3D->SetPicture(nullptr); // another surface may take its place
+    const TakeMemoryFor site(m_site);
     if (!m_picture.Reserve(*display, width, height, surfaceFormat, kPictureSurface, keepsPixels)) {
         PlayerTrace("FAILED to create surface bits\n");
         return false;
@@ -450,6 +451,7 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
     const int wide = filteredRect.Width(), high = filteredRect.Height();
     if (record3D)
         record3D->SetPicture(nullptr); // another surface may take its place
+    const TakeMemoryFor site(m_site);
     if (!m_filtered.Reserve(*display, wide, high, kSurfaceArgb32, kFilterSurface, keepsPixels)) {
         PlayerTrace("FAILED to create surface filt bits\n");
         return;

@@ -3,6 +3,7 @@
 #include "display/PictureSurface.h"
 #include "display/StageCanvas.h"
 #include "display/node/MeasureScope.h"
+#include "memory/MemorySites.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/ShapeList.h"
@@ -159,7 +160,8 @@ private:
     bool KeepsForm(const Matrix2D& toDevice) const;
     IntPoint OriginAt(const Matrix2D& toDevice) const;
 
-    IntRect m_content; // as it was placed last, from the node's origin
+    IntRect m_content;                            // as it was placed last, from the node's origin
+    const MemorySite m_site = MemorySiteAtWork(); // that wanted the picture
     PictureSurface m_picture;
     PictureSurface m_filtered;
     bool m_isFiltered = false;

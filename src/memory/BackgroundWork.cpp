@@ -1,6 +1,7 @@
 #include "memory/BackgroundWork.h"
 
 #include "memory/MemoryHooks.h"
+#include "memory/MemorySites.h"
 #include "memory/PlayerEntryGuard.h"
 
 #include "windows.h"
@@ -96,6 +97,7 @@ bool BackgroundWorkManager::Lane::Start()
 
 void BackgroundWorkManager::Submit(BackgroundWorkItem* item, const void* guest)
 {
+    item->guest = guest;
     Lane& lane = m_lanes[guest != nullptr];
     if (!lane.Start()) {
         PlayerEntryGuard::Run(nullptr, [=] { item->Run(); });
@@ -140,6 +142,7 @@ void BackgroundWorkManager::RunItems(Lane& lane)
     bool mainKnows = true; // of the items that wait to be completed
     while (BackgroundWorkItem* const item = WaitForItem(lane)) {
         memoryHooks.trace("Invoking Background\n");
+        const TakeMemoryFor site(item->guest);
         PlayerEntryGuard::Run(nullptr, [=] { item->Run(); });
         {
             LockGuard guard(m_lock);

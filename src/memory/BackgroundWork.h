@@ -20,6 +20,7 @@ public:
     virtual void Cancel() = 0;
 
     BackgroundWorkItem* next = nullptr;
+    const void* guest = nullptr; // for which it works
 };
 
 // First in, first out; called under its owner's lock.

@@ -214,7 +214,7 @@ template <class Try> auto Collector::TryWithRoom(uint32_t flags, Try tryToTake)
     if (!taken && CanCollect() && GainRoom(*this, *m_heap, flags & kGCMayFail))
         taken = tryToTake();
     if (!taken && !(flags & kGCMayFail))
-        PageHeap::Abort();
+        PageHeapInternal::Get()->RefuseRequest(0);
     return taken;
 }
 

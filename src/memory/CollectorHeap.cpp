@@ -121,8 +121,10 @@ CollectedBlock* CollectorHeap::AddBlock(const ItemRun& run)
     if (isSameKind || (empty && !isSweeping)) {
         m_empty = empty->next;
         m_emptyCount--;
-        if (isSameKind)
+        if (isSameKind) {
+            PageHeapInternal::Get()->TakeOver(FromWord<void>(empty->address));
             return empty;
+        }
         ReleaseBlock(empty);
     }
     const uint32_t itemCount = kPageSize / run.itemSize;

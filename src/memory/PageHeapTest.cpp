@@ -3,6 +3,7 @@
 #include "memory/FixedSizeHeap.h"
 #include "memory/Locks.h"
 #include "memory/MemoryHooks.h"
+#include "memory/MemorySites.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <chrono>
@@ -178,6 +179,36 @@ TEST_F(PageHeapTest, ListenersMakeRoomForTheSecondTry)
     EXPECT_NE(wanted, nullptr);
     EXPECT_EQ(heap->Status(), kMemoryNormal);
     EXPECT_EQ(log.told, (std::vector<int> { kMemoryExhausted }));
+}
+
+// Takes what it gets, 10 pages at a time.
+static uint32_t Fill(MemorySite site)
+{
+    const TakeMemoryFor scope(site);
+    uint32_t pages = 0;
+    while (PageHeap::Get()->AllocPages(10, kMayFail))
+        pages += 10;
+    return pages;
+}
+
+TEST_F(PageHeapTest, GreedySitesLeaveRoomToTheOthers)
+{
+    setenv("KRGC_HEAP_LIMIT", "8000", 1);
+    ASSERT_TRUE(PageHeap::Create());
+    PageHeap* const heap = PageHeap::Get();
+    const int greedy = 0, second = 0, modest = 0;
+    EXPECT_EQ(Fill(&greedy), 3500u); // half of what guests may have
+    EXPECT_TRUE(WasBeyondShare(&greedy));
+    EXPECT_EQ(FindMemoryGiver(), nullptr);
+    EXPECT_LT(Fill(&second), 3510u);
+    {
+        const TakeMemoryFor scope(&modest);
+        EXPECT_TRUE(heap->AllocPages(100, kMayFail));
+    }
+    EXPECT_FALSE(WasBeyondShare(&modest));
+    EXPECT_TRUE(IsMemoryCrowded());
+    EXPECT_EQ(FindMemoryGiver(), &greedy);
+    EXPECT_TRUE(heap->AllocPages(700, kMayFail)); // for the opened movie
 }
 
 TEST_F(PageHeapTest, PassingTheSoftLimitIsTold)

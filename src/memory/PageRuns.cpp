@@ -25,6 +25,7 @@ struct RunEntry {
     uint32_t committed; // the rest: at the first page of a free run
     uint32_t next;
     uint32_t previous;
+    uint32_t& Owner() { return next; } // of a run in use, at its first page
 };
 RunEntry s_runs[1 << 20];
 
@@ -207,7 +208,7 @@ bool PageRuns::Commit(uint32_t page, uint32_t pages, uint32_t runLength, uint32_
     return true;
 }
 
-PageRuns::Run PageRuns::Take(uint32_t pages, uint32_t mostNewPages)
+PageRuns::Run PageRuns::Take(uint32_t pages, uint32_t mostNewPages, uint32_t owner)
 {
     uint32_t page = FindFree(pages);
     if (!page && AddRegion(pages))
@@ -229,7 +230,9 @@ PageRuns::Run PageRuns::Take(uint32_t pages, uint32_t mostNewPages)
     }
     s_pages[page] |= kRunStart;
     s_runs[page].length = pages;
+    s_runs[page].Owner() = owner;
     m_inUse += pages;
+    m_inUseBy[owner] += pages;
     UnpoisonMemory(AddressOf(page), size_t(pages) << kPageShift);
     return { AddressOf(page), isZero };
 }
@@ -245,6 +248,14 @@ uint32_t PageRuns::LengthOf(const void* start) const
     return isOurs && s_pages[page] & kRunStart ? s_runs[page].length : 0;
 }
 
+void PageRuns::ChangeOwner(const void* start, uint32_t owner)
+{
+    RunEntry& run = s_runs[PageOf(start)];
+    m_inUseBy[run.Owner()] -= run.length;
+    m_inUseBy[owner] += run.length;
+    run.Owner() = owner;
+}
+
 bool PageRuns::Give(void* start, uint32_t pages, uint32_t mostFree)
 {
     if (pages == 0 || LengthOf(start) != pages)
@@ -253,6 +264,7 @@ bool PageRuns::Give(void* start, uint32_t pages, uint32_t mostFree)
     uint32_t page = PageOf(start);
     std::fill_n(s_pages + page, pages, uint8_t(kCommitted | kDirty));
     m_inUse -= pages;
+    m_inUseBy[s_runs[page].Owner()] -= pages;
 
     const uint32_t region = m_regionStart[page / kRegionPages];
     const uint32_t regionFirst = region * kRegionPages;

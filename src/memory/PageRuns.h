@@ -18,7 +18,8 @@ public:
         void* start; // null: no address space, no memory, or too many new pages
         bool isZero;
     };
-    Run Take(uint32_t pages, uint32_t mostNewPages); // that may have to be committed for it
+    // mostNewPages: that may have to be committed for it. The owner is any number below kOwners.
+    Run Take(uint32_t pages, uint32_t mostNewPages, uint32_t owner = 0);
     // False: no such run was handed out. Address space without a page in use goes back
     // when more than mostFree free pages are committed.
     bool Give(void* start, uint32_t pages, uint32_t mostFree);
@@ -30,6 +31,11 @@ public:
     bool DecommitFree(uint32_t mostFree, uint32_t shortest, uint32_t mostPages);
 
     uint32_t InUse() const { return m_inUse; }
+    uint32_t InUseBy(uint32_t owner) const { return m_inUseBy[owner]; }
+    void ChangeOwner(const void* start, uint32_t owner); // of a run in use
+
+    static constexpr uint32_t kOwners = 256;
+
     uint32_t Committed() const { return m_committed; }
 
 private:
@@ -50,6 +56,7 @@ private:
     uint32_t m_endSlot;
     uint32_t m_nextSlot; // where the next region is tried first
     uint32_t m_inUse = 0;
+    uint32_t m_inUseBy[kOwners] = {};
     uint32_t m_committed = 0;
     uint32_t m_emptyRegions = 0;
     uint32_t m_lists[kLists] = {}; // first free run of each length class; 0: none

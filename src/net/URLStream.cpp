@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlatformFileSystem.h"
 #include "memory/CStrings.h"
+#include "memory/MemorySites.h"
 #include "net/GuestSite.h"
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
@@ -223,6 +224,7 @@ void URLStreamRequest::OnStreamEvent(PlatformURLStream::Event event, int64_t num
 {
     using Event = PlatformURLStream::Event;
     URLLoadListener* listener = params.listener;
+    const TakeMemoryFor site(GuestSiteOf(params.context));
     switch (event) {
     case Event::opened:
         return listener->OnOpen();

@@ -6,7 +6,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/EntryMarks.h"
 #include "memory/MemoryHooks.h"
-#include "net/SecurityContext.h"
+#include "memory/MemorySites.h"
+#include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
 #include "player/DisplayContext.h"
@@ -182,10 +183,15 @@ static void AdvanceTimelines(CorePlayer& player)
     player.CompactClips();
     const int count = player.clipCount;
     const ClipList::Walk walk(player);
+    const ScriptThread* movie = nullptr;
+    MemorySite site = nullptr; // of that movie
     for (int i = 0; i < count; i++) {
         ScriptThread* clip = player.clips[i];
         if (!clip || !clip->node || !clip->HasFrames() || clip->HasFlag(ScriptThread::kAbandoned | ScriptThread::kNew))
             continue;
+        if (std::exchange(movie, clip->rootMovie) != clip->rootMovie)
+            site = GuestSiteOf(clip->GetScriptContext());
+        const TakeMemoryFor scope(site);
         if (!clip->IsSl3())
             clip->HandleClipEvent(1u << kEventEnterFrame);
         clip->Step();

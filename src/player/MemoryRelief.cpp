@@ -3,7 +3,7 @@
 #include "display/SObject.h"
 #include "memory/EntryMarks.h"
 #include "memory/EveryObject.h"
-#include "net/SecurityContext.h"
+#include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
@@ -25,6 +25,7 @@ MemoryRelief::MemoryRelief(CorePlayer& player)
 {
     KeepReserve();
     PageHeap::Get()->AddStatusListener(this);
+    findSiteOfScript = FindSiteOfScript;
 }
 
 MemoryRelief::~MemoryRelief()
@@ -58,6 +59,17 @@ static const ScriptPlayer* RunningMovie(const CorePlayer& player)
     return movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
 }
 
+bool MemoryRelief::FindSiteOfScript(MemorySite& site)
+{
+    Collector* const collector = Collector::Current();
+    if (!collector || !collector->player || !collector->IsOnOwnThread())
+        return false;
+    const auto& player = static_cast<const CorePlayer&>(*collector->player);
+    const ScriptPlayer* const movie = RunningMovie(player);
+    site = movie && movie != player.RootMovie() ? GuestSiteOf(movie->context) : nullptr;
+    return movie;
+}
+
 // Sound and connections don't end with a thread that finds no memory.
 void MemoryRelief::OnMemoryStatus(int status)
 {
@@ -70,13 +82,10 @@ void MemoryRelief::OnMemoryStatus(int status)
     }
     if (m_isAtWork)
         return;
-    const ScriptPlayer* const movie = RunningMovie(m_player);
-    const ScriptPlayer* const root = m_player.RootMovie();
-    m_isRefused = true;
-    m_isGuestRefused
-        = movie && root && movie->context && root->context && movie->context->domain != root->context->domain;
-    if (m_isGuestRefused)
-        m_lastRefused = ~reinterpret_cast<uintptr_t>(movie);
+    const MemorySite site = MemorySiteAtWork();
+    m_isRefused = !site;
+    m_refusedSite = site && (WasBeyondShare(site) || FindMemoryGiver() == site) ? site : nullptr;
+    m_refusedMovie = ~reinterpret_cast<uintptr_t>(RunningMovie(m_player));
 }
 
 // ---- Which movie ends
@@ -88,20 +97,39 @@ bool MemoryRelief::IsGuest(const ScriptPlayer* movie) const
         && !SecurityContext::CanAccess(movie->context, m_player.GetRootSecurityContext(), false);
 }
 
-// The one that was refused memory last, else the newest; first those that keep what an ended one shared with them.
-ScriptPlayer* MemoryRelief::NextGuest(const SecurityDomain* lastSite) const
+// The one whose script it was, else the site's newest: the data was for one of them. Null: it has gone.
+ScriptPlayer* MemoryRelief::GuestOf(MemorySite refusedSite) const
 {
     ScriptPlayer* newest = nullptr;
+    for (int i = 0; i < m_player.clipCount; i++) {
+        ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        if (!IsGuest(movie) || movie->context->domain != refusedSite)
+            continue;
+        newest = movie;
+        if (~reinterpret_cast<uintptr_t>(movie) == m_refusedMovie)
+            break;
+    }
+    return newest;
+}
+
+// The newest of the site that holds most; first those that keep what an ended one shared with them.
+ScriptPlayer* MemoryRelief::NextGuest(const SecurityDomain* lastSite) const
+{
+    const MemorySite giver = FindMemoryGiver();
+    ScriptPlayer* next = nullptr;
+    int rank = -1;
     for (int i = m_player.clipCount; i-- > 0;) {
         ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
         if (!IsGuest(movie))
             continue;
-        if (~reinterpret_cast<uintptr_t>(movie) == m_lastRefused)
-            return movie;
-        if (!newest || (movie->context->domain == lastSite && newest->context->domain != lastSite))
-            newest = movie;
+        const SecurityDomain* const site = movie->context->domain;
+        const int itsRank = site == lastSite ? 2 : site == giver;
+        if (itsRank > rank) {
+            next = movie;
+            rank = itsRank;
+        }
     }
-    return newest;
+    return next;
 }
 
 static bool IsOfSite(const ScriptPlayer* movie, const SecurityDomain* site)
@@ -170,8 +198,40 @@ bool MemoryRelief::BeginEntry()
         return true;
     if (IsDue())
         return GoOn(); // whose frame may have been refused memory in its turn
-    m_isRefused = m_isGuestRefused = false;
+    m_isRefused = false;
+    m_refusedSite = nullptr;
+    if (IsMemoryCrowded())
+        MakeRoom();
     return true;
+}
+
+// Before anybody is refused who may have some: the site that holds most gives a movie back.
+void MemoryRelief::MakeRoom()
+{
+    constexpr double kRest = 10; // times as long as it took to see that nothing helps
+    m_player.collector->RequestCollection();
+    const double start = FrameLoop::Now();
+    if (start < m_nextLook || !FindMemoryGiver())
+        return;
+    m_isAtWork = true;
+    bool hasEnded = false;
+    do {
+        SecurityDomain* const lastSite = m_ending ? +m_ending->context->domain : nullptr;
+        m_ending = nullptr;
+        PlayerEntryGuard::Run(&m_player, [&] {
+            m_player.collector->CollectAtRest();
+            m_ending = FindMemoryGiver() ? NextGuest(lastSite) : nullptr;
+        });
+        if (m_ending)
+            hasEnded |= PlayerEntryGuard::Run(&m_player, [&] { End(*m_ending); });
+    } while (m_ending);
+    const double end = FrameLoop::Now();
+    m_nextLook = end + (end - start) * kRest;
+    m_isAtWork = false;
+    if (hasEnded) {
+        m_lastEnded = end;
+        ResumeFrames();
+    }
 }
 
 // Enough for a while, beside the reserve: less would soon bring the next unwinding.
@@ -198,8 +258,10 @@ bool MemoryRelief::GoOn()
 {
     constexpr double kRarelyMs = 10000;
     m_isAtWork = true;
+    TakeMemoryFor::EndAll();
     FreeReserve();
-    bool mustEnd = std::exchange(m_isGuestRefused, false) && PageHeap::Get()->Status() == kMemoryAbort;
+    const MemorySite refusedSite = std::exchange(m_refusedSite, nullptr);
+    bool mustEnd = refusedSite && PageHeap::Get()->Status() == kMemoryAbort;
     bool hasEnded = false, hasRoom = false;
     ScriptMachine& machine = m_player.machine;
     for (ScrivelStack* stack : { &machine.operands, &machine.exceptions, &machine.registers, &machine.arguments })
@@ -212,9 +274,7 @@ bool MemoryRelief::GoOn()
         m_ending = nullptr;
         PlayerEntryGuard::Run(&m_player, [&] {
             hasRoom = !mustEnd && HasRoom();
-            m_ending = hasRoom ? nullptr : NextGuest(lastSite);
-            if (mustEnd && ~reinterpret_cast<uintptr_t>(m_ending) != m_lastRefused)
-                m_ending = nullptr; // it has gone, or is a friend of the main movie: others may stay if there is room
+            m_ending = hasRoom ? nullptr : mustEnd ? GuestOf(refusedSite) : NextGuest(lastSite);
         });
         if (m_ending) {
             PlayerEntryGuard::Run(&m_player, [&] { End(*m_ending); });

@@ -195,7 +195,7 @@ void BitmapImage::SetSource(
 {
     buffer->AddRef();
     RasterPlayer* player = movie->GetRasterPlayer();
-    source = { player, movie, buffer, data, length, tagCode };
+    source = { player, movie, buffer, data, length, tagCode, MemorySiteAtWork() };
     delete m_item;
     m_item = new BitmapCharacterItem(player->GetPurgeManager(), *this);
     EnsureDecoded(true);
@@ -228,6 +228,7 @@ void BitmapImage::EnsureDecoded(bool headerOnly)
         return;
     const Instead<int32_t> users(useCount, useCount);
     const Instead<bool> restoring(m_isRestoring, true);
+    const TakeMemoryFor site(source.site);
     BitmapDecodeJob(*this).Run(headerOnly);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/FixedSizeHeap.h"
+#include "memory/MemorySites.h"
 #include "raster/WidePixel.h"
 #include "swf/Geometry.h"
 
@@ -45,6 +46,7 @@ struct BitmapSource {
     const uint8_t* data = nullptr;     // null: the pixels come from elsewhere
     int length = 0;
     int tagCode = 0;
+    MemorySite site = nullptr;           // for which it is decoded
     const uint8_t* jpegTables = nullptr; // that the movie's images share
     int jpegTablesLength = 0;
 };

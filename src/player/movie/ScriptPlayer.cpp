@@ -6,7 +6,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
 #include "memory/GrowArray.h"
-#include "net/SecurityContext.h"
+#include "memory/MemorySites.h"
+#include "net/GuestSite.h"
 #include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
@@ -251,6 +252,7 @@ void ScriptPlayer::PushData(const uint8_t* data, int length)
 {
     if (m_closed || length <= 0)
         return;
+    const TakeMemoryFor site(GuestSiteOf(GetScriptContext()));
     bytesLoaded += uint32_t(length);
     if (owner)
         owner->OnBytes(length);
