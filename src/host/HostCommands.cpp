@@ -9,9 +9,11 @@
 #include "host/SystemClipboard.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/BrowserLaunch.h"
+#include "host/runtime/ContentFiles.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
+#include "net/CrackedURL.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/PlayerURLRequest.h"
@@ -153,6 +155,20 @@ bool WinPlayer::PlatformVXCommand(const char* text, const char* argument)
 
 // ---- Links
 
+// A browser finds a file by its own name only, and content may have it in another letter case.
+static CharString NameAsOnDisk(const CharString& url, PlatformFileSystem& files)
+{
+    CrackedURL address;
+    ZyrelFileString path;
+    CharString named;
+    if (!CrackURL(url.Text(), address) || address.kind != CrackedURL::kLocalFile
+        || !UrlToLocalPath(url.Text(), path, false, true) || !files.IsMissing(path) || !FindContentFile(files, path)
+        || !FileUrlOf(path.GetUTF8(), named))
+        return url;
+    named.Append(url.Text() + strcspn(url.Text(), "?#"));
+    return named;
+}
+
 bool WinPlayer::OpenUrlInBrowser(const PlayerURLRequest& request)
 {
     if (IsHostCommand(request.url.Text())) {
@@ -160,8 +176,9 @@ bool WinPlayer::OpenUrlInBrowser(const PlayerURLRequest& request)
         return false;
     }
     frames.SuspendPlayback();
-    const bool done = LaunchBrowserUrl(
-        request.url.Text(), reinterpret_cast<const char*>(request.postData), request.postLength, *GetFileSystem());
+    PlatformFileSystem& files = *GetFileSystem();
+    const bool done = LaunchBrowserUrl(NameAsOnDisk(request.url, files).Text(),
+        reinterpret_cast<const char*>(request.postData), request.postLength, files);
     frames.ResumePlayback();
     return done;
 }

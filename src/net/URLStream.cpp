@@ -1,5 +1,6 @@
 #include "net/URLStream.h"
 
+#include "host/runtime/ContentFiles.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "memory/CStrings.h"
 #include "memory/MemorySites.h"
@@ -57,7 +58,7 @@ bool URLStreamRequest::OpenFile()
     ZyrelFileString path;
     if (!UrlToLocalPath(params.url.text.Text(), path, false, true))
         return false;
-    FileStream* file = m_player->GetFileSystem()->OpenRead(path);
+    FileStream* file = OpenContentFile(*m_player->GetFileSystem(), path);
     return file && m_stream->StartFile(file);
 }
 

@@ -1,5 +1,6 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/CodePageText.h"
+#include "host/runtime/ContentFiles.h"
 #include "host/runtime/DirectoryScope.h"
 #include "host/runtime/DownloadFileSink.h"
 #include "host/runtime/SystemTables.h"
@@ -98,6 +99,37 @@ TEST_F(PlatformFiles, ReadsThroughItsBufferLikeAPlainFile)
     int64_t reached;
     EXPECT_FALSE(file->Seek(-1, SeekOrigin::start, reached));
     EXPECT_EQ(reached, -1);
+}
+
+TEST_F(PlatformFiles, ContentFindsFilesInAnyCase)
+{
+    Make(Path("Disc/Part 1/\u00dcben.txt"), "found");
+    Make(Path("Disc/NEWS.txt"), "large");
+    Make(Path("Disc/news.txt"), "small");
+    const struct {
+        const char* name;
+        const char* content; // null: there is none
+    } cases[] = {
+        { "Disc/Part 1/\u00dcben.txt", "found" },
+        { "disc/PART 1/\u00fcBEN.TXT", "found" },
+        { "Disc/news.txt", "small" },
+        { "disc/NEWS.txt", "large" },
+        { "disc/part 1/uben.txt", nullptr },
+        { "disc/part 1/\u00fcben.txt/more", nullptr },
+        { "disc/part ?/*.txt", nullptr },
+        { "disc/part", nullptr },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const std::unique_ptr<FileStream> file(OpenContentFile(m_files, Path(c.name)));
+        ASSERT_EQ(file != nullptr, c.content != nullptr);
+        char bytes[9] = {};
+        uint32_t read = 0;
+        if (file) {
+            EXPECT_TRUE(file->Read(bytes, 5, read));
+            EXPECT_STREQ(bytes, c.content);
+        }
+    }
 }
 
 TEST_F(PlatformFiles, WritesWhereTheReaderStands)

@@ -1,5 +1,6 @@
 #include "media/file/FileStreamSource.h"
 
+#include "host/runtime/ContentFiles.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "media/file/FlvReader.h"
@@ -202,7 +203,7 @@ bool FileStreamSource::OpenStore()
         m_path = ZyrelFileString();
     }
     PlatformFileSystem files;
-    const std::shared_ptr<SourceStore> store = FileStore::Make(files.OpenRead(path), false);
+    const std::shared_ptr<SourceStore> store = FileStore::Make(OpenContentFile(files, path), false);
     if (!store) {
         m_events |= kNotFound;
         m_player.frames.RequestImmediateTick();

@@ -1,0 +1,53 @@
+#include "host/runtime/ContentFiles.h"
+
+#include "host/runtime/PlatformFileSystem.h"
+#include "memory/CharString.h"
+#include "memory/Unicode.h"
+
+#include <climits>
+#include <cstring>
+
+static bool FindInAnyCase(
+    PlatformFileSystem& files, const ZyrelFileString& folder, const char* name, ZyrelFileString& found)
+{
+    const ZyrelFileString wanted(name);
+    DirEntry entry;
+    PlatformDirFinder* const finder = files.FindFirstEntry(folder, entry);
+    bool isFound = false;
+    for (bool isThere = finder; isThere && !isFound; isThere = files.FindNextEntry(finder, entry)) {
+        isFound = WStrNCmpNoCase(entry.name.GetUTF16(), wanted.GetUTF16(), INT_MAX) == 0;
+        if (isFound) {
+            found = folder;
+            found.AppendPath(entry.name);
+        }
+    }
+    files.EndFind(finder);
+    return isFound;
+}
+
+bool FindContentFile(PlatformFileSystem& files, ZyrelFileString& path)
+{
+    ZyrelFileString known; // what of the path is there, as it is written there
+    const char* rest = path.GetUTF8();
+    while (*(rest += strspn(rest, "\\/"))) {
+        const int length = int(strcspn(rest, "\\/"));
+        CharString name;
+        name.Assign(rest, length);
+        ZyrelFileString next = known;
+        next.AppendPath(name.Text());
+        if (files.IsMissing(next) && !FindInAnyCase(files, known, name.Text(), next))
+            return false;
+        known = next;
+        rest += length;
+    }
+    path = known;
+    return true;
+}
+
+FileStream* OpenContentFile(PlatformFileSystem& files, const ZyrelFileString& path)
+{
+    if (FileStream* const file = files.OpenRead(path))
+        return file;
+    ZyrelFileString found = path;
+    return FindContentFile(files, found) ? files.OpenRead(found) : nullptr;
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+class FileStream;
+class PlatformFileSystem;
+class ZyrelFileString;
+
+// Discs and folders are often made where letter case doesn't count in names. So content finds a file by a name in
+// another case, too, when there is none of just that name.
+
+FileStream* OpenContentFile(PlatformFileSystem& files, const ZyrelFileString& path); // null: there is none
+// Makes the path that of the file or folder on the disk. False, and nothing changed: there is none.
+bool FindContentFile(PlatformFileSystem& files, ZyrelFileString& path);
