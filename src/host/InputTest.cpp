@@ -283,6 +283,18 @@ TEST_F(InputTest, TheDesktopBelongsToItsUser)
     EXPECT_FALSE(Player().Stage().IsFullScreen());
 }
 
+TEST_F(InputTest, TheMouseIsOnWholePixelsOfAnUnscaledStage)
+{
+    MovieMaker movie(7, 700, kHeight, 50);
+    movie
+        .Actions(ScriptedPlayer::Compile("Stage['scaleMode'] = 'noScale'; Stage['align'] = 'TL';"
+                                         "onMouseDown = function () { trace(_xmouse + ',' + _ymouse); };",
+            7))
+        .ShowFrame();
+    Play(movie);
+    EXPECT_EQ(Click(650, 50), "650,50 ");
+}
+
 TEST_F(InputTest, FullScreenIsOneChangeOfSize)
 {
     Play("Stage['scaleMode'] = 'noScale';"

@@ -204,11 +204,11 @@ void DisplayContext::SetPresenter(StageOutput* newPresenter, BitmapSurface* newS
         surfaceFormat = newSurface->GetFormat();
 }
 
-// A 16.16 scale is cut, a twentieth to 3276: at the usual sizes the whole number is meant.
+// A 16.16 scale is cut or rounded, a twentieth to 3276 or 3277: at the usual sizes the whole number is meant.
 static double TwipsPerPixel(double scale)
 {
     const double whole = std::round(1 / scale);
-    return int(65536 / whole) == int(scale * 65536) ? whole : 1 / scale;
+    return std::abs(1 / whole - scale) * 65536 < 1 ? whole : 1 / scale;
 }
 
 IntPoint DisplayContext::ToStage(IntPoint pixel) const
