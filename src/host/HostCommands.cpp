@@ -137,6 +137,7 @@ constexpr HostCommand kCommands[] = {
     { "setwindowtitle", SetTheTitle },
     { "showmenu", ShowTheMenu },
     { "showwindow", ShowTheWindow },
+    { "trapAllKeys", TrapAllKeys }, // as SL3 scripts may write it without further rights
     { "trapallkeys", TrapAllKeys },
 };
 
