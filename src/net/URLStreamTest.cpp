@@ -275,15 +275,21 @@ TEST(URLStream, GuestsLeaveTurnsToEachOther)
         CrackURL(Local(server.port, "/").c_str(), params.url);
         requests.back()->Start();
     };
-    constexpr int kMost = 32;
+    constexpr int kMost = 32, kAlways = 3;
+    const auto waitForHeld = [&](size_t count) {
+        EXPECT_TRUE(player.WaitFor([&] {
+            const LockGuard guard(lock);
+            return held.size() == count;
+        }));
+    };
     for (int i = 0; i < kMost; i++) {
         ask("http://greedy.test/a", silent[i % 3]);
         ask("http://greedy-too.test/a", silent[i % 3]);
     }
-    EXPECT_TRUE(player.WaitFor([&] {
-        const LockGuard guard(lock);
-        return held.size() == kMost;
-    }));
+    waitForHeld(kMost);
+    for (int i = 0; i < kAlways; i++) // nobody has to give way for these
+        ask("http://honest.test/a", silent[i]);
+    waitForHeld(kMost + kAlways);
     ask("http://honest.test/a", quick);
     EXPECT_TRUE(player.WaitFor([&] { return listeners.back()->ended; }));
     EXPECT_EQ(listeners.back()->bytes, "ok");

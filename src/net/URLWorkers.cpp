@@ -30,7 +30,12 @@ struct URLWorkers::Lane {
         const auto found = running.find({ job.site, job.server });
         return found == running.end() || found->second < kMaxOfServer;
     }
-    bool HasRoom(const Job& job) const { return !shares.FindGiver(job.site) && HasRoomAtServer(job); }
+    // Servers that send a little now and then hold their turns for ever, so each site has a few that nobody can take.
+    bool HasRoom(const Job& job) const
+    {
+        constexpr int kAlways = 3;
+        return (shares.Held(job.site) < kAlways || !shares.FindGiver(job.site)) && HasRoomAtServer(job);
+    }
     void Begin(const Job& job)
     {
         shares.Add(job.site);
