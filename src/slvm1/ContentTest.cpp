@@ -261,6 +261,27 @@ TEST_F(ScriptContent, SharedClassesWorkForWhoeverUsesThem)
         "1 1\ntrue true true\n0 0 done\n");
 }
 
+// Frameworks make their key managers and clocks once, in _global, for all pages of a site.
+TEST_F(ScriptContent, WhatIsGlobalGoesOnWithoutThePageThatMadeIt)
+{
+    Write("page.swf",
+        Movie("if (!_global.site) {"
+              "    _global.site = {clock: {tick: function () { _root.ticks++; }}, keys: function () {}, heard: [{}]};"
+              "    setInterval(site.clock, 'tick', 10);"
+              "    Key.addListener(site.keys);"
+              "    Key.addListener(site.heard[0]);" // is found nowhere by name
+              "}"));
+    EXPECT_EQ(Play("var ticks = 0, was;"
+                   "createEmptyMovieClip('page', 1).loadMovie('page.swf');"
+                   "setTimeout(function () { trace(Key._listeners.length); page.unloadMovie(); }, 300);"
+                   "setTimeout(function () { was = ticks; }, 600);"
+                   "setTimeout(function () { trace((ticks > was) + ' ' + Key._listeners.length); }, 900);"
+                   "setTimeout(function () { site.clock = {}; }, 950);"
+                   "setTimeout(function () { was = ticks; }, 1100);"
+                   "setTimeout(function () { trace((ticks == was) + ' done'); }, 1300);"),
+        "2\ntrue 1\ntrue done\n");
+}
+
 TEST_F(ScriptContent, MoviesFailAndClearIntervalsForThemselves)
 {
     Write("fails.swf", Movie("setInterval(function () { trace('never'); }, 10); function f() { f(); } f();"));

@@ -2,7 +2,10 @@
 
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/input/TypedElsewhere.h"
+#include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptMachine.h"
@@ -129,8 +132,13 @@ void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
             return;
         // An event of the player finds its handler by the rules of the listener's version.
         const bool isPlayers = !player.machine.RunningFrame() && !target->IsForeign();
-        const EnterSecurityContext own(
-            &player, isPlayers ? target->GetEffectiveSecurityContext() : player.CurrentContext());
+        SecurityContext* context = isPlayers ? target->GetEffectiveSecurityContext() : player.CurrentContext();
+        // What a page has left to its site works for the others.
+        if (isPlayers && context && !player.movies.IsThere(target->GetMovie())) {
+            if (const ScriptPlayer* const other = player.movies.FindMovieOf(*context->domain))
+                context = other->context;
+        }
+        const EnterSecurityContext own(&player, context);
         CallRequest request;
         request.thisValue = ScriptValue::Referring(target);
         request.function = method;

@@ -2,6 +2,7 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
@@ -446,7 +447,7 @@ CallResult ScriptCalls::InvokeFunction(const ScriptValue& thisValue, const Scrip
 }
 
 // The clip that a call on this object runs in: the object's own, else the current one, else the movie that the object
-// belongs to, which may be a guest.
+// belongs to, which may be a guest. When that has gone, it is the movie that the player works for.
 ScriptThread* ScriptCalls::TargetOfObject(const ScriptValue& thisValue)
 {
     if (thisValue.IsClipRef()) {
@@ -463,7 +464,10 @@ ScriptThread* ScriptCalls::TargetOfObject(const ScriptValue& thisValue)
             return entry->clip;
     }
     ScriptThread* const owner = thisValue.IsObject() ? thisValue.GetObject()->GetMovie() : nullptr;
-    return owner && owner->node ? owner : m_player.RootMovie();
+    if (m_player.movies.IsThere(owner))
+        return owner;
+    ScriptThread* const user = m_player.machine.UserMovie();
+    return user && user->node && !user->IsSl3() ? user : m_player.RootMovie();
 }
 
 CallResult ScriptCalls::CallMethodByName(ScriptObject* object, ScriptThread* movie, const char* name, int argumentCount,
@@ -577,7 +581,7 @@ bool ScriptCalls::BroadcastEvent(
     bool heard = false;
     count = std::min(count, kMaxArguments);
     for (SecurityDomain* domain = m_player.securityContexts->FirstDomain(); domain; domain = domain->next) {
-        if (!domain->globalObject)
+        if (!domain->globalObject || !m_player.movies.HearsUser(*domain))
             continue;
         const EnterSecurityContext own(domain->globalObject);
         ScriptValue known[kMaxArguments];
