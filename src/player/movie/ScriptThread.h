@@ -48,6 +48,7 @@ private:
 // How a timeline's own sounds are scaled.
 struct SoundControl : FixedObject {
     SoundTransform transform;
+    SoundTransform all;  // of a guest's root: what it has set for all of its sounds
     uint8_t stopped = 0; // its stream sound stays silent
 };
 
