@@ -8,6 +8,7 @@
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
+#include "player/input/TypedElsewhere.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NodeMembers.h"
@@ -87,9 +88,12 @@ void KeyDispatchProc(NativeCallRecord* call)
     enum : int { kGetAscii, kGetCode, kIsDown, kIsToggled, kIsAccessible };
     CorePlayer& player = *call->player;
     const int code = player.values.ToInteger(Argument(call, 0));
-    const bool mayKnow = player.input.MayHearKey(player.CurrentContext(), code);
+    const ScriptThread* const clip = CallingClip(call);
+    const bool isAccessible = player.input.MayHearKey(player.CurrentContext(), code);
+    const bool mayKnow = isAccessible && !IsTypedElsewhere(player, clip);
     const KeyEventRecord last
         = player.input.MayKnowLastKey(player.CurrentContext()) ? player.input.keyRecord : KeyEventRecord();
+    player.input.NoteKeyUser(clip);
     switch (call->method) {
     case kGetAscii:
         call->result = player.values.MakeNumberValue(last.Character());
@@ -104,7 +108,7 @@ void KeyDispatchProc(NativeCallRecord* call)
         call->result = ScriptValue::FromBoolean(mayKnow && player.IsKeyToggled(code));
         break;
     case kIsAccessible:
-        call->result = ScriptValue::FromBoolean(mayKnow);
+        call->result = ScriptValue::FromBoolean(isAccessible);
         break;
     }
 }

@@ -3,6 +3,7 @@
 #include "net/SecurityContext.h"
 #include "player/AnswerStream.h"
 #include "player/ClipSeat.h"
+#include "player/MediaActivity.h"
 #include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
 #include "player/input/PlayerInput.h"
@@ -61,13 +62,14 @@ protected:
         m_player.RunFrames(1);
     }
     // As if the root movie, or the loader that is named, had loaded it into its holder.
-    void LoadFrom(const char* url, const Bytes& content, SecurityContext* loader = nullptr)
+    void LoadFrom(
+        const char* url, const Bytes& content, SecurityContext* loader = nullptr, const char* holder = "holder")
     {
         ScriptPlayer* movie = ScriptPlayer::Create(m_player.player);
         movie->level = ScriptPlayer::kNoLevel;
         movie->url = movie->firstUrl = url;
         movie->loaderContext = loader ? loader : m_player->GetRootSecurityContext();
-        movie->destination = ClipSeat::Of(m_player->targets.FindTarget(m_player->RootMovie(), "holder"));
+        movie->destination = ClipSeat::Of(m_player->targets.FindTarget(m_player->RootMovie(), holder));
         TestPlayer::Push(movie, content);
         movie->SetDataComplete(true, 0);
     }
@@ -174,10 +176,16 @@ TEST_F(Sites, StrangersChangeNothingThatIsThereOnce)
           "};");
     LoadFrom("http://stranger/movie.swf",
         std::string(kSettings)
-            + "System.security.allowDomain('test'); trace(sound.getVolume()); var text = {toString: Mouse.hide}; "
+            + "System.security.allowDomain('test'); trace(sound.getVolume() + ' ' + new Sound(this).getVolume()); var "
+              "text = {toString: Mouse.hide}; "
               "new MovieClipLoader().unloadClip(0); if (new MovieClipLoader().loadClip('x', 9)) trace('covers'); "
               "trace('ready');");
-    EXPECT_EQ(RunFrames(3), "7\nready\n");
+    EXPECT_EQ(RunFrames(3), "7 100\nready\n"); // its music keeps a volume of its own
+    SObject* const holder
+        = m_player->targets.FindTarget(m_player->RootMovie(), "holder", ScriptTargets::kUncheckedTarget)->node;
+    const SoundTransform* heardThrough[9];
+    const int count = m_player->activity.GetSoundTransforms(holder, heardThrough, 9);
+    EXPECT_TRUE(std::any_of(heardThrough, heardThrough + count, [](const auto* each) { return each->volume == 7; }));
     EXPECT_NE(m_player->input.drag.node, nullptr);
     EXPECT_FALSE(m_player->input.cursorHidden);
 
@@ -347,6 +355,44 @@ TEST_F(Sites, GuestsHearTheMouseOnTheirBareStage)
               ->GetScriptContext();
     EXPECT_TRUE(input.MayHearKey(guest, 39)); // an arrow
     EXPECT_FALSE(input.MayHearKey(guest, '1'));
+}
+
+// A page with two games of one site, which its menu has opened.
+TEST_F(Sites, GamesGetTheirKeys)
+{
+    Start("createEmptyMovieClip('second', 2); second._x = 200; createEmptyMovieClip('menu', 3); menu.beginFill(0);"
+          "menu.moveTo(400, 0); menu.lineTo(500, 0); menu.lineTo(500, 100); menu.endFill(); menu.onPress = menu.stop;");
+    for (const char* const holder : { "holder", "second" }) {
+        MovieMaker movie(8);
+        movie.Actions(ScriptedPlayer::Compile(std::string("beginFill(0); lineTo(100, 0); lineTo(100, 100); endFill();"
+                                                          "Key.addListener({onKeyDown: function () { trace('")
+                + holder + " ' + Key.getCode()); }});",
+            8));
+        movie.ShowFrame();
+        LoadFrom("http://stranger/game.swf", movie.Finish(), nullptr, holder);
+    }
+    RunFrames(2);
+    PlayerInput& input = m_player->input;
+    const auto type = [&](int code) {
+        KeyEventRecord key;
+        key.scriptKeyCode = code;
+        input.NoteKey(key, true);
+        m_player->calls.BroadcastEvent("Key", "onKeyDown", EventKind::userAction);
+        return ScriptedPlayer::TakeTraces();
+    };
+    const auto press = [&](int x) {
+        input.mousePosition = { x, 20 };
+        input.DispatchClipEvents(1u << kEventMouseDown, true);
+    };
+    EXPECT_EQ(type(39), "holder 39\nsecond 39\n");
+    EXPECT_EQ(type('A'), "");
+    press(480);
+    EXPECT_EQ(type(39), "holder 39\nsecond 39\n");
+    EXPECT_EQ(type('A'), "");
+    press(280);
+    EXPECT_EQ(type(39) + type('A'), "second 39\nsecond 65\n");
+    press(80);
+    EXPECT_EQ(type(39) + type('A'), "holder 39\nholder 65\n");
 }
 
 TEST_F(Sites, StrangersStopNoTimers)

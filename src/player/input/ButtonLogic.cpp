@@ -260,7 +260,11 @@ bool PlayerInput::DispatchClipEvents(uint32_t flag, bool run)
     };
     if (event == kEventMouseDown) {
         m_lastPressed = OwnerOf(m_player, MouseTarget(mousePosition));
-        m_mouseHolder = OwnerAtMouse(m_player);
+        const SObject* content = ContentAtMouse(m_player);
+        m_mouseHolder = OwnerOf(m_player, content);
+        while (content && !content->scriptThread)
+            content = content->parent;
+        m_pressedPage = content ? PageOf(ScriptThread::Of(content)) : nullptr;
     }
     bool handled = false;
     const int count = m_player.clipCount;

@@ -176,9 +176,13 @@ bool PlayerInput::UpdateTouchDrag(int id, IntPoint point)
 void PlayerInput::ForgetNode(const SObject* node)
 {
     for (SObject** tracked : { &drag.node, &overNode, &overText, &pressedNode, &mouseOverTarget, &m_mouseDownTarget,
-             &m_touchDownTarget, &m_rightDownTarget, &m_middleDownTarget, &m_lastClickTarget }) {
+             &m_touchDownTarget, &m_rightDownTarget, &m_middleDownTarget, &m_lastClickTarget, &m_pressedPage }) {
         if (*tracked && (*tracked)->HasAncestor(node))
             *tracked = nullptr;
+    }
+    for (int i = m_keyPages.Count() - 1; i >= 0; i--) {
+        if (m_keyPages.At(i)->HasAncestor(node))
+            m_keyPages.RemoveAt(i);
     }
     for (int i = 0; i < m_touchDragCount; i++) {
         if (m_touchDrags[i].node && m_touchDrags[i].node->HasAncestor(node))
@@ -196,5 +200,7 @@ void PlayerInput::Reset()
     trailer = MouseTrailer();
     keyRecord = KeyEventRecord(); // typed for the last movie
     m_keyOwner = m_lastPressed = m_mouseHolder = nullptr;
+    m_pressedPage = nullptr;
+    m_keyPages.Clear();
     ShowCursor();
 }

@@ -51,8 +51,22 @@ SecurityContext* PlayerInput::PressedOwner(int keyCode) const
     return keyCode < '0' ? m_mouseHolder : m_lastPressed;
 }
 
+// A game that the host's menu has just opened is to be played at once. Once a guest was clicked, all keys are for that
+// one, and what tells a secret, as letters and the mouse's buttons do, stays the host's. So does every key while
+// something has the focus, but for a button that was only clicked: keys don't press that.
+bool PlayerInput::IsForEverybody(int keyCode) const
+{
+    const DisplayContext* const display = m_player.mainDisplay;
+    SObject* const focus = display ? display->GetFocusNode() : nullptr;
+    const bool isFree
+        = !focus || (display->focusRect.IsEmpty() && (focus->kind == kKindButton || focus->IsButtonLike()));
+    return isFree && keyCode >= 8 && keyCode < '0' && !IsGuest(PressedOwner(keyCode));
+}
+
 bool PlayerInput::MayHearKey(const SecurityContext* listener, int keyCode) const
 {
+    if (IsForEverybody(keyCode))
+        return true;
     const SObject* const focus = m_player.mainDisplay ? m_player.mainDisplay->GetFocusNode() : nullptr;
     if (focus)
         return SecurityContext::CanAccess(listener, OwnerOf(m_player, focus), false);
@@ -66,6 +80,8 @@ void PlayerInput::NoteKey(const KeyEventRecord& key, bool pressed)
     m_keyHadFocus = focus;
     SecurityContext* const owner = focus ? OwnerOf(m_player, focus) : PressedOwner(key.scriptKeyCode);
     m_keyOwner = owner ? owner : m_player.GetRootSecurityContext();
+    if (IsForEverybody(key.scriptKeyCode))
+        m_keyOwner = nullptr;
     keyRecord = key;
     keyRecord.pressed = pressed;
 }
@@ -115,10 +131,45 @@ bool PlayerInput::MayHear(const SecurityContext* listener, int event)
     return true;
 }
 
+// What takes itself for the whole page: a guest, or an older movie within a newer one. Null: the opened movie.
+SObject* PlayerInput::PageOf(const ScriptThread* clip) const
+{
+    const ScriptPlayer* const home = m_player.movies.HomeOf(clip);
+    if (!home)
+        return nullptr;
+    if (home != m_player.RootMovie())
+        return home->node;
+    const SecurityContext* const site = clip ? clip->GetScriptContext() : nullptr;
+    if (!IsGuest(site))
+        return nullptr;
+    SObject* node = clip->node;
+    while (node && node->parent && node->parent->kind != kKindStage
+        && SecurityContext::CanAccess(site, OwnerOf(m_player, node->parent), false))
+        node = node->parent;
+    return node;
+}
+
+void PlayerInput::NoteKeyUser(const ScriptThread* clip)
+{
+    SObject* const page = PageOf(clip);
+    if (page && m_keyPages.Find(page) < 0)
+        m_keyPages.Add(m_player.collector, page);
+}
+
+bool PlayerInput::IsForOtherPage(const ScriptThread* clip) const
+{
+    if (!m_pressedPage || m_keyPages.Find(m_pressedPage) < 0)
+        return false;
+    const SObject* const page = PageOf(clip);
+    return page && page != m_pressedPage;
+}
+
 bool IsTypedElsewhere(const CorePlayer& player, const ScriptThread* clip)
 {
     const SObject* focus = player.mainDisplay ? player.mainDisplay->GetFocusNode() : nullptr;
-    const ScriptPlayer* const home = focus && focus->GetEditText() ? player.movies.HomeOf(clip) : nullptr;
+    if (!focus || !focus->GetEditText())
+        return player.input.IsForOtherPage(clip);
+    const ScriptPlayer* const home = player.movies.HomeOf(clip);
     if (!home || home == player.RootMovie())
         return false;
     while (focus && !focus->scriptThread)

@@ -76,9 +76,9 @@ static bool IsInSight(SObject& node, IntPoint pixel)
 
 // A guest chooses the size of its frame itself. So that counts only where the mouse is over nothing but what the
 // guest lies in or on, and never over other things of its host.
-static SecurityContext* FindGuestAround(CorePlayer& player, SObject* target, IntPoint pixel)
+static SObject* FindGuestAround(CorePlayer& player, SObject* target, IntPoint pixel)
 {
-    SecurityContext* found = nullptr;
+    SObject* found = nullptr;
     SObject* const content = player.mainDisplay->FindContentAt(pixel);
     const bool isBackground = IsBackground(player, content);
     for (int i = 0; i < player.clipCount; i++) {
@@ -86,24 +86,29 @@ static SecurityContext* FindGuestAround(CorePlayer& player, SObject* target, Int
         const ScriptPlayer* const movie = clip ? clip->AsMovie() : nullptr;
         if (!movie || !movie->node)
             continue;
-        SecurityContext* const owner = movie->GetScriptContext();
+        const SecurityContext* const owner = movie->GetScriptContext();
         IntPoint point = DisplayContext::Of(movie->node)->ToStage(pixel);
         GlobalToLocal(movie->node, point);
         if (owner && !owner->OwnsStage() && movie->frameSize.ContainsPoint(point)
             && (!target || movie->node->HasAncestor(target) || IsGroundOf(player, target, *movie))
             && (isBackground || IsGroundOf(player, content, *movie)) && IsInSight(*movie->node, pixel))
-            found = owner; // later ones mostly lie in front
+            found = movie->node; // later ones mostly lie in front
     }
     return found;
 }
 
-SecurityContext* OwnerAtMouse(CorePlayer& player)
+SObject* ContentAtMouse(CorePlayer& player)
 {
     const IntPoint pixel = player.input.mousePosition;
     SObject* const target = player.input.MouseTarget(pixel);
-    SecurityContext* const owner = OwnerOf(player, target);
+    const SecurityContext* const owner = OwnerOf(player, target);
     if ((owner && !owner->OwnsStage()) || !HasContentOfOthers(player))
-        return owner;
-    SecurityContext* const guest = FindGuestAround(player, target, pixel);
-    return guest ? guest : owner;
+        return target;
+    SObject* const guest = FindGuestAround(player, target, pixel);
+    return guest ? guest : target;
+}
+
+SecurityContext* OwnerAtMouse(CorePlayer& player)
+{
+    return OwnerOf(player, ContentAtMouse(player));
 }

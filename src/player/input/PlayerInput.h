@@ -64,6 +64,10 @@ public:
     // Whether it may know of a key, by its code for scripts: keys go to what has the focus.
     bool MayHearKey(const SecurityContext* listener, int keyCode) const;
     bool MayKnowLastKey(const SecurityContext* listener); // it may have gone to somebody else
+    // With two games beside each other the keys are for the one that was clicked, if it asks for keys at all: else that
+    // may be the menu of the other.
+    bool IsForOtherPage(const ScriptThread* clip) const;
+    void NoteKeyUser(const ScriptThread* clip);
     // For a guest: where the mouse was when it last was over the guest's own content.
     IntPoint MousePositionFor(const SecurityContext* content);
 
@@ -120,6 +124,8 @@ private:
     DragState* FindTouchDrag(int id);
     bool IsMouseOver(const SecurityContext* guest);
     SecurityContext* PressedOwner(int keyCode) const; // who gets the key while nothing has the focus; null: the host
+    bool IsForEverybody(int keyCode) const;
+    SObject* PageOf(const ScriptThread* clip) const;
     bool MayFollowMouse(const DragState& dragged);
 
     CorePlayer& m_player;
@@ -130,6 +136,8 @@ private:
     SecurityContext* m_mouseHolder = nullptr;      // the same, or the guest on whose bare stage that was
     SecurityContext* m_keyOwner = nullptr;         // of the content that the last key was meant for
     bool m_keyHadFocus = false;                    // and for that content alone
+    SObject* m_pressedPage = nullptr;              // see PageOf
+    TracedList<SObject> m_keyPages;                // that have asked for keys
     TracedList<ScriptThread> m_cursorHiders;       // movies, each once
     const ScriptThread* m_cursorChooser = nullptr; // a guest; null: the opened movie, or nobody
 
