@@ -12,6 +12,7 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WindowClass.h"
+#include "host/runtime/ContentFiles.h"
 #include "host/runtime/FileStream.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
@@ -267,17 +268,7 @@ bool FileUrlOf(const char* location, CharString& url)
     ZyrelFileString whole;
     if (!*location || !files.FileGetAbsolutePath(path, whole) || !files.FileExists(whole) || files.IsDirectory(whole))
         return false;
-    url = "file://";
-    if (*whole.GetUTF8() != '\\')
-        url.AppendChar('/');
-    for (const char* c = whole.GetUTF8(); *c; c++) {
-        if (*c == '\\' || *c == '/')
-            url.AppendChar('/');
-        else if (IsAsciiLetter(*c) || (*c >= '0' && *c <= '9') || strchr("-._~", *c))
-            url.AppendChar(*c);
-        else
-            url.AppendFormat("%%%02X", uint8_t(*c));
-    }
+    url = FileUrl(whole);
     return true;
 }
 

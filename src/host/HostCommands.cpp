@@ -161,11 +161,10 @@ static CharString NameAsOnDisk(const CharString& url, PlatformFileSystem& files)
 {
     CrackedURL address;
     ZyrelFileString path;
-    CharString named;
     if (!CrackURL(url.Text(), address) || address.kind != CrackedURL::kLocalFile
-        || !UrlToLocalPath(url.Text(), path, false, true) || !files.IsMissing(path) || !FindContentFile(files, path)
-        || !FileUrlOf(path.GetUTF8(), named))
+        || !UrlToLocalPath(url.Text(), path, false, true) || !files.IsMissing(path) || !FindContentFile(files, path))
         return url;
+    CharString named = FileUrl(path);
     named.Append(url.Text() + strcspn(url.Text(), "?#"));
     return named;
 }

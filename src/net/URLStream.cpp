@@ -58,7 +58,15 @@ bool URLStreamRequest::OpenFile()
     ZyrelFileString path;
     if (!UrlToLocalPath(params.url.text.Text(), path, false, true))
         return false;
-    FileStream* file = OpenContentFile(*m_player->GetFileSystem(), path);
+    PlatformFileSystem& files = *m_player->GetFileSystem();
+    FileStream* file = files.OpenRead(path);
+    if (!file && FindContentFile(files, path)) {
+        file = files.OpenRead(path);
+        // So a movie finds what it has saved, whichever way others write its name.
+        CharString url = FileUrl(path);
+        url.Append(params.url.text.Text() + strcspn(params.url.text.Text(), "?#"));
+        params.listener->OnRedirect(url.Text());
+    }
     return file && m_stream->StartFile(file);
 }
 

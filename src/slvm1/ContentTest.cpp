@@ -127,6 +127,13 @@ TEST_F(ScriptContent, SectionsInFoldersNameFilesAsTheOpenedMovieDoes)
     EXPECT_EQ(Play("createEmptyMovieClip('section', 1).loadMovie('news/section.swf');"), "found done\n");
 }
 
+TEST_F(ScriptContent, SectionsKeepTheirOwnNamesHoweverOthersWriteThem)
+{
+    Write("Part 1/One.swf", Movie("trace(_url.substr(-23) + ' ' + page + ' done');"));
+    EXPECT_EQ(Play("createEmptyMovieClip('part', 1).loadMovie('PART 1/one.SWF?page=2');"),
+        "Part%201/One.swf?page=2 2 done\n");
+}
+
 TEST_F(ScriptContent, LoadersTellOfTheirClips)
 {
     MovieMaker child(8);

@@ -1,6 +1,7 @@
 #include "host/runtime/ContentFiles.h"
 
 #include "host/runtime/PlatformFileSystem.h"
+#include "memory/CStrings.h"
 #include "memory/CharString.h"
 #include "memory/Unicode.h"
 
@@ -50,4 +51,21 @@ FileStream* OpenContentFile(PlatformFileSystem& files, const ZyrelFileString& pa
         return file;
     ZyrelFileString found = path;
     return FindContentFile(files, found) ? files.OpenRead(found) : nullptr;
+}
+
+CharString FileUrl(const ZyrelFileString& path)
+{
+    CharString url = "file://";
+    const char* const text = path.GetUTF8();
+    if (*text != '\\')
+        url.AppendChar('/');
+    for (const char* c = text; *c; c++) {
+        if (*c == '\\' || *c == '/')
+            url.AppendChar('/');
+        else if (IsAsciiLetter(*c) || (*c >= '0' && *c <= '9') || strchr("-._~", *c))
+            url.AppendChar(*c);
+        else
+            url.AppendFormat("%%%02X", uint8_t(*c));
+    }
+    return url;
 }

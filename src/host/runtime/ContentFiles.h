@@ -1,5 +1,6 @@
 #pragma once
 
+class CharString;
 class FileStream;
 class PlatformFileSystem;
 class ZyrelFileString;
@@ -10,3 +11,6 @@ class ZyrelFileString;
 FileStream* OpenContentFile(PlatformFileSystem& files, const ZyrelFileString& path); // null: there is none
 // Makes the path that of the file or folder on the disk. False, and nothing changed: there is none.
 bool FindContentFile(PlatformFileSystem& files, ZyrelFileString& path);
+
+// The "file:" URL of a whole path.
+CharString FileUrl(const ZyrelFileString& path);
