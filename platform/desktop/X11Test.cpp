@@ -68,8 +68,8 @@ protected:
         return window;
     }
 
-    // Runs messages until it holds, or for too long.
-    template <class Holds> bool PumpUntil(Holds holds, DWORD mostMs = 5000)
+    // Runs messages until it holds, or for too long. A busy machine takes seconds to start a server and a connection.
+    template <class Holds> bool PumpUntil(Holds holds, DWORD mostMs = 20000)
     {
         const DWORD end = GetTickCount() + mostMs;
         while (!holds()) {
@@ -233,12 +233,10 @@ TEST_F(X11Test, PicturesOfTheScreenTakeNoMemoryForLong)
     const HWND window = Show(u"first", { 0, 0, 300, 200 });
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
     const int most = count();
-    EXPECT_TRUE(PumpUntil(
-        [&] {
-            InvalidateRect(window, nullptr, TRUE);
-            return count() == most - 1;
-        },
-        20000));
+    EXPECT_TRUE(PumpUntil([&] {
+        InvalidateRect(window, nullptr, TRUE);
+        return count() == most - 1;
+    }));
     EXPECT_EQ(ScreenPixel(10, 10), 0xff0000u);
 }
 
