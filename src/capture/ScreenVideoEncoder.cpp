@@ -24,8 +24,7 @@ ScreenVideoEncoder::~ScreenVideoEncoder()
 {
     m_thread.RequestStop();
     m_wake.Set();
-    constexpr uint32_t kPatienceMs = 2000;
-    m_thread.StopAndWait(kPatienceMs);
+    m_thread.StopAndJoin();
     delete m_message;
     BlockGrid::Release(m_grid);
 }

@@ -212,6 +212,7 @@ struct CountingServices : GlobalServices {
         calls += "mixer ";
         return reinterpret_cast<AudioMixer*>(this);
     }
+    void EndMicrophones(CoreGlobals&) override { calls += "~microphones "; }
     void DestroyMixer(AudioMixer*) override { calls += "~mixer "; }
     std::string calls;
     bool withPlayers = true;
@@ -349,7 +350,7 @@ TEST_F(Globals, StartAndEndOnce)
     EXPECT_EQ(m_services.calls, "init make mixer ");
     End();
     EXPECT_EQ(CoreGlobals::Current(), nullptr);
-    EXPECT_EQ(m_services.calls, "init make mixer ~mixer destroy text locales teardown ");
+    EXPECT_EQ(m_services.calls, "init make mixer ~microphones ~mixer destroy text locales teardown ");
 }
 
 TEST_F(Globals, LiveAsLongAsTheirPlayers)
@@ -367,7 +368,8 @@ TEST_F(Globals, LiveAsLongAsTheirPlayers)
     EXPECT_EQ(CoreGlobals::Current(), &globals);
     globals.DestroyPlayer(second);
     EXPECT_EQ(CoreGlobals::Current(), nullptr);
-    EXPECT_EQ(m_services.calls, "init make attach attach mixer detach detach ~mixer destroy text locales teardown ");
+    EXPECT_EQ(m_services.calls,
+        "init make attach attach mixer detach detach ~microphones ~mixer destroy text locales teardown ");
 }
 
 TEST_F(Globals, HandMediaToTheRecorder)

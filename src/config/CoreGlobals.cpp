@@ -102,6 +102,7 @@ void CoreGlobals::Start()
 void CoreGlobals::End()
 {
     SetRecorder(nullptr);
+    services.EndMicrophones(*this);
     if (m_mixer)
         services.DestroyMixer(m_mixer);
     m_mixer = nullptr;

@@ -29,7 +29,8 @@ public:
     virtual void DestroyTextObjects(CoreGlobals& globals) { }
     virtual void ShutdownLocales() { }
     virtual AudioMixer* MakeMixer(CoreGlobals& globals) { return nullptr; }
-    virtual void DestroyMixer(AudioMixer* mixer) { } // with the resample filters
+    virtual void EndMicrophones(CoreGlobals& globals) { } // before the mixer goes: their threads ask it
+    virtual void DestroyMixer(AudioMixer* mixer) { }      // with the resample filters
     // Hands a filled buffer of the mixer to the microphones.
     virtual void AppendStageAudio(CoreGlobals& globals, const void* descriptor, uint32_t formatWord) { }
     virtual CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector) { return nullptr; }

@@ -9,7 +9,6 @@
 #include <iterator>
 
 static constexpr int kWorkerName = 128;
-static constexpr uint32_t kWorkerStopMs = 2000;
 static constexpr uint32_t kMaxDraws = 32768;
 
 // ---- limits
@@ -399,7 +398,7 @@ void Context3D::StopWorker()
     Finish();
     m_isEnding = true;
     m_work.Set();
-    m_worker.StopAndWait(kWorkerStopMs);
+    m_worker.StopAndJoin();
     for (uint32_t i = 0; i < kQueueSize; i++)
         ReleaseReferences(m_queue[i]);
     m_queue.reset();

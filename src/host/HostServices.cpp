@@ -75,6 +75,11 @@ AudioMixer* HostServices::MakeMixer(CoreGlobals& globals)
     return new Win32AudioMixer(globals);
 }
 
+void HostServices::EndMicrophones(CoreGlobals& globals)
+{
+    globals.microphones->End();
+}
+
 void HostServices::DestroyMixer(AudioMixer* mixer)
 {
     delete mixer;

@@ -20,6 +20,7 @@ public:
     void DestroyManagers(CoreGlobals& globals) override;
     void AppendStageAudio(CoreGlobals& globals, const void* descriptor, uint32_t formatWord) override;
     AudioMixer* MakeMixer(CoreGlobals& globals) override;
+    void EndMicrophones(CoreGlobals& globals) override;
     void DestroyMixer(AudioMixer* mixer) override;
     CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector) override;
     void AttachPlayer(CorePlayer& player) override;

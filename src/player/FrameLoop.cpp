@@ -55,7 +55,7 @@ public:
         m_thread.RequestStop();
         wake.Set();
         frameDone.Set();
-        m_thread.StopAndWait(2000);
+        m_thread.StopAndJoin();
     }
     bool IsRunning() const { return m_thread.IsRunning(); }
 

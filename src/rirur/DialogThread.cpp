@@ -1,5 +1,7 @@
 #include "rirur/DialogThread.h"
 
+#include "rirur/OwnWindow.h"
+
 #include "windows.h"
 
 #include <utility>
@@ -9,16 +11,10 @@ DialogThread::DialogThread(int nameId)
 {
 }
 
-// While it ends, the dialog sends messages to its owner, which is of this thread.
 DialogThread::~DialogThread()
 {
-    constexpr int kPatienceMs = 5000;
     Close();
-    for (int i = 0; IsOpen() && i < kPatienceMs; i++) {
-        MSG message;
-        PeekMessageW(&message, nullptr, 0, 0, PM_NOREMOVE);
-        Sleep(1);
-    }
+    EndThreadOfWindows(m_thread);
 }
 
 bool DialogThread::Start(std::function<void()> show)
@@ -38,10 +34,10 @@ bool DialogThread::Start(std::function<void()> show)
         this);
 }
 
-// The dialog's own thread takes it apart.
+// The dialog's own thread takes it apart, and what the dialog has opened first.
 static void Cancel(HWND dialog)
 {
-    PostMessageW(dialog, WM_COMMAND, IDCANCEL, 0);
+    PostThreadMessageW(GetWindowThreadProcessId(dialog, nullptr), WM_QUIT, 0, 0);
 }
 
 void DialogThread::Opened(HWND dialog)

@@ -1,7 +1,7 @@
 #include "rirur/MenuAnswers.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "namedpipeapi.h"
+#include "rirur/OwnWindow.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/ShareRules.h"
 #include "rirur/SharedWindows.h"
@@ -46,14 +46,12 @@ void MenuAnswers::Start(HWND mainWindow, spanhook::Mode mode)
 
 void MenuAnswers::Stop()
 {
-    constexpr uint32_t kPatienceMs = 2000;
     if (!m_pipe)
         return;
     m_hook.UnSetHook();
     m_thread.RequestStop();
     DisconnectNamedPipe(m_pipe); // it waits for a question
-    if (m_thread.IsRunning() && !m_thread.StopAndWait(kPatienceMs))
-        PlayerTrace("Assert\n");
+    EndThreadOfWindows(m_thread);
     CloseHandle(m_pipe);
     m_pipe = nullptr;
 }

@@ -1,5 +1,7 @@
 #include "rirur/OwnWindow.h"
 
+#include "host/runtime/PlatformThread.h"
+
 #include "windows.h"
 
 HWND MakeOwnWindow(const OwnWindow& window)
@@ -18,4 +20,14 @@ HWND MakeOwnWindow(const OwnWindow& window)
         reinterpret_cast<HMENU>(intptr_t(window.id)), windowClass.hInstance, nullptr);
     SetWindowLongPtrW(made, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(window.owner));
     return made;
+}
+
+void EndThreadOfWindows(PlatformThread& thread)
+{
+    thread.RequestStop();
+    while (thread.IsRunning()) {
+        MSG message;
+        PeekMessageW(&message, nullptr, 0, 0, PM_NOREMOVE);
+        Sleep(1);
+    }
 }

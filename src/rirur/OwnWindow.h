@@ -2,6 +2,8 @@
 
 #include "winuser.h"
 
+class PlatformThread;
+
 // A window with a class of its own. Its procedure finds the owner under GWLP_USERDATA, once the window is made.
 struct OwnWindow {
     const char16_t* className;
@@ -18,3 +20,6 @@ struct OwnWindow {
 };
 
 HWND MakeOwnWindow(const OwnWindow& window);
+
+// Waits until a thread with windows has ended, which was told to. It may send messages to the caller's meanwhile.
+void EndThreadOfWindows(PlatformThread& thread);

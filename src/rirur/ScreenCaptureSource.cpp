@@ -2,7 +2,7 @@
 
 #include "capture/camera/CameraDevice.h"
 #include "host/runtime/Clock.h"
-#include "host/runtime/PlayerTrace.h"
+#include "rirur/OwnWindow.h"
 
 #include <algorithm>
 
@@ -57,9 +57,7 @@ void ScreenCaptureSource::Start(const CaptureFormat&)
 
 void ScreenCaptureSource::Stop()
 {
-    constexpr uint32_t kPatienceMs = 4000;
-    if (m_thread.IsRunning() && !m_thread.StopAndWait(kPatienceMs))
-        PlayerTrace("Assert\n");
+    EndThreadOfWindows(m_thread);
 }
 
 void ScreenCaptureSource::SetState(State state)

@@ -1,6 +1,5 @@
 #include "rirur/ShareTray.h"
 
-#include "host/runtime/PlayerTrace.h"
 #include "libraries/spanhook/Spanhook.h"
 #include "libraries/tolvanhook/TolvanHook.h"
 #include "rirur/OwnWindow.h"
@@ -44,15 +43,13 @@ ShareTray::ShareTray(ScreenShare& share)
 
 ShareTray::~ShareTray()
 {
-    constexpr uint32_t kPatienceMs = 2000;
     if (!m_thread.IsRunning()) {
         Close();
         return;
     }
     m_thread.RequestStop();
     Tell(WM_CLOSE); // an open menu ends with it
-    if (!m_thread.StopAndWait(kPatienceMs))
-        PlayerTrace("Assert\n");
+    EndThreadOfWindows(m_thread);
 }
 
 void ShareTray::Show(bool isWholeDesktop)

@@ -37,12 +37,9 @@ TVp6Compressor::TVp6Compressor(CorePlayer* player)
 
 TVp6Compressor::~TVp6Compressor()
 {
-    constexpr uint32_t kPatienceMs = 2000;
     m_thread.RequestStop();
     m_wake.Set();
-    while (!m_thread.StopAndWait(kPatienceMs)) {
-        // It only computes, and uses what goes next.
-    }
+    m_thread.StopAndJoin();
     Close();
     delete m_message;
 }

@@ -35,12 +35,10 @@ ScriptWatchdog::ScriptWatchdog(ScriptVmHost& host)
 
 ScriptWatchdog::~ScriptWatchdog()
 {
-    constexpr uint32_t kPatienceMs = 2000;
     RemoveEntryMarks(this, sizeof *this);
     m_thread.RequestStop();
     m_wake.Set();
-    if (m_thread.IsRunning())
-        m_thread.StopAndWait(kPatienceMs);
+    m_thread.StopAndJoin();
 }
 
 void ScriptWatchdog::Run()

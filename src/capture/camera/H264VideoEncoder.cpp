@@ -31,12 +31,9 @@ H264VideoEncoder::H264VideoEncoder(CorePlayer* player, CameraDevice* device)
 H264VideoEncoder::~H264VideoEncoder()
 {
     PlayerTrace("Destroying H.264 compressor\n");
-    constexpr uint32_t kPatienceMs = 2000;
     m_thread.RequestStop();
     m_wake.Set();
-    while (!m_thread.StopAndWait(kPatienceMs)) {
-        // It only computes, and uses what goes next.
-    }
+    m_thread.StopAndJoin();
     H264DestroyEncoder(m_encoder);
     DropQueue();
 }

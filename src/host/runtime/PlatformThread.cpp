@@ -126,6 +126,13 @@ bool PlatformThread::StopAndWait(uint32_t timeoutMs)
     return true;
 }
 
+void PlatformThread::StopAndJoin()
+{
+    RequestStop();
+    for (DWORD pauseMs = 1; m_state->running; pauseMs = std::min<DWORD>(pauseMs * 2, 20))
+        Sleep(pauseMs);
+}
+
 // --- Raw threads
 
 namespace {

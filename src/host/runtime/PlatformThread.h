@@ -12,9 +12,9 @@ struct PlatformThreadState;
 // A worker thread with a flag that asks it to stop.
 //
 // The routine runs inside the entry guard and looks at IsStopRequested from time to time. The
-// destructor waits two seconds for it and then gives up, so the owner of a thread that may block
-// longer keeps what the thread uses (this object too, if the routine asks it) until IsRunning is
-// false.
+// destructor waits two seconds for it and then gives up. So an owner calls StopAndJoin before
+// anything goes that the thread uses, or keeps all of it until IsRunning is false when the thread
+// may hang, as in a device.
 class PlatformThread : public FixedObject {
 public:
     enum Priority {
@@ -35,6 +35,7 @@ public:
     bool IsStopRequested() const;
     void RequestStop();
     bool StopAndWait(uint32_t timeoutMs); // true when the thread has ended
+    void StopAndJoin();                   // however long it takes on a busy machine
 
     int NameId() const { return m_nameId; }
 

@@ -49,6 +49,28 @@ TEST_F(PlatformThreadTest, RunsUntilItIsAskedToStop)
     EXPECT_EQ(asserts, 0);
 }
 
+TEST_F(PlatformThreadTest, IsWaitedForUntilItHasDoneWithItsOwner)
+{
+    struct Owner {
+        PlatformThread thread { 121 };
+        std::atomic<bool> isInUse = false;
+    } owner;
+    owner.thread.Start(
+        [](void* data) {
+            Owner& owner = *static_cast<Owner*>(data);
+            owner.isInUse = true;
+            while (!owner.thread.IsStopRequested())
+                PlatformSleep(1);
+            PlatformSleep(50);
+            owner.isInUse = false;
+        },
+        &owner);
+    while (!owner.isInUse)
+        PlatformSleep(1);
+    owner.thread.StopAndJoin();
+    EXPECT_FALSE(owner.isInUse);
+}
+
 TEST_F(PlatformThreadTest, OutlivesAnOwnerThatGaveUp)
 {
     static std::atomic<bool> mayEnd;

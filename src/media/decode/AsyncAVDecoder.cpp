@@ -13,10 +13,9 @@ AsyncAVDecoder::AsyncAVDecoder(CorePlayer* player, StreamThreads::OfGuest guest)
 
 AsyncAVDecoder::~AsyncAVDecoder()
 {
-    constexpr uint32_t kLongestMs = 100000;
     RequestStop();
-    m_audioThread.StopAndWait(kLongestMs);
-    m_videoThread.StopAndWait(kLongestMs);
+    m_audioThread.StopAndJoin();
+    m_videoThread.StopAndJoin();
 }
 
 void AsyncAVDecoder::RequestStop()

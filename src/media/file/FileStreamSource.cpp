@@ -29,10 +29,9 @@ FileStreamSource::FileStreamSource(CorePlayer& player, bool amf3, int swfVersion
 
 FileStreamSource::~FileStreamSource()
 {
-    constexpr uint32_t kLongestMs = 100000;
     std::erase(s_sources, this);
     Retire();
-    m_worker.StopAndWait(kLongestMs);
+    m_worker.StopAndJoin();
 }
 
 void FileStreamSource::Retire()

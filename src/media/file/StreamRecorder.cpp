@@ -25,9 +25,8 @@ StreamRecorder::StreamRecorder(std::shared_ptr<StreamPublisher> publisher, const
 
 StreamRecorder::~StreamRecorder()
 {
-    constexpr uint32_t kLongestMs = 100000;
     Retire();
-    m_worker.StopAndWait(kLongestMs);
+    m_worker.StopAndJoin();
 }
 
 void StreamRecorder::SetPaused(bool isPaused)

@@ -27,9 +27,8 @@ StreamPlayback::StreamPlayback(CorePlayer& player, StreamThreads::OfGuest guest)
 
 StreamPlayback::~StreamPlayback()
 {
-    constexpr uint32_t kLongestMs = 100000;
     Retire();
-    m_worker.StopAndWait(kLongestMs);
+    m_worker.StopAndJoin();
 }
 
 void StreamPlayback::Retire()

@@ -34,16 +34,11 @@ public:
         isValid = texture.Decode();
         m_isDone = true;
     }
-    void Wait()
-    {
-        while (m_thread.IsRunning())
-            m_thread.StopAndWait(kWaitMs);
-    }
+    void Wait() { m_thread.StopAndJoin(); }
     bool IsDone() const { return m_isDone || !m_thread.IsRunning(); } // it ends early without memory
 
 private:
     static constexpr int kThreadName = 128;
-    static constexpr uint32_t kWaitMs = 1000;
 
     const std::vector<uint8_t> m_bytes;
 
