@@ -149,25 +149,25 @@ void WinPlayer::Print(ScriptThread* given, int flags)
         IntRect area = movie ? MatrixTransformRect(clip->node->matrix, movie->frameSize) : clip->node->GetBounds();
         if (const int frame = clip->FindFrameLabel("#b", 0, false);
             frame >= 0 && !(flags & (kPrintOneSize | kPrintOwnSizes))) {
-            clip->GotoFrame(frame);
+            ShowFrameForPaper(*clip, frame);
             area = clip->node->GetBounds();
         }
         if (flags & kPrintOneSize) {
             area = IntRect();
             for (const int frame : frames) {
-                clip->GotoFrame(frame);
+                ShowFrameForPaper(*clip, frame);
                 area.UnionWith(clip->node->GetBounds());
             }
         }
         const int last = std::min(pages->Target().lastPage, frames.Count());
         for (int page = pages->Target().firstPage; page <= last && clip->node; page++) {
-            clip->GotoFrame(frames[page - 1]);
+            ShowFrameForPaper(*clip, frames[page - 1]);
             if (clip->node)
                 pages->Add(
                     clip->node, flags & kPrintOwnSizes ? clip->node->GetBounds() : area, true, flags & kPrintPixels);
         }
         if (clip->node) {
-            clip->GotoFrame(shown);
+            ShowFrameForPaper(*clip, shown);
             if (wasPlaying)
                 clip->Play(clip->HasFlag(ScriptThread::kLoops));
         }

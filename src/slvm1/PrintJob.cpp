@@ -101,8 +101,10 @@ bool PrintJob::AddPage(const Page& page)
     const int before = clip->currentFrame;
     const bool wasPlaying = clip->HasFlag(ScriptThread::kPlaying);
     const bool moves = page.frame >= 0 && page.frame != before && clip->HasFrames();
-    if (moves)
-        clip->GotoAndStop(page.frame);
+    if (moves) {
+        ShowFrameForPaper(*clip, page.frame);
+        clip->StopPlaying();
+    }
 
     SObject* const node = clip->node;
     IntRect area;
@@ -120,7 +122,7 @@ bool PrintJob::AddPage(const Page& page)
     display->printing = wasPrinting;
 
     if (moves)
-        clip->GotoAndStop(before);
+        ShowFrameForPaper(*clip, before);
     if (moves && wasPlaying)
         clip->Play();
     if (!isPrinted)

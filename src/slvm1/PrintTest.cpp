@@ -60,6 +60,24 @@ TEST(Printing, ScriptsPrintPages)
         "frame 0 0,60-400,460\nframe 0 40,60-200,220\nsent\n");
 }
 
+TEST(Printing, FramesRunNoScriptsForPaper)
+{
+    s_log.clear();
+    ScriptedPlayer player(TestPlayer::MakePlayer<PrintingPlayer>);
+    MovieMaker movie(7);
+    movie
+        .Actions(
+            ScriptedPlayer::Compile("trace('one'); stop();"
+                                    "var job = new PrintJob(); job.start(); job.addPage(0, null, null, 2); job.send();",
+                7))
+        .ShowFrame()
+        .Actions(ScriptedPlayer::Compile("trace('two');", 7))
+        .ShowFrame();
+    player.Load(movie.Finish());
+    player.RunFrames(4);
+    EXPECT_EQ(ScriptedPlayer::TakeTraces() + s_log, "one\nframe 1 0,0-11000,8000\nsent\n");
+}
+
 TEST(Printing, AJobEndsWithWhatFailsAndWithItsScripts)
 {
     EXPECT_EQ(Traces("var job = new PrintJob(), other = new PrintJob();"
