@@ -195,7 +195,7 @@ TEST_F(MovieFiles, ImportTheClipsOfOthers)
     clip.Place(square, 1, 20, 20).ShowFrame();
     library.Export(library.Sprite(clip), "clip").ShowFrame();
     Write("library.swf", library.Finish());
-    for (const bool comesFirst : { true, false }) { // no movie waits for its library
+    for (const bool comesFirst : { true, false }) {
         MovieMaker movie(8);
         const std::vector<int> ids = movie.Import("library.swf", { "clip", "missing" });
         const int holder = movie.Sprite(TimelineMaker(8).Place(ids[0], 1).ShowFrame());
@@ -209,6 +209,27 @@ TEST_F(MovieFiles, ImportTheClipsOfOthers)
         Load(player, "movie.swf");
         EXPECT_EQ(player.Children(), "1:2@0,0[1:1@20,20] 3:3@0,0[1:2@0,0[1:1@20,20]] 4:4@0,0[5:2@0,0[1:1@20,20]]");
     }
+}
+
+// Scripts of the first frame make clips of what it imports, with the classes of the library.
+TEST_F(MovieFiles, BeginWhenTheirLibrariesAreThere)
+{
+    MovieMaker library(8);
+    library.BinaryData(Bytes(500000));
+    const int clip = library.Sprite(TimelineMaker(8).ShowFrame());
+    library.Export(clip, "clip").InitActions(clip, ActionMaker().Trace("library")).ShowFrame();
+    Write("library.swf", library.Finish());
+    MovieMaker movie(8);
+    movie.Import("library.swf", { "clip" });
+    movie.Import("missing.swf", { "clip" }); // holds nobody up
+    movie.Actions(ActionMaker().Trace("movie")).ShowFrame();
+    Write("movie.swf", movie.Finish());
+
+    ToyInterpreter scripts;
+    TestPlayer player(&scripts);
+    scripts.player = player.player;
+    Load(player, "movie.swf");
+    EXPECT_EQ(scripts.Traces(), "library movie");
 }
 
 // Handlers lie in the data of the movie that places a clip, the actions of a button in

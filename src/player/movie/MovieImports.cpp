@@ -80,7 +80,7 @@ void ScriptPlayer::ResolveImports(ScriptPlayer* library)
         movie->PlaceImports();
 }
 
-// No movie waits for its libraries. What its present frames show of them comes now.
+// A movie waits for its libraries, but not for theirs. What its present frames show of those comes now.
 void ScriptPlayer::PlaceImports()
 {
     bool hasNew = false;

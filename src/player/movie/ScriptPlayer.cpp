@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 static constexpr int kHeaderLength = 8;                        // signature, version, length
 static constexpr int kLzmaHeaderLength = 17;                   // and the packed length, and the properties
@@ -492,6 +493,28 @@ bool ScriptPlayer::ChooseContext(bool isData)
     return true;
 }
 
+// Scripts expect the symbols of a shared library from the frame on that imports them.
+static bool AwaitsLibrary(const ScriptPlayer& movie)
+{
+    for (int i = 0; i < movie.childMovies.Count() && !movie.isImport; i++) {
+        const ScriptPlayer* const library = movie.childMovies.At(i);
+        if (library->isImport && !library->isComplete && !library->IsClosed())
+            return true;
+    }
+    return false;
+}
+
+// A library is there, or never comes.
+static void GoOnAfterLibrary(ScriptPlayer& movie)
+{
+    if (AwaitsLibrary(movie) || movie.IsClosed())
+        return;
+    if (std::exchange(movie.isComplete, false))
+        movie.SetDataComplete(true, 0);
+    else
+        movie.ParseDefinitions();
+}
+
 void ScriptPlayer::ParseDefinitions()
 {
     if (m_parsedAll || m_closed || (!m_hasBegun && !Begin()))
@@ -507,6 +530,8 @@ void ScriptPlayer::ParseDefinitions()
             break;
         }
         const int next = reader.End();
+        if (code == kTagShowFrame && !hasBrokenOff && AwaitsLibrary(*this))
+            break;
         if (code == kTagShowFrame) {
             frameTable->EndFrame(next);
             m_parsePosition = next;
@@ -561,6 +586,8 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
     if (buffer) {
         buffer->Truncate(received);
         ParseDefinitions();
+        if (success && !m_parsedAll && AwaitsLibrary(*this))
+            return;
         if (success) // else a preloader would take what is there for the whole
             totalFrames = frameTable->frames;
     }
@@ -571,8 +598,11 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
     }
     if (!success)
         TellFailure(ScriptError::LoadBrokeOff);
-    if (isImport)
+    if (isImport) {
         FinishImport();
+        if (importer)
+            GoOnAfterLibrary(*importer);
+    }
     if (player->vmHost)
         player->vmHost->makeLoaderInfo(this);
     if (owner && success)
@@ -646,6 +676,8 @@ void ScriptPlayer::Fail(int rootError, ScriptError ownerError)
     Close();
     if (ownerError != kToldAlready)
         TellFailure(ownerError);
+    if (isImport && importer)
+        GoOnAfterLibrary(*importer);
     if (rootError && level == 0 && this == player->RootMovie())
         player->globals->services.ReportError(rootError);
 }
