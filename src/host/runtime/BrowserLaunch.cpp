@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
+#include <utility>
 
 // ---- The command
 
@@ -243,6 +244,28 @@ static bool IsScript(const char* url)
             || CStringsEqualNoCase(scheme.Text() + std::max(scheme.Length() - kEnding, 0), "script"));
 }
 
+// Some mail programs attach the files that an address names, so a link "Write to us" could take any of the user's
+// along.
+static CharString WithoutAttachments(const char* address)
+{
+    const char* field = address + strcspn(address, "?");
+    CharString kept;
+    kept.AppendN(address, int(field - address));
+    for (char sign = '?'; *field;) {
+        field++;
+        const int length = int(strcspn(field, "&"));
+        CharString name;
+        name.AppendN(field, std::min(length, int(strcspn(field, "="))));
+        name.ToLower();
+        if (!strstr(name.Text(), "attach") && !strchr(name.Text(), '%')) {
+            kept.AppendChar(std::exchange(sign, '&'));
+            kept.AppendN(field, length);
+        }
+        field += length;
+    }
+    return kept;
+}
+
 bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, PlatformFileSystem& files)
 {
     CharString whole(url);
@@ -260,6 +283,8 @@ bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, 
     const bool isOption = !IsAsciiLetter(*whole.Text());
     if (isOption || IsScript(whole.Text()))
         return false;
+    if (SkipPrefixNoCase(whole.Text(), "mailto:"))
+        whole = WithoutAttachments(whole.Text());
     for (const char* scheme : { "mailto", "news", "telnet" }) {
         const char* rest = SkipPrefixNoCase(whole.Text(), scheme);
         ZyrelFileString command;
