@@ -18,55 +18,91 @@
 #include <charconv>
 #include <string>
 
+static constexpr double kLostCallsMs = 20; // of a tick
+
 // --- Pending calls
 
-ScriptObject* FindCallResponder(PendingCall* list, uint32_t id, uint32_t streamId)
+void PendingCalls::Add(PendingCall* call)
 {
-    while (list && list->id != id)
-        list = list->next;
+    call->next = nullptr;
+    if (m_last)
+        m_last->next = call;
+    else
+        m_first = call;
+    m_last = call;
+}
+
+ScriptObject* PendingCalls::FindResponder(uint32_t id, uint32_t streamId) const
+{
+    const PendingCall* call = m_first;
+    while (call && call->id != id)
+        call = call->next;
     const auto peerStream = [](uint32_t stream) { return RtmfpBridge::IsPeerStream(stream) ? stream : 0; };
-    return list && peerStream(list->streamId) == peerStream(streamId) ? static_cast<ScriptObject*>(list->responder)
+    return call && peerStream(call->streamId) == peerStream(streamId) ? static_cast<ScriptObject*>(call->responder)
                                                                       : nullptr;
 }
 
-void NetConnectionCore::AddPendingCall(PendingCall* call)
+void PendingCalls::Unlink(PendingCall* call, PendingCall* before)
 {
-    call->next = m_pendingCalls;
-    m_pendingCalls = call;
+    if (before)
+        before->next = call->next;
+    else
+        m_first = call->next;
+    if (m_last == call)
+        m_last = before;
 }
 
-void NetConnectionCore::RemovePendingCall(uint32_t id)
+void PendingCalls::Remove(uint32_t id)
 {
-    TracedPointer<PendingCall>* link = &m_pendingCalls;
-    while (*link && (*link)->id != id)
-        link = &(*link)->next;
-    if (*link)
-        *link = (*link)->next;
+    PendingCall* before = nullptr;
+    PendingCall* call = m_first;
+    while (call && call->id != id)
+        call = (before = call)->next;
+    if (call)
+        Unlink(call, before);
 }
 
-void NetConnectionCore::LoseCalls(uint32_t streamId)
+PendingCall* PendingCalls::TakeFirst()
 {
-    TracedPointer<PendingCall>* link = &m_pendingCalls;
-    while (PendingCall* const call = *link) {
+    PendingCall* const call = m_first;
+    if (call)
+        Unlink(call, nullptr);
+    return call;
+}
+
+void PendingCalls::MoveTo(PendingCalls& others, uint32_t streamId)
+{
+    PendingCall* before = nullptr;
+    for (PendingCall *call = m_first, *next; call; call = next) {
+        next = call->next;
         if (streamId && call->streamId != streamId) {
-            link = &call->next;
+            before = call;
             continue;
         }
-        *link = call->next;
-        call->next = m_lostCalls;
-        m_lostCalls = call;
+        Unlink(call, before);
+        others.Add(call);
     }
+}
+
+void PendingCalls::Clear()
+{
+    m_first = nullptr;
+    m_last = nullptr;
 }
 
 // Scripts run here.
 void NetConnectionCore::FailLostCalls()
 {
-    while (PendingCall* const call = m_lostCalls) {
-        m_lostCalls = call->next;
+    const double end = m_player->frames.Now() + kLostCallsMs;
+    while (m_player->frames.Now() <= end) {
+        PendingCall* const call = m_lostCalls.TakeFirst();
+        if (!call)
+            return;
         ScriptObject* const responder = call->responder;
         if (!NetGroupCore::Of(responder))
             CallResponder(responder, false, MakeInfo("NetConnection.Call.Failed", "error"));
     }
+    m_player->frames.RequestImmediateTick();
 }
 
 // --- Life
@@ -181,7 +217,7 @@ void NetConnectionCore::DropTransport(bool atOnce)
     m_remoting.reset();
     m_attempt++;
     m_newsMs = 0;
-    m_pendingCalls = nullptr;
+    m_pendingCalls.Clear();
     m_peerEvents.clear();
     m_kept.Clear();
     m_serverCapabilities = 0;
@@ -223,7 +259,8 @@ bool NetConnectionCore::Call(const char* name, ScriptObject* responder, const Sc
 
 bool NetConnectionCore::IsAwaited() const
 {
-    return (m_io && !m_isConnected) || !m_statuses.empty() || m_lostCalls || (m_remoting && m_remoting->IsBusy());
+    return (m_io && !m_isConnected) || !m_statuses.empty() || !m_lostCalls.IsEmpty()
+        || (m_remoting && m_remoting->IsBusy());
 }
 
 bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, uint32_t id, const ScriptValue& object,
@@ -324,13 +361,17 @@ uint32_t NetConnectionCore::OnRemotingMessage(const std::string& target, const S
     else if (method == "onResult" || method == "onStatus")
         OnCallAnswer(id, method == "onResult", value);
     else
-        RemovePendingCall(id);
+        m_pendingCalls.Remove(id);
     return id;
 }
 
 void NetConnectionCore::FailCall(uint32_t id, const char* code)
 {
-    OnCallAnswer(id, false, MakeInfo(code, "error"));
+    const ScriptValue info = MakeInfo(code, "error");
+    if (id)
+        OnCallAnswer(id, false, info);
+    else
+        RaiseStatus(info);
 }
 
 // --- Status

@@ -36,8 +36,24 @@ public:
     TracedPointer<PendingCall> next;
 };
 
-// Null when there is none. A peer answers only what it was asked, and so does the server.
-ScriptObject* FindCallResponder(PendingCall* list, uint32_t id, uint32_t streamId = 0);
+// In the order in which they were made, as their answers mostly come.
+class PendingCalls {
+public:
+    bool IsEmpty() const { return !m_first; }
+    void Add(PendingCall* call);
+    // Null when there is none. A peer answers only what it was asked, and so does the server.
+    ScriptObject* FindResponder(uint32_t id, uint32_t streamId = 0) const;
+    void Remove(uint32_t id);
+    PendingCall* TakeFirst();
+    void MoveTo(PendingCalls& others, uint32_t streamId); // those of a stream; 0: all
+    void Clear();
+
+private:
+    void Unlink(PendingCall* call, PendingCall* before);
+
+    TracedPointer<PendingCall> m_first;
+    TracedPointer<PendingCall> m_last;
+};
 
 // The connection behind a NetConnection object: it sends commands to a server, routes the
 // answers, and lets the server call the object's own functions.
@@ -109,11 +125,10 @@ public:
     bool AddHeader(const char* name, bool mustUnderstand, const ScriptValue& value);
     // The target is "/3/onResult" or "/3/onStatus"; others are calls. Answers the 3, else 0.
     uint32_t OnRemotingMessage(const std::string& target, const ScriptValue& value);
-    void FailCall(uint32_t id, const char* code);
+    void FailCall(uint32_t id, const char* code);  // 0: the connection hears of it
     uint32_t Attempt() const { return m_attempt; } // another one after each connect and close
 
-    void AddPendingCall(PendingCall* call);
-    void RemovePendingCall(uint32_t id);
+    void AddPendingCall(PendingCall* call) { m_pendingCalls.Add(call); }
 
     // The next tick hands {code, level} to onStatus, with the stream's object when one is
     // named. Both texts are constants.
@@ -165,9 +180,10 @@ private:
     void SetConnected(bool connected);
     void OnTransportEnded();
     void DropStreams();
-    void LoseCalls(uint32_t streamId); // those of a stream between peers; 0: all
+    void LoseCalls(uint32_t streamId) { m_pendingCalls.MoveTo(m_lostCalls, streamId); }
     void FailLostCalls();
     void HandleWaiting(double endMs);
+    void ServiceStreams();
     void HandlePeerEvents();
     void ServicePeers();
     void WelcomePeer();
@@ -181,9 +197,10 @@ private:
     void Answer(MessageStream* channel, uint32_t id, bool isCalled, const ScriptValue& result); // 0: nobody waits
     ScriptValue MakeInfo(const char* code, const char* level);
 
-    TracedPointer<PendingCall> m_pendingCalls;
-    TracedPointer<PendingCall> m_lostCalls; // whose answers can't come any more
+    PendingCalls m_pendingCalls;
+    PendingCalls m_lostCalls; // whose answers can't come any more
     TracedList<WeakHandle> m_streams;
+    int m_firstLateStream = 0; // 0: none
     TracedList<CollectedObject> m_kept;
     std::shared_ptr<NetConnectionIO> m_io;     // null: no server
     std::unique_ptr<RemotingCalls> m_remoting; // at a web server

@@ -16,12 +16,15 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <utility>
 
 static constexpr double kMessagesMs = 20; // of a tick
+static constexpr double kStreamsMs = 50;
 
 uint64_t NetConnectionCore::NewsWaitMs(uint64_t now)
 {
-    const bool hasNews = !m_statuses.empty() || m_lostCalls || (m_io && (m_io->HasEnded() || m_io->inbox.HasWaiting()));
+    const bool hasNews
+        = !m_statuses.empty() || !m_lostCalls.IsEmpty() || (m_io && (m_io->HasEnded() || m_io->inbox.HasWaiting()));
     if (hasNews && !m_newsMs)
         m_newsMs = now;
     return m_newsMs ? now - m_newsMs : 0;
@@ -31,7 +34,7 @@ void NetConnectionCore::ServiceFrame()
 {
     if (m_remoting)
         m_remoting->Service();
-    if (!m_io && m_statuses.empty() && m_streams.Count() == 0 && !m_lostCalls)
+    if (!m_io && m_statuses.empty() && m_streams.Count() == 0 && m_lostCalls.IsEmpty())
         return;
     const EnterSecurityContext scope(m_object);
     // Those that handlers cause are for the next tick: a handler may always cause another one, or two.
@@ -49,8 +52,21 @@ void NetConnectionCore::ServiceFrame()
     HandleWaiting(m_player->frames.Now() + kMessagesMs);
     FailLostCalls();
     ServicePeers();
-    // Scripts run here: streams come, which join the end and wait for the next tick, and go.
-    for (int i = 0, waiting = m_streams.Count(); waiting > 0 && i < m_streams.Count(); i++, waiting--) {
+    ServiceStreams();
+}
+
+// Scripts run here: streams come, which join the end and wait for the next tick, and go. Those that a tick has no time
+// for come first in the next one.
+void NetConnectionCore::ServiceStreams()
+{
+    const double end = m_player->frames.Now() + kStreamsMs;
+    const int first = std::exchange(m_firstLateStream, 0);
+    for (int i = first, waiting = m_streams.Count() - first; waiting > 0 && i < m_streams.Count(); i++, waiting--) {
+        if (i > first && m_player->frames.Now() > end) {
+            m_firstLateStream = i;
+            m_player->frames.RequestImmediateTick();
+            return;
+        }
         if (auto* const stream = static_cast<ConnectionStream*>(WeakHandles::Look(m_streams.At(i))))
             stream->ServiceFrame();
         else
@@ -249,10 +265,10 @@ void NetConnectionCore::TellPlaces()
 
 void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value, uint32_t streamId)
 {
-    ScriptObject* const responder = FindCallResponder(m_pendingCalls, id, streamId);
+    ScriptObject* const responder = m_pendingCalls.FindResponder(id, streamId);
     if (!responder)
         return;
-    RemovePendingCall(id);
+    m_pendingCalls.Remove(id);
     if (NetGroupCore* const group = NetGroupCore::Of(responder))
         group->OnMembers(value);
     else

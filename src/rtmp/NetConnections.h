@@ -55,6 +55,7 @@ private:
     TracedList<WeakHandle> m_connections;
     TracedList<NetConnectionCore> m_awaited;
     std::vector<Closing> m_closing;
+    int m_firstLate = 0;          // of the guests' that the last tick had no time for; 0: none
     uint64_t m_nextCollectMs = 0; // not before: it was in vain
     NetworkDetector m_detector;
     bool m_isWatching = false; // the network, for those that are open

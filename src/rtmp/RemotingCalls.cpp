@@ -13,13 +13,15 @@
 #include "slvm1/Amf0Serializer.h"
 
 #include <algorithm>
+#include <utility>
 
-static constexpr size_t kMaxRequests = 4; // under way
+static constexpr size_t kMaxRequests = 4; // under way, or with answers that are still to be handled
 static constexpr size_t kMaxWaitingBytes = 16 << 20;
 static constexpr uint32_t kMaxAnswerBytes = 16 << 20;
 static constexpr size_t kMaxUrlAddition = 1024;
 static constexpr uint32_t kUnknownLength = UINT32_MAX;
 static constexpr int kAmf3 = 3;
+static constexpr double kAnswersMs = 20; // of a tick
 
 // One request. Deletes itself when it has ended; what it brings goes to the calls that made
 // it, as long as they are there.
@@ -60,7 +62,7 @@ public:
         OnFailure();
     }
 
-    std::vector<uint32_t> ids;
+    std::multiset<uint32_t> ids;
     std::string answer;
 
 private:
@@ -89,6 +91,9 @@ RemotingCalls::~RemotingCalls()
 {
     for (RemotingRequest* const request : m_requests)
         request->Drop();
+    if (!m_answers.empty()) // a script ends this, perhaps while one of the answer's values is read
+        m_connection.Player()->deferredDeletes.Add(
+            m_answers.front().release(), [](void* answer) { delete static_cast<Answer*>(answer); });
 }
 
 // --- Asking
@@ -117,11 +122,9 @@ bool RemotingCalls::Call(const char* name, uint32_t id, const ScriptValue* argum
     message.WriteString(("/" + std::to_string(id)).c_str(), SerialStream::kShortString);
     message.WriteU32(uint32_t(values.Size()));
     message.WriteBytes(values.Data(), values.Size());
-    size_t waiting = message.Size();
-    for (const Waiting& call : m_waiting)
-        waiting += call.bytes.size();
-    if (message.Failed() || waiting > kMaxWaitingBytes || m_waiting.size() == UINT16_MAX)
+    if (message.Failed() || m_waitingBytes + message.Size() > kMaxWaitingBytes || m_waiting.size() == UINT16_MAX)
         return false;
+    m_waitingBytes += message.Size();
     m_waiting.push_back({ id, TextOf(message) });
     m_connection.Player()->frames.RequestImmediateTick();
     return true;
@@ -146,7 +149,7 @@ bool RemotingCalls::SetHeader(const std::string& name, bool mustUnderstand, cons
     return true;
 }
 
-std::string RemotingCalls::TakeBody(std::vector<uint32_t>& ids)
+std::string RemotingCalls::TakeBody(std::multiset<uint32_t>& ids)
 {
     SerialStream body;
     body.WriteU16(uint16_t(m_connection.ObjectEncoding()));
@@ -156,17 +159,26 @@ std::string RemotingCalls::TakeBody(std::vector<uint32_t>& ids)
     body.WriteU16(uint16_t(m_waiting.size()));
     for (const Waiting& call : m_waiting) {
         body.WriteBytes(call.bytes.data(), call.bytes.size());
-        ids.push_back(call.id);
+        ids.insert(call.id);
     }
     m_waiting.clear();
+    m_waitingBytes = 0;
     return TextOf(body);
 }
 
 void RemotingCalls::Service()
 {
-    if (m_waiting.empty() || m_requests.size() == kMaxRequests)
-        return;
-    std::vector<uint32_t> ids;
+    const NetConnectionCore& connection = m_connection;
+    const uint32_t attempt = connection.Attempt();
+    if (!m_answers.empty())
+        HandleAnswers();
+    if (connection.Attempt() == attempt && !m_waiting.empty() && m_requests.size() + m_answers.size() < kMaxRequests)
+        Send();
+}
+
+void RemotingCalls::Send()
+{
+    std::multiset<uint32_t> ids;
     const std::string body = TakeBody(ids);
     auto* const request = new RemotingRequest(this, m_connection.GetScriptObject(), m_url, body);
     request->ids = std::move(ids);
@@ -197,47 +209,95 @@ static bool ReadSizedValue(NetConnectionCore& connection, SerialStream& in, Scri
     return true;
 }
 
-// The connection may close, and this end, whenever a script runs: the answer is read first.
 void RemotingCalls::OnAnswer(RemotingRequest* request, const char* failure)
 {
     std::erase(m_requests, request);
+    auto answer = std::make_unique<Answer>();
+    if (!failure)
+        answer->bytes = std::move(request->answer);
+    answer->failure = failure;
+    answer->unanswered = std::move(request->ids);
+    m_answers.push_back(std::move(answer));
+    m_connection.Player()->frames.RequestImmediateTick();
+}
+
+// Each answer may cause two more calls, and a request brings thousands: the window has time in between.
+void RemotingCalls::HandleAnswers()
+{
     NetConnectionCore& connection = m_connection;
     const uint32_t attempt = connection.Attempt();
-    SerialStream in(request->answer.data(), failure ? 0 : request->answer.size());
     const EnterSecurityContext scope(connection.GetScriptObject());
+    FrameLoop& frames = connection.Player()->frames;
+    const double end = frames.Now() + kAnswersMs;
+    // Whenever a script runs, the connection may close, and this end.
+    while (connection.Attempt() == attempt && !m_answers.empty()) {
+        if (frames.Now() > end) {
+            frames.RequestImmediateTick();
+            return;
+        }
+        Answer& answer = *m_answers.front();
+        if (!answer.isBegun) {
+            Begin(answer);
+        } else if (answer.left > 0) {
+            HandleMessage(answer);
+        } else if (!answer.unanswered.empty()) {
+            const auto heard = answer.unanswered.upper_bound(0); // those that nobody waits for come last
+            const uint32_t id
+                = answer.unanswered.extract(heard == answer.unanswered.end() ? answer.unanswered.begin() : heard)
+                      .value();
+            connection.FailCall(id, answer.failure ? answer.failure : "NetConnection.Call.Failed");
+        } else {
+            m_answers.pop_front();
+        }
+    }
+}
 
+void RemotingCalls::Begin(Answer& answer)
+{
+    NetConnectionCore& connection = m_connection;
+    const uint32_t attempt = connection.Attempt();
+    answer.isBegun = true;
+    SerialStream in(answer.bytes.data(), answer.bytes.size());
     const int version = in.ReadU16();
-    if (!failure && (in.Failed() || version > kAmf3)) {
-        failure = "NetConnection.Call.BadVersion";
+    if (!answer.failure && (in.Failed() || version > kAmf3)) {
+        answer.failure = "NetConnection.Call.BadVersion";
         in.SetFailed();
     }
+    if (!answer.failure) // nobody waits for some; only when they never arrived the connection hears of them
+        answer.unanswered.erase(0);
     for (int left = in.ReadU16(); left > 0; left--) {
         const std::string name = in.ReadString(SerialStream::kShortString).Text();
         in.ReadByte();
         ScriptValue value;
-        if (!ReadSizedValue(connection, in, value) || connection.Attempt() != attempt)
+        const bool isRead = ReadSizedValue(connection, in, value);
+        if (connection.Attempt() != attempt)
+            return;
+        if (!isRead)
             break;
         ReadHeader(name, value);
     }
-    std::vector<uint32_t> unanswered = std::move(request->ids);
-    // Nobody waits for some: the connection hears that they never arrived.
-    for (size_t unheard = std::erase(unanswered, 0u); failure && unheard > 0; unheard--)
-        connection.DispatchStatus(failure, "error");
-    for (int left = in.ReadU16(); left > 0 && !in.Failed(); left--) {
-        const std::string target = in.ReadString(SerialStream::kShortString).Text();
-        in.ReadString(SerialStream::kShortString);
-        ScriptValue value;
-        if (!ReadSizedValue(connection, in, value) || connection.Attempt() != attempt)
-            break;
-        if (const uint32_t id = connection.OnRemotingMessage(target, value))
-            std::erase(unanswered, id);
-        if (connection.Attempt() != attempt)
-            return;
-    }
-    for (const uint32_t id : unanswered) {
-        if (connection.Attempt() == attempt)
-            connection.FailCall(id, failure ? failure : "NetConnection.Call.Failed");
-    }
+    answer.left = in.ReadU16();
+    answer.at = in.Position();
+    if (in.Failed())
+        answer.left = 0;
+}
+
+void RemotingCalls::HandleMessage(Answer& answer)
+{
+    NetConnectionCore& connection = m_connection;
+    const uint32_t attempt = connection.Attempt();
+    const int left = std::exchange(answer.left, 0); // one that can't be read is the last
+    SerialStream in(answer.bytes.data() + answer.at, answer.bytes.size() - answer.at);
+    const std::string target = in.ReadString(SerialStream::kShortString).Text();
+    in.ReadString(SerialStream::kShortString);
+    ScriptValue value;
+    if (!ReadSizedValue(connection, in, value) || connection.Attempt() != attempt)
+        return;
+    answer.at += in.Position();
+    answer.left = left - 1;
+    const uint32_t id = connection.OnRemotingMessage(target, value);
+    if (id && connection.Attempt() == attempt)
+        answer.unanswered.erase(id);
 }
 
 // A server may have clients go on with a session in their address, but not elsewhere.

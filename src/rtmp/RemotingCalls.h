@@ -3,7 +3,10 @@
 #include "slvm1/ScriptValue.h"
 
 #include <cstdint>
+#include <deque>
 #include <map>
+#include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,8 +27,8 @@ public:
     bool Call(const char* name, uint32_t id, const ScriptValue* arguments, int count); // 0: nobody waits for it
     // Goes with all later requests; undefined takes it back.
     bool SetHeader(const std::string& name, bool mustUnderstand, const ScriptValue& value);
-    void Service(); // each tick
-    bool IsBusy() const { return !m_waiting.empty() || !m_requests.empty(); }
+    void Service(); // each tick; scripts run, which may end this
+    bool IsBusy() const { return !m_waiting.empty() || !m_requests.empty() || !m_answers.empty(); }
 
 private:
     friend class RemotingRequest;
@@ -35,13 +38,29 @@ private:
         std::string bytes;
     };
 
-    std::string TakeBody(std::vector<uint32_t>& ids);
-    void OnAnswer(RemotingRequest* request, const char* failure); // a status code; null: none
+    // What a request has brought, for many calls; handled bit by bit.
+    struct Answer {
+        std::string bytes;
+        size_t at = 0;
+        const char* failure; // a status code; null: none
+        std::multiset<uint32_t> unanswered;
+        bool isBegun = false;
+        int left = 0; // messages
+    };
+
+    std::string TakeBody(std::multiset<uint32_t>& ids);
+    void Send();
+    void OnAnswer(RemotingRequest* request, const char* failure);
+    void HandleAnswers();
+    void Begin(Answer& answer);
+    void HandleMessage(Answer& answer);
     void ReadHeader(const std::string& name, const ScriptValue& value);
 
     NetConnectionCore& m_connection;
     std::string m_url;
     std::map<std::string, std::string> m_headers;
     std::vector<Waiting> m_waiting;
+    size_t m_waitingBytes = 0;
     std::vector<RemotingRequest*> m_requests;
+    std::deque<std::unique_ptr<Answer>> m_answers;
 };

@@ -5,6 +5,7 @@
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/Amf.h"
 
+#include <algorithm>
 #include <atomic>
 #include <gtest/gtest.h>
 #include <mutex>
@@ -145,6 +146,19 @@ TEST_F(RemotingCallsTest, EachCallOfAFailedRequestHearsOfIt)
                   "error NetConnection.Call.Failed\n"),
         "true false\n1 failed NetConnection.Call.Failed\n2 failed NetConnection.Call.Failed\n"
         "error NetConnection.Call.Failed\n");
+}
+
+// However many come at once, frames go on in between.
+TEST_F(RemotingCallsTest, AnswersLeaveTheWindowTime)
+{
+    answers = { "" };
+    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 1); } }); // each step takes a while
+    std::string heard = Run("n = last = 0; count = function () { n++; };"
+                            "for (i = 0; i < 100; i++) c.call('a', { onStatus: count });"
+                            "onEnterFrame = function () { if (n != last) trace(last = n); };",
+        "\n");
+    player.WaitFor([&] { return (heard += player.TakeTraces()).ends_with("100\n"); });
+    EXPECT_GE(std::ranges::count(heard, '\n'), 4) << heard;
 }
 
 TEST_F(RemotingCallsTest, PagesAreNoAnswers)
