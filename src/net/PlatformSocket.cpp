@@ -56,17 +56,19 @@ PlatformSocket::PlatformSocket(CorePlayer* player, SocketListener* listener, con
     : m_player(player)
     , m_listener(listener)
     , m_site(site)
+    , m_link(&s_first)
     , m_next(std::exchange(s_first, this))
 {
+    if (m_next)
+        m_next->m_link = &m_next;
 }
 
 PlatformSocket::~PlatformSocket()
 {
     CloseSocket();
-    PlatformSocket** link = &s_first;
-    while (*link != this)
-        link = &(*link)->m_next;
-    *link = m_next;
+    *m_link = m_next;
+    if (m_next)
+        m_next->m_link = m_link;
 }
 
 PlatformSocket* PlatformSocket::FindByAttempt(uint32_t id)

@@ -111,6 +111,7 @@ private:
     CorePlayer* const m_player;
     SocketListener* m_listener;
     const SecurityDomain* const m_site;
+    PlatformSocket** m_link; // what points here
     PlatformSocket* m_next;
     std::shared_ptr<SocketAttempt> m_attempt;
     SOCKET m_socket = INVALID_SOCKET;

@@ -12,7 +12,9 @@ int StreamRegistry::Add(RegisteredStream* stream, ScriptThread* movie)
 
 void StreamRegistry::Remove(RegisteredStream* stream)
 {
-    std::erase(m_streams, stream);
+    const auto found = std::ranges::lower_bound(m_streams, stream->m_registryId, {}, &RegisteredStream::m_registryId);
+    if (found != m_streams.end() && *found == stream)
+        m_streams.erase(found);
 }
 
 RegisteredStream* StreamRegistry::Find(int id) const
