@@ -12,6 +12,7 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WindowClass.h"
+#include "host/runtime/Clock.h"
 #include "host/runtime/ContentFiles.h"
 #include "host/runtime/FileStream.h"
 #include "host/runtime/PlatformFileSystem.h"
@@ -438,11 +439,42 @@ void HostApp::ReportError(int code)
 
 // ---- Messages
 
+// Input comes after all that was posted, but loads, answers and frames may post without end. So now and then it has its
+// turn: a click is a movement, a press and a release.
+namespace {
+
+class MessageTurns {
+public:
+    BOOL Next(MSG& message)
+    {
+        constexpr uint64_t kOftenMs = 50;
+        constexpr int kInputs = 4;
+        const uint64_t now = GetClockMs();
+        if (now - m_lastTurnMs >= kOftenMs) {
+            m_lastTurnMs = now;
+            m_inputs = kInputs;
+        }
+        MSG typed; // the letter of a key comes before the next key
+        if (m_inputs-- > 0 && !PeekMessageW(&typed, nullptr, WM_KEYDOWN, WM_SYSCHAR, PM_NOREMOVE | PM_QS_POSTMESSAGE)
+            && PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE | PM_QS_INPUT))
+            return TRUE;
+        m_inputs = 0;
+        return GetMessageW(&message, nullptr, 0, 0);
+    }
+
+private:
+    uint64_t m_lastTurnMs = 0;
+    int m_inputs = 0; // that go first
+};
+
+} // namespace
+
 int HostApp::RunMessageLoop()
 {
     MSG message;
+    MessageTurns turns;
     const HACCEL accelerators = LoadAcceleratorsW(m_instance, MAKEINTRESOURCEW(kMainMenu));
-    while (GetMessageW(&message, nullptr, 0, 0) > 0) {
+    while (turns.Next(message) > 0) {
         if (m_globals.toasts && m_globals.toasts->TakeInput(message))
             continue;
         const bool isEscape = message.message == WM_KEYDOWN && message.wParam == VK_ESCAPE; // movies hear it, too

@@ -34,7 +34,7 @@ LRESULT CALLBACK WinPlayer::MessageWindowProc(HWND window, UINT message, WPARAM 
 
 void WinPlayer::HandleQueueMessage(HWND window, UINT message, WPARAM wParam)
 {
-    constexpr int kDrainMs = 200;
+    constexpr int kDrainMs = 100;
     switch (message) {
     case kQueueMessage:
         frames.DrainMainThreadQueue(kDrainMs);

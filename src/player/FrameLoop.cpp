@@ -497,7 +497,7 @@ void FrameLoop::ResumePlayback()
         m_player.vmHost->resumeWatchdog();
     RequestImmediateTick();
     // The wake-up for what came meanwhile found a player that rested.
-    if (!m_mainThread.IsEmpty())
+    if (m_mainThread.NeedsCall())
         m_player.PostQueueMessage();
 }
 
@@ -526,6 +526,7 @@ void FrameLoop::DropMessages()
 
 void FrameLoop::DrainMainThreadQueue(int ms)
 {
+    m_mainThread.HearCall();
     if (m_isDraining || suspendCount > 0)
         return;
     m_isDraining = true;
@@ -537,6 +538,6 @@ void FrameLoop::DrainMainThreadQueue(int ms)
             break;
     }
     m_isDraining = false;
-    if (!m_mainThread.IsEmpty())
+    if (m_mainThread.NeedsCall())
         m_player.PostQueueMessage();
 }

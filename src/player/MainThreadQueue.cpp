@@ -1,16 +1,29 @@
 #include "player/MainThreadQueue.h"
 
+#include <utility>
+
 bool MainThreadQueue::Add(MainThreadMessage* message)
 {
     const LockGuard guard(m_lock);
     message->m_next = nullptr;
-    const bool wasEmpty = !m_head;
     if (m_tail)
         m_tail->m_next = message;
     else
         m_head = message;
     m_tail = message;
-    return wasEmpty;
+    return !std::exchange(m_isCalled, true);
+}
+
+bool MainThreadQueue::NeedsCall()
+{
+    const LockGuard guard(m_lock);
+    return m_head && !std::exchange(m_isCalled, true);
+}
+
+void MainThreadQueue::HearCall()
+{
+    const LockGuard guard(m_lock);
+    m_isCalled = false;
 }
 
 MainThreadMessage* MainThreadQueue::Take()
@@ -23,12 +36,6 @@ MainThreadMessage* MainThreadQueue::Take()
             m_tail = nullptr;
     }
     return message;
-}
-
-bool MainThreadQueue::IsEmpty()
-{
-    const LockGuard guard(m_lock);
-    return !m_head;
 }
 
 void MainThreadQueue::Clear()

@@ -19,13 +19,18 @@ class MainThreadQueue {
 public:
     ~MainThreadQueue() { Clear(); }
 
-    bool Add(MainThreadMessage* message); // true for the first one
-    MainThreadMessage* Take();            // null when there is none
-    bool IsEmpty();
-    void Clear(); // without running them
+    // True: the main thread has to be called, since no call is on its way. One is enough for all that wait: content may
+    // cause thousands of messages, and the window's own would stand behind as many calls.
+    bool Add(MainThreadMessage* message);
+    bool NeedsCall(); // the same, for what is left
+    void HearCall();
+
+    MainThreadMessage* Take(); // null when there is none
+    void Clear();              // without running them
 
 private:
     CriticalSectionLock m_lock;
     MainThreadMessage* m_head = nullptr;
     MainThreadMessage* m_tail = nullptr;
+    bool m_isCalled = false;
 };
