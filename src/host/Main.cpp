@@ -174,6 +174,7 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
     s_mainWindow = app.MainWindow();
     SetConsoleCtrlHandler(CloseMainWindow, TRUE);
     exitCode = app.RunMessageLoop();
+    PlatformThread::NoteProgramEnds();
     performance->RequestStop();
     registration->Undo();
     app.Teardown();

@@ -24,10 +24,8 @@ HWND MakeOwnWindow(const OwnWindow& window)
 
 void EndThreadOfWindows(PlatformThread& thread)
 {
-    thread.RequestStop();
-    while (thread.IsRunning()) {
+    thread.StopAndJoin([] {
         MSG message;
         PeekMessageW(&message, nullptr, 0, 0, PM_NOREMOVE);
-        Sleep(1);
-    }
+    });
 }

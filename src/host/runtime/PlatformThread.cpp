@@ -126,11 +126,25 @@ bool PlatformThread::StopAndWait(uint32_t timeoutMs)
     return true;
 }
 
-void PlatformThread::StopAndJoin()
+static std::atomic<uint32_t> mostAtEndMs = UINT32_MAX;
+
+void PlatformThread::NoteProgramEnds(uint32_t patienceMs)
+{
+    mostAtEndMs = patienceMs;
+}
+
+void PlatformThread::StopAndJoin(void (*meanwhile)())
 {
     RequestStop();
-    for (DWORD pauseMs = 1; m_state->running; pauseMs = std::min<DWORD>(pauseMs * 2, 20))
+    uint64_t waitedMs = 0; // without the time that the machine sleeps
+    for (DWORD pauseMs = 1; m_state->running; pauseMs = std::min<DWORD>(pauseMs * 2, 20)) {
+        if (meanwhile)
+            meanwhile();
         Sleep(pauseMs);
+        waitedMs += pauseMs;
+        if (waitedMs > mostAtEndMs)
+            ExitProcess(1);
+    }
 }
 
 // --- Raw threads

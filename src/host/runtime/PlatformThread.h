@@ -35,7 +35,10 @@ public:
     bool IsStopRequested() const;
     void RequestStop();
     bool StopAndWait(uint32_t timeoutMs); // true when the thread has ended
-    void StopAndJoin();                   // however long it takes on a busy machine
+    // However long it takes on a busy machine. What else the caller's thread has to do goes on meanwhile.
+    void StopAndJoin(void (*meanwhile)() = nullptr);
+    // From now on a thread that goes on for longer than this ends the program: one that hangs must not keep it.
+    static void NoteProgramEnds(uint32_t patienceMs = 100000);
 
     int NameId() const { return m_nameId; }
 

@@ -71,6 +71,17 @@ TEST_F(PlatformThreadTest, IsWaitedForUntilItHasDoneWithItsOwner)
     EXPECT_FALSE(owner.isInUse);
 }
 
+TEST_F(PlatformThreadTest, KeepsNoProgramFromEnding)
+{
+    const auto endWithHungThread = [] {
+        PlatformThread thread(121);
+        thread.Start([](void*) { PlatformSleep(60000); }, nullptr);
+        PlatformThread::NoteProgramEnds(20);
+        thread.StopAndJoin();
+    };
+    EXPECT_EXIT(endWithHungThread(), testing::ExitedWithCode(1), "");
+}
+
 TEST_F(PlatformThreadTest, OutlivesAnOwnerThatGaveUp)
 {
     static std::atomic<bool> mayEnd;
