@@ -11,6 +11,7 @@
 #include "windows.h"
 
 #include <iterator>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -39,6 +40,8 @@ enum Control : WORD {
     kUploadGroup,
     kShareGroup,
     kBlacklistLabel,
+    kChooseColour,
+    kChooseProgram,
 };
 
 constexpr char16_t kDefaultTheme[] = u"Default";
@@ -54,7 +57,8 @@ constexpr DialogControlResource kControls[] = {
     { u"STATIC", u"Saved &Themes:", kThemesLabel, kTextStyle, 0, 150, 44, 100, 10 },
     { u"COMBOBOX", u"", kThemes, WS_VISIBLE | WS_TABSTOP | WS_VSCROLL | CBS_DROPDOWNLIST, 0, 150, 56, 130, 90 },
     { u"BUTTON", u"&Save", kSaveTheme, kButtonStyle, 0, 288, 55, 50, 14 },
-    { u"BUTTON", u"Align Toasts &Left", kAlignLeft, kBoxStyle, 0, 150, 78, 200, 12 },
+    { u"BUTTON", u"Align Toasts &Left", kAlignLeft, kBoxStyle, 0, 150, 78, 130, 12 },
+    { u"BUTTON", u"&Colour...", kChooseColour, kButtonStyle, 0, 288, 76, 50, 14 },
     { u"BUTTON",
         u"&Use current theme for Toasts in current session. Please note that this change is valid for only one session",
         kUseTheme, kBoxStyle | BS_MULTILINE, 0, 17, 114, 346, 22 },
@@ -77,6 +81,7 @@ constexpr DialogControlResource kControls[] = {
     { u"STATIC", u"", kCrosshair, SS_LEFT, 0, 17, 98, 12, 11 },
     { u"STATIC", u"", kPickedProgram, kTextStyle, 0, 36, 99, 326, 10 },
     { u"STATIC", u"My Blacklisted Applications:", kBlacklistLabel, kTextStyle, 0, 17, 118, 200, 10 },
+    { u"BUTTON", u"&Add...", kChooseProgram, kButtonStyle, 0, 313, 113, 50, 14 },
     { u"LISTBOX", u"", kBlacklist, WS_VISIBLE | WS_BORDER | WS_TABSTOP | WS_VSCROLL | LBS_NOTIFY | LBS_SORT, 0, 17, 130,
         346, 104 },
     { u"STATIC", u"Screen Share Options", kShareGroup, SS_LEFT, 0, 7, 30, 366, 214 },
@@ -85,8 +90,8 @@ constexpr DialogControlResource kControls[] = {
     { u"BUTTON", u"OK", IDOK, kButtonStyle | BS_DEFPUSHBUTTON, 0, 267, 252, 50, 14 },
     { u"BUTTON", u"Cancel", IDCANCEL, kButtonStyle, 0, 323, 252, 50, 14 },
 };
-constexpr size_t kFirstOfShare = 11;
-constexpr size_t kFirstCommon = 21;
+constexpr size_t kFirstOfShare = 12;
+constexpr size_t kFirstCommon = 23;
 static_assert(kControls[kFirstOfShare].id == kHook && kControls[kFirstCommon].id == kTabs);
 
 constexpr DialogResource kDialog
@@ -170,6 +175,35 @@ HWND TopLevelWindowAt(POINT point)
     return search.found;
 }
 
+// What the mouse shows elsewhere, for the keyboard: -1, or which of the texts was chosen below the button.
+int AskBelow(HWND button, const std::vector<std::u16string>& texts)
+{
+    const HMENU menu = CreatePopupMenu();
+    for (const std::u16string& text : texts) {
+        std::u16string label = ToLabelText(text);
+        const UINT place = UINT(GetMenuItemCount(menu));
+        MENUITEMINFOW item {};
+        item.cbSize = sizeof item;
+        item.fMask = MIIM_STRING | MIIM_ID;
+        item.wID = place + 1;
+        item.dwTypeData = label.data();
+        InsertMenuItemW(menu, place, TRUE, &item);
+    }
+    RECT place;
+    GetWindowRect(button, &place);
+    const int command = TrackPopupMenu(
+        menu, TPM_RETURNCMD | TPM_NONOTIFY, int(place.left), int(place.bottom), 0, GetParent(button), nullptr);
+    DestroyMenu(menu);
+    return command - 1;
+}
+
+std::u16string ProgramOf(HWND window)
+{
+    DWORD process = 0;
+    GetWindowThreadProcessId(window, &process);
+    return process ? ToUtf16Text(GetProcessImageInfo(process).name) : u"";
+}
+
 std::u16string ListText(HWND list, LRESULT index)
 {
     std::u16string text(size_t(SendMessageW(list, LB_GETTEXTLEN, WPARAM(index), 0)), u'\0');
@@ -216,7 +250,7 @@ BOOL PreferencesSheet::Handle(UINT message, WPARAM wParam, LPARAM lParam)
         Command(LOWORD(wParam), HIWORD(wParam));
         return TRUE;
     case WM_LBUTTONDBLCLK:
-        EditColour(point);
+        EditColourAt(point);
         return TRUE;
     case WM_LBUTTONDOWN:
         return StartPicking(point);
@@ -274,6 +308,10 @@ void PreferencesSheet::Command(WORD control, WORD code)
         InvalidateRect(m_dialog, nullptr, TRUE);
     } else if (control == kSaveTheme && code == BN_CLICKED) {
         SaveTheme();
+    } else if (control == kChooseColour && code == BN_CLICKED) {
+        ChooseColour();
+    } else if (control == kChooseProgram && code == BN_CLICKED) {
+        ChooseProgram();
     } else if (control == IDOK || control == IDCANCEL) {
         if (control == IDOK)
             Save();
@@ -356,37 +394,50 @@ void PreferencesSheet::Paint()
 }
 
 // A double click changes the text below it; with Control what lies behind the text.
-void PreferencesSheet::EditColour(POINT point)
+void PreferencesSheet::EditColourAt(POINT point)
 {
     const RECT place = PlaceOfItem(m_dialog, kPreview);
     const bool isGround = GetKeyState(VK_CONTROL) < 0;
-    COLORREF* colour;
     switch (m_page == kCustomizePage ? ToastPartAt(SampleToast(), { point.x - place.left, point.y - place.top })
                                      : ToastPart::none) {
     case ToastPart::title:
-        colour = isGround ? &m_theme.titleBar : &m_theme.titleText;
+        EditColour(isGround ? m_theme.titleBar : m_theme.titleText);
         break;
     case ToastPart::message:
-        colour = isGround ? &m_theme.background : &m_theme.messageText;
+        EditColour(isGround ? m_theme.background : m_theme.messageText);
         break;
     case ToastPart::firstButton:
     case ToastPart::secondButton:
-        colour = isGround ? &m_theme.buttonFace : &m_theme.buttonText;
+        EditColour(isGround ? m_theme.buttonFace : m_theme.buttonText);
         break;
     default:
-        return;
+        break;
     }
+}
+
+void PreferencesSheet::ChooseColour()
+{
+    COLORREF* const colours[] = { &m_theme.titleText, &m_theme.titleBar, &m_theme.messageText, &m_theme.background,
+        &m_theme.buttonText, &m_theme.buttonFace };
+    const int chosen = AskBelow(GetDlgItem(m_dialog, kChooseColour),
+        { u"Title", u"Title Bar", u"Message", u"Background", u"Button Text", u"Buttons" });
+    if (chosen >= 0)
+        EditColour(*colours[chosen]);
+}
+
+void PreferencesSheet::EditColour(COLORREF& colour)
+{
     COLORREF custom[kCustomColours];
     ReadCustomColours(custom);
     CHOOSECOLORW choice {};
     choice.lStructSize = sizeof choice;
     choice.hwndOwner = m_dialog;
-    choice.rgbResult = *colour;
+    choice.rgbResult = colour;
     choice.lpCustColors = custom;
     choice.Flags = CC_ANYCOLOR | CC_FULLOPEN | CC_RGBINIT;
     if (!ChooseColorW(&choice))
         return;
-    *colour = choice.rgbResult;
+    colour = choice.rgbResult;
     WriteCustomColours(custom);
     InvalidateRect(m_dialog, nullptr, TRUE);
 }
@@ -415,24 +466,48 @@ void PreferencesSheet::PickAt(POINT point)
     if (!m_isPicking)
         return;
     ClientToScreen(m_dialog, &point);
-    DWORD process = 0;
-    if (const HWND window = TopLevelWindowAt(point))
-        GetWindowThreadProcessId(window, &process);
-    const std::u16string program = process ? ToUtf16Text(GetProcessImageInfo(process).name) : u"";
+    const std::u16string program = ProgramOf(TopLevelWindowAt(point));
     if (program != m_picked)
         ShowPicked(ToLabelText(program));
     m_picked = program;
 }
 
-// A program without a name would end the list for its readers.
 void PreferencesSheet::EndPicking()
 {
     if (!std::exchange(m_isPicking, false))
         return;
     ReleaseCapture();
     ShowPicked(kPickText);
-    if (!m_picked.empty())
-        SendMessageW(GetDlgItem(m_dialog, kBlacklist), LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(m_picked.c_str()));
+    AddProgram(m_picked);
+}
+
+void PreferencesSheet::ChooseProgram()
+{
+    std::set<std::u16string> programs;
+    EnumWindows(
+        [](HWND window, LPARAM programs) -> BOOL {
+            char16_t title[2]; // what has none is a part of the desktop
+            if (IsWindowVisible(window) && GetWindowTextW(window, title, int(std::size(title))) > 0)
+                reinterpret_cast<std::set<std::u16string>*>(programs)->insert(ProgramOf(window));
+            return TRUE;
+        },
+        reinterpret_cast<LPARAM>(&programs));
+    programs.erase(u"");
+    const std::vector<std::u16string> names(programs.begin(), programs.end());
+    const int chosen = AskBelow(GetDlgItem(m_dialog, kChooseProgram), names);
+    if (chosen >= 0)
+        AddProgram(names[size_t(chosen)]);
+}
+
+// A program without a name would end the list for its readers.
+void PreferencesSheet::AddProgram(const std::u16string& program)
+{
+    const HWND list = GetDlgItem(m_dialog, kBlacklist);
+    bool isThere = program.empty();
+    for (LRESULT i = 0; i < SendMessageW(list, LB_GETCOUNT, 0, 0); i++)
+        isThere |= ListText(list, i) == program;
+    if (!isThere)
+        SendMessageW(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(program.c_str()));
 }
 
 LRESULT CALLBACK PreferencesSheet::ListProcedure(HWND list, UINT message, WPARAM wParam, LPARAM lParam)

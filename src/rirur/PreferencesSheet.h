@@ -34,12 +34,16 @@ private:
     std::u16string ChosenTheme() const;
     void SaveTheme();
     void Paint();
-    void EditColour(POINT point);
+    void EditColourAt(POINT point);
+    void ChooseColour(); // by key, too
+    void EditColour(COLORREF& colour);
 
     bool StartPicking(POINT point);
     void PickAt(POINT point);
     void EndPicking();
     void ShowPicked(const std::u16string& text);
+    void ChooseProgram(); // by key, too
+    void AddProgram(const std::u16string& program);
 
     const UseTheme m_useTheme;
     HWND m_dialog = nullptr;

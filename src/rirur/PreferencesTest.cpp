@@ -19,7 +19,9 @@ enum : int {
     kSaveTheme = 419,
     kAlignLeft = 420,
     kCrosshair = 421,
-    kPreview = 440
+    kPreview = 440,
+    kChooseColour = 446,
+    kChooseProgram = 447
 };
 
 class Preferences : public HostTest {
@@ -81,6 +83,40 @@ TEST_F(Preferences, PagesThatWereSeenAreKept)
         [&](HWND dialog) { Click(dialog, IDOK); } });
     EXPECT_EQ(page, u"Screen Share") << "which readers say";
     EXPECT_FALSE(IsDesktopAreaEnabled());
+    EXPECT_EQ(ReadUserBlacklist(true), std::vector<std::u16string> { u"rirur_tests" });
+}
+
+TEST_F(Preferences, ProgramsAndColoursAreChosenByKey)
+{
+    constexpr int kRedPart = 103;
+    m_desktop.AddForeignWindow({ { 0, 0, 60, 60 }, u"Other", GetCurrentProcessId(), RGB(1, 2, 3), {} });
+    const auto open = [&](HWND dialog, int button) {
+        SetFocus(GetDlgItem(dialog, button));
+        m_desktop.Key(VK_SPACE);
+    };
+    Open({ [&](HWND dialog) { open(dialog, kChooseColour); },
+        [&](HWND) {
+            for (const int key : { VK_DOWN, VK_DOWN, VK_RETURN }) // the title's bar
+                m_desktop.Key(key);
+        },
+        [&](HWND colours) {
+            SetFocus(GetDlgItem(colours, kRedPart));
+            SendMessageW(GetDlgItem(colours, kRedPart), EM_SETSEL, 0, -1);
+            m_desktop.Type(u"200");
+        },
+        [&](HWND colours) { Click(colours, IDOK); }, [&](HWND dialog) { Click(dialog, kSaveTheme); },
+        [&](HWND) { m_desktop.Type(u" Mine \n"); }, [&](HWND dialog) { Click(dialog, IDOK); } });
+    Open({ [&](HWND) {
+              m_desktop.Key(VK_TAB, { VK_SHIFT }); // to the tabs
+              m_desktop.Key(VK_RIGHT);
+          },
+        [&](HWND dialog) { open(dialog, kChooseProgram); },
+        [&](HWND) {
+            m_desktop.Key(VK_DOWN);
+            m_desktop.Key(VK_RETURN);
+        },
+        [&](HWND dialog) { Click(dialog, IDOK); } });
+    EXPECT_EQ(GetRValue(ReadToastThemes()[u"Mine"].titleBar), 200);
     EXPECT_EQ(ReadUserBlacklist(true), std::vector<std::u16string> { u"rirur_tests" });
 }
 
