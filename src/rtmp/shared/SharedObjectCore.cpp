@@ -4,6 +4,7 @@
 #include "host/runtime/SessionMutex.h"
 #include "memory/TracedPointer.h"
 #include "net/SecurityContext.h"
+#include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
@@ -167,9 +168,8 @@ static constexpr uint32_t kPatienceMs = 1000;
 // What guests have written since the program started, less what they deleted. Each site has its room, but they may come
 // from any number of sites. Nobody's saved data goes for another's. So those that the person has turned to, or has
 // given room, don't count, and always find it.
-static int64_t s_bytesOfGuests;
-static constexpr int64_t kMostOfGuests = 16 << 20;
-static constexpr int64_t kFileBytes = 8192; // that a file takes besides its content
+static SiteShares<std::string> s_bytesOfGuests(16 << 20); // by folder
+static constexpr int64_t kFileBytes = 8192;               // that a file takes besides its content
 
 static bool IsCounted(const SecurityContext& context)
 {
@@ -259,14 +259,14 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
         return ask ? FlushResult::kPending : FlushResult::kFailed;
     }
     const bool isCounted = IsCounted(*context);
-    if (isCounted && s_bytesOfGuests + needed - used->second > kMostOfGuests)
+    if (isCounted && needed > used->second && s_bytesOfGuests.FindGiver(folder, needed - used->second))
         return FlushResult::kFailed;
     if (!joined.empty() && joined != there && !files.Write(path, joined))
         return FlushResult::kFailed;
     const int64_t growth = files.UsageOfFile(path) - before;
     used->second += growth;
     if (isCounted)
-        s_bytesOfGuests += growth + (before ? 0 : kFileBytes);
+        s_bytesOfGuests.Add(folder, growth + (before ? 0 : kFileBytes));
     m_written = content;
     return FlushResult::kWritten;
 }
@@ -285,7 +285,7 @@ void SharedObjectCore::Clear()
     const int64_t size = files.UsageOfFile(path);
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
     if (files.Delete(path) && context && IsCounted(*context))
-        s_bytesOfGuests -= size + kFileBytes;
+        s_bytesOfGuests.Remove(path.substr(0, path.find('/')), size + kFileBytes);
     m_written.clear();
 }
 

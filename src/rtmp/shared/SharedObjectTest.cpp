@@ -1,6 +1,9 @@
 #include "config/SettingsManager.h"
+#include "memory/Instead.h"
 #include "net/SecurityContext.h"
+#include "player/ClipSeat.h"
 #include "player/script/ScriptCalls.h"
+#include "player/script/ScriptTargets.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/shared/SharedObjectFiles.h"
 #include "rtmp/shared/SharedObjects.h"
@@ -102,6 +105,31 @@ TEST_F(SharedObjectTest, LocalDataComesBack)
                     "var s = SharedObject.getLocal('n'); s.clear(); trace(s.data.late);"
                     "trace(SharedObject.getLocal('../n'));"),
         "hi Al\nx5trueundefined\nundefined\nnull\n");
+}
+
+// What no file can hold stays as long as the object, which nobody else has.
+TEST_F(SharedObjectTest, ThousandsOfAGuestPushOutNobody)
+{
+    const Instead<int> most(SharedObjects::mostKept, 100);
+    Session session;
+    CorePlayer& player = *session.player.player;
+    session.player.Run("createEmptyMovieClip('holder', 1); SharedObject.getLocal('mine').data.say = function () { "
+                       "trace('still here'); };"
+                       "look = function () { SharedObject.getLocal('mine').data.say(); };");
+    ScriptPlayer* const guest = ScriptPlayer::Create(&player);
+    guest->level = ScriptPlayer::kNoLevel;
+    guest->url = guest->firstUrl = "http://stranger/movie.swf";
+    guest->loaderContext = player.GetRootSecurityContext();
+    guest->destination = ClipSeat::Of(player.targets.FindTarget(player.RootMovie(), "holder"));
+    MovieMaker movie(8);
+    movie.Actions(ScriptedPlayer::Compile("for (var i = 0; i < 150; i++) SharedObject.getLocal('n' + i);", 8));
+    movie.ShowFrame();
+    TestPlayer::Push(guest, movie.Finish());
+    guest->SetDataComplete(true, 0);
+    session.player.RunFrames(2);
+    player.collector->CollectNow();
+    player.calls.CallMethodByName(player.RootMovie()->GetScriptObject(), "look", nullptr, 0);
+    EXPECT_EQ(ScriptedPlayer::TakeTraces(), "still here\n");
 }
 
 TEST_F(SharedObjectTest, TwoProgramsKeepWhatEachChanged)

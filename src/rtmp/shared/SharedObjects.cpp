@@ -108,22 +108,30 @@ void SharedObjects::Add(SharedObjectCore* object, const SharedObjectPlace& place
     m_kept.Add(m_player.collector, object);
 }
 
-// For another one that is kept. What goes is written now.
+// For another one that is kept. What goes is written now, the oldest first.
 void SharedObjects::MakeRoom(const SecurityDomain* site)
 {
-    if (m_kept.Count() < kMaxKept / 2)
+    if (m_kept.Count() < mostKept / 2)
         return; // nobody has more than that
-    SiteShares<const SecurityDomain*> shares(kMaxKept);
+    SiteShares<const SecurityDomain*> shares(mostKept);
     for (int i = 0; i < m_kept.Count(); i++)
         shares.Add(SiteOf(m_kept.At(i)));
     const auto giver = shares.FindGiver(site);
-    int oldest = 0;
-    while (giver && oldest < m_kept.Count() && SiteOf(m_kept.At(oldest)) != *giver)
-        oldest++;
-    if (!giver || oldest == m_kept.Count())
+    if (!giver)
         return;
-    m_kept.At(oldest)->Flush();
-    m_kept.RemoveAt(oldest);
+    // Many at once: to count what a site has written takes as long as to write them.
+    SharedObjectCore::SiteUsage usage;
+    int left = mostKept / 16;
+    for (int i = 0; i < m_kept.Count() && left > 0;) {
+        if (SiteOf(m_kept.At(i)) != *giver) {
+            i++;
+            continue;
+        }
+        SharedObjectCore* const oldest = m_kept.At(i);
+        m_kept.RemoveAt(i);
+        oldest->Flush(&usage);
+        left--;
+    }
 }
 
 void SharedObjects::WriteAll()

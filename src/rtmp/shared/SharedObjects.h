@@ -40,6 +40,9 @@ public:
     // A new one, which reads its file.
     void Add(SharedObjectCore* object, const SharedObjectPlace& place);
 
+    // Local ones that wait to be written; tests set less.
+    static inline int mostKept = 4096;
+
     // All files of a site, which a URL of it names: the running movie's own, for privileged
     // code any.
     int DeleteAll(const std::string& url); // answers how many files went
@@ -53,8 +56,6 @@ public:
     static void SetOwner(const ScriptValue& value, ScriptObject* owner, int depth = 0);
 
 private:
-    static constexpr int kMaxKept = 4096;
-
     std::string FolderFor(const std::string& url); // empty: refused
     static bool ServiceAll(CorePlayer& player);
     static void OnUnload(CorePlayer& player, ScriptThread* movie);
