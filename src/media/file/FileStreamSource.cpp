@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 static std::vector<FileStreamSource*> s_sources; // of all players
@@ -81,27 +82,32 @@ void FileStreamSource::MakeStore()
 }
 
 // For more bytes. Guests share theirs (SiteShares.h), and the opened movie's site takes nothing from them, nor they
-// from it.
+// from it. Films that are over go first, else the largest of another site.
 bool FileStreamSource::FindRoom(uint32_t length) const
 {
-    constexpr int64_t kMostOnDisk = int64_t(8) << 30, kMostInMemory = int64_t(2) << 30;
     const bool isOnDisk = m_cache == Cache::disk;
     if (isOnDisk && !HasDiskRoom())
         return false;
-    SiteShares<StreamThreads::OfGuest> shares(isOnDisk ? kMostOnDisk : kMostInMemory);
-    const auto isAlike
-        = [this](const FileStreamSource* other) { return other->m_cache == m_cache && !other->m_guest == !m_guest; };
-    for (const FileStreamSource* const source : s_sources) {
-        if (isAlike(source))
-            shares.Add(source->m_guest, source->BytesLoaded());
+    SiteShares<StreamThreads::OfGuest> shares(isOnDisk ? mostOnDisk : mostInMemory);
+    std::vector<FileStreamSource*> films; // those that are ending may take a while to delete their files
+    std::ranges::copy_if(s_sources, std::back_inserter(films), [this](const FileStreamSource* film) {
+        return film->m_cache == m_cache && !film->m_guest == !m_guest && !film->m_isRetired && !film->m_isGivenUp;
+    });
+    for (const FileStreamSource* const film : films)
+        shares.Add(film->m_guest, film->BytesLoaded());
+    while (const auto giver = shares.FindGiver(m_guest, length)) {
+        const bool isOwn = *giver == m_guest;
+        const auto use = [&](const FileStreamSource* film) {
+            const bool mayGo = film != this && film->m_guest == *giver && (film->m_hasToldStop || !isOwn);
+            return std::pair(mayGo ? 1 + film->m_hasToldStop : 0, film->BytesLoaded());
+        };
+        const auto least = std::ranges::max_element(films, {}, use);
+        if (use(*least).first == 0)
+            return !m_guest && !isOnDisk;
+        shares.Remove(*giver, (*least)->BytesLoaded());
+        (*least)->GiveUp();
+        films.erase(least);
     }
-    const auto giver = shares.FindGiver(m_guest, length);
-    if (!giver || *giver == m_guest)
-        return !giver || (!m_guest && !isOnDisk);
-    const auto bytes = [&](const FileStreamSource* source) {
-        return isAlike(source) && source->m_guest == *giver ? source->BytesLoaded() : -1;
-    };
-    (*std::ranges::max_element(s_sources, {}, bytes))->GiveUp();
     return true;
 }
 
@@ -325,6 +331,8 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
     constexpr uint32_t kMostMs = 10000; // where the sound has ended, or lies far behind the pictures
     constexpr int kOldContent = 10;
     constexpr uint32_t kLastMs = 2000; // behind the end; until then the last sound and pictures come out
+    if (m_isGivenUp && m_hasToldStop)
+        return; // until somebody wants to see it again
     if (m_isGivenUp || (!m_worker.IsRunning() && !m_isResting)) {
         if (!m_isGivenUp)
             StartWorker();

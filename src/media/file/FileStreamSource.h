@@ -22,6 +22,10 @@ class FileStreamSource {
 public:
     enum class Cache { memory, disk };
 
+    // Bytes of all films that are downloaded; tests set less.
+    static inline int64_t mostOnDisk = int64_t(8) << 30;
+    static inline int64_t mostInMemory = int64_t(2) << 30;
+
     // For SL3 content the events of MP4 files have another form.
     FileStreamSource(CorePlayer& player, bool amf3, int swfVersion, StreamThreads::OfGuest guest = nullptr);
     ~FileStreamSource(); // waits for the thread; Retire and HasRetired spare that

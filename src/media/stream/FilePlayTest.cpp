@@ -2,8 +2,10 @@
 
 #include "codecs/TestSound.h"
 #include "codecs/aac/AacTestStream.h"
+#include "media/file/FileStreamSource.h"
 #include "media/stream/StreamFixture.h"
 #include "media/video/StreamPicture.h"
+#include "memory/Instead.h"
 #include "platform/net/TestServer.h"
 #include "player/FrameLoop.h"
 #include "player/script/ScriptCalls.h"
@@ -140,6 +142,67 @@ TEST_F(FilePlay, ClosedStreamsKeepNoThreads)
     Stream().Call("play", nullptr, &name, 1);
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
     EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
+}
+
+TEST_F(FilePlay, GuestsShareTheRoomForFilms)
+{
+    const Instead<int64_t> most(FileStreamSource::mostInMemory, 4000000);
+    const auto open = [&](const StreamThreads::OfGuest& guest) {
+        auto film = std::make_unique<FileStreamSource>(*player.player, false, 8, guest);
+        film->BeginDownload(FileStreamSource::Cache::memory);
+        return film;
+    };
+    const auto fill = [](FileStreamSource& film) { // as much as finds room, in parts of 100,000 bytes
+        const Bytes part(100000, 'x');
+        int parts = 0;
+        while (parts < 100 && film.OnData(part.data(), uint32_t(part.size())))
+            parts++;
+        return parts;
+    };
+    const StreamThreads::OfGuest greedy = std::make_shared<std::atomic<int>>(),
+                                 second = std::make_shared<std::atomic<int>>(),
+                                 late = std::make_shared<std::atomic<int>>();
+    const auto large = open(greedy), another = open(greedy), other = open(second), small = open(late), own = open({});
+    EXPECT_EQ(fill(*large), 20);
+    EXPECT_EQ(fill(*another), 0);
+    EXPECT_EQ(fill(*other), 20);
+    EXPECT_EQ(fill(*own), 100); // of the opened movie
+    const uint8_t byte = 0;
+    EXPECT_TRUE(small->OnData(&byte, 1));
+    EXPECT_TRUE(small->OnData(&byte, 1)); // once is enough, however long it takes until the first one's bytes have gone
+    const auto left = [&] { return large->BytesLoaded() + other->BytesLoaded(); };
+    for (int i = 0; i < 1000 && left() > 2000000; i++)
+        PlatformSleep(5);
+    EXPECT_EQ(left(), 2000000);
+}
+
+// Scripts may keep all the streams that they have played.
+TEST_F(FilePlay, FilmsThatAreOverLeaveTheirRoomToTheNext)
+{
+    const Bytes film = MakeFlv();
+    const Instead<int64_t> most(FileStreamSource::mostOnDisk, int64_t(film.size()) * 3 / 2);
+    const TestServer server([&](int socket) {
+        TestServer::ReadUntil(socket, "\r\n\r\n");
+        TestServer::Send(socket,
+            "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(film.size()) + "\r\n\r\n"
+                + std::string(film.begin(), film.end()));
+    });
+    movieUrl = "http://localhost/movie.swf";
+    Start("function next() { var film = new NetStream(nc); kept.push(film); film.play('http://127.0.0.1:"
+        + std::to_string(server.port)
+        + "/' + kept.length); film.onStatus = function (info) { trace(info.code);"
+          " if (info.code == 'NetStream.Play.Stop' && kept.length < 3) next(); }; } kept = []; next();");
+    const auto count = [&] {
+        int films = 0;
+        for (size_t at = 0; (at = traces.find("Play.Stop", at)) != std::string::npos; at++)
+            films++;
+        return films;
+    };
+    EXPECT_TRUE(PlayUntil([&] {
+        player->frames.DrainMainThreadQueue(5);
+        return count() == 3;
+    })) << traces;
+    EXPECT_EQ(traces.find("Failed"), std::string::npos) << traces;
 }
 
 // Nor do films that are over, and each of them plays, however short it is.
