@@ -205,8 +205,15 @@ void AudioMixer::ReapStopped()
             *end = channel;
             end = &channel->m_next;
         }
-        if (gone)
-            m_spectrum = {}; // it names contexts that nobody keeps any more
+        const auto isKept = [this](const SecurityContext* owner) {
+            const MixerChannel* channel = m_channels;
+            while (channel && channel->links.context != owner)
+                channel = channel->m_next;
+            return channel;
+        };
+        const SecurityContext* const* const owners = m_spectrum.owners;
+        if (gone && !std::all_of(owners, owners + m_spectrum.ownerCount, isKept))
+            m_spectrum = {};
     }
     while (gone) {
         MixerChannel* channel = std::exchange(gone, gone->m_next);

@@ -351,6 +351,13 @@ TEST_F(MixerTest, MeasuresPeaksAndSpectrum)
     EXPECT_EQ(spectrum.owners[0], context);
     EXPECT_EQ(spectrum.samples[0][511], wave[1022]);
     EXPECT_EQ(spectrum.samples[1][49], -49);
+    MixerChannel* const bell = new MixerChannel(player.player, context);
+    bell->sound = &sound.record;
+    ASSERT_TRUE(mixer.AddChannel(bell, 10));
+    bell->Stop(); // the music goes on
+    bell->Release();
+    mixer.GetSpectrum(spectrum);
+    EXPECT_EQ(spectrum.samples[0][511], wave[1022]);
     channel->Stop(); // what content could not ask about must not be heard
     mixer.GetSpectrum(spectrum);
     EXPECT_EQ(spectrum.ownerCount, 0);
