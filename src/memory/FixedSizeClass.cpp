@@ -114,9 +114,7 @@ FixedPage* FixedSizeClass::AddBlock(uint32_t flags)
     void* const memory = PageHeapInternal::Get()->ServePages(1, kMayFail);
     if (!memory) {
         GiveRecord(page, recordSize);
-        if (!(flags & kMayFail))
-            PageHeap::Abort();
-        return nullptr;
+        return flags & kMayFail ? nullptr : static_cast<FixedPage*>(PageHeapInternal::Get()->RefuseRequest(0));
     }
     page->owner = this;
     page->firstItem = ToWord(memory) + kFirstItem;
