@@ -12,6 +12,7 @@
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/input/UserEvent.h"
+#include "player/movie/PaperFrames.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/PlainArray.h"
 #include "text/RichEdit.h"
@@ -143,33 +144,27 @@ void WinPlayer::Print(ScriptThread* given, int flags)
     const PlainArray<int> frames = FramesOf(*clip, flags);
     const OwnedPtr<PrintPages> pages(PrintPages::Ask(*this, frames.Count()));
     if (pages && clip->node) {
-        const int shown = clip->currentFrame;
-        const bool wasPlaying = clip->HasFlag(ScriptThread::kPlaying);
+        PaperFrames paper(*clip);
         const ScriptPlayer* const movie = clip->AsMovie(); // maybe a guest, with a stage of its own size
         IntRect area = movie ? MatrixTransformRect(clip->node->matrix, movie->frameSize) : clip->node->GetBounds();
         if (const int frame = clip->FindFrameLabel("#b", 0, false);
             frame >= 0 && !(flags & (kPrintOneSize | kPrintOwnSizes))) {
-            ShowFrameForPaper(*clip, frame);
+            paper.Show(frame);
             area = clip->node->GetBounds();
         }
         if (flags & kPrintOneSize) {
             area = IntRect();
             for (const int frame : frames) {
-                ShowFrameForPaper(*clip, frame);
+                paper.Show(frame);
                 area.UnionWith(clip->node->GetBounds());
             }
         }
         const int last = std::min(pages->Target().lastPage, frames.Count());
         for (int page = pages->Target().firstPage; page <= last && clip->node; page++) {
-            ShowFrameForPaper(*clip, frames[page - 1]);
+            paper.Show(frames[page - 1]);
             if (clip->node)
                 pages->Add(
                     clip->node, flags & kPrintOwnSizes ? clip->node->GetBounds() : area, true, flags & kPrintPixels);
-        }
-        if (clip->node) {
-            ShowFrameForPaper(*clip, shown);
-            if (wasPlaying)
-                clip->Play(clip->HasFlag(ScriptThread::kLoops));
         }
     }
 }

@@ -224,6 +224,12 @@ void NodeTree::DestroyNode(SObject* node)
     node->Release();
 }
 
+void NodeTree::Discard(SObject* node)
+{
+    ReleaseClips(m_player, node);
+    DestroyNode(node);
+}
+
 void NodeTree::DropLeavingNodes()
 {
     while (SObject* node = leavingNodes.Last()) {

@@ -14,10 +14,6 @@ enum PrintFlags : int {
     kPrintPixels = 0x20
 };
 
-// For a moment: neither the script of this frame runs, nor that of the one to which the clip comes back in the same
-// way.
-void ShowFrameForPaper(ScriptThread& clip, int frame);
-
 // A printer that the user has chosen, with a document that ends with the object. Lengths
 // are in its dots.
 class PagePrinter : public FixedObject {

@@ -6,6 +6,7 @@
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
+#include "player/movie/PaperFrames.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
@@ -98,13 +99,9 @@ bool PrintJob::AddPage(const Page& page)
     ScriptThread* const clip = page.clip;
     if (!m_printer || !clip || !clip->node)
         return Fail();
-    const int before = clip->currentFrame;
-    const bool wasPlaying = clip->HasFlag(ScriptThread::kPlaying);
-    const bool moves = page.frame >= 0 && page.frame != before && clip->HasFrames();
-    if (moves) {
-        ShowFrameForPaper(*clip, page.frame);
-        clip->StopPlaying();
-    }
+    PaperFrames frames(*clip);
+    if (page.frame >= 0)
+        frames.Show(page.frame);
 
     SObject* const node = clip->node;
     IntRect area;
@@ -121,10 +118,6 @@ bool PrintJob::AddPage(const Page& page)
     const bool isPrinted = m_printer->PrintPage(clip, area, page.asBitmap);
     display->printing = wasPrinting;
 
-    if (moves)
-        ShowFrameForPaper(*clip, before);
-    if (moves && wasPlaying)
-        clip->Play();
     if (!isPrinted)
         return Fail();
     NoteActivity();

@@ -60,22 +60,41 @@ TEST(Printing, ScriptsPrintPages)
         "frame 0 0,60-400,460\nframe 0 40,60-200,220\nsent\n");
 }
 
-TEST(Printing, FramesRunNoScriptsForPaper)
+TEST(Printing, FramesOnPaperChangeNothing)
 {
     s_log.clear();
     ScriptedPlayer player(TestPlayer::MakePlayer<PrintingPlayer>);
     MovieMaker movie(7);
-    movie
-        .Actions(
-            ScriptedPlayer::Compile("trace('one'); stop();"
-                                    "var job = new PrintJob(); job.start(); job.addPage(0, null, null, 2); job.send();",
-                7))
+    const int field = movie.EditText({ 0, 2000, 0, 400 }, "", "");
+    TimelineMaker clip(7);
+    clip.Actions(ScriptedPlayer::Compile("trace('clip of ' + _parent._currentframe);", 7)).ShowFrame();
+    const int sprite = movie.Sprite(clip);
+    movie.Place(field, 1, 0, 0, "who")
+        .Place(sprite, 2, 0, 0, "box")
+        .Place(sprite, 3, 0, 0, "gone")
+        .Place(sprite, 4, 0, 0, "stays")
+        .Actions(ScriptedPlayer::Compile("trace('one'); stop(); onEnterFrame = function () {"
+                                         "    delete onEnterFrame;"
+                                         "    who.text = 'Ann'; box.points = 7; stays._x = 5;"
+                                         "    gone.swapDepths(20000); gone.removeMovieClip();"
+                                         "    var job = new PrintJob(); job.start(); job.addPage(0, null, null, 2);"
+                                         "    job.addPage(0); job.send();"
+                                         "    trace(who.text + box.points + stays._x + gone + _currentframe);"
+                                         "    var names = []; for (var name in this) names.push(name);"
+                                         "    trace(names.sort()); };",
+            7))
         .ShowFrame()
+        .Remove(1)
+        .Remove(2)
+        .Move(4, 2000, 0)
+        .Place(sprite, 2, 8000, 0, "box")
         .Actions(ScriptedPlayer::Compile("trace('two');", 7))
         .ShowFrame();
     player.Load(movie.Finish());
-    player.RunFrames(4);
-    EXPECT_EQ(ScriptedPlayer::TakeTraces() + s_log, "one\nframe 1 0,0-11000,8000\nsent\n");
+    player.RunFrames(6);
+    EXPECT_EQ(ScriptedPlayer::TakeTraces() + s_log,
+        "clip of 1\nclip of 1\nclip of 1\none\nAnn75undefined1\nbox,stays,who\n"
+        "frame 1 0,0-11000,8000\nframe 0 0,0-11000,8000\nsent\n");
 }
 
 TEST(Printing, AJobEndsWithWhatFailsAndWithItsScripts)

@@ -1,0 +1,94 @@
+#include "player/movie/PaperFrames.h"
+
+#include "memory/Instead.h"
+#include "player/CorePlayer.h"
+#include "player/NodeTree.h"
+#include "player/movie/PlaceList.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+
+PaperFrames::PaperFrames(ScriptThread& clip)
+    : m_clip(clip)
+    , m_ownFrame(clip.currentFrame)
+{
+    for (SObject* child = clip.node->firstChild; child; child = child->nextSibling) {
+        m_children.Add(clip.player->collector, child);
+        m_known.insert(child);
+    }
+}
+
+PaperFrames::~PaperFrames()
+{
+    Show(m_ownFrame);
+}
+
+void PaperFrames::Show(int frame)
+{
+    frame = std::clamp(frame, 0, std::max(m_clip.FramesLoaded() - 1, 0));
+    const bool canMove = m_clip.HasFrames() && !m_clip.m_runningFrame && m_clip.player->CheckStackSpace() == 0;
+    if (frame == m_clip.currentFrame || !canMove)
+        return;
+    TakeBack();
+    if (!m_clip.node)
+        return;
+    const Instead<bool> running(m_clip.m_runningFrame, true), paper(m_clip.player->tree.isForPaper, true);
+    PlaceList list;
+    for (int i = 0; i <= frame; i++) {
+        m_clip.RunCodeTags(i);
+        m_clip.CollectPlacements(list, i);
+    }
+    m_clip.currentFrame = frame;
+    if (frame == m_ownFrame)
+        KeepPresent(list);
+    else
+        SetAside(list);
+    // Those that stay move to where the frame wants them.
+    m_clip.ShowChildren(list, true, false);
+    m_clip.ShowChildren(list, true, true);
+}
+
+void PaperFrames::SetAside(const PlaceList& list)
+{
+    TracedList<SObject> leaving;
+    m_clip.FindLeaving(list, true, leaving);
+    for (int i = 0; i < leaving.Count(); i++) {
+        SObject* const child = leaving.At(i);
+        if (child->depth == child->placeDepth || IsTimelineDepth(child->depth)) // else a script has made it its own
+            m_clip.node->UnlinkChild(child);
+    }
+}
+
+// What scripts have removed before doesn't come back.
+void PaperFrames::KeepPresent(PlaceList& list)
+{
+    for (int i = list.Count(); i-- > 0;) {
+        const int depth = list.At(i).place.depth;
+        if (!m_clip.node->FindPlacedChild(depth))
+            list.Remove(depth);
+    }
+}
+
+// The clip has the children of its own frame again.
+void PaperFrames::TakeBack()
+{
+    SObject* const node = m_clip.node;
+    NodeTree& tree = m_clip.player->tree;
+    for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child;) {
+        SObject* const next = child->nextSibling;
+        if (!m_known.contains(child))
+            tree.Discard(child);
+        child = next;
+    }
+    SObject* next = nullptr;
+    for (int i = m_children.Count(); i-- > 0;) {
+        SObject* const child = m_children.At(i);
+        if (!node && !child->parent && child->character) // the clip has gone without it
+            tree.Discard(child);
+        else if (node && !child->parent)
+            node->LinkChild(child, next);
+        next = child;
+    }
+}
