@@ -128,6 +128,7 @@ int Draw(const BitmapCall& in)
         in.bitmap->DrawBitmapData(*source, transform, clip, smoothing);
         return kDone;
     }
+    in.player.variables.bindings.Sync(); // the same script may have just filled in what it draws
     SObject* node = NodeOf(call, call->arguments[0]);
     if (!node)
         return kNoBitmap;
