@@ -133,6 +133,11 @@ PlainArray<int> FramesOf(ScriptThread& clip, int flags)
     return frames;
 }
 
+IntRect BoundsOf(const ScriptThread& clip)
+{
+    return clip.node ? clip.node->GetBounds() : IntRect(); // it may go while it shows its frames
+}
+
 } // namespace
 
 void WinPlayer::Print(ScriptThread* given, int flags)
@@ -145,26 +150,27 @@ void WinPlayer::Print(ScriptThread* given, int flags)
     const OwnedPtr<PrintPages> pages(PrintPages::Ask(*this, frames.Count()));
     if (pages && clip->node) {
         PaperFrames paper(*clip);
+        if (!clip->node)
+            return;
         const ScriptPlayer* const movie = clip->AsMovie(); // maybe a guest, with a stage of its own size
-        IntRect area = movie ? MatrixTransformRect(clip->node->matrix, movie->frameSize) : clip->node->GetBounds();
+        IntRect area = movie ? MatrixTransformRect(clip->node->matrix, movie->frameSize) : BoundsOf(*clip);
         if (const int frame = clip->FindFrameLabel("#b", 0, false);
             frame >= 0 && !(flags & (kPrintOneSize | kPrintOwnSizes))) {
             paper.Show(frame);
-            area = clip->node->GetBounds();
+            area = BoundsOf(*clip);
         }
         if (flags & kPrintOneSize) {
             area = IntRect();
             for (const int frame : frames) {
                 paper.Show(frame);
-                area.UnionWith(clip->node->GetBounds());
+                area.UnionWith(BoundsOf(*clip));
             }
         }
         const int last = std::min(pages->Target().lastPage, frames.Count());
         for (int page = pages->Target().firstPage; page <= last && clip->node; page++) {
             paper.Show(frames[page - 1]);
             if (clip->node)
-                pages->Add(
-                    clip->node, flags & kPrintOwnSizes ? clip->node->GetBounds() : area, true, flags & kPrintPixels);
+                pages->Add(clip->node, flags & kPrintOwnSizes ? BoundsOf(*clip) : area, true, flags & kPrintPixels);
         }
     }
 }

@@ -191,6 +191,31 @@ TEST_F(PrintPagesTest, ScriptsPrintWhatTheyLike)
         "portrait\n\n\f");
 }
 
+TEST_F(PrintPagesTest, ButtonsOfOtherFramesArePrinted)
+{
+    MovieMaker movie(11, 200, 100, 50);
+    movie.Attributes(8).Abc(MoviePlayer::Compile(R"(package {
+        import zyrel.display.MovieClip;
+        import zyrel.printing.PrintJob;
+
+        public class Main extends MovieClip {
+            public function Main() {
+                stop();
+                const job:PrintJob = new PrintJob();
+                job.start();
+                job.addPage(this, null, null, 2);
+                job.send();
+            }
+        }
+    })"));
+    const int label = movie.EditText({ 0, 4000, 0, 600 }, TextField { .flags = 0x8, .height = 240, .text = "Logo" });
+    const int button = movie.Button({ { 0xf, label, 1, {} } });
+    movie.SymbolClass({ { 0, "Main" } }).ShowFrame().Place(button, 1).ShowFrame();
+    AnswerDialogs();
+    Start(movie);
+    EXPECT_EQ(PrintedText(), "Logo\n\n\f");
+}
+
 TEST_F(PrintPagesTest, FieldsLookAsOnTheStage)
 {
     MovieMaker movie(11, 200, 100, 50);

@@ -362,7 +362,7 @@ void NodeTree::UpdateButtonState(SObject* button, int state, bool force)
         return;
     button->flags
         = (button->flags & ~uint32_t(SObject::kButtonStateMask)) | uint32_t(state) << SObject::kButtonStateShift;
-    if (!IsSl3Node(button))
+    if (!IsSl3Node(button) || isForPaper) // there no script object brings the states
         ShowStateRecords(m_player, button, state);
     else if (m_player.vmHost)
         ShowStateObject(m_player, button, state);

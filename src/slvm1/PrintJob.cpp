@@ -99,9 +99,15 @@ bool PrintJob::AddPage(const Page& page)
     ScriptThread* const clip = page.clip;
     if (!m_printer || !clip || !clip->node)
         return Fail();
+    CorePlayer& player = m_player;
+    CollectedObject* const owner = m_started;
     PaperFrames frames(*clip);
     if (page.frame >= 0)
         frames.Show(page.frame);
+    if (Of(player, owner) != this)
+        return false;
+    if (!clip->node)
+        return Fail();
 
     SObject* const node = clip->node;
     IntRect area;

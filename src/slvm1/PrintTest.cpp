@@ -1,4 +1,6 @@
+#include "display/SObject.h"
 #include "player/PagePrinter.h"
+#include "player/script/ScriptValues.h"
 #include "slvm1/ScriptedPlayer.h"
 
 #include <gtest/gtest.h>
@@ -6,6 +8,7 @@
 namespace {
 
 std::string s_log;
+std::string s_shown; // on the last page: names, and texts of fields
 
 struct LoggingPrinter : PagePrinter {
     LoggingPrinter()
@@ -21,6 +24,13 @@ struct LoggingPrinter : PagePrinter {
         s_log += "frame " + std::to_string(clip->currentFrame) + " " + std::to_string(area.xmin) + ","
             + std::to_string(area.ymin) + "-" + std::to_string(area.xmax) + "," + std::to_string(area.ymax)
             + (asBitmap ? " bits\n" : "\n");
+        s_shown.clear();
+        for (const SObject* child = clip->node->firstChild; child; child = child->nextSibling) {
+            CharString name;
+            clip->player->values.ToStringInto(child->name, name);
+            s_shown += name.Text();
+            s_shown += child->GetEditText() ? std::string("=") + child->GetEditText()->GetText().Text() + " " : " ";
+        }
         return true;
     }
 };
@@ -95,6 +105,37 @@ TEST(Printing, FramesOnPaperChangeNothing)
     EXPECT_EQ(ScriptedPlayer::TakeTraces() + s_log,
         "clip of 1\nclip of 1\nclip of 1\none\nAnn75undefined1\nbox,stays,who\n"
         "frame 1 0,0-11000,8000\nframe 0 0,0-11000,8000\nsent\n");
+}
+
+TEST(Printing, FramesOnPaperShowWhatTheScreenWould)
+{
+    ScriptedPlayer player(TestPlayer::MakePlayer<PrintingPlayer>);
+    MovieMaker movie(7);
+    TimelineMaker clip(7);
+    clip.ShowFrame();
+    const int sprite = movie.Sprite(clip);
+    const int field = movie.EditText({ 0, 2000, 0, 400 }, "winner", "");
+    movie.Place(sprite, 1, 0, 0, "removed")
+        .Place(sprite, 2, 0, 0, "onTop")
+        .Place(sprite, 3, 0, 0, "leaves")
+        .Place(field, 4, 0, 0, "who")
+        .Actions(ScriptedPlayer::Compile("stop(); onEnterFrame = function () {"
+                                         "    delete onEnterFrame;"
+                                         "    removed.swapDepths(20000); removed.removeMovieClip();"
+                                         "    onTop.swapDepths(20000); winner = 'Ann';"
+                                         "    var job = new PrintJob(); job.start(); job.addPage(0, null, null, 2);"
+                                         "    job.send(); gotoAndStop(2);"
+                                         "    trace(removed + ' ' + leaves + ' ' + border + ' ' + onTop); };",
+            7))
+        .ShowFrame()
+        .Remove(2)
+        .Remove(3)
+        .Place(sprite, 2, 0, 0, "border")
+        .ShowFrame();
+    player.Load(movie.Finish());
+    player.RunFrames(3);
+    EXPECT_EQ(s_shown, "border who=Ann onTop ");
+    EXPECT_EQ(ScriptedPlayer::TakeTraces(), "undefined undefined _level0.border _level0.onTop\n");
 }
 
 TEST(Printing, AJobEndsWithWhatFailsAndWithItsScripts)

@@ -5,6 +5,7 @@
 #include "player/NodeTree.h"
 #include "player/movie/PlaceList.h"
 #include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptVariables.h"
 
 #include "display/SObject.h"
 
@@ -14,9 +15,12 @@ PaperFrames::PaperFrames(ScriptThread& clip)
     : m_clip(clip)
     , m_ownFrame(clip.currentFrame)
 {
-    for (SObject* child = clip.node->firstChild; child; child = child->nextSibling) {
+    // The script that prints may have just filled in the form.
+    clip.player->variables.bindings.Sync();
+    for (SObject* child = clip.node ? static_cast<SObject*>(clip.node->firstChild) : nullptr; child;
+         child = child->nextSibling) {
         m_children.Add(clip.player->collector, child);
-        m_known.insert(child);
+        m_placeDepths[child] = child->placeDepth;
     }
 }
 
@@ -39,11 +43,11 @@ void PaperFrames::Show(int frame)
     for (int i = 0; i <= frame; i++) {
         m_clip.RunCodeTags(i);
         m_clip.CollectPlacements(list, i);
+        if (i == m_ownFrame)
+            KeepPresent(list);
     }
     m_clip.currentFrame = frame;
-    if (frame == m_ownFrame)
-        KeepPresent(list);
-    else
+    if (frame != m_ownFrame)
         SetAside(list);
     // Those that stay move to where the frame wants them.
     m_clip.ShowChildren(list, true, false);
@@ -56,12 +60,14 @@ void PaperFrames::SetAside(const PlaceList& list)
     m_clip.FindLeaving(list, true, leaving);
     for (int i = 0; i < leaving.Count(); i++) {
         SObject* const child = leaving.At(i);
-        if (child->depth == child->placeDepth || IsTimelineDepth(child->depth)) // else a script has made it its own
+        if (child->depth == child->placeDepth || IsTimelineDepth(child->depth))
             m_clip.node->UnlinkChild(child);
+        else // a script has made it its own: it stays, and the frame may place something else there
+            child->SetPlaceDepth(SObject::kScriptDepth);
     }
 }
 
-// What scripts have removed before doesn't come back.
+// What scripts have removed doesn't come back, and isn't in later frames either.
 void PaperFrames::KeepPresent(PlaceList& list)
 {
     for (int i = list.Count(); i-- > 0;) {
@@ -78,14 +84,18 @@ void PaperFrames::TakeBack()
     NodeTree& tree = m_clip.player->tree;
     for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child;) {
         SObject* const next = child->nextSibling;
-        if (!m_known.contains(child))
+        if (!m_placeDepths.contains(child))
             tree.Discard(child);
         child = next;
     }
     SObject* next = nullptr;
     for (int i = m_children.Count(); i-- > 0;) {
         SObject* const child = m_children.At(i);
-        if (!node && !child->parent && child->character) // the clip has gone without it
+        if (!child->character) // texts that scripts make may have taken it away
+            continue;
+        if (node)
+            child->SetPlaceDepth(m_placeDepths[child]);
+        if (!node && !child->parent) // the clip has gone without it
             tree.Discard(child);
         else if (node && !child->parent)
             node->LinkChild(child, next);

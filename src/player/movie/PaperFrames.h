@@ -2,15 +2,17 @@
 
 #include "memory/TracedPointer.h"
 
-#include <unordered_set>
+#include <cstdint>
+#include <unordered_map>
 
 class PlaceList;
 class SObject;
 class ScriptThread;
 
 // Shows other frames of a clip, for paper alone, and then its own again. Frames on paper run no scripts and begin no
-// sounds. What the clip's own frame has and they lack is only set aside: it comes back with all that was typed into it
-// and that scripts have set.
+// sounds; only objects that stand in a field's variable are asked for their text, which may take anything away, the
+// clip included. What the clip's own frame has and they lack is only set aside: it comes back with all that was typed
+// into it and that scripts have set.
 class PaperFrames {
 public:
     explicit PaperFrames(ScriptThread& clip);
@@ -28,5 +30,5 @@ private:
     ScriptThread& m_clip;
     const int m_ownFrame;
     TracedList<SObject> m_children; // all that the clip has there, in their order
-    std::unordered_set<const SObject*> m_known;
+    std::unordered_map<const SObject*, int32_t> m_placeDepths;
 };
