@@ -284,6 +284,28 @@ TEST_F(X11Test, TheMouseIsHeldBeyondTheWindow)
     EXPECT_EQ(GetForegroundWindow(), window);
 }
 
+// Some window managers tell a dialog's place as if its caption were there twice.
+TEST_F(X11Test, AWindowIsWhereTheServerHasIt)
+{
+    const HWND window = Show(u"first", { 100, 100, 300, 300 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 110) == 0xff0000 && GetActiveWindow() == window; }));
+    ::Display* const manager = XOpenDisplay(nullptr);
+    XEvent event {};
+    int revertTo;
+    XGetInputFocus(manager, &event.xconfigure.window, &revertTo);
+    event.xconfigure.type = ConfigureNotify;
+    event.xconfigure.event = event.xconfigure.window;
+    event.xconfigure.x = 100;
+    event.xconfigure.y = 119;
+    event.xconfigure.width = 210; // shows that the program has heard of it
+    event.xconfigure.height = 200;
+    XSendEvent(manager, event.xconfigure.window, False, StructureNotifyMask, &event);
+    XCloseDisplay(manager);
+    RECT rect {};
+    EXPECT_TRUE(PumpUntil([&] { return GetWindowRect(window, &rect) && rect.right - rect.left == 210; }));
+    EXPECT_EQ(rect.top, 100);
+}
+
 TEST_F(X11Test, AskWindowsToCloseWhenTheServerEnds)
 {
     Show(u"one", { 0, 0, 100, 100 });

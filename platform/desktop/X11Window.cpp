@@ -511,12 +511,12 @@ const X11Placement& X11Window::TakeNews()
 
 void X11Window::NoteRect(const XConfigureEvent& event)
 {
+    // The event has the place inside the frame, or what the window manager says. That may be off by a caption, and
+    // clicks would miss the buttons.
     int left = event.x;
     int top = event.y;
-    if (!event.send_event) { // then the place is that inside the frame
-        Window child;
-        XTranslateCoordinates(m_connection.x, m_id, m_connection.root, 0, 0, &left, &top, &child);
-    }
+    Window child;
+    XTranslateCoordinates(m_connection.x, m_id, m_connection.root, 0, 0, &left, &top, &child);
     m_actual.rect = { left, top, left + event.width, top + event.height };
     Compare();
 }
