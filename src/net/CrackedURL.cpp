@@ -124,7 +124,8 @@ static void AppendResolvedPath(CharString& out, const char* path, int length)
     }
 }
 
-// Without the white space around it; false when it is too long or holds control characters.
+// Without the white space around it; false when it is too long or holds control characters. Mails have lines, which
+// many movies put into the address as they were typed.
 static bool TrimAddress(const char* given, CharString& out)
 {
     while (*given && (uint8_t(*given) <= 32 || *given == 127))
@@ -132,12 +133,21 @@ static bool TrimAddress(const char* given, CharString& out)
     size_t length = strlen(given);
     while (length && (uint8_t(given[length - 1]) <= 32 || given[length - 1] == 127))
         length--;
-    out.Assign(given, int(std::min<size_t>(length, 8192)));
-    for (const char* c = out.Text(); *c; c++) {
-        if (uint8_t(*c) < 32 || *c == 127)
+    constexpr size_t kLongest = 8191;
+    if (length > kLongest)
+        return false;
+    const bool isMail = SkipPrefixNoCase(given, "mailto:");
+    out = "";
+    for (size_t i = 0; i < length; i++) {
+        const uint8_t byte = uint8_t(given[i]);
+        const bool isControl = byte < 32 || byte == 127;
+        if (isControl && !isMail)
             return false;
+        out.AppendChar(isControl ? '%' : char(byte));
+        if (isControl)
+            out.AppendHexByte(byte);
     }
-    return length <= 8191;
+    return true;
 }
 
 // "user:password@host:port"; false for a port that can't be.

@@ -41,6 +41,7 @@ TEST_F(CrackedURLs, ResolvesAndRefuses)
         { "http:///x", nullptr, "" },
         { "rtmp:/x", nullptr, "" },
         { "http://h/a\nb", nullptr, "" },
+        { "mailto:a@b?body=Hi,\r\nAnn", "http://h/", "mailto:a@b?body=Hi,%0D%0AAnn" },
         { "ftp://h/a%0d%0aDELE", nullptr, "" },
         { "file:///c:/a/%2e%2e/b", nullptr, "" },
         { "file:///c:/a/..%5cb", nullptr, "" },
