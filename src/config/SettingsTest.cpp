@@ -392,6 +392,9 @@ TEST_F(Privacy, AMovieThatAGuestBringsIsAskedAboutApart)
     EXPECT_EQ(m_user.site, "a.org for b.org");
     EXPECT_FALSE(m_settings->CheckAVAccess(brought, false, false));
     EXPECT_TRUE(m_settings->CheckAVAccess(guest, false, false));
+    const auto bringerOf = [](ScriptObject* device) { return +device->GetSecurityContext()->bringer; };
+    EXPECT_EQ(bringerOf(bring("http://b.org/panel", guest->GetSecurityContext())), bringerOf(guest))
+        << "the guest's own panel doesn't reach the guest's camera";
 }
 
 TEST_F(Privacy, WhatIsAllowedForNowEndsWithThePage)

@@ -185,6 +185,8 @@ SecurityContext* SecurityContextTable::GetContextForUrl(const char* url, int swf
     context->domain = domain;
     if (loader)
         context->bringer = loader->bringer || loader->OwnsStage() ? loader->bringer : loader->domain;
+    if (context->bringer == domain) // a part of the guest itself, which shares the guest's camera and microphone
+        context->bringer = nullptr;
     context->policyGranted = facts.isData && m_player->policyFiles->KnownAnswer(url, loader) == 1;
     return context;
 }
