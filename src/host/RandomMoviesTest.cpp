@@ -1,5 +1,5 @@
 // Whatever scripts build of text, films, drawings and pictures, and whatever they change of it: a window that paints
-// only what has changed shows the same as one that is painted anew.
+// only what has changed shows the same as one that is painted anew, and a click means what is seen.
 
 #include "display/DisplaySurface.h"
 #include "display/ShownMovie.h"
@@ -227,10 +227,17 @@ Bytes FilmFrame(int seed)
     return frame;
 }
 
-MovieMaker MakeMovie(int seed)
+// What of the program is replaced by something else.
+struct Change {
+    std::string from, to;
+};
+
+MovieMaker MakeMovie(int seed, std::initializer_list<Change> changes = {})
 {
     std::string program = kProgram;
     program.replace(program.find("SEED"), 4, std::to_string(seed));
+    for (const Change& change : changes)
+        program.replace(program.find(change.from), change.from.size(), change.to);
     MovieMaker movie(15, kWidth, kHeight);
     movie.Attributes(8);
     ShapeMaker letter;
@@ -332,6 +339,68 @@ TEST(RandomMovies, ShowWhatIsThere)
                 << "scene " << seed << ", step " << step << ", painted " << areas << "; " << window.TakeOutput();
         }
     }
+}
+
+// The node that hears the mouse where another is seen.
+SObject* ListenerOf(SObject* node)
+{
+    while (node && !ScriptThread::Of(node) && !node->GetEditText())
+        node = static_cast<SObject*>(node->parent);
+    return node;
+}
+
+// For each pixel the last node without which it looks different.
+std::vector<SObject*> FindWhatIsSeen(Window& window)
+{
+    const auto all = window.PaintAnew();
+    std::vector<SObject*> seen(all.size());
+    for (SObject* node = window.Root(); node; node = NextInSubtree(node, window.Root())) {
+        if (!(node->flags & SObject::kVisible) || node->flags & SObject::kIsMask)
+            continue;
+        node->flags &= ~SObject::kVisible;
+        const auto without = window.PaintAnew();
+        node->flags |= SObject::kVisible;
+        for (size_t i = 0; i < all.size(); i++) {
+            if (without[i] != all[i])
+                seen[i] = node;
+        }
+    }
+    return seen;
+}
+
+TEST(RandomMovies, AreClickedWhereTheyAreSeen)
+{
+    constexpr int kScenes = 10, kEdge = 2, kStep = 7;
+    int found = 0;
+    for (int seed = 200; seed < 200 + kScenes; seed++) {
+        constexpr TestWindow kWindows[] = { {}, { 1.5, 20 }, { 2.5, 7 } };
+        const Instead<TestWindow> current(TestWindow::Current(), kWindows[seed % 3]);
+        // Nobody clicks on a shadow or on a ground behind a thing's corners, and what is clear takes clicks, too.
+        MovieMaker movie = MakeMovie(seed,
+            { { "[shadow()]", "null" }, { "chance(60) ? colour() : null", "null" }, { "[1, below(2)]", "[1, 1]" },
+                { "below(10) / 10", "0.5" }, { "made.background = chance(30)", "made.background = true" },
+                { "][below(14)]", "][below(2)]" } });
+        Window window(movie);
+        window.RunFrames(5);
+        const auto seen = FindWhatIsSeen(window);
+        const int width = window.picture.GetWidth(), height = window.picture.GetHeight();
+        for (int i = kEdge; i < (width - 2 * kEdge) * (height - 2 * kEdge - 1); i += kStep * kStep) {
+            const IntPoint at = { kEdge + i % (width - 2 * kEdge), kEdge + i / (width - 2 * kEdge) };
+            SObject* const there = seen[size_t(at.y * width + at.x)];
+            bool isInside = there && there->kind != kKindScriptBitmap; // which lets the mouse through
+            for (int y = -kEdge; y <= kEdge; y++) {
+                for (int x = -kEdge; x <= kEdge; x++)
+                    isInside &= seen[size_t((at.y + y) * width + at.x + x)] == there;
+            }
+            SObject* const hit = isInside ? window.Display().HitTestAtPoint(at, SObject::kMouseTargets) : nullptr;
+            // Lines are hit between their letters, too, and fields that are masks all over.
+            if (!isInside || (hit && (hit->kind == kKindTextLine || hit->flags & SObject::kIsMask)))
+                continue;
+            EXPECT_EQ(hit, ListenerOf(there)) << "scene " << seed << " at " << at.x << ", " << at.y;
+            found++;
+        }
+    }
+    EXPECT_GT(found, 1000);
 }
 
 } // namespace
