@@ -5,6 +5,7 @@
 #include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
+#include "player/MovieLevels.h"
 #include "player/MovieWishes.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestTexts.h"
@@ -46,6 +47,9 @@ ScriptObject* AnswerStream::Target() const
     // Another site's movie may stand in a clip's place by now.
     ScriptThread* const clip = m_clip ? m_clip->Clip() : nullptr;
     ScriptObject* const object = clip ? clip->GetScriptObject() : m_object;
+    const bool hasMovieGone = m_object && params.movie && !m_object->GetMovie();
+    if (hasMovieGone && !m_player->movies.FindMovieOf(*m_object->GetSecurityContext()->domain))
+        return nullptr; // what a site has left in _global sleeps without it
     const EnterSecurityContext asker(m_player, params.context);
     return object && !object->IsForeign() ? object : nullptr;
 }
@@ -113,6 +117,11 @@ void AnswerStream::EndWithMovie()
     m_clip = nullptr;
     if (!m_sends)
         Close();
+}
+
+bool AnswerStream::IsKept(const ScriptThread*) const
+{
+    return m_player->movies.FindGlobal(m_object);
 }
 
 void AnswerStream::Close()

@@ -11,6 +11,7 @@
 #include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnectionNatives.h"
+#include "slvm1/ScriptTimers.h"
 #include "slvm1/SlvmOne.h"
 
 #include <algorithm>
@@ -58,6 +59,12 @@ NetConnections::~NetConnections()
         closing.io->Abort();
 }
 
+static void EndGlobal(ScriptObject& object)
+{
+    if (NetConnectionCore* const connection = NetConnectionCore::Of(&object))
+        connection->EndWithMovie();
+}
+
 void NetConnections::OnUnload(CorePlayer& player, ScriptThread* movie)
 {
     const NetConnections* const connections = movie ? Of(player) : nullptr;
@@ -65,7 +72,8 @@ void NetConnections::OnUnload(CorePlayer& player, ScriptThread* movie)
         auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(connections->m_connections.At(i)));
         const SecurityContext* const context
             = connection ? connection->GetScriptObject()->GetEffectiveSecurityContext() : nullptr;
-        if (context && context->owner && context->owner->Get() == movie)
+        const bool isOfMovie = context && context->owner && context->owner->Get() == movie;
+        if (isOfMovie && !ScriptTimerTable::GoesOn(connection->GetScriptObject(), EndGlobal))
             connection->EndWithMovie();
     }
 }

@@ -289,6 +289,27 @@ TEST_F(ScriptContent, WhatIsGlobalGoesOnWithoutThePageThatMadeIt)
         "2\ntrue 1\ntrue done\n");
 }
 
+// And a login page makes the music for all others.
+TEST_F(ScriptContent, SongsInGlobalEndWithTheirPlace)
+{
+    Write("song.mp3", "a song");
+    Write("page.swf",
+        Movie("_global.site = {song: new Sound()};"
+              "_root.own = new Sound();"
+              "site.song.loadSound('song.mp3');"
+              "_root.own.loadSound('song.mp3');"));
+    EXPECT_EQ(Play("createEmptyMovieClip('page', 1).loadMovie('page.swf');"
+                   "function has(song) { return song.getBytesLoaded() != undefined; }"
+                   "setTimeout(function () { trace(has(site.song) + ' ' + has(own)); page.unloadMovie(); }, 300);"
+                   "setTimeout(function () {"
+                   "    song = site.song;"
+                   "    trace(has(song) + ' ' + has(own));"
+                   "    site.song = null;"
+                   "}, 700);"
+                   "setTimeout(function () { trace(has(song) + ' done'); }, 1100);"),
+        "true true\ntrue false\nfalse done\n");
+}
+
 TEST_F(ScriptContent, MoviesFailAndClearIntervalsForThemselves)
 {
     Write("fails.swf", Movie("setInterval(function () { trace('never'); }, 10); function f() { f(); } f();"));

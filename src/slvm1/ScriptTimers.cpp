@@ -260,6 +260,64 @@ double ScriptTimerTable::NextFastDue()
     return due;
 }
 
+// ---- What goes on without its movie
+
+namespace {
+
+class GlobalWork : public ScriptTimer {
+public:
+    GlobalWork(CorePlayer& player, GlobalPlace* place, void (*end)(ScriptObject& object))
+        : ScriptTimer(&player, 100, true, nullptr)
+        , m_end(end)
+    {
+        m_place = place;
+    }
+
+    bool IsFor(const ScriptObject* object) const { return !isCancelled && m_place->Object() == object; }
+    void OnFire() override
+    {
+        if (m_place->IsHeld() && player->movies.FindMovieOf(*m_place->Site()))
+            return;
+        isCancelled = true;
+        m_end(*m_place->Object());
+    }
+
+private:
+    TracedPointer<GlobalPlace> m_place;
+    void (*const m_end)(ScriptObject& object);
+};
+
+} // namespace
+
+bool ScriptTimerTable::GoesOn(ScriptObject* object, void (*end)(ScriptObject& object))
+{
+    CorePlayer& player = *object->GetPlayer();
+    GlobalPlace* const place = player.movies.FindGlobal(object);
+    ScriptTimerTable* const timers = player.machine.timers;
+    if (!place || !timers)
+        return false;
+    bool isKnown = false;
+    timers->ForEach([&isKnown, object](const ScriptTimer& timer) {
+        const auto* const work = isKnown ? nullptr : dynamic_cast<const GlobalWork*>(&timer);
+        isKnown |= work && work->IsFor(object);
+    });
+    if (!isKnown)
+        timers->AddTimer(
+            new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize) GlobalWork(player, place, end));
+    return true;
+}
+
+void ScriptTimerTable::EndLost()
+{
+    TracedList<GlobalWork> all; // ends may change the table
+    ForEach([this, &all](ScriptTimer& timer) {
+        if (auto* const work = timer.isCancelled ? nullptr : dynamic_cast<GlobalWork*>(&timer))
+            all.Add(m_player.collector, work);
+    });
+    for (int i = 0; i < all.Count(); i++)
+        all.At(i)->OnFire();
+}
+
 // ---- setInterval and setTimeout
 
 namespace {

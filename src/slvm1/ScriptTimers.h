@@ -68,6 +68,11 @@ public:
     double AddTimer(ScriptTimer* timer);                          // its id, which no other timer of the player ever has
     void Clear(const ScriptValue& id, const ScriptThread* movie); // as a script of the movie asks
     void CancelTimersOfClip(const ScriptThread* clip);
+    // For an object that works by itself (a connection, a song) when its movie goes, or it begins after that. True: it
+    // lies in _global and works for all movies of its site. Once none of them is there, or something else has taken its
+    // place, this calls `end`.
+    static bool GoesOn(ScriptObject* object, void (*end)(ScriptObject& object));
+    void EndLost(); // at once, since something new needs what it holds
 
     void FireAll();        // once a frame
     void FireFastTimers(); // between the frames

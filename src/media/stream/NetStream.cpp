@@ -19,6 +19,7 @@
 #include "player/script/ScriptValues.h"
 #include "raster/BitmapImage.h"
 #include "rtmp/NetConnectionCore.h"
+#include "slvm1/ScriptTimers.h"
 
 #include <algorithm>
 #include <string_view>
@@ -171,6 +172,14 @@ void NetStream::Dispose()
     m_player->streams.Remove(this);
     m_isRegistered = false;
     FreeUnseenPicture();
+}
+
+bool NetStream::IsKept(const ScriptThread*) const
+{
+    return ScriptTimerTable::GoesOn(m_object, [](ScriptObject& object) {
+        if (NetStream* const stream = Of(&object))
+            stream->Close();
+    });
 }
 
 void NetStream::Close()

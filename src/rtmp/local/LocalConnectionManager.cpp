@@ -150,7 +150,11 @@ void LocalConnectionManager::OnUnload(CorePlayer& player, ScriptThread* movie)
     if (!movie || !manager)
         return;
     for (Receiver& receiver : manager->m_receivers) {
-        if (receiver.movie && receiver.movie->Get() == movie)
+        if (!receiver.end || !receiver.movie || receiver.movie->Get() != movie)
+            continue;
+        if (receiver.end->object->GoesOn())
+            receiver.movie = nullptr;
+        else
             receiver.end = nullptr;
     }
 }
