@@ -10,6 +10,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 namespace {
 
@@ -55,6 +56,14 @@ public:
         const auto found = m_records.find(window);
         if (found != m_records.end())
             found->second.isShared = isShared;
+    }
+    std::vector<HWND> Windows()
+    {
+        const std::lock_guard hold(m_lock);
+        std::vector<HWND> windows;
+        for (const auto& [window, data] : m_records)
+            windows.push_back(window);
+        return windows;
     }
 
 private:
@@ -200,6 +209,10 @@ LRESULT CALLBACK TolvanWindowCaptionHookProc(int code, WPARAM wParam, LPARAM lPa
 void TolvanSetGlobalScreenShareState(int state)
 {
     s_shared.shareState = state;
+    if (state != kCaptionsOff)
+        return;
+    for (const HWND window : Records().Windows())
+        PostMessageW(window, WM_NULL, 0, 0);
 }
 
 HWND TolvanSetMainWindow(HWND window)

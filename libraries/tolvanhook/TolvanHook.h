@@ -26,7 +26,7 @@ enum CaptionCommand : ULONG_PTR {
 
 enum CaptionShareState : int { kCaptionsOff, kCaptionsSharing, kCaptionsPaused };
 
-// Off: a window loses its button with the next message that it gets.
+// Off: a window loses its button with the next message that it gets, and gets one now. Any thread.
 void TolvanSetGlobalScreenShareState(int state);
 // Answers the one before.
 HWND TolvanSetMainWindow(HWND window);

@@ -151,6 +151,5 @@ TEST_F(CaptionButtons, GoWithTheirWindowAndWithTheShare)
     ASSERT_TRUE(TolvanSetHookWindow(last, FALSE, TRUE));
     EXPECT_TRUE(Shows(last, 'r'));
     TolvanSetGlobalScreenShareState(kCaptionsOff);
-    SendMessageW(last, WM_NULL, 0, 0);
     EXPECT_TRUE(Shows(last, 'b'));
 }

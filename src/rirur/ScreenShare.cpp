@@ -183,6 +183,7 @@ void ScreenShare::Order(ShareOrder order)
     if (order.kind == ShareOrder::stop) {
         m_windows.Select({});
         m_tray.Hide();
+        m_captions.SetState(kCaptionsOff); // "Stop Sharing" would look as if it hadn't been heard
     }
     if (order.kind == ShareOrder::stop || order.kind == ShareOrder::stopControl)
         m_control.Halt();

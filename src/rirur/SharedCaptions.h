@@ -18,7 +18,7 @@ public:
 
     // mainWindow hears what the user chooses.
     void Follow(const std::vector<SharedWindows::Entry>& seen, const ScreenShareOptions& options, HWND mainWindow);
-    void SetState(CaptionShareState state) { m_library.SetShareState(state); }
+    void SetState(CaptionShareState state) { m_library.SetShareState(state); } // any thread
     void Clear();
 
 private:
