@@ -604,6 +604,8 @@ void MovieLevels::ReleaseMovie(ScriptThread* movie)
 
 GlobalPlace* MovieLevels::FindGlobal(ScriptObject* object) const
 {
+    if (m_player.unloading) // everything ends
+        return nullptr;
     return m_places ? m_places->Find(object) : GlobalPlaces(m_player).Find(object);
 }
 
