@@ -80,6 +80,8 @@ CharString SettingsManager::AskerOf(const SecurityContext* context)
     if (!(bringer == asker)) {
         asker.Append(" for ");
         asker.Append(bringer);
+    } else if (context && context->bringer && context->bringer == context->domain) {
+        asker.Append(" for another site"); // a guest of this guest has brought it
     }
     return asker;
 }

@@ -395,6 +395,13 @@ TEST_F(Privacy, AMovieThatAGuestBringsIsAskedAboutApart)
     const auto bringerOf = [](ScriptObject* device) { return +device->GetSecurityContext()->bringer; };
     EXPECT_EQ(bringerOf(bring("http://b.org/panel", guest->GetSecurityContext())), bringerOf(guest))
         << "the guest's own panel doesn't reach the guest's camera";
+
+    m_settings->CheckAVAccess(guest, true, false);
+    WaitForTheUser();
+    EXPECT_FALSE(m_settings->CheckAVAccess(guest, false, false));
+    ScriptObject* const advert = bring("http://c.org/advert", guest->GetSecurityContext());
+    EXPECT_TRUE(m_settings->CheckAVAccess(bring("http://b.org/guest", advert->GetSecurityContext()), false, false))
+        << "an advert in the guest listens through the guest's own client";
 }
 
 TEST_F(Privacy, WhatIsAllowedForNowEndsWithThePage)

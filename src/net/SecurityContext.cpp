@@ -183,10 +183,10 @@ SecurityContext* SecurityContextTable::GetContextForUrl(const char* url, int swf
     context->swfVersion = swfVersion;
     context->scriptable = !facts.isData;
     context->domain = domain;
-    if (loader)
+    // What a guest loads from its own site is a part of it, and shares its camera and microphone.
+    const bool isOwnPart = loader && !loader->bringer && loader->domain == domain;
+    if (loader && !isOwnPart)
         context->bringer = loader->bringer || loader->OwnsStage() ? loader->bringer : loader->domain;
-    if (context->bringer == domain) // a part of the guest itself, which shares the guest's camera and microphone
-        context->bringer = nullptr;
     context->policyGranted = facts.isData && m_player->policyFiles->KnownAnswer(url, loader) == 1;
     return context;
 }
