@@ -107,6 +107,27 @@ TEST(Printing, FramesOnPaperChangeNothing)
         "frame 1 0,0-11000,8000\nframe 0 0,0-11000,8000\nsent\n");
 }
 
+TEST(Printing, ClipsKeepTheLookThatTheyInherited)
+{
+    ScriptedPlayer player(TestPlayer::MakePlayer<PrintingPlayer>);
+    MovieMaker movie(7);
+    const int first = movie.Sprite(TimelineMaker(7).ShowFrame()), second = movie.Sprite(TimelineMaker(7).ShowFrame());
+    movie.Place(first, 1, 0, 0, "box")
+        .Actions(ScriptedPlayer::Compile("stop(); onEnterFrame = function () {"
+                                         "    delete onEnterFrame;"
+                                         "    box._x = 50; gotoAndStop(2);"
+                                         "    var job = new PrintJob(); job.start(); job.addPage(0, null, null, 3);"
+                                         "    job.send(); trace(box._x); };",
+            7))
+        .ShowFrame()
+        .Place(Placement { .depth = 1, .character = second, .move = true })
+        .ShowFrame()
+        .ShowFrame();
+    player.Load(movie.Finish());
+    player.RunFrames(3);
+    EXPECT_EQ(ScriptedPlayer::TakeTraces(), "50\n");
+}
+
 TEST(Printing, FramesOnPaperShowWhatTheScreenWould)
 {
     ScriptedPlayer player(TestPlayer::MakePlayer<PrintingPlayer>);

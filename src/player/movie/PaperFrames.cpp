@@ -7,9 +7,36 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptVariables.h"
 
+#include "display/DisplaySurface.h"
 #include "display/SObject.h"
 
 #include <algorithm>
+
+// All that another frame may change of a child that it has, too.
+static PlaceInfo LookOf(const SObject& child)
+{
+    PlaceInfo look;
+    look.flags = PlaceInfo::kMove | PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasRatio
+        | PlaceInfo::kHasClipDepth | PlaceInfo::kHasBlendMode | PlaceInfo::kHasFilters | PlaceInfo::kHasCache
+        | PlaceInfo::kHasBackground;
+    if (child.flags & SObject::kPlacedVisibility)
+        look.flags |= PlaceInfo::kHasVisible;
+    look.depth = child.placeDepth;
+    look.matrix = child.matrix;
+    look.colorTransform = child.props->colorTransform;
+    look.ratio = child.props->ratio;
+    look.clipDepth = child.props->clipDepth;
+    look.blendMode = child.props->blendMode;
+    look.visible = (child.flags & SObject::kVisible) != 0;
+    if (const DisplaySurface* const surface = child.PeekDisplaySurface()) {
+        const CacheParams& params = surface->current;
+        look.cacheAsBitmap = (params.flags & CacheParams::kCacheAsBitmap) != 0;
+        look.background = params.flags & CacheParams::kOpaqueBackground ? params.backgroundColor : 0;
+        look.filters = surface->placedFilters;
+        look.filtersLength = surface->placedFiltersLength;
+    }
+    return look;
+}
 
 PaperFrames::PaperFrames(ScriptThread& clip)
     : m_clip(clip)
@@ -20,7 +47,7 @@ PaperFrames::PaperFrames(ScriptThread& clip)
     for (SObject* child = clip.node ? static_cast<SObject*>(clip.node->firstChild) : nullptr; child;
          child = child->nextSibling) {
         m_children.Add(clip.player->collector, child);
-        m_placeDepths[child] = child->placeDepth;
+        m_looks[child] = LookOf(*child);
     }
 }
 
@@ -47,8 +74,9 @@ void PaperFrames::Show(int frame)
             KeepPresent(list);
     }
     m_clip.currentFrame = frame;
-    if (frame != m_ownFrame)
-        SetAside(list);
+    if (frame == m_ownFrame)
+        return;
+    SetAside(list);
     // Those that stay move to where the frame wants them.
     m_clip.ShowChildren(list, true, false);
     m_clip.ShowChildren(list, true, true);
@@ -67,12 +95,14 @@ void PaperFrames::SetAside(const PlaceList& list)
     }
 }
 
-// What scripts have removed doesn't come back, and isn't in later frames either.
+// What scripts have removed isn't in later frames, either, and what replaces a child looks like that does now.
 void PaperFrames::KeepPresent(PlaceList& list)
 {
     for (int i = list.Count(); i-- > 0;) {
         const int depth = list.At(i).place.depth;
-        if (!m_clip.node->FindPlacedChild(depth))
+        if (const SObject* const child = m_clip.node->FindPlacedChild(depth))
+            list.Place(m_looks[child]);
+        else
             list.Remove(depth);
     }
 }
@@ -84,7 +114,7 @@ void PaperFrames::TakeBack()
     NodeTree& tree = m_clip.player->tree;
     for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child;) {
         SObject* const next = child->nextSibling;
-        if (!m_placeDepths.contains(child))
+        if (!m_looks.contains(child))
             tree.Discard(child);
         child = next;
     }
@@ -93,12 +123,19 @@ void PaperFrames::TakeBack()
         SObject* const child = m_children.At(i);
         if (!child->character) // texts that scripts make may have taken it away
             continue;
-        if (node)
-            child->SetPlaceDepth(m_placeDepths[child]);
-        if (!node && !child->parent) // the clip has gone without it
-            tree.Discard(child);
-        else if (node && !child->parent)
+        PlaceInfo look = m_looks[child];
+        if (child->flags & SObject::kPlacedVisibility)
+            look.flags |= PlaceInfo::kHasVisible;
+        if (!node) { // the clip has gone, maybe without it
+            if (!child->parent)
+                tree.Discard(child);
+            continue;
+        }
+        child->SetPlaceDepth(look.depth);
+        if (!child->parent)
             node->LinkChild(child, next);
+        if (IsTimelineDepth(look.depth) && m_clip.currentFrame != m_ownFrame)
+            CreateDisplayObject(*m_clip.player, node, look);
         next = child;
     }
 }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "memory/TracedPointer.h"
+#include "player/movie/PlaceInfo.h"
 
-#include <cstdint>
 #include <unordered_map>
 
 class PlaceList;
@@ -30,5 +30,5 @@ private:
     ScriptThread& m_clip;
     const int m_ownFrame;
     TracedList<SObject> m_children; // all that the clip has there, in their order
-    std::unordered_map<const SObject*, int32_t> m_placeDepths;
+    std::unordered_map<const SObject*, PlaceInfo> m_looks;
 };
