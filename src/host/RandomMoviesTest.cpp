@@ -349,6 +349,15 @@ SObject* ListenerOf(SObject* node)
     return node;
 }
 
+// Lines are hit between their letters, too, and fields within masks all over.
+bool IsHitUnseen(SObject* node)
+{
+    bool isUnseen = node && node->kind == kKindTextLine;
+    for (; node; node = static_cast<SObject*>(node->parent))
+        isUnseen |= bool(node->flags & SObject::kIsMask);
+    return isUnseen;
+}
+
 // For each pixel the last node without which it looks different.
 std::vector<SObject*> FindWhatIsSeen(Window& window)
 {
@@ -379,7 +388,7 @@ TEST(RandomMovies, AreClickedWhereTheyAreSeen)
         MovieMaker movie = MakeMovie(seed,
             { { "[shadow()]", "null" }, { "chance(60) ? colour() : null", "null" }, { "[1, below(2)]", "[1, 1]" },
                 { "below(10) / 10", "0.5" }, { "made.background = chance(30)", "made.background = true" },
-                { "][below(14)]", "][below(2)]" } });
+                { "][below(14)]", "][below(2)]" }, { "i < 8;", "i < 24;" } });
         Window window(movie);
         window.RunFrames(5);
         const auto seen = FindWhatIsSeen(window);
@@ -393,8 +402,7 @@ TEST(RandomMovies, AreClickedWhereTheyAreSeen)
                     isInside &= seen[size_t((at.y + y) * width + at.x + x)] == there;
             }
             SObject* const hit = isInside ? window.Display().HitTestAtPoint(at, SObject::kMouseTargets) : nullptr;
-            // Lines are hit between their letters, too, and fields that are masks all over.
-            if (!isInside || (hit && (hit->kind == kKindTextLine || hit->flags & SObject::kIsMask)))
+            if (!isInside || IsHitUnseen(hit))
                 continue;
             EXPECT_EQ(hit, ListenerOf(there)) << "scene " << seed << " at " << at.x << ", " << at.y;
             found++;
