@@ -307,7 +307,8 @@ bool ScriptValues::Equals(const ScriptValue& a, const ScriptValue& b)
             return false;
         return Equals(primitive, other);
     }
-    return ToNumber(a) == ToNumber(b);
+    // A word is 0 in old sums, but "lamp" equals neither 0 nor false.
+    return ToNumberOrNaN(a) == ToNumberOrNaN(b);
 }
 
 int ScriptValues::Less(const ScriptValue& a, const ScriptValue& b)
