@@ -3,7 +3,7 @@
 #include "config/SettingsManager.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/MovieWishes.h"
+#include "player/RequestTexts.h"
 #include "player/script/ScriptValues.h"
 
 void DispatchSystemNative(NativeCallRecord* call)
@@ -25,11 +25,11 @@ void DispatchSystemNative(NativeCallRecord* call)
             context->SetExactSettings(player.values.ToBoolean(call->arguments[0]));
         break;
     case kGetUseCodePage:
-        call->result.SetBoolean(player.wishes.useCodePage);
+        call->result.SetBoolean(UsesCodePage(player, context));
         break;
     case kSetUseCodePage:
         if (hasArgument)
-            player.wishes.useCodePage = player.values.ToBoolean(call->arguments[0]);
+            UseCodePage(player, context, player.values.ToBoolean(call->arguments[0]));
         break;
     }
 }

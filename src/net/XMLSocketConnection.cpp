@@ -10,7 +10,7 @@
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
 #include "player/FrameLoop.h"
-#include "player/MovieWishes.h"
+#include "player/RequestTexts.h"
 #include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -140,8 +140,8 @@ void XMLSocketConnection::OnData(bool failed, const uint8_t* bytes, uint32_t cou
         if (!zero)
             return;
         bytes = next + 1;
-        char* text = DecodeToUTF8(
-            m_message.data(), int(m_message.size()), m_player->wishes.useCodePage ? kTextSystem : kTextUTF8);
+        char* text = DecodeToUTF8(m_message.data(), int(m_message.size()),
+            UsesCodePage(*m_player, m_object->GetEffectiveSecurityContext()) ? kTextSystem : kTextUTF8);
         m_message.clear();
         const ScriptValue argument = m_player->values.MakeStringForVersion(text, 6);
         FixedFree(text);
@@ -157,7 +157,9 @@ void XMLSocketConnection::OnClose()
 
 void XMLSocketConnection::Send(const char* text)
 {
-    char* const encoded = m_player->wishes.useCodePage ? ConvertUtf8ToSystemCodePage(text) : nullptr;
+    char* const encoded = UsesCodePage(*m_player, m_object->GetEffectiveSecurityContext())
+        ? ConvertUtf8ToSystemCodePage(text)
+        : nullptr;
     const char* const bytes = encoded ? encoded : text;
     m_socket->Send(bytes, uint32_t(strlen(bytes)) + 1);
     m_socket->Flush();

@@ -6,7 +6,6 @@
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
 #include "player/MovieLevels.h"
-#include "player/MovieWishes.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestTexts.h"
 #include "player/movie/ScriptPlayer.h"
@@ -86,7 +85,7 @@ char* AnswerStream::DecodeText() const
     if (begins(0xfe, 0xff))
         return DecodeToUTF8(m_bytes + 2, int(m_length) - 2, kTextUTF16BigEndian);
     const int mark = begins(0xef, 0xbb) && m_length >= 3 && m_bytes[2] == 0xbf ? 3 : 0;
-    const int encoding = m_player->wishes.useCodePage ? kTextSystem : kTextUTF8;
+    const int encoding = UsesCodePage(*m_player, m_player->CurrentContext()) ? kTextSystem : kTextUTF8;
     return DecodeToUTF8(m_bytes + mark, int(m_length) - mark, encoding);
 }
 

@@ -3,6 +3,10 @@
 #include "swf/Geometry.h"
 #include "swf/SoundRecord.h"
 
+#include <map>
+
+class SecurityDomain;
+
 // What content has chosen for the whole player, beyond its own objects.
 //
 // It ends with the opened movie: PlayerView::BeginAfresh gives the next one a new set. So a setting that scripts can
@@ -38,7 +42,8 @@ struct MovieWishes {
 
     // ---- Content
 
-    bool useCodePage = false; // texts of 8 bits come and go in that of the system
+    bool useCodePage = false; // texts of 8 bits come and go in that of the system: ask UsesCodePage
+    std::map<const SecurityDomain*, bool> guestsUseCodePage; // what guests have chosen for their own texts
     bool disableSLVM1Loading = false;
     bool throttling = false; // fewer frames while nobody sees them
 };

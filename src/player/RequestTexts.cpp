@@ -1,6 +1,7 @@
 #include "player/RequestTexts.h"
 
 #include "memory/CharString.h"
+#include "net/GuestSite.h"
 #include "net/HttpHeaders.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -33,10 +34,25 @@ CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code)
     return server;
 }
 
+bool UsesCodePage(const CorePlayer& player, const SecurityContext* content)
+{
+    const auto& guests = player.wishes.guestsUseCodePage;
+    const auto chosen = guests.find(GuestSiteOf(content));
+    return chosen != guests.end() ? chosen->second : player.wishes.useCodePage;
+}
+
+void UseCodePage(CorePlayer& player, const SecurityContext* content, bool on)
+{
+    if (const SecurityDomain* const guest = GuestSiteOf(content))
+        player.wishes.guestsUseCodePage[guest] = on;
+    else
+        player.wishes.useCodePage = on;
+}
+
 void DecodeUrlVariables(ScriptObject* object, const char* text, int swfVersion)
 {
     CorePlayer& player = *object->GetPlayer();
-    bool codePage = player.wishes.useCodePage;
+    bool codePage = UsesCodePage(player, player.CurrentContext());
     while (*text) {
         CharString name, value;
         while (*text && *text != '&' && *text != '=')

@@ -13,6 +13,11 @@ class SecurityContext;
 bool MayKnowUrl(ScriptPlayer& movie, const SecurityContext* code);
 CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code);
 
+// Whether this content's texts of 8 bits come and go in the system's code page. What the opened movie has chosen holds
+// for guests, too, until they choose for themselves.
+bool UsesCodePage(const CorePlayer& player, const SecurityContext* content);
+void UseCodePage(CorePlayer& player, const SecurityContext* content, bool on);
+
 // What content wants an upload to send besides: "name: value" lines, and "name=value" pairs.
 void GetCustomHeaders(CorePlayer& player, CharString& out);
 void GetCustomCookies(CorePlayer& player, CharString& out);

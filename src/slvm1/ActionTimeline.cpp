@@ -12,6 +12,7 @@
 #include "player/PlayerURLRequest.h"
 #include "player/PlayerView.h"
 #include "player/RequestQueue.h"
+#include "player/RequestTexts.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/PlaceInfo.h"
@@ -309,6 +310,7 @@ void AppendVariables(CharString& out, ScriptObject* object, int swfVersion, bool
     if (!object)
         return;
     CorePlayer* player = object->GetPlayer();
+    const bool codePage = UsesCodePage(*player, player->CurrentContext());
     bool isFirst = !asQuery || !strpbrk(out.Text(), "?&=");
     ScriptPropertyIterator properties(object);
     while (ScriptProperty* property = properties.Next()) {
@@ -325,9 +327,9 @@ void AppendVariables(CharString& out, ScriptObject* object, int swfVersion, bool
         else if (asQuery)
             out.AppendChar('?');
         isFirst = false;
-        out.AppendEscaped(name.Text(), swfVersion, true, player->wishes.useCodePage);
+        out.AppendEscaped(name.Text(), swfVersion, true, codePage);
         out.AppendChar('=');
-        out.AppendEscaped(value.Text(), swfVersion, true, player->wishes.useCodePage);
+        out.AppendEscaped(value.Text(), swfVersion, true, codePage);
     }
 }
 

@@ -3,7 +3,6 @@
 #include "memory/CStrings.h"
 #include "memory/Unicode.h"
 #include "net/HttpHeaders.h"
-#include "player/MovieWishes.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
 #include "player/RequestTexts.h"
@@ -38,7 +37,7 @@ bool ReadPayload(NativeCallRecord* call, Parts& parts)
     const bool isGet = CStringsEqualNoCase(method.Text(), "GET");
     parts.flags = isGet ? PlayerURLRequest::kGet : PlayerURLRequest::kPost;
     player.values.ToStringInto(call->thisValue, parts.payload);
-    if (player.wishes.useCodePage || player.GetSwfVersion() < 6) {
+    if (UsesCodePage(player, player.CurrentContext()) || player.GetSwfVersion() < 6) {
         char* converted = ConvertUtf8ToSystemCodePage(parts.payload.Text());
         parts.payload = converted;
         FixedFree(converted);

@@ -146,6 +146,16 @@ TEST_F(Sites, StrangersDontCommandTheProgram)
     EXPECT_EQ(RunFrames(3), "VXCommand:fullscreen\n");
 }
 
+// A page of old texts doesn't change how the one that shows it reads its own.
+TEST_F(Sites, StrangersReadTheirTextsInTheirOwnWay)
+{
+    Start("setInterval(function () { trace(System.useCodepage + unescape('%C3%B6')); }, 1);");
+    LoadFrom("http://stranger/movie.swf", "System.useCodepage = true; trace(System.useCodepage + unescape('%F6'));");
+    const std::string output = RunFrames(3);
+    EXPECT_NE(output.find("true\u00f6\n"), std::string::npos) << output;
+    EXPECT_TRUE(output.ends_with("false\u00f6\n")) << output;
+}
+
 // Old movies set it at their start, so nobody tells them.
 constexpr char kSettings[] = R"(
     _quality = 'LOW'; _highquality = 0; _soundbuftime = 9; _focusrect = false; toggleHighQuality();

@@ -4,7 +4,7 @@
 #include "memory/CharString.h"
 #include "memory/Numbers.h"
 #include "memory/Unicode.h"
-#include "player/MovieWishes.h"
+#include "player/RequestTexts.h"
 #include "player/script/ScriptNumbers.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
@@ -221,18 +221,19 @@ void GlobalDispatchProc(NativeCallRecord* call)
     if (call->argumentCount < 1)
         return;
     const int version = player.GetSwfVersion();
+    const bool codePage = UsesCodePage(player, player.CurrentContext());
     char* text = player.values.ToString(call->arguments[0]);
     CharString out;
     switch (call->method) {
     case kEscape:
-        out.AppendEscaped(text, version, false, player.wishes.useCodePage);
+        out.AppendEscaped(text, version, false, codePage);
         call->result = MakeText(call, out.Text());
         break;
     case kUnescape: {
         const char* next = text;
         while (*next)
             UrlDecodeStep(next, out, version);
-        call->result = player.values.MakeStringForVersion(out.Text(), player.wishes.useCodePage ? 5 : version);
+        call->result = player.values.MakeStringForVersion(out.Text(), codePage ? 5 : version);
         break;
     }
     case kParseInt:

@@ -4,7 +4,7 @@
 #include "memory/Unicode.h"
 #include "net/XMLTextParser.h"
 #include "player/CorePlayer.h"
-#include "player/MovieWishes.h"
+#include "player/RequestTexts.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"
 #include "slvm1/NativeArguments.h"
@@ -139,7 +139,7 @@ ScriptValue XmlNode::GetValue()
         CharString source, decoded;
         player->values.ToStringInto(text, source);
         const int version = player->GetSwfVersion();
-        DecodeEntities(source.Text(), decoded, version, player->wishes.useCodePage);
+        DecodeEntities(source.Text(), decoded, version, UsesCodePage(*player, player->CurrentContext()));
         text = player->values.MakeStringForVersion(decoded.Text(), version);
     }
     return text;

@@ -6,7 +6,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
-#include "player/MovieWishes.h"
+#include "player/RequestTexts.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/LayerList.h"
 #include "scriptapi/net/Amf0AtomReader.h"
@@ -103,7 +103,7 @@ struct HeldMovieData final : CountedGCObject {
 
 String* MovieToplevel::decodeMultiByte(const uint8_t* bytes, uint32_t length)
 {
-    return host()->player->wishes.useCodePage
+    return UsesCodePage(*host()->player, getCurrentSecurityContext())
         ? stringFromSystemCodePage(reinterpret_cast<const char*>(bytes), int(length))
         : nullptr;
 }

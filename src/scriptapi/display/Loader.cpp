@@ -169,7 +169,7 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
     }
     if (isSigned)
         m_movie->loadKind |= kLoadSigned;
-    m_load->body = content.body(player());
+    m_load->body = content.body();
     MovieStream* const stream = new MovieStream(m_movie);
     URLRequestObject::fill(stream->params, content, m_load->body, caller, m_movie);
     stream->params.kind = kind;

@@ -32,7 +32,7 @@ std::unique_ptr<PlayerURLRequest> MakeRequest(const RequestContent& content, Mov
     auto made = std::make_unique<PlayerURLRequest>(player);
     made->url = Utf8StringCopy(content.url).c_str();
     made->flags = content.hasBody() ? PlayerURLRequest::kPost : PlayerURLRequest::kGet;
-    const std::string body = content.body(player);
+    const std::string body = content.body();
     made->SetPostData(body.data(), int(body.size()));
     if (content.headers)
         made->headers = Utf8StringCopy(content.headers).c_str();

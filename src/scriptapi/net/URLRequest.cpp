@@ -5,7 +5,6 @@
 #include "net/SecurityContext.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
-#include "player/MovieWishes.h"
 #include "player/RequestTexts.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
@@ -107,6 +106,7 @@ RequestContent URLRequestObject::content()
     RequestContent content;
     content.url = m_url;
     content.headers = headerBlock();
+    content.usesCodePage = UsesCodePage(*player(), toplevel()->getCurrentSecurityContext());
     content.isPost = m_method->equalsLatin1("POST") || m_method->equalsLatin1("post");
     const Atom data = m_data;
     if (data.isNullOrUndefined())
@@ -124,13 +124,13 @@ RequestContent URLRequestObject::content()
         return content;
     }
     if (m_contentType) {
-        const std::string body = content.body(player());
+        const std::string body = content.body();
         content.hasUpload = PostContainsUpload(Utf8StringCopy(m_contentType).c_str(), body.data(), int(body.size()));
     }
     return content;
 }
 
-std::string RequestContent::body(CorePlayer* player) const
+std::string RequestContent::body() const
 {
     if (bytes)
         return bytes->get_length() ? std::string(reinterpret_cast<const char*>(bytes->data()), bytes->get_length())
@@ -138,7 +138,7 @@ std::string RequestContent::body(CorePlayer* player) const
     if (!text)
         return {};
     const Utf8StringCopy utf8(text);
-    if (!player->wishes.useCodePage)
+    if (!usesCodePage)
         return std::string(utf8.view());
     char* const converted = ConvertUtf8ToSystemCodePage(utf8.c_str());
     std::string result(converted);

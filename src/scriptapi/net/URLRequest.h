@@ -17,9 +17,10 @@ struct RequestContent {
     String* text = nullptr;           // the body, or
     ByteArrayObject* bytes = nullptr; // its bytes
     bool isPost = false;
-    bool hasUpload = false; // a file is among the body's parts
+    bool hasUpload = false;    // a file is among the body's parts
+    bool usesCodePage = false; // for the text
 
-    std::string body(CorePlayer* player) const;
+    std::string body() const;
     bool hasBody() const { return text || bytes; }
 };
 

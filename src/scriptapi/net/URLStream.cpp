@@ -145,7 +145,7 @@ void URLStreamObject::load(URLRequestObject* request)
     m_buffer.Clear();
     m_bytesLoaded = m_bytesTotal = 0;
     m_isOpen = true;
-    m_load = new Load(this, content.body(player()));
+    m_load = new Load(this, content.body());
     m_load->hasDigest = request->hasDigest();
     if (m_load->hasDigest)
         request->copyDigest(m_load->digest);

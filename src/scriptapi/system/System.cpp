@@ -9,6 +9,7 @@
 #include "player/ContentRules.h"
 #include "player/CorePlayer.h"
 #include "player/MovieWishes.h"
+#include "player/RequestTexts.h"
 #include "scriptapi/system/Devices.h"
 #include "scriptapi/system/IME.h"
 #include "slvm1/SlvmOne.h"
@@ -111,12 +112,12 @@ void SystemClass::disposeXML(XMLObject* document)
 
 bool SystemClass::get_useCodePage()
 {
-    return player()->wishes.useCodePage;
+    return UsesCodePage(*player(), toplevel()->getCurrentSecurityContext());
 }
 
 void SystemClass::set_useCodePage(bool on)
 {
-    player()->wishes.useCodePage = on;
+    UseCodePage(*player(), toplevel()->getCurrentSecurityContext(), on);
 }
 
 String* SystemClass::get_vmVersion()

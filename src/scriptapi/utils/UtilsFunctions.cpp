@@ -2,7 +2,7 @@
 
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
-#include "player/MovieWishes.h"
+#include "player/RequestTexts.h"
 #include "vm/ClassClosure.h"
 #include "vm/String.h"
 #include "vm/abc/Traits.h"
@@ -14,6 +14,11 @@
 static MovieToplevel* ToplevelOf(VMObject* global)
 {
     return static_cast<MovieToplevel*>(global->toplevel());
+}
+
+static bool UsesCodePage(VMObject* global)
+{
+    return UsesCodePage(*ScriptVmHost::Of(global)->player, ToplevelOf(global)->getCurrentSecurityContext());
 }
 
 int32_t UtilsFunctions::getTimer(VMObject* global)
@@ -46,7 +51,7 @@ String* UtilsFunctions::escapeMultiByte(VMObject* global, String* value)
     CorePlayer* const player = ScriptVmHost::Of(global)->player;
     CharString text;
     text.AppendEscaped(
-        value ? Utf8StringCopy(value).c_str() : "null", player->GetSwfVersion(), false, player->wishes.useCodePage);
+        value ? Utf8StringCopy(value).c_str() : "null", player->GetSwfVersion(), false, UsesCodePage(global));
     return global->core()->internStringUTF8(text.Text(), text.Length());
 }
 
@@ -75,7 +80,6 @@ String* UtilsFunctions::unescapeMultiByte(VMObject* global, String* value)
             i += high >= 0 ? 2 : 1;
         }
     }
-    return ScriptVmHost::Of(global)->player->wishes.useCodePage
-        ? global->toplevel()->stringFromSystemCodePage(bytes.data(), int(bytes.size()))
-        : core->internStringUTF8(bytes.data(), int(bytes.size()));
+    return UsesCodePage(global) ? global->toplevel()->stringFromSystemCodePage(bytes.data(), int(bytes.size()))
+                                : core->internStringUTF8(bytes.data(), int(bytes.size()));
 }
