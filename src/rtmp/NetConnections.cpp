@@ -85,6 +85,9 @@ void NetConnections::Add(NetConnectionCore* connection)
 
 void NetConnections::Await(NetConnectionCore* connection)
 {
+    ScriptObject* const object = connection->GetScriptObject();
+    if (!object->GetMovie()) // it has gone
+        ScriptTimerTable::GoesOn(object, EndGlobal);
     if (m_awaited.Find(connection) < 0)
         m_awaited.Add(m_player.collector, connection);
 }
