@@ -170,13 +170,15 @@ static HWND TopLevelOf(const DesktopWindow* window)
 // from an open menu.
 static void NoteTyping(Desktop& desktop, const KeyStroke& stroke, DWORD time)
 {
-    constexpr DWORD kThoughtMs = 5000;
+    constexpr int32_t kThoughtMs = 5000;
     const bool isModifier = stroke.key == VK_SHIFT || stroke.key == VK_CONTROL || stroke.key == VK_MENU;
     const bool isText = !stroke.text.empty() && stroke.text[0] >= u' ';
     const bool isForMenu = desktop.menuMode || stroke.modifiers & kHeldAlt;
     if (isText && !isForMenu && (stroke.key != VK_SPACE || desktop.typedAt)) {
         const HWND into = TopLevelOf(KeyTarget(desktop));
-        const bool goesOn = desktop.typedAt && into == desktop.typedInto && time - desktop.typedAt < kThoughtMs;
+        // The time that was noted may lie a millisecond ahead.
+        const bool goesOn
+            = desktop.typedAt && into == desktop.typedInto && int32_t(time - desktop.typedAt) < kThoughtMs;
         desktop.typedLetters = goesOn ? desktop.typedLetters + !stroke.isRepeat : 1;
         desktop.typedInto = into;
         desktop.typedAt = time | 1;
