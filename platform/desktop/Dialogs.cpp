@@ -209,7 +209,8 @@ LRESULT CALLBACK DialogProcedure(HWND window, UINT message, WPARAM wParam, LPARA
     return DialogDefault(window, message, wParam, lParam);
 }
 
-HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DLGPROC procedure, LPARAM parameter)
+HWND MakeDialog(
+    HINSTANCE instance, const DialogResource& dialog, HWND owner, DLGPROC procedure, LPARAM parameter, Writing writing)
 {
     const bool isPart = dialog.style & WS_CHILD;
     const DWORD extendedStyle = dialog.extendedStyle | (isPart ? WS_EX_CONTROLPARENT : 0);
@@ -236,7 +237,7 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
     if (dialog.isQuestion) { // of a dialog: about what was just typed there
         const bool isOfDialog = StateOf<DialogState>(GetWindow(window, GW_OWNER));
         state->guard = std::make_unique<QuestionGuard>(
-            dialog.waitsForHand || (!isOfDialog && IsUserTyping()), dialog.waitsForHand);
+            dialog.waitsForHand || (!isOfDialog && IsUserTyping(writing)), dialog.waitsForHand);
     }
     Place(window, dialog, units);
     MakeControls(window, instance, dialog, units);

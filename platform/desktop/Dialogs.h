@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/desktop/Desktop.h"
+#include "platform/desktop/Questions.h"
 
 // Dialogs: a window of the class "#32770", whose controls a record of the program
 // describes, and whose procedure answers TRUE for what it has handled itself.
@@ -8,8 +9,10 @@
 LRESULT CALLBACK DialogProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 
 // A dialog with its controls, after WM_INITDIALOG and still hidden. One with
-// WS_CHILD becomes a part of the other dialog. Null when it cannot be made.
-HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DLGPROC procedure, LPARAM parameter);
+// WS_CHILD becomes a part of the other dialog. Null when it cannot be made. A question that comes while
+// somebody is writing waits for a click or Tab: `writing` is what counts as that.
+HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DLGPROC procedure, LPARAM parameter,
+    Writing writing = Writing::Anything);
 // Shows it and runs messages until EndDialog(); its owner gets no input meanwhile.
 INT_PTR RunDialog(HWND dialog);
 // Closes the dialogs that the window waits for, the innermost first, and then the window. On any thread.

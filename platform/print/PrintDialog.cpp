@@ -189,6 +189,8 @@ bool ChoosePrinter(HWND owner, int pages, PrintTarget& target)
     state->pages = pages;
     state->target = &target;
     FindPrinters(*state);
-    const HWND window = MakeDialog(nullptr, dialog, owner, Procedure, reinterpret_cast<LPARAM>(state));
+    // One letter may have been the movie's key for printing.
+    const HWND window
+        = MakeDialog(nullptr, dialog, owner, Procedure, reinterpret_cast<LPARAM>(state), Writing::SeveralLetters);
     return window && RunDialog(window) == IDOK;
 }
