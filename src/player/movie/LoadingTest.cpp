@@ -169,10 +169,8 @@ protected:
     {
         player->movies.LoadMovie(("file://" + (m_folder / name).string()).c_str(), true);
         ScriptPlayer* movie = player->RootMovie();
-        const auto isThere = [](const ScriptPlayer* m) { return m->isComplete || m->hasFailed; };
-        player.WaitFor(
-            [&] { return isThere(movie) && (movie->childMovies.Count() == 0 || isThere(movie->childMovies.At(0))); });
-        player.RunFrames(2); // the second frame uses what was imported
+        player.WaitFor([=] { return movie->IsClosed(); }); // after its libraries
+        player.RunFrames(2);                               // the second frame uses what was imported
         return movie;
     }
     ~MovieFiles() override { std::filesystem::remove_all(m_folder); }
@@ -211,11 +209,16 @@ TEST_F(MovieFiles, ImportTheClipsOfOthers)
     }
 }
 
-// Scripts of the first frame make clips of what it imports, with the classes of the library.
+// Scripts of the first frame make clips of what it imports, with the classes of the library and of the library's own.
 TEST_F(MovieFiles, BeginWhenTheirLibrariesAreThere)
 {
+    MovieMaker basis(8);
+    basis.BinaryData(Bytes(500000));
+    const int part = basis.Sprite(TimelineMaker(8).ShowFrame());
+    basis.Export(part, "part").InitActions(part, ActionMaker().Trace("basis")).ShowFrame();
+    Write("basis.swf", basis.Finish());
     MovieMaker library(8);
-    library.BinaryData(Bytes(500000));
+    library.Import("basis.swf", { "part" });
     const int clip = library.Sprite(TimelineMaker(8).ShowFrame());
     library.Export(clip, "clip").InitActions(clip, ActionMaker().Trace("library")).ShowFrame();
     Write("library.swf", library.Finish());
@@ -229,7 +232,7 @@ TEST_F(MovieFiles, BeginWhenTheirLibrariesAreThere)
     TestPlayer player(&scripts);
     scripts.player = player.player;
     Load(player, "movie.swf");
-    EXPECT_EQ(scripts.Traces(), "library movie");
+    EXPECT_EQ(scripts.Traces(), "basis library movie");
 }
 
 // Handlers lie in the data of the movie that places a clip, the actions of a button in

@@ -80,7 +80,7 @@ void ScriptPlayer::ResolveImports(ScriptPlayer* library)
         movie->PlaceImports();
 }
 
-// A movie waits for its libraries, but not for theirs. What its present frames show of those comes now.
+// A movie that broke off hasn't waited for its libraries. What its present frames show of them comes now.
 void ScriptPlayer::PlaceImports()
 {
     bool hasNew = false;

@@ -493,12 +493,13 @@ bool ScriptPlayer::ChooseContext(bool isData)
     return true;
 }
 
-// Scripts expect the symbols of a shared library from the frame on that imports them.
+// Scripts expect the symbols of a shared library from the frame on that imports them, with all that the library takes
+// from others.
 static bool AwaitsLibrary(const ScriptPlayer& movie)
 {
-    for (int i = 0; i < movie.childMovies.Count() && !movie.isImport; i++) {
+    for (int i = 0; i < movie.childMovies.Count() && !movie.hasBrokenOff; i++) {
         const ScriptPlayer* const library = movie.childMovies.At(i);
-        if (library->isImport && !library->isComplete && !library->IsClosed())
+        if (library->isImport && !library->IsClosed() && (!library->isComplete || AwaitsLibrary(*library)))
             return true;
     }
     return false;
@@ -530,7 +531,7 @@ void ScriptPlayer::ParseDefinitions()
             break;
         }
         const int next = reader.End();
-        if (code == kTagShowFrame && !hasBrokenOff && AwaitsLibrary(*this))
+        if (code == kTagShowFrame && AwaitsLibrary(*this))
             break;
         if (code == kTagShowFrame) {
             frameTable->EndFrame(next);
