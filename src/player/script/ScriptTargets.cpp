@@ -137,25 +137,42 @@ ScriptThread* ScriptTargets::StepTo(ScriptThread* from, const char* part, int le
     return ChildOf(from, m_player.values.MakeName(name.Text()));
 }
 
+// What follows a clip's own path in a longer one; null in the path of anything else.
+static const char* PathBelow(CorePlayer& player, ScriptThread* clip, const char* path)
+{
+    CharString own;
+    player.targets.GetTargetPath(own, clip, '/');
+    const size_t length = strlen(own.Text());
+    if (strncmp(path, own.Text(), length) != 0 || !strchr("/.:", path[length]))
+        return nullptr;
+    return path + length + (path[length] ? 1 : 0);
+}
+
 ScriptThread* ScriptTargets::FindTarget(ScriptThread* base, const char* path, int mode)
 {
-    ScriptThread* clip = base;
-    if (!clip)
+    if (!base)
         return nullptr;
-    if (*path == '/') {
-        clip = RootOf(clip);
-        path++;
-    }
     bool hasForeignName = false; // also before a guest's own clips
-    while (clip && *path) {
-        int length = int(strcspn(path, "/.:"));
-        const bool isParent = length == 0 && path[0] == '.' && path[1] == '.';
-        if (isParent)
-            length = 2;
-        clip = StepTo(clip, path, length, hasForeignName);
-        path += length;
-        if (*path)
-            path++;
+    const auto follow = [&](ScriptThread* clip, const char* rest) {
+        hasForeignName = false;
+        while (clip && *rest) {
+            int length = int(strcspn(rest, "/.:"));
+            const bool isParent = length == 0 && rest[0] == '.' && rest[1] == '.';
+            if (isParent)
+                length = 2;
+            clip = StepTo(clip, rest, length, hasForeignName);
+            rest += length;
+            if (*rest)
+                rest++;
+        }
+        return clip;
+    };
+    ScriptThread* const root = *path == '/' ? RootOf(base) : nullptr;
+    ScriptThread* clip = root ? follow(root, path + 1) : follow(base, path);
+    // Scripts look up what _target and _droptarget say, and those begin at the level, also below a locked root.
+    if (!clip && root && ParentOf(root)) {
+        if (const char* const rest = PathBelow(m_player, root, path))
+            clip = follow(root, rest);
     }
     const bool isAllowed = (mode & kUncheckedTarget) || ((mode & kNamedTarget) && !hasForeignName)
         || (mode & kPlacedTarget ? MayPlace(clip) : MayScript(clip));

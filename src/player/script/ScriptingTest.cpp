@@ -402,6 +402,12 @@ TEST(Scripting, LevelsAndPathsLeadToTheirClips)
     };
     for (const auto& test : paths)
         EXPECT_EQ(core.targets.FindTarget(test.base, test.path), test.found) << test.path;
+    // Below a locked root both its own paths and what _target says lead on.
+    root->node->firstChild->flags |= SObject::kLockRoot;
+    for (const char* below : { "/b", "/a/b", "/a:b" })
+        EXPECT_EQ(core.targets.FindTarget(c, below), b) << below;
+    for (const char* outside : { "/a/x", "/ab", "/x/b" })
+        EXPECT_EQ(core.targets.FindTarget(c, outside), nullptr) << outside;
     CharString path;
     core.targets.GetTargetPath(path, b, '/');
     EXPECT_STREQ(path.Text(), "/a/b");
