@@ -289,25 +289,28 @@ TEST_F(ScriptContent, WhatIsGlobalGoesOnWithoutThePageThatMadeIt)
         "2\ntrue 1\ntrue done\n");
 }
 
-// And a login page makes the music for all others.
+// And a login page makes the music for all others, unless it is for a clip of its own.
 TEST_F(ScriptContent, SongsInGlobalEndWithTheirPlace)
 {
     Write("song.mp3", "a song");
     Write("page.swf",
         Movie("_global.site = {song: new Sound()};"
               "_root.own = new Sound();"
+              "_global.game = new Sound(this);"
+              "game.loadSound('song.mp3');"
               "site.song.loadSound('song.mp3');"
               "_root.own.loadSound('song.mp3');"));
     EXPECT_EQ(Play("createEmptyMovieClip('page', 1).loadMovie('page.swf');"
                    "function has(song) { return song.getBytesLoaded() != undefined; }"
-                   "setTimeout(function () { trace(has(site.song) + ' ' + has(own)); page.unloadMovie(); }, 300);"
+                   "setTimeout(function () { trace(has(site.song) + ' ' + has(own) + ' ' + has(game)); "
+                   "page.unloadMovie(); }, 300);"
                    "setTimeout(function () {"
                    "    song = site.song;"
-                   "    trace(has(song) + ' ' + has(own));"
+                   "    trace(has(song) + ' ' + has(own) + ' ' + has(game));"
                    "    site.song = null;"
                    "}, 700);"
                    "setTimeout(function () { trace(has(song) + ' done'); }, 1100);"),
-        "true true\ntrue false\nfalse done\n");
+        "true true true\ntrue false false\nfalse done\n");
 }
 
 TEST_F(ScriptContent, MoviesFailAndClearIntervalsForThemselves)
