@@ -442,6 +442,7 @@ class SlowlyAnsweredPlayer : public CorePlayer {
     using CorePlayer::CorePlayer;
     PagePrinter* ChoosePrinter() override
     {
+        EXPECT_TRUE(CurrentContext()) << "after a refusal it counts who was clicked since";
         frames.SuspendPlayback();
         Sleep(2100);
         frames.ResumePlayback();

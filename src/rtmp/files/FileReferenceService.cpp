@@ -97,7 +97,7 @@ bool FileReferenceService::IsDialogOpen(const SecurityContext* caller) const
     const auto refused = m_refusals.find(SiteOf(caller));
     const bool rests = refused != m_refusals.end()
         && (refused->second.count > 1 || m_player.frames.Now() < refused->second.lastMs + kRestMs);
-    return m_choice || (rests && !IsUserInitiated(m_player, caller));
+    return m_choice || (rests && !FollowsUserEvent(m_player, caller, refused->second.lastMs));
 }
 
 bool FileReferenceService::Choose(

@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "platform/kernel/Paths.h"
 #include "platform/net/TestServer.h"
+#include "player/input/UserEvent.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
 
@@ -184,6 +185,13 @@ TEST_F(FilesTest, CancelledDialogsLeaveTheFile)
         << "else the user would see nothing but dialogs";
     answer.path = path;
     EXPECT_EQ(Content(), "hello");
+
+    const FileReferenceService& service = *FileReferenceService::Of(*player.player);
+    SecurityContext* const movie = player->GetRootSecurityContext();
+    EXPECT_TRUE(service.IsDialogOpen(movie));
+    TestPlayer::clockMs++;
+    UserEvent(*player.player, movie);
+    EXPECT_FALSE(service.IsDialogOpen(movie)) << "the movie may have asked its server since the press";
 }
 
 // The user has let the movie replace the file, and not read what is there.

@@ -1,6 +1,7 @@
 #include "scriptapi/printing/PrintJob.h"
 
 #include "display/SObject.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/NodeTree.h"
 #include "scriptapi/display/Sprite.h"
@@ -12,6 +13,12 @@ PrintJobObject::PrintJobObject(ScriptVTable* vtable, VMObject* prototype)
 {
     if (!PrintJob::Begin(*player(), this, true))
         toplevel()->throwIllegalOperationError(ScriptError::PrintJobNotBegun);
+}
+
+bool PrintJobObject::start()
+{
+    const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+    return job() && job()->Start();
 }
 
 void PrintJobObject::send()

@@ -10,7 +10,7 @@ class PrintJobObject final : public EventDispatcherObject {
 public:
     PrintJobObject(ScriptVTable* vtable, VMObject* prototype);
 
-    bool start() { return job() && job()->Start(); }
+    bool start();
     void send();
     int32_t get_paperHeight() { return job() ? job()->PaperHeight() : 0; }
     int32_t get_paperWidth() { return job() ? job()->PaperWidth() : 0; }
