@@ -154,10 +154,10 @@ TEST_F(RemotingCallsTest, AnswersLeaveTheWindowTime)
     answers = { "" };
     SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 1); } }); // each step takes a while
     std::string heard = Run("n = last = 0; count = function () { n++; };"
-                            "for (i = 0; i < 100; i++) c.call('a', { onStatus: count });"
+                            "for (i = 0; i < 500; i++) c.call('a', { onStatus: count });"
                             "onEnterFrame = function () { if (n != last) trace(last = n); };",
         "\n");
-    player.WaitFor([&] { return (heard += player.TakeTraces()).ends_with("100\n"); });
+    player.WaitFor([&] { return (heard += player.TakeTraces()).ends_with("500\n"); });
     EXPECT_GE(std::ranges::count(heard, '\n'), 4) << heard;
 }
 
