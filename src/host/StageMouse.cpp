@@ -27,7 +27,6 @@ namespace {
 // Kinds of the player's mouse events.
 enum MouseKind : int { kMove = 1, kDown = 3, kUp = 4, kLeave = 5, kRightDown = 6, kRelativeMove = 11 };
 
-// Kinds of a text field's.
 } // namespace
 
 bool StageHost::AcceptsInput() const

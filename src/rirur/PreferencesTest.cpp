@@ -46,6 +46,14 @@ protected:
             y < 0 ? int(place.top + place.bottom) / 2 : int(place.top) + y);
     }
 
+    void TypeRed(HWND colours)
+    {
+        constexpr int kRedPart = 103;
+        SetFocus(GetDlgItem(colours, kRedPart));
+        SendMessageW(GetDlgItem(colours, kRedPart), EM_SETSEL, 0, -1);
+        m_desktop.Type(u"200");
+    }
+
     const UserHomeForTest m_home;
 };
 
@@ -88,7 +96,6 @@ TEST_F(Preferences, PagesThatWereSeenAreKept)
 
 TEST_F(Preferences, ProgramsAndColoursAreChosenByKey)
 {
-    constexpr int kRedPart = 103;
     m_desktop.AddForeignWindow({ { 0, 0, 60, 60 }, u"Other", GetCurrentProcessId(), RGB(1, 2, 3), {} });
     const auto open = [&](HWND dialog, int button) {
         SetFocus(GetDlgItem(dialog, button));
@@ -99,13 +106,9 @@ TEST_F(Preferences, ProgramsAndColoursAreChosenByKey)
             for (const int key : { VK_DOWN, VK_DOWN, VK_RETURN }) // the title's bar
                 m_desktop.Key(key);
         },
-        [&](HWND colours) {
-            SetFocus(GetDlgItem(colours, kRedPart));
-            SendMessageW(GetDlgItem(colours, kRedPart), EM_SETSEL, 0, -1);
-            m_desktop.Type(u"200");
-        },
-        [&](HWND colours) { Click(colours, IDOK); }, [&](HWND dialog) { Click(dialog, kSaveTheme); },
-        [&](HWND) { m_desktop.Type(u" Mine \n"); }, [&](HWND dialog) { Click(dialog, IDOK); } });
+        [&](HWND colours) { TypeRed(colours); }, [&](HWND colours) { Click(colours, IDOK); },
+        [&](HWND dialog) { Click(dialog, kSaveTheme); }, [&](HWND) { m_desktop.Type(u" Mine \n"); },
+        [&](HWND dialog) { Click(dialog, IDOK); } });
     Open({ [&](HWND) {
               m_desktop.Key(VK_TAB, { VK_SHIFT }); // to the tabs
               m_desktop.Key(VK_RIGHT);
@@ -122,18 +125,13 @@ TEST_F(Preferences, ProgramsAndColoursAreChosenByKey)
 
 TEST_F(Preferences, ColoursAreSavedByName)
 {
-    constexpr int kRedPart = 103;
     Open({ [&](HWND dialog) {
               Click(dialog, kPreview, 30, 30);
               Click(dialog, kPreview, 30, 30); // the message's colour
           },
-        [&](HWND colours) {
-            SetFocus(GetDlgItem(colours, kRedPart));
-            SendMessageW(GetDlgItem(colours, kRedPart), EM_SETSEL, 0, -1);
-            m_desktop.Type(u"200");
-        },
-        [&](HWND colours) { Click(colours, IDOK); }, [&](HWND dialog) { Click(dialog, kSaveTheme); },
-        [&](HWND) { m_desktop.Type(u" Mine \n"); }, [&](HWND dialog) { Click(dialog, IDOK); } });
+        [&](HWND colours) { TypeRed(colours); }, [&](HWND colours) { Click(colours, IDOK); },
+        [&](HWND dialog) { Click(dialog, kSaveTheme); }, [&](HWND) { m_desktop.Type(u" Mine \n"); },
+        [&](HWND dialog) { Click(dialog, IDOK); } });
     const auto themes = ReadToastThemes();
     ASSERT_TRUE(themes.contains(u"Mine")) << themes.size();
     EXPECT_EQ(themes.at(u"Mine").messageText, RGB(200, 0, 0));
