@@ -174,10 +174,7 @@ void MemoryRelief::End(ScriptPlayer& movie)
         if (clip && clip->rootMovie == &movie)
             clip->DropActions();
     }
-    if (m_player.machine.frameList->IsEmpty()) { // else they end with the next actions
-        m_player.tree.DropLeavingNodes();
-        movies.EndLeaving();
-    }
+    movies.EndLeaving();
     if (!hasLoader && owner)
         owner->OnLoadError(ScriptError::None);
     movie.ReleaseVm();
