@@ -37,7 +37,7 @@ public:
             old.assign(tile.pixels, tile.pixels + tile.size);
             tile.CopyFrom(pixels.data());
             if (memcmp(old.data(), tile.pixels, old.size()) != 0)
-                tile.changeCount++;
+                tile.edition++;
         }
     }
 

@@ -28,7 +28,7 @@ struct Session {
     void TouchTenth()
     {
         for (int i = 0; i < screen->grid->rows * screen->grid->columns; i += 10)
-            Tile(i)->changeCount++;
+            Tile(i)->edition++;
     }
     std::unique_ptr<TCMessage> Encode(bool all)
     {

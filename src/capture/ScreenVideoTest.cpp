@@ -333,7 +333,7 @@ TEST_F(ScreenVideo, EncoderHandsFramesToItsWorker)
     // A frame whose tiles don't fit ends in nothing; then all blocks are sent.
     settings.frameSerial++;
     BlockGridTile* tile = screen.grid->GetTile(1, 1);
-    tile->changeCount++;
+    tile->edition++;
     tile->rows--;
     EXPECT_FALSE(next());
     tile->rows++;
