@@ -82,6 +82,5 @@ private:
     PacketClock m_clock;
     SilenceDetector m_silence;
     std::vector<uint8_t> m_configuration;
-    int m_configurationId = 0;
     PlatformThread m_thread { 108 };
 };
