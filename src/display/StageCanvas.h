@@ -55,7 +55,6 @@ public:
     int pixelScale = 4; // sub-pixels a pixel
     bool layoutChanged = false;
     bool drawingIntoBitmap = false;
-    bool isCached = false; // a usable picture is there
 
 private:
     int m_references = 1;
