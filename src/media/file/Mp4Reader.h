@@ -34,6 +34,7 @@ private:
     int64_t m_movieSearched = 0; // so far no movie box begins in the file
     int64_t m_xmpSearched = 0;   // likewise the other facts
     bool m_hasVideo = false;
+    bool m_hasSentFacts = false;
     bool m_hasSentXmp = false;
     bool m_repeats = false; // behind a seek
 };

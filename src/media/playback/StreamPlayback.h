@@ -78,7 +78,6 @@ public:
     void WriteSummary(const std::string& url); // into the log, where that is asked for
     // Drops what waits; goes on with what comes. With a time it is a seek to there.
     void Restart(std::optional<StreamTime> seekTime = {});
-    void GiveUpSeek(StreamTime last); // one can go no further: it stands where it was, or at what was asked for since
     bool SeekInBuffer(StreamTime time);
     std::optional<StreamTime> Step(int frames); // where it goes; null: it can't
     void SetPaused(bool isPaused);
@@ -201,7 +200,6 @@ private:
     uint32_t m_mostBufferMs = 0; // 0: no limit
 
     std::optional<StreamTime> m_seekTarget;
-    std::vector<StreamTime> m_seekPlaces; // where it was, and the targets since then that nobody has reached yet
     bool m_isStepping = false;
     uint32_t m_clockStart = 0; // by the player's clock, without sound
     uint32_t m_lastCatchUp = 0;
