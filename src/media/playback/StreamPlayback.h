@@ -145,6 +145,7 @@ private:
         int catchUpDivisor = 0;
     };
 
+    void EndVoice();
     static void NoteVoice(StreamState& state, const TCMessage& message);
     void EndDecoding();
     void NoteHeldMemory();
