@@ -168,7 +168,6 @@ void StageHost::RenderFrame()
 {
     if (m_player.frames.suspendCount > 0)
         return;
-    m_guests.EndGuest();
     if (m_player.vmHost)
         m_player.vmHost->broadcastRender(m_display.stageObject);
     // Another thread draws: the next frame shows it.

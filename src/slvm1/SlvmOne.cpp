@@ -157,7 +157,6 @@ void SlvmOne::DoActions(bool nested)
         // An exception that nobody caught ends here, or no function would run again.
         m_machine.exceptions.Truncate(0);
         m_machine.throwState = 0;
-        m_machine.NoteDrainTime();
         m_machine.FinishActions();
     }
     m_machine.drainDepth--;

@@ -206,7 +206,6 @@ void ScriptVmHost::runFrameActions()
     }
     // Loaders hear of their movies whatever happened in the frame.
     FinishLoads();
-    StopRunaways();
 }
 
 // --- Movies whose first frame has been made
@@ -240,21 +239,6 @@ void ScriptVmHost::FinishLoads()
         SObject* const root = m_loadedRoots.At(next);
         m_loadedRoots.RemoveAt(next);
         FinishLoad(root);
-    }
-}
-
-// Movies whose script is late again and again would hold the window in every frame.
-void ScriptVmHost::StopRunaways()
-{
-    for (int i = 0; i < m_runaways.Count();) {
-        ScriptPlayer* const movie = m_runaways.At(i);
-        if (m_loadedRoots.Find(static_cast<SObject*>(movie->node)) >= 0) { // only what its loader has can be unloaded
-            i++;
-            continue;
-        }
-        m_runaways.RemoveAt(i);
-        if (auto* const loader = dynamic_cast<LoaderObject*>(movie->owner))
-            loader->_unload(true, false);
     }
 }
 
