@@ -9,7 +9,3 @@ struct DrawTransform;
 // What SObject::FindHitTarget finds when some nodes, and all below them, aren't there.
 SObject* FindHitTargetBehind(
     const TracedList<SObject>& nodes, SObject& root, const DrawTransform& outer, IntPoint point, int searchKind);
-
-// Whether a node could be seen there: neither it nor what it lies in is hidden, or cut off by a mask or scroll
-// rectangle.
-bool IsOpenAt(SObject& node, SObject& root, const DrawTransform& outer, IntPoint point);

@@ -4,7 +4,6 @@
 #include "memory/Collector.h"
 #include "memory/TracedPointer.h"
 #include "net/CrackedURL.h"
-#include "swf/Geometry.h"
 
 #include <cstdint>
 #include <optional>
@@ -62,7 +61,6 @@ public:
     ExactSettings exactSettings;        // of content up to SWF 7
     double lastUserEventMs = -1e9;      // that hit something of its own
     bool mayOpenDialog = false;         // none has been opened since
-    IntPoint knownMouse;                // where the mouse was when it last was over its content
     TracedPointer<SecurityDomain> next; // of the player's
 };
 

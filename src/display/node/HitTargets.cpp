@@ -75,31 +75,6 @@ SObject* FindHitTargetBehind(
     return FindTarget(root, search, place);
 }
 
-static bool LeadsTo(SObject& node, SObject& from, const HitSearch& search, HitPlace& outer)
-{
-    HitPlace place;
-    if (!(from.flags & SObject::kVisible) || !HasStackSpace() || !EnterForHit(from, search, outer, place))
-        return false;
-    if (&from == &node)
-        return true;
-    SObject* next = &node;
-    while (next && next->parent != &from)
-        next = next->parent;
-    bool isOpen = next && !(from.flags & SObject::kHasMasks);
-    if (next && !isOpen)
-        ForEachUnmasked(from, search, place, [&](SObject& child) { isOpen |= &child == next; });
-    return isOpen && LeadsTo(node, *next, search, place);
-}
-
-bool IsOpenAt(SObject& node, SObject& root, const DrawTransform& outer, IntPoint point)
-{
-    const HitSearch search(root, point, SObject::kMouseTargets);
-    HitPlace place;
-    place.transform.matrix = outer.matrix;
-    place.point = point;
-    return LeadsTo(node, root, search, place);
-}
-
 static SObject* FindTargetInChildren(SObject& node, const HitSearch& search, HitPlace& place, bool alsoMasks)
 {
     SObject* found = nullptr;

@@ -20,8 +20,6 @@ public:
     // NotStageOwner when the running code may not act for the stage's owner.
     void requireOwnerPermissions() { }             // for script, whose rights are checked before
     static void checkOwner(DisplayObject* object); // the same if it is a stage
-    // False while somebody types into what the running code may not access.
-    static bool mayTakeFocus(const DisplayObject* object);
 
     void invalidate(); // "render" comes before the next picture
     bool hasInvalidations() const { return m_invalidations.Count() > 0; }
