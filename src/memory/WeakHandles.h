@@ -12,10 +12,6 @@ public:
     ~WeakHandles() { m_handles.destroy(); }
 
     WeakHandle* HandleOf(void* object, uint8_t& state);
-    void* Target(const WeakHandle* handle);
-    // For callers that look in every frame: unlike Get it keeps nothing alive while the collector
-    // marks, or the object would live for ever. A caller that stores the object keeps it alive by that.
-    static void* Look(const WeakHandle* handle);
 
     void Clear(void* object, uint8_t& state); // its memory is about to go
     void ClearDead();                         // those of all unmarked objects

@@ -1,6 +1,5 @@
 #include "config/SettingsManager.h"
 #include "memory/SerialStream.h"
-#include "memory/WeakHandles.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -67,7 +66,7 @@ void NetConnectionCore::ServiceStreams()
             m_player->frames.RequestImmediateTick();
             return;
         }
-        if (auto* const stream = static_cast<ConnectionStream*>(WeakHandles::Look(m_streams.At(i))))
+        if (auto* const stream = static_cast<ConnectionStream*>(WeakHandle::Get(m_streams.At(i))))
             stream->ServiceFrame();
         else
             m_streams.RemoveAt(i--);

@@ -1,7 +1,6 @@
 #include "rtmp/NetConnections.h"
 
 #include "host/runtime/Clock.h"
-#include "memory/WeakHandles.h"
 #include "net/GuestSite.h"
 #include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
@@ -95,7 +94,7 @@ void NetConnections::Await(NetConnectionCore* connection)
 bool NetConnections::HasOpen() const
 {
     for (int i = 0; i < m_connections.Count(); i++) {
-        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
+        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
         if (connection && connection->IO())
             return true;
     }
@@ -111,7 +110,7 @@ std::optional<const SecurityDomain*> NetConnections::FindGiver(const SecurityDom
 {
     SiteShares<const SecurityDomain*> shares(kMaxOpen);
     for (int i = 0; i < m_connections.Count(); i++) {
-        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
+        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
         if (connection && connection->IO())
             shares.Add(SiteOf(*connection));
     }
@@ -194,7 +193,7 @@ bool NetConnections::ServiceAll(CorePlayer& player)
 bool NetConnections::IsAhead(int index) const
 {
     const auto isAsked = [this](int i) -> const NetConnectionCore* {
-        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
+        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
         return connection && connection->IO() && !connection->IsConnected() ? connection : nullptr;
     };
     const NetConnectionCore* const late = isAsked(index);
@@ -219,7 +218,7 @@ void NetConnections::Service()
     // Scripts run here and make further connections, which join the end. Those have to wait for the next tick: one may
     // always cause another.
     for (int i = 0, waiting = m_connections.Count(); waiting > 0 && i < m_connections.Count(); i++, waiting--) {
-        auto* const connection = static_cast<NetConnectionCore*>(WeakHandles::Look(m_connections.At(i)));
+        auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
         if (!connection) {
             m_connections.RemoveAt(i--);
             continue;

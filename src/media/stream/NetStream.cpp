@@ -10,7 +10,6 @@
 #include "media/stream/NetStreams.h"
 #include "media/stream/StreamPeer.h"
 #include "media/video/StreamPicture.h"
-#include "memory/WeakHandles.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -360,7 +359,7 @@ void NetStream::ShowPicture()
     m_picture->SetFrame(m_playback->Picture());
     m_pictureContext = IsLocal() ? static_cast<SecurityContext*>(m_mediaContext) : nullptr;
     for (int i = 0; i < m_displays.Count(); i++) {
-        SObject* const node = static_cast<SObject*>(WeakHandles::Look(m_displays.At(i)));
+        SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i)));
         if (!node) {
             m_displays.RemoveAt(i--);
             continue;
@@ -376,7 +375,7 @@ void NetStream::ShowPicture()
 // The first display hears of each new decoder.
 void NetStream::TellOfPicture()
 {
-    auto* const display = m_displays.Count() > 0 ? static_cast<SObject*>(WeakHandles::Look(m_displays.At(0))) : nullptr;
+    auto* const display = m_displays.Count() > 0 ? static_cast<SObject*>(WeakHandle::Get(m_displays.At(0))) : nullptr;
     const AsyncAVDecoder* const decoder = m_playback->Decoder();
     if (const char* const name = decoder ? decoder->Descriptor() : nullptr; display && name != m_toldDecoder) {
         m_toldDecoder = name;

@@ -6,7 +6,6 @@
 #include "media/stream/FileDownload.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreamNatives.h"
-#include "memory/WeakHandles.h"
 #include "net/GuestSite.h"
 #include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
@@ -138,11 +137,11 @@ bool NetStreams::ServiceAll(CorePlayer& player)
     if (!streams)
         return false;
     for (int i = 0; i < streams->m_streams.Count(); i++) {
-        if (!WeakHandles::Look(streams->m_streams.At(i)))
+        if (!WeakHandle::Get(streams->m_streams.At(i)))
             streams->m_streams.RemoveAt(i--);
     }
     for (int i = 0; i < streams->monitors.Count(); i++) {
-        if (!WeakHandles::Look(streams->monitors.At(i)))
+        if (!WeakHandle::Get(streams->monitors.At(i)))
             streams->monitors.RemoveAt(i--);
     }
     std::erase_if(streams->m_playbacks, [](const std::weak_ptr<StreamPlayback>& each) {

@@ -138,8 +138,6 @@ void ScriptObject::ReplaceTable(int capacity)
         const int place = table->count++;
         ScriptProperty& to = table->Entries()[place];
         to.name = from.name;
-        if (collector->IsMarking())
-            collector->TraceWord(from.value.Word() & ~7u);
         to.value.CopyRaw(from.value);
         from.value.CopyRaw(ScriptValue());
         to.attributes = from.attributes;

@@ -354,8 +354,6 @@ TEST(Scripting, DroppedSpritesLeaveNothingBehind)
     }
     EXPECT_LE(MemoryStats::Get().pagesInUse, before * 2);
     EXPECT_LE(player->clipCount, 20000);
-    player.collector->CollectNow(); // ends the cycle that has begun, which keeps what it had marked
-    player.RunFrames(1);
     player.collector->CollectNow();
     player.RunFrames(1);
     EXPECT_LE(player->clipCount, 10);

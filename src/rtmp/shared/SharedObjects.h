@@ -59,7 +59,7 @@ private:
     std::string FolderFor(const std::string& url); // empty: refused
     static bool ServiceAll(CorePlayer& player);
     static void OnUnload(CorePlayer& player, ScriptThread* movie);
-    template <class Visit> void ForEach(Visit visit, void* (*read)(const WeakHandle*) = &WeakHandle::Get);
+    template <class Visit> void ForEach(Visit visit);
     void NoteChangeOfData(const ScriptObject* data, const ScriptValue& name);
     void MakeRoom(const SecurityDomain* site);
     void WriteAll();
