@@ -38,28 +38,6 @@ void ScriptVmHost::Broadcast(WeakList<VMObject>& listeners, PlayerName type, VMO
     collector->ScratchPop(heard);
 }
 
-// Marking goes on for many frames, and a listener that is called meanwhile stays alive. So listeners
-// that nothing else refers to would gather without end.
-static void CollectDroppedListeners(StageObject* stage)
-{
-    constexpr uint32_t kFew = 500;
-    Collector* const collector = stage->core()->collector;
-    DisplayContext& display = *stage->display();
-    WeakList<VMObject>* const lists[]
-        = { &display.enterFrameListeners, &display.frameConstructedListeners, &display.exitFrameListeners };
-    uint32_t count = 0;
-    for (const auto* const list : lists)
-        count += list->length();
-    if (count < std::max(kFew, 2 * stage->keptListeners))
-        return;
-    if (collector->IsMarking()) // it has found some of them alive already
-        collector->CollectNow();
-    collector->CollectNow();
-    for (auto* const list : lists)
-        count -= list->isEmpty() ? 0 : list->compact();
-    stage->keptListeners = count;
-}
-
 void ScriptVmHost::broadcastEnterFrame(VMObject* stage)
 {
     auto* const object = static_cast<StageObject*>(stage);
@@ -67,7 +45,6 @@ void ScriptVmHost::broadcastEnterFrame(VMObject* stage)
         return;
     const CurrentStageScope scope(this, stage);
     const TelemetrySpan span(player->telemetry, ".sl.enterframe");
-    CollectDroppedListeners(object);
     Broadcast(object->display()->enterFrameListeners, "enterFrame");
     object->servicePlanes();
 }

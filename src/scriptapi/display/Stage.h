@@ -77,8 +77,6 @@ public:
     void listenerAdded(String* type) override;
     bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const override;
 
-    uint32_t keptListeners = 0; // of frame events, after the last search for dropped ones
-
 private:
     static constexpr size_t kPlanes = kMaxPictures / 2; // of each kind
 
