@@ -45,6 +45,7 @@ void ScriptVmHost::broadcastEnterFrame(VMObject* stage)
         return;
     const CurrentStageScope scope(this, stage);
     const TelemetrySpan span(player->telemetry, ".sl.enterframe");
+    object->letListenersGo();
     Broadcast(object->display()->enterFrameListeners, "enterFrame");
     object->servicePlanes();
 }
