@@ -178,7 +178,7 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
     NetConnections* const connections = NetConnections::Of(*m_player);
     if (!connections) // the player ends, and its threads with it
         return false;
-    connections->Await(this);
+    connections->Begin(this);
     if (given.IsNull() || given.IsUndefined()) {
         SetConnected(true);
         DispatchStatus("NetConnection.Connect.Success", "status");
