@@ -97,7 +97,6 @@ private:
 
     ScriptObject* Data();
     void WriteChange(const std::string& property, SerialStream& events);
-    void HandleEvents(std::string_view events);
     void OnClear();
     void OnChange(std::string_view content, ScriptObject* list);
     void OnConfirm(std::string_view content, ScriptObject* list);
