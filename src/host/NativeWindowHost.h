@@ -47,6 +47,7 @@ public:
     void SetMenuBar(HMENU menu) { m_menu = menu; }
     void ShowMenuBar(bool show);
     void UpdateMenuBar(); // there is none in full screen
+    int MenuBarHeight() const;
     bool HasMenuBar() const { return m_window && GetMenu(m_window); }
     // As it was made, but where the person has put it.
     void ForgetMovie();
