@@ -185,13 +185,8 @@ URLWorkers::URLWorkers()
 
 URLWorkers::~URLWorkers()
 {
-    std::vector<std::map<const SecurityDomain*, std::deque<Job>>> dropped; // ends outside the lock
     const LockGuard guard(m_shared->lock);
     m_shared->isClosed = true;
-    for (auto& kind : m_shared->lanes) {
-        for (Lane& lane : kind)
-            dropped.push_back(std::exchange(lane.waiting, {}));
-    }
     for (Worker* worker : m_shared->idle)
         worker->wake.release();
 }

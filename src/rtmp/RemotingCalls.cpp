@@ -52,7 +52,7 @@ public:
     void OnRefused(bool) override { End("NetConnection.Call.Prohibited"); }
     void Close() override // its movie or the player goes
     {
-        Cancel();
+        URLStreamRequest::Close();
         OnFailure();
     }
     void Drop()

@@ -176,7 +176,7 @@ void ScriptPlayer::Close()
     m_stream = nullptr;
     if (!stream)
         return;
-    stream->Cancel();
+    stream->Close();
     // Its own callback may be what led here.
     player->deferredDeletes.Add(stream, [](void* thing) { delete static_cast<MovieStream*>(thing); });
 }
