@@ -61,6 +61,8 @@ protected:
     {
         const uint64_t end = GetClockMs() + uint64_t(ms);
         for (int turns = 0; turns < ms || GetClockMs() < end; turns++) {
+            if (m_app)
+                m_app->Settle();
             m_desktop.Pump();
             Sleep(1);
         }

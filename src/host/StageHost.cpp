@@ -229,13 +229,6 @@ void StageHost::SetFullScreenByUser(bool on)
     SetFullScreen(on, false);
 }
 
-void StageHost::ForgetMovie()
-{
-    if (!m_isFullScreenOfUser)
-        SetFullScreen(false, false);
-    m_hasLeftFullScreen = false;
-}
-
 void StageHost::SetFullScreen(bool on, bool interactive)
 {
     if (!on || (!m_hasLeftFullScreen && !m_player.globals->config.fullScreenDisable))

@@ -12,8 +12,6 @@
 #include "player/StageOutput.h"
 #include "player/input/PlayerInput.h"
 
-#include "apprestart.h"
-
 #include <utility>
 
 static AddInHooks s_noAddIn;
@@ -65,6 +63,7 @@ void WinPlayer::Shutdown()
     CloseFileDialog();
     m_trailer.Hide();
     CorePlayer::Shutdown();
+    SetTouchInputMode(0);
     if (NativeWindowHost* window = Window())
         window->Detach();
     DecrementCount(std::exchange(mainDisplay->hostWindow, nullptr));
@@ -123,20 +122,6 @@ void WinPlayer::SetWindowClientSize(int width, int height)
 {
     if (m_host)
         m_host->FitWindowToMovie(width, height);
-}
-
-void WinPlayer::ForgetMovie()
-{
-    constexpr int kAsTheStageWants = -1;
-    m_stageHost->ForgetMovie();
-    m_trailer.Hide();
-    SetTouchInputMode(0);
-    UnregisterApplicationRestart(); // with a movie's address
-    if (NativeWindowHost* const window = Window())
-        window->ForgetMovie();
-    if (m_host)
-        m_host->ForgetMovie();
-    SetCursorKind(kAsTheStageWants);
 }
 
 void WinPlayer::SetWindowClientSizeRestoring(int width, int height)

@@ -73,7 +73,6 @@ public:
     void DoWindowCommand(int id); // of a menu or an accelerator
     void UpdateMenuState(HMENU popup);
     void SetWindowClientSizeRestoring(int width, int height) override;
-    void ForgetMovie() override;
     void RequestQuit() override { m_quitRequested = true; } // at the next frame
     void* GetTopWindow() override { return StageWindow(); }
     void* GetPlayerWindow() override { return StageWindow(); }

@@ -63,7 +63,6 @@ public:
     virtual void SetWindowClientSizeRestoring(int width, int height) { }
     virtual bool StageHasFocus() { return false; }
     virtual bool IsInFront() { return true; }        // the person works with this program
-    virtual void ForgetMovie() { }                   // what content has done to the window ends
     virtual void* GetTopWindow() { return nullptr; } // handles, for dialogs
     virtual void* GetPlayerWindow() { return nullptr; }
     virtual void* GetDialogParentWindow() { return nullptr; }

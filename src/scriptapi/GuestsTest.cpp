@@ -547,34 +547,3 @@ TEST(Guests, GoWhenTheyHoldTheWindowAgainAndAgain)
     });
     EXPECT_EQ(output, "init\nScriptTimeoutError: Error #1502\nunload\n");
 }
-
-// A person opens one movie after another in the same window.
-TEST(Guests, LeaveNothingToTheNextOpenedMovie)
-{
-    const std::string look = Replaced(R"(
-    package {
-        import zyrel.*;
-        import zyrel.display.*;
-        import zyrel.media.*;
-        import zyrel.system.*;
-        import zyrel.text.*;
-        import zyrel.ui.*;
-        public class Look extends Sprite {
-            public function Look() { trace(state(), stage.mouseChildren, stage.tabChildren); }
-            STATE
-        }
-    })",
-        "STATE", kState);
-    // It does all that a guest may not.
-    const std::string owner
-        = Replaced(Replaced(kGuest, R"(loaderInfo.sharedEvents.addEventListener("gift", take);)", ""),
-            R"(loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));)",
-            R"(stage.addChild(new Sprite()); stage.mouseChildren = stage.tabChildren = false;
-           take({ stage: stage, window: stage.window });)");
-    MoviePlayer player;
-    const std::string usual = player.Run(look.c_str(), "Look");
-    EXPECT_NE(usual.find("showAll"), std::string::npos);
-    // The log that helps to find faults of the program goes on.
-    player.Run(Replaced(owner, "Diagnostics.enableLogging(true);", "").c_str(), "Guest");
-    EXPECT_EQ(player.Run(look.c_str(), "Look"), usual);
-}

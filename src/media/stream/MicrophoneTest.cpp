@@ -250,7 +250,7 @@ TEST_F(Microphones, AreWrittenToDiskWhereAnAdministratorWantsIt)
     player.globals.config.audioDump = true;
     player.RunFrames(1);
     EXPECT_EQ(player.TakeTraces(), "true\n");
-    player->ResetPlayer(true); // for another movie
+    player->Shutdown();
     EXPECT_FALSE(player.globals.microphones->dumpsSound);
 }
 

@@ -163,18 +163,3 @@ void PlayerInput::ForgetNode(const SObject* node)
             m_touchDrags[i].node = nullptr;
     }
 }
-
-void PlayerInput::Reset()
-{
-    drag = DragState();
-    m_touchDragCount = 0;
-    overNode = nullptr;
-    overText = nullptr;
-    pressedNode = nullptr;
-    trailer = MouseTrailer();
-    keyRecord = KeyEventRecord(); // typed for the last movie
-    m_keyOwner = m_lastPressed = m_mouseHolder = nullptr;
-    m_pressedPage = nullptr;
-    m_keyPages.Clear();
-    ShowCursor();
-}

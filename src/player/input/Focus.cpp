@@ -53,7 +53,7 @@ void DisplayContext::SetFocus(SObject* node)
     HideFocusRect();
     if (old && old->GetEditText())
         old->GetEditText()->OnFocus(false);
-    if (m_player->IsShuttingDown() || m_player->unloading)
+    if (m_player->unloading)
         return;
     const ScriptValue values[] = { ScriptNode(old), ScriptNode(node) };
     TellNode(*m_player, old, "onKillFocus", values[1]);
