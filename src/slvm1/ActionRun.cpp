@@ -380,8 +380,7 @@ void ActionRun::Execute(int action)
         StartDrag();
         break;
     case kActionEndDrag:
-        if (player.input.MayEndDrag(player.CurrentContext()))
-            player.input.StopDrag();
+        player.input.StopDrag();
         break;
     case kActionGetURL:
         GetURL();

@@ -155,7 +155,7 @@ void ActionRun::StartDrag()
     ScriptThread* clip = path.GetString()->Length() > 0
         ? m_player.targets.FindTarget(Target(), path, ScriptTargets::kPlacedTarget)
         : Target();
-    if (clip && m_player.input.MayEndDrag(m_player.CurrentContext()))
+    if (clip)
         m_player.input.StartDrag(clip, lockCenter, hasBounds, bounds[3], bounds[2], bounds[1], bounds[0]);
 }
 

@@ -225,8 +225,7 @@ void StartDrag(const ClipCall& clip)
     for (int i = 0; hasBounds && i < 4; i++)
         bounds[i] = clip.player.values.ToInteger(Argument(call, i + 1));
     const bool lockCenter = clip.player.values.ToBoolean(Argument(call, 0));
-    if (clip.player.input.MayEndDrag(clip.player.CurrentContext()))
-        clip.player.input.StartDrag(clip.timeline, lockCenter, hasBounds, bounds[0], bounds[1], bounds[2], bounds[3]);
+    clip.player.input.StartDrag(clip.timeline, lockCenter, hasBounds, bounds[0], bounds[1], bounds[2], bounds[3]);
 }
 
 void GetBytes(const ClipCall& clip, bool total)
@@ -366,8 +365,7 @@ void MovieClipDispatchProc(NativeCallRecord* call)
         StartDrag(clip);
         break;
     case kStopDrag:
-        if (player.input.MayEndDrag(player.CurrentContext()))
-            player.input.StopDrag();
+        player.input.StopDrag();
         break;
     case kGetNextHighestDepth:
         GetNextHighestDepth(clip);
