@@ -31,7 +31,6 @@ public:
     RemotingRequest(RemotingCalls* calls, ScriptObject* object, const std::string& url, const std::string& body)
         : URLStreamRequest(object->GetPlayer())
         , m_calls(calls)
-        , m_root(m_player->collector)
     {
         params.context = object->GetEffectiveSecurityContext();
         params.movie = params.context->owner ? params.context->owner->Get() : nullptr;
@@ -78,7 +77,6 @@ private:
 
     RemotingCalls* m_calls; // null: nobody listens any more
     bool m_hasEnded = false;
-    CollectorRoot m_root; // for the context
 };
 
 RemotingCalls::RemotingCalls(NetConnectionCore& connection, const std::string& url)
