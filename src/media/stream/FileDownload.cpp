@@ -2,13 +2,11 @@
 
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
-#include "player/RequestQueue.h"
 
 void FileDownload::End(CorePlayer& player, FileDownload* download)
 {
     if (!download)
         return;
-    player.requests.DropStream(download);
     download->Cancel();
     player.deferredDeletes.Add(download, [](void* thing) { delete static_cast<FileDownload*>(thing); });
 }
