@@ -1,5 +1,6 @@
 #include "raster/RRasterizer.h"
 
+#include "host/runtime/Avx2.h"
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
@@ -13,6 +14,7 @@
 #include "raster/ShaderProgram.h"
 #include "raster/sweep/BandPainter.h"
 #include "raster/sweep/FillLayers.h"
+#include "raster/sweep/TilePainter.h"
 
 #include <algorithm>
 #include <atomic>
@@ -113,6 +115,9 @@ void RRasterizer::ResetPaint()
     std::fill_n(m_buckets.Data(), std::min(size_t(rows), m_buckets.Capacity()), nullptr);
     FreeBitmapRects();
     m_arena.Reset();
+    m_tiles.Clear();
+    if (m_scale != 4 || !HasAvx2())
+        m_tiles.GiveUp();
     m_bounds.SetEmpty();
     m_crossings = 0;
     m_hasContent = false;
@@ -204,6 +209,8 @@ void RRasterizer::Register(RFillStyle& fill, RFillStyle* clip, const FillLayers*
 {
     if (fill.m_paint == m_job.serial || m_job.slotCount == 0 || !m_slots.Reserve(m_job.slotCount + 1, m_job.slotCount))
         return;
+    if (fill.GetKind() != kFillSolid || clip || layers)
+        m_tiles.GiveUp();
     fill.m_paint = m_job.serial;
     fill.m_slot = m_job.slotCount;
     fill.m_clip = clip == &fill ? nullptr : clip;
@@ -234,6 +241,11 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
             continue;
         edge->bucketNext = m_buckets[row];
         m_buckets[row] = edge;
+        if (m_tiles.IsOpen()) {
+            m_tiles.Add(*edge, edge->fillA->m_slot);
+            if (edge->kind == REdgeKind::kTwoFills && edge->fillB && IsAdded(*edge->fillB))
+                m_tiles.Add(*edge, edge->fillB->m_slot);
+        }
         const int bend = edge->straight ? edge->x0 : edge->cx;
         bounds.xmin = std::min({ bounds.xmin, edge->x0, edge->x1, bend });
         bounds.xmax = std::max({ bounds.xmax, edge->x0, edge->x1, bend });
@@ -399,7 +411,28 @@ bool RRasterizer::FinishJob()
         m_hides[i >> 6] |= uint64_t(m_slots[i].flags & RFillSlot::kHides ? 1 : 0) << (i & 63);
     m_job.hides = m_hides.Data();
     m_job.slots = m_slots.Data();
+    m_job.tiles = PrepareTiles() ? &m_tiles : nullptr;
     return true;
+}
+
+// Whether all fills are plain colours, and lie so close and thin that painting one after the other takes less
+// time than finding out what shows where.
+bool RRasterizer::PrepareTiles()
+{
+    if (!m_tiles.IsOpen() || m_job.clearsRows || m_job.linearLight || m_job.format == kSurfaceBgr24
+        || m_job.Width() >= INT16_MAX / 4)
+        return false;
+    const double area = std::max(m_tiles.GetArea() / 16, double(m_job.Width()) * m_job.area.Height());
+    if (double(m_crossings) < 0.4 * area)
+        return false;
+    const bool hasGround = m_job.slotCount > 1 && m_slots[1].fill == &m_background && m_background.color.alpha == 255;
+    if (!m_keepTarget && !hasGround)
+        return false;
+    for (uint32_t i = 1; i < m_job.slotCount; i++) {
+        if (!(m_slots[i].flags & RFillSlot::kSolid) || m_slots[i].clip || m_slots[i].fill->m_paint != m_job.serial)
+            return false;
+    }
+    return m_tiles.Arrange(m_job.firstRow, m_subPixelClip.Height(), m_job.slotCount);
 }
 
 // Between paints a bitmap may be written, or go away, with the smaller copies that stood in
@@ -442,7 +475,11 @@ struct RRasterizer::BandWork {
 void RRasterizer::PaintBand(void* work)
 {
     const BandWork& band = *static_cast<const BandWork*>(work);
-    BandPainter(*band.job, *band.pools, band.band).PaintRows(band.start, band.end);
+    int start = band.start;
+    if (band.job->tiles)
+        start = TilePainter(*band.job, *band.pools).PaintRows(start / 4, band.end / 4) * 4;
+    if (start < band.end)
+        BandPainter(*band.job, *band.pools, band.band).PaintRows(start, band.end);
 }
 
 void RRasterizer::PaintBits()

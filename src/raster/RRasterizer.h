@@ -6,6 +6,7 @@
 #include "raster/RFillStyle.h"
 #include "raster/RasterPlayer.h"
 #include "raster/sweep/PaintJob.h"
+#include "raster/sweep/TileEdges.h"
 #include "swf/Geometry.h"
 
 class BitmapImage;
@@ -113,6 +114,7 @@ private:
     bool IsOfFrame(const RFillStyle& fill) const; // added since Attach
     void SortSlots(uint32_t first);
     void LinkEdges(REdge* edges, RFillStyle* clip);
+    bool PrepareTiles();
     REdge* MakeRect(RFillStyle& fill, const IntRect& pixels, REdge* next = nullptr);
     void FreeBitmapRects();
     bool FinishJob();
@@ -144,6 +146,7 @@ private:
     uint32_t m_frame = 0; // the paint that it began with
     RArena m_arena;       // of the layers, and of the rasteriser's own edges
     RBuffer<REdge*> m_buckets;
+    TileEdges m_tiles;
     RBuffer<RFillSlot> m_slots;
     RBuffer<uint64_t> m_hides;
 

@@ -1,9 +1,11 @@
+#include "display/Stroker.h"
 #include "host/runtime/CpuInfo.h"
 #include "memory/PageHeap.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
 #include "raster/TestScene.h"
 #include "tools/testkit/MemorySurface.h"
+#include "tools/testkit/TestPlayer.h"
 
 #include <algorithm>
 #include <benchmark/benchmark.h>
@@ -11,11 +13,12 @@
 #include <functional>
 #include <random>
 
-// Full-screen pictures, each painted by this rasteriser and by a common 2D library. The
-// counter "goal" is how many times faster than the library it has to be.
+// Pictures, each painted by this rasteriser and by a common 2D library. The counter "goal" is
+// how many times faster than the library it has to be.
 
 static constexpr int kWidth = 1920;
 static constexpr int kHeight = 1080;
+static constexpr IntPoint kDrawingSize = { 1024, 768 };
 
 namespace {
 
@@ -80,8 +83,8 @@ public:
 // What a benchmark paints with.
 class Stage {
 public:
-    explicit Stage(bool threads = false)
-        : surface(kWidth, kHeight, kSurfaceRgb32)
+    explicit Stage(bool threads = false, IntPoint size = { kWidth, kHeight })
+        : surface(size.x, size.y, kSurfaceRgb32)
         , rasterizer(&player)
         , scene(rasterizer)
     {
@@ -110,8 +113,8 @@ public:
 // The same on the other side.
 class Reference {
 public:
-    Reference()
-        : surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, kWidth, kHeight))
+    explicit Reference(IntPoint size = { kWidth, kHeight })
+        : surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, size.x, size.y))
         , context(cairo_create(surface))
     {
     }
@@ -310,6 +313,222 @@ void PaintReferenceVeil(benchmark::State& state, uint32_t color)
     reference.Run(state, [&] { cairo_paint(reference.context); });
 }
 
+// ---- Drawings of lines
+
+struct Line {
+    TestPath path;
+    double width; // pixels
+    uint32_t color;
+    uint32_t area = 0; // colour of what it encloses
+};
+
+class LineMaker {
+public:
+    TestPoint AnyPoint() { return { Any(0, kDrawingSize.x), Any(0, kDrawingSize.y) }; }
+    double Any(double from, double to) { return from + (to - from) * (m_random() % 10000) / 10000; }
+    uint32_t AnyColor(uint32_t alpha = 255) { return alpha << 24 | (m_random() & 0xffffff); }
+
+private:
+    std::mt19937 m_random { 1 };
+};
+
+std::vector<Line> MakeChart()
+{
+    LineMaker make;
+    std::vector<Line> lines;
+    for (int i = 0; i < 8; i++) {
+        TestPath path;
+        double y = make.Any(100, 668);
+        path.Begin(0, y);
+        for (int k = 1; k < 800; k++) {
+            y = std::clamp(y + make.Any(-12, 12), 10.0, 758.0);
+            path.LineTo(k * 1.28, y);
+        }
+        lines.push_back({ path, 2, make.AnyColor() });
+    }
+    return lines;
+}
+
+std::vector<Line> MakeHandwriting()
+{
+    LineMaker make;
+    std::vector<Line> lines;
+    for (int i = 0; i < 400; i++) {
+        TestPath path;
+        const TestPoint start = make.AnyPoint();
+        path.Begin(start.x, start.y);
+        const double wide = make.Any(4, 9), high = make.Any(6, 14);
+        for (int k = 1; k < 40; k++)
+            path.LineTo(start.x + k * 1.5 + wide * std::sin(k * 0.7), start.y + high * std::cos(k * 0.55));
+        lines.push_back({ path, 3, make.AnyColor() });
+    }
+    return lines;
+}
+
+std::vector<Line> MakeMap()
+{
+    LineMaker make;
+    std::vector<Line> lines;
+    for (int i = 0; i < 300; i++) {
+        TestPath path;
+        const TestPoint middle = make.AnyPoint();
+        const double radius = make.Any(20, 80);
+        for (int k = 0; k < 200; k++) {
+            const double angle = k * std::numbers::pi / 100, r = radius * make.Any(0.9, 1.1);
+            const TestPoint p = { middle.x + r * std::cos(angle), middle.y + r * std::sin(angle) };
+            k ? path.LineTo(p.x, p.y) : path.MoveTo(p.x, p.y);
+        }
+        path.Close();
+        lines.push_back({ path, 1, make.AnyColor(178), make.AnyColor(178) });
+    }
+    return lines;
+}
+
+std::vector<Line> MakeCurves()
+{
+    LineMaker make;
+    std::vector<Line> lines;
+    for (int i = 0; i < 1500; i++) {
+        TestPath path;
+        const TestPoint from = make.AnyPoint(), bend = make.AnyPoint(), to = make.AnyPoint();
+        path.Begin(from.x, from.y);
+        path.CurveTo(bend.x, bend.y, to.x, to.y);
+        lines.push_back({ path, double(1 + i % 4), make.AnyColor() });
+    }
+    return lines;
+}
+
+std::vector<Line> MakeThinLines()
+{
+    LineMaker make;
+    std::vector<Line> lines;
+    for (int i = 0; i < 3000; i++) {
+        TestPath path;
+        const TestPoint from = make.AnyPoint(), to = make.AnyPoint();
+        path.Begin(from.x, from.y);
+        path.LineTo(to.x, to.y);
+        lines.push_back({ path, 1, make.AnyColor() });
+    }
+    return lines;
+}
+
+void PaintLines(benchmark::State& state, const std::vector<Line>& lines, double goal)
+{
+    TestPlayer player;
+    Stage stage(false, kDrawingSize);
+    std::vector<REdge*> outlines;
+    for (const Line& line : lines) {
+        if (line.area)
+            stage.scene.AddSolid(line.path, line.area, REdgeKind::kEvenOdd);
+        RFillStyle& fill = stage.scene.AddSolid(TestPath(), line.color);
+        Stroker stroker;
+        REdge*& edges = outlines.emplace_back();
+        stroker.Init(player.player, player->mainDisplay, &edges, 0, 0);
+        stroker.BeginPath(int(line.width * 4), &fill);
+        const auto place = [](TestPoint p) { return IntPoint { int(p.x * 4), int(p.y * 4) }; };
+        for (const TestSegment& s : line.path.segments) {
+            Curve curve;
+            s.straight ? curve.SetLine(place(s.from), place(s.to))
+                       : curve.Set(place(s.from), place(s.control), place(s.to));
+            stroker.AddCurve(curve);
+        }
+        stroker.EndPath();
+        stage.scene.GetObjects().back()->outline = edges;
+    }
+    stage.Run(state, goal);
+    for (REdge* edges : outlines) {
+        while (edges)
+            delete std::exchange(edges, edges->next);
+    }
+}
+
+void PaintReferenceLines(benchmark::State& state, const std::vector<Line>& lines)
+{
+    Reference reference(kDrawingSize);
+    std::vector<cairo_path_t*> paths;
+    for (const Line& line : lines)
+        paths.push_back(reference.MakePath(line.path));
+    cairo_new_path(reference.context);
+    cairo_set_line_cap(reference.context, CAIRO_LINE_CAP_ROUND);
+    cairo_set_line_join(reference.context, CAIRO_LINE_JOIN_ROUND);
+    reference.Run(state, [&] {
+        reference.Clear();
+        for (size_t i = 0; i < lines.size(); i++) {
+            cairo_append_path(reference.context, paths[i]);
+            if (lines[i].area) {
+                reference.SetColor(lines[i].area);
+                cairo_fill_preserve(reference.context);
+            }
+            reference.SetColor(lines[i].color);
+            cairo_set_line_width(reference.context, lines[i].width);
+            cairo_stroke(reference.context);
+        }
+    });
+    for (cairo_path_t* path : paths)
+        cairo_path_destroy(path);
+}
+
+// ---- Groups
+
+constexpr int kGroups = 12;
+constexpr int kCirclesEach = 10;
+
+std::vector<Shape> MakeGroupedCircles()
+{
+    LineMaker make;
+    std::vector<Shape> shapes(kGroups * kCirclesEach);
+    for (size_t i = 0; i < shapes.size(); i++) {
+        const double x = 130 + i / kCirclesEach % 4 * 250, y = 130 + i / kCirclesEach / 4 * 250;
+        shapes[i].path.AddCircle(x + make.Any(-60, 60), y + make.Any(-60, 60), make.Any(40, 100));
+        shapes[i].color = make.AnyColor();
+    }
+    return shapes;
+}
+
+void PaintGroups(benchmark::State& state, const std::vector<Shape>& shapes, double goal)
+{
+    PageHeap::Create();
+    Stage stage(false, kDrawingSize);
+    for (size_t i = 0; i < shapes.size(); i++) {
+        ColorTransformData half;
+        half.flags = ColorTransformData::kHasMultipliers;
+        half.aMul = 128;
+        LayerList layers;
+        layers.Push(kBlendLayer, &half);
+        layers.Innermost().groupId = uint32_t(i / kCirclesEach + 1);
+        layers.Push(kBlendNormal);
+        const uint32_t color = shapes[i].color;
+        stage.scene.Add(shapes[i].path, REdgeKind::kWinding, nullptr, &layers)
+            .SetSolidColor(nullptr, int(color >> 16 & 0xff), int(color >> 8 & 0xff), int(color & 0xff), 255);
+    }
+    stage.Run(state, goal);
+}
+
+void PaintReferenceGroups(benchmark::State& state, const std::vector<Shape>& shapes)
+{
+    Reference reference(kDrawingSize);
+    std::vector<cairo_path_t*> paths;
+    for (const Shape& shape : shapes)
+        paths.push_back(reference.MakePath(shape.path));
+    cairo_new_path(reference.context);
+    reference.Run(state, [&] {
+        reference.Clear();
+        for (size_t i = 0; i < shapes.size(); i++) {
+            if (i % kCirclesEach == 0)
+                cairo_push_group(reference.context);
+            reference.SetColor(shapes[i].color);
+            cairo_append_path(reference.context, paths[i]);
+            cairo_fill(reference.context);
+            if (i % kCirclesEach == kCirclesEach - 1) {
+                cairo_pop_group_to_source(reference.context);
+                cairo_paint_with_alpha(reference.context, 0.5);
+            }
+        }
+    });
+    for (cairo_path_t* path : paths)
+        cairo_path_destroy(path);
+}
+
 } // namespace
 
 #define BENCH(NAME, FUNCTION, ...)                                                                                     \
@@ -337,5 +556,17 @@ BENCH("BM_GlyphPageInBands", PaintShapes, MakePage(), 3, true);
 BENCH("BM_GlyphPageInBands/reference", PaintShapes, MakePage(), 0);
 BENCH("BM_TurnedBitmapInBands", PaintBitmap, true);
 BENCH("BM_TurnedBitmapInBands/reference", PaintBitmap, false);
+BENCH("BM_Chart", PaintLines, MakeChart(), 3);
+BENCH("BM_Chart/reference", PaintReferenceLines, MakeChart());
+BENCH("BM_Handwriting", PaintLines, MakeHandwriting(), 2.4);
+BENCH("BM_Handwriting/reference", PaintReferenceLines, MakeHandwriting());
+BENCH("BM_Map", PaintLines, MakeMap(), 5.3);
+BENCH("BM_Map/reference", PaintReferenceLines, MakeMap());
+BENCH("BM_Curves", PaintLines, MakeCurves(), 5.6);
+BENCH("BM_Curves/reference", PaintReferenceLines, MakeCurves());
+BENCH("BM_ThinLines", PaintLines, MakeThinLines(), 2.3);
+BENCH("BM_ThinLines/reference", PaintReferenceLines, MakeThinLines());
+BENCH("BM_Groups", PaintGroups, MakeGroupedCircles(), 0.28);
+BENCH("BM_Groups/reference", PaintReferenceGroups, MakeGroupedCircles());
 BENCH("BM_FlatFill", PaintVeil, 0x80ff0000);
 BENCH("BM_FlatFill/reference", PaintReferenceVeil, 0x80ff0000);

@@ -30,6 +30,7 @@ public:
         Close();
         m_start = m_pen = { x, y };
     }
+    void Begin(double x, double y) { m_start = m_pen = { x, y }; } // a line, which stays open
     void LineTo(double x, double y)
     {
         segments.push_back({ m_pen, {}, { x, y }, true });
@@ -123,8 +124,8 @@ public:
     void AddObjects()
     {
         for (auto& object : m_objects) {
-            m_rasterizer.AddObject(
-                object->edges.data(), &object->fill, object->clip, object->grouped ? &object->layers : nullptr);
+            m_rasterizer.AddObject(object->outline ? object->outline : object->edges.data(), &object->fill,
+                object->clip, object->grouped ? &object->layers : nullptr);
         }
     }
     void Paint(uint32_t background = 0xffffff)
@@ -145,6 +146,7 @@ public:
         LayerList layers;
         bool grouped = false;
         std::vector<REdge> edges;
+        REdge* outline = nullptr; // instead of them
     };
     const std::vector<std::unique_ptr<Object>>& GetObjects() const { return m_objects; }
 

@@ -1,17 +1,5 @@
-#include "host/runtime/Avx2.h"
 #include "raster/pixels/ArgbSpans.h"
-
-#include <immintrin.h>
-
-// (d * rest >> 8) + s for eight pixels. Even and odd bytes are taken apart by shifts, which takes
-// less time than unpacking them.
-FOR_AVX2 static inline __m256i Over(__m256i source, __m256i destination, __m256i rest)
-{
-    const __m256i evenBytes = _mm256_set1_epi16(0xff);
-    const __m256i even = _mm256_mulhi_epu16(_mm256_slli_epi16(destination, 8), rest);
-    const __m256i odd = _mm256_mullo_epi16(_mm256_srli_epi16(destination, 8), rest);
-    return _mm256_adds_epu8(source, _mm256_or_si256(even, _mm256_andnot_si256(evenBytes, odd)));
-}
+#include "raster/pixels/OverAvx2.h"
 
 FOR_AVX2 int CompositeSpanOverAvx2(const uint32_t* source, uint32_t* destination, int count)
 {
@@ -23,7 +11,7 @@ FOR_AVX2 int CompositeSpanOverAvx2(const uint32_t* source, uint32_t* destination
         const __m256i s = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(source + i));
         __m256i* d = reinterpret_cast<__m256i*>(destination + i);
         const __m256i rest = _mm256_sub_epi16(full, _mm256_shuffle_epi8(s, alphas));
-        _mm256_storeu_si256(d, Over(s, _mm256_loadu_si256(d), rest));
+        _mm256_storeu_si256(d, OverAvx2(s, _mm256_loadu_si256(d), rest));
     }
     return i;
 }
@@ -35,8 +23,8 @@ FOR_AVX2 int CompositeConstantOverAvx2(uint32_t source, uint32_t* destination, i
     int i = 0;
     for (; i + 16 <= count; i += 16) {
         __m256i* d = reinterpret_cast<__m256i*>(destination + i);
-        const __m256i first = Over(s, _mm256_loadu_si256(d), rest);
-        const __m256i second = Over(s, _mm256_loadu_si256(d + 1), rest);
+        const __m256i first = OverAvx2(s, _mm256_loadu_si256(d), rest);
+        const __m256i second = OverAvx2(s, _mm256_loadu_si256(d + 1), rest);
         _mm256_storeu_si256(d, first);
         _mm256_storeu_si256(d + 1, second);
     }

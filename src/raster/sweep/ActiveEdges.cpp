@@ -7,16 +7,20 @@
 
 // Lines are curves whose control point lies in the middle.
 RCurve::RCurve(const REdge& e)
+    : RCurve(e.x0, e.y0, e.straight ? (double(e.x0) + e.x1) / 2 : e.cx, e.straight ? (double(e.y0) + e.y1) / 2 : e.cy,
+        e.x1, e.y1)
 {
-    const double cx = e.straight ? (double(e.x0) + e.x1) / 2 : e.cx;
-    const double cy = e.straight ? (double(e.y0) + e.y1) / 2 : e.cy;
-    m_y0 = e.y0;
-    m_b = 2 * (cy - e.y0);
+}
+
+RCurve::RCurve(double x0, double y0, double cx, double cy, double x1, double y1)
+{
+    m_y0 = y0;
+    m_b = 2 * (cy - y0);
     m_bSquare = m_b * m_b;
-    m_a4 = 4 * (double(e.y1) + e.y0 - 2 * cy);
-    m_x0 = e.x0;
-    m_linear = 2 * (cx - e.x0);
-    m_square = double(e.x1) + e.x0 - 2 * cx;
+    m_a4 = 4 * (y1 + y0 - 2 * cy);
+    m_x0 = x0;
+    m_linear = 2 * (cx - x0);
+    m_square = x1 + x0 - 2 * cx;
 }
 
 void RCurve::FindPlaces(int row)
@@ -43,9 +47,7 @@ void RCurve::FindPlaces(int row)
 
 static int64_t StepOf(const REdge& line)
 {
-    if (line.x0 == line.x1)
-        return 0; // most of all rectangles' sides
-    return ((int64_t(line.x1) - line.x0) << 16) / (int64_t(line.y1) - line.y0);
+    return StepOfLine(line.x0, line.y0, line.x1, line.y1);
 }
 
 static int64_t PositionOnLine(const REdge& line, int64_t step, int row)

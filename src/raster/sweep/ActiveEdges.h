@@ -1,5 +1,6 @@
 #pragma once
 
+#include "host/runtime/Avx2.h"
 #include "raster/RArena.h"
 #include "raster/REdge.h"
 #include "raster/sweep/RowCrossings.h"
@@ -7,7 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <emmintrin.h>
+#include <immintrin.h>
 #include <span>
 
 // A quadratic curve, or a line, as a function of its sub-row.
@@ -15,6 +16,7 @@ class RCurve {
 public:
     RCurve() = default;
     explicit RCurve(const REdge& edge);
+    RCurve(double x0, double y0, double cx, double cy, double x1, double y1);
 
     static constexpr int kFarthest = 1 << 26; // column that is told from others
 
@@ -35,6 +37,7 @@ public:
         return m_places[row & 3];
     }
     const int64_t* GetPlaces() const { return m_places; }
+    FOR_AVX2 __m256i PlacesAtAvx2(int firstRow) const; // of four sub-rows; defined in CurvePlacesAvx2.h
 
 private:
     void FindPlacesAvx2(int firstRow);
@@ -49,15 +52,23 @@ private:
         return m_x0 + t * (m_linear + t * m_square);
     }
 
-    double m_y0;
-    double m_b; // 2 (cy - y0)
-    double m_bSquare;
-    double m_a4; // 4 (y1 + y0 - 2 cy)
-    double m_x0;
-    double m_linear; // 2 (cx - x0)
-    double m_square; // x1 + x0 - 2 cx
+    double m_y0 = 0;
+    double m_b = 0; // 2 (cy - y0)
+    double m_bSquare = 0;
+    double m_a4 = 0; // 4 (y1 + y0 - 2 cy)
+    double m_x0 = 0;
+    double m_linear = 0; // 2 (cx - x0)
+    double m_square = 0; // x1 + x0 - 2 cx
     int64_t m_places[4];
 };
+
+// From the place of a line to that on the next sub-row, with 16 fraction bits.
+inline int64_t StepOfLine(int32_t x0, int32_t y0, int32_t x1, int32_t y1)
+{
+    if (x0 == x1)
+        return 0; // most of all rectangles' sides
+    return ((int64_t(x1) - x0) << 16) / (int64_t(y1) - y0);
+}
 
 // The sub-pixel column at which an edge crosses one of its rows.
 int64_t ColumnOfEdge(const REdge& edge, int row);

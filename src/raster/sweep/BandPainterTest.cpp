@@ -55,6 +55,16 @@ protected:
         }
     }
 
+    std::vector<uint32_t> PixelsOf(const MemorySurface& surface)
+    {
+        std::vector<uint32_t> pixels;
+        for (int y = 0; y < kHeight; y++) {
+            for (int x = 0; x < kWidth; x++)
+                pixels.push_back(surface.At(x, y));
+        }
+        return pixels;
+    }
+
     // Many small objects: sound and broken outlines, and edges between two fills.
     std::vector<uint32_t> Paint(int width, uint32_t seed)
     {
@@ -83,12 +93,53 @@ protected:
                 edges[0].y1 = edges[0].y0;
         }
         scene.Paint(0x336699);
-        std::vector<uint32_t> pixels;
-        for (int y = 0; y < kHeight; y++) {
-            for (int x = 0; x < kWidth; x++)
-                pixels.push_back(surface.At(x, y));
+        return PixelsOf(surface);
+    }
+
+    // Thin shapes all over the picture, so many that each is painted by itself.
+    std::vector<uint32_t> PaintLines(uint32_t seed)
+    {
+        random.seed(seed);
+        RasterPlayer player;
+        MemorySurface surface(kWidth, kHeight);
+        RRasterizer rasterizer(&player);
+        rasterizer.Attach(&surface, nullptr, 4);
+        TestScene scene(rasterizer);
+        const int opacity = Random(0, 2), corners = Random(1, 12);
+        for (int i = Random(50, 80); i > 0; i--) {
+            const auto any = [&](int size) { return Random(-size, 5 * size) / 4.0; };
+            std::vector<TestPoint> points(size_t(Random(1, corners)));
+            for (TestPoint& point : points)
+                point = { any(kWidth), any(kHeight) };
+            TestPath path;
+            path.MoveTo(any(kWidth), any(kHeight));
+            const double wide = Random(0, 12) / 4.0;
+            const auto goTo = [&](double x, double y) {
+                Random(0, 2) ? path.LineTo(x, y) : path.CurveTo(x + Random(-9, 9), y + Random(-9, 9), x, y);
+            };
+            for (size_t k = 0; k < points.size(); k++)
+                goTo(points[k].x, points[k].y);
+            for (size_t k = points.size(); k-- > 0;)
+                goTo(points[k].x + wide, points[k].y + 0.25);
+            scene.AddSolid(path, uint32_t(Random(0, opacity) ? Random(0, 255) : 255) << 24 | (random() & 0xffffff),
+                REdgeKind(Random(0, 2)));
         }
-        return pixels;
+        const auto& objects = scene.GetObjects();
+        for (size_t i = 1; i < objects.size() && seed % 2; i++) {
+            for (REdge& edge : objects[i]->edges)
+                edge.fillB = edge.kind == REdgeKind::kTwoFills && Random(0, 1) ? &objects[i - 1]->fill : nullptr;
+        }
+        if (seed % 4 == 3)
+            objects[0]->edges[0].y1 = objects[0]->edges[0].y0;
+        surface.Fill(0xff112233);
+        rasterizer.ResetPaint();
+        if (seed % 3)
+            rasterizer.AddBackground(0x336699, false);
+        else
+            rasterizer.SetKeepTarget(true);
+        scene.AddObjects();
+        rasterizer.PaintBits();
+        return PixelsOf(surface);
     }
 
     std::mt19937 random;
@@ -108,5 +159,18 @@ TEST_F(BandPainterTest, PaintsTheSameByRowsAndBySubRows)
             = size_t(std::mismatch(byRows.begin(), byRows.end(), bySubRows.begin()).first - byRows.begin());
         ASSERT_EQ(same, byRows.size()) << "scene " << seed << " at " << same % kWidth << ", " << same / kWidth
                                        << std::hex << ": " << byRows[same] << " and " << bySubRows[same];
+    }
+}
+
+TEST_F(BandPainterTest, PaintsLinesOneByOneAsTheSweepDoes)
+{
+    for (uint32_t seed = 0; seed < 60; seed++) {
+        const std::vector<uint32_t> oneByOne = PaintLines(seed);
+        g_withoutAvx2 = true;
+        const std::vector<uint32_t> swept = PaintLines(seed);
+        g_withoutAvx2 = false;
+        const size_t same
+            = size_t(std::mismatch(oneByOne.begin(), oneByOne.end(), swept.begin()).first - oneByOne.begin());
+        ASSERT_EQ(same, swept.size()) << "seed " << seed << ", at " << same % kWidth << ", " << same / kWidth;
     }
 }

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 class RFillStyle;
+class TileEdges;
 struct FillLayers;
 
 // One fill in the order of one paint: slot 1 lies at the back, and the highest slot in
@@ -53,6 +54,9 @@ struct RPaintJob {
     // Edges by their first sub-row, counted from the top of the clip.
     REdge* const* buckets = nullptr;
     int firstRow = 0; // sub-row of the first bucket
+
+    // The same edges for a TilePainter; null when the sweep paints all.
+    const TileEdges* tiles = nullptr;
 
     const RFillSlot* slots = nullptr;
     uint32_t slotCount = 0;

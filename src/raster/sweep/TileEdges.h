@@ -1,0 +1,65 @@
+#pragma once
+
+#include "raster/RArena.h"
+#include "raster/REdge.h"
+
+#include <cstdint>
+#include <span>
+
+// An edge as it bounds one fill.
+struct RTileEdge {
+    int32_t y0; // sub-rows, as in REdge
+    int32_t y1;
+    int32_t x0;
+    uint32_t slot : 28;
+    uint32_t isCurve : 1;
+    uint32_t winds : 1;  // else it opens or closes the fill
+    uint32_t runsUp : 1; // -1 in place of 1 when it winds
+    union {
+        struct {
+            int32_t cx, cy, x1;
+        } bend;
+        int64_t step; // of a line's place, to the next sub-row; in place of its end once the lists are made
+    };
+};
+
+// The edges of a paint for those who paint fill by fill, from the back to the front: sorted by slot, and
+// for each tile, which is a few rows of pixels, a list of those that cross it.
+class TileEdges {
+public:
+    static constexpr int kRows = 8;            // of pixels, in a tile
+    static constexpr int kSubRows = 4 * kRows; // the scale is 4
+
+    void Clear();
+    // What was added can't be painted so, nor can anything else until the next Clear.
+    void GiveUp() { m_isOpen = false; }
+    bool IsOpen() const { return m_isOpen; }
+    void Add(const REdge& edge, uint32_t slot);
+
+    // Makes the lists, for tiles that begin at a sub-row. False when there is no memory for them.
+    bool Arrange(int firstRow, int rowCount, uint32_t slotCount);
+
+    size_t GetCount() const { return m_count; }
+    double GetArea() const { return m_area; } // of all fills together, in samples: roughly
+
+    // ---- Read by the bands of a paint
+
+    const RTileEdge& operator[](uint32_t number) const { return m_edges[number]; }
+    std::span<const uint32_t> GetTile(int tile) const
+    {
+        return { m_numbers.Data() + m_firsts[size_t(tile)], m_numbers.Data() + m_firsts[size_t(tile) + 1] };
+    }
+
+private:
+    bool SortBySlot(uint32_t slotCount);
+
+    RBuffer<RTileEdge> m_edges;
+    RBuffer<RTileEdge> m_unsorted;
+    RBuffer<uint32_t> m_numbers; // of edges, tile by tile
+    RBuffer<uint32_t> m_firsts;  // by tile, and one more
+    size_t m_count = 0;
+    double m_area = 0;
+    double m_slotArea = 0;
+    bool m_isOpen = false;
+    bool m_isSorted = true;
+};

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "raster/sweep/PaintJob.h"
+
+#include <cstdint>
+#include <span>
+
+struct RasterPools;
+
+// Pixels of a few rows that lie below each other, while fills are laid over them.
+//
+// While all samples of a pixel are the same it has one colour, else 16.
+struct TilePixels {
+    // The state of a pixel: whether its samples differ, and how many fills that show what lies below were
+    // laid over it, as far as a byte can tell.
+    static constexpr uint8_t kMixed = 1;
+    static constexpr uint8_t kOneFill = 2;
+
+    int rowLength = 0;
+    uint32_t* samples = nullptr;
+    uint32_t* colors = nullptr;
+    uint8_t* states = nullptr;
+
+    TilePixels Row(int row) const
+    {
+        const size_t first = size_t(row) * size_t(rowLength);
+        return { rowLength, samples + first * 16, colors + first, states + first };
+    }
+};
+
+// Paints pictures of many lines, on processors with AVX2.
+//
+// The sweep (RowSweep) looks at each place of the picture once, whatever lies there. But it crosses all
+// edges in their order, and thin lines change places in nearly each row. So here each fill by itself is laid
+// over what lies below, from the back to the front. The samples, and so the pixels, are those of the sweep.
+class TilePainter {
+public:
+    TilePainter(const RPaintJob& job, RasterPools& pools)
+        : m_job(job)
+        , m_pools(pools)
+    {
+    }
+
+    // Rows of pixels. Answers the first one that is left to the sweep: memory failed, or too many fills lie
+    // over each other.
+    int PaintRows(int start, int end);
+
+private:
+    bool Attach();
+    bool PaintTile(int tile, int start, int end);
+    template <bool kOpaque> bool PaintEdges(std::span<const uint32_t> edges, uint32_t color);
+    bool FinishRow(int row);
+
+    const RPaintJob& m_job;
+    RasterPools& m_pools;
+    TilePixels m_pixels;
+    uint8_t* m_marks = nullptr; // none, between two fills
+    int m_top = 0;              // sub-rows that are painted
+    int m_bottom = 0;
+};
