@@ -354,6 +354,13 @@ static void ShareShaders(const RFillStyle& fill, const FillLayers* layers)
     }
 }
 
+static bool HasShader(const FillLayers* layers)
+{
+    return layers && std::any_of(layers->levels, layers->levels + layers->count, [](const BlendLevel& level) {
+        return level.type == kBlendShader;
+    });
+}
+
 // Says of each fill what the sweep has to know. All fills are there by now, so clips and
 // their groups can be named by their slots.
 bool RRasterizer::FinishJob()
@@ -393,6 +400,8 @@ bool RRasterizer::FinishJob()
         slot.color = slot.flags & RFillSlot::kColor ? fill.color : WidePixel();
         if (slot.flags & RFillSlot::kColor && !slot.layers && !m_job.linearLight)
             slot.flags |= RFillSlot::kSolid;
+        if (slot.flags & RFillSlot::kColor && !HasShader(slot.layers))
+            slot.flags |= RFillSlot::kSteady;
         if (slot.layers) {
             slot.flags &= ~RFillSlot::kOpaque;
             slot.flags |= RFillSlot::kSpecial;

@@ -21,6 +21,7 @@ struct RFillSlot {
         kSpecial = 8, // needs the pixels below: blend groups, subpixel text
         kOpaque = 16, // hides what lies below wherever it shows itself
         kColor = 32,  // has the same colour everywhere
+        kSteady = 64, // comes to the same colour wherever it lies over the same
     };
 
     WidePixel color; // of solid fills

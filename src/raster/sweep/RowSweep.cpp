@@ -3,8 +3,11 @@
 #include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "raster/RasterPools.h"
+#include "raster/pixels/ArgbSpans.h"
+#include "raster/sweep/StackPainter.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 #include <utility>
 
@@ -343,6 +346,27 @@ bool RowSweep::IsClippedAway(uint32_t clip) const
     return true;
 }
 
+// Plain colours in blend groups have one colour, too. Answers it, and forgets the stack, unless something of
+// the target shows through.
+__m128i RowSweep::ComposeGroups(uint64_t signature)
+{
+    alignas(RStack) uint8_t memory[offsetof(RStack, slots) + sizeof(m_stack.slots)];
+    RStack& stack = *reinterpret_cast<RStack*>(memory);
+    stack.previous = nullptr;
+    stack.count = uint16_t(m_stack.count);
+    stack.special = m_stack.special;
+    stack.hides = m_stack.hides;
+    std::copy_n(m_stack.slots, m_stack.count, stack.slots);
+    uint32_t color;
+    StackPainter(m_job, m_pools, 0).GetColors(stack, 0, 1, &color);
+    if (color >> 24 != 255)
+        return _mm_setzero_si128();
+    m_stack.count = 0;
+    KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
+    known = { signature, ColorToWide(color) };
+    return LoadColor(known.color);
+}
+
 // Finds out which of the open fills show. Answers their colour when they have one, else keeps them.
 __m128i RowSweep::ComposeStack(uint64_t signature, int seeThrough)
 {
@@ -350,7 +374,7 @@ __m128i RowSweep::ComposeStack(uint64_t signature, int seeThrough)
     uint32_t* const stack = m_stack.slots;
     uint64_t signatures[kMaxStack]; // of each of them with all that lies below
     int count = 0;
-    uint8_t all = RFillSlot::kSolid;
+    uint8_t all = RFillSlot::kSolid | RFillSlot::kSteady;
     uint8_t any = 0;
     // Neighbours have most fills in common, so the colour of the lower ones is often known. It
     // says nothing when there are too many to show them all.
@@ -380,7 +404,8 @@ __m128i RowSweep::ComposeStack(uint64_t signature, int seeThrough)
         m_stack.count = count;
         m_stack.special = any & RFillSlot::kSpecial;
         m_stack.hides = opaque;
-        return none;
+        const bool isSteady = opaque && all & RFillSlot::kSteady && !m_job.keepTarget && !m_job.linearLight;
+        return m_stack.special && isSteady ? ComposeGroups(signature) : none;
     }
     __m128i color = below ? LoadColor(*below) : none;
     signatures[0] = signature;

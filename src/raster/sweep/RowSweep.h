@@ -61,6 +61,7 @@ private:
     template <bool kPlain> __m128i FindColor(const Ground& ground);
     const WidePixel* FindKnown(uint64_t signature) const;
     __m128i ComposeStack(uint64_t signature, int seeThrough);
+    __m128i ComposeGroups(uint64_t signature);
     bool IsClippedAway(uint32_t clip) const;
 
     const RPaintJob& m_job;

@@ -1,6 +1,9 @@
+#include "raster/Gradient.h"
 #include "raster/TestScene.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
+
+#include <random>
 
 // Blend groups, seen in the middle of a small picture.
 
@@ -161,4 +164,54 @@ TEST_F(BlendGroupTest, BlendsEdgesOverTheTargetOnce)
     rasterizer.PaintBits();
     EXPECT_EQ(surface.At(0, 1), 0u);
     EXPECT_EQ(surface.At(1, 1), 0x7f404040);
+}
+
+// Over a ground of one colour groups are composed once, and over a gradient pixel by pixel: also over one whose
+// colours are the same.
+TEST_F(BlendGroupTest, ComposesPlainColoursOnceAsPixelByPixel)
+{
+    constexpr int kSize = 40;
+    std::vector<uint32_t> pictures[2];
+    for (const bool isGradient : { false, true }) {
+        std::mt19937 random(3);
+        MemorySurface picture(kSize, kSize);
+        rasterizer.Attach(&picture, nullptr, 4);
+        for (int round = 0; round < 60; round++) {
+            TestScene scene(rasterizer);
+            TestPath all;
+            all.AddRect(0, 0, kSize, kSize);
+            RFillStyle& ground = scene.Add(all);
+            GradientRecord record;
+            record.count = 2;
+            record.ratios[1] = 255;
+            record.colors[0] = record.colors[1] = 0xff336699;
+            if (isGradient)
+                ground.SetGradientFill(ColorTransformData(), true, kSpreadPad, 0, { .a = 1 << 15 }, record);
+            else
+                ground.SetSolidColor(nullptr, 0x33, 0x66, 0x99, 255);
+            LayerList group;
+            for (int i = 0; i < 12; i++) {
+                if (i % 3 == 0) {
+                    ColorTransformData colors;
+                    colors.aMul = int16_t(random() % 257);
+                    colors.UpdateFlags();
+                    group = LayerList();
+                    group.Push(uint8_t(kBlendNormal + random() % (kBlendShader - kBlendNormal)), &colors);
+                    group.Innermost().groupId = uint32_t(i + 1);
+                    group.Push(kBlendNormal);
+                }
+                TestPath path;
+                path.AddStar(random() % kSize, random() % kSize, 5 + random() % 30, random() % 100);
+                scene.Add(path, REdgeKind::kWinding, nullptr, random() % 4 ? &group : nullptr)
+                    .SetSolidColor(nullptr, int(random() % 256), int(random() % 256), int(random() % 256),
+                        random() % 2 ? 255 : int(random() % 256));
+            }
+            scene.Paint();
+            for (int i = 0; i < kSize * kSize; i++)
+                pictures[isGradient].push_back(picture.At(i % kSize, i / kSize));
+        }
+    }
+    const auto [once, byPixel] = std::mismatch(pictures[0].begin(), pictures[0].end(), pictures[1].begin());
+    ASSERT_EQ(once, pictures[0].end()) << "picture " << (once - pictures[0].begin()) / (kSize * kSize) << std::hex
+                                       << ": " << *once << ", " << *byPixel;
 }
