@@ -146,9 +146,15 @@ void ScriptVmHost::constructChild(SObject* node)
     setTimelineName(node, object);
 }
 
+// Which gets a property of the node's name. An older movie that holds a newer one has none.
+static VMObject* NamingParent(const SObject* node)
+{
+    return node->parent ? dynamic_cast<ContainerObject*>(node->parent->GetScriptObject()) : nullptr;
+}
+
 void ScriptVmHost::setTimelineName(SObject* node, VMObject* object)
 {
-    VMObject* const parent = node->parent ? node->parent->GetScriptObject() : nullptr;
+    VMObject* const parent = NamingParent(node);
     if (!parent || !node->name.IsString() || (node->flags & SObject::kNoNameProperty))
         return;
     RunScript(
@@ -200,7 +206,7 @@ void ScriptVmHost::setSObject(VMObject* displayObject, SObject* node)
 
 void ScriptVmHost::clearTimelineName(SObject* node)
 {
-    VMObject* const parent = node->parent ? node->parent->GetScriptObject() : nullptr;
+    VMObject* const parent = NamingParent(node);
     if (!parent || !node->name.IsString() || (node->flags & SObject::kNoNameProperty))
         return;
     bool isSet = false;

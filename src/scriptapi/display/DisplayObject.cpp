@@ -186,7 +186,8 @@ VMObject* DisplayObject::get_loaderInfo()
 VMObject* DisplayObject::get_parent()
 {
     SObject* const parent = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
-    auto* const object = parent ? dynamic_cast<DisplayObject*>(parent->GetScriptObject()) : nullptr;
+    // Buttons hold things, too, and older movies newer ones, but they are no containers.
+    auto* const object = parent ? dynamic_cast<ContainerObject*>(parent->GetScriptObject()) : nullptr;
     if (object && parent->kind != kKindStage && !object->isAccessible())
         toplevel()->throwSecurityError(ScriptError::SandboxRefuses);
     return object;

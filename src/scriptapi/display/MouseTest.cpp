@@ -87,9 +87,9 @@ TEST_P(Mouse, LeavesNoLightOnAButtonThatItTookAway)
                     panel.addChild(button);
                     addChild(panel);
                     button.addEventListener("click", function (event:*):void {
-                        trace(up.parent == null);
+                        trace(up.stage == null);
                         removeChild(panel);
-                        setTimeout(function ():void { addChild(panel); trace(up.parent == button); }, 10);
+                        setTimeout(function ():void { addChild(panel); trace(up.stage == stage); }, 10);
                     });
                 }
                 private static function square():Shape {
