@@ -297,7 +297,7 @@ void ScriptVmHost::broadcastThrottle(const char* state, double frameRate)
         return;
     const ScriptWatchdogScope watch(this);
     throttleListeners.compact();
-    GCList<VMObject> listeners;
+    RCList<VMObject> listeners;
     listeners.init(collector, throttleListeners.length() + 1);
     for (uint32_t i = 0; i < throttleListeners.length(); i++)
         listeners.add(throttleListeners.at(i));

@@ -96,7 +96,7 @@ void StageObject::invalidate()
 // Each listener once, when it and some content that asked may access each other.
 void StageObject::dispatchRender()
 {
-    GCList<VMObject> listeners;
+    RCList<VMObject> listeners;
     listeners.init(core()->collector, 8);
     VMObject* dispatcher;
     SecurityContext* context;

@@ -371,14 +371,16 @@ void EventDispatcherObject::removeListenersOf(const ScriptPlayer* movie)
 
 void EventDispatcherObject::removeListenersOf(ScriptVmHost* host, const ScriptPlayer* movie)
 {
-    GCList<VMObject> objects;
+    RCList<VMObject> objects;
+    GCList<VMObject> planes; // which their stages keep
     objects.init(host->collector, 8);
+    planes.init(host->collector, 8);
     SafeList::Iterator walk;
     walk.Begin(host->player->displays);
     while (auto* display = walk.Next<DisplayContext>()) {
         objects.add(display->stageObject);
         if (auto* const stage = static_cast<StageObject*>(display->stageObject))
-            stage->endPlanesOf(movie, objects);
+            stage->endPlanesOf(movie, planes);
         for (int kind = 0; kind < int(std::size(kBroadcasts)); kind++) {
             const WeakList<VMObject>& list = BroadcastList(host, display, kind);
             for (uint32_t i = 0; i < list.length(); i++)
@@ -392,6 +394,8 @@ void EventDispatcherObject::removeListenersOf(ScriptVmHost* host, const ScriptPl
         for (EventDispatcherObject* object = loader; object; object = object->eventParent(object))
             objects.add(object);
     }
+    for (uint32_t i = 0; i < planes.length(); i++)
+        objects.add(planes.at(i));
     for (uint32_t i = 0; i < objects.length(); i++) {
         if (auto* const object = dynamic_cast<EventDispatcherObject*>(objects.at(i)))
             object->removeListenersOf(movie);
@@ -495,7 +499,7 @@ bool EventDispatcherObject::send(PlayerEventObject* event)
 // The objects that an event passes are collected before the first listener runs.
 void EventDispatcherObject::sendAlongChain(PlayerEventObject* event)
 {
-    Chain outer;
+    RCList<EventDispatcherObject> outer;
     const auto* const target = m_target ? dynamic_cast<const EventDispatcherObject*>(m_target.get()) : this;
     // Objects far inside send to thousands, most of them only to themselves.
     const bool mayBeCaptured = ListenerStore::mayAnybodyHear(event->type, true);
