@@ -90,14 +90,12 @@ void MultinameTable::grow()
     const uint32_t oldCapacity = m_capacity;
     const uint32_t used = m_used;
     init(collector, 2 * oldCapacity);
+    // Plain stores will do: the collector looks at the new block at the next allocation or later.
     for (uint32_t i = 0; i < oldCapacity; i++) {
         if (old[i].name)
             *probe(old[i].nameString(), [](Entry&) { return false; }) = old[i];
     }
     m_used = used;
-    // The new block was marked before it was filled, if it was.
-    if (collector->IsMarking())
-        collector->PushWorkItem(m_entries);
     Collector::Free(const_cast<Entry*>(old));
 }
 
