@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -114,9 +115,12 @@ void DrawCommandBuffer::Clear(SObject* node)
     m_bounds.SetEmpty();
     m_edgeBounds.SetEmpty();
     m_pen = {};
-    m_lineWidth = m_strokeKinds = m_hitTests = 0;
+    m_lineWidth = m_widestLine = m_mostMiterLimit = m_strokeKinds = m_hitTests = 0;
     m_boundsDirty = false;
     m_onDevice.Forget();
+    delete std::exchange(m_parts, nullptr);
+    m_shownTo = 0;
+    m_near.Clear();
 }
 
 void DrawCommandBuffer::ReleaseEmptyStorage()
@@ -164,10 +168,11 @@ void DrawCommandBuffer::Appended(SObject* node)
     m_hitTests = 0;
     m_boundsDirty = m_strokeKinds & kPointedStrokes;
     m_onDevice.Forget();
-    node->SetDirty(SObject::kChanged);
-    node->InvalidateCachedRendering();
-    if (node->IsCacheRequested())
-        node->props->cacheSurface->MarkForFullUpdate();
+    node->FreeCachedEdges();
+    if (IsMask(*node))
+        node->SetDirty(SObject::kChanged);
+    else
+        MarkGrown(*node);
 }
 
 void DrawCommandBuffer::AddStrokedBounds(const IntRect& bounds)
@@ -281,6 +286,8 @@ void DrawCommandBuffer::LineStyle(
     c->color = rgb & 0xffffff;
 
     m_lineWidth = noLine ? 0 : c->thickness;
+    m_widestLine = std::max(m_widestLine, m_lineWidth);
+    m_mostMiterLimit = std::max(m_mostMiterLimit, int(c->miterLimit));
     if (!noLine && IsPointedLine(flags))
         m_strokeKinds |= kPointedStrokes;
     if (!noLine && (flags & kLinePixelHinting))
@@ -473,6 +480,8 @@ DrawCommandBuffer* DrawCommandBuffer::CopyTo(SObject* node) const
     copy->m_edgeBounds = m_edgeBounds;
     copy->m_pen = m_pen;
     copy->m_lineWidth = m_lineWidth;
+    copy->m_widestLine = m_widestLine;
+    copy->m_mostMiterLimit = m_mostMiterLimit;
     copy->m_strokeKinds = m_strokeKinds;
     copy->m_boundsDirty = m_boundsDirty;
 
@@ -540,13 +549,68 @@ void DrawCommandBuffer::BuildEdges(
     DrawingEdges(*this, node, transform, scale9, form).Run();
 }
 
+// ---- Long drawings
+
+// So long that it pays to look which parts are wanted.
+bool DrawCommandBuffer::IsLong() const
+{
+    constexpr int kLong = 200;
+    return m_count >= kLong;
+}
+
+const DrawingParts& DrawCommandBuffer::ReadParts(SObject* node)
+{
+    if (!m_parts)
+        m_parts = new DrawingParts;
+    if (m_parts->end.next != m_used) {
+        DrawTransform identity;
+        identity.Reset(node->GetPlayer());
+        DrawingEdges(*this, node, identity, nullptr, DrawingEdges::Form::parts).ReadParts(*m_parts, m_shownTo);
+    }
+    return *m_parts;
+}
+
+void DrawCommandBuffer::TakeGrowth(SObject* node, const Matrix2D& toDevice, DirtyRectList& changed)
+{
+    const DrawingParts& parts = ReadParts(node);
+    DrawTransform transform;
+    transform.matrix = toDevice;
+    DrawingEdges(*this, node, transform, nullptr, DrawingEdges::Form::onDevice).MeasureSince(parts.shown, changed);
+    NoteShown();
+}
+
+static bool ShowsHalf(const IntRect& bounds, const IntRect& area)
+{
+    IntRect seen;
+    seen.Intersect(bounds, area);
+    const auto size = [](const IntRect& rect) { return rect.IsEmpty() ? 0 : double(rect.Width()) * rect.Height(); };
+    return 2 * size(seen) >= size(bounds);
+}
+
 bool DrawCommandBuffer::HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point)
 {
     m_hitTests++;
+    const OutlineAside aside(*node);
     DrawingEdges edges(*this, node, transform, nullptr, DrawingEdges::Form::plain);
-    edges.KeepOnlyLinesNear(point);
-    edges.Run();
-    const bool hit = EdgeListHitTest(node->cachedEdges, node->cachedFills, point);
-    FreeOutline(*node);
-    return hit;
+    edges.RunNear(ReadParts(node), { point.x, point.x, point.y, point.y });
+    return EdgeListHitTest(node->cachedEdges, node->cachedFills, point);
+}
+
+const ShapeList* DrawCommandBuffer::BuildNear(
+    SObject* node, DrawTransform& transform, const IntRect& area, bool hasEdges)
+{
+    constexpr int32_t kFarthest = 32000; // the edges of older content are cut beyond that
+    m_near.Clear();
+    if (!IsLong() || !IntRect { -kFarthest, kFarthest, -kFarthest, kFarthest }.ContainsRect(area)
+        || (!hasEdges && ShowsHalf(node->bounds, area)))
+        return nullptr;
+    const OutlineAside aside(*node);
+    const DrawingParts& parts = ReadParts(node);
+    DrawingEdges edges(*this, node, transform, nullptr, DrawingEdges::Form::drawing);
+    if (hasEdges && 4 * edges.CountNear(parts, area) > parts.Count())
+        return nullptr;
+    edges.RunNear(parts, area);
+    m_near.edges = std::exchange(node->cachedEdges, nullptr);
+    m_near.fills = std::exchange(node->cachedFills, nullptr);
+    return &m_near;
 }

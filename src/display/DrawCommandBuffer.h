@@ -3,11 +3,14 @@
 #include "display/MovedMeasure.h"
 #include "display/Strokes.h"
 #include "memory/FixedSizeHeap.h"
+#include "raster/ShapeList.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
 
 class BitmapDataLink;
+class DirtyRectList;
+class DrawingParts;
 class SObject;
 class ShaderProgram;
 class TriangleData;
@@ -191,14 +194,29 @@ public:
     // plainFills are enough for hit tests.
     void BuildEdges(
         SObject* node, DrawTransform& transform, const Scale9Mapping* scale9, bool areasOnly, bool plainFills);
-    // Whether it covers a point of the device, for a node without edges, and under no scale-9 grid. Nothing is kept.
+    // Whether it covers a point of the device, under no scale-9 grid. Nothing is kept.
     bool HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point);
+    // Of a long drawing only what can be seen in that area of the device. Null when the node's edges serve better.
+    const ShapeList* BuildNear(SObject* node, DrawTransform& transform, const IntRect& area, bool hasEdges);
+    void FreeNear() { m_near.Clear(); }
     // Since the last change. A caller that asks again and again had better build the edges.
     int GetHitTestCount() const { return m_hitTests; }
+    bool IsLong() const;
+
+    // What was only added since the last update of the node changes no more than where it lies.
+    bool HasGrown() const { return m_shownTo != m_used; }
+    void NoteShown() { m_shownTo = m_used; }
+    void TakeGrowth(SObject* node, const Matrix2D& toDevice, DirtyRectList& changed);
 
     // Walks the records: for (c = First(); c; c = Next(c)).
     const DrawCommand* First() const;
     const DrawCommand* Next(const DrawCommand* command) const;
+    // By the word at which a record begins.
+    int GetLength() const { return m_used; }
+    const DrawCommand* At(int word) const { return reinterpret_cast<const DrawCommand*>(m_words + word); }
+    int Find(const DrawCommand& command) const { return int(reinterpret_cast<const uint32_t*>(&command) - m_words); }
+    int GetWidestLine() const { return m_widestLine; } // twips
+    int GetMostMiterLimit() const { return m_mostMiterLimit; }
     TriangleData* GetPathData() const { return m_pathData; }
 
 private:
@@ -209,6 +227,7 @@ private:
     void UpdateBounds(SObject* node);
     void AddPathBounds(SObject* node, const PathCommandRecord& path);
     void FreeOwned(const DrawCommand& command);
+    const DrawingParts& ReadParts(SObject* node);
 
     TriangleData* m_pathData = nullptr; // made on first use
     uint32_t* m_words = nullptr;
@@ -220,8 +239,13 @@ private:
     IntRect m_edgeBounds; // without them
     IntPoint m_pen;
     int m_lineWidth = 0; // twips
+    int m_widestLine = 0;
+    int m_mostMiterLimit = 0;
     int m_strokeKinds = 0;
     int m_hitTests = 0;
     bool m_boundsDirty = false; // corners and ends may reach beyond the quick estimate
     MovedMeasure m_onDevice;
+    DrawingParts* m_parts = nullptr; // made when they are asked for; of the records that were there
+    int m_shownTo = 0;
+    ShapeList m_near; // until the next paint
 };

@@ -38,66 +38,293 @@ DrawingEdges::DrawingEdges(
 
 void DrawingEdges::Run()
 {
-    const bool isPainted = !IsMeasuring();
-    for (const DrawCommand* c = m_buffer.First(); c && !(isPainted && PaintBreak::IsDue()); c = m_buffer.Next(c)) {
-        switch (c->code) {
-        case DrawCommand::kMove:
-            if (c->As<MoveCommand>().marker) {
-                CloseFill();
-                m_writer.EndLine();
-            } else {
-                Move(At(c->As<MoveCommand>().to));
-            }
-            break;
-        case DrawCommand::kLine:
-            AddLine(At(c->As<LineCommand>().to), c->As<LineCommand>().stroked);
-            break;
-        case DrawCommand::kCurve:
-            AddCurve(At(c->As<CurveCommand>().control), At(c->As<CurveCommand>().to));
-            break;
-        case DrawCommand::kCubic: {
-            const auto point = [](IntPoint p) { return FloatPoint { float(p.x), float(p.y) }; };
-            const CubicCommand& cubic = c->As<CubicCommand>();
-            AddCubic(point(cubic.control1), point(cubic.control2), point(cubic.to));
-            break;
-        }
-        case DrawCommand::kLineStyle:
-            SetLineStyle(c->As<LineStyleCommand>());
-            break;
-        case DrawCommand::kEndFill:
-            SetFill(nullptr);
-            break;
-        case DrawCommand::kSolidFill:
-            SetFill(c);
-            break;
-        case DrawCommand::kGradientFill:
-            if (c->As<GradientFillCommand>().isLineStyle)
-                SetLineSource(c);
-            else
-                SetFill(c);
-            break;
-        case DrawCommand::kBitmapFill:
-            if (c->As<BitmapFillCommand>().isLineStyle)
-                SetLineSource(c);
-            else
-                SetFill(c);
-            break;
-        case DrawCommand::kShaderFill:
-            if (c->As<ShaderFillCommand>().isLineStyle)
-                SetLineSource(c);
-            else
-                SetFill(c);
-            break;
-        case DrawCommand::kPath:
-            AddPath(c->As<PathCommandRecord>());
-            break;
-        case DrawCommand::kTriangles:
-            AddTriangles(c->As<TrianglesCommand>());
-            break;
-        }
-    }
+    ReplayUpTo(m_buffer.GetLength());
+    Finish();
+}
+
+void DrawingEdges::Finish()
+{
     CloseFill();
     m_writer.Finish();
+}
+
+void DrawingEdges::ReplayUpTo(int end)
+{
+    const bool isPainted = !IsMeasuring();
+    for (; m_at < end && !(isPainted && PaintBreak::IsDue()); m_at += m_buffer.At(m_at)->words)
+        Replay(*m_buffer.At(m_at));
+}
+
+void DrawingEdges::Replay(const DrawCommand& c)
+{
+    switch (c.code) {
+    case DrawCommand::kMove:
+        Move(c.As<MoveCommand>().marker ? m_pen : At(c.As<MoveCommand>().to));
+        break;
+    case DrawCommand::kLine:
+        AddLine(At(c.As<LineCommand>().to), c.As<LineCommand>().stroked);
+        break;
+    case DrawCommand::kCurve:
+        AddCurve(At(c.As<CurveCommand>().control), At(c.As<CurveCommand>().to));
+        break;
+    case DrawCommand::kCubic: {
+        const auto point = [](IntPoint p) { return FloatPoint { float(p.x), float(p.y) }; };
+        const CubicCommand& cubic = c.As<CubicCommand>();
+        AddCubic(point(cubic.control1), point(cubic.control2), point(cubic.to));
+        break;
+    }
+    case DrawCommand::kLineStyle:
+        SetLineStyle(&c.As<LineStyleCommand>());
+        break;
+    case DrawCommand::kEndFill:
+        SetFill(nullptr);
+        break;
+    case DrawCommand::kSolidFill:
+        SetFill(&c);
+        break;
+    case DrawCommand::kGradientFill:
+        c.As<GradientFillCommand>().isLineStyle ? SetLineSource(&c) : SetFill(&c);
+        break;
+    case DrawCommand::kBitmapFill:
+        c.As<BitmapFillCommand>().isLineStyle ? SetLineSource(&c) : SetFill(&c);
+        break;
+    case DrawCommand::kShaderFill:
+        c.As<ShaderFillCommand>().isLineStyle ? SetLineSource(&c) : SetFill(&c);
+        break;
+    case DrawCommand::kPath:
+        AddPath(c.As<PathCommandRecord>());
+        break;
+    case DrawCommand::kTriangles:
+        AddTriangles(c.As<TrianglesCommand>());
+        break;
+    }
+}
+
+// ---- Parts
+
+static bool HasOpenArea(const DrawingMark& mark)
+{
+    return mark.fill != DrawingMark::kNone && mark.pen.at != mark.start.at;
+}
+
+DrawingMark DrawingEdges::Mark() const
+{
+    const auto at = [&](const DrawCommand* command) { return command ? m_buffer.Find(*command) : DrawingMark::kNone; };
+    const auto point = [](const Place& place) { return DrawingMark::Point { place.local, place.isWhole }; };
+    DrawingMark mark;
+    mark.next = m_at;
+    mark.pen = point(m_pen);
+    mark.start = point(m_start);
+    mark.startedBy = m_startedBy;
+    mark.fill = at(m_fillSource);
+    mark.fillIndex = m_fillIndex;
+    mark.pathFill = m_pathFillBy;
+    mark.pathFillIndex = m_pathFillIndex;
+    mark.lineStyle = at(m_lineStyle);
+    mark.lineSource = at(m_lineSource);
+    mark.line = m_writer.HasLine() ? m_lineBy : DrawingMark::kNone;
+    mark.lineIndex = m_lineIndex;
+    mark.lineStart = point(m_lineStart);
+    mark.nextIndex = m_nextIndex;
+    return mark;
+}
+
+// Passes over commands that add nothing where it matters. Straight lines stand in for them, so that whatever they began
+// or went on with is closed.
+void DrawingEdges::GoTo(const DrawingMark& mark)
+{
+    const auto command = [&](int at) { return at == DrawingMark::kNone ? nullptr : m_buffer.At(at); };
+    if (mark.startedBy != m_startedBy) {
+        CloseFill();
+        m_pen = m_start = At(mark.start);
+        if (command(mark.fill) != m_fillSource) {
+            m_nextIndex = mark.fillIndex;
+            SetFill(command(mark.fill));
+        }
+        m_startedBy = mark.startedBy;
+    }
+    const Place pen = At(mark.pen);
+    AddToFill(m_pen, pen);
+
+    if (mark.line == DrawingMark::kNone || !m_writer.HasLine() || mark.line != m_lineBy) {
+        SetLineStyle(static_cast<const LineStyleCommand*>(command(mark.lineStyle)));
+        m_lineSource = m_lineStyle ? command(mark.lineSource) : nullptr;
+        if (m_lineSource && mark.line != DrawingMark::kNone) {
+            m_at = mark.line;
+            m_nextIndex = mark.lineIndex;
+            m_pen = At(mark.lineStart);
+            BeginLine();
+            AddStub(m_pen, true);
+        }
+    }
+    AddStub(pen, false);
+
+    if (mark.pathFill != m_pathFillBy)
+        m_pathFill = nullptr; // made when a path goes on
+    m_pathFillBy = mark.pathFill;
+    m_pathFillIndex = mark.pathFillIndex;
+    m_pen = pen;
+    m_nextIndex = mark.nextIndex;
+    m_at = mark.next;
+}
+
+void DrawingEdges::AddToFill(const Place& from, const Place& to)
+{
+    Curve curve;
+    curve.SetLine(from.device, to.device);
+    m_writer.AddToFill(curve, curve);
+}
+
+// The shortest piece of a line that begins or ends there.
+void DrawingEdges::AddStub(const Place& place, bool begins)
+{
+    const IntPoint beside = { WrapAdd(place.device.x, 1), place.device.y };
+    Curve curve;
+    curve.SetLine(begins ? place.device : beside, begins ? beside : place.device);
+    m_writer.AddToLine(curve, curve);
+}
+
+void DrawingEdges::ReadParts(DrawingParts& parts, int shownTo)
+{
+    // A part ends where nothing is under way, if there is such a place.
+    constexpr int kShort = 32, kLong = 64;
+
+    GoTo(parts.end);
+    for (const int end = m_buffer.GetLength(); m_at < end;) {
+        if (m_at == shownTo)
+            parts.shown = Mark();
+        const bool isBetween = !m_writer.HasLine() && m_pen.local == m_start.local;
+        if ((parts.Count() == 0 || parts.lengthOfLast >= (isBetween ? kShort : kLong)) && parts.Begin(Mark()))
+            parts.lengthOfLast = 0;
+        const DrawCommand& command = *m_buffer.At(m_at);
+        m_outline.SetEmpty();
+        Replay(command);
+        parts.AddToLast(m_outline);
+        parts.lengthOfLast += command.code == DrawCommand::kPath ? command.As<PathCommandRecord>().commands.Count() : 1;
+        m_at += command.words;
+    }
+    parts.end = Mark();
+    if (m_at == shownTo)
+        parts.shown = parts.end;
+}
+
+// What reaches into the area on the device begins within this one of the drawing.
+IntRect DrawingEdges::FindNear(const IntRect& area) const
+{
+    constexpr double kFarthest = 1e9;
+    const StageCanvas* const display = m_node->GetDisplay();
+    const int pixel = GetAntialiasScale(display, m_player);
+    double width = GetLineUnit(display, m_player);
+    for (const int flags : { 0, int(kLineNoVerticalScale), int(kLineNoHorizontalScale), int(kLineScaleMask) })
+        width = std::max(
+            width, double(LineWidthToDevice(m_buffer.GetWidestLine(), flags, m_transform.matrix, nullptr, display)));
+    const double reach = width * (m_buffer.GetMostMiterLimit() / 256 + 1) + 4 * pixel;
+
+    const double a = m_matrix.a, b = m_matrix.b, c = m_matrix.c, d = m_matrix.d, size = a * d - b * c;
+    IntRect near;
+    for (int corner = 0; corner < 4; corner++) {
+        const double x = (corner & 1 ? area.xmax + reach : area.xmin - reach) - m_matrix.tx;
+        const double y = (corner & 2 ? area.ymax + reach : area.ymin - reach) - m_matrix.ty;
+        const auto whole = [&](double v) { // everywhere, if the matrix has no inverse
+            return int32_t(v >= -kFarthest && v <= kFarthest ? v : corner ? kFarthest : -kFarthest);
+        };
+        near.AddPoint({ whole((d * x - c * y) / size), whole((a * y - b * x) / size) });
+    }
+    near.Inflate(1);
+    return near;
+}
+
+int DrawingEdges::CountNear(const DrawingParts& parts, const IntRect& area) const
+{
+    const IntRect near = FindNear(area);
+    int count = 0;
+    for (int i = 0; i < parts.Count(); i++)
+        count += parts[i].outline.Overlaps(near);
+    return count;
+}
+
+void DrawingEdges::RunNear(const DrawingParts& parts, const IntRect& area)
+{
+    m_writer.KeepOnlyLinesNear(area);
+    const IntRect near = FindNear(area);
+    const DrawingMark* passedOver = nullptr;
+    for (int i = 0; i < parts.Count(); i++) {
+        const DrawingMark &begin = parts[i].begin, &end = parts.EndOf(i);
+        const bool isFar = !parts[i].outline.Overlaps(near);
+        if (passedOver && (!isFar || HasOpenArea(end)))
+            GoTo(*std::exchange(passedOver, nullptr));
+        if (!isFar)
+            ReplayUpTo(end.next);
+        else if (HasOpenArea(begin) || HasOpenArea(end))
+            GoTo(end);
+        else
+            passedOver = &end;
+    }
+    if (passedOver)
+        GoTo(*passedOver);
+    Finish();
+}
+
+// ---- What has grown
+
+// What begins areas, or closes one, leaves lines alone.
+bool DrawingEdges::GoesOnWithLine() const
+{
+    for (int at = m_at; at < m_buffer.GetLength(); at += m_buffer.At(at)->words) {
+        switch (m_buffer.At(at)->code) {
+        case DrawCommand::kLine:
+        case DrawCommand::kCurve:
+        case DrawCommand::kCubic:
+            return true;
+        case DrawCommand::kMove:
+        case DrawCommand::kLineStyle:
+        case DrawCommand::kPath:
+        case DrawCommand::kTriangles:
+            return false;
+        }
+    }
+    return false;
+}
+
+void DrawingEdges::MeasureSince(const DrawingMark& shown, DirtyRectList& changed)
+{
+    IntRect& measured = m_measured.GetExtra().rects[0];
+    const int pixel = GetAntialiasScale(m_node->GetDisplay(), m_player);
+    const auto add = [&] {
+        measured.Inflate(pixel / 2 + 1);
+        changed.Add(std::exchange(measured, IntRect()));
+    };
+    DrawingMark mark = shown;
+    mark.line = DrawingMark::kNone; // only what is new of a line is measured
+    GoTo(mark);
+
+    // Where a line ended there is a joint now, and where it begins, if it was or is closed.
+    const bool goesOn = shown.line != DrawingMark::kNone && GoesOnWithLine();
+    const double width = std::max(double(m_lineWidth), GetLineUnit(m_node->GetDisplay(), m_player));
+    const double reach = width / 2 * std::max(1.5, m_lineStyle ? m_lineStyle->miterLimit / 256.0 : 0) + 2 * pixel;
+    const auto jointAt = [&](const Place& place) {
+        IntRect joint;
+        joint.AddPoint(place.device);
+        joint.Inflate(int32_t(reach));
+        return joint;
+    };
+    const Place lineStart = At(shown.lineStart);
+    bool closes = m_pen.device == lineStart.device;
+    if (goesOn)
+        measured.UnionWith(jointAt(m_pen));
+
+    while (m_at < m_buffer.GetLength()) {
+        const DrawCommand& command = *m_buffer.At(m_at);
+        Replay(command);
+        closes |= m_pen.device == lineStart.device;
+        m_at += command.words;
+        if (command.code == DrawCommand::kMove)
+            add();
+    }
+    Finish();
+    add();
+    if (goesOn && closes)
+        changed.Add(jointAt(lineStart));
 }
 
 // ---- Points and segments
@@ -111,7 +338,12 @@ DrawingEdges::Place DrawingEdges::At(IntPoint p) const
 DrawingEdges::Place DrawingEdges::At(FloatPoint p) const
 {
     const auto round = [](FloatPoint v) { return IntPoint { RoundToInt(v.x), RoundToInt(v.y) }; };
-    return { p, round(m_matrix.TransformPoint(p)), m_scale9 ? round(m_scale9->MapPoint(p)) : IntPoint() };
+    return { p, round(m_matrix.TransformPoint(p)), m_scale9 ? round(m_scale9->MapPoint(p)) : IntPoint(), false };
+}
+
+DrawingEdges::Place DrawingEdges::At(const DrawingMark::Point& p) const
+{
+    return p.isWhole ? At(IntPoint { RoundToInt(p.at.x), RoundToInt(p.at.y) }) : At(p.at);
 }
 
 void DrawingEdges::Move(const Place& to)
@@ -119,10 +351,17 @@ void DrawingEdges::Move(const Place& to)
     CloseFill();
     m_writer.EndLine();
     m_pen = m_start = to;
+    m_startedBy = m_at;
 }
 
 void DrawingEdges::Add(const Curve& curve, const Curve& mapped, bool stroked, bool isBend)
 {
+    if (m_form == Form::parts) {
+        m_outline.UnionWith(curve.GetControlBounds());
+        if (stroked && m_lineSource)
+            BeginLine();
+        return;
+    }
     m_writer.AddToFill(curve, mapped);
     if (stroked && m_lineSource) {
         BeginLine();
@@ -163,16 +402,17 @@ void DrawingEdges::AddCubic(FloatPoint c1, FloatPoint c2, FloatPoint to)
 
 // ---- Lines
 
-void DrawingEdges::SetLineStyle(const LineStyleCommand& style)
+void DrawingEdges::SetLineStyle(const LineStyleCommand* style)
 {
     m_writer.EndLine();
-    const bool off = style.noLine || m_form == Form::areas;
-    m_lineStyle = off ? nullptr : &style;
+    m_lineStyle = !style || style->noLine || m_form == Form::areas ? nullptr : style;
     m_lineSource = m_lineStyle;
+    if (!m_lineStyle)
+        return;
     // In the node's own twips a line that never scales has the width that was asked for.
     m_lineWidth = m_form == Form::bounds
-        ? style.thickness
-        : LineWidthToDevice(style.thickness, style.flags, m_transform.matrix, m_scale9, m_node->GetDisplay());
+        ? style->thickness
+        : LineWidthToDevice(style->thickness, style->flags, m_transform.matrix, m_scale9, m_node->GetDisplay());
 }
 
 // What is drawn from here on looks like that; what was drawn before keeps its look.
@@ -189,7 +429,10 @@ void DrawingEdges::BeginLine()
     int flags = m_lineStyle->flags & ~kLineHasFill;
     if (m_form == Form::bounds) // which lie on no device
         flags &= ~kLinePixelHinting;
-    m_writer.BeginLine({ MakeFill(*m_lineSource), m_lineWidth, flags, m_lineStyle->miterLimit });
+    m_lineBy = m_at;
+    m_lineStart = m_pen;
+    m_lineIndex = m_nextIndex++;
+    m_writer.BeginLine({ MakeFill(*m_lineSource, m_lineIndex), m_lineWidth, flags, m_lineStyle->miterLimit });
 }
 
 // ---- Fills
@@ -197,10 +440,12 @@ void DrawingEdges::BeginLine()
 void DrawingEdges::SetFill(const DrawCommand* source)
 {
     CloseFill();
-    m_fill = source ? MakeFill(*source) : nullptr;
+    m_fillIndex = m_nextIndex++;
+    m_fill = source ? MakeFill(*source, m_fillIndex) : nullptr;
     m_fillSource = m_fill ? source : nullptr;
     m_writer.SetFills(m_fill, nullptr, REdgeKind::kEvenOdd);
     m_start = m_pen;
+    m_startedBy = m_at;
 }
 
 void DrawingEdges::CloseFill()
@@ -209,7 +454,8 @@ void DrawingEdges::CloseFill()
         AddLine(m_start, false);
 }
 
-RFillStyle* DrawingEdges::MakeFill(const DrawCommand& source)
+// Records keep their order, also when others are left out.
+RFillStyle* DrawingEdges::MakeFill(const DrawCommand& source, uint32_t index)
 {
     if (source.code == DrawCommand::kSolidFill && source.As<SolidFillCommand>().noFill)
         return nullptr;
@@ -218,18 +464,18 @@ RFillStyle* DrawingEdges::MakeFill(const DrawCommand& source)
     if (IsMeasuring())
         return &m_measured;
     if (m_form != Form::drawing)
-        return AddFillRecord(m_node, m_fillIndex);
+        return AddFillRecord(m_node, index);
 
     const ColorTransformData& colors = m_transform.colorTransform;
     const auto solid = [&](uint32_t rgb, int alpha) {
-        return AddSolidFillRecord(m_node, uint32_t(alpha / 100) << 24 | rgb, &colors, m_fillIndex);
+        return AddSolidFillRecord(m_node, uint32_t(alpha / 100) << 24 | rgb, &colors, index);
     };
     if (source.code == DrawCommand::kSolidFill)
         return solid(source.As<SolidFillCommand>().color, source.As<SolidFillCommand>().alpha);
     if (source.code == DrawCommand::kLineStyle)
         return solid(source.As<LineStyleCommand>().color, source.As<LineStyleCommand>().alpha);
 
-    RFillStyle* fill = AddFillRecord(m_node, m_fillIndex);
+    RFillStyle* fill = AddFillRecord(m_node, index);
     if (!fill)
         return nullptr;
     const int scale = fill->GetOwner()->GetScale();
@@ -273,8 +519,12 @@ void DrawingEdges::AddPath(const PathCommandRecord& path)
     const bool cubics = m_player->GetSwfVersion() >= 13;
     if (!path.continues) {
         m_writer.EndLine();
-        m_pathFill = m_fillSource ? MakeFill(*m_fillSource) : nullptr;
+        m_pathFill = nullptr;
+        m_pathFillBy = m_at;
+        m_pathFillIndex = m_nextIndex++;
     }
+    if (!m_pathFill && m_fillSource)
+        m_pathFill = MakeFill(*m_fillSource, m_pathFillIndex);
     RFillStyle* ownFill = std::exchange(m_fill, m_pathFill);
     m_writer.SetFills(m_fill, nullptr, path.winding == 2 ? REdgeKind::kWinding : REdgeKind::kEvenOdd);
 
@@ -342,6 +592,7 @@ void DrawingEdges::AddTriangles(const TrianglesCommand& triangles)
     const auto vertexOf
         = [&](int corner) { return indexCount ? data.indices[triangles.indices.begin + corner] : corner; };
     const auto isVertex = [&](int corner) { return vertexOf(corner) >= 0 && vertexOf(corner) < vertexCount; };
+    const uint32_t firstIndex = m_nextIndex; // each triangle has one for its area and one for its line
     for (int i = 0; i < count && isVertex(3 * i) && isVertex(3 * i + 1) && isVertex(3 * i + 2); i++) {
         Place corners[3];
         FloatPoint pixels[3];
@@ -362,14 +613,17 @@ void DrawingEdges::AddTriangles(const TrianglesCommand& triangles)
         }
         const float area = (pixels[2].y - pixels[1].y) * (pixels[1].x - pixels[0].x)
             - (pixels[1].y - pixels[0].y) * (pixels[2].x - pixels[1].x);
-        if ((triangles.culling && area * float(triangles.culling) >= 0) || (textured && area == 0))
+        const bool isTurnedAway = triangles.culling && area * float(triangles.culling) >= 0;
+        if ((isTurnedAway && m_form != Form::parts) || (textured && area == 0))
             continue;
 
         RFillStyle* fill = nullptr;
+        m_nextIndex = firstIndex + 2 * uint32_t(i);
+        const uint32_t index = m_nextIndex++;
         if (textured)
-            fill = MakeTriangleFill(m_fillSource->As<BitmapFillCommand>(), pixels, uvt);
+            fill = MakeTriangleFill(m_fillSource->As<BitmapFillCommand>(), index, pixels, uvt);
         else if (m_fillSource)
-            fill = MakeFill(*m_fillSource);
+            fill = MakeFill(*m_fillSource, index);
         m_writer.SetFills(fill, nullptr, REdgeKind::kEvenOdd);
         m_pen = corners[0];
         for (const int k : { 1, 2, 0 })
@@ -378,12 +632,14 @@ void DrawingEdges::AddTriangles(const TrianglesCommand& triangles)
     }
     m_writer.SetFills(m_fill, nullptr, REdgeKind::kEvenOdd);
     m_pen = m_start = pen;
+    m_startedBy = m_at;
+    m_nextIndex = firstIndex + 2 * uint32_t(std::max(count, 0));
 }
 
 RFillStyle* DrawingEdges::MakeTriangleFill(
-    const BitmapFillCommand& source, const FloatPoint pixels[3], const float uvt[3][3])
+    const BitmapFillCommand& source, uint32_t index, const FloatPoint pixels[3], const float uvt[3][3])
 {
-    RFillStyle* fill = AddFillRecord(m_node, m_fillIndex);
+    RFillStyle* fill = AddFillRecord(m_node, index);
     BitmapImage* image = FromWord<BitmapDataLink>(source.link)->GetImage();
     if (!fill || !image)
         return fill;

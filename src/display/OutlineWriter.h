@@ -25,8 +25,8 @@ public:
     // Writes no edges: the first rectangle of each fill's extra record gets the bounds of what would be painted.
     void MeasureOnly();
 
-    // For a hit test there; not under a scale-9 grid.
-    void KeepOnlyLinesNear(IntPoint point) { m_lines.KeepOnlyNear(point); }
+    // For what is asked or painted there; not under a scale-9 grid.
+    void KeepOnlyLinesNear(const IntRect& area) { m_lines.KeepOnlyNear(area); }
 
     // The fills on both sides of the next curves; oneSided is the rule for a single one.
     void SetFills(RFillStyle* left, RFillStyle* right, REdgeKind oneSided);

@@ -73,10 +73,10 @@ void Stroker::SetStyle(int flags, int miterLimit)
     m_miterLimit = miterLimit;
 }
 
-void Stroker::KeepOnlyNear(IntPoint point)
+void Stroker::KeepOnlyNear(const IntRect& area)
 {
     m_keepsOnlyNear = true;
-    m_nearPoint = point;
+    m_nearArea = area;
 }
 
 void Stroker::BeginPath(int width, RFillStyle* fill)
@@ -136,12 +136,14 @@ bool Stroker::IsFar(const Curve& c) const
 {
     const int miter = (m_flags & kLineJoinMask) == kLineJoinMiter ? m_miterLimit / 256 + 1 : 1;
     const double reach = double(m_width) * miter + 4 * m_scale; // hints move it a little
-    const auto isBeyond = [&](double x, double y) {             // along that direction
-        const auto along
-            = [&](IntPoint p) { return x * (double(p.x) - m_nearPoint.x) + y * (double(p.y) - m_nearPoint.y); };
+    const IntRect& area = m_nearArea;
+    const double middleX = (double(area.xmin) + area.xmax) / 2, middleY = (double(area.ymin) + area.ymax) / 2;
+    const auto isBeyond = [&](double x, double y) { // along that direction
+        const auto along = [&](IntPoint p) { return x * (p.x - middleX) + y * (p.y - middleY); };
         const double start = along(c.Start()), control = along(c.Control()), end = along(c.End());
         const double least = std::min({ start, control, end }), most = std::max({ start, control, end });
-        const double nearest = least > 0 ? least : -most;
+        const double own = std::abs(x) * (area.xmax - middleX) + std::abs(y) * (area.ymax - middleY);
+        const double nearest = (least > 0 ? least : -most) - own;
         return nearest > 0 && nearest * nearest > reach * reach * (x * x + y * y);
     };
     const auto isBeside

@@ -46,8 +46,8 @@ class Stroker : public EdgeBuilder {
 public:
     void Init(DisplayHooks* player, StageCanvas* display, REdge** edges, int flags, int miterLimit);
     void SetStyle(int flags, int miterLimit); // between two paths
-    // For a hit test there: what can't cover the point is left out, and the rest closed where it was.
-    void KeepOnlyNear(IntPoint point);
+    // What can't cover anything of the area is left out, and the rest closed where it was.
+    void KeepOnlyNear(const IntRect& area);
     void BeginPath(int width, RFillStyle* fill);
     // isBend: it goes on from the last one without a corner, so the joints of the line don't count there.
     void AddCurve(const Curve& curve, bool isBend = false);
@@ -96,7 +96,7 @@ private:
     bool m_keepsOnlyNear = false;
     bool m_leftOutFirst = false; // the path's first piece
     bool m_leftOutLast = false;  // the one before
-    IntPoint m_nearPoint;
+    IntRect m_nearArea;
     Station m_first, m_last;
     Sides m_firstSides, m_lastSides;
     // Ends of the path before they were snapped to pixels: they tell whether it is closed

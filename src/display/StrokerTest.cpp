@@ -112,7 +112,7 @@ TEST_F(StrokerTest, WhatIsLeftOutFarFromAPointDoesNotChangeWhetherItIsHit)
             Stroker stroker;
             stroker.Init(player.player, player->mainDisplay, &edges, flags, miterLimit);
             if (near)
-                stroker.KeepOnlyNear(*near);
+                stroker.KeepOnlyNear({ near->x, near->x, near->y, near->y });
             stroker.BeginPath(width, &fill);
             for (const Curve& c : path)
                 stroker.AddCurve(c);

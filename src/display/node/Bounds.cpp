@@ -1,6 +1,7 @@
 // How large a display node is, in its own space and in others.
 
 #include "display/SObject.h"
+#include "display/node/Changes.h"
 #include "display/node/GlyphQueries.h"
 #include "display/node/Space.h"
 
@@ -86,12 +87,6 @@ IntRect WithMargin(SObject& node, IntRect device)
     return device;
 }
 
-// Of its own, or one around it.
-bool HasGrid(const SObject& node)
-{
-    return !node.props->scale9Grid.IsEmpty() || (node.parent && !node.parent->props->scale9Grid.IsEmpty());
-}
-
 // A morph shape's own rectangles at the node's ratio.
 IntRect MorphBounds(const SObject& node, bool withStrokes)
 {
@@ -102,6 +97,11 @@ IntRect MorphBounds(const SObject& node, bool withStrokes)
 }
 
 } // namespace
+
+bool HasGrid(const SObject& node)
+{
+    return !node.props->scale9Grid.IsEmpty() || (node.parent && !node.parent->props->scale9Grid.IsEmpty());
+}
 
 // ---- The node's own content
 

@@ -7,6 +7,7 @@
 
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
+#include "display/DrawCommandBuffer.h"
 #include "display/ShapeFills.h"
 #include "display/StageCanvas.h"
 #include "display/node/LooseMasks.h"
@@ -58,6 +59,13 @@ void MarkChanged(SObject& node, uint32_t bits)
     node.MarkAncestorsChanged();
 }
 
+void MarkGrown(SObject& node)
+{
+    node.GetDisplay()->MarkRenderNeeded();
+    node.MarkAncestorsChanged();
+    node.flags |= SObject::kDescendantChanged;
+}
+
 void SObject::OnPixelsChanged(PlayerBitmapData& bitmap, const IntRect& rect, bool isReplaced)
 {
     if (kind == kKindNone) // it has been taken apart
@@ -103,6 +111,8 @@ static void FreeCopiedOutlines(SObject& node)
 {
     node.background.Clear();
     node.mask.Clear();
+    if (node.props->drawCommands)
+        node.props->drawCommands->FreeNear();
 }
 
 void SObject::FreeCachedEdges()
@@ -236,6 +246,25 @@ static bool HasGridMoved(SObject& node)
     return isMeasured || node.GetScale9ContentBounds() != before;
 }
 
+static bool HasGrown(const SObject& node)
+{
+    return node.props->drawCommands && node.props->drawCommands->HasGrown();
+}
+
+// Nothing else of the node has changed.
+static void ShowGrowth(SObject& node, const Matrix2D& toDevice, bool isHidden)
+{
+    DirtyRectList areas;
+    node.props->drawCommands->TakeGrowth(&node, toDevice, areas);
+    for (int i = 0; i < areas.Count(); i++) {
+        const IntRect& area = areas.Get(i);
+        node.bounds.UnionWith(area);
+        if (!isHidden)
+            InvalidateArea(node, area);
+    }
+    node.subtreeBounds.UnionWith(node.bounds);
+}
+
 void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
 {
     if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace())
@@ -245,6 +274,11 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
     LooseMasks::Note(*this);
     if (HasGridMoved(*this)) {
         inherited |= kChanged;
+        if (props->cacheSurface)
+            props->cacheSurface->MarkForFullUpdate();
+    }
+    if (HasGrown(*this) && HasGrid(*this)) { // which moves what was there before
+        flags |= kChanged;
         if (props->cacheSurface)
             props->cacheSurface->MarkForFullUpdate();
     }
@@ -288,7 +322,11 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);
         if (kind == kKindEditText && props->editText)
             props->editText->LayoutIsCurrent();
+        if (props->drawCommands)
+            props->drawCommands->NoteShown();
     } else {
+        if (HasGrown(*this))
+            ShowGrowth(*this, toDevice, passed & kHidden);
         flags &= ~uint32_t(kDescendantChanged | kInvalidateArea);
     }
     UpdateChildren(*this, toDevice, passed, changed);

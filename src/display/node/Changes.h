@@ -2,6 +2,8 @@
 
 #include "display/SObject.h"
 
+#include <utility>
+
 // What the update pass and changes of the tree share.
 
 // A bit of the update pass that is no node flag: nothing of what lies below is invalidated.
@@ -24,6 +26,7 @@ inline bool IsMask(const SObject& node)
 }
 
 void MarkChanged(SObject& node, uint32_t bits); // SetDirty, of which no script hears
+void MarkGrown(SObject& node);                  // something was added to its drawing, and nothing else changed
 void ShowOn(SObject& node, DisplaySurface* surface);
 void InvalidateArea(SObject& node, const IntRect& area);
 void InvalidateSubtree(SObject& node);
@@ -36,5 +39,30 @@ void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool cha
 IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer);
 // The same under the grid that it is painted with; null: none.
 IntRect MeasureOwn(SObject& node, Matrix2D& toDevice, const Scale9Mapping* scale9);
+bool HasGrid(const SObject& node); // a scale-9 grid of its own, or one around it
 void FreeOutline(SObject& node);
 void DestroyLeaf(SObject* node); // that has no children
+
+// Another outline of a node is built while what it shows stays.
+class OutlineAside {
+public:
+    explicit OutlineAside(SObject& node)
+        : m_node(node)
+        , m_edges(std::exchange(node.cachedEdges, nullptr))
+        , m_fills(std::exchange(node.cachedFills, nullptr))
+    {
+    }
+    ~OutlineAside()
+    {
+        FreeOutline(m_node);
+        m_node.cachedEdges = m_edges;
+        m_node.cachedFills = m_fills;
+    }
+    OutlineAside(const OutlineAside&) = delete;
+    OutlineAside& operator=(const OutlineAside&) = delete;
+
+private:
+    SObject& m_node;
+    REdge* const m_edges;
+    RFillStyle* const m_fills;
+};

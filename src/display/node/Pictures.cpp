@@ -12,6 +12,7 @@
 #include "config/PlayerTelemetry.h"
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
+#include "display/DrawCommandBuffer.h"
 #include "display/Node3DRecord.h"
 #include "display/Scale9Mapping.h"
 #include "display/StageCanvas.h"
@@ -333,6 +334,14 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     inPicture.matrix = toPicture;
     Scale9Room room;
     picture.contentBounds = MeasureOwn(node, toPicture, node.GetScale9Mapping(inPicture, room.mapping, nullptr));
+    if (DrawCommandBuffer* const drawing = node.props->drawCommands; drawing && drawing->HasGrown()) {
+        DirtyRectList areas;
+        if (!redraws)
+            drawing->TakeGrowth(&node, toPicture, areas);
+        for (int i = 0; i < areas.Count(); i++)
+            picture.dirtyRects.Add(areas.Get(i));
+        drawing->NoteShown();
+    }
     node.flags
         &= ~uint32_t(kOwnChange | SObject::kDescendantChanged | SObject::kInvalidateArea | SObject::kMaskChanged);
     if (node.kind == kKindEditText && node.props->editText)

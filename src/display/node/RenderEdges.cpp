@@ -162,13 +162,26 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     }
 }
 
-// A drawing that scripts renew in each frame is asked about few points each time.
+const ShapeList* BuildNearEdges(
+    SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, const IntRect& area)
+{
+    DrawCommandBuffer* const drawing = node.character && !scale9 ? node.props->drawCommands : nullptr;
+    if (!drawing || !drawing->IsLong() || IsFlat(transform.matrix) || node.GetPlayer()->abortStatus)
+        return nullptr;
+    const bool hasEdges = HasEdgesFor(node, transform, nullptr, SObject::EdgeForm::drawing);
+    return drawing->BuildNear(&node, transform, area, hasEdges);
+}
+
+// A drawing that scripts renew in each frame is asked about few points each time, and of a long one only a part lies
+// near the point.
 bool HitTestOutline(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point)
 {
     constexpr int kFew = 16;
     DrawCommandBuffer* const drawing = node.character && !scale9 ? node.props->drawCommands : nullptr;
-    if (drawing && drawing->GetHitTestCount() < kFew && !IsFlat(transform.matrix) && !node.GetPlayer()->abortStatus
-        && !HasEdgesFor(node, transform, scale9, SObject::EdgeForm::content))
+    if (drawing && !IsFlat(transform.matrix) && !node.GetPlayer()->abortStatus
+        && (drawing->IsLong()
+            || (drawing->GetHitTestCount() < kFew
+                && !HasEdgesFor(node, transform, scale9, SObject::EdgeForm::content))))
         return drawing->HitTestOnce(&node, transform, point);
     node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::content);
     return EdgeListHitTest(node.cachedEdges, node.cachedFills, point);
@@ -192,41 +205,13 @@ static void BeginShape(ShapeParser& parser, int tag)
     parser.extendedCounts = tag != kTagDefineShape;
 }
 
-namespace {
-
-// A shape's records are read while what the node shows stays.
-class OutlineAside {
-public:
-    explicit OutlineAside(SObject& node)
-        : m_node(node)
-        , m_edges(std::exchange(node.cachedEdges, nullptr))
-        , m_fills(std::exchange(node.cachedFills, nullptr))
-    {
-    }
-    ~OutlineAside()
-    {
-        FreeOutline(m_node);
-        m_node.cachedEdges = m_edges;
-        m_node.cachedFills = m_fills;
-    }
-    OutlineAside(const OutlineAside&) = delete;
-    OutlineAside& operator=(const OutlineAside&) = delete;
-
-private:
-    SObject& m_node;
-    REdge* const m_edges;
-    RFillStyle* const m_fills;
-};
-
-} // namespace
-
 int ReadStrokeKinds(SObject& node)
 {
     const CharacterDef& shape = *node.character;
     if (!shape.tagData)
         return 0;
     const bool morphs = node.kind == kKindMorphShape;
-    const OutlineAside aside(node);
+    const OutlineAside aside(node); // the records bring another one
     Matrix2D identity;
     MatrixIdentity(identity, node.GetPlayer());
     ShapeParser parser(node.GetPlayer(), &node, shape.tagData, 0, shape.tagLength, identity);

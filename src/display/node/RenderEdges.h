@@ -14,6 +14,11 @@ IntRect MeasureShape(SObject& node, const Matrix2D& toDevice, const Scale9Mappin
 // Where a bitmap is painted: it may keep to whole pixels of the device.
 Matrix2D PlaceBitmap(const SObject& node, const Matrix2D& toDevice, int unit);
 
+// What of a long drawing can be seen in that area of the device, until the next paint. Null when BuildRenderEdges
+// serves better.
+const ShapeList* BuildNearEdges(
+    SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, const IntRect& area);
+
 // Content that has a faster way than edges; false when it must go the usual one.
 
 bool DrawVideo(SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip);

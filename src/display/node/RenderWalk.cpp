@@ -196,9 +196,17 @@ static void DrawContent(SObject& node, const Painting& painting)
         return;
     if (node.kind == kKindScriptBitmap && DrawBitmapFast(node, rasterizer, transform, clip))
         return;
-    node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::drawing);
+    const ShapeList* const near = BuildNearEdges(node, transform, scale9, rasterizer.GetSubPixelClip());
+    if (!near)
+        node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::drawing);
     if (node.GetPlayer()->abortStatus || PaintBreak::IsDue())
         return;
+    LayerList* const layers = transform.layers.GetCount() ? &transform.layers : nullptr;
+    if (near) {
+        if (near->edges)
+            rasterizer.AddObject(near->edges, near->fills, clip, layers);
+        return;
+    }
     if (node.kind == kKindVideo && DrawVideo(node, rasterizer, transform, clip))
         return;
     if (GpuTarget* target = GpuTargetOf(rasterizer)) {
@@ -206,8 +214,7 @@ static void DrawContent(SObject& node, const Painting& painting)
             return;
     }
     if (node.cachedEdges)
-        rasterizer.AddObject(
-            node.cachedEdges, node.cachedFills, clip, transform.layers.GetCount() ? &transform.layers : nullptr);
+        rasterizer.AddObject(node.cachedEdges, node.cachedFills, clip, layers);
 }
 
 void SObject::AddContent(const Painting& painting)

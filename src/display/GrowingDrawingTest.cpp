@@ -1,0 +1,182 @@
+// What is added to a drawing must look as if all of it were painted anew, wherever the drawing is shown.
+
+#include "display/DisplaySurface.h"
+#include "display/DrawCommandBuffer.h"
+#include "display/ShownMovie.h"
+#include "memory/Instead.h"
+#include "raster/BitmapDataLink.h"
+#include "tools/moviemaker/FilterMaker.h"
+#include "tools/testkit/PictureTest.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+class GrowingDrawing {
+public:
+    explicit GrowingDrawing(uint32_t seed)
+        : m_random(seed)
+        , m_swfVersion(Chance(20) ? 7
+                  : Chance(50)    ? 10
+                                  : 13)
+    {
+        SmallMovie movie(m_swfVersion);
+        TimelineMaker clip(m_swfVersion), outer(m_swfVersion);
+        clip.ShowFrame();
+        outer.Place(movie.Sprite(clip), 1).ShowFrame();
+        movie.Place(movie.Square(1200, 0x3080c0), 1, 300, 200).Place(movie.Sprite(outer), 2);
+        movie.Place(movie.Square(1000, 0x00ff00), 3, 500, 400).ShowFrame();
+        m_shown.emplace(movie);
+        m_outer = m_shown->Child(2);
+        m_node = m_outer->FindChildByDepth(1);
+        Furnish();
+        m_shown->Update();
+    }
+
+    void Grow()
+    {
+        for (int i = Below(4); i >= 0; i--)
+            Add(*m_node->EnsureDrawCommandBuffer());
+        if (Chance(2))
+            m_node->SetScaleOrRotation(SObject::kRotation, Below(360));
+        if (Below(300) == 0)
+            m_node->EnsureDrawCommandBuffer()->Clear(m_node);
+    }
+
+    // Whether the picture is that of the whole drawing.
+    bool IsWhole()
+    {
+        m_shown->Update();
+        const auto grown = Picture::FromSurface(m_shown->picture).pixels;
+        m_node->SetDirty(SObject::kChanged);
+        m_shown->Display().InvalidateStage();
+        m_shown->Update();
+        return grown == Picture::FromSurface(m_shown->picture).pixels;
+    }
+    void Update() { m_shown->Update(); }
+    int Count() const { return m_node->EnsureDrawCommandBuffer()->GetCount(); }
+
+private:
+    int Below(int limit) { return int(m_random() % uint32_t(limit)); }
+    bool Chance(int percent) { return Below(100) < percent; }
+    IntPoint Point()
+    {
+        const int step = Chance(10) ? 3000 : 200; // handwriting that jumps now and then
+        m_pen.x = std::clamp(m_pen.x + Below(2 * step) - step, -400, 2800);
+        m_pen.y = std::clamp(m_pen.y + Below(2 * step) - step, -400, 2200);
+        return m_pen;
+    }
+
+    void Furnish()
+    {
+        if (Chance(30))
+            m_outer->SetScaleOrRotation(SObject::kXScale, 40 + Below(160));
+        if (Chance(30))
+            m_outer->SetScaleOrRotation(SObject::kRotation, Below(360));
+        if (Chance(20))
+            m_outer->SetMask(m_shown->Child(3));
+        else if (Chance(20))
+            m_shown->Child(1)->SetMask(Chance(50) ? m_outer : m_node);
+        else if (Chance(20))
+            m_node->SetMask(m_shown->Child(3));
+        if (Chance(25))
+            m_node->SetCacheAsBitmap(true);
+        if (Chance(15))
+            m_outer->SetCacheAsBitmap(true);
+        if (Chance(15)) {
+            static const Bytes s_shadow = FilterMaker().Shadow({}).Finish();
+            (Chance(50) ? m_node : m_outer)
+                ->EnsureCacheSurface()
+                .SetPlacedFilters(s_shadow.data(), int(s_shadow.size()));
+        }
+        if (Chance(10))
+            m_node->SetBlendMode(uint8_t(2 + Below(12)));
+        if (Chance(10))
+            m_outer->SetScale9Grid({ 400, 1400, 400, 1000 });
+    }
+
+    void Add(DrawCommandBuffer& pen)
+    {
+        static const int s_weights[] = { 60, 10, 4, 8, 3, 3, 3, 2, 2, 2, 1 };
+        int kind = 0;
+        for (int left = Below(98); left >= s_weights[kind]; kind++)
+            left -= s_weights[kind];
+        switch (kind) {
+        case 0:
+            return pen.LineTo(m_node, Point());
+        case 1: {
+            const IntPoint control = Point();
+            return pen.CurveTo(m_node, control, Point());
+        }
+        case 2: {
+            const IntPoint control1 = Point(), control2 = Point();
+            return pen.CubicCurveTo(m_node, control1, control2, Point());
+        }
+        case 3:
+            m_start = Point();
+            return pen.MoveTo(m_node, m_start);
+        case 4:
+            return pen.LineTo(m_node, m_pen = m_start);
+        case 5:
+            return pen.LineStyle(m_node, Below(6), m_random(), Chance(50) ? 100 : 50, Chance(15), Below(0x800) & ~8,
+                (1 + Below(5)) * 256);
+        case 6:
+            return pen.BeginFill(m_node, m_random(), Chance(50) ? 100 : 40, Chance(10));
+        case 7:
+            return pen.EndFill(m_node);
+        case 8: {
+            const int32_t commands[] = { 1, 2, 3, 2 };
+            double data[10];
+            for (int i = 0; i < 10; i += 2) {
+                const IntPoint point = Point();
+                data[i] = point.x / 20.0;
+                data[i + 1] = point.y / 20.0;
+            }
+            m_pen = {};
+            return pen.DrawPath(m_node, commands, 4, data, 10, 1 + Below(2));
+        }
+        case 9: {
+            const double corners[] = { double(Below(100)), 10, 60, double(Below(80)), 90, 30, 20, double(Below(90)) };
+            const int32_t indices[] = { 0, 1, 2, 1, 3, 2 };
+            return pen.DrawTriangles(m_node, corners, 8, indices, 6, nullptr, 0, Below(3) - 1);
+        }
+        default: {
+            PlayerBitmapData* const bitmap = PlayerBitmapData::Create(m_shown->player, 7, 5, false, m_random());
+            return pen.BeginBitmapFill(
+                m_node, new BitmapDataLink(bitmap), Matrix2D(), Chance(50), Chance(50), Chance(50));
+        }
+        }
+    }
+
+    std::mt19937 m_random;
+    const int m_swfVersion;
+    std::optional<ShownMovie> m_shown;
+    SObject* m_outer = nullptr;
+    SObject* m_node = nullptr;
+    IntPoint m_pen, m_start;
+};
+
+constexpr TestWindow kWindows[] = { {}, { 1.5, 20 }, { 2.5, 7 } };
+
+TEST(GrowingDrawing, LooksAsIfPaintedWhole)
+{
+    constexpr uint32_t kDrawings = 24;
+    int longest = 0;
+    for (uint32_t seed = 0; seed < kDrawings; seed++) {
+        const Instead<TestWindow> current(TestWindow::Current(), kWindows[seed % std::size(kWindows)]);
+        GrowingDrawing drawing(seed);
+        for (int frame = 0; frame < 200; frame++) {
+            drawing.Grow();
+            if (frame % 16 != 15)
+                drawing.Update();
+            else
+                ASSERT_TRUE(drawing.IsWhole()) << "drawing " << seed << ", frame " << frame;
+        }
+        longest = std::max(longest, drawing.Count());
+    }
+    EXPECT_GT(longest, 400);
+}
+
+} // namespace
