@@ -48,6 +48,23 @@ void FieldGrows(benchmark::State& state)
 }
 BENCHMARK(FieldGrows)->Unit(benchmark::kMillisecond);
 
+// The same as scripts append, at the end of so many kilobytes and scrolled there.
+void FieldAppends(benchmark::State& state)
+{
+    ShownField& field = Field();
+    RichEdit& edit = *field.edit;
+    edit.SetText("");
+    edit.SetText(Megabyte().substr(0, size_t(state.range(0)) * 1000).c_str());
+    for (auto _ : state) {
+        edit.ReplaceText(edit.GetTextLength(), edit.GetTextLength(), u"one more row\n", 13);
+        edit.SetScroll(edit.CalcMaxScrollV());
+        edit.LookChanges();
+        field.shown->Update();
+    }
+    state.counters["goal"] = 1;
+}
+BENCHMARK(FieldAppends)->Arg(10)->Arg(1000)->Unit(benchmark::kMillisecond);
+
 void FieldTakesKey(benchmark::State& state)
 {
     RichEdit& edit = *Field().edit;
