@@ -119,6 +119,7 @@ TEST_F(PlatformFiles, ContentFindsFilesInAnyCase)
         { "disc/part 1/\u00fcben.txt/more", nullptr },
         { "disc/part ?/*.txt", nullptr },
         { "disc/part", nullptr },
+        { "Disc/Part 1/.\u200d./news.txt", nullptr }, // leads nowhere, whatever can't be seen in it
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <string_view>
+
+// Whether two names of files differ in nothing but letter case, and in how accents are written: some systems make two
+// letters of "ü".
+bool AreNamesAlike(std::u16string_view a, std::u16string_view b);
