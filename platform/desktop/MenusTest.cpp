@@ -148,6 +148,10 @@ TEST_F(MenusTest, KeysThatWereDownBeforeChooseNothing)
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
     EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 0);
     m_desktop.KeyUp('O');
+
+    PostMessageW(window, WM_CHAR, u'o', 1); // of the key that has opened the menu
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
+    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 0);
 }
 
 // The program was busy when the user asked for the menu.
