@@ -513,6 +513,31 @@ TEST_F(DialogsTest, SomeQuestionsWaitForTheHand)
     EXPECT_EQ(Run(nullptr, true), IDCANCEL + 40);
 }
 
+// It may have opened behind another program. Who clicks into it means it, so the next key is heard.
+TEST_F(DialogsTest, AClickIsEnoughToTurnToAQuestion)
+{
+    constexpr DWORD kLookMs = 500;
+    m_desktop.SetPatience(kLookMs, 0);
+    for (const bool isClicked : { false, true }) {
+        m_desktop.WhenIdle([&] {
+            shown = GetActiveWindow();
+            m_desktop.Activate(nullptr);
+        });
+        m_desktop.WhenIdle([&] {
+            Sleep(2 * kLookMs);
+            RECT place;
+            GetWindowRect(GetDlgItem(shown, 0xffff), &place);
+            if (isClicked)
+                m_desktop.Click(int(place.left) + 2, int(place.top) + 2);
+            else
+                m_desktop.Activate(shown);
+        });
+        m_desktop.WhenIdle([&] { m_desktop.Key('Y'); });
+        m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); }); // if it is still there
+        EXPECT_EQ(MessageBoxA(nullptr, "Stop?", "", MB_YESNO | MB_DEFBUTTON2), isClicked ? IDYES : IDNO);
+    }
+}
+
 TEST(UnseenDialogs, NobodyIsWaitedFor)
 {
     setenv("DISPLAY", "nowhere:7", 1);

@@ -11,6 +11,7 @@
 #include "platform/desktop/Others.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 
@@ -276,6 +277,12 @@ bool QuestionGuard::HaveKeysPaused()
     return m_havePaused = m_havePaused || queue.lastKey.quietMs >= desktop->patience.pauseMs;
 }
 
+// A click has made it the active one, so the keys that follow are for it.
+bool QuestionGuard::WasTurnedTo() const
+{
+    return m_pressedAt && std::abs(int32_t(m_activeAt - m_pressedAt)) < int32_t(LookMs());
+}
+
 // Some movies ask people to click as fast as they can, and then ask for the camera.
 bool QuestionGuard::HaveClicksPaused(DWORD time)
 {
@@ -338,6 +345,8 @@ bool QuestionGuard::IsMeant(HWND dialog, const MSG& message)
     if ((m_waitsForHand && !isHand && message.wParam != VK_ESCAPE) || !IsAnswer(dialog, message))
         return false;
     m_waitsForHand = m_waitsForHand && !isHand;
+    if (!isKey)
+        m_pressedAt = message.time | 1;
     return true;
 }
 
@@ -348,7 +357,7 @@ bool QuestionGuard::IsAnswer(HWND dialog, const MSG& message)
     if (!lookMs)
         return true;
     if (HasJustAppeared(dialog, message.time) || (m_raisedAt && IsWithin(message.time, m_raisedAt, lookMs))
-        || (isKey && IsWithin(message.time, m_activeAt, lookMs))) {
+        || (isKey && IsWithin(message.time, m_activeAt, lookMs) && !WasTurnedTo())) {
         if (!isKey)
             m_missedAt = message.time | 1;
         return false;

@@ -39,12 +39,14 @@ private:
     bool IsAnswer(HWND dialog, const MSG& message);
     bool IsInText(HWND dialog, const MSG& message);
     bool HaveKeysPaused();
+    bool WasTurnedTo() const;
     bool HaveClicksPaused(DWORD time);
     void ComeForward(HWND dialog);
 
     bool m_waitsForHand;
     const bool m_arrowsWake;
     DWORD m_activeAt = 0;  // as GetTickCount()
+    DWORD m_pressedAt = 0; // when the mouse was last pressed in it; 0: never
     DWORD m_coveredAt = 0; // when something was last seen over it; 0: nothing was
     DWORD m_raisedAt = 0;  // 0: never
     DWORD m_missedAt = 0;  // when the last click came too early; 0: none did
