@@ -320,6 +320,19 @@ TEST_F(InputTest, FullScreenIsOneChangeOfSize)
     EXPECT_EQ(size(), before);
 }
 
+TEST_F(InputTest, DialogsKeepTheKeysFromAFullScreen)
+{
+    Play("");
+    const HWND window = m_app->MainWindow();
+    const auto waits = [window] { return (GetWindowLongPtrW(window, GWL_STYLE) & WS_DISABLED) != 0; };
+    EnableWindow(window, FALSE); // as a dialog does
+    PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(true); });
+    EXPECT_TRUE(waits());
+    EnableWindow(window, TRUE);
+    PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(false); });
+    EXPECT_FALSE(waits()) << "the dialog has ended meanwhile";
+}
+
 TEST_F(InputTest, TrailersLieOverNoOtherProgram)
 {
     Play("var clip = square('tail', 0); clip.cacheAsBitmap = true; Mouse.setTrailer(clip);");

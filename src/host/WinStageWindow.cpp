@@ -172,6 +172,9 @@ void WinStageWindow::SetFullScreen(bool on, bool interactive)
     UpdateWindow(m_window);
 }
 
+// What others change meanwhile: a dialog that opens or ends, say.
+static constexpr LONG_PTR kChangingStyles = WS_VISIBLE | WS_DISABLED;
+
 void WinStageWindow::Enter()
 {
     m_savedStyle = GetWindowLongPtrW(m_window, GWL_STYLE);
@@ -190,7 +193,7 @@ void WinStageWindow::Enter()
     }
     if (NativeWindowHost* window = m_host.NativeWindow())
         window->UpdateMenuBar();
-    SetWindowLongPtrW(m_window, GWL_STYLE, WS_CLIPCHILDREN | (m_savedStyle & WS_VISIBLE));
+    SetWindowLongPtrW(m_window, GWL_STYLE, WS_CLIPCHILDREN | (m_savedStyle & kChangingStyles));
     RECT monitor = m_rectBefore;
     GetMonitorRect(m_window, monitor);
     MoveTo(monitor);
@@ -198,8 +201,8 @@ void WinStageWindow::Enter()
 
 void WinStageWindow::Leave()
 {
-    const LONG_PTR visible = GetWindowLongPtrW(m_window, GWL_STYLE) & WS_VISIBLE;
-    const LONG_PTR style = (m_savedStyle & ~LONG_PTR(WS_VISIBLE)) | visible;
+    const LONG_PTR now = GetWindowLongPtrW(m_window, GWL_STYLE) & kChangingStyles;
+    const LONG_PTR style = (m_savedStyle & ~kChangingStyles) | now;
     SetWindowLongPtrW(m_window, GWL_STYLE, style & ~LONG_PTR(WS_MAXIMIZE));
     if (NativeWindowHost* window = m_host.NativeWindow()) {
         if (m_wasTransparent)
