@@ -32,6 +32,14 @@ void HttpRequest::Abort()
         m_transport->Abort();
 }
 
+void HttpRequest::SetWait(int ms)
+{
+    const std::lock_guard lock(m_mutex);
+    options.waitMs = ms;
+    if (m_transport)
+        m_transport->SetWait(ms);
+}
+
 NetTransport::Error HttpRequest::LastError() const
 {
     return m_isAborted ? NetTransport::Error::aborted
@@ -47,7 +55,7 @@ bool HttpRequest::Connect()
         return ConnectAnew();
     const std::lock_guard lock(m_mutex);
     m_transport = std::move(idle);
-    m_transport->waitMs = options.waitMs;
+    m_transport->SetWait(options.waitMs);
     return !m_isAborted;
 }
 
@@ -56,7 +64,7 @@ bool HttpRequest::ConnectAnew()
     {
         const std::lock_guard lock(m_mutex);
         m_transport = std::make_shared<NetTransport>();
-        m_transport->waitMs = options.waitMs;
+        m_transport->SetWait(options.waitMs);
         if (m_isAborted)
             m_transport->Abort();
     }

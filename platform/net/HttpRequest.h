@@ -48,7 +48,7 @@ private:
     bool m_idleIsSecure = false;
 };
 
-// One request and its answer. One thread uses it; only Abort comes from others.
+// One request and its answer. One thread uses it; only Abort and SetWait come from others.
 class HttpRequest {
 public:
     enum class Outcome {
@@ -67,7 +67,8 @@ public:
     bool Write(const char* bytes, size_t length) { return m_transport->Write(bytes, length); }
     Outcome ReadHead();
     int ReadBody(char* buffer, int length);
-    void Abort(); // ends a waiting call and fails all that follow
+    void Abort();         // ends a waiting call and fails all that follow
+    void SetWait(int ms); // for the server; holds for a waiting call, too
 
     bool IsOpen() const { return m_isOpen; } // sent, not yet answered
     const HttpAnswer* Answer() const { return m_isAnswered ? &*m_answer : nullptr; }

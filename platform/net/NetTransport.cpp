@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
+#include <chrono>
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
@@ -58,22 +59,34 @@ void NetTransport::Abort()
     eventfd_write(m_wake, 1);
 }
 
+void NetTransport::SetWait(int ms)
+{
+    if (m_waitMs.exchange(ms) != ms)
+        eventfd_write(m_wake, 1);
+}
+
 bool NetTransport::Fail(Error error)
 {
     m_error = m_aborted ? Error::aborted : error;
     return false;
 }
 
-bool NetTransport::WaitFor(short events, int timeoutMs)
+bool NetTransport::WaitFor(short events, const std::atomic<int>& ms)
 {
-    pollfd waits[] = { { m_socket, events, 0 }, { m_wake, POLLIN, 0 } };
-    int ready;
-    do {
-        ready = poll(waits, 2, timeoutMs);
-    } while (ready < 0 && errno == EINTR);
-    if (m_aborted || ready <= 0)
-        return Fail(ready == 0 ? Error::timeout : Error::broken);
-    return true;
+    using Clock = std::chrono::steady_clock;
+    const Clock::time_point start = Clock::now();
+    while (!m_aborted) {
+        const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+        pollfd waits[] = { { m_socket, events, 0 }, { m_wake, POLLIN, 0 } };
+        const int ready = poll(waits, 2, int(std::max<int64_t>(ms - waited, 0)));
+        if (ready == 0 || (ready < 0 && errno != EINTR))
+            return Fail(ready == 0 ? Error::timeout : Error::broken);
+        if (ready > 0 && waits[0].revents && !m_aborted)
+            return true;
+        eventfd_t changes;
+        eventfd_read(m_wake, &changes);
+    }
+    return Fail(Error::aborted);
 }
 
 bool NetTransport::ConnectTo(const addrinfo& address, int timeoutMs)
@@ -86,7 +99,7 @@ bool NetTransport::ConnectTo(const addrinfo& address, int timeoutMs)
     setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     setsockopt(m_socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, sizeof mostUnsent);
     int error = connect(m_socket, address.ai_addr, address.ai_addrlen) == 0 ? 0 : errno;
-    if (error == EINPROGRESS && WaitFor(POLLOUT, timeoutMs)) {
+    if (error == EINPROGRESS && WaitFor(POLLOUT, std::atomic<int>(timeoutMs))) {
         socklen_t length = sizeof error;
         getsockopt(m_socket, SOL_SOCKET, SO_ERROR, &error, &length);
     }
@@ -224,7 +237,7 @@ bool NetTransport::SendRaw(const char* bytes, size_t length)
             bytes += sent;
             length -= size_t(sent);
         } else if (errno == EAGAIN) {
-            if (!WaitFor(POLLOUT, waitMs))
+            if (!WaitFor(POLLOUT, m_waitMs))
                 return false;
         } else if (errno != EINTR) {
             m_wasCutOff = true;
@@ -236,7 +249,7 @@ bool NetTransport::SendRaw(const char* bytes, size_t length)
 
 int NetTransport::ReceiveRaw(char* buffer, int length, bool waits)
 {
-    if (waits && std::exchange(m_hasAsked, false) && !WaitFor(POLLIN, waitMs))
+    if (waits && std::exchange(m_hasAsked, false) && !WaitFor(POLLIN, m_waitMs))
         return -1;
     for (;;) {
         if (m_aborted)
@@ -245,7 +258,7 @@ int NetTransport::ReceiveRaw(char* buffer, int length, bool waits)
         if (count >= 0)
             return int(count);
         if (errno == EAGAIN) {
-            if (!waits || !WaitFor(POLLIN, waitMs))
+            if (!waits || !WaitFor(POLLIN, m_waitMs))
                 return -1;
         } else if (errno != EINTR) {
             return Fail(Error::broken), -1;

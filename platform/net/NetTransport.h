@@ -6,8 +6,8 @@
 #include <memory>
 #include <string>
 
-// A connection to a server, over TLS if wanted. One thread uses it; only Abort comes
-// from others.
+// A connection to a server, over TLS if wanted. One thread uses it; only Abort and SetWait
+// come from others.
 class NetTransport : public ByteSource {
 public:
     enum class Error {
@@ -39,16 +39,15 @@ public:
     bool Write(const char* bytes, size_t length);
     // Waits for something, then takes what else is at hand.
     int Read(char* buffer, int length) override;
-    void Abort(); // ends a waiting call and fails all that follow
+    void Abort();         // ends a waiting call and fails all that follow
+    void SetWait(int ms); // how long a call waits for the server, one that waits already included
     Error LastError() const { return m_error; }
-
-    int waitMs = 360000; // how long a call waits for the server
 
 private:
     struct Tls;
 
     bool Fail(Error error);
-    bool WaitFor(short events, int timeoutMs);
+    bool WaitFor(short events, const std::atomic<int>& ms);
     bool ConnectTo(const struct addrinfo& address, int timeoutMs);
     bool Shake();
     bool SendRaw(const char* bytes, size_t length);
@@ -59,8 +58,9 @@ private:
     bool FeedTls(bool waits);
 
     int m_socket = -1;
-    int m_wake; // readable once aborted
+    int m_wake; // readable once aborted, or when the wait has changed
     std::atomic<bool> m_aborted { false };
+    std::atomic<int> m_waitMs { 360000 };
     Error m_error = Error::none;
     bool m_hasAsked = false;  // so the answer is still on its way
     bool m_wasCutOff = false; // while it sent: what the other end said before is still to be read

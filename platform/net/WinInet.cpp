@@ -15,6 +15,7 @@ namespace {
 struct InternetObject {
     virtual ~InternetObject() = default;
     virtual void Abort() { }
+    virtual void SetWait(int ms) { Options().waitMs = ms; }
     virtual HttpOptions& Options() = 0;
 };
 
@@ -33,6 +34,7 @@ struct RequestHandle : InternetObject {
     {
     }
     void Abort() override { request.Abort(); }
+    void SetWait(int ms) override { request.SetWait(ms); }
     HttpOptions& Options() override { return request.options; }
     HttpRequest request;
 };
@@ -314,7 +316,7 @@ BOOL WINAPI InternetSetOptionA(HINTERNET handle, DWORD option, LPVOID value, DWO
         return TRUE;
     case INTERNET_OPTION_SEND_TIMEOUT:
     case INTERNET_OPTION_RECEIVE_TIMEOUT:
-        options.waitMs = int(std::min<DWORD>(number, INT32_MAX));
+        object->SetWait(int(std::min<DWORD>(number, INT32_MAX)));
         return TRUE;
     case INTERNET_OPTION_HTTP_DECODING:
         options.unpacks = number != 0;

@@ -113,6 +113,13 @@ void HttpConnection::Abort()
     }
 }
 
+void HttpConnection::SetPatience(uint32_t ms)
+{
+    const LockGuard guard(m_lock);
+    if (m_request)
+        Api().SetNumber(m_request, INTERNET_OPTION_RECEIVE_TIMEOUT, ms);
+}
+
 // ---- Requests
 
 // Closes the one before. False when nobody wants an answer any more.

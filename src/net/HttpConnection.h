@@ -24,7 +24,7 @@ struct ThreadEvents {
 //       && connection.SendRequestHead("POST", "/x", length, "X-A: b\r\n") && connection.Write(bytes, length)
 //       && connection.EndRequest() == HttpConnection::kDone
 //
-// One worker uses it; only Abort comes from others. Certificates are always checked.
+// One worker uses it; only Abort and SetPatience come from others. Certificates are always checked.
 class HttpConnection : public FixedObject {
 public:
     enum Result : int {
@@ -64,6 +64,7 @@ public:
     void FollowWithin(const CrackedURL& origin);
 
     void Abort();
+    void SetPatience(uint32_t ms); // with the server, for the rest of the request; a waiting call hears of it, too
     bool IsAborted() const { return m_isAborted; } // for good
     void Close();
 
