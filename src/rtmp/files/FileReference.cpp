@@ -32,8 +32,11 @@ struct FileReference::Task final : public FixedObject, public RegisteredStream {
     }
     void Close() override
     {
-        if (file.m_task == this)
-            file.End();
+        if (file.m_task != this)
+            return;
+        if (work && work->outlastsMovie)
+            work.reset(); // its thread keeps it
+        file.End();
     }
 
     FileReference& file;
@@ -224,6 +227,7 @@ void FileReference::StartChosen(Task& task)
         const auto save = std::make_shared<FileSave>(path);
         const uint32_t length = task.bytes.Size();
         save->bytes.Adopt(task.bytes.Release(), length);
+        save->outlastsMovie = true;
         task.work = save;
         task.saver = task.params.context;
         FileThreadWork::Start(save);
@@ -280,6 +284,7 @@ void FileReference::StartUpload()
 {
     const auto upload = std::make_shared<FileUpload>(
         m_player, m_task->params, m_task->form, ZyrelFileString(m_path.Text()), m_name.Text());
+    upload->outlastsMovie = true;
     m_task->work = upload;
     m_task->isShown = true;
     FileThreadWork::Start(upload);

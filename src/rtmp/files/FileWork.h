@@ -19,6 +19,8 @@ public:
     int64_t Total() const { return m_total; }
     bool HasEnded() const { return m_hasEnded; }
 
+    bool outlastsMovie = false; // what the user hands in or saves gets there whole
+
     // To be read once it has ended
     bool hasSucceeded = false;
     bool isRefused = false; // the server's site doesn't want it
