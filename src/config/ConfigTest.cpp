@@ -205,7 +205,12 @@ struct CountingServices : GlobalServices {
     {
         return withPlayers ? new CorePlayer(globals, collector, CorePlayer::kNoTimerThread) : nullptr;
     }
-    void AttachPlayer(CorePlayer&) override { calls += "attach "; }
+    void AttachPlayer(CorePlayer&) override
+    {
+        if (!hasMemory)
+            PageHeap::Abort();
+        calls += "attach ";
+    }
     void DetachPlayer(CorePlayer&) override { calls += "detach "; }
     AudioMixer* MakeMixer(CoreGlobals&) override
     {
@@ -216,6 +221,7 @@ struct CountingServices : GlobalServices {
     void DestroyMixer(AudioMixer*) override { calls += "~mixer "; }
     std::string calls;
     bool withPlayers = true;
+    bool hasMemory = true;
 };
 
 class Globals : public HeapTest {
@@ -361,7 +367,10 @@ TEST_F(Globals, LiveAsLongAsTheirPlayers)
     CorePlayer* second = globals.CreatePlayer();
     m_services.withPlayers = false;
     EXPECT_EQ(globals.CreatePlayer(), nullptr);
-    EXPECT_EQ(globals.PlayerCount(), 2);
+    m_services.withPlayers = true;
+    m_services.hasMemory = false;
+    EXPECT_EQ(globals.CreatePlayer(), nullptr);
+    EXPECT_EQ(globals.PlayerCount(), 2) << "half a player is none";
     EXPECT_EQ(globals.GetSoundOutputDevice(), globals.GetSoundOutputDevice());
     globals.DestroyPlayer(first);
     EXPECT_EQ(globals.Player(0), second);

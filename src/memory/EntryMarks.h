@@ -11,6 +11,9 @@
 
 void AddEntryMark(void* mark, size_t bytes);             // at rest
 void RemoveEntryMarks(const void* object, size_t bytes); // those inside of an object that goes
+// Of a player that was cut off in the making only those go that were added since.
+size_t CountEntryMarks();
+void RemoveEntryMarksAddedSince(size_t count);
 
 template <class... Marks> void AddEntryMarks(Marks&... marks)
 {

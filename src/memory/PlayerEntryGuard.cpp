@@ -164,6 +164,16 @@ void RemoveEntryMarks(const void* object, size_t bytes)
     std::fill(kept, std::end(s_marks), EntryMark {});
 }
 
+size_t CountEntryMarks()
+{
+    return size_t(std::ranges::count_if(s_marks, [](const EntryMark& mark) { return mark.place != nullptr; }));
+}
+
+void RemoveEntryMarksAddedSince(size_t count)
+{
+    std::fill(s_marks + count, std::end(s_marks), EntryMark {});
+}
+
 // --- The guard
 
 // The body's own savers are skipped by an unwinding, so what the entry itself
