@@ -1,6 +1,22 @@
 #include "media/decode/DecoderPayload.h"
 
+#include "memory/AmfMarkers.h"
+#include "memory/SerialStream.h"
+
 #include <algorithm>
+
+bool IsAboutFilm(const TCMessage& message)
+{
+    if (message.Kind() != MessageKind::data || message.GetTimestamp() > StreamTime())
+        return false;
+    SerialStream in(message.Payload(), message.Length());
+    if (message.Type() == kData3Message)
+        in.ReadByte();
+    if (in.ReadByte() != AmfMarker::kString)
+        return false;
+    const CharString name = in.ReadString(SerialStream::kShortString);
+    return name.Equals("onMetaData") || name.Equals("onXMPData");
+}
 
 StreamTime PresentationTime(const TCMessage& message)
 {

@@ -49,6 +49,9 @@ inline bool IsKeyFrame(const TCMessage& message)
         && (VideoCodecOf(message) != kAvcVideo || SecondByte(message) == kAvcSample);
 }
 
+// Whether a film says that of itself, which it does once. All else in it is heard and seen each time it plays.
+bool IsAboutFilm(const TCMessage& message);
+
 // When a message is to be shown: H.264 pictures come in another order than they are seen in.
 StreamTime PresentationTime(const TCMessage& message);
 
