@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,9 +24,6 @@ class ScriptObject;
 // depends on it is virtual. Main thread only.
 class SharedObjectCore : public CollectedObject {
 public:
-    // What became of a property that was changed here.
-    enum ChangeState : uint8_t { kInStep = 0, kChanged = 1, kSent = 2, kChangedAgain = 3 };
-
     SharedObjectCore(CorePlayer* player, ScriptObject* object, const std::string& name);
 
     static SharedObjectCore* Of(const ScriptObject* object); // null for any other object
@@ -95,8 +93,18 @@ private:
     static void WriteEvent(SerialStream& out, Event type, const void* content, uint64_t size);
     bool SendEvents(const SerialStream& events);
 
+    // Of a property that was changed here, until the server has confirmed it.
+    struct Change {
+        bool isOnItsWay = false; // the server will answer
+        bool isNewer = true;     // than what was sent last
+        // That, as a hash. When it comes back instead of an answer, which was lost with the line, it is one.
+        std::optional<size_t> sent;
+    };
+
     ScriptObject* Data();
-    void WriteChange(const std::string& property, SerialStream& events);
+    bool WriteChange(const std::string& property, SerialStream& events);
+    void Confirm(const std::string& property, ScriptObject* list);
+    bool IsOwn(const std::string& property, std::string_view value) const;
     void OnClear();
     void OnChange(std::string_view content, ScriptObject* list);
     void OnConfirm(std::string_view content, ScriptObject* list);
@@ -106,9 +114,9 @@ private:
     void SendChanges();
 
     const std::string m_name;
-    std::string m_written;                    // the data as the file had them, as far as this object knows
-    bool m_isUnread = false;                  // it has a file that nobody could read
-    std::map<std::string, uint8_t> m_changes; // property -> ChangeState; absent: in step
+    std::string m_written;                   // the data as the file had them, as far as this object knows
+    bool m_isUnread = false;                 // it has a file that nobody could read
+    std::map<std::string, Change> m_changes; // by the property; all others are in step
     bool m_waitsForReset = false;
     TracedPointer<NetConnectionCore> m_connection;
     uint32_t m_version = 0; // the last one heard

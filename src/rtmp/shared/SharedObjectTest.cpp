@@ -4,7 +4,10 @@
 #include "player/ClipSeat.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptTargets.h"
+#include "player/script/ScriptValues.h"
+#include "player/script/ScriptVariables.h"
 #include "rtmp/NetConnections.h"
+#include "rtmp/shared/SharedObjectCore.h"
 #include "rtmp/shared/SharedObjectFiles.h"
 #include "rtmp/shared/SharedObjects.h"
 #include "slvm1/ScriptedPlayer.h"
@@ -322,6 +325,72 @@ TEST_F(SharedObjectTest, ServersKeepThemTheSameForAll)
         EXPECT_EQ(all,
             "A clear:undefined=undefined\nA success:early=kept\nA success:x=[object Object]\n"
             "A success:x=[object Object]\nA success:x=undefined\nheard end\n");
+    }
+    server.Stop();
+    thread.join();
+}
+
+// The server's answer is lost with the line. What it has by then tells whether it had heard the last change.
+TEST_F(SharedObjectTest, WritersGoOnWhileTheLineIsLost)
+{
+    const std::string use("\13\0\0\0\0", 5), confirmed("\5\0\0\0\3\0\1t", 8), deleted("\11\0\0\0\3\0\1t", 8);
+    const auto changed = [](char to) { return std::string("\4\0\0\0\7\0\1t\2\0\1", 11) + to; };
+    const struct {
+        const char* name;
+        const char* sent;    // null: a deletion
+        const char* written; // meanwhile; null: nothing
+        std::string event;   // at the return
+        const char* heard;   // with the value behind that, and what a confirmation brings then
+    } cases[] = {
+        { "heard", "b", nullptr, changed('b'), "success\nb\n" },
+        { "heard and written on", "b", "c", changed('b'), "c\nsuccess\n" },
+        { "not heard", "b", nullptr, "", "b\nsuccess\n" },
+        { "not heard, and written on", "b", "c", "", "c\nsuccess\n" },
+        { "changed by another", "b", "c", changed('x'), "reject\nx\n" },
+        { "deleted by another", "b", "c", deleted, "delete\nundefined\n" },
+        { "deletion heard and written on", nullptr, "c", deleted, "c\nsuccess\n" },
+        { "deletion not heard", nullptr, nullptr, "", "null\nsuccess\n" },
+    };
+    MeetingServer server;
+    std::thread thread([&] { server.Run(); });
+    {
+        Session session;
+        CorePlayer& player = *session.player.player;
+        std::string all = session.player.Run("c = new NetConnection(); c.onStatus = function () { trace('in'); };"
+                                             "c.connect('rtmp://127.0.0.1:"
+            + std::to_string(server.Port())
+            + "/room'); open = function (name) { s = SharedObject.getRemote(name, c.uri, false);"
+              "  s.onSync = function (list) { for (var i = 0; i < list.length; i++) trace(list[i].code); }; join(); };"
+              "join = function () { s.connect(c); }; write = function (text) { s.data.t = text; };"
+              "look = function () { trace(s.data.t); };");
+        session.player.WaitFor([&] { return (all += session.player.TakeTraces()) == "in\n"; });
+        const auto call = [&](const char* name, const char* text = nullptr) {
+            ScriptValue value;
+            value.SetNull();
+            if (text)
+                value = player.values.MakeString(text);
+            player.calls.CallMethodByName(player.RootMovie()->GetScriptObject(), name, &value, 1);
+        };
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.name);
+            call("open", c.name);
+            ScriptValue found;
+            player.variables.GetVariable(player.RootMovie(), player.values.MakeName("s"), found);
+            SharedObjectCore* const object = SharedObjectCore::Of(found.GetObject());
+            ASSERT_TRUE(object);
+            object->OnMessage(1, use);
+            call("write", c.sent);
+            object->ServiceFrame(0);
+            object->OnConnectionEnded();
+            if (c.written)
+                call("write", c.written);
+            call("join");
+            object->OnMessage(2, use + c.event);
+            call("look");
+            object->ServiceFrame(0);
+            object->OnMessage(3, confirmed);
+            EXPECT_EQ(ScriptedPlayer::TakeTraces(), c.heard);
+        }
     }
     server.Stop();
     thread.join();
