@@ -6,12 +6,16 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionCore.h"
+#include "slvm1/ScriptTimers.h"
+
+#include <utility>
 
 // --- Life
 
@@ -25,7 +29,10 @@ NetGroupCore::NetGroupCore(NetConnectionCore* connection, ScriptObject* object, 
 
 NetGroupCore::~NetGroupCore()
 {
-    Leave();
+    // Its connection may be going in the same collection.
+    if (m_isHeard)
+        m_player->streams.Remove(this);
+    DropGroup();
 }
 
 NetGroupCore* NetGroupCore::Create(NetConnectionCore* connection, ScriptObject* object, const std::string& specifier)
@@ -42,6 +49,10 @@ void NetGroupCore::Join()
 {
     m_object->SetNativeObject(this);
     m_connection->AddStream(this);
+    m_connection->Keep(this);
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    m_player->streams.Add(this, context && context->owner ? context->owner->Get() : nullptr);
+    m_isHeard = true;
     m_player->frames.RequestImmediateTick();
 }
 
@@ -51,7 +62,24 @@ NetGroupCore* NetGroupCore::Of(const ScriptObject* object)
     return isGroup ? object->NativeDataAs<NetGroupCore>() : nullptr;
 }
 
+bool NetGroupCore::IsKept(const ScriptThread*) const
+{
+    return ScriptTimerTable::GoesOn(m_object, [](ScriptObject& object) {
+        if (NetGroupCore* const group = Of(&object))
+            group->Leave();
+    });
+}
+
 void NetGroupCore::Leave()
+{
+    DropGroup();
+    if (!std::exchange(m_isHeard, false))
+        return;
+    m_player->streams.Remove(this);
+    m_connection->LetGo(this);
+}
+
+void NetGroupCore::DropGroup()
 {
     if (m_group)
         m_group->RemoveListener(m_listener);
@@ -128,8 +156,11 @@ void NetGroupCore::Enter()
         RaiseOnConnection("NetGroup.Connect.Failed", "error");
     else if (entry == GroupEntry::rejected)
         RaiseOnConnection("NetGroup.Connect.Rejected", "error");
-    if (!m_group)
+    if (!m_group) {
+        if (!m_isWaiting)
+            Leave();
         return;
+    }
     m_listener = m_group->AddListener();
     for (const auto& change : std::exchange(m_changes, {}))
         change(*m_group);
