@@ -40,6 +40,11 @@ void MicrophoneInstance::SetDevice(Microphone* microphone)
 {
     Microphone* const old = std::exchange(m_microphone, microphone);
     old->RemoveInstance(this);
+    {
+        const LockGuard guard(m_lock);
+        for (VoiceSender& sender : m_senders)
+            sender.EndRun();
+    }
     microphone->AddInstance(this);
     microphone->SyncThreadState();
 }

@@ -26,6 +26,9 @@ void VoiceJitterBuffer::Put(const uint8_t* data, size_t length, uint32_t timesta
 {
     if (length == 0 || length > sizeof m_packet)
         return;
+    constexpr uint32_t kJumpMs = 1000;
+    if (m_isEnding && std::min(timestamp - m_newest, m_newest - timestamp) > kJumpMs)
+        Clear(); // another microphone speaks, or another person: the rest would be waited for, or this
     if (m_isIdle && m_waiting == 0)
         jitter_buffer_reset(m_packets);
     if (m_waiting == 0)

@@ -28,6 +28,7 @@ public:
     bool HasEnded() const;   // the stream has gone for good
     bool NeedsDevice() const;
     void Send(const VoicePacket& packet);
+    void EndRun() { m_isRunning = false; } // another microphone goes on, by its own clock
 
     static void SendSilence(StreamPublisher& publisher); // nothing follows
 

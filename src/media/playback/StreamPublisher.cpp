@@ -194,6 +194,8 @@ void StreamPublisher::BeginWriting()
 void StreamPublisher::Begin(uint32_t limitMs)
 {
     m_buffer.Clear();
+    for (MessageStream* const channel : { &m_audio, &m_video }) // what a narrow line still has of the session before
+        channel->Drop([](const TCMessage& message) { return IsAudio(message) || IsVideo(message); });
     SetReceivers(nullptr);
     m_buffer.SetLimit(limitMs);
     m_isPaused = false;
