@@ -279,8 +279,7 @@ void AudioMixer::StopChannelsOfObject(const ScriptThread* movie)
 {
     StopWhere([=](const MixerChannel& channel) {
         ScriptThread* const clip = channel.links.clip;
-        const SObject* node = channel.links.displayObject;
-        const ScriptThread* shown = ScriptThread::Of(node);
+        const ScriptThread* shown = ScriptThread::Of(channel.HeardThrough());
         const ScriptPlayer* const file = clip ? clip->AsMovie() : nullptr;
         const bool hasOwnEnd = channel.stream || (file && (file->loadKind & kLoadSound)); // streams and loaded sounds
         // The sound's owner, also when other content plays it.
@@ -392,10 +391,10 @@ bool AudioMixer::AreSoundsInaccessible(const SecurityContext* accessor) const
 void AudioMixer::DetachDisplayObject(const SObject* node)
 {
     for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
-        if (channel->links.displayObject != node)
+        if (channel->HeardThrough() != node)
             continue;
         SObject* root = channel->player->movies.GetRootDisplayNode();
-        channel->links.displayObject = root == node ? nullptr : root;
+        channel->HearThrough(root == node ? nullptr : root);
     }
 }
 

@@ -34,6 +34,11 @@ void MixerChannel::Release()
         delete this;
 }
 
+void MixerChannel::HearThrough(SObject* node)
+{
+    links.node = Collector::GetWeakHandle(node);
+}
+
 void MixerChannel::Stop()
 {
     if (mixer)
@@ -66,14 +71,14 @@ void MixerChannel::UpdateMix()
         CombineSoundTransforms(m_mix, player->wishes.globalTransform, m_transform);
         return;
     }
-    SoundTransform mix = flags & kOfButton ? player->wishes.buttonTransform : SoundTransform();
-    if (SObject* node = links.displayObject) {
+    if (SObject* const node = HeardThrough(); node || !links.node) {
+        m_ofClips = flags & kOfButton ? player->wishes.buttonTransform : SoundTransform();
         const SoundTransform* controls[kMostClips];
-        const int count = player->activity.GetSoundTransforms(node, controls, kMostClips);
+        const int count = node ? player->activity.GetSoundTransforms(node, controls, kMostClips) : 0;
         for (int i = 0; i < count; i++)
-            CombineSoundTransforms(mix, mix, *controls[i]);
+            CombineSoundTransforms(m_ofClips, m_ofClips, *controls[i]);
     }
-    CombineSoundTransforms(m_mix, mix, player->wishes.globalTransform);
+    CombineSoundTransforms(m_mix, m_ofClips, player->wishes.globalTransform);
 }
 
 // Of a stream, under the sound lock. False when there is none now.

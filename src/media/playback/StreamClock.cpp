@@ -121,7 +121,7 @@ void StreamPlayback::StartClock(const SoundPlace& place)
     if (!hasSound)
         return;
     MixerChannel* const channel = new MixerChannel(&m_player, place.context);
-    channel->links.displayObject = place.node;
+    channel->HearThrough(place.node);
     auto* const source = new StreamSoundSource(&m_player, *this);
     channel->sound = &m_soundRecord;
     channel->decoder.Reset(source);
