@@ -295,9 +295,27 @@ void ScreenShare::SetControllerName(const char* name)
 // Scripts hear of a refusal as if the user had taken the mouse back.
 void ScreenShare::AskForControl()
 {
+    const bool wasGiven = m_permit.IsGiven();
     if (m_permit.Tick(SettingsManager::SiteOf(FindRootContext()).Text()))
         m_controlStops++;
     AllowControl();
+    if (m_permit.IsGiven() && !wasGiven)
+        LetKeysArrive();
+}
+
+// Behind the question stands the meeting, where a participant without a mouse can't leave it.
+void ScreenShare::LetKeysArrive()
+{
+    if (m_windows.MayType())
+        return;
+    ShareSelection selection;
+    const std::vector<SharedWindows::Entry> seen = m_windows.Look(&selection);
+    const auto top = std::find_if(seen.rbegin(), seen.rend(), [&](const SharedWindows::Entry& entry) {
+        return (entry.isShared || selection.IsWholePicture()) && !entry.isPopup
+            && entry.processId != GetCurrentProcessId();
+    });
+    if (top != seen.rend())
+        SetForegroundWindow(top->window);
 }
 
 void ScreenShare::InjectMouseEvent(double x, double y, MouseEvent event)
@@ -371,12 +389,12 @@ void ScreenShare::FollowWindows()
 // The user may turn to another monitor, or shared windows move there.
 void ScreenShare::FollowMark()
 {
-    if (!m_marker)
+    if (!m_isMarked)
         return;
     const ShareSelection selection = m_windows.Selection();
     const RECT now = CaptureRectOf(selection);
-    if (!IsRectEmpty(&now) && !EqualRect(&m_marker->Area(), &now))
-        Mark(selection);
+    if (!IsRectEmpty(&now))
+        m_tray.Mark(now, selection.mode == kShareArea);
 }
 
 void ScreenShare::Begin()
@@ -391,8 +409,8 @@ void ScreenShare::Begin()
     MakeRoom(selection, seen);
     ShowShared(selection);
     m_tray.Show(selection.mode == kShareDesktop); // whatever scripts want: here one stops it
-    if (IsMarkerDialogEnabled())
-        Mark(selection);
+    m_isMarked = IsMarkerDialogEnabled();
+    FollowMark();
     if (IsSpanhookAllowed() && selection.mode == kShareWindows)
         m_menus.Start(m_findPlayerWindow(), spanhook::kWindows);
     if (IsSpanhookAllowed() && selection.mode == kShareApplications)
@@ -407,7 +425,8 @@ void ScreenShare::End()
     SetState(ScreenShareFacts::kOff);
     m_permit.SetName("");
     m_tray.Hide();
-    m_marker.reset();
+    m_tray.Mark({}, false);
+    m_isMarked = false;
     m_menus.Stop();
     m_captions.Clear();
     m_leavesFullScreen = true; // with the next frame: the user may have ended it from a menu
@@ -444,14 +463,6 @@ void ScreenShare::MakeRoom(const ShareSelection& selection, const std::vector<Sh
     };
     if (std::ranges::any_of(shared, isCovered))
         ShowWindow(player, SW_SHOWMINIMIZED);
-}
-
-void ScreenShare::Mark(const ShareSelection& selection)
-{
-    std::function<void(const RECT&)> onMove;
-    if (selection.mode == kShareArea)
-        onMove = [this](const RECT& area) { m_windows.MoveArea(area); };
-    m_marker = std::make_unique<ShareMarker>(CaptureRectOf(selection), onMove);
 }
 
 void ScreenShare::ShowShared(const ShareSelection& selection)

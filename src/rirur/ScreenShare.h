@@ -4,7 +4,6 @@
 #include "rirur/ControlPermit.h"
 #include "rirur/MenuAnswers.h"
 #include "rirur/RemoteControl.h"
-#include "rirur/ShareMarker.h"
 #include "rirur/SharePicker.h"
 #include "rirur/ShareRules.h"
 #include "rirur/ShareTray.h"
@@ -80,12 +79,12 @@ private:
     void SetState(ScreenShareFacts::State state);
     void AllowControl();
     void AskForControl();
+    void LetKeysArrive();
     void FollowWindows();
     void FollowMark();
     void Begin();
     void End();
     void MakeRoom(const ShareSelection& selection, const std::vector<SharedWindows::Entry>& seen);
-    void Mark(const ShareSelection& selection);
     void ShowShared(const ShareSelection& selection);
     void LeaveFullScreen();
     void HoldSize(bool isFilmed);
@@ -102,7 +101,7 @@ private:
     SharedCaptions m_captions { m_windows };
     MenuAnswers m_menus { m_windows, m_rules };
     uint64_t m_followedMs = 0;
-    std::unique_ptr<ShareMarker> m_marker;
+    bool m_isMarked = false;                 // what is shared, as the user has set it
     ScreenCaptureSource* m_source = nullptr; // the cameras'
     StageCamera* m_stage = nullptr;          // too
     ScreenShareFacts::State m_state = ScreenShareFacts::kOff;

@@ -5,7 +5,7 @@
 #include <functional>
 
 // A green frame around what is shared: four thin windows, which cover none of it unless it is the
-// whole screen. The user may drag that of an area. Main thread.
+// whole screen. The user may drag that of an area. On one thread.
 class ShareMarker {
 public:
     // onMove hears where the area is now; null: the frame stays, and lets the mouse through.
@@ -15,6 +15,7 @@ public:
     ShareMarker& operator=(const ShareMarker&) = delete;
 
     const RECT& Area() const { return m_area; }
+    bool IsMovable() const { return m_onMove != nullptr; }
 
 private:
     static LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);

@@ -79,6 +79,18 @@ void ShareTray::SetFacts(ShareMenuFacts facts)
     m_facts = std::move(facts);
 }
 
+void ShareTray::Mark(const RECT& area, bool isMovable)
+{
+    {
+        const LockGuard guard(m_lock);
+        if (EqualRect(&area, &m_mark) && isMovable == m_isMarkMovable)
+            return;
+        m_mark = area;
+        m_isMarkMovable = isMovable;
+    }
+    Tell(kWishMessage);
+}
+
 // ---- The thread
 
 void ShareTray::Open()
@@ -108,6 +120,7 @@ void ShareTray::Run()
 void ShareTray::Close()
 {
     RemoveIcon();
+    m_marker.reset();
     DestroyWindow(m_window.exchange(nullptr));
 }
 
@@ -118,6 +131,28 @@ void ShareTray::FollowWish()
         RemoveIcon();
     else if (!m_isShown)
         m_isShown = AddIcon(wanted == kOfDesktop);
+    FollowMark(wanted == kHidden);
+}
+
+void ShareTray::FollowMark(bool isHidden)
+{
+    RECT area;
+    bool isMovable;
+    {
+        const LockGuard guard(m_lock);
+        area = m_mark;
+        isMovable = m_isMarkMovable;
+    }
+    if (isHidden || IsRectEmpty(&area)) {
+        m_marker.reset();
+        return;
+    }
+    if (m_marker && EqualRect(&m_marker->Area(), &area) && m_marker->IsMovable() == isMovable)
+        return;
+    std::function<void(const RECT&)> onMove;
+    if (isMovable)
+        onMove = [this](const RECT& moved) { m_share.Windows().MoveArea(moved); };
+    m_marker = std::make_unique<ShareMarker>(area, onMove);
 }
 
 bool ShareTray::AddIcon(bool isWholeDesktop)
