@@ -185,18 +185,20 @@ public:
     cairo_t* context;
 };
 
-void PaintShapes(benchmark::State& state, const std::vector<Shape>& shapes, double goal, bool threads = false)
+void PaintShapes(benchmark::State& state, const std::vector<Shape>& shapes, double goal, bool threads = false,
+    IntPoint size = { kWidth, kHeight })
 {
     PageHeap::Create();
-    Stage stage(threads);
+    Stage stage(threads, size);
     for (const Shape& shape : shapes)
         stage.scene.AddSolid(shape.path, shape.color);
     stage.Run(state, goal);
 }
 
-void PaintReferenceShapes(benchmark::State& state, const std::vector<Shape>& shapes)
+void PaintReferenceShapes(
+    benchmark::State& state, const std::vector<Shape>& shapes, IntPoint size = { kWidth, kHeight })
 {
-    Reference().RunShapes(state, shapes);
+    Reference(size).RunShapes(state, shapes);
 }
 
 // A gradient that fills the surface.
@@ -468,6 +470,46 @@ void PaintReferenceLines(benchmark::State& state, const std::vector<Line>& lines
         cairo_path_destroy(path);
 }
 
+// ---- Text
+
+// Each line in a field of its own, with the outlines of its letters.
+std::vector<Shape> MakeTextPage()
+{
+    Reference reference(kDrawingSize);
+    cairo_select_font_face(reference.context, "sans-serif", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
+    cairo_set_font_size(reference.context, 12);
+    std::vector<Shape> lines(45);
+    for (size_t i = 0; i < lines.size(); i++) {
+        lines[i].color = 0xff000000;
+        cairo_new_path(reference.context);
+        cairo_move_to(reference.context, 8, 16 * double(i) + 20);
+        cairo_text_path(reference.context,
+            "All human beings are born free and equal in dignity and rights. They are endowed with reason and "
+            "conscience and should act towards one another in a spirit of brotherhood.");
+        cairo_path_t* const path = cairo_copy_path(reference.context);
+        TestPath& to = lines[i].path;
+        TestPoint pen = {};
+        for (int k = 0; k < path->num_data; k += path->data[k].header.length) {
+            const cairo_path_data_t* const data = path->data + k;
+            const auto point = [&](int number) { return TestPoint { data[number].point.x, data[number].point.y }; };
+            const auto control
+                = [](double p0, double c0, double c1, double p1) { return (3 * (c0 + c1) - p0 - p1) / 4; };
+            if (data->header.type == CAIRO_PATH_MOVE_TO)
+                to.MoveTo(point(1).x, point(1).y);
+            else if (data->header.type == CAIRO_PATH_LINE_TO)
+                to.LineTo(point(1).x, point(1).y);
+            else if (data->header.type == CAIRO_PATH_CURVE_TO)
+                to.CurveTo(control(pen.x, point(1).x, point(2).x, point(3).x),
+                    control(pen.y, point(1).y, point(2).y, point(3).y), point(3).x, point(3).y);
+            if (data->header.type != CAIRO_PATH_CLOSE_PATH)
+                pen = point(data->header.length - 1);
+        }
+        to.Close();
+        cairo_path_destroy(path);
+    }
+    return lines;
+}
+
 // ---- Groups
 
 constexpr int kGroups = 12;
@@ -566,6 +608,8 @@ BENCH("BM_Curves", PaintLines, MakeCurves(), 5.6);
 BENCH("BM_Curves/reference", PaintReferenceLines, MakeCurves());
 BENCH("BM_ThinLines", PaintLines, MakeThinLines(), 2.3);
 BENCH("BM_ThinLines/reference", PaintReferenceLines, MakeThinLines());
+BENCH("BM_TextPage", PaintShapes, MakeTextPage(), 7.5, false, kDrawingSize);
+BENCH("BM_TextPage/reference", PaintReferenceShapes, MakeTextPage(), kDrawingSize);
 BENCH("BM_Groups", PaintGroups, MakeGroupedCircles(), 0.28);
 BENCH("BM_Groups/reference", PaintReferenceGroups, MakeGroupedCircles());
 BENCH("BM_FlatFill", PaintVeil, 0x80ff0000);

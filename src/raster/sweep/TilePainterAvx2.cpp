@@ -224,11 +224,12 @@ FOR_AVX2 static inline __m128i LanesOf(const RTileEdge& e, int row)
 }
 
 // How an edge crosses a row of pixels: in the lane of each sub-row the column, and in the lowest two bits
-// what it adds to the winding number, and one more.
+// what it adds to the winding number, and one more. Where it doesn't cross a sub-row it adds nothing, but has a
+// column all the same, so that it is soon in its place among the others.
 static constexpr int kTurnBits = 2;
-static constexpr int kNoCrossing = (INT32_MAX & ~3) | 1;
+static constexpr int kNoTurn = 1;
 
-// ---- Sorting, each lane by itself: Batcher's way, which takes the same steps for any numbers
+// ---- Sorting, each lane by itself. Batcher's way takes the same steps for any numbers
 
 FOR_AVX2 static inline void Order(__m128i& a, __m128i& b)
 {
@@ -290,6 +291,22 @@ FOR_AVX2 static void SortMany(__m128i* crossings, int count)
     }
 }
 
+// The letters of a line come in their order, or the other way round.
+FOR_AVX2 static bool SortNearlySorted(__m128i* crossings, int count)
+{
+    if (_mm_cvtsi128_si32(crossings[0]) > _mm_cvtsi128_si32(crossings[count - 1]))
+        std::reverse(crossings, crossings + count);
+    int patience = 8 * count;
+    for (int i = 1; i < count; i++) {
+        for (int k = i; k > 0 && _mm_movemask_epi8(_mm_cmpgt_epi32(crossings[k - 1], crossings[k])); k--) {
+            Order(crossings[k - 1], crossings[k]);
+            if (patience-- == 0)
+                return false;
+        }
+    }
+    return true;
+}
+
 FOR_AVX2 static inline void SortLanes(__m128i* crossings, int count)
 {
     if (count <= 4)
@@ -298,7 +315,7 @@ FOR_AVX2 static inline void SortLanes(__m128i* crossings, int count)
         SortUpTo<8>(crossings, count);
     else if (count <= 16)
         SortUpTo<16>(crossings, count);
-    else
+    else if (!SortNearlySorted(crossings, count))
         SortMany(crossings, count);
 }
 
@@ -402,15 +419,22 @@ FOR_AVX2 static inline void PaintBetween(const TilePixels& row, __m128i* crossin
 {
     const __m128i zero = _mm_setzero_si128();
     if (count == 2) {
-        const __m128i a = _mm_srli_epi32(crossings[0], kTurnBits), b = _mm_srli_epi32(crossings[1], kTurnBits);
-        return PaintSpans<kOpaque>(row, _mm_min_epi32(a, b), _mm_max_epi32(a, b), color, rest);
+        const __m128i turnA = _mm_and_si128(crossings[0], _mm_set1_epi32(3));
+        const __m128i turnB = _mm_and_si128(crossings[1], _mm_set1_epi32(3));
+        const __m128i opposite = winds ? _mm_sub_epi32(_mm_set1_epi32(2 * kNoTurn), turnA) : turnA;
+        if (_mm_movemask_epi8(_mm_cmpeq_epi32(turnB, opposite)) == 0xffff) {
+            const __m128i a = _mm_srli_epi32(crossings[0], kTurnBits), b = _mm_srli_epi32(crossings[1], kTurnBits);
+            const __m128i isNone = _mm_cmpeq_epi32(turnA, _mm_set1_epi32(kNoTurn));
+            return PaintSpans<kOpaque>(
+                row, _mm_min_epi32(a, b), _mm_andnot_si128(isNone, _mm_max_epi32(a, b)), color, rest);
+        }
     }
     SortLanes(crossings, count);
     Marks marks(groups, right / 4);
     __m128i number = zero, from = zero;
     for (int i = 0; i < count; i++) {
         const __m128i column = _mm_srli_epi32(crossings[i], kTurnBits);
-        const __m128i turn = _mm_sub_epi32(_mm_and_si128(crossings[i], _mm_set1_epi32(3)), _mm_set1_epi32(1));
+        const __m128i turn = _mm_sub_epi32(_mm_and_si128(crossings[i], _mm_set1_epi32(3)), _mm_set1_epi32(kNoTurn));
         const __m128i next = winds ? _mm_add_epi32(number, turn) : _mm_xor_si128(number, turn);
         const __m128i wasClosed = _mm_cmpeq_epi32(number, zero), isClosed = _mm_cmpeq_epi32(next, zero);
         const __m128i closes = _mm_andnot_si128(wasClosed, isClosed);
@@ -478,10 +502,10 @@ template <bool kOpaque> FOR_AVX2 bool TilePainter::PaintEdges(std::span<const ui
         const __m128i turn = _mm_set1_epi32(edge.winds && edge.runsUp ? 0 : 2);
         TileColumns columns(edge, start & ~3, left, right);
         for (int row = start & ~3; row < end; row += 4) {
-            __m128i crossing = _mm_or_si128(_mm_slli_epi32(columns.Next(), kTurnBits), turn);
-            if (row < start || row + 4 > end)
-                crossing = _mm_blendv_epi8(_mm_set1_epi32(kNoCrossing), crossing, LanesOf(edge, row));
-            crossings[next[(row - m_top) / 4]++] = crossing;
+            const __m128i column = _mm_slli_epi32(columns.Next(), kTurnBits);
+            const bool isWhole = row >= start && row + 4 <= end;
+            const __m128i turns = isWhole ? turn : _mm_blendv_epi8(_mm_set1_epi32(kNoTurn), turn, LanesOf(edge, row));
+            crossings[next[(row - m_top) / 4]++] = _mm_or_si128(column, turns);
         }
     }
     for (int row = 0; row < (m_bottom - m_top) / 4; row++) {
