@@ -356,20 +356,30 @@ void Stroker::AddThinCurve(const Curve& c, int depth)
 
 // ---- Joins and caps
 
+// Whether the way round a centre is plainly more than half a turn, which takes no arctangent to see.
+static bool TurnsBack(IntPoint from, IntPoint to, IntPoint centre)
+{
+    const double ax = double(from.x) - centre.x, ay = double(from.y) - centre.y;
+    const double bx = double(to.x) - centre.x, by = double(to.y) - centre.y;
+    const double sine = ax * by - ay * bx, cosine = ax * bx + ay * by;
+    return sine > 0 && 16 * sine > -cosine;
+}
+
 void Stroker::RoundArc(IntPoint from, IntPoint to, IntPoint centre)
 {
     constexpr int32_t kTurn = 360 << 16;
     constexpr int32_t kStep = 45 << 16;
     constexpr int32_t kDegree = 1 << 16;
 
+    // Most joins are short, or lie on the inner side of their corner.
+    if (PointApproxDistance(from, to) <= 4 || TurnsBack(from, to, centre))
+        return AddLine(from, to);
     const int32_t start = PointAngleFrom(from, centre);
     int32_t angle = start - PointAngleFrom(to, centre);
     if (angle < 0)
         angle += kTurn;
-    if (PointApproxDistance(from, to) <= 4 || angle <= kDegree || angle > kTurn / 2) {
-        AddLine(from, to);
-        return;
-    }
+    if (angle <= kDegree || angle > kTurn / 2)
+        return AddLine(from, to);
 
     // Each piece touches the circle at its ends; its control point lies outside.
     const int pieces = std::max(1, (angle + kStep - kDegree) / kStep);
