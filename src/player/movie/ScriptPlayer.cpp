@@ -182,6 +182,13 @@ void ScriptPlayer::Close()
     player->deferredDeletes.Add(stream, [](void* thing) { delete static_cast<MovieStream*>(thing); });
 }
 
+void ScriptPlayer::CloseWithLibraries()
+{
+    Close();
+    for (int i = 0; i < childMovies.Count(); i++)
+        childMovies.At(i)->CloseWithLibraries();
+}
+
 void ScriptPlayer::Rest()
 {
     m_closed = true;
