@@ -155,6 +155,7 @@ public:
     SParserBuffer* GetMovieData() override;
     void ReportCorrupt() override;
     void ForgetNode(const SObject* gone) override;
+    void NoteStage(SObject& node, bool isOnStage) override;
 
     // ---- Tags
 

@@ -138,7 +138,12 @@ void MovieClipObject::goTo(int32_t frame, bool play)
         m_pendingPlay = play;
         return;
     }
-    timeline()->GotoAndStop(frame);
+    ScriptThread* const clip = timeline();
+    const bool hasLetGo = !clip->node; // it was unloaded, and isn't shown
+    clip->node = node();
+    clip->GotoAndStop(frame);
+    if (hasLetGo && node() && !(node()->flags & SObject::kOnStage))
+        clip->node = nullptr;
     if (play && timeline())
         timeline()->Play();
     if (timeline() && timeline()->GetSwfVersion() >= kRunsActionsAtOnce)
