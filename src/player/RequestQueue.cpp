@@ -191,10 +191,13 @@ ClipSeat* RequestQueue::ClipFor(const PlayerURLRequest& request) const
     return isForClip ? m_player.movies.PlaceFor(&request).clip : nullptr;
 }
 
-bool RequestQueue::IsToFill(const ScriptThread& clip) const
+bool RequestQueue::IsToFill(const MoviePlace& place) const
 {
-    for (const PlayerURLRequest* request = clip.seat ? m_first : nullptr; request; request = request->next) {
-        if (!request->url.IsEmpty() && ClipFor(*request) == clip.seat)
+    for (const PlayerURLRequest* request = m_first; request; request = request->next) {
+        const bool isForLevel = LevelOf(*request) >= 0;
+        if (request->url.IsEmpty() || !(isForLevel || ClipFor(*request)))
+            continue;
+        if (m_player.movies.PlaceFor(request) == place)
             return true;
     }
     return false;

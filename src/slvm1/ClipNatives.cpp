@@ -231,7 +231,7 @@ void StartDrag(const ClipCall& clip)
 void GetBytes(const ClipCall& clip, bool total)
 {
     if (clip.timeline->rootMovie) {
-        const LoadedBytes bytes = BytesOf(*clip.timeline);
+        const MovieLevels::LoadedBytes bytes = BytesOf(*clip.timeline);
         clip.Answer(total ? bytes.total : bytes.loaded);
     }
 }

@@ -6,7 +6,6 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/MovieLevels.h"
 #include "player/NodeTree.h"
-#include "player/RequestQueue.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
@@ -69,16 +68,15 @@ bool IsRemoved(const SObject* node)
     return node->kind == kKindNone;
 }
 
-LoadedBytes BytesOf(ScriptThread& clip)
+MovieLevels::LoadedBytes BytesOf(ScriptThread& clip)
 {
-    if (clip.player->requests.IsToFill(clip))
-        return { 0, 1 };
-    const ScriptPlayer* const arriving = clip.player->movies.FindArriving(clip);
-    const ScriptPlayer& movie = arriving ? *arriving : *clip.rootMovie;
-    if (arriving || &clip == &movie || movie.contentKind != kContentSwf)
-        return { double(movie.bytesLoaded), double(movie.TotalBytes()) };
+    if (const auto arriving = clip.player->movies.BytesArriving(MovieLevels::PlaceOf(clip)))
+        return *arriving;
+    const ScriptPlayer& movie = *clip.rootMovie;
+    if (&clip == &movie || movie.contentKind != kContentSwf)
+        return { movie.bytesLoaded, movie.TotalBytes() };
     const int length = clip.character ? clip.character->tagLength : 0; // a sprite is there with its definition
-    const double own = length == CharacterDef::kUnknownLength ? 0 : length;
+    const uint32_t own = length == CharacterDef::kUnknownLength ? 0 : uint32_t(length);
     return { own, own };
 }
 

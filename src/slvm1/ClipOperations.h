@@ -1,5 +1,6 @@
 #pragma once
 
+#include "player/MovieLevels.h"
 #include "slvm1/ScriptValue.h"
 #include "swf/Geometry.h"
 
@@ -27,14 +28,8 @@ SObject* LoaderOf(CorePlayer& player, const SObject* node);
 // Conversions of arguments run scripts, and these may remove the clip that was called on.
 bool IsRemoved(const SObject* node);
 
-struct LoadedBytes {
-    double loaded;
-    double total;
-};
-
-// How much is there of what a clip shows, or of what is on its way to take its place: preloaders ask this from the
-// moment on when they have asked for the next section. The clip belongs to a movie.
-LoadedBytes BytesOf(ScriptThread& clip);
+// How much is there of what a clip shows, or of what is on its way to take its place. The clip belongs to a movie.
+MovieLevels::LoadedBytes BytesOf(ScriptThread& clip);
 
 // A BitmapData object's bitmap, or that of a display object that shows one. With sync its
 // pixels can be read and written.

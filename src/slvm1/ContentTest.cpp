@@ -436,7 +436,7 @@ TEST_F(ScriptContent, LoadersTellWhatTheServerAnswered)
     EXPECT_EQ(PlayFrom("http://127.0.0.1:" + std::to_string(server.port) + "/movie.swf"), "URLNotFound 404 done\n");
 }
 
-// Preloaders ask the clip or the level, which still shows the section before, from the next frame on.
+// Preloaders ask the clip or the level, which still shows the section before, from now on.
 TEST_F(ScriptContent, PreloadersWaitForTheNextSection)
 {
     const Bytes shell = Movie("createEmptyMovieClip('holder', 1);"
@@ -444,6 +444,9 @@ TEST_F(ScriptContent, PreloadersWaitForTheNextSection)
                               "function next(n) {"
                               "    if (n == 5) { trace('done'); return; }"
                               "    if (n < 3) holder.loadMovie(n + '.swf'); else loader.loadClip(n + '.swf', 5);"
+                              "    var before = n < 3 ? holder : _level5;"
+                              "    if (before.getBytesLoaded() || before._framesloaded) trace('of the one before');"
+                              "    if (loader.getProgress(n < 3 ? holder : 5).bytesLoaded !== 0) trace('no progress');"
                               "    onEnterFrame = function () {"
                               "        var clip = n < 3 ? holder : _level5;"
                               "        var some = n % 2 ? loader.getProgress(clip)"

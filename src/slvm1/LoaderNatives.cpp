@@ -175,19 +175,24 @@ void GetProgress(NativeCallRecord* call)
     CorePlayer& player = *call->player;
     const ScriptValue given = Argument(call, 0);
     ScriptThread* clip = nullptr;
+    const int level = given.IsNumber() ? TruncateToInt(given.GetNumber()) : -1;
     if (given.IsNumber())
-        clip = player.movies.LevelFor(CallingClip(call), TruncateToInt(given.GetNumber()));
+        clip = player.movies.LevelFor(CallingClip(call), level);
     else if (given.IsClipRef() || given.IsString())
         clip = ClipOf(call, given);
     else
         return;
     ScriptObject* progress = player.classes.NewObject();
     call->result = ScriptValue::FromObject(progress);
-    if (!clip || !clip->rootMovie)
+    std::optional<MovieLevels::LoadedBytes> bytes;
+    if (clip && clip->rootMovie)
+        bytes = BytesOf(*clip);
+    else if (level >= 0)
+        bytes = player.movies.BytesArriving(player.movies.PlaceOfLevel(CallingClip(call), level));
+    if (!bytes)
         return;
-    const LoadedBytes bytes = BytesOf(*clip);
-    progress->SetNumberMemberByName("bytesLoaded", bytes.loaded);
-    progress->SetNumberMemberByName("bytesTotal", bytes.total);
+    progress->SetNumberMemberByName("bytesLoaded", bytes->loaded);
+    progress->SetNumberMemberByName("bytesTotal", bytes->total);
 }
 
 void UnloadClip(NativeCallRecord* call)
