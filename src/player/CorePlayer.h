@@ -136,7 +136,6 @@ public:
     // ---- Settings and state
 
     int apiVersion = 20; // 20: no override
-    bool unloading = false;
 
     // Words that a jump out of running code puts back
     uintptr_t currentContext = 0;

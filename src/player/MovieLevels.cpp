@@ -580,7 +580,7 @@ void MovieLevels::EndWorkOf(ScriptPlayer* movie)
 
 GlobalPlace* MovieLevels::FindGlobal(ScriptObject* object) const
 {
-    if (m_player.unloading) // everything ends
+    if (m_player.shuttingDown) // everything ends
         return nullptr;
     return m_places ? m_places->Find(object) : GlobalPlaces(m_player).Find(object);
 }

@@ -127,7 +127,7 @@ VMObject* ScriptVmHost::createSlvm1MovieObject(SObject* node)
 
 void ScriptVmHost::constructChild(SObject* node)
 {
-    if (player->unloading || !node->character || node->GetScriptObject())
+    if (player->shuttingDown || !node->character || node->GetScriptObject())
         return;
     if (watchdog->HasEnded()) {
         queueForConstruction(node); // for the next frame

@@ -44,16 +44,21 @@ static void TellNode(CorePlayer& player, SObject* node, const char* method, cons
     player.calls.CallMethodByName(object, method, &known, 1, nullptr, clip);
 }
 
+void DisplayContext::MoveFocusSilently(SObject* node)
+{
+    SObject* const old = std::exchange(focusNode, node);
+    HideFocusRect();
+    if (old && old->GetEditText())
+        old->GetEditText()->OnFocus(false);
+}
+
 void DisplayContext::SetFocus(SObject* node)
 {
     if (node == focusNode)
         return;
     SObject* old = focusNode;
-    focusNode = node;
-    HideFocusRect();
-    if (old && old->GetEditText())
-        old->GetEditText()->OnFocus(false);
-    if (m_player->unloading)
+    MoveFocusSilently(node);
+    if (m_player->shuttingDown)
         return;
     const ScriptValue values[] = { ScriptNode(old), ScriptNode(node) };
     TellNode(*m_player, old, "onKillFocus", values[1]);
@@ -78,11 +83,8 @@ void DisplayContext::TakeFocusFromBelow(const SObject& root)
     const auto hasFocusBelow = [&] { return focusNode && focusNode != &root && focusNode->HasAncestor(&root); };
     if (hasFocusBelow())
         SetFocus(nullptr);
-    if (hasFocusBelow()) {
-        const bool wasUnloading = std::exchange(m_player->unloading, true);
-        SetFocus(nullptr);
-        m_player->unloading = wasUnloading;
-    }
+    if (hasFocusBelow())
+        MoveFocusSilently(nullptr);
 }
 
 bool DisplayContext::MayMoveFocus(SObject* to, bool byKey)

@@ -55,7 +55,7 @@ ActionList* ActionList::Create(CorePlayer* player)
 
 void ActionList::PushAction(ActionEntry* entry)
 {
-    if (closed || !entry || (entry->context && entry->context->scriptsEnded))
+    if (!entry || (entry->context && entry->context->scriptsEnded))
         return;
     const bool handlerOnly = entry->event != kEventNone && !entry->code;
     if (handlerOnly && entry->clip && entry->clip->GetSwfVersion() < 6)
@@ -75,7 +75,7 @@ void ActionList::PushAction(ActionEntry* entry)
 
 void ActionList::PushAction(ScriptThread* clip, int event)
 {
-    if (closed || !clip)
+    if (!clip)
         return;
     ActionEntry* entry = ActionEntry::Create(clip->player);
     entry->clip = clip;
@@ -108,13 +108,11 @@ void ActionList::AppendAll(ActionList& from)
 {
     if (from.IsEmpty())
         return;
-    if (!closed) {
-        if (m_tail)
-            m_tail->next = from.m_head;
-        else
-            m_head = from.m_head;
-        m_tail = from.m_tail;
-    }
+    if (m_tail)
+        m_tail->next = from.m_head;
+    else
+        m_head = from.m_head;
+    m_tail = from.m_tail;
     from.Clear();
 }
 

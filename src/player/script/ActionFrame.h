@@ -82,16 +82,13 @@ public:
 
     ActionEntry* Head();
     bool IsEmpty() { return !Head(); }
-    // Nothing when the list is closed, nor, for movies before SWF 6, for a clip event
-    // without code.
+    // Nothing, for movies before SWF 6, for a clip event without code.
     void PushAction(ActionEntry* entry);
     void PushAction(ScriptThread* clip, int event);
     void RemoveHead();
     ActionEntry* TakeHead();          // null when it is empty
     void AppendAll(ActionList& from); // leaves the other list empty
     void Clear();
-
-    bool closed = false; // takes no new entries
 
 private:
     TracedPointer<ActionEntry> m_head;

@@ -31,10 +31,8 @@ void ScriptMachine::EndScripts()
 {
     while (actionFrame)
         PopActionContext();
-    for (ActionList* list : { initList, constructList, frameList, nextFrameList }) {
+    for (ActionList* list : { initList, constructList, frameList, nextFrameList })
         list->Clear();
-        list->closed = false;
-    }
     for (ScrivelStack* stack : { &operands, &exceptions, &registers, &arguments })
         stack->Truncate(0);
     scriptsAborted = false;
