@@ -9,6 +9,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <regex>
+#include <set>
 #include <sstream>
 
 namespace {
@@ -150,6 +151,26 @@ TEST(Compiler, ErrorsShareNoNumber)
         const auto [other, isNew] = names.emplace(number, name);
         EXPECT_TRUE(isNew) << name << " and " << other->second;
     }
+}
+
+// Each package of a file may use all that stands outside of them.
+TEST(Compiler, GivesPackagesOfAFileItsOwnClasses)
+{
+    const ScriptFile file { "Main.sl3",
+        "package { public class First { trace(Helper.count(), new Helper().value); } }"
+        "package { public class Main { trace(Helper.count(), new Helper().value); } }"
+        "class Helper { static function count():int { return 42; } var value:int = 3; }" };
+    scriptc::AbcFile block;
+    std::string error;
+    const CompileResult result = CompileContent({ &file, 1 });
+    ASSERT_EQ(result.messages, "");
+    ASSERT_TRUE(scriptc::ReadAbc(result.code, block, error)) << error;
+    std::set<uint32_t> namespaces; // in which the code asks for it
+    for (const scriptc::AbcMultiname& name : block.multinames) {
+        if (block.strings[name.name] == "count")
+            namespaces.insert(name.ns);
+    }
+    EXPECT_EQ(namespaces.size(), 1u);
 }
 
 TEST(Compiler, BuildsFindFilesWhoseNamesHoldBlanks)
