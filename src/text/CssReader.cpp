@@ -105,7 +105,10 @@ bool CssReader::ReadRules(const char* text)
             text += std::strcspn(text, "\n\r;}");
             if (!*text)
                 return false;
-            properties.Add({ kept, Keep(value, int(text - value)) });
+            const char* end = text;
+            while (end > value && IsSpace(end[-1]))
+                end--;
+            properties.Add({ kept, Keep(value, int(end - value)) });
             text += *text != '}';
         }
         text += *text == '}';

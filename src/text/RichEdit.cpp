@@ -52,6 +52,10 @@ RichEdit::RichEdit(SObject* node)
     m_autoSize = m_flags & kAutoSize ? AutoSize::left : AutoSize::none;
     TellDisplay();
     ReadDefaults(definition);
+    if (GetSwfVersion() < 8 && !node->character->tagData) {
+        m_firstFormats.Reset(new FirstFormats);
+        KeepNewFormat();
+    }
     if (m_flags & kHtml)
         SetHtml(definition.text.Text());
     else
@@ -238,10 +242,15 @@ void RichEdit::SetHtml(const char* text)
 {
     const Operation operation(*this);
     // Fields that scripts made keep the format that scripts gave them.
-    if (m_node && m_node->character && (m_node->character->tagData || GetSwfVersion() <= 7))
-        ReadDefaults(EditTextDefinition(*m_node->character));
-    if (GetSwfVersion() < 8)
-        currentParaFormat.align = TextAlign::left;
+    if (m_firstFormats) {
+        currentFormat = m_firstFormats->format;
+        currentParaFormat = m_firstFormats->paragraph;
+    } else {
+        if (m_node && m_node->character && m_node->character->tagData)
+            ReadDefaults(EditTextDefinition(*m_node->character));
+        if (GetSwfVersion() < 8)
+            currentParaFormat.align = TextAlign::left;
+    }
     if (!ReadMoreHtml(text)) {
         ClearText();
         m_readHtml.places.Clear();
@@ -562,9 +571,19 @@ void RichEdit::SetFormats(int start, int end, const TextFormatRecord* format, co
     LookChanges();
 }
 
+void RichEdit::KeepNewFormat()
+{
+    if (m_firstFormats) {
+        m_firstFormats->format = currentFormat;
+        m_firstFormats->paragraph = currentParaFormat;
+    }
+}
+
 void RichEdit::SetTextColor(uint32_t argb)
 {
     currentFormat.color = argb;
+    if (m_firstFormats)
+        m_firstFormats->format.color = argb;
     for (int i = 0; i < m_charFormats.Count(); i++)
         m_charFormats.Get(i)->color = argb;
     m_charFormats.Rehash();

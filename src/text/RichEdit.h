@@ -158,6 +158,7 @@ public:
     const TextFormatRecord& MeasuredFormatAt(int index); // under a TextLock
     TextFormatRecord currentFormat;                      // of inserted text
     ParagraphFormat currentParaFormat;
+    void KeepNewFormat(); // that scripts have chosen: HTML begins with it
 
     // ---- Looks
 
@@ -327,6 +328,12 @@ private:
     HeldMemory m_heldMemory; // by these two
     FormatTable<TextFormatRecord> m_charFormats;
     FormatTable<ParagraphFormat> m_paraFormats;
+    // Old movies read HTML from the same formats each time. Null: from those of the definition.
+    struct FirstFormats : FixedObject {
+        TextFormatRecord format;
+        ParagraphFormat paragraph;
+    };
+    OwnedPtr<FirstFormats> m_firstFormats;
     bool m_lacksKeyboard = false;
     bool m_wasSet = false;
     CountedPointer<CountedGCObject> m_styleSheet;

@@ -293,7 +293,16 @@ IntPoint RichEdit::ToLayoutPoint(int x, int y) const
 
 bool RichEdit::ToLayout(double x, double y, int32_t& outX, int32_t& outY)
 {
-    const IntPoint point = ToLayoutPoint(TruncateToInt(x * 20), TruncateToInt(y * 20));
+    constexpr double kTwips = 20;
+    IntPoint point = { TruncateToInt(x * kTwips), TruncateToInt(y * kTwips) };
+    if (!UsesOutlines()) {
+        // The pixel that holds the point, and no neighbour: a line begins with one, a letter behind one. Bounds that
+        // scripts know may lie a twip aside.
+        const double column = MatrixGetA(m_deviceMatrix) * (x * kTwips - 1) + m_deviceMatrix.tx;
+        const double row = MatrixGetD(m_deviceMatrix) * (y * kTwips + 1) + m_deviceMatrix.ty;
+        point = { RoundToInt(std::ceil(column)), RoundToInt(std::floor(row)) };
+    }
+    point = { Clamp(point.x), Clamp(point.y) };
     outX = Clamp(int64_t(point.x) + m_hscroll);
     outY = point.y;
     return !m_textArea.IsEmpty() && m_textArea.ContainsPoint(point);

@@ -146,5 +146,6 @@ void SetNewTextFormat(const TextFormatData& data, RichEdit& field)
 {
     data.ApplyTo(field.currentFormat, field.GetSwfVersion(), AllowsLargeFonts(field));
     data.ApplyTo(field.currentParaFormat);
+    field.KeepNewFormat();
     field.selection.ForgetFormat();
 }
