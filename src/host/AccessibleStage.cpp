@@ -175,6 +175,7 @@ void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
             return;
 
         m_items = &items;
+        m_elementCount = 0;
         VmHostHooks* const scripts = m_host.Player().vmHost;
         const bool isTimed = scripts && scripts->startWatchdog(); // for all objects together
         SObject* const root = movie->node;

@@ -51,6 +51,7 @@ private:
     StageHost& m_host;
     const HWND m_window;
     int64_t m_lastId = 0;
+    int m_elementCount = 0;               // of all components, while it describes
     std::vector<Item>* m_items = nullptr; // while it describes
     TracedList<SObject> m_nodes;          // that a walk goes through: scripts may take them away
     RECT m_client = {};

@@ -229,6 +229,8 @@ void AccessibleStage::AddScripted(SObject* node, AccessImplementation& answers)
     AccessibleFacts facts = describe(0);
     std::vector<AccessibleFacts> elements;
     for (const uint32_t id : answers.Children()) {
+        if (m_elementCount++ >= kMostAccessIds)
+            break;
         AccessibleFacts& element = elements.emplace_back(describe(id));
         const IntRect place = answers.Place(id);
         if (!place.IsEmpty())

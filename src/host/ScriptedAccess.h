@@ -62,8 +62,10 @@ private:
     const char* const m_childList;
 };
 
+// How many elements all components of a stage may have. A script can name them without end, and each is asked for its
+// name, its place and more whenever the screen changes.
+constexpr int kMostAccessIds = 4096;
 // What a list of ids may hold; others would name another component's elements.
-constexpr int kMostAccessIds = 65536; // its length is what a script says
 constexpr bool IsAccessId(int id)
 {
     return id > 0 && id <= 999999;
