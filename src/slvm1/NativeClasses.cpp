@@ -27,7 +27,7 @@ static constexpr auto kAnybody = NativeCallers::anybody, kOwner = NativeCallers:
 static constexpr MethodCallers::Method kInputMethod[] = { { 1, kOwner }, { 3, kOwner }, { 4, kOwner }, { 5, kOwner } };
 static constexpr MethodCallers::Method kPrinting[] = { { 100, NativeCallers::dialog } };
 static constexpr MethodCallers::Method kStage[] = { { 2, kOwner }, { 4, kOwner }, { 6, kOwner }, { 8, kOwner },
-    { 10, kOwner }, { 12, kOwner }, { 101, kOwner }, { 103, kOwner }, { 105, kOwner }, { 107, kOwner } };
+    { 10, kOwner }, { 12, NativeCallers::dialog }, { 101, kOwner }, { 103, kOwner }, { 105, kOwner }, { 107, kOwner } };
 static constexpr MethodCallers::Method kSystem[] = { { 0, NativeCallers::dialog } };
 static constexpr MethodCallers::Method kTextRenderer[]
     = { { 0, kOwner }, { 1, kOwner }, { 3, kOwner }, { 5, kOwner }, { 11, kOwner } };
