@@ -7,6 +7,7 @@
 #include "jit/DeadStores.h"
 #include "jit/IrSimplifyWriter.h"
 #include "vm/AbcEnvironment.h"
+#include "vm/MethodLink.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
@@ -97,8 +98,8 @@ void AbcToIrCompiler::writePrologue(FrameState* state, MethodVerifier*)
 
 void AbcToIrCompiler::linkFrame()
 {
-    static_assert(sizeof(CallStackLink) == 24);
-    m_link = head->writeStackAlloc(sizeof(CallStackLink));
+    static_assert(sizeof(MethodLink) == 32);
+    m_link = head->writeStackAlloc(sizeof(MethodLink));
     const Ir outer = loadWord(coreConstant, offsetof(VMCore, callStack));
     const Ir zero = constant(0); // also the upper half of addresses
     const auto store
@@ -107,6 +108,7 @@ void AbcToIrCompiler::linkFrame()
     store(zero, offsetof(CallStackLink, outer) + 4);
     store(m_env, offsetof(CallStackLink, owner));
     store(zero, offsetof(CallStackLink, apiVersion));
+    store(zero, offsetof(MethodLink, line));
     head->writeStore(IrStore32, m_link, coreConstant, int32_t(offsetof(VMCore, callStack)), kObjectRegion);
 
     // While an interrupt is pending, the limit is the highest address.

@@ -2,6 +2,7 @@
 
 #include "jit/AbcToIrCompiler.h"
 
+#include "vm/MethodLink.h"
 #include "vm/VMCore.h"
 #include "vm/abc/AbcPool.h"
 #include "vm/abc/ExceptionTable.h"
@@ -405,6 +406,11 @@ void AbcToIrCompiler::writeOpWithTwoOperands(
         return replaceOperands(0, hasMore, type);
     }
 
+    case OP_debugline:
+        head->writeStore(
+            IrStore32, constant(int32_t(operand)), m_link, int32_t(offsetof(MethodLink, line)), kAreaRegion);
+        return;
+
     // --- Nothing to do: remarks for debuggers, and what only moves the end of a stack or is told otherwise
     case OP_pop:
     case OP_popscope:
@@ -420,7 +426,6 @@ void AbcToIrCompiler::writeOpWithTwoOperands(
     case OP_bkpt:
     case OP_bkptline:
     case OP_debug:
-    case OP_debugline:
     case OP_debugfile:
     case OP_timestamp:
         return;

@@ -17,6 +17,7 @@ public:
     uint32_t count() const { return m_count; } // of all that ran
     uint32_t entryCount() const { return m_count < kMaxEntries ? m_count : kMaxEntries; }
     MethodInfo* method(uint32_t index) const { return m_methods[index]; }
+    uint32_t line(uint32_t index) const { return m_lines[index]; } // 0: unknown
 
     // What it looks like, once somebody has written it down.
     String* text() const { return m_text; }
@@ -24,6 +25,7 @@ public:
 
 private:
     TracedRef<MethodInfo> m_methods[kMaxEntries];
+    uint32_t m_lines[kMaxEntries] = {};
     CountedRef<String> m_text;
     uint32_t m_count = 0;
 };

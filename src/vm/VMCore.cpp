@@ -4,6 +4,7 @@
 
 #include "vm/AbcEnvironment.h"
 #include "vm/InterruptReason.h"
+#include "vm/MethodLink.h"
 #include "vm/Multiname.h"
 #include "vm/PoolRegistration.h"
 #include "vm/ScriptDomain.h"
@@ -311,8 +312,10 @@ StackTrace* StackTrace::create(VMCore* core)
         const MethodEnvironment* const env = link->method();
         if (!env)
             continue;
-        if (trace->m_count < kMaxEntries)
+        if (trace->m_count < kMaxEntries) {
             trace->m_methods[trace->m_count] = env->method();
+            trace->m_lines[trace->m_count] = static_cast<const MethodLink*>(link)->line;
+        }
         trace->m_count++;
     }
     return trace;

@@ -11,6 +11,7 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     String* getStackTrace(); // native: the error's text and the methods, a line each
+    String* getPlaces();     // the methods alone; null: unknown
 
 private:
     TracedRef<StackTrace> m_stackTrace; // null when it wasn't wanted

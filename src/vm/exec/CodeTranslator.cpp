@@ -842,6 +842,8 @@ void CodeTranslator::translate(const AbcInstruction& in, uint32_t position, uint
         pop(1);
         return emit(Op::setXmlNamespaceLate, { value });
     }
+    case OP_debugline:
+        return emit(Op::setLine, { in.operand });
     case OP_coerce_a: // nothing to do
     case OP_popscope:
     case OP_callmethod:
@@ -850,7 +852,6 @@ void CodeTranslator::translate(const AbcInstruction& in, uint32_t position, uint
     case OP_bkpt:
     case OP_bkptline:
     case OP_debug:
-    case OP_debugline:
     case OP_debugfile:
     case OP_timestamp:
         return;

@@ -148,6 +148,7 @@
     V(setSuper, 2)                                                                                                     \
     V(setXmlNamespace, 1) /* string */                                                                                 \
     V(setXmlNamespaceLate, 1)                                                                                          \
+    V(setLine, 1)                                                                                                      \
     /* calls: result, where the arguments and what stands before them begin, their number */                           \
     V(callProperty, 10) /* result, begin, number, receiver, name, site, type of the receiver */                        \
     V(call, 3)                                                                                                         \

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vm/AbcEnvironment.h"
+#include "vm/MethodLink.h"
 #include "vm/Multiname.h"
 #include "vm/ScriptVTable.h"
 #include "vm/VMCore.h"
@@ -94,7 +95,7 @@ private:
 // that leads to it.
 struct RunningMethod {
     RunningMethod(MethodEnvironment* env, InterpreterCode* code, void* memory)
-        : link { code->core->callStack, ToWord(env), 0, nullptr }
+        : link { { code->core->callStack, ToWord(env), 0, nullptr }, 0 }
         , env(env)
         , code(code)
         , values(memory, code->frameWords)
@@ -105,7 +106,7 @@ struct RunningMethod {
 
     Atom* scopes() const { return &values[code->localCount]; }
 
-    CallStackLink link;
+    MethodLink link;
     MethodEnvironment* env;
     InterpreterCode* code;
     FrameValues values;

@@ -712,6 +712,11 @@ writeSlot : {
         setXmlNamespace(*run, core->newNamespaceFromValue(WHOLE(1)));
         NEXT(setXmlNamespaceLate);
     }
+    OP(setLine)
+    {
+        run->link.line = words[1];
+        NEXT(setLine);
+    }
 
     // --- Calls
 
