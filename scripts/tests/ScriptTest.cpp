@@ -35,6 +35,7 @@ TEST_P(ScriptTest, Run)
     ASSERT_TRUE(script.Read(GetParam()));
     CompileOptions options;
     options.imports = MachineBlocks();
+    options.tellsLines = script.options.contains("lines");
     const CompileResult program = CompileSL3(script.files, options);
     ASSERT_TRUE(program.ok) << program.messages;
     const auto level = script.options.find("level");

@@ -121,8 +121,17 @@ void AbcAssembler::Refer(Label label, uint32_t base)
     m_code.S24(0);
 }
 
+AbcAssembler& AbcAssembler::Line(uint32_t line)
+{
+    if (line != m_line)
+        Op(OP_debugline, line);
+    m_line = line;
+    return *this;
+}
+
 AbcAssembler& AbcAssembler::Place(Label label)
 {
+    m_line = 0;
     LabelState& state = m_labels[label];
     state.position = int(Position());
     if (m_reachable) {
@@ -137,6 +146,7 @@ AbcAssembler& AbcAssembler::Place(Label label)
 
 AbcAssembler& AbcAssembler::PlaceLoop(Label label, bool reachable)
 {
+    m_line = 0;
     m_reachable = reachable;
     m_labels[label].position = int(Position());
     if (reachable) {
@@ -148,6 +158,7 @@ AbcAssembler& AbcAssembler::PlaceLoop(Label label, bool reachable)
 
 AbcAssembler& AbcAssembler::PlaceHandler(bool reachable)
 {
+    m_line = 0;
     m_reachable = reachable;
     m_stack = 1;
     m_scope = 0;

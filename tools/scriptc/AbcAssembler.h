@@ -39,6 +39,8 @@ public:
     Label NewLabel();
     AbcAssembler& Branch(AbcOpcode opcode, Label target);
     AbcAssembler& Switch(Label defaultCase, std::span<const Label> cases); // at least one case
+    // The line of the source that the code behind it comes from.
+    AbcAssembler& Line(uint32_t line);
     // The target of branches before it.
     AbcAssembler& Place(Label label);
     // The target of branches behind it. With `reachable` the code goes on with the
@@ -89,6 +91,7 @@ private:
     int m_maxStack = 0;
     int m_maxScope = 0;
     bool m_reachable = true;
+    uint32_t m_line = 0; // 0: depends on the way here
 };
 
 } // namespace scriptc

@@ -50,6 +50,8 @@ private:
     void WriteDefaultXmlNamespace(const Expr*) { } // refused before
     size_t ScopeDepth() const { return size_t(m_withDepth); }
 
+    void NoteLine(uint32_t) const { } // actions have no place for it
+
     // expressions
     void WriteValue(const Expr* expr);
     void WriteCondition(const Expr* expr, Label target, bool jumpIf);

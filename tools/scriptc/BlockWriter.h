@@ -31,6 +31,8 @@ public:
     std::string Write();
 
     AbcWriter abc;
+    PlaceFinder places;
+    bool tellsLines = false; // where errors are made
 
     // --- for the code of methods
 

@@ -4,6 +4,7 @@
 #include "tools/scriptc/BlockWriter.h"
 #include "tools/scriptc/Checker.h"
 #include "tools/scriptc/Imports.h"
+#include "tools/scriptc/MovieClass.h"
 #include "tools/scriptc/NativeWriter.h"
 #include "tools/scriptc/Parser.h"
 
@@ -47,12 +48,16 @@ CompileResult CompileSL3(std::span<const ScriptFile> files, const CompileOptions
     Declarer declarer(world, messages, isEmbedded);
     if (!messages.HasErrors()) {
         declarer.Declare(scripts);
+        if (const ClassInfo* const first
+            = options.isMovie ? FindMovieClass(world, *scripts.back().back(), messages) : nullptr)
+            result.movieClass = first->fullName;
         Checker checker(world, messages, declarer);
         for (const auto& script : world.scripts)
             checker.CheckScript(*script);
     }
     if (!messages.HasErrors()) {
         BlockWriter writer(world, declarer.classes, isEmbedded);
+        writer.tellsLines = options.tellsLines;
         const std::string fault = writer.Write();
         if (fault.empty())
             result.code = WriteAbc(writer.abc.file);

@@ -21,6 +21,8 @@ struct CompileOptions {
     // Compiled blocks whose definitions the sources use, those that others build on first.
     std::vector<std::vector<uint8_t>> imports;
     bool warningsAreErrors = false;
+    bool isMovie = false;    // that begins with the class of the last file's name
+    bool tellsLines = false; // errors of the running script name file and line
 
     // For a block that is part of the program. Its public names get their version
     // marks then, its members may be native, and the C++ that binds those is written.
@@ -40,6 +42,7 @@ struct GeneratedFile {
 struct CompileResult {
     std::vector<uint8_t> code;          // an ABC block, or the actions of one tag
     std::vector<GeneratedFile> natives; // of an embedded block
+    std::string movieClass;             // that begins it, with its package
     std::string messages;               // "file:line:column: error: text", a line each
     bool ok = false;
 };

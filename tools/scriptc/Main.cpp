@@ -2,6 +2,7 @@
 #include "tools/scriptc/AbcListing.h"
 #include "tools/scriptc/AbcReader.h"
 #include "tools/scriptc/ActionListing.h"
+#include "tools/scriptc/ScriptFinder.h"
 #include "tools/scriptc/ScriptList.h"
 
 #include <algorithm>
@@ -28,6 +29,9 @@ scriptc @FOLDER [options]       all scripts of a folder and those below it
   --movie FILE [--class NAME] [--swf N] [--size WIDTHxHEIGHT] [--network]
                                 a movie of one frame; from a file it may use the network,
                                 or else read other files
+  --try                         the movie begins with the class that has the script's name,
+                                those that it needs are found in the folder of the script,
+                                and errors that it makes name their lines
   --check                       only messages
   --list                        a readable listing, also of a compiled block
   --depfile FILE                what the output depends on, for the build
@@ -88,6 +92,7 @@ struct Options {
     bool usesNetwork = false;
     bool isActions = false;
     bool isCheck = false;
+    bool isTrial = false;
     bool isList = false;
 };
 
@@ -128,6 +133,8 @@ Options ReadOptions(int argc, char** argv)
             options.className = value();
         else if (word == "--network")
             options.usesNetwork = true;
+        else if (word == "--try")
+            options.isTrial = options.compile.isMovie = options.compile.tellsLines = true;
         else if (word == "--check")
             options.isCheck = true;
         else if (word == "--list")
@@ -154,15 +161,18 @@ std::vector<ScriptFile> ReadSources(const Options& options, std::string& root)
 {
     std::vector<ScriptFile> files;
     for (const std::string& input : options.inputs) {
-        if (!input.starts_with("@")) {
+        if (options.isTrial) {
+            if (!FindScripts(input, files))
+                Fail("can't read " + input);
+        } else if (!input.starts_with("@")) {
             files.push_back({ input, ReadFile(input) });
-            continue;
+        } else {
+            const std::string list = input.substr(1);
+            std::string missing;
+            if (!ReadScriptList(list, files, missing))
+                Fail("can't read " + missing);
+            root = std::filesystem::is_directory(list) ? list : std::filesystem::path(list).parent_path().string();
         }
-        const std::string list = input.substr(1);
-        std::string missing;
-        if (!ReadScriptList(list, files, missing))
-            Fail("can't read " + missing);
-        root = std::filesystem::is_directory(list) ? list : std::filesystem::path(list).parent_path().string();
     }
     return files;
 }
@@ -266,6 +276,8 @@ int main(int argc, char** argv)
     std::fputs(result.messages.c_str(), stderr);
     if (!result.ok)
         return kSourceErrors;
+    if (!result.movieClass.empty())
+        options.className = result.movieClass;
     if (options.isCheck)
         return kDone;
 

@@ -21,6 +21,8 @@ void MethodWriter::Write()
     if (m_function.owner && m_function.owner->isInterface) { // only its initialiser has code
         m_code.Op(OP_returnvoid);
     } else {
+        if (m_function.scope)
+            NoteFile(*m_function.scope);
         AssignRegisters();
         WriteProlog();
         switch (m_function.role) {
@@ -45,6 +47,20 @@ void MethodWriter::Write()
     m_block.abc.file.bodies.push_back(std::move(body));
     if (m_fault.empty())
         m_fault = m_code.Fault();
+}
+
+void MethodWriter::NoteFile(const Scope& scope)
+{
+    if (!m_block.tellsLines || m_source == scope.source)
+        return;
+    m_source = scope.source;
+    m_code.Op(OP_debugfile, m_block.abc.String(m_source->name));
+}
+
+void MethodWriter::NoteLine(uint32_t pos)
+{
+    if (m_source)
+        m_code.Line(uint32_t(m_block.places.Find(*m_source, pos).line));
 }
 
 // --- registers
@@ -165,6 +181,7 @@ void MethodWriter::WriteMemberValue(const Member& member)
 {
     if (!member.item || !member.item->value || member.value.kind != Constant::Kind::None)
         return;
+    NoteLine(member.pos);
     m_code.Op(OP_getlocal0);
     WriteFor(member.item->value, member.type);
     m_code.Op(member.kind == Member::Kind::Constant ? OP_initproperty : OP_setproperty, m_block.MemberName(member));
@@ -226,6 +243,7 @@ void MethodWriter::WriteNewClasses()
 void MethodWriter::WriteScriptInitializer()
 {
     for (const Scope* scope : m_function.script->scopes) {
+        NoteFile(*scope);
         for (const Item& item : scope->node->items) {
             if (item.kind == Item::Kind::Statement)
                 WriteStatement(item.statement);

@@ -41,6 +41,10 @@ private:
         bool isSuper = false;
     };
 
+    // --- for people who look for an error (MethodWriter.cpp)
+    void NoteFile(const Scope& scope);
+    void NoteLine(uint32_t pos);
+
     // --- frame (MethodWriter.cpp)
     void WriteProlog();
     void WriteDefault(const Local& local);
@@ -146,6 +150,7 @@ private:
     const BuiltinTypes& m_types;
     FunctionInfo& m_function;
     AbcAssembler m_code;
+    const Source* m_source = nullptr; // null: nobody asks for lines
     std::vector<ScopeEntry> m_scopes; // outer ones first
     size_t m_outerScopes;
     std::vector<uint32_t> m_freeRegisters;

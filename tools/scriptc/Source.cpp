@@ -12,6 +12,21 @@ constexpr size_t kMaxShown = 50;
 
 } // namespace
 
+PlaceFinder::Place PlaceFinder::Find(const Source& source, uint32_t pos)
+{
+    if (m_source != &source || pos < m_pos)
+        *this = {};
+    m_source = &source;
+    for (; m_pos < pos && m_pos < source.text.size(); m_pos++) {
+        const char c = source.text[m_pos];
+        if (c == '\n' || (c == '\r' && source.text.substr(m_pos + 1, 1) != "\n"))
+            m_place = { m_place.line + 1, 1 };
+        else if ((c & 0xc0) != 0x80) // the first byte of a character
+            m_place.column++;
+    }
+    return m_place;
+}
+
 void Messages::Add(const Source& source, uint32_t pos, std::string text, bool isWarning)
 {
     if (!isWarning || m_warningsAreErrors)
@@ -30,10 +45,7 @@ std::string Messages::Format()
         m_messages.end());
 
     std::string text;
-    const Source* source = nullptr;
-    uint32_t pos = 0;
-    int line = 1;
-    int column = 1;
+    PlaceFinder places;
     // Where there are too many, errors come before warnings.
     const size_t errors
         = size_t(std::count_if(m_messages.begin(), m_messages.end(), [](auto& m) { return !m.isWarning; }));
@@ -44,21 +56,8 @@ std::string Messages::Format()
         if (!left)
             continue;
         left--;
-        if (message.source != source) {
-            source = message.source;
-            pos = 0;
-            line = column = 1;
-        }
-        for (; pos < message.pos && pos < source->text.size(); pos++) {
-            const char c = source->text[pos];
-            if (c == '\n' || (c == '\r' && source->text.substr(pos + 1, 1) != "\n")) {
-                line++;
-                column = 1;
-            } else if ((c & 0xc0) != 0x80) { // the first byte of a character
-                column++;
-            }
-        }
-        text += std::string(source->name) + ":" + std::to_string(line) + ":" + std::to_string(column)
+        const auto [line, column] = places.Find(*message.source, message.pos);
+        text += std::string(message.source->name) + ":" + std::to_string(line) + ":" + std::to_string(column)
             + (message.isWarning ? ": warning: " : ": error: ") + message.text + "\n";
     }
     return text;

@@ -13,6 +13,21 @@ struct Source {
     int order = 0; // among the files of the run
 };
 
+// Lines and columns of byte offsets, from 1 on; columns count characters. Quick for those that come in order.
+class PlaceFinder {
+public:
+    struct Place {
+        int line = 1;
+        int column = 1;
+    };
+    Place Find(const Source& source, uint32_t pos);
+
+private:
+    const Source* m_source = nullptr;
+    uint32_t m_pos = 0;
+    Place m_place;
+};
+
 // Errors and warnings of a run, by source position (a byte offset).
 class Messages {
 public:

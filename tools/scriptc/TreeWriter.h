@@ -68,6 +68,8 @@ private:
 
 template <class Writer> void TreeWriter<Writer>::WriteStatement(const Statement* statement)
 {
+    if (statement->kind != StatementKind::Block)
+        Self().NoteLine(statement->pos);
     switch (statement->kind) {
     case StatementKind::Empty:
     case StatementKind::UseNamespace:
@@ -132,6 +134,7 @@ template <class Writer> void TreeWriter<Writer>::WriteIf(const IfStatement& stat
     const auto end = code.NewLabel();
     for (const IfStatement::Clause& clause : statement.clauses) {
         const auto next = code.NewLabel();
+        Self().NoteLine(clause.condition->pos);
         Self().WriteCondition(clause.condition, next, false);
         WriteStatement(clause.body);
         if (statement.otherwise || &clause != &statement.clauses.back())

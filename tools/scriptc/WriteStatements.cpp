@@ -56,9 +56,11 @@ void MethodWriter::WriteLoop(const Statement& statement, const Expr* condition, 
     m_code.PlaceLoop(head, isReachable);
     WriteStatement(body);
     m_code.Place(continueLabel);
+    NoteLine(statement.pos);
     if (step)
         WriteEffect(step);
     m_code.Place(test);
+    NoteLine(statement.pos);
     if (isEndless)
         m_code.Branch(OP_jump, head);
     else
@@ -105,6 +107,7 @@ void MethodWriter::WriteForIn(const ForInStatement& statement)
     }
     WriteStatement(statement.body);
     m_code.Place(continueLabel);
+    NoteLine(statement.pos);
     m_code.Op(OP_hasnext2, object, index).Branch(OP_iftrue, head);
     LeaveJumpTarget();
     m_code.Op(OP_kill, object).Op(OP_kill, index);
