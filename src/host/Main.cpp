@@ -1,4 +1,5 @@
 #include "platform/kernel/Main.h"
+#include "config/AuthorTerminal.h"
 #include "config/ConfigHelp.h"
 #include "config/CoreGlobals.h"
 #include "host/HostApp.h"
@@ -50,6 +51,8 @@ static void PrintHelp()
     static constexpr char kOptions[] = "ParlavoZyrelPlayer [MOVIE [OPTION]]\n"
                                        "Plays a movie: a file or an address.\n\n"
                                        "  -p FILE     makes a program of its own of the movie\n"
+                                       "  --trace     shows in the terminal what scripts trace, and their errors;\n"
+                                       "              after one that nothing caught the exit code is 1\n"
                                        "  -uninstall  removes the program\n"
                                        "  --help      shows this text\n\n";
     CharString text(kOptions);
@@ -202,6 +205,8 @@ int PlatformMain(int argc, char** argv)
             PrintHelp();
             ExitProcess(0);
         }
+        if (std::erase(arguments, "--trace") > 0)
+            OpenAuthorTerminal();
         globals = CoreGlobalsConstruct(memory, CoreGlobals::kOwnsHeap, services);
     });
     if (!hasBegun)
@@ -218,6 +223,8 @@ int PlatformMain(int argc, char** argv)
         exitCode = Run(*app, arguments);
         delete app;
     });
+    if (exitCode == 0 && IsAuthorTerminalOpen() && HadUncaughtError())
+        exitCode = kFailed;
     globals->Shutdown();
     RestoreCrashFilter();
     globals->~CoreGlobals();

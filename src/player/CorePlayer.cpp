@@ -20,6 +20,7 @@
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 
+#include "config/AuthorTerminal.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "config/PlayerTelemetry.h"
@@ -403,6 +404,7 @@ void CorePlayer::TraceOutput(const char* line)
     const bool logged = LogWrite(LogKind::actionTrace, clean.Text());
     if (globals->config.traceOutputFile)
         WriteTraceFile(clean.Text());
+    ShowToAuthor(clean.Text());
     if (!logged)
         PlayerTrace("TRACE: %s\n", clean.Text());
     if (telemetry)

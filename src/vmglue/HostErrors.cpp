@@ -2,6 +2,7 @@
 
 #include "vmglue/ScriptVmHost.h"
 
+#include "config/AuthorTerminal.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/GuestTime.h"
@@ -15,6 +16,7 @@
 #include "vmglue/MovieToplevel.h"
 #include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptWatchdog.h"
+#include "vmlib/ErrorObject.h"
 #include "vmlib/TextWriter.h"
 
 // --- Interrupts. Script that has no more time, or stack, leaves with an error.
@@ -94,6 +96,13 @@ void ScriptVmHost::handleUncaughtExceptionFor(ScriptException* exception, Securi
     ReportUncaughtError(exception, owner);
 }
 
+static void ShowPlaces(Atom error)
+{
+    auto* const object = error.isObject() ? dynamic_cast<ErrorObject*>(error.object()) : nullptr;
+    if (String* const places = object && IsAuthorTerminalOpen() ? object->getPlaces() : nullptr)
+        ShowToAuthor(Utf8StringCopy(places).c_str());
+}
+
 void ScriptVmHost::ReportUncaughtError(ScriptException* exception, ScriptThread* owner)
 {
     if (m_uncaughtErrorNesting > 0)
@@ -110,11 +119,14 @@ void ScriptVmHost::ReportUncaughtError(ScriptException* exception, ScriptThread*
             player->ReportCorruptSwf(isRoot ? nullptr : movie);
         }
         RunScript([&] { writeConsoleLine(toStringValue(value)); });
+        ShowPlaces(value);
     }
     m_uncaughtErrorNesting--;
 }
 
+// Of an error that nothing has caught.
 void ScriptVmHost::writeConsoleLine(String* text)
 {
+    NoteUncaughtError();
     console->writeString(text).writeChar('\n');
 }
