@@ -120,7 +120,7 @@ void Checker::FindName(NameExpr& expr)
         expr.ref.kind = RefKind::Definition;
         expr.ref.definition = definition;
     } else {
-        Error(expr.pos, "there is no " + InQuotes(property.name));
+        Error(expr.pos, "there is no " + InQuotes(property.name) + m_resolver.Hint(property.name, m_context.classInfo));
     }
 }
 

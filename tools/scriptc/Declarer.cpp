@@ -271,7 +271,8 @@ void Declarer::ResolveImports(Scope& scope)
         if (!package || found == package->definitions.end() || found->second->isHidden
             || (found->second->ns->kind == NamespaceKind::Internal && package != scope.package)) {
             Error(scope.source, import.pos,
-                "there is no " + std::string(last->text) + (name.empty() ? "" : " in the package " + name));
+                "there is no " + std::string(last->text) + (name.empty() ? "" : " in the package " + name)
+                    + m_resolver.Hint(last));
             continue;
         }
         std::vector<Definition*>& list = scope.imports[last];

@@ -290,6 +290,7 @@ public:
     const Namespace* GetNamespace(NamespaceKind kind, std::string_view uri);
     Package* GetPackage(std::string_view name);
     Package* FindPackage(std::string_view name);
+    const std::map<std::string_view, Package>& Packages() const { return m_packages; }
     bool IsPackageRoot(Name word) const { return m_packageRoots.contains(word); }
 
     // Of the public namespace, SL3 and `others`.

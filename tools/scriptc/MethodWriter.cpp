@@ -21,8 +21,7 @@ void MethodWriter::Write()
     if (m_function.owner && m_function.owner->isInterface) { // only its initialiser has code
         m_code.Op(OP_returnvoid);
     } else {
-        if (m_function.scope)
-            NoteFile(*m_function.scope);
+        NoteFile(m_function.scope ? *m_function.scope : *m_function.script->scopes.front());
         AssignRegisters();
         WriteProlog();
         switch (m_function.role) {
@@ -51,7 +50,7 @@ void MethodWriter::Write()
 
 void MethodWriter::NoteFile(const Scope& scope)
 {
-    if (!m_block.tellsLines || m_source == scope.source)
+    if (!m_block.tellsLines)
         return;
     m_source = scope.source;
     m_code.Op(OP_debugfile, m_block.abc.String(m_source->name));
@@ -243,7 +242,6 @@ void MethodWriter::WriteNewClasses()
 void MethodWriter::WriteScriptInitializer()
 {
     for (const Scope* scope : m_function.script->scopes) {
-        NoteFile(*scope);
         for (const Item& item : scope->node->items) {
             if (item.kind == Item::Kind::Statement)
                 WriteStatement(item.statement);

@@ -1,6 +1,8 @@
 #include "tools/scriptc/Resolver.h"
 
 #include <algorithm>
+#include <numeric>
+#include <utility>
 
 namespace scriptc {
 namespace {
@@ -102,9 +104,55 @@ ClassInfo* Resolver::GetClass(const Scope& scope, const TypeNode* node)
         return definition->classInfo;
     if (!node->path[0]->text.empty()) { // otherwise the parser has reported it
         m_messages.Error(*scope.source, node->pos,
-            definition ? Join(node->path) + " is no class" : "there is no class " + Join(node->path));
+            definition ? Join(node->path) + " is no class"
+                       : "there is no class " + Join(node->path) + Hint(node->path.back()));
     }
     return nullptr;
+}
+
+// How many letters have to be changed, left out or put in; big and small ones are alike.
+static size_t Distance(std::string_view a, std::string_view b)
+{
+    const auto small = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
+    std::vector<size_t> row(b.size() + 1);
+    std::iota(row.begin(), row.end(), 0);
+    for (size_t i = 0; i < a.size(); i++) {
+        size_t corner = std::exchange(row[0], i + 1);
+        for (size_t j = 0; j < b.size(); j++) {
+            const size_t changed = corner + (small(a[i]) != small(b[j]));
+            corner = row[j + 1];
+            row[j + 1] = std::min({ changed, row[j] + 1, row[j + 1] + 1 });
+        }
+    }
+    return row.back();
+}
+
+std::string Resolver::Hint(Name name, const ClassInfo* owner) const
+{
+    // Short names are too often like others.
+    const size_t most = name->text.size() < 6 ? 0 : name->text.size() < 10 ? 1 : 2;
+    std::pair<size_t, std::string_view> nearest { most + 1, {} };
+    const auto consider = [&](std::string_view other) {
+        if (other.size() <= name->text.size() + most && name->text.size() <= other.size() + most)
+            nearest = std::min(nearest, { Distance(name->text, other), other });
+    };
+    for (const auto& [packageName, package] : m_world.Packages()) {
+        for (const auto& [word, definition] : package.definitions) {
+            if (definition->ns != package.publicNs || definition->isHidden)
+                continue;
+            if (word == name && !packageName.empty())
+                return ": write 'import " + std::string(packageName) + "." + std::string(name->text)
+                    + ";' above the class";
+            consider(word->text);
+        }
+    }
+    for (; owner; owner = owner->base) {
+        for (const Member* member : owner->order) {
+            if (member->ns->kind != NamespaceKind::Private || !owner->IsImported())
+                consider(member->name->text);
+        }
+    }
+    return nearest.first > most ? "" : ": is '" + std::string(nearest.second) + "' meant?";
 }
 
 const Namespace* Resolver::GetNamespace(const Scope& scope, const Expr* expr)

@@ -27,6 +27,10 @@ public:
     // The namespace that an expression names; null when it isn't known before run time.
     const Namespace* GetNamespace(const Scope& scope, const Expr* expr);
 
+    // Ends the message about a name that isn't there: where it is, or what else may be meant. Empty: nothing is like
+    // it. What belongs to the class counts, too.
+    std::string Hint(Name name, const ClassInfo* owner = nullptr) const;
+
 private:
     bool IsVisible(const Scope& scope, const Definition& definition) const;
 
