@@ -157,7 +157,7 @@ void EncodeEmptyRuns(AaGlyphImage& image)
     }
 }
 
-void PlaceRecord(GlyphRecord& glyph, int originX, int originY, int width, int height)
+void PlaceGlyph(GlyphRecord& glyph, int originX, int originY, int width, int height)
 {
     glyph.x0 = originX;
     glyph.x1 = originX + width;
@@ -338,7 +338,7 @@ bool GlyphRenderContext::LayoutOnDevice(
     GlyphRunList* list = GetGlyphList();
     if (!list || box.width >= kMostPixels || box.height >= kMostPixels)
         return false;
-    PlaceRecord(glyph, box.originX, box.originY, box.width, box.height);
+    PlaceGlyph(glyph, box.originX, box.originY, box.width, box.height);
     glyph.color = Premultiplied(color, m_transform.colorTransform);
     list->AddGlyph(glyph, row);
     return true;
@@ -496,7 +496,7 @@ void RenderAaGlyph(CorePlayer& player, const CsmSettings& row, GlyphRecord& glyp
             int32_t originY = 0;
             AaPlaceCachedImage(engine, how, *reinterpret_cast<AaPlacementRecord*>(image->extra), originX, originY,
                 scale, UsesHalfPixels(glyph));
-            PlaceRecord(glyph, originX, originY, image->width, image->height);
+            PlaceGlyph(glyph, originX, originY, image->width, image->height);
             image->refCount++;
             glyph.bitmap = static_cast<GlyphBitmap*>(image);
             return;
@@ -519,6 +519,6 @@ void RenderAaGlyph(CorePlayer& player, const CsmSettings& row, GlyphRecord& glyp
     image->refCount = 1;
     if (found && AaCacheInsert(engine, settings.BitmapCache(), found, key.words, image, now))
         image->refCount++;
-    PlaceRecord(glyph, box.originX, box.originY, box.width, box.height);
+    PlaceGlyph(glyph, box.originX, box.originY, box.width, box.height);
     glyph.bitmap = static_cast<GlyphBitmap*>(image);
 }

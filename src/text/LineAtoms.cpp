@@ -99,7 +99,7 @@ struct Finder {
     }
 };
 
-struct Collector {
+struct AtomCollector {
     PlainArray<LineAtom> atoms;
 
     void Glyph(const tle_line_event&, LayoutPoint, int) { }
@@ -155,8 +155,8 @@ LineAtom FindAtom(const tle_line_program& line, int rotation, AtomSearch search,
 
 PlainArray<LineAtom> AtomsOf(const tle_line_program& line, int rotation)
 {
-    Collector collector;
-    AtomWalk<Collector>(collector).Run(line, {}, rotation);
+    AtomCollector collector;
+    AtomWalk<AtomCollector>(collector).Run(line, {}, rotation);
     return collector.atoms;
 }
 
