@@ -58,21 +58,6 @@ READS_ANY_MEMORY void CollectorMarker::TraceWords(const void* start, size_t byte
         TraceWord(*word);
 }
 
-void CollectorMarker::Retrace(void* object)
-{
-    CollectedBlock* const block = CollectedBlock::Of(object);
-    if (!block || block->collector != m_collector)
-        return;
-    const uint32_t i = block->IndexOf(object);
-    uint8_t& state = block->states[i];
-    if (state & kMoreToTrace)
-        state |= kQueued; // its entry starts over
-    else if (!(state & kQueued)) {
-        state &= ~kMarked;
-        Queue(block, i);
-    }
-}
-
 // Scans a part of the object; true when there is more.
 bool CollectorMarker::TraceChunk(const CollectedBlock* block, const char* item, uint32_t cursor)
 {
@@ -97,8 +82,6 @@ size_t CollectorMarker::TraceEntry(Entry entry)
         m_heap.FinishFree(block, i);
         return 0;
     }
-    if (state & kQueued)
-        entry.cursor = 0;
     state = (state & ~(kQueued | kMoreToTrace)) | kMarked;
     const bool isExact = state & kExactTrace && IsConstructed(item);
     const bool hasMore = isExact ? reinterpret_cast<CollectedObject*>(item)->gcTrace(m_collector, entry.cursor)

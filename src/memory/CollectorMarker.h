@@ -16,7 +16,6 @@ public:
     void Trace(const void* object); // null or the start of an object
     void TraceWord(uint32_t word);  // anything
     void TraceWords(const void* start, size_t bytes);
-    void Retrace(void* object); // once more, if it is marked
 
     // Traces about as many bytes of queued objects; true when nothing is left.
     bool Mark(size_t bytes);
