@@ -3,6 +3,7 @@
 #include "memory/CharString.h"
 #include "memory/TracedPointer.h"
 #include "player/input/HostMenuInterface.h"
+#include "vm/Lists.h"
 
 #include "windows.h"
 
@@ -31,18 +32,15 @@ public:
 private:
     friend class MenuItemObject;
 
-    explicit MenuObject(CorePlayer& player)
-        : m_player(player)
-    {
-    }
+    explicit MenuObject(CorePlayer& player);
     bool Contains(const HostMenuInterface* menu); // itself, or below it
     HMENU CopyOf(int depth);
 
     CorePlayer& m_player;
     HMENU m_handle = nullptr;
     HWND m_window = nullptr;
-    TracedPointer<MenuItemObject> m_owner; // whose submenu it is
-    TracedList<MenuItemObject> m_items;
+    CountedPointer<MenuItemObject> m_owner; // whose submenu it is
+    RCList<MenuItemObject> m_items;
 };
 
 class MenuItemObject : public HostMenuItemInterface {
@@ -71,7 +69,7 @@ private:
     void SetState(UINT bits, bool on);
     void Apply(); // to the menu that holds it
 
-    TracedPointer<MenuObject> m_menu;
+    CountedPointer<MenuObject> m_menu;
     CountedPointer<MenuObject> m_submenu;
     CountedPointer<VMObject> m_data;
     CharString m_label;

@@ -3,8 +3,12 @@
 #include "memory/Collector.h"
 
 #include <cstdint>
+#include <type_traits>
 
-// A field that points to a collected object and tells the collector of every store.
+// An object with a count dies soon after the last counted reference, whatever else names it.
+template <class T> constexpr bool kNeedsCount = std::is_convertible_v<T*, const CountedGCObject*>;
+
+// A field that points to a collected, uncounted object and tells the collector of every store.
 // For fields of collected objects; in a root it does no harm.
 template <class T> class TracedPointer {
 public:
@@ -13,6 +17,7 @@ public:
     TracedPointer& operator=(const TracedPointer& other) { return *this = other.m_pointer; }
     TracedPointer& operator=(T* pointer)
     {
+        static_assert(!kNeedsCount<T>, "CountedPointer");
         WriteBarrierSlot(&m_pointer, pointer);
         return *this;
     }
@@ -57,6 +62,7 @@ public:
 
     void Add(Collector* collector, T* item)
     {
+        static_assert(!kNeedsCount<T>, "the list would name objects that have gone");
         if (m_count == m_capacity)
             Grow(collector);
         Collector::WriteBarrier(collector, m_items, &m_items[m_count++], item);

@@ -87,8 +87,6 @@ protected:
     void callListener(PlayerEventObject* event, FunctionObject* function, PlayerCodeContext* context);
 
 private:
-    using Chain = GCList<EventDispatcherObject>;
-
     bool hasOwnListeners(const String* type) const;
     void sendAlongChain(PlayerEventObject* event);
     void callGroup(PlayerEventObject* event, ListenerGroup* group);
