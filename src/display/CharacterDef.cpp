@@ -1,6 +1,7 @@
 #include "display/CharacterDef.h"
 
 #include "display/DisplayHooks.h"
+#include "display/TextHooks.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/BitmapImage.h"
 #include "swf/FrameTable.h"

@@ -1,13 +1,15 @@
 #pragma once
 
-#include "display/TextHooks.h"
 #include "memory/Locks.h"
 #include "memory/PlayerEntryGuard.h"
 #include "raster/RasterPlayer.h"
 
+class DeviceTextHooks;
 class PlayerTelemetry;
+class SObject;
 class SObjectProps;
 class StageCanvas;
+class TextHooks;
 class VMObject;
 class VideoHooks;
 struct SoundRecord;

@@ -12,6 +12,7 @@
 #include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"
 #include "raster/RRasterizer.h"
+#include "raster/SurfaceHooks.h"
 #include "swf/SParser.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapSurface.h"
+#include "raster/GlyphHooks.h"
 #include "raster/RRasterizer.h"
 
 #include <algorithm>

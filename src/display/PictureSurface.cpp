@@ -4,6 +4,7 @@
 #include "display/StageCanvas.h"
 #include "memory/HeldMemory.h"
 #include "raster/BitmapSurface.h"
+#include "raster/SurfaceHooks.h"
 #include "raster/SurfaceOwnerLink.h"
 
 #include <algorithm>

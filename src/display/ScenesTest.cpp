@@ -7,6 +7,7 @@
 #include "display/node/SubtreeWalk.h"
 #include "memory/Instead.h"
 #include "player/StagePoints.h"
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"

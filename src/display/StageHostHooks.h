@@ -1,7 +1,9 @@
 #pragma once
 
 #include "HarmlessBases.h"
-#include "raster/RasterHooks.h"
+#include "raster/SurfaceHooks.h"
+
+struct IntRect;
 
 HARMLESS_BASES_BEGIN
 

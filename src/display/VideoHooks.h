@@ -2,7 +2,7 @@
 
 #include "HarmlessBases.h"
 #include "memory/Collector.h"
-#include "raster/RasterHooks.h"
+#include "raster/FrameSourceHooks.h"
 
 HARMLESS_BASES_BEGIN
 
@@ -10,6 +10,7 @@ class BitmapImage;
 class RRasterizer;
 class SObject;
 class SecurityContext;
+struct IntRect;
 
 // The pictures of one video node. Counted.
 class VideoHooks : public FrameSourceHooks {

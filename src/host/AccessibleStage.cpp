@@ -5,8 +5,8 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "memory/Unicode.h"
-#include "player/CoreHooks.h"
 #include "player/DisplayContext.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/PlainArray.h"
 

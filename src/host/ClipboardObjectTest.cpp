@@ -1,6 +1,7 @@
 #include "host/HostFixture.h"
 #include "host/PlatformClipboard.h"
 #include "net/SecurityContext.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/String.h"
 #include "vmglue/ScriptVmHost.h"

@@ -7,6 +7,7 @@
 #include "host/WinStageWindow.h"
 #include "memory/CharString.h"
 #include "raster/BitmapImage.h"
+#include "raster/SurfaceHooks.h"
 
 #include "d3d9.h"
 

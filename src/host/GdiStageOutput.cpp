@@ -10,6 +10,7 @@
 #include "memory/CharString.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
+#include "raster/SurfaceHooks.h"
 
 #include <utility>
 

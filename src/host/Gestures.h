@@ -1,8 +1,8 @@
 #pragma once
 
-#include "player/CoreHooks.h"
 #include "swf/Geometry.h"
 
+#include "player/TouchRecords.h"
 #include "windows.h"
 
 // The system's gestures: what fingers do together. Not every system makes them, so their

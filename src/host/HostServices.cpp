@@ -12,6 +12,7 @@
 #include "config/CoreGlobals.h"
 #include "config/NativeSettingsDialogs.h"
 #include "config/SettingsManager.h"
+#include "display/EditTextHooks.h"
 #include "host/AccessNatives.h"
 #include "host/HostApp.h"
 #include "host/NativeWindowHost.h"

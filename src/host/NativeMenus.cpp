@@ -1,4 +1,5 @@
 #include "host/NativeMenus.h"
+#include "player/MenuItems.h"
 #include "player/input/ContextMenu.h"
 
 #include "host/StageHost.h"

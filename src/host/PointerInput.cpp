@@ -8,6 +8,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
+#include "player/TouchRecords.h"
+#include "player/VmHostHooks.h"
 #include "player/input/ContextMenu.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"

@@ -1,8 +1,10 @@
 #include "host/PrintShapes.h"
 
 #include "display/DisplaySurface.h"
+#include "display/EditTextHooks.h"
 #include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
+#include "display/TextHooks.h"
 #include "display/node/Changes.h"
 #include "display/node/Pictures.h"
 #include "display/node/Space.h"
@@ -22,6 +24,7 @@
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/ShapeList.h"
+#include "raster/SurfaceHooks.h"
 #include "text/PlainArray.h"
 
 #include "PrintKit.h"

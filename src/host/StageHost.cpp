@@ -14,12 +14,14 @@
 #include "player/FrameLoop.h"
 #include "player/PlayerView.h"
 #include "player/StageOutput.h"
+#include "player/VmHostHooks.h"
 #include "player/input/MeantTarget.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NodeMembers.h"
 #include "player/script/ScriptCalls.h"
 #include "raster/BitmapSurface.h"
+#include "raster/SurfaceHooks.h"
 
 #include <utility>
 

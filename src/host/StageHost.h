@@ -5,7 +5,7 @@
 #include "host/GuestPainting.h"
 #include "host/StageWindow.h"
 #include "memory/Locks.h"
-#include "player/CoreHooks.h"
+#include "player/TouchRecords.h"
 #include "player/input/WindowHooks.h"
 
 #include <string>

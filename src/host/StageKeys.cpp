@@ -2,6 +2,7 @@
 // the text field that has it.
 
 #include "config/PlayerTelemetry.h"
+#include "display/EditTextHooks.h"
 #include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "host/PlatformClipboard.h"
@@ -10,6 +11,7 @@
 #include "memory/Unicode.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"

@@ -1,6 +1,7 @@
 // The mouse and touches on their way into a stage.
 
 #include "config/PlayerTelemetry.h"
+#include "display/EditTextHooks.h"
 #include "display/FieldFlag.h"
 #include "display/SObject.h"
 #include "host/NativeWindowHost.h"
@@ -11,6 +12,8 @@
 #include "player/FrameLoop.h"
 #include "player/MovieWishes.h"
 #include "player/StagePoints.h"
+#include "player/TouchRecords.h"
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"

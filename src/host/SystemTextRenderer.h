@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/TextHooks.h"
+#include "display/DeviceTextHooks.h"
 #include "text/EditTextRenderer.h"
 
 class SystemFont;

@@ -1,3 +1,4 @@
+#include "display/TextHooks.h"
 #include "host/HostFixture.h"
 #include "host/SystemTextRenderer.h"
 #include "player/DisplayContext.h"

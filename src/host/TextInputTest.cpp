@@ -1,5 +1,6 @@
 // A person at a form: real keys and a real mouse.
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "host/HostFixture.h"
 #include "player/DisplayContext.h"

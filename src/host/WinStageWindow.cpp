@@ -12,6 +12,7 @@
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
 #include "player/input/PlayerInput.h"
+#include "raster/SurfaceHooks.h"
 
 #include <algorithm>
 

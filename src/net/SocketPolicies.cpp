@@ -9,6 +9,7 @@
 #include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/MovieOwnerHooks.h"
 
 #include <algorithm>
 #include <cstring>

@@ -4,12 +4,15 @@
 #include "player/DeferredDeleteList.h"
 #include "player/GuestTime.h"
 #include "player/MediaActivity.h"
+#include "player/MediaHooks.h"
 #include "player/MemoryRelief.h"
 #include "player/MovieLevels.h"
 #include "player/MovieWishes.h"
 #include "player/NodeTree.h"
 #include "player/PlayerView.h"
+#include "player/SlvmOneHooks.h"
 #include "player/StreamRegistry.h"
+#include "player/VmHostHooks.h"
 #include "player/input/ContextMenu.h"
 #include "player/input/PlayerInput.h"
 #include "player/script/DisplayProperties.h"
@@ -41,9 +44,14 @@
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
 #include "player/movie/ScriptPlayer.h"
+#include "raster/GlyphHooks.h"
 #include "raster/PurgeManager.h"
+#include "raster/SurfaceHooks.h"
 
+#include "display/DeviceTextHooks.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
+#include "display/TextHooks.h"
 
 #include <cstdarg>
 #include <cstdio>

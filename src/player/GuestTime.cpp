@@ -4,6 +4,7 @@
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 

@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/MediaHooks.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"

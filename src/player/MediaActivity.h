@@ -1,6 +1,5 @@
 #pragma once
 
-#include "player/CoreHooks.h"
 #include "swf/SoundRecord.h"
 
 class CorePlayer;

@@ -2,11 +2,13 @@
 
 #include "player/CorePlayer.h"
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
-#include "player/CoreHooks.h"
 #include "player/DisplayContext.h"
 #include "player/HitAreaAnswers.h"
+#include "player/MediaHooks.h"
 #include "player/NodeTree.h"
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptThread.h"
 #include "player/script/ScriptMachine.h"

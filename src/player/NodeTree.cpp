@@ -4,6 +4,8 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
+#include "player/SlvmOneHooks.h"
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
@@ -11,6 +13,7 @@
 #include "player/script/ScriptValues.h"
 #include "vm/ScriptError.h"
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "display/node/Changes.h"
 #include "display/node/SubtreeWalk.h"

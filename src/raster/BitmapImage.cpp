@@ -4,9 +4,10 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Instead.h"
 #include "raster/BitmapDecodeJob.h"
+#include "raster/BitmapMovieHooks.h"
 #include "raster/BitmapSurface.h"
+#include "raster/FrameSourceHooks.h"
 #include "raster/PurgeManager.h"
-#include "raster/RasterHooks.h"
 #include "raster/RasterPlayer.h"
 #include "swf/SParser.h"
 

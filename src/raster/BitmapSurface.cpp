@@ -3,6 +3,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
 #include "raster/GpuTarget.h"
+#include "raster/SurfaceHooks.h"
 
 #include <algorithm>
 #include <atomic>

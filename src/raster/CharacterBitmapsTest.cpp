@@ -3,6 +3,8 @@
 #include "display/BreakPainting.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
+#include "player/MovieOwnerHooks.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/AsyncBitmapDecode.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/PurgeManager.h"

@@ -1,6 +1,6 @@
 #include "raster/GlyphRun.h"
 
-#include "raster/RasterHooks.h"
+#include "raster/GlyphHooks.h"
 #include "raster/RasterPlayer.h"
 #include "swf/Geometry.h"
 

@@ -8,6 +8,7 @@
 #include "raster/DrawTransform.h"
 #include "raster/GpuTarget.h"
 #include "raster/RasterPlayer.h"
+#include "raster/SurfaceHooks.h"
 #include "raster/SurfaceOwnerLink.h"
 #include "raster/bitmapdata/DrawImage.h"
 #include "raster/bitmapdata/PixelCopy.h"

@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "raster/BitmapImage.h"
+#include "raster/FrameSourceHooks.h"
 #include "raster/GlyphRun.h"
 #include "raster/RRasterizer.h"
 #include "raster/ShaderProgram.h"

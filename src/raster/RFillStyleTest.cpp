@@ -1,5 +1,6 @@
 #include "raster/RFillStyle.h"
 
+#include "display/TextHooks.h"
 #include "raster/BitmapImage.h"
 #include "raster/GlyphRun.h"
 #include "raster/RRasterizer.h"

@@ -1,4 +1,5 @@
 #include "raster/RRasterizer.h"
+#include "raster/GlyphHooks.h"
 
 #include "host/runtime/CpuInfo.h"
 #include "memory/WorkerPool.h"

@@ -1,6 +1,7 @@
+#include "display/TextHooks.h"
 #include "raster/BitmapImage.h"
+#include "raster/GlyphHooks.h"
 #include "raster/GlyphRun.h"
-#include "raster/RasterHooks.h"
 #include "raster/TestScene.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"

@@ -5,7 +5,7 @@
 #include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
 #include "raster/BitmapSurface.h"
-#include "raster/RasterHooks.h"
+#include "raster/FrameSourceHooks.h"
 #include "raster/RasterPlayer.h"
 #include "raster/bitmapdata/PixelCopy.h"
 

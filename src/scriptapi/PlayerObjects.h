@@ -34,7 +34,7 @@
 //    SlotObject<Base, SpriteObjectSlots>, or have such a member and trace it.
 //
 // 3. What the player asks of the class, if anything: an operation of VmHostHooks
-//    (player/CoreHooks.h), overridden in ScriptVmHost.
+//    (player/VmHostHooks.h), overridden in ScriptVmHost.
 //
 // 4. Its test: scripts/tests/player/<Class>.sl3, a program played in an unseen player, with
 //    its expected output beside the calls: `trace(s.x); //= 5`. Every member once, and once

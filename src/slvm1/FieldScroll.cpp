@@ -1,5 +1,6 @@
 #include "slvm1/FieldScroll.h"
 
+#include "display/EditTextHooks.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptTargets.h"

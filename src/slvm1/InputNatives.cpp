@@ -2,8 +2,10 @@
 // (SlvmOneClass::kInputMethod).
 
 #include "display/CharacterDef.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "display/SObjectProps.h"
+#include "display/SavedFocus.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"

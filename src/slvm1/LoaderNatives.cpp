@@ -8,6 +8,7 @@
 #include "net/URLAccessCheck.h"
 #include "player/ClipSeat.h"
 #include "player/MovieLevels.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
 #include "player/movie/PlaceInfo.h"

@@ -1,9 +1,9 @@
 #include "slvm1/MenuCallbacks.h"
 
 #include "display/SObject.h"
-#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 #include "player/RequestQueue.h"
+#include "player/VmHostHooks.h"
 #include "player/input/ContextMenu.h"
 #include "player/input/UserEvent.h"
 #include "player/script/ScriptCalls.h"

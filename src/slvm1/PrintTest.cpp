@@ -1,3 +1,4 @@
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "player/PagePrinter.h"
 #include "player/script/ScriptValues.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "HarmlessBases.h"
-#include "player/CoreHooks.h"
+#include "player/SlvmOneHooks.h"
 #include "slvm1/NativeClasses.h"
 #include "slvm1/ServiceChannels.h"
 

@@ -6,6 +6,7 @@
 #include "platform/net/TestServer.h"
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
+#include "player/SlvmOneHooks.h"
 #include "player/script/ScriptFilters.h"
 #include "player/script/ScriptMachine.h"
 #include "raster/filters/BitmapFilter.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/CoreHooks.h"
+#include "player/MovieOwnerHooks.h"
 
 // The owner of a sound that loads for a Sound object. While the sound streams, its channel
 // tells the object the position and the end.

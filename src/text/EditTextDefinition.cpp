@@ -2,6 +2,7 @@
 
 #include "display/CharacterDef.h"
 #include "player/CorePlayer.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "swf/MovieText.h"
 #include "swf/SParser.h"

@@ -1,6 +1,7 @@
 #include "text/EditTextRenderer.h"
 
 #include "display/CharacterDef.h"
+#include "display/DeviceTextHooks.h"
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
 #include "display/ShapeEdges.h"

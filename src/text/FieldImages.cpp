@@ -3,6 +3,7 @@
 #include "text/FieldImages.h"
 
 #include "display/DrawCommandBuffer.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "memory/Instead.h"
 #include "player/ClipSeat.h"

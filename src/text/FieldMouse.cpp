@@ -2,6 +2,7 @@
 
 #include "text/FieldMouse.h"
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"

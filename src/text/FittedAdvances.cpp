@@ -1,5 +1,6 @@
 #include "text/FittedAdvances.h"
 
+#include "display/DeviceTextHooks.h"
 #include "display/DisplayHooks.h"
 #include "display/SObject.h"
 #include "raster/RRasterizer.h"

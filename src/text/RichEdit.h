@@ -1,7 +1,7 @@
 #pragma once
 
+#include "display/EditTextHooks.h"
 #include "display/FieldFlag.h"
-#include "display/TextHooks.h"
 #include "memory/Collector.h"
 #include "memory/HeldMemory.h"
 #include "memory/OwnedPtr.h"

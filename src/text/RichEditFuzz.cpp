@@ -1,3 +1,4 @@
+#include "display/TextHooks.h"
 #include "swf/SParser.h"
 #include "text/FieldFixture.h"
 #include "tools/testkit/Fuzz.h"

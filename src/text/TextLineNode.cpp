@@ -4,6 +4,7 @@
 #include "display/Curve.h"
 #include "display/EdgeBuilder.h"
 #include "display/ShapeFills.h"
+#include "display/TextHooks.h"
 #include "display/TextRenderOptions.h"
 #include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"

@@ -2,6 +2,7 @@
 
 #include "config/CoreGlobals.h"
 #include "display/CharacterDef.h"
+#include "display/TextHooks.h"
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"

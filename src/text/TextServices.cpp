@@ -2,7 +2,10 @@
 
 #include "config/CoreGlobals.h"
 #include "display/CharacterDef.h"
+#include "display/EditTextHooks.h"
+#include "display/TextHooks.h"
 #include "player/CorePlayer.h"
+#include "raster/GlyphHooks.h"
 #include "text/FontTables.h"
 #include "text/GlyphRenderContext.h"
 #include "text/RichEdit.h"

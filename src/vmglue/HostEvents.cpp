@@ -8,6 +8,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/StagePoints.h"
+#include "player/TouchRecords.h"
 #include "player/input/PlayerInput.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/display/Stage.h"

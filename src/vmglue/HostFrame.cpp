@@ -11,6 +11,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/display/Loader.h"
 #include "scriptapi/display/LoaderInfo.h"

@@ -4,6 +4,7 @@
 #include "vmglue/ScriptVmHost.h"
 
 #include "display/SObject.h"
+#include "player/MenuItems.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/net/URLRequest.h"
 #include "vm/String.h"

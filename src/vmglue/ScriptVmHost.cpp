@@ -10,6 +10,7 @@
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
 #include "player/StreamRegistry.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/desktop/ClipboardHooks.h"
 #include "scriptapi/events/EventDispatcher.h"

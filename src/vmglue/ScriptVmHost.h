@@ -1,7 +1,7 @@
 #pragma once
 
 #include "memory/TracedPointer.h"
-#include "player/CoreHooks.h"
+#include "player/VmHostHooks.h"
 #include "vm/CallStack.h"
 #include "vm/Lists.h"
 #include "vm/VMCore.h"

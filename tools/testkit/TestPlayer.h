@@ -10,6 +10,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/MediaHooks.h"
 #include "player/MovieLevels.h"
 #include "player/PlayerView.h"
 #include "player/RequestQueue.h"

@@ -11,6 +11,7 @@
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
 #include "player/MovieLevels.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>

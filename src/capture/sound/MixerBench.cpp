@@ -1,6 +1,7 @@
 #include "capture/sound/MixerFixture.h"
 #include "capture/sound/SoundResampler.h"
 #include "player/MediaActivity.h"
+#include "player/MediaHooks.h"
 #include "player/MovieWishes.h"
 
 #include <AL/alc.h>

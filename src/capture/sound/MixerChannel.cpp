@@ -8,6 +8,7 @@
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
 #include "player/MediaActivity.h"
+#include "player/MediaHooks.h"
 #include "player/MovieWishes.h"
 #include "player/script/ScriptObject.h"
 

@@ -6,7 +6,7 @@
 #include "memory/Collector.h"
 #include "memory/OwnedPtr.h"
 #include "memory/TracedPointer.h"
-#include "player/CoreHooks.h"
+#include "player/MediaHooks.h"
 #include "player/movie/SoundInfo.h"
 #include "swf/SoundRecord.h"
 
@@ -18,6 +18,7 @@ class MixerChannel;
 class ScriptObject;
 class SecurityContext;
 class SoundShifter;
+class VMObject;
 
 // Where a stream channel gets its sound, block by block. The channel doesn't own it;
 // nothing is called any more once AudioMixer::StopChannel has returned.

@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/FrameLoop.h"
 #include "player/MediaActivity.h"
+#include "player/MediaHooks.h"
 #include "player/MovieLevels.h"
 #include "player/MovieWishes.h"
 #include "player/input/PlayerInput.h"

@@ -7,6 +7,8 @@
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/MediaActivity.h"
+#include "player/MediaHooks.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "slvm1/StreamedSoundOwner.h"

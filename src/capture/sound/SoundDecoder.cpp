@@ -2,7 +2,6 @@
 
 #include "capture/sound/ScriptSoundSource.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 #include "player/movie/Mp3Timeline.h"
 

@@ -1,4 +1,5 @@
 #include "capture/sound/MixerFixture.h"
+#include "player/MediaHooks.h"
 #include "tools/testkit/Fuzz.h"
 
 #include <cstring>

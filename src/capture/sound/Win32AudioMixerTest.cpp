@@ -3,6 +3,7 @@
 #include "capture/sound/Win32AudioMixer.h"
 #include "capture/sound/MixerFixture.h"
 #include "player/FrameLoop.h"
+#include "player/MediaHooks.h"
 
 #include <filesystem>
 #include <fstream>

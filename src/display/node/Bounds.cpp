@@ -1,5 +1,6 @@
 // How large a display node is, in its own space and in others.
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "display/node/Changes.h"
 #include "display/node/GlyphQueries.h"

@@ -2,6 +2,7 @@
 // frame the update pass comes down, measures anew and says what must be redrawn.
 
 #include "display/node/Changes.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "display/node/Pictures.h"
 

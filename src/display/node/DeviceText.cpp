@@ -1,5 +1,7 @@
 // Text that the platform's own fonts draw.
 
+#include "display/DeviceTextHooks.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 
 #include "config/PlayerTelemetry.h"
@@ -12,6 +14,7 @@
 #include "display/node/Changes.h"
 #include "host/runtime/FixedDiv.h"
 #include "raster/BitmapSurface.h"
+#include "raster/GlyphHooks.h"
 #include "raster/RRasterizer.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 // Drawing a part of the display tree into a bitmap: the nodes are drawn as on a stage of
 // their own, and are afterwards as they were.
 
+#include "display/DeviceTextHooks.h"
 #include "display/SObject.h"
 
 #include "display/DisplayHooks.h"

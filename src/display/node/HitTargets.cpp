@@ -2,6 +2,7 @@
 // since it covers the others.
 
 #include "display/HitTargets.h"
+#include "display/EditTextHooks.h"
 
 #include "display/ButtonRecords.h"
 #include "display/DisplayHooks.h"

@@ -1,6 +1,7 @@
 #include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
+#include "player/VmHostHooks.h"
 #include "tools/testkit/InWindows.h"
 
 #include <gtest/gtest.h>

@@ -14,6 +14,7 @@
 #include "display/SeenOutline.h"
 #include "display/StageCanvas.h"
 #include "display/node/StackSpace.h"
+#include "raster/GlyphHooks.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"

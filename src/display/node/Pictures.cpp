@@ -3,6 +3,7 @@
 // its pixels are drawn when the frame first shows them.
 
 #include "display/node/Pictures.h"
+#include "display/EditTextHooks.h"
 #include "display/Painting.h"
 #include "display/SObject.h"
 #include "display/node/Changes.h"

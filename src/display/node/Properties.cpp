@@ -1,3 +1,4 @@
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 
 #include "display/DisplayHooks.h"
@@ -6,6 +7,7 @@
 #include "display/PerspectiveProjection.h"
 #include "display/StageCanvas.h"
 #include "display/StaticText.h"
+#include "display/TextHooks.h"
 #include "display/TextRenderOptions.h"
 #include "display/VideoHooks.h"
 #include "display/node/Changes.h"

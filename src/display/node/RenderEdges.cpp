@@ -1,7 +1,9 @@
 // The outlines and fills of a node's own content, by its kind.
 
 #include "display/node/RenderEdges.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
+#include "display/TextHooks.h"
 #include "display/VideoHooks.h"
 #include "display/node/Changes.h"
 

@@ -3,6 +3,7 @@
 // them once all are there.
 
 #include "display/node/RenderWalk.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "display/node/Changes.h"
 #include "display/node/Masks.h"

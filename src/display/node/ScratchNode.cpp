@@ -1,6 +1,7 @@
 #include "display/node/ScratchNode.h"
 
 #include "display/DisplaySurface.h"
+#include "display/TextHooks.h"
 
 ScratchNode::ScratchNode(SObject& button, CharacterDef* character, PlaceRecord& place)
     : m_node(SObject::Create(button.GetPlayer()))

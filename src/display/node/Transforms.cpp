@@ -1,6 +1,7 @@
 // Where a display node lies: its matrix, what scripts see of it, and its ancestors'.
 
 #include "display/DisplayHooks.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "display/node/HitSearch.h"
 #include "display/node/Space.h"

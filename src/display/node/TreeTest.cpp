@@ -2,6 +2,7 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
 #include "player/NodeTree.h"
+#include "player/VmHostHooks.h"
 #include "player/script/ScriptValues.h"
 #include "raster/BitmapDataLink.h"
 

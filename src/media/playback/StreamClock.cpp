@@ -7,6 +7,7 @@
 #include "media/playback/StreamPlayback.h"
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
+#include "player/MediaHooks.h"
 
 #include <algorithm>
 #include <utility>

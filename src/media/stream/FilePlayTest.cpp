@@ -8,6 +8,7 @@
 #include "memory/Instead.h"
 #include "platform/net/TestServer.h"
 #include "player/FrameLoop.h"
+#include "player/MediaHooks.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptValues.h"
 

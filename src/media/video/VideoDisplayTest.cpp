@@ -1,5 +1,6 @@
 #include "media/video/VideoDisplay.h"
 #include "display/ShownMovie.h"
+#include "player/MediaHooks.h"
 #include "raster/BitmapImage.h"
 #include "vp6enc/Vp6TestStream.h"
 

@@ -4,9 +4,12 @@
 #include "memory/CharString.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MenuItems.h"
 #include "player/MovieLevels.h"
 #include "player/PlayerView.h"
 #include "player/RequestQueue.h"
+#include "player/SlvmOneHooks.h"
+#include "player/VmHostHooks.h"
 #include "player/input/MenuCommands.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
@@ -15,6 +18,7 @@
 #include "player/script/ScriptValues.h"
 #include "player/script/ScriptVariables.h"
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 
 #include <algorithm>

@@ -1,4 +1,5 @@
 #include "player/input/ContextMenu.h"
+#include "player/MenuItems.h"
 #include "player/PlayerView.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ToyInterpreter.h"

@@ -5,6 +5,7 @@
 #include "player/DisplayContext.h"
 #include "player/MovieWishes.h"
 #include "player/StagePoints.h"
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
@@ -13,9 +14,11 @@
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptTargets.h"
 
+#include "display/EditTextHooks.h"
 #include "display/FieldFlag.h"
 #include "display/KeyEventRecord.h"
 #include "display/SObject.h"
+#include "display/SavedFocus.h"
 #include "display/node/StackSpace.h"
 
 #include <algorithm>

@@ -3,11 +3,11 @@
 #include "display/HitTargets.h"
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
-#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/HitAreaAnswers.h"
 #include "player/NodeDrawing.h"
+#include "player/VmHostHooks.h"
 #include "player/input/UserEvent.h"
 #include "raster/DrawTransform.h"
 

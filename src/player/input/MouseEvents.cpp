@@ -5,11 +5,14 @@
 #include "player/FrameLoop.h"
 #include "player/MovieLevels.h"
 #include "player/StagePoints.h"
+#include "player/TouchRecords.h"
+#include "player/VmHostHooks.h"
 #include "player/input/MeantTarget.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 
 #include <utility>

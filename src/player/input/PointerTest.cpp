@@ -1,5 +1,6 @@
 // What the mouse does to buttons, clips and SL3 objects.
 
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ToyInterpreter.h"

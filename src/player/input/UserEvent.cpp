@@ -4,6 +4,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NativeCallers.h"
 

@@ -3,6 +3,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/GuestSite.h"
 #include "player/CorePlayer.h"
+#include "player/MovieOwnerHooks.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/PlayerBitmapData.h"
 

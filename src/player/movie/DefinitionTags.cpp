@@ -3,6 +3,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/MediaHooks.h"
 #include "player/NodeTree.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"

@@ -1,8 +1,10 @@
 // What happens in a frame, in which order.
 
 #include "player/FrameLoop.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/MovieWishes.h"
 #include "player/NodeTree.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptValues.h"

@@ -2,6 +2,7 @@
 // were written byte by byte.
 
 #include "display/ShapeParser.h"
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/script/ScriptTargets.h"
 #include "player/script/ToyInterpreter.h"

@@ -1,6 +1,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/ContentRules.h"
+#include "player/MediaHooks.h"
 #include "player/MovieLevels.h"
+#include "player/VmHostHooks.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/TagWriter.h"
 #include "tools/testkit/Fuzz.h"

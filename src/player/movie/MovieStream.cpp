@@ -1,6 +1,7 @@
 #include "player/movie/MovieStream.h"
 
 #include "player/CorePlayer.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/ScriptError.h"
 

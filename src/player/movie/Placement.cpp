@@ -1,5 +1,6 @@
 // Putting characters on the display list, and taking them off.
 
+#include "player/VmHostHooks.h"
 #include "player/movie/PlaceInfo.h"
 
 #include "display/DisplaySurface.h"
@@ -18,7 +19,9 @@
 #include "text/TextLineNode.h"
 
 #include "display/DrawCommandBuffer.h"
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
+#include "display/TextHooks.h"
 
 #include <utility>
 

@@ -13,8 +13,10 @@
 #include "player/DeferredDeleteList.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/MovieWishes.h"
 #include "player/PlayerURLRequest.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/MovieInflater.h"
 #include "player/movie/MovieStream.h"
 #include "player/movie/Mp3Timeline.h"
@@ -22,7 +24,9 @@
 #include "text/CsmTables.h"
 #include "vm/ScriptError.h"
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
+#include "raster/BitmapMovieHooks.h"
 
 #include <algorithm>
 #include <cstring>

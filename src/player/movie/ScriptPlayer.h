@@ -6,7 +6,7 @@
 #include "swf/SParser.h"
 
 #include "memory/CharString.h"
-#include "raster/RasterHooks.h"
+#include "raster/BitmapMovieHooks.h"
 #include "swf/Geometry.h"
 
 #include <atomic>
@@ -15,7 +15,9 @@
 class ChainHashTable;
 class DisplayContext;
 class JpegDecoder;
+class MovieOwnerHooks;
 class SecurityDomain;
+class VMObject;
 struct CrackedURL;
 class Mp3Timeline;
 class MovieInflater;

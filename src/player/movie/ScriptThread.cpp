@@ -6,6 +6,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
 #include "player/script/ScriptClasses.h"

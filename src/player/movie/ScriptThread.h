@@ -2,7 +2,6 @@
 
 #include "display/TimelineHooks.h"
 #include "memory/TracedPointer.h"
-#include "player/CoreHooks.h"
 #include "player/script/ActionFrame.h"
 #include "player/script/ScriptObject.h"
 #include "swf/FrameTable.h"
@@ -10,6 +9,7 @@
 
 #include <cstdint>
 
+enum class ScriptError : int;
 class CharString;
 class CharacterDef;
 class ClipSeat;
@@ -24,6 +24,7 @@ class ScriptPlayer;
 class TCMessage;
 class Toplevel;
 struct PlaceInfo;
+struct SoundBlock;
 struct SoundInfo;
 class PlaceList;
 

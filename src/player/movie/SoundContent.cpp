@@ -3,6 +3,7 @@
 
 #include "config/CoreGlobals.h"
 #include "player/CorePlayer.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/movie/Mp3Timeline.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/CoreHooks.h"
+#include "swf/SoundRecord.h"
 
 class SParser;
 

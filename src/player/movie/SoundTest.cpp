@@ -1,6 +1,8 @@
 // Sounds of timelines, and sounds that are loaded.
 
+#include "player/MediaHooks.h"
 #include "player/MovieLevels.h"
+#include "player/MovieOwnerHooks.h"
 #include "player/PlayerURLRequest.h"
 #include "player/input/PlayerInput.h"
 #include "player/script/ToyInterpreter.h"

@@ -5,6 +5,7 @@
 #include "memory/Instead.h"
 #include "player/CorePlayer.h"
 #include "player/NodeTree.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/PlaceList.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ActionFrame.h"

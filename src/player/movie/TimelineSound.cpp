@@ -3,6 +3,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DeferredDeleteList.h"
+#include "player/MediaHooks.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/SoundInfo.h"
 

@@ -1,5 +1,6 @@
 #include "player/script/DisplayProperties.h"
 
+#include "display/EditTextHooks.h"
 #include "display/Node3DRecord.h"
 #include "display/PlaceRecord.h"
 #include "host/runtime/PlayerTrace.h"

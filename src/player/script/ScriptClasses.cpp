@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
+#include "player/SlvmOneHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptValues.h"

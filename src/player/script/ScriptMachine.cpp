@@ -9,6 +9,7 @@
 #include "player/FrameLoop.h"
 #include "player/GuestTime.h"
 #include "player/MovieLevels.h"
+#include "player/SlvmOneHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"

@@ -1,5 +1,6 @@
 #include "player/script/TextSnapshot.h"
 
+#include "display/EditTextHooks.h"
 #include "display/FieldFlag.h"
 #include "display/GlyphTables.h"
 #include "display/SObject.h"

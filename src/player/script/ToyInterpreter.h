@@ -5,6 +5,7 @@
 #include "player/MovieLevels.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
+#include "player/SlvmOneHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"

@@ -1,6 +1,6 @@
 #include "player/script/VariableBindings.h"
 
-#include "display/TextHooks.h"
+#include "display/EditTextHooks.h"
 #include "memory/Collector.h"
 
 VariableBindings::~VariableBindings()

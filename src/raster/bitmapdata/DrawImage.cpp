@@ -4,6 +4,7 @@
 #include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"
 #include "raster/FillMatrices.h"
+#include "raster/GlyphHooks.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/RRasterizer.h"
 #include "raster/ShapeList.h"

@@ -1,7 +1,7 @@
 #include "raster/fills/BitmapSpans.h"
 
 #include "raster/BitmapImage.h"
-#include "raster/RasterHooks.h"
+#include "raster/FrameSourceHooks.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/pixels/ColorTransformTable.h"
 

@@ -1,4 +1,5 @@
 #include "raster/fills/BitmapSpans.h"
+#include "raster/FrameSourceHooks.h"
 
 #include "host/runtime/Avx2.h"
 #include "raster/BitmapImage.h"

@@ -1,6 +1,7 @@
 #include "raster/fills/GlyphSpans.h"
+#include "raster/GlyphHooks.h"
 
-#include "raster/RasterHooks.h"
+#include "display/TextHooks.h"
 #include "raster/RasterPlayer.h"
 #include "swf/Geometry.h"
 #include "tools/testkit/HeapTest.h"

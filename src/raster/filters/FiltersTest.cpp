@@ -1,5 +1,6 @@
 #include "memory/PageHeap.h"
 #include "raster/PlayerBitmapData.h"
+#include "raster/SurfaceHooks.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/FilterPixels.h"

@@ -1,4 +1,5 @@
 #include "raster/filters/ShaderFilter.h"
+#include "raster/SurfaceHooks.h"
 
 #include "raster/BitmapSurface.h"
 #include "raster/ShaderInstance.h"

@@ -1,4 +1,5 @@
 #include "net/SecurityContext.h"
+#include "player/VmHostHooks.h"
 #include "player/input/UserEvent.h"
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/desktop/ClipboardHooks.h"

@@ -1,5 +1,6 @@
 #include "scriptapi/display/Loader.h"
 
+#include "display/EditTextHooks.h"
 #include "display/SObject.h"
 #include "memory/Instead.h"
 #include "net/SecurityContext.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "player/MovieOwnerHooks.h"
 #include "scriptapi/display/DisplayObjectContainer.h"
 
 class ApplicationDomainObject;

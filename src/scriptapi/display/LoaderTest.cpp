@@ -1,5 +1,6 @@
 #include "player/ClipSeat.h"
 #include "player/MovieLevels.h"
+#include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptTargets.h"

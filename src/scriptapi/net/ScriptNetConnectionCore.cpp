@@ -2,6 +2,7 @@
 
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/VmHostHooks.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
 #include "scriptapi/net/Amf0AtomReader.h"

@@ -4,6 +4,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/VmHostHooks.h"
 #include "player/script/ScriptValues.h"
 #include "scriptapi/net/Amf0AtomReader.h"
 #include "scriptapi/net/Amf0AtomWriter.h"

@@ -1,6 +1,7 @@
 #include "scriptapi/orvex/ProductManager.h"
 
 #include "player/CorePlayer.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptVariables.h"

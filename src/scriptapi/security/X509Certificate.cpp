@@ -3,6 +3,7 @@
 #include "Player/slots/security.h"
 #include "vm/String.h"
 #include "vmlib/ByteArray.h"
+#include "memory/CharString.h"
 
 X509CertificateObject* X509CertificateObject::make(MovieToplevel* toplevel, const ServerCertificateRef& certificate)
 {

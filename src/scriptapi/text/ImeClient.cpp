@@ -2,6 +2,7 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/VmHostHooks.h"
 #include "player/movie/ScriptThread.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/display/Stage.h"

@@ -1,3 +1,5 @@
+#include "display/DeviceTextHooks.h"
+#include "display/EditTextHooks.h"
 #include "display/KeyEventRecord.h"
 #include "display/SObject.h"
 #include "player/DisplayContext.h"

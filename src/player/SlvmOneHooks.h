@@ -1,0 +1,50 @@
+#pragma once
+
+#include "HarmlessBases.h"
+
+#include <cstdint>
+
+HARMLESS_BASES_BEGIN
+
+class MenuItemCallback;
+class SObject;
+class ScriptObject;
+class ScriptThread;
+class VMObject;
+
+// Each class named Hooks is a harmless base: an operation that isn't overridden does nothing and answers 0, false or
+// null, unless its comment says otherwise. So the player runs, and is tested, without the folders above it.
+
+// The interpreter of SL1 and SL2 content and its built-in classes.
+class SlvmOneHooks {
+public:
+    virtual ~SlvmOneHooks() = default;
+
+    // Runs what is queued; nested: the frames above the caller's only.
+    virtual void DoActions(bool nested) { }
+    // The movie whose one script block defines the built-in classes.
+    virtual const uint8_t* GlobalSetupMovie(int& length)
+    {
+        length = 0;
+        return nullptr;
+    }
+    // Puts Object, Function, SLnative and SLconstructor there.
+    virtual void DefineGlobals(ScriptObject* global) { }
+    // When the next fast timer is due, in ms; the base answers never.
+    virtual double NextFastDue() { return 4294967295.0; }
+    virtual void CancelTimersOfClip(ScriptThread* clip) { }
+    // Ends the job that scripts print; onlyOld: unless SL3 content has it.
+    virtual void PrintJobComplete(bool onlyOld) { }
+    virtual void EndIdlePrintJob() { } // of SL3 content, when nothing has happened for a while
+    virtual MenuItemCallback* MakeCommandCallback(int command) { return nullptr; }
+    virtual MenuItemCallback* MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect)
+    {
+        return nullptr;
+    }
+    virtual MenuItemCallback* MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner)
+    {
+        return nullptr;
+    }
+};
+
+HARMLESS_BASES_END
