@@ -62,7 +62,7 @@ bool DeviceInstance::IsOpenTo(const SecurityContext* code) const
 {
     const SecurityContext* const own = m_object->GetEffectiveSecurityContext();
     // A guest may bring a movie of this site, for which the user has allowed nothing yet (SettingsManager::AskerOf).
-    return SecurityContext::CanAccess(code, own, false) && code->bringer == own->bringer;
+    return SecurityContext::CanAccess(code, own) && code->bringer == own->bringer;
 }
 
 void DeviceInstance::NoteWish() const

@@ -426,7 +426,7 @@ int SettingsManager::CheckPeerAssisted(ScriptObject* object, bool ask, bool& rej
         return 0;
     const SecurityContext* caller = m_player.CurrentContext();
     if (m_player.globals->config.disallowP2PUplink || !context
-        || (caller && !SecurityContext::CanAccess(caller, context, false))) {
+        || (caller && !SecurityContext::CanAccess(caller, context))) {
         if (ask)
             TellWhyClosed();
         rejected = true;

@@ -320,7 +320,7 @@ Atom PlatformClipboard::GetObjectReference(String* format, SecurityContext* read
     ObjectReference reference;
     const bool isOurs = data.Bytes().size() == sizeof reference && data.Read(reference)
         && reference.process == GetCurrentProcessId() && reference.key < m_references.length();
-    if (!isOurs || !SecurityContext::CanAccess(reader, m_owners.at(reference.key), false))
+    if (!isOurs || !SecurityContext::CanAccess(reader, m_owners.at(reference.key)))
         return kUndefinedAtom;
     return m_references.at(reference.key);
 }

@@ -37,7 +37,7 @@ static SObject* KeyTarget(DisplayContext& display, SObject* focus)
     if (!target)
         return display.stage;
     const bool isHidden = target != focus && focus->GetEditText()
-        && !SecurityContext::CanAccess(OwnerOf(player, target), OwnerOf(player, focus), false);
+        && !SecurityContext::CanAccess(OwnerOf(player, target), OwnerOf(player, focus));
     return isHidden ? nullptr : target;
 }
 
@@ -115,7 +115,7 @@ void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
             continue;
         const EnterSecurityContext own(domain->globalObject);
         ScriptValue system, ime;
-        if ((!receiver || SecurityContext::CanAccess(m_player.CurrentContext(), receiver, false))
+        if ((!receiver || SecurityContext::CanAccess(m_player.CurrentContext(), receiver))
             && m_player.variables.GetMemberByName(domain->globalObject, "System", system) && system.IsObject()
             && m_player.variables.GetMemberByName(system.GetObject(), "IME", ime) && ime.IsObject())
             m_player.calls.BroadcastEvent(ime.GetObject(), "onIMEComposition", EventKind::userAction, &told, 1);

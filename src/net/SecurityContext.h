@@ -74,7 +74,9 @@ public:
     SecurityDomain* GetSecurityDomain(int /*kind*/) const { return domain; }
     bool IsPrivileged() const { return domain->isPrivileged; }
 
-    static bool CanAccess(const SecurityContext* accessor, const SecurityContext* accessed, bool report);
+    static bool CanAccess(const SecurityContext* accessor, const SecurityContext* accessed);
+    static bool CanAccessEachOther(const SecurityContext* one, const SecurityContext* other);
+    static bool CanAccessElseReport(const SecurityContext* accessor, const SecurityContext* accessed);
     static int CheckAccessTo(const SecurityContext* accessor, const SecurityContext* accessed);
     // Whether it may access the opened movie, and with it change the window, the sound and all
     // else that there is once. Content that may not is a guest.

@@ -202,7 +202,7 @@ TEST(SecurityContext, RefusalsAreToldWhereTheyAreWanted)
     traced = "";
     SetTraceSink([](const char* line) { return !(traced += line).empty(); });
     const auto refuse = [&] {
-        EXPECT_FALSE(SecurityContext::CanAccess(a, b, true));
+        EXPECT_FALSE(SecurityContext::CanAccessElseReport(a, b));
         LogInsecureRequest(player.player, "http://b/x", a);
     };
     refuse();

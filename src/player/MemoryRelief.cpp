@@ -96,7 +96,7 @@ bool MemoryRelief::IsGuest(const ScriptPlayer* movie) const
 {
     return movie && movie->context && movie->contentKind == kContentSwf && movie != m_player.RootMovie()
         && !movie->HasFlag(ScriptThread::kAbandoned)
-        && !SecurityContext::CanAccess(movie->context, m_player.GetRootSecurityContext(), false);
+        && !SecurityContext::CanAccess(movie->context, m_player.GetRootSecurityContext());
 }
 
 // The one whose script it was, else the site's newest: the data was for one of them. Null: it has gone.

@@ -19,8 +19,8 @@
 bool MayKnowUrl(ScriptPlayer& movie, const SecurityContext* code)
 {
     const SecurityContext* const loader = movie.loaderContext;
-    const bool hasAsked = loader && SecurityContext::CanAccess(code, loader, false);
-    return !code || (hasAsked && !movie.IsURLInaccessible()) || SecurityContext::CanAccess(code, movie.context, false);
+    const bool hasAsked = loader && SecurityContext::CanAccess(code, loader);
+    return !code || (hasAsked && !movie.IsURLInaccessible()) || SecurityContext::CanAccess(code, movie.context);
 }
 
 CharString UrlToTell(ScriptPlayer& movie, const SecurityContext* code)

@@ -65,7 +65,7 @@ CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format)
     SecurityContext* const owner = MakerOf(*node);
     const auto isOpen = [owner](const ScriptThread* movie) {
         const ScriptPlayer* const root = movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
-        return root && (root->context == owner || SecurityContext::CanAccess(owner, root->context, false));
+        return root && (root->context == owner || SecurityContext::CanAccess(owner, root->context));
     };
     const char* name = format.font->NameFor(field.GetSwfVersion()).Text();
     const int style = int(format.flags & 3);

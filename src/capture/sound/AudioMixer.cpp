@@ -256,7 +256,7 @@ void AudioMixer::StopPlayer(CorePlayer* player)
 void AudioMixer::StopAllAccessible(const SecurityContext* accessor, const CorePlayer* player)
 {
     StopWhere([=](const MixerChannel& channel) {
-        return channel.player == player && SecurityContext::CanAccess(accessor, channel.links.context, false);
+        return channel.player == player && SecurityContext::CanAccess(accessor, channel.links.context);
     });
 }
 
@@ -384,7 +384,7 @@ bool AudioMixer::IsSoundPlaying(const SoundRecord* sound) const
 bool AudioMixer::AreSoundsInaccessible(const SecurityContext* accessor) const
 {
     const MixerChannel* channel = m_channels;
-    while (channel && (channel->stopped || SecurityContext::CanAccess(accessor, channel->links.context, false)))
+    while (channel && (channel->stopped || SecurityContext::CanAccess(accessor, channel->links.context)))
         channel = channel->m_next;
     return channel;
 }

@@ -15,7 +15,7 @@ namespace {
 
 bool IsOf(CorePlayer& player, const SecurityContext* site, const SObject* node)
 {
-    return SecurityContext::CanAccess(site, OwnerOf(player, node), false);
+    return SecurityContext::CanAccess(site, OwnerOf(player, node));
 }
 
 // The topmost node of a guest around one that is hit.

@@ -55,7 +55,7 @@ UserEvent::~UserEvent()
 bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller)
 {
     const UserEvent* const event = player.inUserEvent;
-    return event && (!caller || SecurityContext::CanAccess(caller, event->owner, false));
+    return event && (!caller || SecurityContext::CanAccess(caller, event->owner));
 }
 
 bool IsUserInitiated(const CorePlayer& player, const SecurityContext* caller)

@@ -21,8 +21,10 @@
 static bool CanAccess(const CorePlayer& player, const SecurityContext* accessed)
 {
     const SecurityContext* current = player.CurrentContext();
-    return !current || !accessed || current->domain == accessed->domain
-        || SecurityContext::CanAccess(current, accessed, player.securityWarnings != 0);
+    if (!current || !accessed || current->domain == accessed->domain)
+        return true;
+    return player.securityWarnings ? SecurityContext::CanAccessElseReport(current, accessed)
+                                   : SecurityContext::CanAccess(current, accessed);
 }
 
 bool ScriptTargets::MayScript(const ScriptThread* clip)
@@ -45,9 +47,9 @@ bool ScriptTargets::CanAccessObject(const ScriptObject* object)
 {
     const SecurityContext* current = m_player.CurrentContext();
     const SecurityContext* context = object->GetSecurityContext();
-    if (!current || !context || current == context || current->domain == context->domain)
+    if (!current || !context || current->domain == context->domain)
         return true;
-    return SecurityContext::CanAccess(current, object->GetEffectiveSecurityContext(), m_player.securityWarnings != 0);
+    return CanAccess(m_player, object->GetEffectiveSecurityContext());
 }
 
 ScriptValue ScriptTargets::AsKnown(const ScriptValue& value)

@@ -124,7 +124,7 @@ bool ExternalCalls::Register(ExternalCallback* callback)
 {
     const auto known = std::ranges::find(m_callbacks, callback->name, &ExternalCallback::name);
     if (known != m_callbacks.end()) {
-        if (!SecurityContext::CanAccess(callback->context, (*known)->context, true)) {
+        if (!SecurityContext::CanAccessElseReport(callback->context, (*known)->context)) {
             delete callback;
             return false;
         }

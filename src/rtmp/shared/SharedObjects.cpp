@@ -78,7 +78,7 @@ SharedObjectCore* SharedObjects::Find(const SharedObjectPlace& place, bool forSl
         const SecurityContext* const context = object->GetScriptObject()->GetEffectiveSecurityContext();
         if (!found && object->ServesSl3() == forSl3 && place.IsAllowed() && object->path == place.path
             && object->uri == place.uri && (!object->IsRemote() || object->Name() == place.name)
-            && SecurityContext::CanAccess(m_player.CurrentContext(), context, false))
+            && SecurityContext::CanAccess(m_player.CurrentContext(), context))
             found = object;
     });
     return found;

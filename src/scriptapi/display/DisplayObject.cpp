@@ -74,10 +74,7 @@ DisplayContext* DisplayObject::getDisplay() const
 
 bool DisplayObject::mayMeet(const DisplayObject* other) const
 {
-    const SecurityContext* const first = getCreatorSecurityContext();
-    const SecurityContext* const second = other->getCreatorSecurityContext();
-    return first == second
-        || (SecurityContext::CanAccess(first, second, false) && SecurityContext::CanAccess(second, first, false));
+    return SecurityContext::CanAccessEachOther(getCreatorSecurityContext(), other->getCreatorSecurityContext());
 }
 
 // Each event asks this at every level. Only display objects are objects of nodes.

@@ -101,7 +101,7 @@ bool LoaderInfoObject::mayHear(const PlayerEventObject* event, const SecurityCon
 {
     const SecurityContext* const content = contentContext();
     return event->type.get() != host()->name("asyncError") || !content || listener == content
-        || SecurityContext::CanAccess(listener, content, false);
+        || SecurityContext::CanAccess(listener, content);
 }
 
 SecurityContext* LoaderInfoObject::contentContext() const
@@ -175,7 +175,7 @@ VMObject* LoaderInfoObject::get_applicationDomain()
         m_domain = ApplicationDomainObject::wrap(toplevel(), DomainEnvOf(m_movie), m_movie->context);
     if (!m_domain || !m_domain->owner())
         return nullptr;
-    if (!SecurityContext::CanAccess(toplevel()->getCurrentSecurityContext(), m_domain->owner(), false))
+    if (!SecurityContext::CanAccess(toplevel()->getCurrentSecurityContext(), m_domain->owner()))
         toplevel()->throwSecurityError(ScriptError::MayNotScriptDomain);
     return m_domain;
 }
@@ -246,7 +246,7 @@ bool LoaderInfoObject::get_parentAllowsChild()
     described();
     const SecurityContext* const loader = loaderContext();
     const SecurityContext* const content = contentContext();
-    return loader && content && SecurityContext::CanAccess(content, loader, false) && IsOpened(content);
+    return loader && content && SecurityContext::CanAccess(content, loader) && IsOpened(content);
 }
 
 bool LoaderInfoObject::get_childAllowsParent()

@@ -104,9 +104,7 @@ void StageObject::dispatchRender()
         bool mayHear = false;
         for (int k = 0; dispatcher && k < m_invalidations.Count() && !mayHear; k++) {
             const SecurityContext* const asked = m_invalidations.At(k);
-            mayHear = asked == context
-                || (SecurityContext::CanAccess(asked, context, false)
-                    && SecurityContext::CanAccess(context, asked, false));
+            mayHear = SecurityContext::CanAccessEachOther(asked, context);
         }
         if (mayHear && listeners.indexOf(dispatcher) < 0)
             listeners.add(dispatcher);
@@ -178,7 +176,7 @@ bool StageObject::mayHear(const PlayerEventObject* event, const SecurityContext*
 {
     const auto* const target = dynamic_cast<const DisplayObject*>(event->target.get());
     const SecurityContext* const own = target && target != this ? target->getCreatorSecurityContext() : nullptr;
-    return !own || own == listener || SecurityContext::CanAccess(listener, own, false);
+    return !own || own == listener || SecurityContext::CanAccess(listener, own);
 }
 
 void StageObject::servicePlanes()

@@ -161,8 +161,7 @@ bool ListenerStore::has(const String* type, const SecurityContext* asking) const
             continue;
         for (uint32_t k = 0; k < group->records.length(); k++) {
             const ListenerRecord* const record = group->records.at(k);
-            if (record->function()
-                && (!asking || SecurityContext::CanAccess(asking, record->context()->security(), false)))
+            if (record->function() && (!asking || SecurityContext::CanAccess(asking, record->context()->security())))
                 return true;
         }
     }

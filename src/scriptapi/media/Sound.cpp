@@ -392,7 +392,7 @@ double SoundObject::get_length()
 bool SoundObject::get_isURLInaccessible()
 {
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
-    return !m_urlContext || (!m_showsUrl && !SecurityContext::CanAccess(caller, m_urlContext, false));
+    return !m_urlContext || (!m_showsUrl && !SecurityContext::CanAccess(caller, m_urlContext));
 }
 
 String* SoundObject::get_url()

@@ -35,8 +35,7 @@ VMObject* NetMonitorObject::findStreams()
             const NetConnectionCore* const connection = stream->Connection();
             const auto* const scripted = dynamic_cast<ScriptNetStream*>(stream);
             if (connection
-                && SecurityContext::CanAccess(
-                    caller, connection->GetScriptObject()->GetEffectiveSecurityContext(), false))
+                && SecurityContext::CanAccess(caller, connection->GetScriptObject()->GetEffectiveSecurityContext()))
                 found->setPropertyByIndex(count++, scripted ? Atom::Of(scripted->target()) : kNullAtom);
         });
     }
@@ -49,7 +48,7 @@ void NetMonitorObject::TellOf(CorePlayer& player, const SecurityContext* maker, 
     NetStreams* const streams = NetStreams::Of(player);
     for (int i = 0, count = streams ? streams->monitors.Count() : 0; i < count; i++) {
         auto* const monitor = static_cast<NetMonitorObject*>(WeakHandle::Get(streams->monitors.At(i)));
-        if (monitor && SecurityContext::CanAccess(monitor->getCreatorSecurityContext(), maker, false))
+        if (monitor && SecurityContext::CanAccess(monitor->getCreatorSecurityContext(), maker))
             monitor->dispatch<"NetMonitorEvent">(
                 monitor->host()->name("netStreamCreate"), static_cast<VMObject*>(stream));
     }

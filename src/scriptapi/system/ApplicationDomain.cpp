@@ -60,7 +60,7 @@ VMObject* ApplicationDomainObject::get_parentDomain()
 
 bool ApplicationDomainObject::mayScript()
 {
-    return m_owner && SecurityContext::CanAccess(toplevel()->getCurrentSecurityContext(), m_owner, false);
+    return m_owner && SecurityContext::CanAccess(toplevel()->getCurrentSecurityContext(), m_owner);
 }
 
 void ApplicationDomainObject::requireAccess()

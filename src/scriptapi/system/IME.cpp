@@ -14,7 +14,7 @@ bool IMEObject::gcTrace(Collector* collector, uint32_t cursor)
 
 bool IMEObject::mayHear(const PlayerEventObject*, const SecurityContext* listener) const
 {
-    return !m_field || SecurityContext::CanAccess(listener, m_field, false);
+    return !m_field || SecurityContext::CanAccess(listener, m_field);
 }
 
 void IMEClass::require(bool isDone)

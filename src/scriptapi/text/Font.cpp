@@ -130,7 +130,7 @@ int32_t ScriptFontClass::collect(bool isDevice)
     for (SObject* node = root; node;) {
         const bool isMovie = node != root && node->kind == kKindRootMovie;
         ScriptThread* const guest = isMovie ? ScriptThread::Of(node) : nullptr;
-        if (guest && SecurityContext::CanAccess(movie->context, guest->rootMovie->context, false))
+        if (guest && SecurityContext::CanAccess(movie->context, guest->rootMovie->context))
             addMovie(guest->rootMovie);
         if (node->firstChild) {
             node = node->firstChild;
