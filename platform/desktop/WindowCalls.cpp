@@ -34,7 +34,10 @@ unsigned CallOf(Desktop& desktop, const InputEvent& event)
     if (desktop.menuMode)
         return kCallCommand;
     if (event.kind == InputKind::Button && event.isDown)
-        return event.button == 1 ? unsigned(kCallMenu) : IsOnMenuBar(desktop, event) ? unsigned(kCallCommand) : 0;
+        return event.button == 1          ? unsigned(kCallMenu)
+            : IsOnMenuBar(desktop, event) ? unsigned(kCallCommand)
+            : event.button == 0           ? unsigned(kCallPress)
+                                          : 0;
     if (event.kind != InputKind::Key || !event.isDown || event.isRepeat)
         return 0;
     const bool isCommand = event.modifiers & (kHeldControl | kHeldAlt) && event.key != VK_CONTROL;

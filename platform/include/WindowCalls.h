@@ -13,6 +13,7 @@ enum WindowCall : unsigned {
     kCallClose = 4,    // the cross
     kCallEnd = 8,      // the cross of the program's main window
     kCallCommand = 16, // the menu bar, or a key for a command; anything while a menu is open
+    kCallPress = 32,   // the left mouse button
 };
 
 // Of all threads. At the price of a load, so anybody may ask at any place.

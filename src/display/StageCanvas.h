@@ -98,7 +98,6 @@ public:
     double screenPixel = 0;   // while pages are drawn: the sub-pixels that a pixel of the screen takes there
     int deviceTextOption = 0; // a system that draws static text by itself would set it
     bool hasDeviceText = false;
-    SObject* restrictingRoot = nullptr; // only this subtree draws
 
     bool renderNeeded = true;
     bool changedUnderMouse = true; // since the buttons looked at a resting mouse

@@ -7,7 +7,6 @@
 #include "memory/PlayerEntryGuard.h"
 #include "memory/ZyrelFileString.h"
 #include "player/DisplayContext.h"
-#include "player/input/MeantTarget.h"
 #include "player/input/PlayerInput.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/events/FileDragEvents.h"
@@ -108,7 +107,7 @@ void FileDropTarget::Move(POINT point)
     ScreenToClient(m_window, &point);
     m_point = { int(point.x), int(point.y) };
     SObject* const node = m_stage.AcceptsInput()
-        ? SeenTarget(m_stage.Display(), m_stage.Player().input.MouseTarget(m_point), m_point)
+        ? m_stage.Display().meantTarget.FindSeen(m_stage.Player().input.MouseTarget(m_point), m_point)
         : nullptr;
     auto* const under = node ? dynamic_cast<InteractiveObject*>(node->GetScriptObject()) : nullptr;
     if (under == m_target)

@@ -2,6 +2,7 @@
 
 #include "display/DisplaySurface.h"
 #include "display/EditTextHooks.h"
+#include "display/LeftOut.h"
 #include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
 #include "display/TextHooks.h"
@@ -11,7 +12,6 @@
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/GdiBitmapSurface.h"
-#include "host/LeftOut.h"
 #include "host/PrintWords.h"
 #include "host/StageHost.h"
 #include "host/runtime/PaintBreak.h"

@@ -34,6 +34,7 @@ public:
     NativeWindowHost* Window() const;
     HWND MessageWindow() const { return m_messageWindow; }
     HWND StageWindow() const;
+    IntPoint MapToSourceRect(IntPoint point) const; // from the window's to the stage's pixels
     bool StageHasFocus() override;
     bool IsListening(); // or watching: a microphone or a camera is open
     bool IsInFront() override;
@@ -145,7 +146,6 @@ private:
     bool HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     void OnKeyMessage(int key, bool down);
     void OnChar(int character);
-    IntPoint MapToSourceRect(IntPoint point) const;
     void OnMouseMove(HWND window, IntPoint point);
     void OnMouseWheel(HWND window, WPARAM wParam, LPARAM lParam);
     void OnRightButton(IntPoint point);

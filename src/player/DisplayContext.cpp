@@ -12,7 +12,6 @@
 #include "player/StageOutput.h"
 #include "player/StagePlaneHooks.h"
 #include "player/VmHostHooks.h"
-#include "player/input/MeantTarget.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "raster/RRasterizer.h"
@@ -34,6 +33,7 @@ static StageHostHooks s_noHost;
 
 DisplayContext::DisplayContext(CorePlayer* player)
     : StageCanvas(player)
+    , meantTarget(*this)
     , pressedPlace(*this)
     , m_player(player)
     , m_root(player->collector)
@@ -349,7 +349,7 @@ SObject* DisplayContext::FindTargetAt(IntPoint point, int kind)
         transform.matrix = GetScaledMatrix();
         stage->FindHitTarget(found, transform, nullptr, device, device, false, kind);
     } while (answers.Ask());
-    found = MeantTarget(*this, found, point, kind);
+    found = meantTarget.Find(found, point, kind);
     hitCache = { point, kind, found };
     return found;
 }
@@ -373,8 +373,6 @@ void DisplayContext::ForgetNode(SObject* node)
     pressedPlace.Forget(node);
     if (savedFocus.node == node)
         savedFocus = SavedFocus();
-    if (restrictingRoot == node)
-        restrictingRoot = nullptr;
     if (focusNode == node)
         SetFocus(nullptr);
     m_player->media->DetachDisplayObject(node);

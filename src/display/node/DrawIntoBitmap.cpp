@@ -287,7 +287,6 @@ static void DrawTrees(const DrawnTrees& trees, BitmapSurface* surface, const Dra
     const Instead<bool> marksDisplay(display->drawingIntoBitmap, true);
     const Instead<bool> marksRoot(root->drawingIntoBitmap, true);
     const Instead<int> rootFormat(root->surfaceFormat, surface->GetFormat());
-    const Instead<SObject*> drawsAll(display->restrictingRoot, nullptr);
     const EyeBeforeBitmap eye(trees, clip, transform.matrix);
 
     DrawTransform outer;

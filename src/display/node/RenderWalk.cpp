@@ -34,13 +34,6 @@ static bool DrawRectsFast(SObject& node, GpuTarget& target, const Painting& pain
 
 namespace {
 
-// While a display draws a part of its tree, nodes outside that part only lead there.
-bool IsInDrawnPart(const SObject& node)
-{
-    const SObject* root = node.GetDisplay()->restrictingRoot;
-    return !root || node.HasAncestor(root);
-}
-
 bool IsTransparent(const ColorTransformData& colors)
 {
     return colors.flags && colors.aMul == 0 && colors.aAdd == 0;
@@ -122,7 +115,7 @@ void SObject::RenderChild(const Painting& outer)
     const bool isGroup = mode > kBlendNormal || transform.layers.GetCount() > 0;
     ShaderProgram* shader = mode == kBlendShader ? props->blendShader : nullptr;
 
-    if (IsCacheRequested() && IsInDrawnPart(*this)) {
+    if (IsCacheRequested()) {
         if (isGroup)
             transform.layers.Push(mode, nullptr, shader);
         if (DrawCached(own.rasterizer, outer.transform, transform, own.clip)) {
@@ -157,8 +150,7 @@ void SObject::Render(const Painting& painting)
     if (layers.GetCount() > 0)
         painting.rasterizer.AssignLayerId(&layers);
     if (painting.rasterizer.ClipIntersects(bounds)) {
-        if (IsInDrawnPart(*this))
-            DrawContent(*this, painting);
+        DrawContent(*this, painting);
         flags |= kDrawn;
     }
     RenderChildren(*this, painting, false);

@@ -117,7 +117,8 @@ bool PaintBreak::HasLasted()
     const uint64_t now = memoryHooks.clockMs();
     if (now - s_lastGivenUp >= kLongestMs)
         s_patienceMs = kUnnoticedMs;
-    if (now - s_start < s_patienceMs)
+    const bool isForPress = !(WaitingWindowCalls() & s_calls & ~unsigned(kCallPress));
+    if (now - s_start < (isForPress ? kPressMs : s_patienceMs.load()))
         return false;
     s_isGivenUp = true;
     return true;

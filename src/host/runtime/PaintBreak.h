@@ -33,6 +33,7 @@ public:
 private:
     static constexpr uint64_t kUnnoticedMs = 40; // most pictures are whole before anybody notices
     static constexpr uint64_t kLongestMs = 640;
+    static constexpr uint64_t kPressMs = 2000; // most clicks have time until the picture is whole
 
     static bool HasLasted();
     static bool IsPainter(); // the calling thread

@@ -1,10 +1,11 @@
 #include "player/input/UserEvent.h"
 
 #include "display/SObject.h"
-#include "net/SecurityContext.h"
+#include "net/GuestSite.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
 #include "player/VmHostHooks.h"
+#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NativeCallers.h"
 
@@ -24,6 +25,11 @@ SecurityContext* OwnerOf(CorePlayer& player, const SObject* node)
     return player.GetRootSecurityContext();
 }
 
+const SecurityDomain* GuestSiteOf(CorePlayer& player, const SObject* node)
+{
+    return GuestSiteOf(OwnerOf(player, node));
+}
+
 UserEvent::UserEvent(CorePlayer& player, const SObject* hit, Part part)
     : UserEvent(player, OwnerOf(player, hit), part)
 {
@@ -39,6 +45,7 @@ UserEvent::UserEvent(CorePlayer& player, SecurityContext* owner, Part part)
 {
     if (part != kPress) // a key that closed a dialog is released in the window behind it
         return;
+    player.input.lastUsed = owner;
     if (SecurityContext* const opened = player.GetRootSecurityContext()) // it answers for the whole stage
         opened->domain->lastUserEventMs = player.frames.Now();
     if (owner) {

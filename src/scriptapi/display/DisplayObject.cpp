@@ -110,6 +110,8 @@ void DisplayObject::listenerAdded(String* type)
         if (type->matchesLatin1At(begin.data(), int(begin.size()), 0))
             m_flags |= kHearsMouse;
     }
+    if (type->matchesLatin1At("key", 3, 0) || type->matchesLatin1At("textInput", 9, 0))
+        m_flags |= kHearsKeys;
 }
 
 void DisplayObject::dispatchAdded()

@@ -48,6 +48,7 @@ public:
         kNeedsSoftKeyboard = 0x80,
         kSimpleButton = 0x100,
         kHearsMouse = 0x200, // somebody has listened to it
+        kHearsKeys = 0x400,
     };
     LoaderInfoObject* ownLoaderInfo() const { return m_loaderInfo; } // of a movie that no Loader has
 

@@ -1,0 +1,168 @@
+#include "player/input/SeenParts.h"
+
+#include "display/LeftOut.h"
+#include "display/SObject.h"
+#include "display/node/Changes.h"
+#include "host/runtime/PaintBreak.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/BitmapSurface.h"
+#include "raster/PlayerBitmapData.h"
+
+#include <algorithm>
+
+namespace {
+
+// The window down to a part of it, of which only that part has pixels.
+class PartOfWindow : public BitmapSurface {
+public:
+    PartOfWindow(BitmapSurface& pixels, const IntRect& part)
+        : BitmapSurface(pixels.GetPlayer(), nullptr, part.xmax, part.ymax, pixels.GetFormat(), 0)
+        , m_pixels(pixels)
+        , m_part(part)
+    {
+    }
+    bool IsValid() const override { return true; }
+
+protected:
+    bool MapBits() override
+    {
+        m_rowBytes = m_pixels.GetRowBytes();
+        m_bits = m_pixels.GetLockedBits();
+        if (m_bits)
+            m_bits -= ptrdiff_t(m_part.ymin) * m_rowBytes + ptrdiff_t(m_part.xmin) * SurfaceBytesPerPixel(m_pixels);
+        return m_bits;
+    }
+
+private:
+    BitmapSurface& m_pixels;
+    const IntRect m_part;
+};
+
+// A part of the stage as the next frame would show it.
+class Picture {
+public:
+    Picture(DisplayContext& display, const IntRect& part)
+        : m_bitmap(PlayerBitmapData::Create(display.player, part.Width(), part.Height(), false, 0))
+    {
+        IntRect changed[DirtyRectList::kMaxRects];
+        display.CollectDirtyRects(changed); // brings the nodes up to date
+        if (m_bitmap->HasSurface() && m_bitmap->GetSurface()->Lock()) {
+            PartOfWindow target(*m_bitmap->GetSurface(), part);
+            display.DrawRegion(&target, part.xmin, part.ymin, part.Width(), part.Height());
+            m_bitmap->GetSurface()->Unlock();
+        }
+    }
+    ~Picture() { m_bitmap->Release(nullptr); }
+    Picture(const Picture&) = delete;
+    Picture& operator=(const Picture&) = delete;
+
+    uint32_t At(int x, int y) const { return m_bitmap->GetPixel(x, y); }
+
+private:
+    PlayerBitmapData* const m_bitmap;
+};
+
+bool LookDifferent(uint32_t a, uint32_t b)
+{
+    constexpr int kPlain = 24; // of 255
+    const auto isPlain = [&](int shift) { return abs(int(a >> shift & 0xff) - int(b >> shift & 0xff)) >= kPlain; };
+    return isPlain(0) || isPlain(8) || isPlain(16);
+}
+
+// The last frame. Without a window all is shown.
+class ShownPixels {
+public:
+    ShownPixels(BitmapSurface* surface, const IntRect& part)
+        : m_surface(surface && surface->Lock(&part) ? surface : nullptr)
+    {
+        if (m_surface)
+            m_first = SurfacePixelAddress(*m_surface, part, m_rowStep);
+    }
+    ~ShownPixels()
+    {
+        if (m_surface)
+            m_surface->Unlock();
+    }
+    ShownPixels(const ShownPixels&) = delete;
+    ShownPixels& operator=(const ShownPixels&) = delete;
+
+    bool Differs(int x, int y, uint32_t from) const
+    {
+        if (!m_surface)
+            return true;
+        const uint8_t* const pixel
+            = m_first + ptrdiff_t(y) * m_rowStep + ptrdiff_t(x) * SurfaceBytesPerPixel(*m_surface);
+        return LookDifferent(uint32_t(pixel[2]) << 16 | uint32_t(pixel[1]) << 8 | pixel[0], from);
+    }
+
+private:
+    BitmapSurface* const m_surface;
+    const uint8_t* m_first = nullptr;
+    int m_rowStep = 0;
+};
+
+// With all that is hit of it: clear or elsewhere, it may be larger than what shows.
+IntRect ReachOf(CorePlayer& player, SObject& thing)
+{
+    IntRect reach = thing.GetStageBounds();
+    reach.UnionWith(thing.GetStageBounds(Strokes::without));
+    if (SObject* const area = player.FindHitArea(thing))
+        reach.UnionWith(area->GetStageBounds());
+    if (!reach.IsEmpty())
+        reach.Inflate(1); // pixels that it only touches
+    return reach;
+}
+
+} // namespace
+
+SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<SObject>& others)
+{
+    constexpr uint64_t kMostMs = 500; // a guest could else hold each click by what takes long to paint
+    CorePlayer& player = *CorePlayer::Of(&thing);
+    IntRect window = { 0, display.stageWidth, 0, display.stageHeight };
+    display.stageHost->GetViewRect(window);
+    IntRect part;
+    part.Intersect(ReachOf(player, thing), window);
+    if (part.IsEmpty() || part.Width() <= 0 || part.Height() <= 0 || player.frameLock.IsBusy())
+        return;
+    PaintBreak::Begin(0, kMostMs);
+    LeftOut left;
+    for (int i = 0; i < others.Count(); i++) {
+        left.Add(*others.At(i));
+        MarkChanged(*others.At(i), SObject::kChanged);
+    }
+    const Picture with(display, part);
+    left.Add(thing);
+    MarkChanged(thing, SObject::kChanged);
+    const Picture without(display, part);
+    const bool isWhole = !PaintBreak::End();
+    MarkChanged(thing, SObject::kChanged); // it is to be seen again
+    if (!isWhole)
+        return;
+    m_bounds = part;
+    const ShownPixels shown(display.surface, part);
+    for (int y = 0; y < part.Height(); y++) {
+        for (int x = 0; x < part.Width(); x++) {
+            const uint32_t below = without.At(x, y);
+            if (LookDifferent(with.At(x, y), below) && shown.Differs(x, y, below))
+                m_rows[CellOf(y, 0, part.Height())] |= uint16_t(1u << CellOf(x, 0, part.Width()));
+        }
+    }
+}
+
+bool SeenParts::AreWithin(int reach, IntPoint pixel) const
+{
+    if (!m_bounds.ContainsPoint(pixel))
+        return false;
+    const int row = std::min(CellOf(pixel.y, m_bounds.ymin, m_bounds.ymax), kCells - 1);
+    const int column = std::min(CellOf(pixel.x, m_bounds.xmin, m_bounds.xmax), kCells - 1);
+    const int left = std::max(column - reach, 0), right = std::min(column + reach, kCells - 1);
+    const unsigned beside = (2u << right) - (1u << left);
+    bool isAtHeight = false, isAtSide = false;
+    for (int i = 0; i < kCells; i++) {
+        isAtHeight |= m_rows[i] && std::abs(i - row) <= reach;
+        isAtSide |= (m_rows[i] & beside) != 0;
+    }
+    return isAtHeight && isAtSide;
+}

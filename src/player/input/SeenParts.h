@@ -1,0 +1,33 @@
+#pragma once
+
+#include "memory/TracedPointer.h"
+#include "swf/Geometry.h"
+
+#include <cstdint>
+
+class DisplayContext;
+class SObject;
+
+// What a thing changes of the window as it is shown: nothing when it is clear, hidden, not painted yet, or looks just
+// like what lies below it. It is divided into cells, as many in a small window as in a large one.
+class SeenParts {
+public:
+    SeenParts() = default;
+    // Without the others, which lie in the thing and count for themselves.
+    SeenParts(DisplayContext& display, SObject& thing, const TracedList<SObject>& others);
+
+    // People click between the strokes of a word and into a frame. So something has to show at about the same height as
+    // the pixel, and something at about the same side, but not just anywhere.
+    bool AreAround(IntPoint pixel) const { return AreWithin(kCells / 4, pixel); }
+    bool AreAt(IntPoint pixel) const { return AreWithin(1, pixel); }
+
+private:
+    static constexpr int kCells = 16;
+
+    bool AreWithin(int reach, IntPoint pixel) const; // in cells
+
+    int CellOf(int at, int from, int to) const { return int((int64_t(at) - from) * kCells / (to - from)); }
+
+    IntRect m_bounds; // in pixels of the window; empty: nothing of it lies there
+    uint16_t m_rows[kCells] = {};
+};
