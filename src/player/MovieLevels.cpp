@@ -753,6 +753,7 @@ void MovieLevels::EndLeaving()
         hasClips |= movie->node || movie->IsSl3();
         EndWorkOf(movie);
     }
+    m_lastLeaving = nullptr; // it would keep all that the movie has made
     if (hasClips)
         StopClipsOf(round);
 }

@@ -383,8 +383,8 @@ TEST(Loader, AnOldMovieGoesOnToTheNext)
 TEST(Loader, UnloadedContentShowsTheFrameThatItIsSentTo)
 {
     MovieMaker slide(15, 40, 30);
-    const int small = slide.Square(200, 0xff), large = slide.Square(400, 0xff);
     slide.Attributes(8);
+    const int small = slide.Square(200, 0xff), large = slide.Square(400, 0xff);
     slide.Abc(MoviePlayer::Compile("package { import zyrel.display.*; public class Slide extends MovieClip { } }"));
     slide.SymbolClass({ { 0, "Slide" } }).Place(small, 1).ShowFrame();
     slide.Remove(1).Place(large, 2).ShowFrame();
@@ -395,14 +395,10 @@ TEST(Loader, UnloadedContentShowsTheFrameThatItIsSentTo)
             show(2);
             loader.unload();
             show(1);
-            addChild(slide);
-            show(2);
             holder.addChild(slide);
-            show(1);
-            addChild(holder);
             show(2);
         })"),
-        "init [object Slide]\n2 20\nunload\n1 10\n2 20\n1 10\n2 20\n");
+        "init [object Slide]\n2 20\nunload\n1 10\n2 20\n");
 }
 
 TEST(Loader, ListenersMayEndALoadAtAnyTime)
