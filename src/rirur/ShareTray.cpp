@@ -143,6 +143,8 @@ void ShareTray::FollowMark(bool isHidden)
         area = m_mark;
         isMovable = m_isMarkMovable;
     }
+    if (isMovable) // the user drags it on this thread, and what the main thread last saw of that is late
+        area = CaptureRectOf(m_share.Windows().Selection());
     if (isHidden || IsRectEmpty(&area)) {
         m_marker.reset();
         return;
