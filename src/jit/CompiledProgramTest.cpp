@@ -273,6 +273,50 @@ TEST_F(CompiledPrograms, MakeTheSameNamesAgain)
         EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags, true, collectEvery }), expected);
 }
 
+// Whole numbers behind a text are written alike, whatever their type.
+TEST_F(CompiledPrograms, JoinTextsAndValues)
+{
+    const std::vector<uint8_t> program = CompileForMachine("join.sl3", R"(
+        function number(text:String, n:Number):String { return text + n; }
+        function any(text:String, x:*):String { return text + x; }
+        for (var again:int = 0; again < 2; again++) {
+            for each (var text:String in ["", "k", "\u20ac", null]) {
+                for each (var n:Number in [0, -0, 7, -7, 0.5, 2147483647, -2147483648, 2147483648, 1e21, NaN, Infinity])
+                    trace(number(text, n), any(text, n));
+                for each (var x:* in [null, undefined, true, "7", [1, 2], { toString: function():String { return "o"; } }])
+                    trace(any(text, x));
+            }
+            trace({ k7: "found" }[number("k", 7)]);
+        }
+    )");
+    const std::string expected = run(program, { JitMode::InterpretAll, 0 });
+    EXPECT_EQ(std::count(expected.begin(), expected.end(), '\n'), 2 * (4 * 17 + 1)) << expected;
+    for (const uint32_t collectEvery : { 0, 50 })
+        EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags, true, collectEvery }), expected);
+}
+
+// Empty lists of XML are equal to undefined, too.
+TEST_F(CompiledPrograms, CompareWithNothing)
+{
+    const std::vector<uint8_t> program = CompileForMachine("nothing.sl3", R"(
+        function compare(x:*):Array {
+            const answers:Array = [x == null, x == undefined, null == x, undefined != x, x === null, x === undefined,
+                undefined === x, x !== null];
+            if (x == undefined) answers.push("nothing");
+            if (null !== x) answers.push("something");
+            return answers;
+        }
+        const text:String = null;
+        const object:Object = null;
+        for each (var x:* in [null, undefined, text, object, 0, false, "", NaN, 0.5, "undefined", [], {}, <a/>, <a/>.b,
+            new XMLList(), new Date(0), compare])
+            trace(compare(x));
+    )");
+    const std::string expected = run(program, { JitMode::InterpretAll, 0 });
+    EXPECT_EQ(std::count(expected.begin(), expected.end(), '\n'), 17) << expected;
+    EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags }), expected);
+}
+
 // Whatever holds it, and whatever the name means there.
 TEST_F(CompiledPrograms, FindTheSamePropertiesByName)
 {

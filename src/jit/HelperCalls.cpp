@@ -218,6 +218,17 @@ String* jitJoinName(VMCore* core, String* text, int32_t number)
 {
     return core->members->join(core, text, number);
 }
+String* jitJoinNumber(VMCore* core, String* text, double number)
+{
+    const int32_t whole = number >= INT32_MIN && number <= INT32_MAX ? int32_t(number) : 0;
+    return whole == number ? core->members->join(core, text, whole)
+                           : core->concatStrings(text, core->doubleToString(number));
+}
+String* jitJoinValue(VMCore* core, String* text, Atom value)
+{
+    return value.isInt() ? core->members->join(core, text, value.intValue())
+                         : core->concatStrings(text, core->toStringValue(value));
+}
 double jitModulo(double a, double b)
 {
     return NumberUtils::mod(a, b);

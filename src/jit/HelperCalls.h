@@ -67,6 +67,8 @@ enum class HelperEffect {
     X(jitAddDoubleAtom, Any)                                                                                           \
     X(jitConcatStrings, Pure)                                                                                          \
     X(jitJoinName, Pure)                                                                                               \
+    X(jitJoinNumber, Pure)                                                                                             \
+    X(jitJoinValue, Any)                                                                                               \
     X(jitModulo, Pure)                                                                                                 \
     X(jitModuloInt, Pure)                                                                                              \
     X(jitIsLess, Any)                                                                                                  \

@@ -469,11 +469,17 @@ void AbcToIrCompiler::addition(Traits* type)
     const BuiltinType typeOfB = valueAt(b).builtinType();
     if (Traits::typeOf(type) == String) {
         const Ir first = toString(a, false);
+        if (typeOfB == Any)
+            return replaceOperands(2, callHelper(helpers.jitJoinValue, { coreConstant, first, loadSlotAtom(b) }), type);
         const Ir second = toString(b, false);
-        const bool isNumber = second->op() == IrCallInt && &second->descriptor() == &helpers.jitIntToString;
-        const Ir joined = isNumber
-            ? callHelper(helpers.jitJoinName, { coreConstant, first, second->argumentFromEnd(0) })
-            : callHelper(helpers.jitConcatStrings, { coreConstant, first, second });
+        const auto isMadeBy = [second](const CallDescriptor& function) {
+            return second->op() == IrCallInt && &second->descriptor() == &function;
+        };
+        const CallDescriptor& join = isMadeBy(helpers.jitIntToString) ? helpers.jitJoinName
+            : isMadeBy(helpers.jitNumberToString)                     ? helpers.jitJoinNumber
+                                                                      : helpers.jitConcatStrings;
+        const Ir joined = callHelper(
+            join, { coreConstant, first, &join == &helpers.jitConcatStrings ? second : second->argumentFromEnd(0) });
         return replaceOperands(2, joined, type);
     }
     if (Traits::typeOf(type) == Number)
@@ -660,9 +666,31 @@ IrInstruction* AbcToIrCompiler::isEqual(uint32_t a, uint32_t b, bool isStrict)
         return isConstant(callHelper(helpers.jitStringEquals, { loadSlotWord(a), loadSlotWord(b) }), 1);
     }
     const Ir x = loadSlotAtom(a);
-    const Ir answer
-        = callHelper(isStrict ? helpers.jitStrictEquals : helpers.jitEquals, { coreConstant, x, loadSlotAtom(b) });
-    return isConstant(answer, 1);
+    const Ir y = loadSlotAtom(b);
+    const auto ask = [&] {
+        return callHelper(isStrict ? helpers.jitStrictEquals : helpers.jitEquals, { coreConstant, x, y });
+    };
+    const auto isNothing
+        = [](Ir value) { return value->op() == IrConstInt && Atom(value->word(1)).isNullOrUndefined(); };
+    if (!m_specialise || isNothing(x) == isNothing(y))
+        return isConstant(ask(), 1);
+    const Ir value = isNothing(x) ? y : x;
+    if (isStrict) {
+        const Ir nothing = isNothing(x) ? x : y;
+        return Atom(nothing->word(1)).isUndefined() ? compare(IrEqInt, value, nothing)
+                                                    : compare(IrLtUint, value, constant(int32_t(kUndefinedAtom.word)));
+    }
+
+    // Of objects only XML can be equal to null and undefined.
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    leaveBehind(meeting, compare(IrLeUint, value, constant(int32_t(kUndefinedAtom.word))));
+    const Ir kind = head->writeOp2(IrAndInt, value, constant(kAtomKindMask));
+    jumpUnless(isConstant(kind, int32_t(AtomKind::Object)), meeting.end);
+    meet(meeting, ask(), true);
+    const Ir answer = result(meeting);
+    endSlowPath();
+    return isConstant(isConstant(answer, 0), 0);
 }
 
 IrInstruction* AbcToIrCompiler::comparison(uint8_t opcode)

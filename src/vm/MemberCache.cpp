@@ -1,11 +1,13 @@
 #include "vm/MemberCache.h"
 
+#include "vm/InternTables.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/lib/NumberConversion.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 void MemberCache::clear()
@@ -21,13 +23,22 @@ void MemberCache::clear()
 String* MemberCache::join(VMCore* core, String* text, int32_t number)
 {
     constexpr int kLongest = 32; // of texts that are worth it
+    constexpr int kMostDigits = 12;
+    const bool isName = text && text->isInterned() && !text->isWide() && text->length() <= kLongest;
     const auto make = [&] {
-        char buffer[12];
-        int length = sizeof(buffer);
-        const char* const digits = IntToStringRadix(number, buffer, length, 10, false);
+        char buffer[kLongest + kMostDigits];
+        int length = kMostDigits;
+        const char* const digits = IntToStringRadix(number, buffer + kLongest, length, 10, false);
+        if (isName) {
+            // Keys come again, also when there are more than the cache holds: then nothing is made.
+            char* const begin = const_cast<char*>(digits) - text->length();
+            memcpy(begin, text->latin1(), size_t(text->length()));
+            if (String* const known = StringTable::stringAt(m_names.findLatin1(begin, text->length() + length)))
+                return known;
+        }
         return (text ? text : core->strings.null)->append(digits, length, 0); // no text of the number's own
     };
-    if (!text || !text->isInterned() || text->length() > kLongest)
+    if (!isName)
         return make();
     JoinedName& joined = m_joinedNames[(ToWord(text) / uint32_t(sizeof(String)) ^ uint32_t(number)) % kJoinedNames];
     if (joined.text != ToWord(text) || joined.number != number) {

@@ -6,6 +6,7 @@
 
 class Multiname;
 class String;
+class StringTable;
 class Toplevel;
 class VMCore;
 
@@ -16,6 +17,10 @@ class VMCore;
 // time. The core empties the cache before each sweep.
 class MemberCache : public FixedObject {
 public:
+    explicit MemberCache(StringTable& names)
+        : m_names(names)
+    {
+    }
     ~MemberCache() { clear(); }
 
     struct Entry {
@@ -58,6 +63,7 @@ private:
 
     static void fill(Entry& entry, Toplevel* toplevel, Traits* traits, const Multiname& name);
 
+    StringTable& m_names;
     Entry m_entries[kEntries] = {};
     LateEntry m_lateEntries[kLateEntries] = {};
     JoinedName m_joinedNames[kJoinedNames] = {};

@@ -41,7 +41,7 @@ VMCore::VMCore(Collector* collector, uint32_t apiSeries)
     , m_sweepHooks(new SweepHooks(this))
     , m_apiSeries(apiSeries)
 {
-    members = new MemberCache; // emptied by every collection from now on
+    members = new MemberCache(m_internedStrings); // emptied by every collection from now on
     recentBindings = new (collector, kGCRecord) BoundedCache(kDerivedTablesKept);
     recentMetadata = new (collector, kGCRecord) BoundedCache(kMetadataKept);
     recentSignatures = new (collector, kGCRecord) BoundedCache(kDerivedTablesKept);
