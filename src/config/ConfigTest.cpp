@@ -369,7 +369,10 @@ TEST_F(Globals, LiveAsLongAsTheirPlayers)
     EXPECT_EQ(globals.CreatePlayer(), nullptr);
     m_services.withPlayers = true;
     m_services.hasMemory = false;
-    EXPECT_EQ(globals.CreatePlayer(), nullptr);
+    {
+        const LeaksOnPurpose half; // what stands of it can't be ended, and stays
+        EXPECT_EQ(globals.CreatePlayer(), nullptr);
+    }
     EXPECT_EQ(globals.PlayerCount(), 2) << "half a player is none";
     EXPECT_EQ(globals.GetSoundOutputDevice(), globals.GetSoundOutputDevice());
     globals.DestroyPlayer(first);

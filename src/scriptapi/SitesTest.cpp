@@ -392,6 +392,8 @@ TEST(Sites, AStrangerTakesNoClicksWhereHeShowsNothing)
         return MoviePlayer::TakeOutput() == "ready\n";
     });
     player.RunFrames(1);
+    player->mainDisplay->stageWidth = 550;
+    player->mainDisplay->stageHeight = 200;
     IntRect painted[4];
     player->mainDisplay->CollectDirtyRects(painted);
     const struct {

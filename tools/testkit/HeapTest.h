@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
+#include "memory/HeapPoison.h"
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
 
@@ -26,6 +27,15 @@ template <class Body> [[gnu::noinline]] void RunWithoutTraces(Body body)
     Deep::Run(body);
     Deep::Wipe();
 }
+
+// What is made while there is one may stay in memory.
+#if HOUSE_CHECKED
+using LeaksOnPurpose = __lsan::ScopedDisabler;
+#else
+struct LeaksOnPurpose {
+    LeaksOnPurpose() { }
+};
+#endif
 
 // A test with a page heap of its own.
 class HeapTest : public testing::Test {
