@@ -213,7 +213,7 @@ void ScriptVmHost::clearTimelineName(SObject* node)
         return;
     bool isSet = false;
     const ScriptWatchdogScope scope(this);
-    // What goes wrong here interests nobody.
+    // Errors of a setter are of no use to the movie that removes the node.
     RunCatching(
         this, [&] { isSet = !parent->toplevel()->getPublicProperty(parent, nameOf(node)).isNullOrUndefined(); });
     if (isSet)
