@@ -91,6 +91,25 @@ constexpr Program kPrograms[] = {
         end
         return counts["w7"]
     )" },
+    { "Machine/CountManyWords", 0.8, R"(
+        function count(n:int):int {
+            const counts:Object = {};
+            for (var i:int = 0; i < n; i++) {
+                const word:String = "w" + i * 7919 % 20011;
+                counts[word] = (counts[word] || 0) + 1;
+            }
+            return counts["w7"];
+        }
+        count(1000000);
+    )",
+        R"(
+        local counts = {}
+        for i = 0, 999999 do
+            local word = "w" .. i * 7919 % 20011
+            counts[word] = (counts[word] or 0) + 1
+        end
+        return counts["w7"]
+    )" },
     { "Machine/Sieve", 1.5, R"(
         function sieve(n:int):int {
             const composite:Array = [];
