@@ -146,6 +146,8 @@ private:
     // --- Arithmetic and comparisons
 
     void addition(Traits* type);
+    bool isMadeNumber(uint32_t opcodeLength) const;
+    Ir sumAsNumber(Ir atom, Ir number, bool isNumberFirst);
     Ir addToInt(Ir atom, Ir number, const CallDescriptor& function, bool isIntFirst);
     void binaryInt(IrOp op, Traits* type);
     void binaryDouble(IrOp op);
@@ -165,6 +167,7 @@ private:
 
     const Multiname& nameAt(uint32_t index) const;
     static uint32_t partsOf(const Multiname& name);
+    static bool isElementName(const Multiname& name); // lacks nothing but what stands in the brackets
     uint32_t bindingOf(Traits* type, const Multiname& name) const;
     SlotInfo slotOf(Traits* type, uint32_t slot) const; // counted from 1
     Ir readSlot(Ir object, const SlotInfo& slot);

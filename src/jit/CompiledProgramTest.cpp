@@ -295,6 +295,43 @@ TEST_F(CompiledPrograms, JoinTextsAndValues)
         EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags, true, collectEvery }), expected);
 }
 
+// Their answers meet a Number, which takes them as they come.
+TEST_F(CompiledPrograms, CallFunctionsOfArrays)
+{
+    const std::vector<uint8_t> program = CompileForMachine("functions.sl3", R"(
+        dynamic class List extends Array { public function own():String { return "own"; } }
+        class Half { public var n:Number = 4; public function of(x:Number):Number { return n / x; } }
+        const list:Array = [
+            function(x:Number):Number { return x / 2; }, function(x:int):int { return x; },
+            function(x:*):* { return this == list ? "7" : "8"; }, function():* {}, function(...rest):* { return rest; },
+            function(x:*):* { return { valueOf: function():* { return x; } }; }, new Half().of, String, null, 5, [],
+            function(x:*):* { list[11] = null; return list.length; }, function(x:*):* { throw new Error("thrown", 9); },
+            function(a:int, b:int):int { return a + b; }, Math.sqrt, function(x:*):* { return 4000000000; },
+            function(x:*):* { return -0; }];
+        list.length++; // a hole
+        const derived:List = new List();
+        derived.push(function(x:*):* { return this == derived; });
+        const others:Array = [list, derived, { 0: function(x:*):* { return this[1]; }, 1: 6 }, "text", null,
+            new <Function>[function(x:*):* { return x; }]];
+
+        function call(l:*, i:int, x:*):* { return l[i](x); }
+        function behind(l:Array, i:int, x:Number):Number { var sum:Number = x; sum += l[i](x); return sum; }
+        function before(l:Array, i:int, x:Number):Number { var sum:Number = l[i](x) + x; return sum; }
+        function openly(l:Array, i:Number, x:Number):* { const sum:* = x + l[i](x); return typeof sum + sum; }
+        function tell(f:Function, ...rest):void {
+            try { const x:* = f.apply(null, rest); trace(typeof x, x, 1 / x); } catch (e:Error) { trace(e.errorID); }
+        }
+        for (var i:int = -1; i <= list.length; i++) {
+            for each (var f:Function in [call, behind, before, openly]) tell(f, list, i, 2.5);
+        }
+        for each (var other:* in others) tell(call, other, 0, 3);
+    )");
+    const std::string expected = run(program, { JitMode::InterpretAll, 0 });
+    EXPECT_EQ(std::count(expected.begin(), expected.end(), '\n'), 4 * 20 + 6) << expected;
+    for (const uint32_t collectEvery : { 0, 50 })
+        EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags, true, collectEvery }), expected);
+}
+
 // Empty lists of XML are equal to undefined, too.
 TEST_F(CompiledPrograms, CompareWithNothing)
 {

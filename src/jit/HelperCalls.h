@@ -126,6 +126,7 @@ enum class HelperEffect {
     X(jitStaticMethod, Any)                                                                                            \
     X(jitCallValue, Any)                                                                                               \
     X(jitCallPropertyLate, Any)                                                                                        \
+    X(jitCallElement, Any)                                                                                             \
     X(jitConstruct, Any)                                                                                               \
     X(jitNewInstance, Any)                                                                                             \
     X(jitApplyType, Any)                                                                                               \

@@ -138,8 +138,11 @@ void AbcToIrCompiler::callProperty(uint8_t opcode, uint32_t index, uint32_t argc
             { cacheHandler(cache), address(cache), m_env, receiver, constant(int32_t(argc)), values });
     } else {
         const Ir top = head->writeOp2(IrAddInt, values, constant(int32_t(parts * sizeof(Atom))));
-        value = callHelper(helpers.jitCallPropertyLate,
-            { m_env, constant(opcode), address(&name), top, constant(int32_t(argc)), top });
+        const bool isCall = opcode == OP_callproperty || opcode == OP_callpropvoid;
+        value = isCall && isElementName(name)
+            ? callHelper(helpers.jitCallElement, { m_env, address(&name), top, constant(int32_t(argc)) })
+            : callHelper(helpers.jitCallPropertyLate,
+                { m_env, constant(opcode), address(&name), top, constant(int32_t(argc)), top });
     }
     if (opcode != OP_callpropvoid && opcode != OP_callsupervoid)
         replaceWithAtom(operands, value, type);

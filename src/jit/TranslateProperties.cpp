@@ -95,7 +95,7 @@ IrInstruction* AbcToIrCompiler::cacheHandler(const PropertyCache* cache)
     return loadWord(address(cache), offsetof(PropertyCache, handler), LoadQualifier::Volatile);
 }
 
-static bool IsElementName(const Multiname& name)
+bool AbcToIrCompiler::isElementName(const Multiname& name)
 {
     constexpr uint32_t kParts = Multiname::kRuntimeName | Multiname::kRuntimeNamespace | Multiname::kAttribute;
     return (name.flags & kParts) == Multiname::kRuntimeName;
@@ -106,7 +106,7 @@ static bool IsElementName(const Multiname& name)
 void AbcToIrCompiler::getProperty(uint32_t index, Traits* type)
 {
     const Multiname& name = nameAt(index);
-    if (IsElementName(name))
+    if (isElementName(name))
         return getElement(name, type);
     if (name.isRuntime()) {
         Ir top;
@@ -136,7 +136,7 @@ void AbcToIrCompiler::getProperty(uint32_t index, Traits* type)
 void AbcToIrCompiler::setProperty(uint8_t opcode, uint32_t index)
 {
     const Multiname& name = nameAt(index);
-    if (opcode == OP_initproperty || (name.isRuntime() && !IsElementName(name))) {
+    if (opcode == OP_initproperty || (name.isRuntime() && !isElementName(name))) {
         const Ir value = loadSlotAtom(fromTop(0));
         Ir top;
         lateOperands(name, 1, top);

@@ -44,6 +44,8 @@ IrInstruction* AbcToIrCompiler::toNumber(uint32_t index)
 
 IrInstruction* AbcToIrCompiler::atomToNumber(Ir atom)
 {
+    if (atom->op() == IrCallInt && &atom->descriptor() == &helpers.jitDoubleToAtom)
+        return atom->argumentFromEnd(0); // the box falls away
     if (!m_specialise || atom->op() == IrConstInt)
         return unboxValue(builtin(Number), atom);
     Label isNoInt;
@@ -461,6 +463,40 @@ IrInstruction* AbcToIrCompiler::addToInt(Ir atom, Ir number, const CallDescripto
     return sum;
 }
 
+// Whether the next instruction takes what this one of so many bytes leaves behind for a Number.
+bool AbcToIrCompiler::isMadeNumber(uint32_t opcodeLength) const
+{
+    const uint32_t next = m_state->position + opcodeLength;
+    const uint8_t opcode = next < compilee->codeLength() ? m_signature->code()[next] : 0;
+    return opcode == OP_convert_d || opcode == OP_coerce_d;
+}
+
+// The sum of a Number and a value of any type, as a Number.
+IrInstruction* AbcToIrCompiler::sumAsNumber(Ir atom, Ir number, bool isNumberFirst)
+{
+    const auto add = [&](Ir other) {
+        return head->writeOp2(IrAddDouble, isNumberFirst ? number : other, isNumberFirst ? other : number);
+    };
+    Label isNoInt;
+    Label isNoDouble;
+    Meeting meeting = this->meeting(IrLoadDouble);
+    beginSlowPath();
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(kAtomKindMask));
+    jumpUnless(isConstant(kind, int32_t(AtomKind::Double)), isNoDouble);
+    meet(meeting,
+        add(head->writeLoad(IrLoadDouble, atom, -int32_t(AtomKind::Double), kObjectRegion, LoadQualifier::Unchanging)));
+    placeLabel(isNoDouble);
+    jumpUnless(isConstant(kind, int32_t(AtomKind::Int)), isNoInt);
+    meet(meeting, add(head->writeOp1(IrIntToDouble, head->writeOp2(IrSarInt, atom, constant(kAtomKindBits)))));
+    placeLabel(isNoInt);
+    const Ir sum = isNumberFirst ? callHelper(helpers.jitAddDoubleAtom, { coreConstant, number, atom })
+                                 : callHelper(helpers.jitAddAtomDouble, { coreConstant, atom, number });
+    meet(meeting, callHelper(helpers.jitToNumber, { sum }), true);
+    const Ir result = this->result(meeting);
+    endSlowPath();
+    return result;
+}
+
 void AbcToIrCompiler::addition(Traits* type)
 {
     const uint32_t a = fromTop(1);
@@ -490,6 +526,10 @@ void AbcToIrCompiler::addition(Traits* type)
         sum = addToInt(loadSlotAtom(b), loadSlotWord(a), helpers.jitAddIntAtom, true);
     } else if (typeOfB == Int) {
         sum = addToInt(loadSlotAtom(a), loadSlotWord(b), helpers.jitAddAtomInt, false);
+    } else if (m_specialise && (typeOfA == Number || typeOfB == Number) && isMadeNumber(1)) {
+        const Ir number = loadSlotDouble(typeOfA == Number ? a : b);
+        const Ir other = loadSlotAtom(typeOfA == Number ? b : a);
+        sum = callHelper(helpers.jitDoubleToAtom, { coreConstant, sumAsNumber(other, number, typeOfA == Number) });
     } else if (typeOfA == Number) {
         sum = callHelper(helpers.jitAddDoubleAtom, { coreConstant, loadSlotDouble(a), loadSlotAtom(b) });
     } else if (typeOfB == Number) {

@@ -26,7 +26,10 @@ Atom FunctionObject::get_coerced_receiver(Atom receiver)
 {
     if (receiver.isNullOrUndefined())
         receiver = core()->mayChange(this) ? m_method->scope()->at(0) : Atom::Of(toplevel()->newPlainObject());
-    Traits* const type = m_method->method()->getSignature()->parameterType(0);
+    MethodInfo* const method = m_method->method();
+    if (method->has(MethodInfo::kFunction)) // takes any object
+        return receiver;
+    Traits* const type = method->getSignature()->parameterType(0);
     return !type || Traits::acceptsKindOf(receiver, type) ? receiver : toplevel()->coerceAtom(receiver, type);
 }
 
