@@ -209,7 +209,7 @@ void RRasterizer::Register(RFillStyle& fill, RFillStyle* clip, const FillLayers*
 {
     if (fill.m_paint == m_job.serial || m_job.slotCount == 0 || !m_slots.Reserve(m_job.slotCount + 1, m_job.slotCount))
         return;
-    if (fill.GetKind() != kFillSolid || clip || layers)
+    if (layers || fill.GetKind() == kFillShader || fill.GetKind() == kFillClear)
         m_tiles.GiveUp();
     fill.m_paint = m_job.serial;
     fill.m_slot = m_job.slotCount;
@@ -242,9 +242,11 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
         edge->bucketNext = m_buckets[row];
         m_buckets[row] = edge;
         if (m_tiles.IsOpen()) {
-            m_tiles.Add(*edge, edge->fillA->m_slot);
+            const auto add
+                = [&](const RFillStyle& fill) { m_tiles.Add(*edge, fill.m_slot, fill.GetKind() == kFillClip); };
+            add(*edge->fillA);
             if (edge->kind == REdgeKind::kTwoFills && edge->fillB && IsAdded(*edge->fillB))
-                m_tiles.Add(*edge, edge->fillB->m_slot);
+                add(*edge->fillB);
         }
         const int bend = edge->straight ? edge->x0 : edge->cx;
         bounds.xmin = std::min({ bounds.xmin, edge->x0, edge->x1, bend });
@@ -424,8 +426,8 @@ bool RRasterizer::FinishJob()
     return true;
 }
 
-// Whether all fills are plain colours, and lie so close and thin that painting one after the other takes less
-// time than finding out what shows where.
+// Whether the fills lie so close and thin that painting one after the other takes less time than finding out
+// what shows where.
 bool RRasterizer::PrepareTiles()
 {
     if (!m_tiles.IsOpen() || m_job.clearsRows || m_job.linearLight || m_job.format == kSurfaceBgr24
@@ -438,10 +440,11 @@ bool RRasterizer::PrepareTiles()
     if (!m_keepTarget && !hasGround)
         return false;
     for (uint32_t i = 1; i < m_job.slotCount; i++) {
-        if (!(m_slots[i].flags & RFillSlot::kSolid) || m_slots[i].clip || m_slots[i].fill->m_paint != m_job.serial)
+        const bool isPlain = m_slots[i].flags & (RFillSlot::kSolid | RFillSlot::kClip);
+        if ((m_keepTarget && !isPlain) || m_slots[i].fill->m_paint != m_job.serial)
             return false;
     }
-    return m_tiles.Arrange(m_job.firstRow, m_subPixelClip.Height(), m_job.slotCount);
+    return m_tiles.Arrange(m_job.firstRow, m_subPixelClip.Height(), { m_slots.Data(), m_job.slotCount });
 }
 
 // Between paints a bitmap may be written, or go away, with the smaller copies that stood in
@@ -486,7 +489,7 @@ void RRasterizer::PaintBand(void* work)
     const BandWork& band = *static_cast<const BandWork*>(work);
     int start = band.start;
     if (band.job->tiles)
-        start = TilePainter(*band.job, *band.pools).PaintRows(start / 4, band.end / 4) * 4;
+        start = TilePainter(*band.job, *band.pools, band.band).PaintRows(start / 4, band.end / 4) * 4;
     if (start < band.end)
         BandPainter(*band.job, *band.pools, band.band).PaintRows(start, band.end);
 }

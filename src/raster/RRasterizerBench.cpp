@@ -24,7 +24,8 @@ namespace {
 
 struct Shape {
     TestPath path;
-    uint32_t color; // ARGB
+    uint32_t color;   // ARGB
+    TestPath clip {}; // none when it is empty
 };
 
 std::vector<Shape> MakeStars(uint32_t alpha)
@@ -190,8 +191,12 @@ void PaintShapes(benchmark::State& state, const std::vector<Shape>& shapes, doub
 {
     PageHeap::Create();
     Stage stage(threads, size);
-    for (const Shape& shape : shapes)
-        stage.scene.AddSolid(shape.path, shape.color);
+    for (const Shape& shape : shapes) {
+        RFillStyle* const clip = shape.clip.segments.empty() ? nullptr : &stage.scene.Add(shape.clip);
+        if (clip)
+            clip->SetKind(kFillClip);
+        stage.scene.AddSolid(shape.path, shape.color, REdgeKind::kWinding, clip);
+    }
     stage.Run(state, goal);
 }
 
@@ -472,7 +477,7 @@ void PaintReferenceLines(benchmark::State& state, const std::vector<Line>& lines
 
 // ---- Text
 
-// Each line in a field of its own, with the outlines of its letters.
+// Each line in a field of its own, which clips it, with the outlines of its letters.
 std::vector<Shape> MakeTextPage()
 {
     Reference reference(kDrawingSize);
@@ -481,6 +486,7 @@ std::vector<Shape> MakeTextPage()
     std::vector<Shape> lines(45);
     for (size_t i = 0; i < lines.size(); i++) {
         lines[i].color = 0xff000000;
+        lines[i].clip.AddRect(4, 16 * double(i) + 6, kDrawingSize.x - 4, 16 * double(i) + 26);
         cairo_new_path(reference.context);
         cairo_move_to(reference.context, 8, 16 * double(i) + 20);
         cairo_text_path(reference.context,

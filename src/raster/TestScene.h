@@ -114,9 +114,10 @@ public:
         m_objects.push_back(std::move(object));
         return m_objects.back()->fill;
     }
-    RFillStyle& AddSolid(const TestPath& path, uint32_t argb, REdgeKind kind = REdgeKind::kWinding)
+    RFillStyle& AddSolid(
+        const TestPath& path, uint32_t argb, REdgeKind kind = REdgeKind::kWinding, RFillStyle* clip = nullptr)
     {
-        RFillStyle& fill = Add(path, kind);
+        RFillStyle& fill = Add(path, kind, clip);
         fill.SetSolidColor(nullptr, int(argb >> 16 & 0xff), int(argb >> 8 & 0xff), int(argb & 0xff), int(argb >> 24));
         return fill;
     }

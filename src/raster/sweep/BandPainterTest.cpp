@@ -1,4 +1,5 @@
 #include "host/runtime/Avx2.h"
+#include "raster/GlyphRun.h"
 #include "raster/Gradient.h"
 #include "raster/TestScene.h"
 #include "tools/testkit/HeapTest.h"
@@ -38,18 +39,44 @@ protected:
         return path;
     }
 
+    static void SetGradient(RFillStyle& fill, uint32_t color)
+    {
+        GradientRecord record;
+        record.count = 2;
+        record.ratios[1] = 255;
+        record.colors[0] = 0xffff0000;
+        record.colors[1] = color;
+        fill.SetGradientFill(ColorTransformData(), true, kSpreadPad, 0, { .a = 1 << 15 }, record);
+    }
+
+    void SetLetters(RFillStyle& fill, uint32_t color)
+    {
+        fill.SetKind(Random(0, 1) ? kFillSubpixelGlyphs : kFillGreyGlyphs);
+        fill.blend = kBlendNormal;
+        m_letter.width = m_letter.height = kLetterSize;
+        m_letter.pixels = reinterpret_cast<uint8_t*>(m_coverage);
+        for (uint32_t& word : m_coverage)
+            word = random() & 0xffffff;
+        for (int i = 0; i < 20; i++) {
+            GlyphRecord glyph;
+            glyph.x0 = Random(-kLetterSize, kWidth);
+            glyph.x1 = glyph.x0 + kLetterSize;
+            glyph.top = Random(-kLetterSize, kHeight);
+            glyph.bottom = glyph.top + kLetterSize - 1;
+            glyph.color = color | 0xff000000;
+            glyph.gamma = i % 2;
+            glyph.bitmap = &m_letter;
+            fill.GetGlyphs()->AddGlyph(glyph, CsmSettings());
+        }
+    }
+
     void AddObject(TestScene& scene, RFillStyle* clip, bool allOpaque)
     {
         RFillStyle& fill = scene.Add(RandomPath(), REdgeKind(Random(0, 2)), clip);
         const uint32_t color = uint32_t(random());
         const int alpha = allOpaque || Random(0, 1) ? 255 : Random(0, 255);
         if (!allOpaque && Random(0, 3) == 0) {
-            GradientRecord record;
-            record.count = 2;
-            record.ratios[1] = 255;
-            record.colors[0] = 0xffff0000;
-            record.colors[1] = color;
-            fill.SetGradientFill(ColorTransformData(), true, kSpreadPad, 0, { .a = 1 << 15 }, record);
+            SetGradient(fill, color);
         } else {
             fill.SetSolidColor(nullptr, int(color & 255), int(color >> 8 & 255), int(color >> 16 & 255), alpha);
         }
@@ -106,6 +133,17 @@ protected:
         rasterizer.Attach(&surface, nullptr, 4);
         TestScene scene(rasterizer);
         const int opacity = Random(0, 2), corners = Random(1, 12);
+        RFillStyle* clips[3] = {};
+        if (seed % 5 > 2) {
+            for (int i = 0; i < 2; i++) {
+                TestPath path;
+                path.AddRect(Random(0, 99) / 4.0, Random(0, 29) / 4.0, kWidth - Random(-9, 99) / 4.0,
+                    kHeight - Random(-9, 29) / 4.0);
+                clips[i] = &scene.Add(path, REdgeKind(Random(0, 2)), i ? clips[0] : nullptr);
+                clips[i]->SetKind(kFillClip);
+            }
+        }
+        const bool hasGradients = seed % 3 && seed % 7 > 3;
         for (int i = Random(50, 80); i > 0; i--) {
             const auto any = [&](int size) { return Random(-size, 5 * size) / 4.0; };
             std::vector<TestPoint> points(size_t(Random(1, corners)));
@@ -121,8 +159,15 @@ protected:
                 goTo(points[k].x, points[k].y);
             for (size_t k = points.size(); k-- > 0;)
                 goTo(points[k].x + wide, points[k].y + 0.25);
-            scene.AddSolid(path, uint32_t(Random(0, opacity) ? Random(0, 255) : 255) << 24 | (random() & 0xffffff),
-                REdgeKind(Random(0, 2)));
+            RFillStyle& fill = scene.Add(path, REdgeKind(Random(0, 2)), clips[Random(0, 2)]);
+            const uint32_t color = uint32_t(random());
+            if (hasGradients && Random(0, 3) == 0)
+                SetGradient(fill, color | uint32_t(Random(0, 1) ? 255 : 0) << 24);
+            else if (hasGradients && Random(0, 5) == 0)
+                SetLetters(fill, color);
+            else
+                fill.SetSolidColor(nullptr, int(color & 255), int(color >> 8 & 255), int(color >> 16 & 255),
+                    Random(0, opacity) ? Random(0, 255) : 255);
         }
         const auto& objects = scene.GetObjects();
         for (size_t i = 1; i < objects.size() && seed % 2; i++) {
@@ -143,6 +188,11 @@ protected:
     }
 
     std::mt19937 random;
+
+private:
+    static constexpr int kLetterSize = 8;
+    GlyphBitmap m_letter;
+    uint32_t m_coverage[kLetterSize * kLetterSize];
 };
 
 } // namespace

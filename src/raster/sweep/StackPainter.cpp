@@ -147,7 +147,6 @@ int StackPainter::ComposeGroup(const RStack& stack, int left, int x0, int x1, ui
     return left;
 }
 
-// Composes a fill over pixels, or replaces them when it is opaque.
 void StackPainter::LayFill(uint32_t slot, int x0, int x1, uint32_t* out)
 {
     const RFillSlot& place = m_job.slots[slot];

@@ -37,11 +37,13 @@ public:
     // hold the target's pixels already.
     void GetColors(const RStack& stack, int x0, int x1, uint32_t* out);
 
+    // Composes a fill over pixels, or replaces them when it is opaque.
+    void LayFill(uint32_t slot, int x0, int x1, uint32_t* out);
+
 private:
     void ReadBackground(int x0, int x1, uint32_t* out);
     void ComposeSpecial(const RStack& stack, int x0, int x1, uint32_t* out);
     int ComposeGroup(const RStack& stack, int left, int x0, int x1, uint32_t* out, int level);
-    void LayFill(uint32_t slot, int x0, int x1, uint32_t* out);
     void GetFillColors(const RFillStyle& fill, int x0, int x1, uint32_t* out);
 
     const RPaintJob& m_job;

@@ -1,6 +1,7 @@
 #include "raster/sweep/TileEdges.h"
 
 #include "raster/sweep/ActiveEdges.h"
+#include "raster/sweep/PaintJob.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,7 +14,7 @@ void TileEdges::Clear()
     m_isOpen = m_isSorted = true;
 }
 
-void TileEdges::Add(const REdge& edge, uint32_t slot)
+void TileEdges::Add(const REdge& edge, uint32_t slot, bool isClip)
 {
     const auto isNear = [](int32_t x) { return std::abs(int64_t(x)) < RCurve::kFarthest; };
     if (!isNear(edge.x0) || !isNear(edge.x1) || slot >> 28 || !m_edges.Reserve(m_count + 1, m_count))
@@ -32,13 +33,14 @@ void TileEdges::Add(const REdge& edge, uint32_t slot)
         m_isSorted &= m_edges[m_count - 1].slot < slot;
         m_area += std::fabs(std::exchange(m_slotArea, 0));
     }
-    m_slotArea += edge.direction * (double(edge.x0) + edge.x1) * (double(edge.y1) - edge.y0) / 2;
+    if (!isClip)
+        m_slotArea += edge.direction * (double(edge.x0) + edge.x1) * (double(edge.y1) - edge.y0) / 2;
     m_count++;
 }
 
-bool TileEdges::SortBySlot(uint32_t slotCount)
+bool TileEdges::SortBySlot(size_t slotCount)
 {
-    if (!m_unsorted.Reserve(m_count) || !m_firsts.Reserve(size_t(slotCount) + 1))
+    if (!m_unsorted.Reserve(m_count) || !m_firsts.Reserve(slotCount + 1))
         return false;
     memcpy(m_unsorted.Data(), m_edges.Data(), m_count * sizeof(RTileEdge));
     std::fill_n(m_firsts.Data(), slotCount + 1, 0);
@@ -51,10 +53,55 @@ bool TileEdges::SortBySlot(uint32_t slotCount)
     return true;
 }
 
-bool TileEdges::Arrange(int firstRow, int rowCount, uint32_t slotCount)
+// False when it isn't an upright rectangle; without edges it is empty.
+bool TileEdges::FindClipArea(uint32_t slot, IntRect& area) const
+{
+    const RTileEdge* const end = m_edges.Data() + m_count;
+    const RTileEdge* const a = std::lower_bound(
+        m_edges.Data(), end, slot, [](const RTileEdge& e, uint32_t value) { return e.slot < value; });
+    if (a == end || a->slot != slot)
+        return true;
+    const RTileEdge* const b = a + 1;
+    const auto isUpright = [](const RTileEdge& e) { return !e.isCurve && e.x0 == e.bend.x1; };
+    if (b == end || b->slot != slot || (b + 1 != end && b[1].slot == slot) || !isUpright(*a) || !isUpright(*b)
+        || a->y0 != b->y0 || a->y1 != b->y1 || a->winds != b->winds || (a->winds && a->runsUp == b->runsUp)
+        || !area.IsEmpty())
+        return false;
+    area = { std::min(a->x0, b->x0), std::max(a->x0, b->x0), a->y0, a->y1 };
+    return true;
+}
+
+bool TileEdges::FindClips(std::span<const RFillSlot> slots)
+{
+    constexpr IntRect kAll = { INT32_MIN, INT32_MAX, INT32_MIN, INT32_MAX };
+    constexpr int kDeepest = 64;
+    if (!m_clips.Reserve(slots.size()))
+        return false;
+    const auto isClip = [&](uint32_t slot) { return bool(slots[slot].flags & RFillSlot::kClip); };
+    for (uint32_t i = 0; i < slots.size(); i++)
+        m_clips[i] = isClip(i) ? IntRect() : kAll;
+    for (uint32_t i = 0; i < slots.size(); i++) {
+        if (isClip(i) && (!isClip(slots[i].clipGroup) || !FindClipArea(i, m_clips[slots[i].clipGroup])))
+            return false;
+    }
+    for (uint32_t i = 0; i < slots.size(); i++) {
+        int depth = 0;
+        for (uint32_t clip = slots[i].clip; clip && !isClip(i); clip = slots[clip].clip) {
+            if (!isClip(clip) || ++depth > kDeepest)
+                return false;
+            const IntRect& area = m_clips[slots[clip].clipGroup];
+            IntRect& own = m_clips[i];
+            own = { std::max(own.xmin, area.xmin), std::min(own.xmax, area.xmax), std::max(own.ymin, area.ymin),
+                std::min(own.ymax, area.ymax) };
+        }
+    }
+    return true;
+}
+
+bool TileEdges::Arrange(int firstRow, int rowCount, std::span<const RFillSlot> slots)
 {
     constexpr size_t kMostNumbers = 1 << 26;
-    if (!m_isSorted && !SortBySlot(slotCount))
+    if ((!m_isSorted && !SortBySlot(slots.size())) || !FindClips(slots))
         return false;
     const size_t tileCount = size_t(rowCount + kSubRows - 1) / kSubRows;
     if (!m_firsts.Reserve(tileCount + 2))

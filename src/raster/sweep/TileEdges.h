@@ -2,9 +2,12 @@
 
 #include "raster/RArena.h"
 #include "raster/REdge.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 #include <span>
+
+struct RFillSlot;
 
 // An edge as it bounds one fill.
 struct RTileEdge {
@@ -34,16 +37,18 @@ public:
     // What was added can't be painted so, nor can anything else until the next Clear.
     void GiveUp() { m_isOpen = false; }
     bool IsOpen() const { return m_isOpen; }
-    void Add(const REdge& edge, uint32_t slot);
+    void Add(const REdge& edge, uint32_t slot, bool isClip);
 
-    // Makes the lists, for tiles that begin at a sub-row. False when there is no memory for them.
-    bool Arrange(int firstRow, int rowCount, uint32_t slotCount);
+    // Makes the lists, for tiles that begin at a sub-row. False when there is no memory for them,
+    // nor when something is clipped by more than upright rectangles.
+    bool Arrange(int firstRow, int rowCount, std::span<const RFillSlot> slots);
 
     size_t GetCount() const { return m_count; }
     double GetArea() const { return m_area; } // of all fills together, in samples: roughly
 
     // ---- Read by the bands of a paint
 
+    const IntRect& GetClip(uint32_t slot) const { return m_clips[slot]; } // in samples
     const RTileEdge& operator[](uint32_t number) const { return m_edges[number]; }
     std::span<const uint32_t> GetTile(int tile) const
     {
@@ -51,12 +56,15 @@ public:
     }
 
 private:
-    bool SortBySlot(uint32_t slotCount);
+    bool SortBySlot(size_t slotCount);
+    bool FindClips(std::span<const RFillSlot> slots);
+    bool FindClipArea(uint32_t slot, IntRect& area) const;
 
     RBuffer<RTileEdge> m_edges;
     RBuffer<RTileEdge> m_unsorted;
     RBuffer<uint32_t> m_numbers; // of edges, tile by tile
     RBuffer<uint32_t> m_firsts;  // by tile, and one more
+    RBuffer<IntRect> m_clips;    // by slot
     size_t m_count = 0;
     double m_area = 0;
     double m_slotArea = 0;

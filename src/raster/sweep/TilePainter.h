@@ -1,6 +1,7 @@
 #pragma once
 
 #include "raster/sweep/PaintJob.h"
+#include "raster/sweep/StackPainter.h"
 
 #include <cstdint>
 #include <span>
@@ -35,9 +36,10 @@ struct TilePixels {
 // over what lies below, from the back to the front. The samples, and so the pixels, are those of the sweep.
 class TilePainter {
 public:
-    TilePainter(const RPaintJob& job, RasterPools& pools)
+    TilePainter(const RPaintJob& job, RasterPools& pools, int band)
         : m_job(job)
         , m_pools(pools)
+        , m_painter(job, pools, band)
     {
     }
 
@@ -48,13 +50,16 @@ public:
 private:
     bool Attach();
     bool PaintTile(int tile, int start, int end);
-    template <bool kOpaque> bool PaintEdges(std::span<const uint32_t> edges, uint32_t color);
+    bool PaintFill(uint32_t slot, std::span<const uint32_t> edges);
+    template <class Ink> bool PaintEdges(std::span<const uint32_t> edges, const IntRect& clip, Ink ink);
     bool FinishRow(int row);
 
     const RPaintJob& m_job;
     RasterPools& m_pools;
+    StackPainter m_painter;
     TilePixels m_pixels;
-    uint8_t* m_marks = nullptr; // none, between two fills
-    int m_top = 0;              // sub-rows that are painted
+    uint32_t* m_painted = nullptr; // a row for fills that are more than one colour
+    uint8_t* m_marks = nullptr;    // none, between two fills
+    int m_top = 0;                 // sub-rows that are painted
     int m_bottom = 0;
 };

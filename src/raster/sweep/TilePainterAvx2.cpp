@@ -1,26 +1,111 @@
 #include "raster/sweep/TilePainter.h"
 
 #include "host/runtime/PaintBreak.h"
+#include "raster/RFillStyle.h"
 #include "raster/RasterPools.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/pixels/OverAvx2.h"
 #include "raster/sweep/CurvePlacesAvx2.h"
+#include "raster/sweep/StackPainter.h"
 #include "raster/sweep/TileEdges.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 
-// ---- Samples
+// ---- Inks: what a fill lays over the pixels of a row
 
-template <bool kOpaque> FOR_AVX2 static inline __m256i Lay(__m256i color, __m256i rest, __m256i below)
-{
-    return kOpaque ? color : OverAvx2(color, below, rest);
-}
+namespace {
+
+// The same colour everywhere.
+template <bool kOpaque> class PlainInk {
+public:
+    FOR_AVX2 explicit PlainInk(uint32_t argb)
+        : m_color(_mm256_set1_epi32(int(argb)))
+        , m_rest(_mm256_set1_epi16(short(256 - (argb >> 24))))
+    {
+    }
+    static constexpr bool IsOpaque() { return kOpaque; }
+    static void SetRow(int) { }
+    static void Prepare(const TilePixels&, int, int) { }
+    FOR_AVX2 __m256i LaySamples(int, __m256i below) const
+    {
+        return kOpaque ? m_color : OverAvx2(m_color, below, m_rest);
+    }
+    FOR_AVX2 __m256i LayPixels(int x, __m256i below) const { return LaySamples(x, below); }
+
+private:
+    const __m256i m_color;
+    const __m256i m_rest;
+};
+
+// Gradients and pictures, and letters, whose colours depend on what lies below.
+class PaintedInk {
+public:
+    PaintedInk(const RPaintJob& job, StackPainter& painter, uint32_t slot, uint32_t* colors)
+        : m_painter(painter)
+        , m_colors(colors)
+        , m_slot(slot)
+        , m_isOpaque(job.slots[slot].flags & RFillSlot::kOpaque)
+        , m_hasLetters(job.slots[slot].fill->GetGlyphs())
+    {
+    }
+    bool IsOpaque() const { return m_isOpaque; }
+    void SetRow(int y) { m_painter.SetRow(y, nullptr); }
+
+    // Before the pixels x to end - 1 are painted, or some of them.
+    void Prepare(const TilePixels& row, int x, int end)
+    {
+        if (m_hasLetters)
+            std::copy(row.colors + x, row.colors + end, m_colors + x);
+        else
+            std::fill(m_colors + x, m_colors + end, 0);
+        m_painter.LayFill(m_slot, x, end, m_colors + x);
+    }
+    // Of one pixel.
+    FOR_AVX2 __m256i LaySamples(int x, __m256i below) const
+    {
+        if (m_hasLetters)
+            return LayLetters(x, below);
+        const __m256i color = _mm256_set1_epi32(int(m_colors[x]));
+        return m_isOpaque ? color : OverAvx2(color, below, _mm256_set1_epi16(short(256 - (m_colors[x] >> 24))));
+    }
+    // Of eight pixels that have one colour each.
+    FOR_AVX2 __m256i LayPixels(int x, __m256i below) const
+    {
+        const __m256i colors = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(m_colors + x));
+        if (m_hasLetters || m_isOpaque)
+            return colors;
+        const __m256i alphas = _mm256_srli_epi32(colors, 24);
+        const __m256i both = _mm256_or_si256(alphas, _mm256_slli_epi32(alphas, 16));
+        return OverAvx2(colors, below, _mm256_sub_epi16(_mm256_set1_epi16(256), both));
+    }
+
+private:
+    FOR_AVX2 __m256i LayLetters(int x, __m256i below) const
+    {
+        alignas(32) uint32_t samples[8], laid[8];
+        _mm256_store_si256(reinterpret_cast<__m256i*>(samples), below);
+        for (int i = 0; i < 8; i++) {
+            const bool isNew = i == 0 || samples[i] != samples[i - 1];
+            laid[i] = isNew ? samples[i] : laid[i - 1];
+            if (isNew)
+                m_painter.LayFill(m_slot, x, x + 1, laid + i);
+        }
+        return _mm256_load_si256(reinterpret_cast<const __m256i*>(laid));
+    }
+
+    StackPainter& m_painter;
+    uint32_t* const m_colors; // of the row: the fill's own, or those with the letters
+    const uint32_t m_slot;
+    const bool m_isOpaque;
+    const bool m_hasLetters;
+};
+
+} // namespace
 
 // The samples of a pixel whose bits are set.
-template <bool kOpaque>
-FOR_AVX2 static inline void PaintPart(const TilePixels& row, int x, int bits, __m256i color, __m256i rest)
+template <class Ink> FOR_AVX2 static inline void PaintPart(const TilePixels& row, int x, int bits, const Ink& ink)
 {
     const __m256i upperBits = _mm256_setr_epi32(1, 2, 4, 8, 16, 32, 64, 128);
     const __m256i lowerBits = _mm256_slli_epi32(upperBits, 8);
@@ -36,17 +121,16 @@ FOR_AVX2 static inline void PaintPart(const TilePixels& row, int x, int bits, __
     const __m256i all = _mm256_set1_epi32(bits);
     const __m256i inUpper = _mm256_cmpeq_epi32(_mm256_and_si256(all, upperBits), upperBits);
     const __m256i inLower = _mm256_cmpeq_epi32(_mm256_and_si256(all, lowerBits), lowerBits);
-    _mm256_store_si256(samples, _mm256_blendv_epi8(upper, Lay<kOpaque>(color, rest, upper), inUpper));
-    _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, Lay<kOpaque>(color, rest, lower), inLower));
-    if (!kOpaque && state < UINT8_MAX - TilePixels::kOneFill)
+    _mm256_store_si256(samples, _mm256_blendv_epi8(upper, ink.LaySamples(x, upper), inUpper));
+    _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, ink.LaySamples(x, lower), inLower));
+    if (!ink.IsOpaque() && state < UINT8_MAX - TilePixels::kOneFill)
         state += TilePixels::kOneFill;
     state |= TilePixels::kMixed;
 }
 
 // The columns from[i] to to[i] - 1 of the sub-rows i, as far as they lie in the pixels x to end - 1.
-template <bool kOpaque>
-FOR_AVX2 static inline void PaintParts(
-    const TilePixels& row, int x, int end, __m128i from, __m128i to, __m256i color, __m256i rest)
+template <class Ink>
+FOR_AVX2 static inline void PaintParts(const TilePixels& row, int x, int end, __m128i from, __m128i to, const Ink& ink)
 {
     const __m256i upperRows = _mm256_setr_epi32(0, 0, 0, 0, 1, 1, 1, 1);
     const __m256i lowerRows = _mm256_setr_epi32(2, 2, 2, 2, 3, 3, 3, 3);
@@ -68,16 +152,15 @@ FOR_AVX2 static inline void PaintParts(
         }
         const __m256i inUpper = _mm256_andnot_si256(_mm256_cmpgt_epi32(upperFrom, at), _mm256_cmpgt_epi32(upperTo, at));
         const __m256i inLower = _mm256_andnot_si256(_mm256_cmpgt_epi32(lowerFrom, at), _mm256_cmpgt_epi32(lowerTo, at));
-        _mm256_store_si256(samples, _mm256_blendv_epi8(upper, Lay<kOpaque>(color, rest, upper), inUpper));
-        _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, Lay<kOpaque>(color, rest, lower), inLower));
-        if (!kOpaque && state < UINT8_MAX - TilePixels::kOneFill)
+        _mm256_store_si256(samples, _mm256_blendv_epi8(upper, ink.LaySamples(x, upper), inUpper));
+        _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, ink.LaySamples(x, lower), inLower));
+        if (!ink.IsOpaque() && state < UINT8_MAX - TilePixels::kOneFill)
             state += TilePixels::kOneFill;
         state |= TilePixels::kMixed;
     }
 }
 
-template <bool kOpaque>
-FOR_AVX2 static inline void PaintWhole(const TilePixels& row, int x, int end, __m256i color, __m256i rest)
+template <class Ink> FOR_AVX2 static inline void PaintWhole(const TilePixels& row, int x, int end, const Ink& ink)
 {
     constexpr uint64_t kInEach = 0x0101010101010101;
     const __m256i lanes = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
@@ -86,14 +169,14 @@ FOR_AVX2 static inline void PaintWhole(const TilePixels& row, int x, int end, __
         const uint64_t here = ~uint64_t(0) >> (64 - 8 * count); // a byte for each pixel
         uint64_t states;
         memcpy(&states, row.states + x, sizeof(states));
-        if (kOpaque) {
+        if (ink.IsOpaque()) {
             states &= ~here;
         } else {
             for (uint64_t mixed = states & here & kInEach * TilePixels::kMixed; mixed; mixed &= mixed - 1) {
-                const size_t pixel = size_t(x + std::countr_zero(mixed) / 8);
-                __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + pixel * 16);
+                const int pixel = x + std::countr_zero(mixed) / 8;
+                __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(pixel) * 16);
                 for (int i = 0; i < 2; i++)
-                    _mm256_store_si256(samples + i, OverAvx2(color, _mm256_load_si256(samples + i), rest));
+                    _mm256_store_si256(samples + i, ink.LaySamples(pixel, _mm256_load_si256(samples + i)));
             }
             const uint64_t one = here & kInEach * TilePixels::kOneFill;
             states = uint64_t(
@@ -103,13 +186,12 @@ FOR_AVX2 static inline void PaintWhole(const TilePixels& row, int x, int end, __
         __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x);
         const __m256i below = _mm256_loadu_si256(colors);
         const __m256i isHere = _mm256_cmpgt_epi32(_mm256_set1_epi32(count), lanes);
-        _mm256_storeu_si256(colors, _mm256_blendv_epi8(below, Lay<kOpaque>(color, rest, below), isHere));
+        _mm256_storeu_si256(colors, _mm256_blendv_epi8(below, ink.LayPixels(x, below), isHere));
     }
 }
 
 // On each of four sub-rows the columns from `from` to before `to`; none where that isn't greater.
-template <bool kOpaque>
-FOR_AVX2 static inline void PaintSpans(const TilePixels& row, __m128i from, __m128i to, __m256i color, __m256i rest)
+template <class Ink> FOR_AVX2 static inline void PaintSpans(const TilePixels& row, __m128i from, __m128i to, Ink& ink)
 {
     const __m128i isThere = _mm_cmpgt_epi32(to, from);
     if (_mm_testz_si128(isThere, isThere))
@@ -125,12 +207,13 @@ FOR_AVX2 static inline void PaintSpans(const TilePixels& row, __m128i from, __m1
     const int wholeFirst = (_mm_extract_epi16(most, 0) + 3) >> 2;
     const int wholeEnd = _mm_extract_epi16(least, 4) >> 2;
     const int end = (_mm_extract_epi16(most, 4) + 3) >> 2;
+    ink.Prepare(row, first, end);
     if (wholeFirst >= wholeEnd)
-        return PaintParts<kOpaque>(row, first, end, from, to, color, rest);
+        return PaintParts(row, first, end, from, to, ink);
     // The whole ones first: reading what was just written in smaller parts takes long.
-    PaintWhole<kOpaque>(row, wholeFirst, wholeEnd, color, rest);
-    PaintParts<kOpaque>(row, first, wholeFirst, from, to, color, rest);
-    PaintParts<kOpaque>(row, wholeEnd, end, from, to, color, rest);
+    PaintWhole(row, wholeFirst, wholeEnd, ink);
+    PaintParts(row, first, wholeFirst, from, to, ink);
+    PaintParts(row, wholeEnd, end, from, to, ink);
 }
 
 FOR_AVX2 static inline uint32_t Average(const uint32_t* samples)
@@ -164,13 +247,13 @@ FOR_AVX2 bool TilePainter::FinishRow(int number)
 
 namespace {
 
-// Where an edge crosses the sub-rows of one row of pixels after another. Columns count from the left and end
-// with the right one.
+// Where an edge crosses the sub-rows of one row of pixels after another. Columns count from the left.
 class TileColumns {
 public:
-    // row: the first one, a multiple of four.
-    FOR_AVX2 TileColumns(const RTileEdge& e, int row, int left, int right)
-        : m_right(_mm_set1_epi32(right))
+    // row: the first one, a multiple of four. The columns are kept between those of the clip.
+    FOR_AVX2 TileColumns(const RTileEdge& e, int row, int left, const IntRect& clip)
+        : m_least(_mm_set1_epi32(clip.xmin - left))
+        , m_most(_mm_set1_epi32(clip.xmax - left))
         , m_isCurve(e.isCurve)
         , m_row(row)
         , m_left(left)
@@ -195,7 +278,7 @@ public:
             columns = WholeOf(m_places);
             m_places = _mm256_add_epi64(m_places, m_step);
         }
-        return _mm_max_epi32(_mm_min_epi32(columns, m_right), _mm_setzero_si128());
+        return _mm_max_epi32(_mm_min_epi32(columns, m_most), m_least);
     }
 
 private:
@@ -205,7 +288,8 @@ private:
         return _mm256_castsi256_si128(_mm256_permutevar8x32_epi32(_mm256_srli_epi64(places, 16), lowerHalves));
     }
 
-    const __m128i m_right;
+    const __m128i m_least;
+    const __m128i m_most;
     const bool m_isCurve;
     int m_row;
     const int m_left;
@@ -216,11 +300,11 @@ private:
 
 } // namespace
 
-// The lanes of those of four sub-rows that the edge crosses.
-FOR_AVX2 static inline __m128i LanesOf(const RTileEdge& e, int row)
+// The lanes of those of four sub-rows that lie from `start` to before `end`.
+FOR_AVX2 static inline __m128i LanesOf(int start, int end, int row)
 {
     const __m128i rows = _mm_add_epi32(_mm_set1_epi32(row), _mm_setr_epi32(0, 1, 2, 3));
-    return _mm_andnot_si128(_mm_cmpgt_epi32(_mm_set1_epi32(e.y0), rows), _mm_cmpgt_epi32(_mm_set1_epi32(e.y1), rows));
+    return _mm_andnot_si128(_mm_cmpgt_epi32(_mm_set1_epi32(start), rows), _mm_cmpgt_epi32(_mm_set1_epi32(end), rows));
 }
 
 // How an edge crosses a row of pixels: in the lane of each sub-row the column, and in the lowest two bits
@@ -369,10 +453,12 @@ public:
         }
     }
 
-    template <bool kOpaque> FOR_AVX2 void Paint(const TilePixels& row, __m256i color, __m256i rest)
+    template <class Ink> FOR_AVX2 void Paint(const TilePixels& row, int width, Ink& ink)
     {
+        if (m_first <= m_last)
+            ink.Prepare(row, m_first * kGroup, std::min((m_last + 1) * kGroup, width));
         for (int i = m_first; i <= m_last; i++) {
-            PaintGroup<kOpaque>(row, i * kGroup, reinterpret_cast<const uint64_t*>(m_groups + i), color, rest);
+            PaintGroup(row, i * kGroup, reinterpret_cast<const uint64_t*>(m_groups + i), ink);
             _mm256_store_si256(m_groups + i, _mm256_setzero_si256());
         }
     }
@@ -381,8 +467,8 @@ private:
     static constexpr int kGroup = 16; // pixels
     static constexpr int kColumns = 4 * kGroup;
 
-    template <bool kOpaque>
-    FOR_AVX2 static void PaintGroup(const TilePixels& row, int x, const uint64_t* marks, __m256i color, __m256i rest)
+    template <class Ink>
+    FOR_AVX2 static void PaintGroup(const TilePixels& row, int x, const uint64_t* marks, const Ink& ink)
     {
         constexpr uint64_t kInEach = 0x1111111111111111; // pixel
         uint64_t all = marks[0] & marks[1] & marks[2] & marks[3];
@@ -395,14 +481,14 @@ private:
         for (uint64_t whole = all; whole;) {
             const int first = std::countr_zero(whole) / 4;
             const int end = first + std::countr_one(whole >> 4 * first | ~kInEach) / 4;
-            PaintWhole<kOpaque>(row, x + first, x + end, color, rest);
+            PaintWhole(row, x + first, x + end, ink);
             whole = end < kGroup ? whole >> 4 * end << 4 * end : 0;
         }
         for (uint64_t parts = any & ~all; parts; parts &= parts - 1) {
             const int shift = std::countr_zero(parts);
             const int bits = int((marks[0] >> shift & 15) | (marks[1] >> shift & 15) << 4
                 | (marks[2] >> shift & 15) << 8 | (marks[3] >> shift & 15) << 12);
-            PaintPart<kOpaque>(row, x + shift / 4, bits, color, rest);
+            PaintPart(row, x + shift / 4, bits, ink);
         }
     }
 
@@ -413,9 +499,10 @@ private:
 
 } // namespace
 
-template <bool kOpaque>
-FOR_AVX2 static inline void PaintBetween(const TilePixels& row, __m128i* crossings, int count, bool winds, int right,
-    __m256i* groups, __m256i color, __m256i rest)
+// right: where an outline that is broken ends.
+template <class Ink>
+FOR_AVX2 static inline void PaintBetween(
+    const TilePixels& row, __m128i* crossings, int count, bool winds, int right, int width, __m256i* groups, Ink& ink)
 {
     const __m128i zero = _mm_setzero_si128();
     if (count == 2) {
@@ -425,12 +512,11 @@ FOR_AVX2 static inline void PaintBetween(const TilePixels& row, __m128i* crossin
         if (_mm_movemask_epi8(_mm_cmpeq_epi32(turnB, opposite)) == 0xffff) {
             const __m128i a = _mm_srli_epi32(crossings[0], kTurnBits), b = _mm_srli_epi32(crossings[1], kTurnBits);
             const __m128i isNone = _mm_cmpeq_epi32(turnA, _mm_set1_epi32(kNoTurn));
-            return PaintSpans<kOpaque>(
-                row, _mm_min_epi32(a, b), _mm_andnot_si128(isNone, _mm_max_epi32(a, b)), color, rest);
+            return PaintSpans(row, _mm_min_epi32(a, b), _mm_andnot_si128(isNone, _mm_max_epi32(a, b)), ink);
         }
     }
     SortLanes(crossings, count);
-    Marks marks(groups, right / 4);
+    Marks marks(groups, width);
     __m128i number = zero, from = zero;
     for (int i = 0; i < count; i++) {
         const __m128i column = _mm_srli_epi32(crossings[i], kTurnBits);
@@ -443,33 +529,32 @@ FOR_AVX2 static inline void PaintBetween(const TilePixels& row, __m128i* crossin
         from = _mm_blendv_epi8(from, column, _mm_andnot_si128(isClosed, wasClosed));
         number = next;
     }
-    // An outline that is broken reaches to the right side.
     marks.Add(from, _mm_andnot_si128(_mm_cmpeq_epi32(number, zero), _mm_set1_epi32(right)));
-    marks.Paint<kOpaque>(row, color, rest);
+    marks.Paint(row, width, ink);
 }
 
-template <bool kOpaque> FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, uint32_t argb)
+template <class Ink>
+FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const IntRect& clip, Ink ink)
 {
     const TileEdges& edges = *m_job.tiles;
-    const __m256i color = _mm256_set1_epi32(int(argb));
-    const __m256i rest = _mm256_set1_epi16(short(256 - (argb >> 24)));
-    const int left = m_job.area.xmin * 4, right = m_job.Width() * 4;
+    const int left = m_job.area.xmin * 4;
+    const int top = std::max(m_top, clip.ymin), bottom = std::min(m_bottom, clip.ymax);
     const RTileEdge& a = edges[numbers[0]];
 
     // Most of thin lines: both sides.
     if (numbers.size() == 2) {
         const RTileEdge& b = edges[numbers[1]];
-        const int start = std::max(a.y0, m_top), end = std::min(a.y1, m_bottom);
-        if (start == std::max(b.y0, m_top) && end == std::min(b.y1, m_bottom) && a.winds == b.winds
+        const int start = std::max(a.y0, top), end = std::min(a.y1, bottom);
+        if (start == std::max(b.y0, top) && end == std::min(b.y1, bottom) && a.winds == b.winds
             && !(a.winds && a.runsUp == b.runsUp)) {
-            TileColumns ofA(a, start & ~3, left, right), ofB(b, start & ~3, left, right);
+            TileColumns ofA(a, start & ~3, left, clip), ofB(b, start & ~3, left, clip);
             for (int row = start & ~3; row < end; row += 4) {
                 const __m128i columnsA = ofA.Next(), columnsB = ofB.Next();
                 __m128i to = _mm_max_epi32(columnsA, columnsB);
                 if (row < start || row + 4 > end)
-                    to = _mm_and_si128(to, LanesOf(a, row));
-                PaintSpans<kOpaque>(
-                    m_pixels.Row((row - m_top) / 4), _mm_min_epi32(columnsA, columnsB), to, color, rest);
+                    to = _mm_and_si128(to, LanesOf(start, end, row));
+                ink.SetRow(row / 4);
+                PaintSpans(m_pixels.Row((row - m_top) / 4), _mm_min_epi32(columnsA, columnsB), to, ink);
             }
             return true;
         }
@@ -482,10 +567,10 @@ template <bool kOpaque> FOR_AVX2 bool TilePainter::PaintEdges(std::span<const ui
         const RTileEdge& edge = edges[number];
         if (edge.winds != a.winds)
             return false;
-        if (edge.y0 >= m_bottom || edge.y1 <= m_top)
+        if (edge.y0 >= bottom || edge.y1 <= top)
             continue;
-        const int last = (std::min(edge.y1, m_bottom) - 1 - m_top) / 4;
-        for (int row = (std::max(edge.y0, m_top) - m_top) / 4; row <= last; row++)
+        const int last = (std::min(edge.y1, bottom) - 1 - m_top) / 4;
+        for (int row = (std::max(edge.y0, top) - m_top) / 4; row <= last; row++)
             next[row + 1]++;
     }
     for (int row = 0; row < TileEdges::kRows; row++)
@@ -496,22 +581,26 @@ template <bool kOpaque> FOR_AVX2 bool TilePainter::PaintEdges(std::span<const ui
     auto* const marks = reinterpret_cast<__m256i*>(m_marks);
     for (const uint32_t number : numbers) {
         const RTileEdge& edge = edges[number];
-        const int start = std::max(edge.y0, m_top), end = std::min(edge.y1, m_bottom);
+        const int start = std::max(edge.y0, top), end = std::min(edge.y1, bottom);
         if (start >= end)
             continue;
         const __m128i turn = _mm_set1_epi32(edge.winds && edge.runsUp ? 0 : 2);
-        TileColumns columns(edge, start & ~3, left, right);
+        TileColumns columns(edge, start & ~3, left, clip);
         for (int row = start & ~3; row < end; row += 4) {
             const __m128i column = _mm_slli_epi32(columns.Next(), kTurnBits);
             const bool isWhole = row >= start && row + 4 <= end;
-            const __m128i turns = isWhole ? turn : _mm_blendv_epi8(_mm_set1_epi32(kNoTurn), turn, LanesOf(edge, row));
+            const __m128i turns
+                = isWhole ? turn : _mm_blendv_epi8(_mm_set1_epi32(kNoTurn), turn, LanesOf(start, end, row));
             crossings[next[(row - m_top) / 4]++] = _mm_or_si128(column, turns);
         }
     }
     for (int row = 0; row < (m_bottom - m_top) / 4; row++) {
-        if (const int count = firsts[row + 1] - firsts[row])
-            PaintBetween<kOpaque>(
-                m_pixels.Row(row), crossings + firsts[row], count, a.winds, right, marks, color, rest);
+        const int count = firsts[row + 1] - firsts[row];
+        if (count == 0)
+            continue;
+        ink.SetRow(m_top / 4 + row);
+        PaintBetween(
+            m_pixels.Row(row), crossings + firsts[row], count, a.winds, clip.xmax - left, m_job.Width(), marks, ink);
     }
     return true;
 }
@@ -525,14 +614,19 @@ bool TilePainter::Attach()
     m_pixels.rowLength = m_job.Width() + kPadding;
     const size_t count = size_t(m_pixels.rowLength) * TileEdges::kRows;
     const size_t markBytes = (size_t(m_job.Width()) / 32 + 1) * kCacheLine; // two bytes a pixel
-    if (!m_pools.tile.Reserve(markBytes + count * (16 * sizeof(uint32_t) + sizeof(uint32_t) + 1) + kCacheLine))
+    const size_t rowBytes = size_t(m_pixels.rowLength) * sizeof(uint32_t);
+    if (!m_pools.tile.Reserve(
+            markBytes + count * (16 * sizeof(uint32_t) + sizeof(uint32_t) + 1) + rowBytes + kCacheLine)
+        || !m_pools.glyphCursors.Reserve(m_job.slotCount))
         return false;
+    memset(m_pools.glyphCursors.Data(), 0, m_job.slotCount * sizeof(GlyphCursor*));
     uint8_t* const memory = m_pools.tile.Data();
     m_marks = memory + (-uintptr_t(memory) & (kCacheLine - 1));
     memset(m_marks, 0, markBytes);
     m_pixels.samples = reinterpret_cast<uint32_t*>(m_marks + markBytes);
     m_pixels.colors = m_pixels.samples + count * 16;
-    m_pixels.states = reinterpret_cast<uint8_t*>(m_pixels.colors + count);
+    m_painted = m_pixels.colors + count;
+    m_pixels.states = reinterpret_cast<uint8_t*>(m_painted + m_pixels.rowLength);
     return true;
 }
 
@@ -553,6 +647,22 @@ int TilePainter::PaintRows(int start, int end)
     return end;
 }
 
+bool TilePainter::PaintFill(uint32_t slot, std::span<const uint32_t> edges)
+{
+    const RFillSlot& fill = m_job.slots[slot];
+    const IntRect& area = m_job.area;
+    IntRect clip = m_job.tiles->GetClip(slot);
+    clip.xmin = std::max(clip.xmin, area.xmin * 4);
+    clip.xmax = std::min(clip.xmax, area.xmax * 4);
+    if (fill.flags & RFillSlot::kClip || clip.xmin >= clip.xmax)
+        return true;
+    if (!(fill.flags & RFillSlot::kSolid))
+        return PaintEdges(edges, clip, PaintedInk(m_job, m_painter, slot, m_painted));
+    const uint32_t color = PackWide(fill.color);
+    return color >> 24 == 255 ? PaintEdges(edges, clip, PlainInk<true>(color))
+                              : PaintEdges(edges, clip, PlainInk<false>(color));
+}
+
 bool TilePainter::PaintTile(int tile, int start, int end)
 {
     m_top = start * 4;
@@ -567,9 +677,7 @@ bool TilePainter::PaintTile(int tile, int start, int end)
         const size_t first = i;
         const uint32_t slot = edges[numbers[i]].slot;
         while (++i < numbers.size() && edges[numbers[i]].slot == slot) { }
-        const uint32_t color = PackWide(m_job.slots[slot].color);
-        const std::span<const uint32_t> ofFill = numbers.subspan(first, i - first);
-        if (color >> 24 == 255 ? !PaintEdges<true>(ofFill, color) : !PaintEdges<false>(ofFill, color))
+        if (!PaintFill(slot, numbers.subspan(first, i - first)))
             return false;
     }
     for (int row = 0; row < end - start; row++) {
