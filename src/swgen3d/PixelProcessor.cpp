@@ -331,7 +331,7 @@ PixelProcessor::Key PixelProcessor::MakeKey() const
     key.Add(state.TexCoordsPerspective(), 1);
     key.Add(state.ColoursPerspective(), 1);
     key.Add(state.FogPerspective(), 1);
-    key.Add(state.perspectiveMode, 2);
+    key.Add(state.perspective, 2);
     key.Add(state.FogUsed(), 1);
     key.Add(state.fogMode, 2);
     for (const SamplerRecord& sampler : state.samplers) {

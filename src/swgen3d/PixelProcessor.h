@@ -63,7 +63,7 @@ public:
     void SetCullMode(CullMode value) { m_pixelState.cullMode = value; }
     void SetFillMode(FillMode value) { Change(m_pixelState.fillMode, value); }
     void SetShadeMode(bool isGouraud) { Change(m_pixelState.hasGouraudColours, isGouraud); }
-    void SetInterpolationLevel(int value) { Change(m_pixelState.perspectiveMode, value); }
+    void SetInterpolationLevel(Perspective value) { Change(m_pixelState.perspective, value); }
 
     void SetFogEnable(bool value) { Change(m_pixelState.fogEnable, value); }
     void SetFogTableMode(FogMode value) { Change(m_pixelState.fogMode, value); }

@@ -64,13 +64,13 @@ void PixelRoutineBuilder::EmitInterpolants(AsmFloats& columns, AsmFloats& fog)
     if (m_state.AnyPerspectiveInterpolant()) {
         AsmFloats reciprocal(this);
         EmitInterpolate(reciprocal, columns, kReciprocalWPlane, false);
-        if (m_state.perspectiveMode == 3) {
+        if (m_state.perspective == Perspective::kExact) {
             movaps(m_w, LanesOf<BitsOf(1.0f)>());
             divps(m_w, reciprocal);
         } else {
             rcpps(m_w, reciprocal);
         }
-        if (m_state.perspectiveMode == 2) {
+        if (m_state.perspective == Perspective::kNearlyExact) {
             mulps(reciprocal, m_w);
             mulps(reciprocal, m_w);
             addps(m_w, m_w);

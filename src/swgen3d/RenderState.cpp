@@ -30,7 +30,7 @@ RenderState::RenderState()
     drawType = DrawType::kTriangles16;
     cullMode = CullMode::kKeepPositive;
     hasGouraudColours = true;
-    perspectiveMode = 2;
+    perspective = Perspective::kNearlyExact;
     depthEnable = true;
     depthWrite = true;
     depthFunction = CompareMode::kLess;
@@ -146,7 +146,7 @@ uint32_t RenderState::UsedColours() const
 
 bool RenderState::ColoursPerspective() const
 {
-    return perspectiveMode && hasGouraudColours && !IsPointDraw(true) && UsedColours();
+    return perspective != Perspective::kNone && hasGouraudColours && !IsPointDraw(true) && UsedColours();
 }
 
 bool RenderState::IsPointDraw(bool withFillMode) const

@@ -50,6 +50,7 @@ enum class BlendOperation : int {
 };
 enum class CullMode : int { kNone, kKeepPositive, kKeepNegative }; // by the sign of the triangle's area
 enum class FillMode : int { kSolid = 0, kPoint = 2 };
+enum class Perspective : int { kNone, kRough, kNearlyExact, kExact }; // how the division by w is done
 enum class FogMode : int { kNone, kLinear, kExponential, kExponentialSquared };
 
 // Six primitives in order, with 16-bit indices, and with 32-bit ones.
@@ -190,7 +191,7 @@ struct alignas(16) RenderState {
     CullMode cullMode;
     bool hasGouraudColours;
     uint32_t vertexOutputs; // of the current vertex routine
-    int perspectiveMode;    // 0: none, 3: exact division, 2: nearly, others: roughly
+    Perspective perspective;
     bool movesPosition;
     bool doublesDepth; // z from -w to w, for written out vertices
 
@@ -242,9 +243,12 @@ struct alignas(16) RenderState {
     bool ColourComponentUsed(int colour, int component) const { return UsedColours() >> (colour * 4 + component) & 1; }
     bool FogUsed() const { return PixelProcessingActive() && fogEnable; }
     bool FogNeedsDepth() const { return FogUsed() && fogMode != FogMode::kNone; }
-    bool TexCoordsPerspective() const { return perspectiveMode && !IsPointDraw(true) && UsedTexCoords(); }
+    bool TexCoordsPerspective() const
+    {
+        return perspective != Perspective::kNone && !IsPointDraw(true) && UsedTexCoords();
+    }
     bool ColoursPerspective() const;
-    bool FogPerspective() const { return perspectiveMode && !IsPointDraw(true) && FogUsed(); }
+    bool FogPerspective() const { return perspective != Perspective::kNone && !IsPointDraw(true) && FogUsed(); }
     bool AnyPerspectiveInterpolant() const
     {
         return TexCoordsPerspective() || ColoursPerspective() || FogPerspective();

@@ -24,7 +24,7 @@ SoftRenderer::SoftRenderer(WorkerPool* pool)
     , m_threads(pool ? CountThreads() : 1)
 {
     state.clusters = pool ? m_threads * kClustersOfThread : 1;
-    state.perspectiveMode = 3;
+    state.perspective = Perspective::kExact;
     const auto threads = size_t(m_threads);
     m_caches = static_cast<VertexCache*>(FixedNewArray(threads, sizeof(VertexCache), kZeroFill));
     m_corners = static_cast<ProcessedVertex*>(
