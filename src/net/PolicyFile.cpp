@@ -1,5 +1,6 @@
 #include "net/PolicyFile.h"
 
+#include "net/HttpHeaders.h"
 #include "net/SecurityContext.h"
 #include "net/XMLTextParser.h"
 
@@ -18,6 +19,19 @@ MetaPolicy ParseMetaPolicy(const char* text)
             return each.policy;
     }
     return MetaPolicy::none;
+}
+
+PolicyFileHeaders::PolicyFileHeaders(const HttpHeaders& headers)
+{
+    if (const char* const permitted = headers.Find("X-Permitted-Cross-Domain-Policies"))
+        meta = ParseMetaPolicy(permitted);
+    CharString type = headers.Find("Content-Type");
+    type.Truncate(int(strcspn(type.Text(), ";")));
+    type.TrimRight();
+    type.ToLower();
+    const int length = type.Length();
+    isText = strncmp(type.Text(), "text/", 5) == 0 || (length >= 3 && strcmp(type.Text() + length - 3, "xml") == 0);
+    isTyped = type.Equals("text/x-cross-domain-policy");
 }
 
 PolicyAsker::PolicyAsker(const SecurityContext& context)

@@ -3,9 +3,12 @@
 #include "memory/CharString.h"
 
 #include <cstdint>
+#include <cstring>
+#include <optional>
 #include <utility>
 #include <vector>
 
+class HttpHeaders;
 class SecurityContext;
 class XMLToken;
 
@@ -21,6 +24,28 @@ enum class MetaPolicy : int {
 // Unknown texts mean none.
 MetaPolicy ParseMetaPolicy(const char* text);
 
+// What the headers of an answer say of the policy file in it.
+struct PolicyFileHeaders {
+    explicit PolicyFileHeaders(const HttpHeaders& headers);
+
+    bool isText = false;
+    bool isTyped = false; // sent as a policy and nothing else
+    std::optional<MetaPolicy> meta;
+};
+
+// The names of "Name: value" lines.
+template <class Test> bool AllHeaders(const char* lines, Test test)
+{
+    while (*(lines += strspn(lines, "\r\n"))) {
+        CharString name;
+        name.Assign(lines, int(strcspn(lines, ":\r\n")));
+        if (!test(name.Text()))
+            return false;
+        lines += strcspn(lines, "\r\n");
+    }
+    return true;
+}
+
 // The content that wants something of another server.
 struct PolicyAsker {
     PolicyAsker() = default;
@@ -34,6 +59,7 @@ struct PolicyAsker {
 class PolicyFile {
 public:
     enum class Source { http, https, socket };
+    static constexpr int kMaxBytes = 65536;
 
     // False for anything but a whole policy.
     bool Parse(const char* text, int length, Source source);

@@ -13,11 +13,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 static constexpr double kFailureMs = 30000; // that a failure stays
 static constexpr double kFetchMs = 30000;
-static constexpr size_t kMaxFileBytes = 65536;
 static constexpr size_t kMaxFiles = 500;
 
 struct PolicyFileManager::File {
@@ -31,8 +31,7 @@ struct PolicyFileManager::File {
     CharString folder;   // that it opens, with what lies below
     PolicyFile policy;
     bool isTyped = false; // sent as a policy and nothing else
-    bool hasMetaHeader = false;
-    MetaPolicy metaHeader = MetaPolicy::none;
+    std::optional<MetaPolicy> metaHeader;
     double endTime = 0;
     std::unique_ptr<Fetch> fetch;
 };
@@ -69,7 +68,7 @@ public:
         // Nothing stays of an earlier attempt.
         file.finalUrl = file.url;
         file.policy = PolicyFile();
-        file.hasMetaHeader = false;
+        file.metaHeader.reset();
         params.url = file.url;
         params.listener = this;
         params.manageCookies = false;
@@ -85,18 +84,10 @@ public:
 
     void OnHeaders(const HttpHeaders& headers) override
     {
-        if (const char* meta = headers.Find("X-Permitted-Cross-Domain-Policies")) {
-            m_file.hasMetaHeader = true;
-            m_file.metaHeader = ParseMetaPolicy(meta);
-        }
-        CharString type = headers.Find("Content-Type");
-        type.Truncate(int(strcspn(type.Text(), ";")));
-        type.TrimRight();
-        type.ToLower();
-        const int length = type.Length();
-        m_isText
-            = strncmp(type.Text(), "text/", 5) == 0 || (length >= 3 && strcmp(type.Text() + length - 3, "xml") == 0);
-        m_file.isTyped = type.Equals("text/x-cross-domain-policy");
+        const PolicyFileHeaders facts(headers);
+        m_isText = facts.isText;
+        m_file.isTyped = facts.isTyped;
+        m_file.metaHeader = facts.meta;
     }
     bool OnRedirect(const char* url) override
     {
@@ -105,7 +96,7 @@ public:
     }
     void OnData(const uint8_t* data, uint32_t length) override
     {
-        if (m_text.size() + length > kMaxFileBytes)
+        if (m_text.size() + length > PolicyFile::kMaxBytes)
             End(false);
         else
             m_text.append(reinterpret_cast<const char*>(data), length);
@@ -150,9 +141,9 @@ MetaPolicy PolicyFileManager::Server::Meta() const
 {
     const File& main = *files[0];
     const bool inFile = main.state == File::kRead && main.policy.hasMetaPolicy;
-    if (inFile && main.hasMetaHeader)
-        return std::min(main.policy.metaPolicy, main.metaHeader);
-    return inFile ? main.policy.metaPolicy : main.hasMetaHeader ? main.metaHeader : MetaPolicy::masterOnly;
+    if (inFile && main.metaHeader)
+        return std::min(main.policy.metaPolicy, *main.metaHeader);
+    return inFile ? main.policy.metaPolicy : main.metaHeader.value_or(MetaPolicy::masterOnly);
 }
 
 bool PolicyFileManager::Server::Counts(const File& file) const
@@ -166,7 +157,7 @@ bool PolicyFileManager::Server::Counts(const File& file) const
         const char* path = file.finalUrl.path.Text();
         return file.url.kind == CrackedURL::kFtp && strcmp(strrchr(path, '/'), "/crossdomain.xml") == 0;
     }
-    const bool refusesItself = file.hasMetaHeader && file.metaHeader == MetaPolicy::none;
+    const bool refusesItself = file.metaHeader == MetaPolicy::none;
     return !refusesItself && (meta == MetaPolicy::all || meta == MetaPolicy::byContentType);
 }
 
@@ -216,19 +207,6 @@ template <class Test> bool PolicyFileManager::Server::AnyFile(const CrackedURL& 
             return true;
     }
     return false;
-}
-
-// The names of "Name: value" lines.
-template <class Test> static bool AllHeaders(const char* lines, Test test)
-{
-    while (*(lines += strspn(lines, "\r\n"))) {
-        CharString name;
-        name.Assign(lines, int(strcspn(lines, ":\r\n")));
-        if (!test(name.Text()))
-            return false;
-        lines += strcspn(lines, "\r\n");
-    }
-    return true;
 }
 
 void PolicyFileManager::Server::Answer(URLAccessCheck* check) const

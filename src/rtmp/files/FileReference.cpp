@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -34,6 +35,8 @@ struct FileReference::Task final : public FixedObject, public RegisteredStream {
     {
         if (file.m_task != this)
             return;
+        if (question)
+            file.StartUpload();
         if (work && work->outlastsMovie)
             work.reset(); // its thread keeps it
         file.End();
@@ -54,6 +57,7 @@ struct FileReference::Task final : public FixedObject, public RegisteredStream {
     const SecurityContext* saver = nullptr; // whose they are, once they are being written
     URLStreamParams params;
     UploadForm form;
+    std::optional<PolicyQuestion> question; // that its server has yet to answer
 };
 
 FileReference* FileReference::Of(const ScriptObject* object)
@@ -260,10 +264,12 @@ void FileReference::Upload(const URLStreamParams& params, const UploadForm& form
     check->isPost = true;
     check->headers = HeadersBehindType(params.headers.Text());
     check->registryId = task->registryId;
-    if (NeedsPolicy(*check))
-        CheckURLRequestSecurity(check.release());
-    else
+    if (!NeedsPolicy(*check)) {
         StartUpload();
+        return;
+    }
+    task->question.emplace(*check);
+    CheckURLRequestSecurity(check.release());
 }
 
 void FileReference::OnPermission(URLAccessCheck& check)
@@ -272,6 +278,7 @@ void FileReference::OnPermission(URLAccessCheck& check)
     if (!stream)
         return;
     FileReference& file = static_cast<Task*>(stream)->file;
+    file.m_task->question.reset();
     if (check.isAllowed) {
         file.StartUpload();
     } else {
@@ -285,6 +292,7 @@ void FileReference::StartUpload()
     const auto upload = std::make_shared<FileUpload>(
         m_player, m_task->params, m_task->form, ZyrelFileString(m_path.Text()), m_name.Text());
     upload->outlastsMovie = true;
+    upload->question = std::exchange(m_task->question, std::nullopt);
     m_task->work = upload;
     m_task->isShown = true;
     FileThreadWork::Start(upload);

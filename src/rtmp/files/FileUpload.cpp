@@ -155,7 +155,8 @@ bool FileUpload::Run()
     if (!file || !file->GetSize(size))
         return false;
     m_total = size;
-    if (!m_connection.Open(m_url.host.Text(), m_url.port, m_url.scheme.Equals("https"), true))
+    if ((question && !question->IsAllowed())
+        || !m_connection.Open(m_url.host.Text(), m_url.port, m_url.scheme.Equals("https"), true))
         return false;
     m_connection.FollowWithin(m_url);
     m_hasBegun = true;

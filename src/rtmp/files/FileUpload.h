@@ -1,8 +1,10 @@
 #pragma once
 
 #include "net/HttpConnection.h"
+#include "net/PolicyQuestion.h"
 #include "rtmp/files/FileWork.h"
 
+#include <optional>
 #include <string>
 
 struct URLStreamParams;
@@ -21,6 +23,8 @@ public:
     FileUpload(CorePlayer& player, const URLStreamParams& params, const UploadForm& form, const ZyrelFileString& path,
         const char* fileName);
     void Cancel() override;
+
+    std::optional<PolicyQuestion> question; // comes first
 
 private:
     bool Run() override;

@@ -1,0 +1,48 @@
+#include "net/PolicyQuestion.h"
+
+#include "net/HttpConnection.h"
+#include "net/HttpHeaders.h"
+#include "net/URLAccessCheck.h"
+
+#include <algorithm>
+
+PolicyQuestion::PolicyQuestion(const URLAccessCheck& check)
+    : m_target(check.targetUrl)
+    , m_asker(*check.context)
+    , m_headers(check.headers)
+    , m_needsAccess(NeedsAccess(check))
+    , m_isValid(m_target.kind == CrackedURL::kHttp
+          && ValidateRequestURL(
+                 check.player, check.context, m_target.text.Text(), check.kind, check.isUpload, check.userEvent)
+              == kAccessAllowed)
+{
+}
+
+bool PolicyQuestion::ReadFile(PolicyFile& file) const
+{
+    constexpr uint32_t kPatienceMs = 10000;
+    const bool isSecure = m_target.scheme.Equals("https");
+    HttpConnection connection(nullptr, nullptr);
+    connection.manageCookies = false;
+    connection.silenceMs = kPatienceMs;
+    connection.FollowWithin(m_target);
+    if (!connection.Open(m_target.host.Text(), m_target.port, isSecure, false)
+        || !connection.SendRequestHead("GET", "/crossdomain.xml", 0, "")
+        || connection.EndRequest() != HttpConnection::kDone || connection.Status() != 200)
+        return false;
+    const PolicyFileHeaders headers(HttpHeaders(connection.HeaderText().Text(), HttpHeaders::kResponse));
+    const CharString& text = connection.ResponseText();
+    if (!headers.isText || text.Length() > PolicyFile::kMaxBytes
+        || !file.Parse(text.Text(), text.Length(), isSecure ? PolicyFile::Source::https : PolicyFile::Source::http))
+        return false;
+    const MetaPolicy inFile = file.hasMetaPolicy ? file.metaPolicy : MetaPolicy::all;
+    const MetaPolicy meta = std::min(inFile, headers.meta.value_or(MetaPolicy::all));
+    return meta != MetaPolicy::none && (meta != MetaPolicy::byContentType || headers.isTyped);
+}
+
+bool PolicyQuestion::IsAllowed() const
+{
+    PolicyFile file;
+    return m_isValid && ReadFile(file) && (!m_needsAccess || file.AllowsAccess(m_asker))
+        && AllHeaders(m_headers.Text(), [&](const char* name) { return file.AllowsHeader(m_asker, name); });
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "net/CrackedURL.h"
+#include "net/PolicyFile.h"
+
+class URLAccessCheck;
+
+// Whether a server takes a request of content whose player goes before it has an answer. The worker that sends the
+// request asks by itself, and knows only the server's main policy file.
+class PolicyQuestion {
+public:
+    explicit PolicyQuestion(const URLAccessCheck& check);
+
+    bool IsAllowed() const; // waits for the server; on any thread
+
+private:
+    bool ReadFile(PolicyFile& file) const;
+
+    CrackedURL m_target;
+    PolicyAsker m_asker;
+    CharString m_headers;
+    bool m_needsAccess;
+    bool m_isValid;
+};
