@@ -214,6 +214,8 @@ void NetConnectionCore::DropTransport(bool atOnce)
     else if (io)
         io->Abort();
     m_io.reset();
+    if (m_remoting)
+        m_remoting->SendWaiting(); // as what is queued for a media server
     m_remoting.reset();
     m_attempt++;
     m_newsMs = 0;

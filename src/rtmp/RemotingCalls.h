@@ -20,14 +20,15 @@ class RemotingRequest;
 class RemotingCalls {
 public:
     RemotingCalls(NetConnectionCore& connection, const std::string& url);
-    ~RemotingCalls(); // what is under way ends unheard
+    ~RemotingCalls(); // what was sent still arrives, and nobody hears the answers
     RemotingCalls(const RemotingCalls&) = delete;
     RemotingCalls& operator=(const RemotingCalls&) = delete;
 
     bool Call(const char* name, uint32_t id, const ScriptValue* arguments, int count); // 0: nobody waits for it
     // Goes with all later requests; undefined takes it back.
     bool SetHeader(const std::string& name, bool mustUnderstand, const ScriptValue& value);
-    void Service(); // each tick; scripts run, which may end this
+    void Service();     // each tick; scripts run, which may end this
+    void SendWaiting(); // at once
     bool IsBusy() const { return !m_waiting.empty() || !m_requests.empty() || !m_answers.empty(); }
 
 private:
@@ -49,7 +50,6 @@ private:
     };
 
     std::string TakeBody(std::multiset<uint32_t>& ids);
-    void Send();
     void OnAnswer(RemotingRequest* request, const char* failure);
     void HandleAnswers();
     void Begin(Answer& answer);

@@ -193,6 +193,18 @@ TEST_F(RemotingCallsTest, NobodyHearsAfterTheEnd)
     EXPECT_EQ(player.TakeTraces(), "");
 }
 
+TEST_F(RemotingCallsTest, WhatWasCalledArrivesAfterTheEnd)
+{
+    answers = { "" };
+    Run("c.call('save', new R(1), 5); c.close(); trace('end');", "end\n");
+    const auto hasArrived = [this] {
+        const std::lock_guard lock(mutex);
+        return !requests.empty();
+    };
+    EXPECT_TRUE(player.WaitFor(hasArrived));
+    EXPECT_EQ(player.TakeTraces(), "");
+}
+
 TEST_F(RemotingCallsTest, ArgumentsMayCloseTheConnection)
 {
     answers = { "" };
