@@ -511,7 +511,8 @@ void MovieLevels::UnloadEverything()
     while (ScriptPlayer* sound = sounds.Last())
         UnloadMovie(sound);
     for (int i = 0; i < m_player.clipCount; i++) {
-        if (ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr)
+        ScriptPlayer* const movie = m_player.clips[i] ? m_player.clips[i]->AsMovie() : nullptr;
+        if (movie && (movie != Next() || m_player.shuttingDown)) // another player may have yet to take that over
             movie->Close();
     }
     m_player.machine.DoActions(false);
