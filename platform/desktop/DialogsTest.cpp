@@ -513,7 +513,7 @@ TEST_F(DialogsTest, SomeQuestionsWaitForTheHand)
     EXPECT_EQ(Run(nullptr, true), IDCANCEL + 40);
 }
 
-// It may have opened behind another program. Who clicks into it means it, so the next key is heard.
+// It may have opened behind another program. A user who clicks into it means it, so the next key is heard.
 TEST_F(DialogsTest, AClickIsEnoughToTurnToAQuestion)
 {
     constexpr DWORD kLookMs = 500;
