@@ -1,7 +1,7 @@
 #include "player/ClipSeat.h"
 
 #include "player/CorePlayer.h"
-#include "player/movie/ScriptThread.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"
 
@@ -32,4 +32,11 @@ void ClipSeat::GiveTo(ScriptThread& clip)
 {
     m_clip = &clip;
     clip.seat = this;
+}
+
+void ClipSeat::EndLoad(ScriptPlayer& movie)
+{
+    if (movie.destination && movie.destination->load == &movie)
+        movie.destination->load = nullptr;
+    movie.destination = nullptr;
 }

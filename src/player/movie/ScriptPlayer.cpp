@@ -176,7 +176,7 @@ bool ScriptPlayer::Open(const CrackedURL& address, const PlayerURLRequest* reque
 void ScriptPlayer::Close()
 {
     m_closed = true;
-    destination = nullptr;
+    ClipSeat::EndLoad(*this);
     MovieStream* stream = m_stream;
     m_stream = nullptr;
     if (!stream)
@@ -220,7 +220,7 @@ void ScriptPlayer::EndUnwanted()
     owner = nullptr;
     level = kNoLevel;
     home = nullptr;
-    destination = nullptr;
+    ClipSeat::EndLoad(*this);
 }
 
 void ScriptPlayer::OnHttpStatus(int status)
