@@ -427,7 +427,7 @@ AtkObject* NewNode(GType type, HWND window, int64_t id)
     return object;
 }
 
-// Made when somebody first wants it.
+// Made when it is first wanted.
 AtkObject* NodeOf(HWND window, int64_t id)
 {
     const auto found = s_windows.find(window);
@@ -633,7 +633,7 @@ void UpdateAccessibleWindows()
         const bool isNew = !s_windows.contains(window);
         KnownWindow& known = s_windows[window];
         if (isNew) {
-            known.objects.resize(1); // the rest when somebody looks into it
+            known.objects.resize(1); // the rest when a reader looks into it
             known.places[0] = 0;
             known.isMessage = known.isUnheard = IsMessage(window);
             s_order.push_back(window);

@@ -9,7 +9,7 @@
 #include <thread>
 
 // The thread that speaks to the accessibility bus. It sleeps until the session says that
-// somebody needs it.
+// a screen reader needs it.
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 std::vector<HWND> ShownWindows(); // from the top down
 bool IsActiveWindow(HWND window);
-bool TellsChanges(HWND window); // a dialog doesn't: somebody has to look
+bool TellsChanges(HWND window); // a dialog doesn't: the readers' thread has to look
 bool IsMessage(HWND window);    // a toast or the like, which never gets the keyboard
 bool IsOpenMenu(HWND window);   // which has the keys, though it is never active
 

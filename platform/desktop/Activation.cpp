@@ -173,7 +173,7 @@ void Activate(HWND window, ActivationCause cause)
         return;
     }
     if (!IsActive(window))
-        return; // somebody changed it meanwhile
+        return; // a message handler changed it meanwhile
     Tell(window, WM_NCACTIVATE, TRUE, 0);
     Tell(window, WM_ACTIVATE, cause == ActivationCause::Click ? WA_CLICKACTIVE : WA_ACTIVE,
         reinterpret_cast<LPARAM>(old));

@@ -15,7 +15,7 @@ using ClipboardBytes = std::shared_ptr<const std::string>;
 
 struct ClipboardForm {
     std::string name;
-    ClipboardBytes data; // null: made when somebody asks
+    ClipboardBytes data; // null: made when it is asked for
 };
 
 // Never changes once it is offered.

@@ -69,7 +69,7 @@ std::string BytesOf(HGLOBAL block)
     return block ? std::string(static_cast<char*>(GlobalLock(block)), GlobalSize(block)) : "nothing";
 }
 
-// Has one form, which is made when somebody asks.
+// Has one form, which is made when it is asked for.
 class LateData final : public IDataObject {
 public:
     LateData(UINT format, std::string bytes)

@@ -180,7 +180,7 @@ struct Desktop {
     int typedLetters = 0;     // of it
     HWND typedInto = nullptr; // the top-level window that got them; null: another program's
 
-    // How long questions wait for somebody to look: Questions.h.
+    // How long questions wait for the user to look: Questions.h.
     struct {
         DWORD lookMs = 1000;
         DWORD pauseMs = 500;
@@ -198,7 +198,7 @@ struct Desktop {
     } caret;
 
     ScreenFacts screens;
-    bool isTest = false; // a DesktopDriver lives: there is somebody to answer dialogs
+    bool isTest = false; // a DesktopDriver lives, which can answer dialogs
 
     // Null, with ERROR_INVALID_WINDOW_HANDLE, when there is none. The pointer holds
     // as long as the access does.

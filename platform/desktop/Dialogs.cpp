@@ -148,7 +148,7 @@ void RestoreFocus(HWND dialog)
     SetFocus(focus ? focus : dialog);
 }
 
-// The control that somebody gave the focus; null: none.
+// The control that was given the focus; null: none.
 HWND WantedFocus(HWND dialog)
 {
     DesktopAccess desktop;

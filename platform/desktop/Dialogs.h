@@ -10,7 +10,7 @@ LRESULT CALLBACK DialogProcedure(HWND window, UINT message, WPARAM wParam, LPARA
 
 // A dialog with its controls, after WM_INITDIALOG and still hidden. One with
 // WS_CHILD becomes a part of the other dialog. Null when it cannot be made. A question that comes while
-// somebody is writing waits for a click or Tab: `writing` is what counts as that.
+// the user is writing waits for a click or Tab: `writing` is what counts as that.
 HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DLGPROC procedure, LPARAM parameter,
     Writing writing = Writing::Anything);
 // Shows it and runs messages until EndDialog(); its owner gets no input meanwhile.

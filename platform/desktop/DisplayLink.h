@@ -64,7 +64,7 @@ struct ShownWindow {
     BYTE layerAlpha;
 };
 
-// Of a warp that somebody waits for
+// Of a warp that a thread waits for
 struct FoundCursor {
     bool hasMoved = false;
     POINT point = {}; // where it is afterwards

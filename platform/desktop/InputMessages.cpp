@@ -27,7 +27,7 @@ struct Reading {
         = Nothing;
     MSG message = {};
     HWND top = nullptr;  // the top-level window under the mouse
-    bool isHeld = false; // somebody has the capture
+    bool isHeld = false; // a window has the capture
     int hit = HTCLIENT;
 };
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-// Windows of other programs. The display starts to tell them when somebody first
-// asks for them, so a program that never does pays nothing.
+// Windows of other programs. The display starts to tell them when the program first
+// asks for them, so one that never does pays nothing.
 
 struct OtherWindow {
     HWND own = nullptr;      // one of ours among them; then there is only the rect of its frame

@@ -19,5 +19,5 @@ DesktopWindow* NextToPaint(Desktop& desktop, const MessageQueue& queue, const Me
 uint32_t BackgroundPixel(const DesktopWindow& window);
 
 // Gives a top-level window a store that it fits into. New area shows the background
-// of its class until somebody paints it.
+// of its class until the program paints it.
 void FitStore(DesktopWindow& topLevel);

@@ -19,7 +19,7 @@
 
 class QuestionGuard {
 public:
-    // waitsForHand: until somebody has clicked in it or pressed Tab, only Escape does something.
+    // waitsForHand: until the user has clicked in it or pressed Tab, only Escape does something.
     // arrowsWake: the arrow keys, Page Up and Page Down do, too.
     explicit QuestionGuard(bool waitsForHand, bool arrowsWake = false)
         : m_waitsForHand(waitsForHand)

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// A timer's message is made when somebody takes it, so at most one of each waits.
+// A timer's message is made when its thread takes it, so at most one of each waits.
 
 namespace {
 

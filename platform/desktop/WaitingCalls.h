@@ -13,7 +13,7 @@ struct MessageQueue;
 void NoteWindowCall(Desktop& desktop, const InputEvent& event); // has come
 void NoteWindowCall(const MSG& message);
 void RecountWindowCalls(Desktop& desktop); // something was taken
-// The thread begins to wait for messages, or goes on. While that of the main window waits, nothing ends: somebody
+// The thread begins to wait for messages, or goes on. While that of the main window waits, nothing ends: the user
 // is asked.
 void NoteRest(const MessageQueue& queue, bool rests);
 

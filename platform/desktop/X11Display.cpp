@@ -171,7 +171,7 @@ void X11Display::Sleep()
     poll(sources, std::size(sources), timeout);
     uint64_t ignored;
     if (sources[1].revents && read(m_wake, &ignored, sizeof ignored) < 0)
-        return; // somebody else's wake-up
+        return; // another reader took the wake-up
 }
 
 X11Window* X11Display::Find(Window id) const

@@ -116,7 +116,7 @@ private:
     std::unique_ptr<X11Drops> m_drops;
     std::unique_ptr<X11Tray> m_tray;
     std::unique_ptr<X11Input> m_input;
-    std::unique_ptr<X11Others> m_others; // null until somebody asks for them
+    std::unique_ptr<X11Others> m_others; // null until they are asked for
     std::vector<std::unique_ptr<X11Window>> m_windows;
     int m_sharedMemoryEvent = 0;
 

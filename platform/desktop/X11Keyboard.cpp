@@ -249,7 +249,7 @@ BYTE X11Keyboard::KeyOf(unsigned code, KeySym symbol) const
     const unsigned place = code - kFirstCode;
     if (place < kTypingPlaces && m_names[place])
         return m_names[place];
-    if (const char letter = LatinLetter(code)) // of a place that somebody has borrowed to type it
+    if (const char letter = LatinLetter(code)) // of a place that a program has borrowed to type it
         return BYTE(letter);
     const BYTE named = NameByCharacter(DirectCharacter(PlainSymbol(code, m_group)));
     return named ? named : BYTE(VK_PACKET);

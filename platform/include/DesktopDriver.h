@@ -93,7 +93,7 @@ public:
     // in order, when the thread would next wait for a message.
     void WhenIdle(std::function<void()> action);
     // How long questions look away from keys and clicks (Questions.h). Under a driver they
-    // don't, until somebody asks for it.
+    // don't, until a test asks for it.
     void SetPatience(DWORD lookMs, DWORD pauseMs);
 
     // Runs messages, timers that are due included, until nothing waits.

@@ -2,7 +2,7 @@
 
 #include "windef.h"
 
-// For somebody who works on this screen from afar: the mouse stays the user's.
+// For a person who works on this screen from afar: the mouse stays the user's.
 
 // Moves it, unless it has left its place since: then the user has it. place: where it was left before; becomes where
 // it is now. The display itself compares, so the answer is true whatever messages are still to be read.

@@ -33,7 +33,7 @@ struct VideoCaptureFrame {
 // What OpenVideoCamera takes, in a fixed order. Only devices that give pictures.
 std::vector<int> ListVideoCameras();
 
-VideoCamera* OpenVideoCamera(int device); // null: not there, or somebody else has it
+VideoCamera* OpenVideoCamera(int device); // null: not there, or another program has it
 void CloseVideoCamera(VideoCamera* camera);
 std::string GetVideoCameraName(VideoCamera* camera); // UTF-8
 std::vector<VideoCaptureFormat> GetVideoCaptureFormats(VideoCamera* camera);

@@ -13,7 +13,7 @@ struct VoiceEngineOutput;
 struct VoiceEngineOptions {
     enum Mode {
         kFullDuplex = 1,
-        kHalfDuplex, // nobody is recorded while somebody is heard
+        kHalfDuplex, // the user isn't recorded while others are heard
         kHalfDuplexInTime,
         kHeadset,     // there are no echoes
         kSpeakerMute, // nothing is played

@@ -124,7 +124,7 @@ int OpenFile(const OpenRequest& request, DWORD disposition)
             SetLastError(ERROR_SUCCESS);
             return file;
         }
-        if (errno != EEXIST) // else somebody else was faster
+        if (errno != EEXIST) // else another thread or program was faster
             return FailOpen(PathError(errno, request.path));
     }
     if (stat(request.path.c_str(), &status) != 0)

@@ -206,7 +206,7 @@ TEST(CodePages, ConvertBothWays)
         EXPECT_EQ(WideCharToMultiByte(c.codePage, 0, c.text.c_str(), -1, narrow, 1, nullptr, nullptr), 0);
         EXPECT_EQ(GetLastError(), ERROR_INSUFFICIENT_BUFFER);
     }
-    // Old texts stay readable, unless somebody wants to know.
+    // Old texts stay readable, unless the caller wants to hear of errors.
     WCHAR wide[16];
     EXPECT_EQ(MultiByteToWideChar(CP_ACP, 0, "caf\xe9 \x80", -1, wide, 16), 7);
     EXPECT_EQ(std::u16string(wide), u"caf\xe9 \x20ac");

@@ -70,7 +70,7 @@ public:
 
 private:
     const pid_t m_id;
-    const int m_descriptor; // of a process that somebody else started, else -1
+    const int m_descriptor; // of a process that another one started, else -1
     DWORD m_exitCode = 0;
     bool m_hasEnded = false;
 };

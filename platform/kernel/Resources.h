@@ -50,7 +50,7 @@ struct DialogControlResource {
     SHORT x, y, width, height;
 };
 
-// Whether a dialog's answer allows, shares, overwrites or prints something: then it is taken only from somebody who
+// Whether a dialog's answer allows, shares, overwrites or prints something: then it is taken only from a user who
 // had time to read it. There is no default, so that a dialog which doesn't say it doesn't compile.
 class IsQuestion {
 public:

@@ -9,7 +9,7 @@ class SharedFile {
 public:
     enum class Open {
         Any,
-        Existing, // only while somebody else has it open
+        Existing, // only while it is open elsewhere
     };
 
     // kind keeps mutexes and mappings of one name apart.

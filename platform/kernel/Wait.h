@@ -32,7 +32,7 @@ std::mutex& WaitLock();
 // Waits for one or all of the handles, for APCs (when alertable), or until
 // ready() holds. Answers the index of the handle, 0x80 + index for an abandoned
 // mutex, count for ready(), 192 when an APC ran, 258 when the time was over,
-// -1 for a bad handle. ready() may take no lock under which somebody calls Wake().
+// -1 for a bad handle. ready() may take no lock under which any thread calls Wake().
 DWORD WaitFor(DWORD count, const HANDLE* handles, bool all, DWORD ms, bool alertable, bool (*ready)(void* context),
     void* context);
 

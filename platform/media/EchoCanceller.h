@@ -17,7 +17,7 @@ public:
     EchoCanceller(const EchoCanceller&) = delete;
     EchoCanceller& operator=(const EchoCanceller&) = delete;
 
-    // Played is what sounded while the block was recorded. Answers whether somebody speaks.
+    // Played is what sounded while the block was recorded. Answers whether the user speaks.
     bool Process(const int16_t* recorded, const int16_t* played, int16_t* out);
 
 private:

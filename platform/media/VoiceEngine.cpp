@@ -259,7 +259,7 @@ private:
 };
 
 // The engine's thread holds the device nearly all the time. On a busy machine it would take it again and again before
-// others have woken up, and a microphone would begin and end late: so whoever waits comes next.
+// others have woken up, and a microphone would begin and end late: so a thread that waits comes next.
 std::unique_lock<std::mutex> VoiceEngine::HoldDevice()
 {
     const std::lock_guard next(m_nextHolder);

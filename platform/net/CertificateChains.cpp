@@ -105,7 +105,7 @@ bool IsNamed(X509* certificate, const std::string& host)
 } // namespace
 
 // The server has no use for claiming that its own certificate is revoked, so that is believed
-// whoever signed it.
+// whatever key signed it.
 bool SaysRevoked(const std::string& status, X509* certificate, X509* issuer)
 {
     const unsigned char* position = reinterpret_cast<const unsigned char*>(status.data());

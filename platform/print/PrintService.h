@@ -3,7 +3,7 @@
 #include <cups/cups.h>
 
 // What is used of the print service's library. That comes with sixteen others, so it is only loaded
-// when somebody prints.
+// when the user prints.
 #define PRINT_SERVICE_CALLS(Each)                                                                                      \
     Each(cupsCopyDestInfo) Each(cupsEnumDests) Each(cupsFreeDestInfo) Each(cupsFreeDests)                              \
         Each(cupsGetDestMediaDefault) Each(cupsGetNamedDest) Each(cupsGetOption) Each(cupsPrintFile)                   \

@@ -6,7 +6,7 @@
 
 #include <span>
 
-// How the program asks whether somebody may do something. All such questions look the same, and so do the panels of
+// How the program asks the user for a permission. All such questions look the same, and so do the panels of
 // settings, so that people know them again. Refusing is what Enter does.
 
 namespace QuestionControl {

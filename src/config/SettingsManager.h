@@ -90,7 +90,7 @@ public:
 
     // The host in lower case, with "https://" in front for https; "localhost" for local movies.
     static CharString SiteOf(const SecurityContext* context);
-    // Whom the user is asked about: the site, and the one whose guest has brought its movie and chosen what that does.
+    // What the user is asked about: the site, and the one whose guest has brought its movie and chosen what that does.
     // Such a pair has rights of its own.
     static CharString AskerOf(const SecurityContext* context);
 

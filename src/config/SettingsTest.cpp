@@ -330,7 +330,7 @@ TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), true, false));
 }
 
-// Else any page has the microphone of the meeting that somebody once allowed.
+// Else any page has the microphone of the meeting that the user once allowed.
 TEST_F(Privacy, AMovieShownByAnotherSiteAsksAgain)
 {
     m_settings->SetSetting("avalways", "true", "a.org");
@@ -507,7 +507,7 @@ TEST_F(Privacy, APressEndsTheRestForAWhile)
     }
 }
 
-// A page may bring guests from any number of sites, and ask again whenever somebody has refused.
+// A page may bring guests from any number of sites, and ask again whenever the user has refused.
 TEST_F(Privacy, WhoRefusesIsLeftInPeace)
 {
     struct Answer : SettingsAnswer {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-// Makes certificates and signs with them, as somebody outside would: with the system's
+// Makes certificates and signs with them, as any publisher would: with the system's
 // own tool, in a folder of the test.
 class TestSigner {
 public:

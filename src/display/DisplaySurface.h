@@ -110,7 +110,7 @@ public:
     void ApplySeenAlphaMask(const DisplaySurface& mask, const PlaneMatrix& toMask, const IntRect& area);
     void ApplyFilters(const IntRect* dirty, int count); // pixels of the picture; without any, all
     IntRect GetShownPart() const;                       // pixels of the picture that GetShownPixels holds
-    // What has become different of a filtered picture since somebody asked, in sub-pixels of what it is
+    // What has become different of a filtered picture since the last call, in sub-pixels of what it is
     // shown on. Filters often leave less of a change than they could reach.
     IntRect TakeChange();
     void AddToRasterizer(

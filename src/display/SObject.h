@@ -381,7 +381,7 @@ private:
     template <class Visit> void ForEachHiddenPlane(Visit visit);
 
     ChildIndex* m_childIndex = nullptr; // of the timeline's children, once there are many; owned
-    ChildOrder* m_childOrder = nullptr; // once somebody has asked for one far from both ends; owned
+    ChildOrder* m_childOrder = nullptr; // once a child far from both ends was asked for; owned
     int m_childCount = 0;
     int m_placedCount = 0;              // without those that scripts placed
     VMObject* m_scriptObject = nullptr; // counted

@@ -13,14 +13,14 @@ enum WindowMode : int { kAutoMode, kCpuMode, kGpuMode, kDirectMode, kWindowlessM
 // What shows one stage in a window.
 class StageHostHooks : public SurfaceHooks {
 public:
-    virtual void Destroy() { } // its stage goes; the base is somebody's own
+    virtual void Destroy() { } // its stage goes; the base belongs to its maker
 
     virtual void RenderFrame() { }
     virtual bool IsPictureWhole() const { return true; } // false: painting was given up, and begins again
     virtual bool UpdateButtons(int x, int y, bool down, bool render = true) { return false; }
     virtual void GetViewRect(IntRect& out) { }
     virtual void GetStageScreenSize(int& width, int& height) { }
-    // False when empty. Whoever paints over the stage would call it.
+    // False when empty. Code that paints over the stage would call it.
     virtual bool GetDirtyClipRect(IntRect& out) { return false; }
     virtual bool IsFullScreen() { return false; }
     virtual int GetWindowMode() { return kAutoMode; }

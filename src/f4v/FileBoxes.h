@@ -71,7 +71,7 @@ protected:
     void RewriteFields() override { WriteHeader(); } // it may have moved
 };
 
-// A box of somebody's own kind.
+// A box of a kind that some program has defined for itself, named by a UUID.
 class UuidBox : public Box {
 public:
     UuidBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator)

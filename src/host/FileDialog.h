@@ -20,7 +20,7 @@ public:
     void AddRef() { m_references++; }
     void Release();
 
-    bool Run(); // true: something was chosen, and somebody still waits for it
+    bool Run(); // true: something was chosen, and the player still waits for it
     bool IsOpen() const { return m_isOpen; }
     // The player ends: closes the dialog and waits for its thread, but not for ever.
     void Abandon();

@@ -64,7 +64,7 @@ bool AllowScale(WinPlayer& player, const char* argument)
     return true;
 }
 
-// Only programs that somebody put into the folder for it.
+// Only programs that were put into the folder for it.
 bool Execute(WinPlayer&, const char* argument)
 {
     for (const char* c = argument; *c; c++) {

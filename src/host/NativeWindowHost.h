@@ -39,7 +39,7 @@ public:
 
     bool IsIdle() const { return !m_inMoveLoop; } // the user isn't moving or sizing it
     void EndMoveSize();
-    // Somebody gave it a size after it was first shown.
+    // The user or the system gave it a size after it was first shown.
     bool WasSized() const { return m_wasSized; }
 
     // Shown or not, the menu is the window's own.

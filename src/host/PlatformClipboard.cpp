@@ -227,7 +227,7 @@ void PlatformClipboard::Prepare()
 
 void PlatformClipboard::Offer()
 {
-    if (!m_data->IsMaking()) // else somebody waits for it already
+    if (!m_data->IsMaking()) // else a reader waits for it already
         OleSetClipboard(m_data);
 }
 

@@ -21,7 +21,7 @@ class WinPlayer;
 // The bridge between a stage and the window that shows it: it draws what has changed,
 // keeps the picture as large as the window, and brings keys, mouse and touch in.
 //
-// Points are pixels of the client area. Input answers true when somebody took it.
+// Points are pixels of the client area. Input answers true when the stage took it.
 // Main thread only.
 class StageHost : public FixedObject, public StageHostHooks, public WindowHooks {
 public:
@@ -159,7 +159,7 @@ private:
     IntPoint m_panAnchor;
     bool m_mouseLocked = false;
     bool m_hasLeftFullScreen = false;  // by the user, without a click since
-    bool m_isFullScreenOfUser = false; // who chose it last
+    bool m_isFullScreenOfUser = false; // the user chose it, not a script
     int m_cursor = kArrow;
     SObject* m_handCursorNode = nullptr; // that was asked last; compared only
     bool m_handCursorAnswer = true;

@@ -22,7 +22,7 @@ public:
     LRESULT Answer(WPARAM request, LPARAM buffer); // WM_IME_REQUEST; 0: nothing to tell
     bool IsOn() const { return m_isWanted; }       // as scripts want it
     bool Switch(bool on);
-    // What is being composed becomes text. isAbandoned: somebody else moves the selection.
+    // What is being composed becomes text. isAbandoned: a click or a script ends it, not the input method.
     bool Complete(bool isAbandoned);
 
     // The system's caret follows that of the field: there the candidates appear. Passwords

@@ -173,7 +173,7 @@ private:
     bool m_frameTimerDeferred = false;              // timer 1 runs it once no input waits
     double m_frameWaitsSince = 0;                   // behind input; 0: none does
     uint64_t m_lastIdleTick;
-    uint64_t m_neededDisplayAt = 0; // ms; when somebody last watched something
+    uint64_t m_neededDisplayAt = 0; // ms; when the user last watched something
     uint64_t m_keptSaverAwayAt = 0; // ms
 
     bool m_quitRequested = false;

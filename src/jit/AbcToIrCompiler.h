@@ -22,7 +22,7 @@
 // SlotKind. The form follows from the type that the verifier knows; where values of several
 // types flow together under a wider one, the byte tells it.
 //
-// Wherever it trusts a type, somebody has made it true: a conversion that the verifier asked
+// Wherever it trusts a type, something has made it true: a conversion that the verifier asked
 // for, or the function that gave the value.
 class AbcToIrCompiler final : public MethodCompiler, public Compilation, IrEmitterBase {
 public:
@@ -262,5 +262,5 @@ private:
     uint32_t m_knownPosition = 0; // what was stored last, plus 1; 0 behind a label
     bool m_hasLoops = false;
     uint32_t m_definitionSites = 0;
-    std::optional<X86Assembler> m_assembler; // an abort leaves it to whoever deletes the compiler
+    std::optional<X86Assembler> m_assembler; // an abort leaves it to the compiler's destructor
 };

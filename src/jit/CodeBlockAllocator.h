@@ -37,7 +37,7 @@ protected:
     explicit Compilation(AbcPool* pool);
     ~Compilation() override;
 
-    void keep(CollectedObject* object); // until it ends, and then as long as somebody takes the list over
+    void keep(CollectedObject* object); // until it ends, then as long as the method that took the list over
     ListData<PlainItems>* takeReferences();
 
     CodeBlockAllocator* const m_allocator;

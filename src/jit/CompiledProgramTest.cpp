@@ -108,7 +108,7 @@ TEST_F(CompiledPrograms, ComputeWithoutCallsWhereTypesAreKnown)
     // Only a stack without room, an interrupt, the first use of Math and an index outside.
     EXPECT_EQ(CountLines(lines, "call"), 4u) << testing::PrintToString(lines);
     EXPECT_EQ(CountLines(lines, "sqrtsd"), 1u);
-    EXPECT_LT(lines.size(), 120u); // variables are stored only where somebody reads them
+    EXPECT_LT(lines.size(), 120u); // variables are stored only where they are read
 }
 
 TEST_F(CompiledPrograms, KeepTheNumbersOfLoopsInRegisters)

@@ -53,7 +53,7 @@ private:
         uint32_t inLoops; // how often it is used there; in inner ones more
         bool isDouble;
         bool isWord;
-        bool isInFrame;   // somebody wants its address
+        bool isInFrame;   // its address is needed
         uint32_t changes; // read so far, from the end of the method
     };
 

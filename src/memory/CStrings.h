@@ -4,7 +4,7 @@
 
 // Small operations on terminated 8-bit text.
 //
-// Returned copies come from FixedAlloc and belong to the caller, who gives them
+// Returned copies come from FixedAlloc and belong to the caller, which gives them
 // to FixedFree. Letter case is folded for the ASCII letters only.
 
 // A copy of at most n characters (-1: all). Null gives null.

@@ -129,7 +129,7 @@ private:
 };
 
 // The one weak reference object of a collected object. It lives while it is
-// referenced or its target lives, so whoever keeps one holds it in traced memory.
+// referenced or its target lives, so its holder keeps it in traced memory.
 class WeakHandle {
 public:
     static void* Get(const WeakHandle* handle); // null once the target was collected
@@ -353,7 +353,7 @@ private:
 };
 
 // Called around every sweep, in order of registration. In presweep IsMarked tells
-// who dies, WeakHandle::Get still answers the dying, and memory may be allocated.
+// which objects die, WeakHandle::Get still answers the dying, and memory may be allocated.
 class CollectorCallback {
 public:
     explicit CollectorCallback(Collector* collector);

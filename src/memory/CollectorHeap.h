@@ -92,7 +92,7 @@ public:
 
     // Frees every item that isn't marked and clears the marks. The bytes that live on.
     uint64_t Sweep();
-    uint64_t sweptBytes = 0;  // freed by sweeps since somebody began to count
+    uint64_t sweptBytes = 0;  // freed by sweeps since a caller set it to 0
     uint64_t fullUntilMs = 0; // no collection would help before; 0: one may
     // Empty blocks wait here for the next allocations; what they won't need goes back.
     void ReturnEmptyBlocks(size_t mostKept, size_t mostReturned);

@@ -8,7 +8,7 @@
 // Requests up to 2032 bytes come from size classes, larger ones from whole pages.
 // Blocks of 16 bytes and more are 16-byte aligned; those above 2032 bytes are
 // page-aligned, smaller ones never. Freeing anything but the start of a live block
-// ends the process, since it would corrupt somebody else's object.
+// ends the process, since it would corrupt another object.
 
 // Never null. Size 0 counts as 1.
 void* FixedAlloc(size_t size);

@@ -14,7 +14,7 @@ extern bool (*findSiteOfScript)(MemorySite& site);
 // Nearly all is in use: the opened movie's site still finds room, and so do guests that have little. This site holds
 // most, and should give something back. Null: there is room, or no guest has enough to make any.
 MemorySite FindMemoryGiver();
-// Whether that is worth asking: since the last call, somebody was refused, or has taken of what is left.
+// Whether that is worth asking: since the last call, a site was refused, or has taken of what is left.
 bool IsMemoryCrowded();
 bool WasBeyondShare(MemorySite site); // the last request of any guest: it was this one's, and refused
 

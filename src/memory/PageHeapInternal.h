@@ -58,7 +58,7 @@ private:
 
     const uint32_t m_softLimit; // pages; 0: none
     const uint32_t m_hardLimit;
-    const uint32_t m_mostShared; // pages; the rest is left to whoever has little
+    const uint32_t m_mostShared; // pages; the rest is left to sites that have little
 
     mutable SpinLockWord m_lock; // of both kinds of runs
     PageRuns m_data;

@@ -48,7 +48,7 @@ private:
 
     static uint32_t ThreadEntry(void* slot);
     void RunJobs();
-    bool TakeJob(); // and does it; false: somebody has taken it
+    bool TakeJob(); // and does it; false: another thread has taken it
 
     std::atomic<State> m_state { kIdle };
     int m_job;

@@ -14,7 +14,7 @@ public:
 };
 
 // Tells a player's connections when the machine gets or loses an address. It watches
-// while somebody listens. Main thread.
+// while there are listeners. Main thread.
 class NetworkDetector : public FixedObject {
 public:
     explicit NetworkDetector(CorePlayer* player);

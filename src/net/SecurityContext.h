@@ -186,7 +186,7 @@ struct SecurityWarningScope : SecuritySwitchScope {
     SecurityWarningScope(CorePlayer* player, bool on);
 };
 
-// Whether refused accesses are reported, where somebody wants that.
+// Whether refused accesses are traced where a check asks for that.
 struct SecurityViolationScope : SecuritySwitchScope {
     SecurityViolationScope(CorePlayer* player, bool on);
 };

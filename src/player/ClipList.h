@@ -26,7 +26,7 @@ public:
 
     void AddClip(ScriptThread* clip);
     void ForgetClip(const ScriptThread* clip);
-    void CompactClips(); // unless somebody walks
+    void CompactClips(); // unless a Walk lives
 
     ScriptThread** clips = nullptr;
     int clipCount = 0;

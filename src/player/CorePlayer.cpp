@@ -57,7 +57,7 @@
 #include <cstdio>
 #include <utility>
 
-// Until somebody brings the real ones.
+// Until the program brings the real ones.
 static SlvmOneHooks s_noScripts;
 static MediaHooks s_noMedia;
 static TextHooks s_noText;

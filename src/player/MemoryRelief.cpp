@@ -204,7 +204,7 @@ bool MemoryRelief::BeginEntry()
     return true;
 }
 
-// Before anybody is refused who may have some: the site that holds most gives a movie back.
+// Before a site is refused memory that it may have: the site that holds most gives a movie back.
 void MemoryRelief::MakeRoom()
 {
     constexpr double kRest = 10; // times as long as it took to see that nothing helps

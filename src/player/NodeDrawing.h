@@ -16,7 +16,7 @@ struct IntRect;
 // from. Null: nobody's.
 SecurityContext* MakerOf(const SObject& node);
 
-// Why somebody may not draw a display object.
+// Why a script may not draw a display object.
 struct DrawError {
     int code = 0; // an AccessResult
     SecurityContext* caller = nullptr;

@@ -68,7 +68,7 @@ public:
     // The constructor of the node's class runs with the next frame actions.
     virtual void queueForConstruction(SObject* node) { }
     virtual void queueFrameScript(SObject* clip) { }
-    // Times the scripts that begin before stopWatchdog as one. False when somebody does already.
+    // Times the scripts that begin before stopWatchdog as one. False when they are timed already.
     virtual bool startWatchdog() { return false; }
     virtual void stopWatchdog() { }
     virtual void pauseWatchdog() { }

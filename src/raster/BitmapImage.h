@@ -53,7 +53,7 @@ struct BitmapSource {
 
 // The pixels of a bitmap character, a BitmapData or a video display.
 //
-// Those of a character are decoded when somebody first acquires them, and again when
+// Those of a character are decoded when they are first acquired, and again when
 // they were purged meanwhile: only between AcquireBits and ReleaseBits do they stay.
 // Main thread, except that the bands of a paint read acquired pixels.
 class BitmapImage : public FixedObject {
@@ -64,7 +64,7 @@ public:
     BitmapImage& operator=(const BitmapImage&) = delete;
 
     uint8_t* pixels = nullptr;
-    uint8_t* lockedPixels = nullptr;  // the same while somebody uses them
+    uint8_t* lockedPixels = nullptr;  // the same while they are acquired
     ColorTable* colorTable = nullptr; // of the formats up to 8 bits; owned
     int32_t format = kBitmap32;
     int32_t width = 0;

@@ -82,7 +82,7 @@ TEST_F(CharacterBitmapsTest, ComeBackAfterTheyWerePurged)
     ASSERT_TRUE(image.AcquireBits());
     EXPECT_EQ(PixelsOf(image), pixels);
     player.RunFrames(302);
-    EXPECT_TRUE(image.HasPixels()); // somebody uses them
+    EXPECT_TRUE(image.HasPixels()); // they are still acquired
     image.ReleaseBits();
     EXPECT_EQ(player->purgeManager->GetBytes(), 1600u);
     player->purgeManager->PurgeBytes(1);

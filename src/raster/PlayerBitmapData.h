@@ -14,7 +14,7 @@ struct PixelTarget;
 
 // The pixels that scripts work on; shared by everything that shows them. Counted.
 //
-// They lie in a surface of its own, which stays locked; until somebody asks for single
+// They lie in a surface of its own, which stays locked; until a caller asks for single
 // pixels, a bitmap made from a character shows the character's image instead. Without
 // pixels (disposed, or too large) its size is 0.
 //

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-// Whether somebody else may work on what the user shares: nobody before the user has allowed it, in a question
+// Whether a participant may work on what the user shares: nobody before the user has allowed it, in a question
 // of the program itself. Main thread.
 class ControlPermit {
 public:
@@ -14,7 +14,7 @@ public:
     // Empty: nobody. The permit was for the one before alone.
     void SetName(const std::string& name);
     const std::string& Name() const { return m_name; }
-    void Want(); // somebody works, with or without a name
+    void Want(); // a participant works, with or without a name
     bool IsGiven() const { return m_state == State::given; }
 
     // In each frame of a share; site: that asks. True: it was refused just now.

@@ -72,7 +72,7 @@ private:
     void Obey(ShareOrder order);
     void EndByUser();
     void TakeControlBack();               // until the user allows it again
-    bool IsControlOpen() const;           // somebody else may work on the screen now
+    bool IsControlOpen() const;           // a participant may work on the screen now
     void SelectMonitor(HMONITOR monitor); // of a shared desktop
     void ShowPlayer();
     void TellMenu();

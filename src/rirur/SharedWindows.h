@@ -56,7 +56,7 @@ public:
     std::vector<Entry> Look(ShareSelection* selection = nullptr);
     // Whether anything that was chosen still exists, seen or not.
     bool HasAnyLeft();
-    // Whether somebody who sees the share may click there, or type into what is in front. Menus of
+    // Whether a participant who sees the share may click there, or type into what is in front. Menus of
     // shared windows count, and the whole screen where that is shared. Of this program's own windows only the
     // player's does, when it is shared itself: in the others one allows things, or ends the share.
     bool MayClickAt(POINT point);

@@ -133,7 +133,7 @@ public:
     // The next tick hands {code, level} to onStatus, with the stream's object when one is
     // named. Both texts are constants.
     void DispatchStatus(const char* code, const char* level, uint32_t streamId = 0);
-    virtual bool RaiseStatus(const ScriptValue& info); // true when somebody handled it
+    virtual bool RaiseStatus(const ScriptValue& info); // true when a script handled it
     void ServiceFrame();
     // For how long scripts could have heard something of this server; 0: there was nothing yet.
     uint64_t NewsWaitMs(uint64_t now);

@@ -27,7 +27,7 @@
 //
 //    No other class of the program may have the name of an instance type: the linker keeps
 //    one of two and says nothing. It derives from that of the base class, at least from
-//    PlayerScriptObject; from EventDispatcherObject when it sends events or must know who
+//    PlayerScriptObject; from EventDispatcherObject when it sends events or must know what
 //    made it. Fields that refer to script objects are CountedRef, those to other collected
 //    objects TracedRef or TracedPointer, and gcTrace marks each of them.
 //    Variables that the script declares are its `slots`: derive from

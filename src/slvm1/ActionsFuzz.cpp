@@ -9,7 +9,7 @@
 
 namespace {
 
-// Slow scripts are aborted, and time passes whenever somebody looks at the clock.
+// Slow scripts are aborted, and time passes whenever the clock is read.
 struct ImpatientPlayer : CorePlayer {
     using CorePlayer::CorePlayer;
     bool AskAbortSlowScript() override { return true; }

@@ -7,7 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// Who may call the methods of a class: all the same, or some of them only this one.
+// Which callers the methods of a class allow: all methods the same, or some are restricted.
 class MethodCallers {
 public:
     struct Method {

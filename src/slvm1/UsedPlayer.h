@@ -11,7 +11,7 @@
 #include "tools/testkit/TestPlayer.h"
 #include "tools/testkit/TestSurfaces.h"
 
-// A player that somebody uses, for generated movies: it paints, and the dice click and press
+// A player in use, for generated movies: it paints, and the dice click and press
 // keys. Scripts that take long are aborted.
 class UsedPlayer : public TestPlayer {
 public:
@@ -22,7 +22,7 @@ public:
         , m_surfaces(player)
     {
         static TextServices s_text;
-        // Time passes whenever somebody looks at the clock.
+        // Time passes whenever the clock is read.
         SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(clockMs += 20); } });
         SetTraceSink([](const char*) { return true; });
         SlvmOne::Attach(*player);

@@ -1,6 +1,6 @@
 #pragma once
 
-// The actions of SL1 and SL2 code, for everybody who reads, writes or runs them. Each user
+// The actions of SL1 and SL2 code, for all code that reads, writes or runs them. Each user
 // expands the list with a macro of its own:
 //
 //   V(code, name, operands, pushes, immediates)

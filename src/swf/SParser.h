@@ -9,10 +9,10 @@ struct ColorTransformData;
 struct IntRect;
 struct Matrix2D;
 
-// The bytes of a movie, counted by whoever reads them. They never move.
+// The bytes of a movie, counted by their readers. They never move.
 class SParserBuffer : public FixedObject {
 public:
-    // Points at bytes that somebody else owns and that outlive the buffer.
+    // Points at bytes that the caller owns and that outlive the buffer.
     SParserBuffer(const uint8_t* data, int size)
         : m_data(const_cast<uint8_t*>(data))
         , m_size(size)

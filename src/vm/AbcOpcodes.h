@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-// The instructions of script bytecode, for everybody who reads, writes, checks
+// The instructions of script bytecode, for all code that reads, writes, checks
 // or runs them. Each user expands the list with a macro of its own:
 //
 //   V(code, name, throws, pops, pushes, operands...)

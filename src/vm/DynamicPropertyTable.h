@@ -82,8 +82,8 @@ private:
     };
 
     // Larger tables have one more entry, which tells where enumerations find their first integer and
-    // their first other key, or a place before that. So whoever takes the keys out one by one doesn't
-    // pass the removed ones each time, nor does anybody look again for what a prototype hides.
+    // their first other key, or a place before that. So a loop that takes the keys out one by one doesn't
+    // pass the removed ones each time, nor is there a second search for what a prototype hides.
     static constexpr uint32_t kSmallEntryCount = 8;
     static uint32_t allocatedEntries(uint32_t count) { return count + (count > kSmallEntryCount); }
     uint32_t firstEnumerable(bool isInt) const;

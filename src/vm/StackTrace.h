@@ -19,7 +19,7 @@ public:
     MethodInfo* method(uint32_t index) const { return m_methods[index]; }
     uint32_t line(uint32_t index) const { return m_lines[index]; } // 0: unknown
 
-    // What it looks like, once somebody has written it down.
+    // What it looks like, once its error has written it down.
     String* text() const { return m_text; }
     void setText(String* text) { m_text = text; }
 

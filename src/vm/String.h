@@ -9,7 +9,7 @@ class TextWriter;
 // The text of a script value, a name or a message.
 //
 // Its code units never change; they are 8 bits wide (Latin-1) or 16 bits (UTF-16).
-// A dynamic string owns its buffer, a static one points at text that somebody else
+// A dynamic string owns its buffer, a static one points at text that its creator
 // keeps alive, a dependent one is a window onto the buffer of another string. An
 // append writes into the spare room of the buffer when nothing stands there yet, so
 // text built piece by piece takes constant time a unit. What is put in front of a longer

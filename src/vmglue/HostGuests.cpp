@@ -24,7 +24,7 @@ bool ScriptVmHost::endGuest(ScriptPlayer* movie)
     auto* const loader = dynamic_cast<LoaderObject*>(movie->owner);
     if (!loader)
         return false;
-    exception = nullptr; // it knows who has thrown it
+    exception = nullptr; // it refers to the code that has thrown it
     loader->endGuest();
     return true;
 }

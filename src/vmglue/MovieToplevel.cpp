@@ -89,7 +89,7 @@ void MovieToplevel::writeObject(int encoding, DataOutput* output, Atom value)
         Toplevel::writeObject(encoding, output, value);
 }
 
-// Keeps the movie's bytes for those who read them.
+// Keeps the movie's bytes for their readers.
 struct HeldMovieData final : CountedGCObject {
     explicit HeldMovieData(SParserBuffer* data)
         : data(data)

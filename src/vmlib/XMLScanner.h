@@ -45,7 +45,7 @@ public:
 
     void setIgnoreWhitespace(bool ignores);               // before tokens; starts again
     void setTrimText(bool trims) { m_trimsText = trims; } // while whitespace is ignored
-    String* text() const { return m_text; }               // whoever keeps a scanner keeps this
+    String* text() const { return m_text; }               // the owner of a scanner keeps it alive
 
     Status getNext(XMLScanToken& token);
     static bool nextAttribute(const XMLScanToken& token, uint32_t& index, String*& name, String*& value);

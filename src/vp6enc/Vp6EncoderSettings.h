@@ -48,7 +48,7 @@ struct Vp6EncoderSettings {
     int32_t TwoPassVBRBias = 70;
     int32_t TwoPassVBRMaxSection = 400;
     int32_t TwoPassVBRMinSection = 40;
-    int32_t Pass = kByMode; // whoever encodes a recording twice would set it
+    int32_t Pass = kByMode; // code that encodes a recording twice would set it
     int32_t Mode = 1;
     int32_t EndUsage = 0; // 1: streaming
     int32_t DeleteFirstPassFiles = 0;

@@ -234,7 +234,7 @@ void Vp6RateControl::SetTarget()
 void Vp6RateControl::AddTime(double seconds)
 {
     constexpr double kLongest = 60;
-    constexpr int64_t kMostSpare = 3; // tenths of a second, after which somebody would miss a change
+    constexpr int64_t kMostSpare = 3; // tenths of a second, after which a viewer would miss a change
     const int64_t carried = int64_t(std::min(seconds, kLongest) * double(bitsPerSecond));
     const int64_t more = carried - bitsPerFrame;
     level += more;

@@ -238,7 +238,7 @@ int64_t SocketClient::PicturesWaitMs() const
     return pictures.empty() ? 0 : int64_t(GetClockMs()) - pictures.front().sinceMs;
 }
 
-// One alone may be a large one that somebody shows.
+// One picture alone may be a large one that a participant shows.
 bool SocketClient::IsFull()
 {
     constexpr size_t kSeveral = 3;

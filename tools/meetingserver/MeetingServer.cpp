@@ -201,7 +201,7 @@ void MeetingServer::List(Client& client, bool isHere)
         "people", std::to_string(client.id), isHere ? AmfWriter().Text(client.name).bytes : "");
 }
 
-// Connections notice late that somebody has vanished, and may come to life again.
+// Connections notice late that a client has vanished, and may come to life again.
 void MeetingServer::ListWhoIsHeard()
 {
     constexpr int64_t kSilenceMs = 3000;

@@ -28,7 +28,7 @@
 //   text), see RoomChat.h;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
 //   that method on one client, with the caller's id before the arguments, or on all others, unless it is the
-//   connection's own or somebody says too much at once; "echo" answers its argument;
+//   connection's own or the caller says too much at once; "echo" answers its argument;
 // - tells members of groups of each other.
 //
 // Clients come over sockets (rtmp:) or by datagrams (rtmfp:), to the same port and rooms.
@@ -65,7 +65,7 @@ private:
         std::map<std::string, Published> published;
         std::unique_ptr<RoomObjects> objects;
         std::unique_ptr<RoomChat> chat;
-        int64_t leftMs = 0;      // when somebody went last
+        int64_t leftMs = 0;      // when a client went last
         int64_t linesPaidMs = 0; // of all new clients together: coming again and again gives nobody more to write
     };
     struct Command;

@@ -155,7 +155,7 @@ TEST(Compiler, ErrorsShareNoNumber)
     }
 }
 
-// Whoever writes a first movie reads these.
+// The author of a first movie reads these.
 TEST(Compiler, SaysWhatAMovieBeginsWith)
 {
     const std::string inPackage = "package { import zyrel.display.Sprite; ";

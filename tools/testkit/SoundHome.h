@@ -50,7 +50,7 @@ public:
         return samples;
     }
 
-    bool IsRecorded() const // somebody has the recording device open
+    bool IsRecorded() const // this process has the recording device open
     {
         for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd")) {
             std::error_code hasGone;

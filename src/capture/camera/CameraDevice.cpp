@@ -239,7 +239,7 @@ void CameraDevice::Open()
     if (m_isOpen) {
         if (now - m_openedMs < kRetryMs || IsScreenSource() || m_source->IsRunning())
             return;
-        Close(true); // it was pulled out, or somebody else had it: by now it may be there
+        Close(true); // it was pulled out, or another program had it: by now it may be there
     }
     m_isOpen = true;
     m_openedMs = now;

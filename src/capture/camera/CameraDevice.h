@@ -54,7 +54,7 @@ public:
     bool HasFormats() const { return !m_formats.empty(); }
     bool IsInUse() const { return m_users > 0; }
 
-    // The camera is open as long as somebody captures; 0 tries again.
+    // The camera is open as long as it has capture users; 0 tries again.
     void AddCaptureUser(int change);
     void AddInstance(CameraInstance* instance);
     void RemoveInstance(CameraInstance* instance);

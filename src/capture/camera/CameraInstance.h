@@ -15,7 +15,7 @@ class SObject;
 
 // A camera as the scripts of one site have it: which objects show it, and which streams send it.
 //
-// It captures only while somebody wants its pictures and the user allows it. Main thread.
+// It captures only while its pictures are wanted and the user allows it. Main thread.
 class CameraInstance : public DeviceInstance {
 public:
     CameraInstance(CorePlayer& player, CameraDevice* device, bool isDefault);

@@ -160,7 +160,7 @@ void CameraRegistry::ForgetShareChanges()
     m_cameras.screenShare->ForgetChanges();
 }
 
-// A camera that was pulled out stays as long as somebody has it.
+// A camera that was pulled out stays as long as an instance uses it.
 void CameraRegistry::ScanHardware()
 {
     const CoreGlobals& globals = *m_player.globals;

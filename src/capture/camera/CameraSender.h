@@ -31,7 +31,7 @@ public:
     bool HasEnded() const;   // the stream has gone, or wants no more
     bool IsRecorded() const; // into a file of this machine
     bool NeedsDevice() const;
-    bool WantsPictures() const; // it publishes, and somebody watches
+    bool WantsPictures() const; // it publishes, and a receiver watches
     void SetDevice(CameraDevice* device);
     void SendData(const std::string& message); // in AMF 0
 

@@ -37,8 +37,8 @@ private:
     void Enumerate();
 
     std::vector<CameraManager*> m_cameras;
-    std::vector<CameraManager*> m_vanished; // that somebody still uses
-    CameraManager* m_screen = nullptr;      // null until somebody asks for it
+    std::vector<CameraManager*> m_vanished; // that are still in use
+    CameraManager* m_screen = nullptr;      // null until it is asked for
     CameraManager* m_stage = nullptr;       // the same
     bool m_isEnumerated = false;
 };

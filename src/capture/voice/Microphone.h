@@ -16,7 +16,7 @@ class MicrophoneInstance;
 class MicrophoneProvider;
 class VoiceEncoder;
 
-// One microphone, shared by the players. It records on a thread of its own while somebody
+// One microphone, shared by the players. It records on a thread of its own while an instance
 // listens, and hands each packet to its instances.
 class Microphone : public FixedObject {
 public:
@@ -49,7 +49,7 @@ public:
     void AddInstance(MicrophoneInstance* instance);
     void RemoveInstance(MicrophoneInstance* instance);
     const std::vector<MicrophoneInstance*>& Instances() const { return m_instances; }
-    void SyncThreadState(); // records from now on, or no more, as somebody wants it
+    void SyncThreadState(); // records from now on, or no more, as its instances want it
 
 private:
     static void CaptureLoop(void* self);

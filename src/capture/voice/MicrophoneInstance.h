@@ -96,7 +96,7 @@ private:
     TracedList<WeakHandle> m_clips;   // nodes, each with its speaker in the same place
     std::vector<int16_t> m_delivered; // to a script, while it handles them
 
-    std::atomic<bool> m_isListening = false; // somebody wants its sound, and may have it
+    std::atomic<bool> m_isListening = false; // a script or stream wants its sound, and may have it
     std::atomic<bool> m_isDetached = false;
     std::atomic<bool> m_hasActivity = false;
     std::atomic<bool> m_wantsSamples = false;

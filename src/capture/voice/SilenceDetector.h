@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// Somebody speaks from the first loud packet until it has been quiet for a while.
+// The user speaks from the first loud packet until it has been quiet for a while.
 class SilenceDetector {
 public:
     bool IsSilent() const { return m_isSilent; }

@@ -2,7 +2,7 @@
 
 #include "capture/sound/WavFileWriter.h"
 
-// Writes the sound that passes into a WAV file of the user's documents, while somebody looks
+// Writes the sound that passes into a WAV file of the user's documents, while a developer looks
 // for a fault in it. One thread uses it.
 class SoundDump {
 public:

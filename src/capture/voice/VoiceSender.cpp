@@ -50,7 +50,7 @@ void VoiceSender::Send(const VoicePacket& packet)
         m_isRunning = false;
         m_configuration.clear();
     }
-    // The stream's clock counts samples while somebody speaks, and pictures follow it.
+    // The stream's clock counts samples while the user speaks, and pictures follow it.
     if (!m_isRunning) {
         const StreamTime begin = StreamTime(publisher->clock.Now()) + -int32_t(packet.ageMs);
         if (begin < publisher->SessionStart())

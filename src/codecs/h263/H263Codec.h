@@ -8,7 +8,7 @@
 
 // The codec of FLV video 2. Every call gives 0 or a code of H263Status.
 //
-// Before a decoder works, and for as long as it lives, somebody holds the inverse
+// Before a decoder works, and for as long as it lives, its owner holds the inverse
 // quantisation table (h263_dequant_table_acquire); an encoder needs both tables.
 // No call takes a lock: one thread at a time creates, destroys, acquires and
 // releases, and one thread at a time uses a context.

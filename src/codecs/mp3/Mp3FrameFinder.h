@@ -2,7 +2,7 @@
 
 #include "codecs/mp3/Mp3Header.h"
 
-// Finds the frames of sound in MP3 data, among tags and noise: whoever measures, cuts or plays a file
+// Finds the frames of sound in MP3 data, among tags and noise: all code that measures, cuts or plays a file
 // asks here, so that its length is what is heard.
 class Mp3FrameFinder {
 public:

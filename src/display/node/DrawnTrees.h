@@ -3,7 +3,7 @@
 #include "display/node/SubtreeWalk.h"
 #include "memory/TracedPointer.h"
 
-// What is drawn when somebody draws a node into a bitmap: the tree below it, and those of the
+// What is drawn when a node is drawn into a bitmap: the tree below it, and those of the
 // masks in there that lie elsewhere, with their own masks.
 //
 // A mask that holds one of these trees can't be drawn beside it, so it doesn't mask. The node's own

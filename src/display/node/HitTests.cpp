@@ -185,7 +185,7 @@ bool HitTestIn(SObject& node, const HitSearch& search, HitPlace& outer, bool nee
     return node.hitAnswers >> shift & 2;
 }
 
-// Of somebody else's content.
+// Of content that the asking script may not see.
 static bool HitTestBounds(SObject& node, const HitSearch& search, HitPlace& outer)
 {
     const bool isHit = node.Has3DTransform() ? node.GetBoundsOnDisplay().ContainsPoint(search.stagePoint)

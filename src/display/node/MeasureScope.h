@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <utility>
 
-// While this lives somebody walks through nodes. While they are updated and painted no script runs,
+// Lives during a walk through nodes. While they are updated and painted no script runs,
 // and no node comes or goes.
 //
 // Some nodes need to know how large all below them is, and so may those below them. A walk

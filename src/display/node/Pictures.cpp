@@ -357,7 +357,7 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
 
 // ---- Drawing
 
-// Whether somebody asked for the picture of a node. Whatever lies in space has one anyway.
+// Whether the picture of a node was asked for. Whatever lies in space has one anyway.
 static bool IsCached(const SObject& node)
 {
     const DisplaySurface* const picture = node.IsCacheApplied() ? node.PeekDisplaySurface() : nullptr;

@@ -349,7 +349,7 @@ TEST_F(Program, GoesOnWhenItsMovieIsDamaged)
     }
 }
 
-// Its exit code, once somebody has read what it says at its end.
+// Its exit code, once the user has read what it says at its end.
 static int EndAfterItsWords(RunningProgram& program)
 {
     int code = RunningProgram::kStillRuns;
@@ -361,7 +361,7 @@ static int EndAfterItsWords(RunningProgram& program)
     return code;
 }
 
-// So does what a stream records: all ends as if somebody had closed the window.
+// So does what a stream records: all ends as if the user had closed the window.
 TEST_F(Program, SharedObjectsSurviveTheEndOfTheSession)
 {
     MovieMaker movie(8, kWidth, kHeight);

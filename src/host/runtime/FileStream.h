@@ -19,7 +19,7 @@ public:
     virtual bool GetSize(int64_t& size) = 0;
     virtual bool Seek(int64_t offset, SeekOrigin origin, int64_t& position) = 0;
     virtual bool Read(void* buffer, uint32_t count, uint32_t& countRead) = 0; // fewer at the end: true
-    virtual const ZyrelFileString& GetPath() const = 0; // whoever reports a broken file would call it
+    virtual const ZyrelFileString& GetPath() const = 0; // code that reports a broken file would call it
 
     // True when every byte was written.
     virtual bool Write(const void* bytes, uint32_t count) { return WriteAt(bytes, count); }

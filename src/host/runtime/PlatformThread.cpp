@@ -242,7 +242,7 @@ bool PlatformCondition::Wait(AbortableLock& lock, uint32_t timeoutMs)
         const DWORD passedMs = GetTickCount() - start;
         if (timeoutMs != kForever)
             restMs = passedMs < timeoutMs ? timeoutMs - passedMs : 0;
-        // A call that was meant for an earlier wait or for somebody else ends the sleep too.
+        // A call that was meant for an earlier wait or for other code ends the sleep too.
         if (!calledBack || restMs == 0)
             break;
     }

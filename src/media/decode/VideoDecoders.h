@@ -36,6 +36,6 @@ protected:
 std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<VideoFramePool> pool);
 std::unique_ptr<AVDecoderAdapter> MakeH264Decoder(std::shared_ptr<VideoFramePool> pool);
 
-// Held by whoever makes or destroys a Sorenson decoder or encoder: all of the process share its tables,
+// To be held while a Sorenson decoder or encoder is made or destroyed: all of the process share its tables,
 // which have no lock of their own.
 class CriticalSectionLock& SorensonTablesLock();

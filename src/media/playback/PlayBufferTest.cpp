@@ -128,7 +128,7 @@ TEST_F(PlayBufferTest, CountsWhatWaitsAndNoMore)
     EXPECT_TRUE(PlayBuffer::TakeNeedOfRoom());
     EXPECT_LE(PlayBuffer::BytesOfAll(), PlayBuffer::kMostBytesOfAll + (2 << 20));
 
-    // Meanwhile somebody else begins to speak.
+    // Meanwhile another participant begins to speak.
     PlayBuffer voice;
     voice.Put(DecoderPayload(MakeMessage(kSound, 0, { 0xaf, 0 })));
     EXPECT_FALSE(voice.IsEmpty(PlayBuffer::kAudio));

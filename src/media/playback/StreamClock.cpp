@@ -309,7 +309,7 @@ void StreamPlayback::CheckStarved()
 void StreamPlayback::CheckSound()
 {
     const auto state = m_state.Lock();
-    const bool isLost = m_channel && !m_channel->IsListed(); // somebody stopped all sounds: the pictures go on
+    const bool isLost = m_channel && !m_channel->IsListed(); // all sounds were stopped: the pictures go on
     if (isLost && state->IsMixed())
         state->sound = StreamSound::silent;
     if (state->IsRunning() && state->sound == StreamSound::coming)

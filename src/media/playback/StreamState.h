@@ -48,7 +48,7 @@ enum class StreamSound : uint8_t {
     coming, // there was none, and now some has been decoded
     mixed,  // the mixer, and the clock counts its samples
     voice,  // a speaker of its own, as soon as it comes
-    silent, // nobody: the mixer didn't take it, or somebody has stopped all sounds
+    silent, // nobody: the mixer didn't take it, or all sounds were stopped
 };
 
 // Whether there is enough to begin with.

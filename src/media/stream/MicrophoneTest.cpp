@@ -81,7 +81,7 @@ TEST_F(Microphones, SendWhatTheyHear)
         EXPECT_NEAR(LoudnessOf(hz, heard, 44100, 2), LoudnessOf(hz, said, 44100), 1) << hz;
 }
 
-// Its light tells people whether somebody listens.
+// Its light tells people whether a program listens.
 TEST_F(Microphones, AreOpenOnlyWhileTheyAreUsed)
 {
     const SoundHome home(MakeVoice(16000, 2));

@@ -152,7 +152,7 @@ protected:
     }
 
     // For streams of the second script machine.
-    virtual bool DispatchStatus(const ScriptValue& info); // true when somebody handled it
+    virtual bool DispatchStatus(const ScriptValue& info); // true when a script handled it
     // False: there is no such function.
     virtual bool DispatchData(const char* name, const ScriptValue* arguments, int count, ScriptValue* result = nullptr);
     virtual void DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count) { }

@@ -226,7 +226,7 @@ bool NetStream::PauseStream(bool wanted)
 }
 
 // A server that sends a recorded stream goes on for a while, so that the stream can, too, as
-// soon as somebody wants it.
+// soon as it is resumed.
 void NetStream::PauseBuffered(bool wanted)
 {
     constexpr uint32_t kEnoughMs = 600000;

@@ -28,7 +28,7 @@ protected:
         m_thread.join();
     }
 
-    // Somebody, "out", publishes; "ns" plays it once "go" is called.
+    // The stream "out" publishes; "ns" plays it once "go" is called.
     void Connect(const std::string& script)
     {
         Start("function join(name, then) { var nc = new NetConnection(); nc.onStatus = function (info) {"
@@ -230,7 +230,7 @@ TEST_F(ServerPlay, ClocksThatRanForAMonthDoNoHarm)
     EXPECT_GT(Player().Time(), INT32_MAX / 1000);
 }
 
-// Somebody turns the sound off for a while.
+// The publisher turns the sound off for a while.
 TEST_F(ServerPlay, PicturesGoOnWithoutSound)
 {
     Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(0); ns.play('film'); });");

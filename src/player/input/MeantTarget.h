@@ -42,7 +42,7 @@ private:
     TracedList<Look> m_looks; // that are new enough
 };
 
-// Besides what DisplayHooks::GetInteractiveFlags names: whether somebody has listened to an object of SL3 itself.
+// Besides what DisplayHooks::GetInteractiveFlags names: whether an object of SL3 itself has ever had a listener.
 enum HearsFlag : uint32_t { kHearsMouse = 0x200, kHearsKeys = 0x400 };
 
 // A Loader is hit, too, where its movie shows something outside of all clips. Null: the node is no Loader with a movie.

@@ -56,7 +56,7 @@ public:
     bool DispatchGestureEvent(DisplayContext* display, const GestureRecord& record);
     bool DispatchClipEvents(uint32_t flag, bool run);
     bool UpdateButton(SObject* under, bool down);
-    // Whoever presses something won't choose it: what is dragged is let go, and nothing was clicked.
+    // What the user presses won't be chosen: what is dragged is let go, and nothing was clicked.
     void AbandonPress();
     // Button actions and clips that wait for this key; true when one ran.
     bool PressKeyOnButtons(int keyCode);
@@ -96,7 +96,7 @@ public:
     bool hidePending = false;
     bool hideBlock = false;
     void HideCursor(const ScriptThread* clip); // once no panel needs it; the clip is whose script wants it
-    void ShowCursor();                         // whoever has hidden it
+    void ShowCursor();                         // whichever movie has hidden it
     void ChooseCursor(int type, const ScriptThread* clip);
     void ForgetCursorOf(const ScriptThread* movie); // that ends
 

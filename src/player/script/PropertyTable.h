@@ -43,7 +43,7 @@ struct ScriptObject::PropertyTable : CollectedObject {
 };
 
 // The elements of an array by their index. Both ends have room, so that nothing moves when
-// elements come and go there. They get their names when somebody looks at them.
+// elements come and go there. They get their names when they are looked at.
 struct ScriptObject::ElementTable : CollectedObject {
     int32_t capacity;
     int32_t first; // the place of element 0

@@ -291,7 +291,7 @@ ScriptProperty* ScriptObject::DefineProperty(const ScriptValue& name, int attrib
     return &property;
 }
 
-// Hit tests ask a clip for it only when somebody has set one.
+// Hit tests ask a clip for it only when a script has set one.
 void ScriptObject::NoteHitArea()
 {
     if (SObject* node = GetNativePeer())

@@ -26,7 +26,7 @@ struct RTileEdge {
     };
 };
 
-// The edges of a paint for those who paint fill by fill, from the back to the front: sorted by slot, and
+// The edges of a paint for code that paints fill by fill, from the back to the front: sorted by slot, and
 // for each tile, which is a few rows of pixels, a list of those that cross it.
 class TileEdges {
 public:

@@ -11,7 +11,7 @@ struct GroupEvent {
         posting,     // id, value
         sentTo,      // id: the address of the neighbour it came from; value; isOwn
         coverage,    // this member answers for other addresses than before
-        wanted,      // index, requestId: somebody wants an object
+        wanted,      // index, requestId: a neighbour wants an object
         askedFor,    // index: a neighbour is asked for an object
         received,    // index, value, from: whether it can be read decides the listener
         notReceived, // index
@@ -23,5 +23,5 @@ struct GroupEvent {
     double index = 0;
     uint32_t requestId = 0;
     bool isOwn = false;
-    std::string from = {}; // the neighbour who caused it, 32 bytes; empty: nobody else
+    std::string from = {}; // the neighbour that caused it, 32 bytes; empty: nobody else
 };

@@ -15,13 +15,13 @@ public:
     {
     }
 
-    // One that is worth a call. Some are told of by a neighbour, who may invent them.
+    // One that is worth a call. Some are told of by a neighbour, which may invent them.
     void Add(const std::string& peerId, const std::string& toldBy = {});
     bool Knows(const std::string& peerId) const { return m_members.contains(peerId); }
     size_t Count() const { return m_members.size(); } // neighbours included
 
     std::vector<std::string> ToCall(size_t maxNeighbors);
-    void CallAgain() { m_mayCall = true; } // somebody may have become worth a call
+    void CallAgain() { m_mayCall = true; } // a member may have become worth a call
     void OnCallFailed(const std::string& peerId);
     void PutOffCall(const std::string& peerId); // since there is no room for it yet
 
@@ -36,7 +36,7 @@ private:
         bool isCalled = false;
         int failedCalls = 0;
         std::string toldBy = {};
-        bool isOwn = false; // a neighbour who was called
+        bool isOwn = false; // a neighbour that was called
     };
 
     bool MakeRoomFor(const std::string& toldBy);

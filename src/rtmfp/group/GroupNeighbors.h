@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-// The members whom this one talks to, and their places in the group: each member has an address, a number of
+// The members that this one talks to, and their places in the group: each member has an address, a number of
 // 256 bits on a ring. Here addresses have 32 bytes, for scripts 64 digits.
 class GroupNeighbors {
 public:

@@ -35,7 +35,7 @@ TEST_F(GroupNeighborsTest, MembersDivideTheRing)
         for (int i = 0; i < 100; i++) {
             const std::string address = members[0].AddressOf(std::to_string(i));
             EXPECT_EQ(std::ranges::count_if(members, [&](const auto& member) { return covers(member, address); }), 1);
-            // Each sends it on to the same one, who keeps it.
+            // Each sends it on to the same one, which keeps it.
             std::string keeper;
             for (size_t j = 0; j < members.size(); j++) {
                 const std::string* const next = members[j].Nearest(address, {});

@@ -168,7 +168,7 @@ void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool is
         for (auto& [peerId, neighbor] : stream.neighbors)
             neighbor.highest = neighbor.below = 0;
         // Another publisher's numbers begin anew. This member's go on, since messages from before may still be on
-        // their way to others, who would take all that follows for old.
+        // their way to others, which would take all that follows for old.
         if (!stream.isOwn)
             stream.highest = 0;
     }

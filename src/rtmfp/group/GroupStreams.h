@@ -73,7 +73,7 @@ public:
     static bool IsQuestion(uint8_t messageType) { return messageType == kAsk; }     // whose answer may be long
     void Advance(uint64_t nowMs);
 
-    bool Publish(const std::string& name, uint64_t nowMs); // false: somebody else does
+    bool Publish(const std::string& name, uint64_t nowMs); // false: another member does
     void Unpublish(const std::string& name);
     void Put(const std::string& name, Message message, uint64_t nowMs);
     bool HasReceivers(const std::string& name, uint64_t nowMs) const;
@@ -115,7 +115,7 @@ private:
         uint64_t sinceMs;
         uint64_t askedMs; // or when it came to be missing
         uint32_t questions = 0;
-        std::string asked = {}; // the neighbour who was asked last
+        std::string asked = {}; // the neighbour that was asked last
     };
     struct Stream {
         std::map<uint64_t, Message> messages; // by number

@@ -18,7 +18,7 @@
 #include <string_view>
 #include <vector>
 
-// A group in which each member talks to all others that it knows, or in a large one to some, who
+// A group in which each member talks to all others that it knows, or in a large one to some, which
 // hand on what is meant for all. Messages are posted to everybody, sent to the member nearest to an
 // address, or to neighbours; objects with numbers go from those who have them to those who want them. Its parts
 // know nothing of each other, and here they come together.
@@ -32,7 +32,7 @@ public:
     struct Outgoing {
         std::string peerId;
         std::string message;
-        bool isRelayed = false; // somebody else's
+        bool isRelayed = false; // another member's
     };
     // What may wait for each other: each kind has a flow of its own, so that none holds up the others.
     enum Kind : int { kTalk, kPosts, kVoices, kPictures, kObjects, kKinds };
@@ -47,7 +47,7 @@ public:
 
     // ---- Members
 
-    // One that is worth a call. Some are told of by a neighbour, who may invent them.
+    // One that is worth a call. Some are told of by a neighbour, which may invent them.
     void AddMember(const std::string& peerId, const std::string& toldBy = {});
     std::vector<std::string> MembersToCall(size_t maxNeighbors);
     void OnCallFailed(const std::string& peerId);
@@ -97,7 +97,7 @@ public:
 
     // ---- Streams
 
-    bool Publish(const std::string& name, uint64_t nowMs); // false: it may not, or somebody else does
+    bool Publish(const std::string& name, uint64_t nowMs); // false: it may not, or another member does
     void Unpublish(const std::string& name);
     void PutMessage(const std::string& name, GroupStreams::Message message, uint64_t nowMs);
     bool HasReceivers(const std::string& name, uint64_t nowMs);

@@ -208,7 +208,7 @@ TEST_F(RtmfpGroupTest, StreamsReachAllWhoPlayThem)
     ben.Subscribe("film");
     Run(100);
     EXPECT_TRUE(ann.HasReceivers("film", now));
-    EXPECT_FALSE(ben.Publish("film", now)); // somebody else does
+    EXPECT_FALSE(ben.Publish("film", now)); // another member does
     EXPECT_EQ(Heard(), "9::0 \n9::0 \n9::0 \n");
     loses = [](const RtmfpGroup::Outgoing& outgoing) { return outgoing.message.ends_with("picture 15"); };
     std::string heard[2];

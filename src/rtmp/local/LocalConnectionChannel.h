@@ -7,7 +7,7 @@
 #include <vector>
 
 // The memory through which the players of a user exchange messages: one message at a time,
-// and a list of the names that somebody listens to.
+// and a list of the names that these players listen to.
 //
 // Other programs write it, too, so nothing that is read there is believed. Used between
 // Lock and Unlock, on one thread.

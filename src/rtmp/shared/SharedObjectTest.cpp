@@ -396,7 +396,7 @@ TEST_F(SharedObjectTest, WritersGoOnWhileTheLineIsLost)
     thread.join();
 }
 
-// Also deep inside of what somebody else has put there, and by deleting it.
+// Also deep inside of what another client has put there, and by deleting it.
 TEST_F(SharedObjectTest, AnybodyChangesWhatIsShared)
 {
     MeetingServer server;

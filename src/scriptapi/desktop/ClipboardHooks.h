@@ -43,7 +43,7 @@ public:
     virtual void PutRTF(ByteArrayObject* bytes) { }
     virtual void PutByteArray(String* format, ByteArrayObject* bytes) { }
     virtual void PutObjectReference(String* format, Atom value, SecurityContext* owner) { }
-    // The handler is called without arguments when somebody wants the data, and puts it.
+    // The handler is called without arguments when a reader of the clipboard wants the data, and puts it.
     virtual void SetHandler(String* format, FunctionObject* handler) { }
 };
 

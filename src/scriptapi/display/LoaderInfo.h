@@ -8,7 +8,7 @@ class LoaderObject;
 class ScriptPlayer;
 
 // What is known of one movie or image, and where its loading is heard. A Loader has one
-// for all it loads; other movies get theirs when somebody asks.
+// for all it loads; other movies get theirs when it is first asked for.
 class LoaderInfoObject final : public EventDispatcherObject {
 public:
     using EventDispatcherObject::EventDispatcherObject;

@@ -58,7 +58,7 @@ public:
     // log. Other events are dropped.
     void reportUnheard(PlayerEventObject* event);
 
-    // --- For classes that do more when somebody listens
+    // --- For classes that do more when listeners are added
 
     virtual void listenerAdded(String* type) { }
     virtual void listenerRemoved(String* type) { }

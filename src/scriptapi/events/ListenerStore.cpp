@@ -139,7 +139,7 @@ bool ListenerStore::gcTrace(Collector* collector, uint32_t)
     return m_groups.gcTrace(collector);
 }
 
-// Bits of types that somebody has listened for, and of those with a listener for the way down. Types share
+// Bits of types that have ever had a listener, and of those with a listener for the way down. Types share
 // them, so one may be set without need; a string that lies where another did does no harm either.
 static std::bitset<1024> s_heardTypes[2];
 

@@ -220,7 +220,7 @@ void URLStreamObject::onRefusal(ScriptError error)
         dispatch<"SecurityErrorEvent">(host()->name("securityError"), core()->getErrorMessage(error), error);
 }
 
-// The data become those that somebody has signed.
+// The data become the signed content that they carry.
 bool URLStreamObject::checkSigned(const uint8_t digest[32], const char* url)
 {
     const uint32_t length = m_buffer.Size();

@@ -20,7 +20,7 @@ class ImeClient : public CollectorRoot {
 public:
     explicit ImeClient(CorePlayer& player);
 
-    static bool IsWanted(SObject* target); // somebody listens
+    static bool IsWanted(SObject* target); // a script listens
     bool HasClient() const { return m_client; }
     void Forget() { m_client = nullptr; }
 

@@ -7,7 +7,7 @@
 
 enum class AaCacheKind : uint32_t {
     kOutlines = 0, // AaNormalizedOutline, freed when they go
-    kImages = 1,   // AaGlyphImage, counted; one that somebody still draws stays
+    kImages = 1,   // AaGlyphImage, counted; one that is still being drawn stays
 };
 
 struct AaCacheConfig {

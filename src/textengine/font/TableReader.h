@@ -15,7 +15,7 @@ struct tle_table_reader {
     uint32_t tableLength; // of the whole table
     tle_allocator* allocator;
 
-    tle_font_source* source; // null: the bytes belong to somebody else
+    tle_font_source* source; // null: the bytes aren't the reader's own
     void* sourceArgument;
     uint32_t tag;
     int spans; // handed out: the bytes must stay

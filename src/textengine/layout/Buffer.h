@@ -179,7 +179,7 @@ struct tle_buffer {
 
     // Edits are cheap where the last one was.
     tle_element* Insert(int index, int count); // plain elements; null without memory
-    void Erase(int index, int count);          // what they own is somebody else's
+    void Erase(int index, int count);          // what they own is left to the caller
     void ForgetBoundaries() { m_boundaries.Clear(); }
 
 private:
@@ -195,7 +195,7 @@ private:
     int m_capacity;
     int m_gap;
     int m_gapLength;
-    tle_array<uint32_t> m_boundaries; // index words, when somebody asked
+    tle_array<uint32_t> m_boundaries; // index words, once they were asked for
 };
 
 tle_buffer* tle_create_buffer(tle_allocator* allocator, tle_status* status, int paragraphLevel);

@@ -91,7 +91,7 @@ public:
         kAllUntyped = 0x8000000,   // every parameter
         kFunction = 0x10000000,    // body of function values
         kAllOptional = 0x20000000, // every parameter of such a function
-        kBound = 0x40000000,       // somebody tried to declare it
+        kBound = 0x40000000,       // some traits tried to declare it
         kTakesNative = 0x80000000, // the implementation takes native arguments
     };
 

@@ -60,7 +60,7 @@ public:
     TracedRef<Traits> base;
     TracedRef<Traits> typeParameter;  // of a vector type; null also for Vector.<*>
     TracedRef<Traits> instanceTraits; // of a class
-    TracedRef<Traits> vectorOfThis;   // once somebody named it
+    TracedRef<Traits> vectorOfThis;   // once it was named
     TracedRef<String> name;
     TracedRef<Namespace> ns;
     TracedRef<Namespace> protectedNamespace;

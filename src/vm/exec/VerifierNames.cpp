@@ -377,7 +377,7 @@ void MethodVerifier::constructSuper(uint32_t argc)
     pop(argc + 1);
 }
 
-// --- Who has a name
+// --- Which object has a name
 
 void MethodVerifier::findName(uint8_t opcode, uint32_t index)
 {

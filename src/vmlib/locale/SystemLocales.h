@@ -2,7 +2,7 @@
 
 #include "vmlib/locale/LocaleId.h"
 
-// The system's locales, and which of them serves best for one that somebody asks for.
+// The system's locales, and which of them serves best for one that a caller asks for.
 // Services ask by category: "collation", "numberformat", "calendar" or "userinterface".
 // Main thread.
 
