@@ -114,6 +114,31 @@ IntRect ReachOf(CorePlayer& player, SObject& thing)
     return reach;
 }
 
+// What a look leaves out. The next frame shows it again, also when memory runs out meanwhile. The others need a mark of
+// their own: a picture of the thing (a shadow has one, too) stays as it is while only the thing changes.
+class ShownAgain : AbortableLock {
+public:
+    ShownAgain(SObject& thing, const TracedList<SObject>& others)
+        : m_thing(thing)
+        , m_others(others)
+    {
+        Lock();
+    }
+    ~ShownAgain() override { Unlock(); }
+
+private:
+    void Enter() override { }
+    void Leave() override
+    {
+        MarkChanged(m_thing, SObject::kChanged);
+        for (int i = 0; i < m_others.Count(); i++)
+            MarkChanged(*m_others.At(i), SObject::kChanged);
+    }
+
+    SObject& m_thing;
+    const TracedList<SObject>& m_others;
+};
+
 } // namespace
 
 SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<SObject>& others)
@@ -127,6 +152,7 @@ SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<S
     if (part.IsEmpty() || part.Width() <= 0 || part.Height() <= 0 || player.frameLock.IsBusy())
         return;
     PaintBreak::Begin(0, kMostMs);
+    const ShownAgain again(thing, others);
     LeftOut left;
     for (int i = 0; i < others.Count(); i++) {
         left.Add(*others.At(i));
@@ -136,9 +162,7 @@ SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<S
     left.Add(thing);
     MarkChanged(thing, SObject::kChanged);
     const Picture without(display, part);
-    const bool isWhole = !PaintBreak::End();
-    MarkChanged(thing, SObject::kChanged); // it is to be seen again
-    if (!isWhole)
+    if (PaintBreak::End())
         return;
     m_bounds = part;
     const ShownPixels shown(display.surface, part);
