@@ -9,6 +9,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptTargets.h"
 
+#include "display/LeftOut.h"
 #include "display/PlaceRecord.h"
 #include "display/SObject.h"
 
@@ -57,10 +58,12 @@ static void NoteDropTarget(CorePlayer& player, SObject* node, IntPoint pointer)
     if (!node->parent || player.shuttingDown)
         return;
     DisplayContext* display = DisplayContext::Of(node);
-    const uint32_t visible = node->flags & SObject::kVisible;
-    node->flags &= ~uint32_t(SObject::kVisible);
-    SObject* target = display->FindContentAt(pointer);
-    node->flags |= visible;
+    SObject* target;
+    {
+        LeftOut dragged;
+        dragged.Add(*node);
+        target = display->FindContentAt(pointer);
+    }
 
     const SObject* known = target; // to SL3 scripts
     while (known && !known->GetScriptObject())

@@ -98,10 +98,10 @@ void GuestPointers::LookAgain(IntPoint pixel)
         places.push_back({ OriginOf(node), isUnder ? MiddleOf(node) : IntPoint(), isUnder, Have(node) });
     }
     m_nodes.Clear();
-    for (int i = 0; i < nodes.Count(); i++)
-        m_nodes.Add(player.collector, nodes.At(i));
     m_places.swap(places);
     m_mouse = pixel;
+    for (int i = 0; i < nodes.Count(); i++) // last: when memory runs out, each that is there has its place
+        m_nodes.Add(player.collector, nodes.At(i));
 }
 
 void GuestPointers::Leave(IntPoint pixel)
