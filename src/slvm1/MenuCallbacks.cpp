@@ -2,10 +2,12 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/MovieLevels.h"
 #include "player/RequestQueue.h"
 #include "player/VmHostHooks.h"
 #include "player/input/ContextMenu.h"
 #include "player/input/UserEvent.h"
+#include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptObject.h"
 #include "slvm1/MenuItemCallback.h"
@@ -62,11 +64,14 @@ public:
         m_item = item;
         m_onSelect = onSelect;
         m_target = target ? target->GetBoundTargetRef() : nullptr;
+        m_movie = target && target->GetMovie() ? +target->GetMovie()->rootMovie : nullptr;
     }
 
 private:
     bool Run() override
     {
+        if (!m_player.movies.IsThere(m_movie)) // another one may stand at its path
+            return false;
         ScriptObject* target = m_target ? m_target->Get() : nullptr;
         if (!m_item || !target || !m_onSelect)
             return false;
@@ -84,6 +89,7 @@ private:
     CountedPointer<ScriptObject> m_item;
     CountedPointer<ScriptObject> m_onSelect;
     TracedPointer<ScriptObjectRef> m_target; // weak: the menu keeps no clip alive
+    TracedPointer<ScriptPlayer> m_movie;     // that the menu was opened on
 };
 
 class MenuEventCallback final : public PlayerCallback {
