@@ -169,8 +169,9 @@ bool MeantTarget::IsSeen(SObject& found, IntPoint pixel)
 
 bool MeantTarget::GivesWay(SObject& upper, SObject& lower, IntPoint pixel)
 {
+    // A copy that looks like the field below hides it, but shows nothing of its own.
     if (TakesLetters(upper) && TakesLetters(lower))
-        return Shows(lower, pixel, false);
+        return Shows(lower, pixel, false) || !IsSeen(upper, pixel);
     if (upper.HasAncestor(&lower)) // which hears of all that is clicked in it
         return false;
     // Many pages listen to their root for the clicks on all that lies there.
