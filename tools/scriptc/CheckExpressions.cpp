@@ -278,7 +278,7 @@ void Checker::ExpectUndeclared(const Type& object, const PropertyName& property)
         return;
     const std::string text = std::string(object.name) + " has no " + InQuotes(property.name);
     if (!info.isDynamic || info.isInterface)
-        Error(property.pos, text);
+        Error(property.pos, text + Resolver::HintMember(property.name, info, m_context.classInfo));
     else if (m_withDepth == 0)
         Warn(property.pos, text + "; write [\"" + std::string(property.name->text) + "\"] when it is meant");
 }

@@ -127,15 +127,52 @@ static size_t Distance(std::string_view a, std::string_view b)
     return row.back();
 }
 
+namespace {
+
+// Looks for the name that is most like one that isn't there.
+class Nearest {
+public:
+    explicit Nearest(std::string_view name)
+        : m_name(name)
+        , m_found(Most() + 1, std::string_view())
+    {
+    }
+
+    void Consider(std::string_view other)
+    {
+        // One of the same name can't be used here.
+        if (other != m_name && other.size() <= m_name.size() + Most() && m_name.size() <= other.size() + Most())
+            m_found = std::min(m_found, { Distance(m_name, other), other });
+    }
+
+    void ConsiderMembers(const ClassInfo* owner, const ClassInfo* asking)
+    {
+        for (; owner; owner = owner->base) {
+            for (const Member* member : owner->order) {
+                if (member->ns->kind != NamespaceKind::Private || owner == asking)
+                    Consider(member->name->text);
+            }
+        }
+    }
+
+    std::string Ask() const
+    {
+        return m_found.first > Most() ? "" : ": is '" + std::string(m_found.second) + "' meant?";
+    }
+
+private:
+    // Short names are too often like others.
+    size_t Most() const { return m_name.size() < 5 ? 0 : m_name.size() < 10 ? 1 : 2; }
+
+    const std::string_view m_name;
+    std::pair<size_t, std::string_view> m_found;
+};
+
+} // namespace
+
 std::string Resolver::Hint(Name name, const ClassInfo* owner) const
 {
-    // Short names are too often like others.
-    const size_t most = name->text.size() < 6 ? 0 : name->text.size() < 10 ? 1 : 2;
-    std::pair<size_t, std::string_view> nearest { most + 1, {} };
-    const auto consider = [&](std::string_view other) {
-        if (other.size() <= name->text.size() + most && name->text.size() <= other.size() + most)
-            nearest = std::min(nearest, { Distance(name->text, other), other });
-    };
+    Nearest nearest(name->text);
     for (const auto& [packageName, package] : m_world.Packages()) {
         for (const auto& [word, definition] : package.definitions) {
             if (definition->ns != package.publicNs || definition->isHidden)
@@ -143,16 +180,18 @@ std::string Resolver::Hint(Name name, const ClassInfo* owner) const
             if (word == name && !packageName.empty())
                 return ": write 'import " + std::string(packageName) + "." + std::string(name->text)
                     + ";' above the class";
-            consider(word->text);
+            nearest.Consider(word->text);
         }
     }
-    for (; owner; owner = owner->base) {
-        for (const Member* member : owner->order) {
-            if (member->ns->kind != NamespaceKind::Private || !owner->IsImported())
-                consider(member->name->text);
-        }
-    }
-    return nearest.first > most ? "" : ": is '" + std::string(nearest.second) + "' meant?";
+    nearest.ConsiderMembers(owner, owner);
+    return nearest.Ask();
+}
+
+std::string Resolver::HintMember(Name name, const ClassInfo& owner, const ClassInfo* asking)
+{
+    Nearest nearest(name->text);
+    nearest.ConsiderMembers(&owner, asking);
+    return nearest.Ask();
 }
 
 const Namespace* Resolver::GetNamespace(const Scope& scope, const Expr* expr)
