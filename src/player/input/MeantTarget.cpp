@@ -136,6 +136,11 @@ const SeenParts& MeantTarget::LookAt(SObject& thing, IntPoint& pixel)
     look->thing = &thing;
     look->place = place;
     look->parts = SeenParts(m_display, thing, others);
+    if (look->parts.IsGivenUp()) { // what lies right there takes less time
+        constexpr int kBeside = 16;
+        const IntRect beside = { pixel.x - kBeside, pixel.x + kBeside, pixel.y - kBeside, pixel.y + kBeside };
+        look->parts = SeenParts(m_display, thing, others, &beside);
+    }
     look->atMs = GetAwakeMs();
     m_looks.Add(collector, look);
     return look->parts;

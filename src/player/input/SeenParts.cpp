@@ -141,7 +141,7 @@ private:
 
 } // namespace
 
-SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<SObject>& others)
+SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<SObject>& others, const IntRect* within)
 {
     constexpr uint64_t kMostMs = 500; // a guest could else hold each click by what takes long to paint
     CorePlayer& player = *CorePlayer::Of(&thing);
@@ -149,6 +149,8 @@ SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<S
     display.stageHost->GetViewRect(window);
     IntRect part;
     part.Intersect(ReachOf(player, thing), window);
+    if (within)
+        part.Intersect(IntRect(part), *within);
     if (part.IsEmpty() || part.Width() <= 0 || part.Height() <= 0 || player.frameLock.IsBusy())
         return;
     PaintBreak::Begin(0, kMostMs);
@@ -162,7 +164,8 @@ SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<S
     left.Add(thing);
     MarkChanged(thing, SObject::kChanged);
     const Picture without(display, part);
-    if (PaintBreak::End())
+    m_isGivenUp = PaintBreak::End();
+    if (m_isGivenUp)
         return;
     m_bounds = part;
     const ShownPixels shown(display.surface, part);

@@ -13,8 +13,12 @@ class SObject;
 class SeenParts {
 public:
     SeenParts() = default;
-    // Without the others, which lie in the thing and count for themselves.
-    SeenParts(DisplayContext& display, SObject& thing, const TracedList<SObject>& others);
+    // Without the others, which lie in the thing and count for themselves. Of the whole thing, or within a part of the
+    // window.
+    SeenParts(
+        DisplayContext& display, SObject& thing, const TracedList<SObject>& others, const IntRect* within = nullptr);
+
+    bool IsGivenUp() const { return m_isGivenUp; } // the thing takes too long to paint
 
     // People click between the strokes of a word and into a frame. So something has to show at about the same height as
     // the pixel, and something at about the same side, but not just anywhere.
@@ -28,6 +32,7 @@ private:
 
     int CellOf(int at, int from, int to) const { return int((int64_t(at) - from) * kCells / (to - from)); }
 
+    bool m_isGivenUp = false;
     IntRect m_bounds; // in pixels of the window; empty: nothing of it lies there
     uint16_t m_rows[kCells] = {};
 };
