@@ -39,14 +39,17 @@ protected:
         return path;
     }
 
-    static void SetGradient(RFillStyle& fill, uint32_t color)
+    void SetGradient(RFillStyle& fill, uint32_t color)
     {
         GradientRecord record;
         record.count = 2;
         record.ratios[1] = 255;
         record.colors[0] = 0xffff0000;
         record.colors[1] = color;
-        fill.SetGradientFill(ColorTransformData(), true, kSpreadPad, 0, { .a = 1 << 15 }, record);
+        const auto any = [&] { return Random(-(1 << 23), 1 << 23); };
+        const int spread = Random(0, 1) ? kSpreadReflect : kSpreadPad;
+        fill.SetGradientFill(ColorTransformData(), Random(0, 1), uint8_t(spread), Random(0, 1) * 99,
+            { any(), any(), any(), any(), any(), any() }, record);
     }
 
     void SetLetters(RFillStyle& fill, uint32_t color)
@@ -137,8 +140,8 @@ protected:
         if (seed % 5 > 2) {
             for (int i = 0; i < 2; i++) {
                 TestPath path;
-                path.AddRect(Random(0, 99) / 4.0, Random(0, 29) / 4.0, kWidth - Random(-9, 99) / 4.0,
-                    kHeight - Random(-9, 29) / 4.0);
+                const double end = Random(0, 1) ? Random(1, 4) * TileEdges::kRows : Random(28, 140) / 4.0;
+                path.AddRect(Random(0, 99) / 4.0, Random(0, 29) / 4.0, kWidth - Random(-9, 99) / 4.0, end);
                 clips[i] = &scene.Add(path, REdgeKind(Random(0, 2)), i ? clips[0] : nullptr);
                 clips[i]->SetKind(kFillClip);
             }

@@ -539,6 +539,8 @@ FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const I
     const TileEdges& edges = *m_job.tiles;
     const int left = m_job.area.xmin * 4;
     const int top = std::max(m_top, clip.ymin), bottom = std::min(m_bottom, clip.ymax);
+    if (top >= bottom)
+        return true;
     const RTileEdge& a = edges[numbers[0]];
 
     // Most of thin lines: both sides.
