@@ -39,9 +39,10 @@ static void GetLinearColors(const GradientFillData& gradient, int x, int y, int 
     // An entry of the ramp takes 15 bits of the gradient square, with the fraction 23.
     const uint32_t* ramp = gradient.ramp->colors;
     const int32_t step = gradient.matrix.a;
-    int64_t position = PointAt(gradient.matrix, x, y).u + (int64_t(128) << 23);
+    const bool isEven = step >= 0 && step < 256; // a row has one colour, wherever its spans begin
+    int64_t position = PointAt(gradient.matrix, isEven ? 0 : x, y).u + (int64_t(128) << 23);
     const int spread = gradient.spread & kSpreadMask;
-    if (step >= 0 && step < 256) {
+    if (isEven) {
         const int64_t entry = position >> 23;
         const int index = spread == kSpreadReflect || spread == kSpreadRepeat ? int(entry & 0x1ff)
                                                                               : int(std::clamp<int64_t>(entry, 0, 256));
@@ -97,7 +98,8 @@ void GetRadialColorsPlain(const RadialSpan& span, int begin, int end, uint32_t* 
 
 static void GetCircleColors(const GradientFillData& gradient, int x, int y, int count, uint32_t* out)
 {
-    const GradientPoint start = PointAt(gradient.matrix, x, y);
+    // From the row's first pixel on, so that each has the same colour whatever is painted with it.
+    const GradientPoint start = PointAt(gradient.matrix, 0, y);
     const double unit = 1 / (kRadius * 256);
     const bool focal = gradient.type == GradientFillData::kFocal;
     RadialSpan span;
@@ -109,7 +111,7 @@ static void GetCircleColors(const GradientFillData& gradient, int x, int y, int 
     span.round = focal ? 0.5f : 0.0f;
     span.spread = GradientSpread(gradient.spread & kSpreadMask);
     span.ramp = gradient.ramp->colors;
-    GetRadialColors(span, 0, count, out);
+    GetRadialColors(span, x, x + count, out);
 }
 
 // ---- Dithered

@@ -94,15 +94,11 @@ TEST_F(GradientTest, SpansAreMadeOfTheirPixels)
         // Slow changes take one colour for the whole span.
         if (gradient.type == GradientFillData::kLinear && gradient.matrix.a >= 0 && gradient.matrix.a < 256) {
             EXPECT_EQ(std::count(span, span + 64, span[0]), 64);
-            continue;
         }
         for (int i = 0; i < 64; i++) {
             uint32_t pixel;
             GetGradientColors(gradient, 4, x + i, 9, 1, &pixel);
-            // Single precision steps may fall on either side of a boundary between entries.
-            const int difference = std::abs(int(span[i]) - int(pixel));
-            const int allowed = gradient.type == GradientFillData::kLinear ? 0 : 1;
-            ASSERT_LE(std::min(difference, 256 - difference), allowed) << "round " << round << ", pixel " << i;
+            ASSERT_EQ(span[i], pixel) << "round " << round << ", pixel " << i;
         }
     }
 }

@@ -44,17 +44,16 @@ void GetTriangleColors(const TriangleFillData& triangles, int x, int y, int coun
         return;
     }
     const TextureMapping& m = triangles.mapping;
-    const double px = double(x) + m.offsetX;
     const double py = double(y) + m.offsetY;
-    double u = m.uA * px + m.uB * py + m.uC;
-    double v = m.vA * px + m.vB * py + m.vC;
-    double t = m.tA * px + m.tB * py + m.tC;
+    const double u = m.uB * py + m.uC, v = m.vB * py + m.vC, t = m.tB * py + m.tC;
     const TexelAxis columns = { m.uLimit, m.IsNormalised() };
     const TexelAxis rows = { m.vLimit, m.IsNormalised() };
-    for (int i = 0; i < count; i++, u += m.uA, v += m.vA, t += m.tA) {
-        const double reciprocal = 1 / t;
-        const int64_t column = columns.At(u * reciprocal);
-        const int64_t row = rows.At(v * reciprocal);
+    for (int i = 0; i < count; i++) {
+        // Not from the pixel before: each has the same colour whatever is painted with it.
+        const double px = double(x + i) + m.offsetX;
+        const double reciprocal = 1 / (m.tA * px + t);
+        const int64_t column = columns.At((m.uA * px + u) * reciprocal);
+        const int64_t row = rows.At((m.vA * px + v) * reciprocal);
         if (!triangles.smooth || image.format == kBitmap16) {
             out[i] = GetTexel(image, (column + 0x7fff) >> 16, (row + 0x7fff) >> 16);
             continue;
