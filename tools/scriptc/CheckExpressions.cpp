@@ -46,13 +46,18 @@ bool Checker::IsStorable(const Type* from, const Type* to) const
         return !IsNumeric(m_world, to);
     if (from->kind != Type::Kind::Class || to->kind != Type::Kind::Class)
         return false;
-    return from->classInfo->DerivesFrom(to->classInfo) || from->classInfo->Implements(to->classInfo);
+    return from->classInfo->DerivesFrom(to->classInfo) || from->classInfo->Implements(to->classInfo)
+        || from->classInfo->MayHaveMore();
 }
 
 void Checker::ExpectStorable(uint32_t pos, const Type* from, const Type* to)
 {
-    if (!IsStorable(from, to))
-        Error(pos, std::string(from->name) + " can't be stored as " + std::string(to->name));
+    if (IsStorable(from, to))
+        return;
+    const std::string name(to->name);
+    const bool isConvertible = from->classInfo && (to == m_types.string || IsNumeric(m_world, to));
+    Error(pos,
+        std::string(from->name) + " can't be stored as " + name + (isConvertible ? ": write " + name + "(...)" : ""));
 }
 
 void Checker::CheckStored(Expr* expr, const Type* type)
@@ -263,24 +268,29 @@ void Checker::FindMember(MemberExpr& expr)
     const bool isCallee
         = owner && owner->kind == Local::Kind::Arguments && expr.property.name && expr.property.name->text == "callee";
     if (!isCallee)
-        ExpectUndeclared(*object, expr.property);
+        ExpectUndeclared(*object, expr.property, NamedClass(expr.object));
 }
 
-// Whether a value of the type may have a member that its class doesn't declare.
-void Checker::ExpectUndeclared(const Type& object, const PropertyName& property)
+// Whether a value of the type may have a member that its class doesn't declare. `named` is the class that the value is,
+// if any.
+void Checker::ExpectUndeclared(const Type& object, const PropertyName& property, const ClassInfo* named)
 {
     if (!object.classInfo || !property.name || property.name->text.empty() || (property.qualifier && !property.ns)
         || &object == m_types.object || &object == m_types.xml || &object == m_types.xmlList
         || IsOnEveryObject(property.name->text))
         return;
     const ClassInfo& info = *object.classInfo;
+    if (info.MayHaveMore() || (named && named->MayHaveMore()))
+        return;
     if (m_types.proxy && info.DerivesFrom(m_types.proxy->classInfo))
         return;
-    const std::string text = std::string(object.name) + " has no " + InQuotes(property.name);
+    const std::string text = std::string(named ? named->fullName : object.name) + " has no " + InQuotes(property.name);
+    const std::string hint = Resolver::HintMember(property.name, named ? *named : info, m_context.classInfo);
     if (!info.isDynamic || info.isInterface)
-        Error(property.pos, text + Resolver::HintMember(property.name, info, m_context.classInfo));
+        Error(property.pos, text + hint);
     else if (m_withDepth == 0)
-        Warn(property.pos, text + "; write [\"" + std::string(property.name->text) + "\"] when it is meant");
+        Warn(property.pos,
+            text + (hint.empty() ? "; write [\"" + std::string(property.name->text) + "\"] when it is meant" : hint));
 }
 
 void Checker::FindSuperMember(MemberExpr& expr)

@@ -120,7 +120,11 @@ void Checker::FindName(NameExpr& expr)
         expr.ref.kind = RefKind::Definition;
         expr.ref.definition = definition;
     } else {
-        Error(expr.pos, "there is no " + InQuotes(property.name) + m_resolver.Hint(property.name, m_context.classInfo));
+        const bool mayBeInherited = m_context.classInfo && m_context.classInfo->MayHaveMore();
+        const std::string hint = mayBeInherited ? m_resolver.HintImport(property.name)
+                                                : m_resolver.Hint(property.name, m_context.classInfo);
+        if (!mayBeInherited || !hint.empty())
+            Error(expr.pos, "there is no " + InQuotes(property.name) + hint);
     }
 }
 

@@ -110,7 +110,7 @@ private:
     Member* FindTypedMember(const Type& type, const PropertyName& property);
     bool IsVisible(const Member& member) const;
     const NamespaceSet* SearchedNamespaces(const PropertyName& property, const Namespace* defined);
-    void ExpectUndeclared(const Type& object, const PropertyName& property);
+    void ExpectUndeclared(const Type& object, const PropertyName& property, const ClassInfo* named = nullptr);
     const Type* ReadType(const Expr* expr);
     const Type* WriteType(Expr* target);
     const Type* MethodResult(const Type* object, const Member& method) const;

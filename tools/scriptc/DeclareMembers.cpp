@@ -223,7 +223,7 @@ void Declarer::CheckOverride(Member& member, FunctionInfo& function)
     const uint32_t pos = function.node->pos;
     const Member* inherited = FindInherited(member, function.kind);
     if (!inherited) {
-        if (function.isOverride)
+        if (function.isOverride && !member.owner->MayHaveMore())
             Error(source, pos, InQuotes(member.name) + " overrides nothing");
         return;
     }

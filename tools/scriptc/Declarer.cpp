@@ -261,7 +261,7 @@ void Declarer::ResolveImports(Scope& scope)
         Package* package = m_world.FindPackage(name);
         if (import.isAll) {
             if (!package || package->definitions.empty())
-                Error(scope.source, import.pos, "there is no package " + name);
+                Error(scope.source, import.pos, "there is no package " + name + m_resolver.HintPackage(name));
             else if (std::find(scope.packages.begin(), scope.packages.end(), package) == scope.packages.end())
                 scope.packages.push_back(package);
             continue;
@@ -346,6 +346,7 @@ void Declarer::ResolveBases(ClassInfo& info)
     const ClassNode& node = *info.node;
     if (node.base) {
         info.base = m_resolver.GetClass(scope, node.base);
+        info.isBaseMissing = !info.base;
         if (info.base && (info.base->isInterface || info.base->isFinal)) {
             Error(scope.source, node.base->pos,
                 std::string(info.base->fullName)

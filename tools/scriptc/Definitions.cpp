@@ -35,6 +35,14 @@ bool ClassInfo::DerivesFrom(const ClassInfo* other) const
     return false;
 }
 
+bool ClassInfo::MayHaveMore() const
+{
+    const ClassInfo* c = this;
+    while (c && !c->isBaseMissing)
+        c = c->base;
+    return c;
+}
+
 bool ClassInfo::Implements(const ClassInfo* interface) const
 {
     return std::find(allInterfaces.begin(), allInterfaces.end(), interface) != allInterfaces.end();

@@ -158,6 +158,7 @@ struct ClassInfo {
     bool isFinal = false;
     bool isBuiltin = false; // of the block that defines Object: called, it does more than convert
     ClassInfo* base = nullptr;
+    bool isBaseMissing = false; // which was told: what it may have isn't missed
     std::vector<ClassInfo*> interfaces;
     std::vector<ClassInfo*> allInterfaces; // those of bases and of interfaces too; an interface is one of its own
     int depth = 0;                         // number of its bases
@@ -183,6 +184,7 @@ struct ClassInfo {
 
     bool IsImported() const { return !node; }
     bool DerivesFrom(const ClassInfo* other) const; // or is the same
+    bool MayHaveMore() const;                       // than is known: a base is missing
     bool Implements(const ClassInfo* interface) const;
     void CollectInterfaces(); // once those it names have theirs
 };

@@ -43,6 +43,14 @@ bool IsLetterBeyondAscii(uint32_t codePoint)
     return codePoint >= 0x80 && u_isalpha(UChar32(codePoint));
 }
 
+// Programs for letters, and many sites, make other quotes and dashes of those that are typed.
+std::string HintPlain(uint32_t codePoint)
+{
+    const bool isQuote = codePoint >= 0x2018 && codePoint <= 0x201f;
+    const bool isDash = (codePoint >= 0x2010 && codePoint <= 0x2015) || codePoint == 0x2212;
+    return isQuote ? ": write \" in its place" : isDash ? ": write - in its place" : "";
+}
+
 bool IsSpaceBeyondAscii(uint32_t codePoint)
 {
     return codePoint == 0xfeff || (codePoint >= 0x80 && u_isspace(UChar32(codePoint)));
@@ -187,9 +195,8 @@ Token Lexer::Next()
         } else if (ReadPunctuator(token)) {
             break;
         }
-        Error(m_pos, "this character has no meaning here");
         size_t next = m_pos;
-        DecodeUtf8(m_text, next);
+        Error(m_pos, "this character has no meaning here" + HintPlain(DecodeUtf8(m_text, next)));
         m_pos = uint32_t(next);
     }
     token.end = m_pos;

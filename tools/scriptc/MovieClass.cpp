@@ -79,8 +79,9 @@ const ClassInfo* FindMovieClass(World& world, const FileNode& file, Messages& me
         ? "stands in a package: write 'package {' before its imports and '}' behind it"
         : item->modifiers.access != Access::Public ? "is public: write 'public class'"
         : info.isInterface                         ? "is no interface"
-        : sprite && !info.DerivesFrom(sprite)      ? "is a Sprite: write 'extends Sprite' behind its name, and "
-                                                     "'import zyrel.display.Sprite;' above it"
+        : sprite && !info.DerivesFrom(sprite) && !info.MayHaveMore()
+        ? "is a Sprite: write 'extends Sprite' behind its name, and "
+          "'import zyrel.display.Sprite;' above it"
         : info.constructor->signature.Required() > 0
         ? "is made without arguments: give the parameters of its constructor default values"
         : nullptr;

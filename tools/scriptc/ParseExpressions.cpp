@@ -92,7 +92,7 @@ Tok AssignedOperator(Tok token)
 
 Expr* Parser::MissingExpression()
 {
-    Fail("an expression is missing before " + Describe(m_token.kind));
+    Fail("an expression is missing before " + Found());
     return m_arena.New<Expr>(ExprKind::Null, m_token.pos);
 }
 
@@ -445,7 +445,7 @@ Expr* Parser::ParseSuper()
         property.computed = ParseExpression();
         Expect(Tok::CloseBracket);
     } else {
-        Fail("behind 'super' comes '(' or '.', not " + Describe(m_token.kind));
+        Fail("behind 'super' comes '(' or '.', not " + Found());
     }
     Expr* expr = MakeMember(ExprKind::Member, nullptr, property);
     expr->pos = pos;

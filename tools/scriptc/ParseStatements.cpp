@@ -62,7 +62,7 @@ Statement* Parser::ParseStatementKind()
     case Tok::kw_interface:
     case Tok::kw_package:
     case Tok::kw_import:
-        Fail(Describe(m_token.kind) + " can't stand here");
+        Fail(Found() + " can't stand here");
         return m_arena.New<Statement>(StatementKind::Empty, pos);
     default:
         return ParseExpressionStatement(StatementKind::Expression);
@@ -94,7 +94,7 @@ Statement* Parser::ParseDefaultXmlNamespace()
     Advance();
     for (const char* word : { "xml", "namespace" }) {
         if (!At(Tok::Name) || m_token.name->text != word)
-            Fail("'" + std::string(word) + "' is missing before " + Describe(m_token.kind));
+            Fail("'" + std::string(word) + "' is missing before " + Found());
         Advance();
     }
     Expect(Tok::Assign);
@@ -107,7 +107,7 @@ Statement* Parser::ParseUse()
 {
     Advance();
     if (!At(Tok::Name) || m_token.name->text != "namespace")
-        Fail("'namespace' is missing before " + Describe(m_token.kind));
+        Fail("'namespace' is missing before " + Found());
     Advance();
     const uint32_t pos = m_token.pos;
     Expr* ns = ParsePostfix();
@@ -231,7 +231,7 @@ Statement* Parser::ParseFor()
     if (At(Tok::kw_in))
         return ParseForIn(pos, isEach, declaration, start);
     if (isEach)
-        Fail("'in' is missing before " + Describe(m_token.kind));
+        Fail("'in' is missing before " + Found());
 
     ForStatement* statement = m_arena.New<ForStatement>(Statement { StatementKind::For, pos });
     statement->start = declaration;

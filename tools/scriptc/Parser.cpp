@@ -1,5 +1,6 @@
 #include "tools/scriptc/Parser.h"
 
+#include "tools/scriptc/NearestName.h"
 #include "tools/scriptc/ParserState.h"
 
 namespace scriptc {
@@ -22,6 +23,7 @@ void Parser::Advance()
     if (m_failed)
         return;
     m_previousEnd = m_token.end;
+    m_previousName = At(Tok::Name) ? m_token.name : nullptr;
     m_token = m_lexer.Next();
 }
 
@@ -43,16 +45,37 @@ bool Parser::Accept(Tok kind)
 void Parser::Expect(Tok kind)
 {
     if (!Accept(kind))
-        Fail(Describe(kind) + " is missing before " + Describe(m_token.kind));
+        Fail(Describe(kind) + " is missing before " + Found());
+}
+
+std::string Parser::Found() const
+{
+    return At(Tok::Name) ? "'" + std::string(m_token.name->text) + "'" : Describe(m_token.kind);
+}
+
+// A keyword with a wrong letter is a name, and what follows makes no sense.
+std::string Parser::HintKeyword() const
+{
+    for (const Name name : { At(Tok::Name) ? m_token.name : nullptr, m_previousName }) {
+        if (!name)
+            continue;
+        NearestName nearest(name->text, 3);
+#define SCRIPT_CONSIDER(keyword) nearest.Consider(#keyword);
+        SCRIPT_KEYWORDS(SCRIPT_CONSIDER)
+#undef SCRIPT_CONSIDER
+        if (!nearest.Found().empty())
+            return ": is '" + std::string(nearest.Found()) + "' meant in place of '" + std::string(name->text) + "'?";
+    }
+    return "";
 }
 
 // After a fault every production sees the end of the file and returns, down to
 // the list of statements that goes on behind it.
-void Parser::Fail(std::string text)
+void Parser::Fail(const std::string& text)
 {
     if (m_failed)
         return;
-    m_messages.Error(m_source, m_token.pos, std::move(text));
+    m_messages.Error(m_source, m_token.pos, text + HintKeyword());
     m_failed = true;
     m_failedAt = m_token.pos;
     m_token.kind = Tok::End;
@@ -126,7 +149,7 @@ Name Parser::ExpectName()
 {
     const Name name = m_token.name;
     if (!At(Tok::Name)) {
-        Fail("a name is missing before " + Describe(m_token.kind));
+        Fail("a name is missing before " + Found());
         return m_words.Intern("");
     }
     Advance();
@@ -138,7 +161,7 @@ Name Parser::ExpectAnyWord()
 {
     const Name name = m_token.name;
     if (!name) {
-        Fail("a name is missing before " + Describe(m_token.kind));
+        Fail("a name is missing before " + Found());
         return m_words.Intern("");
     }
     Advance();
@@ -149,7 +172,7 @@ void Parser::EndStatement()
 {
     if (Accept(Tok::Semicolon) || At(Tok::CloseBrace) || At(Tok::End) || m_token.newline)
         return;
-    Fail("';' is missing before " + Describe(m_token.kind));
+    Fail("';' is missing before " + Found());
 }
 
 // --- types
@@ -320,7 +343,7 @@ void Parser::ParseItem(ItemCollector& items, ItemPlace place)
             break;
         }
         if (item.modifiers.pos) {
-            Fail("a definition is missing before " + Describe(m_token.kind));
+            Fail("a definition is missing before " + Found());
             return;
         }
         item.kind = Item::Kind::Statement;
@@ -424,7 +447,7 @@ List<MetadataNode> Parser::ParseMetadata()
                     item.value = m_source.text.substr(m_token.pos, m_token.end - m_token.pos);
                     Advance();
                 } else if (item.value.empty()) {
-                    Fail("a value is missing before " + Describe(m_token.kind));
+                    Fail("a value is missing before " + Found());
                 }
                 items.push_back(item);
                 if (!Accept(Tok::Comma))

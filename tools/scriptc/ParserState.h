@@ -56,7 +56,9 @@ private:
     Name ExpectName();
     Name ExpectAnyWord();
     void EndStatement();
-    void Fail(std::string text);
+    void Fail(const std::string& text);
+    std::string Found() const; // what stands here, for messages
+    std::string HintKeyword() const;
     void Recover();
     static bool BeginsStatement(Tok kind);
 
@@ -144,6 +146,7 @@ private:
     Lexer m_lexer;
     Token m_token;
     uint32_t m_previousEnd = 0;
+    Name m_previousName = nullptr; // null: the token before is something else
     int m_nesting = 0;
     bool m_failed = false; // a fault was reported and nothing is read until Recover
     uint32_t m_failedAt = 0;

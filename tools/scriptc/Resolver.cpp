@@ -1,7 +1,8 @@
 #include "tools/scriptc/Resolver.h"
 
+#include "tools/scriptc/NearestName.h"
+
 #include <algorithm>
-#include <numeric>
 #include <utility>
 
 namespace scriptc {
@@ -110,88 +111,99 @@ ClassInfo* Resolver::GetClass(const Scope& scope, const TypeNode* node)
     return nullptr;
 }
 
-// How many letters have to be changed, left out or put in; big and small ones are alike.
-static size_t Distance(std::string_view a, std::string_view b)
-{
-    const auto small = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
-    std::vector<size_t> row(b.size() + 1);
-    std::iota(row.begin(), row.end(), 0);
-    for (size_t i = 0; i < a.size(); i++) {
-        size_t corner = std::exchange(row[0], i + 1);
-        for (size_t j = 0; j < b.size(); j++) {
-            const size_t changed = corner + (small(a[i]) != small(b[j]));
-            corner = row[j + 1];
-            row[j + 1] = std::min({ changed, row[j] + 1, row[j + 1] + 1 });
-        }
-    }
-    return row.back();
-}
-
-namespace {
-
-// Looks for the name that is most like one that isn't there.
-class Nearest {
-public:
-    explicit Nearest(std::string_view name)
-        : m_name(name)
-        , m_found(Most() + 1, std::string_view())
-    {
-    }
-
-    void Consider(std::string_view other)
-    {
-        // One of the same name can't be used here.
-        if (other != m_name && other.size() <= m_name.size() + Most() && m_name.size() <= other.size() + Most())
-            m_found = std::min(m_found, { Distance(m_name, other), other });
-    }
-
-    void ConsiderMembers(const ClassInfo* owner, const ClassInfo* asking)
-    {
-        for (; owner; owner = owner->base) {
-            for (const Member* member : owner->order) {
-                if (member->ns->kind != NamespaceKind::Private || owner == asking)
-                    Consider(member->name->text);
-            }
-        }
-    }
-
-    std::string Ask() const
-    {
-        return m_found.first > Most() ? "" : ": is '" + std::string(m_found.second) + "' meant?";
-    }
-
-private:
-    // Short names are too often like others.
-    size_t Most() const { return m_name.size() < 5 ? 0 : m_name.size() < 10 ? 1 : 2; }
-
-    const std::string_view m_name;
-    std::pair<size_t, std::string_view> m_found;
+// What authors of older movies look for, and what they may write now.
+static constexpr std::pair<std::string_view, std::string_view> kOldNames[] = {
+    { "Key", "addEventListener(KeyboardEvent.KEY_DOWN, ...)" },
+    { "_alpha", "alpha, from 0 to 1" },
+    { "_currentframe", "currentFrame" },
+    { "_height", "height" },
+    { "_parent", "parent" },
+    { "_root", "root" },
+    { "_rotation", "rotation" },
+    { "_visible", "visible" },
+    { "_width", "width" },
+    { "_x", "x" },
+    { "_xmouse", "mouseX" },
+    { "_xscale", "scaleX, where 1 is the whole size" },
+    { "_y", "y" },
+    { "_ymouse", "mouseY" },
+    { "_yscale", "scaleY, where 1 is the whole size" },
+    { "attachMovie", "addChild(new ...)" },
+    { "beginFill", "graphics.beginFill" },
+    { "createEmptyMovieClip", "addChild(new Sprite())" },
+    { "createTextField", "addChild(new TextField())" },
+    { "getURL", "navigateToURL(new URLRequest(...))" },
+    { "hitTest", "hitTestObject or hitTestPoint" },
+    { "lineStyle", "graphics.lineStyle" },
+    { "lineTo", "graphics.lineTo" },
+    { "loadMovie", "new Loader().load(new URLRequest(...))" },
+    { "moveTo", "graphics.moveTo" },
+    { "onEnterFrame", "addEventListener(Event.ENTER_FRAME, ...)" },
+    { "onKeyDown", "addEventListener(KeyboardEvent.KEY_DOWN, ...)" },
+    { "onMouseDown", "addEventListener(MouseEvent.MOUSE_DOWN, ...)" },
+    { "onMouseMove", "addEventListener(MouseEvent.MOUSE_MOVE, ...)" },
+    { "onPress", "addEventListener(MouseEvent.MOUSE_DOWN, ...)" },
+    { "onRelease", "addEventListener(MouseEvent.CLICK, ...)" },
+    { "removeMovieClip", "removeChild" },
 };
 
-} // namespace
+static std::string Ask(const NearestName& nearest)
+{
+    return nearest.Found().empty() ? "" : ": is '" + std::string(nearest.Found()) + "' meant?";
+}
+
+static std::string HintNearest(NearestName& nearest, Name name, const ClassInfo* owner, const ClassInfo* asking)
+{
+    for (const auto& [old, now] : kOldNames) {
+        if (old == name->text)
+            return ": write " + std::string(now);
+    }
+    for (; owner; owner = owner->base) {
+        for (const Member* member : owner->order) {
+            if (member->ns->kind != NamespaceKind::Private || owner == asking)
+                nearest.Consider(member->name->text);
+        }
+    }
+    return Ask(nearest);
+}
+
+std::string Resolver::HintPackage(std::string_view name) const
+{
+    NearestName nearest(name);
+    for (const auto& each : m_world.Packages())
+        nearest.Consider(each.first);
+    return Ask(nearest);
+}
+
+std::string Resolver::HintImport(Name name) const
+{
+    for (const auto& [packageName, package] : m_world.Packages()) {
+        const auto found = package.definitions.find(name);
+        if (!packageName.empty() && found != package.definitions.end() && found->second->ns == package.publicNs
+            && !found->second->isHidden)
+            return ": write 'import " + std::string(packageName) + "." + std::string(name->text) + ";' above the class";
+    }
+    return "";
+}
 
 std::string Resolver::Hint(Name name, const ClassInfo* owner) const
 {
-    Nearest nearest(name->text);
-    for (const auto& [packageName, package] : m_world.Packages()) {
-        for (const auto& [word, definition] : package.definitions) {
-            if (definition->ns != package.publicNs || definition->isHidden)
-                continue;
-            if (word == name && !packageName.empty())
-                return ": write 'import " + std::string(packageName) + "." + std::string(name->text)
-                    + ";' above the class";
-            nearest.Consider(word->text);
+    if (std::string hint = HintImport(name); !hint.empty())
+        return hint;
+    NearestName nearest(name->text);
+    for (const auto& each : m_world.Packages()) {
+        for (const auto& [word, definition] : each.second.definitions) {
+            if (definition->ns == each.second.publicNs && !definition->isHidden)
+                nearest.Consider(word->text);
         }
     }
-    nearest.ConsiderMembers(owner, owner);
-    return nearest.Ask();
+    return HintNearest(nearest, name, owner, owner);
 }
 
 std::string Resolver::HintMember(Name name, const ClassInfo& owner, const ClassInfo* asking)
 {
-    Nearest nearest(name->text);
-    nearest.ConsiderMembers(&owner, asking);
-    return nearest.Ask();
+    NearestName nearest(name->text, 3); // one class has few names
+    return HintNearest(nearest, name, &owner, asking);
 }
 
 const Namespace* Resolver::GetNamespace(const Scope& scope, const Expr* expr)

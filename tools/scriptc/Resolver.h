@@ -27,11 +27,14 @@ public:
     // The namespace that an expression names; null when it isn't known before run time.
     const Namespace* GetNamespace(const Scope& scope, const Expr* expr);
 
-    // Ends the message about a name that isn't there: where it is, or what else may be meant. Empty: nothing is like
-    // it. What belongs to the class counts, too.
+    // These end the message about a name that isn't there: where it is, or what else may be meant. Empty: nothing is
+    // like it. What belongs to the class counts, too.
+    std::string HintImport(Name name) const;
     std::string Hint(Name name, const ClassInfo* owner = nullptr) const;
     // The same about a member that a class lacks. `asking` is the class in which it is asked for, if any.
     static std::string HintMember(Name name, const ClassInfo& owner, const ClassInfo* asking);
+
+    std::string HintPackage(std::string_view name) const;
 
 private:
     bool IsVisible(const Scope& scope, const Definition& definition) const;
