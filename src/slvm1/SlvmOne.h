@@ -81,6 +81,7 @@ private:
     void RunFrames(const ActionFrame* stop);
     void RunClipEvent(ActionEntry& entry);
     void CompleteFrame(ActionFrame& frame, int outcome);
+    void EndThrow();
     void DropFrames(const ActionFrame* stop);
     void EndScripts();
 

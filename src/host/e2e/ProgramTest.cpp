@@ -44,6 +44,17 @@ Bytes TwoColours(double rate = 12)
     return movie.Finish();
 }
 
+Bytes ScriptedMovie(const char* text)
+{
+    MovieMaker movie(8, kWidth, kHeight);
+    const ScriptFile script { "script.sl2", text };
+    const std::vector<uint8_t> code = CompileActions({ &script, 1 }, 8).code;
+    ActionMaker actions;
+    actions.bytes.assign(code.begin(), code.end());
+    movie.Actions(actions).ShowFrame();
+    return movie.Finish();
+}
+
 } // namespace
 
 TEST_F(Program, ShowsVideosInMovies)
@@ -187,6 +198,27 @@ TEST_F(Program, EndsWithoutAMovieWhenItIsUnseen)
     EXPECT_EQ(runUnseen({ "/missing.swf" }), 1);
     EXPECT_EQ(runUnseen({}), 0);
     EXPECT_EQ(runUnseen({ "--help" }), 0);
+}
+
+// The terminal shows an error that nothing has caught, and the exit code tells it, too.
+TEST_F(Program, TellsAuthorsOfErrors)
+{
+    const struct {
+        const char* script;
+        int exitCode;
+    } cases[] = {
+        { "try { throw 1; } catch (e) { }", 0 },
+        { "throw new Error('mine');", 1 },
+        { "function again() { again(); } again();", 1 },
+    };
+    for (const auto& c : cases) {
+        RunningProgram program(
+            Server(), { "--trace", RunningProgram::WriteMovie("tried.swf", ScriptedMovie(c.script)) });
+        ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+        program.Show();
+        program.Signal(SIGTERM);
+        EXPECT_EQ(program.Wait(), c.exitCode) << c.script;
+    }
 }
 
 TEST_F(Program, OpensMoviesFromItsMenuAndDialog)
@@ -395,13 +427,8 @@ TEST_F(Program, SharedObjectsSurviveTheEndOfTheSession)
 TEST_F(Program, EndsOrderlyWithoutMemory)
 {
     constexpr int kFailed = 1;
-    MovieMaker movie(8, kWidth, kHeight);
-    const ScriptFile script { "greedy.sl2", "all = []; while (true) { all.push({ next: [all] }); }" };
-    ActionMaker actions;
-    const std::vector<uint8_t> code = CompileActions({ &script, 1 }, 8).code;
-    actions.bytes.assign(code.begin(), code.end());
-    movie.Actions(actions).ShowFrame();
-    const std::string path = RunningProgram::WriteMovie("greedy.swf", movie.Finish());
+    const std::string path = RunningProgram::WriteMovie(
+        "greedy.swf", ScriptedMovie("all = []; while (true) { all.push({ next: [all] }); }"));
     setenv("KRGC_HEAP_LIMIT", "20000", 1);
     RunningProgram program(Server(), { path });
     EXPECT_EQ(EndAfterItsWords(program), kFailed);

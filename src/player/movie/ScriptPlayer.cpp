@@ -1,5 +1,6 @@
 #include "player/movie/ScriptPlayer.h"
 
+#include "config/AuthorTerminal.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "host/runtime/PlatformFileSystem.h"
@@ -690,6 +691,12 @@ void ScriptPlayer::TellFailure(ScriptError error)
         owner->OnLoadError(error);
     else if (player->vmHost && node)
         player->vmHost->dispatchIOError(this, error);
+    const ScriptPlayer* const loader = Loader();
+    if (!owner && loader && !loader->IsSl3() && IsAuthorTerminalOpen()) { // older scripts hear nothing
+        CharString line(error == ScriptError::UrlNotFound ? "Not found: " : "Not whole: ");
+        line.Append(url);
+        ShowToAuthor(line.Text());
+    }
 }
 
 void ScriptPlayer::Fail(int rootError)

@@ -1,5 +1,6 @@
 #include "scriptapi/events/EventDispatcher.h"
 
+#include "config/AuthorTerminal.h"
 #include "display/SObject.h"
 #include "display/node/TreeChanges.h"
 #include "host/runtime/PlayerTrace.h"
@@ -426,6 +427,13 @@ bool EventDispatcherObject::dispatchSimpleEvent(String* type, EventOptions optio
     return dispatch<"Event">(type, options);
 }
 
+// The number and an address alone tell an author little.
+static void ExplainUnheard(const std::string& type)
+{
+    const std::string what = type == "ioError" ? "\tThat wasn't found or can't be used, and nothing" : "\tNothing";
+    ShowToAuthor((what + " listens for '" + type + "'.").c_str());
+}
+
 void EventDispatcherObject::reportUnheard(PlayerEventObject* event)
 {
     const Atom self = Atom::Of(event);
@@ -464,6 +472,8 @@ void EventDispatcherObject::reportUnheard(PlayerEventObject* event)
         line = core()->concatStrings(line, core()->toStringValue(error));
     }
     host()->writeConsoleLine(line);
+    if (IsAuthorTerminalOpen())
+        ExplainUnheard(Utf8StringCopy(event->type).c_str());
 }
 
 void EventDispatcherObject::dispatchBroadcastEvent(String* type, VMObject* target)

@@ -1,5 +1,6 @@
 #include "scriptapi/media/Sound.h"
 
+#include "config/AuthorTerminal.h"
 #include "Player/slots/media.h"
 #include "capture/sound/AudioMixer.h"
 #include "capture/sound/ScriptSoundSource.h"
@@ -205,6 +206,8 @@ void SoundObject::finishData()
     m_data->finish();
     if (m_data->endsWithTag())
         dispatchSimpleEvent(host()->name("id3"));
+    if (m_url && m_data->lengthMs() == 0 && IsAuthorTerminalOpen()) // it is just not heard
+        ShowToAuthor(("There is no MP3 sound in " + std::string(Utf8StringCopy(m_url).view())).c_str());
 }
 
 void SoundObject::onFailure(ScriptError securityError)
