@@ -1,6 +1,7 @@
 #pragma once
 
 #include "display/SObject.h"
+#include "memory/Locks.h"
 
 #include <utility>
 
@@ -43,25 +44,27 @@ bool HasGrid(const SObject& node); // a scale-9 grid of its own, or one around i
 void FreeOutline(SObject& node);
 void DestroyLeaf(SObject* node); // that has no children
 
-// Another outline of a node is built while what it shows stays.
-class OutlineAside {
+// Another outline of a node is built while what it shows stays, also when memory runs out meanwhile.
+class OutlineAside : AbortableLock {
 public:
     explicit OutlineAside(SObject& node)
         : m_node(node)
         , m_edges(std::exchange(node.cachedEdges, nullptr))
         , m_fills(std::exchange(node.cachedFills, nullptr))
     {
+        Lock();
     }
-    ~OutlineAside()
+    ~OutlineAside() override { Unlock(); }
+
+private:
+    void Enter() override { }
+    void Leave() override
     {
         FreeOutline(m_node);
         m_node.cachedEdges = m_edges;
         m_node.cachedFills = m_fills;
     }
-    OutlineAside(const OutlineAside&) = delete;
-    OutlineAside& operator=(const OutlineAside&) = delete;
 
-private:
     SObject& m_node;
     REdge* const m_edges;
     RFillStyle* const m_fills;

@@ -254,8 +254,8 @@ TEST(Changes, LeaveNoEdgesBehind)
     constexpr double kZooms[] = { 1, 1.44, 0.81 };
     constexpr unsigned kAnyChanges = 60, kMasks = 100;
     // A background in a picture that stays as large; sharp corners that keep to pixels; a mask of a timeline that a
-    // script has put elsewhere.
-    constexpr unsigned kRare[] = { 928, 1555, 2829 };
+    // script has put elsewhere; memory that runs out while a shape is measured.
+    constexpr unsigned kRare[] = { 928, 1555, 2829, 272 };
     std::vector<unsigned> seeds(std::begin(kRare), std::end(kRare));
     for (unsigned seed = 1; seed <= kMasks; seed++)
         seeds.push_back(seed);

@@ -114,7 +114,7 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
         return;
     cachedMatrix = transform.matrix;
     cachedColors = transform.colorTransform;
-    cachedForm = form;
+    cachedForm = EdgeForm::unfinished; // and so it stays when memory runs out
     EditTextHooks* builtField = nullptr;
 
     switch (CharacterKind(kind)) {
@@ -157,6 +157,7 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     case kKindAlias:
         break;
     }
+    cachedForm = form;
     if (PaintBreak::IsDue()) { // it may be unfinished
         FreeOutline(*this);
         if (builtField)
