@@ -431,12 +431,13 @@ void Stroker::MiterJoin(const Curve& prev, const Curve& cur, IntPoint anchor, Si
         return;
     }
 
-    const double tipX = in.x0 + ux * t, tipY = in.y0 + uy * t;
-    const double ax = anchor.x - tipX, ay = anchor.y - tipY;
-    const double length = 2 * std::hypot(ax, ay);
+    // From the anchor on, so that the corner looks the same wherever it lies.
+    const auto place = [&](double x, double y) { return Plus(anchor, { RoundToInt(x), RoundToInt(y) }); };
+    const double tipX = double(in.x0) - anchor.x + ux * t, tipY = double(in.y0) - anchor.y + uy * t;
+    const double length = 2 * std::hypot(tipX, tipY);
     const double limit = double(m_width) * m_miterLimit / 256;
     if (limit >= length) {
-        const IntPoint miter[] = { from, { RoundToInt(tipX), RoundToInt(tipY) }, to };
+        const IntPoint miter[] = { from, place(tipX, tipY), to };
         AddPolyline(miter, 3, side);
         return;
     }
@@ -444,13 +445,12 @@ void Stroker::MiterJoin(const Curve& prev, const Curve& cur, IntPoint anchor, Si
     // The tip is cut at right angles to the way from it to the anchor. Both sides lie
     // symmetrically, so each is met at the same share of that way.
     const double cut = 1 - limit / length;
-    const double cutX = tipX + ax * cut, cutY = tipY + ay * cut;
     const auto meet = [&](double dx, double dy, IntPoint& point) {
-        const double along = dx * ax + dy * ay;
+        const double along = dx * tipX + dy * tipY;
         if (along == 0)
             return false;
-        const double where = ((cutX - tipX) * ax + (cutY - tipY) * ay) / along;
-        point = { RoundToInt(tipX + dx * where), RoundToInt(tipY + dy * where) };
+        const double where = -cut * (tipX * tipX + tipY * tipY) / along;
+        point = place(tipX + dx * where, tipY + dy * where);
         return true;
     };
     IntPoint points[] = { from, {}, {}, to };
