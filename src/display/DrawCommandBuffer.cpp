@@ -39,6 +39,13 @@ int StoredAlpha(double percent)
     return TruncateToInt(std::clamp(percent, 0.0, 100.0) * 255);
 }
 
+// As whole coordinates are taken: 0 for what is no number, and no farther than they reach.
+float ToTwips(double pixels)
+{
+    constexpr double kFarthest = INT32_MAX;
+    return pixels == pixels ? float(std::clamp(pixels * 20, -kFarthest, kFarthest)) : 0;
+}
+
 uint32_t CopyMatrix(const Matrix2D& matrix)
 {
     auto* copy = static_cast<Matrix2D*>(FixedAlloc(sizeof(Matrix2D)));
@@ -375,7 +382,7 @@ void DrawCommandBuffer::DrawPath(
     const WordRange points = { m_pathData->vertices.Count(), m_pathData->vertices.Count() + dataCount };
     float* vertices = m_pathData->vertices.Extend(dataCount);
     for (int i = 0; i < dataCount; i++)
-        vertices[i] = float(data[i] * 20);
+        vertices[i] = ToTwips(data[i]);
 
     auto* c = Append<PathCommandRecord>(DrawCommand::kPath);
     if (!c)
@@ -440,7 +447,7 @@ void DrawCommandBuffer::DrawTriangles(SObject* node, const double* vertices, int
     IntRect bounds;
     float* points = data.vertices.Extend(vertexCount);
     for (int i = 0; i < vertexCount; i++)
-        points[i] = float(vertices[i] * 20);
+        points[i] = ToTwips(vertices[i]);
     for (int i = 0; i + 1 < vertexCount; i += 2)
         bounds.AddPoint({ RoundToInt(points[i]), RoundToInt(points[i + 1]) });
     if (indexCount > 0)

@@ -18,6 +18,7 @@
 #include "raster/RRasterizer.h"
 
 #include <algorithm>
+#include <cmath>
 
 DrawingEdges::DrawingEdges(
     const DrawCommandBuffer& buffer, SObject* node, DrawTransform& transform, const Scale9Mapping* scale9, Form form)
@@ -211,7 +212,7 @@ void DrawingEdges::ReadParts(DrawingParts& parts, int shownTo)
 // What reaches into the area on the device begins within this one of the drawing.
 IntRect DrawingEdges::FindNear(const IntRect& area) const
 {
-    constexpr double kFarthest = 1e9;
+    constexpr double kFarthest = INT32_MAX - 1;
     const StageCanvas* const display = m_node->GetDisplay();
     const int pixel = GetAntialiasScale(display, m_player);
     double width = GetLineUnit(display, m_player);
@@ -221,13 +222,13 @@ IntRect DrawingEdges::FindNear(const IntRect& area) const
     const double reach = width * (m_buffer.GetMostMiterLimit() / 256 + 1) + 4 * pixel;
 
     const double a = m_matrix.a, b = m_matrix.b, c = m_matrix.c, d = m_matrix.d, size = a * d - b * c;
+    if (!(std::abs(size) > 0)) // it has no inverse
+        return { INT32_MIN, INT32_MAX, INT32_MIN, INT32_MAX };
     IntRect near;
     for (int corner = 0; corner < 4; corner++) {
         const double x = (corner & 1 ? area.xmax + reach : area.xmin - reach) - m_matrix.tx;
         const double y = (corner & 2 ? area.ymax + reach : area.ymin - reach) - m_matrix.ty;
-        const auto whole = [&](double v) { // everywhere, if the matrix has no inverse
-            return int32_t(v >= -kFarthest && v <= kFarthest ? v : corner ? kFarthest : -kFarthest);
-        };
+        const auto whole = [&](double v) { return RoundToInt(std::clamp(v, -kFarthest, kFarthest)); };
         near.AddPoint({ whole((d * x - c * y) / size), whole((a * y - b * x) / size) });
     }
     near.Inflate(1);

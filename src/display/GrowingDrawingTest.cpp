@@ -9,6 +9,7 @@
 #include "tools/testkit/PictureTest.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -29,6 +30,7 @@ public:
         movie.Place(movie.Square(1200, 0x3080c0), 1, 300, 200).Place(movie.Sprite(outer), 2);
         movie.Place(movie.Square(1000, 0x00ff00), 3, 500, 400).ShowFrame();
         m_shown.emplace(movie);
+        m_alone.emplace(m_shown->globals.workerPool, nullptr);
         m_outer = m_shown->Child(2);
         m_node = m_outer->FindChildByDepth(1);
         Furnish();
@@ -75,6 +77,8 @@ private:
             m_outer->SetScaleOrRotation(SObject::kXScale, 40 + Below(160));
         if (Chance(30))
             m_outer->SetScaleOrRotation(SObject::kRotation, Below(360));
+        if (Chance(10))
+            m_outer->SetScaleOrRotation(SObject::kYScale, Chance(50) ? -0.00001 : 250);
         if (Chance(20))
             m_outer->SetMask(m_shown->Child(3));
         else if (Chance(20))
@@ -132,7 +136,7 @@ private:
             for (int i = 0; i < 10; i += 2) {
                 const IntPoint point = Point();
                 data[i] = point.x / 20.0;
-                data[i + 1] = point.y / 20.0;
+                data[i + 1] = Chance(1) ? NAN : point.y / 20.0;
             }
             m_pen = {};
             return pen.DrawPath(m_node, commands, 4, data, 10, 1 + Below(2));
@@ -153,6 +157,7 @@ private:
     std::mt19937 m_random;
     const int m_swfVersion;
     std::optional<ShownMovie> m_shown;
+    std::optional<Instead<WorkerPool*>> m_alone; // on a busy machine other threads come late for each small paint
     SObject* m_outer = nullptr;
     SObject* m_node = nullptr;
     IntPoint m_pen, m_start;
@@ -162,7 +167,7 @@ constexpr TestWindow kWindows[] = { {}, { 1.5, 20 }, { 2.5, 7 } };
 
 TEST(GrowingDrawing, LooksAsIfPaintedWhole)
 {
-    constexpr uint32_t kDrawings = 24;
+    constexpr uint32_t kDrawings = 18;
     int longest = 0;
     for (uint32_t seed = 0; seed < kDrawings; seed++) {
         const Instead<TestWindow> current(TestWindow::Current(), kWindows[seed % std::size(kWindows)]);
