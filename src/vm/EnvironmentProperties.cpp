@@ -3,6 +3,7 @@
 
 #include "vm/AbcEnvironment.h"
 #include "vm/FunctionObject.h"
+#include "vm/MethodLink.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -15,6 +16,9 @@
 void MethodEnvironment::argcError(int argc)
 {
     VMCore* const core = this->core();
+    // The stack trace names the method whose parameters don't fit: events call listeners without any other around them.
+    MethodLink link = { { core->callStack, ToWord(this), 0, nullptr }, 0 };
+    core->callStack = &link;
     toplevel()->throwArgumentError(
         ScriptError::WrongArgumentCount, core->errorArgumentText(this), core->errorArgumentText(argc));
 }

@@ -99,7 +99,8 @@ void ScriptVmHost::handleUncaughtExceptionFor(ScriptException* exception, Securi
 static void ShowPlaces(Atom error)
 {
     auto* const object = error.isObject() ? dynamic_cast<ErrorObject*>(error.object()) : nullptr;
-    if (String* const places = object && IsAuthorTerminalOpen() ? object->getPlaces() : nullptr)
+    String* const places = object && IsAuthorTerminalOpen() ? object->getPlaces() : nullptr;
+    if (places && places->length() > 0)
         ShowToAuthor(Utf8StringCopy(places).c_str());
 }
 
