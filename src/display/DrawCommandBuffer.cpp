@@ -226,14 +226,18 @@ void DrawCommandBuffer::BeginGradientFill(SObject* node, bool linear, int count,
         record.ratios[i] = uint8_t(ratios[i]);
         record.colors[i] = uint32_t(StoredAlpha(alphas[i]) / 100) << 24 | (colors[i] & 0xffffff);
     }
-    auto* c = Append<GradientFillCommand>(DrawCommand::kGradientFill);
-    if (!c)
-        return;
-    auto* copy = static_cast<GradientRecord*>(FixedAlloc(sizeof(GradientRecord)));
+    // Before the command, which must name nothing that memory was too short for.
+    const uint32_t place = CopyMatrix(matrix);
+    auto* const copy = static_cast<GradientRecord*>(FixedAlloc(sizeof(GradientRecord)));
     *copy = record;
+    auto* c = Append<GradientFillCommand>(DrawCommand::kGradientFill);
+    if (!c) {
+        FixedFree(copy);
+        return FixedFree(FromWord<Matrix2D>(place));
+    }
     c->isLineStyle = isLineStyle;
     c->linear = linear;
-    c->matrix = CopyMatrix(matrix);
+    c->matrix = place;
     c->record = ToWord(copy);
     c->flags = flags;
     c->noFill = noFill || count == 0;
@@ -243,32 +247,34 @@ void DrawCommandBuffer::BeginGradientFill(SObject* node, bool linear, int count,
 void DrawCommandBuffer::BeginBitmapFill(
     SObject* node, BitmapDataLink* link, const Matrix2D& matrix, bool clamp, bool smooth, bool isLineStyle)
 {
+    const uint32_t place = CopyMatrix(matrix);
     auto* c = Append<BitmapFillCommand>(DrawCommand::kBitmapFill);
     if (!c) {
         delete link;
-        return;
+        return FixedFree(FromWord<Matrix2D>(place));
     }
     c->isLineStyle = isLineStyle;
     c->clamp = clamp;
     c->smooth = smooth;
+    c->matrix = place;
     c->link = ToWord(link);
     if (!link->user)
         link->SetUser(node);
-    c->matrix = CopyMatrix(matrix);
     Appended(node);
 }
 
 void DrawCommandBuffer::BeginShaderFill(
     SObject* node, ShaderFillHooks* shader, const Matrix2D& matrix, bool isLineStyle)
 {
+    const uint32_t place = CopyMatrix(matrix);
     auto* c = Append<ShaderFillCommand>(DrawCommand::kShaderFill);
     if (!c) {
         shader->Release();
-        return;
+        return FixedFree(FromWord<Matrix2D>(place));
     }
     c->isLineStyle = isLineStyle;
     c->shader = ToWord(shader);
-    c->matrix = CopyMatrix(matrix);
+    c->matrix = place;
     Appended(node);
 }
 
