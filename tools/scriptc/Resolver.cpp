@@ -106,7 +106,7 @@ ClassInfo* Resolver::GetClass(const Scope& scope, const TypeNode* node)
     if (!node->path[0]->text.empty()) { // otherwise the parser has reported it
         m_messages.Error(*scope.source, node->pos,
             definition ? Join(node->path) + " is no class"
-                       : "there is no class " + Join(node->path) + Hint(node->path.back()));
+                       : "there is no class " + Join(node->path) + HintClass(node->path.back()));
     }
     return nullptr;
 }
@@ -184,6 +184,21 @@ std::string Resolver::HintImport(Name name) const
             return ": write 'import " + std::string(packageName) + "." + std::string(name->text) + ";' above the class";
     }
     return "";
+}
+
+std::string Resolver::HintClass(Name name) const
+{
+    if (std::string hint = HintImport(name); !hint.empty())
+        return hint;
+    NearestName nearest(name->text, 4); // "unit" means uint
+    nearest.Consider("void");
+    for (const auto& each : m_world.Packages()) {
+        for (const auto& [word, definition] : each.second.definitions) {
+            if (definition->classInfo && definition->ns == each.second.publicNs && !definition->isHidden)
+                nearest.Consider(word->text);
+        }
+    }
+    return Ask(nearest);
 }
 
 std::string Resolver::Hint(Name name, const ClassInfo* owner) const

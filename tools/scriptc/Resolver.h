@@ -30,6 +30,7 @@ public:
     // These end the message about a name that isn't there: where it is, or what else may be meant. Empty: nothing is
     // like it. What belongs to the class counts, too.
     std::string HintImport(Name name) const;
+    std::string HintClass(Name name) const;
     std::string Hint(Name name, const ClassInfo* owner = nullptr) const;
     // The same about a member that a class lacks. `asking` is the class in which it is asked for, if any.
     static std::string HintMember(Name name, const ClassInfo& owner, const ClassInfo* asking);
