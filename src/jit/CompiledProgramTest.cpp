@@ -205,6 +205,48 @@ TEST_F(CompiledPrograms, ReadAndWriteElementsWhereTheyAre)
     EXPECT_GT(std::count(expected.begin(), expected.end(), '\n'), 150) << expected;
 }
 
+// Whatever a Number is: an index, a name like any other, or no name of the list at all.
+TEST_F(CompiledPrograms, FindElementsByNumber)
+{
+    const std::vector<uint8_t> program = CompileForMachine("numbers.sl3", R"(
+        function get(a:Array, i:Number):* { return a[i]; }
+        function getFrom(v:Vector.<String>, i:Number):* { return v[i]; }
+        function number(v:Vector.<Number>, i:Number):* { return v[i]; }
+        function open(o:*, i:Number):* { return o[i]; }
+        function round(a:Array, i:int, n:int):* { return a[i % 3] + a[i % n] + a[i / 2] + a[i * 0.5]; }
+        function constant(a:Array):* { return [a[0.5], a[-0], a[2.0], a[4294967295], a[NaN]]; }
+        function set(a:Array, i:Number, x:*):* { a[i] = x; a[i % 3] += x; return a.length + ":" + a + a[i]; }
+        function setOpen(o:*, i:Number, x:*):* { o[i] = x; return o[i]; }
+        function tell(f:Function, ...rest):void {
+            try { trace(f.apply(null, rest)); } catch (e:Error) { trace(e.errorID); }
+        }
+        const strings:Vector.<String> = new <String>["x", "y", "z"];
+        const numbers:Vector.<Number> = new <Number>[5, 6, 7];
+        for each (var i:Number in [0, 2, -0, 3, -1, 0.5, 1.5, 268435456, 2147483647, 2147483648, 4294967295, 1e20, NaN,
+            Infinity, -2147483648]) {
+            const list:Array = ["a", "b", "c"];
+            list[-1] = "negative";
+            list[0.5] = "half";
+            list[NaN] = "none";
+            list["4294967295"] = "last";
+            for each (var o:* in [list, { "2": 2, "0.5": 5, "-1": -1 }, strings, numbers, "text", 5, null]) {
+                tell(open, o, i);
+                tell(setOpen, o, i, 9);
+            }
+            tell(get, list, i);
+            tell(getFrom, strings, i);
+            tell(number, numbers, i);
+            tell(round, list, i, i);
+            tell(constant, list);
+            if (!(i > 3)) tell(set, list, i, "new");
+        }
+    )");
+    const std::string expected = run(program, { JitMode::InterpretAll, 0 });
+    EXPECT_GT(std::count(expected.begin(), expected.end(), '\n'), 15 * 19) << expected;
+    EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags }), expected);
+    EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags, false }), expected);
+}
+
 // Their variables lie in registers, and are what they were.
 TEST_F(CompiledPrograms, SwitchOnWhatLoopsChange)
 {

@@ -410,6 +410,13 @@ void jitSetPublicElement(Env* env, Atom object, const Multiname* name, Atom key,
     if (!ReplaceAdded(object.object(), PlaceOfAdded(object, key), value))
         setElement(env, object, *name, key, value);
 }
+// -1 for numbers that are no index, or one that is too large for the short ways.
+int32_t WholeIndex(double index)
+{
+    const int32_t whole = index >= 0 && index <= INT32_MAX ? int32_t(index) : -1;
+    return whole == index ? whole : -1;
+}
+
 Atom jitGetIndexedInt(Env* env, Atom object, const Multiname* name, int32_t index)
 {
     if (object.isObject() && index >= 0) [[likely]]
@@ -424,7 +431,9 @@ Atom jitGetIndexedUint(Env* env, Atom object, const Multiname* name, uint32_t in
 }
 Atom jitGetIndexedNumber(Env* env, Atom object, const Multiname* name, double index)
 {
-    return getElement(env, object, *name, env->core()->doubleToAtom(index));
+    const int32_t whole = WholeIndex(index);
+    return whole >= 0 ? jitGetIndexedInt(env, object, name, whole)
+                      : getElement(env, object, *name, env->core()->doubleToAtom(index));
 }
 void jitSetIndexedInt(Env* env, Atom object, const Multiname* name, int32_t index, Atom value)
 {
@@ -442,15 +451,19 @@ void jitSetIndexedUint(Env* env, Atom object, const Multiname* name, uint32_t in
 }
 void jitSetIndexedNumber(Env* env, Atom object, const Multiname* name, double index, Atom value)
 {
-    setElement(env, object, *name, env->core()->doubleToAtom(index), value);
+    const int32_t whole = WholeIndex(index);
+    if (whole >= 0)
+        jitSetIndexedInt(env, object, name, whole, value);
+    else
+        setElement(env, object, *name, env->core()->doubleToAtom(index), value);
 }
 
 // Numbers that are no index are names like any other.
 template <class Vector> typename Vector::Value ReadVector(Env* env, Vector* vector, const Multiname* name, double index)
 {
-    const uint32_t position = index >= 0 && index <= INT32_MAX ? uint32_t(index) : 0;
-    if (position == index && position < vector->get_length()) [[likely]]
-        return vector->readValue(position);
+    const int32_t position = WholeIndex(index);
+    if (position >= 0 && uint32_t(position) < vector->get_length()) [[likely]]
+        return vector->readValue(uint32_t(position));
     const Atom value = getElement(env, Atom::Of(vector), *name, env->core()->doubleToAtom(index));
     if constexpr (std::is_same_v<typename Vector::Value, double>)
         return value.toNumber();
@@ -461,9 +474,9 @@ template <class Vector> typename Vector::Value ReadVector(Env* env, Vector* vect
 template <class Vector>
 void WriteVector(Env* env, Vector* vector, const Multiname* name, double index, typename Vector::Value value)
 {
-    const uint32_t position = index >= 0 && index <= INT32_MAX ? uint32_t(index) : 0;
-    if (position == index) [[likely]]
-        vector->writeValue(position, value);
+    const int32_t position = WholeIndex(index);
+    if (position >= 0) [[likely]]
+        vector->writeValue(uint32_t(position), value);
     else
         setElement(env, Atom::Of(vector), *name, env->core()->doubleToAtom(index), env->core()->doubleToAtom(value));
 }

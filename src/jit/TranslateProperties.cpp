@@ -166,10 +166,20 @@ void AbcToIrCompiler::setProperty(uint8_t opcode, uint32_t index)
 
 // --- Elements
 
+// -0 is an index like 0.
 IrInstruction* AbcToIrCompiler::indexAsInt(uint32_t key, Label& otherwise)
 {
     const Ir value = loadSlotNative(key);
-    return valueAt(key).builtinType() == Number ? sumAsInt(value, otherwise) : value;
+    if (valueAt(key).builtinType() != Number)
+        return value;
+    const Ir word = wordOrConstant(value);
+    if (word || value->op() == IrConstDouble)
+        return word;
+    if (const Ir sum = sumAsInt(value, otherwise))
+        return sum;
+    const Ir whole = head->writeOp1(IrDoubleToInt, value);
+    jumpUnless(compare(IrEqDouble, head->writeOp1(IrIntToDouble, whole), value), otherwise);
+    return whole;
 }
 
 namespace {
