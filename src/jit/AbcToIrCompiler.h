@@ -146,7 +146,8 @@ private:
     // --- Arithmetic and comparisons
 
     void addition(Traits* type);
-    bool isMadeNumber(uint32_t opcodeLength) const;
+    uint8_t nextOpcode() const;
+    bool isMadeNumber() const;
     Ir sumAsNumber(Ir atom, Ir number, bool isNumberFirst);
     Ir addToInt(Ir atom, Ir number, const CallDescriptor& function, bool isIntFirst);
     void binaryInt(IrOp op, Traits* type);
@@ -210,6 +211,8 @@ private:
     Ir boundMethod(uint32_t receiver, Traits* type, MethodInfo* method, uint32_t dispatchId, Ir& interfaceId);
     IrInstruction* functionInSlot(uint32_t receiver, const Multiname& name);
     void callProperty(uint8_t opcode, uint32_t name, uint32_t argc, Traits* type);
+    const CallDescriptor& callerFor(uint32_t operands) const;
+    Ir callElement(const Multiname& name, Ir top, uint32_t argc);
     void callValue(uint32_t argc);
     void construct(uint32_t argc, Traits* type);
     void constructProperty(uint32_t name, uint32_t argc, Traits* type);

@@ -125,6 +125,7 @@ enum class HelperEffect {
     X(jitPrimitiveVTable, Any)                                                                                         \
     X(jitStaticMethod, Any)                                                                                            \
     X(jitCallValue, Any)                                                                                               \
+    X(jitCallValueForNumber, Any)                                                                                      \
     X(jitCallPropertyLate, Any)                                                                                        \
     X(jitCallElement, Any)                                                                                             \
     X(jitConstruct, Any)                                                                                               \

@@ -2,6 +2,7 @@
 
 #include "jit/AtomBits.h"
 #include "vm/VMCore.h"
+#include "vm/exec/MethodEntries.h"
 
 #include <algorithm>
 
@@ -132,7 +133,10 @@ void InvokerCompiler::writeBody()
         = irArena.make<CallDescriptor>(ToWord(reinterpret_cast<const void*>(compilee->implementation.either)),
             CallDescriptor::Flags(kind, { CallKind::Word, CallKind::Int, CallKind::Word }), kAllRegions);
     const Ir result = callHelper(*function, { m_env, argc, m_frame });
-    head->writeOp1(IrRetInt, boxValue(result, type));
+    if (kind == CallKind::Double)
+        head->writeOp1(IrRetDouble, result);
+    else
+        head->writeOp1(IrRetInt, boxValue(result, type));
 
     if (!tooMany && !tooFew)
         return;
@@ -157,5 +161,8 @@ InvokeEntry InvokerCompiler::emit()
     m_assembler.emplace(m_allocator, &irArena, options);
     if (m_assembler->assemble(&codeUnit) != X86Assembler::Error::None)
         return nullptr;
-    return reinterpret_cast<InvokeEntry>(uintptr_t(codeUnit.entry));
+    if (!Traits::isNumberType(m_signature->returnType()))
+        return reinterpret_cast<InvokeEntry>(uintptr_t(codeUnit.entry));
+    compilee->invokeNumber = reinterpret_cast<InvokeNumberEntry>(uintptr_t(codeUnit.entry));
+    return invokeBoxingNumber;
 }

@@ -2,6 +2,7 @@
 
 #include "jit/AbcToIrCompiler.h"
 
+#include "jit/AtomBits.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/abc/AbcPool.h"
@@ -121,6 +122,45 @@ IrInstruction* AbcToIrCompiler::functionInSlot(uint32_t receiver, const Multinam
     return boxValue(readSlot(loadSlotWord(receiver), slot), slot.type);
 }
 
+// What calls a function whose answer comes in place of the operands. Mostly the next instruction
+// takes no more than a number out of it, or keeps it.
+const CallDescriptor& AbcToIrCompiler::callerFor(uint32_t operands) const
+{
+    const bool isAddedToNumber = m_state->stackDepth > operands && nextOpcode() == OP_add
+        && valueAt(fromTop(operands)).builtinType() == Number;
+    return isAddedToNumber || isMadeNumber() ? helpers.jitCallValueForNumber : helpers.jitCallValue;
+}
+
+// list[index](...). top: where the index lies as an atom, whose place the receiver takes.
+IrInstruction* AbcToIrCompiler::callElement(const Multiname& name, Ir top, uint32_t argc)
+{
+    const Ir count = constant(int32_t(argc));
+    const auto callSlowly = [&] { return callHelper(helpers.jitCallElement, { m_env, address(&name), top, count }); };
+    const uint32_t list = fromTop(argc + 1);
+    const uint32_t key = fromTop(argc);
+    if (!m_specialise || valueAt(list).builtinType() != Array
+        || !(TypeBit(valueAt(key).builtinType()) & TypeBits(Int, Uint, Number)))
+        return callSlowly();
+    const Ir receiver = loadSlotAtom(list);
+    Label slowly;
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    if (const Ir index = indexAsInt(key, slowly)) {
+        Ir place = nullptr;
+        const Ir function = arrayElement(loadSlotWord(list), index, slowly, place);
+        const Ir kind = head->writeOp2(IrAndInt, function, constant(kAtomKindMask));
+        jumpUnless(isConstant(kind, int32_t(AtomKind::Object)), slowly);
+        jumpIf(isConstant(function, int32_t(kNullAtom.word)), slowly);
+        head->writeStore(IrStore32, receiver, top, 0, kAreaRegion);
+        meet(meeting, callHelper(callerFor(argc + 2), { m_env, function, count, top }));
+        placeLabel(slowly);
+    }
+    meet(meeting, callSlowly(), true);
+    const Ir answer = result(meeting);
+    endSlowPath();
+    return answer;
+}
+
 void AbcToIrCompiler::callProperty(uint8_t opcode, uint32_t index, uint32_t argc, Traits* type)
 {
     const Multiname& name = nameAt(index);
@@ -140,7 +180,7 @@ void AbcToIrCompiler::callProperty(uint8_t opcode, uint32_t index, uint32_t argc
         const Ir top = head->writeOp2(IrAddInt, values, constant(int32_t(parts * sizeof(Atom))));
         const bool isCall = opcode == OP_callproperty || opcode == OP_callpropvoid;
         value = isCall && isElementName(name)
-            ? callHelper(helpers.jitCallElement, { m_env, address(&name), top, constant(int32_t(argc)) })
+            ? callElement(name, top, argc)
             : callHelper(helpers.jitCallPropertyLate,
                 { m_env, constant(opcode), address(&name), top, constant(int32_t(argc)), top });
     }
@@ -152,7 +192,7 @@ void AbcToIrCompiler::callValue(uint32_t argc)
 {
     const Ir function = loadSlotAtom(fromTop(argc + 1));
     const Ir values = atomArray(argc + 1, fromTop(argc));
-    const Ir value = callHelper(helpers.jitCallValue, { m_env, function, constant(int32_t(argc)), values });
+    const Ir value = callHelper(callerFor(argc + 2), { m_env, function, constant(int32_t(argc)), values });
     replaceWithAtom(argc + 2, value, nullptr);
 }
 

@@ -463,11 +463,19 @@ IrInstruction* AbcToIrCompiler::addToInt(Ir atom, Ir number, const CallDescripto
     return sum;
 }
 
-// Whether the next instruction takes what this one of so many bytes leaves behind for a Number.
-bool AbcToIrCompiler::isMadeNumber(uint32_t opcodeLength) const
+// Behind this instruction; 0 behind the last one.
+uint8_t AbcToIrCompiler::nextOpcode() const
 {
-    const uint32_t next = m_state->position + opcodeLength;
-    const uint8_t opcode = next < compilee->codeLength() ? m_signature->code()[next] : 0;
+    const uint8_t* next = m_signature->code() + m_state->position;
+    const uint8_t* const end = m_signature->code() + compilee->codeLength();
+    AbcInstruction instruction {};
+    return AbcReadInstruction(next, end, instruction) && next < end ? *next : 0;
+}
+
+// Whether the next instruction takes what this one leaves behind for a Number.
+bool AbcToIrCompiler::isMadeNumber() const
+{
+    const uint8_t opcode = nextOpcode();
     return opcode == OP_convert_d || opcode == OP_coerce_d;
 }
 
@@ -526,7 +534,7 @@ void AbcToIrCompiler::addition(Traits* type)
         sum = addToInt(loadSlotAtom(b), loadSlotWord(a), helpers.jitAddIntAtom, true);
     } else if (typeOfB == Int) {
         sum = addToInt(loadSlotAtom(a), loadSlotWord(b), helpers.jitAddAtomInt, false);
-    } else if (m_specialise && (typeOfA == Number || typeOfB == Number) && isMadeNumber(1)) {
+    } else if (m_specialise && (typeOfA == Number || typeOfB == Number) && isMadeNumber()) {
         const Ir number = loadSlotDouble(typeOfA == Number ? a : b);
         const Ir other = loadSlotAtom(typeOfA == Number ? b : a);
         sum = callHelper(helpers.jitDoubleToAtom, { coreConstant, sumAsNumber(other, number, typeOfA == Number) });

@@ -49,9 +49,19 @@ private:
 
 Atom FunctionObject::call(int argc, Atom* argv)
 {
-    const BinderFrame frame(*this);
-    argv[0] = get_coerced_receiver(argv[0]);
+    argv[0] = FunctionObject::get_coerced_receiver(argv[0]);
     return m_method->call(argc, argv);
+}
+
+Atom FunctionObject::callForNumber(int argc, Atom* argv)
+{
+    const InvokeNumberEntry invoke = m_method->method()->invokeNumber;
+    if (!invoke)
+        return FunctionObject::call(argc, argv);
+    argv[0] = FunctionObject::get_coerced_receiver(argv[0]);
+    VMCore* const core = vtable()->traits->core;
+    core->passingNumber = invoke(m_method, argc, argv);
+    return Atom::Of(&core->passingNumber);
 }
 
 Atom FunctionObject::construct(int argc, Atom* argv)
@@ -190,6 +200,13 @@ Atom MethodClosure::receiver() const
 CodeContext* MethodClosure::getFunctionCodeContext()
 {
     return m_binder ? m_binder.get() : FunctionObject::getFunctionCodeContext();
+}
+
+Atom MethodClosure::call(int argc, Atom* argv)
+{
+    const BinderFrame frame(*this);
+    argv[0] = receiver();
+    return method()->call(argc, argv);
 }
 
 Atom MethodClosure::construct(int, Atom*)

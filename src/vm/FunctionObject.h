@@ -11,6 +11,7 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     Atom call(int argc, Atom* argv) override;
+    Atom callForNumber(int argc, Atom* argv) override;
     Atom construct(int argc, Atom* argv) override;
     FunctionObject* asFunctionObject() override { return this; }
     ClassClosure* asClassClosure() override { return nullptr; }
@@ -53,6 +54,8 @@ public:
         CodeContext* binder, bool isWeak = false);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
+    Atom call(int argc, Atom* argv) override;
+    Atom callForNumber(int argc, Atom* argv) override { return call(argc, argv); }
     Atom construct(int argc, Atom* argv) override; // MethodNotConstructible
     CodeContext* getFunctionCodeContext() override;
     CodeContext* binder() const override { return m_binder; }

@@ -161,6 +161,7 @@ public:
     std::atomic<uint32_t> interruptReason = 0; // 0: none
     int32_t definitionEpoch = 1;               // goes up whenever a name may mean something else; -1: never cache
     ScriptException* exception = nullptr;      // the last one thrown
+    double passingNumber = 0;                  // the box of an answer that its caller takes out at once
     uint32_t codeEpoch = 1;                    // goes up whenever running code must look up again what it remembers
 
     // --- Made at the start

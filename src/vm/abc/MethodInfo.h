@@ -14,6 +14,7 @@ class ScopeTypeChain;
 
 // With atoms, the receiver first; argc counts the others.
 using InvokeEntry = Atom (*)(MethodEnvironment* env, int argc, Atom* argv);
+using InvokeNumberEntry = double (*)(MethodEnvironment* env, int argc, Atom* argv);
 
 // With values in native form, see NativeBinding.h: how natives and compiled code are
 // written. A Number comes back as a double, everything else as a word. Callers that go
@@ -106,7 +107,8 @@ public:
 
     NativeEntry implementation;
     InvokeEntry invoke = nullptr;
-    NativeEntry native; // of a native method
+    InvokeNumberEntry invokeNumber = nullptr; // likewise, without a box for the Number; mostly null
+    NativeEntry native;                       // of a native method
 
     uint32_t flags;
     int id; // index in the pool, -1 for a synthetic method

@@ -171,6 +171,12 @@ static Atom secondInvocationTrampoline(MethodEnvironment* env, int argc, Atom* a
     return method->invoke(env, argc, argv);
 }
 
+Atom invokeBoxingNumber(MethodEnvironment* env, int argc, Atom* argv)
+{
+    MethodInfo* const method = env->method();
+    return method->core()->doubleToAtom(method->invokeNumber(env, argc, argv));
+}
+
 // Counts calls: the next one finds the next of these.
 template <int left> static Atom waitingTrampoline(MethodEnvironment* env, int argc, Atom* argv)
 {

@@ -26,6 +26,7 @@ Atom invokeFirstCall(MethodEnvironment* env, int argc, Atom* argv); // prepares 
 EitherResult callInNativeForm(MethodEnvironment* env, uint32_t argc, Atom* argv);
 MethodSignatureRecord* KeptSignature(const MethodInfo* method); // of such a method, once it is prepared
 Atom firstInvocationTrampoline(MethodEnvironment* env, int argc, Atom* argv);
+Atom invokeBoxingNumber(MethodEnvironment* env, int argc, Atom* argv); // of a method with invokeNumber
 
 // --- Methods that are interpreted first
 
