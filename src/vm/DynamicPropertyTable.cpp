@@ -52,13 +52,16 @@ void DynamicPropertyTable::destroy()
 
 // --- Entries
 
-// Each step of a search is one longer. Numbers such as x << 16 | y, which begin at the same place,
-// go on in different ways.
+// Each step of a search is one longer. Keys that begin at the same place go on in different ways:
+// numbers such as x << 16 | y, and names from several pages, of which else a whole row would meet
+// another one. Few names keep near to the order in which they came up.
 uint32_t DynamicPropertyTable::searchOn(Atom key, uint32_t index) const
 {
     constexpr uint32_t kFirstStep = 8;
     const uint32_t mask = entryCount() - 1;
-    const uint32_t above = key.isInt() ? key.word >> 3 >> std::countr_zero(entryCount()) : 0;
+    constexpr uint32_t kFewNames = 64;
+    const bool isSpread = key.isInt() || entryCount() > kFewNames;
+    const uint32_t above = isSpread ? firstPlace(key) >> std::countr_zero(entryCount()) : 0;
     uint32_t step = kFirstStep + (above * 0x9e3779b1u >> 8);
     do {
         index = (index + step++) & mask;
