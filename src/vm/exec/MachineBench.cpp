@@ -110,6 +110,23 @@ constexpr Program kPrograms[] = {
         end
         return counts["w7"]
     )" },
+    { "Machine/CallClosures", 0.8, R"(
+        function run(n:int):Number {
+            const list:Array = [function(x:Number):Number { return x / 2; }, function(x:Number):Number { return x + 1; },
+                function(x:Number):Number { return x - 0.25; }, function(x:Number):Number { return x * x; }];
+            var sum:Number = 0;
+            for (var i:int = 0; i < n; i++) sum += list[i & 3](i);
+            return sum;
+        }
+        run(5000000);
+    )",
+        R"(
+        local list = { [0] = function(x) return x / 2 end, function(x) return x + 1 end,
+            function(x) return x - 0.25 end, function(x) return x * x end }
+        local sum = 0
+        for i = 0, 4999999 do sum = sum + list[bit.band(i, 3)](i) end
+        return sum
+    )" },
     { "Machine/Sieve", 1.5, R"(
         function sieve(n:int):int {
             const composite:Array = [];
