@@ -53,10 +53,27 @@ std::string Parser::Found() const
     return At(Tok::Name) ? "'" + std::string(m_token.name->text) + "'" : Describe(m_token.kind);
 }
 
+// What other languages call it.
+static constexpr std::pair<std::string_view, std::string_view> kForeignKeywords[] = {
+    { "def", "function" },
+    { "elif", "else if" },
+    { "elseif", "else if" },
+    { "foreach", "for each" },
+    { "func", "function" },
+    { "let", "var" },
+};
+
 // A keyword with a wrong letter is a name, and what follows makes no sense.
 std::string Parser::HintKeyword() const
 {
-    for (const Name name : { At(Tok::Name) ? m_token.name : nullptr, m_previousName }) {
+    const Name names[] = { m_previousName, At(Tok::Name) ? m_token.name : nullptr };
+    for (const Name name : names) {
+        for (const auto& [foreign, own] : kForeignKeywords) {
+            if (name && name->text == foreign)
+                return ": write '" + std::string(own) + "' in place of '" + std::string(foreign) + "'";
+        }
+    }
+    for (const Name name : { names[1], names[0] }) {
         if (!name)
             continue;
         NearestName nearest(name->text, 3);
@@ -343,7 +360,8 @@ void Parser::ParseItem(ItemCollector& items, ItemPlace place)
             break;
         }
         if (item.modifiers.pos) {
-            Fail("a definition is missing before " + Found());
+            Fail((At(Tok::Name) ? "'var' or 'function'" : "a definition") + std::string(" is missing before ")
+                + Found());
             return;
         }
         item.kind = Item::Kind::Statement;
