@@ -111,7 +111,7 @@ ClassInfo* Resolver::GetClass(const Scope& scope, const TypeNode* node)
     return nullptr;
 }
 
-// What authors of older movies look for, and what they may write now.
+// What authors of older movies and of other languages look for, and what they may write now.
 static constexpr std::pair<std::string_view, std::string_view> kOldNames[] = {
     { "Key", "addEventListener(KeyboardEvent.KEY_DOWN, ...)" },
     { "_alpha", "alpha, from 0 to 1" },
@@ -130,8 +130,12 @@ static constexpr std::pair<std::string_view, std::string_view> kOldNames[] = {
     { "_yscale", "scaleY, where 1 is the whole size" },
     { "attachMovie", "addChild(new ...)" },
     { "beginFill", "graphics.beginFill" },
+    { "bool", "Boolean" },
+    { "console", "trace(...)" },
     { "createEmptyMovieClip", "addChild(new Sprite())" },
     { "createTextField", "addChild(new TextField())" },
+    { "double", "Number" },
+    { "float", "Number" },
     { "getURL", "navigateToURL(new URLRequest(...))" },
     { "hitTest", "hitTestObject or hitTestPoint" },
     { "lineStyle", "graphics.lineStyle" },
@@ -144,6 +148,7 @@ static constexpr std::pair<std::string_view, std::string_view> kOldNames[] = {
     { "onMouseMove", "addEventListener(MouseEvent.MOUSE_MOVE, ...)" },
     { "onPress", "addEventListener(MouseEvent.MOUSE_DOWN, ...)" },
     { "onRelease", "addEventListener(MouseEvent.CLICK, ...)" },
+    { "print", "trace" },
     { "removeMovieClip", "removeChild" },
 };
 
@@ -152,12 +157,17 @@ static std::string Ask(const NearestName& nearest)
     return nearest.Found().empty() ? "" : ": is '" + std::string(nearest.Found()) + "' meant?";
 }
 
+static std::string HintOldName(Name name)
+{
+    const auto* const found
+        = std::ranges::find(kOldNames, name->text, &std::pair<std::string_view, std::string_view>::first);
+    return found == std::end(kOldNames) ? "" : ": write " + std::string(found->second);
+}
+
 static std::string HintNearest(NearestName& nearest, Name name, const ClassInfo* owner, const ClassInfo* asking)
 {
-    for (const auto& [old, now] : kOldNames) {
-        if (old == name->text)
-            return ": write " + std::string(now);
-    }
+    if (std::string hint = HintOldName(name); !hint.empty())
+        return hint;
     for (; owner; owner = owner->base) {
         for (const Member* member : owner->order) {
             if (member->ns->kind != NamespaceKind::Private || owner == asking)
@@ -188,8 +198,10 @@ std::string Resolver::HintImport(Name name) const
 
 std::string Resolver::HintClass(Name name) const
 {
-    if (std::string hint = HintImport(name); !hint.empty())
-        return hint;
+    for (const std::string& hint : { HintImport(name), HintOldName(name) }) {
+        if (!hint.empty())
+            return hint;
+    }
     NearestName nearest(name->text, 4); // "unit" means uint
     nearest.Consider("void");
     for (const auto& each : m_world.Packages()) {
