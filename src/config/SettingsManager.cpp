@@ -73,10 +73,26 @@ CharString SettingsManager::SiteOf(const SecurityContext* context)
     return SiteOfDomain(context ? +context->domain : nullptr);
 }
 
+// Answers are kept for a host. But another port of the opened movie's host may belong to somebody else, who has none of
+// that movie's rights.
+static bool IsAtOtherPort(const SecurityDomain* domain, const SecurityContext* opened)
+{
+    return domain && opened && SiteOfDomain(domain) == SettingsManager::SiteOf(opened)
+        && domain->origin.port != opened->domain->origin.port;
+}
+
+static CharString NameOf(const SecurityContext& content, const SecurityDomain* domain)
+{
+    CharString name = SiteOfDomain(domain);
+    if (IsAtOtherPort(domain, content.player->GetRootSecurityContext()))
+        name.AppendFormat(":%d", int(domain->origin.port));
+    return name;
+}
+
 CharString SettingsManager::AskerOf(const SecurityContext* context)
 {
-    CharString asker = SiteOf(context);
-    const CharString bringer = context && context->bringer ? SiteOfDomain(context->bringer) : asker;
+    CharString asker = context ? NameOf(*context, context->domain) : SiteOf(context);
+    const CharString bringer = context && context->bringer ? NameOf(*context, context->bringer) : asker;
     if (!(bringer == asker)) {
         asker.Append(" for ");
         asker.Append(bringer);
@@ -220,7 +236,7 @@ void SettingsManager::NoteOpened(const ScriptPlayer& movie)
 {
     const SecurityContext* const loader = movie.loaderContext; // null: the user opened it
     const CharString site = SiteOf(movie.context);
-    const bool isNextPage = loader && SiteOf(loader) == site;
+    const bool isNextPage = loader && SiteOf(loader) == site && !IsAtOtherPort(loader->domain, movie.context);
     m_isPutByOthers = loader && (m_isPutByOthers || !isNextPage);
     movie.context->bringer = nullptr; // it is nobody's guest any more
     if (isNextPage)

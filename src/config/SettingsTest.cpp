@@ -359,6 +359,7 @@ TEST_F(Privacy, AMovieThatAnotherSitePutThereAsksAgain)
         { "http://b.org/page", true },
         { "http://a.org/client", true }, // that goes on with what the page gave it
         { nullptr, false },
+        { "http://a.org:8080/page", true },
     };
     for (const auto& c : cases) {
         opened->loaderContext = c.loader ? ObjectOf(c.loader)->GetSecurityContext() : nullptr;
@@ -405,6 +406,12 @@ TEST_F(Privacy, AMovieThatAGuestBringsIsAskedAboutApart)
     ScriptObject* const advert = bring("http://c.org/advert", guest->GetSecurityContext());
     EXPECT_TRUE(m_settings->CheckAVAccess(bring("http://b.org/guest", advert->GetSecurityContext()), false, false))
         << "an advert in the guest listens through the guest's own client";
+
+    ScriptObject* const neighbour = bring("http://a.org:8080/guest", opened->context);
+    EXPECT_TRUE(m_settings->CheckAVAccess(neighbour, true, false)) << "another server of the host has its rights";
+    WaitForTheUser();
+    EXPECT_EQ(m_user.site, "a.org:8080");
+    EXPECT_TRUE(m_settings->CheckAVAccess(bring("http://a.org/client", neighbour->GetSecurityContext()), false, false));
 }
 
 TEST_F(Privacy, WhatIsAllowedForNowEndsWithThePage)

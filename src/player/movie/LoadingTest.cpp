@@ -496,6 +496,30 @@ TEST(Loading, RefusalsReachTheOwner)
     }
 }
 
+// What such a server leads on to is content that it has chosen.
+TEST(Loading, KnowsTheServerOfAnotherSiteThatLeadsOn)
+{
+    constexpr struct {
+        const char* asked;
+        const char* found;
+        const char* leader;
+    } cases[] = {
+        { "http://b.org/x", "http://a.org/y", "http://b.org/x" },
+        { "http://a.org:8080/x", "http://a.org/y", "http://a.org:8080/x" }, // a guest's, at the page's host
+        { "http://a.org/x", "http://a.org:8080/y", "" }, { "http://a.org/x", "https://a.org/x", "" },
+        { "http://b.org/x", "http://b.org/y", "" }, // a guest's own
+    };
+    TestPlayer player;
+    for (const auto& c : cases) {
+        ScriptPlayer* const movie = ScriptPlayer::Create(player.player);
+        movie->loaderContext = player->securityContexts->GetContextForUrl("http://a.org/page", 10);
+        movie->url = c.asked;
+        movie->OnRedirect(c.found);
+        EXPECT_STREQ(movie->leader.Text(), c.leader) << c.asked;
+        EXPECT_STREQ(movie->url.Text(), c.found);
+    }
+}
+
 TEST(Loading, AliasesThatTurnInCirclesAreMissing)
 {
     MovieMaker empty(8);
