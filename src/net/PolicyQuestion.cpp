@@ -1,10 +1,12 @@
 #include "net/PolicyQuestion.h"
 
+#include "host/runtime/Clock.h"
 #include "net/HttpConnection.h"
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
 
 #include <algorithm>
+#include <string>
 
 PolicyQuestion::PolicyQuestion(const URLAccessCheck& check)
     : m_target(check.targetUrl)
@@ -20,7 +22,8 @@ PolicyQuestion::PolicyQuestion(const URLAccessCheck& check)
 
 bool PolicyQuestion::ReadFile(PolicyFile& file) const
 {
-    constexpr uint32_t kPatienceMs = 10000;
+    constexpr uint32_t kPatienceMs = 10000, kWholeMs = 30000;
+    const uint64_t endMs = GetClockMs() + kWholeMs;
     const bool isSecure = m_target.scheme.Equals("https");
     HttpConnection connection(nullptr, nullptr);
     connection.manageCookies = false;
@@ -31,9 +34,15 @@ bool PolicyQuestion::ReadFile(PolicyFile& file) const
         || connection.EndRequest() != HttpConnection::kDone || connection.Status() != 200)
         return false;
     const PolicyFileHeaders headers(HttpHeaders(connection.HeaderText().Text(), HttpHeaders::kResponse));
-    const CharString& text = connection.ResponseText();
-    if (!headers.isText || text.Length() > PolicyFile::kMaxBytes
-        || !file.Parse(text.Text(), text.Length(), isSecure ? PolicyFile::Source::https : PolicyFile::Source::http))
+    std::string text;
+    char piece[4096];
+    for (int count; (count = connection.Read(piece, sizeof piece)) != 0;) {
+        if (count < 0 || text.size() + size_t(count) > PolicyFile::kMaxBytes || GetClockMs() > endMs)
+            return false;
+        text.append(piece, size_t(count));
+    }
+    if (!headers.isText
+        || !file.Parse(text.data(), int(text.size()), isSecure ? PolicyFile::Source::https : PolicyFile::Source::http))
         return false;
     const MetaPolicy inFile = file.hasMetaPolicy ? file.metaPolicy : MetaPolicy::all;
     const MetaPolicy meta = std::min(inFile, headers.meta.value_or(MetaPolicy::all));

@@ -149,7 +149,7 @@ bool URLWorkers::Worker::TakeNext()
     const LockGuard guard(shared->lock);
     Lane& lane = shared->LaneOf(*done);
     lane.End(job);
-    if (done->WantsToBeginAgain() && !shared->isClosed)
+    if (done->WantsToBeginAgain())
         lane.Wait(job);
     job.stream.reset();
     std::optional<Job> next = lane.TakeNext();
