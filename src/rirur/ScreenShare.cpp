@@ -310,11 +310,8 @@ void ScreenShare::LetKeysArrive()
         return;
     ShareSelection selection;
     const std::vector<SharedWindows::Entry> seen = m_windows.Look(&selection);
-    const RECT picture = CaptureRectOf(selection);
     const auto top = std::find_if(seen.rbegin(), seen.rend(), [&](const SharedWindows::Entry& entry) {
-        // Not one on another monitor: nobody there would see what is typed into it.
-        const bool isSeen = selection.IsWholePicture() ? SizeOf(Intersect(entry.rect, picture)) > 0 : entry.isShared;
-        return isSeen && !entry.isPopup && entry.processId != GetCurrentProcessId();
+        return SharedWindows::IsSeen(entry, selection) && !entry.isPopup && entry.processId != GetCurrentProcessId();
     });
     if (top != seen.rend())
         SetForegroundWindow(top->window);

@@ -137,8 +137,8 @@ TEST_F(Sharing, AMonitorIsSharedAloneUntilItGoes)
     first.rcMonitor = first.rcWork = { 0, 0, 1280, 800 };
     second.rcMonitor = second.rcWork = { 1280, 0, 2080, 600 };
     m_desktop.SetMonitors({ first, second });
-    Add({ 0, 0, 1280, 800 }, kRed);
-    Add({ 1280, 0, 2080, 600 }, kGreen);
+    const HWND red = Add({ 0, 0, 1280, 800 }, kRed);
+    const HWND green = Add({ 1280, 0, 2080, 600 }, kGreen);
     ShareSelection selection;
     selection.mode = kShareDesktop;
     selection.monitor = ListMonitors()[1].handle;
@@ -147,6 +147,10 @@ TEST_F(Sharing, AMonitorIsSharedAloneUntilItGoes)
     EXPECT_EQ(m_picture.Width(), 800);
     EXPECT_TRUE(m_windows.MayClickAt({ 1300, 10 }));
     EXPECT_FALSE(m_windows.MayClickAt({ 100, 10 }));
+    m_desktop.Activate(green);
+    EXPECT_TRUE(m_windows.MayType());
+    m_desktop.Activate(red);
+    EXPECT_FALSE(m_windows.MayType());
 
     first.rcMonitor = first.rcWork = { 800, 0, 2080, 800 };
     second.rcMonitor = second.rcWork = { 0, 0, 800, 600 };

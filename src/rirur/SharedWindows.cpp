@@ -265,16 +265,23 @@ bool SharedWindows::MayPointAt(POINT point)
     return top == seen.rend() || top->processId != GetCurrentProcessId() || top->window == PlayerWindow();
 }
 
+bool SharedWindows::IsSeen(const Entry& entry, const ShareSelection& selection)
+{
+    if (HasMode(selection, kShareWindows, kShareApplications))
+        return entry.isShared;
+    return (entry.isShared || selection.IsWholePicture())
+        && SizeOf(Intersect(entry.rect, CaptureRectOf(selection))) > 0;
+}
+
 bool SharedWindows::MayType()
 {
+    ShareSelection selection;
+    const std::vector<Entry> seen = Look(&selection);
     const HWND front = GetForegroundWindow();
-    if (Selection().IsWholePicture()) {
-        DWORD processId = 0;
-        GetWindowThreadProcessId(front, &processId);
-        return processId != GetCurrentProcessId();
-    }
-    const std::vector<Entry> seen = Look();
-    return front && std::any_of(seen.begin(), seen.end(), [&](const Entry& entry) {
-        return entry.window == front && entry.isShared && TakesHands(seen, entry);
-    });
+    if (!front)
+        return selection.IsWholePicture();
+    const auto entry = std::ranges::find(seen, front, &Entry::window);
+    if (entry == seen.end() || !IsSeen(*entry, selection))
+        return false;
+    return selection.IsWholePicture() ? entry->processId != GetCurrentProcessId() : TakesHands(seen, *entry);
 }

@@ -54,6 +54,8 @@ public:
 
     // What can be seen, the lowest window first, and by which selection it is shared.
     std::vector<Entry> Look(ShareSelection* selection = nullptr);
+    // Whether participants see anything of it: a window may lie beside what is shared of the screen.
+    static bool IsSeen(const Entry& entry, const ShareSelection& selection);
     // Whether anything that was chosen still exists, seen or not.
     bool HasAnyLeft();
     // Whether a participant who sees the share may click there, or type into what is in front. Menus of
