@@ -230,6 +230,7 @@ private:
     void AnswerPlay(const ScriptValue* arguments, int count);
 
     void OnStatus(const ScriptValue& info);
+    void EndByServer();
 
     ScriptValue MakeInfo(const StreamStatus& status);
     void Raise(const ScriptValue& info);
@@ -267,6 +268,7 @@ private:
     bool m_serverRunsOn = false;    // though the stream is paused
     bool m_isServerResting = false; // since much lies ahead
     bool m_isSwitching = false;     // to another stream
+    bool m_awaitsBegin = false;     // of what was asked for last
     int m_pausesSent = 0;           // that the server is still to confirm
     bool m_mayReadSound = false;
     bool m_mayReadPictures = false;

@@ -146,6 +146,7 @@ void NetStream::PlayStream(const ScriptValue* arguments, int count)
     m_playback->SetLive(true);
     ApplyHistory();
     m_playback->Play();
+    m_awaitsBegin = true;
 }
 
 // The same with an object, and with ways to go from one stream to another.
@@ -285,7 +286,7 @@ void NetStream::PlayAgain()
 
 void NetStream::ForgetServer()
 {
-    m_serverRunsOn = m_isServerResting = m_isSwitching = false;
+    m_serverRunsOn = m_isServerResting = m_isSwitching = m_awaitsBegin = false;
     m_pausesSent = 0;
 }
 
@@ -332,8 +333,10 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
         PlayAgain();
     }
     m_isServerResting = false;
+    m_complete.reset(); // it will be told again
     m_playback->Restart(target);
     m_playback->DiscardUntilBegin();
+    m_awaitsBegin = true;
     return false;
 }
 
@@ -353,16 +356,24 @@ void NetStream::Publish(const ScriptValue* arguments, int count)
 
 // --- What the server says
 
+// Not of what it played before, which it may tell late.
+void NetStream::EndByServer()
+{
+    if (!m_awaitsBegin)
+        m_playback->EndOfStream();
+}
+
 void NetStream::OnStreamEvent(uint16_t event)
 {
     switch (event) {
     case kStreamBegin:
+        m_awaitsBegin = false;
         if (m_mode == Mode::playing)
             m_playback->BeginStream();
         break;
     case kStreamEnd:
     case kStreamDry:
-        m_playback->EndOfStream();
+        EndByServer();
         break;
     case kStreamIsRecorded:
     case kStreamIsLive:
@@ -397,7 +408,7 @@ void NetStream::OnStatus(const ScriptValue& info)
         }
     }
     if (code.Equals("NetStream.Play.Stop") && m_isRecorded)
-        m_playback->EndOfStream();
+        EndByServer();
     if (code.Equals("NetStream.Play.UnpublishNotify"))
         m_playback->PublisherHasLeft();
     if (code.Equals("NetStream.Play.PublishNotify"))

@@ -250,6 +250,22 @@ TEST_F(FilmServer, ResumesWithTheStreamThatBeginsAnew)
     EXPECT_EQ(CommandsAmong({ "play", "play2" }), "play play2 ");
 }
 
+// A line takes its time: the server tells of the end of what it played before. No variable holds such a stream.
+TEST_F(FilmServer, WhatIsAskedForAtTheEndIsAwaited)
+{
+    Play();
+    const ScriptValue arguments[] = { player->values.MakeNumberValue(0), player->values.MakeString("film") };
+    for (const int i : { 0, 1 }) {
+        Stream().Call(i ? "play" : "seek", nullptr, &arguments[i], 1);
+        Stream().OnStreamEvent(ConnectionStream::kStreamEnd);
+        PlayFor(5);
+        EXPECT_TRUE(Stream().IsAwaited());
+        Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
+        Stream().OnStreamEvent(ConnectionStream::kStreamEnd);
+        EXPECT_TRUE(PlayUntil([&] { return !Stream().IsAwaited(); }));
+    }
+}
+
 // The decoder waits for pictures that may have to be seen before the one it has.
 TEST_F(FilmServer, HeldPicturesAreSeenWhenTheServerHasNoMore)
 {
