@@ -200,6 +200,7 @@ private:
     bool CallServer(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     bool Play2(const ScriptValue* arguments, int count, ScriptObject* responder);
     void PlayStream(const ScriptValue* arguments, int count);
+    void AwaitBegin();
     bool PauseStream(bool wanted);
     void PauseBuffered(bool wanted);
     void SendPause(const char* name, bool isPaused);

@@ -145,8 +145,17 @@ void NetStream::PlayStream(const ScriptValue* arguments, int count)
     m_playback->SetMostBufferTime(bufferMaxMs);
     m_playback->SetLive(true);
     ApplyHistory();
+    const bool hasPlayed = m_playback->HasPlayed();
     m_playback->Play();
+    if (hasPlayed)
+        AwaitBegin();
+}
+
+// What it played before may still be on its way, and the news of that one's end.
+void NetStream::AwaitBegin()
+{
     m_awaitsBegin = true;
+    m_playback->DiscardUntilBegin();
 }
 
 // The same with an object, and with ways to go from one stream to another.
@@ -335,8 +344,7 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
     m_isServerResting = false;
     m_complete.reset(); // it will be told again
     m_playback->Restart(target);
-    m_playback->DiscardUntilBegin();
-    m_awaitsBegin = true;
+    AwaitBegin();
     return false;
 }
 
@@ -356,7 +364,6 @@ void NetStream::Publish(const ScriptValue* arguments, int count)
 
 // --- What the server says
 
-// Not of what it played before, which it may tell late.
 void NetStream::EndByServer()
 {
     if (!m_awaitsBegin)
@@ -413,6 +420,9 @@ void NetStream::OnStatus(const ScriptValue& info)
         m_playback->PublisherHasLeft();
     if (code.Equals("NetStream.Play.PublishNotify"))
         m_playback->GoOn();
+    // Some servers say no more than that, and where one can't seek, it goes on.
+    if (m_awaitsBegin && (code.Equals("NetStream.Play.Start") || code.Equals("NetStream.Seek.Failed")))
+        OnStreamEvent(kStreamBegin);
     if (code.Equals("NetStream.Play.Start") || code.Equals("NetStream.Play.Transition")) {
         const ScriptValue name = m_connection->MemberOf(info, "details");
         CharString text;
