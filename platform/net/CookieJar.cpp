@@ -27,6 +27,12 @@ static std::string Lower(std::string text)
     return text;
 }
 
+// "A.org." is "a.org".
+static std::string HostOf(const std::string& text)
+{
+    return Lower(text.substr(0, text.find_last_not_of('.') + 1));
+}
+
 static std::string Trimmed(const std::string& text, size_t start, size_t end)
 {
     while (start < end && strchr(" \t", text[start]))
@@ -141,7 +147,7 @@ bool CookieJar::ReadAttributes(Cookie& cookie, const std::string& host, const st
             const int64_t date = ParseCookieDate(value);
             cookie.expires = date < 0 ? kForever : date;
         } else if (name == "domain" && !value.empty()) {
-            cookie.domain = Lower(value.substr(value[0] == '.'));
+            cookie.domain = HostOf(value.substr(value[0] == '.'));
             cookie.hostOnly = false;
         }
     }
@@ -163,7 +169,7 @@ static std::string SiteOf(const std::string& domain)
 
 void CookieJar::Set(const std::string& givenHost, const std::string& path, const std::string& line)
 {
-    const std::string host = Lower(givenHost);
+    const std::string host = HostOf(givenHost);
     const size_t end = std::min(line.find(';'), line.size());
     const size_t equals = line.find('=');
     // A control character would end the line of a later request.
@@ -212,7 +218,7 @@ void CookieJar::MakeRoomFor(const Cookie& added)
 
 std::string CookieJar::For(const std::string& givenHost, const std::string& path, bool secure)
 {
-    const std::string host = Lower(givenHost);
+    const std::string host = HostOf(givenHost);
     const std::string plainPath = path.substr(0, path.find('?'));
     const int64_t now = time(nullptr);
     const std::lock_guard lock(m_mutex);

@@ -26,6 +26,8 @@ TEST(CookieJar, GoesBackToWhomItBelongs)
         { "a.b.org", "/", "k=v; Domain=c.org", "a.b.org", "/", false, "" },
         { "a.co.uk", "/", "k=v; Domain=co.uk", "b.co.uk", "/", false, "" },
         { "co.uk", "/", "k=v; Domain=co.uk", "b.co.uk", "/", false, "" },
+        { "a.co.uk.", "/", "k=v; Domain=co.uk.", "b.co.uk.", "/", false, "" },
+        { "a.org.", "/", "k=v", "a.org", "/", false, "k=v" },
         { "1.2.3.4", "/", "k=v; Domain=3.4", "5.2.3.4", "/", false, "" },
         { "a.org", "/", "k=v; secure", "a.org", "/", false, "" },
         { "a.org", "/", "k=v; secure", "a.org", "/", true, "k=v" },
