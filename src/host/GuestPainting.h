@@ -34,4 +34,5 @@ private:
     int m_next = -1;          // the clips from here on were left out already
     bool m_isSearch = false;  // in this frame a guest is left out
     bool m_isPressed = false; // a press has ended the painting: all are left out of the next frame
+    bool m_isPainting = false;
 };
