@@ -50,16 +50,17 @@ bool GuestPointers::Follows(int node) const
         || (before.followed && gone < kPlain); // it may come a little later
 }
 
-bool GuestPointers::Have(SObject& thing) const
+SObject* GuestPointers::Find(SObject& thing) const
 {
-    if (!m_isHeld && CorePlayer::Of(&thing)->input.Drags(thing)) // without a press
-        return true;
+    const PlayerInput& input = CorePlayer::Of(&thing)->input;
+    SObject* pointer = nullptr;
     for (SObject* node = &thing; node; node = node->parent) {
-        const int found = m_nodes.Find(node);
-        if (found >= 0 && Follows(found))
-            return true;
+        const int known = m_nodes.Find(node);
+        const bool isDragged = !m_isHeld && input.Drags(*node); // without a press
+        if (isDragged || (known >= 0 && Follows(known)))
+            pointer = node;
     }
-    return false;
+    return pointer;
 }
 
 static constexpr int kMostNodes = 400;
@@ -121,4 +122,14 @@ void GuestPointers::LetGo(IntPoint pixel)
 {
     LookAgain(pixel);
     m_isHeld = false;
+}
+
+void GuestPointers::Forget(const SObject& movie)
+{
+    for (int i = m_nodes.Count() - 1; i >= 0; i--) {
+        if (!m_nodes.At(i)->HasAncestor(&movie))
+            continue;
+        m_nodes.RemoveAt(i);
+        m_places.erase(m_places.begin() + i);
+    }
 }

@@ -18,13 +18,16 @@ public:
     {
     }
 
-    bool Have(SObject& thing) const; // it, or something around it, has followed the mouse
+    // The thing, or the outermost around it, that has followed the mouse; null: none.
+    SObject* Find(SObject& thing) const;
+    bool Have(SObject& thing) const { return Find(thing); }
 
     // The mouse is about to go on from there.
     void Leave(IntPoint pixel);
     // While a button is held, what it drags follows the mouse, too, and is no pointer.
     void Hold(IntPoint pixel);
     void LetGo(IntPoint pixel);
+    void Forget(const SObject& movie); // it goes
 
 private:
     struct Place {

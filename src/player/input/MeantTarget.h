@@ -8,9 +8,9 @@ class DisplayContext;
 class SObject;
 class SeenParts;
 
-// Guests draw wherever they like, also over what others show. The topmost thing gets the click, as everywhere, with two
-// exceptions where a thing of another site below it waits for the mouse: a pointer gives way, and so does what nobody
-// sees.
+// Guests draw wherever they like, also over what others show. The topmost thing gets the click, as everywhere, with
+// three exceptions where a thing of another site below it waits for the mouse: a pointer gives way, and so does what
+// nobody sees, or what has only just come under a resting mouse. What is typed is for the form that one sees.
 class MeantTarget {
 public:
     explicit MeantTarget(DisplayContext& display)
@@ -27,19 +27,39 @@ public:
     SObject* FindSeen(SObject* found, IntPoint pixel);
     // People click what they see now, not what they saw a moment ago.
     void LookAnew() { m_looks.Clear(); }
+    void Forget(const SObject& movie); // it goes
 
     GuestPointers pointers;
 
 private:
     struct Look;
 
+    // People click what they have seen. What a guest lays under the resting mouse is meant a little later, unless it
+    // blinks.
+    class Rest {
+    public:
+        bool HasJustCome(IntPoint pixel, bool isCovered); // to be asked at each search there
+
+    private:
+        IntPoint m_pixel;
+        bool m_isCovered = false;
+        bool m_isNew = false;    // the cover came while the mouse rested there
+        uint64_t m_sinceMs = 0;  // it is covered, or free
+        uint64_t m_stayedMs = 0; // when the last cover went that had been seen; 0: none
+    };
+
     bool GivesWay(SObject& upper, SObject& lower, IntPoint pixel);
+    bool IsLeftToAim(SObject& thing, SObject& pointer, IntPoint pixel);
+    bool IsInForm(SObject& field, SObject& cover, IntPoint pixel);
     bool IsSeen(SObject& found, IntPoint pixel);
     bool Shows(SObject& thing, IntPoint pixel, bool rightThere);
     const SeenParts& LookAt(SObject& thing, IntPoint& pixel); // which moves to where the thing was then
+    Look* FindLook(const SObject& thing, const SObject* field);
+    void Keep(Look& look, uint64_t sinceMs);
 
     DisplayContext& m_display;
     TracedList<Look> m_looks; // that are new enough
+    Rest m_rests[2];          // for each kind of search
 };
 
 // Besides what DisplayHooks::GetInteractiveFlags names: whether an object of SL3 itself has ever had a listener.

@@ -40,11 +40,12 @@ private:
 };
 
 // A part of the stage as the next frame would show it.
-class Picture {
+class Picture : AbortableLock {
 public:
     Picture(DisplayContext& display, const IntRect& part)
         : m_bitmap(PlayerBitmapData::Create(display.player, part.Width(), part.Height(), false, 0))
     {
+        Lock();
         IntRect changed[DirtyRectList::kMaxRects];
         display.CollectDirtyRects(changed); // brings the nodes up to date
         if (m_bitmap->HasSurface() && m_bitmap->GetSurface()->Lock()) {
@@ -53,13 +54,14 @@ public:
             m_bitmap->GetSurface()->Unlock();
         }
     }
-    ~Picture() { m_bitmap->Release(nullptr); }
-    Picture(const Picture&) = delete;
-    Picture& operator=(const Picture&) = delete;
+    ~Picture() override { Unlock(); }
 
     uint32_t At(int x, int y) const { return m_bitmap->GetPixel(x, y); }
 
 private:
+    void Enter() override { }
+    void Leave() override { m_bitmap->Release(nullptr); }
+
     PlayerBitmapData* const m_bitmap;
 };
 
@@ -139,11 +141,39 @@ private:
     const TracedList<SObject>& m_others;
 };
 
+constexpr uint64_t kMostMs = 500; // a guest could else hold each click by what takes long to paint
+
+// What the page shows in a part of the window, and how much of that is left to see.
+class PagesPart {
+public:
+    void Look(const Picture& page, const Picture& seen, const IntRect& part)
+    {
+        for (int y = part.ymin; y < part.ymax; y++) {
+            for (int x = part.xmin + 1; x < part.xmax; x++) {
+                const uint32_t own = page.At(x, y), beside = page.At(x - 1, y);
+                const bool isSame = !LookDifferent(own, seen.At(x, y));
+                m_isChanged |= !isSame;
+                if (!LookDifferent(own, beside))
+                    continue;
+                m_edges++;
+                m_edgesLeft += isSame && !LookDifferent(beside, seen.At(x - 1, y));
+            }
+        }
+    }
+    bool ShowsSomething() const { return m_edges > 0; }
+    bool IsLeft() const { return m_edgesLeft * 2 >= m_edges; }
+    bool IsChanged() const { return m_isChanged; }
+
+private:
+    int m_edges = 0; // pixels that look different than the one before: of words, lines and pictures
+    int m_edgesLeft = 0;
+    bool m_isChanged = false;
+};
+
 } // namespace
 
 SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<SObject>& others, const IntRect* within)
 {
-    constexpr uint64_t kMostMs = 500; // a guest could else hold each click by what takes long to paint
     CorePlayer& player = *CorePlayer::Of(&thing);
     IntRect window = { 0, display.stageWidth, 0, display.stageHeight };
     display.stageHost->GetViewRect(window);
@@ -172,10 +202,19 @@ SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<S
     for (int y = 0; y < part.Height(); y++) {
         for (int x = 0; x < part.Width(); x++) {
             const uint32_t below = without.At(x, y);
-            if (LookDifferent(with.At(x, y), below) && shown.Differs(x, y, below))
+            if (!LookDifferent(with.At(x, y), below))
+                continue;
+            if (shown.Differs(x, y, below))
                 m_rows[CellOf(y, 0, part.Height())] |= uint16_t(1u << CellOf(x, 0, part.Width()));
+            else
+                m_areToCome = true;
         }
     }
+}
+
+bool SeenParts::AreAnywhere() const
+{
+    return std::ranges::any_of(m_rows, [](uint16_t row) { return row != 0; });
 }
 
 bool SeenParts::AreWithin(int reach, IntPoint pixel) const
@@ -192,4 +231,43 @@ bool SeenParts::AreWithin(int reach, IntPoint pixel) const
         isAtSide |= (m_rows[i] & beside) != 0;
     }
     return isAtHeight && isAtSide;
+}
+
+// A tinted copy of a password leaves the form around it as it is, and so do words beside it. Who shows a chat over a
+// login hides that.
+bool IsFormSeenAround(DisplayContext& display, SObject& field, SObject& cover, const TracedList<SObject>& guests)
+{
+    constexpr int kNear = 60, kFrame = 3; // pixels of the stage
+    const auto inWindow = [&](int pixels) { return RoundToInt(MatrixGetD(display.viewMatrix) * 20 * pixels); };
+    IntRect hole, window = { 0, display.stageWidth, 0, display.stageHeight }, part;
+    hole.Intersect(field.GetStageBounds(), cover.GetStageBounds());
+    if (hole.IsEmpty() || CorePlayer::Of(&field)->frameLock.IsBusy())
+        return false;
+    const TracedList<SObject> nothingElse;
+    if (SeenParts(display, field, nothingElse, &hole).AreAnywhere()) // the cover is clear
+        return true;
+    display.stageHost->GetViewRect(window);
+    const int near = inWindow(kNear), frame = inWindow(kFrame);
+    part.Intersect({ hole.xmin, hole.xmax, hole.ymin - near, hole.ymax + near }, window);
+    if (part.IsEmpty() || part.Width() <= 0 || part.Height() <= 0)
+        return false;
+    PaintBreak::Begin(0, kMostMs);
+    const ShownAgain again(field, guests);
+    const Picture seen(display, part);
+    LeftOut left;
+    for (int i = 0; i < guests.Count(); i++) {
+        left.Add(*guests.At(i));
+        MarkChanged(*guests.At(i), SObject::kChanged);
+    }
+    const Picture page(display, part);
+    if (PaintBreak::End())
+        return true;
+    hole.IntersectWith(part);
+    hole.Offset(-part.xmin, -part.ymin);
+    PagesPart above, below;
+    above.Look(page, seen, { 0, part.Width(), 0, hole.ymin - frame });
+    below.Look(page, seen, { 0, part.Width(), hole.ymax + frame, part.Height() });
+    if (above.ShowsSomething() || below.ShowsSomething())
+        return above.IsLeft() && below.IsLeft();
+    return !above.IsChanged() && !below.IsChanged();
 }

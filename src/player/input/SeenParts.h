@@ -18,12 +18,14 @@ public:
     SeenParts(
         DisplayContext& display, SObject& thing, const TracedList<SObject>& others, const IntRect* within = nullptr);
 
-    bool IsGivenUp() const { return m_isGivenUp; } // the thing takes too long to paint
+    bool IsGivenUp() const { return m_isGivenUp; }                   // the thing takes too long to paint
+    bool AreToCome() const { return m_areToCome && !AreAnywhere(); } // the next frame shows the first of them
 
     // People click between the strokes of a word and into a frame. So something has to show at about the same height as
     // the pixel, and something at about the same side, but not just anywhere.
     bool AreAround(IntPoint pixel) const { return AreWithin(kCells / 4, pixel); }
     bool AreAt(IntPoint pixel) const { return AreWithin(1, pixel); }
+    bool AreAnywhere() const;
 
 private:
     static constexpr int kCells = 16;
@@ -33,6 +35,11 @@ private:
     int CellOf(int at, int from, int to) const { return int((int64_t(at) - from) * kCells / (to - from)); }
 
     bool m_isGivenUp = false;
+    bool m_areToCome = false;
     IntRect m_bounds; // in pixels of the window; empty: nothing of it lies there
     uint16_t m_rows[kCells] = {};
 };
+
+// Whether people see a field of the page there, though a guest's thing covers it: above and below it, the page still
+// shows what it would show without guests.
+bool IsFormSeenAround(DisplayContext& display, SObject& field, SObject& cover, const TracedList<SObject>& guests);
