@@ -193,7 +193,7 @@ SettingsManager::SiteAccess& SettingsManager::AccessOf(const char* site)
     return *access;
 }
 
-bool SettingsManager::IsGuest(const SecurityContext* context) const
+bool SettingsManager::AsksForGuest(const SecurityContext* context) const
 {
     return m_player.GetRootSecurityContext() && GuestSiteOf(context);
 }
@@ -202,7 +202,7 @@ bool SettingsManager::IsGuest(const SecurityContext* context) const
 // after the user has clicked on their content.
 bool SettingsManager::MayAsk(const SecurityContext* context) const
 {
-    return !IsGuest(context) || context->domain->lastUserEventMs > m_guestRefusedMs;
+    return !AsksForGuest(context) || context->domain->lastUserEventMs > m_guestRefusedMs;
 }
 
 // A state that the user's kept answer gives, else kNotAsked.
@@ -362,7 +362,7 @@ bool SettingsManager::IsScreenMuted(const SecurityContext* context, const CharSt
     }
     const double now = m_player.frames.Now();
     // A guest whose content the user hasn't touched can't open the choice of a screen.
-    const bool isExpected = !IsGuest(context) || m_screenSite == site
+    const bool isExpected = !AsksForGuest(context) || m_screenSite == site
         || context->domain->lastUserEventMs > std::max(m_guestRefusedMs, 0.0);
     if (m_screenAccess == kNotAsked && ask && isExpected && m_pickerRest.IsOver(now)
         && MayControlScreenShare(context)) {

@@ -186,7 +186,7 @@ private:
     void ApplyToDevices(const SettingsPage& page);
     bool IsStorageSettled(const SettingsPage& page, bool& allowed);
     bool MayAsk(const SecurityContext* context) const;
-    bool IsGuest(const SecurityContext* context) const;
+    bool AsksForGuest(const SecurityContext* context) const;
 
     CharString GrantsOf(const char* site);
     void ListGrants(SettingsPage& page);

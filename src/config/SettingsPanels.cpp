@@ -134,7 +134,7 @@ void SettingsManager::KeepCursor(bool keep)
 void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion, const SecurityContext* asking)
 {
     PageRun* run = new PageRun(this, page, completion);
-    if (IsGuest(asking))
+    if (AsksForGuest(asking))
         run->guest = GuestSiteOf(asking);
     run->askedMs = m_player.frames.Now();
     if (!MayAsk(asking) || !FindPlace(run->guest)) {

@@ -2,6 +2,13 @@
 
 #include "net/SecurityContext.h"
 
+// Whether content may not change what there is once: the window, its sound, the user's devices. The program itself
+// (null) is no guest.
+inline bool IsGuest(const SecurityContext* content)
+{
+    return content && !content->OwnsStage();
+}
+
 // By what tables that have a limit tell sites (SiteShares.h). Null: the content may access the opened movie, and counts
 // as its site. What a guest brings counts as that guest, which could otherwise take a share for each name of its own,
 // or that of the opened movie. A domain stays as long as its player.

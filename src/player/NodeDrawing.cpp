@@ -15,7 +15,9 @@
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/DisplacementMapFilter.h"
 
-SecurityContext* MakerOf(const SObject& node)
+// Where what a node shows comes from, which may be another site than that of its owner: a picture belongs to the movie
+// that has loaded it. Null: nowhere.
+static SecurityContext* SourceOf(const SObject& node)
 {
     VmHostHooks* host = CorePlayer::Of(&node)->vmHost;
     const bool isMovie = node.kind == kKindRootMovie && node.scriptThread; // an old one's object is its loader's
@@ -45,7 +47,7 @@ static bool MayDrawNode(SecurityContext* caller, const SObject& node, DrawError&
             return false;
         }
     } else {
-        context = MakerOf(node);
+        context = SourceOf(node);
     }
     if (!context || context == caller)
         return true;
@@ -87,7 +89,7 @@ public:
     }
     bool MaySee(const SObject& node) const override
     {
-        const SecurityContext* const context = MakerOf(node);
+        const SecurityContext* const context = SourceOf(node);
         return !context || context == m_caller || SecurityContext::CheckAccessTo(m_caller, context) == kAccessAllowed;
     }
 

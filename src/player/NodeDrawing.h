@@ -12,10 +12,6 @@ struct DrawTransform;
 struct IntPoint;
 struct IntRect;
 
-// Whose content a node is, wherever it lies: of the movie whose script made it, else of the one that it comes
-// from. Null: nobody's.
-SecurityContext* MakerOf(const SObject& node);
-
 // Why a script may not draw a display object.
 struct DrawError {
     int code = 0; // an AccessResult

@@ -295,8 +295,8 @@ bool RequestQueue::RunScriptCommand(PlayerURLRequest& request)
     ScriptThread* const clip
         = request.movie ? m_player.targets.FindTarget(request.movie, request.target.Text()) : nullptr;
     const SecurityContext* const caller = request.context;
-    const bool mayPrint = !caller || caller->OwnsStage()
-        || (request.userInitiated && std::exchange(caller->domain->mayOpenDialog, false));
+    const bool mayPrint
+        = !IsGuest(caller) || (request.userInitiated && std::exchange(caller->domain->mayOpenDialog, false));
     if (clip && mayPrint)
         m_player.Print(clip, flags);
     return true;
@@ -347,7 +347,7 @@ bool RequestQueue::MayNavigateUnasked(const SecurityContext* caller)
 {
     constexpr double kPauseMs = 10000;
     const double now = m_player.frames.Now();
-    if (now < m_nextNavigation || (caller && !caller->OwnsStage()))
+    if (now < m_nextNavigation || IsGuest(caller))
         return false;
     m_nextNavigation = now + kPauseMs;
     return true;
@@ -378,8 +378,7 @@ bool RequestQueue::MayNavigateOnceMore()
 bool RequestQueue::MayLoadInto(int level, const PlayerURLRequest& request)
 {
     const SecurityContext* const caller = request.context;
-    return !caller || caller->OwnsStage()
-        || (request.madeByScript && m_player.movies.MayReplaceLevel(*caller, request.movie, level));
+    return !IsGuest(caller) || (request.madeByScript && m_player.movies.MayReplaceLevel(*caller, request.movie, level));
 }
 
 void RequestQueue::Serve(PlayerURLRequest& request)

@@ -3,7 +3,7 @@
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
-#include "net/SecurityContext.h"
+#include "net/GuestSite.h"
 #include "player/ClipSeat.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -338,7 +338,7 @@ void ActionRun::QueueRequest(PlayerURLRequest* request)
     const SecurityContext* context = m_player.CurrentContext();
     const bool isLevel = m_player.targets.LevelFromTarget(request->target.Text()) >= 0;
     const bool isOfStage = isLevel && m_player.movies.HomeOf(m_entry->clip) == m_player.RootMovie();
-    const bool isRefused = isOfStage && context && !context->OwnsStage();
+    const bool isRefused = isOfStage && IsGuest(context);
     request->movie = m_entry->clip;
     request->context = m_player.CurrentContext();
     request->madeByScript = true;

@@ -5,7 +5,7 @@
 #include "memory/CodePoints.h"
 #include "memory/GrowArray.h"
 #include "memory/MessageNumbers.h"
-#include "net/SecurityContext.h"
+#include "net/GuestSite.h"
 #include "player/FrameLoop.h"
 #include "player/MediaActivity.h"
 #include "player/MediaHooks.h"
@@ -186,7 +186,7 @@ struct Target {
         if (!clip && !sound.target.IsEmpty())
             clip = call->player->targets.FindTarget(
                 CallingClip(call), sound.target.Text(), ScriptTargets::kPlacedTarget);
-        else if (!clip && caller && !caller->OwnsStage())
+        else if (!clip && IsGuest(caller))
             root = clip = caller->owner ? caller->owner->Get() : nullptr; // all sounds of a guest are its own
         transform = root ? &root->GetSoundControl()->all
             : clip       ? &clip->GetSoundControl()->transform

@@ -13,7 +13,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
-#include "player/NodeDrawing.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
@@ -62,7 +62,7 @@ CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format)
     if (!node)
         return nullptr;
     CorePlayer& player = *field.GetPlayer();
-    SecurityContext* const owner = MakerOf(*node);
+    const SecurityContext* const owner = OwnerOf(player, node);
     const auto isOpen = [owner](const ScriptThread* movie) {
         const ScriptPlayer* const root = movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
         return root && (root->context == owner || SecurityContext::CanAccess(owner, root->context));

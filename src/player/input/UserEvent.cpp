@@ -67,7 +67,7 @@ bool IsInOwnUserEvent(const CorePlayer& player, const SecurityContext* caller)
 
 bool IsUserInitiated(const CorePlayer& player, const SecurityContext* caller)
 {
-    return player.inUserEvent && (!caller || caller->OwnsStage() || IsInOwnUserEvent(player, caller));
+    return player.inUserEvent && (!IsGuest(caller) || IsInOwnUserEvent(player, caller));
 }
 
 bool FollowsUserEvent(CorePlayer& player, const SecurityContext* caller, double sinceMs)
@@ -81,7 +81,7 @@ bool FollowsUserEvent(CorePlayer& player, const SecurityContext* caller, double 
 
 bool MayOpenDialog(CorePlayer& player, const SecurityContext* caller)
 {
-    if (!caller || caller->OwnsStage())
+    if (!IsGuest(caller))
         return true;
     return IsInOwnUserEvent(player, caller) && std::exchange(player.inUserEvent->owner->domain->mayOpenDialog, false);
 }
@@ -92,7 +92,7 @@ bool MayFillClipboard(CorePlayer& player, const SecurityContext* caller)
         return true;
     if (!player.IsInFront())
         return false;
-    return caller->OwnsStage() || IsInOwnUserEvent(player, caller)
+    return !IsGuest(caller) || IsInOwnUserEvent(player, caller)
         || player.frames.Now() - caller->domain->lastUserEventMs <= kAnswerMs;
 }
 
@@ -102,7 +102,7 @@ bool MayCall(CorePlayer& player, NativeCallers callers, const SecurityContext* c
     case NativeCallers::anybody:
         break;
     case NativeCallers::owner:
-        return !caller || caller->OwnsStage();
+        return !IsGuest(caller);
     case NativeCallers::dialog:
         return MayOpenDialog(player, caller);
     case NativeCallers::clipboard:
