@@ -44,17 +44,20 @@ template <class MustGo> static void DropListeners(CorePlayer& player, const Secu
         }
         if (!hasDropped)
             continue;
-        listeners->SetLength(0, false);
+        int count = 0; // shortened last: when memory runs out, nobody is missing
         for (ScriptPropertyIterator elements(kept); elements.NextElement(listener);)
-            listeners->PushElement(listener);
+            listeners->SetElement(count++, listener);
+        listeners->SetLength(count, false);
     }
 }
 
-// And of all that leave after it: to look through the lists for each would take seconds when thousands go at once.
-void MovieLevels::DropListenersOf(const ScriptPlayer& first, GlobalPlaces& places)
+// Of all together: to look through the lists for each would take seconds when thousands go at once.
+void MovieLevels::DropListenersOfLeaving(uint32_t endRound)
 {
+    GlobalPlaces places(m_player);
     TracedList<SecurityDomain> sites;
-    for (const ScriptPlayer* movie = &first; movie; movie = movie->nextLeaving) {
+    for (ScriptPlayer* movie = m_firstLeaving; movie; movie = movie->nextLeaving) {
+        movie->endRound = endRound;
         SecurityDomain* const site = movie->context ? +movie->context->domain : nullptr;
         if (!site || sites.Find(site) >= 0)
             continue;

@@ -49,6 +49,8 @@ public:
     virtual void flushCaches() { }
     // Whose code runs; null without any.
     virtual ScriptThread* runningMovie() { return nullptr; }
+    // Whether code of a movie that ends now is at work, or waits for what it has called.
+    virtual bool isEndingCodeRunning() { return false; }
     // Takes it from its Loader, and lets none of its scripts run meanwhile. False when no Loader has it.
     virtual bool endGuest(ScriptPlayer* movie) { return false; }
     // What the scripts of an ended guest have made lets go of what it holds; with the last of its site, all that

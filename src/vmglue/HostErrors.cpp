@@ -6,6 +6,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/GuestTime.h"
+#include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/display/Loader.h"
 #include "scriptapi/events/UncaughtErrorEvents.h"
@@ -87,6 +88,8 @@ ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* 
     // Else each of a thousand nested callers would get the time of a whole script.
     if (thrown && tryFrame && watchdog->IsOver())
         requestInterrupt(kTimeIsOver);
+    if (!tryFrame)
+        player->movies.FinishEnds();
     return thrown;
 }
 

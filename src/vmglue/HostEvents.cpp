@@ -292,19 +292,24 @@ void ScriptVmHost::broadcastActivation(bool active)
         Broadcast(deactivateListeners, "deactivate");
 }
 
+void ScriptVmHost::listPresent(WeakList<VMObject>& listeners, RCList<VMObject>& present)
+{
+    listeners.compact();
+    present.init(collector, listeners.length() + 1);
+    for (uint32_t i = 0; i < listeners.length(); i++)
+        present.add(listeners.at(i));
+}
+
 void ScriptVmHost::broadcastThrottle(const char* state, double frameRate)
 {
     if (!canRunScript() || throttleListeners.isEmpty())
         return;
     const ScriptWatchdogScope watch(this);
-    throttleListeners.compact();
     RCList<VMObject> listeners;
-    listeners.init(collector, throttleListeners.length() + 1);
-    for (uint32_t i = 0; i < throttleListeners.length(); i++)
-        listeners.add(throttleListeners.at(i));
+    listPresent(throttleListeners, listeners);
     for (uint32_t i = 0; i < listeners.length() && !watchdog->HasTimedOut(); i++) {
-        if (auto* const object = dynamic_cast<EventDispatcherObject*>(listeners.at(i)))
-            object->dispatch<"ThrottleEvent">(name("throttle"), internStringLatin1(state), frameRate);
+        static_cast<EventDispatcherObject*>(listeners.at(i))
+            ->dispatch<"ThrottleEvent">(name("throttle"), internStringLatin1(state), frameRate);
     }
 }
 

@@ -13,12 +13,6 @@
 #include <algorithm>
 #include <vector>
 
-ScriptThread* ScriptVmHost::runningMovie()
-{
-    auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
-    return running ? running->movie() : nullptr;
-}
-
 bool ScriptVmHost::endGuest(ScriptPlayer* movie)
 {
     auto* const loader = dynamic_cast<LoaderObject*>(movie->owner);

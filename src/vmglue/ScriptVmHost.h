@@ -47,7 +47,9 @@ public:
     WeakList<VMObject> activateListeners;
     WeakList<VMObject> deactivateListeners;
     WeakList<VMObject> throttleListeners;
+    WeakList<VMObject> netStreamCreateListeners;
     WeakList<VMObject> allCompleteListeners;
+    RCList<VMObject> stayingListeners;         // of what the player tells, as long as they listen
     std::unique_ptr<ClipboardHooks> clipboard; // made with the first Clipboard object
 
     String* name(PlayerName name) const { return m_names.at(uint32_t(name.index)); }
@@ -55,6 +57,9 @@ public:
     {
         return static_cast<PlayerSwitches*>(VMCore::currentCompatibility())->hasPlayer(word, flag);
     }
+
+    // Those that are there now: each that hears of something may bring more.
+    void listPresent(WeakList<VMObject>& listeners, RCList<VMObject>& present);
 
     // ---- Running script
 
@@ -94,6 +99,7 @@ public:
     void dispatchIOError(ScriptThread* movie, ScriptError error) override;
     void flushCaches() override { VMCore::flushCaches(); }
     ScriptThread* runningMovie() override;
+    bool isEndingCodeRunning() override;
     bool endGuest(ScriptPlayer* movie) override;
     void emptyGuest(ScriptPlayer* movie, bool isLast) override;
     void throwError(ScriptError error) override;

@@ -151,10 +151,6 @@ bool NetStreams::ServiceAll(CorePlayer& player)
         if (!WeakHandle::Get(streams->m_streams.At(i)))
             streams->m_streams.RemoveAt(i--);
     }
-    for (int i = 0; i < streams->monitors.Count(); i++) {
-        if (!WeakHandle::Get(streams->monitors.At(i)))
-            streams->monitors.RemoveAt(i--);
-    }
     std::erase_if(streams->m_playbacks, [](const std::weak_ptr<StreamPlayback>& each) {
         const std::shared_ptr<StreamPlayback> playback = each.lock();
         if (playback)

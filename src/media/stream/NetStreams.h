@@ -54,7 +54,6 @@ public:
         FileDownload* download, std::shared_ptr<Recording> recording);
     SaveLocationHooks* saveLocations; // never null
     StreamMonitorHooks* monitorHooks; // never null
-    TracedList<WeakHandle> monitors;  // script objects that hear of new streams
     void NoteNewPicture() { m_hasNewPicture = true; }
     template <class Action> void ForEach(Action action)
     {

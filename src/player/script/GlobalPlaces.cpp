@@ -36,26 +36,36 @@ struct GlobalPlaces::Step : CollectedObject {
     ScriptObject* object = nullptr;
     const ScriptProperty* property = nullptr; // of the holder
     int depth = 0;
+    bool isFound = false;
 };
 
 GlobalPlaces::GlobalPlaces(CorePlayer& player)
     : m_player(player)
+    , m_shared(s_first && &s_first->m_player == &player ? *s_first : *this)
+    , m_isFirst(s_first, &m_shared)
 {
 }
 
 GlobalPlace* GlobalPlaces::Find(ScriptObject* object)
 {
+    if (&m_shared != this)
+        return m_shared.Find(object);
     const SecurityContext* const context = object ? object->GetSecurityContext() : nullptr;
     ScriptObject* const global = context ? static_cast<ScriptObject*>(context->domain->globalObject) : nullptr;
     if (!global || object->GetClip())
         return nullptr;
     if (m_global != global)
         Search(global);
-    uintptr_t step = 0;
+    uintptr_t found = 0;
+    if (!m_steps->Lookup(uintptr_t(object), &found))
+        return nullptr;
     // Frameworks have a few. A page with hundreds must not keep the player busy after its end.
     constexpr int kMostFound = 100;
-    const bool isFound = m_steps->Lookup(uintptr_t(object), &step) && m_found++ < kMostFound;
-    return isFound ? MakePlace(*reinterpret_cast<Step*>(step)) : nullptr;
+    Step& step = *reinterpret_cast<Step*>(found);
+    if (!step.isFound && m_found++ >= kMostFound)
+        return nullptr;
+    step.isFound = true;
+    return MakePlace(step);
 }
 
 // What lies nearest is found first, so that the names are few.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/ChainHashTable.h"
+#include "memory/Instead.h"
 #include "memory/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
@@ -29,7 +30,8 @@ private:
     ScriptValue m_name;
 };
 
-// Finds such places, as long as no script runs. Lies on the stack.
+// Finds such places, as long as no script runs. Lies on the stack. Those that are made while another one lives use what
+// that has found: thousands of movies may end together, and each asks for all that it has.
 class GlobalPlaces {
 public:
     explicit GlobalPlaces(CorePlayer& player);
@@ -43,7 +45,11 @@ private:
     void Search(ScriptObject* global);
     GlobalPlace* MakePlace(const Step& step);
 
+    static inline GlobalPlaces* s_first = nullptr;
+
     CorePlayer& m_player;
+    GlobalPlaces& m_shared; // itself, or the one that was there before
+    const Instead<GlobalPlaces*> m_isFirst;
     ScriptObject* m_global = nullptr;      // whose objects are known
     std::optional<ChainHashTable> m_steps; // by their objects
     int m_found = 0;

@@ -142,9 +142,11 @@ void SharedObjects::WriteAll()
     });
 }
 
-void SharedObjects::OnUnload(CorePlayer& player, ScriptThread*)
+// Once for all movies that end together: there may be thousands.
+void SharedObjects::OnUnload(CorePlayer& player, ScriptThread* movie)
 {
-    if (SharedObjects* const objects = Of(player))
+    SharedObjects* const objects = movie ? nullptr : Of(player);
+    if (objects)
         objects->WriteAll();
 }
 

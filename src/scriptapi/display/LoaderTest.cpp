@@ -401,6 +401,40 @@ TEST(Loader, UnloadedContentShowsTheFrameThatItIsSentTo)
         "init [object Slide]\n2 20\nunload\n1 10\n2 20\n");
 }
 
+// A lesson's own button may have it closed, and its handler goes on after that.
+TEST(Loader, ContentThatItsOwnScriptsCloseIsGone)
+{
+    MovieMaker lesson(15, 40, 30);
+    lesson.Attributes(8)
+        .Abc(MoviePlayer::Compile(R"(
+        package {
+            import zyrel.display.*;
+            import zyrel.events.*;
+            import zyrel.utils.*;
+
+            public class Lesson extends Sprite {
+                public function press():void {
+                    const late:Function = function (event:Event = null):void { trace("late"); };
+                    dispatchEvent(new Event("close", true));
+                    setInterval(late, 1);
+                    const timer:Timer = new Timer(1);
+                    timer.addEventListener("timer", late);
+                    timer.start();
+                    addEventListener("enterFrame", late);
+                }
+            }
+        })"))
+        .SymbolClass({ { 0, "Lesson" } })
+        .ShowFrame();
+    EXPECT_EQ(PlayWithInner(lesson.Finish(), std::string(kLoad) + R"(
+        function complete(event:Event):void {
+            loader.addEventListener("close", function (event:Event):void { loader.unloadAndStop(); });
+            setTimeout(Object(loader.content).press, 1);
+            setTimeout(trace, 300, "done");
+        })"),
+        "init [object Lesson]\nunload\ndone\n");
+}
+
 TEST(Loader, ListenersMayEndALoadAtAnyTime)
 {
     MovieMaker old(8, 40, 30);

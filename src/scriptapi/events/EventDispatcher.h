@@ -68,7 +68,7 @@ public:
     // The next object that an event of the source passes, outwards; null behind the last.
     virtual EventDispatcherObject* eventParent(const EventDispatcherObject* source) const { return nullptr; }
 
-    // Its frame listeners join those of the display.
+    // It has come on the stage: its frame listeners join those of the display.
     void moveBroadcasts(DisplayContext* display);
     // A movie that was stopped hears no more of frames, nor of what happens on a stage and around its Loader.
     static void removeListenersOf(ScriptVmHost* host, const ScriptPlayer* movie);
@@ -92,6 +92,9 @@ private:
     void callGroup(PlayerEventObject* event, ListenerGroup* group);
     void listenerGone(String* type, SecurityContext* owner);
     void updateBroadcasts(const String* type, SecurityContext* owner);
+    bool hearsOfPlayer() const; // and not only of its display's frames
+    void stayWhileListening();
+    void leaveToHolders();
     VMObject* eventTarget() const { return m_target ? m_target.get() : const_cast<EventDispatcherObject*>(this); }
 
     CountedRef<VMObject> m_target; // that events name in place of this object; null: itself

@@ -7,6 +7,7 @@
 #include "rtmp/NetConnectionCore.h"
 #include "scriptapi/net/NetStream.h"
 #include "scriptapi/net/ScriptNetStream.h"
+#include "vmglue/ScriptVmHost.h"
 #include "vmlib/ArrayObject.h"
 
 static struct OldStreams final : StreamMonitorHooks {
@@ -18,11 +19,8 @@ static struct OldStreams final : StreamMonitorHooks {
 
 void NetMonitorObject::watch()
 {
-    NetStreams* const streams = NetStreams::Of(*player());
-    if (!streams)
-        return;
-    streams->monitorHooks = &s_oldStreams;
-    streams->monitors.Add(player()->collector, Collector::GetWeakHandle(this));
+    if (NetStreams* const streams = NetStreams::Of(*player()))
+        streams->monitorHooks = &s_oldStreams;
 }
 
 VMObject* NetMonitorObject::findStreams()
@@ -42,14 +40,16 @@ VMObject* NetMonitorObject::findStreams()
     return found;
 }
 
-// Listeners may make more monitors.
 void NetMonitorObject::TellOf(CorePlayer& player, const SecurityContext* maker, NetStreamObject* stream)
 {
-    NetStreams* const streams = NetStreams::Of(player);
-    for (int i = 0, count = streams ? streams->monitors.Count() : 0; i < count; i++) {
-        auto* const monitor = static_cast<NetMonitorObject*>(WeakHandle::Get(streams->monitors.At(i)));
+    auto* const host = static_cast<ScriptVmHost*>(player.vmHost);
+    if (!host)
+        return;
+    RCList<VMObject> listeners;
+    host->listPresent(host->netStreamCreateListeners, listeners);
+    for (uint32_t i = 0; i < listeners.length(); i++) {
+        auto* const monitor = dynamic_cast<NetMonitorObject*>(listeners.at(i));
         if (monitor && SecurityContext::CanAccess(monitor->getCreatorSecurityContext(), maker))
-            monitor->dispatch<"NetMonitorEvent">(
-                monitor->host()->name("netStreamCreate"), static_cast<VMObject*>(stream));
+            monitor->dispatch<"NetMonitorEvent">(host->name("netStreamCreate"), static_cast<VMObject*>(stream));
     }
 }

@@ -230,13 +230,19 @@ TEST(SL3Streams, MonitorsHearOfThoseOfOlderContent)
 {
     MoviePlayer player;
     player.Run(R"(
+import zyrel.display.Sprite;
 import zyrel.net.NetMonitor;
-const monitor:NetMonitor = new NetMonitor();
-monitor.addEventListener("netStreamCreate", function (event:Object):void { trace(event.netStream); });
+function listen():void { // no variable holds what listens
+    new NetMonitor().addEventListener("netStreamCreate", function (event:Object):void { trace(event.netStream); });
+    new Sprite().addEventListener("deactivate", function (event:Object):void { trace(event.type); });
+}
+listen();
 )");
+    player.collector->CollectNow();
+    player->vmHost->broadcastActivation(false);
     const EnterSecurityContext scope(player.player, player->GetRootSecurityContext());
     NetStreams::Of(*player.player)->monitorHooks->OnStreamMade(*player.player);
-    EXPECT_EQ(player.TakeOutput(), "null\n");
+    EXPECT_EQ(player.TakeOutput(), "deactivate\nnull\n");
 }
 
 // Scripts hand the file over in two pieces.
