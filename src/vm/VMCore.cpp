@@ -190,6 +190,7 @@ void VMCore::presweep()
     m_internedNamespaces.dropUnmarked(collector);
     regExps.reset();
     members->clear();
+    flushCaches(); // a table leads to the movie that it was made for, which may have no other holder
     codeEpoch++;
 }
 

@@ -510,7 +510,7 @@ TEST(Loader, DroppedMoviesEnd)
         movies = 0;
         for (int i = 0; i < player->clipCount; i++)
             movies += player->clips[i] && player->clips[i]->AsMovie();
-        EXPECT_LT(movies, 12) << inner->version; // a few wait for the next look
+        EXPECT_LT(movies, 5) << inner->version; // one or two wait for the next look
     }
 }
 
