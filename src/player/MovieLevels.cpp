@@ -775,20 +775,22 @@ void MovieLevels::EndLeaving()
     if (!m_firstLeaving)
         return;
     const Instead<bool> ending(m_isEndingWork, true);
-    const GlobalPlaces searched(m_player); // once for all
     const uint32_t round = ++m_lastRound;
     bool hasClips = false; // where older ones are destroyed, they have none
-    while (ScriptPlayer* const movie = m_firstLeaving) {
-        if (movie->endRound != round) // an earlier one has taken it along
-            DropListenersOfLeaving(round);
-        m_unfinished.Add(m_player.collector, movie);
-        m_firstLeaving = movie->nextLeaving;
-        movie->nextLeaving = nullptr;
-        movie->isLeaving = false;
-        hasClips |= movie->node || movie->IsSl3();
-        EndWorkOf(movie);
-        if (!IsAtWork(*movie))
-            m_unfinished.Remove(movie);
+    {
+        const GlobalPlaces searched(m_player); // once for all, and given up before data with getters are saved
+        while (ScriptPlayer* const movie = m_firstLeaving) {
+            if (movie->endRound != round) // an earlier one has taken it along
+                DropListenersOfLeaving(round);
+            m_unfinished.Add(m_player.collector, movie);
+            m_firstLeaving = movie->nextLeaving;
+            movie->nextLeaving = nullptr;
+            movie->isLeaving = false;
+            hasClips |= movie->node || movie->IsSl3();
+            EndWorkOf(movie);
+            if (!IsAtWork(*movie))
+                m_unfinished.Remove(movie);
+        }
     }
     m_lastLeaving = nullptr; // it would keep all that the movie has made
     RunUnloadServices(nullptr);
