@@ -10,7 +10,8 @@ class SeenParts;
 
 // Guests draw wherever they like, also over what others show. The topmost thing gets the click, as everywhere, with
 // three exceptions where a thing of another site below it waits for the mouse: a pointer gives way, and so does what
-// nobody sees, or what has only just come under a resting mouse. What is typed is for the form that one sees.
+// nobody sees, or what has only just come under a resting mouse. What is typed is for the form that one sees. And
+// nobody presses what guests' pictures hide, or hid a moment ago.
 class MeantTarget {
 public:
     explicit MeantTarget(DisplayContext& display)
@@ -39,8 +40,11 @@ private:
     class Rest {
     public:
         bool HasJustCome(IntPoint pixel, bool isCovered); // to be asked at each search there
+        bool HasJustGone() const;                         // what one saw: a second click may still be meant for it
 
     private:
+        static constexpr uint64_t kSeenMs = 300;
+
         IntPoint m_pixel;
         bool m_isCovered = false;
         bool m_isNew = false;    // the cover came while the mouse rested there
@@ -50,6 +54,7 @@ private:
 
     bool GivesWay(SObject& upper, SObject& lower, IntPoint pixel);
     bool IsLeftToAim(SObject& thing, SObject& pointer, IntPoint pixel);
+    bool IsHidden(SObject& target, IntPoint pixel);
     bool IsInForm(SObject& field, SObject& cover, IntPoint pixel);
     bool IsSeen(SObject& found, IntPoint pixel);
     bool Shows(SObject& thing, IntPoint pixel, bool rightThere);
