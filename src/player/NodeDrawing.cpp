@@ -5,7 +5,9 @@
 #include "display/SObject.h"
 #include "display/VideoHooks.h"
 #include "display/node/DrawnTrees.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/VmHostHooks.h"
@@ -160,8 +162,14 @@ bool DrawDisplayObject(PlayerBitmapData& bitmap, SecurityContext* caller, SObjec
     const bool hasText = HasText(*source);
     if (hasText)
         bitmap.LeaveHeap();
+    // Scripts are asked for their time, a drawing isn't, and may take minutes. Clicks don't wait for a guest's.
+    const bool isGuests = IsGuest(caller);
+    if (isGuests)
+        PaintBreak::Begin(kCallPress | kCallClose | kCallEnd, HeldTime::mostMs);
     const IntRect changed = IsShownIn(bitmap, trees) ? DrawAside(bitmap, *source, transform, clip, !hasText)
                                                      : source->DrawIntoSurface(bitmap.GetSurface(), transform, clip);
+    if (isGuests)
+        PaintBreak::End();
     if (!changed.IsEmpty())
         bitmap.InvalidateRect(changed);
     return true;

@@ -1,8 +1,11 @@
 // What the movies of two sites may do to each other.
 
+#include "host/runtime/AwakeTime.h"
+#include "memory/Instead.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/FrameLoop.h"
+#include "player/GuestTime.h"
 #include "player/input/PlayerInput.h"
 #include "player/input/UserEvent.h"
 #include "player/script/ScriptMachine.h"
@@ -511,6 +514,30 @@ TEST(Sites, NobodyPressesWhatAStrangersShadowHides)
     IntRect painted[4];
     display.CollectDirtyRects(painted);
     EXPECT_FALSE(display.HitTestAtPoint({ 150, 50 }, SObject::kMouseTargets));
+}
+
+TEST(Sites, AStrangersDrawingsEnd)
+{
+    const Instead<uint64_t> soon(HeldTime::mostMs, 50);
+    MoviePlayer player;
+    const uint64_t begin = GetAwakeMs();
+    ShowButtonBelow(player, R"(
+        package {
+            import zyrel.display.*;
+
+            public class Stranger extends Sprite {
+                public function Stranger() {
+                    const picture:Shape = new Shape();
+                    for (var i:int = 0; i < 20000; i++) {
+                        picture.graphics.beginFill(i, 0.5);
+                        picture.graphics.drawCircle(1000, 1000, 500 + i % 500);
+                    }
+                    trace("ready");
+                    new BitmapData(2000, 2000).draw(picture);
+                }
+            }
+        })");
+    EXPECT_LT(GetAwakeMs() - begin, 10000u);
 }
 
 // Also on pictures that lie in no clip of the stranger.
