@@ -190,6 +190,27 @@ TEST_F(AccessibleStageTest, ComponentsAnswerForThemselves)
     EXPECT_EQ(Objects()[3].state & kChosen, kChosen);
 }
 
+TEST_F(AccessibleStageTest, EndlessAnswersAreAskedForOnce)
+{
+    Start("box(10, 10, null).accessibilityImplementation = new Endless(field(10, 60, 'dynamic', 'asked '));",
+        R"(
+    import zyrel.accessibility.*;
+    import zyrel.text.*;
+
+    class Endless extends AccessibilityImplementation {
+        private var count:TextField;
+        public function Endless(count:TextField) { this.count = count; }
+        override public function get_accRole(childID:uint):uint { return 0x21; }
+        override public function getChildIDArray():Array {
+            count.appendText("once ");
+            for (;;) {}
+        }
+    })");
+    Player().machine.SetScriptStuckTimeout(1100);
+    Heard();
+    EXPECT_EQ(Heard(), "41 asked once \n");
+}
+
 TEST_F(AccessibleStageTest, ComponentsTellWhichOfTheirTextIsSelected)
 {
     Start("box(10, 10, null).accessibilityImplementation = new Editor();",

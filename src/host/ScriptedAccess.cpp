@@ -1,6 +1,7 @@
 #include "host/ScriptedAccess.h"
 
 #include "display/SObject.h"
+#include "host/runtime/AwakeTime.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/VmHostHooks.h"
@@ -97,10 +98,11 @@ InteractiveObject* ObjectOf(SObject& node)
 
 class NewImplementation final : public AccessImplementation {
 public:
-    NewImplementation(SObject& node, ScriptVmHost& host, VMObject* object)
+    NewImplementation(SObject& node, ScriptVmHost& host, InteractiveObject& component)
         : AccessImplementation(node, "getChildIDArray")
         , m_host(host)
-        , m_object(object)
+        , m_component(component)
+        , m_object(component.get_accessibilityImplementation())
     {
     }
 
@@ -133,6 +135,7 @@ private:
     template <class... Arguments> bool Call(const char* method, Atom& answer, Arguments... arguments)
     {
         bool isAnswered = false;
+        const uint64_t begin = GetAwakeMs();
         RunInTime(m_host, [&] {
             Toplevel* const toplevel = m_object->toplevel();
             String* const errorName = m_host.newStringLatin1("errno");
@@ -148,10 +151,15 @@ private:
             answer = given;
             isAnswered = true;
         });
+        // Whatever it used up, time or memory, it would do so again for each question.
+        m_component.isTooSlowToAsk |= !isAnswered && GetAwakeMs() - begin > kLongestFailureMs;
         return isAnswered;
     }
 
+    static constexpr uint64_t kLongestFailureMs = 1000;
+
     ScriptVmHost& m_host;
+    InteractiveObject& m_component;
     VMObject* const m_object;
 };
 
@@ -232,8 +240,9 @@ std::unique_ptr<AccessImplementation> AccessImplementation::Of(SObject& node)
     if (!object)
         return MakeOldImplementation(node);
     auto* const host = static_cast<ScriptVmHost*>(CorePlayer::Of(&node)->vmHost);
-    VMObject* const implementation = host->canRunScript() ? object->get_accessibilityImplementation() : nullptr;
-    return implementation ? std::make_unique<NewImplementation>(node, *host, implementation) : nullptr;
+    const bool isAsked
+        = object->get_accessibilityImplementation() && !object->isTooSlowToAsk && host->canRunScript();
+    return isAsked ? std::make_unique<NewImplementation>(node, *host, *object) : nullptr;
 }
 
 bool AccessImplementation::IsThere(SObject& node)

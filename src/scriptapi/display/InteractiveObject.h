@@ -29,6 +29,8 @@ public:
     virtual void set_needsSoftKeyboard(bool on) { setFlag(kNeedsSoftKeyboard, on); }
     bool requestSoftKeyboard();
 
+    bool isTooSlowToAsk = false; // its accessibilityImplementation once took long, and then gave no answer
+
 protected:
     virtual bool isTabbedByDefault() const { return false; }
     void setMouseFlag(uint32_t flag, bool on); // one that decides what is under the mouse
