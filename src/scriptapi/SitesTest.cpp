@@ -342,7 +342,10 @@ TEST(Sites, AStrangerTakesNoClicksWhereItShowsNothing)
                         copy.backgroundColor = 0xd0e0ff; // or much like it
                     });
                     add(200, 100, 1).blendMode = "multiply";
-                    add(300, 100, 0.05);
+                    const dots:Graphics = add(300, 100, 0.05).graphics;
+                    dots.beginFill(0xffffff);
+                    dots.drawRect(305, 50, 1, 1);
+                    dots.drawRect(350, 195, 1, 1);
                     const frame:Graphics = add(400, 0, 0).graphics;
                     frame.lineStyle(1);
                     frame.drawRect(400, 40, 100, 20);

@@ -10,6 +10,7 @@
 #include "raster/PlayerBitmapData.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace {
 
@@ -204,33 +205,34 @@ SeenParts::SeenParts(DisplayContext& display, SObject& thing, const TracedList<S
             const uint32_t below = without.At(x, y);
             if (!LookDifferent(with.At(x, y), below))
                 continue;
-            if (shown.Differs(x, y, below))
-                m_rows[CellOf(y, 0, part.Height())] |= uint16_t(1u << CellOf(x, 0, part.Width()));
-            else
+            if (shown.Differs(x, y, below)) {
+                m_inRows[y * kCells / part.Height()]++;
+                m_inColumns[x * kCells / part.Width()]++;
+            } else {
                 m_areToCome = true;
+            }
         }
     }
 }
 
 bool SeenParts::AreAnywhere() const
 {
-    return std::ranges::any_of(m_rows, [](uint16_t row) { return row != 0; });
+    return std::ranges::any_of(m_inRows, [](int pixels) { return pixels > 0; });
 }
 
 bool SeenParts::AreWithin(int reach, IntPoint pixel) const
 {
     if (!m_bounds.ContainsPoint(pixel))
         return false;
-    const int row = std::min(CellOf(pixel.y, m_bounds.ymin, m_bounds.ymax), kCells - 1);
-    const int column = std::min(CellOf(pixel.x, m_bounds.xmin, m_bounds.xmax), kCells - 1);
-    const int left = std::max(column - reach, 0), right = std::min(column + reach, kCells - 1);
-    const unsigned beside = (2u << right) - (1u << left);
-    bool isAtHeight = false, isAtSide = false;
-    for (int i = 0; i < kCells; i++) {
-        isAtHeight |= m_rows[i] && std::abs(i - row) <= reach;
-        isAtSide |= (m_rows[i] & beside) != 0;
-    }
-    return isAtHeight && isAtSide;
+    const int shorterSide = std::min(m_bounds.Width(), m_bounds.Height());
+    const auto showEnough = [&](const int(&cells)[kCells], int at, int size) {
+        const int cell = std::min(at * kCells / size, kCells - 1);
+        const int first = std::max(cell - reach, 0), last = std::min(cell + reach, kCells - 1);
+        const int pixels = std::accumulate(cells + first, cells + last + 1, 0);
+        return pixels > 0 && pixels >= shorterSide * reach / kCells;
+    };
+    return showEnough(m_inRows, pixel.y - m_bounds.ymin, m_bounds.Height())
+        && showEnough(m_inColumns, pixel.x - m_bounds.xmin, m_bounds.Width());
 }
 
 // A tinted copy of a password leaves the form around it as it is, and so do words beside it. Who shows a chat over a

@@ -22,22 +22,22 @@ public:
     bool AreToCome() const { return m_areToCome && !AreAnywhere(); } // the next frame shows the first of them
 
     // People click between the strokes of a word and into a frame. So something has to show at about the same height as
-    // the pixel, and something at about the same side, but not just anywhere.
+    // the pixel, and something at about the same side, but not just anywhere. Nobody aims at a dot from afar, so both
+    // need as many pixels as may lie between.
     bool AreAround(IntPoint pixel) const { return AreWithin(kCells / 4, pixel); }
     bool AreAt(IntPoint pixel) const { return AreWithin(1, pixel); }
     bool AreAnywhere() const;
 
 private:
-    static constexpr int kCells = 16;
+    static constexpr int kCells = 16; // across, and as many down
 
     bool AreWithin(int reach, IntPoint pixel) const; // in cells
-
-    int CellOf(int at, int from, int to) const { return int((int64_t(at) - from) * kCells / (to - from)); }
 
     bool m_isGivenUp = false;
     bool m_areToCome = false;
     IntRect m_bounds; // in pixels of the window; empty: nothing of it lies there
-    uint16_t m_rows[kCells] = {};
+    int m_inRows[kCells] = {}; // how many pixels show
+    int m_inColumns[kCells] = {};
 };
 
 // Whether people see a field of the page there, though a guest's thing covers it: above and below it, the page still
