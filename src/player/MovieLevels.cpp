@@ -3,6 +3,7 @@
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "host/runtime/PlayerTrace.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/ClipLook.h"
 #include "player/ClipSeat.h"
@@ -80,7 +81,7 @@ bool MovieLevels::MayReplaceLevel(const SecurityContext& content, const ScriptTh
 {
     const ScriptPlayer* const movie = LevelFor(clip, level);
     if (!movie) // a new one lies over all others, where no mask of the opened movie holds
-        return HomeOf(clip) != m_player.RootMovie() || !m_player.RootMovie() || content.OwnsStage();
+        return HomeOf(clip) != m_player.RootMovie() || !m_player.RootMovie() || !IsGuest(&content);
     return SecurityContext::CanAccess(&content, movie->context)
         || SecurityContext::CanAccess(&content, movie->loaderContext);
 }

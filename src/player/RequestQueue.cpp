@@ -262,7 +262,7 @@ bool RequestQueue::RunHostCommand(PlayerURLRequest& request)
     // elsewhere commands nothing: it would end the program that shows it.
     static constexpr const char* kOpenCommands[] = { "allowscale", "exec", "quit", "fullscreen", "trapAllKeys" };
     bool allowed = m_player.rules.OutboundScriptingPermitted(request.context);
-    if (!allowed && request.context && request.context->OwnsStage()) {
+    if (!allowed && request.context && !IsGuest(request.context)) {
         for (const char* open : kOpenCommands)
             allowed |= strcmp(open, command) == 0;
     }

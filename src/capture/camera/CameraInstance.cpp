@@ -12,6 +12,7 @@
 #include "display/SObject.h"
 #include "host/runtime/Clock.h"
 #include "memory/TCMessage.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
@@ -143,7 +144,7 @@ bool CameraInstance::IsMuted(bool ask) const
     const CameraManager& source = *m_device->Source();
     if (source.virtualMode == CameraManager::kStage) {
         const SecurityContext* const context = Object()->GetEffectiveSecurityContext();
-        return !context || !context->OwnsStage();
+        return !context || IsGuest(context);
     }
     return player.settings->CheckAVAccess(Object(), ask, m_device->IsScreenSource());
 }

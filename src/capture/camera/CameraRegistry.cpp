@@ -7,6 +7,7 @@
 #include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
 #include "memory/CStrings.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
@@ -101,7 +102,7 @@ CameraDevice* CameraRegistry::FindDefault()
 CameraInstance* CameraRegistry::GetCamera(const char* name)
 {
     const SecurityContext* const caller = m_player.CurrentContext();
-    if (name && StrCmpNoCase(name, "Stage") == 0 && !(caller && caller->OwnsStage()))
+    if (name && StrCmpNoCase(name, "Stage") == 0 && (!caller || IsGuest(caller)))
         return nullptr;
     CameraDevice* const device = name ? m_cameras.FindCamera(name) : FindDefault();
     if (!device)
@@ -145,7 +146,7 @@ void CameraRegistry::AttachStream(CameraInstance* camera, const std::shared_ptr<
 ScreenShareHooks* CameraRegistry::ShareToChange()
 {
     const SecurityContext* const caller = m_player.CurrentContext();
-    if (!caller || !caller->OwnsStage())
+    if (!caller || IsGuest(caller))
         return nullptr;
     if (!std::exchange(m_hasChangedShare, true))
         m_player.streams.Add(&m_shareChanges, m_player.RootMovie());

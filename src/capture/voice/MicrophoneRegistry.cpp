@@ -84,7 +84,7 @@ Microphone* MicrophoneRegistry::FindDevice(int index)
 MicrophoneInstance* MicrophoneRegistry::GetMicrophone(int index)
 {
     const SecurityContext* const caller = m_player.CurrentContext();
-    if (index == Microphone::kStage && !(caller && caller->OwnsStage()))
+    if (index == Microphone::kStage && (!caller || IsGuest(caller)))
         return nullptr;
     const bool isDefault = index == kDefault;
     Microphone* const microphone = FindDevice(isDefault ? FindDefault() : index);

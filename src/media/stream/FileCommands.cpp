@@ -6,6 +6,7 @@
 #include "media/stream/FileDownload.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/RequestQueue.h"
@@ -185,7 +186,7 @@ bool NetStream::RecordFile(const ScriptValue* arguments, int count)
     const SecurityContext* const caller = m_player->CurrentContext();
     const NetStreams* const streams = NetStreams::Of(*m_player);
     ZyrelFileString path;
-    if (count < 1 || !caller || !caller->OwnsStage() || !streams
+    if (count < 1 || !caller || IsGuest(caller) || !streams
         || !streams->saveLocations->GetSaveLocation(arguments[0], path) || path.IsEmpty())
         return false;
     const std::string_view name = path.GetUTF8();

@@ -74,7 +74,7 @@ bool FollowsUserEvent(CorePlayer& player, const SecurityContext* caller, double 
 {
     if (IsUserInitiated(player, caller))
         return true;
-    const SecurityContext* const pressed = caller && caller->OwnsStage() ? player.GetRootSecurityContext() : caller;
+    const SecurityContext* const pressed = caller && !IsGuest(caller) ? player.GetRootSecurityContext() : caller;
     const double pressedMs = pressed ? pressed->domain->lastUserEventMs : sinceMs;
     return pressedMs > sinceMs && player.frames.Now() - pressedMs <= kAnswerMs;
 }

@@ -3,6 +3,7 @@
 #include "config/SettingsManager.h"
 #include "host/runtime/SessionMutex.h"
 #include "memory/TracedPointer.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "platform/net/SiteShares.h"
 #include "player/CorePlayer.h"
@@ -173,7 +174,7 @@ static constexpr int64_t kFileBytes = 8192;               // that a file takes b
 
 static bool IsCounted(const SecurityContext& context)
 {
-    return !context.OwnsStage() && context.domain->lastUserEventMs < 0
+    return IsGuest(&context) && context.domain->lastUserEventMs < 0
         && context.player->settings->IsUsualStorage(SettingsManager::SiteOf(&context).Text());
 }
 

@@ -5,6 +5,7 @@
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
 #include "display/StageHostHooks.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/ContentRules.h"
 #include "player/CorePlayer.h"
@@ -119,7 +120,7 @@ void StageObject::dispatchRender()
 
 void StageObject::checkOwner(DisplayObject* object)
 {
-    if (dynamic_cast<StageObject*>(object) && !object->toplevel()->getCurrentSecurityContext()->OwnsStage())
+    if (dynamic_cast<StageObject*>(object) && IsGuest(object->toplevel()->getCurrentSecurityContext()))
         object->toplevel()->throwSecurityError(ScriptError::NotStageOwner);
 }
 

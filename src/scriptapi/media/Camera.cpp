@@ -7,6 +7,7 @@
 #include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
 #include "memory/CStrings.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -99,7 +100,7 @@ CameraObject* CameraClass::getCamera(String* name)
         const EnterSecurityContext scope(player(), caller);
         camera = cameras->GetCamera(text ? text->c_str() : nullptr);
     }
-    if (isStage && !caller->OwnsStage())
+    if (isStage && IsGuest(caller))
         toplevel()->throwSecurityError(ScriptError::NotStageOwner);
     if (!camera)
         return nullptr;

@@ -1,6 +1,7 @@
 #include "scriptapi/text/TextRenderer.h"
 
 #include "display/SObject.h"
+#include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -66,7 +67,7 @@ void TextRendererClass::set_antiAliasType(String* value)
 void TextRendererClass::beginTable(String* fontName, int32_t style)
 {
     m_table = nullptr; // time may have run out before the last one was whole
-    const bool isForAll = player()->GetSwfVersion() < 10 && toplevel()->getCurrentSecurityContext()->OwnsStage();
+    const bool isForAll = player()->GetSwfVersion() < 10 && !IsGuest(toplevel()->getCurrentSecurityContext());
     ScriptThread* const movie = isForAll ? player()->RootMovie() : toplevel()->getCurrentScriptThread();
     ScriptPlayer* const root = movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
     if (!root)
