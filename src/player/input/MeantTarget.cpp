@@ -361,7 +361,10 @@ SObject* MeantTarget::Find(SObject* found, IntPoint pixel, int searchKind)
             if (isCovered) // but wasn't a moment ago
                 return meant;
             rest.HasJustCome(pixel, false);
-            return rest.HasJustGone() || IsHidden(upper, pixel) ? nullptr : meant;
+            if (!rest.HasJustGone())
+                return IsHidden(upper, pixel) ? nullptr : meant;
+            m_display.changedUnderMouse = true; // soon the thing is meant
+            return nullptr;
         }
         guests.Add(player.collector, ContentAround(player, &upper));
         SObject* const next = TargetBehind(m_display, guests, pixel, searchKind);
@@ -372,6 +375,7 @@ SObject* MeantTarget::Find(SObject* found, IntPoint pixel, int searchKind)
             if (!WaitsBelow(upper, *lower) || !rest.HasJustCome(pixel, true))
                 return meant;
             isCovered = true;
+            m_display.changedUnderMouse = true; // soon the cover is meant
         }
         meant = next;
     }
