@@ -2,6 +2,7 @@
 #include "host/HostFixture.h"
 #include "host/StageHost.h"
 #include "host/WinStageWindow.h"
+#include "player/script/ScriptMachine.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
 

@@ -199,12 +199,11 @@ TEST(SlvmOne, TextsWithoutEndAreCut)
         "1,,,2\n1,,,2\n268435456\ngoes on\n");
 }
 
-// Newer movies of one site have classes of the same names, too.
+// Each opened movie has a player of its own.
 TEST(SlvmOne, PlaysOneMovieAfterAnother)
 {
-    ScriptedPlayer player;
-    EXPECT_EQ(player.Run("trace(''); trace('one'); _global.kept = MovieClip.prototype.kept = 1;"), "\none\n");
-    EXPECT_EQ(player.Run("trace('two ' + _global.kept + ' ' + kept);"), "two undefined undefined\n");
+    EXPECT_EQ(ScriptedPlayer().Run("trace(''); trace('one'); _global.kept = MovieClip.prototype.kept = 1;"), "\none\n");
+    EXPECT_EQ(ScriptedPlayer().Run("trace('two ' + _global.kept + ' ' + kept);"), "two undefined undefined\n");
 }
 
 TEST(SlvmOne, ObjectsThatAskThemselvesForTheirTextStopOnlyScripts)

@@ -122,7 +122,6 @@ TEST_F(ScriptObjects, AttributesHideAndProtect)
     newer.ShowFrame();
     player.Load(newer.Finish(), 0, 1);
     EXPECT_EQ(object->FindMemberByName("later"), nullptr); // the running version decides
-    player->movies.UnloadMovie(player->RootMovie());
     player.Load(newer.Finish());
     EXPECT_NE(object->FindMemberByName("later"), nullptr);
 }
