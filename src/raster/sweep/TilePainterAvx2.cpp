@@ -104,11 +104,10 @@ private:
 
 } // namespace
 
-// The samples of a pixel whose bits are set.
-template <class Ink> FOR_AVX2 static inline void PaintPart(const TilePixels& row, int x, int bits, const Ink& ink)
+// The samples of a pixel that the masks choose.
+template <class Ink>
+FOR_AVX2 static inline void PaintSamples(const TilePixels& row, int x, __m256i inUpper, __m256i inLower, const Ink& ink)
 {
-    const __m256i upperBits = _mm256_setr_epi32(1, 2, 4, 8, 16, 32, 64, 128);
-    const __m256i lowerBits = _mm256_slli_epi32(upperBits, 8);
     __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(x) * 16);
     uint8_t& state = row.states[x];
     __m256i upper, lower;
@@ -118,14 +117,22 @@ template <class Ink> FOR_AVX2 static inline void PaintPart(const TilePixels& row
     } else {
         upper = lower = _mm256_set1_epi32(int(row.colors[x]));
     }
-    const __m256i all = _mm256_set1_epi32(bits);
-    const __m256i inUpper = _mm256_cmpeq_epi32(_mm256_and_si256(all, upperBits), upperBits);
-    const __m256i inLower = _mm256_cmpeq_epi32(_mm256_and_si256(all, lowerBits), lowerBits);
     _mm256_store_si256(samples, _mm256_blendv_epi8(upper, ink.LaySamples(x, upper), inUpper));
     _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, ink.LaySamples(x, lower), inLower));
     if (!ink.IsOpaque() && state < UINT8_MAX - TilePixels::kOneFill)
         state += TilePixels::kOneFill;
     state |= TilePixels::kMixed;
+}
+
+// Those whose bits are set.
+template <class Ink> FOR_AVX2 static inline void PaintPart(const TilePixels& row, int x, int bits, const Ink& ink)
+{
+    const __m256i upperBits = _mm256_setr_epi32(1, 2, 4, 8, 16, 32, 64, 128);
+    const __m256i lowerBits = _mm256_slli_epi32(upperBits, 8);
+    const __m256i all = _mm256_set1_epi32(bits);
+    const __m256i inUpper = _mm256_cmpeq_epi32(_mm256_and_si256(all, upperBits), upperBits);
+    const __m256i inLower = _mm256_cmpeq_epi32(_mm256_and_si256(all, lowerBits), lowerBits);
+    PaintSamples(row, x, inUpper, inLower, ink);
 }
 
 // The columns from[i] to to[i] - 1 of the sub-rows i, as far as they lie in the pixels x to end - 1.
@@ -141,22 +148,9 @@ FOR_AVX2 static inline void PaintParts(const TilePixels& row, int x, int end, __
     const __m256i lowerTo = _mm256_permutevar8x32_epi32(allTo, lowerRows);
     __m256i at = _mm256_add_epi32(_mm256_set1_epi32(4 * x), _mm256_setr_epi32(0, 1, 2, 3, 0, 1, 2, 3));
     for (; x < end; x++, at = _mm256_add_epi32(at, _mm256_set1_epi32(4))) {
-        __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(x) * 16);
-        uint8_t& state = row.states[x];
-        __m256i upper, lower;
-        if (state & TilePixels::kMixed) {
-            upper = _mm256_load_si256(samples);
-            lower = _mm256_load_si256(samples + 1);
-        } else {
-            upper = lower = _mm256_set1_epi32(int(row.colors[x]));
-        }
         const __m256i inUpper = _mm256_andnot_si256(_mm256_cmpgt_epi32(upperFrom, at), _mm256_cmpgt_epi32(upperTo, at));
         const __m256i inLower = _mm256_andnot_si256(_mm256_cmpgt_epi32(lowerFrom, at), _mm256_cmpgt_epi32(lowerTo, at));
-        _mm256_store_si256(samples, _mm256_blendv_epi8(upper, ink.LaySamples(x, upper), inUpper));
-        _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, ink.LaySamples(x, lower), inLower));
-        if (!ink.IsOpaque() && state < UINT8_MAX - TilePixels::kOneFill)
-            state += TilePixels::kOneFill;
-        state |= TilePixels::kMixed;
+        PaintSamples(row, x, inUpper, inLower, ink);
     }
 }
 
