@@ -5,6 +5,7 @@
 #include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
+#include "host/runtime/WorkForUser.h"
 #include "memory/CStrings.h"
 #include "memory/TCMessage.h"
 #include "platform/kernel/MachineState.h"
@@ -548,8 +549,17 @@ TEST_F(Globals, GiveTheHeapBackWhenTheyOwnIt)
     EXPECT_TRUE(globals->IsScreenShareDomainEnabled("B.org"));
     PaintBreak::Begin(0); // has a thread, which must end in time
     PaintBreak::End();
+    static std::atomic<bool> isSaved = false;
+    StartRawThread(
+        [](void*) {
+            const WorkForUser saving;
+            PlatformSleep(2300); // others get two seconds
+            isSaved = true;
+        },
+        nullptr);
     globals->Release();
     globals->Shutdown();
+    EXPECT_TRUE(isSaved);
     EXPECT_EQ(PageHeap::Get(), nullptr);
     globals->~CoreGlobals();
     EXPECT_TRUE(PageHeap::Create());

@@ -7,6 +7,7 @@
 #include "host/runtime/CrashReporter.h"
 #include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
+#include "host/runtime/WorkForUser.h"
 #include "memory/Collector.h"
 #include "memory/EntryMarks.h"
 #include "memory/GrowArray.h"
@@ -124,11 +125,12 @@ void CoreGlobals::End()
 // Threads that nobody could stop would find their memory gone: the heap stays then.
 void CoreGlobals::Shutdown()
 {
-    constexpr uint32_t kPatienceMs = 2000, kStepMs = 10;
+    constexpr uint32_t kPatienceMs = 2000, kForUserMs = 30000, kStepMs = 10;
     PlayerEntryGuard::Run(nullptr, [this] {
         if (m_references != 0)
             PlayerTrace("Assert\n");
-        for (uint32_t waited = 0; RunningThreads() > 0 && waited < kPatienceMs; waited += kStepMs)
+        const auto patienceMs = [] { return WorkForUser::IsGoingOn() ? kForUserMs : kPatienceMs; };
+        for (uint32_t waited = 0; RunningThreads() > 0 && waited < patienceMs(); waited += kStepMs)
             PlatformSleep(kStepMs);
         for (CriticalSectionLock* each :
             { &lock, &soundLock, &textLock, &pauseLock, &platformLock, &tlsLocks[0], &tlsLocks[1] })

@@ -3,8 +3,10 @@
 #include "host/runtime/DownloadFileSink.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlatformThread.h"
+#include "host/runtime/WorkForUser.h"
 
 #include <algorithm>
+#include <optional>
 
 static constexpr uint32_t kPiece = 1 << 16;
 
@@ -15,6 +17,9 @@ void FileThreadWork::Start(const std::shared_ptr<FileThreadWork>& work)
         const std::unique_ptr<std::shared_ptr<FileThreadWork>> held(
             static_cast<std::shared_ptr<FileThreadWork>*>(data));
         FileThreadWork& work = **held;
+        std::optional<WorkForUser> kept;
+        if (work.outlastsMovie)
+            kept.emplace();
         work.hasSucceeded = work.Run();
         work.m_hasEnded = true;
     };
