@@ -346,7 +346,6 @@ void Declarer::ResolveBases(ClassInfo& info)
     const ClassNode& node = *info.node;
     if (node.base) {
         info.base = m_resolver.GetClass(scope, node.base);
-        info.isBaseMissing = !info.base;
         if (info.base && (info.base->isInterface || info.base->isFinal)) {
             Error(scope.source, node.base->pos,
                 std::string(info.base->fullName)
@@ -358,6 +357,7 @@ void Declarer::ResolveBases(ClassInfo& info)
             Error(scope.source, node.base->pos, std::string(info.base->fullName) + " can't be extended");
             info.base = nullptr;
         }
+        info.isBaseMissing = !info.base;
     }
     if (!info.base && !info.isInterface && m_world.types.object && &info.type != m_world.types.object)
         info.base = m_world.types.object->classInfo;
