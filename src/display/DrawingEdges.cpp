@@ -303,10 +303,11 @@ void DrawingEdges::MeasureSince(const DrawingMark& shown, DirtyRectList& changed
     const bool goesOn = shown.line != DrawingMark::kNone && GoesOnWithLine();
     const double width = std::max(double(m_lineWidth), GetLineUnit(m_node->GetDisplay(), m_player));
     const double reach = width / 2 * std::max(1.5, m_lineStyle ? m_lineStyle->miterLimit / 256.0 : 0) + 2 * pixel;
+    constexpr double kFarthest = 0x3fffff; // beyond all that is painted
     const auto jointAt = [&](const Place& place) {
         IntRect joint;
         joint.AddPoint(place.device);
-        joint.Inflate(int32_t(reach));
+        joint.Inflate(int32_t(std::min(reach, kFarthest)));
         return joint;
     };
     const Place lineStart = At(shown.lineStart);

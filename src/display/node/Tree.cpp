@@ -478,9 +478,7 @@ void ShowOn(SObject& node, DisplaySurface* surface)
 void SObject::MarkChildListChanged()
 {
     GetDisplay()->accessibilityTreeChanged = true;
-    MarkAncestorsChanged();
-    flags |= kDescendantChanged;
-    GetDisplay()->MarkRenderNeeded();
+    MarkGrown(*this);
 }
 
 // The videos that the host puts under a stage are no children to newer scripts. There are one or two.

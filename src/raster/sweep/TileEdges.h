@@ -4,6 +4,7 @@
 #include "raster/REdge.h"
 #include "swf/Geometry.h"
 
+#include <cmath>
 #include <cstdint>
 #include <span>
 
@@ -43,8 +44,7 @@ public:
     // nor when something is clipped by more than upright rectangles.
     bool Arrange(int firstRow, int rowCount, std::span<const RFillSlot> slots);
 
-    size_t GetCount() const { return m_count; }
-    double GetArea() const { return m_area; } // of all fills together, in samples: roughly
+    double GetArea() const { return m_area + std::fabs(m_slotArea); } // of all fills together, in samples: roughly
 
     // ---- Read by the bands of a paint
 
