@@ -294,8 +294,8 @@ void ScriptVmHost::broadcastActivation(bool active)
 
 void ScriptVmHost::listPresent(WeakList<VMObject>& listeners, RCList<VMObject>& present)
 {
+    present.init(collector, listeners.length() + 1); // which may collect some of them
     listeners.compact();
-    present.init(collector, listeners.length() + 1);
     for (uint32_t i = 0; i < listeners.length(); i++)
         present.add(listeners.at(i));
 }

@@ -96,9 +96,11 @@ void PaintBreak::Begin(unsigned calls, uint64_t mostMs)
 bool PaintBreak::End()
 {
     Limit().End();
-    s_calls = kCallEnd;
+    const bool isOfWindow = s_calls.exchange(kCallEnd) & kCallMenu; // else a script draws, or a page is printed
     s_isFrame = false;
     const bool isGivenUp = s_isGivenUp.exchange(false);
+    if (!isOfWindow)
+        return isGivenUp;
     if (isGivenUp)
         s_lastGivenUp = memoryHooks.clockMs();
     s_patienceMs = isGivenUp ? std::min(s_patienceMs * 2, kLongestMs) : kUnnoticedMs;

@@ -242,13 +242,14 @@ bool IsFormSeenAround(DisplayContext& display, SObject& field, SObject& cover, c
     constexpr int kNear = 60, kFrame = 3; // pixels of the stage
     const auto inWindow = [&](int pixels) { return RoundToInt(MatrixGetD(display.viewMatrix) * 20 * pixels); };
     IntRect hole, window = { 0, display.stageWidth, 0, display.stageHeight }, part;
+    display.stageHost->GetViewRect(window);
     hole.Intersect(field.GetStageBounds(), cover.GetStageBounds());
+    hole.IntersectWith(window); // else its edges may lie anywhere
     if (hole.IsEmpty() || CorePlayer::Of(&field)->frameLock.IsBusy())
         return false;
     const TracedList<SObject> nothingElse;
     if (SeenParts(display, field, nothingElse, &hole).AreAnywhere()) // the cover is clear
         return true;
-    display.stageHost->GetViewRect(window);
     const int near = inWindow(kNear), frame = inWindow(kFrame);
     part.Intersect({ hole.xmin, hole.xmax, hole.ymin - near, hole.ymax + near }, window);
     if (part.IsEmpty() || part.Width() <= 0 || part.Height() <= 0)

@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/NodeTree.h"
+#include "player/input/MeantTarget.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptValues.h"
 #include "scriptapi/display/LoaderInfo.h"
@@ -13,6 +14,8 @@
 #include "vmglue/PlayerCodeContext.h"
 
 #include <string_view>
+
+static_assert(unsigned(DisplayObject::kHearsMouse) == kHearsMouse && unsigned(DisplayObject::kHearsKeys) == kHearsKeys);
 
 // --- Life
 

@@ -22,7 +22,11 @@ public:
     EventDispatcherObject* get_contextMenu() { return m_contextMenu; }
     void set_contextMenu(EventDispatcherObject* menu) { m_contextMenu = menu; }
     VMObject* get_accessibilityImplementation() { return m_accessibilityImplementation; }
-    void set_accessibilityImplementation(VMObject* value) { m_accessibilityImplementation = value; }
+    void set_accessibilityImplementation(VMObject* value)
+    {
+        isTooSlowToAsk &= value == m_accessibilityImplementation;
+        m_accessibilityImplementation = value;
+    }
     RectangleObject* get_softKeyboardInputAreaOfInterest() { return m_softKeyboardArea; }
     void set_softKeyboardInputAreaOfInterest(RectangleObject* area);
     bool get_needsSoftKeyboard() { return m_flags & kNeedsSoftKeyboard; }
