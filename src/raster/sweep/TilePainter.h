@@ -51,7 +51,7 @@ private:
     bool Attach();
     bool PaintTile(int tile, int start, int end);
     bool PaintFill(uint32_t slot, std::span<const uint32_t> edges);
-    template <class Ink> bool PaintEdges(std::span<const uint32_t> edges, const IntRect& clip, Ink ink);
+    template <class Ink> bool PaintEdges(std::span<const uint32_t> edges, const IntRect& clip, Ink&& ink);
     bool FinishRow(int row);
 
     const RPaintJob& m_job;
