@@ -48,8 +48,8 @@ public:
     virtual bool HandleMouse(int x, int y, MouseStep step, int clickCount = 0) { return false; } // 0: it counts
     virtual bool HasLinkAtPoint(int x, int y) { return false; }
     virtual bool HasImages() { return false; }
-    // Embedded fonts.
-    virtual void BuildShapes(const DrawTransform& transform) { }
+    // Embedded fonts. isDrawing: to be painted; else it only covers something.
+    virtual void BuildShapes(const DrawTransform& transform, bool isDrawing) { }
 
     // For player/
     virtual void OnFocus(bool gained) { }

@@ -327,7 +327,7 @@ TEST_P(PaintedMovie, BuildsFieldsAgainElsewhere)
     struct Field : CollectedObject, EditTextHooks {
         bool HasShapes() override { return isBuilt; }
         void ReleaseCachedDrawing() override { isBuilt = false; }
-        void BuildShapes(const DrawTransform&) override
+        void BuildShapes(const DrawTransform&, bool) override
         {
             uint32_t index = 0;
             AddFillRecord(node, index);

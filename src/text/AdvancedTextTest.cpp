@@ -1,5 +1,6 @@
 #include "display/ShownMovie.h"
 #include "display/TextRenderOptions.h"
+#include "text/FieldFixture.h"
 #include "text/GlyphOutlines.h"
 #include "text/GlyphRenderContext.h"
 #include "text/TextServices.h"
@@ -110,6 +111,15 @@ TEST(AdvancedText, SharesThePicturesOfItsGlyphs)
     text.shown->Root()->InvalidateCachedRenderingDeep(false);
     TextRendererSettings::TrimCaches(*text.shown->player);
     EXPECT_EQ(text.Images().count, 0u);
+}
+
+TEST(AdvancedText, FieldsHaveIt)
+{
+    ShownField field({}, { 0, 3000, 0, 1200 });
+    field.node->GetTextObject()->antiAliasType = TextRenderOptions::kAdvanced;
+    field.edit->SetText("aba");
+    field.shown->Update();
+    EXPECT_GT(AaCacheGetUse(*TextRendererSettings::Of(*field.shown->player).BitmapCache()).count, 0u);
 }
 
 TEST(AdvancedText, StaysShapesWhenItsMovieSaysSo)

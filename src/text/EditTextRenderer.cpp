@@ -190,7 +190,7 @@ void EditTextRenderer::PlatformMeasure(const char16_t*, int count, int32_t x, in
 
 // ---- Shapes
 
-void EditTextRenderer::BeginShapes(const DrawTransform& transform)
+void EditTextRenderer::BeginShapes(const DrawTransform& transform, bool isDrawing)
 {
     m_transform = &transform;
     m_fillIndex = 0;
@@ -198,7 +198,7 @@ void EditTextRenderer::BeginShapes(const DrawTransform& transform)
     // Something must remain on the node even of an empty field: its place is compared by it.
     SObject* const node = m_field.GetNode();
     AddFillRecord(node, m_fillIndex);
-    if (m_advances && node->cachedForm == SObject::EdgeForm::drawing && UsesAdvancedAntiAliasing(*node))
+    if (m_advances && isDrawing && UsesAdvancedAntiAliasing(*node))
         m_context.Reset(new GlyphRenderContext(*node, transform));
 }
 

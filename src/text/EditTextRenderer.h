@@ -47,7 +47,7 @@ public:
 
     // ---- Drawing: by the platform into the target, or after BeginShapes as shapes
 
-    void BeginShapes(const DrawTransform& transform);
+    void BeginShapes(const DrawTransform& transform, bool isDrawing);
     void FillRect(const IntRect& rect, uint32_t argb);
     void DrawBorder(const IntRect& rect, uint32_t argb);
     void ClipTo(const IntRect& rect);

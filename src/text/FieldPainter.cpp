@@ -26,14 +26,14 @@ void FieldPainter::Release()
     clipShape.Clear();
 }
 
-void FieldPainter::BuildShapes(const DrawTransform& transform)
+void FieldPainter::BuildShapes(const DrawTransform& transform, bool isDrawing)
 {
     IntRect frame;
     m_field.GetBounds(frame);
     m_field.CheckTransform();
     {
         const TextLock lock(m_field.GetRenderer());
-        m_field.GetRenderer().BeginShapes(transform);
+        m_field.GetRenderer().BeginShapes(transform, isDrawing);
         Paint(frame, m_field.UsesOutlines());
     }
     if (m_field.HasPlatformFonts() && !m_field.UsesOutlines())

@@ -20,7 +20,7 @@ public:
 
     // Fields with fonts of the platform, upright and not mirrored; all that is seen is the clip's.
     bool DrawDirect(TextRenderTarget* target, const IntRect* clip);
-    void BuildShapes(const DrawTransform& transform);
+    void BuildShapes(const DrawTransform& transform, bool isDrawing);
     void Release();
 
     ShapeList boxShapes;

@@ -237,7 +237,10 @@ public:
     ShapeList* GetBoxShapes() override { return &painter.boxShapes; }
     ShapeList* GetClipShape() override { return &painter.clipShape; }
     void ReleaseCachedDrawing() override { painter.Release(); }
-    void BuildShapes(const DrawTransform& transform) override { painter.BuildShapes(transform); }
+    void BuildShapes(const DrawTransform& transform, bool isDrawing) override
+    {
+        painter.BuildShapes(transform, isDrawing);
+    }
     void NotifyScroll(uint32_t dirtyBits, bool* changed) override; // runs scripts
     void LayoutIsCurrent() override { m_isScrollEventQueued = false; }
 

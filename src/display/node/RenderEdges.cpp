@@ -137,7 +137,7 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     case kKindEditText:
         if (EditTextHooks* field = props->editText; field && !field->HasShapes()) {
             field->SetColorTransform(transform.colorTransform);
-            field->BuildShapes(transform);
+            field->BuildShapes(transform, form == EdgeForm::drawing);
             builtField = field;
         }
         break;
