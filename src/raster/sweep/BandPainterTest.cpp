@@ -147,7 +147,9 @@ protected:
             }
         }
         const bool hasGradients = seed % 3 && seed % 7 > 3;
-        for (int i = Random(50, 80); i > 0; i--) {
+        const int count = Random(50, 80);
+        const int opaqueFrom = Random(0, 2 * count); // and up to the front
+        for (int i = 0; i < count; i++) {
             const auto any = [&](int size) { return Random(-size, 5 * size) / 4.0; };
             std::vector<TestPoint> points(size_t(Random(1, corners)));
             for (TestPoint& point : points)
@@ -164,7 +166,9 @@ protected:
                 goTo(points[k].x + wide, points[k].y + 0.25);
             RFillStyle& fill = scene.Add(path, REdgeKind(Random(0, 2)), clips[Random(0, 2)]);
             const uint32_t color = uint32_t(random());
-            if (hasGradients && Random(0, 3) == 0)
+            if (i >= opaqueFrom)
+                fill.SetSolidColor(nullptr, int(color & 255), int(color >> 8 & 255), int(color >> 16 & 255), 255);
+            else if (hasGradients && Random(0, 3) == 0)
                 SetGradient(fill, color | uint32_t(Random(0, 1) ? 255 : 0) << 24);
             else if (hasGradients && Random(0, 5) == 0)
                 SetLetters(fill, color);

@@ -12,25 +12,24 @@
 // ---- Inks: what a fill lays over the pixels of a row
 
 // The same colour everywhere.
-template <bool kOpaque> class PlainInk {
+class PlainInk {
 public:
     FOR_AVX2 explicit PlainInk(uint32_t argb)
         : m_color(_mm256_set1_epi32(int(argb)))
-        , m_rest(_mm256_set1_epi16(short(256 - (argb >> 24))))
+        , m_rest(_mm256_set1_epi16(short(argb >> 24 == 255 ? 0 : 256 - (argb >> 24))))
+        , m_isOpaque(argb >> 24 == 255)
     {
     }
-    static constexpr bool IsOpaque() { return kOpaque; }
+    bool IsOpaque() const { return m_isOpaque; }
     static void SetRow(int) { }
     static void Prepare(const TilePixels&, int, int) { }
-    FOR_AVX2 __m256i LaySamples(int, __m256i below) const
-    {
-        return kOpaque ? m_color : OverAvx2(m_color, below, m_rest);
-    }
+    FOR_AVX2 __m256i LaySamples(int, __m256i below) const { return OverAvx2(m_color, below, m_rest); }
     FOR_AVX2 __m256i LayPixels(int x, __m256i below) const { return LaySamples(x, below); }
 
 private:
     const __m256i m_color;
     const __m256i m_rest;
+    const bool m_isOpaque;
 };
 
 // Gradients and pictures, and letters, whose colours depend on what lies below.
@@ -96,127 +95,129 @@ private:
     const bool m_hasLetters;
 };
 
-// The samples of a pixel that the masks choose.
-template <class Ink>
-FOR_AVX2 inline void PaintSamples(const TilePixels& row, int x, __m256i inUpper, __m256i inLower, const Ink& ink)
+// How many of 16 bits are set, in each lane.
+FOR_AVX2 inline __m256i CountBits(__m256i bits)
 {
-    __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(x) * 16);
-    uint8_t& state = row.states[x];
-    __m256i upper, lower;
-    if (state & TilePixels::kMixed) {
-        upper = _mm256_load_si256(samples);
-        lower = _mm256_load_si256(samples + 1);
-    } else {
-        upper = lower = _mm256_set1_epi32(int(row.colors[x]));
-    }
-    _mm256_store_si256(samples, _mm256_blendv_epi8(upper, ink.LaySamples(x, upper), inUpper));
-    _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, ink.LaySamples(x, lower), inLower));
-    if (!ink.IsOpaque() && state < UINT8_MAX - TilePixels::kOneFill)
-        state += TilePixels::kOneFill;
-    state |= TilePixels::kMixed;
+    const __m256i counts = _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2, 3, 3, 4));
+    const __m256i low = _mm256_set1_epi8(15);
+    const __m256i ofEach = _mm256_add_epi8(_mm256_shuffle_epi8(counts, _mm256_and_si256(bits, low)),
+        _mm256_shuffle_epi8(counts, _mm256_and_si256(_mm256_srli_epi16(bits, 4), low)));
+    return _mm256_maddubs_epi16(ofEach, _mm256_set1_epi8(1));
 }
 
-// Those whose bits are set.
-template <class Ink> FOR_AVX2 inline void PaintPart(const TilePixels& row, int x, int bits, const Ink& ink)
+// An opaque colour, below all that was laid in front of it: it takes the samples that are left.
+class FrontInk {
+public:
+    FOR_AVX2 explicit FrontInk(uint32_t rgb)
+        : m_takenAndBlue(_mm256_set_m128i(_mm_set1_epi16(rgb & 255), _mm_set1_epi16(1)))
+        , m_greenAndRed(_mm256_set_m128i(_mm_set1_epi16(rgb >> 16 & 255), _mm_set1_epi16(rgb >> 8 & 255)))
+    {
+    }
+    static void SetRow(int) { }
+    static void Prepare(const TilePixels&, int, int) { }
+
+    FOR_AVX2 void Lay(const TilePixels& row, int x, __m256i bits) const
+    {
+        __m256i* const sums = reinterpret_cast<__m256i*>(row.front + x / 8);
+        const __m256i taken = _mm256_permute2x128_si256(sums[0], sums[2], 0x20);
+        const __m256i fresh = _mm256_andnot_si256(taken, bits);
+        const __m256i count = CountBits(fresh);
+        Add(sums[0], _mm256_permute2x128_si256(fresh, count, 0x20), m_takenAndBlue);
+        Add(sums[1], _mm256_permute2x128_si256(count, count, 0x00), m_greenAndRed);
+        Add(sums[2], _mm256_permute2x128_si256(fresh, count, 0x31), m_takenAndBlue);
+        Add(sums[3], _mm256_permute2x128_si256(count, count, 0x11), m_greenAndRed);
+    }
+
+private:
+    FOR_AVX2 static void Add(__m256i& sum, __m256i numbers, __m256i factors)
+    {
+        sum = _mm256_add_epi16(sum, _mm256_mullo_epi16(numbers, factors));
+    }
+
+    const __m256i m_takenAndBlue; // what is added for a sample
+    const __m256i m_greenAndRed;
+};
+
+// The samples of a pixel whose bits are set.
+template <class Ink> FOR_AVX2 inline void LaySamples(const TilePixels& row, int x, int bits, const Ink& ink)
 {
     const __m256i upperBits = _mm256_setr_epi32(1, 2, 4, 8, 16, 32, 64, 128);
     const __m256i lowerBits = _mm256_slli_epi32(upperBits, 8);
     const __m256i all = _mm256_set1_epi32(bits);
     const __m256i inUpper = _mm256_cmpeq_epi32(_mm256_and_si256(all, upperBits), upperBits);
     const __m256i inLower = _mm256_cmpeq_epi32(_mm256_and_si256(all, lowerBits), lowerBits);
-    PaintSamples(row, x, inUpper, inLower, ink);
+    const __m256i one = _mm256_set1_epi32(int(row.colors[x]));
+    const __m256i isMixed = _mm256_set1_epi32(-(row.states[x] & TilePixels::kMixed));
+    __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(x) * 16);
+    const __m256i upper = _mm256_blendv_epi8(one, _mm256_load_si256(samples), isMixed);
+    const __m256i lower = _mm256_blendv_epi8(one, _mm256_load_si256(samples + 1), isMixed);
+    _mm256_store_si256(samples, _mm256_blendv_epi8(upper, ink.LaySamples(x, upper), inUpper));
+    _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, ink.LaySamples(x, lower), inLower));
 }
 
-// The columns from[i] to to[i] - 1 of the sub-rows i, as far as they lie in the pixels x to end - 1.
-template <class Ink>
-FOR_AVX2 inline void PaintParts(const TilePixels& row, int x, int end, __m128i from, __m128i to, const Ink& ink)
+// Lays an ink over 16 pixels: in the lane of each a bit for each of its samples.
+template <class Ink> FOR_AVX2 inline void LayInk(const TilePixels& row, int x, __m256i bits, const Ink& ink)
 {
-    const __m256i upperRows = _mm256_setr_epi32(0, 0, 0, 0, 1, 1, 1, 1);
-    const __m256i lowerRows = _mm256_setr_epi32(2, 2, 2, 2, 3, 3, 3, 3);
-    const __m256i allFrom = _mm256_castsi128_si256(from), allTo = _mm256_castsi128_si256(to);
-    const __m256i upperFrom = _mm256_permutevar8x32_epi32(allFrom, upperRows);
-    const __m256i lowerFrom = _mm256_permutevar8x32_epi32(allFrom, lowerRows);
-    const __m256i upperTo = _mm256_permutevar8x32_epi32(allTo, upperRows);
-    const __m256i lowerTo = _mm256_permutevar8x32_epi32(allTo, lowerRows);
-    __m256i at = _mm256_add_epi32(_mm256_set1_epi32(4 * x), _mm256_setr_epi32(0, 1, 2, 3, 0, 1, 2, 3));
-    for (; x < end; x++, at = _mm256_add_epi32(at, _mm256_set1_epi32(4))) {
-        const __m256i inUpper = _mm256_andnot_si256(_mm256_cmpgt_epi32(upperFrom, at), _mm256_cmpgt_epi32(upperTo, at));
-        const __m256i inLower = _mm256_andnot_si256(_mm256_cmpgt_epi32(lowerFrom, at), _mm256_cmpgt_epi32(lowerTo, at));
-        PaintSamples(row, x, inUpper, inLower, ink);
+    const __m256i isWhole = _mm256_cmpeq_epi16(bits, _mm256_set1_epi8(-1));
+    const __m256i isNone = _mm256_cmpeq_epi16(bits, _mm256_setzero_si256());
+    const __m256i both = _mm256_permute4x64_epi64(_mm256_packs_epi16(isWhole, isNone), _MM_SHUFFLE(3, 1, 2, 0));
+    const __m128i whole = _mm256_castsi256_si128(both), none = _mm256_extracti128_si256(both, 1);
+    const __m128i mixed = _mm_set1_epi8(TilePixels::kMixed);
+    const __m128i becomesMixed = _mm_andnot_si128(_mm_or_si128(whole, none), mixed);
+    __m128i* const states = reinterpret_cast<__m128i*>(row.states + x);
+    const __m128i before = _mm_loadu_si128(states);
+    __m128i after, hasSamples = becomesMixed;
+    if (ink.IsOpaque()) {
+        after = _mm_andnot_si128(whole, before);
+    } else {
+        after = _mm_adds_epu8(before, _mm_andnot_si128(none, _mm_set1_epi8(TilePixels::kOneFill)));
+        hasSamples = _mm_or_si128(hasSamples, _mm_and_si128(_mm_and_si128(whole, before), mixed));
     }
-}
 
-template <class Ink> FOR_AVX2 inline void PaintWhole(const TilePixels& row, int x, int end, const Ink& ink)
-{
-    constexpr uint64_t kInEach = 0x0101010101010101;
-    const __m256i lanes = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
-    for (; x < end; x += 8) {
-        const int count = std::min(end - x, 8);
-        const uint64_t here = ~uint64_t(0) >> (64 - 8 * count); // a byte for each pixel
-        uint64_t states;
-        memcpy(&states, row.states + x, sizeof(states));
-        if (ink.IsOpaque()) {
-            states &= ~here;
-        } else {
-            for (uint64_t mixed = states & here & kInEach * TilePixels::kMixed; mixed; mixed &= mixed - 1) {
-                const int pixel = x + std::countr_zero(mixed) / 8;
-                __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(pixel) * 16);
-                for (int i = 0; i < 2; i++)
-                    _mm256_store_si256(samples + i, ink.LaySamples(pixel, _mm256_load_si256(samples + i)));
-            }
-            const uint64_t one = here & kInEach * TilePixels::kOneFill;
-            states = uint64_t(
-                _mm_cvtsi128_si64(_mm_adds_epu8(_mm_cvtsi64_si128(int64_t(states)), _mm_cvtsi64_si128(int64_t(one)))));
-        }
-        memcpy(row.states + x, &states, sizeof(states));
-        __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x);
+    for (int i = 0; i < 2; i++) {
+        __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x + 8 * i);
         const __m256i below = _mm256_loadu_si256(colors);
-        const __m256i isHere = _mm256_cmpgt_epi32(_mm256_set1_epi32(count), lanes);
-        _mm256_storeu_si256(colors, _mm256_blendv_epi8(below, ink.LayPixels(x, below), isHere));
+        const __m256i isHere = _mm256_cvtepi8_epi32(i ? _mm_srli_si128(whole, 8) : whole);
+        _mm256_storeu_si256(colors, _mm256_blendv_epi8(below, ink.LayPixels(x + 8 * i, below), isHere));
     }
+    alignas(32) uint16_t ofPixels[16];
+    _mm256_store_si256(reinterpret_cast<__m256i*>(ofPixels), bits);
+    for (int left = _mm_movemask_epi8(_mm_slli_epi16(hasSamples, 7)); left; left &= left - 1) {
+        const int pixel = std::countr_zero(unsigned(left));
+        LaySamples(row, x + pixel, ofPixels[pixel], ink);
+    }
+    _mm_storeu_si128(states, _mm_or_si128(after, becomesMixed));
 }
 
-// On each of four sub-rows the columns from `from` to before `to`; none where that isn't greater.
-template <class Ink> FOR_AVX2 inline void PaintSpans(const TilePixels& row, __m128i from, __m128i to, Ink& ink)
+FOR_AVX2 inline void LayInk(const TilePixels& row, int x, __m256i bits, const FrontInk& ink)
 {
-    const __m128i isThere = _mm_cmpgt_epi32(to, from);
-    if (_mm_testz_si128(isThere, isThere))
-        return;
-    from = _mm_blendv_epi8(_mm_set1_epi32(INT16_MAX), from, isThere);
-    to = _mm_and_si128(to, isThere);
-    const __m128i both = _mm_packs_epi32(from, to);
-    __m128i least = _mm_min_epi16(both, _mm_srli_epi64(both, 32));
-    __m128i most = _mm_max_epi16(both, _mm_srli_epi64(both, 32));
-    least = _mm_min_epi16(least, _mm_srli_epi64(least, 16));
-    most = _mm_max_epi16(most, _mm_srli_epi64(most, 16));
-    const int first = _mm_extract_epi16(least, 0) >> 2;
-    const int wholeFirst = (_mm_extract_epi16(most, 0) + 3) >> 2;
-    const int wholeEnd = _mm_extract_epi16(least, 4) >> 2;
-    const int end = (_mm_extract_epi16(most, 4) + 3) >> 2;
-    ink.Prepare(row, first, end);
-    if (wholeFirst >= wholeEnd)
-        return PaintParts(row, first, end, from, to, ink);
-    // The whole ones first: reading what was just written in smaller parts takes long.
-    PaintWhole(row, wholeFirst, wholeEnd, ink);
-    PaintParts(row, first, wholeFirst, from, to, ink);
-    PaintParts(row, wholeEnd, end, from, to, ink);
+    ink.Lay(row, x, bits);
 }
 
-FOR_AVX2 inline uint32_t Average(const uint32_t* samples)
+// ---- What a fill covers
+
+// From 64 columns of each of four sub-rows: in the lanes of the 16 pixels a bit for each sample.
+FOR_AVX2 inline __m256i SamplesOf(__m256i columns)
 {
-    const __m256i byChannel
-        = _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15));
-    const __m256i* const halves = reinterpret_cast<const __m256i*>(samples);
-    const __m256i ones = _mm256_set1_epi8(1);
-    const __m256i upper = _mm256_maddubs_epi16(_mm256_shuffle_epi8(_mm256_load_si256(halves), byChannel), ones);
-    const __m256i lower = _mm256_maddubs_epi16(_mm256_shuffle_epi8(_mm256_load_si256(halves + 1), byChannel), ones);
-    const __m256i eachHalf = _mm256_madd_epi16(_mm256_add_epi16(upper, lower), _mm256_set1_epi16(1));
-    const __m128i sums = _mm_add_epi32(_mm256_castsi256_si128(eachHalf), _mm256_extracti128_si256(eachHalf, 1));
-    const __m128i words = _mm_packs_epi32(_mm_srli_epi32(sums, 4), _mm_setzero_si128());
-    return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
+    const __m256i low = _mm256_set1_epi8(15);
+    const __m256i even = _mm256_and_si256(columns, low);
+    const __m256i odd = _mm256_and_si256(_mm256_srli_epi16(columns, 4), low);
+    const __m256i pairs
+        = _mm256_or_si256(_mm256_unpacklo_epi8(even, odd), _mm256_slli_epi16(_mm256_unpackhi_epi8(even, odd), 4));
+    const __m256i interleave
+        = _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 8, 1, 9, 2, 10, 3, 11, 4, 12, 5, 13, 6, 14, 7, 15));
+    return _mm256_shuffle_epi8(_mm256_permute4x64_epi64(pairs, _MM_SHUFFLE(3, 1, 2, 0)), interleave);
 }
 
-// ---- Fills of many edges
+// Of 64 columns those from `from` to before `to`, on each of four sub-rows.
+FOR_AVX2 inline __m256i ColumnsBetween(__m128i from, __m128i to)
+{
+    const __m256i all = _mm256_set1_epi8(-1);
+    const __m128i zero = _mm_setzero_si128();
+    const __m256i start = _mm256_sllv_epi64(all, _mm256_cvtepi32_epi64(_mm_max_epi32(from, zero)));
+    const __m256i end = _mm256_sllv_epi64(all, _mm256_cvtepi32_epi64(_mm_max_epi32(to, zero)));
+    return _mm256_andnot_si256(end, start);
+}
 
 FOR_AVX2 inline int Least(__m128i v)
 {
@@ -229,6 +230,31 @@ FOR_AVX2 inline int Most(__m128i v)
     v = _mm_max_epi32(v, _mm_shuffle_epi32(v, _MM_SHUFFLE(1, 0, 3, 2)));
     return _mm_cvtsi128_si32(_mm_max_epi32(v, _mm_shuffle_epi32(v, _MM_SHUFFLE(2, 3, 0, 1))));
 }
+
+// On each of four sub-rows the columns from `from` to before `to`; none where that isn't greater.
+template <class Ink> FOR_AVX2 inline void PaintSpans(const TilePixels& row, __m128i from, __m128i to, Ink& ink)
+{
+    const __m128i isThere = _mm_cmpgt_epi32(to, from);
+    if (_mm_testz_si128(isThere, isThere))
+        return;
+    const __m128i starts = _mm_blendv_epi8(_mm_set1_epi32(-1), from, isThere);
+    int x = _mm_extract_epi16(_mm_minpos_epu16(_mm_packs_epi32(starts, starts)), 0) / 32 * 8;
+    to = _mm_and_si128(to, isThere);
+    ink.Prepare(row, x, (Most(to) + 3) / 4);
+    const __m128i start = _mm_set1_epi32(4 * x), group = _mm_set1_epi32(64);
+    from = _mm_sub_epi32(from, start);
+    to = _mm_sub_epi32(to, start);
+    for (;;) {
+        LayInk(row, x, SamplesOf(ColumnsBetween(from, to)), ink);
+        if (_mm_movemask_epi8(_mm_cmpgt_epi32(to, group)) == 0)
+            return;
+        x += 16;
+        from = _mm_sub_epi32(from, group);
+        to = _mm_sub_epi32(to, group);
+    }
+}
+
+// ---- Fills of many edges
 
 // What a fill covers of a row of pixels: a bit for each column of the four sub-rows.
 class Marks {
@@ -250,17 +276,10 @@ public:
         const int last = (Most(_mm_and_si128(to, isThere)) - 1) / kColumns;
         m_first = std::min(m_first, first);
         m_last = std::max(m_last, last);
-        const __m256i one = _mm256_set1_epi64x(1);
         for (int i = first; i <= last; i++) {
-            const __m128i start = _mm_set1_epi32(i * kColumns), all = _mm_set1_epi32(kColumns),
-                          zero = _mm_setzero_si128();
-            const __m128i here = _mm_min_epi32(_mm_max_epi32(_mm_sub_epi32(from, start), zero), all);
-            const __m128i end = _mm_min_epi32(_mm_max_epi32(_mm_sub_epi32(to, start), zero), all);
-            // 64 bits further is none, and one less are all.
-            const __m256i before = _mm256_sub_epi64(_mm256_sllv_epi64(one, _mm256_cvtepi32_epi64(here)), one);
-            const __m256i until = _mm256_sub_epi64(_mm256_sllv_epi64(one, _mm256_cvtepi32_epi64(end)), one);
-            _mm256_store_si256(
-                m_groups + i, _mm256_or_si256(_mm256_load_si256(m_groups + i), _mm256_xor_si256(before, until)));
+            const __m128i start = _mm_set1_epi32(i * kColumns);
+            const __m256i columns = ColumnsBetween(_mm_sub_epi32(from, start), _mm_sub_epi32(to, start));
+            _mm256_store_si256(m_groups + i, _mm256_or_si256(_mm256_load_si256(m_groups + i), columns));
         }
     }
 
@@ -269,7 +288,10 @@ public:
         if (m_first <= m_last)
             ink.Prepare(row, m_first * kGroup, std::min((m_last + 1) * kGroup, width));
         for (int i = m_first; i <= m_last; i++) {
-            PaintGroup(row, i * kGroup, reinterpret_cast<const uint64_t*>(m_groups + i), ink);
+            const __m256i columns = _mm256_load_si256(m_groups + i);
+            if (_mm256_testz_si256(columns, columns))
+                continue;
+            LayInk(row, i * kGroup, SamplesOf(columns), ink);
             _mm256_store_si256(m_groups + i, _mm256_setzero_si256());
         }
     }
@@ -278,32 +300,80 @@ private:
     static constexpr int kGroup = 16; // pixels
     static constexpr int kColumns = 4 * kGroup;
 
-    template <class Ink>
-    FOR_AVX2 static void PaintGroup(const TilePixels& row, int x, const uint64_t* marks, const Ink& ink)
-    {
-        constexpr uint64_t kInEach = 0x1111111111111111; // pixel
-        uint64_t all = marks[0] & marks[1] & marks[2] & marks[3];
-        uint64_t any = marks[0] | marks[1] | marks[2] | marks[3];
-        all &= all >> 2;
-        any |= any >> 2;
-        all &= all >> 1 & kInEach;
-        any = (any | any >> 1) & kInEach;
-        // The whole ones first: reading what was just written in smaller parts takes long.
-        for (uint64_t whole = all; whole;) {
-            const int first = std::countr_zero(whole) / 4;
-            const int end = first + std::countr_one(whole >> 4 * first | ~kInEach) / 4;
-            PaintWhole(row, x + first, x + end, ink);
-            whole = end < kGroup ? whole >> 4 * end << 4 * end : 0;
-        }
-        for (uint64_t parts = any & ~all; parts; parts &= parts - 1) {
-            const int shift = std::countr_zero(parts);
-            const int bits = int((marks[0] >> shift & 15) | (marks[1] >> shift & 15) << 4
-                | (marks[2] >> shift & 15) << 8 | (marks[3] >> shift & 15) << 12);
-            PaintPart(row, x + shift / 4, bits, ink);
-        }
-    }
-
     __m256i* const m_groups;
     int m_first;
     int m_last = -1;
 };
+
+// ---- From samples to pixels
+
+// The sums of the colours of those samples whose bits are set, for each channel.
+FOR_AVX2 inline __m128i SumOf(__m256i upper, __m256i lower)
+{
+    const __m256i byChannel
+        = _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15));
+    const __m256i ones = _mm256_set1_epi8(1);
+    const __m256i ofUpper = _mm256_maddubs_epi16(_mm256_shuffle_epi8(upper, byChannel), ones);
+    const __m256i ofLower = _mm256_maddubs_epi16(_mm256_shuffle_epi8(lower, byChannel), ones);
+    const __m256i eachHalf = _mm256_madd_epi16(_mm256_add_epi16(ofUpper, ofLower), _mm256_set1_epi16(1));
+    return _mm_add_epi32(_mm256_castsi256_si128(eachHalf), _mm256_extracti128_si256(eachHalf, 1));
+}
+
+// Of a pixel that is not all taken by fills in front.
+FOR_AVX2 inline uint32_t Average(const TilePixels& row, int x)
+{
+    const FrontPixels& front = row.front[x / 8];
+    const int i = x % 8;
+    const __m256i upperBits = _mm256_setr_epi32(1, 2, 4, 8, 16, 32, 64, 128);
+    const __m256i lowerBits = _mm256_slli_epi32(upperBits, 8);
+    const __m256i zero = _mm256_setzero_si256(), taken = _mm256_set1_epi32(front.taken[i]);
+    const __m256i* const samples = reinterpret_cast<const __m256i*>(row.samples + size_t(x) * 16);
+    __m256i upper = _mm256_set1_epi32(int(row.colors[x])), lower = upper;
+    if (row.states[x] & TilePixels::kMixed) {
+        upper = _mm256_load_si256(samples);
+        lower = _mm256_load_si256(samples + 1);
+    }
+    const __m128i below = SumOf(_mm256_and_si256(upper, _mm256_cmpeq_epi32(_mm256_and_si256(taken, upperBits), zero)),
+        _mm256_and_si256(lower, _mm256_cmpeq_epi32(_mm256_and_si256(taken, lowerBits), zero)));
+    const __m128i inFront
+        = _mm_setr_epi32(front.blues[i], front.greens[i], front.reds[i], 255 * std::popcount(front.taken[i]));
+    const __m128i words = _mm_packs_epi32(_mm_srli_epi32(_mm_add_epi32(below, inFront), 4), _mm_setzero_si128());
+    return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
+}
+
+// The colours of eight pixels, if fills in front have taken all their samples.
+FOR_AVX2 inline __m256i ColorsOf(const FrontPixels& front)
+{
+    const __m128i* const sums = reinterpret_cast<const __m128i*>(&front);
+    const __m128i blues = _mm_srli_epi16(sums[1], 4), greens = _mm_srli_epi16(sums[2], 4);
+    const __m128i bluesAndGreens = _mm_or_si128(blues, _mm_slli_epi16(greens, 8));
+    const __m128i redsAndAlphas = _mm_or_si128(_mm_srli_epi16(sums[3], 4), _mm_set1_epi16(short(0xff00)));
+    return _mm256_set_m128i(
+        _mm_unpackhi_epi16(bluesAndGreens, redsAndAlphas), _mm_unpacklo_epi16(bluesAndGreens, redsAndAlphas));
+}
+
+// Gives each of eight pixels one colour. Answers their states, as far as they matter.
+FOR_AVX2 inline __m128i FinishPixels(const TilePixels& row, int x)
+{
+    const FrontPixels& front = row.front[x / 8];
+    __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x);
+    const __m128i zero = _mm_setzero_si128();
+    const __m128i taken = _mm_load_si128(reinterpret_cast<const __m128i*>(front.taken));
+    const __m128i isFull = _mm_cmpeq_epi16(taken, _mm_set1_epi8(-1));
+    const int full = _mm_movemask_epi8(_mm_packs_epi16(isFull, zero));
+    if (full == 0xff) {
+        *colors = ColorsOf(front);
+        return zero;
+    }
+    const __m128i states = _mm_andnot_si128(
+        _mm_packs_epi16(isFull, zero), _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row.states + x)));
+    const int isMixed = _mm_movemask_epi8(_mm_slli_epi16(states, 7));
+    const int isFree = _mm_movemask_epi8(_mm_packs_epi16(_mm_cmpeq_epi16(taken, zero), zero));
+    for (int left = isMixed | (0xff ^ (isFree | full)); left; left &= left - 1) {
+        const int pixel = x + std::countr_zero(unsigned(left));
+        row.colors[pixel] = Average(row, pixel);
+    }
+    if (full)
+        *colors = _mm256_blendv_epi8(*colors, ColorsOf(front), _mm256_cvtepi16_epi32(isFull));
+    return states;
+}

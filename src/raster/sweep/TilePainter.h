@@ -8,32 +8,43 @@
 
 struct RasterPools;
 
+// What opaque fills in front cover of eight pixels.
+struct alignas(64) FrontPixels {
+    uint16_t taken[8]; // a bit for each of 16 samples
+    uint16_t blues[8]; // sums of the colours of these samples
+    uint16_t greens[8];
+    uint16_t reds[8];
+};
+
 // Pixels of a few rows that lie below each other, while fills are laid over them.
 //
-// While all samples of a pixel are the same it has one colour, else 16.
+// Opaque fills that lie in front of all others are laid first, from the front to the back: each takes those
+// of a pixel's 16 samples that are left. Then all others from the back to the front: while all samples of a
+// pixel are the same it has one colour, else 16.
 struct TilePixels {
     // The state of a pixel: whether its samples differ, and how many fills that show what lies below were
     // laid over it, as far as a byte can tell.
     static constexpr uint8_t kMixed = 1;
     static constexpr uint8_t kOneFill = 2;
 
-    int rowLength = 0;
+    int rowLength = 0; // a multiple of eight
     uint32_t* samples = nullptr;
     uint32_t* colors = nullptr;
     uint8_t* states = nullptr;
+    FrontPixels* front = nullptr;
 
     TilePixels Row(int row) const
     {
         const size_t first = size_t(row) * size_t(rowLength);
-        return { rowLength, samples + first * 16, colors + first, states + first };
+        return { rowLength, samples + first * 16, colors + first, states + first, front + first / 8 };
     }
 };
 
 // Paints pictures of many lines, on processors with AVX2.
 //
 // The sweep (RowSweep) looks at each place of the picture once, whatever lies there. But it crosses all
-// edges in their order, and thin lines change places in nearly each row. So here each fill by itself is laid
-// over what lies below, from the back to the front. The samples, and so the pixels, are those of the sweep.
+// edges in their order, and thin lines change places in nearly each row. So here each fill is painted by
+// itself. The samples, and so the pixels, are those of the sweep.
 class TilePainter {
 public:
     TilePainter(const RPaintJob& job, RasterPools& pools, int band)
@@ -48,9 +59,12 @@ public:
     int PaintRows(int start, int end);
 
 private:
+    enum class From { kFront, kBack };
+
     bool Attach();
     bool PaintTile(int tile, int start, int end);
-    bool PaintFill(uint32_t slot, std::span<const uint32_t> edges);
+    bool IsOpaqueColor(uint32_t slot) const;
+    bool PaintFill(uint32_t slot, std::span<const uint32_t> edges, From from);
     template <class Ink> bool PaintEdges(std::span<const uint32_t> edges, const IntRect& clip, Ink&& ink);
     bool FinishRow(int row);
 

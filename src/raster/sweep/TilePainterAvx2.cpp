@@ -14,13 +14,12 @@
 FOR_AVX2 bool TilePainter::FinishRow(int number)
 {
     const TilePixels row = m_pixels.Row(number);
-    uint8_t most = 0;
-    for (int x = 0; x < m_job.Width(); x++) {
-        most = std::max(most, row.states[x]);
-        if (row.states[x] & TilePixels::kMixed)
-            row.colors[x] = Average(row.samples + size_t(x) * 16);
-    }
-    return most / TilePixels::kOneFill < m_job.maxStack;
+    __m128i most = _mm_setzero_si128();
+    for (int x = 0; x < m_job.Width(); x += 8)
+        most = _mm_max_epu8(most, FinishPixels(row, x));
+    alignas(16) uint8_t states[16];
+    _mm_store_si128(reinterpret_cast<__m128i*>(states), most);
+    return *std::max_element(states, states + 16) / TilePixels::kOneFill < m_job.maxStack;
 }
 
 // right: where an outline that is broken ends.
@@ -135,21 +134,22 @@ FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const I
 
 bool TilePainter::Attach()
 {
-    constexpr int kPadding = 8; // pixels behind a row that are read and written with it
+    constexpr int kPadding = 16; // pixels behind a row that are read and written with it
     constexpr size_t kCacheLine = 64;
-    m_pixels.rowLength = m_job.Width() + kPadding;
+    m_pixels.rowLength = (m_job.Width() + kPadding) & -8;
     const size_t count = size_t(m_pixels.rowLength) * TileEdges::kRows;
     const size_t markBytes = (size_t(m_job.Width()) / 32 + 1) * kCacheLine; // two bytes a pixel
     const size_t rowBytes = size_t(m_pixels.rowLength) * sizeof(uint32_t);
     if (!m_pools.tile.Reserve(
-            markBytes + count * (16 * sizeof(uint32_t) + sizeof(uint32_t) + 1) + rowBytes + kCacheLine)
+            markBytes + count * (17 * sizeof(uint32_t) + sizeof(FrontPixels) / 8 + 1) + rowBytes + kCacheLine)
         || !m_pools.glyphCursors.Reserve(m_job.slotCount))
         return false;
     memset(m_pools.glyphCursors.Data(), 0, m_job.slotCount * sizeof(GlyphCursor*));
     uint8_t* const memory = m_pools.tile.Data();
     m_marks = memory + (-uintptr_t(memory) & (kCacheLine - 1));
     memset(m_marks, 0, markBytes);
-    m_pixels.samples = reinterpret_cast<uint32_t*>(m_marks + markBytes);
+    m_pixels.front = reinterpret_cast<FrontPixels*>(m_marks + markBytes);
+    m_pixels.samples = reinterpret_cast<uint32_t*>(m_pixels.front + count / 8);
     m_pixels.colors = m_pixels.samples + count * 16;
     m_painted = m_pixels.colors + count;
     m_pixels.states = reinterpret_cast<uint8_t*>(m_painted + m_pixels.rowLength);
@@ -173,7 +173,13 @@ int TilePainter::PaintRows(int start, int end)
     return end;
 }
 
-bool TilePainter::PaintFill(uint32_t slot, std::span<const uint32_t> edges)
+bool TilePainter::IsOpaqueColor(uint32_t slot) const
+{
+    constexpr uint8_t kBoth = RFillSlot::kSolid | RFillSlot::kOpaque;
+    return (m_job.slots[slot].flags & kBoth) == kBoth;
+}
+
+bool TilePainter::PaintFill(uint32_t slot, std::span<const uint32_t> edges, From from)
 {
     const RFillSlot& fill = m_job.slots[slot];
     const IntRect& area = m_job.area;
@@ -185,8 +191,7 @@ bool TilePainter::PaintFill(uint32_t slot, std::span<const uint32_t> edges)
     if (!(fill.flags & RFillSlot::kSolid))
         return PaintEdges(edges, clip, PaintedInk(m_job, m_painter, slot, m_painted));
     const uint32_t color = PackWide(fill.color);
-    return color >> 24 == 255 ? PaintEdges(edges, clip, PlainInk<true>(color))
-                              : PaintEdges(edges, clip, PlainInk<false>(color));
+    return from == From::kFront ? PaintEdges(edges, clip, FrontInk(color)) : PaintEdges(edges, clip, PlainInk(color));
 }
 
 bool TilePainter::PaintTile(int tile, int start, int end)
@@ -196,14 +201,28 @@ bool TilePainter::PaintTile(int tile, int start, int end)
     const size_t count = size_t(m_pixels.rowLength) * size_t(end - start);
     std::fill_n(m_pixels.colors, count, 0);
     memset(m_pixels.states, 0, count);
+    std::fill_n(m_pixels.front, count / 8, FrontPixels());
 
     const TileEdges& edges = *m_job.tiles;
     const std::span<const uint32_t> numbers = edges.GetTile(tile);
-    for (size_t i = 0; i < numbers.size();) {
+    const auto slotAt = [&](size_t i) { return edges[numbers[i]].slot; };
+    size_t left = numbers.size();
+    while (left > 0) {
+        const uint32_t slot = slotAt(left - 1);
+        if (!IsOpaqueColor(slot) && !(m_job.slots[slot].flags & RFillSlot::kClip))
+            break;
+        size_t first = left - 1;
+        while (first > 0 && slotAt(first - 1) == slot)
+            first--;
+        if (!PaintFill(slot, numbers.subspan(first, left - first), From::kFront))
+            return false;
+        left = first;
+    }
+    for (size_t i = 0; i < left;) {
         const size_t first = i;
-        const uint32_t slot = edges[numbers[i]].slot;
-        while (++i < numbers.size() && edges[numbers[i]].slot == slot) { }
-        if (!PaintFill(slot, numbers.subspan(first, i - first)))
+        const uint32_t slot = slotAt(i);
+        while (++i < left && slotAt(i) == slot) { }
+        if (!PaintFill(slot, numbers.subspan(first, i - first), From::kBack))
             return false;
     }
     for (int row = 0; row < end - start; row++) {
