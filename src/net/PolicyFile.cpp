@@ -42,6 +42,18 @@ PolicyAsker::PolicyAsker(const SecurityContext& context)
     isSecure = !isRemote || context.domain->origin.scheme.Equals("https");
 }
 
+MetaPolicy MetaPolicyOf(const PolicyFile* mainFile, const PolicyFileHeaders& headers)
+{
+    if (!mainFile || !mainFile->hasMetaPolicy)
+        return headers.meta.value_or(MetaPolicy::masterOnly);
+    return std::min(mainFile->metaPolicy, headers.meta.value_or(MetaPolicy::all));
+}
+
+bool CountsAsMain(MetaPolicy meta, const PolicyFileHeaders& headers)
+{
+    return meta != MetaPolicy::none && (meta != MetaPolicy::byContentType || headers.isTyped);
+}
+
 // ---- Lists with commas
 
 template <class Item> static void ForEachItem(const char* list, Item take)

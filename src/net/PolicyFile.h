@@ -26,6 +26,7 @@ MetaPolicy ParseMetaPolicy(const char* text);
 
 // What the headers of an answer say of the policy file in it.
 struct PolicyFileHeaders {
+    PolicyFileHeaders() = default;
     explicit PolicyFileHeaders(const HttpHeaders& headers);
 
     bool isText = false;
@@ -86,3 +87,9 @@ private:
     std::vector<Grant> m_access;
     std::vector<Grant> m_headers;
 };
+
+// Which policy files a server means to count: its main one says so, if there is one, and the headers that came in its
+// place. Of two answers the stricter holds.
+MetaPolicy MetaPolicyOf(const PolicyFile* mainFile, const PolicyFileHeaders& headers);
+// Whether the main file counts then. The others need that, too.
+bool CountsAsMain(MetaPolicy meta, const PolicyFileHeaders& headers);

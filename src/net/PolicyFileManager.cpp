@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 #include <utility>
 
 static constexpr double kFailureMs = 30000; // that a failure stays
@@ -30,8 +29,7 @@ struct PolicyFileManager::File {
     CrackedURL finalUrl; // behind redirects
     CharString folder;   // that it opens, with what lies below
     PolicyFile policy;
-    bool isTyped = false; // sent as a policy and nothing else
-    std::optional<MetaPolicy> metaHeader;
+    PolicyFileHeaders headers;
     double endTime = 0;
     std::unique_ptr<Fetch> fetch;
 };
@@ -45,7 +43,6 @@ struct PolicyFileManager::Server {
     bool isAdvancing = false;
 
     ~Server();
-    MetaPolicy Meta() const;
     bool Counts(const File& file) const;
     bool IsBusy() const;
     bool IsReadingFor(const SecurityDomain* site) const;
@@ -68,7 +65,7 @@ public:
         // Nothing stays of an earlier attempt.
         file.finalUrl = file.url;
         file.policy = PolicyFile();
-        file.metaHeader.reset();
+        file.headers = {};
         params.url = file.url;
         params.listener = this;
         params.manageCookies = false;
@@ -82,13 +79,7 @@ public:
             End(false);
     }
 
-    void OnHeaders(const HttpHeaders& headers) override
-    {
-        const PolicyFileHeaders facts(headers);
-        m_isText = facts.isText;
-        m_file.isTyped = facts.isTyped;
-        m_file.metaHeader = facts.meta;
-    }
+    void OnHeaders(const HttpHeaders& headers) override { m_file.headers = PolicyFileHeaders(headers); }
     bool OnRedirect(const char* url) override
     {
         // Another server doesn't speak for this one; many send everybody to https.
@@ -105,7 +96,7 @@ public:
     void OnComplete() override
     {
         const bool isFtp = m_file.url.kind == CrackedURL::kFtp; // which knows neither status nor type
-        End(isFtp || (HttpStatus() == 200 && m_isText));
+        End(isFtp || (HttpStatus() == 200 && m_file.headers.isText));
     }
     void OnFailure() override { End(false); }
 
@@ -124,7 +115,6 @@ private:
     Server& m_server;
     File& m_file;
     const double m_endTime;
-    bool m_isText = false;
     std::string m_text;
 };
 
@@ -136,20 +126,11 @@ PolicyFileManager::Server::~Server()
         delete check;
 }
 
-// Which of its files the server means to count. Its header says so even without a file.
-MetaPolicy PolicyFileManager::Server::Meta() const
-{
-    const File& main = *files[0];
-    const bool inFile = main.state == File::kRead && main.policy.hasMetaPolicy;
-    if (inFile && main.metaHeader)
-        return std::min(main.policy.metaPolicy, *main.metaHeader);
-    return inFile ? main.policy.metaPolicy : main.metaHeader.value_or(MetaPolicy::masterOnly);
-}
-
 bool PolicyFileManager::Server::Counts(const File& file) const
 {
-    const MetaPolicy meta = Meta();
-    if (file.state != File::kRead || meta == MetaPolicy::none || (meta == MetaPolicy::byContentType && !file.isTyped))
+    const File& main = *files[0];
+    const MetaPolicy meta = MetaPolicyOf(main.state == File::kRead ? &main.policy : nullptr, main.headers);
+    if (file.state != File::kRead || !CountsAsMain(meta, file.headers))
         return false;
     if (file.isMain)
         return true;
@@ -157,7 +138,7 @@ bool PolicyFileManager::Server::Counts(const File& file) const
         const char* path = file.finalUrl.path.Text();
         return file.url.kind == CrackedURL::kFtp && strcmp(strrchr(path, '/'), "/crossdomain.xml") == 0;
     }
-    const bool refusesItself = file.metaHeader == MetaPolicy::none;
+    const bool refusesItself = file.headers.meta == MetaPolicy::none;
     return !refusesItself && (meta == MetaPolicy::all || meta == MetaPolicy::byContentType);
 }
 

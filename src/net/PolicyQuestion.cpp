@@ -5,7 +5,6 @@
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
 
-#include <algorithm>
 #include <string>
 
 PolicyQuestion::PolicyQuestion(const URLAccessCheck& check)
@@ -44,9 +43,7 @@ bool PolicyQuestion::ReadFile(PolicyFile& file) const
     if (!headers.isText
         || !file.Parse(text.data(), int(text.size()), isSecure ? PolicyFile::Source::https : PolicyFile::Source::http))
         return false;
-    const MetaPolicy inFile = file.hasMetaPolicy ? file.metaPolicy : MetaPolicy::all;
-    const MetaPolicy meta = std::min(inFile, headers.meta.value_or(MetaPolicy::all));
-    return meta != MetaPolicy::none && (meta != MetaPolicy::byContentType || headers.isTyped);
+    return CountsAsMain(MetaPolicyOf(&file, headers), headers);
 }
 
 bool PolicyQuestion::IsAllowed() const
