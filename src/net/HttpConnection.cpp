@@ -13,6 +13,7 @@
 
 static constexpr uint32_t kMaxText = 16u << 20;
 static constexpr int kMaxRedirects = 20;
+static constexpr uint32_t kMaxConnectMs = 60000;
 
 namespace {
 
@@ -259,6 +260,7 @@ bool HttpConnection::OpenRequest(const char* method, const char* path, const cha
     if (!SetRequest(request) || !api.addHeaders(request, headers, DWORD(-1), 0))
         return false;
     api.SetNumber(request, INTERNET_OPTION_HTTP_DECODING, unpacks);
+    api.SetNumber(request, INTERNET_OPTION_CONNECT_TIMEOUT, std::min(silenceMs, kMaxConnectMs));
     api.SetNumber(request, INTERNET_OPTION_RECEIVE_TIMEOUT, std::max(waitMs, silenceMs));
     if (!user.IsEmpty()) {
         api.SetText(request, INTERNET_OPTION_USERNAME, user);

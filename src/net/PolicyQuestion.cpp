@@ -19,14 +19,14 @@ PolicyQuestion::PolicyQuestion(const URLAccessCheck& check)
 {
 }
 
-bool PolicyQuestion::ReadFile(PolicyFile& file) const
+bool PolicyQuestion::ReadFile(HttpConnection& connection, PolicyFile& file) const
 {
     constexpr uint32_t kPatienceMs = 10000, kWholeMs = 30000;
     const uint64_t endMs = GetClockMs() + kWholeMs;
     const bool isSecure = m_target.scheme.Equals("https");
-    HttpConnection connection(nullptr, nullptr);
     connection.manageCookies = false;
     connection.silenceMs = kPatienceMs;
+    connection.unpacks = true;
     connection.FollowWithin(m_target);
     if (!connection.Open(m_target.host.Text(), m_target.port, isSecure, false)
         || !connection.SendRequestHead("GET", "/crossdomain.xml", 0, "")
@@ -46,9 +46,9 @@ bool PolicyQuestion::ReadFile(PolicyFile& file) const
     return CountsAsMain(MetaPolicyOf(&file, headers), headers);
 }
 
-bool PolicyQuestion::IsAllowed() const
+bool PolicyQuestion::IsAllowed(HttpConnection& connection) const
 {
     PolicyFile file;
-    return m_isValid && ReadFile(file) && (!m_needsAccess || file.AllowsAccess(m_asker))
+    return m_isValid && ReadFile(connection, file) && (!m_needsAccess || file.AllowsAccess(m_asker))
         && AllHeaders(m_headers.Text(), [&](const char* name) { return file.AllowsHeader(m_asker, name); });
 }

@@ -3,6 +3,7 @@
 #include "net/CrackedURL.h"
 #include "net/PolicyFile.h"
 
+class HttpConnection;
 class URLAccessCheck;
 
 // Whether a server takes a request of content whose player goes before it has an answer. The worker that sends the
@@ -11,10 +12,11 @@ class PolicyQuestion {
 public:
     explicit PolicyQuestion(const URLAccessCheck& check);
 
-    bool IsAllowed() const; // waits for the server; on any thread
+    // Waits for the server, on any thread. The connection is a new one, and whoever aborts it ends the question.
+    bool IsAllowed(HttpConnection& connection) const;
 
 private:
-    bool ReadFile(PolicyFile& file) const;
+    bool ReadFile(HttpConnection& connection, PolicyFile& file) const;
 
     CrackedURL m_target;
     PolicyAsker m_asker;

@@ -1,7 +1,9 @@
 #include "net/URLStream.h"
 #include "player/FrameLoop.h"
 
+#include "host/runtime/Clock.h"
 #include "net/HttpHeaders.h"
+#include "net/URLAccessCheck.h"
 #include "platform/net/TestServer.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -457,6 +459,32 @@ TEST(URLStream, TheServerIsStillAskedWithoutThePlayer)
             Sleep(1);
         EXPECT_EQ(taken, *domain == '*' ? 1 : 0);
     }
+}
+
+TEST(URLStream, NoQuestionOutlastsItsRequest)
+{
+    std::atomic<int> held = -1;
+    TestServer server([&](int socket) { held = dup(socket); });
+    const uint64_t start = GetClockMs();
+    {
+        TestPlayer player;
+        URLAccessCheck check(player.player, player->securityContexts->GetContextForUrl("http://test/movie", 10),
+            Local(server.port, "/").c_str(), nullptr);
+        CrackURL(Local(server.port, "/").c_str(), check.targetUrl);
+        URLStreamHop hop;
+        hop.host = "127.0.0.1";
+        hop.port = server.port;
+        hop.method = "GET";
+        hop.question.emplace(check);
+        const auto stream = std::make_shared<PlatformURLStream>(player.player, nullptr);
+        ASSERT_TRUE(stream->Start(hop));
+        EXPECT_TRUE(player.WaitFor([&held] { return held >= 0; }));
+        stream->Detach();
+    }
+    while (RunningThreads() > 0)
+        Sleep(1);
+    EXPECT_LT(GetClockMs() - start, 5000);
+    close(held);
 }
 
 // Pages poll, and leave again. Servers that keep the answer back would hold all turns of the site.

@@ -100,6 +100,7 @@ FileUpload::FileUpload(CorePlayer& player, const URLStreamParams& params, const 
 void FileUpload::Cancel()
 {
     FileWork::Cancel();
+    m_asking.Abort();
     m_connection.Abort();
 }
 
@@ -155,7 +156,7 @@ bool FileUpload::Run()
     if (!file || !file->GetSize(size))
         return false;
     m_total = size;
-    if ((question && !question->IsAllowed())
+    if ((question && !question->IsAllowed(m_asking))
         || !m_connection.Open(m_url.host.Text(), m_url.port, m_url.scheme.Equals("https"), true))
         return false;
     m_connection.FollowWithin(m_url);

@@ -39,6 +39,7 @@ private:
     std::string m_head; // of the body, before the file
     std::string m_tail;
     ThreadEvents m_events;
+    HttpConnection m_asking { nullptr, nullptr }; // for the question
     HttpConnection m_connection;
 };
 
