@@ -125,6 +125,8 @@ void DrawCommandBuffer::Clear(SObject* node)
     m_lineWidth = m_widestLine = m_mostMiterLimit = m_strokeKinds = m_hitTests = 0;
     m_boundsDirty = false;
     m_onDevice.Forget();
+    delete std::exchange(m_extent, nullptr);
+    delete std::exchange(m_extentOnDevice, nullptr);
     delete std::exchange(m_parts, nullptr);
     m_shownTo = 0;
     m_near.Clear();
@@ -528,23 +530,38 @@ void DrawCommandBuffer::UpdateBounds(SObject* node)
     m_boundsDirty = false;
     DrawTransform identity;
     identity.Reset(node->GetPlayer());
-    DrawingEdges edges(*this, node, identity, nullptr, DrawingEdges::Form::bounds);
-    edges.Run();
-    if (!edges.GetBounds().IsEmpty())
-        m_bounds = edges.GetBounds();
+    const IntRect bounds = MeasureOn(node, identity.matrix, m_extent, false);
+    if (!bounds.IsEmpty())
+        m_bounds = bounds;
+}
+
+// Of a drawing that has only grown, what is new is measured.
+IntRect DrawCommandBuffer::MeasureOn(SObject* node, const Matrix2D& toDevice, DrawingExtent*& known, bool isOnDevice)
+{
+    using Form = DrawingEdges::Form;
+    if (!known || known->toDevice != toDevice) {
+        delete std::exchange(known, nullptr);
+        known = new DrawingExtent;
+        known->toDevice = toDevice;
+    }
+    DrawTransform transform;
+    transform.matrix = toDevice;
+    DrawingEdges edges(*this, node, transform, nullptr, isOnDevice ? Form::onDevice : Form::bounds);
+    edges.RunOn(*known);
+    return edges.GetBounds();
 }
 
 IntRect DrawCommandBuffer::MeasureOnDevice(SObject* node, const Matrix2D& toDevice, const Scale9Mapping* scale9)
 {
-    const auto measure = [&] {
+    if (scale9) {
         DrawTransform transform;
         transform.matrix = toDevice;
         DrawingEdges edges(*this, node, transform, scale9, DrawingEdges::Form::onDevice);
         edges.Run();
         return edges.GetBounds();
-    };
+    }
     const int step = m_strokeKinds & kHintedStrokes ? GetAntialiasScale(node->GetDisplay(), node->GetPlayer()) : 1;
-    return scale9 ? measure() : m_onDevice.Get(toDevice, step, measure);
+    return m_onDevice.Get(toDevice, step, [&] { return MeasureOn(node, toDevice, m_extentOnDevice, true); });
 }
 
 IntRect DrawCommandBuffer::GetBounds(SObject* node, Strokes strokes)

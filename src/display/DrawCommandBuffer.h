@@ -11,6 +11,7 @@
 class BitmapDataLink;
 class DirtyRectList;
 class DrawingParts;
+struct DrawingExtent;
 class SObject;
 class ShaderProgram;
 class TriangleData;
@@ -228,6 +229,7 @@ private:
     void AddPathBounds(SObject* node, const PathCommandRecord& path);
     void FreeOwned(const DrawCommand& command);
     const DrawingParts& ReadParts(SObject* node);
+    IntRect MeasureOn(SObject* node, const Matrix2D& toDevice, DrawingExtent*& known, bool isOnDevice);
 
     TriangleData* m_pathData = nullptr; // made on first use
     uint32_t* m_words = nullptr;
@@ -245,6 +247,8 @@ private:
     int m_hitTests = 0;
     bool m_boundsDirty = false; // corners and ends may reach beyond the quick estimate
     MovedMeasure m_onDevice;
+    DrawingExtent* m_extent = nullptr; // in the node's own twips; both are made when they are asked for
+    DrawingExtent* m_extentOnDevice = nullptr;
     DrawingParts* m_parts = nullptr; // made when they are asked for; of the records that were there
     int m_shownTo = 0;
     ShapeList m_near; // until the next paint

@@ -209,6 +209,26 @@ void DrawingEdges::ReadParts(DrawingParts& parts, int shownTo)
         parts.shown = parts.end;
 }
 
+void DrawingEdges::RunOn(DrawingExtent& known)
+{
+    DrawingMark mark = known.end;
+    mark.line = DrawingMark::kNone;
+    GoTo(mark);
+    if (known.end.line != DrawingMark::kNone) {
+        m_lineBy = known.end.line;
+        m_lineIndex = known.end.lineIndex;
+        m_lineStart = At(known.end.lineStart);
+        m_writer.GoOnWithLine(known.line, &m_measured);
+    }
+    IntRect& measured = m_measured.GetExtra().rects[0];
+    measured = known.covered;
+    ReplayUpTo(m_buffer.GetLength());
+    known.end = Mark();
+    known.line = m_writer.GetLine();
+    known.covered = measured;
+    Finish();
+}
+
 // What reaches into the area on the device begins within this one of the drawing.
 IntRect DrawingEdges::FindNear(const IntRect& area) const
 {

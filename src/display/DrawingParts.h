@@ -1,5 +1,6 @@
 #pragma once
 
+#include "display/Stroker.h"
 #include "memory/FixedSizeHeap.h"
 #include "raster/RArena.h"
 #include "swf/Geometry.h"
@@ -28,6 +29,14 @@ struct DrawingMark {
     uint32_t lineIndex = 0; // of its record
     Point lineStart;
     uint32_t nextIndex = 0; // of fill records
+};
+
+// What a drawing covers on a device up to a mark, without the end of the line that goes on there.
+struct DrawingExtent : FixedObject {
+    Matrix2D toDevice;
+    DrawingMark end;
+    Stroker line;
+    IntRect covered;
 };
 
 // Some dozens of commands that follow one another.

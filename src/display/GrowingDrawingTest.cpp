@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <memory>
 #include <random>
 
 namespace {
@@ -53,11 +54,25 @@ public:
         m_shown->Update();
         const auto grown = Picture::FromSurface(m_shown->picture).pixels;
         m_node->SetDirty(SObject::kChanged);
+        m_outer->InvalidateCachedRenderingDeep(true);
         m_shown->Display().InvalidateStage();
         m_shown->Update();
         return grown == Picture::FromSurface(m_shown->picture).pixels;
     }
-    void Update() { m_shown->Update(); }
+    void Update()
+    {
+        m_shown->Update();
+        m_node->GetBounds();
+    }
+    // Whether it is as large as a copy, which is measured whole.
+    bool IsMeasured()
+    {
+        DrawCommandBuffer& pen = *m_node->EnsureDrawCommandBuffer();
+        const std::unique_ptr<DrawCommandBuffer> copy(pen.CopyTo(m_node));
+        return pen.GetBounds(m_node, Strokes::with) == copy->GetBounds(m_node, Strokes::with)
+            && pen.MeasureOnDevice(m_node, m_outer->matrix, nullptr)
+            == copy->MeasureOnDevice(m_node, m_outer->matrix, nullptr);
+    }
     int Count() const { return m_node->EnsureDrawCommandBuffer()->GetCount(); }
 
 private:
@@ -174,10 +189,12 @@ TEST(GrowingDrawing, LooksAsIfPaintedWhole)
         GrowingDrawing drawing(seed);
         for (int frame = 0; frame < 200; frame++) {
             drawing.Grow();
-            if (frame % 16 != 15)
+            if (frame % 16 != 15) {
                 drawing.Update();
-            else
-                ASSERT_TRUE(drawing.IsWhole()) << "drawing " << seed << ", frame " << frame;
+                continue;
+            }
+            ASSERT_TRUE(drawing.IsMeasured()) << "drawing " << seed << ", frame " << frame;
+            ASSERT_TRUE(drawing.IsWhole()) << "drawing " << seed << ", frame " << frame;
         }
         longest = std::max(longest, drawing.Count());
     }

@@ -73,6 +73,13 @@ void OutlineWriter::BeginLine(const Line& line)
     }
 }
 
+void OutlineWriter::GoOnWithLine(const Stroker& line, RFillStyle* fill)
+{
+    m_lines = line;
+    m_lines.fill0 = fill;
+    m_stroking = true;
+}
+
 void OutlineWriter::EndLine()
 {
     if (!m_stroking)

@@ -34,6 +34,9 @@ public:
     void BeginLine(const Line& line);
     void EndLine();
     bool HasLine() const { return m_stroking; }
+    // A line of another writer may go on in this one. Not under a scale-9 grid.
+    const Stroker& GetLine() const { return m_lines; }
+    void GoOnWithLine(const Stroker& line, RFillStyle* fill);
 
     void AddToFill(const Curve& curve, const Curve& mapped);
     void AddToLine(const Curve& curve, const Curve& mapped, bool isBend = false); // as Stroker::AddCurve
