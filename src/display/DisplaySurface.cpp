@@ -150,18 +150,23 @@ static bool IsSoft(const BitmapFilter& filter)
     return false;
 }
 
+static bool AreSoft(const FilterList& filters)
+{
+    const BitmapFilter* filter = filters.first;
+    while (filter && IsSoft(*filter))
+        filter = filter->next;
+    return !filter;
+}
+
 // What the picture covers. Below soft filters it has the same size wherever between
 // pixels its content lies: so the pictures around it keep theirs, too, and draw only what has changed.
 static IntRect CoverWithPixels(const IntRect& content, int unit, const FilterList& filters)
 {
     IntRect pixels = RectAlignOutward(content, unit);
-    bool isSoft = filters.first && !pixels.IsEmpty();
-    for (const BitmapFilter* filter = filters.first; filter; filter = filter->next)
-        isSoft &= IsSoft(*filter);
     const auto withRoom = [unit](int32_t low, int32_t size) {
         return int32_t(std::min<int64_t>(low + ((int64_t(size) + unit - 1) & -unit) + unit, INT32_MAX / 2));
     };
-    if (isSoft) {
+    if (filters.first && !pixels.IsEmpty() && AreSoft(filters)) {
         pixels.xmax = std::max(pixels.xmax, withRoom(pixels.xmin, content.Width()));
         pixels.ymax = std::max(pixels.ymax, withRoom(pixels.ymin, content.Height()));
     }
@@ -190,34 +195,69 @@ bool DisplaySurface::MayHold(const IntRect& content, double mostPixels) const
     return isValid(content) && isValid(GetFilteredRect(content));
 }
 
-bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
+// What grows is likely to go on in the same direction: with some room it rarely needs another picture.
+static IntRect WithRoom(IntRect content, const IntRect& fromOrigin, const IntRect& before)
+{
+    const int32_t wide = content.Width() / 4, high = content.Height() / 4;
+    if (fromOrigin.xmin < before.xmin)
+        content.xmin = WrapSub(content.xmin, wide);
+    if (fromOrigin.xmax > before.xmax)
+        content.xmax = WrapAdd(content.xmax, wide);
+    if (fromOrigin.ymin < before.ymin)
+        content.ymin = WrapSub(content.ymin, high);
+    if (fromOrigin.ymax > before.ymax)
+        content.ymax = WrapAdd(content.ymax, high);
+    return content;
+}
+
+// Whether the picture stays as it is with that content.
+bool DisplaySurface::HasRoomFor(const IntRect& fromOrigin) const
+{
+    return fromOrigin == m_content || (fromOrigin.ContainsRect(m_content) && m_room.ContainsRect(fromOrigin));
+}
+
+void DisplaySurface::LayOut(const Matrix2D& toDevice, const IntRect& content)
 {
     const int unit = GetAntialiasScale(display, player);
+    const IntRect pixels = CoverWithPixels(content, unit, filters);
+    width = pixels.Width() / unit;
+    height = pixels.Height() / unit;
+    filteredRect = filters.GetFilterRect({ 0, width, 0, height }, GetFilterScale());
+    pixelScale = unit;
+    nodeMatrix = toDevice;
+    nodeMatrix.tx = WrapSub(toDevice.tx, pixels.xmin);
+    nodeMatrix.ty = WrapSub(toDevice.ty, pixels.ymin);
+    m_room = FromOrigin(toDevice, content);
+    layoutChanged = false;
+    forceRedraw = true;
+}
+
+bool DisplaySurface::IsValid() const
+{
+    const int version = player->GetSwfVersion();
+    return width > 0 && height > 0 && IsValidBitmapSize(width, height, version)
+        && filteredRect.xmin <= filteredRect.xmax && filteredRect.ymin <= filteredRect.ymax
+        && IsValidBitmapSize(filteredRect.Width(), filteredRect.Height(), version);
+}
+
+bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
+{
     const IntRect fromOrigin = FromOrigin(toDevice, content);
     const bool keepsForm = KeepsForm(toDevice);
     if (!keepsForm)
         inside = {};
     // A picture that only moves keeps its pixels, also when it comes to lie between two.
-    if (!keepsForm || fromOrigin != m_content) {
-        const IntRect pixels = CoverWithPixels(content, unit, filters);
-        width = pixels.Width() / unit;
-        height = pixels.Height() / unit;
-        filteredRect = filters.GetFilterRect({ 0, width, 0, height }, GetFilterScale());
-        pixelScale = unit;
-        nodeMatrix = toDevice;
-        nodeMatrix.tx = WrapSub(toDevice.tx, pixels.xmin);
-        nodeMatrix.ty = WrapSub(toDevice.ty, pixels.ymin);
-        m_content = fromOrigin;
-        layoutChanged = false;
-        forceRedraw = true;
+    if (!keepsForm || !HasRoomFor(fromOrigin)) {
+        const bool grows = keepsForm && !record3D && AreSoft(filters) && fromOrigin.ContainsRect(m_content);
+        LayOut(toDevice, grows ? WithRoom(content, fromOrigin, m_content) : content);
+        if (grows && !IsValid())
+            LayOut(toDevice, content);
     }
+    m_content = fromOrigin;
     const IntPoint origin = OriginAt(toDevice);
     originX = origin.x;
     originY = origin.y;
-    const int version = player->GetSwfVersion();
-    return width > 0 && height > 0 && IsValidBitmapSize(width, height, version)
-        && filteredRect.xmin <= filteredRect.xmax && filteredRect.ymin <= filteredRect.ymax
-        && IsValidBitmapSize(filteredRect.Width(), filteredRect.Height(), version);
+    return IsValid();
 }
 
 void DisplaySurface::PlaceNothing(const Matrix2D& toDevice)
@@ -240,7 +280,7 @@ IntRect DisplaySurface::GetShownRect() const
 
 IntRect DisplaySurface::GetShownRectAt(const Matrix2D& toDevice, const IntRect& content) const
 {
-    if (!filters.first || !KeepsForm(toDevice) || FromOrigin(toDevice, content) != m_content)
+    if (!filters.first || !KeepsForm(toDevice) || !HasRoomFor(FromOrigin(toDevice, content)))
         return GetFilteredRect(content);
     const IntPoint origin = OriginAt(toDevice);
     IntRect kept = filteredRect;

@@ -164,9 +164,13 @@ private:
     bool HasFilteredPicture() const { return filters.first && m_isFiltered; }
     FilterScale GetFilterScale() const;
     bool KeepsForm(const Matrix2D& toDevice) const;
+    bool HasRoomFor(const IntRect& fromOrigin) const;
+    void LayOut(const Matrix2D& toDevice, const IntRect& content);
+    bool IsValid() const;
     IntPoint OriginAt(const Matrix2D& toDevice) const;
 
     IntRect m_content;                            // as it was placed last, from the node's origin
+    IntRect m_room;                               // for content there
     const MemorySite m_site = MemorySiteAtWork(); // that wanted the picture
     PictureSurface m_picture;
     PictureSurface m_filtered;
