@@ -129,7 +129,7 @@ void DrawCommandBuffer::Clear(SObject* node)
     delete std::exchange(m_extentOnDevice, nullptr);
     delete std::exchange(m_parts, nullptr);
     m_shownTo = 0;
-    m_near.Clear();
+    FreeNear();
 }
 
 void DrawCommandBuffer::ReleaseEmptyStorage()
@@ -178,10 +178,7 @@ void DrawCommandBuffer::Appended(SObject* node)
     m_boundsDirty = m_strokeKinds & kPointedStrokes;
     m_onDevice.Forget();
     node->FreeCachedEdges();
-    if (IsMask(*node))
-        node->SetDirty(SObject::kChanged);
-    else
-        MarkGrown(*node);
+    MarkGrown(*node);
 }
 
 void DrawCommandBuffer::AddStrokedBounds(const IntRect& bounds)
@@ -588,6 +585,12 @@ bool DrawCommandBuffer::IsLong() const
     return m_count >= kLong;
 }
 
+void DrawCommandBuffer::FreeNear()
+{
+    m_near.Clear();
+    m_nearAreas.Clear();
+}
+
 const DrawingParts& DrawCommandBuffer::ReadParts(SObject* node)
 {
     if (!m_parts)
@@ -617,30 +620,33 @@ static bool ShowsHalf(const IntRect& bounds, const IntRect& area)
     return 2 * size(seen) >= size(bounds);
 }
 
-bool DrawCommandBuffer::HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point)
+bool DrawCommandBuffer::HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point, bool areasOnly)
 {
     m_hitTests++;
+    using Form = DrawingEdges::Form;
     const OutlineAside aside(*node);
-    DrawingEdges edges(*this, node, transform, nullptr, DrawingEdges::Form::plain);
+    DrawingEdges edges(*this, node, transform, nullptr, areasOnly ? Form::areas : Form::plain);
     edges.RunNear(ReadParts(node), { point.x, point.x, point.y, point.y });
     return EdgeListHitTest(node->cachedEdges, node->cachedFills, point);
 }
 
 const ShapeList* DrawCommandBuffer::BuildNear(
-    SObject* node, DrawTransform& transform, const IntRect& area, bool hasEdges)
+    SObject* node, DrawTransform& transform, const IntRect& area, bool hasEdges, bool areasOnly)
 {
     constexpr int32_t kFarthest = 32000; // the edges of older content are cut beyond that
-    m_near.Clear();
+    ShapeList& near = areasOnly ? m_nearAreas : m_near;
+    near.Clear();
     if (!IsLong() || !IntRect { -kFarthest, kFarthest, -kFarthest, kFarthest }.ContainsRect(area)
         || (!hasEdges && ShowsHalf(node->bounds, area)))
         return nullptr;
     const OutlineAside aside(*node);
     const DrawingParts& parts = ReadParts(node);
-    DrawingEdges edges(*this, node, transform, nullptr, DrawingEdges::Form::drawing);
+    using Form = DrawingEdges::Form;
+    DrawingEdges edges(*this, node, transform, nullptr, areasOnly ? Form::areas : Form::drawing);
     if (hasEdges && 4 * edges.CountNear(parts, area) > parts.Count())
         return nullptr;
     edges.RunNear(parts, area);
-    m_near.edges = std::exchange(node->cachedEdges, nullptr);
-    m_near.fills = std::exchange(node->cachedFills, nullptr);
-    return &m_near;
+    near.edges = std::exchange(node->cachedEdges, nullptr);
+    near.fills = std::exchange(node->cachedFills, nullptr);
+    return &near;
 }

@@ -196,10 +196,11 @@ public:
     void BuildEdges(
         SObject* node, DrawTransform& transform, const Scale9Mapping* scale9, bool areasOnly, bool plainFills);
     // Whether it covers a point of the device, under no scale-9 grid. Nothing is kept.
-    bool HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point);
+    bool HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point, bool areasOnly);
     // Of a long drawing only what can be seen in that area of the device. Null when the node's edges serve better.
-    const ShapeList* BuildNear(SObject* node, DrawTransform& transform, const IntRect& area, bool hasEdges);
-    void FreeNear() { m_near.Clear(); }
+    const ShapeList* BuildNear(
+        SObject* node, DrawTransform& transform, const IntRect& area, bool hasEdges, bool areasOnly);
+    void FreeNear();
     // Since the last change. A caller that asks again and again had better build the edges.
     int GetHitTestCount() const { return m_hitTests; }
     bool IsLong() const;
@@ -251,5 +252,6 @@ private:
     DrawingExtent* m_extentOnDevice = nullptr;
     DrawingParts* m_parts = nullptr; // made when they are asked for; of the records that were there
     int m_shownTo = 0;
-    ShapeList m_near; // until the next paint
+    ShapeList m_near;      // until the next paint
+    ShapeList m_nearAreas; // the same of a mask, which may contain what it masks
 };

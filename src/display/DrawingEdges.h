@@ -24,7 +24,7 @@ public:
         Form form);
 
     void Run();
-    // Leaves out what can't be seen in the area, in sub-pixels. Not for areas alone, nor under a scale-9 grid.
+    // Leaves out what can't be seen in the area, in sub-pixels. Not under a scale-9 grid.
     void RunNear(const DrawingParts& parts, const IntRect& area);
     int CountNear(const DrawingParts& parts, const IntRect& area) const; // of which parts it would see something
     IntRect GetBounds() { return m_measured.GetExtra().rects[0]; }

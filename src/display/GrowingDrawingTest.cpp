@@ -73,6 +73,25 @@ public:
             && pen.MeasureOnDevice(m_node, m_outer->matrix, nullptr)
             == copy->MeasureOnDevice(m_node, m_outer->matrix, nullptr);
     }
+    // Whether points are found as in the whole outline.
+    bool IsHitAsWhole()
+    {
+        DrawCommandBuffer& pen = *m_node->EnsureDrawCommandBuffer();
+        DrawTransform transform;
+        transform.matrix = m_outer->matrix;
+        bool isSame = true;
+        for (const bool areasOnly : { false, true }) {
+            m_node->FreeCachedEdges();
+            pen.BuildEdges(m_node, transform, nullptr, areasOnly, true);
+            for (int i = 0; i < 20; i++) {
+                const IntPoint point = { Below(2600), Below(2000) };
+                isSame &= EdgeListHitTest(m_node->cachedEdges, m_node->cachedFills, point)
+                    == pen.HitTestOnce(m_node, transform, point, areasOnly);
+            }
+        }
+        m_node->FreeCachedEdges();
+        return isSame;
+    }
     int Count() const { return m_node->EnsureDrawCommandBuffer()->GetCount(); }
 
 private:
@@ -193,6 +212,7 @@ TEST(GrowingDrawing, LooksAsIfPaintedWhole)
                 drawing.Update();
                 continue;
             }
+            ASSERT_TRUE(drawing.IsHitAsWhole()) << "drawing " << seed << ", frame " << frame;
             ASSERT_TRUE(drawing.IsMeasured()) << "drawing " << seed << ", frame " << frame;
             ASSERT_TRUE(drawing.IsWhole()) << "drawing " << seed << ", frame " << frame;
         }

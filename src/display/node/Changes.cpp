@@ -270,7 +270,7 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
 {
     if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace())
         return;
-    if ((flags & kIsMask) && ((inherited | flags) & kOwnChange))
+    if ((flags & kIsMask) && (((inherited | flags) & kOwnChange) || HasGrown(*this)))
         TellMasked(*this);
     LooseMasks::Note(*this);
     if (HasGridMoved(*this)) {

@@ -92,7 +92,7 @@ bool SObject::HitTestContent(DrawTransform& transform, const Scale9Mapping* scal
         return IsButtonLike() && HitTestAreas(*this, nullptr, transform, scale9, point);
     if (bounds.IsEmpty() || !bounds.ContainsPoint(point))
         return false;
-    return HitTestOutline(*this, transform, scale9, point);
+    return HitTestOutline(*this, transform, scale9, point, SObject::EdgeForm::content);
 }
 
 // What the node covers as a mask. The transform is its own.
@@ -103,8 +103,7 @@ static bool HitTestAreas(
         return false;
     if (search && !search->MaySee(node))
         return ScrollOf(node) || node.GetContentBounds(transform.matrix).ContainsPoint(point);
-    node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::areas);
-    if (EdgeListHitTest(node.cachedEdges, node.cachedFills, point))
+    if (HitTestOutline(node, transform, scale9, point, SObject::EdgeForm::areas))
         return true;
     for (SObject* child = node.firstChild; child; child = child->nextSibling) {
         if (IsMask(*child))

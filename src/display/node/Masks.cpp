@@ -6,6 +6,7 @@
 #include "display/SObject.h"
 #include "display/node/Changes.h"
 #include "display/node/Pictures.h"
+#include "display/node/RenderEdges.h"
 #include "display/node/Space.h"
 
 #include "display/DisplayHooks.h"
@@ -91,8 +92,13 @@ private:
         RFillStyle* const shownFills = isShown ? std::exchange(node.cachedFills, nullptr) : nullptr;
         const Matrix2D shownMatrix = node.cachedMatrix;
         const ColorTransformData shownColors = node.cachedColors;
-        node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::areas);
-        CopyAreas(node, seen, outerFrame);
+        // Text of older content is clipped to the bounds of the whole mask.
+        const ShapeList* const near = seen || node.GetSwfVersion() < 10
+            ? nullptr
+            : BuildNearEdges(node, transform, scale9, SObject::EdgeForm::areas, m_rasterizer.GetSubPixelClip());
+        if (!near)
+            node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::areas);
+        CopyAreas(near ? near->edges : node.cachedEdges, near ? near->fills : node.cachedFills, seen, outerFrame);
         if (shownEdges || shownFills) {
             FreeOutline(node);
             node.cachedEdges = shownEdges;
@@ -107,24 +113,24 @@ private:
         }
     }
 
-    void CopyAreas(const SObject& node, const PlaneMatrix* seen, const SeenFrame* outerFrame)
+    void CopyAreas(const REdge* outline, RFillStyle* fills, const PlaneMatrix* seen, const SeenFrame* outerFrame)
     {
         // The fills that are copied paint nothing themselves, so they can remember their copy.
-        for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
+        for (RFillStyle* fill = fills; fill; fill = fill->next)
             fill->clipGroup = AddFill();
         REdge*& edges = m_mask.mask.edges;
         const bool isAsBuilt = !seen && !outerFrame;
         if (!isAsBuilt)
             AddSeenOutline(
-                node.cachedEdges, seen ? *seen : PlaneMatrix(), outerFrame, *node.GetPlayer()->GetCollector(), edges);
-        for (const REdge* edge = isAsBuilt ? node.cachedEdges : nullptr; edge; edge = edge->next) {
+                outline, seen ? *seen : PlaneMatrix(), outerFrame, *m_mask.GetPlayer()->GetCollector(), edges);
+        for (const REdge* edge = isAsBuilt ? outline : nullptr; edge; edge = edge->next) {
             auto* const copy = new REdge(*edge);
             copy->fillA = edge->fillA->clipGroup;
             copy->fillB = edge->fillB ? edge->fillB->clipGroup : nullptr;
             copy->next = edges;
             edges = copy;
         }
-        for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
+        for (RFillStyle* fill = fills; fill; fill = fill->next)
             fill->clipGroup = nullptr;
     }
 

@@ -166,27 +166,26 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
 }
 
 const ShapeList* BuildNearEdges(
-    SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, const IntRect& area)
+    SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form, const IntRect& area)
 {
     DrawCommandBuffer* const drawing = node.character && !scale9 ? node.props->drawCommands : nullptr;
     if (!drawing || !drawing->IsLong() || IsFlat(transform.matrix) || node.GetPlayer()->abortStatus)
         return nullptr;
-    const bool hasEdges = HasEdgesFor(node, transform, nullptr, SObject::EdgeForm::drawing);
-    return drawing->BuildNear(&node, transform, area, hasEdges);
+    const bool hasEdges = HasEdgesFor(node, transform, nullptr, form);
+    return drawing->BuildNear(&node, transform, area, hasEdges, form == SObject::EdgeForm::areas);
 }
 
 // A drawing that scripts renew in each frame is asked about few points each time, and of a long one only a part lies
 // near the point.
-bool HitTestOutline(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point)
+bool HitTestOutline(
+    SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point, SObject::EdgeForm form)
 {
     constexpr int kFew = 16;
     DrawCommandBuffer* const drawing = node.character && !scale9 ? node.props->drawCommands : nullptr;
     if (drawing && !IsFlat(transform.matrix) && !node.GetPlayer()->abortStatus
-        && (drawing->IsLong()
-            || (drawing->GetHitTestCount() < kFew
-                && !HasEdgesFor(node, transform, scale9, SObject::EdgeForm::content))))
-        return drawing->HitTestOnce(&node, transform, point);
-    node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::content);
+        && (drawing->IsLong() || (drawing->GetHitTestCount() < kFew && !HasEdgesFor(node, transform, scale9, form))))
+        return drawing->HitTestOnce(&node, transform, point, form == SObject::EdgeForm::areas);
+    node.BuildRenderEdges(transform, scale9, form);
     return EdgeListHitTest(node.cachedEdges, node.cachedFills, point);
 }
 

@@ -3,7 +3,8 @@
 #include "display/SObject.h"
 
 // Whether the node's own content covers a point of the device.
-bool HitTestOutline(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point);
+bool HitTestOutline(
+    SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point, SObject::EdgeForm form);
 
 // What lines a shape or morph shape has, from kScalingStrokes to kHintedStrokes. Its records are read through.
 int ReadStrokeKinds(SObject& node);
@@ -17,7 +18,7 @@ Matrix2D PlaceBitmap(const SObject& node, const Matrix2D& toDevice, int unit);
 // What of a long drawing can be seen in that area of the device, until the next paint. Null when BuildRenderEdges
 // serves better.
 const ShapeList* BuildNearEdges(
-    SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, const IntRect& area);
+    SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form, const IntRect& area);
 
 // Content that has a faster way than edges; false when it must go the usual one.
 

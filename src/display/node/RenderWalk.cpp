@@ -189,7 +189,8 @@ static void DrawContent(SObject& node, const Painting& painting)
         return;
     if (node.kind == kKindScriptBitmap && DrawBitmapFast(node, rasterizer, transform, clip))
         return;
-    const ShapeList* const near = BuildNearEdges(node, transform, scale9, rasterizer.GetSubPixelClip());
+    const ShapeList* const near
+        = BuildNearEdges(node, transform, scale9, SObject::EdgeForm::drawing, rasterizer.GetSubPixelClip());
     if (!near)
         node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::drawing);
     if (node.GetPlayer()->abortStatus || PaintBreak::IsDue())
