@@ -591,16 +591,18 @@ void StreamPlayback::DiscardUntilBegin(bool keepsBuffer)
     m_state.Lock()->isDiscarding = true;
 }
 
-void StreamPlayback::BeginStream()
+bool StreamPlayback::BeginStream()
 {
     const std::optional<StreamTime> seekTarget = m_seekTarget;
-    if (std::exchange(m_keepsBuffer, false)) {
+    const bool isAnew = !std::exchange(m_keepsBuffer, false);
+    if (!isAnew) {
         buffer.ExpectRepetition();
         GoOn();
     } else {
         Restart(seekTarget);
     }
     m_state.Lock()->isDiscarding = false;
+    return isAnew;
 }
 
 StreamTime StreamPlayback::NewestTime()

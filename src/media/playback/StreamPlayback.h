@@ -97,7 +97,7 @@ public:
     // Drops what still comes until the server begins anew. With keepsBuffer it goes on behind
     // what is here.
     void DiscardUntilBegin(bool keepsBuffer = false);
-    void BeginStream();
+    bool BeginStream(); // false: it goes on behind what is here
     StreamTime NewestTime(); // of the pictures that have come, or of the sound where there are none
     void ShowHeldPictures();
     // Another stream is to take over from here on; what waits behind that still can go.

@@ -231,6 +231,7 @@ private:
     void AnswerPlay(const ScriptValue* arguments, int count);
 
     void OnStatus(const ScriptValue& info);
+    bool IsOfEarlierFilm(const CharString& code, const CharString& film) const;
     void EndByServer();
 
     ScriptValue MakeInfo(const StreamStatus& status);
@@ -265,12 +266,13 @@ private:
     Mode m_mode = Mode::idle;
     std::unique_ptr<StreamPeer> m_peer;
     bool m_isReliable[3] = { true, true, true };
-    bool m_isRecorded = false;      // on the server
-    bool m_serverRunsOn = false;    // though the stream is paused
-    bool m_isServerResting = false; // since much lies ahead
-    bool m_isSwitching = false;     // to another stream
-    bool m_awaitsBegin = false;     // of what was asked for last
-    int m_pausesSent = 0;           // that the server is still to confirm
+    bool m_isRecorded = false;        // on the server
+    bool m_serverRunsOn = false;      // though the stream is paused
+    bool m_isServerResting = false;   // since much lies ahead
+    bool m_isSwitching = false;       // to another stream
+    bool m_awaitsBegin = false;       // of what was asked for last
+    std::vector<std::string> m_asked; // for these films the server was asked, until the last one begins
+    int m_pausesSent = 0;             // that the server is still to confirm
     bool m_mayReadSound = false;
     bool m_mayReadPictures = false;
     bool m_isLive = false;

@@ -136,6 +136,12 @@ void NetStream::PlayStream(const ScriptValue* arguments, int count)
     m_mode = Mode::playing;
     if (goesOn)
         return;
+    if (name.IsString()) {
+        CharString film;
+        m_player->values.ToStringInto(name, film);
+        std::erase(m_asked, film.Text());
+        m_asked.push_back(film.Text());
+    }
     m_isRecorded = false;
     m_metaWidth = m_metaHeight = 0;
     m_complete.reset();
@@ -374,9 +380,11 @@ void NetStream::OnStreamEvent(uint16_t event)
 {
     switch (event) {
     case kStreamBegin:
+        if (m_asked.size() > 1)
+            break; // it may be one of the others, and the server is about to name it
         m_awaitsBegin = false;
-        if (m_mode == Mode::playing)
-            m_playback->BeginStream();
+        if (m_mode == Mode::playing && m_playback->BeginStream())
+            m_complete.reset(); // it will be told again
         break;
     case kStreamEnd:
     case kStreamDry:
@@ -397,14 +405,29 @@ void NetStream::OnStreamEvent(uint16_t event)
     }
 }
 
+// A page may go from film to film faster than the server's answers come.
+bool NetStream::IsOfEarlierFilm(const CharString& code, const CharString& film) const
+{
+    const auto asked = std::ranges::find(m_asked, film.Text());
+    return (m_awaitsBegin && code.Equals("NetStream.Play.Stop"))
+        || (asked != m_asked.end() && asked + 1 != m_asked.end());
+}
+
 void NetStream::OnStatus(const ScriptValue& info)
 {
     if (!info.IsObject())
         return;
-    CharString code;
-    if (const ScriptValue member = m_connection ? m_connection->MemberOf(info, "code") : ScriptValue();
-        member.IsString())
-        m_player->values.ToStringInto(member, code);
+    const auto textOf = [&](const char* key) {
+        CharString text;
+        if (const ScriptValue member = m_connection ? m_connection->MemberOf(info, key) : ScriptValue();
+            member.IsString())
+            m_player->values.ToStringInto(member, text);
+        return text;
+    };
+    const CharString code = textOf("code");
+    const CharString film = textOf("details");
+    if (IsOfEarlierFilm(code, film))
+        return;
     // The stream has told of its own pauses.
     if (m_isRecorded && bufferMs) {
         if (code.Equals("NetStream.Unpause.Notify"))
@@ -420,15 +443,13 @@ void NetStream::OnStatus(const ScriptValue& info)
         m_playback->PublisherHasLeft();
     if (code.Equals("NetStream.Play.PublishNotify"))
         m_playback->GoOn();
+    if (code.Equals("NetStream.Play.Start") || (!m_asked.empty() && film.Equals(m_asked.back().c_str())))
+        m_asked.clear();
     // Some servers say no more than that, and where one can't seek, it goes on.
     if (m_awaitsBegin && (code.Equals("NetStream.Play.Start") || code.Equals("NetStream.Seek.Failed")))
         OnStreamEvent(kStreamBegin);
     if (code.Equals("NetStream.Play.Start") || code.Equals("NetStream.Play.Transition")) {
-        const ScriptValue name = m_connection->MemberOf(info, "details");
-        CharString text;
-        if (name.IsString())
-            m_player->values.ToStringInto(name, text);
-        m_name = text.Text();
+        m_name = film.Text();
         m_isSwitching = false;
     }
     const int session = m_playback->publisher->Session();
@@ -456,4 +477,5 @@ void NetStream::OnConnectionEnded()
     CloseStream();
     m_playback->Connect(nullptr, 0);
     streamId = 0;
+    m_asked.clear();
 }

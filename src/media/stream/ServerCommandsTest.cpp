@@ -46,6 +46,8 @@ protected:
               "ns.onStatus = function (info) { trace(info.code); };"
               "options = { streamName: 'film', transition: 'resume' };"
               "refused = { code: 'NetStream.Publish.BadName', level: 'error' };"
+              "second = { code: 'NetStream.Play.Start', details: 'second' };"
+              "third = { code: 'NetStream.Play.Start', details: 'third' };"
               "join = function (port) { other = new NetConnection(); other.onStatus = function () { trace('joined'); };"
               "  other.connect('rtmp://127.0.0.1:' + port + '/app'); };");
         m_isConnected = true;
@@ -263,6 +265,25 @@ TEST_F(FilmServer, WhatIsAskedForAtTheEndIsAwaited)
         Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
         Stream().OnStreamEvent(ConnectionStream::kStreamEnd);
         EXPECT_TRUE(PlayUntil([&] { return !Stream().IsAwaited(); }));
+    }
+}
+
+// Who turns the pages fast asks for the next film before the server has answered for the last one.
+TEST_F(FilmServer, OnlyTheFilmAskedForLastIsHeardOf)
+{
+    Play();
+    for (const char* const name : { "second", "third" }) {
+        const ScriptValue film = player->values.MakeString(name);
+        Stream().Call("play", nullptr, &film, 1);
+    }
+    for (const char* const name : { "second", "third" }) {
+        const ScriptValue info = Variable(name);
+        Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
+        Stream().OnCommand("onStatus", &info, 1, nullptr);
+        SendSound(0);
+        SendSound(100);
+        EXPECT_EQ(Stream().BufferLength() > 0, *name == 't');
+        EXPECT_EQ(Stream().ResourceName(), *name == 't' ? name : "");
     }
 }
 
