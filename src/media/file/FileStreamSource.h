@@ -87,6 +87,7 @@ private:
     bool OpenStore();
     bool Recognise();
     bool FollowsSeeks();
+    bool LooksAhead();
     std::shared_ptr<SourceStore> Store() const;
 
     CorePlayer& m_player;

@@ -124,10 +124,21 @@ MediaFileReader::Result FlvReader::Go(const Entry& entry, int32_t ms)
     return Result::done;
 }
 
+bool FlvReader::LookAhead()
+{
+    constexpr uint32_t kEnough = 5; // bytes, to see what a tag is
+    const std::unique_ptr<TCMessage> tag = ReadTag(m_indexed, kEnough);
+    if (!tag)
+        return false;
+    Note(*tag, m_indexed);
+    const uint8_t* const length = tag->header.length; // of the whole payload
+    m_indexed += kTagHeader + kTagEnd + (int64_t(length[0]) << 16 | int64_t(length[1]) << 8 | length[2]);
+    return true;
+}
+
 // With pictures: the key frame that is seen at that time, or else the next one.
 MediaFileReader::Result FlvReader::Seek(int32_t ms)
 {
-    constexpr uint32_t kEnough = 5; // bytes, to see what a tag is
     if (ms <= 0 && !m_isCut && m_swfVersion >= kSeeksToGroups) // the first cue point may stand before all else
         return Go({ m_first, 0, INT32_MAX }, ms);
     for (;;) {
@@ -140,15 +151,10 @@ MediaFileReader::Result FlvReader::Seek(int32_t ms)
             return Go(behind[-1], ms);
         if (behind != m_entries.end())
             return Go(*behind, ms);
-        // What lies there isn't known yet.
-        const std::unique_ptr<TCMessage> tag = ReadTag(m_indexed, kEnough);
-        if (!tag) {
+        if (!LookAhead()) {
             if (hasBefore && m_store.IsComplete() && behind[-1].time == ms)
                 return Go(behind[-1], ms);
             return m_store.IsComplete() ? Result::invalid : Result::needsBytes;
         }
-        Note(*tag, m_indexed);
-        const uint8_t* const length = tag->header.length; // of the whole payload
-        m_indexed += kTagHeader + kTagEnd + (int64_t(length[0]) << 16 | int64_t(length[1]) << 8 | length[2]);
     }
 }

@@ -2,8 +2,8 @@
 
 #include "media/file/MediaFileReader.h"
 
-// FLV files. It remembers where their key frames lie, so that a seek back is quick; a seek
-// forward looks through the tags up to there.
+// FLV files. It remembers where their key frames lie. A seek to where nobody has looked yet
+// goes through the tags up to there.
 class FlvReader final : public MediaFileReader {
 public:
     static constexpr uint32_t kHeaderBytes = 9;
@@ -14,6 +14,7 @@ public:
     Result Next(Messages& out) override;
     Result Seek(int32_t ms) override;
     int32_t LastSeekableTime() const override { return m_entries.empty() ? 0 : m_entries.back().time; }
+    bool LookAhead() override;
 
 private:
     static constexpr uint32_t kTagHeader = 11;

@@ -24,4 +24,5 @@ public:
     // The next messages are those of that time, or of a key frame near it.
     virtual Result Seek(int32_t ms) = 0;
     virtual int32_t LastSeekableTime() const = 0; // that is known so far
+    virtual bool LookAhead() { return false; }    // gets to know a little more; false: it knows all that has come
 };
