@@ -4,14 +4,22 @@
 #include "memory/HeldLocks.h"
 #include "memory/PageHeap.h"
 #include "vm/ErrorClass.h"
+#include "vm/ThrownValue.h"
 #include "vm/VMCore.h"
 #include "vm/abc/ExceptionTable.h"
 #include "vm/abc/MethodInfo.h"
+#include "vmlib/ErrorObject.h"
 
 bool ScriptException::gcTrace(Collector* collector, uint32_t)
 {
     collector->TraceAtom(value().word);
     return false;
+}
+
+bool ThrownValue::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_trace);
+    return ScriptException::gcTrace(collector, cursor);
 }
 
 // --- Frames
@@ -71,7 +79,10 @@ void VMCore::throwErrorV(ClassClosure* errorClass, ScriptError id, String* a, St
 
 void VMCore::throwAtom(Atom value)
 {
-    throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(value));
+    constexpr uint32_t kFlags = kGCRecord | kGCFinalize;
+    const bool isError = value.isObject() && dynamic_cast<ErrorObject*>(value.object());
+    throwException(isError ? new (collector, kFlags) ScriptException(value)
+                           : new (collector, kFlags) ThrownValue(value, newStackTrace()));
 }
 
 void VMCore::throwException(ScriptException* exception)

@@ -13,6 +13,7 @@
 #include "vm/InterruptReason.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
+#include "vm/ThrownValue.h"
 #include "vm/TryFrame.h"
 #include "vmglue/MovieToplevel.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -99,10 +100,19 @@ void ScriptVmHost::handleUncaughtExceptionFor(ScriptException* exception, Securi
     ReportUncaughtError(exception, owner);
 }
 
-static void ShowPlaces(Atom error)
+// Behind its text, which of a thrown value doesn't say that it is an error.
+static void ShowPlaces(VMCore* core, ScriptException* exception)
 {
-    auto* const object = error.isObject() ? dynamic_cast<ErrorObject*>(error.object()) : nullptr;
-    String* const places = object && IsAuthorTerminalOpen() ? object->getPlaces() : nullptr;
+    if (!IsAuthorTerminalOpen())
+        return;
+    const Atom value = exception->value();
+    auto* const error = value.isObject() ? dynamic_cast<ErrorObject*>(value.object()) : nullptr;
+    auto* const thrown = dynamic_cast<ThrownValue*>(exception);
+    if (thrown)
+        ShowToAuthor("\tNothing caught this.");
+    String* const places = error    ? error->getPlaces()
+        : thrown && thrown->trace() ? WritePlaces(core, thrown->trace())
+                                    : nullptr;
     if (places && places->length() > 0)
         ShowToAuthor(Utf8StringCopy(places).c_str());
 }
@@ -123,7 +133,7 @@ void ScriptVmHost::ReportUncaughtError(ScriptException* exception, ScriptThread*
             player->ReportCorruptSwf(isRoot ? nullptr : movie);
         }
         RunScript([&] { writeConsoleLine(toStringValue(value)); });
-        ShowPlaces(value);
+        ShowPlaces(this, exception);
     }
     m_uncaughtErrorNesting--;
 }

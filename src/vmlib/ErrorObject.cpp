@@ -54,7 +54,7 @@ static void WriteFileName(TextWriter& writer, std::string_view name)
     }
 }
 
-static String* TextOfTrace(VMCore* core, StackTrace* trace)
+String* WritePlaces(VMCore* core, StackTrace* trace)
 {
     if (trace->text())
         return trace->text();
@@ -87,5 +87,5 @@ String* ErrorObject::getStackTrace()
 
 String* ErrorObject::getPlaces()
 {
-    return m_stackTrace ? TextOfTrace(core(), m_stackTrace) : nullptr;
+    return m_stackTrace ? WritePlaces(core(), m_stackTrace) : nullptr;
 }

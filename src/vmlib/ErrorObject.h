@@ -17,6 +17,9 @@ private:
     TracedRef<StackTrace> m_stackTrace; // null when it wasn't wanted
 };
 
+// The methods of a trace, a line each.
+String* WritePlaces(VMCore* core, StackTrace* trace);
+
 // The built-in kinds of errors differ only in script.
 class ErrorSubclass final : public ClassClosure {
 public:
