@@ -129,10 +129,12 @@ private:
                 ->EnsureCacheSurface()
                 .SetPlacedFilters(s_shadow.data(), int(s_shadow.size()));
         }
+        if (Chance(20))
+            m_node->SetScaleOrRotation(SObject::kXScale, 130);
         if (Chance(10))
             m_node->SetBlendMode(uint8_t(2 + Below(12)));
         if (Chance(10))
-            m_outer->SetScale9Grid({ 400, 1400, 400, 1000 });
+            (Chance(50) ? m_node : m_outer)->SetScale9Grid({ 400, 1400, 400, 1000 });
     }
 
     void Add(DrawCommandBuffer& pen)

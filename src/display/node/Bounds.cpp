@@ -99,9 +99,15 @@ IntRect MorphBounds(const SObject& node, bool withStrokes)
 
 } // namespace
 
+bool IsStretchedByGrid(const SObject& node)
+{
+    return !node.props->scale9Grid.IsEmpty() && (node.Has3DTransform() || !MatrixIsUnscaled(node.matrix));
+}
+
 bool HasGrid(const SObject& node)
 {
-    return !node.props->scale9Grid.IsEmpty() || (node.parent && !node.parent->props->scale9Grid.IsEmpty());
+    const bool isShape = node.kind == kKindShape || node.kind == kKindMorphShape; // other children keep their form
+    return IsStretchedByGrid(node) || (isShape && node.parent && IsStretchedByGrid(*node.parent));
 }
 
 // ---- The node's own content
@@ -388,6 +394,8 @@ static IntRect MeasureScale9Content(SObject& node)
 const Scale9Mapping* SObject::GetScale9Mapping(DrawTransform& transform, Scale9Mapping& out, const Scale9Mapping* outer)
 {
     if (!props->scale9Grid.IsEmpty()) {
+        if (!IsStretchedByGrid(*this))
+            return nullptr;
         out.Init(GetPlayer(), transform.matrix);
         return out.Setup(this, props->scale9Grid) ? &out : nullptr;
     }

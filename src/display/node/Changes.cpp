@@ -240,7 +240,7 @@ void TellMaskedOutside(SObject& holder)
 static bool HasGridMoved(SObject& node)
 {
     const SObjectProps& props = *node.props;
-    if (props.scale9Grid.IsEmpty())
+    if (!IsStretchedByGrid(node))
         return false;
     const bool isMeasured = props.scale9Scope == MeasureScope::Current(); // by a grid around it
     const IntRect before = props.scale9Content;

@@ -40,7 +40,8 @@ void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool cha
 IntRect GetOwnBounds(SObject& node, Matrix2D& toDevice, Matrix2D& outer);
 // The same under the grid that it is painted with; null: none.
 IntRect MeasureOwn(SObject& node, Matrix2D& toDevice, const Scale9Mapping* scale9);
-bool HasGrid(const SObject& node); // a scale-9 grid of its own, or one around it
+bool IsStretchedByGrid(const SObject& node); // by its scale-9 grid; without a scale it looks as it would without one
+bool HasGrid(const SObject& node);           // that decides where its own content lies
 void FreeOutline(SObject& node);
 void DestroyLeaf(SObject* node); // that has no children
 
