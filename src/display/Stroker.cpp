@@ -442,24 +442,16 @@ void Stroker::MiterJoin(const Curve& prev, const Curve& cur, IntPoint anchor, Si
         return;
     }
 
-    // The tip is cut at right angles to the way from it to the anchor. Both sides lie
-    // symmetrically, so each is met at the same share of that way.
-    const double cut = 1 - limit / length;
-    const auto meet = [&](double dx, double dy, IntPoint& point) {
-        const double along = dx * tipX + dy * tipY;
-        if (along == 0)
-            return false;
-        const double where = -cut * (tipX * tipX + tipY * tipY) / along;
-        point = place(tipX + dx * where, tipY + dy * where);
-        return true;
+    // The tip is cut at right angles to the way from it to the anchor. Of short and thin lines, whose ends are rounded,
+    // a side may hardly lead to that cut: it ends no farther back than without a corner.
+    const double cut = (1 - limit / length) * (tipX * tipX + tipY * tipY);
+    const auto meet = [&](double backX, double backY) { // the way from the tip to the end of a side
+        const double along = -(backX * tipX + backY * tipY);
+        const double share = along > cut ? cut / along : 1;
+        return place(tipX + backX * share, tipY + backY * share);
     };
-    IntPoint points[] = { from, {}, {}, to };
-    if (meet(ux, uy, points[1]) && meet(vx, vy, points[2])) {
-        AddPolyline(points, 4, side);
-    } else {
-        const IntPoint bevel[] = { from, to };
-        AddPolyline(bevel, 2, side);
-    }
+    const IntPoint points[] = { from, meet(ux * (1 - t), uy * (1 - t)), meet(-vx * s, -vy * s), to };
+    AddPolyline(points, 4, side);
 }
 
 void Stroker::SquareCap(IntPoint p, IntPoint q)

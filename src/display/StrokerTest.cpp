@@ -36,15 +36,16 @@ struct StrokerTest : testing::Test {
         stroker.EndPath();
     }
     bool Covers(int x, int y) { return EdgeListHitTest(edges, &fill, { x, y }); }
-    std::string Bounds() const
+    IntRect Extent() const
     {
         IntRect bounds;
         for (const REdge* edge = edges; edge; edge = edge->next) {
             bounds.AddPoint({ edge->x0, edge->y0 });
             bounds.AddPoint({ edge->x1, edge->y1 });
         }
-        return ShownMovie::Text(bounds);
+        return bounds;
     }
+    std::string Bounds() const { return ShownMovie::Text(Extent()); }
 
     TestPlayer player;
     RRasterizer rasterizer { player.player };
@@ -80,6 +81,16 @@ TEST_F(StrokerTest, JoinsTheCornersOfASquare)
     square(0, 0);
     EXPECT_TRUE(Covers(88, 88));
     EXPECT_FALSE(Covers(84, 84));
+}
+
+TEST_F(StrokerTest, CutsTheCornersOfThinLinesBesideThem)
+{
+    for (int x = -9; x <= 9; x++) {
+        for (int y = -9; y <= 9; y++) {
+            Stroke({ { 0, 0 }, { 7, 1 }, { 7 + x, 1 + y } }, 4, kMiter, 256);
+            EXPECT_TRUE(IntRect({ -6, 20, -12, 14 }).ContainsRect(Extent())) << x << ' ' << y << ": " << Bounds();
+        }
+    }
 }
 
 TEST_F(StrokerTest, CapsOpenEnds)
