@@ -4,7 +4,6 @@
 #include "raster/sweep/ActiveEdges.h"
 #include "raster/sweep/RowSums.h"
 
-#include <array>
 #include <cstdint>
 
 class GlyphCursor;
@@ -29,8 +28,8 @@ struct RasterPools : FixedObject {
     RBuffer<uint8_t> changedBlocks;
     RBuffer<RowSums::WithTarget> withTarget;
     KnownColor knownColors[1 << KnownColor::kTableBits] = {};
-    RBuffer<uint8_t> tile; // pixels of a TilePainter
-    RBuffer<std::array<int32_t, 4>> tileCrossings;
+    RBuffer<uint8_t> tile;              // pixels of a TilePainter
+    RBuffer<uint8_t> tileWindings;      // all zero but while a fill is painted
     RBuffer<uint32_t> row;              // pixels of a target that has no 32-bit ones
     RBuffer<GlyphCursor*> glyphCursors; // by slot
 

@@ -39,7 +39,22 @@ public:
     const int64_t* GetPlaces() const { return m_places; }
     FOR_AVX2 __m256i PlacesAtAvx2(int firstRow) const; // of four sub-rows; defined in CurvePlacesAvx2.h
 
+    // The same curve, counted from where it crosses a row.
+    RCurve From(int row) const
+    {
+        RCurve from = *this;
+        const double q = row - m_y0;
+        from.m_y0 = row;
+        from.m_bSquare = std::max(m_bSquare + m_a4 * q, 0.0);
+        from.m_b = _mm_cvtsd_f64(_mm_sqrt_sd(_mm_setzero_pd(), _mm_set_sd(from.m_bSquare)));
+        const double t = 2 * q / (m_b + from.m_b);
+        from.m_x0 = m_x0 + t * (m_linear + t * m_square);
+        from.m_linear = m_linear + 2 * t * m_square;
+        return from;
+    }
+
 private:
+    friend class NearCurve;
     void FindPlacesAvx2(int firstRow);
     double XAt(int row) const
     {

@@ -16,8 +16,10 @@ void TileEdges::Clear()
 
 void TileEdges::Add(const REdge& edge, uint32_t slot, bool isClip)
 {
-    const auto isNear = [](int32_t x) { return std::abs(int64_t(x)) < RCurve::kFarthest; };
-    if (!isNear(edge.x0) || !isNear(edge.x1) || slot >> 28 || !m_edges.Reserve(m_count + 1, m_count))
+    const auto isNear
+        = [](int32_t x, int32_t y) { return std::max(std::abs(int64_t(x)), std::abs(int64_t(y))) < RCurve::kFarthest; };
+    if (!isNear(edge.x0, edge.y0) || !isNear(edge.cx, edge.cy) || !isNear(edge.x1, edge.y1) || slot >> 28
+        || !m_edges.Reserve(m_count + 1, m_count))
         return GiveUp();
     RTileEdge& added = m_edges[m_count];
     added.y0 = edge.y0;
@@ -114,6 +116,8 @@ bool TileEdges::Arrange(int firstRow, int rowCount, std::span<const RFillSlot> s
         = [&](const RTileEdge& e) { return (std::min(e.y1, firstRow + rowCount) - 1 - firstRow) / kSubRows; };
     size_t total = 0;
     for (size_t i = 0; i < m_count; i++) {
+        if (i > 0 && m_edges[i - 1].slot == m_edges[i].slot && m_edges[i - 1].winds != m_edges[i].winds)
+            return false; // no outline has both
         const int last = lastTile(m_edges[i]);
         for (int tile = firstTile(m_edges[i]); tile <= last; tile++, total++)
             next[tile + 1]++;

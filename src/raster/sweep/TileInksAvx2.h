@@ -265,22 +265,20 @@ public:
     {
     }
 
-    // On each sub-row the columns from `from` to before `to`; none where that isn't greater.
-    FOR_AVX2 void Add(__m128i from, __m128i to)
+    // The columns of a group.
+    FOR_AVX2 void Put(int group, __m256i columns)
     {
-        const __m128i isThere = _mm_cmpgt_epi32(to, from);
-        if (_mm_testz_si128(isThere, isThere))
-            return;
-        from = _mm_blendv_epi8(to, from, isThere);
-        const int first = Least(_mm_blendv_epi8(_mm_set1_epi32(INT32_MAX), from, isThere)) / kColumns;
-        const int last = (Most(_mm_and_si128(to, isThere)) - 1) / kColumns;
-        m_first = std::min(m_first, first);
-        m_last = std::max(m_last, last);
-        for (int i = first; i <= last; i++) {
-            const __m128i start = _mm_set1_epi32(i * kColumns);
-            const __m256i columns = ColumnsBetween(_mm_sub_epi32(from, start), _mm_sub_epi32(to, start));
-            _mm256_store_si256(m_groups + i, _mm256_or_si256(_mm256_load_si256(m_groups + i), columns));
-        }
+        m_first = std::min(m_first, group);
+        m_last = std::max(m_last, group);
+        _mm256_store_si256(m_groups + group, columns);
+    }
+
+    // Takes back what lies behind, in the column's own group.
+    FOR_AVX2 void EndAt(int column)
+    {
+        const __m256i behind = _mm256_sll_epi64(_mm256_set1_epi8(-1), _mm_cvtsi32_si128(column % kColumns));
+        __m256i& group = m_groups[column / kColumns];
+        group = _mm256_andnot_si256(behind, group);
     }
 
     template <class Ink> FOR_AVX2 void Paint(const TilePixels& row, int width, Ink& ink)

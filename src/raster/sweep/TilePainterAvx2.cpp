@@ -4,8 +4,9 @@
 #include "raster/RFillStyle.h"
 #include "raster/RasterPools.h"
 #include "raster/pixels/ArgbSpans.h"
-#include "raster/sweep/TileCrossingsAvx2.h"
+#include "raster/sweep/TileColumnsAvx2.h"
 #include "raster/sweep/TileInksAvx2.h"
+#include "raster/sweep/TileWindingsAvx2.h"
 
 #include <algorithm>
 #include <cstring>
@@ -22,38 +23,11 @@ FOR_AVX2 bool TilePainter::FinishRow(int number)
     return *std::max_element(states, states + 16) / TilePixels::kOneFill < m_job.maxStack;
 }
 
-// right: where an outline that is broken ends.
-template <class Ink>
-FOR_AVX2 static inline void PaintBetween(
-    const TilePixels& row, __m128i* crossings, int count, bool winds, int right, int width, __m256i* groups, Ink& ink)
+// The lanes of those of four sub-rows that lie from `start` to before `end`.
+FOR_AVX2 static inline __m128i LanesOf(int start, int end, int row)
 {
-    const __m128i zero = _mm_setzero_si128();
-    if (count == 2) {
-        const __m128i turnA = _mm_and_si128(crossings[0], _mm_set1_epi32(3));
-        const __m128i turnB = _mm_and_si128(crossings[1], _mm_set1_epi32(3));
-        const __m128i opposite = winds ? _mm_sub_epi32(_mm_set1_epi32(2 * kNoTurn), turnA) : turnA;
-        if (_mm_movemask_epi8(_mm_cmpeq_epi32(turnB, opposite)) == 0xffff) {
-            const __m128i a = _mm_srli_epi32(crossings[0], kTurnBits), b = _mm_srli_epi32(crossings[1], kTurnBits);
-            const __m128i isNone = _mm_cmpeq_epi32(turnA, _mm_set1_epi32(kNoTurn));
-            return PaintSpans(row, _mm_min_epi32(a, b), _mm_andnot_si128(isNone, _mm_max_epi32(a, b)), ink);
-        }
-    }
-    SortLanes(crossings, count);
-    Marks marks(groups, width);
-    __m128i number = zero, from = zero;
-    for (int i = 0; i < count; i++) {
-        const __m128i column = _mm_srli_epi32(crossings[i], kTurnBits);
-        const __m128i turn = _mm_sub_epi32(_mm_and_si128(crossings[i], _mm_set1_epi32(3)), _mm_set1_epi32(kNoTurn));
-        const __m128i next = winds ? _mm_add_epi32(number, turn) : _mm_xor_si128(number, turn);
-        const __m128i wasClosed = _mm_cmpeq_epi32(number, zero), isClosed = _mm_cmpeq_epi32(next, zero);
-        const __m128i closes = _mm_andnot_si128(wasClosed, isClosed);
-        if (!_mm_testz_si128(closes, closes))
-            marks.Add(from, _mm_and_si128(column, closes));
-        from = _mm_blendv_epi8(from, column, _mm_andnot_si128(isClosed, wasClosed));
-        number = next;
-    }
-    marks.Add(from, _mm_andnot_si128(_mm_cmpeq_epi32(number, zero), _mm_set1_epi32(right)));
-    marks.Paint(row, width, ink);
+    const __m128i rows = _mm_add_epi32(_mm_set1_epi32(row), _mm_setr_epi32(0, 1, 2, 3));
+    return _mm_andnot_si128(_mm_cmpgt_epi32(_mm_set1_epi32(start), rows), _mm_cmpgt_epi32(_mm_set1_epi32(end), rows));
 }
 
 template <class Ink>
@@ -64,68 +38,45 @@ FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const I
     const int top = std::max(m_top, clip.ymin), bottom = std::min(m_bottom, clip.ymax);
     if (top >= bottom)
         return true;
+    const TileColumns columns(left, clip);
     const RTileEdge& a = edges[numbers[0]];
 
     // Most of thin lines: both sides.
     if (numbers.size() == 2) {
         const RTileEdge& b = edges[numbers[1]];
         const int start = std::max(a.y0, top), end = std::min(a.y1, bottom);
-        if (start == std::max(b.y0, top) && end == std::min(b.y1, bottom) && a.winds == b.winds
-            && !(a.winds && a.runsUp == b.runsUp)) {
-            TileColumns ofA(a, start & ~3, left, clip), ofB(b, start & ~3, left, clip);
+        if (start == std::max(b.y0, top) && end == std::min(b.y1, bottom) && !(a.winds && a.runsUp == b.runsUp)) {
+            ColumnList ofA(m_top), ofB(m_top);
+            columns.Find(a, start, end, ofA);
+            columns.Find(b, start, end, ofB);
             for (int row = start & ~3; row < end; row += 4) {
-                const __m128i columnsA = ofA.Next(), columnsB = ofB.Next();
-                __m128i to = _mm_max_epi32(columnsA, columnsB);
+                __m128i to = _mm_max_epi32(ofA.At(row), ofB.At(row));
                 if (row < start || row + 4 > end)
                     to = _mm_and_si128(to, LanesOf(start, end, row));
                 ink.SetRow(row / 4);
-                PaintSpans(m_pixels.Row((row - m_top) / 4), _mm_min_epi32(columnsA, columnsB), to, ink);
+                PaintSpans(m_pixels.Row((row - m_top) / 4), _mm_min_epi32(ofA.At(row), ofB.At(row)), to, ink);
             }
             return true;
         }
     }
 
-    // How many cross each row, then where its crossings lie.
-    int firsts[TileEdges::kRows + 2] = {};
-    int* const next = firsts + 1;
-    for (const uint32_t number : numbers) {
-        const RTileEdge& edge = edges[number];
-        if (edge.winds != a.winds)
-            return false;
-        if (edge.y0 >= bottom || edge.y1 <= top)
-            continue;
-        const int last = (std::min(edge.y1, bottom) - 1 - m_top) / 4;
-        for (int row = (std::max(edge.y0, top) - m_top) / 4; row <= last; row++)
-            next[row + 1]++;
-    }
-    for (int row = 0; row < TileEdges::kRows; row++)
-        next[row + 1] += next[row];
-    if (!m_pools.tileCrossings.Reserve(size_t(next[TileEdges::kRows])))
+    if (numbers.size() > TileWindings::kMostEdges)
         return false;
-    auto* const crossings = reinterpret_cast<__m128i*>(m_pools.tileCrossings.Data());
-    auto* const marks = reinterpret_cast<__m256i*>(m_marks);
+    TileWindings windings(m_pools.tileWindings.Data(), m_job.Width(), m_top);
     for (const uint32_t number : numbers) {
         const RTileEdge& edge = edges[number];
         const int start = std::max(edge.y0, top), end = std::min(edge.y1, bottom);
         if (start >= end)
             continue;
-        const __m128i turn = _mm_set1_epi32(edge.winds && edge.runsUp ? 0 : 2);
-        TileColumns columns(edge, start & ~3, left, clip);
-        for (int row = start & ~3; row < end; row += 4) {
-            const __m128i column = _mm_slli_epi32(columns.Next(), kTurnBits);
-            const bool isWhole = row >= start && row + 4 <= end;
-            const __m128i turns
-                = isWhole ? turn : _mm_blendv_epi8(_mm_set1_epi32(kNoTurn), turn, LanesOf(start, end, row));
-            crossings[next[(row - m_top) / 4]++] = _mm_or_si128(column, turns);
-        }
+        windings.SetDirection(edge.winds && edge.runsUp);
+        columns.Find(edge, start, end, windings);
     }
+    windings.Finish();
     for (int row = 0; row < (m_bottom - m_top) / 4; row++) {
-        const int count = firsts[row + 1] - firsts[row];
-        if (count == 0)
-            continue;
+        Marks marks(reinterpret_cast<__m256i*>(m_marks), m_job.Width());
+        windings.TakeRow(row, a.winds, clip.xmax - left, marks);
         ink.SetRow(m_top / 4 + row);
-        PaintBetween(
-            m_pixels.Row(row), crossings + firsts[row], count, a.winds, clip.xmax - left, m_job.Width(), marks, ink);
+        marks.Paint(m_pixels.Row(row), m_job.Width(), ink);
     }
     return true;
 }
@@ -142,7 +93,8 @@ bool TilePainter::Attach()
     const size_t rowBytes = size_t(m_pixels.rowLength) * sizeof(uint32_t);
     if (!m_pools.tile.Reserve(
             markBytes + count * (17 * sizeof(uint32_t) + sizeof(FrontPixels) / 8 + 1) + rowBytes + kCacheLine)
-        || !m_pools.glyphCursors.Reserve(m_job.slotCount))
+        || !m_pools.glyphCursors.Reserve(m_job.slotCount)
+        || !m_pools.tileWindings.Reserve(TileWindings::SizeFor(m_job.Width())))
         return false;
     memset(m_pools.glyphCursors.Data(), 0, m_job.slotCount * sizeof(GlyphCursor*));
     uint8_t* const memory = m_pools.tile.Data();
