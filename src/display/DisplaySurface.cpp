@@ -48,6 +48,7 @@ void DisplaySurface::FreeSurfaces(bool reset)
         record3D->SetPicture(nullptr);
     m_picture.Free();
     m_filtered.Free();
+    FreeBetween();
     surface = nullptr;
     if (!reset)
         return;
@@ -240,7 +241,7 @@ bool DisplaySurface::IsValid() const
         && IsValidBitmapSize(filteredRect.Width(), filteredRect.Height(), version);
 }
 
-bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
+bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content, bool mayHaveRoom)
 {
     const IntRect fromOrigin = FromOrigin(toDevice, content);
     const bool keepsForm = KeepsForm(toDevice);
@@ -248,7 +249,7 @@ bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
         inside = {};
     // A picture that only moves keeps its pixels, also when it comes to lie between two.
     if (!keepsForm || !HasRoomFor(fromOrigin)) {
-        const bool grows = keepsForm && !record3D && AreSoft(filters) && fromOrigin.ContainsRect(m_content);
+        const bool grows = mayHaveRoom && keepsForm && AreSoft(filters) && fromOrigin.ContainsRect(m_content);
         LayOut(toDevice, grows ? WithRoom(content, fromOrigin, m_content) : content);
         if (grows && !IsValid())
             LayOut(toDevice, content);
@@ -305,11 +306,11 @@ IntRect DisplaySurface::ToShown(const IntRect& dirty) const
 {
     IntRect rect = RectAlignOutward(dirty, pixelScale);
     RectDivideByScale(rect, pixelScale);
-    if (filters.first && !rect.IsEmpty())
-        rect.Inflate(kFilterEdge);
     const IntRect all = { 0, width, 0, height };
-    for (const BitmapFilter* filter = filters.first; filter; filter = filter->next)
+    for (const BitmapFilter* filter = filters.first; filter && !rect.IsEmpty(); filter = filter->next) {
+        rect.Inflate(kFilterEdge);
         rect = filter->GetFilterRect(all, rect, 1, GetFilterScale());
+    }
     RectMultiplyByScale(rect, pixelScale);
     rect.Offset(originX, originY);
     return rect;
@@ -484,6 +485,52 @@ IntRect DisplaySurface::TakeChange()
     return rect;
 }
 
+void DisplaySurface::FreeBetween()
+{
+    for (PictureSurface& picture : m_between)
+        picture.Free();
+}
+
+// Whether all that lies between the filters is there.
+bool DisplaySurface::HasBetween() const
+{
+    if (filters.count > kMostBetween + 1)
+        return false;
+    for (int i = 0; i < filters.count - 1; i++) {
+        if (!m_between[i].Get())
+            return false;
+    }
+    return true;
+}
+
+// A changed part of the picture goes through each filter, and what is around it is there already.
+bool DisplaySurface::FilterPart(IntRect part)
+{
+    const FilterScale scale = GetFilterScale();
+    BitmapSurface* source = surface;
+    IntRect all = { 0, width, 0, height };
+    const PictureSurface* between = m_between;
+    for (const BitmapFilter* filter = filters.first; filter && !part.IsEmpty(); filter = filter->next) {
+        BitmapSurface& destination = *(filter->next ? between++ : &m_filtered)->Get();
+        const IntRect result = filter->GetFilterRect(all, part, 1, scale);
+        const IntRect whole = filter->GetFilterRect(all, all, 1, scale);
+        const IntRect wholePlace = { 0, whole.Width(), 0, whole.Height() };
+        IntRect place = result;
+        place.Offset(-whole.xmin, -whole.ymin);
+        place.IntersectWith(wholePlace);
+        const PixelsBefore before(destination, filter->next ? IntRect() : place);
+        if (!filter->Apply(*source, part, destination, result, all, scale))
+            return false;
+        m_change.UnionWith(before.FindChange());
+        source = &destination;
+        all = wholePlace;
+        part = place;
+        part.Inflate(kFilterEdge);
+        part.IntersectWith(all);
+    }
+    return true;
+}
+
 void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
 {
     m_isFiltered = false;
@@ -501,18 +548,10 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
     const IntRect all = { 0, width, 0, height };
     const IntRect shown = { 0, wide, 0, high };
     const bool isNew = m_filtered.TakeIsNew();
-    BitmapFilter& only = *filters.first;
-    if (!isNew && count > 0 && filters.count == 1) {
+    if (!isNew && count > 0 && HasBetween()) {
         m_isFiltered = true;
-        for (int i = 0; i < count; i++) {
-            const IntRect result = only.GetFilterRect(all, dirty[i], 1, scale);
-            IntRect place = result;
-            place.Offset(-filteredRect.xmin, -filteredRect.ymin);
-            place.IntersectWith(shown);
-            const PixelsBefore before(*m_filtered.Get(), place);
-            m_isFiltered &= only.Apply(*surface, dirty[i], *m_filtered.Get(), result, all, scale);
-            m_change.UnionWith(before.FindChange());
-        }
+        for (int i = 0; i < count; i++)
+            m_isFiltered &= FilterPart(dirty[i]);
         return;
     }
     const bool isComparable = !isNew && wide == m_filteredWidth && high == m_filteredHeight;
@@ -521,17 +560,25 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
     m_filteredWidth = wide;
     m_filteredHeight = high;
 
-    // Each filter makes a picture for the next one.
+    // Each filter makes a picture for the next one. Those of a picture that changes in parts stay.
+    FreeBetween();
+    const bool keepsBetween = count > 0 && filters.count <= kMostBetween + 1;
+    PictureSurface* kept = m_between;
     BitmapSurface* source = surface;
     OwnedPtr<BitmapSurface> made;
     IntRect area = all;
     for (const BitmapFilter* filter = filters.first; filter; filter = filter->next) {
         const IntRect result = filter->GetFilterRect(area, area, 1, scale);
         OwnedPtr<BitmapSurface> between;
-        if (filter->next)
+        BitmapSurface* destination = m_filtered.Get();
+        if (filter->next && keepsBetween) {
+            kept->Reserve(*display, result.Width(), result.Height(), kSurfaceArgb32, kFilterSurface, keepsPixels);
+            destination = (kept++)->Get();
+        } else if (filter->next) {
             between.Reset(
                 display->stageHost->CreateSurface(result.Width(), result.Height(), kSurfaceArgb32, kFilterSurface));
-        BitmapSurface* const destination = filter->next ? between.Get() : m_filtered.Get();
+            destination = between.Get();
+        }
         const IntRect whole = { 0, result.Width(), 0, result.Height() };
         if (!destination || (!filter->DrawsAll() && !SurfaceFillRect(destination, whole, 0))
             || !filter->Apply(*source, area, *destination, result, area, scale))

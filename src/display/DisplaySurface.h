@@ -89,8 +89,8 @@ public:
     // Whether content of that size, with what filters make of it, fits into bitmaps.
     bool MayHold(const IntRect& content, double mostPixels) const;
     // Takes the place of the content, in sub-pixels of what the picture is shown on. False when
-    // the picture would be too large.
-    bool Place(const Matrix2D& toDevice, const IntRect& content);
+    // the picture would be too large. mayHaveRoom: nothing changes if it is larger than its content.
+    bool Place(const Matrix2D& toDevice, const IntRect& content, bool mayHaveRoom = false);
     void PlaceNothing(const Matrix2D& toDevice); // an empty picture
     // What the picture covers there, its filters included.
     IntRect GetShownRect() const;
@@ -167,12 +167,17 @@ private:
     bool HasRoomFor(const IntRect& fromOrigin) const;
     void LayOut(const Matrix2D& toDevice, const IntRect& content);
     bool IsValid() const;
+    bool HasBetween() const;
+    void FreeBetween();
+    bool FilterPart(IntRect part);
     IntPoint OriginAt(const Matrix2D& toDevice) const;
 
     IntRect m_content;                            // as it was placed last, from the node's origin
     IntRect m_room;                               // for content there
     const MemorySite m_site = MemorySiteAtWork(); // that wanted the picture
     PictureSurface m_picture;
+    static constexpr int kMostBetween = 2;
+    PictureSurface m_between[kMostBetween]; // after each filter but the last, once a part was to be filtered anew
     PictureSurface m_filtered;
     bool m_isFiltered = false;
     IntRect m_change; // pixels of the filtered picture

@@ -123,11 +123,15 @@ private:
             m_node->SetCacheAsBitmap(true);
         if (Chance(15))
             m_outer->SetCacheAsBitmap(true);
-        if (Chance(15)) {
-            static const Bytes s_shadow = FilterMaker().Shadow({}).Finish();
-            (Chance(50) ? m_node : m_outer)
-                ->EnsureCacheSurface()
-                .SetPlacedFilters(s_shadow.data(), int(s_shadow.size()));
+        if (Chance(30)) {
+            static const Bytes s_lists[] = {
+                FilterMaker().Shadow({}).Finish(),
+                FilterMaker().Blur(3, 2).Shadow({}).Finish(),
+                FilterMaker().Glow({}).Blur(5, 1).Shadow({ .blur = 2 }).Finish(),
+                FilterMaker().Bevel({}).Finish(),
+            };
+            const Bytes& filters = s_lists[Below(int(std::size(s_lists)))];
+            (Chance(50) ? m_node : m_outer)->EnsureCacheSurface().SetPlacedFilters(filters.data(), int(filters.size()));
         }
         if (Chance(20))
             m_node->SetScaleOrRotation(SObject::kXScale, 130);
@@ -203,7 +207,7 @@ constexpr TestWindow kWindows[] = { {}, { 1.5, 20 }, { 2.5, 7 } };
 
 TEST(GrowingDrawing, LooksAsIfPaintedWhole)
 {
-    constexpr uint32_t kDrawings = 18;
+    constexpr uint32_t kDrawings = 24;
     int longest = 0;
     for (uint32_t seed = 0; seed < kDrawings; seed++) {
         const Instead<TestWindow> current(TestWindow::Current(), kWindows[seed % std::size(kWindows)]);

@@ -198,6 +198,15 @@ static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
     picture.applied = picture.current;
 }
 
+// Some blend modes darken a little also where the picture is transparent.
+static bool IsBlended(const SObject& self)
+{
+    const SObject* node = &self;
+    while (node && node->props->blendMode <= kBlendNormal)
+        node = node->parent;
+    return node;
+}
+
 bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
 {
     DisplaySurface& picture = *self.props->cacheSurface;
@@ -231,7 +240,7 @@ bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
     const bool isWanted
         = (picture.current.flags & CacheParams::kKeepsPicture) && !self.props->clipDepth && !picture.hasFailed;
     const IntRect content = isWanted ? MeasureShown(self, toDevice, false, &self) : IntRect();
-    if (!content.IsEmpty() && picture.Place(toDevice, content)) {
+    if (!content.IsEmpty() && picture.Place(toDevice, content, !IsBlended(self))) {
         UpdatePlacedPicture(self, picture, inherited);
         return true;
     }
