@@ -214,6 +214,7 @@ bool FileStreamSource::OpenStore()
         m_player.frames.RequestImmediateTick();
         return false;
     }
+    m_isDownload = false;
     const LockGuard guard(m_lock);
     m_store = store;
     return true;
@@ -290,10 +291,13 @@ bool FileStreamSource::FollowsSeeks()
     }
 }
 
-// The bar below a film asks for its time at once when the user has clicked there, and would leap back.
+// The bar below a film asks for its time at once when the user has clicked there, and would leap back. On a slow disc
+// this would keep all else waiting.
 bool FileStreamSource::LooksAhead()
 {
     constexpr int kMostAtOnce = 100;
+    if (!m_isDownload)
+        return false;
     int count = 0;
     while (count < kMostAtOnce && m_reader->LookAhead())
         count++;
