@@ -6,15 +6,16 @@
 #include "raster/sweep/TilePainter.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 
 // ---- Inks: what a fill lays over the pixels of a row
 
 // The same colour everywhere.
-class PlainInk {
+class PlainColor {
 public:
-    FOR_AVX2 explicit PlainInk(uint32_t argb)
+    FOR_AVX2 explicit PlainColor(uint32_t argb)
         : m_color(_mm256_set1_epi32(int(argb)))
         , m_rest(_mm256_set1_epi16(short(argb >> 24 == 255 ? 0 : 256 - (argb >> 24))))
         , m_isOpaque(argb >> 24 == 255)
@@ -33,9 +34,9 @@ private:
 };
 
 // Gradients and pictures, and letters, whose colours depend on what lies below.
-class PaintedInk {
+class PaintedColors {
 public:
-    PaintedInk(const RPaintJob& job, StackPainter& painter, uint32_t slot, uint32_t* colors)
+    PaintedColors(const RPaintJob& job, StackPainter& painter, uint32_t slot, uint32_t* colors)
         : m_painter(painter)
         , m_colors(colors)
         , m_slot(slot)
@@ -115,6 +116,7 @@ public:
     }
     static void SetRow(int) { }
     static void Prepare(const TilePixels&, int, int) { }
+    static void EndRow(const TilePixels&) { }
 
     FOR_AVX2 void Lay(const TilePixels& row, int x, __m256i bits) const
     {
@@ -138,61 +140,94 @@ private:
     const __m256i m_greenAndRed;
 };
 
-// The samples of a pixel whose bits are set.
-template <class Ink> FOR_AVX2 inline void LaySamples(const TilePixels& row, int x, int bits, const Ink& ink)
+// The places of the bits that are set in a byte.
+inline constexpr auto kBitPlaces = [] {
+    std::array<std::array<uint8_t, 8>, 256> places = {};
+    for (size_t byte = 0; byte < 256; byte++) {
+        for (size_t bit = 0, count = 0; bit < 8; bit++) {
+            if (byte >> bit & 1)
+                places[byte][count++] = uint8_t(bit);
+        }
+    }
+    return places;
+}();
+
+// Adds those of eight pixels whose bits are set to a list. Answers how many it has then.
+//
+// What only some pixels need is done for a whole row at once: a loop over the few of each group would end where
+// no processor foresees it.
+FOR_AVX2 inline int ListPixels(uint16_t* list, int count, int x, unsigned pixels)
 {
-    const __m256i upperBits = _mm256_setr_epi32(1, 2, 4, 8, 16, 32, 64, 128);
-    const __m256i lowerBits = _mm256_slli_epi32(upperBits, 8);
-    const __m256i all = _mm256_set1_epi32(bits);
-    const __m256i inUpper = _mm256_cmpeq_epi32(_mm256_and_si256(all, upperBits), upperBits);
-    const __m256i inLower = _mm256_cmpeq_epi32(_mm256_and_si256(all, lowerBits), lowerBits);
-    const __m256i one = _mm256_set1_epi32(int(row.colors[x]));
-    const __m256i isMixed = _mm256_set1_epi32(-(row.states[x] & TilePixels::kMixed));
-    __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(x) * 16);
-    const __m256i upper = _mm256_blendv_epi8(one, _mm256_load_si256(samples), isMixed);
-    const __m256i lower = _mm256_blendv_epi8(one, _mm256_load_si256(samples + 1), isMixed);
-    _mm256_store_si256(samples, _mm256_blendv_epi8(upper, ink.LaySamples(x, upper), inUpper));
-    _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, ink.LaySamples(x, lower), inLower));
+    const __m128i places = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&kBitPlaces[pixels]));
+    const __m128i listed = _mm_add_epi16(_mm_cvtepu8_epi16(places), _mm_set1_epi16(short(x)));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(list + count), listed);
+    return count + std::popcount(pixels);
 }
 
-// Lays an ink over 16 pixels: in the lane of each a bit for each of its samples.
-template <class Ink> FOR_AVX2 inline void LayInk(const TilePixels& row, int x, __m256i bits, const Ink& ink)
-{
-    const __m256i isWhole = _mm256_cmpeq_epi16(bits, _mm256_set1_epi8(-1));
-    const __m256i isNone = _mm256_cmpeq_epi16(bits, _mm256_setzero_si256());
-    const __m256i both = _mm256_permute4x64_epi64(_mm256_packs_epi16(isWhole, isNone), _MM_SHUFFLE(3, 1, 2, 0));
-    const __m128i whole = _mm256_castsi256_si128(both), none = _mm256_extracti128_si256(both, 1);
-    const __m128i mixed = _mm_set1_epi8(TilePixels::kMixed);
-    const __m128i becomesMixed = _mm_andnot_si128(_mm_or_si128(whole, none), mixed);
-    __m128i* const states = reinterpret_cast<__m128i*>(row.states + x);
-    const __m128i before = _mm_loadu_si128(states);
-    __m128i after, hasSamples = becomesMixed;
-    if (ink.IsOpaque()) {
-        after = _mm_andnot_si128(whole, before);
-    } else {
-        after = _mm_adds_epu8(before, _mm_andnot_si128(none, _mm_set1_epi8(TilePixels::kOneFill)));
-        hasSamples = _mm_or_si128(hasSamples, _mm_and_si128(_mm_and_si128(whole, before), mixed));
+// Colours that are laid over what was painted before.
+template <class Colors> class BackInk : public Colors {
+public:
+    using Colors::Colors;
+
+    FOR_AVX2 void Lay(const TilePixels& row, int x, __m256i bits)
+    {
+        const __m256i isWhole = _mm256_cmpeq_epi16(bits, _mm256_set1_epi8(-1));
+        const __m256i isNone = _mm256_cmpeq_epi16(bits, _mm256_setzero_si256());
+        const __m256i both = _mm256_permute4x64_epi64(_mm256_packs_epi16(isWhole, isNone), _MM_SHUFFLE(3, 1, 2, 0));
+        const __m128i whole = _mm256_castsi256_si128(both), none = _mm256_extracti128_si256(both, 1);
+        const __m128i mixed = _mm_set1_epi8(TilePixels::kMixed);
+        __m128i* const states = reinterpret_cast<__m128i*>(row.states + x);
+        const __m128i before = _mm_loadu_si128(states);
+        __m128i after, isListed = _mm_andnot_si128(_mm_or_si128(whole, none), mixed);
+        if (this->IsOpaque()) {
+            after = _mm_andnot_si128(whole, before);
+        } else {
+            after = _mm_adds_epu8(before, _mm_andnot_si128(none, _mm_set1_epi8(TilePixels::kOneFill)));
+            isListed = _mm_or_si128(isListed, _mm_and_si128(_mm_and_si128(whole, before), mixed));
+        }
+        _mm_storeu_si128(states, after);
+        if (!_mm_testz_si128(whole, whole)) {
+            for (int i = 0; i < 2; i++) {
+                __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x + 8 * i);
+                const __m256i below = _mm256_loadu_si256(colors);
+                const __m256i isHere = _mm256_cvtepi8_epi32(i ? _mm_srli_si128(whole, 8) : whole);
+                _mm256_storeu_si256(colors, _mm256_blendv_epi8(below, this->LayPixels(x + 8 * i, below), isHere));
+            }
+        }
+        _mm256_storeu_si256(reinterpret_cast<__m256i*>(row.bits + x), bits);
+        const unsigned pixels = unsigned(_mm_movemask_epi8(_mm_slli_epi16(isListed, 7)));
+        m_count = ListPixels(row.listed, m_count, x, pixels & 255);
+        m_count = ListPixels(row.listed, m_count, x + 8, pixels >> 8);
     }
 
-    for (int i = 0; i < 2; i++) {
-        __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x + 8 * i);
-        const __m256i below = _mm256_loadu_si256(colors);
-        const __m256i isHere = _mm256_cvtepi8_epi32(i ? _mm_srli_si128(whole, 8) : whole);
-        _mm256_storeu_si256(colors, _mm256_blendv_epi8(below, ink.LayPixels(x + 8 * i, below), isHere));
+    FOR_AVX2 void EndRow(const TilePixels& row)
+    {
+        for (int i = 0; i < m_count; i++)
+            LayPart(row, row.listed[i]);
+        m_count = 0;
     }
-    alignas(32) uint16_t ofPixels[16];
-    _mm256_store_si256(reinterpret_cast<__m256i*>(ofPixels), bits);
-    for (int left = _mm_movemask_epi8(_mm_slli_epi16(hasSamples, 7)); left; left &= left - 1) {
-        const int pixel = std::countr_zero(unsigned(left));
-        LaySamples(row, x + pixel, ofPixels[pixel], ink);
-    }
-    _mm_storeu_si128(states, _mm_or_si128(after, becomesMixed));
-}
 
-FOR_AVX2 inline void LayInk(const TilePixels& row, int x, __m256i bits, const FrontInk& ink)
-{
-    ink.Lay(row, x, bits);
-}
+private:
+    // The samples whose bits are set.
+    FOR_AVX2 void LayPart(const TilePixels& row, int x) const
+    {
+        const __m256i upperBits = _mm256_setr_epi32(1, 2, 4, 8, 16, 32, 64, 128);
+        const __m256i lowerBits = _mm256_slli_epi32(upperBits, 8);
+        const __m256i bits = _mm256_set1_epi16(short(row.bits[x]));
+        const __m256i inUpper = _mm256_cmpeq_epi32(_mm256_and_si256(bits, upperBits), upperBits);
+        const __m256i inLower = _mm256_cmpeq_epi32(_mm256_and_si256(bits, lowerBits), lowerBits);
+        const __m256i one = _mm256_set1_epi32(int(row.colors[x]));
+        const __m256i isMixed = _mm256_set1_epi32(-(row.states[x] & TilePixels::kMixed));
+        __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(x) * 16);
+        const __m256i upper = _mm256_blendv_epi8(one, _mm256_load_si256(samples), isMixed);
+        const __m256i lower = _mm256_blendv_epi8(one, _mm256_load_si256(samples + 1), isMixed);
+        _mm256_store_si256(samples, _mm256_blendv_epi8(upper, this->LaySamples(x, upper), inUpper));
+        _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, this->LaySamples(x, lower), inLower));
+        row.states[x] |= TilePixels::kMixed;
+    }
+
+    int m_count = 0; // of pixels that are listed
+};
 
 // ---- What a fill covers
 
@@ -245,9 +280,9 @@ template <class Ink> FOR_AVX2 inline void PaintSpans(const TilePixels& row, __m1
     from = _mm_sub_epi32(from, start);
     to = _mm_sub_epi32(to, start);
     for (;;) {
-        LayInk(row, x, SamplesOf(ColumnsBetween(from, to)), ink);
+        ink.Lay(row, x, SamplesOf(ColumnsBetween(from, to)));
         if (_mm_movemask_epi8(_mm_cmpgt_epi32(to, group)) == 0)
-            return;
+            return ink.EndRow(row);
         x += 16;
         from = _mm_sub_epi32(from, group);
         to = _mm_sub_epi32(to, group);
@@ -289,9 +324,10 @@ public:
             const __m256i columns = _mm256_load_si256(m_groups + i);
             if (_mm256_testz_si256(columns, columns))
                 continue;
-            LayInk(row, i * kGroup, SamplesOf(columns), ink);
+            ink.Lay(row, i * kGroup, SamplesOf(columns));
             _mm256_store_si256(m_groups + i, _mm256_setzero_si256());
         }
+        ink.EndRow(row);
     }
 
 private:
@@ -350,28 +386,30 @@ FOR_AVX2 inline __m256i ColorsOf(const FrontPixels& front)
         _mm_unpackhi_epi16(bluesAndGreens, redsAndAlphas), _mm_unpacklo_epi16(bluesAndGreens, redsAndAlphas));
 }
 
-// Gives each of eight pixels one colour. Answers their states, as far as they matter.
-FOR_AVX2 inline __m128i FinishPixels(const TilePixels& row, int x)
+// Gives each pixel one colour. Answers the highest state, as far as they matter.
+FOR_AVX2 inline uint8_t FinishPixels(const TilePixels& row, int width)
 {
-    const FrontPixels& front = row.front[x / 8];
-    __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x);
     const __m128i zero = _mm_setzero_si128();
-    const __m128i taken = _mm_load_si128(reinterpret_cast<const __m128i*>(front.taken));
-    const __m128i isFull = _mm_cmpeq_epi16(taken, _mm_set1_epi8(-1));
-    const int full = _mm_movemask_epi8(_mm_packs_epi16(isFull, zero));
-    if (full == 0xff) {
-        *colors = ColorsOf(front);
-        return zero;
+    __m128i most = zero;
+    int count = 0;
+    for (int x = 0; x < width; x += 8) {
+        const FrontPixels& front = row.front[x / 8];
+        __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x);
+        const __m128i taken = _mm_load_si128(reinterpret_cast<const __m128i*>(front.taken));
+        const __m128i isFull = _mm_cmpeq_epi16(taken, _mm_set1_epi8(-1));
+        const __m128i full = _mm_packs_epi16(isFull, zero), free = _mm_packs_epi16(_mm_cmpeq_epi16(taken, zero), zero);
+        const __m128i states
+            = _mm_andnot_si128(full, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row.states + x)));
+        most = _mm_max_epu8(most, states);
+        const int isMixed = _mm_movemask_epi8(_mm_slli_epi16(states, 7));
+        const int isPart = _mm_movemask_epi8(_mm_or_si128(full, free)) ^ 0xff;
+        count = ListPixels(row.listed, count, x, unsigned(isMixed | isPart));
+        if (!_mm_testz_si128(isFull, isFull))
+            *colors = _mm256_blendv_epi8(*colors, ColorsOf(front), _mm256_cvtepi16_epi32(isFull));
     }
-    const __m128i states = _mm_andnot_si128(
-        _mm_packs_epi16(isFull, zero), _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row.states + x)));
-    const int isMixed = _mm_movemask_epi8(_mm_slli_epi16(states, 7));
-    const int isFree = _mm_movemask_epi8(_mm_packs_epi16(_mm_cmpeq_epi16(taken, zero), zero));
-    for (int left = isMixed | (0xff ^ (isFree | full)); left; left &= left - 1) {
-        const int pixel = x + std::countr_zero(unsigned(left));
-        row.colors[pixel] = Average(row, pixel);
-    }
-    if (full)
-        *colors = _mm256_blendv_epi8(*colors, ColorsOf(front), _mm256_cvtepi16_epi32(isFull));
-    return states;
+    for (int i = 0; i < count; i++)
+        row.colors[row.listed[i]] = Average(row, row.listed[i]);
+    alignas(16) uint8_t states[16];
+    _mm_store_si128(reinterpret_cast<__m128i*>(states), most);
+    return *std::max_element(states, states + 8);
 }

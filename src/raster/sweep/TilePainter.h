@@ -32,11 +32,13 @@ struct TilePixels {
     uint32_t* colors = nullptr;
     uint8_t* states = nullptr;
     FrontPixels* front = nullptr;
+    uint16_t* bits = nullptr; // for BackInk: of a row
+    uint16_t* listed = nullptr;
 
     TilePixels Row(int row) const
     {
         const size_t first = size_t(row) * size_t(rowLength);
-        return { rowLength, samples + first * 16, colors + first, states + first, front + first / 8 };
+        return { rowLength, samples + first * 16, colors + first, states + first, front + first / 8, bits, listed };
     }
 };
 
@@ -66,7 +68,6 @@ private:
     bool IsOpaqueColor(uint32_t slot) const;
     bool PaintFill(uint32_t slot, std::span<const uint32_t> edges, From from);
     template <class Ink> bool PaintEdges(std::span<const uint32_t> edges, const IntRect& clip, Ink&& ink);
-    bool FinishRow(int row);
 
     const RPaintJob& m_job;
     RasterPools& m_pools;

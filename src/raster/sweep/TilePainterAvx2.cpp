@@ -11,18 +11,6 @@
 #include <algorithm>
 #include <cstring>
 
-// Gives each pixel one colour. False when more fills lie over each other somewhere than are composed.
-FOR_AVX2 bool TilePainter::FinishRow(int number)
-{
-    const TilePixels row = m_pixels.Row(number);
-    __m128i most = _mm_setzero_si128();
-    for (int x = 0; x < m_job.Width(); x += 8)
-        most = _mm_max_epu8(most, FinishPixels(row, x));
-    alignas(16) uint8_t states[16];
-    _mm_store_si128(reinterpret_cast<__m128i*>(states), most);
-    return *std::max_element(states, states + 16) / TilePixels::kOneFill < m_job.maxStack;
-}
-
 // The lanes of those of four sub-rows that lie from `start` to before `end`.
 FOR_AVX2 static inline __m128i LanesOf(int start, int end, int row)
 {
@@ -92,7 +80,7 @@ bool TilePainter::Attach()
     const size_t markBytes = (size_t(m_job.Width()) / 32 + 1) * kCacheLine; // two bytes a pixel
     const size_t rowBytes = size_t(m_pixels.rowLength) * sizeof(uint32_t);
     if (!m_pools.tile.Reserve(
-            markBytes + count * (17 * sizeof(uint32_t) + sizeof(FrontPixels) / 8 + 1) + rowBytes + kCacheLine)
+            markBytes + count * (17 * sizeof(uint32_t) + sizeof(FrontPixels) / 8 + 1) + 2 * rowBytes + kCacheLine)
         || !m_pools.glyphCursors.Reserve(m_job.slotCount)
         || !m_pools.tileWindings.Reserve(TileWindings::SizeFor(m_job.Width())))
         return false;
@@ -104,7 +92,9 @@ bool TilePainter::Attach()
     m_pixels.samples = reinterpret_cast<uint32_t*>(m_pixels.front + count / 8);
     m_pixels.colors = m_pixels.samples + count * 16;
     m_painted = m_pixels.colors + count;
-    m_pixels.states = reinterpret_cast<uint8_t*>(m_painted + m_pixels.rowLength);
+    m_pixels.bits = reinterpret_cast<uint16_t*>(m_painted + m_pixels.rowLength);
+    m_pixels.listed = m_pixels.bits + m_pixels.rowLength;
+    m_pixels.states = reinterpret_cast<uint8_t*>(m_pixels.listed + m_pixels.rowLength);
     return true;
 }
 
@@ -141,9 +131,10 @@ bool TilePainter::PaintFill(uint32_t slot, std::span<const uint32_t> edges, From
     if (fill.flags & RFillSlot::kClip || clip.xmin >= clip.xmax)
         return true;
     if (!(fill.flags & RFillSlot::kSolid))
-        return PaintEdges(edges, clip, PaintedInk(m_job, m_painter, slot, m_painted));
+        return PaintEdges(edges, clip, BackInk<PaintedColors>(m_job, m_painter, slot, m_painted));
     const uint32_t color = PackWide(fill.color);
-    return from == From::kFront ? PaintEdges(edges, clip, FrontInk(color)) : PaintEdges(edges, clip, PlainInk(color));
+    return from == From::kFront ? PaintEdges(edges, clip, FrontInk(color))
+                                : PaintEdges(edges, clip, BackInk<PlainColor>(color));
 }
 
 bool TilePainter::PaintTile(int tile, int start, int end)
@@ -178,8 +169,9 @@ bool TilePainter::PaintTile(int tile, int start, int end)
             return false;
     }
     for (int row = 0; row < end - start; row++) {
-        if (!FinishRow(row))
-            return false;
+        const int most = FinishPixels(m_pixels.Row(row), m_job.Width()) / TilePixels::kOneFill;
+        if (most >= m_job.maxStack)
+            return false; // only so many are composed
     }
     for (int row = 0; row < end - start; row++) {
         const uint32_t* const colors = m_pixels.Row(row).colors;
