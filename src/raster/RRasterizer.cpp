@@ -115,7 +115,7 @@ void RRasterizer::ResetPaint()
     std::fill_n(m_buckets.Data(), std::min(size_t(rows), m_buckets.Capacity()), nullptr);
     FreeBitmapRects();
     m_arena.Reset();
-    m_tiles.Clear();
+    m_tiles.Clear(m_subPixelClip.ymin, std::max(rows - 1, 0));
     if (m_scale != 4 || !HasAvx2())
         m_tiles.GiveUp();
     m_bounds.SetEmpty();
@@ -226,13 +226,15 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
     m_hasContent = true;
     const int top = m_subPixelClip.ymin;
     IntRect bounds = { INT32_MAX, INT32_MIN, INT32_MAX, INT32_MIN };
+    const auto bringAlong = [&](RFillStyle* fill) {
+        if (fill && fill->m_paint != m_job.serial)
+            Register(*fill, clip, nullptr);
+    };
     for (REdge* edge = edges; edge; edge = edge->next) {
         if (!edge->fillA)
             return m_player->ReportCorruptSwf();
-        for (RFillStyle* fill : { edge->fillA, edge->fillB }) {
-            if (fill && fill->m_paint != m_job.serial)
-                Register(*fill, clip, nullptr);
-        }
+        bringAlong(edge->fillA);
+        bringAlong(edge->fillB);
         if (!IsAdded(*edge->fillA) || m_clip.IsEmpty() || edge->y0 > m_subPixelClip.ymax || edge->y1 <= top
             || edge->y1 <= edge->y0)
             continue;
@@ -444,7 +446,7 @@ bool RRasterizer::PrepareTiles()
         if ((m_keepTarget && !isPlain) || m_slots[i].fill->m_paint != m_job.serial)
             return false;
     }
-    return m_tiles.Arrange(m_job.firstRow, m_subPixelClip.Height(), { m_slots.Data(), m_job.slotCount });
+    return m_tiles.Arrange({ m_slots.Data(), m_job.slotCount });
 }
 
 // Between paints a bitmap may be written, or go away, with the smaller copies that stood in

@@ -84,7 +84,8 @@ public:
 
     // Calls taker.Take(columns, row, end) for each eight of the sub-rows `start` to `end` - 1, all of which the
     // edge crosses; the last call may have columns behind them.
-    template <class Taker> FOR_AVX2 void Find(const RTileEdge& e, int start, int end, Taker& taker) const
+    template <class Taker>
+    FOR_AVX2 __attribute__((always_inline)) void Find(const RTileEdge& e, int start, int end, Taker& taker) const
     {
         if (e.isCurve)
             FindOfCurve(e, start, end, taker);
@@ -93,7 +94,8 @@ public:
     }
 
 private:
-    template <class Taker> FOR_AVX2 void FindOfLine(const RTileEdge& e, int start, int end, Taker& taker) const
+    template <class Taker>
+    FOR_AVX2 __attribute__((always_inline)) void FindOfLine(const RTileEdge& e, int start, int end, Taker& taker) const
     {
         const int64_t place = (int64_t(e.x0) - m_left) * 65536 + 0x8000 + (int64_t(start) - e.y0) * e.step;
         const int64_t last = place + (int64_t(end) - 1 - start) * e.step;
@@ -116,7 +118,8 @@ private:
         }
     }
 
-    template <class Taker> FOR_AVX2 void FindOfCurve(const RTileEdge& e, int start, int end, Taker& taker) const
+    template <class Taker>
+    FOR_AVX2 __attribute__((always_inline)) void FindOfCurve(const RTileEdge& e, int start, int end, Taker& taker) const
     {
         // A control point outside of the curve's rows is bad input.
         const bool isGood = e.bend.cy >= e.y0 && e.bend.cy <= e.y1;

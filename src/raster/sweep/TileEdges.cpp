@@ -7,36 +7,42 @@
 #include <cmath>
 #include <cstring>
 
-void TileEdges::Clear()
+void TileEdges::Clear(int firstRow, int rowCount)
 {
+    m_firstRow = firstRow;
+    m_endRow = firstRow + rowCount;
     m_count = 0;
     m_area = m_slotArea = 0;
-    m_isOpen = m_isSorted = true;
+    m_isSorted = true;
+    const size_t tileCount = size_t(rowCount) / kSubRows + 2;
+    m_isOpen = m_changes.Reserve(tileCount);
+    if (m_isOpen)
+        std::fill_n(m_changes.Data(), tileCount, 0);
 }
 
 void TileEdges::Add(const REdge& edge, uint32_t slot, bool isClip)
 {
-    const auto isNear
-        = [](int32_t x, int32_t y) { return std::max(std::abs(int64_t(x)), std::abs(int64_t(y))) < RCurve::kFarthest; };
-    if (!isNear(edge.x0, edge.y0) || !isNear(edge.cx, edge.cy) || !isNear(edge.x1, edge.y1) || slot >> 28
-        || !m_edges.Reserve(m_count + 1, m_count))
+    if (edge.y0 >= m_endRow)
+        return;
+    // Places that are near are all below 2 kFarthest then.
+    constexpr uint32_t kFarthest = RCurve::kFarthest;
+    const auto place = [](int32_t v) { return uint32_t(v) + kFarthest; };
+    const uint32_t places
+        = place(edge.x0) | place(edge.y0) | place(edge.cx) | place(edge.cy) | place(edge.x1) | place(edge.y1);
+    if (places >= 2 * kFarthest || slot >> 28 || !m_edges.Reserve(m_count + 1, m_count))
         return GiveUp();
     RTileEdge& added = m_edges[m_count];
-    added.y0 = edge.y0;
-    added.y1 = edge.y1;
-    added.x0 = edge.x0;
-    added.slot = slot;
-    added.isCurve = !edge.straight;
-    added.winds = edge.kind == REdgeKind::kWinding;
-    added.runsUp = edge.direction < 0;
-    added.bend = { edge.cx, edge.cy, edge.x1 };
+    added = { edge.y0, edge.y1, edge.x0, slot, !edge.straight, edge.kind == REdgeKind::kWinding, edge.direction < 0,
+        { { edge.cx, edge.cy, edge.x1 } } };
 
     if (m_count > 0 && m_edges[m_count - 1].slot != slot) {
         m_isSorted &= m_edges[m_count - 1].slot < slot;
         m_area += std::fabs(std::exchange(m_slotArea, 0));
     }
     if (!isClip)
-        m_slotArea += edge.direction * (double(edge.x0) + edge.x1) * (double(edge.y1) - edge.y0) / 2;
+        m_slotArea += double(int64_t(edge.direction) * (edge.x0 + edge.x1) * (edge.y1 - edge.y0)) / 2;
+    m_changes[FirstTileOf(added)]++;
+    m_changes[LastTileOf(added) + 1]--;
     m_count++;
 }
 
@@ -100,39 +106,40 @@ bool TileEdges::FindClips(std::span<const RFillSlot> slots)
     return true;
 }
 
-bool TileEdges::Arrange(int firstRow, int rowCount, std::span<const RFillSlot> slots)
+bool TileEdges::Arrange(std::span<const RFillSlot> slots)
 {
-    constexpr size_t kMostNumbers = 1 << 26;
+    constexpr int64_t kMostNumbers = 1 << 26;
     if ((!m_isSorted && !SortBySlot(slots.size())) || !FindClips(slots))
         return false;
-    const size_t tileCount = size_t(rowCount + kSubRows - 1) / kSubRows;
+    const size_t tileCount = size_t(m_endRow - m_firstRow + kSubRows - 1) / kSubRows;
     if (!m_firsts.Reserve(tileCount + 2))
         return false;
-    // How many lie in each tile, then where its list begins.
+    // Where each tile's list begins, and then, while it is made, its next number.
     uint32_t* const next = m_firsts.Data() + 1;
-    std::fill_n(m_firsts.Data(), tileCount + 2, 0);
-    const auto firstTile = [&](const RTileEdge& e) { return (std::max(e.y0, firstRow) - firstRow) / kSubRows; };
-    const auto lastTile
-        = [&](const RTileEdge& e) { return (std::min(e.y1, firstRow + rowCount) - 1 - firstRow) / kSubRows; };
-    size_t total = 0;
-    for (size_t i = 0; i < m_count; i++) {
-        if (i > 0 && m_edges[i - 1].slot == m_edges[i].slot && m_edges[i - 1].winds != m_edges[i].winds)
-            return false; // no outline has both
-        const int last = lastTile(m_edges[i]);
-        for (int tile = firstTile(m_edges[i]); tile <= last; tile++, total++)
-            next[tile + 1]++;
+    int64_t total = 0, crossing = 0;
+    m_firsts[0] = 0;
+    for (size_t tile = 0; tile <= tileCount; tile++) {
+        next[tile] = uint32_t(total);
+        crossing += m_changes[tile];
+        total += crossing;
         if (total > kMostNumbers)
             return false;
     }
-    if (!m_numbers.Reserve(total))
+    if (!m_numbers.Reserve(size_t(total) + 1))
         return false;
-    for (size_t tile = 0; tile < tileCount; tile++)
-        next[tile + 1] += next[tile];
+    uint32_t* const numbers = m_numbers.Data();
     for (size_t i = 0; i < m_count; i++) {
         RTileEdge& edge = m_edges[i];
-        const int last = lastTile(edge);
-        for (int tile = firstTile(edge); tile <= last; tile++)
-            m_numbers[next[tile]++] = uint32_t(i);
+        if (i > 0 && m_edges[i - 1].slot == edge.slot && m_edges[i - 1].winds != edge.winds)
+            return false; // no outline has both
+        const uint32_t first = FirstTileOf(edge), last = LastTileOf(edge);
+        // Most lie in one tile or two, and guesses would often be wrong. So there is always a number for the last
+        // one, and the first one's replaces it if it is the same.
+        numbers[next[last]] = uint32_t(i);
+        next[last] += last > first;
+        for (uint32_t tile = first + 1; tile < last; tile++)
+            numbers[next[tile]++] = uint32_t(i);
+        numbers[next[first]++] = uint32_t(i);
         if (!edge.isCurve)
             edge.step = StepOfLine(edge.x0, edge.y0, edge.bend.x1, edge.y1);
     }

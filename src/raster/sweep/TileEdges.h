@@ -4,6 +4,7 @@
 #include "raster/REdge.h"
 #include "swf/Geometry.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <span>
@@ -34,15 +35,15 @@ public:
     static constexpr int kRows = 8;            // of pixels, in a tile
     static constexpr int kSubRows = 4 * kRows; // the scale is 4
 
-    void Clear();
+    void Clear(int firstRow, int rowCount); // sub-rows that will be painted
     // What was added can't be painted so, nor can anything else until the next Clear.
     void GiveUp() { m_isOpen = false; }
     bool IsOpen() const { return m_isOpen; }
     void Add(const REdge& edge, uint32_t slot, bool isClip);
 
-    // Makes the lists, for tiles that begin at a sub-row. False when there is no memory for them,
-    // nor when something is clipped by more than upright rectangles.
-    bool Arrange(int firstRow, int rowCount, std::span<const RFillSlot> slots);
+    // Makes the lists. False when there is no memory for them, nor when something is clipped by more than
+    // upright rectangles.
+    bool Arrange(std::span<const RFillSlot> slots);
 
     double GetArea() const { return m_area + std::fabs(m_slotArea); } // of all fills together, in samples: roughly
 
@@ -56,6 +57,14 @@ public:
     }
 
 private:
+    uint32_t FirstTileOf(const RTileEdge& e) const
+    {
+        return uint32_t(std::max(e.y0, m_firstRow) - m_firstRow) / kSubRows;
+    }
+    uint32_t LastTileOf(const RTileEdge& e) const
+    {
+        return uint32_t(std::min(e.y1, m_endRow) - 1 - m_firstRow) / kSubRows;
+    }
     bool SortBySlot(size_t slotCount);
     bool FindClips(std::span<const RFillSlot> slots);
     bool FindClipArea(uint32_t slot, IntRect& area) const;
@@ -64,7 +73,10 @@ private:
     RBuffer<RTileEdge> m_unsorted;
     RBuffer<uint32_t> m_numbers; // of edges, tile by tile
     RBuffer<uint32_t> m_firsts;  // by tile, and one more
+    RBuffer<int32_t> m_changes;  // by tile: how many more cross it than the one above
     RBuffer<IntRect> m_clips;    // by slot
+    int m_firstRow = 0;
+    int m_endRow = 0;
     size_t m_count = 0;
     double m_area = 0;
     double m_slotArea = 0;

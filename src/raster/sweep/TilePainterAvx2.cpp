@@ -18,6 +18,21 @@ FOR_AVX2 static inline __m128i LanesOf(int start, int end, int row)
     return _mm_andnot_si128(_mm_cmpgt_epi32(_mm_set1_epi32(start), rows), _mm_cmpgt_epi32(_mm_set1_epi32(end), rows));
 }
 
+// Of the sub-rows `top` to `bottom` - 1.
+FOR_AVX2 static void CrossAll(const TileEdges& edges, std::span<const uint32_t> numbers, int top, int bottom,
+    const TileColumns& columns, TileWindings& windings)
+{
+    for (const uint32_t number : numbers) {
+        const RTileEdge& edge = edges[number];
+        const int start = std::max(edge.y0, top), end = std::min(edge.y1, bottom);
+        if (start >= end)
+            continue;
+        windings.SetDirection(edge.winds && edge.runsUp);
+        columns.Find(edge, start, end, windings);
+    }
+    windings.Finish();
+}
+
 template <class Ink>
 FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const IntRect& clip, Ink&& ink)
 {
@@ -51,15 +66,7 @@ FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const I
     if (numbers.size() > TileWindings::kMostEdges)
         return false;
     TileWindings windings(m_pools.tileWindings.Data(), m_job.Width(), m_top);
-    for (const uint32_t number : numbers) {
-        const RTileEdge& edge = edges[number];
-        const int start = std::max(edge.y0, top), end = std::min(edge.y1, bottom);
-        if (start >= end)
-            continue;
-        windings.SetDirection(edge.winds && edge.runsUp);
-        columns.Find(edge, start, end, windings);
-    }
-    windings.Finish();
+    CrossAll(edges, numbers, top, bottom, columns, windings);
     for (int row = 0; row < (m_bottom - m_top) / 4; row++) {
         Marks marks(reinterpret_cast<__m256i*>(m_marks), m_job.Width());
         windings.TakeRow(row, a.winds, clip.xmax - left, marks);
