@@ -397,6 +397,10 @@ FOR_AVX2 inline uint8_t FinishPixels(const TilePixels& row, int width)
         __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x);
         const __m128i taken = _mm_load_si128(reinterpret_cast<const __m128i*>(front.taken));
         const __m128i isFull = _mm_cmpeq_epi16(taken, _mm_set1_epi8(-1));
+        if (_mm_movemask_epi8(isFull) == 0xffff) {
+            *colors = ColorsOf(front);
+            continue;
+        }
         const __m128i full = _mm_packs_epi16(isFull, zero), free = _mm_packs_epi16(_mm_cmpeq_epi16(taken, zero), zero);
         const __m128i states
             = _mm_andnot_si128(full, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row.states + x)));

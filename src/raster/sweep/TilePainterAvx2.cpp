@@ -151,7 +151,7 @@ bool TilePainter::PaintTile(int tile, int start, int end)
     const size_t count = size_t(m_pixels.rowLength) * size_t(end - start);
     std::fill_n(m_pixels.colors, count, 0);
     memset(m_pixels.states, 0, count);
-    std::fill_n(m_pixels.front, count / 8, FrontPixels());
+    memset(m_pixels.front, 0, count / 8 * sizeof(FrontPixels));
 
     const TileEdges& edges = *m_job.tiles;
     const std::span<const uint32_t> numbers = edges.GetTile(tile);
