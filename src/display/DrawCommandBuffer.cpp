@@ -125,8 +125,8 @@ void DrawCommandBuffer::Clear(SObject* node)
     m_lineWidth = m_widestLine = m_mostMiterLimit = m_strokeKinds = m_hitTests = 0;
     m_boundsDirty = false;
     m_onDevice.Forget();
-    delete std::exchange(m_extent, nullptr);
-    delete std::exchange(m_extentOnDevice, nullptr);
+    for (DrawingPause** pause : { &m_measure, &m_measureOnDevice, &m_outline })
+        delete std::exchange(*pause, nullptr);
     delete std::exchange(m_parts, nullptr);
     m_shownTo = 0;
     FreeNear();
@@ -177,7 +177,10 @@ void DrawCommandBuffer::Appended(SObject* node)
     m_hitTests = 0;
     m_boundsDirty = m_strokeKinds & kPointedStrokes;
     m_onDevice.Forget();
-    node->FreeCachedEdges();
+    if (m_outline && node->cachedEdges && node->cachedEdges == m_outline->edges)
+        FreeCopiedOutlines(*node);
+    else
+        node->FreeCachedEdges();
     MarkGrown(*node);
 }
 
@@ -527,24 +530,24 @@ void DrawCommandBuffer::UpdateBounds(SObject* node)
     m_boundsDirty = false;
     DrawTransform identity;
     identity.Reset(node->GetPlayer());
-    const IntRect bounds = MeasureOn(node, identity.matrix, m_extent, false);
+    const IntRect bounds = MeasureOn(node, identity.matrix, m_measure, false);
     if (!bounds.IsEmpty())
         m_bounds = bounds;
 }
 
 // Of a drawing that has only grown, what is new is measured.
-IntRect DrawCommandBuffer::MeasureOn(SObject* node, const Matrix2D& toDevice, DrawingExtent*& known, bool isOnDevice)
+IntRect DrawCommandBuffer::MeasureOn(SObject* node, const Matrix2D& toDevice, DrawingPause*& pause, bool isOnDevice)
 {
     using Form = DrawingEdges::Form;
-    if (!known || known->toDevice != toDevice) {
-        delete std::exchange(known, nullptr);
-        known = new DrawingExtent;
-        known->toDevice = toDevice;
+    if (!pause || pause->toDevice != toDevice) {
+        delete std::exchange(pause, nullptr);
+        pause = new DrawingPause;
+        pause->toDevice = toDevice;
     }
     DrawTransform transform;
     transform.matrix = toDevice;
     DrawingEdges edges(*this, node, transform, nullptr, isOnDevice ? Form::onDevice : Form::bounds);
-    edges.RunOn(*known);
+    edges.RunOn(*pause);
     return edges.GetBounds();
 }
 
@@ -558,7 +561,7 @@ IntRect DrawCommandBuffer::MeasureOnDevice(SObject* node, const Matrix2D& toDevi
         return edges.GetBounds();
     }
     const int step = m_strokeKinds & kHintedStrokes ? GetAntialiasScale(node->GetDisplay(), node->GetPlayer()) : 1;
-    return m_onDevice.Get(toDevice, step, [&] { return MeasureOn(node, toDevice, m_extentOnDevice, true); });
+    return m_onDevice.Get(toDevice, step, [&] { return MeasureOn(node, toDevice, m_measureOnDevice, true); });
 }
 
 IntRect DrawCommandBuffer::GetBounds(SObject* node, Strokes strokes)
@@ -573,7 +576,25 @@ void DrawCommandBuffer::BuildEdges(
 {
     using Form = DrawingEdges::Form;
     const Form form = areasOnly ? Form::areas : plainFills ? Form::plain : Form::drawing;
-    DrawingEdges(*this, node, transform, scale9, form).Run();
+    const bool mayGoOn = form == Form::drawing && !scale9 && IsLong();
+    if (!mayGoOn || !m_outline || !node->cachedEdges || node->cachedEdges != m_outline->edges
+        || m_outline->toDevice != transform.matrix) {
+        FreeOutline(*node);
+        delete std::exchange(m_outline, nullptr);
+    }
+    DrawingEdges edges(*this, node, transform, scale9, form);
+    if (!mayGoOn)
+        return edges.Run();
+    if (!m_outline) {
+        m_outline = new DrawingPause;
+        m_outline->toDevice = transform.matrix;
+    }
+    edges.RunOn(*m_outline);
+}
+
+bool DrawCommandBuffer::HasMoreThanEdges() const
+{
+    return m_outline && m_outline->end.next != m_used;
 }
 
 // ---- Long drawings
@@ -612,14 +633,6 @@ void DrawCommandBuffer::TakeGrowth(SObject* node, const Matrix2D& toDevice, Dirt
     NoteShown();
 }
 
-static bool ShowsHalf(const IntRect& bounds, const IntRect& area)
-{
-    IntRect seen;
-    seen.Intersect(bounds, area);
-    const auto size = [](const IntRect& rect) { return rect.IsEmpty() ? 0 : double(rect.Width()) * rect.Height(); };
-    return 2 * size(seen) >= size(bounds);
-}
-
 bool DrawCommandBuffer::HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point, bool areasOnly)
 {
     m_hitTests++;
@@ -631,19 +644,18 @@ bool DrawCommandBuffer::HitTestOnce(SObject* node, DrawTransform& transform, Int
 }
 
 const ShapeList* DrawCommandBuffer::BuildNear(
-    SObject* node, DrawTransform& transform, const IntRect& area, bool hasEdges, bool areasOnly)
+    SObject* node, DrawTransform& transform, const IntRect& area, bool areasOnly)
 {
     constexpr int32_t kFarthest = 32000; // the edges of older content are cut beyond that
     ShapeList& near = areasOnly ? m_nearAreas : m_near;
     near.Clear();
-    if (!IsLong() || !IntRect { -kFarthest, kFarthest, -kFarthest, kFarthest }.ContainsRect(area)
-        || (!hasEdges && ShowsHalf(node->bounds, area)))
+    if (!IsLong() || !IntRect { -kFarthest, kFarthest, -kFarthest, kFarthest }.ContainsRect(area))
         return nullptr;
     const OutlineAside aside(*node);
     const DrawingParts& parts = ReadParts(node);
     using Form = DrawingEdges::Form;
     DrawingEdges edges(*this, node, transform, nullptr, areasOnly ? Form::areas : Form::drawing);
-    if (hasEdges && 4 * edges.CountNear(parts, area) > parts.Count())
+    if (4 * edges.CountNear(parts, area) > parts.Count())
         return nullptr;
     edges.RunNear(parts, area);
     near.edges = std::exchange(node->cachedEdges, nullptr);

@@ -11,7 +11,7 @@
 class BitmapDataLink;
 class DirtyRectList;
 class DrawingParts;
-struct DrawingExtent;
+struct DrawingPause;
 class SObject;
 class ShaderProgram;
 class TriangleData;
@@ -192,14 +192,15 @@ public:
     IntRect MeasureOnDevice(SObject* node, const Matrix2D& toDevice, const Scale9Mapping* scale9);
 
     // Turns the commands into the node's edges and fills. areasOnly leaves out the lines;
-    // plainFills are enough for hit tests.
+    // plainFills are enough for hit tests. Edges that the node still has go on where the drawing does.
     void BuildEdges(
         SObject* node, DrawTransform& transform, const Scale9Mapping* scale9, bool areasOnly, bool plainFills);
+    bool HasMoreThanEdges() const; // of the node: something was added since they were built
     // Whether it covers a point of the device, under no scale-9 grid. Nothing is kept.
     bool HitTestOnce(SObject* node, DrawTransform& transform, IntPoint point, bool areasOnly);
-    // Of a long drawing only what can be seen in that area of the device. Null when the node's edges serve better.
-    const ShapeList* BuildNear(
-        SObject* node, DrawTransform& transform, const IntRect& area, bool hasEdges, bool areasOnly);
+    // Of a long drawing only what can be seen in that area of the device. Null when that is so much that
+    // all edges of the node serve better, since they stay.
+    const ShapeList* BuildNear(SObject* node, DrawTransform& transform, const IntRect& area, bool areasOnly);
     void FreeNear();
     // Since the last change. A caller that asks again and again had better build the edges.
     int GetHitTestCount() const { return m_hitTests; }
@@ -230,7 +231,7 @@ private:
     void AddPathBounds(SObject* node, const PathCommandRecord& path);
     void FreeOwned(const DrawCommand& command);
     const DrawingParts& ReadParts(SObject* node);
-    IntRect MeasureOn(SObject* node, const Matrix2D& toDevice, DrawingExtent*& known, bool isOnDevice);
+    IntRect MeasureOn(SObject* node, const Matrix2D& toDevice, DrawingPause*& pause, bool isOnDevice);
 
     TriangleData* m_pathData = nullptr; // made on first use
     uint32_t* m_words = nullptr;
@@ -248,9 +249,10 @@ private:
     int m_hitTests = 0;
     bool m_boundsDirty = false; // corners and ends may reach beyond the quick estimate
     MovedMeasure m_onDevice;
-    DrawingExtent* m_extent = nullptr; // in the node's own twips; both are made when they are asked for
-    DrawingExtent* m_extentOnDevice = nullptr;
-    DrawingParts* m_parts = nullptr; // made when they are asked for; of the records that were there
+    DrawingPause* m_measure = nullptr; // in the node's own twips; all are made when they are asked for
+    DrawingPause* m_measureOnDevice = nullptr;
+    DrawingPause* m_outline = nullptr; // of the node's edges
+    DrawingParts* m_parts = nullptr;   // made when they are asked for; of the records that were there
     int m_shownTo = 0;
     ShapeList m_near;      // until the next paint
     ShapeList m_nearAreas; // the same of a mask, which may contain what it masks

@@ -209,24 +209,50 @@ void DrawingEdges::ReadParts(DrawingParts& parts, int shownTo)
         parts.shown = parts.end;
 }
 
-void DrawingEdges::RunOn(DrawingExtent& known)
+void DrawingEdges::Resume(const DrawingPause& pause)
 {
-    DrawingMark mark = known.end;
-    mark.line = DrawingMark::kNone;
-    GoTo(mark);
-    if (known.end.line != DrawingMark::kNone) {
-        m_lineBy = known.end.line;
-        m_lineIndex = known.end.lineIndex;
-        m_lineStart = At(known.end.lineStart);
-        m_writer.GoOnWithLine(known.line, &m_measured);
-    }
+    const DrawingMark& mark = pause.end;
+    const auto command = [&](int at) { return at == DrawingMark::kNone ? nullptr : m_buffer.At(at); };
+    const auto fill = [&](RFillStyle* known) { return known && IsMeasuring() ? &m_measured : known; };
+    m_at = mark.next;
+    m_pen = At(mark.pen);
+    m_start = At(mark.start);
+    m_startedBy = mark.startedBy;
+    m_fill = fill(pause.fill);
+    m_fillSource = command(mark.fill);
+    m_fillIndex = mark.fillIndex;
+    m_writer.SetFills(m_fill, nullptr, REdgeKind::kEvenOdd);
+    m_pathFill = fill(pause.pathFill);
+    m_pathFillBy = mark.pathFill;
+    m_pathFillIndex = mark.pathFillIndex;
+    SetLineStyle(static_cast<const LineStyleCommand*>(command(mark.lineStyle)));
+    m_lineSource = command(mark.lineSource);
+    m_lineBy = mark.line;
+    m_lineStart = At(mark.lineStart);
+    m_lineIndex = mark.lineIndex;
+    if (mark.line != DrawingMark::kNone)
+        m_writer.GoOnWithLine(pause.line, fill(pause.line.fill0));
+    m_nextIndex = mark.nextIndex;
+}
+
+void DrawingEdges::RunOn(DrawingPause& pause)
+{
+    REdge*& edges = m_node->cachedEdges;
+    while (!IsMeasuring() && edges != pause.settled)
+        delete std::exchange(edges, edges->next);
     IntRect& measured = m_measured.GetExtra().rects[0];
-    measured = known.covered;
+    measured = pause.covered;
+    Resume(pause);
     ReplayUpTo(m_buffer.GetLength());
-    known.end = Mark();
-    known.line = m_writer.GetLine();
-    known.covered = measured;
+
+    pause.end = Mark();
+    pause.line = m_writer.GetLine();
+    pause.covered = measured;
+    pause.fill = m_fill;
+    pause.pathFill = m_pathFill;
+    pause.settled = edges;
     Finish();
+    pause.edges = edges;
 }
 
 // What reaches into the area on the device begins within this one of the drawing.

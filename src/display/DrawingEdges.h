@@ -28,9 +28,8 @@ public:
     void RunNear(const DrawingParts& parts, const IntRect& area);
     int CountNear(const DrawingParts& parts, const IntRect& area) const; // of which parts it would see something
     IntRect GetBounds() { return m_measured.GetExtra().rects[0]; }
-    // Runs the rest of a drawing of which an extent is known, which then reaches to its last command. Only to be
-    // measured, and not under a scale-9 grid.
-    void RunOn(DrawingExtent& known);
+    // Goes on with the rest of the drawing, in the same form. Not under a scale-9 grid.
+    void RunOn(DrawingPause& pause);
 
     // Goes on to the last command. What is shown ends at a command that isn't read yet, or was the last one.
     void ReadParts(DrawingParts& parts, int shownTo);
@@ -55,6 +54,7 @@ private:
     void Finish();
     DrawingMark Mark() const;
     void GoTo(const DrawingMark& mark);
+    void Resume(const DrawingPause& pause);
     void AddToFill(const Place& from, const Place& to);
     void AddStub(const Place& place, bool begins);
     IntRect FindNear(const IntRect& area) const;

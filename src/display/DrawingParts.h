@@ -31,12 +31,19 @@ struct DrawingMark {
     uint32_t nextIndex = 0; // of fill records
 };
 
-// What a drawing covers on a device up to a mark, without the end of the line that goes on there.
-struct DrawingExtent : FixedObject {
+// Where a replay has come to the end of a drawing, and can go on when more is drawn.
+struct DrawingPause : FixedObject {
     Matrix2D toDevice;
     DrawingMark end;
-    Stroker line;
-    IntRect covered;
+    Stroker line; // the one that goes on there
+
+    IntRect covered; // if it measures: without the end of that line
+
+    // If it builds edges
+    RFillStyle* fill = nullptr;
+    RFillStyle* pathFill = nullptr;
+    REdge* settled = nullptr; // the first edge behind those that close areas and lines for the time being
+    REdge* edges = nullptr;   // all
 };
 
 // Some dozens of commands that follow one another.

@@ -51,6 +51,8 @@ public:
     // Whether the picture is that of the whole drawing.
     bool IsWhole()
     {
+        if (Chance(50))
+            m_shown->Display().InvalidateStage();
         m_shown->Update();
         const auto grown = Picture::FromSurface(m_shown->picture).pixels;
         m_node->SetDirty(SObject::kChanged);
@@ -61,6 +63,8 @@ public:
     }
     void Update()
     {
+        if (Chance(20)) // as above a video
+            m_shown->Display().InvalidateStage();
         m_shown->Update();
         m_node->GetBounds();
     }

@@ -108,7 +108,7 @@ void FreeOutline(SObject& node)
         delete std::exchange(fill, fill->next);
 }
 
-static void FreeCopiedOutlines(SObject& node)
+void FreeCopiedOutlines(SObject& node)
 {
     node.background.Clear();
     node.mask.Clear();

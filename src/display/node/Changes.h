@@ -43,7 +43,8 @@ IntRect MeasureOwn(SObject& node, Matrix2D& toDevice, const Scale9Mapping* scale
 bool IsStretchedByGrid(const SObject& node); // by its scale-9 grid; without a scale it looks as it would without one
 bool HasGrid(const SObject& node);           // that decides where its own content lies
 void FreeOutline(SObject& node);
-void DestroyLeaf(SObject* node); // that has no children
+void FreeCopiedOutlines(SObject& node); // that were made of it for a paint
+void DestroyLeaf(SObject* node);        // that has no children
 
 // Another outline of a node is built while what it shows stays, also when memory runs out meanwhile.
 class OutlineAside : AbortableLock {

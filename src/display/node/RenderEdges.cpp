@@ -108,7 +108,8 @@ static bool HasEdgesFor(
 void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)
 {
     DisplayHooks* player = GetPlayer();
-    if (HasEdgesFor(*this, transform, scale9, form) || !character || player->abortStatus)
+    const bool hasMore = props->drawCommands && props->drawCommands->HasMoreThanEdges();
+    if ((HasEdgesFor(*this, transform, scale9, form) && !hasMore) || !character || player->abortStatus)
         return;
     if (IsFlat(transform.matrix) && GetSwfVersion() >= 8)
         return;
@@ -171,8 +172,7 @@ const ShapeList* BuildNearEdges(
     DrawCommandBuffer* const drawing = node.character && !scale9 ? node.props->drawCommands : nullptr;
     if (!drawing || !drawing->IsLong() || IsFlat(transform.matrix) || node.GetPlayer()->abortStatus)
         return nullptr;
-    const bool hasEdges = HasEdgesFor(node, transform, nullptr, form);
-    return drawing->BuildNear(&node, transform, area, hasEdges, form == SObject::EdgeForm::areas);
+    return drawing->BuildNear(&node, transform, area, form == SObject::EdgeForm::areas);
 }
 
 // A drawing that scripts renew in each frame is asked about few points each time, and of a long one only a part lies
