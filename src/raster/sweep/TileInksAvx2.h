@@ -17,7 +17,7 @@ class PlainColor {
 public:
     FOR_AVX2 explicit PlainColor(uint32_t argb)
         : m_color(_mm256_set1_epi32(int(argb)))
-        , m_rest(_mm256_set1_epi16(short(argb >> 24 == 255 ? 0 : 256 - (argb >> 24))))
+        , m_rest(_mm256_set1_epi16(short(256 - (argb >> 24))))
         , m_isOpaque(argb >> 24 == 255)
     {
     }
