@@ -123,6 +123,7 @@ bool NetStream::CallServer(const char* name, ScriptObject* responder, const Scri
 void NetStream::PlayStream(const ScriptValue* arguments, int count)
 {
     constexpr int kResets = 3;
+    constexpr size_t kMostAsked = 100; // of a server that never answers
     if (m_mode == Mode::publishing)
         CloseStream();
     const ScriptValue name = ArgumentAt(arguments, count, 0);
@@ -140,6 +141,8 @@ void NetStream::PlayStream(const ScriptValue* arguments, int count)
         CharString film;
         m_player->values.ToStringInto(name, film);
         std::erase(m_asked, film.Text());
+        if (m_asked.size() == kMostAsked)
+            m_asked.erase(m_asked.begin());
         m_asked.push_back(film.Text());
     }
     m_isRecorded = false;
