@@ -71,6 +71,8 @@ private:
 
     void buildWriters(uint32_t slotCount);
     void linkFrame();
+    bool takesAtoms() const { return !compilee->has(MethodInfo::kTakesNative); } // and answers one, or a Number
+    void checkArgumentCount();
     void readArguments();
     void makeArgumentArray();
     void startBody();
@@ -128,8 +130,12 @@ private:
 
     Traits* builtin(BuiltinType type) const;
     Ir coerceSlot(uint32_t index, Traits* type); // to its native form
+    Ir coerceAtom(Ir atom, Traits* type);        // likewise
     Ir toNumber(uint32_t index);
     Ir atomToNumber(Ir atom);
+    Ir atomToInt(Ir atom);
+    Ir atomToBoolean(Ir atom);
+    Ir atomToString(Ir atom, bool keepsNull);
     Ir atomToClass(Ir atom, Traits* type);
     Ir toInt(uint32_t index); // signed or not
     Ir toBoolean(uint32_t index);

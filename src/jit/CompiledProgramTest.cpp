@@ -36,13 +36,18 @@ protected:
     }
 };
 
-TEST_F(CompiledPrograms, DoWhatInterpretedOnesDo)
+// More of them by hand: JIT_SEEDS=from-to.
+static void ReadSeeds(uint32_t& from, uint32_t& to)
 {
-    // More of them by hand: JIT_SEEDS=from-to.
-    uint32_t from = 1;
-    uint32_t to = 60;
     if (const char* const seeds = getenv("JIT_SEEDS"))
         sscanf(seeds, "%u-%u", &from, &to);
+}
+
+TEST_F(CompiledPrograms, DoWhatInterpretedOnesDo)
+{
+    uint32_t from = 1;
+    uint32_t to = 60;
+    ReadSeeds(from, to);
     using enum ExecutionSettings::JitFlags;
     constexpr uint32_t kUsual = kCommonSubexpressions | kSse2 | kConditionalMoves;
     static constexpr Way kWays[] = {
@@ -372,6 +377,136 @@ TEST_F(CompiledPrograms, CallFunctionsOfArrays)
     EXPECT_EQ(std::count(expected.begin(), expected.end(), '\n'), 4 * 20 + 6) << expected;
     for (const uint32_t collectEvery : { 0, 50 })
         EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags, true, collectEvery }), expected);
+}
+
+// Functions of all signatures, called with too few arguments, too many, and of other types. They tell
+// what they got, and in which order it was converted.
+static std::string FunctionsOfRandomSignatures(uint32_t seed)
+{
+    static const char* const kTypes[]
+        = { "", ":*", ":int", ":uint", ":Number", ":Boolean", ":String", ":Object", ":Shape", ":Array", ":Function" };
+    static const char* const kDefaults[]
+        = { "7", "\"d\"", "-3", "4000000000", "0.5", "true", "\"text\"", "null", "null", "null", "null" };
+    static const char* const kNames[] = { "a", "b", "c" };
+    std::mt19937 random(seed);
+    const auto pick = [&](uint32_t count) { return random() % count; };
+    std::string text;
+    for (int i = 0; i < 60; i++) {
+        const uint32_t count = pick(4);
+        const uint32_t required = pick(2) ? count : pick(count + 1);
+        const bool isUntyped = pick(6) == 0;
+        std::string parameters;
+        std::string told = "tell(this)";
+        for (uint32_t j = 0; j < count; j++) {
+            const uint32_t type = isUntyped ? 0 : pick(std::size(kTypes));
+            parameters += (j ? ", " : "") + std::string(kNames[j]) + kTypes[type];
+            if (j >= required)
+                parameters += std::string(" = ") + kDefaults[type];
+            told += std::string(" + tell(") + kNames[j] + ")";
+        }
+        const uint32_t others = pick(8);
+        if (others == 0)
+            parameters += count ? ", ...rest" : "...rest";
+        if (others < 2)
+            told += others ? " + arguments.length" : " + rest.length";
+        const std::string answer = count && pick(4) ? kNames[pick(count)] : pick(3) ? "any()" : "this";
+        const std::string result = isUntyped ? "" : pick(8) ? kTypes[pick(std::size(kTypes))] : ":void";
+        text += "list.push(function(" + parameters + ")" + result + " { log(" + told + "); ";
+        if (pick(8) == 0)
+            text += "if (depth++ < 2) try { list[" + std::to_string(i)
+                + "](any()); } catch (e:Error) { log(e.errorID); } ";
+        text += result == ":void" ? "});\n" : "return value(" + answer + "); });\n";
+    }
+    return text;
+}
+
+TEST_F(CompiledPrograms, CallFunctionsOfAllSignatures)
+{
+    static const char* const kBegin = R"(
+        class Shape { public function toString():String { return "shape"; } }
+        class Round extends Shape {}
+        final class Holder { public var f:Function; }
+        const list:Array = [];
+        const lines:Array = [];
+        var state:uint = 1, depth:int = 0;
+        function pick(n:int):int { state = state * 1103515245 + 12345; return (state >>> 16) % n; }
+        function log(x:*):void { lines.push(x); }
+        function tell(x:*):String {
+            return x === list ? "list " : x === all ? "all " : x is Function ? "function "
+                : x && typeof x == "object" ? String(x) + " " : typeof x + x + " ";
+        }
+        const values:Array = [undefined, null, true, 0, -1, 7, 0.5, 1e10, NaN, "", "12", "word", [1, 2], new Shape(), new Round(),
+            { valueOf: function():* { log("valueOf"); return 5; }, toString: function():String { log("toString"); return "o"; } },
+            { valueOf: function():* { throw new Error("thrown", 9); } }, function():* { return 1; }, Math.sqrt, Shape];
+        function any():* { return values[pick(values.length)]; }
+        function value(x:*):* { return x; }
+    )";
+    static const char* const kEnd = R"(
+        const all:Vector.<Function> = Vector.<Function>(list);
+        const object:Object = {};
+        const holder:Holder = new Holder();
+        function call(i:int):* {
+            const f:Function = list[i], g:* = f;
+            const n:int = pick(5), x:Number = pick(9) / 2, s:String = "s" + n;
+            var sum:Number = 1, number:Number;
+            object.f = holder.f = f;
+            switch (pick(18)) {
+            case 0: return list[i]();
+            case 1: return list[i](any());
+            case 2: return list[i](any(), any());
+            case 3: return list[i](n, x, s, any());
+            case 4: return f(any());
+            case 5: return f(x, n);
+            case 6: return g(s, any(), any());
+            case 7: return all[i](any(), n);
+            case 8: return all[i + 1](x);
+            case 9: return object.f(any(), any());
+            case 10: return holder.f(any(), s);
+            case 11: return f.call(any(), any(), any());
+            case 12: return f.apply(holder, [any(), any(), any()]);
+            case 13: sum += list[i](x); return sum;
+            case 14: sum += f(n, n); return sum;
+            case 15: number = all[i](x, x); return number;
+            case 16: number = holder.f(n); return number;
+            default: return [any()].map(f);
+            }
+        }
+        for (var i:int = 0; i < 1200; i++) {
+            depth = 0;
+            try { log(tell(call(i % list.length))); } catch (e:Error) { log("error " + e.errorID + e.message); }
+            trace(i, lines.splice(0));
+        }
+    )";
+    uint32_t from = 1;
+    uint32_t to = 6;
+    ReadSeeds(from, to);
+    for (uint32_t seed = from; seed <= to; seed++) {
+        const std::string text = kBegin + FunctionsOfRandomSignatures(seed) + kEnd;
+        const std::vector<uint8_t> program = CompileForMachine("signatures.sl3", text);
+        const std::string expected = run(program, { JitMode::InterpretAll, 0 });
+        EXPECT_EQ(std::count(expected.begin(), expected.end(), '\n'), 1200) << expected.substr(0, 1000);
+        const uint32_t flags = ExecutionSettings().jitFlags;
+        const Way ways[] = { { JitMode::CompileAll, flags }, { JitMode::CompileAll, flags, true, 200 },
+            { JitMode::CompileAll, flags, false }, { JitMode::Default, flags | kCompilesLate } };
+        const std::string output = run(program, ways[seed % std::size(ways)]);
+        const auto [ours, theirs] = std::mismatch(output.begin(), output.end(), expected.begin(), expected.end());
+        const size_t line = output.rfind('\n', size_t(ours - output.begin())) + 1;
+        EXPECT_TRUE(output == expected) << "seed " << seed << "\n"
+                                        << output.substr(line, 300) << "\ninterpreted:\n"
+                                        << expected.substr(line, 300);
+    }
+}
+
+// Their arguments are converted before the called function looks for room.
+TEST_F(CompiledPrograms, EndFunctionsThatConvertForEver)
+{
+    const std::vector<uint8_t> program = CompileForMachine("endless.sl3", R"(
+        const endless:Array = [function(x:int):int {
+            return endless[0]({ valueOf: function():* { return endless[0](this); } });
+        }];
+        try { endless[0](1); } catch (e:Error) { trace(e.errorID); }
+    )");
+    EXPECT_EQ(run(program, { JitMode::CompileAll, ExecutionSettings().jitFlags }), "1023\n");
 }
 
 // Numbers that are taken at once have no box of their own; all others keep theirs.

@@ -78,12 +78,19 @@ void AbcToIrCompiler::writePrologue(FrameState* state, MethodVerifier*)
     m_argv = head->writeParam(2, ParamKind::Argument);
     m_prologue->setEnvironment(m_env);
     coreConstant = address(core);
-    linkFrame();
     m_slots = head->writeStackAlloc(m_slotCount * 8);
     m_kinds = head->writeStackAlloc(m_slotCount);
     m_tracker->setAreas(m_slots, m_kinds);
     findHandlers();
-    readArguments();
+    // Converting arguments is the caller's business, also in its traces.
+    if (takesAtoms()) {
+        checkArgumentCount();
+        readArguments();
+        linkFrame();
+    } else {
+        linkFrame();
+        readArguments();
+    }
     startBody();
 
     for (uint32_t i = 0; i < state->localCount; i++) {
@@ -121,6 +128,25 @@ void AbcToIrCompiler::linkFrame()
     endSlowPath();
 }
 
+void AbcToIrCompiler::checkArgumentCount()
+{
+    const uint32_t required = m_signature->requiredCount();
+    if (required == 0 && m_signature->allowsSurplus())
+        return;
+    const uint32_t others = m_signature->allowsSurplus() ? INT32_MAX : m_signature->optionalCount();
+    Label isRight;
+    beginSlowPath();
+    if (others == 0) {
+        jumpIf(isConstant(m_argc, int32_t(required)), isRight);
+    } else {
+        const Ir beyond = head->writeOp2(IrSubInt, m_argc, constant(int32_t(required)));
+        jumpIf(compare(IrLtUint, beyond, constant(int32_t(others + 1))), isRight);
+    }
+    callHelper(helpers.jitArgumentCountError, { m_env, m_argc });
+    placeLabel(isRight);
+    endSlowPath();
+}
+
 void AbcToIrCompiler::readArguments()
 {
     const uint32_t required = m_signature->requiredCount();
@@ -128,6 +154,11 @@ void AbcToIrCompiler::readArguments()
     uint32_t offset = 0;
     const auto read = [&](uint32_t i) {
         Traits* const type = m_signature->parameterType(i);
+        if (takesAtoms()) {
+            const Ir atom
+                = head->writeLoad(IrLoad32, m_argv, int32_t(i * sizeof(Atom)), kAreaRegion, LoadQualifier::Unchanging);
+            return storeSlot(i, coerceAtom(atom, type), type);
+        }
         const IrOp op = Traits::isNumberType(type) ? IrLoadDouble : IrLoad32;
         Ir value = head->writeLoad(op, m_argv, int32_t(offset), kAreaRegion, LoadQualifier::Unchanging);
         if (i == 0 && compilee->has(MethodInfo::kUnboxedReceiver))

@@ -2,7 +2,6 @@
 
 #include "jit/AtomBits.h"
 #include "vm/VMCore.h"
-#include "vm/exec/MethodEntries.h"
 
 #include <algorithm>
 
@@ -132,11 +131,7 @@ void InvokerCompiler::writeBody()
     const CallDescriptor* const function
         = irArena.make<CallDescriptor>(ToWord(reinterpret_cast<const void*>(compilee->implementation.either)),
             CallDescriptor::Flags(kind, { CallKind::Word, CallKind::Int, CallKind::Word }), kAllRegions);
-    const Ir result = callHelper(*function, { m_env, argc, m_frame });
-    if (kind == CallKind::Double)
-        head->writeOp1(IrRetDouble, result);
-    else
-        head->writeOp1(IrRetInt, boxValue(result, type));
+    head->writeOp1(IrRetInt, boxValue(callHelper(*function, { m_env, argc, m_frame }), type));
 
     if (!tooMany && !tooFew)
         return;
@@ -161,8 +156,5 @@ InvokeEntry InvokerCompiler::emit()
     m_assembler.emplace(m_allocator, &irArena, options);
     if (m_assembler->assemble(&codeUnit) != X86Assembler::Error::None)
         return nullptr;
-    if (!Traits::isNumberType(m_signature->returnType()))
-        return reinterpret_cast<InvokeEntry>(uintptr_t(codeUnit.entry));
-    compilee->invokeNumber = reinterpret_cast<InvokeNumberEntry>(uintptr_t(codeUnit.entry));
-    return invokeBoxingNumber;
+    return reinterpret_cast<InvokeEntry>(uintptr_t(codeUnit.entry));
 }

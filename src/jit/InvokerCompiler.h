@@ -7,7 +7,7 @@
 #include <optional>
 
 // Makes the way into one method for callers that have atoms: checks how many they are, converts
-// them to the form that the method takes, and boxes its result, unless that is a Number. Does what
+// them to the form that the method takes, and boxes its result. Does what
 // MethodEnvironment::coerceEnter does, without looking anything up.
 class InvokerCompiler final : public Compilation, IrEmitterBase {
 public:

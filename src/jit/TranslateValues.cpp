@@ -203,9 +203,12 @@ IrInstruction* AbcToIrCompiler::toInt(uint32_t index)
     case Number:
         return doubleToInt(value);
     default:
-        break;
+        return atomToInt(boxQuickly(value, valueAt(index).type()));
     }
-    const Ir atom = boxQuickly(value, valueAt(index).type());
+}
+
+IrInstruction* AbcToIrCompiler::atomToInt(Ir atom)
+{
     if (!m_specialise || atom->op() == IrConstInt)
         return unboxValue(builtin(Int), atom);
     Meeting meeting = this->meeting(IrLoad32);
@@ -241,7 +244,11 @@ IrInstruction* AbcToIrCompiler::toBoolean(uint32_t index)
     }
     if (kindAt(index) == SlotKind::Object)
         return isConstant(isConstant(value, 0), 0);
-    const Ir atom = boxQuickly(value, valueAt(index).type());
+    return atomToBoolean(boxQuickly(value, valueAt(index).type()));
+}
+
+IrInstruction* AbcToIrCompiler::atomToBoolean(Ir atom)
+{
     if (!m_specialise || atom->op() == IrConstInt)
         return callHelper(helpers.jitToBoolean, { atom });
     Meeting meeting = this->meeting(IrLoad32);
@@ -279,10 +286,17 @@ IrInstruction* AbcToIrCompiler::toString(uint32_t index, bool keepsNull)
         break;
     }
     const Ir atom = boxQuickly(value, from.type());
-    const CallDescriptor& convert = keepsNull && !from.isNotNull ? helpers.jitCoerceString : helpers.jitToString;
-    if (!m_specialise || kindAt(index) != SlotKind::Atom)
-        return callHelper(convert, { coreConstant, atom });
+    const bool mayBeNull = keepsNull && !from.isNotNull;
+    if (kindAt(index) == SlotKind::Atom)
+        return atomToString(atom, mayBeNull);
+    return callHelper(mayBeNull ? helpers.jitCoerceString : helpers.jitToString, { coreConstant, atom });
+}
 
+IrInstruction* AbcToIrCompiler::atomToString(Ir atom, bool keepsNull)
+{
+    const CallDescriptor& convert = keepsNull ? helpers.jitCoerceString : helpers.jitToString;
+    if (!m_specialise)
+        return callHelper(convert, { coreConstant, atom });
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
     const Ir pointer = head->writeOp2(IrXorInt, atom, constant(int32_t(AtomKind::String)));
@@ -321,6 +335,30 @@ IrInstruction* AbcToIrCompiler::atomToClass(Ir atom, Traits* type)
     return head->writeOp2(IrAndInt, atom, constant(kAtomAddressMask));
 }
 
+IrInstruction* AbcToIrCompiler::coerceAtom(Ir atom, Traits* type)
+{
+    switch (Traits::typeOf(type)) {
+    case Any:
+        return atom;
+    case Object:
+        return selectValue(isConstant(atom, int32_t(kUndefinedAtom.word)), constant(int32_t(kNullAtom.word)), atom);
+    case Number:
+        return atomToNumber(atom);
+    case Int:
+    case Uint:
+        return atomToInt(atom);
+    case Boolean:
+        return atomToBoolean(atom);
+    case String:
+        return atomToString(atom, true);
+    case Void:
+    case BuiltinType::Namespace:
+        return unboxValue(type, callHelper(helpers.jitCoerce, { m_env, atom, object(type) }));
+    default:
+        return atomToClass(atom, type);
+    }
+}
+
 IrInstruction* AbcToIrCompiler::coerceSlot(uint32_t index, Traits* type)
 {
     const AbstractValue& from = valueAt(index);
@@ -331,7 +369,7 @@ IrInstruction* AbcToIrCompiler::coerceSlot(uint32_t index, Traits* type)
         const Ir atom = loadSlotAtom(index);
         if (kindAt(index) != SlotKind::Atom || from.isNotNull || from.builtinType() == Object)
             return atom;
-        return selectValue(isConstant(atom, int32_t(kUndefinedAtom.word)), constant(int32_t(kNullAtom.word)), atom);
+        return coerceAtom(atom, type);
     }
     case Number:
         return toNumber(index);
@@ -344,15 +382,13 @@ IrInstruction* AbcToIrCompiler::coerceSlot(uint32_t index, Traits* type)
         return toString(index, true);
     case Void:
     case BuiltinType::Namespace:
-        if (from.type() == type)
-            return loadSlotNative(index);
-        return unboxValue(type, callHelper(helpers.jitCoerce, { m_env, loadSlotAtom(index), object(type) }));
+        return from.type() == type ? loadSlotNative(index) : coerceAtom(loadSlotAtom(index), type);
     default:
         break;
     }
     if (from.builtinType() == Null || (kindAt(index) == SlotKind::Object && from.type()->isSubtypeOf(type)))
         return loadSlotWord(index);
-    return atomToClass(loadSlotAtom(index), type);
+    return coerceAtom(loadSlotAtom(index), type);
 }
 
 // Sums and differences of ints come as doubles, but are mostly ints themselves. Null for others.
@@ -842,11 +878,14 @@ void AbcToIrCompiler::lookupSwitch(uint32_t defaultTarget, uint32_t count)
 
 void AbcToIrCompiler::returnValue(uint8_t opcode, Traits* type)
 {
+    const bool asAtom = takesAtoms() && !Traits::isNumberType(m_signature->returnType());
     if (opcode == OP_returnvalue)
-        return leave(loadSlotNative(fromTop(0)));
+        return leave(asAtom ? loadSlotAtom(fromTop(0)) : loadSlotNative(fromTop(0)));
     const Ir undefined = constant(int32_t(kUndefinedAtom.word));
-    const bool isPlain = TypeBit(Traits::typeOf(type)) & TypeBits(Any, Void);
-    leave(isPlain ? undefined : unboxValue(type, callHelper(helpers.jitCoerce, { m_env, undefined, object(type) })));
+    if (TypeBit(Traits::typeOf(type)) & TypeBits(Any, Void))
+        return leave(undefined);
+    const Ir atom = callHelper(helpers.jitCoerce, { m_env, undefined, object(type) });
+    leave(asAtom ? atom : unboxValue(type, atom));
 }
 
 // --- Domain memory

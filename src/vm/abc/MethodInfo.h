@@ -93,7 +93,7 @@ public:
         kFunction = 0x10000000,    // body of function values
         kAllOptional = 0x20000000, // every parameter of such a function
         kBound = 0x40000000,       // some traits tried to declare it
-        kTakesNative = 0x80000000, // the implementation takes native arguments
+        kTakesNative = 0x80000000, // its machine code takes native arguments, not atoms
     };
 
     // A description of null is that of a synthetic method.

@@ -160,6 +160,12 @@ struct Job {
 
 } // namespace
 
+// Functions as values are, mostly. Those that make an array of their arguments read it in native form.
+static bool IsCalledWithAtoms(const MethodInfo* method)
+{
+    return method->has(MethodInfo::kFunction) && !method->has(MethodInfo::kNeedsRest | MethodInfo::kNeedsArguments);
+}
+
 // Compiles those that wait in the same environment, too.
 void ExecutionManager::verifyAndCompile(
     MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
@@ -168,6 +174,8 @@ void ExecutionManager::verifyAndCompile(
     Job jobs[1 + AbcEnvironment::kMostWaiting];
     uint32_t count = 0;
     const auto add = [&](MethodInfo* each, MethodSignatureRecord* itsSignature) {
+        if (!IsCalledWithAtoms(each)) // decided once: verifying may make it a function
+            each->flags |= MethodInfo::kTakesNative;
         Job& job = jobs[count];
         job = { each, itsSignature, hooks.newCompiler(each, itsSignature, toplevel, environment), {}, nullptr };
         job.refusal
@@ -232,10 +240,21 @@ void ExecutionManager::setNative(MethodInfo* method)
 void ExecutionManager::setNativeCode(MethodInfo* method, NativeEntry code)
 {
     method->flags &= ~uint32_t(MethodInfo::kInterpreted);
-    method->flags |= MethodInfo::kCompiled | MethodInfo::kTakesNative;
-    method->implementation = code;
-    method->executionData = method->getSignature();
-    method->invoke = invokeEntryFor(method);
+    method->flags |= MethodInfo::kCompiled;
+    MethodSignatureRecord* const signature = method->getSignature();
+    method->executionData = signature;
+    if (method->has(MethodInfo::kTakesNative)) {
+        method->implementation = code;
+        method->invoke = invokeEntryFor(method);
+    } else {
+        void* const entry = reinterpret_cast<void*>(code.either);
+        method->implementation = BoxingImplementation(signature);
+        method->invoke = reinterpret_cast<InvokeEntry>(entry);
+        if (Traits::isNumberType(signature->returnType())) {
+            method->invokeNumber = reinterpret_cast<InvokeNumberEntry>(entry);
+            method->invoke = invokeBoxingNumber;
+        }
+    }
     m_core->codeEpoch++; // callers that remember its interpreted form look again
 }
 

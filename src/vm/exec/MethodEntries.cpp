@@ -89,27 +89,31 @@ Atom MethodEnvironment::coerceEnter(MethodEnvironment* env, int argc, Atom* argv
     return BoxedResult(env->core(), callInNativeForm(env, uint32_t(argc), argv));
 }
 
-// --- The interpreter, for calls in native form
+// --- What takes atoms, for calls in native form
 
 namespace {
 
-Atom InterpretNative(CallTarget* target, uint32_t argc, const uint32_t* frame, double* number)
+template <class Result>
+Result CallWithAtoms(
+    CallTarget* target, uint32_t argc, const uint32_t* frame, Result (*entry)(MethodEnvironment*, int, Atom*))
 {
     MethodEnvironment* const env = static_cast<MethodEnvironment*>(target);
     return WithScratchWords(env->core()->collector, argc + 1, [&](uint32_t* words) {
         Atom* const argv = reinterpret_cast<Atom*>(words);
         env->method()->getSignature()->boxArguments(env->core(), argc, frame, argv);
-        if (!number)
-            return interpretMethod(env, int(argc), argv);
-        *number = interpretNumberMethod(env, int(argc), argv);
-        return kNullAtom;
+        return entry(env, int(argc), argv);
     });
+}
+
+MethodInfo* MethodOf(CallTarget* target)
+{
+    return static_cast<MethodEnvironment*>(target)->method();
 }
 
 // The method may have got another entry since its environment was made.
 bool takesNewEntry(CallTarget* target)
 {
-    const MethodInfo* const method = static_cast<MethodEnvironment*>(target)->method();
+    const MethodInfo* const method = MethodOf(target);
     if (method->has(MethodInfo::kInterpreted)) [[likely]]
         return false;
     target->implementation = method->implementation;
@@ -120,20 +124,36 @@ uint32_t interpretReturningWord(CallTarget* target, uint32_t argc, const uint32_
 {
     if (takesNewEntry(target))
         return target->implementation.word(target, argc, frame, interfaceMethod);
-    const Atom result = InterpretNative(target, argc, frame, nullptr);
-    return AtomToNativeWord(result, static_cast<MethodEnvironment*>(target)->method()->getSignature()->returnType());
+    const Atom result = CallWithAtoms(target, argc, frame, interpretMethod);
+    return AtomToNativeWord(result, MethodOf(target)->getSignature()->returnType());
 }
 
 double interpretReturningNumber(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t interfaceMethod)
 {
     if (takesNewEntry(target))
         return target->implementation.number(target, argc, frame, interfaceMethod);
-    double number;
-    InterpretNative(target, argc, frame, &number);
-    return number;
+    return CallWithAtoms(target, argc, frame, interpretNumberMethod);
+}
+
+uint32_t boxReturningWord(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t)
+{
+    const Atom result = CallWithAtoms(target, argc, frame, MethodOf(target)->invoke);
+    return AtomToNativeWord(result, MethodOf(target)->getSignature()->returnType());
+}
+
+double boxReturningNumber(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t)
+{
+    return CallWithAtoms(target, argc, frame, MethodOf(target)->invokeNumber);
 }
 
 } // namespace
+
+NativeEntry BoxingImplementation(const MethodSignatureRecord* signature)
+{
+    if (Traits::isNumberType(signature->returnType()))
+        return boxReturningNumber;
+    return boxReturningWord;
+}
 
 NativeEntry InterpretedImplementation(const MethodSignatureRecord* signature)
 {

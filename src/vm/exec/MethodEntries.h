@@ -40,3 +40,4 @@ void CompileAtNextCall(MethodInfo* method); // that was interpreted so far
 EitherResult implementationFirstCall(
     CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t interfaceMethod);
 NativeEntry InterpretedImplementation(const MethodSignatureRecord* signature);
+NativeEntry BoxingImplementation(const MethodSignatureRecord* signature); // of compiled code that takes atoms
