@@ -217,8 +217,11 @@ private:
     Ir boundMethod(uint32_t receiver, Traits* type, MethodInfo* method, uint32_t dispatchId, Ir& interfaceId);
     IrInstruction* functionInSlot(uint32_t receiver, const Multiname& name);
     void callProperty(uint8_t opcode, uint32_t name, uint32_t argc, Traits* type);
-    const CallDescriptor& callerFor(uint32_t operands) const;
-    Ir callElement(const Multiname& name, Ir top, uint32_t argc);
+    bool takesNumber(uint32_t operands) const;
+    void enterFunction(
+        Meeting& meeting, Ir function, Ir receiver, uint32_t argc, Ir argv, bool forNumber, Label& isOther);
+    Ir callElement(const Multiname& name, uint32_t argc);
+    Ir callFunction(Ir function, uint32_t receiver, uint32_t argc, Ir argv, uint32_t operands);
     void callValue(uint32_t argc);
     void construct(uint32_t argc, Traits* type);
     void constructProperty(uint32_t name, uint32_t argc, Traits* type);

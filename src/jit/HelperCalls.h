@@ -125,7 +125,6 @@ enum class HelperEffect {
     X(jitPrimitiveVTable, Any)                                                                                         \
     X(jitStaticMethod, Any)                                                                                            \
     X(jitCallValue, Any)                                                                                               \
-    X(jitCallValueForNumber, Any)                                                                                      \
     X(jitCallPropertyLate, Any)                                                                                        \
     X(jitCallElement, Any)                                                                                             \
     X(jitConstruct, Any)                                                                                               \
@@ -178,6 +177,8 @@ struct HelperCalls {
     CallDescriptor getThroughCache;  // handler, record, env, object
     CallDescriptor setThroughCache;  // handler, record, env, object, value
     CallDescriptor callThroughCache; // handler, record, env, object, argc, argv
+    CallDescriptor invoke;           // entry, env, argc, argv: arguments and result as atoms
+    CallDescriptor invokeNumber;
 
     static const HelperCalls& get();
 

@@ -229,6 +229,17 @@ Atom CallDynamic(PropertyCache* cache, Env* env, Atom object, int32_t argc, Atom
     return object.object()->callProperty(*cache->name, argc, argv);
 }
 
+// Like GetAdded, of a function that is there.
+Atom CallAdded(PropertyCache* cache, Env* env, Atom object, int32_t argc, Atom* argv)
+{
+    if (!Matches(cache, object)) [[unlikely]]
+        return MissCall(cache, env, object, argc, argv);
+    const Atom* const function = PlaceOfAdded(object.object(), cache->slotType, Atom(cache->target));
+    if (!function || !function->isObject())
+        return object.object()->callProperty(*cache->name, argc, argv);
+    return function->object()->call(argc, argv);
+}
+
 template <SlotKind kind> Atom CallSlot(PropertyCache* cache, Env* env, Atom object, int32_t argc, Atom* argv)
 {
     if (!Matches(cache, object)) [[unlikely]]
@@ -252,7 +263,7 @@ Atom MissCall(PropertyCache* cache, Env* env, Atom object, int32_t argc, Atom* a
         cache->target = ToWord(vtable->method(IndexOfBinding(binding)));
         handler = CallMethod;
     } else if (!binding && object.isObject()) {
-        handler = CallDynamic;
+        handler = BindAdded(cache, vtable->traits) ? CallAdded : CallDynamic;
     } else if (IsSlotBinding(binding) && member.slot.kind == SlotKind::Atom) {
         handler = CallSlot<SlotKind::Atom>;
     } else if (IsSlotBinding(binding) && member.slot.kind == SlotKind::Object) {

@@ -3,6 +3,7 @@
 #include "jit/AbcToIrCompiler.h"
 
 #include "jit/AtomBits.h"
+#include "vm/FunctionObject.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/abc/AbcPool.h"
@@ -122,39 +123,99 @@ IrInstruction* AbcToIrCompiler::functionInSlot(uint32_t receiver, const Multinam
     return boxValue(readSlot(loadSlotWord(receiver), slot), slot.type);
 }
 
-// What calls a function whose answer comes in place of the operands. Mostly the next instruction
-// takes no more than a number out of it, or keeps it.
-const CallDescriptor& AbcToIrCompiler::callerFor(uint32_t operands) const
+// Whether the next instruction takes no more than a number out of the answer that comes in place of
+// the operands.
+bool AbcToIrCompiler::takesNumber(uint32_t operands) const
 {
     const bool isAddedToNumber = m_state->stackDepth > operands && nextOpcode() == OP_add
         && valueAt(fromTop(operands)).builtinType() == Number;
-    return isAddedToNumber || isMadeNumber() ? helpers.jitCallValueForNumber : helpers.jitCallValue;
+    return isAddedToNumber || isMadeNumber();
 }
 
-// list[index](...). top: where the index lies as an atom, whose place the receiver takes.
-IrInstruction* AbcToIrCompiler::callElement(const Multiname& name, Ir top, uint32_t argc)
+// Enters the code of a function that a script has made, which takes any receiver but null and undefined
+// as it is. receiver: comes into argv[0], in front of the arguments; nullptr stands for the global
+// object of the function.
+void AbcToIrCompiler::enterFunction(
+    Meeting& meeting, Ir function, Ir receiver, uint32_t argc, Ir argv, bool forNumber, Label& isOther)
 {
+    const auto load = [&](Ir base, size_t offset) { return loadWord(base, offset, LoadQualifier::Unchanging); };
+    const Ir kind = head->writeOp2(IrAndInt, function, constant(kAtomKindMask));
+    jumpUnless(isConstant(kind, int32_t(AtomKind::Object)), isOther);
+    jumpIf(isConstant(function, int32_t(kNullAtom.word)), isOther);
+    const Ir vtable = load(function, VMObject::vtableOffset() - size_t(AtomKind::Object));
+    jumpUnless(compare(IrEqInt, vtable, object(m_toplevel->functionClass()->instanceVTable())), isOther);
+    const Ir env = load(function, FunctionObject::methodOffset() - size_t(AtomKind::Object));
+    if (!receiver)
+        receiver = load(load(env, MethodEnvironment::scopeOffset()), CapturedScope::valuesOffset());
+    head->writeStore(IrStore32, receiver, argv, 0, kAreaRegion);
+
+    const Ir method = load(env, MethodEnvironment::methodOffset());
     const Ir count = constant(int32_t(argc));
-    const auto callSlowly = [&] { return callHelper(helpers.jitCallElement, { m_env, address(&name), top, count }); };
+    if (forNumber) {
+        Label boxesNumber;
+        const Ir entry = loadWord(method, offsetof(MethodInfo, invokeNumber));
+        jumpIf(isConstant(entry, 0), boxesNumber);
+        const Ir number = callHelper(helpers.invokeNumber, { entry, env, count, argv });
+        storeByKind(number, coreConstant, int32_t(offsetof(VMCore, passingNumber)), kObjectRegion);
+        meet(meeting, address(reinterpret_cast<const char*>(&core->passingNumber) + uint32_t(AtomKind::Double)));
+        placeLabel(boxesNumber);
+    }
+    const Ir entry = loadWord(method, offsetof(MethodInfo, invoke));
+    meet(meeting, callHelper(helpers.invoke, { entry, env, count, argv }));
+}
+
+// list[index](...)
+IrInstruction* AbcToIrCompiler::callElement(const Multiname& name, uint32_t argc)
+{
     const uint32_t list = fromTop(argc + 1);
     const uint32_t key = fromTop(argc);
-    if (!m_specialise || valueAt(list).builtinType() != Array
+    const Ir argv = atomArray(argc, key + 1, 1);
+    const auto callSlowly = [&] {
+        const Ir holder = loadSlotAtom(list);
+        return callHelper(helpers.jitCallElement,
+            { m_env, address(&name), holder, loadSlotAtom(key), constant(int32_t(argc)), argv });
+    };
+    const bool isVector = isObjectVector(list);
+    if (!m_specialise || !m_toplevel->functionClass() || !(isVector || valueAt(list).builtinType() == Array)
         || !(TypeBit(valueAt(key).builtinType()) & TypeBits(Int, Uint, Number)))
         return callSlowly();
-    const Ir receiver = loadSlotAtom(list);
     Label slowly;
     Meeting meeting = this->meeting(IrLoad32);
     beginSlowPath();
     if (const Ir index = indexAsInt(key, slowly)) {
         Ir place = nullptr;
-        const Ir function = arrayElement(loadSlotWord(list), index, slowly, place);
-        const Ir kind = head->writeOp2(IrAndInt, function, constant(kAtomKindMask));
-        jumpUnless(isConstant(kind, int32_t(AtomKind::Object)), slowly);
-        jumpIf(isConstant(function, int32_t(kNullAtom.word)), slowly);
-        head->writeStore(IrStore32, receiver, top, 0, kAreaRegion);
-        meet(meeting, callHelper(callerFor(argc + 2), { m_env, function, count, top }));
+        const Ir object = loadSlotWord(list);
+        const Ir function
+            = isVector ? vectorElement(object, index, slowly, place) : arrayElement(object, index, slowly, place);
+        enterFunction(meeting, function, loadSlotAtom(list), argc, argv, takesNumber(argc + 2), slowly);
         placeLabel(slowly);
     }
+    meet(meeting, callSlowly(), true);
+    const Ir answer = result(meeting);
+    endSlowPath();
+    return answer;
+}
+
+// argv: the atoms of the receiver, which is the operand of this number, and of the arguments.
+IrInstruction* AbcToIrCompiler::callFunction(Ir function, uint32_t receiver, uint32_t argc, Ir argv, uint32_t operands)
+{
+    const auto callSlowly = [&] {
+        return callHelper(helpers.jitCallValue, { m_env, function, constant(int32_t(argc)), argv });
+    };
+    // Only callers of its own site get the function's global object in place of null.
+    const bool isNull = valueAt(receiver).builtinType() == Null && !compilee->pool->isBuiltin();
+    if (!m_specialise || !m_toplevel->functionClass() || !(isNull || valueAt(receiver).isNotNull))
+        return callSlowly();
+    Label slowly;
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    if (isNull) {
+        const Ir toplevel = loadWord(m_prologue->vtable(), offsetof(ScriptVTable, toplevel), LoadQualifier::Unchanging);
+        jumpUnless(compare(IrEqInt, toplevel, object(m_toplevel)), slowly);
+    }
+    enterFunction(
+        meeting, function, isNull ? nullptr : loadSlotAtom(receiver), argc, argv, takesNumber(operands), slowly);
+    placeLabel(slowly);
     meet(meeting, callSlowly(), true);
     const Ir answer = result(meeting);
     endSlowPath();
@@ -166,23 +227,23 @@ void AbcToIrCompiler::callProperty(uint8_t opcode, uint32_t index, uint32_t argc
     const Multiname& name = nameAt(index);
     const uint32_t parts = partsOf(name);
     const uint32_t operands = argc + parts + 1;
-    const Ir values = atomArray(operands, fromTop(operands - 1));
+    const bool isCall = opcode == OP_callproperty || opcode == OP_callpropvoid;
+    const auto values = [&] { return atomArray(operands, fromTop(operands - 1)); };
     Ir value;
-    const bool isPlain = !parts && (opcode == OP_callproperty || opcode == OP_callpropvoid);
-    if (const Ir function = isPlain ? functionInSlot(fromTop(argc), name) : nullptr) {
-        value = callHelper(helpers.jitCallValue, { m_env, function, constant(int32_t(argc)), values });
-    } else if (isPlain) {
+    if (const Ir function = isCall && !parts ? functionInSlot(fromTop(argc), name) : nullptr) {
+        value = callFunction(function, fromTop(argc), argc, values(), operands);
+    } else if (isCall && !parts) {
         const PropertyCache* const cache = newCache(name, CallPropertyMiss());
+        const Ir argv = values();
         const Ir receiver = loadSlotAtom(fromTop(argc));
         value = callHelper(helpers.callThroughCache,
-            { cacheHandler(cache), address(cache), m_env, receiver, constant(int32_t(argc)), values });
+            { cacheHandler(cache), address(cache), m_env, receiver, constant(int32_t(argc)), argv });
+    } else if (isCall && isElementName(name)) {
+        value = callElement(name, argc);
     } else {
-        const Ir top = head->writeOp2(IrAddInt, values, constant(int32_t(parts * sizeof(Atom))));
-        const bool isCall = opcode == OP_callproperty || opcode == OP_callpropvoid;
-        value = isCall && isElementName(name)
-            ? callElement(name, top, argc)
-            : callHelper(helpers.jitCallPropertyLate,
-                { m_env, constant(opcode), address(&name), top, constant(int32_t(argc)), top });
+        const Ir top = head->writeOp2(IrAddInt, values(), constant(int32_t(parts * sizeof(Atom))));
+        value = callHelper(helpers.jitCallPropertyLate,
+            { m_env, constant(opcode), address(&name), top, constant(int32_t(argc)), top });
     }
     if (opcode != OP_callpropvoid && opcode != OP_callsupervoid)
         replaceWithAtom(operands, value, type);
@@ -192,8 +253,7 @@ void AbcToIrCompiler::callValue(uint32_t argc)
 {
     const Ir function = loadSlotAtom(fromTop(argc + 1));
     const Ir values = atomArray(argc + 1, fromTop(argc));
-    const Ir value = callHelper(callerFor(argc + 2), { m_env, function, constant(int32_t(argc)), values });
-    replaceWithAtom(argc + 2, value, nullptr);
+    replaceWithAtom(argc + 2, callFunction(function, fromTop(argc), argc, values, argc + 2), nullptr);
 }
 
 void AbcToIrCompiler::callSuper(uint8_t opcode, uint32_t index, uint32_t argc, Traits* type)

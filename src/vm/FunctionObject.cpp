@@ -53,17 +53,6 @@ Atom FunctionObject::call(int argc, Atom* argv)
     return m_method->call(argc, argv);
 }
 
-Atom FunctionObject::callForNumber(int argc, Atom* argv)
-{
-    const InvokeNumberEntry invoke = m_method->method()->invokeNumber;
-    if (!invoke)
-        return FunctionObject::call(argc, argv);
-    argv[0] = FunctionObject::get_coerced_receiver(argv[0]);
-    VMCore* const core = vtable()->traits->core;
-    core->passingNumber = invoke(m_method, argc, argv);
-    return Atom::Of(&core->passingNumber);
-}
-
 Atom FunctionObject::construct(int argc, Atom* argv)
 {
     ObjectClass* const objectClass = toplevel()->objectClass();

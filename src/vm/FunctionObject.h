@@ -11,7 +11,6 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     Atom call(int argc, Atom* argv) override;
-    Atom callForNumber(int argc, Atom* argv) override;
     Atom construct(int argc, Atom* argv) override;
     FunctionObject* asFunctionObject() override { return this; }
     ClassClosure* asClassClosure() override { return nullptr; }
@@ -30,9 +29,16 @@ public:
 
     MethodEnvironment* method() const { return m_method; }
 
+    static constexpr size_t methodOffset(); // for compiled code
+
 private:
     TracedRef<MethodEnvironment> m_method;
 };
+
+constexpr size_t FunctionObject::methodOffset()
+{
+    return offsetof(FunctionObject, m_method);
+}
 
 class FunctionClass final : public ClassClosure {
 public:
@@ -55,7 +61,6 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     Atom call(int argc, Atom* argv) override;
-    Atom callForNumber(int argc, Atom* argv) override { return call(argc, argv); }
     Atom construct(int argc, Atom* argv) override; // MethodNotConstructible
     CodeContext* getFunctionCodeContext() override;
     CodeContext* binder() const override { return m_binder; }

@@ -36,7 +36,8 @@ public:
     Atom call(int argc, Atom* argv) { return m_method->invoke(this, argc, argv); }
     Atom call(Atom receiver) { return call(0, &receiver); }
 
-    static constexpr size_t scopeOffset(); // for compiled code
+    static constexpr size_t methodOffset(); // for compiled code, like the next
+    static constexpr size_t scopeOffset();
 
     FunctionObject* function() const { return m_function; } // that owns this environment
     void setFunction(FunctionObject* function) { m_function = function; }
@@ -128,6 +129,10 @@ protected:
     TracedRef<HeapHashtable> m_closures;      // method closures by receiver, both held weakly
 };
 
+constexpr size_t MethodEnvironment::methodOffset()
+{
+    return offsetof(MethodEnvironment, m_method);
+}
 constexpr size_t MethodEnvironment::scopeOffset()
 {
     return offsetof(MethodEnvironment, m_scope);

@@ -61,9 +61,6 @@ public:
     virtual Atom toPrimitive(); // prefers a number
     virtual String* convertToString();
     virtual Atom call(int argc, Atom* argv);
-    // The same for callers that only take a number out of the answer, before anything else runs: it
-    // may lie in VMCore::passingNumber.
-    virtual Atom callForNumber(int argc, Atom* argv) { return call(argc, argv); }
     virtual Atom construct(int argc, Atom* argv);
 
     // Enumeration indexes count from 1; nextIndex(0) begins and 0 ends.
