@@ -226,6 +226,6 @@ bool StageHost::EditText(const KeyEventRecord& key)
         }
     }
     if (taken && node == m_display.focusNode) // the script may have removed it
-        node->SetDirty(SObject::kChanged);
+        node->SetDirty(SObject::kPixelsChanged);
     return taken;
 }

@@ -327,7 +327,7 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
     if (!text && content && content->GetEditText() && !(content->flags & SObject::kSl3Movie))
         text = content;
     if (text && text->GetEditText()->OnWheel(-lines)) {
-        text->SetDirty(SObject::kChanged);
+        text->SetDirty(SObject::kPixelsChanged);
         handled = true;
     }
     if (m_player.GetSwfVersion() < 6)

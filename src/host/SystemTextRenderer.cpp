@@ -119,11 +119,10 @@ void SystemTextRenderer::PlatformDraw(int32_t x, int32_t baseline, const char16_
     int widths[kAtOnce];
     GetWidths(text, count, widths);
     const int64_t end = std::accumulate(widths, widths + count, int64_t(x));
-    // Slanted letters lean out of their cells, and accents of other fonts above them.
-    const TEXTMETRICW& metrics = m_system->Metrics();
-    const int64_t margin = metrics.tmHeight;
+    const FontMetrics metrics = PlatformMetrics();
+    const int64_t margin = m_system->Metrics().tmHeight; // slanted letters lean out of their cells
     const IntRect seen = Seen(std::min<int64_t>(x, end) - margin, std::max<int64_t>(x, end) + margin,
-        baseline - metrics.tmAscent - margin / 4, baseline + metrics.tmDescent + margin / 4);
+        int64_t(baseline) - metrics.Above(), int64_t(baseline) + metrics.Below());
     if (seen.IsEmpty())
         return;
     int rowPixels = 0;

@@ -387,7 +387,7 @@ void CorePlayer::IdleWork()
     // The caret blinks: the field is drawn again and looks at the clock.
     SObject* focus = mainDisplay->focusNode;
     if (focus && focus->GetEditText() && m_active)
-        focus->SetDirty(SObject::kChanged);
+        focus->SetDirty(SObject::kPixelsChanged);
     media->CloseIfIdle();
     slvmOne->EndIdlePrintJob();
 }

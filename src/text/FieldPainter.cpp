@@ -4,6 +4,8 @@
 
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
+#include "display/StageCanvas.h"
+#include "display/TextRenderOptions.h"
 #include "display/TextRenderTarget.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -24,9 +26,16 @@ void FieldPainter::Release()
 {
     boxShapes.Clear();
     clipShape.Clear();
+    m_part.Clear();
 }
 
 void FieldPainter::BuildShapes(const DrawTransform& transform, bool isDrawing)
+{
+    Build(transform, isDrawing, nullptr, m_picture);
+}
+
+void FieldPainter::Build(
+    const DrawTransform& transform, bool isDrawing, const FieldLook::Rows* rows, BitmapImage& picture)
 {
     IntRect frame;
     m_field.GetBounds(frame);
@@ -34,11 +43,128 @@ void FieldPainter::BuildShapes(const DrawTransform& transform, bool isDrawing)
     {
         const TextLock lock(m_field.GetRenderer());
         m_field.GetRenderer().BeginShapes(transform, isDrawing);
-        Paint(frame, m_field.UsesOutlines());
+        PaintBox(frame);
+        if (m_field.UsesOutlines())
+            PaintLines(frame, rows);
     }
     if (m_field.HasPlatformFonts() && !m_field.UsesOutlines())
-        AddPicture(transform);
+        AddPicture(transform, rows, picture);
 }
+
+// ---- Text that changes
+
+void FieldPainter::ForgetLook()
+{
+    m_look.Reset();
+}
+
+// A side of the frame that has moved, with what lies close to it.
+static void AddMovedSides(const IntRect& before, const IntRect& now, const Matrix2D& toDevice, DirtyRectList& areas)
+{
+    constexpr int32_t kMargin = 60; // the gutter, and half a border
+    if (before == now || before.IsEmpty() || now.IsEmpty())
+        return;
+    IntRect both = before;
+    both.UnionWith(now);
+    both.Inflate(kMargin);
+    const auto add = [&](int32_t IntRect::*low, int32_t IntRect::*high, int32_t IntRect::*side) {
+        IntRect strip = both;
+        strip.*low = std::min(before.*side, now.*side) - kMargin;
+        strip.*high = std::max(before.*side, now.*side) + kMargin;
+        if (before.*side != now.*side)
+            areas.Add(MatrixTransformRect(toDevice, strip));
+    };
+    add(&IntRect::xmin, &IntRect::xmax, &IntRect::xmin);
+    add(&IntRect::xmin, &IntRect::xmax, &IntRect::xmax);
+    add(&IntRect::ymin, &IntRect::ymax, &IntRect::ymin);
+    add(&IntRect::ymin, &IntRect::ymax, &IntRect::ymax);
+}
+
+bool FieldPainter::TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas)
+{
+    m_partLines = 0;
+    if (m_field.HasImages() || m_field.GetPaper()) {
+        ForgetLook();
+        return false;
+    }
+    m_newLook.Reset(new FieldLook);
+    FieldLook& now = *m_newLook;
+    bool isSettled = false; // a frame that fits its text may wrap it anew
+    for (int tries = 0; tries < 4 && !isSettled; tries++) {
+        m_field.GetBounds(now.frame);
+        isSettled = !m_field.CheckTransform();
+    }
+    now.place = toDevice;
+    const TextRenderOptions& options = *m_field.GetNode()->GetTextObject();
+    now.settings = { m_field.GetFlags() & (RichEdit::kBackground | RichEdit::kBorder | RichEdit::kUseOutlines),
+        m_field.backgroundColor, m_field.borderColor, options.antiAliasType, options.gridFitType, options.thickness,
+        options.sharpness };
+    {
+        const TextLock lock(m_field.GetRenderer());
+        m_field.GetRenderer().BeginLook(now);
+        PaintLines(now.frame, nullptr);
+    }
+    const OwnedPtr<FieldLook> before = std::move(m_look);
+    m_look = std::move(m_newLook);
+    // The corners of a turned frame are rounded, so that a side which grows may lie a little aside.
+    const bool isTurnedAnew = MatrixHasRotation(toDevice) && before && before->frame != now.frame;
+    if (!before || !isSettled || before->place != now.place || before->settings != now.settings || isTurnedAnew)
+        return false;
+
+    AddMovedSides(before->frame, now.frame, toDevice, areas);
+    AddMovedSides(m_field.ToTwips(before->clip), m_field.ToTwips(now.clip), toDevice, areas);
+    IntRect both = before->frame;
+    both.UnionWith(now.frame);
+    for (const FieldLook::Rows& rows : now.CompareLines(*before)) {
+        const IntRect lines = m_field.ToTwips({ 0, 0, rows.top, rows.bottom });
+        if (!rows.IsEmpty())
+            areas.Add(MatrixTransformRect(toDevice, { both.xmin, both.xmax, lines.ymin, lines.ymax }));
+    }
+    return true;
+}
+
+// Two pixels more: small letters are moved to whole ones.
+bool FieldPainter::FindRows(const DrawTransform& transform, IntRect area, FieldLook::Rows& rows) const
+{
+    const int unit = m_field.GetNode()->GetRasterContext()->GetScale();
+    area.Inflate(2 * unit);
+    if (!m_field.UsesOutlines()) {
+        const int32_t shift = ShiftFrom(transform).y;
+        rows = { area.ymin / unit - shift - 1, area.ymax / unit - shift + 1 };
+        return true;
+    }
+    Matrix2D toField;
+    if (!MatrixInvert(transform.matrix, toField, m_field.GetPlayer()))
+        return false;
+    const IntRect seen = MatrixTransformRect(toField, area);
+    rows = { seen.ymin, seen.ymax };
+    return true;
+}
+
+// Of a text that changes in each frame little is wanted each time. Once the parts add up to the whole, that is built
+// and serves whatever moves over it.
+const FieldShapes* FieldPainter::BuildPart(const DrawTransform& transform, const IntRect& area)
+{
+    SObject& node = *m_field.GetNode();
+    FieldLook::Rows rows;
+    m_part.Clear();
+    if (!m_look || m_partLines >= m_look->LineCount() || node.cachedFills || area.IsEmpty()
+        || m_field.GetPlayer()->abortStatus || !FindRows(transform, area, rows))
+        return nullptr;
+    node.cachedForm = SObject::EdgeForm::unfinished; // when memory runs out
+    m_field.SetColorTransform(transform.colorTransform);
+    Build(transform, true, &rows, m_partPicture);
+    const auto take = [](ShapeList& to, REdge*& edges, RFillStyle*& fills) {
+        to.edges = std::exchange(edges, nullptr);
+        to.fills = std::exchange(fills, nullptr);
+    };
+    take(m_part.boxes, boxShapes.edges, boxShapes.fills);
+    take(m_part.clip, clipShape.edges, clipShape.fills);
+    take(m_part.letters, node.cachedEdges, node.cachedFills);
+    return &m_part;
+}
+
+// ---- What is drawn
 
 bool FieldPainter::DrawDirect(TextRenderTarget* target, const IntRect* clip)
 {
@@ -52,20 +178,26 @@ bool FieldPainter::DrawDirect(TextRenderTarget* target, const IntRect* clip)
     const TextLock lock(m_field.GetRenderer(), target);
     if (clip)
         m_field.GetRenderer().ClipTo(*clip);
-    Paint(MatrixTransformRect(m_field.GetDeviceMatrix(), frame), true);
+    const IntRect box = MatrixTransformRect(m_field.GetDeviceMatrix(), frame);
+    PaintBox(box);
+    PaintLines(box, nullptr);
     return true;
 }
 
-void FieldPainter::Paint(const IntRect& box, bool withText)
+void FieldPainter::PaintBox(const IntRect& box)
+{
+    if (m_field.GetFlags() & RichEdit::kBackground)
+        m_field.GetRenderer().FillRect(box, m_field.backgroundColor);
+    if (m_field.GetFlags() & RichEdit::kBorder)
+        m_field.GetRenderer().DrawBorder(box, m_field.borderColor);
+}
+
+void FieldPainter::PaintLines(const IntRect& box, const FieldLook::Rows* rows)
 {
     const IntRect& area = m_field.GetTextArea();
     EditTextRenderer& renderer = m_field.GetRenderer();
     const TextRange& selected = m_field.selection.Get();
-    if (m_field.GetFlags() & RichEdit::kBackground)
-        renderer.FillRect(box, m_field.backgroundColor);
-    if (m_field.GetFlags() & RichEdit::kBorder)
-        renderer.DrawBorder(box, m_field.borderColor);
-    if (!withText || (m_field.GetFlags() & RichEdit::kNoText) || area.IsEmpty())
+    if ((m_field.GetFlags() & RichEdit::kNoText) || area.IsEmpty())
         return;
     // Letters of embedded fonts may reach beyond the lines, but not out of the field: only that is painted again.
     const bool isClose = !m_field.UsesOutlines() || m_field.CalcMaxScrollH() > 0;
@@ -89,10 +221,14 @@ void FieldPainter::Paint(const IntRect& box, bool withText)
         const bool fits = int64_t(y) + line.ascent + line.descent <= area.ymax;
         if (paper ? line.start >= paper->end : i > first && !fits)
             break;
-        PaintLine(looks, i, y);
-        PaintClauses(i, y);
-        if (i == caretLine)
-            PaintCaret(i, y);
+        if (!rows || m_look->Touches(i - first, *rows)) {
+            renderer.BeginLine();
+            PaintLine(looks, i, y);
+            PaintClauses(i, y);
+            if (i == caretLine)
+                PaintCaret(i, y);
+            m_partLines += rows != nullptr;
+        }
         y = RichEdit::Clamp(int64_t(y) + line.height);
     }
 }
@@ -241,7 +377,16 @@ void FieldPainter::PaintCaret(int index, int32_t y)
 // field's text that the rasteriser shows over the box, so that masks, blending and colour
 // transforms treat it as any other content.
 
-void FieldPainter::AddPicture(const DrawTransform& transform)
+// Where the layout's origin lies on the target: another place than on the stage when the field is drawn into the
+// picture of a parent.
+IntPoint FieldPainter::ShiftFrom(const DrawTransform& transform) const
+{
+    const int unit = std::max(m_field.GetNode()->GetRasterContext()->GetScale(), 1);
+    return { int32_t(int64_t(transform.matrix.tx) * 20 / unit) / 20 - m_field.GetDeviceMatrix().tx,
+        int32_t(int64_t(transform.matrix.ty) * 20 / unit) / 20 - m_field.GetDeviceMatrix().ty };
+}
+
+void FieldPainter::AddPicture(const DrawTransform& transform, const FieldLook::Rows* rows, BitmapImage& picture)
 {
     constexpr int32_t kLargest = 4096; // of an area that is pictured whole, seen or not
     if ((m_field.GetFlags() & RichEdit::kNoText) || m_field.GetTextArea().IsEmpty()
@@ -249,41 +394,46 @@ void FieldPainter::AddPicture(const DrawTransform& transform)
         return;
     auto* fill = new RFillStyle(m_field.GetNode()->GetRasterContext());
     const int unit = std::max(fill->GetOwner()->GetScale(), 1);
-    // Where the layout's origin lies on the target: another place than on the stage when the
-    // field is drawn into the picture of a parent.
-    const int32_t shiftX = int32_t(int64_t(transform.matrix.tx) * 20 / unit) / 20 - m_field.GetDeviceMatrix().tx;
-    const int32_t shiftY = int32_t(int64_t(transform.matrix.ty) * 20 / unit) / 20 - m_field.GetDeviceMatrix().ty;
+    const auto [shiftX, shiftY] = ShiftFrom(transform);
 
     IntRect area = m_field.GetTextArea();
-    int64_t bottom = area.ymin;
+    int64_t y = area.ymin, bottom = y;
     for (int i = std::clamp(m_field.GetScroll(), 0, m_field.GetLineCount() - 1);
-         i < m_field.GetLineCount() && bottom < area.ymax; i++)
-        bottom += std::max(m_field.Measured(i).height, 1);
-    area.ymax = int32_t(std::min<int64_t>(area.ymax, bottom + 1)); // an underline may reach below
+         i < m_field.GetLineCount() && y < area.ymax; i++) {
+        const EditLine& line = m_field.Measured(i);
+        const FontMetrics highest = { line.ascent, line.descent };
+        bottom = std::max(bottom, y + line.ascent + highest.Below() + 1); // an underline may reach below
+        y += std::max(line.height, 1);
+    }
+    area.ymax = int32_t(std::min<int64_t>(area.ymax, bottom));
+    if (rows) {
+        area.ymin = std::max(area.ymin, rows->top);
+        area.ymax = std::min(area.ymax, rows->bottom);
+    }
     if (area.Width() > kLargest || area.Height() > kLargest) {
         area.xmin = std::max(area.xmin, -shiftX);
         area.ymin = std::max(area.ymin, -shiftY);
         area.xmax = std::min(area.xmax, area.xmin + kLargest);
         area.ymax = std::min(area.ymax, area.ymin + kLargest);
     }
-    m_picture.allocationMayFail = true;
-    if (area.xmin >= area.xmax || area.ymin >= area.ymax || !m_picture.Init(kBitmap32, area.Width(), area.Height())) {
+    picture.allocationMayFail = true;
+    if (area.xmin >= area.xmax || area.ymin >= area.ymax || !picture.Init(kBitmap32, area.Width(), area.Height())) {
         delete fill;
         return;
     }
-    m_picture.hasAlpha = m_picture.noMipLevels = true;
+    picture.hasAlpha = picture.noMipLevels = true;
     TextRenderTarget target(nullptr, &area);
-    target.picture = &m_picture;
+    target.picture = &picture;
     {
         const TextLock lock(m_field.GetRenderer(), &target);
-        Paint(IntRect(), true); // the box is drawn
+        PaintLines(IntRect(), rows); // the box is drawn
     }
 
     area.Offset(shiftX, shiftY);
     FillMatrix place; // one texel a pixel
     place.tx = -int64_t(area.xmin) * 65536;
     place.ty = -int64_t(area.ymin) * 65536;
-    fill->SetBitmapFill(transform.colorTransform, &m_picture, place, true, false);
+    fill->SetBitmapFill(transform.colorTransform, &picture, place, true, false);
     fill->index = boxShapes.fills ? boxShapes.fills->index + 1 : 0;
     fill->next = boxShapes.fills;
     boxShapes.fills = fill;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "text/FontTables.h"
 #include "text/PlainArray.h"
 #include "textengine/aa/AaRasterizer.h"
 
@@ -29,6 +30,9 @@ private:
 
     int m_start = 0; // of the open contour
 };
+
+// How far a glyph of a font with shapes reaches.
+GlyphReach ReachOf(CorePlayer& player, CharacterDef& font, int glyph);
 
 int FindGlyphOfCode(CharacterDef& font, int code); // -1: none
 

@@ -219,6 +219,7 @@ public:
     int GetCharIndexAtPoint(double x, double y);
     int GetCharIndexNearestPoint(double x, double y);
     IntPoint ToLayoutPoint(int x, int y) const; // from twips of the node
+    IntRect ToTwips(const IntRect& rect) const; // the other way
     // The visible line there, else the last visible one; top is where it begins.
     int FindLineAtY(int32_t y, int32_t& top, bool& isInside);
     // For the caret, from a point of the layout: before the character there, or with nearest
@@ -241,6 +242,15 @@ public:
     {
         painter.BuildShapes(transform, isDrawing);
     }
+    const FieldShapes* BuildPart(const DrawTransform& transform, const IntRect& area) override
+    {
+        return painter.BuildPart(transform, area);
+    }
+    bool TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas) override
+    {
+        return painter.TakeChanges(toDevice, areas);
+    }
+    void ForgetLook() override { painter.ForgetLook(); }
     void NotifyScroll(uint32_t dirtyBits, bool* changed) override; // runs scripts
     void LayoutIsCurrent() override { m_isScrollEventQueued = false; }
 

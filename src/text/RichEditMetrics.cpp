@@ -231,9 +231,7 @@ bool RichEdit::GetLineMetrics(int index, LineMetrics& out)
     const int32_t x = columns.CharX(index, 0);
     const double leading = ToFieldPixels(line.leading);
     // From where the field begins, wherever on the stage that is.
-    IntRect start = { x, x, m_textArea.ymin, m_textArea.ymin };
-    if (!UsesOutlines())
-        start = MatrixTransformRect(m_inverseMatrix, start);
+    const IntRect start = ToTwips({ x, x, m_textArea.ymin, m_textArea.ymin });
     out = { start.xmin / 20.0, ToFieldPixels(columns.CharX(index, line.count) - x), ToFieldPixels(line.height),
         ToFieldPixels(line.ascent), ToFieldPixels(line.descent),
         line.leading < 0 && GetSwfVersion() >= 10 ? -leading : leading };
@@ -257,9 +255,7 @@ bool RichEdit::GetCharBounds(int index, IntRect& out, bool atEnd)
     if (place.left == place.right && !atEnd)
         return false;
     const EditLine& measured = Measured(line);
-    out = { place.left, place.right, Clamp(y), Clamp(y + measured.ascent + measured.descent) };
-    if (!UsesOutlines())
-        out = MatrixTransformRect(m_inverseMatrix, out);
+    out = ToTwips({ place.left, place.right, Clamp(y), Clamp(y + measured.ascent + measured.descent) });
     return true;
 }
 
@@ -289,6 +285,11 @@ IntPoint RichEdit::ToLayoutPoint(int x, int y) const
 {
     const IntPoint point = { Clamp(x), Clamp(y) };
     return UsesOutlines() ? point : MatrixTransformPoint(m_deviceMatrix, point);
+}
+
+IntRect RichEdit::ToTwips(const IntRect& rect) const
+{
+    return UsesOutlines() ? rect : MatrixTransformRect(m_inverseMatrix, rect);
 }
 
 bool RichEdit::ToLayout(double x, double y, int32_t& outX, int32_t& outY)

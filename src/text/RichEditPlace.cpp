@@ -141,9 +141,7 @@ void RichEdit::AutoSizeFrame()
         currentFormat.EnsureMetrics(*m_renderer);
         width += currentFormat.averageWidth / 2;
     }
-    IntRect text = { 0, Clamp(width), 0, TextHeight() };
-    if (!UsesOutlines())
-        text = MatrixTransformRect(m_inverseMatrix, text);
+    const IntRect text = ToTwips({ 0, Clamp(width), 0, TextHeight() });
     const int64_t newWidth = int64_t(text.Width()) + 2 * kGutter;
     const IntRect beside = images.GetExtent();
     IntRect fitted = m_frame;

@@ -47,7 +47,7 @@ void SObject::SetDirty(uint32_t bits, bool* textChanged)
     if (textChanged)
         *textChanged = false;
     if (EditTextHooks* field = MeasureScope::IsWalking() ? nullptr : static_cast<EditTextHooks*>(props->editText)) {
-        if (!(flags & (kChanged | kMoved)) || GetSwfVersion() >= 7)
+        if (!(flags & kOwnChange) || GetSwfVersion() >= 7)
             field->NotifyScroll(bits, textChanged);
     }
     MarkChanged(*this, bits);
@@ -266,6 +266,25 @@ static void ShowGrowth(SObject& node, const Matrix2D& toDevice, bool isHidden)
     node.subtreeBounds.UnionWith(node.bounds);
 }
 
+// Of a field whose text alone has changed only what looks different is drawn again. False: all of it has to be.
+static bool ShowNewText(SObject& node, const Matrix2D& toDevice, uint32_t passed)
+{
+    EditTextHooks* const field = node.props->editText;
+    const bool isShown = (node.flags & SObject::kDrawn) && node.parent && FindShownOn(node) == node.displaySurface;
+    if (!field || node.kind != kKindEditText)
+        return false;
+    if (!isShown || (passed & (kPassedDown | kHidden)) != SObject::kPixelsChanged || HasGrid(node)) {
+        field->ForgetLook();
+        return false;
+    }
+    DirtyRectList areas;
+    if (!field->TakeChanges(toDevice, areas))
+        return false;
+    for (int i = 0; i < areas.Count(); i++)
+        InvalidateArea(node, areas.Get(i));
+    return true;
+}
+
 void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
 {
     if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace())
@@ -286,6 +305,8 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
     Matrix2D toDevice;
     MatrixConcat(matrix, parentMatrix, toDevice);
     if (props->cacheSurface && UpdatePicture(*this, toDevice, inherited)) {
+        if (props->editText)
+            props->editText->ForgetLook();
         subtreeBounds.SetHuge();
         return;
     }
@@ -309,7 +330,8 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
             FreeCopiedOutlines(*this); // its own may go on, elsewhere
         else
             InvalidateCachedRendering();
-        if (flags & kDrawn) {
+        const bool isOnlyText = ShowNewText(*this, toDevice, passed);
+        if ((flags & kDrawn) && !isOnlyText) {
             InvalidateArea(*this, bounds);
             flags &= ~uint32_t(kDrawn);
         }
@@ -318,7 +340,7 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         bounds = GetOwnBounds(*this, toDevice, parentMatrix);
         if (props->cacheSurface && (props->cacheSurface->current.flags & CacheParams::kOpaqueBackground))
             bounds.UnionWith(props->cacheSurface->frameOnDevice);
-        if (!(passed & kHidden))
+        if (!(passed & kHidden) && !isOnlyText)
             InvalidateArea(*this, bounds);
         flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);
         if (kind == kKindEditText && props->editText)

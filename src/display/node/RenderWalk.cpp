@@ -219,18 +219,21 @@ void SObject::AddContent(const Painting& painting)
     const bool drawsItself = props->editText && !(props->editText->GetFlags() & FieldFlag::kUseOutlines);
     if (drawsItself && GetDisplay()->hasDeviceText && RenderEditText(rasterizer, transform, painting.text, clip))
         return;
-    BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
+    EditTextHooks* const field = props->editText;
+    const FieldShapes* const part = field ? field->BuildPart(transform, rasterizer.GetSubPixelClip()) : nullptr;
+    if (!part)
+        BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
     LayerList* layers = transform.layers.GetCount() ? &transform.layers : nullptr;
-    if (EditTextHooks* field = props->editText) {
-        if (ShapeList* boxes = field->GetBoxShapes(); boxes && !boxes->IsEmpty())
+    if (field) {
+        if (const ShapeList* boxes = part ? &part->boxes : field->GetBoxShapes(); boxes && !boxes->IsEmpty())
             rasterizer.AddObject(boxes->edges, boxes->fills, clip, layers);
-        if (ShapeList* frame = field->GetClipShape(); frame && frame->fills) {
+        if (const ShapeList* frame = part ? &part->clip : field->GetClipShape(); frame && frame->fills) {
             rasterizer.AddObject(frame->edges, frame->fills, clip);
             clip = frame->fills;
         }
     }
-    if (cachedEdges)
-        rasterizer.AddObject(cachedEdges, cachedFills, clip, layers);
+    if (REdge* const edges = part ? part->letters.edges : cachedEdges)
+        rasterizer.AddObject(edges, part ? part->letters.fills : cachedFills, clip, layers);
 }
 
 // ---- Timeline masks

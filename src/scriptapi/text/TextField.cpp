@@ -97,7 +97,7 @@ TextRenderOptions* TextFieldObject::looks() const
 void TextFieldObject::looksChanged()
 {
     if (node())
-        node()->SetDirty(SObject::kChanged);
+        node()->SetDirty(SObject::kPixelsChanged);
 }
 
 void TextFieldObject::setFlags(uint32_t flags, bool on)

@@ -1,0 +1,230 @@
+// Where the text of a field changes, only that is painted. It must look as if all of it were painted anew.
+
+#include "display/DeviceTextHooks.h"
+#include "display/DisplaySurface.h"
+#include "display/ShownMovie.h"
+#include "display/TextRenderOptions.h"
+#include "display/TextRenderTarget.h"
+#include "memory/Instead.h"
+#include "raster/BitmapImage.h"
+#include "text/RichEdit.h"
+#include "text/TextServices.h"
+#include "tools/moviemaker/FilterMaker.h"
+#include "tools/testkit/PictureTest.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+// Letters reach over and under their lines, and beside their places.
+class PlatformLetters : public EditTextRenderer {
+public:
+    using EditTextRenderer::EditTextRenderer;
+    FontMetrics PlatformMetrics() override { return { Size() * 3 / 4, Size() / 4, Size() / 2 }; }
+    void PlatformLock(TextRenderTarget* target) override
+    {
+        m_target = target;
+        m_clip = target ? target->clip : IntRect();
+    }
+    void PlatformClip(const IntRect& rect) override
+    {
+        m_clip = { std::max(m_clip.xmin, rect.xmin), std::min(m_clip.xmax, rect.xmax), std::max(m_clip.ymin, rect.ymin),
+            std::min(m_clip.ymax, rect.ymax) };
+    }
+    void PlatformMeasure(const char16_t* text, int count, int32_t x, int32_t* ends) override
+    {
+        for (int i = 0; i < count; i++)
+            ends[i] = x += text[i] < ' ' ? 0 : Size() / 2 + text[i] % 3;
+    }
+    void PlatformFill(const IntRect& rect, uint32_t argb) override { Fill(rect, argb); }
+    void PlatformDraw(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t argb) override
+    {
+        for (int i = 0; i < count; i++) {
+            const FontMetrics metrics = PlatformMetrics();
+            const int32_t above = metrics.Above() * (1 + text[i] % 8) / 8, below = metrics.Below() * (text[i] % 5) / 4;
+            const int32_t left = x;
+            PlatformMeasure(text + i, 1, x, &x);
+            if (text[i] > ' ')
+                Fill({ left - 1, x, baseline - above, baseline + below }, argb);
+        }
+    }
+
+private:
+    int Size() const { return m_field.ToDevice(std::abs(m_format->height), true); }
+    void Fill(const IntRect& rect, uint32_t argb)
+    {
+        for (int y = std::max(rect.ymin, m_clip.ymin); m_target && y < std::min(rect.ymax, m_clip.ymax); y++) {
+            auto* const row = reinterpret_cast<uint32_t*>(
+                m_target->picture->pixels + (y - m_target->clip.ymin) * m_target->picture->rowBytes);
+            for (int x = std::max(rect.xmin, m_clip.xmin); x < std::min(rect.xmax, m_clip.xmax); x++)
+                row[x - m_target->clip.xmin] = argb;
+        }
+    }
+
+    TextRenderTarget* m_target = nullptr;
+    IntRect m_clip;
+};
+
+struct PlatformText : DeviceTextHooks {
+    EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new PlatformLetters(field); }
+};
+
+class ChangedText {
+public:
+    explicit ChangedText(uint32_t seed)
+        : m_random(seed)
+        , m_swfVersion(7 + Below(7))
+    {
+        SmallMovie movie(m_swfVersion);
+        std::vector<FontGlyph> glyphs;
+        for (int code = ' '; code <= 'z'; code++) {
+            ShapeMaker letter;
+            letter.Fill(letter.Solid(0));
+            if (code > ' ')
+                letter.Rectangle(-60, code % 5 * 150, 500, -128 * (1 + code % 8));
+            glyphs.push_back({ code, 450 + code % 3 * 40, letter });
+        }
+        TextField field = { .flags = RichEdit::kMultiline, .height = 200, .align = Below(4) };
+        for (const int flag : { RichEdit::kWordWrap, RichEdit::kBorder, RichEdit::kBackground, RichEdit::kReadOnly })
+            field.flags |= Chance(50) ? int(flag) : 0;
+        field.flags |= Chance(60) ? int(RichEdit::kUseOutlines) : 0;
+        field.font = movie.Font("Letters", glyphs, 800, 200);
+        TimelineMaker outer(m_swfVersion);
+        outer.Place(movie.EditText({ 100, 1700, 100, 1300 }, field), 1).ShowFrame();
+        movie.Place(movie.Square(1200, 0x3080c0), 1, 300, 200).Place(movie.Sprite(outer), 2);
+        movie.Place(movie.Square(1000, 0x00ff00), 3, 500, 400).ShowFrame();
+        m_shown.emplace(movie);
+        m_alone.emplace(m_shown->globals.workerPool, nullptr); // others come late for each small paint
+        (*m_shown)->text = &m_services;
+        (*m_shown)->deviceText = &m_platform;
+        m_outer = m_shown->Child(2);
+        m_node = m_outer->FindChildByDepth(1);
+        m_node->CreateEditText();
+        m_node->GetTextObject()->antiAliasType = Chance(50) ? TextRenderOptions::kAdvanced : TextRenderOptions::kNormal;
+        Furnish();
+        Edit().SetText(Letters(200).c_str());
+        m_shown->Update();
+    }
+
+    void Change()
+    {
+        RichEdit& edit = Edit();
+        const int length = edit.GetTextLength(), at = Below(length + 1), end = std::min(at + Below(30), length);
+        switch (Below(14)) {
+        case 0:
+            return edit.SetFlags(Chance(50) ? RichEdit::kBorder : RichEdit::kBackground, Chance(50));
+        case 1:
+            return edit.SetScroll(Below(12));
+        case 2:
+            return edit.SetHScroll(Below(300));
+        case 3: {
+            TextFormatRecord format = edit.currentFormat;
+            format.color = 0xff000000 | m_random();
+            format.height = -(140 + Below(200));
+            format.flags ^= Chance(50) ? uint32_t(kFormatUnderline) : 0;
+            return edit.SetFormats(at, end, &format, nullptr);
+        }
+        case 4:
+            return edit.SetTextOrHtml(Letters(Below(300)).c_str(), false), void();
+        case 5:
+            edit.alwaysShowSelection = Chance(50);
+            return edit.selection.Set(at, end);
+        case 6:
+            return m_shown->Display().SetFocus(Chance(50) ? m_node : nullptr);
+        case 7:
+            edit.editing.ReplaceRange(at, end, Letters(Below(40)).c_str());
+            return edit.LookChanges();
+        case 8:
+            edit.selection.Set(at, at);
+            edit.editing.Insert(u"k", 1, FieldEditing::Input::typed);
+            return m_node->SetDirty(SObject::kPixelsChanged);
+        default: // what a chat does
+            edit.AppendText(Letters(Below(20)).c_str());
+            edit.Reflow();
+            return edit.LookChanges();
+        }
+    }
+
+    // Whether the picture is that of the whole field.
+    bool IsWhole()
+    {
+        m_shown->Update();
+        const auto changed = Picture::FromSurface(m_shown->picture).pixels;
+        m_node->SetDirty(SObject::kChanged);
+        m_shown->Display().InvalidateStage();
+        m_shown->Update();
+        return changed == Picture::FromSurface(m_shown->picture).pixels;
+    }
+    void Update() { m_shown->Update(); }
+
+private:
+    RichEdit& Edit() const { return static_cast<RichEdit&>(*m_node->GetEditText()); }
+    int Below(int limit) { return int(m_random() % uint32_t(limit)); }
+    bool Chance(int percent) { return Below(100) < percent; }
+    std::string Letters(int count)
+    {
+        std::string text;
+        for (int i = 0; i < count; i++)
+            text += Chance(15) ? ' ' : Chance(4) ? '\r' : char('a' + Below(26));
+        return text;
+    }
+
+    void Furnish()
+    {
+        if (Chance(30))
+            m_outer->SetScaleOrRotation(SObject::kXScale, 40 + Below(160));
+        if (Chance(30) && Edit().UsesOutlines()) // others aren't seen then
+            m_outer->SetScaleOrRotation(SObject::kRotation, Below(360));
+        if (Chance(20))
+            m_outer->SetMask(m_shown->Child(3));
+        else if (Chance(20) && !Edit().UsesOutlines()) // letters that mask reach out of their field
+            m_shown->Child(1)->SetMask(Chance(50) ? m_outer : m_node);
+        else if (Chance(20))
+            m_node->SetMask(m_shown->Child(3));
+        if (Chance(15) && Edit().UsesOutlines())
+            m_node->SetCacheAsBitmap(true);
+        if (Chance(25))
+            m_outer->SetCacheAsBitmap(true);
+        if (Chance(15)) {
+            static const Bytes s_shadow = FilterMaker().Shadow({}).Finish();
+            (Chance(50) && Edit().UsesOutlines() ? m_node : m_outer)
+                ->EnsureCacheSurface()
+                .SetPlacedFilters(s_shadow.data(), int(s_shadow.size()));
+        }
+        if (Chance(10))
+            m_node->SetBlendMode(uint8_t(2 + Below(12)));
+        if (Chance(10))
+            m_outer->SetScale9Grid({ 400, 1400, 400, 1000 });
+        Edit().SetAutoSize(Chance(60) ? RichEdit::AutoSize::none : RichEdit::AutoSize(1 + Below(3)));
+    }
+
+    std::mt19937 m_random;
+    const int m_swfVersion;
+    TextServices m_services; // outlives the player, as the next
+    PlatformText m_platform;
+    std::optional<ShownMovie> m_shown;
+    std::optional<Instead<WorkerPool*>> m_alone;
+    SObject* m_outer = nullptr;
+    SObject* m_node = nullptr;
+};
+
+constexpr TestWindow kWindows[] = { {}, { 1.5, 20 }, { 2.5, 7 } };
+
+TEST(ChangedText, LooksAsIfPaintedWhole)
+{
+    for (uint32_t seed = 0; seed < 40; seed++) {
+        const Instead<TestWindow> current(TestWindow::Current(), kWindows[seed % std::size(kWindows)]);
+        ChangedText text(seed);
+        for (int frame = 0; frame < 60; frame++) {
+            text.Change();
+            if (frame % 6 != 5)
+                text.Update();
+            else
+                ASSERT_TRUE(text.IsWhole()) << "field " << seed << ", frame " << frame;
+        }
+    }
+}
+
+} // namespace
