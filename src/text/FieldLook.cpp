@@ -39,6 +39,12 @@ void FieldLook::Cover(const Rows& rows)
     m_lines.Last().rows.Add(rows);
 }
 
+int FieldLook::CountIn(const Rows& rows) const
+{
+    return int(
+        std::count_if(m_lines.begin(), m_lines.end(), [&rows](const Line& line) { return line.rows.Touches(rows); }));
+}
+
 PlainArray<FieldLook::Rows> FieldLook::CompareLines(const FieldLook& other) const
 {
     PlainArray<Rows> changed;

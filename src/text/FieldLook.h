@@ -28,6 +28,7 @@ public:
 
     int LineCount() const { return m_lines.Count(); }
     bool Touches(int line, const Rows& rows) const { return line >= LineCount() || m_lines[line].rows.Touches(rows); }
+    int CountIn(const Rows& rows) const;
 
     // All rows of lines that differ, in stretches from the top down.
     PlainArray<Rows> CompareLines(const FieldLook& other) const;

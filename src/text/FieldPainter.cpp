@@ -141,15 +141,18 @@ bool FieldPainter::FindRows(const DrawTransform& transform, IntRect area, FieldL
     return true;
 }
 
-// Of a text that changes in each frame little is wanted each time. Once the parts add up to the whole, that is built
-// and serves whatever moves over it.
+// Of a text that changes in each frame little is wanted each time. Once the parts add up to half of it, the whole is
+// built and serves whatever moves over it.
 const FieldShapes* FieldPainter::BuildPart(const DrawTransform& transform, const IntRect& area)
 {
     SObject& node = *m_field.GetNode();
     FieldLook::Rows rows;
     m_part.Clear();
-    if (!m_look || m_partLines >= m_look->LineCount() || node.cachedFills || area.IsEmpty()
-        || m_field.GetPlayer()->abortStatus || !FindRows(transform, area, rows))
+    if (!m_look || node.cachedFills || area.IsEmpty() || m_field.GetPlayer()->abortStatus
+        || !FindRows(transform, area, rows))
+        return nullptr;
+    m_partLines += m_look->CountIn(rows);
+    if (2 * m_partLines > m_look->LineCount() + 1)
         return nullptr;
     node.cachedForm = SObject::EdgeForm::unfinished; // when memory runs out
     m_field.SetColorTransform(transform.colorTransform);
@@ -227,7 +230,6 @@ void FieldPainter::PaintLines(const IntRect& box, const FieldLook::Rows* rows)
             PaintClauses(i, y);
             if (i == caretLine)
                 PaintCaret(i, y);
-            m_partLines += rows != nullptr;
         }
         y = RichEdit::Clamp(int64_t(y) + line.height);
     }

@@ -266,19 +266,23 @@ static void ShowGrowth(SObject& node, const Matrix2D& toDevice, bool isHidden)
     node.subtreeBounds.UnionWith(node.bounds);
 }
 
-// Of a field whose text alone has changed only what looks different is drawn again. False: all of it has to be.
-static bool ShowNewText(SObject& node, const Matrix2D& toDevice, uint32_t passed)
+bool TakeNewText(SObject& node, const Matrix2D& toDevice, bool isOnlyText, DirtyRectList& areas)
 {
     EditTextHooks* const field = node.props->editText;
-    const bool isShown = (node.flags & SObject::kDrawn) && node.parent && FindShownOn(node) == node.displaySurface;
     if (!field || node.kind != kKindEditText)
         return false;
-    if (!isShown || (passed & (kPassedDown | kHidden)) != SObject::kPixelsChanged || HasGrid(node)) {
-        field->ForgetLook();
-        return false;
-    }
+    if (isOnlyText && !HasGrid(node))
+        return field->TakeChanges(toDevice, areas);
+    field->ForgetLook();
+    return false;
+}
+
+static bool ShowNewText(SObject& node, const Matrix2D& toDevice, uint32_t passed)
+{
+    const bool isShown = (node.flags & SObject::kDrawn) && node.parent && FindShownOn(node) == node.displaySurface;
+    const bool isOnlyText = (passed & (kPassedDown | kHidden)) == SObject::kPixelsChanged;
     DirtyRectList areas;
-    if (!field->TakeChanges(toDevice, areas))
+    if (!TakeNewText(node, toDevice, isOnlyText && isShown, areas))
         return false;
     for (int i = 0; i < areas.Count(); i++)
         InvalidateArea(node, areas.Get(i));
@@ -305,8 +309,6 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
     Matrix2D toDevice;
     MatrixConcat(matrix, parentMatrix, toDevice);
     if (props->cacheSurface && UpdatePicture(*this, toDevice, inherited)) {
-        if (props->editText)
-            props->editText->ForgetLook();
         subtreeBounds.SetHuge();
         return;
     }
