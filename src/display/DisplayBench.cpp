@@ -1,5 +1,7 @@
+#include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
+#include "display/Stroker.h"
 #include "player/NodeTree.h"
 #include "tools/moviemaker/FilterMaker.h"
 
@@ -169,22 +171,38 @@ void BuildsShapes(benchmark::State& state)
 }
 BENCHMARK(BuildsShapes)->Name("display/edges of 10000 segments");
 
+enum class Board { plain, measured, masking, filtered };
+
 // A whiteboard: one more piece in each frame, behind so many others.
-void DrawsOneMorePiece(benchmark::State& state)
+void DrawsOneMorePiece(benchmark::State& state, Board board)
 {
     constexpr IntPoint kStage = { 1024, 768 };
 
     MovieMaker movie(10, kStage.x, kStage.y);
-    movie.ShowFrame();
+    TimelineMaker clip(10);
+    clip.ShowFrame();
+    movie.Place(movie.Square(10000, 0x3080c0), 1, 100, 100).Place(movie.Sprite(clip), 2).ShowFrame();
     ShownMovie shown(movie, 1, kStage);
-    SObject* const node = shown.Root();
+    SObject* const node = shown.Child(2);
     DrawCommandBuffer& pen = *node->EnsureDrawCommandBuffer();
-    pen.LineStyle(node, 3, 0x203040, 100, false, 0, 0);
+    const Bytes filters = FilterMaker().Blur(2, 1).Shadow({}).Finish();
+    if (board == Board::masking)
+        shown.Child(1)->SetMask(node);
+    if (board == Board::filtered)
+        node->EnsureCacheSurface().SetPlacedFilters(filters.data(), int(filters.size()));
+    pen.LineStyle(node, 3, 0x203040, 100, false, board == Board::measured ? kLineJoinMiter : 0, 3 * 256);
     std::mt19937 random(1);
     IntPoint place = { kStage.x * 10, kStage.y * 10 };
     const auto draw = [&] {
         place.x = std::clamp(place.x + int(random() % 401) - 200, 0, kStage.x * 20);
         place.y = std::clamp(place.y + int(random() % 401) - 200, 0, kStage.y * 20);
+        if (board == Board::masking) {
+            pen.MoveTo(node, place);
+            pen.BeginFill(node, 0, 100, false);
+            pen.LineTo(node, { place.x + 200, place.y });
+            pen.LineTo(node, { place.x, place.y + 200 });
+            pen.EndFill(node);
+        }
         pen.LineTo(node, place);
     };
     for (int64_t i = 0; i < state.range(0); i++)
@@ -193,15 +211,18 @@ void DrawsOneMorePiece(benchmark::State& state)
     for (auto _ : state) {
         draw();
         shown.Update();
+        if (board == Board::measured)
+            benchmark::DoNotOptimize(node->GetBounds());
     }
     state.counters["goal"] = 1;
 }
-BENCHMARK(DrawsOneMorePiece)
-    ->Name("display/draw one more piece")
-    ->Arg(1000)
-    ->Arg(10000)
-    ->Arg(40000)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+void SetSizes(benchmark::internal::Benchmark* bench)
+{
+    bench->Arg(1000)->Arg(10000)->Arg(40000)->Unit(benchmark::kMillisecond)->UseRealTime();
+}
+BENCHMARK_CAPTURE(DrawsOneMorePiece, plain, Board::plain)->Name("display/draw one more piece")->Apply(SetSizes);
+BENCHMARK_CAPTURE(DrawsOneMorePiece, measured, Board::measured)->Name("display/draw and measure")->Apply(SetSizes);
+BENCHMARK_CAPTURE(DrawsOneMorePiece, masking, Board::masking)->Name("display/draw into a mask")->Apply(SetSizes);
+BENCHMARK_CAPTURE(DrawsOneMorePiece, filtered, Board::filtered)->Name("display/draw below filters")->Apply(SetSizes);
 
 } // namespace
