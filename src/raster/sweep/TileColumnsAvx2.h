@@ -162,7 +162,7 @@ private:
 // Keeps the columns of one edge.
 class ColumnList {
 public:
-    explicit ColumnList(int top)
+    ColumnList(int top) // a sub-row
         : m_top(top)
     {
     }
@@ -170,7 +170,7 @@ public:
     {
         _mm256_storeu_si256(reinterpret_cast<__m256i*>(m_columns + (row - m_top)), columns);
     }
-    // Of four sub-rows; 0 above the first one.
+    // Of four sub-rows; anything where the edge doesn't cross one.
     FOR_AVX2 __m128i At(int row) const
     {
         return _mm_loadu_si128(reinterpret_cast<const __m128i*>(m_columns + (row - m_top)));
@@ -178,5 +178,5 @@ public:
 
 private:
     const int m_top;
-    int32_t m_columns[TileEdges::kSubRows + 8] = {};
+    int32_t m_columns[TileEdges::kSubRows + 8];
 };

@@ -7,6 +7,7 @@
 #include <span>
 
 struct RasterPools;
+class TileColumns;
 
 // What opaque fills in front cover of eight pixels.
 struct alignas(64) FrontPixels {
@@ -67,6 +68,8 @@ private:
     bool PaintTile(int tile, int start, int end);
     bool IsOpaqueColor(uint32_t slot) const;
     bool PaintFill(uint32_t slot, std::span<const uint32_t> edges, From from);
+    template <class Ink>
+    bool PaintSides(std::span<const uint32_t> edges, int top, int bottom, const TileColumns& columns, Ink& ink);
     template <class Ink> bool PaintEdges(std::span<const uint32_t> edges, const IntRect& clip, Ink&& ink);
 
     const RPaintJob& m_job;

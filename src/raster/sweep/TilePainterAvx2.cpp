@@ -33,6 +33,60 @@ FOR_AVX2 static void CrossAll(const TileEdges& edges, std::span<const uint32_t> 
     windings.Finish();
 }
 
+// Most of thin lines and curves: the sides of one stretch, or of two beside each other. False when the edges
+// are no such ones.
+template <class Ink>
+FOR_AVX2 bool TilePainter::PaintSides(
+    std::span<const uint32_t> numbers, int top, int bottom, const TileColumns& columns, Ink& ink)
+{
+    const size_t count = numbers.size();
+    if (count != 2 && count != 4)
+        return false;
+    const TileEdges& edges = *m_job.tiles;
+    const RTileEdge& first = edges[numbers[0]];
+    const int start = std::max(first.y0, top), end = std::min(first.y1, bottom);
+    for (const uint32_t number : numbers) {
+        if (std::max(edges[number].y0, top) != start || std::min(edges[number].y1, bottom) != end)
+            return false;
+    }
+    ColumnList lists[4] = { m_top, m_top, m_top, m_top };
+    int order[4], places[4];
+    for (size_t i = 0; i < count; i++) {
+        columns.Find(edges[numbers[i]], start, end, lists[i]);
+        places[i] = _mm_cvtsi128_si32(lists[i].At(start));
+        size_t to = i;
+        for (; to > 0 && places[order[to - 1]] > places[i]; to--)
+            order[to] = order[to - 1];
+        order[to] = int(i);
+    }
+    const auto runsUp = [&](int i) { return edges[numbers[size_t(order[i])]].runsUp; };
+    for (size_t i = 0; i < count; i += 2) {
+        if (first.winds && runsUp(int(i)) == runsUp(int(i + 1)))
+            return false;
+    }
+    if (count == 4) {
+        const ColumnList &a = lists[order[0]], &b = lists[order[1]], &c = lists[order[2]], &d = lists[order[3]];
+        __m128i overlap = _mm_setzero_si128();
+        for (int row = start & ~3; row < end; row += 4) {
+            const __m128i isBehind
+                = _mm_cmpgt_epi32(_mm_max_epi32(a.At(row), b.At(row)), _mm_min_epi32(c.At(row), d.At(row)));
+            overlap = _mm_or_si128(overlap, _mm_and_si128(isBehind, LanesOf(start, end, row)));
+        }
+        if (!_mm_testz_si128(overlap, overlap))
+            return false;
+    }
+    for (int row = start & ~3; row < end; row += 4) {
+        const __m128i lanes = LanesOf(start, end, row);
+        ink.SetRow(row / 4);
+        for (size_t i = 0; i < count; i += 2) {
+            const __m128i a = lists[order[i]].At(row), b = lists[order[i + 1]].At(row);
+            PaintSpans(m_pixels.Row((row - m_top) / 4), _mm_and_si128(lanes, _mm_min_epi32(a, b)),
+                _mm_and_si128(lanes, _mm_max_epi32(a, b)), ink);
+        }
+    }
+    return true;
+}
+
 template <class Ink>
 FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const IntRect& clip, Ink&& ink)
 {
@@ -42,34 +96,15 @@ FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const I
     if (top >= bottom)
         return true;
     const TileColumns columns(left, clip);
-    const RTileEdge& a = edges[numbers[0]];
-
-    // Most of thin lines: both sides.
-    if (numbers.size() == 2) {
-        const RTileEdge& b = edges[numbers[1]];
-        const int start = std::max(a.y0, top), end = std::min(a.y1, bottom);
-        if (start == std::max(b.y0, top) && end == std::min(b.y1, bottom) && !(a.winds && a.runsUp == b.runsUp)) {
-            ColumnList ofA(m_top), ofB(m_top);
-            columns.Find(a, start, end, ofA);
-            columns.Find(b, start, end, ofB);
-            for (int row = start & ~3; row < end; row += 4) {
-                __m128i to = _mm_max_epi32(ofA.At(row), ofB.At(row));
-                if (row < start || row + 4 > end)
-                    to = _mm_and_si128(to, LanesOf(start, end, row));
-                ink.SetRow(row / 4);
-                PaintSpans(m_pixels.Row((row - m_top) / 4), _mm_min_epi32(ofA.At(row), ofB.At(row)), to, ink);
-            }
-            return true;
-        }
-    }
-
+    if (PaintSides(numbers, top, bottom, columns, ink))
+        return true;
     if (numbers.size() > TileWindings::kMostEdges)
         return false;
     TileWindings windings(m_pools.tileWindings.Data(), m_job.Width(), m_top);
     CrossAll(edges, numbers, top, bottom, columns, windings);
     for (int row = 0; row < (m_bottom - m_top) / 4; row++) {
         Marks marks(reinterpret_cast<__m256i*>(m_marks), m_job.Width());
-        windings.TakeRow(row, a.winds, clip.xmax - left, marks);
+        windings.TakeRow(row, edges[numbers[0]].winds, clip.xmax - left, marks);
         ink.SetRow(m_top / 4 + row);
         marks.Paint(m_pixels.Row(row), m_job.Width(), ink);
     }
