@@ -289,56 +289,6 @@ template <class Ink> FOR_AVX2 inline void PaintSpans(const TilePixels& row, __m1
     }
 }
 
-// ---- Fills of many edges
-
-// What a fill covers of a row of pixels: a bit for each column of the four sub-rows.
-class Marks {
-public:
-    Marks(__m256i* groups, int width)
-        : m_groups(groups)
-        , m_first(width / kGroup)
-    {
-    }
-
-    // The columns of a group.
-    FOR_AVX2 void Put(int group, __m256i columns)
-    {
-        m_first = std::min(m_first, group);
-        m_last = std::max(m_last, group);
-        _mm256_store_si256(m_groups + group, columns);
-    }
-
-    // Takes back what lies behind, in the column's own group.
-    FOR_AVX2 void EndAt(int column)
-    {
-        const __m256i behind = _mm256_sll_epi64(_mm256_set1_epi8(-1), _mm_cvtsi32_si128(column % kColumns));
-        __m256i& group = m_groups[column / kColumns];
-        group = _mm256_andnot_si256(behind, group);
-    }
-
-    template <class Ink> FOR_AVX2 void Paint(const TilePixels& row, int width, Ink& ink)
-    {
-        if (m_first <= m_last)
-            ink.Prepare(row, m_first * kGroup, std::min((m_last + 1) * kGroup, width));
-        for (int i = m_first; i <= m_last; i++) {
-            const __m256i columns = _mm256_load_si256(m_groups + i);
-            if (_mm256_testz_si256(columns, columns))
-                continue;
-            ink.Lay(row, i * kGroup, SamplesOf(columns));
-            _mm256_store_si256(m_groups + i, _mm256_setzero_si256());
-        }
-        ink.EndRow(row);
-    }
-
-private:
-    static constexpr int kGroup = 16; // pixels
-    static constexpr int kColumns = 4 * kGroup;
-
-    __m256i* const m_groups;
-    int m_first;
-    int m_last = -1;
-};
-
 // ---- From samples to pixels
 
 // The sums of the colours of those samples whose bits are set, for each channel.

@@ -77,7 +77,6 @@ private:
     StackPainter m_painter;
     TilePixels m_pixels;
     uint32_t* m_painted = nullptr; // a row for fills that are more than one colour
-    uint8_t* m_marks = nullptr;    // none, between two fills
     int m_top = 0;                 // sub-rows that are painted
     int m_bottom = 0;
 };

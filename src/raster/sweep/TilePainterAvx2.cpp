@@ -18,7 +18,7 @@ FOR_AVX2 static inline __m128i LanesOf(int start, int end, int row)
     return _mm_andnot_si128(_mm_cmpgt_epi32(_mm_set1_epi32(start), rows), _mm_cmpgt_epi32(_mm_set1_epi32(end), rows));
 }
 
-// Of the sub-rows `top` to `bottom` - 1.
+// Takes the crossings of the sub-rows `top` to `bottom` - 1.
 FOR_AVX2 static void CrossAll(const TileEdges& edges, std::span<const uint32_t> numbers, int top, int bottom,
     const TileColumns& columns, TileWindings& windings)
 {
@@ -49,19 +49,21 @@ FOR_AVX2 bool TilePainter::PaintSides(
         if (std::max(edges[number].y0, top) != start || std::min(edges[number].y1, bottom) != end)
             return false;
     }
+    if (start >= end)
+        return true;
     ColumnList lists[4] = { m_top, m_top, m_top, m_top };
-    int order[4], places[4];
+    size_t order[4]; // from left to right
+    int places[4];
     for (size_t i = 0; i < count; i++) {
         columns.Find(edges[numbers[i]], start, end, lists[i]);
         places[i] = _mm_cvtsi128_si32(lists[i].At(start));
         size_t to = i;
         for (; to > 0 && places[order[to - 1]] > places[i]; to--)
             order[to] = order[to - 1];
-        order[to] = int(i);
+        order[to] = i;
     }
-    const auto runsUp = [&](int i) { return edges[numbers[size_t(order[i])]].runsUp; };
-    for (size_t i = 0; i < count; i += 2) {
-        if (first.winds && runsUp(int(i)) == runsUp(int(i + 1)))
+    for (size_t i = 0; i < count && first.winds; i += 2) {
+        if (edges[numbers[order[i]]].runsUp == edges[numbers[order[i + 1]]].runsUp)
             return false;
     }
     if (count == 4) {
@@ -103,10 +105,8 @@ FOR_AVX2 bool TilePainter::PaintEdges(std::span<const uint32_t> numbers, const I
     TileWindings windings(m_pools.tileWindings.Data(), m_job.Width(), m_top);
     CrossAll(edges, numbers, top, bottom, columns, windings);
     for (int row = 0; row < (m_bottom - m_top) / 4; row++) {
-        Marks marks(reinterpret_cast<__m256i*>(m_marks), m_job.Width());
-        windings.TakeRow(row, edges[numbers[0]].winds, clip.xmax - left, marks);
         ink.SetRow(m_top / 4 + row);
-        marks.Paint(m_pixels.Row(row), m_job.Width(), ink);
+        windings.PaintRow(row, edges[numbers[0]].winds, clip.xmax - left, m_pixels.Row(row), ink);
     }
     return true;
 }
@@ -119,18 +119,14 @@ bool TilePainter::Attach()
     constexpr size_t kCacheLine = 64;
     m_pixels.rowLength = (m_job.Width() + kPadding) & -8;
     const size_t count = size_t(m_pixels.rowLength) * TileEdges::kRows;
-    const size_t markBytes = (size_t(m_job.Width()) / 32 + 1) * kCacheLine; // two bytes a pixel
     const size_t rowBytes = size_t(m_pixels.rowLength) * sizeof(uint32_t);
-    if (!m_pools.tile.Reserve(
-            markBytes + count * (17 * sizeof(uint32_t) + sizeof(FrontPixels) / 8 + 1) + 2 * rowBytes + kCacheLine)
+    if (!m_pools.tile.Reserve(count * (17 * sizeof(uint32_t) + sizeof(FrontPixels) / 8 + 1) + 2 * rowBytes + kCacheLine)
         || !m_pools.glyphCursors.Reserve(m_job.slotCount)
         || !m_pools.tileWindings.Reserve(TileWindings::SizeFor(m_job.Width())))
         return false;
     memset(m_pools.glyphCursors.Data(), 0, m_job.slotCount * sizeof(GlyphCursor*));
     uint8_t* const memory = m_pools.tile.Data();
-    m_marks = memory + (-uintptr_t(memory) & (kCacheLine - 1));
-    memset(m_marks, 0, markBytes);
-    m_pixels.front = reinterpret_cast<FrontPixels*>(m_marks + markBytes);
+    m_pixels.front = reinterpret_cast<FrontPixels*>(memory + (-uintptr_t(memory) & (kCacheLine - 1)));
     m_pixels.samples = reinterpret_cast<uint32_t*>(m_pixels.front + count / 8);
     m_pixels.colors = m_pixels.samples + count * 16;
     m_painted = m_pixels.colors + count;

@@ -64,8 +64,9 @@ public:
 
     // ---- Then each row of pixels once
 
-    // Marks what lies inside: where the number isn't 0, or is odd. An outline that is broken ends at `right`.
-    FOR_AVX2 void TakeRow(int row, bool winds, int right, Marks& marks)
+    // Lays the ink over what lies inside: where the number isn't 0, or is odd. An outline that is broken ends
+    // at `right`.
+    template <class Ink> FOR_AVX2 void PaintRow(int row, bool winds, int right, const TilePixels& pixels, Ink& ink)
     {
         const __m256i zero = _mm256_setzero_si256(), all = _mm256_set1_epi8(-1);
         const __m256i counted = winds ? all : _mm256_set1_epi16(1);
@@ -76,11 +77,15 @@ public:
         uint8_t* const isCrossed = m_isCrossed + size_t(row) * m_rowLength;
         int16_t* const turns = m_turns + size_t(row) * m_rowLength * kSamples;
         __m256i number = zero, isInside = zero; // of the last column, four times in the lane of each sub-row
-        for (int i = m_firstGroup; i <= m_lastGroup; i++) {
+        int prepared = 0;                       // pixels
+        for (int i = m_firstGroup; i <= right / kColumns; i++) {
             __m128i* const crossed = reinterpret_cast<__m128i*>(isCrossed + i * kGroup);
             int left = _mm_movemask_epi8(_mm_slli_epi16(_mm_load_si128(crossed), 7));
-            if (!left && _mm256_testz_si256(isInside, isInside))
+            if (!left && _mm256_testz_si256(isInside, isInside)) {
+                if (i >= m_lastGroup)
+                    break;
                 continue;
+            }
             _mm_store_si128(crossed, _mm_setzero_si128());
             __m256i columns = isInside;
             for (; left; left &= left - 1) {
@@ -100,13 +105,19 @@ public:
                 columns = _mm256_xor_si256(
                     columns, _mm256_sll_epi64(_mm256_xor_si256(fromHere, wasInside), _mm_cvtsi32_si128(4 * pixel)));
             }
-            marks.Put(i, columns);
+            if (i == right / kColumns)
+                columns = _mm256_andnot_si256(_mm256_sll_epi64(all, _mm_cvtsi32_si128(right % kColumns)), columns);
+            if (_mm256_testz_si256(columns, columns))
+                continue;
+            if (i * kGroup >= prepared) {
+                prepared = (right + 3) / 4;
+                if (i <= m_lastGroup)
+                    prepared = std::min(prepared, (m_lastGroup + 1) * kGroup);
+                ink.Prepare(pixels, i * kGroup, prepared);
+            }
+            ink.Lay(pixels, i * kGroup, SamplesOf(columns));
         }
-        if (!_mm256_testz_si256(isInside, isInside)) [[unlikely]] {
-            for (int i = m_lastGroup + 1; i <= right / kColumns; i++)
-                marks.Put(i, isInside);
-            marks.EndAt(right);
-        }
+        ink.EndRow(pixels);
     }
 
 private:
