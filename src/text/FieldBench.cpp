@@ -76,6 +76,25 @@ void FieldTakesKey(benchmark::State& state)
 }
 BENCHMARK(FieldTakesKey)->Unit(benchmark::kMillisecond);
 
+// Somebody writes below a page of text: 18 rows of 48 letters.
+void FieldShowsKey(benchmark::State& state)
+{
+    ShownField field({ .flags = int(RichEdit::kWordWrap | RichEdit::kMultiline) }, { 0, 2480, 0, 1880 });
+    RichEdit& edit = *field.edit;
+    edit.currentFormat.height = -100;
+    const std::string page = Megabyte().substr(0, 48 * 17);
+    int typed = 0;
+    for (auto _ : state) {
+        if (typed++ % 40 == 0)
+            edit.SetText(page.c_str());
+        edit.ReplaceText(edit.GetTextLength(), edit.GetTextLength(), u"a", 1);
+        edit.LookChanges();
+        field.shown->Update();
+    }
+    state.counters["goal"] = 0.1;
+}
+BENCHMARK(FieldShowsKey)->Unit(benchmark::kMillisecond);
+
 void FieldScrolls(benchmark::State& state)
 {
     ShownField& field = Field();

@@ -62,8 +62,10 @@ void FieldPainter::ForgetLook()
 static void AddMovedSides(const IntRect& before, const IntRect& now, const Matrix2D& toDevice, DirtyRectList& areas)
 {
     constexpr int32_t kMargin = 60; // the gutter, and half a border
-    if (before == now || before.IsEmpty() || now.IsEmpty())
+    if (before == now)
         return;
+    if (before.IsEmpty() || now.IsEmpty())
+        return areas.Add(MatrixTransformRect(toDevice, before.IsEmpty() ? now : before));
     IntRect both = before;
     both.UnionWith(now);
     both.Inflate(kMargin);
@@ -104,6 +106,8 @@ bool FieldPainter::TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas)
         m_field.GetRenderer().BeginLook(now);
         PaintLines(now.frame, nullptr);
     }
+    if (!m_field.UsesOutlines() && !now.clip.IsEmpty())
+        now.clip = PicturedArea(); // some ways of blending show how large a picture is
     const OwnedPtr<FieldLook> before = std::move(m_look);
     m_look = std::move(m_newLook);
     // The corners of a turned frame are rounded, so that a side which grows may lie a little aside.
@@ -388,16 +392,9 @@ IntPoint FieldPainter::ShiftFrom(const DrawTransform& transform) const
         int32_t(int64_t(transform.matrix.ty) * 20 / unit) / 20 - m_field.GetDeviceMatrix().ty };
 }
 
-void FieldPainter::AddPicture(const DrawTransform& transform, const FieldLook::Rows* rows, BitmapImage& picture)
+// To the end of the last line.
+IntRect FieldPainter::PicturedArea() const
 {
-    constexpr int32_t kLargest = 4096; // of an area that is pictured whole, seen or not
-    if ((m_field.GetFlags() & RichEdit::kNoText) || m_field.GetTextArea().IsEmpty()
-        || !m_field.GetDeviceMatrix().IsPositiveScaleOnly())
-        return;
-    auto* fill = new RFillStyle(m_field.GetNode()->GetRasterContext());
-    const int unit = std::max(fill->GetOwner()->GetScale(), 1);
-    const auto [shiftX, shiftY] = ShiftFrom(transform);
-
     IntRect area = m_field.GetTextArea();
     int64_t y = area.ymin, bottom = y;
     for (int i = std::clamp(m_field.GetScroll(), 0, m_field.GetLineCount() - 1);
@@ -408,6 +405,20 @@ void FieldPainter::AddPicture(const DrawTransform& transform, const FieldLook::R
         y += std::max(line.height, 1);
     }
     area.ymax = int32_t(std::min<int64_t>(area.ymax, bottom));
+    return area;
+}
+
+void FieldPainter::AddPicture(const DrawTransform& transform, const FieldLook::Rows* rows, BitmapImage& picture)
+{
+    constexpr int32_t kLargest = 4096; // of an area that is pictured whole, seen or not
+    if ((m_field.GetFlags() & RichEdit::kNoText) || m_field.GetTextArea().IsEmpty()
+        || !m_field.GetDeviceMatrix().IsPositiveScaleOnly())
+        return;
+    auto* fill = new RFillStyle(m_field.GetNode()->GetRasterContext());
+    const int unit = std::max(fill->GetOwner()->GetScale(), 1);
+    const auto [shiftX, shiftY] = ShiftFrom(transform);
+
+    IntRect area = PicturedArea();
     if (rows) {
         area.ymin = std::max(area.ymin, rows->top);
         area.ymax = std::min(area.ymax, rows->bottom);

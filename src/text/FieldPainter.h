@@ -43,6 +43,7 @@ private:
     void Build(const DrawTransform& transform, bool isDrawing, const FieldLook::Rows* rows, BitmapImage& picture);
     bool FindRows(const DrawTransform& transform, IntRect area, FieldLook::Rows& rows) const;
     IntPoint ShiftFrom(const DrawTransform& transform) const;
+    IntRect PicturedArea() const;
     void AddPicture(const DrawTransform& transform, const FieldLook::Rows* rows, BitmapImage& picture);
     void PaintBox(const IntRect& box);
     void PaintLines(const IntRect& box, const FieldLook::Rows* rows);
