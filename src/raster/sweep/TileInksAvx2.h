@@ -96,22 +96,21 @@ private:
     const bool m_hasLetters;
 };
 
-// How many of 16 bits are set, in each lane.
+// How many bits are set, in each byte.
 FOR_AVX2 inline __m256i CountBits(__m256i bits)
 {
     const __m256i counts = _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2, 3, 3, 4));
     const __m256i low = _mm256_set1_epi8(15);
-    const __m256i ofEach = _mm256_add_epi8(_mm256_shuffle_epi8(counts, _mm256_and_si256(bits, low)),
+    return _mm256_add_epi8(_mm256_shuffle_epi8(counts, _mm256_and_si256(bits, low)),
         _mm256_shuffle_epi8(counts, _mm256_and_si256(_mm256_srli_epi16(bits, 4), low)));
-    return _mm256_maddubs_epi16(ofEach, _mm256_set1_epi8(1));
 }
 
 // An opaque colour, below all that was laid in front of it: it takes the samples that are left.
 class FrontInk {
 public:
     FOR_AVX2 explicit FrontInk(uint32_t rgb)
-        : m_takenAndBlue(_mm256_set_m128i(_mm_set1_epi16(rgb & 255), _mm_set1_epi16(1)))
-        , m_greenAndRed(_mm256_set_m128i(_mm_set1_epi16(rgb >> 16 & 255), _mm_set1_epi16(rgb >> 8 & 255)))
+        : m_blue(_mm256_set1_epi8(char(rgb)))
+        , m_greenAndRed(_mm256_set_m128i(_mm_set1_epi8(char(rgb >> 16)), _mm_set1_epi8(char(rgb >> 8))))
     {
     }
     static void SetRow(int) { }
@@ -123,20 +122,18 @@ public:
         __m256i* const sums = reinterpret_cast<__m256i*>(row.front + x / 8);
         const __m256i taken = _mm256_permute2x128_si256(sums[0], sums[2], 0x20);
         const __m256i fresh = _mm256_andnot_si256(taken, bits);
-        const __m256i count = CountBits(fresh);
-        Add(sums[0], _mm256_permute2x128_si256(fresh, count, 0x20), m_takenAndBlue);
-        Add(sums[1], _mm256_permute2x128_si256(count, count, 0x00), m_greenAndRed);
-        Add(sums[2], _mm256_permute2x128_si256(fresh, count, 0x31), m_takenAndBlue);
-        Add(sums[3], _mm256_permute2x128_si256(count, count, 0x11), m_greenAndRed);
+        const __m256i counts = CountBits(fresh); // of the upper and the lower half of each pixel
+        const __m256i blues = _mm256_maddubs_epi16(m_blue, counts);
+        Add(sums[0], _mm256_permute2x128_si256(fresh, blues, 0x20));
+        Add(sums[1], _mm256_maddubs_epi16(m_greenAndRed, _mm256_permute2x128_si256(counts, counts, 0x00)));
+        Add(sums[2], _mm256_permute2x128_si256(fresh, blues, 0x31));
+        Add(sums[3], _mm256_maddubs_epi16(m_greenAndRed, _mm256_permute2x128_si256(counts, counts, 0x11)));
     }
 
 private:
-    FOR_AVX2 static void Add(__m256i& sum, __m256i numbers, __m256i factors)
-    {
-        sum = _mm256_add_epi16(sum, _mm256_mullo_epi16(numbers, factors));
-    }
+    FOR_AVX2 static void Add(__m256i& sum, __m256i more) { sum = _mm256_add_epi16(sum, more); }
 
-    const __m256i m_takenAndBlue; // what is added for a sample
+    const __m256i m_blue; // in each byte
     const __m256i m_greenAndRed;
 };
 
