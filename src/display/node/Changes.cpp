@@ -271,10 +271,14 @@ bool TakeNewText(SObject& node, const Matrix2D& toDevice, bool isOnlyText, Dirty
     EditTextHooks* const field = node.props->editText;
     if (!field || node.kind != kKindEditText)
         return false;
-    if (isOnlyText && !HasGrid(node))
-        return field->TakeChanges(toDevice, areas);
-    field->ForgetLook();
-    return false;
+    if (!isOnlyText || HasGrid(node)) {
+        field->ForgetLook();
+        return false;
+    }
+    const bool isKnown = field->TakeChanges(toDevice, areas);
+    if (areas.Count() > 0)
+        node.InvalidateCachedRendering();
+    return isKnown;
 }
 
 static bool ShowNewText(SObject& node, const Matrix2D& toDevice, uint32_t passed)
@@ -327,12 +331,12 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
     const uint32_t passed = inherited | (flags & kPassedDown);
     const bool changed = passed & kOwnChange;
     if (changed) {
+        const bool isOnlyText = ShowNewText(*this, toDevice, passed);
         const bool isUnderGrid = parent && !parent->props->scale9Grid.IsEmpty(); // which rounds in its own way
         if (kind == kKindShape && (passed & kOwnChange) == kMoved && !isUnderGrid)
             FreeCopiedOutlines(*this); // its own may go on, elsewhere
-        else
+        else if (!isOnlyText)
             InvalidateCachedRendering();
-        const bool isOnlyText = ShowNewText(*this, toDevice, passed);
         if ((flags & kDrawn) && !isOnlyText) {
             InvalidateArea(*this, bounds);
             flags &= ~uint32_t(kDrawn);

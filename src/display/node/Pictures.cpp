@@ -323,7 +323,6 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
     if (TakeNewText(node, toPicture, isOnlyText, newText)) {
         changes = 0;
         node.flags &= ~uint32_t(kOwnChange);
-        node.InvalidateCachedRendering();
         for (int i = 0; i < newText.Count(); i++) {
             IntRect area = newText.Get(i);
             area.Inflate(2 * node.GetDisplay()->pixelScale); // letters may reach a little farther
