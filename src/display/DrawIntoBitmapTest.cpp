@@ -100,6 +100,21 @@ TEST_F(DrawIntoBitmap, BlendsAndColorsTheWhole)
     EXPECT_EQ(bitmap->GetPixel(15, 5), kGrey);
 }
 
+TEST_F(DrawIntoBitmap, LeavesTheStageAsItIs)
+{
+    DrawCommandBuffer& pen = *node->EnsureDrawCommandBuffer();
+    pen.LineStyle(node, 4, 0x00ff00, 100, false, 0, 0);
+    pen.LineTo(node, { 0, 600 });
+    shown->Update();
+    ASSERT_TRUE(Draw(node));
+    EXPECT_EQ(shown->Update(), "");
+
+    pen.LineTo(node, { 400, 600 });
+    ASSERT_TRUE(Draw(node));
+    EXPECT_EQ(shown->Update(), "44,69-73,81"); // around what has grown
+    EXPECT_EQ(shown->picture.At(65, 75), 0xff00ff00u);
+}
+
 TEST_F(DrawIntoBitmap, DrawsWhatIsNotOnTheStage)
 {
     shown->Root()->UnlinkChild(node);

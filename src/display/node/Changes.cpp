@@ -351,7 +351,7 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);
         if (kind == kKindEditText && props->editText)
             props->editText->LayoutIsCurrent();
-        if (props->drawCommands)
+        if (props->drawCommands && !GetDisplay()->drawingIntoBitmap)
             props->drawCommands->NoteShown();
     } else {
         if (HasGrown(*this))
