@@ -533,7 +533,7 @@ bool DisplaySurface::FilterPart(IntRect part)
 
 void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
 {
-    m_isFiltered = false;
+    const bool wasFiltered = std::exchange(m_isFiltered, false); // else there is nothing around the parts
     if (!filters.first || PaintBreak::IsDue())
         return;
     const FilterScale scale = GetFilterScale();
@@ -548,7 +548,7 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
     const IntRect all = { 0, width, 0, height };
     const IntRect shown = { 0, wide, 0, high };
     const bool isNew = m_filtered.TakeIsNew();
-    if (!isNew && count > 0 && HasBetween()) {
+    if (wasFiltered && !isNew && count > 0 && HasBetween()) {
         m_isFiltered = true;
         for (int i = 0; i < count; i++)
             m_isFiltered &= FilterPart(dirty[i]);

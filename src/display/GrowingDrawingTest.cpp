@@ -231,4 +231,26 @@ TEST(GrowingDrawing, LooksAsIfPaintedWhole)
     EXPECT_GT(longest, 400);
 }
 
+// The picture fits into a bitmap, but not with what its shadow needs around it. A part of it does.
+TEST(GrowingDrawing, StaysWhereItIsTooLargeForItsShadow)
+{
+    SmallMovie movie;
+    movie.Place(movie.Sprite(TimelineMaker(10).ShowFrame()), 1).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* const node = shown.Child(1);
+    const Bytes shadow = FilterMaker().Shadow({}).Finish();
+    node->EnsureCacheSurface().SetPlacedFilters(shadow.data(), int(shadow.size()));
+    for (const int width : { 8182, 10 }) {
+        DrawCommandBuffer& pen = *node->EnsureDrawCommandBuffer();
+        pen.BeginFill(node, 0xff0000, 100, false);
+        for (const IntPoint corner : { IntPoint { width * 20, 0 }, { width * 20, 400 }, { 0, 400 }, { 0, 0 } })
+            pen.LineTo(node, corner);
+        pen.EndFill(node);
+        shown.Update();
+        shown.Display().InvalidateStage();
+        shown.Update();
+        EXPECT_EQ(shown.picture.At(80, 10), 0xffff0000u) << width;
+    }
+}
+
 } // namespace
