@@ -53,7 +53,8 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
     SecurityDomain* const domain = movie->context ? static_cast<SecurityDomain*>(movie->context->domain) : nullptr;
     if (!domain)
         PlayerTrace("Assert\n");
-    // A person may open one movie of a site after another, whose classes have the same names.
+    // Older movies of a site follow each other as the opened one, and hold newer ones, whose classes may have the same
+    // names.
     if (domain && domain->toplevel && movie != root) {
         SetDomainEnv(movie, DomainEnvOf(domain));
         return static_cast<MovieToplevel*>(domain->toplevel);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "player/ClipSeat.h"
+#include "player/script/ScriptTargets.h"
 #include "scriptapi/MoviePlayer.h"
 
 #include <string>
@@ -34,3 +36,21 @@ inline constexpr char kLoad[] = R"(
     info.addEventListener("unload", function (event:Event):void { trace("unload"); });
     loader.loadBytes(inner, context);
 )";
+
+// A page of the old machine takes the place of the one before, and loads the movie into a clip.
+inline ScriptPlayer* OpenOldPageWith(MoviePlayer& player, MovieMaker& inner)
+{
+    MovieMaker root(8, 40, 30);
+    TimelineMaker empty(8);
+    root.Place(root.Sprite(empty.ShowFrame()), 1, 0, 0, "holder").ShowFrame();
+    player.Load(root.Finish());
+    player.RunFrames(1);
+    ScriptPlayer* const movie = ScriptPlayer::Create(player.player);
+    movie->level = ScriptPlayer::kNoLevel;
+    movie->url = "http://test/inner";
+    movie->loaderContext = player->GetRootSecurityContext();
+    movie->destination = ClipSeat::Of(player->targets.FindTarget(player->RootMovie(), "holder"));
+    TestPlayer::Push(movie, inner.Finish());
+    movie->SetDataComplete(true, 0);
+    return movie;
+}

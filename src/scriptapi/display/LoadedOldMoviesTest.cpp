@@ -31,12 +31,6 @@ TEST(LoadedOldMovies, ContentOfTheOtherMachineOnlyShows)
 TEST(LoadedOldMovies, AnOldMovieHoldsANewOne)
 {
     MoviePlayer player;
-    MovieMaker root(8, 40, 30);
-    TimelineMaker empty(8);
-    root.Place(root.Sprite(empty.ShowFrame()), 1, 0, 0, "holder").ShowFrame();
-    player.Load(root.Finish());
-    player.RunFrames(1);
-
     MovieMaker inner(15, 60, 20);
     inner.Attributes(8).Abc(MoviePlayer::Compile(R"(
         package {
@@ -60,18 +54,29 @@ TEST(LoadedOldMovies, AnOldMovieHoldsANewOne)
             }
         })"));
     inner.SymbolClass({ { 0, "Inner" } }).ShowFrame();
-    ScriptPlayer* const movie = ScriptPlayer::Create(player.player);
-    movie->level = ScriptPlayer::kNoLevel;
-    movie->url = "http://test/inner";
-    movie->loaderContext = player->GetRootSecurityContext();
-    movie->destination = ClipSeat::Of(player->targets.FindTarget(player->RootMovie(), "holder"));
-    TestPlayer::Push(movie, inner.Finish());
-    movie->SetDataComplete(true, 0);
+    ScriptPlayer* const movie = OpenOldPageWith(player, inner);
     player.RunFrames(4);
     EXPECT_EQ(MoviePlayer::TakeOutput(), "true null true http://test/inner\nticks 10\n");
     player->movies.UnloadMovie(movie);
     player.RunFrames(6);
     EXPECT_EQ(MoviePlayer::TakeOutput(), "");
+}
+
+// They follow each other in one player.
+TEST(LoadedOldMovies, NewMoviesInThemHaveClassesOfTheirOwn)
+{
+    MoviePlayer player;
+    for (const std::string page : { "first", "second" }) {
+        MovieMaker inner(15, 60, 20);
+        inner.Attributes(8).Abc(MoviePlayer::Compile(
+            ("package { public class Inner extends zyrel.display.Sprite { public function Inner() { trace('" + page
+                + "', stage.mouseChildren); stage.mouseChildren = false; } } }")
+                .c_str()));
+        inner.SymbolClass({ { 0, "Inner" } }).ShowFrame();
+        OpenOldPageWith(player, inner);
+        player.RunFrames(4);
+        EXPECT_EQ(MoviePlayer::TakeOutput(), page + " true\n");
+    }
 }
 
 // Its levels lie within the Loader, and its clips are hit before they are shown.
