@@ -432,10 +432,13 @@ TEST(URLStream, TheServerIsStillAskedWithoutThePlayer)
     for (const char* const domain : { "*", "elsewhere" }) {
         std::atomic<int> taken = 0;
         TestServer server([&](int socket) {
-            if (!TestServer::ReadUntil(socket, "\r\n\r\n").starts_with("GET /crossdomain.xml ")) {
+            const std::string asked = TestServer::ReadUntil(socket, "\r\n\r\n");
+            if (asked.starts_with("POST ")) {
                 taken++;
                 return TestServer::Send(socket, "HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n");
             }
+            if (asked.empty()) // the player's own question, which ends with it
+                return;
             const std::string policy = std::string("<cross-domain-policy><allow-access-from domain=\"") + domain
                 + "\"/><allow-http-request-headers-from domain=\"*\" headers=\"X-A\"/></cross-domain-policy>";
             TestServer::Send(socket,

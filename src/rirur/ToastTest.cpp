@@ -1,10 +1,12 @@
 // Toasts of a script, at the corner of an unseen screen.
 
 #include "host/HostFixture.h"
+#include "memory/Instead.h"
 #include "platform/desktop/Desktop.h"
 #include "platform/kernel/MachineState.h"
 #include "rirur/AddInSettings.h"
 #include "rirur/ToastPicture.h"
+#include "rirur/ToastView.h"
 #include "scriptapi/MoviePlayer.h"
 
 #include "windows.h"
@@ -59,12 +61,6 @@ protected:
         movie.Attributes(8).Abc(MoviePlayer::Compile(kMovie)).SymbolClass({ { 0, "Main" } }).ShowFrame();
         Start(movie);
     }
-    template <class Holds> bool PumpUntil(Holds holds)
-    {
-        for (int i = 0; i < 100 && !holds(); i++)
-            Pump(50);
-        return holds();
-    }
     // Of a toast that stands so many places above the lowest.
     uint32_t TitleColour(int place)
     {
@@ -76,6 +72,15 @@ protected:
         m_desktop.Click(int(m_work.right) - ToastWidth() + x, int(m_work.bottom) - ToastHeight() + y);
         PumpUntil([] { return !g_traces.empty(); });
         return g_traces;
+    }
+
+    // On the first button, so soon after that time that it can't be meant for what stands there since, however long the
+    // machine takes.
+    void ClickSoonAfter(DWORD begin)
+    {
+        const Instead<int32_t> soon(ToastView::lookMs, int32_t(GetTickCount() - begin) + ToastView::lookMs);
+        m_desktop.Click(int(m_work.right) - ToastWidth() + 40, int(m_work.bottom) - ToastHeight() + 76);
+        Pump(1500);
     }
 
     std::string AnswerWith(std::initializer_list<int> keys)
@@ -97,14 +102,13 @@ protected:
 
 TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
 {
-    m_desktop.SetPatience(60000, 500); // however long the machine takes
+    const DWORD begin = GetTickCount();
     StartMovie();
     const HWND active = GetActiveWindow();
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(0) == 0x112233 && TitleColour(1) == 0xff0000; }));
-    m_desktop.Click(int(m_work.right) - ToastWidth() + 40, int(m_work.bottom) - ToastHeight() + 76);
+    ClickSoonAfter(begin);
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(1) != 0xff0000; })) << "the timed one goes";
     EXPECT_EQ(g_traces, "") << "a click was meant for what lay there before";
-    m_desktop.SetPatience(1000, 500);
     EXPECT_EQ(TitleColour(0), 0x112233u);
     EXPECT_EQ(ClickAt(40, 76), "button1\n");
     EXPECT_EQ(ClickAt(120, 76), "button2\n");
@@ -120,20 +124,20 @@ TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
     EXPECT_EQ(AnswerWith({ VK_TAB, VK_SPACE }), "button2\n");
     EXPECT_EQ(AnswerWith({ 'A' }), "key 65\n") << "who types is back in the movie";
     EXPECT_EQ(GetActiveWindow(), active) << "they never take the keyboard";
+    const DWORD typed = GetTickCount();
     EXPECT_EQ(AnswerWith({ 'B' }), "key 66\n");
-    m_desktop.Click(int(m_work.right) - ToastWidth() + 40, int(m_work.bottom) - ToastHeight() + 76);
-    Pump(1500);
+    ClickSoonAfter(typed);
     EXPECT_EQ(g_traces, "key 66\n") << "a click was meant for other words";
 
     // A notification lay there, and goes with the first of two clicks.
+    const DWORD covered = GetTickCount();
     const HWND notice = CreateWindowExW(WS_EX_TOPMOST | WS_EX_TOOLWINDOW | WS_EX_NOACTIVATE, u"Static", u"", WS_POPUP,
         int(m_work.right) - ToastWidth(), int(m_work.bottom) - ToastHeight(), ToastWidth(), ToastHeight(), nullptr,
         nullptr, nullptr, nullptr);
     ShowWindow(notice, SW_SHOWNA);
     Pump(500);
     DestroyWindow(notice);
-    m_desktop.Click(int(m_work.right) - ToastWidth() + 40, int(m_work.bottom) - ToastHeight() + 76);
-    Pump(1500);
+    ClickSoonAfter(covered);
     EXPECT_EQ(g_traces, "key 66\n");
     EXPECT_EQ(ClickAt(147, 9), "close_button\n");
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(0) != 0x112233; }));

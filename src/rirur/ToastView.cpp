@@ -129,10 +129,9 @@ void ToastView::Look()
 
 bool ToastView::IsMeant(ToastPart part, uint32_t time) const
 {
-    constexpr int32_t kLookMs = 1000;
     const auto hidden = m_hiddenAt.find(part);
-    return m_stillSince && int32_t(time - m_stillSince) >= kLookMs
-        && (hidden == m_hiddenAt.end() || int32_t(time - hidden->second) >= kLookMs);
+    return m_stillSince && int32_t(time - m_stillSince) >= lookMs
+        && (hidden == m_hiddenAt.end() || int32_t(time - hidden->second) >= lookMs);
 }
 
 // ---- The keyboard

@@ -33,6 +33,8 @@ public:
     void DropFocus() { SetFocus(ToastPart::none); }
     void PressFocused(uint32_t time);
 
+    static inline int32_t lookMs = 1000; // so long it has to stand still; tests change it
+
 private:
     void Describe(std::vector<AccessibleFacts>& objects) override;
     bool Press(int64_t id) override;
