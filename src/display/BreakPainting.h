@@ -77,7 +77,6 @@ inline int RunOutOfMemory(ShownMovie& shown)
             user.LetsPaint(shown);
         });
         looks -= std::exchange(s_looks, INT32_MAX);
-        PaintBreak::End();
         return isWhole ? looks : 0;
     };
     const int places = paint(2, INT32_MAX);

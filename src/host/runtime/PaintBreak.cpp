@@ -8,6 +8,7 @@
 #include "winbase.h"
 
 #include <algorithm>
+#include <utility>
 
 static std::atomic<DWORD> s_painter;
 
@@ -81,6 +82,20 @@ FrameLimit& Limit()
     return limit;
 }
 
+// Memory may run out between beginning and end, and what is painted next must not be given up for that.
+struct Painting : AbortableLock {
+    void Enter() override { isOpen = true; }
+    void Leave() override
+    {
+        if (std::exchange(isOpen, false))
+            PaintBreak::End();
+    }
+
+    bool isOpen = false;
+};
+
+constinit Painting s_painting;
+
 } // namespace
 
 void PaintBreak::Begin(unsigned calls, uint64_t mostMs)
@@ -91,10 +106,13 @@ void PaintBreak::Begin(unsigned calls, uint64_t mostMs)
     s_start = memoryHooks.clockMs();
     s_calls = calls;
     Limit().Begin(mostMs, [] { s_isGivenUp = true; });
+    s_painting.Lock();
 }
 
 bool PaintBreak::End()
 {
+    if (std::exchange(s_painting.isOpen, false))
+        s_painting.Unlock();
     Limit().End();
     const bool isOfWindow = s_calls.exchange(kCallEnd) & kCallMenu; // else a script draws, or a page is printed
     s_isFrame = false;

@@ -1,8 +1,11 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/FixedDiv.h"
+#include "host/runtime/PaintBreak.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
+#include "memory/PageHeap.h"
+#include "memory/PlayerEntryGuard.h"
 
 #include <climits>
 #include <gmock/gmock.h>
@@ -157,4 +160,19 @@ TEST(FixedDiv, RoundsAndStaysAtTheLimits)
     EXPECT_EQ(FixedDivShift(7, 2, 0), 4);
     EXPECT_EQ(FixedDivShift(1, 3, 30), 357913941);
     EXPECT_EQ(FixedDivShift(1, 1, 31), INT_MAX);
+}
+
+// --- PaintBreak
+
+TEST(PaintBreak, EndsWhenMemoryRunsOut)
+{
+    ASSERT_TRUE(PageHeap::Create());
+    PlayerEntryGuard::Run(nullptr, [] {
+        PaintBreak::Begin(0, 1);
+        while (!PaintBreak::IsDue()) { }
+        PageHeap::Abort();
+    });
+    EXPECT_FALSE(PaintBreak::IsDue()); // of what a script paints next
+    PageHeap::Destroy();
+    PaintBreak::EndThread();
 }
