@@ -1,6 +1,7 @@
 #include "player/NodeTree.h"
 
 #include "display/ButtonRecords.h"
+#include "memory/Locks.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
@@ -63,15 +64,31 @@ static void SendToSubtree(CorePlayer& player, SObject* root, const char* type, b
     }
 }
 
+// The node stays where it is for so long, also when memory runs out meanwhile.
+class RemovalEvents : AbortableLock {
+public:
+    explicit RemovalEvents(SObject& node)
+        : m_node(node)
+    {
+        Lock();
+    }
+    ~RemovalEvents() override { Unlock(); }
+
+private:
+    void Enter() override { m_node.flags |= SObject::kRemovalEvents; }
+    void Leave() override { m_node.flags &= ~uint32_t(SObject::kRemovalEvents); }
+
+    SObject& m_node;
+};
+
 static void SendRemovalEvents(CorePlayer& player, SObject* node)
 {
     if (!player.vmHost)
         return;
-    node->flags |= SObject::kRemovalEvents;
+    const RemovalEvents events(*node);
     player.vmHost->dispatchSimpleEvent(node, "removed", { .bubbles = true });
     if (IsOnStage(node))
         SendToSubtree(player, node, "removedFromStage", false);
-    node->flags &= ~uint32_t(SObject::kRemovalEvents);
 }
 
 static bool IsWithin(const SObject* node, const SObject* root)

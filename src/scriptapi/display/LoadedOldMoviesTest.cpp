@@ -1,7 +1,5 @@
-#include "player/ClipSeat.h"
 #include "player/MovieLevels.h"
 #include "player/script/ScriptCalls.h"
-#include "player/script/ScriptTargets.h"
 #include "scriptapi/MovieServer.h"
 #include "scriptapi/display/InnerMovies.h"
 #include "slvm1/ScriptedPlayer.h"

@@ -273,6 +273,7 @@ void LoaderObject::unloadContent(bool stops)
     DisplayObject* const content = takeContent();
     if (!content)
         return;
+    const MovieLevels::Closing closing(player()->movies, content->node());
     const ScriptPlayer* const movie = m_info->movie();
     m_info->dispatchSimpleEvent(host()->name("unload"));
     endContent(content, stops);
@@ -333,6 +334,7 @@ void LoaderObject::endGuest()
     player()->frames.PostToMainThread(new EndReport(this));
     const Instead<bool> silence(host()->isSilent, true);
     DisplayObject* const content = takeContent();
+    const MovieLevels::Closing closing(player()->movies, content ? content->node() : nullptr);
     cancel();
     if (content)
         endContent(content, true);
