@@ -30,9 +30,10 @@ AbcToIrCompiler::AbcToIrCompiler(
     , m_toplevel(toplevel)
     , m_environment(environment)
 {
-    for (CollectedObject* const object :
-        std::initializer_list<CollectedObject*> { method, signature, toplevel, environment })
-        keep(object);
+    // Not the environment, which the call keeps that has this compiled: the player's own methods are compiled for the
+    // first movie that calls them, and their code must not keep it.
+    keep(method);
+    keep(signature);
 }
 
 // --- The writers

@@ -135,6 +135,7 @@ bool AbcToIrCompiler::takesNumber(uint32_t operands) const
 // Enters the code of a function that a script has made, which takes any receiver but null and undefined
 // as it is. receiver: comes into argv[0], in front of the arguments; nullptr stands for the global
 // object of the function.
+// Not for the player's own methods: they work for all sites, and would keep the first one's class of functions.
 void AbcToIrCompiler::enterFunction(
     Meeting& meeting, Ir function, Ir receiver, uint32_t argc, Ir argv, bool forNumber, Label& isOther)
 {
@@ -176,7 +177,8 @@ IrInstruction* AbcToIrCompiler::callElement(const Multiname& name, uint32_t argc
             { m_env, address(&name), holder, loadSlotAtom(key), constant(int32_t(argc)), argv });
     };
     const bool isVector = isObjectVector(list);
-    if (!m_specialise || !m_toplevel->functionClass() || !(isVector || valueAt(list).builtinType() == Array)
+    if (!m_specialise || compilee->pool->isBuiltin() || !m_toplevel->functionClass()
+        || !(isVector || valueAt(list).builtinType() == Array)
         || !(TypeBit(valueAt(key).builtinType()) & TypeBits(Int, Uint, Number)))
         return callSlowly();
     Label slowly;
@@ -203,8 +205,9 @@ IrInstruction* AbcToIrCompiler::callFunction(Ir function, uint32_t receiver, uin
         return callHelper(helpers.jitCallValue, { m_env, function, constant(int32_t(argc)), argv });
     };
     // Only callers of its own site get the function's global object in place of null.
-    const bool isNull = valueAt(receiver).builtinType() == Null && !compilee->pool->isBuiltin();
-    if (!m_specialise || !m_toplevel->functionClass() || !(isNull || valueAt(receiver).isNotNull))
+    const bool isNull = valueAt(receiver).builtinType() == Null;
+    if (!m_specialise || compilee->pool->isBuiltin() || !m_toplevel->functionClass()
+        || !(isNull || valueAt(receiver).isNotNull))
         return callSlowly();
     Label slowly;
     Meeting meeting = this->meeting(IrLoad32);

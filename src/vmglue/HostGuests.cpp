@@ -28,7 +28,7 @@ bool ScriptVmHost::endGuest(ScriptPlayer* movie)
 // stays, since their methods belong to the objects: classes, prototypes, and the global objects that name these.
 void ScriptVmHost::emptyGuest(ScriptPlayer* movie, bool isLast)
 {
-    const Toplevel* const toplevel = movie->context->domain->toplevel;
+    const Toplevel* const toplevel = ToplevelOf(movie->context->domain);
     if (!toplevel)
         return;
     if (isLast)

@@ -10,6 +10,7 @@
 #include "player/MovieLevels.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/display/Stage.h"
+#include "scriptapi/system/ApplicationDomain.h"
 #include "swf/SParser.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/ScriptDomain.h"
@@ -55,9 +56,14 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
         PlayerTrace("Assert\n");
     // Older movies of a site follow each other as the opened one, and hold newer ones, whose classes may have the same
     // names.
-    if (domain && domain->toplevel && movie != root) {
-        SetDomainEnv(movie, DomainEnvOf(domain));
-        return static_cast<MovieToplevel*>(domain->toplevel);
+    if (MovieToplevel* const known = domain && movie != root ? ToplevelOf(domain) : nullptr) {
+        ScriptDomainEnv* env = DomainEnvOf(domain);
+        if (!env) { // it went with the first movie, but others of the site are there
+            env = ApplicationDomainObject::freshEnv(known);
+            SetToplevel(domain, known, env);
+        }
+        SetDomainEnv(movie, env);
+        return known;
     }
     MovieToplevel* toplevel = nullptr;
     ScriptDomainEnv* domainEnv = nullptr;

@@ -18,12 +18,18 @@ inline void SetDomainEnv(ScriptPlayer* movie, ScriptDomainEnv* domainEnv)
     WriteBarrierSlot(&movie->domainEnvironment, reinterpret_cast<VMObject*>(domainEnv));
 }
 
+// A site's global classes go with its last movie, so the site has only weak handles of them.
 inline ScriptDomainEnv* DomainEnvOf(const SecurityDomain* domain)
 {
-    return reinterpret_cast<ScriptDomainEnv*>(domain->domainEnvironment);
+    return static_cast<ScriptDomainEnv*>(
+        WeakHandle::Get(reinterpret_cast<const WeakHandle*>(domain->domainEnvironment)));
+}
+inline MovieToplevel* ToplevelOf(const SecurityDomain* domain)
+{
+    return static_cast<MovieToplevel*>(WeakHandle::Get(reinterpret_cast<const WeakHandle*>(domain->toplevel)));
 }
 inline void SetToplevel(SecurityDomain* domain, MovieToplevel* toplevel, ScriptDomainEnv* domainEnv)
 {
-    WriteBarrierSlot(&domain->toplevel, toplevel);
-    WriteBarrierSlot(&domain->domainEnvironment, reinterpret_cast<VMObject*>(domainEnv));
+    WriteBarrierSlot(&domain->toplevel, reinterpret_cast<Toplevel*>(Collector::GetWeakHandle(toplevel)));
+    WriteBarrierSlot(&domain->domainEnvironment, reinterpret_cast<VMObject*>(Collector::GetWeakHandle(domainEnv)));
 }

@@ -19,6 +19,7 @@ public:
     TimerObjectSlots slots;
 
 private:
+    struct Work;
     class Running;
 
     TracedPointer<Running> m_timer; // null while it stands still
