@@ -253,4 +253,34 @@ TEST(GrowingDrawing, StaysWhereItIsTooLargeForItsShadow)
     }
 }
 
+// A mask grows while its outline masks, and then its picture does so again.
+TEST(GrowingDrawing, MasksAsAPictureWithAllOfIt)
+{
+    SmallMovie movie;
+    movie.Background(0xffffff).Place(movie.Square(1600, 0xff0000), 1);
+    movie.Place(movie.Sprite(TimelineMaker(10).ShowFrame()), 2).ShowFrame();
+    ShownMovie shown(movie);
+    SObject *const masked = shown.Child(1), *const mask = shown.Child(2);
+    const auto addSquare = [&](int x, int y, int size) {
+        DrawCommandBuffer& pen = *mask->EnsureDrawCommandBuffer();
+        pen.BeginFill(mask, 0, 100, false);
+        pen.MoveTo(mask, { x, y });
+        for (const IntPoint corner : { IntPoint { x + size, y }, { x + size, y + size }, { x, y + size }, { x, y } })
+            pen.LineTo(mask, corner);
+    };
+    for (int i = 0; i < 100; i++)
+        addSquare(i % 10 * 160, i / 10 * 160, 60);
+    masked->SetMask(mask);
+    mask->SetCacheAsBitmap(true);
+    masked->SetCacheAsBitmap(true);
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(5, 5), 0xffffffffu);
+    addSquare(0, 0, 1400);
+    for (const bool isPicture : { false, true }) {
+        masked->SetCacheAsBitmap(isPicture);
+        shown.Update();
+        EXPECT_EQ(shown.picture.At(5, 5), 0xffff0000u) << isPicture;
+    }
+}
+
 } // namespace

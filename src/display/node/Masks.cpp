@@ -11,6 +11,7 @@
 
 #include "display/DisplayHooks.h"
 #include "display/DisplaySurface.h"
+#include "display/DrawCommandBuffer.h"
 #include "display/Scale9Mapping.h"
 #include "display/SeenOutline.h"
 #include "display/StageCanvas.h"
@@ -86,8 +87,9 @@ private:
         const Scale9Mapping* scale9 = node.GetScale9Mapping(transform, room.mapping, outerScale9);
 
         // A mask may contain what it masks. The rasteriser then has what the node shows, and
-        // that must outlive the areas.
-        const bool isShown = node.cachedForm == SObject::EdgeForm::drawing;
+        // that must outlive the areas. Edges from before a drawing grew have served.
+        const DrawCommandBuffer* const drawing = node.props->drawCommands;
+        const bool isShown = node.cachedForm == SObject::EdgeForm::drawing && !(drawing && drawing->HasMoreThanEdges());
         REdge* const shownEdges = isShown ? std::exchange(node.cachedEdges, nullptr) : nullptr;
         RFillStyle* const shownFills = isShown ? std::exchange(node.cachedFills, nullptr) : nullptr;
         const Matrix2D shownMatrix = node.cachedMatrix;
