@@ -413,6 +413,23 @@ TEST_F(RRasterizerTest, PaintsNothingBeforeAReset)
     EXPECT_EQ(large.At(1, 3999), 0xff123456);
 }
 
+// Scripts may choose such a clip, and edges pass by it.
+TEST_F(RRasterizerTest, PaintsNothingInAClipWithoutRows)
+{
+    RasterPlayer player;
+    MemorySurface surface(4, 4);
+    surface.Fill(0xff123456);
+    RRasterizer rasterizer(&player);
+    const IntRect clip = { 0, 4, 2, 2 };
+    rasterizer.Attach(&surface, &clip, 4);
+    TestScene scene(rasterizer);
+    TestPath path;
+    path.AddRect(0, 0, 4, 4);
+    scene.AddSolid(path, 0xffff0000);
+    scene.Paint();
+    EXPECT_EQ(surface.At(1, 2), 0xff123456);
+}
+
 TEST_F(RRasterizerTest, HitsWhatItPaints)
 {
     RasterPlayer player;

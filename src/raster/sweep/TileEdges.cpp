@@ -22,8 +22,8 @@ void TileEdges::Clear(int firstRow, int rowCount)
 
 void TileEdges::Add(const REdge& edge, uint32_t slot, bool isClip)
 {
-    if (edge.y0 >= m_endRow)
-        return;
+    if (std::max(edge.y0, m_firstRow) >= std::min(edge.y1, m_endRow))
+        return; // as all do where no row is painted
     // Places that are near are all below 2 kFarthest then.
     constexpr uint32_t kFarthest = RCurve::kFarthest;
     const auto place = [](int32_t v) { return uint32_t(v) + kFarthest; };
