@@ -306,10 +306,12 @@ IntRect DisplaySurface::ToShown(const IntRect& dirty) const
 {
     IntRect rect = RectAlignOutward(dirty, pixelScale);
     RectDivideByScale(rect, pixelScale);
-    const IntRect all = { 0, width, 0, height };
+    const FilterScale scale = GetFilterScale();
+    IntRect all = { 0, width, 0, height };
     for (const BitmapFilter* filter = filters.first; filter && !rect.IsEmpty(); filter = filter->next) {
         rect.Inflate(kFilterEdge);
-        rect = filter->GetFilterRect(all, rect, 1, GetFilterScale());
+        rect = filter->GetFilterRect(all, rect, 1, scale);
+        all = filter->GetFilterRect(all, all, 1, scale);
     }
     RectMultiplyByScale(rect, pixelScale);
     rect.Offset(originX, originY);

@@ -283,4 +283,26 @@ TEST(GrowingDrawing, MasksAsAPictureWithAllOfIt)
     }
 }
 
+// A shadow within it doesn't end what a blur before has spread.
+TEST(GrowingDrawing, IsPaintedAsFarAsItsFirstFilterReaches)
+{
+    SmallMovie movie;
+    movie.Background(0xffffff).Place(movie.Sprite(TimelineMaker(10).ShowFrame()), 1).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* const node = shown.Child(1);
+    const Bytes filters = FilterMaker().Blur(6, 2).Shadow({ .inner = true }).Finish();
+    node->EnsureCacheSurface().SetPlacedFilters(filters.data(), int(filters.size()));
+    DrawCommandBuffer& pen = *node->EnsureDrawCommandBuffer();
+    pen.LineStyle(node, 3, 0, 100, false, 0, 0);
+    pen.MoveTo(node, { 400, 400 });
+    for (const IntPoint corner : { IntPoint { 1400, 400 }, { 1400, 1100 }, { 400, 1100 } }) {
+        pen.LineTo(node, corner);
+        shown.Update();
+    }
+    const auto grown = Picture::FromSurface(shown.picture).pixels;
+    shown.Display().InvalidateStage();
+    shown.Update();
+    EXPECT_EQ(grown, Picture::FromSurface(shown.picture).pixels);
+}
+
 } // namespace
