@@ -158,19 +158,16 @@ static pcre* CompilePattern(Toplevel* toplevel, const char* pattern, uint32_t op
 class RegExpObject::Subject final : public CollectedObject {
 public:
     explicit Subject(String* text)
-        : text(text)
-        , utf8(text)
+        : utf8(text)
     {
     }
     bool gcTrace(Collector* collector, uint32_t) override
     {
-        collector->TraceObject(text);
         if (utf8.length() > 0)
             collector->TraceObject(utf8.c_str());
         return false;
     }
 
-    TracedRef<String> text;
     IndexableUtf8StringCopy utf8;
 };
 
@@ -197,6 +194,7 @@ bool RegExpObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_source);
     collector->TraceObject(m_compiled);
+    collector->TraceObject(m_text);
     collector->TraceObject(m_subject);
     return VMObject::gcTrace(collector, cursor);
 }
@@ -367,13 +365,17 @@ Atom RegExpObject::exec(String* text)
         IndexableUtf8StringCopy utf8(text);
         return AtomOrNull(execAt(text, utf8, 0, match));
     }
-    if (!m_subject || m_subject->text != text)
+    if (m_text != text) {
         m_subject = new (Collector::Of(this), kGCRecord) Subject(text);
+        m_text = text;
+    }
     IndexableUtf8StringCopy& utf8 = m_subject->utf8;
     ArrayObject* const result = execAt(text, utf8, utf8.toByteOffset(m_lastIndex), match);
     m_lastIndex = result ? utf8.toUnitIndex(match.end()) : 0;
-    if (!result)
+    if (!result) {
         m_subject = nullptr;
+        m_text = nullptr;
+    }
     return AtomOrNull(result);
 }
 

@@ -68,7 +68,8 @@ private:
 
     CountedRef<String> m_source;
     CountedRef<CompiledRegExp> m_compiled;
-    TracedRef<Subject> m_subject; // of a global expression: the text that exec goes through
+    CountedRef<String> m_text;    // of a global expression: what exec goes through
+    TracedRef<Subject> m_subject; // its copy
     int32_t m_lastIndex = 0;
     uint32_t m_options;
     bool m_isGlobal = false;

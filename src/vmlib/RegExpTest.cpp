@@ -7,6 +7,7 @@
 
 #include "winbase.h"
 
+#include <algorithm>
 #include <thread>
 
 // What the methods of strings do with expressions.
@@ -73,6 +74,27 @@ TEST_F(RegExpTest, SplitsMatchesAndSearches)
     EXPECT_EQ(join(make("x*", "g")->match(str("abc"))), "");
     EXPECT_EQ(make("c")->search(str("\u20ac\U0001f600c")), 3);
     EXPECT_EQ(make("d")->search(str("abc")), -1);
+}
+
+// Global ones remember the text that they go through. When that is gone, another one may lie there.
+TEST_F(RegExpTest, KnowsATextFromTheNextOne)
+{
+    RegExpObject* letters[20];
+    uint32_t places[std::size(letters)]; // turned round, so that they keep nothing alive
+    for (size_t i = 0; i < std::size(letters); i++) {
+        letters[i] = make("[a-z]", "g");
+        String* const text = str("-a");
+        letters[i]->exec(text);
+        letters[i]->set_lastIndex(0);
+        places[i] = ~ToWord(text);
+    }
+    for (int i = 0; i < 50000; i++) {
+        String* const text = str("-b");
+        const size_t known = size_t(std::ranges::find(places, ~ToWord(text)) - places);
+        if (known < std::size(letters)) {
+            ASSERT_EQ(join(letters[known]->exec(text)), "b");
+        }
+    }
 }
 
 // Each place of the text takes it a while, and there are many.
