@@ -122,7 +122,7 @@ protected:
 
     TracedRef<MethodInfo> m_method;
     TracedRef<CapturedScope> m_scope;
-    TracedRef<FunctionObject> m_function;       // keeps this environment, not the other way round
+    CountedRef<FunctionObject> m_function;      // may run when nobody else holds it any longer
     TracedRef<ScriptVTable> m_activationVTable; // made by the first activation
     TracedRef<CapturedScope> m_activationScope;
     TracedRef<CollectedObject> m_definitions; // cache of findDefinitionCached
