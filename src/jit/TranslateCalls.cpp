@@ -146,8 +146,11 @@ void AbcToIrCompiler::enterFunction(
     const Ir vtable = load(function, VMObject::vtableOffset() - size_t(AtomKind::Object));
     jumpUnless(compare(IrEqInt, vtable, object(m_toplevel->functionClass()->instanceVTable())), isOther);
     const Ir env = load(function, FunctionObject::methodOffset() - size_t(AtomKind::Object));
-    if (!receiver)
-        receiver = load(load(env, MethodEnvironment::scopeOffset()), CapturedScope::valuesOffset());
+    if (!receiver) {
+        const Ir scope = load(env, MethodEnvironment::scopeOffset());
+        jumpIf(isConstant(load(scope, CapturedScope::sizeOffset()), 0), isOther);
+        receiver = load(scope, CapturedScope::valuesOffset());
+    }
     head->writeStore(IrStore32, receiver, argv, 0, kAreaRegion);
 
     const Ir method = load(env, MethodEnvironment::methodOffset());

@@ -21,11 +21,15 @@ bool FunctionObject::gcTrace(Collector* collector, uint32_t cursor)
     return ClassClosure::gcTrace(collector, cursor);
 }
 
-// Its site's global object leads to all there is, so another site's call gets an empty one.
+// Its site's global object leads to all there is, so another site's call gets an empty one. So does a function that
+// was made outside of all scopes.
 Atom FunctionObject::get_coerced_receiver(Atom receiver)
 {
-    if (receiver.isNullOrUndefined())
-        receiver = core()->mayChange(this) ? m_method->scope()->at(0) : Atom::Of(toplevel()->newPlainObject());
+    if (receiver.isNullOrUndefined()) {
+        const CapturedScope* const scope = m_method->scope();
+        const bool getsGlobal = scope->size() > 0 && core()->mayChange(this);
+        receiver = getsGlobal ? scope->at(0) : Atom::Of(toplevel()->newPlainObject());
+    }
     MethodInfo* const method = m_method->method();
     if (method->has(MethodInfo::kFunction)) // takes any object
         return receiver;

@@ -61,6 +61,7 @@ public:
     void setScope(uint32_t index, Atom value);
 
     // For compiled code.
+    static constexpr size_t sizeOffset();
     static constexpr size_t valuesOffset();
     static constexpr size_t vtableOffset();
     static constexpr size_t environmentOffset();
@@ -76,6 +77,10 @@ private:
     Atom m_values[];
 };
 
+constexpr size_t CapturedScope::sizeOffset()
+{
+    return offsetof(CapturedScope, m_size);
+}
 constexpr size_t CapturedScope::valuesOffset()
 {
     return offsetof(CapturedScope, m_values);

@@ -277,3 +277,19 @@ TEST_F(InterpreterTest, FindsDefinitionsAgain)
         }
     }
 }
+
+// What is called without a receiver gets the outermost scope, where there is one.
+TEST_F(InterpreterTest, FunctionsOutsideOfAllScopesHaveAReceiver)
+{
+    const std::vector<uint8_t> block = BlockOf(
+        { OP_newfunction, 1, OP_pushnull, OP_call, 0, OP_getlocal0, OP_pushscope, OP_setglobalslot, 1, OP_returnvoid },
+        { OP_getlocal0, OP_returnvalue });
+    for (const JitMode mode : { JitMode::InterpretAll, JitMode::CompileAll }) {
+        ScriptMachine machine(collector(), kNewestCompatibilityLevel, mode);
+        Atom receiver = kNullAtom;
+        const int error = ErrorOf(machine.core(),
+            [&] { receiver = machine.load(block.data(), block.size())->startedGlobal()->getSlotAtom(0); });
+        EXPECT_EQ(error, 0);
+        EXPECT_TRUE(receiver.isObject());
+    }
+}
