@@ -92,7 +92,8 @@ public:
         field.flags |= Chance(60) ? int(RichEdit::kUseOutlines) : 0;
         field.font = movie.Font("Letters", glyphs, 800, 200);
         TimelineMaker outer(m_swfVersion);
-        outer.Place(movie.EditText({ 100, 1700, 100, 1300 }, field), 1).ShowFrame();
+        outer.Place(movie.EditText({ 100, 1700, 100, 1300 }, field), 1);
+        outer.Place(movie.Square(200, 0xc03080), 2, 400, 400).ShowFrame();
         movie.Place(movie.Square(1200, 0x3080c0), 1, 300, 200).Place(movie.Sprite(outer), 2);
         movie.Place(movie.Square(1000, 0x00ff00), 3, 500, 400).ShowFrame();
         m_shown.emplace(movie);
@@ -112,7 +113,7 @@ public:
     {
         RichEdit& edit = Edit();
         const int length = edit.GetTextLength(), at = Below(length + 1), end = std::min(at + Below(30), length);
-        switch (Below(14)) {
+        switch (Below(18)) {
         case 0:
             return edit.SetFlags(Chance(50) ? RichEdit::kBorder : RichEdit::kBackground, Chance(50));
         case 1:
@@ -140,6 +141,11 @@ public:
             edit.selection.Set(at, at);
             edit.editing.Insert(u"k", 1, FieldEditing::Input::typed);
             return m_node->SetDirty(SObject::kPixelsChanged);
+        case 9: // whose picture may stay as it is
+            return m_outer->SetPosition({ 20 * Below(40), 20 * Below(40) });
+        case 10:
+        case 11: // over some of the lines
+            return m_outer->FindChildByDepth(2)->SetPosition({ Below(1500), Below(1200) });
         default: // what a chat does
             edit.AppendText(Letters(Below(20)).c_str());
             edit.Reflow();
@@ -158,6 +164,22 @@ public:
         return changed == Picture::FromSurface(m_shown->picture).pixels;
     }
     void Update() { m_shown->Update(); }
+    // The same when a picture that shows the field, with letters of the platform, has moved before the text got
+    // shorter.
+    bool IsWholeWhenMoved()
+    {
+        Edit().SetFlags(RichEdit::kUseOutlines, false);
+        m_outer->SetCacheAsBitmap(true);
+        m_outer->SetPosition({ 0, 0 });
+        for (const char* text : { "abc\rdefg\rhijkl\rmnop\rqrst", "abc\rdefg\rhijkl\rmnop\rqrstk" }) {
+            Edit().SetText(text);
+            Update();
+        }
+        m_outer->SetPosition({ 0, 400 });
+        Update();
+        Edit().SetText("a");
+        return IsWhole();
+    }
 
 private:
     RichEdit& Edit() const { return static_cast<RichEdit&>(*m_node->GetEditText()); }
@@ -211,6 +233,12 @@ private:
 };
 
 constexpr TestWindow kWindows[] = { {}, { 1.5, 20 }, { 2.5, 7 } };
+
+TEST(ChangedText, IsFoundInAPictureThatMoved)
+{
+    for (uint32_t seed = 0; seed < 30; seed++)
+        EXPECT_TRUE(ChangedText(seed).IsWholeWhenMoved()) << "field " << seed;
+}
 
 TEST(ChangedText, LooksAsIfPaintedWhole)
 {

@@ -34,6 +34,7 @@ public:
     PlainArray<Rows> CompareLines(const FieldLook& other) const;
 
     Matrix2D place;   // of the field on the device
+    Matrix2D layout;  // RichEdit::GetDeviceMatrix: other than the place, it moves with a picture that shows the field
     IntRect frame;    // twips
     IntRect clip;     // of letters
     struct Settings { // for all of it

@@ -97,6 +97,7 @@ bool FieldPainter::TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas)
         isSettled = !m_field.CheckTransform();
     }
     now.place = toDevice;
+    now.layout = m_field.GetDeviceMatrix();
     const TextRenderOptions& options = *m_field.GetNode()->GetTextObject();
     now.settings = { m_field.GetFlags() & (RichEdit::kBackground | RichEdit::kBorder | RichEdit::kUseOutlines),
         m_field.backgroundColor, m_field.borderColor, options.antiAliasType, options.gridFitType, options.thickness,
@@ -112,7 +113,8 @@ bool FieldPainter::TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas)
     m_look = std::move(m_newLook);
     // The corners of a turned frame are rounded, so that a side which grows may lie a little aside.
     const bool isTurnedAnew = MatrixHasRotation(toDevice) && before && before->frame != now.frame;
-    if (!before || !isSettled || before->place != now.place || before->settings != now.settings || isTurnedAnew)
+    if (!before || !isSettled || before->place != now.place || before->layout != now.layout
+        || before->settings != now.settings || isTurnedAnew)
         return false;
 
     AddMovedSides(before->frame, now.frame, toDevice, areas);
@@ -152,8 +154,10 @@ const FieldShapes* FieldPainter::BuildPart(const DrawTransform& transform, const
     SObject& node = *m_field.GetNode();
     FieldLook::Rows rows;
     m_part.Clear();
-    if (!m_look || node.cachedFills || area.IsEmpty() || m_field.GetPlayer()->abortStatus
-        || !FindRows(transform, area, rows))
+    if (!m_look || node.cachedFills || area.IsEmpty() || m_field.GetPlayer()->abortStatus)
+        return nullptr;
+    m_field.CheckTransform();
+    if (m_look->layout != m_field.GetDeviceMatrix() || !FindRows(transform, area, rows))
         return nullptr;
     m_partLines += m_look->CountIn(rows);
     if (2 * m_partLines > m_look->LineCount() + 1)
