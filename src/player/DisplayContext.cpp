@@ -94,8 +94,13 @@ void DisplayContext::UpdateNodes()
         renderNeeded = false;
         Matrix2D toSubPixels = GetScaledMatrix();
         const MeasureScope measures;
+        if (std::exchange(m_isUpdating, true)) { // memory ran out in the last update: nobody knows how far it came
+            stage->InvalidateCachedRenderingDeep(true);
+            stage->flags |= SObject::kChanged;
+        }
         LooseMasks::Update(*this, toSubPixels);
         stage->UpdateSubtree(toSubPixels, 0);
+        m_isUpdating = false;
     }
     ResetMouseHitCache(); // scrolled and cached content lies in its new place only now
     PlaceFocusRect();

@@ -155,6 +155,7 @@ private:
     void AddFocusFrame(ShapeList& frame);
 
     bool m_focusByKey = false;
+    bool m_isUpdating = false;
     TracedList<RenderListener> m_renderListeners;
     CollectorRoot m_root;
 };

@@ -307,4 +307,32 @@ TEST(Changes, LeaveNoEdgesBehind)
     }
 }
 
+// Memory runs out while one of them is looked for.
+TEST(Changes, AreShownOnceThereIsMemoryAgain)
+{
+    SmallMovie movie;
+    TimelineMaker outer(10);
+    outer.Place(movie.Sprite(TimelineMaker(10).ShowFrame()), 1).ShowFrame();
+    movie.Background(0xffffff).Place(movie.Sprite(outer), 1).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* const node = shown.Child(1)->firstChild;
+    for (const bool isCached : { false, true }) {
+        shown.Child(1)->SetCacheAsBitmap(isCached);
+        shown.Update();
+        DrawCommandBuffer& drawing = *node->EnsureDrawCommandBuffer();
+        drawing.Clear(node);
+        drawing.LineStyle(node, 10, isCached ? 0xff : 0xff0000, 100, false, kLineJoinMiter, 3 * 256);
+        drawing.MoveTo(node, { 200, 400 });
+        drawing.LineTo(node, { 900, 400 });
+        EXPECT_FALSE(PlayerEntryGuard::Run(shown.player, [&] {
+            memoryTest.failEvery = 1;
+            shown.Update();
+        }));
+        memoryTest.failEvery = 0;
+        shown.Display().InvalidateStage();
+        shown.Update();
+        EXPECT_EQ(shown.picture.At(30, 20), isCached ? 0xff0000ffu : 0xffff0000u);
+    }
+}
+
 } // namespace
