@@ -372,8 +372,8 @@ uint8_t RFillStyle::GetSlotFlags() const
     switch (m_kind) {
     case kFillClip:
         return RFillSlot::kClip;
-    case kFillSolid:
-        return RFillSlot::kColor | opaque;
+    case kFillSolid: // of a shader that can't be run it has no colour
+        return RFillSlot::kColor | (color.alpha == 255 ? opaque : 0);
     case kFillBitmap: // without pixels: its colour, which is transparent
         return GetBitmap()->level ? opaque : uint8_t(RFillSlot::kColor);
     case kFillTriangles:

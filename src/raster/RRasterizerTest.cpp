@@ -430,6 +430,24 @@ TEST_F(RRasterizerTest, PaintsNothingInAClipWithoutRows)
     EXPECT_EQ(surface.At(1, 2), 0xff123456);
 }
 
+// Such as that of a shader that can't be run.
+TEST_F(RRasterizerTest, AFillWithoutAColourHidesNothing)
+{
+    RasterPlayer player;
+    MemorySurface surface(4, 4);
+    RRasterizer rasterizer(&player);
+    rasterizer.Attach(&surface, nullptr, 4);
+    RFillStyle visible(&rasterizer); // of the same drawing, which would be left out else
+    visible.SetSolidColor(nullptr, 255, 0, 0, 255);
+    TestScene scene(rasterizer);
+    TestPath path;
+    path.AddRect(0, 0, 4, 4);
+    scene.Add(path).next = &visible;
+    scene.Paint(0x336699);
+    EXPECT_EQ(surface.At(1, 1), 0xff336699);
+    scene.GetObjects()[0]->fill.next = nullptr;
+}
+
 TEST_F(RRasterizerTest, HitsWhatItPaints)
 {
     RasterPlayer player;
