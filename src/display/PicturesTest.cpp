@@ -222,6 +222,24 @@ TEST_P(Pictures, ScrollTheirPixels)
     EXPECT_EQ(shown.picture.At(11, 15), 0xff400000u);
 }
 
+TEST_P(Pictures, MoveBehindMasksThatStay)
+{
+    SmallMovie movie;
+    TimelineMaker clip(10);
+    clip.Place(movie.Square(1000, 0xff0000), 1).ShowFrame();
+    movie.Place(movie.Sprite(clip), 1).Place(movie.Square(400, 0), 2, 400, 400).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* const square = shown.Child(1)->FindChildByDepth(1);
+    square->SetMask(shown.Child(2));
+    SetCached(square);
+    SetCached(shown.Child(1));
+    shown.Update();
+    shown.Child(1)->SetPosition({ 200, 200 });
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(22, 22), 0xffff0000u);
+    EXPECT_EQ(shown.picture.At(45, 45), 0xffffffffu);
+}
+
 TEST_P(Pictures, MaskEachOtherByAlpha)
 {
     SmallMovie movie;

@@ -115,6 +115,9 @@ void SObject::RenderChild(const Painting& outer)
     const bool isGroup = mode > kBlendNormal || transform.layers.GetCount() > 0;
     ShaderProgram* shader = mode == kBlendShader ? props->blendShader : nullptr;
 
+    SObject* const maskNode = props->maskLink;
+    if (maskNode && (!maskNode->parent || FindShownOn(*maskNode) != displaySurface))
+        displaySurface->dependsOnPlace = true;
     if (IsCacheRequested()) {
         if (isGroup)
             transform.layers.Push(mode, nullptr, shader);
@@ -124,11 +127,8 @@ void SObject::RenderChild(const Painting& outer)
         }
         transform.layers.CopyFrom(outer.transform.layers);
     }
-    if (SObject* const maskNode = props->maskLink) {
+    if (maskNode)
         AddMaskClip(*maskNode, SpaceAround(*this), own.rasterizer, own.clip);
-        if (!maskNode->parent || FindShownOn(*maskNode) != displaySurface)
-            displaySurface->dependsOnPlace = true;
-    }
     if (isGroup) {
         // A group is composed first and coloured as a whole.
         const bool colorsGroup = mode > kBlendNormal && firstChild && transform.colorTransform.flags;
