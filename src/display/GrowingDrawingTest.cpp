@@ -68,6 +68,23 @@ public:
         m_shown->Update();
         m_node->GetBounds();
     }
+    // Memory runs out while what is new is looked for or painted. Answers whether it did.
+    bool RunOutOfMemory()
+    {
+        const uint32_t request = 1 + m_random() % 300 / (1 + m_random() % 50);
+        const bool isWhole = PlayerEntryGuard::Run(m_shown->player, [&] {
+            memoryTest.failEvery = request;
+            m_shown->Update();
+        });
+        memoryTest.failEvery = 0;
+        m_shown->Display().InvalidateStage();
+        if (isWhole) { // but something may be missing
+            m_outer->InvalidateCachedRenderingDeep(true);
+            m_outer->SetDirty(SObject::kChanged);
+            m_node->SetDirty(SObject::kChanged);
+        }
+        return !isWhole;
+    }
     // Whether it is as large as a copy, which is measured whole.
     bool IsMeasured()
     {
@@ -229,6 +246,16 @@ TEST(GrowingDrawing, LooksAsIfPaintedWhole)
         longest = std::max(longest, drawing.Count());
     }
     EXPECT_GT(longest, 400);
+}
+
+TEST(GrowingDrawing, IsWholeOnceThereIsMemoryAgain)
+{
+    GrowingDrawing drawing(5); // is cached
+    for (int frame = 0; frame < 120; frame++) {
+        drawing.Grow();
+        const bool ranOut = frame >= 60 && drawing.RunOutOfMemory();
+        ASSERT_TRUE(!ranOut || drawing.IsWhole()) << frame;
+    }
 }
 
 // The picture fits into a bitmap, but not with what its shadow needs around it. A part of it does.

@@ -94,7 +94,9 @@ void DisplayContext::UpdateNodes()
         renderNeeded = false;
         Matrix2D toSubPixels = GetScaledMatrix();
         const MeasureScope measures;
-        if (std::exchange(m_isUpdating, true)) { // memory ran out in the last update: nobody knows how far it came
+        // Memory ran out in the last update or painting, and nobody knows how far it came.
+        const bool wasDrawing = std::exchange(isDrawing, false);
+        if (std::exchange(m_isUpdating, true) || wasDrawing) {
             stage->InvalidateCachedRenderingDeep(true);
             stage->flags |= SObject::kChanged;
         }
