@@ -63,6 +63,25 @@ uint32_t BitmapPixel(int x, int y)
     return 0xff000000 | uint32_t(x / 2) << 16 | uint32_t(y / 2) << 8 | ((x ^ y) & 0xff);
 }
 
+void FillPicture(BitmapImage& image)
+{
+    image.Init(kBitmap32, kBitmapSize, kBitmapSize);
+    for (int y = 0; y < kBitmapSize; y++) {
+        for (int x = 0; x < kBitmapSize; x++)
+            reinterpret_cast<uint32_t*>(image.pixels + y * image.rowBytes)[x] = BitmapPixel(x, y);
+    }
+}
+
+cairo_surface_t* MakeReferencePicture(std::vector<uint32_t>& pixels)
+{
+    for (int y = 0; y < kBitmapSize; y++) {
+        for (int x = 0; x < kBitmapSize; x++)
+            pixels.push_back(BitmapPixel(x, y));
+    }
+    return cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels.data()), CAIRO_FORMAT_ARGB32,
+        kBitmapSize, kBitmapSize, kBitmapSize * 4);
+}
+
 GradientRecord Rainbow()
 {
     GradientRecord record;
@@ -166,24 +185,37 @@ public:
     }
     void RunShapes(benchmark::State& state, const std::vector<Shape>& shapes)
     {
-        std::vector<cairo_path_t*> paths;
-        for (const Shape& shape : shapes)
+        std::vector<cairo_path_t*> paths, masks;
+        for (const Shape& shape : shapes) {
             paths.push_back(MakePath(shape.path));
+            masks.push_back(MakePath(shape.clip));
+        }
         cairo_new_path(context);
         Run(state, [&] {
+            cairo_set_operator(context, CAIRO_OPERATOR_OVER);
             Clear();
+            cairo_set_operator(context, operation);
             for (size_t i = 0; i < shapes.size(); i++) {
+                if (clips) {
+                    cairo_append_path(context, masks[i]);
+                    cairo_clip(context);
+                }
                 SetColor(shapes[i].color);
                 cairo_append_path(context, paths[i]);
                 cairo_fill(context);
+                cairo_reset_clip(context);
             }
         });
-        for (cairo_path_t* path : paths)
-            cairo_path_destroy(path);
+        for (size_t i = 0; i < shapes.size(); i++) {
+            cairo_path_destroy(paths[i]);
+            cairo_path_destroy(masks[i]);
+        }
     }
 
     cairo_surface_t* surface;
     cairo_t* context;
+    cairo_operator_t operation = CAIRO_OPERATOR_OVER; // of shapes
+    bool clips = false;                               // those that shapes have
 };
 
 void PaintShapes(benchmark::State& state, const std::vector<Shape>& shapes, double goal, bool threads = false,
@@ -254,11 +286,7 @@ void PaintBitmap(benchmark::State& state, bool threads)
     PageHeap::Create();
     Stage stage(threads);
     BitmapImage image;
-    image.Init(kBitmap32, kBitmapSize, kBitmapSize);
-    for (int y = 0; y < kBitmapSize; y++) {
-        for (int x = 0; x < kBitmapSize; x++)
-            reinterpret_cast<uint32_t*>(image.pixels + y * image.rowBytes)[x] = BitmapPixel(x, y);
-    }
+    FillPicture(image);
     TestPath path;
     path.AddRect(0, 0, kWidth, kHeight);
     RFillStyle& fill = stage.scene.Add(path);
@@ -279,12 +307,7 @@ void PaintReferenceBitmap(benchmark::State& state, cairo_filter_t filter)
 {
     Reference reference;
     std::vector<uint32_t> pixels;
-    for (int y = 0; y < kBitmapSize; y++) {
-        for (int x = 0; x < kBitmapSize; x++)
-            pixels.push_back(BitmapPixel(x, y));
-    }
-    cairo_surface_t* bitmap = cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels.data()),
-        CAIRO_FORMAT_ARGB32, kBitmapSize, kBitmapSize, kBitmapSize * 4);
+    cairo_surface_t* const bitmap = MakeReferencePicture(pixels);
     cairo_translate(reference.context, kWidth / 2, kHeight / 2);
     cairo_rotate(reference.context, kBitmapTurn);
     cairo_scale(reference.context, kBitmapScale, kBitmapScale);
@@ -577,6 +600,154 @@ void PaintReferenceGroups(benchmark::State& state, const std::vector<Shape>& sha
         cairo_path_destroy(path);
 }
 
+// ---- Blend modes and masks
+
+std::vector<Shape> MakeCircles()
+{
+    LineMaker make;
+    std::vector<Shape> shapes(300);
+    for (Shape& shape : shapes) {
+        const TestPoint middle = make.AnyPoint();
+        const double radius = make.Any(20, 100);
+        shape.path.AddCircle(middle.x, middle.y, radius);
+        shape.clip.AddStar(middle.x, middle.y, radius * 1.2, make.Any(0, 1));
+        shape.color = make.AnyColor();
+    }
+    return shapes;
+}
+
+void PaintMultiplied(benchmark::State& state, const std::vector<Shape>& shapes, double goal)
+{
+    PageHeap::Create();
+    Stage stage(false, kDrawingSize);
+    for (size_t i = 0; i < shapes.size(); i++) {
+        LayerList layers;
+        layers.Push(kBlendMultiply);
+        layers.Innermost().groupId = uint32_t(i + 1);
+        layers.Push(kBlendNormal);
+        const uint32_t color = shapes[i].color;
+        stage.scene.Add(shapes[i].path, REdgeKind::kWinding, nullptr, &layers)
+            .SetSolidColor(nullptr, int(color >> 16 & 0xff), int(color >> 8 & 0xff), int(color & 0xff), 255);
+    }
+    stage.Run(state, goal);
+}
+
+void PaintReferenceMultiplied(benchmark::State& state, const std::vector<Shape>& shapes)
+{
+    Reference reference(kDrawingSize);
+    reference.operation = CAIRO_OPERATOR_MULTIPLY;
+    reference.RunShapes(state, shapes);
+}
+
+void PaintReferenceMasked(benchmark::State& state, const std::vector<Shape>& shapes)
+{
+    Reference reference(kDrawingSize);
+    reference.clips = true;
+    reference.RunShapes(state, shapes);
+}
+
+// ---- Triangles of a picture
+
+constexpr IntPoint kMesh = { 16, 12 };
+
+struct MeshTriangle {
+    TestPoint corners[3];
+    TestPoint texels[3];
+};
+
+std::vector<MeshTriangle> MakeMesh()
+{
+    LineMaker make;
+    std::vector<TestPoint> places;
+    for (int i = 0; i < (kMesh.x + 1) * (kMesh.y + 1); i++)
+        places.push_back({ i % (kMesh.x + 1) * 64 + make.Any(-20, 20), i / (kMesh.x + 1) * 64 + make.Any(-20, 20) });
+    std::vector<MeshTriangle> triangles;
+    for (int y = 0; y < kMesh.y; y++) {
+        for (int x = 0; x < kMesh.x; x++) {
+            const auto add = [&](IntPoint a, IntPoint b, IntPoint c) {
+                MeshTriangle& triangle = triangles.emplace_back();
+                const IntPoint points[3] = { a, b, c };
+                for (int i = 0; i < 3; i++) {
+                    triangle.corners[i] = places[size_t(points[i].y * (kMesh.x + 1) + points[i].x)];
+                    triangle.texels[i] = { points[i].x * 31.0, points[i].y * 42.0 };
+                }
+            };
+            add({ x, y }, { x + 1, y }, { x, y + 1 });
+            add({ x + 1, y }, { x + 1, y + 1 }, { x, y + 1 });
+        }
+    }
+    return triangles;
+}
+
+// From places to texels.
+cairo_matrix_t MappingOf(const MeshTriangle& triangle)
+{
+    const auto span = [](const TestPoint* p) {
+        cairo_matrix_t matrix;
+        cairo_matrix_init(&matrix, p[1].x - p[0].x, p[1].y - p[0].y, p[2].x - p[0].x, p[2].y - p[0].y, p[0].x, p[0].y);
+        return matrix;
+    };
+    cairo_matrix_t places = span(triangle.corners), texels = span(triangle.texels);
+    cairo_matrix_invert(&places);
+    cairo_matrix_multiply(&places, &places, &texels);
+    return places;
+}
+
+TestPath OutlineOf(const MeshTriangle& triangle)
+{
+    TestPath path;
+    path.MoveTo(triangle.corners[0].x, triangle.corners[0].y);
+    path.LineTo(triangle.corners[1].x, triangle.corners[1].y);
+    path.LineTo(triangle.corners[2].x, triangle.corners[2].y);
+    path.Close();
+    return path;
+}
+
+void PaintMesh(benchmark::State& state, double goal)
+{
+    PageHeap::Create();
+    Stage stage(false, kDrawingSize);
+    BitmapImage image;
+    FillPicture(image);
+    for (const MeshTriangle& triangle : MakeMesh()) {
+        RFillStyle& fill = stage.scene.Add(OutlineOf(triangle));
+        fill.SetKind(kFillTriangles);
+        TriangleFillData& data = *fill.GetTriangles();
+        const cairo_matrix_t m = MappingOf(triangle);
+        const auto fixed = [](double v) { return float(v * 65536); };
+        data.image = &image;
+        data.smooth = true;
+        data.mapping = { fixed(m.xx), fixed(m.xy), fixed(m.x0), fixed(m.yx), fixed(m.yy), fixed(m.y0) };
+        data.mapping.uLimit = data.mapping.vLimit = kBitmapSize * 65536 - 1;
+    }
+    stage.Run(state, goal);
+}
+
+void PaintReferenceMesh(benchmark::State& state)
+{
+    Reference reference(kDrawingSize);
+    std::vector<uint32_t> pixels;
+    cairo_surface_t* const bitmap = MakeReferencePicture(pixels);
+    cairo_pattern_t* const pattern = cairo_pattern_create_for_surface(bitmap);
+    cairo_pattern_set_filter(pattern, CAIRO_FILTER_BILINEAR);
+    cairo_pattern_set_extend(pattern, CAIRO_EXTEND_PAD);
+    const std::vector<MeshTriangle> triangles = MakeMesh();
+    reference.Run(state, [&] {
+        reference.Clear();
+        for (const MeshTriangle& triangle : triangles) {
+            const cairo_matrix_t mapping = MappingOf(triangle);
+            cairo_pattern_set_matrix(pattern, &mapping);
+            cairo_set_source(reference.context, pattern);
+            cairo_move_to(reference.context, triangle.corners[0].x, triangle.corners[0].y);
+            cairo_line_to(reference.context, triangle.corners[1].x, triangle.corners[1].y);
+            cairo_line_to(reference.context, triangle.corners[2].x, triangle.corners[2].y);
+            cairo_fill(reference.context);
+        }
+    });
+    cairo_pattern_destroy(pattern);
+    cairo_surface_destroy(bitmap);
+}
+
 } // namespace
 
 #define BENCH(NAME, FUNCTION, ...)                                                                                     \
@@ -616,7 +787,13 @@ BENCH("BM_ThinLines", PaintLines, MakeThinLines(), 2.3);
 BENCH("BM_ThinLines/reference", PaintReferenceLines, MakeThinLines());
 BENCH("BM_TextPage", PaintShapes, MakeTextPage(), 7.5, false, kDrawingSize);
 BENCH("BM_TextPage/reference", PaintReferenceShapes, MakeTextPage(), kDrawingSize);
-BENCH("BM_Groups", PaintGroups, MakeGroupedCircles(), 0.28);
+BENCH("BM_Groups", PaintGroups, MakeGroupedCircles(), 10);
 BENCH("BM_Groups/reference", PaintReferenceGroups, MakeGroupedCircles());
+BENCH("BM_Multiply", PaintMultiplied, MakeCircles(), 12);
+BENCH("BM_Multiply/reference", PaintReferenceMultiplied, MakeCircles());
+BENCH("BM_Masks", PaintShapes, MakeCircles(), 1.5, false, kDrawingSize);
+BENCH("BM_Masks/reference", PaintReferenceMasked, MakeCircles());
+BENCH("BM_Mesh", PaintMesh, 1.2);
+BENCHMARK(PaintReferenceMesh)->Name("BM_Mesh/reference")->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCH("BM_FlatFill", PaintVeil, 0x80ff0000);
 BENCH("BM_FlatFill/reference", PaintReferenceVeil, 0x80ff0000);
