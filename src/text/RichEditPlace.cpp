@@ -86,7 +86,9 @@ void RichEdit::SetTextArea(const IntRect& area, bool scaled)
         ForgetPlaces();
     if (!GetPaper())
         m_scroll = std::clamp(m_scroll, 0, CalcMaxScrollV());
-    m_hscroll = std::clamp(m_hscroll, 0, CalcMaxScrollH());
+    // Tabs end at columns of the stage, so a field that moves away and back has less to scroll in between.
+    if (isOtherWidth)
+        m_hscroll = std::clamp(m_hscroll, 0, CalcMaxScrollH());
 }
 
 void RichEdit::SetAutoSize(AutoSize mode)

@@ -279,6 +279,17 @@ TEST(RichEdit, DrawsWithFontsOfThePlatform)
         edit.CheckTransform();
         EXPECT_EQ(edit.CalcMaxScrollH(), 50 + 16 - 41) << left;
     }
+
+    // Tabs are narrower on the way.
+    edit.SetBounds({ 0, 900, 0, 800 });
+    edit.SetText("a\tbcdef");
+    edit.SetHScroll(INT_MAX);
+    const int32_t scrolled = edit.GetHScroll();
+    for (const int left : { 60, 0 }) {
+        edit.SetBounds({ left, left + 900, 0, 800 });
+        edit.CheckTransform();
+        EXPECT_EQ(edit.GetHScroll(), scrolled) << left;
+    }
 }
 
 // What was being drawn is no more.
