@@ -167,6 +167,7 @@ void FieldEditing::ReplaceRange(int start, int end, const char* text)
     m_field.selection.Move(start, end);
     m_field.selection.TakeFormat();
     Insert(text, Input::script);
+    m_field.SetHScroll(m_field.GetHScroll()); // the text may be narrower
 }
 
 void FieldEditing::Delete(int start, int end)

@@ -548,6 +548,7 @@ void RichEdit::FormatsChanged(int start, int end)
     ContentChanges(start);
     LayOutLines(ParagraphLines(start, end), { start, end }, 0);
     SetScroll(m_scroll);
+    SetHScroll(m_hscroll);
     LookChanges();
 }
 

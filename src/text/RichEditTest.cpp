@@ -882,6 +882,17 @@ TEST(RichEdit, ScrollsBackToATextThatFits)
     EXPECT_EQ(field.edit->GetHScroll(), 0);
 }
 
+TEST(RichEdit, ScrollsNoFartherThanWhatScriptsLeaveReaches)
+{
+    ShownField field({ .text = "abcdefgh" }, Wide(2));
+    field.edit->SetHScroll(INT_MAX);
+    field.edit->ChangeFormats(0, 8, [](TextFormatRecord& format, ParagraphFormat&) { format.height /= 2; });
+    EXPECT_EQ(field.edit->GetHScroll(), field.edit->CalcMaxScrollH());
+    field.edit->editing.ReplaceRange(0, 1, "");
+    EXPECT_EQ(field.edit->GetHScroll(), field.edit->CalcMaxScrollH());
+    EXPECT_GT(field.edit->GetHScroll(), 0);
+}
+
 TEST(RichEdit, LinksHaveNoGaps)
 {
     const ShownField field({ .flags = RichEdit::kHtml }, { 0, 6000, 0, 1200 });
