@@ -164,6 +164,17 @@ public:
         return changed == Picture::FromSurface(m_shown->picture).pixels;
     }
     void Update() { m_shown->Update(); }
+    // While it looks for what is new, or paints it.
+    bool RunsOutOfMemory(uint32_t request)
+    {
+        const bool isWhole = PlayerEntryGuard::Run(m_shown->player, [&] {
+            memoryTest.failEvery = request;
+            m_shown->Update();
+        });
+        memoryTest.failEvery = 0;
+        m_shown->Display().InvalidateStage();
+        return !isWhole;
+    }
     // The same when a picture that shows the field, with letters of the platform, has moved before the text got
     // shorter.
     bool IsWholeWhenMoved()
@@ -251,6 +262,18 @@ TEST(ChangedText, LooksAsIfPaintedWhole)
                 text.Update();
             else
                 ASSERT_TRUE(text.IsWhole()) << "field " << seed << ", frame " << frame;
+        }
+    }
+}
+
+TEST(ChangedText, IsWholeOnceThereIsMemoryAgain)
+{
+    for (uint32_t seed = 0; seed < 10; seed++) {
+        ChangedText text(seed);
+        for (uint32_t request = 1; request <= 40; request++) {
+            text.Change();
+            const bool ranOut = text.RunsOutOfMemory(request);
+            ASSERT_TRUE(text.IsWhole() || !ranOut) << "field " << seed << ", request " << request;
         }
     }
 }

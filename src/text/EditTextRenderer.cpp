@@ -96,10 +96,14 @@ EditTextRenderer::~EditTextRenderer() = default;
 void EditTextRenderer::Lock(TextRenderTarget* target)
 {
     constexpr int kSuspicious = 8;
+    if (m_locks == 0)
+        Begin(target); // when memory runs out in there, nobody unlocks
     if (++m_locks == kSuspicious)
         PlayerTrace("Assert: %s\n", "Suspiciously high lock count.  Is Lock/PlatformUnlock unbalanced?\n");
-    if (m_locks > 1)
-        return;
+}
+
+void EditTextRenderer::Begin(TextRenderTarget* target)
+{
     m_embedded = m_field.UsesOutlines();
     m_format = nullptr;
     if (!m_embedded)

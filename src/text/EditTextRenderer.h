@@ -78,6 +78,7 @@ private:
     friend class TextLock;
 
     void Lock(TextRenderTarget* target);
+    void Begin(TextRenderTarget* target);
     void Unlock();
 
     struct ColorFill {
