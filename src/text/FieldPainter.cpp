@@ -109,24 +109,28 @@ bool FieldPainter::TakeChanges(const Matrix2D& toDevice, DirtyRectList& areas)
     }
     if (!m_field.UsesOutlines() && !now.clip.IsEmpty())
         now.clip = PicturedArea(); // some ways of blending show how large a picture is
-    const OwnedPtr<FieldLook> before = std::move(m_look);
-    m_look = std::move(m_newLook);
+    const FieldLook* const before = m_look.Get();
     // The corners of a turned frame are rounded, so that a side which grows may lie a little aside.
     const bool isTurnedAnew = MatrixHasRotation(toDevice) && before && before->frame != now.frame;
-    if (!before || !isSettled || before->place != now.place || before->layout != now.layout
-        || before->settings != now.settings || isTurnedAnew)
-        return false;
+    const bool isKnown = before && isSettled && before->place == now.place && before->layout == now.layout
+        && before->settings == now.settings && !isTurnedAnew;
+    if (isKnown)
+        AddChanges(*before, now, areas);
+    m_look = std::move(m_newLook); // memory may run out while changes are found, and then the old one holds
+    return isKnown;
+}
 
-    AddMovedSides(before->frame, now.frame, toDevice, areas);
-    AddMovedSides(m_field.ToTwips(before->clip), m_field.ToTwips(now.clip), toDevice, areas);
-    IntRect both = before->frame;
+void FieldPainter::AddChanges(const FieldLook& before, const FieldLook& now, DirtyRectList& areas) const
+{
+    AddMovedSides(before.frame, now.frame, now.place, areas);
+    AddMovedSides(m_field.ToTwips(before.clip), m_field.ToTwips(now.clip), now.place, areas);
+    IntRect both = before.frame;
     both.UnionWith(now.frame);
-    for (const FieldLook::Rows& rows : now.CompareLines(*before)) {
+    for (const FieldLook::Rows& rows : now.CompareLines(before)) {
         const IntRect lines = m_field.ToTwips({ 0, 0, rows.top, rows.bottom });
         if (!rows.IsEmpty())
-            areas.Add(MatrixTransformRect(toDevice, { both.xmin, both.xmax, lines.ymin, lines.ymax }));
+            areas.Add(MatrixTransformRect(now.place, { both.xmin, both.xmax, lines.ymin, lines.ymax }));
     }
-    return true;
 }
 
 // Two pixels more: small letters are moved to whole ones.

@@ -41,6 +41,7 @@ private:
 
     // rows: of the lines that are wanted; null: all. The picture is for text in fonts of the platform.
     void Build(const DrawTransform& transform, bool isDrawing, const FieldLook::Rows* rows, BitmapImage& picture);
+    void AddChanges(const FieldLook& before, const FieldLook& now, DirtyRectList& areas) const;
     bool FindRows(const DrawTransform& transform, IntRect area, FieldLook::Rows& rows) const;
     IntPoint ShiftFrom(const DrawTransform& transform) const;
     IntRect PicturedArea() const;
