@@ -204,6 +204,10 @@ public:
     uint32_t endRound = 0; // in which what belongs to it has ended
     bool isLeaving = false;
 
+    // Content that a page loads only for what it does is never shown, and often nothing but its work holds it. So that
+    // work keeps it; what was shown ends when the page drops it.
+    bool wasShown = false;
+
     // Slots of other folders.
     CollectedObject* symbolClasses = nullptr;
     VMObject* domainEnvironment = nullptr;

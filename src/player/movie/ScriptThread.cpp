@@ -96,6 +96,7 @@ void ScriptThread::ForgetNode(const SObject* gone)
 // others still use, would keep its nodes.
 void ScriptThread::NoteStage(SObject& shown, bool isOnStage)
 {
+    rootMovie->wasShown |= isOnStage;
     if (IsSl3() && rootMovie->endRound)
         node = isOnStage ? &shown : nullptr;
 }

@@ -18,21 +18,26 @@ struct TimerObject::Work : CollectedObject {
     TracedPointer<PlayerCodeContext> context;
 };
 
-// What the player's timer table holds, and with it the script's object. A guest's timers are held by its code instead:
-// they end with a guest that the page has dropped.
+// What the player's timer table holds, and with it the script's object. The timers of a guest that was shown are held
+// by its code instead: they end with a guest that the page has dropped.
 class TimerObject::Running final : public ScriptTimer {
 public:
     Running(Work* work, double intervalMs)
         : ScriptTimer(work->object->player(), intervalMs, true, work->object->ownerMovie())
     {
         m_work = Collector::GetWeakHandle(work);
+        m_held = work;
         if (Guest())
             work->context->hold(work);
-        else
-            m_held = work;
     }
 
-    bool HasTarget() override { return work(); }
+    bool HasTarget() override
+    {
+        const ScriptThread* const owner = m_held && Guest() ? Owner() : nullptr;
+        if (owner && owner->rootMovie->wasShown)
+            m_held = nullptr;
+        return work();
+    }
     bool MayFire() override { return !HasTarget() || !work()->object->host()->watchdog->HasTimedOut(); }
     void OnFire() override
     {
