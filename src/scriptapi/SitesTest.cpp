@@ -547,10 +547,11 @@ TEST(Sites, AStrangersDrawingsEnd)
     EXPECT_EQ(MoviePlayer::TakeOutput(), "given up\n");
 }
 
-// Its own timers don't keep it, nor does the player. But those of a newer one do that was never shown.
+// Its own timers don't keep it, nor does the player. But those of a newer one do that was never shown, unless a
+// stranger has loaded it that ends.
 TEST(Sites, AStrangerThatThePageDropsEnds)
 {
-    MovieMaker old(8), fresh(15);
+    MovieMaker old(8), fresh(15), loading(15);
     old.Actions(ScriptedPlayer::Compile("trace('ready'); setInterval(function () { x = {}; }, 10);", 8)).ShowFrame();
     fresh.Attributes(8).Abc(MoviePlayer::Compile(R"(
         package {
@@ -564,8 +565,20 @@ TEST(Sites, AStrangerThatThePageDropsEnds)
             }
         })"));
     fresh.SymbolClass({ { 0, "Stranger" } }).ShowFrame();
-    const auto strangers
-        = std::to_array<std::pair<MovieMaker*, bool>>({ { &old, true }, { &fresh, true }, { &fresh, false } });
+    const MovieServer unseen({ { "/unseen", MovieMaker(fresh).Finish() } });
+    loading.Attributes(8).Abc(MoviePlayer::Compile((R"(
+        package {
+            public class Outer extends zyrel.display.Sprite {
+                public function Outer() {
+                    new zyrel.display.Loader().load(new zyrel.net.URLRequest(")"
+        + unseen.Url("/unseen") + R"("));
+                }
+            }
+        })")
+                                                       .c_str()));
+    loading.SymbolClass({ { 0, "Outer" } }).ShowFrame();
+    const auto strangers = std::to_array<std::pair<MovieMaker*, bool>>(
+        { { &old, true }, { &fresh, true }, { &fresh, false }, { &loading, true } });
     for (const auto& [stranger, isShown] : strangers) {
         const MovieServer server({ { "/stranger", MovieMaker(*stranger).Finish() } });
         MoviePlayer player;

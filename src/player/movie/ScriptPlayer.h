@@ -204,8 +204,10 @@ public:
     uint32_t endRound = 0; // in which what belongs to it has ended
     bool isLeaving = false;
 
-    // Content that a page loads only for what it does is never shown, and often nothing but its work holds it. So that
-    // work keeps it; what was shown ends when the page drops it.
+    // Content that is loaded only for what it does is never shown, and often nothing but its work holds it. So that
+    // work keeps it, but no guest that has loaded it and that the page has dropped. What was shown ends when it is
+    // dropped.
+    bool IsKeptByItsWork() const;
     bool wasShown = false;
 
     // Slots of other folders.

@@ -34,7 +34,7 @@ public:
     bool HasTarget() override
     {
         const ScriptThread* const owner = m_held && Guest() ? Owner() : nullptr;
-        if (owner && owner->rootMovie->wasShown)
+        if (owner && !owner->rootMovie->IsKeptByItsWork())
             m_held = nullptr;
         return work();
     }
