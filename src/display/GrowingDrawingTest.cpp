@@ -78,6 +78,7 @@ public:
         });
         memoryTest.failEvery = 0;
         m_shown->Display().InvalidateStage();
+        m_shown->Display().renderNeeded = isWhole; // nothing has changed since
         if (isWhole) { // but something may be missing
             m_outer->InvalidateCachedRenderingDeep(true);
             m_outer->SetDirty(SObject::kChanged);

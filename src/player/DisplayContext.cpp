@@ -88,13 +88,14 @@ void DisplayContext::InvalidateStage()
 
 void DisplayContext::UpdateNodes()
 {
+    // Memory ran out in the last update or painting, and nobody knows how far it came.
+    renderNeeded |= m_isUpdating || isDrawing;
     if (!renderNeeded)
         return;
     for (int pass = 0; renderNeeded && pass < 2; pass++) { // masks may change what lies behind
         renderNeeded = false;
         Matrix2D toSubPixels = GetScaledMatrix();
         const MeasureScope measures;
-        // Memory ran out in the last update or painting, and nobody knows how far it came.
         const bool wasDrawing = std::exchange(isDrawing, false);
         if (std::exchange(m_isUpdating, true) || wasDrawing) {
             stage->InvalidateCachedRenderingDeep(true);
