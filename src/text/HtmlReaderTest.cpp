@@ -88,7 +88,7 @@ TEST(Html, MoreOfItGivesTheSameAsTheWhole)
         "<font size='20'>", "</font>", "<textformat indent='5'>", "</textformat>", "<p align='right'>d</p>", "<!--",
         "-->", "<a href='x'>", "</a>", "&lt;", "<" };
     std::mt19937 random(1);
-    for (const int version : { 7, 10 }) {
+    for (const int version : { 7, 8, 10 }) {
         const TextField multiline = { .flags = int(RichEdit::kHtml | RichEdit::kWordWrap | RichEdit::kMultiline) };
         ShownField more(multiline, { 0, 4080, 0, 2080 }, version), whole(multiline, { 0, 4080, 0, 2080 }, version);
         std::string html;
@@ -112,6 +112,27 @@ TEST(Html, MoreOfItGivesTheSameAsTheWhole)
                     field->edit->ReplaceText(at, at + 1, u"xy", 2);
             }
         }
+    }
+}
+
+// Where words longer than a line are cut follows from the text's first characters.
+TEST(Html, MoreOfItCutsLongWordsAsInTheWhole)
+{
+    constexpr const char* kPieces[] = { "a", "bbbbbbbbbb", "cccccccccccccccccccccccccccccc", " ", "<br>", "<br>",
+        "<font size='10'>dddddddddddddddddddd</font>", "<font size='60'>eeeeeeeeee</font>" };
+    std::mt19937 random(1);
+    const TextField multiline = { .flags = int(RichEdit::kHtml | RichEdit::kWordWrap | RichEdit::kMultiline) };
+    ShownField more(multiline, { 0, 4080, 0, 2080 }, 8), whole(multiline, { 0, 4080, 0, 2080 }, 8);
+    std::string html;
+    for (int i = 0; i < 400; i++) {
+        if (html.size() > 1500)
+            html.resize(random() % html.size());
+        for (int n = int(random() % 6); n > 0; n--)
+            html += kPieces[random() % std::size(kPieces)];
+        more.edit->SetTextOrHtml(html.c_str(), true);
+        whole.edit->SetText("other");
+        whole.edit->SetTextOrHtml(html.c_str(), true);
+        ASSERT_EQ(more.Lines(), whole.Lines()) << html;
     }
 }
 

@@ -291,7 +291,7 @@ bool RichEdit::ReadMoreHtml(const char* text)
     constexpr int kLinesByAverage = 8, kFewFormats = 1000;
     ReadHtml& known = m_readHtml;
     if (!known.isShown || known.isMultiline != bool(m_flags & kMultiline) || known.condensesWhite != condenseWhite
-        || m_styleSheet || GetSwfVersion() == kLinesByAverage || m_charFormats.Count() > 2 * known.formats + kFewFormats
+        || m_styleSheet || m_charFormats.Count() > 2 * known.formats + kFewFormats
         || !currentFormat.Equals(*m_charFormats.Get(int(known.places[0].charFormat)))
         || !currentParaFormat.Equals(*m_paraFormats.Get(int(known.places[0].paraFormat))))
         return false;
@@ -306,11 +306,18 @@ bool RichEdit::ReadMoreHtml(const char* text)
     const int start = known.places.Last().text;
     const int before = m_text.Count();
     const LineRange lines = ParagraphLines(start, before);
+    const bool isByAverage = GetSwfVersion() == kLinesByAverage;
+    if (isByAverage && m_lines[lines.first].start <= kAverageSample)
+        return false;
     links.ForgetHover();
     TextChanges(start, nullptr, 0);
     m_text.Remove(start, before - start);
     HtmlReader(*this).Read(text, known.places);
-    LayOutLines(lines, { start, m_text.Count() }, m_text.Count() - before);
+    const TextRange changed = { start, m_text.Count() };
+    if (isByAverage) // which is that of the text's beginning still
+        LayOutLinesFrom(lines.first, lines, changed, m_text.Count() - before);
+    else
+        LayOutLines(lines, changed, m_text.Count() - before);
     return true;
 }
 

@@ -301,6 +301,8 @@ private:
     void ReadDefaults(const EditTextDefinition& definition);
     LineRange ParagraphLines(int start, int end) const;
     void LayOutLines(const LineRange& old, const TextRange& changed, int growth);
+    // From that line on; words that are longer than a line are cut by the average known before.
+    void LayOutLinesFrom(int first, const LineRange& old, const TextRange& changed, int growth);
     void NoteHeldMemory();
     // Until a line begins where isAsBefore says that the rest is known. Between start and end
     // paragraphs end only in the range of that name.
@@ -309,6 +311,7 @@ private:
     int FitLine(const EditLine& line, int end);
     int CutOldLine(int start, int last, int end);
     int CutNewLine(int start, int last, int end, int32_t limit);
+    static constexpr int kAverageSample = 100; // characters
     int GuessCut(int start, int last, int end, int32_t limit);
     int WholeCharacters(int start, int last) const;
     bool CanEndLine(int index) const;

@@ -8,7 +8,6 @@ template <class Test>
 void RichEdit::LayOut(int start, int end, const TextRange& ends, PlainArray<EditLine>& lines, const Test& isAsBefore)
 {
     const bool wraps = (m_flags & FieldFlag::kWordWrap) && !m_textArea.IsEmpty();
-    m_averageAdvance = 0;
     const TextLock lock(*m_renderer);
     int64_t top = 0; // of the next line; counted for the sake of pictures, which need the whole text
     if (HasImages())
@@ -42,6 +41,7 @@ void RichEdit::Reflow()
     images.BeginLayout();
     PlainArray<EditLine> lines;
     m_layoutStart = 0;
+    m_averageAdvance = 0;
     LayOut(0, m_text.Count(), { 0, m_text.Count() }, lines, [](int) { return false; });
     if (m_text.Count() == 0 || IsParagraphEnd(m_text.Count() - 1))
         lines.Add({ m_text.Count(), 0 });
@@ -71,9 +71,15 @@ RichEdit::LineRange RichEdit::ParagraphLines(int start, int end) const
 // up by one line; lines that begin where they did before are as they were.
 void RichEdit::LayOutLines(const LineRange& old, const TextRange& changed, int growth)
 {
+    m_layoutStart = m_lines[old.first].start;
+    m_averageAdvance = 0;
+    LayOutLinesFrom(std::max(old.first, LineOf(changed.start) - 1), old, changed, growth);
+}
+
+void RichEdit::LayOutLinesFrom(int first, const LineRange& old, const TextRange& changed, int growth)
+{
     if (HasImages())
         return Reflow();
-    const int first = std::max(old.first, LineOf(changed.start) - 1);
     const int from = m_lines[first].start;
     const int to = m_lines[old.last].start + m_lines[old.last].count + growth;
     int last = old.last;
@@ -85,7 +91,6 @@ void RichEdit::LayOutLines(const LineRange& old, const TextRange& changed, int g
         return true;
     };
     PlainArray<EditLine> lines;
-    m_layoutStart = m_lines[old.first].start;
     LayOut(from, to, { changed.start, std::min(changed.end, to) }, lines, isAsBefore);
     const bool isLast = last + 1 == m_lines.Count();
     if (isLast && (to == 0 || from == to || IsParagraphEnd(to - 1)))
@@ -189,9 +194,8 @@ int RichEdit::GuessCut(int start, int tooFar, int end, int32_t limit)
 {
     const int32_t from = columns.StartOf({ m_layoutStart, 0 });
     if (m_averageAdvance == 0) {
-        constexpr int kSample = 100;
-        int32_t ends[kSample];
-        const int count = columns.MeasureRun(m_layoutStart, std::min(end, m_layoutStart + kSample), from, ends);
+        int32_t ends[kAverageSample];
+        const int count = columns.MeasureRun(m_layoutStart, std::min(end, m_layoutStart + kAverageSample), from, ends);
         m_averageAdvance = std::max((ends[count - 1] - from) / count, 1);
     }
     int guess = (limit - from) / m_averageAdvance;
