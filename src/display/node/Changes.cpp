@@ -205,7 +205,6 @@ static void InvalidateChangedPixels(SObject& node, Matrix2D& toDevice)
         InvalidateArea(node,
             MatrixTransformRect(PlaceBitmap(node, toDevice, GetAntialiasScale(node.GetDisplay(), node.GetPlayer())),
                 { pixels.xmin * 20, pixels.xmax * 20, pixels.ymin * 20, pixels.ymax * 20 }));
-    node.bounds = node.GetLocalBounds(toDevice);
     node.FreeCachedEdges();
     node.flags &= ~uint32_t(SObject::kPixelsChanged | SObject::kInvalidateArea);
 }
