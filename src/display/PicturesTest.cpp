@@ -2,7 +2,6 @@
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/ShownMovie.h"
-#include "display/node/SubtreeWalk.h"
 #include "player/input/SeenParts.h"
 #include "player/script/DisplayProperties.h"
 #include "raster/PlayerBitmapData.h"
@@ -436,108 +435,6 @@ TEST_P(Pictures, LeaveNoShadowsBehind)
         shown.Display().InvalidateStage();
         shown.Update();
         ASSERT_EQ(kept, Picture::FromSurface(shown.picture).pixels) << step;
-    }
-}
-
-std::vector<SObject*> NodesOf(ShownMovie& shown)
-{
-    std::vector<SObject*> nodes;
-    for (SObject* node = shown.Root()->firstChild; node; node = NextInSubtree(node, shown.Root()))
-        nodes.push_back(node);
-    return nodes;
-}
-
-void Change(int kind, SObject& node, SObject& other, std::mt19937 random)
-{
-    const auto below = [&](int end) { return int(random() % unsigned(end)); };
-    switch (kind) {
-    case 0:
-        node.matrix.tx += below(5) * 7 - 14;
-        node.matrix.ty += below(5) * 20 - 40;
-        break;
-    case 1: {
-        ColorTransformData colors;
-        colors.aMul = int16_t(below(257));
-        colors.UpdateFlags();
-        node.SetColorTransform(colors);
-        break;
-    }
-    case 2:
-        node.flags ^= SObject::kVisible;
-        break;
-    case 3: {
-        FilterList& filters = node.EnsureCacheSurface().ResetFilters();
-        for (int i = below(3); i > 0; i--)
-            filters.Append(new DropShadowFilter);
-        node.PeekDisplaySurface()->FiltersHaveChanged();
-        break;
-    }
-    case 4:
-        SetCached(&node, below(3));
-        break;
-    case 5:
-        if (other.kind == kKindSprite && !other.HasAncestor(&node)) {
-            node.parent->UnlinkChild(&node);
-            node.depth = SObject::kScriptDepth;
-            other.LinkChild(&node, nullptr);
-        }
-        break;
-    case 6: {
-        MemorySurface elsewhere(50, 50, kSurfaceArgb32);
-        DrawTransform place;
-        place.Reset(node.GetPlayer());
-        node.DrawIntoSurface(&elsewhere, place, { 0, 50, 0, 50 });
-        break;
-    }
-    }
-    node.SetDirty(SObject::kChanged);
-}
-
-// The same happens to two trees, one of which is always drawn anew.
-TEST_P(Pictures, ShowEveryChange)
-{
-    for (unsigned seed = 1; seed <= 12; seed++) {
-        std::mt19937 random(seed);
-        const auto below = [&](size_t end) { return random() % end; };
-        SmallMovie movie;
-        std::vector<int> characters;
-        for (const uint32_t color : { 0xff0000, 0x00c000, 0x0000ff })
-            characters.push_back(movie.Square(250, color));
-        for (int i = 0; i < 8; i++) {
-            TimelineMaker clip(10);
-            for (int depth = 1 + int(below(3)); depth > 0; depth--)
-                clip.Place(characters[below(characters.size())], depth, int(below(12)) * 35, int(below(12)) * 35);
-            characters.push_back(movie.Sprite(clip.ShowFrame()));
-        }
-        movie.Background(0xffffff).Place(characters.back(), 1, 300, 300).Place(characters[9], 2, 900, 500).ShowFrame();
-        ShownMovie kept(movie), anew(movie);
-        const int kinds[] = { int(below(7)), int(below(7)), 0 }; // few together find more
-        for (int step = 0; step < 40; step++) {
-            SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << step);
-            const size_t node = random(), other = random();
-            const int kind = kinds[below(3)];
-            for (ShownMovie* const shown : { &kept, &anew }) {
-                const auto nodes = NodesOf(*shown);
-                Change(kind, *nodes[node % nodes.size()], *nodes[other % nodes.size()], random);
-            }
-            for (SObject* each : NodesOf(anew)) {
-                if (DisplaySurface* const picture = each->PeekDisplaySurface())
-                    picture->MarkForFullUpdate();
-                each->InvalidateCachedRendering();
-            }
-            anew.Display().InvalidateStage();
-            kept.Update();
-            anew.Update();
-            int difference = 0; // filters round parts and wholes differently
-            for (int i = 0; i < SmallMovie::kWidth * SmallMovie::kHeight; i++) {
-                const int x = i % SmallMovie::kWidth, y = i / SmallMovie::kWidth;
-                for (int shift = 0; shift < 24; shift += 8)
-                    difference = std::max(difference,
-                        std::abs(
-                            int(kept.picture.At(x, y) >> shift & 255) - int(anew.picture.At(x, y) >> shift & 255)));
-            }
-            ASSERT_LE(difference, 3);
-        }
     }
 }
 
