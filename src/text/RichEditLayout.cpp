@@ -104,7 +104,6 @@ void RichEdit::LayOutLinesFrom(int first, const LineRange& old, const TextRange&
     std::copy_n(lines.begin(), lines.Count(), m_lines.begin() + first);
     for (int i = first + lines.Count(); growth && i < m_lines.Count(); i++)
         m_lines[i].start += growth;
-    m_textWidth = -1;
     m_autoSized = false;
     columns.Forget();
     m_scroll = std::min(m_scroll, m_lines.Count() - 1);
