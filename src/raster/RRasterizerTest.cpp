@@ -1,8 +1,6 @@
 #include "raster/RRasterizer.h"
 #include "raster/GlyphHooks.h"
 
-#include "host/runtime/CpuInfo.h"
-#include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
 #include "raster/GpuTarget.h"
 #include "raster/TestScene.h"
@@ -258,36 +256,6 @@ TEST_F(RRasterizerTest, StandsAnyInput)
             byte = uint8_t(Random(0, 3) ? random() : 0x80); // followed by any coordinate
         target->body(bytes.data(), bytes.size());
     }
-}
-
-// However many threads take part, and wherever the bands end.
-TEST_F(RRasterizerTest, PaintsTheSameInBands)
-{
-    class PoolPlayer : public RasterPlayer {
-    public:
-        WorkerPool* GetWorkerPool() override { return pool; }
-        WorkerPool* pool = nullptr;
-    };
-    WorkerPool pool(3, &SurfaceLockWord);
-    const int height = 8 * GetCpuCoreCount() + 3;
-    std::vector<uint32_t> pictures[2];
-    for (bool threads : { false, true }) {
-        random.seed(7);
-        PoolPlayer player;
-        player.pool = threads ? &pool : nullptr;
-        MemorySurface surface(200, height);
-        RRasterizer rasterizer(&player);
-        rasterizer.Attach(&surface, nullptr, 4);
-        TestScene scene(rasterizer);
-        for (int i = 0; i < 40; i++)
-            scene.AddSolid(RandomPath(200, height, true), 0x80000000 | (random() & 0xffffff));
-        scene.Paint();
-        for (int y = 0; y < height; y++) {
-            for (int x = 0; x < 200; x++)
-                pictures[threads].push_back(surface.At(x, y));
-        }
-    }
-    EXPECT_TRUE(pictures[0] == pictures[1]);
 }
 
 // A later part of a frame is painted over the earlier one, and masks go on.
