@@ -273,7 +273,7 @@ static void TellFirstFrames(CorePlayer& player)
             continue;
         }
         movie->ownerTold = true;
-        if (player.vmHost && (movie->node->flags & SObject::kLoaderRoot))
+        if (player.vmHost && (movie->node->flags & SObject::kLoaderRoot) && !movie->node->GetScriptObject())
             player.vmHost->createSlvm1MovieObject(movie->node);
         movie->owner->OnContentReady(movie->node);
         if (movie->owner && !movie->hasBrokenOff) // a listener may have ended the load

@@ -35,6 +35,8 @@ public:
     virtual void OnContentReady(SObject* content) { }
     virtual void OnImageDecoded(VMObject* content) { }
     virtual void FinishInit() { }
+    // What lay in a Loader has loaded another movie into its own place.
+    virtual void OnReplaced(ScriptPlayer* before, ScriptPlayer* next) { }
     virtual void OnDataComplete() { }
     virtual void OnLoadError(ScriptError error) { }
     virtual void OnSecurityError(ScriptError error) { }

@@ -316,7 +316,7 @@ void ScriptPlayer::PushData(const uint8_t* data, int length)
         TakeBytes(data, length);
     if (buffer)
         ParseDefinitions();
-    if (!owner && isSl3 && player->vmHost)
+    if (isSl3 && player->vmHost)
         player->vmHost->makeLoaderInfo(this); // which tells how much there is
     // What the clip's placement does with "data" came with its place.
     if (node && level < 0 && !isSl3 && !(node->flags & SObject::kLoaderRoot))

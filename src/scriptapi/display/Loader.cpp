@@ -59,7 +59,7 @@ struct LoaderObject::Load : CollectorRoot, RegisteredStream {
 
     LoaderObject* const loader;
     CorePlayer* const player;
-    MovieStream* stream = nullptr; // null: the bytes were given
+    MovieStream* stream = nullptr; // null: the bytes were given, or the movie brings its own
 };
 
 LoaderObject::LoaderObject(ScriptVTable* vtable, VMObject* prototype)
@@ -125,15 +125,19 @@ void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* paren
     place.flags = PlaceInfo::kByScript | PlaceInfo::kLoaderRoot | PlaceInfo::kNotLinked;
     place.definition = movie->character;
     CreateDisplayObject(*player(), nullptr, place);
-    movie->owner = this;
     movie->loaderContext = toplevel()->getCurrentSecurityContext();
-    m_movie = movie;
+    await(movie);
     m_domain = domain;
     const bool takesWishes = player()->GetSwfVersion() >= kTakesWishes;
     m_requestedParent = takesWishes ? parent : nullptr;
-    m_info->watch(movie);
     m_info->setParameters(takesWishes && parameters.isObject() ? parameters.object() : nullptr);
-    m_bytesLoaded = m_bytesTotal = 0;
+}
+
+void LoaderObject::await(ScriptPlayer* movie)
+{
+    movie->owner = this;
+    m_movie = movie;
+    m_info->watch(movie);
     m_isInitialised = m_hasAllData = false;
     m_load = new Load(this);
 }
@@ -252,7 +256,7 @@ void LoaderObject::cancel()
 
 void LoaderObject::_close()
 {
-    const bool isLoading = m_load && m_load->stream;
+    const bool isLoading = m_load && !m_isFromBytes;
     if (isLoading || m_decode)
         cancel();
     if (!isLoading)
@@ -371,15 +375,16 @@ VMObject* LoaderObject::get_contentLoaderInfo()
 
 void LoaderObject::dispatchProgress()
 {
-    m_info->dispatch<"ProgressEvent">(host()->name("progress"), double(m_bytesLoaded), double(m_bytesTotal));
+    m_info->dispatch<"ProgressEvent">(
+        host()->name("progress"), double(m_info->get_bytesLoaded()), double(m_info->get_bytesTotal()));
 }
 
 // False when a listener has ended the load, be it with another one.
 bool LoaderObject::dispatchHttpStatus()
 {
     const ScriptPlayer* const movie = m_movie;
-    const int status = m_load && m_load->stream ? m_load->stream->HttpStatus() : -1;
-    if (status != -1)
+    const int status = m_load ? movie->httpStatus : 0;
+    if (status)
         m_info->dispatch<"HTTPStatusEvent">(host()->name("httpStatus"), status);
     return m_load && m_movie == movie;
 }
@@ -389,15 +394,13 @@ void LoaderObject::OnOpen()
     m_info->dispatchSimpleEvent(host()->name("open"));
 }
 
-void LoaderObject::OnTotalLength(uint32_t total)
+void LoaderObject::OnTotalLength(uint32_t)
 {
-    m_bytesTotal = total;
     dispatchProgress();
 }
 
-void LoaderObject::OnBytes(int count)
+void LoaderObject::OnBytes(int)
 {
-    m_bytesLoaded += uint32_t(count);
     dispatchProgress();
 }
 
@@ -467,6 +470,8 @@ void LoaderObject::OnImageDecoded(VMObject* content)
 void LoaderObject::attach(DisplayObject* content)
 {
     m_content = content;
+    if (content->node() == m_movie->node && content->node()->parent) // it has taken the place of an older one
+        return;
     if (m_requestedParent && giveToParent())
         return;
     // It may have taken its Loader into itself.
@@ -511,6 +516,16 @@ void LoaderObject::FinishInit()
         holder->GetEditText()->OnImageLoaded(node(), m_movie->frameSize.Width() / 20, m_movie->frameSize.Height() / 20);
     if (m_load && m_hasAllData)
         finish();
+}
+
+// The next movie is loaded like the first, so that its scripts and those who watch the Loader hear of it.
+void LoaderObject::OnReplaced(ScriptPlayer* before, ScriptPlayer* next)
+{
+    if (m_movie != before) // it lives elsewhere, and this has loaded something else
+        return;
+    endLoad();
+    m_isFromBytes = false;
+    await(next);
 }
 
 void LoaderObject::OnDataComplete()
