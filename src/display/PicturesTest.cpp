@@ -2,7 +2,6 @@
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/ShownMovie.h"
-#include "player/input/SeenParts.h"
 #include "player/script/DisplayProperties.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/PurgeManager.h"
@@ -71,26 +70,6 @@ TEST_P(Pictures, ShowWhatScriptsScaleAndTurn)
         shown->properties.SetDisplayProperty(shown.Child(1), c.property, c.value);
         EXPECT_EQ(shown.Update(), c.changed) << c.property;
     }
-}
-
-// A look at what a clip shows leaves out the clip and some of its children. The next frame has them all.
-TEST_P(Pictures, AreWholeAfterALook)
-{
-    SmallMovie movie;
-    TimelineMaker inner(10);
-    inner.Place(movie.Square(600, 0xff), 1, 0, 0).Place(movie.Square(200, 0xff0000), 2, 200, 200).ShowFrame();
-    movie.Place(movie.Sprite(inner), 1, 0, 0).ShowFrame();
-    ShownMovie shown(movie);
-    SObject* const clip = shown.Child(1);
-    SetCached(clip);
-    shown.Update();
-    TracedList<SObject> buttons;
-    buttons.Add(shown->collector, clip->lastChild);
-    const SeenParts seen(shown.Display(), *clip, buttons);
-    EXPECT_TRUE(seen.AreAt(TestWindow::Current().PixelOf(5, 5)));
-    shown.Update();
-    EXPECT_EQ(shown.picture.At(5, 5), 0xff0000ffu);
-    EXPECT_EQ(shown.picture.At(15, 15), 0xffff0000u);
 }
 
 // A cached clip looks like any other, wherever it goes, and only what changes is redrawn.

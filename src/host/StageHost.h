@@ -106,7 +106,6 @@ public:
 
     // ---- Mouse
 
-    void OnFocusGained() override;
     bool AcceptsInput() const;            // no dialog holds the player up
     SObject* HitTest(int x, int y) const; // null where nothing takes the mouse
     bool OnMouseDown(int x, int y);

@@ -34,7 +34,6 @@ public:
     NativeWindowHost* Window() const;
     HWND MessageWindow() const { return m_messageWindow; }
     HWND StageWindow() const;
-    IntPoint MapToSourceRect(IntPoint point) const; // from the window's to the stage's pixels
     bool StageHasFocus() override;
     bool IsListening(); // or watching: a microphone or a camera is open
     bool IsInFront() override;
@@ -146,6 +145,7 @@ private:
     bool HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     void OnKeyMessage(int key, bool down);
     void OnChar(int character);
+    IntPoint MapToSourceRect(IntPoint point) const; // from the window's to the stage's pixels
     void OnMouseMove(HWND window, IntPoint point);
     void OnMouseWheel(HWND window, WPARAM wParam, LPARAM lParam);
     void OnRightButton(IntPoint point);

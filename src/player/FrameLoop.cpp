@@ -287,11 +287,9 @@ static void UpdateRestingMouse(CorePlayer& player)
     SafeList::Iterator walk;
     walk.Begin(player.displays);
     while (auto* display = walk.Next<DisplayContext>()) {
-        if (!std::exchange(display->changedUnderMouse, false) || player.input.mouseState < 0)
-            continue;
-        display->ResetMouseHitCache();
-        display->stageHost->UpdateButtons(
-            player.input.mousePosition.x, player.input.mousePosition.y, player.input.mouseState == 1, false);
+        if (std::exchange(display->changedUnderMouse, false) && player.input.mouseState >= 0)
+            display->stageHost->UpdateButtons(
+                player.input.mousePosition.x, player.input.mousePosition.y, player.input.mouseState == 1, false);
     }
 }
 

@@ -3,33 +3,11 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/input/PlayerInput.h"
 #include "player/movie/ScriptThread.h"
 #include "player/script/NodeMembers.h"
 #include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptTargets.h"
-
-SObject* KnownHitAreas::Find(const SObject& clip) const
-{
-    const int place = m_clips.Find(&clip);
-    return place < 0 ? const_cast<SObject*>(&clip) : m_areas.At(place);
-}
-
-void KnownHitAreas::Note(Collector* collector, SObject& clip, SObject& area)
-{
-    constexpr int kMost = 64; // of the clips near the mouse
-    if (const int place = m_clips.Find(&clip); place >= 0) {
-        m_areas.Set(place, &area);
-        return;
-    }
-    if (m_clips.Count() == kMost) {
-        m_clips.RemoveAt(0);
-        m_areas.RemoveAt(0);
-    }
-    m_clips.Add(collector, &clip);
-    m_areas.Add(collector, &area);
-}
 
 HitAreaAnswers::HitAreaAnswers(CorePlayer& player)
     : m_player(player)
@@ -83,14 +61,12 @@ bool HitAreaAnswers::Ask()
     constexpr int kMostRounds = 4; // scripts may make new clips each time
     if (m_areas.Count() == m_clips.Count() || m_rounds++ == kMostRounds)
         return false;
-    KnownHitAreas& known = m_player.input.hitAreas;
     for (int i = m_areas.Count(); i < m_clips.Count(); i++) {
         SObject& clip = *m_clips.At(i);
-        SObject* area = known.isFixed ? known.Find(clip) : nullptr;
-        if (!known.isFixed && clip.kind != kKindNone) {
+        SObject* area = nullptr;
+        if (clip.kind != kKindNone) {
             const ScriptValue answer = GetNodeMember(clip, "hitArea");
             area = clip.kind != kKindNone ? NodeOf(m_player, clip, answer) : nullptr;
-            known.Note(m_player.collector, clip, area ? *area : clip);
         }
         m_areas.Add(m_player.collector, area ? area : &clip);
     }

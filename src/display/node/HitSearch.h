@@ -23,7 +23,6 @@ struct HitSearch {
     }
 
     bool MaySee(const SObject& node) const { return !access || access->MaySee(node); }
-    bool PassesOver(const SObject& node) const { return passedOver && passedOver->Find(&node) >= 0; }
 
     static inline thread_local uint32_t lastId = 0;
 
@@ -31,9 +30,8 @@ struct HitSearch {
     int32_t pixel;       // its sub-pixels
     IntPoint stagePoint; // outside all pictures
     int kind;
-    TracedList<SObject>* hits;                       // when given, every node joins it
-    const OutlineAccess* access;                     // null: all outlines count
-    const TracedList<SObject>* passedOver = nullptr; // as if they and all below them weren't there
+    TracedList<SObject>* hits;   // when given, every node joins it
+    const OutlineAccess* access; // null: all outlines count
     MeasureScope measures { MeasureScope::kLastFrame };
 };
 

@@ -166,7 +166,7 @@ bool SObject::HitTest(DrawTransform& outer, IntPoint point, bool needsVisible, b
 
 bool HitTestIn(SObject& node, const HitSearch& search, HitPlace& outer, bool needsVisible)
 {
-    if ((needsVisible && !(node.flags & SObject::kVisible)) || search.PassesOver(node) || !HasStackSpace())
+    if ((needsVisible && !(node.flags & SObject::kVisible)) || !HasStackSpace())
         return false;
     if (search.hits)
         return HitTestSubtree(node, search, outer);

@@ -7,8 +7,8 @@
 #include "player/StagePoints.h"
 #include "player/TouchRecords.h"
 #include "player/VmHostHooks.h"
-#include "player/input/MeantTarget.h"
 #include "player/input/PlayerInput.h"
+#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptMachine.h"
 

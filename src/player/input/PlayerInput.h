@@ -2,7 +2,6 @@
 
 #include "display/KeyEventRecord.h"
 #include "memory/TracedPointer.h"
-#include "player/HitAreaAnswers.h"
 #include "swf/Geometry.h"
 
 #include <cstdint>
@@ -81,7 +80,6 @@ public:
     IntPoint mouseMovement; // twips, in the event that is sent now; zero unless a movie keeps the mouse
     bool insertMode = true; // of text fields
 
-    KnownHitAreas hitAreas;
     MouseTrailer trailer;
 
     // Of the buttons

@@ -25,9 +25,10 @@ SecurityContext* OwnerOf(CorePlayer& player, const SObject* node)
     return player.GetRootSecurityContext();
 }
 
-const SecurityDomain* GuestSiteOf(CorePlayer& player, const SObject* node)
+SObject* LoadedContent(const SObject* node)
 {
-    return GuestSiteOf(OwnerOf(player, node));
+    SObject* const content = node->firstChild;
+    return node->kind != kKindStage && content && content->kind == kKindRootMovie ? content : nullptr;
 }
 
 UserEvent::UserEvent(CorePlayer& player, const SObject* hit, Part part)

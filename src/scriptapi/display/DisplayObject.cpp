@@ -5,17 +5,12 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/NodeTree.h"
-#include "player/input/MeantTarget.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptValues.h"
 #include "scriptapi/display/LoaderInfo.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
-
-#include <string_view>
-
-static_assert(unsigned(DisplayObject::kHearsMouse) == kHearsMouse && unsigned(DisplayObject::kHearsKeys) == kHearsKeys);
 
 // --- Life
 
@@ -107,12 +102,6 @@ bool DisplayObject::isOnStage() const
 
 void DisplayObject::listenerAdded(String* type)
 {
-    static constexpr std::string_view kBegins[]
-        = { "click", "doubleClick", "drag", "middle", "mouse", "right", "roll", "touch" };
-    for (const std::string_view begin : kBegins) {
-        if (type->matchesLatin1At(begin.data(), int(begin.size()), 0))
-            m_flags |= kHearsMouse;
-    }
     if (type->matchesLatin1At("key", 3, 0) || type->matchesLatin1At("textInput", 9, 0))
         m_flags |= kHearsKeys;
 }

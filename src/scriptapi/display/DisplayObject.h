@@ -47,7 +47,6 @@ public:
         kDoubleClickEnabled = 0x40,
         kNeedsSoftKeyboard = 0x80,
         kSimpleButton = 0x100,
-        kHearsMouse = 0x200, // a listener for it was added once
         kHearsKeys = 0x400,
     };
     LoaderInfoObject* ownLoaderInfo() const { return m_loaderInfo; } // of a movie that no Loader has
