@@ -552,7 +552,7 @@ TEST_F(Globals, GiveTheHeapBackWhenTheyOwnIt)
     static std::atomic<bool> isSaved = false;
     StartRawThread(
         [](void*) {
-            const WorkForUser saving;
+            const WorkForUser saving(WorkForUser::kDiskMs);
             PlatformSleep(2300); // others get two seconds
             isSaved = true;
         },

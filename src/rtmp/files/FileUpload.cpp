@@ -1,6 +1,7 @@
 #include "rtmp/files/FileUpload.h"
 
 #include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/WorkForUser.h"
 #include "net/Digests.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
@@ -107,7 +108,7 @@ void FileUpload::Cancel()
 // A file that became shorter has failed; of one that grows, the first bytes are sent.
 FileUpload::Sent FileUpload::WriteFile(FileStream& file, int64_t size)
 {
-    std::vector<uint8_t> piece(1 << 18);
+    std::vector<uint8_t> piece(1 << 14); // small, so that a slow line is seen to take it
     int64_t position = 0;
     if (!file.Seek(0, SeekOrigin::start, position))
         return Sent::fileFailed;
@@ -119,6 +120,7 @@ FileUpload::Sent FileUpload::WriteFile(FileStream& file, int64_t size)
             return Sent::fileFailed;
         if (!m_connection.Write(piece.data(), count))
             return Sent::part;
+        WorkForUser::GoesOn(WorkForUser::kLineMs);
         done += count;
     }
     return Sent::all;

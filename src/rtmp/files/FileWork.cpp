@@ -19,7 +19,7 @@ void FileThreadWork::Start(const std::shared_ptr<FileThreadWork>& work)
         FileThreadWork& work = **held;
         std::optional<WorkForUser> kept;
         if (work.outlastsMovie)
-            kept.emplace();
+            kept.emplace(WorkForUser::kDiskMs);
         work.hasSucceeded = work.Run();
         work.m_hasEnded = true;
     };
@@ -68,6 +68,7 @@ bool FileSave::Run()
     for (uint32_t done = 0; isWhole && done < bytes.Size(); m_done = done) {
         const uint32_t count = std::min(kPiece, bytes.Size() - done);
         isWhole = !m_isCancelled && writer->Append(bytes.Data() + done, count);
+        WorkForUser::GoesOn(WorkForUser::kDiskMs);
         done += count;
     }
     writer.reset();
