@@ -176,6 +176,7 @@ private:
     void SetMeetsPeers(bool meetsPeers);
     void TellPlaces();
     bool SendConnect(const CrackedURL& url, const ScriptValue* arguments, int count);
+    void SendWaiting();
     void DropTransport(bool atOnce);
     void SetConnected(bool connected);
     void OnTransportEnded();
