@@ -196,6 +196,7 @@ void StageObject::servicePlanes()
 
 void StageObject::endPlanesOf(const ScriptThread* movie, GCList<VMObject>& planes)
 {
+    planes.add(m_window);
     for (const auto& stage3D : m_stage3Ds) {
         if (stage3D)
             stage3D->endContextOf(movie);
