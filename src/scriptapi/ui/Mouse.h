@@ -32,6 +32,7 @@ public:
 private:
     DrawnCursor** find(const String* name); // the link to it; that to null without one
     void showNow();
+    bool isDrawn() const;
     void setCurrent(DrawnCursor* cursor);
 
     class Animation;
