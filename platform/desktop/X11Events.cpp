@@ -49,6 +49,10 @@ bool X11Display::IsMouseOverUs() const
 
 void X11Display::TakeEvent(XEvent& event)
 {
+    // Programs that send keys and clicks fill in what they like for the time.
+    const bool isInput = event.type >= KeyPress && event.type <= LeaveNotify;
+    if (isInput && event.xany.send_event)
+        event.xkey.time = CurrentTime; // which lies at the same place in all of them
     std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
     if (m_keyboard->TakeExtension(event))
         return;

@@ -284,6 +284,27 @@ TEST_F(X11Test, TheMouseIsHeldBeyondTheWindow)
     EXPECT_EQ(GetForegroundWindow(), window);
 }
 
+// Else the user's own clicks would seem to be older than the menu that they choose from.
+TEST_F(X11Test, TheClockOfAProgramThatSendsKeysDoesNotCount)
+{
+    const HWND window = Show(u"first", { 100, 100, 300, 300 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(110, 110) == 0xff0000 && GetActiveWindow() == window; }));
+    ::Display* const sender = XOpenDisplay(nullptr);
+    XEvent event {};
+    int revertTo;
+    XGetInputFocus(sender, &event.xkey.window, &revertTo);
+    event.type = KeyPress;
+    event.xkey.root = DefaultRootWindow(sender);
+    event.xkey.keycode = 38;
+    event.xkey.time = GetTickCount() + 1000000000;
+    XSendEvent(sender, event.xkey.window, False, KeyPressMask, &event);
+    XCloseDisplay(sender);
+    EXPECT_TRUE(PumpUntil([&] { return Came(WM_KEYDOWN); }));
+    RunTool({ "mousemove", "150", "150", "click", "1" });
+    EXPECT_TRUE(PumpUntil([&] { return Came(WM_LBUTTONUP); }));
+    EXPECT_LT(GetTickCount() - DWORD(GetMessageTime()), 100000u);
+}
+
 // Some window managers tell a dialog's place as if its caption were there twice.
 TEST_F(X11Test, AWindowIsWhereTheServerHasIt)
 {
