@@ -115,7 +115,7 @@ void RRasterizer::ResetPaint()
     std::fill_n(m_buckets.Data(), std::min(size_t(rows), m_buckets.Capacity()), nullptr);
     FreeBitmapRects();
     m_arena.Reset();
-    m_tiles.Clear(m_subPixelClip.ymin, std::max(rows - 1, 0));
+    m_tiles.Clear(rows > 0 ? m_subPixelClip : IntRect());
     if (m_scale != 4 || !HasAvx2())
         m_tiles.GiveUp();
     m_bounds.SetEmpty();
@@ -244,11 +244,12 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
         edge->bucketNext = m_buckets[row];
         m_buckets[row] = edge;
         if (m_tiles.IsOpen()) {
-            const auto add
-                = [&](const RFillStyle& fill) { m_tiles.Add(*edge, fill.m_slot, fill.GetKind() == kFillClip); };
-            add(*edge->fillA);
+            const auto add = [&](const RFillStyle& fill, int direction) {
+                m_tiles.Add(*edge, fill.m_slot, fill.GetKind() == kFillClip ? 0 : direction);
+            };
+            add(*edge->fillA, edge->direction);
             if (edge->kind == REdgeKind::kTwoFills && edge->fillB && IsAdded(*edge->fillB))
-                add(*edge->fillB);
+                add(*edge->fillB, -edge->direction);
         }
         const int bend = edge->straight ? edge->x0 : edge->cx;
         bounds.xmin = std::min({ bounds.xmin, edge->x0, edge->x1, bend });
