@@ -53,12 +53,13 @@ public:
     TilePainter(const RPaintJob& job, RasterPools& pools, int band)
         : m_job(job)
         , m_pools(pools)
+        , m_band(band)
         , m_painter(job, pools, band)
     {
     }
 
-    // Rows of pixels. Answers the first one that is left to the sweep: memory failed, or too many fills lie
-    // over each other.
+    // Rows of pixels. Answers the first one that is left to the sweep: memory failed, or too many fills lie over
+    // each other on too many rows.
     int PaintRows(int start, int end);
 
 private:
@@ -74,9 +75,11 @@ private:
 
     const RPaintJob& m_job;
     RasterPools& m_pools;
+    const int m_band;
     StackPainter m_painter;
     TilePixels m_pixels;
     uint32_t* m_painted = nullptr; // a row for fills that are more than one colour
     int m_top = 0;                 // sub-rows that are painted
     int m_bottom = 0;
+    int m_sweptRows = 0; // each as if it were a band of its own
 };
