@@ -26,8 +26,6 @@ public:
     virtual int GetWindowMode() { return kAutoMode; }
     virtual void SetWindowMode(int mode) { }
     virtual void DestroyPresenter() { }
-    virtual void OnFocusGained() { }
-    virtual void OnFocusLost() { }
     virtual void NotifyAccessibility(int mode) { }
 };
 

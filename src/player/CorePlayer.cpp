@@ -305,10 +305,6 @@ void CorePlayer::SetActive(bool active)
     while (auto* display = walk.Next<DisplayContext>()) {
         if (display->focusNode && display->focusNode->GetEditText())
             display->focusNode->GetEditText()->OnFocus(active);
-        if (active)
-            display->stageHost->OnFocusGained();
-        else
-            display->stageHost->OnFocusLost();
     }
     walk.Release();
     if (vmHost)
