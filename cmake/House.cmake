@@ -4,7 +4,7 @@
 #   house_library(raster
 #     SOURCES RRasterizer.cpp SolidSpans.cpp SolidSpansSse2.cpp
 #     TESTS   SolidSpansTest.cpp
-#     BENCHES RRasterizerBench.cpp
+#     BENCHES BitmapBench.cpp
 #     FUZZERS GradientFuzz.cpp
 #     LINKS   PNG::PNG
 #     TEST_LINKS ...

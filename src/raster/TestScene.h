@@ -125,8 +125,8 @@ public:
     void AddObjects()
     {
         for (auto& object : m_objects) {
-            m_rasterizer.AddObject(object->outline ? object->outline : object->edges.data(), &object->fill,
-                object->clip, object->grouped ? &object->layers : nullptr);
+            m_rasterizer.AddObject(
+                object->edges.data(), &object->fill, object->clip, object->grouped ? &object->layers : nullptr);
         }
     }
     void Paint(uint32_t background = 0xffffff)
@@ -147,7 +147,6 @@ public:
         LayerList layers;
         bool grouped = false;
         std::vector<REdge> edges;
-        REdge* outline = nullptr; // instead of them
     };
     const std::vector<std::unique_ptr<Object>>& GetObjects() const { return m_objects; }
 
