@@ -204,7 +204,9 @@ CapturedScope* MethodEnvironment::captureScopes(ScriptVTable* vtable, ScopeTypeC
 FunctionObject* MethodEnvironment::newFunction(MethodInfo* method, const Atom* scopes)
 {
     CapturedScope* const scope = captureScopes(vtable(), method->declaringScope(), scopes);
-    return toplevel()->functionClass()->newFunction(create(vtable(), method, scope));
+    // Not in the table of its block: its scopes hold the object that makes it, and what that leads to.
+    return toplevel()->functionClass()->newFunction(
+        new (Collector::Of(this), kGCRecord) MethodEnvironment(method, scope));
 }
 
 ClassClosure* MethodEnvironment::newClass(Traits* classTraits, ClassClosure* base, const Atom* scopes)
