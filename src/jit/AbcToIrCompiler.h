@@ -26,8 +26,7 @@
 // for, or the function that gave the value.
 class AbcToIrCompiler final : public MethodCompiler, public Compilation, IrEmitterBase {
 public:
-    AbcToIrCompiler(
-        MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment);
+    AbcToIrCompiler(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel);
 
     void writeOp(FrameState* state, uint8_t opcode, Traits* type) override;
     void writeOpWithOperand(FrameState* state, uint8_t opcode, uint32_t operand, Traits* type) override;
@@ -237,7 +236,6 @@ private:
 
     MethodSignatureRecord* const m_signature;
     Toplevel* const m_toplevel;
-    AbcEnvironment* const m_environment;
     FrameState* m_state = nullptr;
     uint32_t m_slotCount = 0;
     uint32_t m_openMeetings[2] = {}; // for words, for doubles

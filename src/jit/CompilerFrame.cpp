@@ -6,7 +6,6 @@
 #include "jit/CodeRandom.h"
 #include "jit/DeadStores.h"
 #include "jit/IrSimplifyWriter.h"
-#include "vm/AbcEnvironment.h"
 #include "vm/MethodLink.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -22,16 +21,14 @@
 static constexpr uint32_t kMaxSpecialisedBytes = 50000;
 static constexpr uint32_t kMaxSpecialisedSlots = 1000;
 
-AbcToIrCompiler::AbcToIrCompiler(
-    MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
+AbcToIrCompiler::AbcToIrCompiler(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel)
     : Compilation(method->pool)
     , IrEmitterBase(method)
     , m_signature(signature)
     , m_toplevel(toplevel)
-    , m_environment(environment)
 {
-    // Not the environment, which the call keeps that has this compiled: the player's own methods are compiled for the
-    // first movie that calls them, and their code must not keep it.
+    // Nothing of the environment: the player's own methods are compiled for the first movie that calls them, and their
+    // code must not keep it.
     keep(method);
     keep(signature);
 }

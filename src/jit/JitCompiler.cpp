@@ -8,10 +8,9 @@ namespace {
 
 class JitCompiler final : public CompilerHooks {
 public:
-    MethodCompiler* newCompiler(
-        MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment) override
+    MethodCompiler* newCompiler(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel) override
     {
-        return new AbcToIrCompiler(method, signature, toplevel, environment);
+        return new AbcToIrCompiler(method, signature, toplevel);
     }
     void beginBatch(AbcPool* pool) override { getCodeBlockAllocator(pool)->beginBatch(); }
     void endBatch(AbcPool* pool) override { getCodeBlockAllocator(pool)->endBatch(); }

@@ -4,7 +4,6 @@
 
 #include "Builtin/Ids.h"
 #include "jit/AtomBits.h"
-#include "vm/AbcEnvironment.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/abc/AbcPool.h"

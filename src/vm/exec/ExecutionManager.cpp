@@ -177,7 +177,7 @@ void ExecutionManager::verifyAndCompile(
         if (!IsCalledWithAtoms(each)) // decided once: verifying may make it a function
             each->flags |= MethodInfo::kTakesNative;
         Job& job = jobs[count];
-        job = { each, itsSignature, hooks.newCompiler(each, itsSignature, toplevel, environment), {}, nullptr };
+        job = { each, itsSignature, hooks.newCompiler(each, itsSignature, toplevel), {}, nullptr };
         job.refusal
             = RunCatching(m_core, [&] { verifyWithWriter(each, itsSignature, toplevel, environment, job.compiler); });
         if (!job.refusal)

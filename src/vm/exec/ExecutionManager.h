@@ -20,9 +20,7 @@ public:
 class CompilerHooks {
 public:
     virtual ~CompilerHooks() = default;
-    virtual MethodCompiler* newCompiler(
-        MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
-        = 0;
+    virtual MethodCompiler* newCompiler(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel) = 0;
     // Code of the pool is made between the two, and none of it runs: its memory changes only once.
     virtual void beginBatch(AbcPool* /*pool*/) { }
     virtual void endBatch(AbcPool* /*pool*/) { }

@@ -14,7 +14,7 @@ namespace {
 
 class PretendedCompiler final : public CompilerHooks {
 public:
-    MethodCompiler* newCompiler(MethodInfo* method, MethodSignatureRecord*, Toplevel*, AbcEnvironment*) override
+    MethodCompiler* newCompiler(MethodInfo* method, MethodSignatureRecord*, Toplevel*) override
     {
         class Compiler final : public MethodCompiler {
         public:

@@ -216,7 +216,7 @@ TEST_F(MethodVerifierTest, LeavesNoCompilerOfARefusedMethod)
         private:
             int& m_alive;
         };
-        MethodCompiler* newCompiler(MethodInfo*, MethodSignatureRecord*, Toplevel*, AbcEnvironment*) override
+        MethodCompiler* newCompiler(MethodInfo*, MethodSignatureRecord*, Toplevel*) override
         {
             made++;
             return new Compiler(alive);
