@@ -324,6 +324,7 @@ bool SharedObjectCore::Connect(NetConnectionCore* connection)
     if (isRefused())
         return false;
     SendChanges(true);
+    SharedObjects::Of(*m_player)->MakeWay(this, connection);
     if (isRefused()) // a getter in what was sent has closed it
         return false;
     Release();

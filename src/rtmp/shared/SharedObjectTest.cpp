@@ -589,6 +589,93 @@ TEST_F(SharedObjectTest, AGetterMayCloseTheConnection)
     thread.join();
 }
 
+// One client changes something and leaves, perhaps at once, and comes back later.
+TEST_F(SharedObjectTest, AllClientsAgree)
+{
+    MeetingServer server;
+    std::thread thread([&] { server.Run(); });
+    ForEachSeed(5, [&](uint32_t seed) {
+        std::mt19937 random(seed);
+        Session session;
+        const std::string address = "rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/" + std::to_string(seed);
+        session.player.Run(std::string(kTwins) + "var clients = [], twin = {}, address = '" + address
+            + "?'; join = function (i) { var line = new NetConnection(); line.connect(address + i);"
+              "  var s = SharedObject.getRemote('notes', line.uri, false); s.line = line; s.connect(line);"
+              "  s.isThere = s.waits = false; s.onSync = function (list) { this.isThere = true;"
+              "    for (var j = 0; j < list.length; j++) if (list[j].code == 'success' && list[j].name == 'step')"
+              "      this.waits = false; }; clients[i] = s; };"
+              "leave = function (i) { clients[i].line.close(); delete clients[i]; };"
+              "look = function () { for (var i in clients) if (!clients[i].isThere || clients[i].waits"
+              "    || text(clients[i].data) != text(twin)) { trace(i + ' has ' + text(clients[i].data) + ' in place of "
+              "'"
+              "      + text(twin)); return; } trace('same'); };"
+              "write = function (i, kind, n) { var s = clients[i]; changeBoth(s.data, twin, kind, n);"
+              "  s.data.step = twin.step = ++steps; s.waits = true; }; var steps = 0; join(0);");
+        CorePlayer& player = *session.player.player;
+        const auto call = [&](const char* name, std::initializer_list<int> numbers) {
+            std::vector<ScriptValue> values;
+            for (const int number : numbers)
+                values.push_back(player.values.MakeNumberValue(number));
+            player.calls.CallMethodByName(
+                player.RootMovie()->GetScriptObject(), name, values.data(), int(values.size()));
+            return ScriptedPlayer::TakeTraces();
+        };
+        bool isThere[4] = { true };
+        for (int step = 0; step < 60; step++) {
+            std::string found;
+            ASSERT_TRUE(session.player.WaitFor([&] { return (found = call("look", {})) == "same\n"; }))
+                << "step " << step << ": " << found;
+            const int client = int(random() % std::size(isThere));
+            if (!isThere[client]) {
+                call("join", { client });
+                isThere[client] = true;
+                continue;
+            }
+            for (int i = int(random() % 4); i > 0; i--) {
+                const int kind = int(random() % 7), n = int(random() % 100);
+                call("write", { client, kind, n });
+                if (random() % 2)
+                    player.frames.RunFrame(false);
+            }
+            if (client > 0 && random() % 2) {
+                call("leave", { client });
+                isThere[client] = false;
+            }
+            if (random() % 4 == 0)
+                player.collector->CollectNow();
+        }
+    });
+    server.Stop();
+    thread.join();
+}
+
+// The course goes on with its connection, and opens the section again.
+TEST_F(SharedObjectTest, SectionsShareOverTheConnectionOfTheirCourse)
+{
+    MeetingServer server;
+    std::thread thread([&] { server.Run(); });
+    {
+        Session session;
+        session.player.Run("");
+        session.Visit("a.test",
+            "line = new NetConnection(); line.connect('rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/room');");
+        for (const char* const before : { "undefined undefined\n", "late undefined\n", "late undefined\n" }) {
+            std::string all = session.Visit("a.test",
+                "var notes = SharedObject.getRemote('notes', _level1.line.uri, true);"
+                "if (notes.onSync) trace('of another'); var n = 0;"
+                "notes.onSync = function () { if (!n++) { trace(this.data.text + ' ' + this.mine); this.mine = true; } "
+                "};"
+                "notes.connect(_level1.line); leave = function () { notes.data.text = 'late'; };");
+            session.player.WaitFor([&] { return !(all += ScriptedPlayer::TakeTraces()).empty(); });
+            EXPECT_EQ(all, before);
+            session.player.player->calls.CallMethodByName(session.visitor->GetScriptObject(), "leave", nullptr, 0);
+            session.player.player->movies.UnloadLevels(2);
+        }
+    }
+    server.Stop();
+    thread.join();
+}
+
 // Also deep inside of what another client has put there, and by deleting it.
 TEST_F(SharedObjectTest, AnybodyChangesWhatIsShared)
 {
