@@ -181,6 +181,9 @@ bool SharedObjectCore::JoinFiles(const std::string&, const std::string& theirs, 
 
 bool SharedObjectCore::Serialize(std::string& content)
 {
+    if (m_isBeingWritten) // a getter asks for the size
+        return false;
+    const Instead<bool> writing(m_isBeingWritten, true);
     SerialStream out;
     const bool hasAny = WriteProperties(out);
     content = hasAny ? std::string(reinterpret_cast<const char*>(out.Data()), out.Size()) : std::string();
@@ -247,8 +250,11 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
     if (path.empty() || !context || m_isUnread)
         return FlushResult::kFailed;
+    if (m_isBeingWritten) // a getter asks for it
+        return FlushResult::kWritten;
     std::string content;
-    if (!Serialize(content)) // what the file has is better than nothing
+    m_isCleared = false;
+    if (!Serialize(content) || (m_isCleared && !Serialize(content))) // what the file has is better than nothing
         return FlushResult::kFailed;
     if (content == m_written && minDiskSpace <= 0)
         return FlushResult::kWritten;
@@ -305,6 +311,7 @@ void SharedObjectCore::Clear()
             NoteChange(name);
     }
     ClearData();
+    m_isCleared = true;
     if (path.empty() || m_isUnread)
         return;
     const SessionMutex mutex(kFilesMutex, kPatienceMs);

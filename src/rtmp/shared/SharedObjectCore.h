@@ -129,6 +129,8 @@ private:
     const std::string m_name;
     std::string m_written;                   // the data as the file had them, as far as this object knows
     bool m_isUnread = false;                 // it has a file that nobody could read
+    bool m_isBeingWritten = false;           // getters may run
+    bool m_isCleared = false;                // meanwhile
     std::map<std::string, Change> m_changes; // by the property; all others are in step
     bool m_waitsForReset = false;
     TracedPointer<NetConnectionCore> m_connection;

@@ -151,6 +151,32 @@ TEST_F(SharedObjectTest, LocalDataComesBack)
         "hi Al\nx5trueundefined\nundefined\nnull\n");
 }
 
+TEST_F(SharedObjectTest, GettersMaySaveWhatIsBeingSaved)
+{
+    const struct {
+        const char* getter;
+        const char* saved;
+    } cases[] = {
+        { "s.flush(); return 1;", "1 1\n" },
+        { "return s.getSize();", "1 0\n" },
+        { "s.clear(); return 1;", "undefined undefined\n" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.getter);
+        {
+            Session session;
+            EXPECT_EQ(session.player.Run("var s = SharedObject.getLocal('n'); s.data.a = 1; s.data.o = {};"
+                                         "s.data.o.addProperty('x', function () { "
+                          + std::string(c.getter) + " }, null); trace(s.flush());"),
+                "true\n");
+        }
+        Session session;
+        EXPECT_EQ(
+            session.player.Run("var s = SharedObject.getLocal('n'); trace(s.data.a + ' ' + s.data.o.x); s.clear();"),
+            c.saved);
+    }
+}
+
 // What no file can hold stays as long as the object, which nobody else has.
 TEST_F(SharedObjectTest, ThousandsOfAGuestPushOutNobody)
 {
