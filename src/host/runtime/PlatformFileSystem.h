@@ -115,8 +115,7 @@ public:
     bool ReadFileIntoBuffer(const ZyrelFileString& path, void* buffer, uint32_t count); // exactly so many bytes
     // Appends, or with kCreate begins anew. Inside the sandbox only.
     bool WriteFileContents(const ZyrelFileString& path, const void* bytes, uint32_t count, int mode);
-    // For files that must survive a crash: afterwards there is the old file or the new
-    // one, whole. Inside the sandbox only.
+    // For files that must survive a crash: FileReplacement.h. Inside the sandbox only.
     bool ReplaceFileContents(const ZyrelFileString& path, const void* bytes, uint32_t count);
 
     // ---- Registry. A null or empty value name means the key's default value.
@@ -146,6 +145,7 @@ public:
     PathServices paths;
 
 private:
+    friend class FileReplacement;
     friend class PlatformFile;
 
     bool MayWrite(const ZyrelFileString& path, bool checkExtension);

@@ -1,7 +1,6 @@
 #include "rtmp/shared/SharedObjectCore.h"
 
 #include "config/SettingsManager.h"
-#include "host/runtime/SessionMutex.h"
 #include "memory/Instead.h"
 #include "memory/TracedPointer.h"
 #include "net/GuestSite.h"
@@ -192,9 +191,6 @@ bool SharedObjectCore::Serialize(std::string& content)
 
 // --- Files
 
-static constexpr char kFilesMutex[] = "ParlavoZyrelSharedObjects";
-static constexpr uint32_t kPatienceMs = 1000;
-
 // What guests have written since the program started, less what they deleted. Each site has its room, but they may come
 // from any number of sites. Nobody's saved data goes for another's. So those that the person has turned to, or has
 // given room, don't count, and always find it.
@@ -256,17 +252,22 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
     m_isCleared = false;
     if (!Serialize(content) || (m_isCleared && !Serialize(content))) // what the file has is better than nothing
         return FlushResult::kFailed;
+    m_newFile = nullptr;
     if (content == m_written && minDiskSpace <= 0)
         return FlushResult::kWritten;
 
     SharedObjectFiles files(*m_player->GetFileSystem());
-    const SessionMutex mutex(kFilesMutex, kPatienceMs);
+    std::optional<SharedFilesLock> lock;
+    if (!usage) // else FinishFlush finds out what others have written
+        lock.emplace();
     std::string there, joined = content;
     if (files.Read(path, there) == SharedObjectFiles::Found::unreadable)
         return FlushResult::kFailed;
     if (there != m_written && !JoinSharedData(m_written, content, there, joined)
         && !JoinFiles(m_written, there, joined))
         return FlushResult::kFailed;
+    if (joined.empty() && !there.empty() && usage)
+        return Write(minDiskSpace, ask, nullptr);
     if (joined.empty() && !there.empty())
         files.Delete(path);
     if (joined.empty() && minDiskSpace <= 0) {
@@ -294,14 +295,34 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
     const bool isCounted = IsCounted(*context);
     if (isCounted && needed > used->second && s_bytesOfGuests.FindGiver(folder, needed - used->second))
         return FlushResult::kFailed;
-    if (!joined.empty() && joined != there && !files.Write(path, joined))
-        return FlushResult::kFailed;
-    const int64_t growth = files.UsageOfFile(path) - before;
+    std::unique_ptr<FileReplacement> file;
+    if (!joined.empty() && joined != there) {
+        file = files.WriteBeside(path, joined);
+        if (!file || (!usage && !(file->WaitForDisk() && file->TakePlace())))
+            return FlushResult::kFailed;
+    }
+    const int64_t growth = (file ? SharedObjectFiles::RoomFor(path, file->Size()) : files.UsageOfFile(path)) - before;
     used->second += growth;
     if (isCounted)
         s_bytesOfGuests.Add(folder, growth + (before ? 0 : kFileBytes));
-    m_written = content;
+    if (usage && file)
+        m_newFile.reset(new NewFileRecord { std::move(file), content, there });
+    else
+        m_written = content;
     return FlushResult::kWritten;
+}
+
+bool SharedObjectCore::FinishFlush()
+{
+    const std::unique_ptr<NewFileRecord> written = std::move(m_newFile);
+    if (!written) // something newer was, or all was cleared
+        return true;
+    std::string there; // other programs may have written, too
+    if (SharedObjectFiles(*m_player->GetFileSystem()).Read(path, there) == SharedObjectFiles::Found::unreadable
+        || there != written->before || !written->file->TakePlace())
+        return false;
+    m_written = written->content;
+    return true;
 }
 
 void SharedObjectCore::Clear()
@@ -312,9 +333,10 @@ void SharedObjectCore::Clear()
     }
     ClearData();
     m_isCleared = true;
+    m_newFile = nullptr;
     if (path.empty() || m_isUnread)
         return;
-    const SessionMutex mutex(kFilesMutex, kPatienceMs);
+    const SharedFilesLock lock;
     SharedObjectFiles files(*m_player->GetFileSystem());
     const int64_t size = files.UsageOfFile(path);
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();

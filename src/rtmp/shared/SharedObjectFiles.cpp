@@ -1,5 +1,6 @@
 #include "rtmp/shared/SharedObjectFiles.h"
 
+#include "host/runtime/FileReplacement.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "memory/SerialStream.h"
 #include "net/CrackedURL.h"
@@ -174,13 +175,19 @@ SharedObjectFiles::Found SharedObjectFiles::Read(const std::string& path, std::s
 
 bool SharedObjectFiles::Write(const std::string& path, const std::string& content)
 {
+    const std::unique_ptr<FileReplacement> file = WriteBeside(path, content);
+    return file && file->WaitForDisk() && file->TakePlace();
+}
+
+std::unique_ptr<FileReplacement> SharedObjectFiles::WriteBeside(const std::string& path, const std::string& content)
+{
     ZyrelFileString file, folder;
     if (content.size() > kMaxFileBytes - 1024 || !FullPath(path, file))
-        return false;
+        return nullptr;
     folder = file;
     folder.SplitPath();
     if (!m_files.MakeDirectory(folder))
-        return false;
+        return nullptr;
     const size_t nameStart = path.rfind('/') + 1;
     const std::string name = path.substr(nameStart, path.size() - nameStart - strlen(".sol"));
     SerialStream out;
@@ -189,7 +196,8 @@ bool SharedObjectFiles::Write(const std::string& path, const std::string& conten
     out.WriteBytes(kSignature, sizeof kSignature);
     out.WriteString(name.c_str(), SerialStream::kShortString);
     out.WriteBytes(content.data(), content.size());
-    return !out.Failed() && m_files.ReplaceFileContents(file, out.Data(), uint32_t(out.Size()));
+    auto written = std::make_unique<FileReplacement>(m_files, file);
+    return !out.Failed() && written->Write(out.Data(), uint32_t(out.Size())) ? std::move(written) : nullptr;
 }
 
 // Folders that nothing is in go with it.

@@ -1,11 +1,24 @@
 #pragma once
 
+#include "host/runtime/SessionMutex.h"
+
 #include <cstdint>
+#include <memory>
 #include <string>
 
+class FileReplacement;
 class PlatformFileSystem;
 class SecurityContext;
 class ZyrelFileString;
+
+// Held while a file is read and written anew: several programs may use it.
+class SharedFilesLock : public SessionMutex {
+public:
+    SharedFilesLock()
+        : SessionMutex("ParlavoZyrelSharedObjects", 1000)
+    {
+    }
+};
 
 // The files of local shared objects: a folder for each site, a file for each object.
 //
@@ -32,6 +45,8 @@ public:
     };
     Found Read(const std::string& path, std::string& content);
     bool Write(const std::string& path, const std::string& content); // whole or not at all
+    // The same, but it has yet to wait for the disk, with others, and to take its place. Null: it can't be written.
+    std::unique_ptr<FileReplacement> WriteBeside(const std::string& path, const std::string& content);
     bool Delete(const std::string& path);
 
     // In bytes, what counts against the room that the user gives a site.

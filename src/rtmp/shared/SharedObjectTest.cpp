@@ -177,6 +177,22 @@ TEST_F(SharedObjectTest, GettersMaySaveWhatIsBeingSaved)
     }
 }
 
+// All files wait for the disk together, and a getter runs after some have been written.
+TEST_F(SharedObjectTest, WhatAGetterSavesIsNewerThanWhatWaits)
+{
+    {
+        Session session;
+        session.player.Run(
+            "a = SharedObject.getLocal('a'); b = SharedObject.getLocal('b'); c = SharedObject.getLocal('c');"
+            "a.data.n = b.data.n = 1; c.data.o = {};"
+            "c.data.o.addProperty('x', function () { a.data.n = 2; a.flush(); b.clear(); }, null);");
+    }
+    Session session;
+    EXPECT_EQ(session.player.Run("a = SharedObject.getLocal('a'); b = SharedObject.getLocal('b');"
+                                 "trace(a.data.n + ' ' + b.data.n);"),
+        "2 undefined\n");
+}
+
 // What no file can hold stays as long as the object, which nobody else has.
 TEST_F(SharedObjectTest, ThousandsOfAGuestPushOutNobody)
 {
