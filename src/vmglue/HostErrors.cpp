@@ -89,8 +89,10 @@ ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* 
     // Else each of a thousand nested callers would get the time of a whole script.
     if (thrown && tryFrame && watchdog->IsOver())
         requestInterrupt(kTimeIsOver);
-    if (!tryFrame)
+    if (!tryFrame) {
+        exception = nullptr; // it leads to what has thrown it
         player->movies.FinishEnds();
+    }
     return thrown;
 }
 
