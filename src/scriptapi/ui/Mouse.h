@@ -1,26 +1,27 @@
 #pragma once
 
-#include "memory/CharString.h"
 #include "scriptapi/PlayerObjects.h"
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
 
 class ArrayObject;
 
 // A cursor made of bitmaps.
-struct DrawnCursor : FixedObject {
-    ~DrawnCursor() { FixedFree(handles); }
+struct DrawnCursor {
+    ~DrawnCursor();
 
-    DrawnCursor* next = nullptr;
-    CharString name;
-    void** handles = nullptr; // the system's, one for each bitmap
-    int count = 0;
-    double pictureTime = 0; // ms that each is shown
+    std::string name;
+    std::vector<void*> handles; // the system's, one for each bitmap
+    double pictureTime = 0;     // ms that each is shown
     double start = 0;
 };
 
 class MouseClass final : public PlayerClassObject {
 public:
     using PlayerClassObject::PlayerClassObject;
-    ~MouseClass() override;
 
     void hide();
     void show();
@@ -30,14 +31,13 @@ public:
     void unregisterCursor(String* name);
 
 private:
-    DrawnCursor** find(const String* name); // the link to it; that to null without one
     void showNow();
     bool isDrawn() const;
-    void setCurrent(DrawnCursor* cursor);
+    void choose(int type, std::shared_ptr<const DrawnCursor> drawn);
 
     class Animation;
 
-    DrawnCursor* m_cursors = nullptr; // owned
-    DrawnCursor* m_current = nullptr;
-    uint32_t m_choices = 0; // an animation ends with the next one
+    std::map<std::string, std::shared_ptr<const DrawnCursor>> m_cursors; // by name
+    std::shared_ptr<const DrawnCursor> m_current; // which may have another of its name beside it by now
+    uint32_t m_choices = 0;                       // an animation ends with the next one
 };
