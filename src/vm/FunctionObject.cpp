@@ -169,12 +169,11 @@ static VMObject* TargetOf(Atom weak)
     return static_cast<VMObject*>(WeakHandle::Get(FromWord<WeakHandle>(weak.word & ~7u)));
 }
 
-MethodClosure::MethodClosure(ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver,
-    CodeContext* binder, bool isWeak)
+MethodClosure::MethodClosure(
+    ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver, CodeContext* binder)
     : FunctionObject(vtable, delegate, method)
     , m_receiver(receiver)
     , m_binder(binder)
-    , m_isWeak(isWeak)
 {
 }
 
@@ -183,11 +182,6 @@ bool MethodClosure::gcTrace(Collector* collector, uint32_t cursor)
     collector->TraceAtom(m_receiver.get().word);
     collector->TraceObject(m_binder);
     return FunctionObject::gcTrace(collector, cursor);
-}
-
-Atom MethodClosure::receiver() const
-{
-    return m_isWeak ? Atom::Of(TargetOf(m_receiver)) : m_receiver.get();
 }
 
 CodeContext* MethodClosure::getFunctionCodeContext()
@@ -207,15 +201,6 @@ Atom MethodClosure::construct(int, Atom*)
     toplevel()->throwTypeError(ScriptError::MethodNotConstructible, core()->errorArgumentText(method()));
 }
 
-MethodClosure* MethodClosure::weakCopy()
-{
-    if (m_isWeak || !receiver().isObject())
-        return this;
-    const Atom weak = WeakAtom(receiver().object());
-    return new (Collector::Of(this), kGCTracedObject, traits()->extraSize())
-        MethodClosure(vtable(), delegate(), method(), weak, m_binder, true);
-}
-
 // --- MethodClosureClass
 
 MethodClosureClass::MethodClosureClass(ScriptVTable* classVTable)
@@ -227,10 +212,14 @@ MethodClosureClass::MethodClosureClass(ScriptVTable* classVTable)
 
 MethodClosure* MethodClosureClass::closureOf(MethodEnvironment* method, Atom receiver)
 {
+    return closureOf(method, receiver, method->pool()->isBuiltin() ? core()->innermostCodeContext() : nullptr);
+}
+
+MethodClosure* MethodClosureClass::closureOf(MethodEnvironment* method, Atom receiver, CodeContext* binder)
+{
     Collector* const collector = Collector::Of(this);
     if (!method->m_closures)
         method->m_closures = WeakKeyHashtable::create(collector);
-    CodeContext* const binder = method->pool()->isBuiltin() ? core()->innermostCodeContext() : nullptr;
     const Atom known = method->m_closures->get(receiver);
     auto* const present = static_cast<MethodClosure*>(known.isDouble() ? TargetOf(known) : nullptr);
     const CodeContext* const taker = present ? present->binder() : nullptr;

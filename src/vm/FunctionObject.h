@@ -56,8 +56,8 @@ public:
 // theirs.
 class MethodClosure : public FunctionObject {
 public:
-    MethodClosure(ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver,
-        CodeContext* binder, bool isWeak = false);
+    MethodClosure(
+        ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver, CodeContext* binder);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     Atom call(int argc, Atom* argv) override;
@@ -66,14 +66,11 @@ public:
     CodeContext* binder() const override { return m_binder; }
     Atom get_coerced_receiver(Atom) override { return receiver(); }
 
-    Atom receiver() const; // null once it was collected
-    // The same method, for listeners that shall not keep the receiver alive.
-    MethodClosure* weakCopy();
+    Atom receiver() const { return m_receiver; }
 
 private:
-    AtomSlot m_receiver; // or its weak handle, with the kind of a double
+    AtomSlot m_receiver;
     TracedRef<CodeContext> m_binder;
-    bool m_isWeak;
 };
 
 class MethodClosureClass final : public ClassClosure {
@@ -82,4 +79,5 @@ public:
 
     // The same one as long as it lives; of a built-in method each site has its own.
     MethodClosure* closureOf(MethodEnvironment* method, Atom receiver);
+    MethodClosure* closureOf(MethodEnvironment* method, Atom receiver, CodeContext* binder);
 };
