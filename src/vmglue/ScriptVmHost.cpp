@@ -78,6 +78,7 @@ ScriptVmHost::ScriptVmHost(CorePlayer& player)
     player.collector->budgetBasePages = kBudgetPages;
     setConsoleStream(m_traceOutput);
     allCompleteListeners.init(collector, 8);
+    heardByOthers.init(collector, 8);
     m_names.init(collector, uint32_t(std::size(kPlayerNames)));
     for (const std::string_view name : kPlayerNames)
         m_names.add(internStringLatin1(name.data(), int(name.size())));

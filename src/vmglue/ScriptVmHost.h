@@ -49,6 +49,7 @@ public:
     WeakList<VMObject> throttleListeners;
     WeakList<VMObject> netStreamCreateListeners;
     WeakList<VMObject> allCompleteListeners;
+    WeakList<VMObject> heardByOthers;          // to which movies listen that haven't asked for them
     RCList<VMObject> stayingListeners;         // of what the player tells, as long as they listen
     std::unique_ptr<ClipboardHooks> clipboard; // made with the first Clipboard object
 

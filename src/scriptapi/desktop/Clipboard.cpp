@@ -3,6 +3,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/input/UserEvent.h"
+#include "scriptapi/display/Stage.h"
 #include "vm/FunctionObject.h"
 #include "vmlib/ByteArray.h"
 
@@ -17,6 +18,7 @@ bool ClipboardClass::gcTrace(Collector* collector, uint32_t cursor)
 VMObject* ClipboardClass::get_generalClipboard()
 {
     if (!m_general) {
+        const StageFrame frame(host()->stageObject);
         m_isConstructing = true;
         m_general = newObject();
         m_isConstructing = false;

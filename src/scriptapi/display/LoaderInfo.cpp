@@ -14,6 +14,7 @@
 #include "vmlib/ByteArray.h"
 
 #include "Player/slots/display.h"
+#include "vmglue/PlayerCodeContext.h"
 
 namespace {
 
@@ -324,7 +325,10 @@ Atom LoaderInfoObject::_getArgs()
 
 VMObject* LoaderInfoObject::get_uncaughtErrorEvents()
 {
-    if (!m_errorEvents)
+    if (!m_errorEvents) {
+        NativeMethodFrame frame; // they belong where this does, whichever movie asks first
+        frame.Enter(core(), creatorContext());
         m_errorEvents = UncaughtErrorEventsObject::create(this);
+    }
     return m_errorEvents;
 }

@@ -3,6 +3,7 @@
 #include "capture/camera/PlatformCameraManager.h"
 #include "config/CoreGlobals.h"
 #include "player/CorePlayer.h"
+#include "scriptapi/display/Stage.h"
 #include "vm/String.h"
 
 ScreenShareHooks& ApplicationControllerClass::share() const
@@ -11,6 +12,12 @@ ScreenShareHooks& ApplicationControllerClass::share() const
     if (!hooks.HasSource())
         toplevel()->throwTypeError(ScriptError::NoScreenShare);
     return hooks;
+}
+
+ApplicationControllerObject* ApplicationControllerClass::make()
+{
+    const StageFrame frame(host()->stageObject);
+    return createApplicationController(this);
 }
 
 bool ApplicationControllerClass::get_controlling()

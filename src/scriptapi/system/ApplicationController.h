@@ -16,7 +16,7 @@ class ApplicationControllerClass final : public PlayerClassObject {
 public:
     using PlayerClassObject::PlayerClassObject;
 
-    ApplicationControllerObject* make() { return createApplicationController(this); }
+    ApplicationControllerObject* make();
     bool get_controlling();
     void set_controlling(bool isControlling);
     void nameController(String* name);

@@ -10,6 +10,7 @@
 #include "player/CorePlayer.h"
 #include "player/MovieWishes.h"
 #include "player/RequestTexts.h"
+#include "scriptapi/display/Stage.h"
 #include "scriptapi/system/Devices.h"
 #include "scriptapi/system/IME.h"
 #include "slvm1/SlvmOne.h"
@@ -33,15 +34,19 @@ bool SystemClass::gcTrace(Collector* collector, uint32_t cursor)
 
 IMEObject* SystemClass::get_ime()
 {
-    if (!m_ime)
+    if (!m_ime) {
+        const StageFrame frame(host()->stageObject);
         m_ime = createIME(toplevel()->playerClass<"IME">());
+    }
     return m_ime;
 }
 
 DevicesObject* SystemClass::get_devices()
 {
-    if (!m_devices)
+    if (!m_devices) {
+        const StageFrame frame(host()->stageObject);
         m_devices = createDevices(toplevel()->playerClass<"Devices">());
+    }
     return m_devices;
 }
 
