@@ -80,6 +80,7 @@ private:
     TracedList<SharedObjectCore> m_kept;
     TracedList<SharedObjectCore> m_writing; // those whose new files have yet to take their places
     uint32_t m_search = 0;
+    bool m_hasEnded = false; // since the last tick some movie has
     PlayerEntry<SharedObjects> m_entry;
 };
 
