@@ -366,6 +366,15 @@ static bool HasShader(const FillLayers* layers)
     });
 }
 
+// Whether the outermost group is more than laid over what lies below.
+static bool BlendsWithGround(const FillLayers& layers)
+{
+    const BlendLevel* const end = layers.levels + layers.count;
+    const BlendLevel* const group
+        = std::find_if(layers.levels, end, [](const BlendLevel& level) { return level.type != kBlendNormal; });
+    return group != end && group->type != kBlendLayer;
+}
+
 // Says of each fill what the sweep has to know. All fills are there by now, so clips and
 // their groups can be named by their slots.
 bool RRasterizer::FinishJob()
@@ -409,7 +418,7 @@ bool RRasterizer::FinishJob()
             slot.flags |= RFillSlot::kSteady;
         if (slot.layers) {
             slot.flags &= ~RFillSlot::kOpaque;
-            slot.flags |= RFillSlot::kSpecial;
+            slot.flags |= RFillSlot::kGrouped | (BlendsWithGround(*slot.layers) ? RFillSlot::kSpecial : 0);
         }
         if (slot.flags & RFillSlot::kOpaque && !clip)
             slot.flags |= RFillSlot::kHides;

@@ -153,7 +153,7 @@ void BandPainter::AddColors(const RStack& stack, int x0, int x1, int samples)
 {
     uint32_t colors[StackPainter::kChunk];
     m_painter.GetColors(stack, x0, x1, colors);
-    const bool holdsTarget = stack.special && m_job.keepTarget;
+    const bool holdsTarget = stack.flags & RFillSlot::kSpecial && m_job.keepTarget;
     for (int x = x0; x < x1; x++) {
         if (holdsTarget)
             m_sums.AddSamplesWithTarget(x, colors[x - x0], samples);

@@ -18,10 +18,11 @@ struct RFillSlot {
         kHides = 1,   // opaque and not clipped: nothing below it shows
         kSolid = 2,   // one colour that only has to be composed over what lies below
         kClip = 4,    // limits others and paints nothing
-        kSpecial = 8, // needs the pixels below: blend groups, subpixel text
+        kSpecial = 8, // needs the pixels below: most blend modes, subpixel text
         kOpaque = 16, // hides what lies below wherever it shows itself
         kColor = 32,  // has the same colour everywhere
         kSteady = 64, // comes to the same colour wherever it lies over the same
+        kGrouped = 128,
     };
 
     WidePixel color; // of solid fills

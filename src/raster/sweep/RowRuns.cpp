@@ -23,7 +23,7 @@ const RStack* RowRuns::FindStack(const uint32_t* slots, int count)
     return nullptr;
 }
 
-void RowRuns::Record(int subRow, int x0, int x1, const uint32_t* slots, int count, bool special, bool hides)
+void RowRuns::Record(int subRow, int x0, int x1, const uint32_t* slots, int count, uint8_t flags)
 {
     const RStack* stack = FindStack(slots, count);
     if (!stack) {
@@ -32,8 +32,7 @@ void RowRuns::Record(int subRow, int x0, int x1, const uint32_t* slots, int coun
             return;
         made->previous = m_lastStack;
         made->count = uint16_t(count);
-        made->special = special;
-        made->hides = hides;
+        made->flags = flags;
         std::copy(slots, slots + count, made->slots);
         stack = m_lastStack = made;
     }

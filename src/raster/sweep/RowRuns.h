@@ -8,8 +8,7 @@
 struct RStack {
     RStack* previous; // recorded before
     uint16_t count;
-    bool special; // needs the pixels below
-    bool hides;   // the last fill hides what lies below
+    uint8_t flags; // of RFillSlot: those that any of the fills has. Only the last one may be opaque
     uint32_t slots[1];
 };
 
@@ -36,7 +35,7 @@ public:
     bool IsEmpty() const { return m_lastStack == nullptr; }
 
     // Runs of a sub-row come from left to right. Without memory nothing is recorded.
-    void Record(int subRow, int x0, int x1, const uint32_t* slots, int count, bool special, bool hides);
+    void Record(int subRow, int x0, int x1, const uint32_t* slots, int count, uint8_t flags);
 
     // Calls paint(x0, x1, stacks) for each stretch over which no sub-row changes; stacks
     // holds one entry for each sub-row, null where it shows nothing of this kind.

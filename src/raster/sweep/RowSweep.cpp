@@ -101,7 +101,7 @@ inline __attribute__((always_inline)) void RowSweep::FinishStretch(
         return;
     const __m128i color = FindColor<kPlain>(ground);
     if (!kPlain && m_stack.count) {
-        m_runs.Record(subRow, stretch.start, end, m_stack.slots, m_stack.count, m_stack.special, m_stack.hides);
+        m_runs.Record(subRow, stretch.start, end, m_stack.slots, m_stack.count, m_stack.flags);
         m_stack.count = 0;
     }
     m_sums.Change(stretch.start, _mm_sub_epi16(color, stretch.before));
@@ -308,7 +308,7 @@ void RowSweep::RecordFour(uint64_t starts, uint64_t ends)
     for (int subRow = 0; subRow < 4; subRow++) {
         const int start = int(starts >> 16 * subRow & 0xffff), end = int(ends >> 16 * subRow & 0xffff);
         if (start < end)
-            m_runs.Record(subRow, start, end, m_stack.slots, m_stack.count, m_stack.special, m_stack.hides);
+            m_runs.Record(subRow, start, end, m_stack.slots, m_stack.count, m_stack.flags);
     }
     m_stack.count = 0;
 }
@@ -346,20 +346,19 @@ bool RowSweep::IsClippedAway(uint32_t clip) const
     return true;
 }
 
-// Plain colours in blend groups have one colour, too. Answers it, and forgets the stack, unless something of
-// the target shows through.
-__m128i RowSweep::ComposeGroups(uint64_t signature)
+// Plain colours in blend groups have one colour, too. Answers it, and forgets the stack, unless something was
+// cut out down to the target.
+__m128i RowSweep::ComposeColors(uint64_t signature)
 {
     alignas(RStack) uint8_t memory[offsetof(RStack, slots) + sizeof(m_stack.slots)];
     RStack& stack = *reinterpret_cast<RStack*>(memory);
     stack.previous = nullptr;
     stack.count = uint16_t(m_stack.count);
-    stack.special = m_stack.special;
-    stack.hides = m_stack.hides;
+    stack.flags = m_stack.flags;
     std::copy_n(m_stack.slots, m_stack.count, stack.slots);
     uint32_t color;
     StackPainter(m_job, m_pools, 0).GetColors(stack, 0, 1, &color);
-    if (color >> 24 != 255)
+    if (m_stack.flags & RFillSlot::kSpecial && color >> 24 != 255)
         return _mm_setzero_si128();
     m_stack.count = 0;
     KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
@@ -402,10 +401,9 @@ __m128i RowSweep::ComposeStack(uint64_t signature, int seeThrough)
     const bool opaque = any & RFillSlot::kOpaque;
     if (!(all & RFillSlot::kSolid) || (!opaque && !below && !m_job.keepTarget)) {
         m_stack.count = count;
-        m_stack.special = any & RFillSlot::kSpecial;
-        m_stack.hides = opaque;
-        const bool isSteady = opaque && all & RFillSlot::kSteady && !m_job.keepTarget && !m_job.linearLight;
-        return m_stack.special && isSteady ? ComposeGroups(signature) : none;
+        m_stack.flags = any;
+        const bool isAlone = opaque || (m_job.keepTarget && !(any & RFillSlot::kSpecial)); // of what lies below
+        return isAlone && all & RFillSlot::kSteady && !m_job.linearLight ? ComposeColors(signature) : none;
     }
     __m128i color = below ? LoadColor(*below) : none;
     signatures[0] = signature;

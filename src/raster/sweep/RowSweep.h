@@ -61,7 +61,7 @@ private:
     template <bool kPlain> __m128i FindColor(const Ground& ground);
     const WidePixel* FindKnown(uint64_t signature) const;
     __m128i ComposeStack(uint64_t signature, int seeThrough);
-    __m128i ComposeGroups(uint64_t signature);
+    __m128i ComposeColors(uint64_t signature);
     bool IsClippedAway(uint32_t clip) const;
 
     const RPaintJob& m_job;
@@ -75,7 +75,7 @@ private:
     // The fills that show, where they have no colour that could be summed up.
     struct {
         int count = 0;
-        bool special, hides; // as in RStack
+        uint8_t flags; // as in RStack
         uint32_t slots[kMaxStack];
     } m_stack;
 };

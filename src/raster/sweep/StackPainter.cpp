@@ -15,30 +15,21 @@
 
 void StackPainter::Paint(const RStack& stack, int x0, int x1)
 {
-    if (stack.special) {
-        for (int x = x0; x < x1; x += kChunk) {
-            const int end = std::min(x + kChunk, x1);
-            uint32_t pixels[kChunk];
-            ComposeSpecial(stack, x, end, pixels);
-            std::copy(pixels, pixels + (end - x), m_pixels + x);
-        }
-        return;
-    }
     // Straight onto the row, which holds what lies below.
-    if (!stack.hides && !m_job.keepTarget)
+    if (!(stack.flags & RFillSlot::kOpaque) && (stack.flags & RFillSlot::kSpecial || !m_job.keepTarget))
         ReadBackground(x0, x1, m_pixels + x0);
-    for (int i = stack.count - 1; i >= 0; i--)
-        LayFill(stack.slots[i], x0, x1, m_pixels + x0);
+    const int step = stack.flags & RFillSlot::kGrouped ? kChunk : x1 - x0;
+    for (int x = x0; x < x1; x += step)
+        Lay(stack, x, std::min(x + step, x1), m_pixels + x);
 }
 
 void StackPainter::GetColors(const RStack& stack, int x0, int x1, uint32_t* out)
 {
-    if (stack.special)
-        return ComposeSpecial(stack, x0, x1, out);
-    if (!stack.hides)
+    if (!(stack.flags & (RFillSlot::kOpaque | RFillSlot::kSpecial)))
         std::fill_n(out, x1 - x0, 0);
-    for (int i = stack.count - 1; i >= 0; i--)
-        LayFill(stack.slots[i], x0, x1, out);
+    else if (!(stack.flags & RFillSlot::kOpaque))
+        ReadBackground(x0, x1, out);
+    Lay(stack, x0, x1, out);
 }
 
 void StackPainter::ReadBackground(int x0, int x1, uint32_t* out)
@@ -51,12 +42,8 @@ void StackPainter::ReadBackground(int x0, int x1, uint32_t* out)
         out[x - x0] = m_pixels[x] | (m_job.opaqueTarget ? 0xff000000 : 0);
 }
 
-void StackPainter::ComposeSpecial(const RStack& stack, int x0, int x1, uint32_t* out)
+void StackPainter::Lay(const RStack& stack, int x0, int x1, uint32_t* out)
 {
-    if (m_job.slots[stack.slots[stack.count - 1]].fill->GetKind() == kFillClear)
-        std::fill_n(out, x1 - x0, 0);
-    else
-        ReadBackground(x0, x1, out);
     for (int left = stack.count; left > 0;) {
         const uint32_t slot = stack.slots[left - 1];
         if (m_job.slots[slot].layers) {

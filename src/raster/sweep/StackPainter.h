@@ -42,7 +42,7 @@ public:
 
 private:
     void ReadBackground(int x0, int x1, uint32_t* out);
-    void ComposeSpecial(const RStack& stack, int x0, int x1, uint32_t* out);
+    void Lay(const RStack& stack, int x0, int x1, uint32_t* out);
     int ComposeGroup(const RStack& stack, int left, int x0, int x1, uint32_t* out, int level);
     void GetFillColors(const RFillStyle& fill, int x0, int x1, uint32_t* out);
 
