@@ -161,6 +161,40 @@ FOR_AVX2 inline int ListPixels(uint16_t* list, int count, int x, unsigned pixels
     return count + std::popcount(pixels);
 }
 
+// Counts a fill that lies over the samples whose bits are set.
+FOR_AVX2 inline void CountFill(const TilePixels& row, int x, __m256i bits)
+{
+    for (int i = 0; i < TilePixels::kDigits; i++) {
+        __m256i* const digit = reinterpret_cast<__m256i*>(row.Digit(i) + x);
+        const __m256i before = _mm256_loadu_si256(digit);
+        _mm256_storeu_si256(digit, _mm256_xor_si256(before, bits));
+        bits = _mm256_and_si256(before, bits);
+        if (_mm256_testz_si256(bits, bits))
+            return;
+    }
+    __m256i* const last = reinterpret_cast<__m256i*>(row.Digit(TilePixels::kDigits) + x);
+    _mm256_storeu_si256(last, _mm256_or_si256(_mm256_loadu_si256(last), bits));
+}
+
+// An opaque fill hides those below.
+FOR_AVX2 inline void ForgetFills(const TilePixels& row, int x, __m256i bits)
+{
+    for (int i = 0; i <= TilePixels::kDigits; i++) {
+        __m256i* const digit = reinterpret_cast<__m256i*>(row.Digit(i) + x);
+        _mm256_storeu_si256(digit, _mm256_andnot_si256(bits, _mm256_loadu_si256(digit)));
+    }
+}
+
+// Of eight pixels the samples that lie under at least so many fills.
+FOR_AVX2 inline __m128i SamplesUnder(int fills, const TilePixels& row, int x)
+{
+    const auto digit = [&](int i) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(row.Digit(i) + x)); };
+    __m128i isSo = _mm_set1_epi8(-1);
+    for (int i = 0; i < TilePixels::kDigits; i++)
+        isSo = fills >> i & 1 ? _mm_and_si128(isSo, digit(i)) : _mm_or_si128(isSo, digit(i));
+    return _mm_or_si128(isSo, digit(TilePixels::kDigits));
+}
+
 // Colours that are laid over what was painted before.
 template <class Colors> class BackInk : public Colors {
 public:
@@ -172,17 +206,15 @@ public:
         const __m256i isNone = _mm256_cmpeq_epi16(bits, _mm256_setzero_si256());
         const __m256i both = _mm256_permute4x64_epi64(_mm256_packs_epi16(isWhole, isNone), _MM_SHUFFLE(3, 1, 2, 0));
         const __m128i whole = _mm256_castsi256_si128(both), none = _mm256_extracti128_si256(both, 1);
-        const __m128i mixed = _mm_set1_epi8(TilePixels::kMixed);
-        __m128i* const states = reinterpret_cast<__m128i*>(row.states + x);
-        const __m128i before = _mm_loadu_si128(states);
-        __m128i after, isListed = _mm_andnot_si128(_mm_or_si128(whole, none), mixed);
-        if (this->IsOpaque()) {
-            after = _mm_andnot_si128(whole, before);
-        } else {
-            after = _mm_adds_epu8(before, _mm_andnot_si128(none, _mm_set1_epi8(TilePixels::kOneFill)));
-            isListed = _mm_or_si128(isListed, _mm_and_si128(_mm_and_si128(whole, before), mixed));
-        }
-        _mm_storeu_si128(states, after);
+        __m128i* const mixed = reinterpret_cast<__m128i*>(row.isMixed + x);
+        const __m128i isMixed = _mm_loadu_si128(mixed);
+        __m128i isListed = _mm_andnot_si128(_mm_or_si128(whole, none), _mm_set1_epi8(1));
+        if (this->IsOpaque())
+            _mm_storeu_si128(mixed, _mm_andnot_si128(whole, isMixed));
+        else
+            isListed = _mm_or_si128(isListed, _mm_and_si128(whole, isMixed));
+        if (row.counts)
+            this->IsOpaque() ? ForgetFills(row, x, bits) : CountFill(row, x, bits);
         if (!_mm_testz_si128(whole, whole)) {
             for (int i = 0; i < 2; i++) {
                 __m256i* const colors = reinterpret_cast<__m256i*>(row.colors + x + 8 * i);
@@ -214,13 +246,13 @@ private:
         const __m256i inUpper = _mm256_cmpeq_epi32(_mm256_and_si256(bits, upperBits), upperBits);
         const __m256i inLower = _mm256_cmpeq_epi32(_mm256_and_si256(bits, lowerBits), lowerBits);
         const __m256i one = _mm256_set1_epi32(int(row.colors[x]));
-        const __m256i isMixed = _mm256_set1_epi32(-(row.states[x] & TilePixels::kMixed));
+        const __m256i isMixed = _mm256_set1_epi32(-row.isMixed[x]);
         __m256i* const samples = reinterpret_cast<__m256i*>(row.samples + size_t(x) * 16);
         const __m256i upper = _mm256_blendv_epi8(one, _mm256_load_si256(samples), isMixed);
         const __m256i lower = _mm256_blendv_epi8(one, _mm256_load_si256(samples + 1), isMixed);
         _mm256_store_si256(samples, _mm256_blendv_epi8(upper, this->LaySamples(x, upper), inUpper));
         _mm256_store_si256(samples + 1, _mm256_blendv_epi8(lower, this->LaySamples(x, lower), inLower));
-        row.states[x] |= TilePixels::kMixed;
+        row.isMixed[x] = 1;
     }
 
     int m_count = 0; // of pixels that are listed
@@ -310,7 +342,7 @@ FOR_AVX2 inline uint32_t Average(const TilePixels& row, int x)
     const __m256i zero = _mm256_setzero_si256(), taken = _mm256_set1_epi32(front.taken[i]);
     const __m256i* const samples = reinterpret_cast<const __m256i*>(row.samples + size_t(x) * 16);
     __m256i upper = _mm256_set1_epi32(int(row.colors[x])), lower = upper;
-    if (row.states[x] & TilePixels::kMixed) {
+    if (row.isMixed[x]) {
         upper = _mm256_load_si256(samples);
         lower = _mm256_load_si256(samples + 1);
     }
@@ -333,11 +365,11 @@ FOR_AVX2 inline __m256i ColorsOf(const FrontPixels& front)
         _mm_unpackhi_epi16(bluesAndGreens, redsAndAlphas), _mm_unpacklo_epi16(bluesAndGreens, redsAndAlphas));
 }
 
-// Gives each pixel one colour. Answers the highest state, as far as they matter.
-FOR_AVX2 inline uint8_t FinishPixels(const TilePixels& row, int width)
+// Gives each pixel one colour. False when too many fills lie over each other at a sample.
+FOR_AVX2 inline bool FinishPixels(const TilePixels& row, int width, int tooMany)
 {
     const __m128i zero = _mm_setzero_si128();
-    __m128i most = zero;
+    __m128i isTooMany = zero;
     int count = 0;
     for (int x = 0; x < width; x += 8) {
         const FrontPixels& front = row.front[x / 8];
@@ -349,10 +381,11 @@ FOR_AVX2 inline uint8_t FinishPixels(const TilePixels& row, int width)
             continue;
         }
         const __m128i full = _mm_packs_epi16(isFull, zero), free = _mm_packs_epi16(_mm_cmpeq_epi16(taken, zero), zero);
-        const __m128i states
-            = _mm_andnot_si128(full, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row.states + x)));
-        most = _mm_max_epu8(most, states);
-        const int isMixed = _mm_movemask_epi8(_mm_slli_epi16(states, 7));
+        const __m128i mixed
+            = _mm_andnot_si128(full, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row.isMixed + x)));
+        const int isMixed = _mm_movemask_epi8(_mm_slli_epi16(mixed, 7));
+        if (row.counts)
+            isTooMany = _mm_or_si128(isTooMany, _mm_andnot_si128(taken, SamplesUnder(tooMany, row, x)));
         const int isPart = _mm_movemask_epi8(_mm_or_si128(full, free)) ^ 0xff;
         count = ListPixels(row.listed, count, x, unsigned(isMixed | isPart));
         if (!_mm_testz_si128(isFull, isFull))
@@ -360,7 +393,5 @@ FOR_AVX2 inline uint8_t FinishPixels(const TilePixels& row, int width)
     }
     for (int i = 0; i < count; i++)
         row.colors[row.listed[i]] = Average(row, row.listed[i]);
-    alignas(16) uint8_t states[16];
-    _mm_store_si128(reinterpret_cast<__m128i*>(states), most);
-    return *std::max_element(states, states + 8);
+    return _mm_testz_si128(isTooMany, isTooMany);
 }

@@ -23,23 +23,25 @@ struct alignas(64) FrontPixels {
 // of a pixel's 16 samples that are left. Then all others from the back to the front: while all samples of a
 // pixel are the same it has one colour, else 16.
 struct TilePixels {
-    // The state of a pixel: whether its samples differ, and how many fills that show what lies below were
-    // laid over it, as far as a byte can tell.
-    static constexpr uint8_t kMixed = 1;
-    static constexpr uint8_t kOneFill = 2;
+    // Of the number of fills that were laid over a sample since the last opaque one. One more digit stays set once
+    // there were more.
+    static constexpr int kDigits = 5;
 
     int rowLength = 0; // a multiple of eight
     uint32_t* samples = nullptr;
     uint32_t* colors = nullptr;
-    uint8_t* states = nullptr;
+    uint8_t* isMixed = nullptr; // 1: the samples differ
+    uint16_t* counts = nullptr; // a row for each digit, with a bit for each sample of a pixel; null: nobody counts
     FrontPixels* front = nullptr;
     uint16_t* bits = nullptr; // for BackInk: of a row
     uint16_t* listed = nullptr;
 
+    uint16_t* Digit(int i) const { return counts + size_t(i) * size_t(rowLength); } // of a row
     TilePixels Row(int row) const
     {
         const size_t first = size_t(row) * size_t(rowLength);
-        return { rowLength, samples + first * 16, colors + first, states + first, front + first / 8, bits, listed };
+        return { rowLength, samples + first * 16, colors + first, isMixed + first,
+            counts ? counts + first * (kDigits + 1) : nullptr, front + first / 8, bits, listed };
     }
 };
 
@@ -78,6 +80,7 @@ private:
     const int m_band;
     StackPainter m_painter;
     TilePixels m_pixels;
+    uint16_t* m_counts = nullptr;  // for tiles in which there may be too many
     uint32_t* m_painted = nullptr; // a row for fills that are more than one colour
     int m_top = 0;                 // sub-rows that are painted
     int m_bottom = 0;
