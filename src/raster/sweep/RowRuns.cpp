@@ -8,33 +8,31 @@ void RowRuns::Clear()
     m_arena.Rewind();
     std::fill(std::begin(m_first), std::end(m_first), nullptr);
     std::fill(std::begin(m_last), std::end(m_last), nullptr);
-    m_lastStack = nullptr;
+    std::fill(std::begin(m_stacks), std::end(m_stacks), nullptr);
+    m_isEmpty = true;
 }
 
 // Sub-rows mostly repeat what the one above showed, so equal stacks become one: stretches
 // then compare pointers.
-const RStack* RowRuns::FindStack(const uint32_t* slots, int count)
-{
-    int tries = 16;
-    for (const RStack* stack = m_lastStack; stack && tries; stack = stack->previous, tries--) {
-        if (stack->count == count && std::equal(slots, slots + count, stack->slots))
-            return stack;
-    }
-    return nullptr;
-}
-
 void RowRuns::Record(int subRow, int x0, int x1, const uint32_t* slots, int count, uint8_t flags)
 {
-    const RStack* stack = FindStack(slots, count);
+    uint32_t hash = 0;
+    for (int i = 0; i < count; i++)
+        hash = (hash ^ slots[i]) * 0x9e3779b1;
+    RStack*& bucket = m_stacks[hash >> (32 - kBucketBits)];
+    const RStack* stack = bucket;
+    while (stack && !(stack->count == count && std::equal(slots, slots + count, stack->slots)))
+        stack = stack->previous;
     if (!stack) {
         RStack* made = static_cast<RStack*>(m_arena.Alloc(offsetof(RStack, slots) + size_t(count) * sizeof(uint32_t)));
         if (!made)
             return;
-        made->previous = m_lastStack;
+        made->previous = bucket;
         made->count = uint16_t(count);
         made->flags = flags;
         std::copy(slots, slots + count, made->slots);
-        stack = m_lastStack = made;
+        stack = bucket = made;
+        m_isEmpty = false;
     }
     RRunNode* last = m_last[subRow];
     if (last && last->x1 == x0 && last->stack == stack) {

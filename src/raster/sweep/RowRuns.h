@@ -6,7 +6,7 @@
 
 // The fills that show at one place, the topmost first.
 struct RStack {
-    RStack* previous; // recorded before
+    RStack* previous; // of the same bucket
     uint16_t count;
     uint8_t flags; // of RFillSlot: those that any of the fills has. Only the last one may be opaque
     uint32_t slots[1];
@@ -32,7 +32,7 @@ public:
     }
 
     void Clear();
-    bool IsEmpty() const { return m_lastStack == nullptr; }
+    bool IsEmpty() const { return m_isEmpty; }
 
     // Runs of a sub-row come from left to right. Without memory nothing is recorded.
     void Record(int subRow, int x0, int x1, const uint32_t* slots, int count, uint8_t flags);
@@ -67,10 +67,11 @@ public:
     }
 
 private:
-    const RStack* FindStack(const uint32_t* slots, int count);
+    static constexpr int kBucketBits = 8;
 
     RArena& m_arena;
     RRunNode* m_first[kMaxSubRows];
     RRunNode* m_last[kMaxSubRows];
-    RStack* m_lastStack;
+    RStack* m_stacks[1 << kBucketBits]; // by their fills
+    bool m_isEmpty;
 };
