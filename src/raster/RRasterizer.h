@@ -124,6 +124,7 @@ private:
     bool FindArea(IntRect& area) const;
 
     RasterPlayer* m_player;
+    RasterPlayerLink* const m_link;
     BitmapSurface* m_target = nullptr;
     bool m_onCard = false;            // the target lives on the graphics card
     GpuTarget* m_gpuTarget = nullptr; // while LockTarget is in force
@@ -146,7 +147,7 @@ private:
     uint32_t m_frame = 0; // the paint that it began with
     RArena m_arena;       // of the layers, and of the rasteriser's own edges
     RBuffer<REdge*> m_buckets;
-    TileEdges m_tiles;
+    TileEdges* m_tiles;
     RBuffer<RFillSlot> m_slots;
     RBuffer<uint64_t> m_hides;
 

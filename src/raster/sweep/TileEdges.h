@@ -29,7 +29,7 @@ struct RTileEdge {
 
 // The edges of a paint for code that paints fill by fill, from the back to the front: sorted by slot, and
 // for each tile, which is a few rows of pixels, a list of those that cross it.
-class TileEdges {
+class TileEdges : public FixedObject {
 public:
     static constexpr int kRows = 8;            // of pixels, in a tile
     static constexpr int kSubRows = 4 * kRows; // the scale is 4
