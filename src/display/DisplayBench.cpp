@@ -72,9 +72,7 @@ void MovesNodes(benchmark::State& state)
             node->matrix.tx += step & 1 ? 20 : -20;
             node->SetDirty(SObject::kMoved);
         }
-        IntRect dirty[DirtyRectList::kMaxRects];
-        benchmark::DoNotOptimize(tree.Display().CollectDirtyRects(dirty));
-        tree.Display().ClearDirtyList();
+        tree.Display().UpdateNodes();
     }
     state.counters["goal"] = 1;
 }

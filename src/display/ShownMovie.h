@@ -57,15 +57,9 @@ public:
     std::string Update() { return Update(Display(), picture); }
     static std::string Update(DisplayContext& display, BitmapSurface& picture)
     {
-        IntRect dirty[DirtyRectList::kMaxRects];
-        const int count = display.CollectDirtyRects(dirty);
-        display.ClearDirtyList();
         std::string out;
-        for (int i = 0; i < count; i++) {
-            const IntRect& r = dirty[i];
-            display.DrawRegion(&picture, r.xmin, r.ymin, r.Width(), r.Height());
-            out += (i ? " " : "") + Text(TestWindow::Current().ToStage(r));
-        }
+        for (const IntRect& area : display.DrawPendingInvalid(&picture))
+            out += (out.empty() ? "" : " ") + Text(TestWindow::Current().ToStage(area));
         return out;
     }
 

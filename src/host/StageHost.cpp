@@ -149,7 +149,7 @@ BitmapSurface* StageHost::CreateSurface(int width, int height, int format, int f
 
 // False when the user calls for something of the window meanwhile. All of it is painted again then,
 // and until it is whole nobody sees it.
-bool StageHost::PaintChanges()
+bool StageHost::PaintChanges(DrawnAreas& painted)
 {
     const unsigned calls
         = kCallMenu | kCallCommand | kCallClose | kCallEnd | (HasContentOfOthers(m_player) ? unsigned(kCallPress) : 0u);
@@ -159,7 +159,7 @@ bool StageHost::PaintChanges()
         if (mostMs)
             m_display.InvalidateStage();
         PaintBreak::Begin(IsFullScreen() ? calls | kCallEscape : calls, mostMs);
-        m_display.DrawPendingInvalid();
+        painted = m_display.DrawPendingInvalid(m_display.surface);
         m_isUnfinished = PaintBreak::End();
     }
     m_guests.End(!m_isUnfinished);
@@ -183,17 +183,13 @@ void StageHost::RenderFrame()
     if (!m_presenter->PreservesContents() && m_display.renderNeeded)
         m_display.InvalidateStage();
 
-    if (!PaintChanges())
-        return;
-    IntRect drawn[DirtyRectList::kMaxRects];
-    const int count = m_display.CollectDirtyRects(drawn);
-    m_display.ClearDirtyList();
-    if (count == 0 && !m_presenter->HasNewPictures())
+    DrawnAreas painted;
+    if (!PaintChanges(painted) || (painted.IsEmpty() && !m_presenter->HasNewPictures()))
         return;
     {
         const TelemetrySpan span(m_player.telemetry, ".rend.screen");
-        for (int i = 0; i < count; i++)
-            m_presenter->PresentRect(drawn[i].xmin, drawn[i].ymin, drawn[i].Width(), drawn[i].Height());
+        for (const IntRect& area : painted)
+            m_presenter->PresentRect(area.xmin, area.ymin, area.Width(), area.Height());
         m_presenter->PresentFrame(false);
     }
     m_player.frames.FinishRender();
@@ -201,13 +197,11 @@ void StageHost::RenderFrame()
 
 void StageHost::DrawChanges()
 {
-    if (m_player.frameLock.IsBusy() || !UpdateBackBuffer() || !PaintChanges())
+    DrawnAreas painted;
+    if (m_player.frameLock.IsBusy() || !UpdateBackBuffer() || !PaintChanges(painted))
         return;
-    IntRect drawn[DirtyRectList::kMaxRects];
-    const int count = m_display.CollectDirtyRects(drawn);
-    m_display.ClearDirtyList();
-    for (int i = 0; i < count; i++)
-        m_window->InvalidateRect(drawn[i]);
+    for (const IntRect& area : painted)
+        m_window->InvalidateRect(area);
 }
 
 void StageHost::Show(const IntRect& area)

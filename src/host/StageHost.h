@@ -14,6 +14,7 @@
 enum class MouseStep;
 class CorePlayer;
 class DisplayContext;
+class DrawnAreas;
 class NativeWindowHost;
 class StageOutput;
 class WinPlayer;
@@ -126,7 +127,7 @@ private:
     StageOutput* CreatePresenter(const IntRect& view);
     void AttachPresenter(StageOutput* presenter);
     void HandOver();
-    bool PaintChanges();
+    bool PaintChanges(DrawnAreas& painted);
 
     bool HandleFocusKey(const KeyEventRecord& key, bool& handled);
     bool EditText(const KeyEventRecord& key);

@@ -107,17 +107,20 @@ void DisplayContext::UpdateNodes()
     PlaceFocusRect();
 }
 
-int DisplayContext::CollectDirtyRects(IntRect out[4])
+DrawnAreas DisplayContext::DrawPendingInvalid(BitmapSurface* target)
 {
     UpdateNodes();
-    int count = 0;
+    DrawnAreas drawn;
     for (int i = 0; i < dirtyRects.Count(); i++) {
         IntRect pixels = ToPixels(dirtyRects.Get(i), pixelScale);
         pixels.IntersectWith(m_viewRect);
         if (!pixels.IsEmpty())
-            out[count++] = pixels;
+            drawn.Add(pixels);
     }
-    return count;
+    dirtyRects.Clear();
+    for (const IntRect& area : drawn)
+        DrawRegion(target, area.xmin, area.ymin, area.Width(), area.Height());
+    return drawn;
 }
 
 void TakeNewStagePictures(CorePlayer& player)
@@ -196,14 +199,6 @@ void DisplayContext::AddFocusFrame(ShapeList& frame)
     for (int i = IntRect::Subtract(focusRect, outside, sides); i > 0; i--)
         AddTransformedRectToRegion(sides[i - 1], identity, fill, this, frame.edges);
     rasterizer->AddObject(frame.edges, fill, nullptr, nullptr);
-}
-
-void DisplayContext::DrawPendingInvalid()
-{
-    IntRect rects[DirtyRectList::kMaxRects];
-    const int count = CollectDirtyRects(rects);
-    for (int i = 0; i < count; i++)
-        DrawRegion(surface, rects[i].xmin, rects[i].ymin, rects[i].Width(), rects[i].Height());
 }
 
 void DisplayContext::SetPresenter(StageOutput* newPresenter, BitmapSurface* newSurface)

@@ -32,6 +32,19 @@ struct NeighbourSearch {
     SObject* neighbours[4]; // out: above, below, right, left
 };
 
+// In pixels.
+class DrawnAreas {
+public:
+    void Add(const IntRect& area) { m_areas[m_count++] = area; }
+    bool IsEmpty() const { return m_count == 0; }
+    const IntRect* begin() const { return m_areas; }
+    const IntRect* end() const { return m_areas + m_count; }
+
+private:
+    IntRect m_areas[DirtyRectList::kMaxRects];
+    int m_count = 0;
+};
+
 enum ScaleMode : int { kShowAll = 0, kNoBorder = 1, kExactFit = 2, kNoScale = 3 };
 
 // What text the mouse is over.
@@ -62,11 +75,10 @@ public:
     // ---- Picture
 
     void InvalidateStage();
-    // Brings the nodes up to date and answers what must be drawn, at most 4.
-    int CollectDirtyRects(IntRect out[4]);
+    void UpdateNodes(); // after changes; also finds what must be drawn anew
+    // Updates the nodes and draws what has changed. What changes meanwhile is drawn the next time.
+    DrawnAreas DrawPendingInvalid(BitmapSurface* target);
     void DrawRegion(BitmapSurface* target, int x, int y, int width, int height);
-    void DrawPendingInvalid();
-    void ClearDirtyList() { dirtyRects.Clear(); }
     void SetPresenter(StageOutput* presenter, BitmapSurface* surface);
     IntPoint ToStage(IntPoint pixel) const; // of the window; in twips
     void SetBackgroundColor(uint32_t argb);
@@ -145,7 +157,6 @@ private:
 
     CorePlayer* const m_player;
 
-    void UpdateNodes();
     void MoveFocusSilently(SObject* node); // scripts hear nothing
     void MoveFocusByKey(SObject* node);
     void PlaceFocusRect();

@@ -39,7 +39,7 @@ void PlayerView::ApplyQuality(int level)
         if (display->pixelScale == kScales[level])
             continue;
         display->pixelScale = kScales[level];
-        display->ClearDirtyList();
+        display->dirtyRects.Clear();
         display->RecalcStageLayout(DisplayContext::kLayoutOther);
     }
 }

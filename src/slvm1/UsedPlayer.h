@@ -67,14 +67,7 @@ private:
 
     DisplayContext& Display() { return *player->mainDisplay; }
 
-    void Paint()
-    {
-        IntRect dirty[DirtyRectList::kMaxRects];
-        const int count = Display().CollectDirtyRects(dirty);
-        Display().ClearDirtyList();
-        for (int i = 0; i < count; i++)
-            Display().DrawRegion(&m_picture, dirty[i].xmin, dirty[i].ymin, dirty[i].Width(), dirty[i].Height());
-    }
+    void Paint() { Display().DrawPendingInvalid(&m_picture); }
 
     void Click(IntPoint point, bool down)
     {

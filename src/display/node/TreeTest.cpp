@@ -202,8 +202,7 @@ TEST_F(Tree, CopesWithAnyShape)
         EXPECT_EQ(child->depth, depth++);
     EXPECT_EQ(wide->GetListedChildCount(), kCount);
 
-    IntRect dirty[DirtyRectList::kMaxRects];
-    player->mainDisplay->CollectDirtyRects(dirty);
+    player->mainDisplay->UpdateNodes();
     stage->GetBounds();
     player->mainDisplay->HitTestAtPoint({ 10, 10 }, 0);
     stage->InvalidateCachedRenderingDeep(true);

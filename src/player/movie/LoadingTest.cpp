@@ -152,8 +152,7 @@ TEST(Loading, TreesAreOnlyAsDeepAsTheStack)
     player->targets.GetTargetPath(path, ScriptThread::Of(last), '.');
     EXPECT_GT(path.Length(), 10 * kDeep);
     last->SetDirty(SObject::kChanged);
-    IntRect dirty[4];
-    player->mainDisplay->CollectDirtyRects(dirty);
+    player->mainDisplay->UpdateNodes();
     player->mainDisplay->HitTestAtPoint({ 1, 1 }, 0);
     player->SetPlayerAbortStatus(false);
     ScriptThread::Of(root->node->firstChild)->InvalidatePaths();

@@ -41,8 +41,7 @@ TEST(Stage3D, ShowsItsFramesBelowTheStagesOwnPicture)
     player.RunFrames(4);
     EXPECT_EQ(MoviePlayer::TakeOutput(), "");
 
-    IntRect changed[DirtyRectList::kMaxRects];
-    display.CollectDirtyRects(changed); // places the nodes
+    display.UpdateNodes();
     MemorySurface picture(kSize, kSize, kSurfaceRgb32);
     display.DrawRegion(&picture, 0, 0, kSize, kSize);
     const struct {

@@ -202,8 +202,7 @@ TEST(SL3Streams, FilesShowOnTheStage)
 
     // Off the stage its pixels are kept once, by the stream.
     const auto draw = [&] {
-        IntRect changed[DirtyRectList::kMaxRects];
-        display.CollectDirtyRects(changed); // places the nodes
+        display.UpdateNodes();
         MemorySurface picture(64, 48, kSurfaceRgb32);
         display.DrawRegion(&picture, 0, 0, 64, 48);
         return picture.At(30, 20) & 255;
