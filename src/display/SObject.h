@@ -214,7 +214,7 @@ public:
     void GetMatrixToStage(Matrix2D& out);
     // The matrix of the ancestors alone.
     void GetConcatenatedMatrix(DrawTransform& out, bool skipPictureMatrices = false);
-    void GetConcatenatedMatrixTwips(Matrix2D& out, bool relativeToRoot);
+    void GetConcatenatedMatrixTwips(Matrix2D& out);
     ColorTransformData GetWorldColorTransform();
 
     // The matrix leads on from the node's own space, or for the second from its parent's.

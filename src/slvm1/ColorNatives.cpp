@@ -219,7 +219,7 @@ static Matrix2D ToOwnStage(CorePlayer& player, const SObject* node)
     Matrix2D matrix, inverse;
     MatrixIdentity(inverse, &player);
     if (SObject* const loader = LoaderOf(player, node)) {
-        loader->GetConcatenatedMatrixTwips(matrix, false);
+        loader->GetConcatenatedMatrixTwips(matrix);
         MatrixInvert(matrix, inverse, &player);
     }
     return inverse;
@@ -260,7 +260,7 @@ void TransformDispatchProc(NativeCallRecord* call)
     }
     case kConcatenatedMatrix: {
         Matrix2D matrix, own, toOwnStage = ToOwnStage(*call->player, node);
-        node->GetConcatenatedMatrixTwips(matrix, false);
+        node->GetConcatenatedMatrixTwips(matrix);
         MatrixConcat(matrix, toOwnStage, own);
         NewMatrixObject(call, own);
         break;

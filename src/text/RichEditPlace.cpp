@@ -38,7 +38,7 @@ bool RichEdit::CheckTransform()
         MatrixConcat(outer.matrix, view, place);
     } else if (!UsesOutlines()) {
         Matrix2D twips;
-        m_node->GetConcatenatedMatrixTwips(twips, false);
+        m_node->GetConcatenatedMatrixTwips(twips);
         MatrixSet(place, MatrixGetA(twips) / kPixel, MatrixGetB(twips) / kPixel, MatrixGetC(twips) / kPixel,
             MatrixGetD(twips) / kPixel, twips.tx / kPixel, twips.ty / kPixel);
     }

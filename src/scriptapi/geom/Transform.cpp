@@ -84,7 +84,7 @@ VMObject* TransformObject::get_concatenatedMatrix()
     if (!node || node->Has3DTransform())
         return nullptr;
     Matrix2D matrix;
-    node->GetConcatenatedMatrixTwips(matrix, false);
+    node->GetConcatenatedMatrixTwips(matrix);
     return MakeMatrix(toplevel(), matrix);
 }
 
