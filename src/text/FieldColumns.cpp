@@ -15,7 +15,7 @@
 int FieldColumns::MeasureRun(int at, int end, int32_t x, int32_t* ends)
 {
     EditTextRenderer& renderer = m_field.GetRenderer();
-    constexpr int kAtOnce = 256;
+    constexpr int kAtOnce = 254; // 256 with what joins them to their neighbours: a renderer measures so many together
     const bool isPassword = m_field.GetFlags() & RichEdit::kPassword;
     const auto isTab = [&](int index) { return !isPassword && m_field.At(index).character == '\t'; };
     if (isTab(at)) {

@@ -312,7 +312,7 @@ void FieldPainter::PaintRun(const Looks& looks, int index, int from, int to, int
         const bool isBackward = m_field.columns.IsBackward(index, from - line.start);
         renderer.SelectFormat(format);
         for (int at = from, count; at < to; at += count) {
-            count = std::min(to - at, kAtOnce - kMostMarks);
+            count = m_field.LastWhole(at, std::min(to, at + kAtOnce - kMostMarks) - 1) + 1 - at;
             int length = 0;
             if (isBackward)
                 units[length++] = kTurnsText;

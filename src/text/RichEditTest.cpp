@@ -1,3 +1,4 @@
+#include "SurrogatePairs.h"
 #include "display/BreakPainting.h"
 #include "display/DeviceTextHooks.h"
 #include "display/EditTextHooks.h"
@@ -343,7 +344,8 @@ TEST(RichEdit, KeepsTheOrderOfWordsWhateverIsSelected)
             std::swap(mirrored[3], mirrored[5]);
             ASSERT_EQ(mirrored, seen) << from << " to " << to;
         }
-        edit.SetFormats(from, from + 1, from % 2 ? &bold : nullptr, nullptr);
+        if (from % 2)
+            edit.ChangeFormats(from, from + 1, [&](TextFormatRecord& format, ParagraphFormat&) { format = bold; });
     }
     for (int i = 0; i < int(text.size()); i++) {
         IntRect bounds;
@@ -559,13 +561,48 @@ TEST(RichEdit, LettersStayJoinedWhereTheFormatChanges)
     field.node->CreateEditText();
     auto& edit = static_cast<RichEdit&>(*field.node->GetEditText());
     edit.ReplaceText(0, 0, u"\u0628\u0628\u0627\u0628", 4); // the third joins only what is before it
-    TextFormatRecord bold = edit.currentFormat;
-    bold.flags |= kFormatBold;
-    edit.SetFormats(1, 2, &bold, nullptr);
-    edit.SetFormats(3, 4, &bold, nullptr);
+    for (const int bold : { 1, 3 })
+        edit.ChangeFormats(
+            bold, bold + 1, [](TextFormatRecord& format, ParagraphFormat&) { format.flags |= kFormatBold; });
     TextRenderTarget target(nullptr);
     EXPECT_TRUE(edit.DrawDirect(&target, nullptr, nullptr));
     EXPECT_EQ(hooks.drawn, u"\u0628\u200d|\u200d\u0628\u200d|\u200d\u0627|\u0628|");
+}
+
+// What a line has too much of is measured and drawn piece by piece.
+TEST(RichEdit, PiecesOfALongLineEndBetweenCharacters)
+{
+    struct Pieces : TypewriterText {
+        explicit Pieces(RichEdit& field)
+            : TypewriterText(field, calls)
+        {
+        }
+        void PlatformMeasure(const char16_t* text, int count, int32_t x, int32_t* ends) override
+        {
+            Check(text, count);
+            TypewriterText::PlatformMeasure(text, count, x, ends);
+        }
+        void PlatformDraw(int32_t, int32_t, const char16_t* text, int count, uint32_t) override { Check(text, count); }
+        static void Check(const char16_t* text, int count)
+        {
+            EXPECT_LE(count, 256);
+            EXPECT_FALSE(IsSecondHalf(text[0]));
+        }
+        std::string calls;
+    };
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new Pieces(field); }
+    } hooks;
+    for (const char* const letter : { "\U0001f600", "\u0628" }) {
+        std::string text = "a";
+        for (int i = 0; i < 300; i++)
+            text += letter;
+        ShownField field({ .text = text.c_str() }, { 0, 80080, 0, 800 }, 10, false);
+        (*field.shown)->deviceText = &hooks;
+        field.node->CreateEditText();
+        TextRenderTarget target(nullptr);
+        EXPECT_TRUE(field.node->GetEditText()->DrawDirect(&target, nullptr, nullptr));
+    }
 }
 
 TEST(RichEdit, TextMovesBackWhenAPictureGoes)
@@ -603,9 +640,9 @@ TEST(RichEdit, LaysOutTheSameInEveryQuality)
         for (const bool isEmbedded : { true, false }) {
             ShownField field({ .flags = RichEdit::kWordWrap, .text = "ab c def gh ij" }, Wide(7), version, isEmbedded);
             field.node->GetTextObject()->antiAliasType = TextRenderOptions::kAdvanced;
-            TextFormatRecord format = field.edit->currentFormat;
-            format.height = -700; // so letters don't end between pixels
-            field.edit->SetFormats(0, field.edit->GetTextLength(), &format, nullptr);
+            field.edit->ChangeFormats(0, field.edit->GetTextLength(), [](TextFormatRecord& format, ParagraphFormat&) {
+                format.height = -700;
+            }); // no letter ends between pixels
             for (const double scale : { 1.0, 0.37, 1.7 }) {
                 Matrix2D matrix = field.node->matrix;
                 MatrixSet(matrix, scale, 0, 0, scale, 210, 130);
@@ -660,10 +697,10 @@ TEST(RichEdit, Draws)
     const TextField text = { .flags = RichEdit::kBorder | RichEdit::kWordWrap, .color = 0xff2040c0, .text = "ab cd" };
     ShownField field(text, { 100, 1900, 100, 1700 });
     field.edit->SetTextColor(0xff2040c0);
-    TextFormatRecord small = field.edit->currentFormat;
-    small.height = -500;
-    small.flags |= kFormatUnderline;
-    field.edit->SetFormats(0, 5, &small, nullptr);
+    field.edit->ChangeFormats(0, 5, [](TextFormatRecord& format, ParagraphFormat&) {
+        format.height = -500;
+        format.flags |= kFormatUnderline;
+    });
     field.shown->Update();
     EXPECT_PICTURE(field.shown->picture, "field");
 
