@@ -21,9 +21,9 @@ struct SystemField {
     }
     void SetFont(const char* name, int pixels, uint32_t flags = 0)
     {
-        TextFormatRecord format = edit->currentFormat;
-        format.Reset(name, 10, -pixels * 20, flags, 0xff000000);
-        edit->SetFormats(0, edit->GetTextLength(), &format, nullptr);
+        edit->ChangeFormats(0, edit->GetTextLength(), [&](TextFormatRecord& format, ParagraphFormat&) {
+            format.Reset(name, 10, -pixels * 20, flags, 0xff000000);
+        });
     }
     // What lies around all pixels that differ from the ground.
     IntRect Ink()

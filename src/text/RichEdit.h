@@ -154,7 +154,6 @@ public:
     template <class Change> void ChangeFormats(int start, int end, const Change& change);
     const TextFormatRecord* GetCharFormat(int index) const { return m_charFormats.Get(index); }
     const ParagraphFormat* GetParaFormat(int index) const { return m_paraFormats.Get(index); }
-    void SetFormats(int start, int end, const TextFormatRecord* format, const ParagraphFormat* paragraph);
     void SetTextColor(uint32_t argb);
     void RestoreFormats(int start, const PlainArray<EditChar>& formats);
     const TextFormatRecord& MeasuredFormatAt(int index); // under a TextLock
@@ -314,6 +313,8 @@ private:
     int CutOldLine(int start, int last, int end);
     int CutNewLine(int start, int last, int end, int32_t limit);
     static constexpr int kAverageSample = 100; // characters
+    // As content of that version does with words that are longer than a line: its lines depend on all text before them.
+    bool CutsByAverage() const { return m_swfVersion == 8; }
     int GuessCut(int start, int last, int end, int32_t limit);
     bool CanEndLine(int index) const;
     BreakRule MakeBreakRule() const;

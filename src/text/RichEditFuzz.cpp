@@ -43,7 +43,8 @@ public:
                 name.Assign(reinterpret_cast<const char*>(letters->font.name), letters->font.nameLength);
                 format.SetFontName(name.Text(), 10);
                 format.flags |= kFormatKerning;
-                edit.SetFormats(0, edit.GetTextLength() / 2, &format, nullptr);
+                edit.ChangeFormats(
+                    0, edit.GetTextLength() / 2, [&](TextFormatRecord& old, ParagraphFormat&) { old = format; });
             }
             edit.CheckTransform();
             edit.SetAutoSize(RichEdit::AutoSize(data[1] >> 2 & 3));

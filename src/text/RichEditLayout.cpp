@@ -174,8 +174,7 @@ int RichEdit::CutNewLine(int start, int tooFar, int end, int32_t limit)
     while (last >= start && !CanEndLine(last))
         last--;
     if (last < start)
-        last = LastWhole(
-            start, GetSwfVersion() == 8 ? GuessCut(start, tooFar, end, limit) : std::max(tooFar - 1, start));
+        last = LastWhole(start, CutsByAverage() ? GuessCut(start, tooFar, end, limit) : std::max(tooFar - 1, start));
     while (last + 1 < end && IsInCharacter(last + 1))
         last++;
     int next = last + 1;
@@ -186,8 +185,7 @@ int RichEdit::CutNewLine(int start, int tooFar, int end, int32_t limit)
     return next - start;
 }
 
-// Content of that version cuts words that are longer than a line where the average
-// character says that the line ends, when that is less than what fits.
+// Where the average character says that the line ends, when that is less than what fits.
 int RichEdit::GuessCut(int start, int tooFar, int end, int32_t limit)
 {
     const int32_t from = columns.StartOf({ m_layoutStart, 0 });
