@@ -4,6 +4,7 @@
 #include "raster/BitmapImage.h"
 #include "raster/GpuTarget.h"
 #include "raster/SurfaceHooks.h"
+#include "raster/pixels/ArgbSpans.h"
 
 #include <algorithm>
 #include <atomic>
@@ -227,7 +228,7 @@ bool SurfaceFillRect(BitmapSurface* surface, const IntRect& rect, uint32_t value
     int rowStep;
     uint8_t* row = SurfacePixelAddress(*surface, area, rowStep);
     for (int y = area.ymin; row && y < area.ymax; y++, row += rowStep)
-        std::fill_n(reinterpret_cast<uint32_t*>(row), area.Width(), value);
+        FillWords32(reinterpret_cast<uint32_t*>(row), value, area.Width());
     surface->Unlock();
     return true;
 }

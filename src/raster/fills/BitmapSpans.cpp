@@ -349,17 +349,34 @@ static void GetFrame(const BitmapFillData& bitmap, const Positions& at, int coun
     }
 }
 
-void GetBitmapColors(const BitmapFillData& bitmap, int x, int y, int count, int band, uint32_t* out)
+static Positions PositionsFrom(const BitmapFillData& bitmap, int x, int y)
 {
     // Farther away every position is as good as another, and sums must not overflow.
     const int64_t farthest = int64_t(1) << 60;
     const FillMatrix& m = bitmap.levelMatrix;
-    const Positions at = {
+    return {
         int64_t(m.a) * x + int64_t(m.c) * y + std::clamp(m.tx, -farthest, farthest) + bitmap.offsetX,
         int64_t(m.b) * x + int64_t(m.d) * y + std::clamp(m.ty, -farthest, farthest) + bitmap.offsetY,
         m.a,
         m.b,
     };
+}
+
+const uint32_t* FindBitmapColors(const BitmapFillData& bitmap, int x, int y, int count)
+{
+    const BitmapImage& image = *bitmap.level;
+    const Positions at = PositionsFrom(bitmap, x, y);
+    const int64_t column = at.x >> 16, row = at.y >> 16;
+    const bool isPlain = image.format == kBitmap32 && at.stepX == 0x10000 && at.stepY == 0 && !bitmap.opaque
+        && !bitmap.table && !(bitmap.flags & (BitmapFillData::kBilinear | BitmapFillData::kAverage));
+    if (!isPlain || column < 0 || column + count > image.width || row < 0 || row >= image.height)
+        return nullptr;
+    return reinterpret_cast<const uint32_t*>(image.lockedPixels + row * image.rowBytes) + column;
+}
+
+void GetBitmapColors(const BitmapFillData& bitmap, int x, int y, int count, int band, uint32_t* out)
+{
+    const Positions at = PositionsFrom(bitmap, x, y);
     switch (bitmap.level->format) {
     case kBitmap8:
         GetColors<Pixels8>(bitmap, at, count, out);

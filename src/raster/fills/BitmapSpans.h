@@ -7,6 +7,8 @@
 // The colours of a bitmap fill for the pixels x to x + count - 1 of row y. Opaque fills
 // get an alpha of 255 whatever the bitmap holds.
 void GetBitmapColors(const BitmapFillData& bitmap, int x, int y, int count, int band, uint32_t* out);
+// The same where they lie in the bitmap as they are shown; null elsewhere.
+const uint32_t* FindBitmapColors(const BitmapFillData& bitmap, int x, int y, int count);
 
 // ---- Smoothed pixels of 32-bit bitmaps, for which there are three forms
 

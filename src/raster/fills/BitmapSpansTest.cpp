@@ -31,6 +31,8 @@ protected:
     {
         std::vector<uint32_t> colors(size_t(count), 0xdeadbeef);
         GetBitmapColors(data, x, y, count, 0, colors.data());
+        const uint32_t* const inPlace = FindBitmapColors(data, x, y, count);
+        EXPECT_TRUE(!inPlace || std::equal(colors.begin(), colors.end(), inPlace));
         return colors;
     }
 };

@@ -53,18 +53,14 @@ static inline __m128i Rest(__m128i wide)
 
 void CompositeSpanOver(const uint32_t* source, uint32_t* destination, int count)
 {
-    int i = 0;
-    for (const int begin = PixelsToAlignment(destination, count); i < begin; i++)
-        destination[i] = ArgbOver(source[i], destination[i]);
-    if (count - i >= kWorthAvx2 && HasAvx2())
-        i += CompositeSpanOverAvx2(source + i, destination + i, count - i);
+    int i = count >= kWorthAvx2 && HasAvx2() ? CompositeSpanOverAvx2(source, destination, count) : 0;
     const __m128i zero = _mm_setzero_si128();
     for (; i + 4 <= count; i += 4) {
         const __m128i s = _mm_loadu_si128(reinterpret_cast<const __m128i*>(source + i));
         __m128i* d = reinterpret_cast<__m128i*>(destination + i);
         const __m128i restLow = Rest(_mm_unpacklo_epi8(s, zero));
         const __m128i restHigh = Rest(_mm_unpackhi_epi8(s, zero));
-        _mm_store_si128(d, Over(s, _mm_load_si128(d), restLow, restHigh));
+        _mm_storeu_si128(d, Over(s, _mm_loadu_si128(d), restLow, restHigh));
     }
     for (; i < count; i++)
         destination[i] = ArgbOver(source[i], destination[i]);

@@ -155,6 +155,10 @@ void StackPainter::LayFill(uint32_t slot, int x0, int x1, uint32_t* out)
     }
     if (opaque)
         return GetFillColors(fill, x0, x1, out);
+    if (const BitmapFillData* const bitmap = fill.GetBitmap()) {
+        if (const uint32_t* const colors = FindBitmapColors(*bitmap, m_job.area.xmin + x0, m_y, count))
+            return CompositeSpanOver(colors, out, count);
+    }
     for (int x = x0; x < x1; x += kChunk) {
         const int end = std::min(x + kChunk, x1);
         uint32_t pixels[kChunk];
