@@ -75,23 +75,28 @@ SystemFont::SystemFont(const LOGFONTW& description, HDC dc)
     , m_font(CreateFontIndirectW(&description))
 {
     std::fill(std::begin(m_advances), std::end(m_advances), kUnknown);
+    ForgetLetters();
     Select();
     GetTextMetricsW(m_dc, &m_metrics);
 }
 
-int SystemFont::Advance(const char16_t* text, int count, int& units)
+void SystemFont::ForgetLetters()
 {
-    const bool isPair = count > 1 && IsFirstHalf(text[0]) && IsSecondHalf(text[1]);
-    units = isPair ? 2 : 1;
-    int16_t* kept = text[0] < kKept ? &m_advances[text[0]] : nullptr;
-    if (kept && *kept != kUnknown)
-        return *kept;
-    SIZE size = {};
-    Select();
-    GetTextExtentPoint32W(m_dc, text, units, &size);
-    if (kept)
-        *kept = int16_t(std::min<LONG>(size.cx, INT16_MAX));
-    return int(size.cx);
+    std::fill(std::begin(m_letterAt), std::end(m_letterAt), kUnknown);
+    m_letters.clear();
+    m_ink.clear();
+}
+
+int SystemFont::Advance(char16_t unit)
+{
+    int16_t& kept = m_advances[PlaceOf(unit)];
+    if (kept == kUnknown) {
+        SIZE size = {};
+        Select();
+        GetTextExtentPoint32W(m_dc, &unit, 1, &size);
+        kept = int16_t(std::min<LONG>(size.cx, INT16_MAX));
+    }
+    return kept;
 }
 
 void SystemFont::GetJoinedAdvances(const char16_t* text, int count, int* advances)
@@ -170,6 +175,28 @@ SystemFont& SystemFonts::Find(const char* names, int swfVersion, int height, boo
 
 // ---- Drawing
 
+// Letters seldom lie over each other, so eight pixels at a time take the ink as it is.
+static void AddInk(uint8_t* under, const uint8_t* ink, int count)
+{
+    constexpr uint64_t kLow = 0x7f7f7f7f7f7f7f7f;
+    const auto inked = [](uint64_t eight) { return (((eight & kLow) + kLow) | eight) & ~kLow; };
+    for (int i = 0; i < count;) {
+        uint64_t before = ~0ull, added = ~0ull;
+        if (i + 8 <= count) {
+            memcpy(&before, under + i, 8);
+            memcpy(&added, ink + i, 8);
+        }
+        if (!(inked(before) & inked(added))) {
+            before |= added;
+            memcpy(under + i, &before, 8);
+            i += 8;
+            continue;
+        }
+        for (const int end = std::min(i + 8, count); i < end; i++)
+            under[i] = uint8_t(255 - ((255 - under[i]) * (255 - ink[i]) + 127) / 255);
+    }
+}
+
 bool SystemFonts::Reserve(int width, int height)
 {
     if (width <= m_width && height <= m_height)
@@ -195,15 +222,80 @@ bool SystemFonts::Reserve(int width, int height)
     return true;
 }
 
-const uint32_t* SystemFonts::Draw(SystemFont& font, int width, int height, POINT pen, const char16_t* text, int count,
-    const int* widths, int& rowPixels)
+const uint8_t* SystemFonts::DrawPlain(
+    SystemFont& font, SIZE size, POINT pen, const char16_t* text, int count, const int* widths)
 {
-    if (!Reserve(width, height))
+    if (!Reserve(size.cx, size.cy))
         return nullptr;
-    for (int y = 0; y < height; y++)
-        std::fill_n(m_pixels + size_t(y) * size_t(m_width), width, 0xffffffff);
+    for (int y = 0; y < size.cy; y++)
+        std::fill_n(m_pixels + size_t(y) * size_t(m_width), size.cx, 0xffffffff);
     font.Select();
     ExtTextOutW(m_dc, int(pen.x), int(pen.y - font.Metrics().tmAscent), 0, nullptr, text, UINT(count), widths);
-    rowPixels = m_width;
-    return m_pixels;
+    // Where it is dark; each byte comes to lie before the pixels that are still to be read.
+    uint8_t* const ink = reinterpret_cast<uint8_t*>(m_pixels);
+    uint8_t* out = ink;
+    for (int y = 0; y < size.cy; y++) {
+        for (int x = 0; x < size.cx; x++)
+            *out++ = uint8_t(~m_pixels[size_t(y) * size_t(m_width) + size_t(x)]);
+    }
+    return ink;
+}
+
+bool SystemFonts::KeepLetter(SystemFont& font, char16_t unit)
+{
+    int16_t& place = font.m_letterAt[SystemFont::PlaceOf(unit)];
+    if (place != SystemFont::kUnknown)
+        return true;
+    const int advance = font.Advance(unit);
+    const int margin = int(font.Metrics().tmHeight); // letters may reach out of their cells
+    const int width = advance + 2 * margin, height = 3 * margin;
+    const uint8_t* const ink = DrawPlain(font, { width, height }, { margin, 2 * margin }, &unit, 1, &advance);
+    if (!ink)
+        return false;
+    IntRect seen = { width, 0, height, 0 };
+    for (int y = 0; y < height; y++) {
+        for (int x = 0; x < width; x++) {
+            if (ink[y * width + x])
+                seen = { std::min(seen.xmin, x), std::max(seen.xmax, x + 1), std::min(seen.ymin, y), y + 1 };
+        }
+    }
+    if (seen.xmin < seen.xmax) // whole steps of AddInk
+        seen.xmax = std::min(seen.xmin + ((seen.xmax - seen.xmin + 7) & -8), width);
+    place = int16_t(font.m_letters.size());
+    font.m_letters.push_back({ seen, font.m_ink.size() });
+    font.m_letters.back().place.Offset(-margin, -2 * margin);
+    for (int y = seen.ymin; y < seen.ymax; y++)
+        font.m_ink.insert(font.m_ink.end(), ink + y * width + seen.xmin, ink + y * width + seen.xmax);
+    return true;
+}
+
+// Letters that stand alone are drawn once and kept.
+const uint8_t* SystemFonts::Draw(
+    SystemFont& font, SIZE size, POINT pen, const char16_t* text, int count, const int* widths)
+{
+    constexpr int kLargestKept = 48;       // pixels
+    constexpr size_t kMostInk = 256 << 10; // bytes of a font; the next text may add some
+    if (font.m_ink.size() > kMostInk)
+        font.ForgetLetters();
+    const bool isKept = font.Metrics().tmHeight <= kLargestKept && std::all_of(text, text + count, [&](char16_t unit) {
+        return SystemFont::StandsAlone(unit) && KeepLetter(font, unit);
+    });
+    if (!isKept)
+        return DrawPlain(font, size, pen, text, count, widths);
+    if (!Reserve(size.cx, size.cy))
+        return nullptr;
+    uint8_t* const ink = reinterpret_cast<uint8_t*>(m_pixels);
+    std::fill_n(ink, size_t(size.cx) * size_t(size.cy), 0);
+    for (int i = 0; i < count; pen.x += widths[i++]) {
+        const SystemFont::Letter& letter = font.m_letters[size_t(font.m_letterAt[SystemFont::PlaceOf(text[i])])];
+        const int left = pen.x + letter.place.xmin, top = pen.y + letter.place.ymin;
+        const int width = letter.place.xmax - letter.place.xmin;
+        const int first = std::max(-left, 0), end = std::min<int>(width, size.cx - left);
+        const int bottom = std::min<int>(pen.y + letter.place.ymax, size.cy);
+        for (int y = std::max(top, 0); y < bottom; y++) {
+            const uint8_t* const from = font.m_ink.data() + letter.ink + size_t((y - top) * width);
+            AddInk(ink + ptrdiff_t(y) * size.cx + left + first, from + first, end - first);
+        }
+    }
+    return ink;
 }

@@ -45,16 +45,13 @@ FontMetrics SystemTextRenderer::PlatformMetrics()
 // From each character to the next.
 void SystemTextRenderer::GetWidths(const char16_t* text, int count, int* widths)
 {
-    // From Hebrew on, letters may change with their neighbours.
-    const bool joins = std::any_of(text, text + count, [](char16_t unit) { return unit >= 0x590; });
+    const bool joins = !std::all_of(text, text + count, SystemFont::StandsAlone);
     if (joins)
         m_system->GetJoinedAdvances(text, count, widths);
-    for (int i = 0, units = 1; i < count; i += units) {
-        const int own = joins ? widths[i] : m_system->Advance(text + i, count - i, units);
+    for (int i = 0; i < count; i++) {
+        const int own = joins ? widths[i] : m_system->Advance(text[i]);
         const bool isPart = joins && own == 0; // of the letter before
         widths[i] = text[i] >= u' ' && !isPart ? own + m_spacing : 0;
-        if (units == 2)
-            widths[i + 1] = 0;
     }
 }
 
@@ -125,9 +122,8 @@ void SystemTextRenderer::PlatformDraw(int32_t x, int32_t baseline, const char16_
         int64_t(baseline) - metrics.Above(), int64_t(baseline) + metrics.Below());
     if (seen.IsEmpty())
         return;
-    int rowPixels = 0;
-    const uint32_t* drawn = SystemFonts::Get().Draw(*m_system, seen.Width(), seen.Height(),
-        { x - seen.xmin, baseline - seen.ymin }, text, count, widths, rowPixels);
-    for (int32_t y = seen.ymin; drawn && y < seen.ymax; y++, drawn += rowPixels)
-        InkSpan(argb | 0xff000000, drawn, PixelAt(seen.xmin, y), seen.Width()); // text covers
+    const uint8_t* ink = SystemFonts::Get().Draw(
+        *m_system, { seen.Width(), seen.Height() }, { x - seen.xmin, baseline - seen.ymin }, text, count, widths);
+    for (int32_t y = seen.ymin; ink && y < seen.ymax; y++, ink += seen.Width())
+        InkSpan(argb | 0xff000000, ink, PixelAt(seen.xmin, y), seen.Width()); // text covers
 }

@@ -43,13 +43,12 @@ void CompositeConstantOverPlain(uint32_t source, uint32_t* destination, int coun
         destination[i] = ArgbOver(source, destination[i]);
 }
 
-void InkSpanPlain(uint32_t color, const uint32_t* blackOnWhite, uint32_t* out, int count)
+void InkSpanPlain(uint32_t color, const uint8_t* ink, uint32_t* out, int count)
 {
     for (int i = 0; i < count; i++) {
-        const uint32_t ink = 255 - (blackOnWhite[i] >> 8 & 255);
         uint32_t mixed = 0;
         for (int shift = 0; shift < 32; shift += 8)
-            mixed |= ((out[i] >> shift & 255) * (255 - ink) + (color >> shift & 255) * ink + 127) / 255 << shift;
+            mixed |= ((out[i] >> shift & 255) * (255u - ink[i]) + (color >> shift & 255) * ink[i] + 127) / 255 << shift;
         out[i] = mixed;
     }
 }

@@ -37,9 +37,10 @@ void CompositeConstantOver(uint32_t source, uint32_t* destination, int count);
 void CompositeConstantOverPlain(uint32_t source, uint32_t* destination, int count);
 int CompositeConstantOverAvx2(uint32_t source, uint32_t* destination, int count);
 
-// Writes in a colour what was written in black on white: the darker a pixel's green is there, the more.
-void InkSpan(uint32_t color, const uint32_t* blackOnWhite, uint32_t* out, int count);
-void InkSpanPlain(uint32_t color, const uint32_t* blackOnWhite, uint32_t* out, int count);
+// Covers pixels with a colour: ink says how far, 0 not at all, 255 wholly.
+void InkSpan(uint32_t color, const uint8_t* ink, uint32_t* out, int count);
+void InkSpanPlain(uint32_t color, const uint8_t* ink, uint32_t* out, int count);
+int InkSpanAvx2(uint32_t color, const uint8_t* ink, uint32_t* out, int count);
 
 void MakeSpanOpaque(uint32_t* pixels, int count);
 void MakeSpanOpaquePlain(uint32_t* pixels, int count);

@@ -86,32 +86,34 @@ void CompositeConstantOver(uint32_t source, uint32_t* destination, int count)
         destination[i] = ArgbOver(source, destination[i]);
 }
 
-void InkSpan(uint32_t color, const uint32_t* blackOnWhite, uint32_t* out, int count)
+void InkSpan(uint32_t color, const uint8_t* ink, uint32_t* out, int count)
 {
     const __m128i zero = _mm_setzero_si128();
-    const __m128i low = _mm_set1_epi32(0xff);
     const __m128i over = _mm_unpacklo_epi8(_mm_set1_epi32(int(color)), zero);
     // Of two pixels, given as 16-bit lanes.
-    const auto mix = [over](__m128i under, __m128i ink) {
-        const __m128i rest = _mm_sub_epi16(_mm_set1_epi16(255), ink);
-        const __m128i sum = _mm_add_epi16(_mm_mullo_epi16(under, rest), _mm_mullo_epi16(over, ink));
+    const auto mix = [over](__m128i under, __m128i part) {
+        const __m128i rest = _mm_sub_epi16(_mm_set1_epi16(255), part);
+        const __m128i sum = _mm_add_epi16(_mm_mullo_epi16(under, rest), _mm_mullo_epi16(over, part));
         const __m128i rounded = _mm_add_epi16(sum, _mm_set1_epi16(127));
         return _mm_srli_epi16(_mm_mulhi_epu16(rounded, _mm_set1_epi16(short(0x8081))), 7); // divided by 255
     };
-    int i = 0;
-    for (; i + 4 <= count; i += 4) {
-        const __m128i drawn = _mm_loadu_si128(reinterpret_cast<const __m128i*>(blackOnWhite + i));
-        const __m128i ink = _mm_andnot_si128(_mm_srli_epi32(drawn, 8), low);
-        if (_mm_movemask_epi8(_mm_cmpeq_epi32(ink, zero)) == 0xffff) // which most of a text is
-            continue;
-        const __m128i inks = _mm_or_si128(ink, _mm_slli_epi32(ink, 16));
-        __m128i* const four = reinterpret_cast<__m128i*>(out + i);
+    const auto mixFour = [&](__m128i parts, uint32_t* pixels) { // the parts of each pixel twice
+        __m128i* const four = reinterpret_cast<__m128i*>(pixels);
         const __m128i under = _mm_loadu_si128(four);
         _mm_storeu_si128(four,
-            _mm_packus_epi16(mix(_mm_unpacklo_epi8(under, zero), _mm_unpacklo_epi32(inks, inks)),
-                mix(_mm_unpackhi_epi8(under, zero), _mm_unpackhi_epi32(inks, inks))));
+            _mm_packus_epi16(mix(_mm_unpacklo_epi8(under, zero), _mm_unpacklo_epi32(parts, parts)),
+                mix(_mm_unpackhi_epi8(under, zero), _mm_unpackhi_epi32(parts, parts))));
+    };
+    int i = HasAvx2() ? InkSpanAvx2(color, ink, out, count) : 0;
+    for (; i + 8 <= count; i += 8) {
+        const __m128i eight = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(ink + i));
+        if (_mm_cvtsi128_si64(eight) == 0) // which most of a text is
+            continue;
+        const __m128i parts = _mm_unpacklo_epi8(eight, zero);
+        mixFour(_mm_unpacklo_epi16(parts, parts), out + i);
+        mixFour(_mm_unpackhi_epi16(parts, parts), out + i + 4);
     }
-    InkSpanPlain(color, blackOnWhite + i, out + i, count - i);
+    InkSpanPlain(color, ink + i, out + i, count - i);
 }
 
 void MakeSpanOpaque(uint32_t* pixels, int count)

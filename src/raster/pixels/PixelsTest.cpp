@@ -60,9 +60,9 @@ TEST_F(PixelsTest, FastSpansPaintTheSamePixels)
         expectSame([&](uint32_t* d) { CompositeConstantOver(color, d, count); },
             [&](uint32_t* d) { CompositeConstantOverPlain(color, d, count); });
         expectSame([&](uint32_t* d) { MakeSpanOpaque(d, count); }, [&](uint32_t* d) { MakeSpanOpaquePlain(d, count); });
-        expectSame([&](uint32_t* d) { InkSpan(color, source.data(), d, count); },
-            [&](uint32_t* d) { InkSpanPlain(color, source.data(), d, count); });
         const uint8_t* const bytes = reinterpret_cast<const uint8_t*>(source.data()) + round % 4;
+        expectSame([&](uint32_t* d) { InkSpan(color, bytes, d, count); },
+            [&](uint32_t* d) { InkSpanPlain(color, bytes, d, count); });
         expectSame(
             [&](uint32_t* d) { ReadSpan24(bytes, d, count); }, [&](uint32_t* d) { ReadSpan24Plain(bytes, d, count); });
         const BlendMode mode = BlendMode(random() % kBlendModeCount);
