@@ -114,10 +114,7 @@ void FieldSelection::ScrollIntoView()
     const IntRect& area = m_field.GetTextArea();
     const int line = CaretLine();
     const int visible = m_field.VisibleLineCount();
-    if (line < m_field.GetScroll())
-        m_field.SetScroll(line);
-    else if (line >= m_field.GetScroll() + visible)
-        m_field.SetScroll(line - visible + 1);
+    m_field.SetScroll(std::clamp(m_field.GetScroll(), std::max(line - visible + 1, 0), line));
     if ((m_field.GetFlags() & RichEdit::kWordWrap) || area.IsEmpty())
         return;
     if (m_field.TextWidth() < area.Width()) {

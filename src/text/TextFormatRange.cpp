@@ -148,4 +148,5 @@ void SetNewTextFormat(const TextFormatData& data, RichEdit& field)
     data.ApplyTo(field.currentParaFormat);
     field.KeepNewFormat();
     field.selection.ForgetFormat();
+    field.SetScroll(field.GetScroll()); // an empty last line may be lower now
 }
