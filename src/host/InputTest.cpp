@@ -9,6 +9,7 @@
 #include "platform/desktop/IconFile.h"
 #include "platform/kernel/Resources.h"
 #include "player/DisplayContext.h"
+#include "player/input/PlayerInput.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
 
@@ -546,8 +547,11 @@ TEST_F(InputTest, PagesHearOfKeysAndTheWheelOverOldMovies)
     EXPECT_EQ(Traces(), "true 65 ");
     const POINT text = OnScreen(150, 20);
     m_desktop.MoveTo(text.x, text.y);
+    const SecurityContext* const clicked = Player().input.lastClicked;
     m_desktop.Wheel(1);
     EXPECT_EQ(Traces(), "true ");
+    EXPECT_TRUE(clicked);
+    EXPECT_EQ(Player().input.lastClicked, clicked);
 }
 
 // After a click beside a form Tab goes on from there, and a field that insists on the focus can still be clicked.

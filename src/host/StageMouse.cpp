@@ -327,6 +327,8 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
     arguments[0].InitInt(lines, &m_player);
     if (clip && !clip->scriptThread->IsSl3())
         arguments[1].InitMovieClipRef(ScriptThread::Of(clip));
+    // Nobody asks a guest for anything by scrolling past it.
+    const UserEvent event(m_player, static_cast<SecurityContext*>(nullptr), UserEvent::kRest);
     return m_player.calls.BroadcastEvent("Mouse", "onMouseWheel", EventKind::userAction, arguments, 2) || handled;
 }
 
