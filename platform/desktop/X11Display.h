@@ -12,6 +12,8 @@
 #include "platform/desktop/X11Tray.h"
 #include "platform/desktop/X11Window.h"
 
+#include <X11/extensions/XInput2.h>
+
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -82,6 +84,7 @@ private:
     void TakeMessage(const XClientMessageEvent& event, X11Window& window);
     void TakeRootEvent(const XEvent& event);
     void TakeTouch(XEvent& event);
+    void MakeMouseOf(const XIDeviceEvent& touch, X11Window& window);
     void TakeButton(const XButtonEvent& event);
     void NoteFocus(const XFocusChangeEvent& event, X11Window& window);
     void TellFocus();

@@ -5,8 +5,6 @@
 
 #include "platform/desktop/X11Display.h"
 
-#include <X11/extensions/XInput2.h>
-
 // What the server tells the display thread.
 
 POINT X11Display::PointOf(int x, int y, unsigned long serial) const
@@ -223,14 +221,37 @@ void X11Display::TakeTouch(XEvent& event)
     if (event.xcookie.extension != m_screens->TouchOpcode() || !XGetEventData(m_connection.x, &event.xcookie))
         return;
     const auto& touch = *static_cast<const XIDeviceEvent*>(event.xcookie.data);
-    const X11Window* window = Find(touch.event);
     const DWORD phase = touch.evtype == XI_TouchBegin ? TOUCHEVENTF_DOWN
         : touch.evtype == XI_TouchEnd                 ? TOUCHEVENTF_UP
                                                       : TOUCHEVENTF_MOVE;
-    if (window)
-        EnterTouch(window->Handle(), { LONG(touch.root_x), LONG(touch.root_y) }, DWORD(touch.detail), phase, {},
-            m_connection.TickOf(touch.time));
+    const bool isPrimary = touch.flags & XITouchEmulatingPointer;
+    if (X11Window* const window = Find(touch.event)) {
+        EnterTouch(window->Handle(), { LONG(touch.root_x), LONG(touch.root_y) }, DWORD(touch.detail),
+            phase | (isPrimary ? TOUCHEVENTF_PRIMARY : 0), {}, m_connection.TickOf(touch.time));
+        if (isPrimary)
+            MakeMouseOf(touch, *window);
+    }
     XFreeEventData(m_connection.x, &event.xcookie);
+}
+
+// The first finger is a mouse, too. The server makes one only for windows that don't hear of touches.
+void X11Display::MakeMouseOf(const XIDeviceEvent& touch, X11Window& window)
+{
+    XEvent made = {};
+    XButtonEvent& mouse = made.xbutton;
+    mouse.serial = touch.serial;
+    mouse.window = touch.event;
+    mouse.time = touch.time;
+    mouse.x_root = int(touch.root_x);
+    mouse.y_root = int(touch.root_y);
+    mouse.state = unsigned(touch.mods.effective) | (touch.evtype == XI_TouchBegin ? 0 : Button1Mask);
+    made.type = MotionNotify; // has the same fields
+    TakeWindowEvent(made, window);
+    if (touch.evtype == XI_TouchUpdate)
+        return;
+    made.type = touch.evtype == XI_TouchBegin ? ButtonPress : ButtonRelease;
+    mouse.button = Button1;
+    TakeWindowEvent(made, window);
 }
 
 void X11Display::NoteFocus(const XFocusChangeEvent& event, X11Window& window)
