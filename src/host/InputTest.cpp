@@ -554,6 +554,20 @@ TEST_F(InputTest, PagesHearOfKeysAndTheWheelOverOldMovies)
     EXPECT_EQ(Player().input.lastClicked, clicked);
 }
 
+TEST_F(InputTest, EachFingerTapsByItself)
+{
+    m_desktop.SetTouchScreen(10);
+    PlayMain("zyrel.ui.Multitouch.inputMode = 'touchPoint';"
+             "for (var x:int = 0; x < 200; x += 100)"
+             "    square(String(x), x, 20, 'touchTap', 'touchRollOver', 'touchRollOut');");
+    const POINT first = OnScreen(10, 30), second = OnScreen(110, 30);
+    for (const DWORD phase : { TOUCHEVENTF_DOWN, TOUCHEVENTF_UP }) {
+        m_desktop.Touch(1, first.x, first.y, phase);
+        m_desktop.Touch(2, second.x, second.y, phase);
+    }
+    EXPECT_EQ(Traces(), "0touchRollOver 100touchRollOver 0touchTap 0touchRollOut 100touchTap 100touchRollOut ");
+}
+
 // After a click beside a form Tab goes on from there, and a field that insists on the focus can still be clicked.
 TEST_F(InputTest, FieldsKeepTheirPlaceInTheForm)
 {

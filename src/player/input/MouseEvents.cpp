@@ -15,6 +15,8 @@
 #include "display/EditTextHooks.h"
 #include "display/SObject.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 enum MouseEventKind : int {
@@ -32,6 +34,25 @@ enum MouseEventKind : int {
 enum InteractiveFlag : uint32_t { kMouseEnabled = 0x1, kMouseChildren = 0x2, kDoubleClickEnabled = 0x40 };
 
 namespace {
+
+// From one object to another, with the ancestors that they don't share. The types: out, roll out, over, roll over.
+template <class Send> void MoveBetween(SObject*& over, SObject* target, const char* const (&types)[4], Send send)
+{
+    SObject* const old = over;
+    if (old == target)
+        return;
+    over = target;
+    const auto roll = [&](SObject* node, const SObject* outOf, const char* type, SObject* related) {
+        for (; node && !(outOf && outOf->HasAncestor(node)); node = node->parent)
+            send(node, type, false, related);
+    };
+    if (old)
+        send(old, types[0], true, target);
+    roll(old, target, types[1], target);
+    if (target)
+        send(target, types[2], true, old);
+    roll(target, old, types[3], old);
+}
 
 // Sends the events of one movement or click.
 class MouseSender {
@@ -53,19 +74,12 @@ public:
         return taken;
     }
 
-    // From one object to another, with the ancestors that they don't share.
     void MoveTo(SObject* target)
     {
-        SObject* old = m_player.input.mouseOverTarget;
-        if (old == target)
-            return;
-        m_player.input.mouseOverTarget = target;
-        Send(old, "mouseOut", true, target);
-        for (SObject* node = old; node && !(target && target->HasAncestor(node)); node = node->parent)
-            Send(node, "rollOut", false, target);
-        Send(target, "mouseOver", true, old);
-        for (SObject* node = target; node && !(old && old->HasAncestor(node)); node = node->parent)
-            Send(node, "rollOver", false, old);
+        MoveBetween(m_player.input.mouseOverTarget, target, { "mouseOut", "rollOut", "mouseOver", "rollOver" },
+            [this](SObject* node, const char* type, bool bubbles, SObject* related) {
+                Send(node, type, bubbles, related);
+            });
     }
 
     bool handled = false;
@@ -223,6 +237,17 @@ bool PlayerInput::ExtraMouseEvent(int kind, int x, int y)
 
 // ---- Touch
 
+PlayerInput::Finger& PlayerInput::FindFinger(int id)
+{
+    Finger* found = std::ranges::find(m_fingers, id, &Finger::id);
+    if (found == std::end(m_fingers))
+        found = std::ranges::find(m_fingers, Finger().id, &Finger::id);
+    if (found == std::end(m_fingers)) // the end of some was never heard
+        *(found = m_fingers) = {};
+    found->id = id;
+    return *found;
+}
+
 bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord& record)
 {
     constexpr int kBegins = 2;
@@ -236,21 +261,27 @@ bool PlayerInput::DispatchTouchEvent(DisplayContext* display, const TouchRecord&
     sent.stageX = float(onStage.x);
     sent.stageY = float(onStage.y);
     bool handled = false;
-    const auto send = [&](const char* type) {
+    const auto send = [&](SObject* node, const char* type, bool bubbles = true, SObject* related = nullptr) {
         bool taken = false;
-        m_player.vmHost->dispatchTouchEvent(target, type, { .bubbles = true }, sent, nullptr, &taken);
+        m_player.vmHost->dispatchTouchEvent(node, type, { .bubbles = bubbles }, sent, related, &taken);
         handled |= taken;
     };
+    const auto moveTo = [&](Finger& finger, SObject* node) {
+        MoveBetween(finger.over, node, { "touchOut", "touchRollOut", "touchOver", "touchRollOver" }, send);
+    };
+    Finger& finger = FindFinger(record.touchPointId);
+    moveTo(finger, target);
     if (record.phases & kBegins) {
-        m_touchDownTarget = target;
-        send("touchBegin");
+        finger.pressed = target;
+        send(target, "touchBegin");
     } else if (record.phases & kEnds) {
-        send("touchEnd");
-        if (target == m_touchDownTarget)
-            send("touchTap");
-        m_touchDownTarget = nullptr;
+        send(target, "touchEnd");
+        if (target == finger.pressed)
+            send(target, "touchTap");
+        moveTo(finger, nullptr);
+        finger = {};
     } else {
-        send("touchMove");
+        send(target, "touchMove");
     }
     m_player.frames.RenderAfterEvent();
     return handled;

@@ -119,7 +119,12 @@ private:
 
     // Of the events of SL3
     SObject* m_mouseDownTarget = nullptr;
-    SObject* m_touchDownTarget = nullptr;
+    struct Finger { // on the screen
+        int id = -1;
+        SObject* pressed = nullptr;
+        SObject* over = nullptr;
+    } m_fingers[10];
+    Finger& FindFinger(int id); // or a new one
     SObject* m_rightDownTarget = nullptr;
     SObject* m_middleDownTarget = nullptr;
     SObject* m_lastClickTarget = nullptr;
