@@ -448,7 +448,7 @@ void RequestQueue::UnloadTarget(PlayerURLRequest& request, int level)
     m_player.movies.EndLoadsInto(m_player.movies.PlaceFor(&request));
     if (level >= 0) {
         ScriptPlayer* movie = m_player.movies.LevelFor(request.movie, level);
-        if (movie && !m_player.movies.UnloadMovie(movie))
+        if (movie && !m_player.movies.EmptyClip(movie))
             Requeue(request);
         return;
     }

@@ -706,13 +706,14 @@ void ScriptPlayer::Fail(int rootError)
 // What an earlier load has brought there would stand for the picture that is missing.
 static void EmptyPlaceOf(const ScriptPlayer& failed)
 {
-    if (failed.node || failed.level == 0) // the opened movie plays on
+    if (failed.node)
         return;
     MovieLevels& movies = failed.player->movies;
     ScriptThread* const present = failed.level > 0 ? movies.LevelFor(failed.home, failed.level)
         : failed.destination                       ? failed.destination->Clip()
                                                    : nullptr;
-    if (present && present != &failed && present->AsMovie())
+    const bool isHome = present && present->node && (present->node->flags & SObject::kLoaderRoot);
+    if (present && !isHome && present->AsMovie()) // a course, as the opened movie, plays on
         movies.EmptyClip(present);
 }
 
