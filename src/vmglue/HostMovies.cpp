@@ -55,13 +55,13 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
     if (!domain)
         PlayerTrace("Assert\n");
     // Older movies of a site follow each other as the opened one, and hold newer ones, whose classes may have the same
-    // names.
+    // names. Only levels share theirs.
     if (MovieToplevel* const known = domain && movie != root ? ToplevelOf(domain) : nullptr) {
-        ScriptDomainEnv* env = DomainEnvOf(domain);
-        if (!env) { // it went with the first movie, but others of the site are there
+        ScriptDomainEnv* env = movie->level >= 0 ? DomainEnvOf(domain) : nullptr;
+        if (!env)
             env = ApplicationDomainObject::freshEnv(known);
+        if (!DomainEnvOf(domain)) // it went with the first movie, but others of the site are there
             SetToplevel(domain, known, env);
-        }
         SetDomainEnv(movie, env);
         return known;
     }

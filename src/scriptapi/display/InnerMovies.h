@@ -37,14 +37,9 @@ inline constexpr char kLoad[] = R"(
     loader.loadBytes(inner, context);
 )";
 
-// A page of the old machine takes the place of the one before, and loads the movie into a clip.
-inline ScriptPlayer* OpenOldPageWith(MoviePlayer& player, MovieMaker& inner)
+// Into a clip of the page below.
+inline ScriptPlayer* LoadIntoOldPage(MoviePlayer& player, MovieMaker& inner)
 {
-    MovieMaker root(8, 40, 30);
-    TimelineMaker empty(8);
-    root.Place(root.Sprite(empty.ShowFrame()), 1, 0, 0, "holder").ShowFrame();
-    player.Load(root.Finish());
-    player.RunFrames(1);
     ScriptPlayer* const movie = ScriptPlayer::Create(player.player);
     movie->level = ScriptPlayer::kNoLevel;
     movie->url = "http://test/inner";
@@ -53,4 +48,15 @@ inline ScriptPlayer* OpenOldPageWith(MoviePlayer& player, MovieMaker& inner)
     TestPlayer::Push(movie, inner.Finish());
     movie->SetDataComplete(true, 0);
     return movie;
+}
+
+// A page of the old machine takes the place of the one before, and loads the movie into a clip.
+inline ScriptPlayer* OpenOldPageWith(MoviePlayer& player, MovieMaker& inner)
+{
+    MovieMaker root(8, 40, 30);
+    TimelineMaker empty(8);
+    root.Place(root.Sprite(empty.ShowFrame()), 1, 0, 0, "holder").ShowFrame();
+    player.Load(root.Finish());
+    player.RunFrames(1);
+    return LoadIntoOldPage(player, inner);
 }

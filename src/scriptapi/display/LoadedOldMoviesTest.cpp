@@ -60,20 +60,23 @@ TEST(LoadedOldMovies, AnOldMovieHoldsANewOne)
     EXPECT_EQ(MoviePlayer::TakeOutput(), "");
 }
 
-// They follow each other in one player.
+// They follow each other in one player, or in one page of it.
 TEST(LoadedOldMovies, NewMoviesInThemHaveClassesOfTheirOwn)
 {
     MoviePlayer player;
-    for (const std::string page : { "first", "second" }) {
+    for (const std::string page : { "first", "second", "third" }) {
         MovieMaker inner(15, 60, 20);
         inner.Attributes(8).Abc(MoviePlayer::Compile(
             ("package { public class Inner extends zyrel.display.Sprite { public function Inner() { trace('" + page
                 + "', stage.mouseChildren); stage.mouseChildren = false; } } }")
                 .c_str()));
         inner.SymbolClass({ { 0, "Inner" } }).ShowFrame();
-        OpenOldPageWith(player, inner);
+        if (page == "third")
+            LoadIntoOldPage(player, inner);
+        else
+            OpenOldPageWith(player, inner);
         player.RunFrames(4);
-        EXPECT_EQ(MoviePlayer::TakeOutput(), page + " true\n");
+        EXPECT_EQ(MoviePlayer::TakeOutput(), page + (page == "third" ? " false\n" : " true\n"));
     }
 }
 
