@@ -1,5 +1,6 @@
 // Interned strings, namespaces and their API versions.
 
+#include "vm/ApiVersions.h"
 #include "vm/Multiname.h"
 #include "vm/String.h"
 #include "vm/VMCore.h"
@@ -112,11 +113,8 @@ Namespace* VMCore::findNamespace(uint32_t uriWord, uint32_t version)
 
 uint32_t VMCore::mapApiVersion(uint32_t requested) const
 {
-    static constexpr uint8_t kVersions[2][kApiVersions] = {
-        { 0, 1, 3, 3, 4, 6, 6, 8, 8, 9, 11, 11, 13, 13, 15, 15, 17, 17, 19, 19, 20 },
-        { 0, 20, 2, 20, 20, 5, 20, 7, 20, 20, 10, 20, 12, 20, 14, 20, 16, 20, 18, 20, 20 },
-    };
-    return kVersions[m_apiSeries][requested];
+    static_assert(kHiddenApi == kApiVersions - 1);
+    return kApiInSeries[m_apiSeries][requested];
 }
 
 static Atom PrefixFor(VMCore* core, const String* uri)

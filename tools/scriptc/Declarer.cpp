@@ -2,6 +2,7 @@
 
 #include "tools/scriptc/Imports.h"
 #include "tools/scriptc/Parser.h"
+#include "vm/ApiVersions.h"
 
 #include <algorithm>
 #include <charconv>
@@ -239,7 +240,7 @@ std::vector<int> Declarer::Versions(const Source& source, const Modifiers& modif
         for (const MetadataNode::Item& item : node.items) {
             int version = 0;
             std::from_chars(item.value.data(), item.value.data() + item.value.size(), version);
-            if (version < 660 || version > kInternalVersion)
+            if (version < kFirstApiVersion || version > kFirstApiVersion + kHiddenApi)
                 Error(&source, node.pos, "an API version lies between 660 and 680");
             else
                 versions.push_back(version);

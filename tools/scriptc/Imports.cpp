@@ -1,6 +1,7 @@
 #include "tools/scriptc/Imports.h"
 
 #include "tools/scriptc/Text.h"
+#include "vm/ApiVersions.h"
 
 #include <algorithm>
 
@@ -87,7 +88,8 @@ private:
     bool IsHidden(const QName& name) const
     {
         return m_forContent && !name.versions.empty()
-            && std::all_of(name.versions.begin(), name.versions.end(), [](int v) { return v >= kInternalVersion; });
+            && std::all_of(name.versions.begin(), name.versions.end(),
+                [](int v) { return v && kApiInSeries[kApiOfMovies][v - kFirstApiVersion] == kHiddenApi; });
     }
 
     void DeclareClass(const AbcClass& c)
@@ -344,7 +346,7 @@ int TakeVersionMark(std::string_view& uri)
         return 0;
     size_t start = uri.size() - 3;
     const int version = int(DecodeUtf8(uri, start)) - kMarkBase;
-    if (version < 660 || version > kInternalVersion)
+    if (version < kFirstApiVersion || version > kFirstApiVersion + kHiddenApi)
         return 0;
     uri.remove_suffix(3);
     return version;

@@ -10,12 +10,8 @@ struct ImportedBlock {
 };
 
 // Enters the definitions of a compiled block into the world, in the order in which
-// blocks build on each other. Content doesn't see what only the machine itself may
-// use.
+// blocks build on each other. Content doesn't see what no movie knows.
 void ImportBlock(World& world, const ImportedBlock& block, bool forContent);
-
-// The API version from which on nothing is for content.
-constexpr int kInternalVersion = 680;
 
 // Cuts the version mark off a namespace's URI; 0 when it has none.
 int TakeVersionMark(std::string_view& uri);
