@@ -2,6 +2,7 @@
 #include "tools/scriptc/MemoryOps.h"
 #include "tools/scriptc/Parser.h"
 
+#include <charconv>
 #include <cmath>
 
 namespace scriptc {
@@ -50,20 +51,54 @@ bool Checker::IsStorable(const Type* from, const Type* to) const
         || from->classInfo->MayHaveMore();
 }
 
-void Checker::ExpectStorable(uint32_t pos, const Type* from, const Type* to)
+// What to write in place of a text in quotes: 5 for "5", and 0xff0000 for "#ff0000", as pages write colours.
+static std::string NumberFor(std::string_view text)
+{
+    constexpr const char* kHexadecimal = "0123456789abcdefABCDEF";
+    if (text.size() == 7 && text[0] == '#' && text.find_first_not_of(kHexadecimal, 1) == text.npos)
+        return "0x" + std::string(text.substr(1));
+    double value;
+    const char* const end = text.data() + text.size();
+    const bool isNumber = std::from_chars(text.data(), end, value).ptr == end && !text.empty();
+    return isNumber ? std::string(text) : "a number, such as 0xff0000 for red";
+}
+
+// What its author may have meant by a value that can't be stored so; empty when nobody knows.
+std::string Checker::Instead(const Expr* value, const Type* from, const Type* to) const
+{
+    const auto make = [](const ClassInfo& info) { return "new " + std::string(info.name->text) + "(...)"; };
+    if (value && value->kind == ExprKind::String && IsNumeric(m_world, to))
+        return NumberFor(value->As<StringExpr>()->value);
+    if (const ClassInfo* const named = value ? NamedClass(value) : nullptr; named && IsStorable(&named->type, to))
+        return make(*named);
+    if (const Name name = value && from == &m_types.void_ && to == m_types.function && value->kind == ExprKind::Call
+            ? GetReference(value->As<CallExpr>()->callee).property->name
+            : nullptr)
+        return std::string(name->text) + " without (...)";
+    if (from->classInfo && (to == m_types.string || IsNumeric(m_world, to)))
+        return std::string(to->name) + "(...)";
+    const FunctionInfo* const constructor
+        = to->classInfo && !to->classInfo->isBuiltin ? to->classInfo->constructor : nullptr;
+    const Signature* const needed = constructor ? &constructor->signature : nullptr;
+    const bool takesIt
+        = needed && needed->Required() <= 1 && !needed->parameters.empty() && needed->parameters[0] == from;
+    return takesIt ? make(*to->classInfo) : "";
+}
+
+void Checker::ExpectStorable(uint32_t pos, const Type* from, const Type* to, const Expr* value)
 {
     if (IsStorable(from, to))
         return;
-    const std::string name(to->name);
-    const bool isConvertible = from->classInfo && (to == m_types.string || IsNumeric(m_world, to));
+    const std::string instead = Instead(value, from, to);
     Error(pos,
-        std::string(from->name) + " can't be stored as " + name + (isConvertible ? ": write " + name + "(...)" : ""));
+        std::string(from->name) + " can't be stored as " + std::string(to->name)
+            + (instead.empty() ? "" : ": write " + instead));
 }
 
 void Checker::CheckStored(Expr* expr, const Type* type)
 {
     const Type* from = Check(expr);
-    ExpectStorable(expr->pos, from, type);
+    ExpectStorable(expr->pos, from, type, expr);
 }
 
 const Type* Checker::CheckValue(Expr* expr)
@@ -249,6 +284,8 @@ void Checker::FindMember(MemberExpr& expr)
     CheckProperty(expr.property);
     if (IsElement(expr.property)) {
         expr.ref.kind = RefKind::Untyped;
+        if (object == m_types.string && IsNumeric(m_world, expr.property.computed->type))
+            Warn(expr.property.pos, "a String has no elements: write charAt(...) in place of [...]");
         return;
     }
 
@@ -290,7 +327,9 @@ void Checker::ExpectUndeclared(const Type& object, const PropertyName& property,
         Error(property.pos, text + hint);
     else if (m_withDepth == 0)
         Warn(property.pos,
-            text + (hint.empty() ? "; write [\"" + std::string(property.name->text) + "\"] when it is meant" : hint));
+            text
+                + (hint.empty() && !named ? "; write [\"" + std::string(property.name->text) + "\"] when it is meant"
+                                          : hint));
 }
 
 void Checker::FindSuperMember(MemberExpr& expr)
@@ -445,7 +484,8 @@ const Type* Checker::CheckConversion(CallExpr& expr, ClassInfo& to)
     const size_t count = expr.arguments.size();
     if (count > 1 ? isPrimitive || !to.isBuiltin : count == 0 && !to.isBuiltin)
         Error(expr.pos,
-            "a conversion to " + std::string(to.fullName) + " takes 1 argument, not " + std::to_string(count));
+            "a conversion to " + std::string(to.fullName) + " takes 1 argument, not " + std::to_string(count)
+                + (isPrimitive ? "" : ": write 'new " + std::string(to.name->text) + "' to make one"));
     if (type == m_types.object)
         return &m_types.any;
     return type == m_types.date ? m_types.string : type;
@@ -626,7 +666,9 @@ const Type* Checker::WriteType(Expr* target)
         Error(target->pos, "only variables and properties can be written");
         return &m_types.any;
     }
+    m_written = target;
     FindReference(target);
+    m_written = nullptr;
     const auto [ref, property] = GetReference(target);
     const auto refuse = [&, property = property](const char* why) {
         Error(property->pos, InQuotes(property->name) + why);

@@ -121,8 +121,10 @@ void Checker::FindName(NameExpr& expr)
         expr.ref.definition = definition;
     } else {
         const bool mayBeInherited = m_context.classInfo && m_context.classInfo->MayHaveMore();
-        const std::string hint = mayBeInherited ? m_resolver.HintImport(property.name)
-                                                : m_resolver.Hint(property.name, m_context.classInfo);
+        std::string hint = mayBeInherited ? m_resolver.HintImport(property.name)
+                                          : m_resolver.Hint(property.name, m_context.classInfo);
+        if (hint.empty() && !mayBeInherited && m_written == &expr)
+            hint = ": write 'var " + std::string(text) + "' where it begins";
         if (!mayBeInherited || !hint.empty())
             Error(expr.pos, "there is no " + InQuotes(property.name) + hint);
     }

@@ -17,6 +17,12 @@ bool IsTrue(const Expr* condition)
     return !condition || condition->kind == ExprKind::True;
 }
 
+bool IsLiteral(const Expr& value)
+{
+    return value.kind == ExprKind::Number || value.kind == ExprKind::String || value.kind == ExprKind::Null
+        || value.kind == ExprKind::True || value.kind == ExprKind::False;
+}
+
 } // namespace
 
 Checker::Checker(World& world, Messages& messages, Declarer& declarer)
@@ -412,11 +418,19 @@ void Checker::CheckVar(VarStatement& statement)
     }
 }
 
+void Checker::CheckCondition(Expr* condition)
+{
+    CheckValue(condition);
+    const AssignExpr* const assign = condition->kind == ExprKind::Assign ? condition->As<AssignExpr>() : nullptr;
+    if (assign && assign->op == Tok::Assign && IsLiteral(*assign->value))
+        Warn(condition->pos, "this writes a value: write '==' to compare");
+}
+
 bool Checker::CheckIf(IfStatement& statement)
 {
     bool completes = !statement.otherwise;
     for (const IfStatement::Clause& clause : statement.clauses) {
-        CheckValue(clause.condition);
+        CheckCondition(clause.condition);
         completes |= CheckInner(clause.body);
     }
     if (statement.otherwise)
@@ -441,7 +455,7 @@ bool Checker::CheckWhile(WhileStatement& statement)
 {
     EnterJumpTarget(true, true);
     if (statement.kind == StatementKind::While)
-        CheckValue(statement.condition);
+        CheckCondition(statement.condition);
     CheckInner(statement.body);
     if (statement.kind == StatementKind::DoWhile)
         CheckValue(statement.condition);

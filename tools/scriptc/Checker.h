@@ -56,6 +56,7 @@ private:
     bool CheckInner(Statement* statement); // in a block of its own
     bool CheckBlock(Block& block);
     void CheckVar(VarStatement& statement);
+    void CheckCondition(Expr* condition);
     bool CheckIf(IfStatement& statement);
     bool CheckWhile(WhileStatement& statement);
     bool CheckFor(ForStatement& statement);
@@ -78,7 +79,8 @@ private:
     const Type* CheckValue(Expr* expr);             // anything but void
     void CheckEffect(Expr* expr);                   // nobody wants its value
     void CheckStored(Expr* expr, const Type* type); // as a value of that type
-    void ExpectStorable(uint32_t pos, const Type* from, const Type* to);
+    void ExpectStorable(uint32_t pos, const Type* from, const Type* to, const Expr* value = nullptr);
+    std::string Instead(const Expr* value, const Type* from, const Type* to) const;
     bool IsStorable(const Type* from, const Type* to) const;
     void CheckProperty(PropertyName& property);
     const Type* CheckFilter(FilterExpr& expr);
@@ -125,9 +127,10 @@ private:
     Declarer& m_declarer;
     Resolver m_resolver;
     Context m_context;
-    std::vector<Local*> m_bound;  // in order
-    std::vector<Local*> m_locals; // the visible one by the id of its name
-    int m_withDepth = 0;          // `with` and filters around the code, those around its function included
+    std::vector<Local*> m_bound;     // in order
+    std::vector<Local*> m_locals;    // the visible one by the id of its name
+    int m_withDepth = 0;             // `with` and filters around the code, those around its function included
+    const Expr* m_written = nullptr; // while it is looked for
     int m_blockCount = 0;
     int m_nesting = 0;
 };

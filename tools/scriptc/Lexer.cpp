@@ -46,7 +46,9 @@ bool IsLetterBeyondAscii(uint32_t codePoint)
 // Programs for letters, and many sites, make other quotes and dashes of those that are typed.
 std::string HintPlain(uint32_t codePoint)
 {
-    const bool isQuote = codePoint >= 0x2018 && codePoint <= 0x201f;
+    const bool isQuote = codePoint == '`' || (codePoint >= 0x2018 && codePoint <= 0x201f);
+    if (codePoint == '#')
+        return ": a colour begins with 0x, as in 0xff0000";
     const bool isDash = (codePoint >= 0x2010 && codePoint <= 0x2015) || codePoint == 0x2212;
     return isQuote ? ": write \" in its place" : isDash ? ": write - in its place" : "";
 }

@@ -352,6 +352,8 @@ List<Expr*> Parser::ParseList(Tok close)
             MissingExpression();
     }
     m_noIn = outerNoIn;
+    if (At(Tok::Name) || At(Tok::String) || At(Tok::Number))
+        Fail("',' or " + Describe(close) + " is missing before " + Found());
     Expect(close);
     return m_arena.Copy(items);
 }

@@ -58,7 +58,15 @@ Statement* Parser::ParseStatementKind()
     case Tok::kw_default:
         return ParseDefaultXmlNamespace();
     case Tok::Name:
-        return ParseNameStatement();
+        return IsModifier() ? RefuseModifier() : ParseNameStatement();
+    case Tok::kw_public:
+    case Tok::kw_internal:
+    case Tok::kw_protected:
+    case Tok::kw_private:
+        return RefuseModifier();
+    case Tok::kw_else:
+        Fail("'else' stands directly behind what its 'if' does");
+        return m_arena.New<Statement>(StatementKind::Empty, pos);
     case Tok::kw_class:
     case Tok::kw_interface:
     case Tok::kw_package:
@@ -68,6 +76,29 @@ Statement* Parser::ParseStatementKind()
     default:
         return ParseExpressionStatement(StatementKind::Expression);
     }
+}
+
+// override function ...
+bool Parser::IsModifier()
+{
+    const Token next = Peek();
+    return ModifierOf(m_token) && next.name && !next.newline && (BeginsStatement(next.kind) || ModifierOf(next));
+}
+
+static size_t IndentationAt(std::string_view text, uint32_t pos)
+{
+    const size_t line = text.rfind('\n', pos) + 1; // also without one
+    return text.find_first_not_of(" \t", line) - line;
+}
+
+// Only what a class or a package defines has modifiers. Where that goes on here, a function before it has no end.
+Statement* Parser::RefuseModifier()
+{
+    const uint32_t pos = m_token.pos;
+    const bool goesOn = m_token.newline && IndentationAt(m_source.text, pos) <= IndentationAt(m_source.text, m_itemPos);
+    Fail(goesOn ? "'}' is missing before " + Found() : "leave out " + Found() + " within a function");
+    m_isOutsideAgain = goesOn;
+    return m_arena.New<Statement>(StatementKind::Empty, pos);
 }
 
 // A label and its statement, or an expression that begins with a name.
@@ -142,6 +173,8 @@ List<Statement*> Parser::ParseStatements()
 {
     std::vector<Statement*> statements;
     for (;;) {
+        if (m_isOutsideAgain)
+            break;
         if (m_failed)
             Recover();
         else if (At(Tok::CloseBrace) || At(Tok::End) || At(Tok::kw_case)
@@ -315,6 +348,8 @@ Statement* Parser::ParseTry()
     std::vector<TryStatement::Catch> catches;
     while (At(Tok::kw_catch)) {
         Advance();
+        if (At(Tok::OpenBrace))
+            Fail("'(error:Error)' is missing before '{'");
         Expect(Tok::OpenParen);
         TryStatement::Catch item {};
         item.pos = m_token.pos;

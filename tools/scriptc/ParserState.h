@@ -68,6 +68,8 @@ private:
     void ParseItems(ItemCollector& items, ItemPlace place);
     void ParseItem(ItemCollector& items, ItemPlace place);
     ImportNode ParseImport();
+    bool IsFunctionHead();
+    void ExpectKeyword();
     bool IsMetadata();
     List<MetadataNode> ParseMetadata();
     static bool Modifiers::*ModifierOf(const Token& token);
@@ -88,6 +90,8 @@ private:
     Statement* ParseStatement();
     Statement* ParseOuterStatement(ItemCollector& items);
     Statement* ParseStatementKind();
+    bool IsModifier();
+    Statement* RefuseModifier();
     Statement* ParseNameStatement();
     Statement* ParseExpressionStatement(StatementKind kind);
     Statement* ParseDefaultXmlNamespace();
@@ -151,6 +155,8 @@ private:
     int m_nesting = 0;
     bool m_failed = false; // a fault was reported and nothing is read until Recover
     uint32_t m_failedAt = 0;
+    bool m_isOutsideAgain = false;                     // there a function around lacks its end
+    uint32_t m_itemPos = 0;                            // of what is defined around, outside of functions
     bool m_noIn = false;                               // in the head of a for: `in` isn't an operator there
     bool m_mentionsArguments = false;                  // in the function that is read
     std::vector<FunctionNode*>* m_functions = nullptr; // of the innermost block that keeps functions

@@ -113,7 +113,12 @@ ClassInfo* Resolver::GetClass(const Scope& scope, const TypeNode* node)
 
 // What authors of older movies and of other languages look for, and what they may write now.
 static constexpr std::pair<std::string_view, std::string_view> kOldNames[] = {
+    { "False", "false" },
+    { "Integer", "int" },
     { "Key", "addEventListener(KeyboardEvent.KEY_DOWN, ...)" },
+    { "None", "null" },
+    { "TRUE", "true" },
+    { "True", "true" },
     { "_alpha", "alpha, from 0 to 1" },
     { "_currentframe", "currentFrame" },
     { "_height", "height" },
@@ -128,6 +133,8 @@ static constexpr std::pair<std::string_view, std::string_view> kOldNames[] = {
     { "_y", "y" },
     { "_ymouse", "mouseY" },
     { "_yscale", "scaleY, where 1 is the whole size" },
+    { "add", "push for an Array, addChild for what is shown" },
+    { "alert", "trace" },
     { "attachMovie", "addChild(new ...)" },
     { "beginFill", "graphics.beginFill" },
     { "bool", "Boolean" },
@@ -142,14 +149,22 @@ static constexpr std::pair<std::string_view, std::string_view> kOldNames[] = {
     { "lineTo", "graphics.lineTo" },
     { "loadMovie", "new Loader().load(new URLRequest(...))" },
     { "moveTo", "graphics.moveTo" },
+    { "nil", "null" },
+    { "onClick", "addEventListener(MouseEvent.CLICK, ...)" },
     { "onEnterFrame", "addEventListener(Event.ENTER_FRAME, ...)" },
     { "onKeyDown", "addEventListener(KeyboardEvent.KEY_DOWN, ...)" },
     { "onMouseDown", "addEventListener(MouseEvent.MOUSE_DOWN, ...)" },
     { "onMouseMove", "addEventListener(MouseEvent.MOUSE_MOVE, ...)" },
     { "onPress", "addEventListener(MouseEvent.MOUSE_DOWN, ...)" },
     { "onRelease", "addEventListener(MouseEvent.CLICK, ...)" },
+    { "opacity", "alpha, from 0 to 1" },
     { "print", "trace" },
+    { "rand", "Math.random()" },
+    { "random", "Math.random()" },
     { "removeMovieClip", "removeChild" },
+    { "rotate", "rotation" },
+    { "self", "this" },
+    { "sleep", "setTimeout(...)" },
 };
 
 static std::string Ask(const NearestName& nearest)
@@ -215,8 +230,15 @@ std::string Resolver::HintClass(Name name) const
 
 std::string Resolver::Hint(Name name, const ClassInfo* owner) const
 {
-    if (std::string hint = HintImport(name); !hint.empty())
-        return hint;
+    NearestName sameLetters(name->text, SIZE_MAX); // of what needs no import, as "Trace"
+    if (const Package* const unnamed = m_world.FindPackage("")) {
+        for (const auto& [word, definition] : unnamed->definitions)
+            sameLetters.Consider(word->text);
+    }
+    for (const std::string& hint : { Ask(sameLetters), HintImport(name) }) {
+        if (!hint.empty())
+            return hint;
+    }
     NearestName nearest(name->text);
     for (const auto& each : m_world.Packages()) {
         for (const auto& [word, definition] : each.second.definitions) {
