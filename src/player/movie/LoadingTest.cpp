@@ -7,6 +7,7 @@
 #include "player/MovieWishes.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
+#include "player/StreamRegistry.h"
 #include "player/VmHostHooks.h"
 #include "player/input/PlayerInput.h"
 #include "player/movie/PlaceInfo.h"
@@ -613,6 +614,29 @@ TEST(Loading, LocalMoviesOpenAddressesOnlyWhenTheUserAgrees)
         EXPECT_EQ(user.seen, c.seen);
         EXPECT_EQ(browser.opened, c.opened);
     }
+}
+
+// Each sends the last state of something: the newest has to arrive last.
+TEST(Loading, StreamsEndInTheirOrder)
+{
+    struct Stream : RegisteredStream {
+        void Close() override { *closed += name; }
+        std::string* closed;
+        char name;
+    };
+    StreamRegistry registry;
+    std::string closed;
+    Stream streams[4];
+    ScriptThread* const movie = reinterpret_cast<ScriptThread*>(&closed); // is only told from others
+    for (int i = 0; i < 4; i++) {
+        streams[i].closed = &closed;
+        streams[i].name = char('a' + i);
+        registry.Add(&streams[i], i == 1 ? nullptr : movie);
+    }
+    registry.CloseStreamsOf(movie);
+    EXPECT_EQ(closed, "acd");
+    registry.CloseStreamsOf(nullptr);
+    EXPECT_EQ(closed, "acdabcd");
 }
 
 } // namespace
