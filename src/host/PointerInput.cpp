@@ -7,6 +7,7 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "player/MovieWishes.h"
 #include "player/PlayerView.h"
 #include "player/TouchRecords.h"
 #include "player/VmHostHooks.h"
@@ -48,6 +49,12 @@ IntPoint WinPlayer::MapToSourceRect(IntPoint point) const
 bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {
     enum ExtraButton { kRightUp = 7, kMiddleDown = 8, kMiddleUp = 9 };
+    const bool isMouse = message >= WM_MOUSEFIRST && message <= WM_MOUSELAST;
+    if (isMouse && m_isMouseFinger) {
+        m_isMouseFinger = message != WM_LBUTTONUP;
+        if (!wishes.mapTouchToMouse)
+            return true;
+    }
     const IntPoint point = MapToSourceRect(PointOf(lParam));
     const bool wantsExtraButtons = GetSwfVersion() >= 15;
     const auto releaseMouse = [this] {
@@ -200,6 +207,7 @@ void WinPlayer::OnTouch(HWND window, WPARAM wParam, LPARAM lParam)
             record.width = float(contact.cxContact) / 100;
             record.height = float(contact.cyContact) / 100;
         }
+        m_isMouseFinger |= record.isPrimary;
         m_stageHost->OnTouch(record);
     }
     CloseTouchInputHandle(handle);

@@ -180,6 +180,7 @@ private:
     bool m_isPainting = false;
     bool m_isPrinting = false;
     bool m_releasesCapture = false;     // by itself
+    bool m_isMouseFinger = false;       // what the mouse does is done by the first finger
     bool m_isCursorDue = false;         // scripts have changed it
     FileDialog* m_fileDialog = nullptr; // the last one
     DownloadFileSink* m_fileSink = nullptr;
