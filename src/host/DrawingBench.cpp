@@ -619,28 +619,28 @@ void DrawReferenceMesh(benchmark::State& state)
     BENCH(NAME, DrawInMovie, DRAWING, GOAL);                                                                           \
     BENCH(NAME "/reference", DrawReference, DRAWING)
 
-BENCH_DRAWING("BM_Chart", MakeChart(), 4);
-BENCH_DRAWING("BM_Handwriting", MakeHandwriting(), 5);
-BENCH_DRAWING("BM_Map", MakeMap(), 2);
+BENCH_DRAWING("BM_Chart", MakeChart(), 3.8);
+BENCH_DRAWING("BM_Handwriting", MakeHandwriting(), 4.3);
+BENCH_DRAWING("BM_Map", MakeMap(), 3);
 BENCH_DRAWING("BM_Curves", MakeCurves(), 2.5);
-BENCH_DRAWING("BM_ThinLines", MakeThinLines(), 4);
-BENCH_DRAWING("BM_Stars", MakeStars(255), 3);
-BENCH_DRAWING("BM_StarsHalfTransparent", MakeStars(128), 2);
+BENCH_DRAWING("BM_ThinLines", MakeThinLines(), 3.7);
+BENCH_DRAWING("BM_Stars", MakeStars(255), 2.8);
+BENCH_DRAWING("BM_StarsHalfTransparent", MakeStars(128), 1.8);
 BENCH_DRAWING("BM_Groups", MakeGroups(), 50);
-BENCH_DRAWING("BM_Multiply", MakeCircles("multiply", false), 0.8);
-BENCH_DRAWING("BM_Masks", MakeCircles("normal", true), 1.8);
+BENCH_DRAWING("BM_Multiply", MakeCircles("multiply", false), 0.6);
+BENCH_DRAWING("BM_Masks", MakeCircles("normal", true), 1.2);
 BENCH("BM_LinearGradient", RunScript, GradientScript("linear", "1024, 768, Math.atan2(768, 1024)"), 6);
 BENCH("BM_LinearGradient/reference", DrawReferenceGradient, true);
 BENCH("BM_RadialGradient", RunScript, GradientScript("radial", "1024, 1024, 0, 0, -128"), 8);
 BENCH("BM_RadialGradient/reference", DrawReferenceGradient, false);
 BENCH("BM_TurnedPhoto", RunScript, std::string(kPhoto) + kTurnedPhoto, 4);
 BENCHMARK(DrawReferenceTurnedPhoto)->Name("BM_TurnedPhoto/reference")->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCH("BM_Mesh", DrawMesh, 1.5);
+BENCH("BM_Mesh", DrawMesh, 1.4);
 BENCHMARK(DrawReferenceMesh)->Name("BM_Mesh/reference")->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCH("BM_Veil", RunScript, kVeil, 0.7);
 BENCHMARK(DrawReferenceVeil)->Name("BM_Veil/reference")->Unit(benchmark::kMillisecond)->UseRealTime();
 // All threads of the player's pool against one. The goal is for eight free cores.
 BENCH("BM_StarsInThreads", DrawInMovie, MakeStars(128), 3, Threads::all);
 BENCH("BM_StarsInThreads/reference", DrawInMovie, MakeStars(128), 0);
-BENCH("BM_TurnedPhotoInThreads", RunScript, std::string(kPhoto) + kTurnedPhoto, 3, Threads::all);
+BENCH("BM_TurnedPhotoInThreads", RunScript, std::string(kPhoto) + kTurnedPhoto, 2, Threads::all);
 BENCH("BM_TurnedPhotoInThreads/reference", RunScript, std::string(kPhoto) + kTurnedPhoto, 0);

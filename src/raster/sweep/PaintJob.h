@@ -22,7 +22,7 @@ struct RFillSlot {
         kOpaque = 16, // hides what lies below wherever it shows itself
         kColor = 32,  // has the same colour everywhere
         kSteady = 64, // comes to the same colour wherever it lies over the same
-        kGrouped = 128,
+        kGrouped = 128, // belongs to a blend group
     };
 
     WidePixel color; // of solid fills

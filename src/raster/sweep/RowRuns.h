@@ -67,7 +67,7 @@ public:
     }
 
 private:
-    static constexpr int kBucketBits = 8;
+    static constexpr int kBucketBits = 12;
 
     RArena& m_arena;
     RRunNode* m_first[kMaxSubRows];
