@@ -13,8 +13,26 @@
 
 #include <algorithm>
 
+// What several fills come to over pixels that are kept, samples and whole pixels alike. Letters look at what they are
+// written on.
+bool StackPainter::IsComposedAlone(const RStack& stack) const
+{
+    return m_job.keepTarget && stack.count > 1 && !(stack.flags & (RFillSlot::kOpaque | RFillSlot::kSpecial))
+        && std::none_of(
+            stack.slots, stack.slots + stack.count, [&](uint32_t slot) { return m_job.slots[slot].fill->GetGlyphs(); });
+}
+
 void StackPainter::Paint(const RStack& stack, int x0, int x1)
 {
+    if (IsComposedAlone(stack)) {
+        for (int x = x0; x < x1; x += kChunk) {
+            const int end = std::min(x + kChunk, x1);
+            uint32_t colors[kChunk];
+            GetColors(stack, x, end, colors);
+            CompositeSpanOver(colors, m_pixels + x, end - x);
+        }
+        return;
+    }
     // Straight onto the row, which holds what lies below.
     if (!(stack.flags & RFillSlot::kOpaque) && (stack.flags & RFillSlot::kSpecial || !m_job.keepTarget))
         ReadBackground(x0, x1, m_pixels + x0);

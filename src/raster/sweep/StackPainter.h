@@ -41,6 +41,7 @@ public:
     void LayFill(uint32_t slot, int x0, int x1, uint32_t* out);
 
 private:
+    bool IsComposedAlone(const RStack& stack) const;
     void ReadBackground(int x0, int x1, uint32_t* out);
     void Lay(const RStack& stack, int x0, int x1, uint32_t* out);
     int ComposeGroup(const RStack& stack, int left, int x0, int x1, uint32_t* out, int level);
