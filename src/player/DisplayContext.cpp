@@ -87,7 +87,8 @@ void DisplayContext::InvalidateStage()
 void DisplayContext::UpdateNodes()
 {
     // Memory ran out in the last update or painting, and nobody knows how far it came.
-    renderNeeded |= m_isUpdating || isDrawing;
+    if (m_isUpdating || isDrawing)
+        InvalidateStage();
     if (!renderNeeded)
         return;
     for (int pass = 0; renderNeeded && pass < 2; pass++) { // masks may change what lies behind

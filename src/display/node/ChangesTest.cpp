@@ -335,4 +335,31 @@ TEST(Changes, AreShownOnceThereIsMemoryAgain)
     }
 }
 
+// Memory runs out while the place is painted that one of them has left.
+TEST(Changes, LeaveNothingBehindWithoutMemory)
+{
+    SmallMovie movie;
+    movie.Background(0xffffff).Place(movie.Square(400, 0xff0000), 1, 1600, 1200);
+    movie.Place(movie.Square(100, 0xff), 2, 1560, 1160).ShowFrame(); // in a corner of the other
+    ShownMovie shown(movie);
+    SObject* const node = shown.Child(1);
+    int cutOff = 0;
+    for (uint32_t request = 1; request < 30; request++) {
+        shown.Root()->UnlinkChild(node);
+        shown.Child(2)->FreeCachedEdges();
+        PlayerEntryGuard::Run(shown.player, [&] {
+            memoryTest.failEvery = request;
+            shown.Update();
+        });
+        memoryTest.failEvery = 0;
+        cutOff += shown.Display().isDrawing;
+        shown.Update();
+        EXPECT_EQ(shown.picture.At(95, 75), 0xffffffffu) << request;
+        shown.Root()->LinkChild(node, shown.Child(2));
+        shown.Update();
+        EXPECT_EQ(shown.picture.At(95, 75), 0xffff0000u);
+    }
+    EXPECT_GT(cutOff, 0);
+}
+
 } // namespace
