@@ -278,6 +278,10 @@ void URLWorkers::LetLeave(PlatformURLStream& stream)
         if (!Start(waiting))
             unheard.Wait(waiting);
     } else if (std::ranges::find(lane.streams, &stream) != lane.streams.end()) {
+        if (unheard.shares.FindGiver(stream.site)) { // else all that wait would run at once, as each makes room
+            stream.EndSoon();
+            return;
+        }
         lane.End(stream);
         stream.isHeard = false;
         unheard.Begin(stream);
