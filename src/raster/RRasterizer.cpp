@@ -32,10 +32,10 @@ struct RRasterizer::BitmapRect : FixedObject {
     RFillStyle fill;
 };
 
-RRasterizer::RRasterizer(RasterPlayer* player)
+RRasterizer::RRasterizer(RasterPlayer* player, Use use)
     : m_player(player)
-    , m_link(player->GetLink().AddRef())
-    , m_tiles(std::exchange(player->GetRasterPools(0).spareTiles, nullptr))
+    , m_spareTiles(use == Use::forOneDrawing ? &player->GetRasterPools(0).spareTiles : nullptr)
+    , m_tiles(m_spareTiles ? std::exchange(*m_spareTiles, nullptr) : nullptr)
     , m_background(this)
     , m_clear(this)
 {
@@ -52,9 +52,8 @@ RRasterizer::RRasterizer(RasterPlayer* player)
 RRasterizer::~RRasterizer()
 {
     FreeBitmapRects();
-    if (RasterPlayer* const player = m_link->Get())
-        std::swap(player->GetRasterPools(0).spareTiles, m_tiles);
-    m_link->Release();
+    if (m_spareTiles)
+        std::swap(*m_spareTiles, m_tiles);
     delete m_tiles;
 }
 

@@ -31,7 +31,9 @@ struct FillLayers;
 // pool paints along with the caller.
 class RRasterizer : public FixedObject {
 public:
-    explicit RRasterizer(RasterPlayer* player);
+    // Drawings come one after the other, and each leaves its memory for edges to the next. Others have their own.
+    enum class Use { often, forOneDrawing };
+    explicit RRasterizer(RasterPlayer* player, Use use = Use::often);
     ~RRasterizer();
     RRasterizer(const RRasterizer&) = delete;
     RRasterizer& operator=(const RRasterizer&) = delete;
@@ -124,7 +126,6 @@ private:
     bool FindArea(IntRect& area) const;
 
     RasterPlayer* m_player;
-    RasterPlayerLink* const m_link;
     BitmapSurface* m_target = nullptr;
     bool m_onCard = false;            // the target lives on the graphics card
     GpuTarget* m_gpuTarget = nullptr; // while LockTarget is in force
@@ -147,6 +148,7 @@ private:
     uint32_t m_frame = 0; // the paint that it began with
     RArena m_arena;       // of the layers, and of the rasteriser's own edges
     RBuffer<REdge*> m_buckets;
+    TileEdges** const m_spareTiles; // null unless it is for one drawing
     TileEdges* m_tiles;
     RBuffer<RFillSlot> m_slots;
     RBuffer<uint64_t> m_hides;

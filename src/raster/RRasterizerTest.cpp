@@ -258,6 +258,31 @@ TEST_F(RRasterizerTest, StandsAnyInput)
     }
 }
 
+// A script may draw a large map and make a button with a shadow, again and again.
+TEST_F(RRasterizerTest, LeavesNoMemoryOfDrawingsToCachedPictures)
+{
+    RasterPlayer player;
+    std::vector<std::unique_ptr<RRasterizer>> pictures;
+    uint32_t pages[3];
+    for (uint32_t& inUse : pages) {
+        {
+            MemorySurface surface(8, 8);
+            RRasterizer drawing(&player, RRasterizer::Use::forOneDrawing);
+            drawing.Attach(&surface, nullptr, 4);
+            TestPath path;
+            for (int i = 0; i < 5000; i++)
+                path.AddRect(0, 0, 8, 8);
+            TestScene scene(drawing);
+            scene.AddSolid(path, 0xff000000);
+            scene.Paint();
+        }
+        pictures.push_back(std::make_unique<RRasterizer>(&player));
+        FixedSizeHeap::ReleaseThreadBlocks();
+        inUse = PageHeap::Get()->PagesInUse();
+    }
+    EXPECT_LT(pages[2], pages[0] + 50);
+}
+
 // A later part of a frame is painted over the earlier one, and masks go on.
 TEST_F(RRasterizerTest, PaintsAFrameInParts)
 {

@@ -33,7 +33,7 @@ struct RasterPools : FixedObject {
     RBuffer<uint8_t> tileWindings;      // all zero but while a fill is painted
     RBuffer<uint32_t> row;              // pixels of a target that has no 32-bit ones
     RBuffer<GlyphCursor*> glyphCursors; // by slot
-    TileEdges* spareTiles = nullptr;    // of a rasteriser that has gone, for the next one
+    TileEdges* spareTiles = nullptr;    // of the last drawing, for the next one
 
     ~RasterPools() { delete spareTiles; }
     void EndPaint()

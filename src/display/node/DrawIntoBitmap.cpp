@@ -277,7 +277,7 @@ static void DrawTrees(const DrawnTrees& trees, BitmapSurface* surface, const Dra
     StageCanvas* display = source.GetDisplay();
     DisplaySurface* root = display->mainSurface;
     const int scale = GetAntialiasScale(display, player);
-    RRasterizer rasterizer(player);
+    RRasterizer rasterizer(player, RRasterizer::Use::forOneDrawing);
     rasterizer.SetQualityFlags(display->rasterizer->GetQualityFlags());
     rasterizer.Attach(surface, &clip, scale);
     rasterizer.ResetPaint();
