@@ -303,15 +303,18 @@ void ScreenShare::AskForControl()
         LetKeysArrive();
 }
 
-// Behind the question stands the meeting, where a participant without a mouse can't leave it.
+// Behind the question stands the meeting, where a participant without a mouse can't leave it. While the question goes,
+// nothing is in front.
 void ScreenShare::LetKeysArrive()
 {
-    if (m_windows.MayType())
+    if (GetForegroundWindow() && m_windows.MayType())
         return;
     ShareSelection selection;
     const std::vector<SharedWindows::Entry> seen = m_windows.Look(&selection);
     const auto top = std::find_if(seen.rbegin(), seen.rend(), [&](const SharedWindows::Entry& entry) {
-        return SharedWindows::IsSeen(entry, selection) && !entry.isPopup && entry.processId != GetCurrentProcessId();
+        const bool isPanel = GetWindowLongPtrW(entry.window, GWL_EXSTYLE) & WS_EX_TOOLWINDOW; // or the desktop
+        return SharedWindows::IsSeen(entry, selection) && !entry.isPopup && !isPanel
+            && entry.processId != GetCurrentProcessId();
     });
     if (top != seen.rend())
         SetForegroundWindow(top->window);
