@@ -28,8 +28,9 @@ bool FileReplacement::Write(const void* bytes, uint32_t count)
         PlayerTrace("Assert: %s\n", m_path.GetUTF8());
         return false;
     }
+    static std::atomic<uint32_t> s_count; // several may be made for one file
     CharString beside;
-    beside.Format("%s.%u.tmp", m_path.GetUTF8(), GetCurrentProcessId());
+    beside.Format("%s.%u.%u.tmp", m_path.GetUTF8(), GetCurrentProcessId(), ++s_count);
     m_beside = ZyrelFileString(beside.Text());
     const HANDLE file = m_files.OpenForWriting(m_beside, PlatformFileSystem::kCreate);
     if (file == INVALID_HANDLE_VALUE)
