@@ -169,7 +169,8 @@ void SharedObjects::Write(SharedObjectCore* object, SharedObjectCore::SiteUsage&
     object->isSaved = object->BeginFlush(usage) != SharedObjectCore::FlushResult::kFailed;
     if (!object->NewFile())
         return;
-    m_writing.Add(m_player.collector, object);
+    if (m_writing.Find(object) < 0) // what a getter has ended, or memory that ran out, may have left it there
+        m_writing.Add(m_player.collector, object);
     if (m_writing.Count() >= kMostFiles)
         FinishFiles();
 }
