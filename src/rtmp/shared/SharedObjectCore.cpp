@@ -246,7 +246,7 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
     if (path.empty() || !context || m_isUnread)
         return FlushResult::kFailed;
-    if (m_isBeingWritten) // a getter asks for it
+    if (m_isBeingWritten || m_isBeingJoined) // a getter asks for it
         return FlushResult::kWritten;
     std::string content;
     m_isCleared = false;
@@ -263,9 +263,11 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
     std::string there, joined = content;
     if (files.Read(path, there) == SharedObjectFiles::Found::unreadable)
         return FlushResult::kFailed;
-    if (there != m_written && !JoinSharedData(m_written, content, there, joined)
-        && !JoinFiles(m_written, there, joined))
-        return FlushResult::kFailed;
+    if (there != m_written && !JoinSharedData(m_written, content, there, joined)) {
+        const Instead<bool> joining(m_isBeingJoined, true);
+        if (!JoinFiles(m_written, there, joined))
+            return FlushResult::kFailed;
+    }
     if (joined.empty() && !there.empty() && usage)
         return Write(minDiskSpace, ask, nullptr);
     if (joined.empty() && !there.empty())

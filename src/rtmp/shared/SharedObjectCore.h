@@ -144,6 +144,7 @@ private:
     std::string m_written;                    // the data as the file had them, as far as this object knows
     bool m_isUnread = false;                  // it has a file that nobody could read
     bool m_isBeingWritten = false;            // getters may run
+    bool m_isBeingJoined = false;             // with what others have written; they may run, too
     bool m_isCleared = false;                 // meanwhile
     std::map<std::string, Change> m_changes;  // by the property; all others are in step
     bool m_waitsForReset = false;

@@ -14,7 +14,7 @@ import zyrel.net.*;
 import zyrel.utils.*;
 class Purse implements IExternalizable {
     public var coins:int;
-    public function writeExternal(output:IDataOutput):void { output.writeInt(coins); }
+    public function writeExternal(output:IDataOutput):void { saved.flush(); output.writeInt(coins); }
     public function readExternal(input:IDataInput):void { coins = input.readInt(); }
 }
 registerClassAlias("Purse", Purse);
