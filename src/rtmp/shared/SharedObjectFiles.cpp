@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 static constexpr size_t kMaxNameLength = 200;
 static constexpr int kMaxFolderDepth = 64;
@@ -259,7 +260,8 @@ int64_t SharedObjectFiles::UsageOf(const std::string& folder)
     if (FullPath(folder, root)) {
         Walk(root, 1, [&](const ZyrelFileString& file, int folders) {
             int64_t size = 0;
-            if (m_files.FileSize(file, size))
+            const bool isBeside = std::string_view(file.GetUTF8()).ends_with(".tmp"); // for a moment, or since a crash
+            if (!isBeside && m_files.FileSize(file, size))
                 total += WithFolders(size, folders);
         });
     }
