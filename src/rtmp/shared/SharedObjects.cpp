@@ -153,14 +153,17 @@ void SharedObjects::MakeRoom(const SecurityDomain* site)
     FinishFiles();
 }
 
+// Those of guests last: a getter of theirs may want all memory, which ends this.
 void SharedObjects::WriteAll()
 {
-    SharedObjectCore::SiteUsage usage;
-    ForEach([&](SharedObjectCore* object) {
-        if (!object->IsRemote())
-            Write(object, usage);
-    });
-    FinishFiles();
+    for (const bool isOfGuest : { false, true }) {
+        SharedObjectCore::SiteUsage usage;
+        ForEach([&](SharedObjectCore* object) {
+            if (!object->IsRemote() && (SiteOf(object) != nullptr) == isOfGuest)
+                Write(object, usage);
+        });
+        FinishFiles();
+    }
 }
 
 void SharedObjects::Write(SharedObjectCore* object, SharedObjectCore::SiteUsage& usage)
