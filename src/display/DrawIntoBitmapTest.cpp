@@ -276,6 +276,27 @@ TEST_F(DrawIntoBitmap, IsWholeWhateverTheUserWants)
     EXPECT_EQ(draw(), complete);
 }
 
+TEST_F(DrawIntoBitmap, LosesNoMemoryWhenThereIsNone)
+{
+    bitmap->Release(nullptr);
+    bitmap = PlayerBitmapData::Create(shown->player, 40, 2800, true, kGrey);
+    int cutOff = 0;
+    const auto draw = [&] {
+        for (uint32_t request = 1; request < 60; request++) {
+            cutOff += !PlayerEntryGuard::Run(shown->player, [&] {
+                memoryTest.failEvery = request;
+                Draw(node, { 0, 40, 0, 2800 });
+            });
+            memoryTest.failEvery = 0;
+        }
+        FixedSizeHeap::ReleaseThreadBlocks();
+        return PageHeap::Get()->PagesInUse();
+    };
+    const uint32_t before = draw();
+    EXPECT_LT(draw(), before + 20);
+    EXPECT_GT(cutOff, 20);
+}
+
 TEST_F(DrawIntoBitmap, GivesTextASurfaceThatItCanUse)
 {
     SObject* text = SObject::Create(shown->player);

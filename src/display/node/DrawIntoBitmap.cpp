@@ -258,6 +258,24 @@ private:
     TracedList<SObject> m_nodes; // that have none of their own
 };
 
+// Goes, also when memory runs out while it draws.
+class OwnRasterizer : AbortableLock {
+public:
+    explicit OwnRasterizer(DisplayHooks* player)
+        : m_rasterizer(new RRasterizer(player, RRasterizer::Use::forOneDrawing))
+    {
+        Lock();
+    }
+    ~OwnRasterizer() override { Unlock(); }
+    RRasterizer& Get() const { return *m_rasterizer; }
+
+private:
+    void Enter() override { }
+    void Leave() override { delete m_rasterizer; }
+
+    RRasterizer* const m_rasterizer;
+};
+
 Matrix2D Scaled(Matrix2D matrix, double factor)
 {
     Matrix2D scale, out;
@@ -277,7 +295,8 @@ static void DrawTrees(const DrawnTrees& trees, BitmapSurface* surface, const Dra
     StageCanvas* display = source.GetDisplay();
     DisplaySurface* root = display->mainSurface;
     const int scale = GetAntialiasScale(display, player);
-    RRasterizer rasterizer(player, RRasterizer::Use::forOneDrawing);
+    const OwnRasterizer own(player);
+    RRasterizer& rasterizer = own.Get();
     rasterizer.SetQualityFlags(display->rasterizer->GetQualityFlags());
     rasterizer.Attach(surface, &clip, scale);
     rasterizer.ResetPaint();
