@@ -116,13 +116,6 @@ ScriptTimerTable::~ScriptTimerTable()
     RemoveEntryMarks(this, sizeof *this);
 }
 
-template <class Visit> void ScriptTimerTable::ForEach(Visit visit)
-{
-    m_timers.ForEach([](uintptr_t value,
-                         void* argument) { (*static_cast<Visit*>(argument))(*reinterpret_cast<ScriptTimer*>(value)); },
-        &visit);
-}
-
 double ScriptTimerTable::AddTimer(ScriptTimer* timer)
 {
     m_timers.Insert(uintptr_t(++m_lastId), uintptr_t(timer));

@@ -38,6 +38,7 @@ public:
             m_held = nullptr;
         return work();
     }
+    CollectedObject* Target() override { return HasTarget() ? +work()->object : nullptr; }
     bool MayFire() override { return !HasTarget() || !work()->object->host()->watchdog->HasTimedOut(); }
     void OnFire() override
     {
