@@ -13,6 +13,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/FrameLoop.h"
+#include "player/MovieLevels.h"
 #include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptValues.h"
@@ -194,6 +195,15 @@ bool NetStream::IsKept(const ScriptThread*) const
         if (NetStream* const stream = Of(&object))
             stream->Close();
     });
+}
+
+bool NetStream::IsShownByOthers(const ScriptThread* ended) const
+{
+    for (int i = 0; i < m_displays.Count(); i++) {
+        if (m_player->movies.IsKept(static_cast<SObject*>(WeakHandle::Get(m_displays.At(i))), ended))
+            return true;
+    }
+    return false;
 }
 
 void NetStream::Close()

@@ -6,6 +6,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/MovieLevels.h"
+#include "player/StreamRegistry.h"
 #include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
@@ -50,6 +51,7 @@ ScriptThread::~ScriptThread()
     if (CorePlayer* owner = CorePlayer::Of(this)) {
         StopStreamSound();
         owner->ForgetClip(this);
+        owner->streams.ForgetMovie(this);
     }
 }
 

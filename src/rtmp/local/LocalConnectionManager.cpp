@@ -157,10 +157,10 @@ void LocalConnectionManager::OnUnload(CorePlayer& player, ScriptThread* movie)
     for (Receiver& receiver : manager->m_receivers) {
         if (!receiver.end || !receiver.movie || receiver.movie->Get() != movie)
             continue;
-        if (receiver.end->object->GoesOn())
-            receiver.movie = nullptr;
-        else
+        if (!receiver.end->object->GoesOn())
             receiver.end = nullptr;
+        else if (!movie->IsSl3()) // else it keeps the movie, and is asked again when those end for which it works
+            receiver.movie = nullptr;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "player/StreamRegistry.h"
 #include "player/VmHostHooks.h"
 #include "player/script/ScriptObject.h"
 #include "player/script/ScriptValues.h"
@@ -42,6 +43,17 @@ bool ScriptNetConnectionCore::RaiseStatus(const ScriptValue& info)
 {
     m_connection->dispatchNetStatus(info);
     return true;
+}
+
+// Or one of its streams does.
+bool ScriptNetConnectionCore::WorksForOthers(const ScriptThread* ended)
+{
+    bool works = m_connection->worksForKept(ended);
+    ForEachStream([&](ConnectionStream* stream) {
+        const auto* const own = dynamic_cast<RegisteredStream*>(stream);
+        works = works || (own && own->IsKept(ended));
+    });
+    return works;
 }
 
 // --- Values

@@ -24,6 +24,11 @@ ScriptNetGroupCore* ScriptNetGroupCore::Create(
     return core;
 }
 
+bool ScriptNetGroupCore::IsKept(const ScriptThread* movie) const
+{
+    return m_target->worksForKept(movie);
+}
+
 void ScriptNetGroupCore::RaiseStatus(const ScriptValue& info)
 {
     m_target->dispatchNetStatus(info);

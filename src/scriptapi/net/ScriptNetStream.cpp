@@ -23,6 +23,11 @@ ScriptNetStream* ScriptNetStream::Create(NetConnectionCore* connection, ScriptOb
     return Make<ScriptNetStream>(connection, peer, target);
 }
 
+bool ScriptNetStream::IsKept(const ScriptThread* movie) const
+{
+    return IsShownByOthers(movie) || m_target->worksForKept(movie);
+}
+
 bool ScriptNetStream::DispatchStatus(const ScriptValue& info)
 {
     m_target->dispatchNetStatus(info);
