@@ -31,7 +31,7 @@
 // The others are the movies that are there and stay.
 static bool Stays(const ScriptThread* movie)
 {
-    return movie && movie->rootMovie && !movie->rootMovie->endsWith;
+    return movie && movie->rootMovie && !movie->rootMovie->endsWith && !movie->rootMovie->endRound;
 }
 
 template <class Visit> static void ForEachOther(const CorePlayer& player, Visit visit)
