@@ -360,7 +360,7 @@ TEST_P(EndedSections, AreGone)
     std::string movies; // which hold all that a section has brought: pictures, sounds, code
     ForEachObject<ScriptPlayer>(*player->collector, [&](const ScriptPlayer& movie) {
         const char* const name = strchr(movie.url.Text(), '?');
-        movies += name ? name + 1 + std::string("\n") : "";
+        movies += name ? name + 1 + std::string(movie.loadKind & kLoadBytes ? "sOwn\n" : "\n") : "";
     });
     const auto count = [](const std::string& lines, const std::string& line) {
         std::istringstream in(lines);
@@ -373,6 +373,7 @@ TEST_P(EndedSections, AreGone)
         // A stale word on the stack may keep one of the two.
         EXPECT_LT(count(left, use.name), 2) << use.name << " stays in memory";
         EXPECT_LT(count(movies, use.name), use.leavesClass ? 3 : 2) << use.name << "'s movie stays in memory";
+        EXPECT_LT(count(movies, use.name + std::string("sOwn")), 2) << "what " << use.name << " has loaded stays";
     }
 }
 
