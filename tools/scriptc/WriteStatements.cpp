@@ -300,7 +300,10 @@ void MethodWriter::WriteFinally(const Block& block, const JumpTarget& barrier, u
     for (size_t i = 0; i <= barrier.ways.size(); i++)
         cases.push_back(m_code.NewLabel());
     m_code.Op(OP_getlocal, barrier.wayRegister).Switch(cases[0], cases);
-    m_code.Place(cases[0]).Op(OP_getlocal, thrown).Op(OP_throw);
+    m_code.Place(cases[0]);
+    if (m_source)
+        m_code.Op(OP_debugline, 0); // thrown on, not here: see VMCore::throwAtom
+    m_code.Op(OP_getlocal, thrown).Op(OP_throw);
     Label end = -1;
     for (size_t i = 0; i < barrier.ways.size(); i++) {
         if (barrier.ways[i].kind == Exit::Kind::End) {
