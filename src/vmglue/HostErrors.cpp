@@ -134,8 +134,8 @@ void ScriptVmHost::ReportUncaughtError(ScriptException* exception, ScriptThread*
             abortScripts |= isRoot;
             player->ReportCorruptSwf(isRoot ? nullptr : movie);
         }
-        RunScript([&] { writeConsoleLine(toStringValue(value)); });
-        ShowPlaces(this, exception);
+        if (RunScript([&] { writeConsoleLine(toStringValue(value)); })) // else the movie is being closed
+            ShowPlaces(this, exception);
     }
     m_uncaughtErrorNesting--;
 }
