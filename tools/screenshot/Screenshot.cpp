@@ -8,9 +8,11 @@
 
 #include <png.h>
 
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -74,7 +76,7 @@ int main(int argc, char** argv)
     }
     for (int i = 0; i < 100 && !ShowsWindow(display); i++)
         usleep(100000);
-    usleep(useconds_t((argc > 2 ? atof(argv[2]) : 1.0) * 1e6));
+    std::this_thread::sleep_for(std::chrono::duration<double>(argc > 2 ? atof(argv[2]) : 1.0));
 
     const int screen = DefaultScreen(display);
     XImage* image = XGetImage(display, RootWindow(display, screen), 0, 0, unsigned(DisplayWidth(display, screen)),
