@@ -52,7 +52,7 @@ bool Checker::IsStorable(const Type* from, const Type* to) const
 }
 
 // What to write in place of a text in quotes: 5 for "5", and 0xff0000 for "#ff0000", as pages write colours.
-static std::string NumberFor(std::string_view text)
+static std::string NumberFor(std::string_view text, bool mayBeColour)
 {
     constexpr const char* kHexadecimal = "0123456789abcdefABCDEF";
     if (text.size() == 7 && text[0] == '#' && text.find_first_not_of(kHexadecimal, 1) == text.npos)
@@ -60,7 +60,7 @@ static std::string NumberFor(std::string_view text)
     double value;
     const char* const end = text.data() + text.size();
     const bool isNumber = std::from_chars(text.data(), end, value).ptr == end && !text.empty();
-    return isNumber ? std::string(text) : "a number, such as 0xff0000 for red";
+    return isNumber ? std::string(text) : mayBeColour ? "a number, such as 0xff0000 for red" : "a number";
 }
 
 // What its author may have meant by a value that can't be stored so; empty when nobody knows.
@@ -68,7 +68,7 @@ std::string Checker::Instead(const Expr* value, const Type* from, const Type* to
 {
     const auto make = [](const ClassInfo& info) { return "new " + std::string(info.name->text) + "(...)"; };
     if (value && value->kind == ExprKind::String && IsNumeric(m_world, to))
-        return NumberFor(value->As<StringExpr>()->value);
+        return NumberFor(value->As<StringExpr>()->value, to == m_types.uint);
     if (const ClassInfo* const named = value ? NamedClass(value) : nullptr; named && IsStorable(&named->type, to))
         return make(*named);
     if (const Name name = value && from == &m_types.void_ && to == m_types.function && value->kind == ExprKind::Call

@@ -462,6 +462,16 @@ bool Parser::IsFunctionHead()
     return token.kind == Tok::OpenBrace || token.kind == Tok::Colon;
 }
 
+// name:Type, and no label of a statement.
+bool Parser::IsTyped()
+{
+    const Token colon = Peek();
+    m_lexer.Seek(colon.end);
+    const Tok next = m_lexer.Next().kind;
+    m_lexer.Seek(m_token.end);
+    return colon.kind == Tok::Colon && (next == Tok::Name || next == Tok::Star);
+}
+
 // In front of what a class defines, though other languages do without, or have the type there.
 void Parser::ExpectKeyword()
 {
@@ -472,7 +482,7 @@ void Parser::ExpectKeyword()
     if (IsFunctionHead())
         Fail("'function' is missing: write 'function " + std::string(m_token.name->text) + "(...)"
             + (hasType ? ":" + std::string(first.name->text) : "") + "'");
-    else if (At(Tok::Name) && (hasType || Peek().kind == Tok::Colon))
+    else if (At(Tok::Name) && (hasType || IsTyped()))
         Fail("'var' is missing before " + Found());
     if (m_failed || !hasType)
         return;

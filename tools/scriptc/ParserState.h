@@ -69,6 +69,7 @@ private:
     void ParseItem(ItemCollector& items, ItemPlace place);
     ImportNode ParseImport();
     bool IsFunctionHead();
+    bool IsTyped();
     void ExpectKeyword();
     bool IsMetadata();
     List<MetadataNode> ParseMetadata();
