@@ -242,8 +242,8 @@ PlayerInput::Finger& PlayerInput::FindFinger(int id)
     Finger* found = std::ranges::find(m_fingers, id, &Finger::id);
     if (found == std::end(m_fingers))
         found = std::ranges::find(m_fingers, Finger().id, &Finger::id);
-    if (found == std::end(m_fingers)) // the end of some was never heard
-        *(found = m_fingers) = {};
+    if (found == std::end(m_fingers)) // the end of some was never heard: the oldest goes
+        *(found = std::shift_left(std::begin(m_fingers), std::end(m_fingers), 1)) = {};
     found->id = id;
     return *found;
 }
