@@ -167,6 +167,7 @@ void DisplayContext::MoveFocusByKey(SObject* node)
             bool isOtherText;
             field->OnKey({ .code = kKeySelectAll, .special = true }, isOtherText);
         }
+        m_player->input.NoteFocusByKey();
         SetFocus(node);
     }
     if (focusNode != node) // a handler has moved it on
