@@ -54,6 +54,13 @@ MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
     SecurityDomain* const domain = movie->context ? static_cast<SecurityDomain*>(movie->context->domain) : nullptr;
     if (!domain)
         PlayerTrace("Assert\n");
+    // A library brings its classes to the movie that takes symbols from it.
+    ScriptPlayer* const user = movie->isImport ? +movie->importer : nullptr;
+    if (user && user->context->domain == domain) {
+        MovieToplevel* const known = getToplevelForThread(user);
+        SetDomainEnv(movie, DomainEnvOf(user));
+        return known;
+    }
     // Older movies of a site follow each other as the opened one, and hold newer ones, whose classes may have the same
     // names. Only levels share theirs.
     if (MovieToplevel* const known = domain && movie != root ? ToplevelOf(domain) : nullptr) {

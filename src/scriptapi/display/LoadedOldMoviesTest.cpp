@@ -80,6 +80,38 @@ TEST(LoadedOldMovies, NewMoviesInThemHaveClassesOfTheirOwn)
     }
 }
 
+// Also with the names of those that it takes from a library.
+TEST(LoadedOldMovies, NewMoviesKnowTheClassesOfTheirLibraries)
+{
+    MovieMaker library(15), newer(15), older(8);
+    library.Attributes(8).Abc(MoviePlayer::Compile("package { public class Logo extends zyrel.display.Sprite { } }"));
+    const int logo = library.Sprite(TimelineMaker(15).ShowFrame());
+    library.Export(logo, "logo").SymbolClass({ { logo, "Logo" } }).ShowFrame();
+    newer.Attributes(8);
+    newer.Place(newer.Import("library", { "logo" })[0], 1);
+    newer.Abc(MoviePlayer::Compile(R"(
+        package {
+            public class Page extends zyrel.display.Sprite {
+                public function Page() { trace(getChildAt(0) is (zyrel.utils.getDefinitionByName("Logo") as Class)); }
+            }
+        })"));
+    newer.SymbolClass({ { 0, "Page" } }).ShowFrame();
+    older.Place(older.Sprite(TimelineMaker(8).ShowFrame()), 1, 0, 0, "holder");
+    older.Actions(ScriptedPlayer::Compile("holder.loadMovie('newer');", 8)).ShowFrame();
+    const MovieServer server(
+        { { "/library", library.Finish() }, { "/newer", newer.Finish() }, { "/older", older.Finish() } });
+    for (const char* const opened : { "/newer", "/older" }) {
+        MoviePlayer player;
+        player->movies.LoadMovie(server.Url(opened).c_str(), true);
+        std::string output;
+        player.WaitFor([&] {
+            player.RunFrames(1);
+            return !(output += MoviePlayer::TakeOutput()).empty();
+        });
+        EXPECT_EQ(output, "true\n") << opened;
+    }
+}
+
 // Its levels lie within the Loader, and its clips are hit before they are shown.
 TEST(LoadedOldMovies, AnOldMovieIsAtHome)
 {
