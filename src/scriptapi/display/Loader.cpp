@@ -530,6 +530,7 @@ void LoaderObject::OnReplaced(ScriptPlayer* before, ScriptPlayer* next)
         return;
     endLoad();
     m_isFromBytes = false;
+    next->firstUrl = before->firstUrl; // whoever watches may not know where a guest has gone on to
     await(next);
 }
 
@@ -555,9 +556,12 @@ void LoaderObject::OnLoadError(ScriptError error)
     if (!m_load || !dispatchHttpStatus())
         return;
     String* const url = core()->internStringUTF8(m_movie->firstUrl.Text(), m_movie->firstUrl.Length());
-    cancel();
-    if (!m_content) // else what has come can be used as before
+    if (m_content) { // what has come can be used as before
+        endLoad();
+    } else {
+        cancel();
         m_info->watch(nullptr);
+    }
     m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), url, error);
 }
 
