@@ -11,6 +11,7 @@
 #include "player/DisplayContext.h"
 #include "player/input/PlayerInput.h"
 #include "scriptapi/MoviePlayer.h"
+#include "scriptapi/MovieServer.h"
 #include "slvm1/ScriptedPlayer.h"
 
 #include <array>
@@ -637,6 +638,55 @@ TEST_F(InputTest, FiltersThatReachFartherShowWhole)
     EXPECT_EQ(At(100, 50), 0xff0000u);
     Click(100, 50);
     EXPECT_NE(At(70, 50), background);
+}
+
+// Else an ad would fill the screen, or get what is pasted next, and the page's own game would hear no keys.
+TEST_F(InputTest, KeysUseAGuestOnceItWasClicked)
+{
+    MovieMaker guest(15, kWidth, kHeight);
+    guest.Attributes(8).Abc(MoviePlayer::Compile(R"(
+        package {
+            import zyrel.display.Sprite;
+            import zyrel.events.Event;
+            import zyrel.text.TextField;
+
+            public class Guest extends Sprite {
+                public function Guest() {
+                    const game:Sprite = new Sprite();
+                    game.graphics.beginFill(0xff0000);
+                    game.graphics.drawRect(0, 0, 40, 40);
+                    game.tabEnabled = true;
+                    addChild(game);
+                    const name:TextField = new TextField();
+                    name.type = "input";
+                    name.x = 100;
+                    addChild(name);
+                    addEventListener("addedToStage", function (event:Event):void { stage.focus = game; });
+                    game.addEventListener("keyDown", function (event:Event):void {
+                        try { stage.displayState = "fullScreen"; } catch (error:Error) { trace(error.errorID); }
+                        stage.focus = name;
+                        trace(stage.focus == name);
+                    });
+                }
+            }
+        })"));
+    guest.SymbolClass({ { 0, "Guest" } }).ShowFrame();
+    const MovieServer server({ { "/guest", guest.Finish() } });
+    const std::string host = "package { import zyrel.display.*; import zyrel.net.URLRequest;"
+                             "public class Main extends Sprite { public function Main() {"
+                             "const loader:Loader = new Loader(); addChild(loader);"
+                             "stage.addEventListener('keyDown', function (event:*):void { trace('page'); });"
+                             "loader.load(new URLRequest('"
+        + server.Url("/guest") + "')); } } }";
+    MovieMaker movie(15, kWidth, kHeight, 50);
+    movie.Attributes(8 | 1).Abc(MoviePlayer::Compile(host.c_str())).SymbolClass({ { 0, "Main" } }).ShowFrame();
+    Play(movie);
+    EXPECT_TRUE(PumpUntil([&] { return Player().mainDisplay->GetFocusNode(); }));
+    m_desktop.Key('A');
+    EXPECT_EQ(Traces(), "2176 false page ");
+    Click(20, 20);
+    m_desktop.Key('A');
+    EXPECT_EQ(Traces(), "true ");
 }
 
 } // namespace
