@@ -90,7 +90,8 @@ public:
             else if (const auto* const ending = dynamic_cast<const TimerObject*>(timer.Target()))
                 m_functions.push_back(ending->slots.m_closure);
         });
-        while (FindWhatFunctionsNeed()) { }
+        while (FindWhatFunctionsNeed())
+            std::ranges::reverse(m_functions); // thousands may need each other, one by one
     }
 
 private:
