@@ -35,7 +35,7 @@ public:
     virtual void OnContentReady(SObject* content) { }
     virtual void OnImageDecoded(VMObject* content) { }
     virtual void FinishInit() { }
-    // Whose code has made the Loader; null: there is none.
+    // That has asked for the Loader; null: none has.
     virtual ScriptThread* GetMovie() const { return nullptr; }
     // What lay in a Loader has loaded another movie into its own place.
     virtual void OnReplaced(ScriptPlayer* before, ScriptPlayer* next) { }

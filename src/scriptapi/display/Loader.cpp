@@ -93,7 +93,7 @@ bool LoaderObject::IsKept(const ScriptThread* movie) const
 
 ScriptThread* LoaderObject::GetMovie() const
 {
-    return creatorContext() ? creatorContext()->movie() : nullptr;
+    return ownerMovie();
 }
 
 // --- Starting
