@@ -210,6 +210,11 @@ void NetConnectionCore::Close(bool atOnce)
     DispatchStatus("NetConnection.Connect.Closed", "status");
 }
 
+ScriptThread* NetConnectionCore::Movie() const
+{
+    return m_object->GetMovie();
+}
+
 void NetConnectionCore::EndWithMovie()
 {
     SendWaiting();

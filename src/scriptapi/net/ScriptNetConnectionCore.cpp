@@ -45,6 +45,13 @@ bool ScriptNetConnectionCore::RaiseStatus(const ScriptValue& info)
     return true;
 }
 
+// What came as bytes has the context of the movie that gave them.
+ScriptThread* ScriptNetConnectionCore::Movie() const
+{
+    ScriptThread* const movie = m_connection->ownerMovie();
+    return movie ? movie : NetConnectionCore::Movie();
+}
+
 // Or one of its streams does.
 bool ScriptNetConnectionCore::WorksForOthers(const ScriptThread* ended)
 {

@@ -17,6 +17,7 @@ public:
     bool RaiseStatus(const ScriptValue& info) override;
     bool WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0) override;
     int ReadValues(const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, uint32_t* used) override;
+    ScriptThread* Movie() const override;
     bool WorksForOthers(const ScriptThread* ended) override;
     ScriptValue MemberOf(const ScriptValue& object, const char* name) override;
 

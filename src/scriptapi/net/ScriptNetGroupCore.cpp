@@ -1,6 +1,7 @@
 #include "scriptapi/net/ScriptNetGroupCore.h"
 
 #include "player/CorePlayer.h"
+#include "player/StreamRegistry.h"
 #include "player/script/ScriptObject.h"
 #include "rtmp/NetConnectionCore.h"
 #include "scriptapi/net/NetGroup.h"
@@ -21,6 +22,10 @@ ScriptNetGroupCore* ScriptNetGroupCore::Create(
     auto* const core
         = new (connection->Player()->collector, kFlags) ScriptNetGroupCore(connection, peer, specifier, target);
     core->Join();
+    if (ScriptThread* const movie = target->ownerMovie()) { // the peer's may be the one that gave it as bytes
+        connection->Player()->streams.Remove(core);
+        connection->Player()->streams.Add(core, movie);
+    }
     return core;
 }
 
