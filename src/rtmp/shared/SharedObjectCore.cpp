@@ -201,6 +201,18 @@ static bool IsCounted(const SecurityContext& context)
         && context.player->settings->IsUsualStorage(SettingsManager::SiteOf(&context).Text());
 }
 
+static void Delete(SharedObjectFiles& files, const std::string& path, const SecurityContext* context)
+{
+    const int64_t size = files.UsageOfFile(path);
+    if (files.Delete(path) && context && IsCounted(*context))
+        s_bytesOfGuests.Remove(path.substr(0, path.find('/')), size + kFileBytes);
+}
+
+SharedObjectCore::NewFileRecord::~NewFileRecord()
+{
+    s_bytesOfGuests.Remove(folder, guestBytes);
+}
+
 void SharedObjectCore::Load()
 {
     ClearData();
@@ -269,7 +281,7 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
     if (joined.empty() && !there.empty() && usage)
         return Write(minDiskSpace, ask, nullptr);
     if (joined.empty() && !there.empty())
-        files.Delete(path);
+        Delete(files, path, context);
     if (joined.empty() && minDiskSpace <= 0) {
         m_written.clear();
         return FlushResult::kWritten;
@@ -303,10 +315,10 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
     }
     const int64_t growth = (file ? SharedObjectFiles::RoomFor(path, file->Size()) : files.UsageOfFile(path)) - before;
     used->second += growth;
-    if (isCounted)
-        s_bytesOfGuests.Add(folder, growth + (before ? 0 : kFileBytes));
+    const int64_t guestBytes = isCounted && file ? growth + (before ? 0 : kFileBytes) : 0;
+    s_bytesOfGuests.Add(folder, guestBytes);
     if (usage && file)
-        m_newFile.reset(new NewFileRecord { std::move(file), content, there });
+        m_newFile.reset(new NewFileRecord { std::move(file), content, there, folder, guestBytes });
     else
         m_written = content;
     return FlushResult::kWritten;
@@ -321,6 +333,7 @@ bool SharedObjectCore::FinishFlush()
     if (SharedObjectFiles(*m_player->GetFileSystem()).Read(path, there) == SharedObjectFiles::Found::unreadable
         || there != written->before || !written->file->TakePlace())
         return false;
+    written->guestBytes = 0;
     m_written = written->content;
     return true;
 }
@@ -338,10 +351,7 @@ void SharedObjectCore::Clear()
         return;
     const SharedFilesLock lock;
     SharedObjectFiles files(*m_player->GetFileSystem());
-    const int64_t size = files.UsageOfFile(path);
-    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
-    if (files.Delete(path) && context && IsCounted(*context))
-        s_bytesOfGuests.Remove(path.substr(0, path.find('/')), size + kFileBytes);
+    Delete(files, path, m_object->GetEffectiveSecurityContext());
     m_written.clear();
 }
 

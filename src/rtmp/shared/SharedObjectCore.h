@@ -134,9 +134,13 @@ private:
     ScriptObject* AddRecord(ScriptObject* list, const char* code, const std::string& name);
 
     struct NewFileRecord {
+        ~NewFileRecord();
+
         std::unique_ptr<FileReplacement> file;
         std::string content;
         std::string before; // what the file has until then
+        std::string folder;
+        int64_t guestBytes; // counted for it; uncounted unless it takes its place
     };
 
     const std::string m_name;
