@@ -231,6 +231,7 @@ void DisplaySurface::LayOut(const Matrix2D& toDevice, const IntRect& content)
     m_room = FromOrigin(toDevice, content);
     layoutChanged = false;
     forceRedraw = true;
+    isRedrawKnown = false;
 }
 
 bool DisplaySurface::IsValid() const

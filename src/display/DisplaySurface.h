@@ -64,6 +64,7 @@ public:
     void MarkForFullUpdate()
     {
         forceRedraw = true;
+        isRedrawKnown = false;
         inside = {};
     }
     // Deletes the pictures; reset forgets the layout too.
@@ -158,6 +159,7 @@ public:
     bool hasFailed = false;      // there was no memory; until something changes, the node is drawn directly
     bool isUpdating = false;     // the picture is being drawn
     bool forceRedraw = false;
+    bool isRedrawKnown = false; // the nodes in it were updated for that
 
 private:
     bool IsFilledByBackground() const;

@@ -296,11 +296,13 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
 {
     if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace())
         return;
-    if ((flags & kIsMask) && (((inherited | flags) & kOwnChange) || HasGrown(*this)))
+    if ((flags & kOwnChange) || HasGrown(*this))
+        inherited &= ~kKnownRedraw;
+    if ((flags & kIsMask) && !(inherited & kKnownRedraw) && ((inherited | flags) & kOwnChange || HasGrown(*this)))
         TellMasked(*this);
     LooseMasks::Note(*this);
     if (HasGridMoved(*this)) {
-        inherited |= kChanged;
+        inherited = (inherited | kChanged) & ~kKnownRedraw;
         if (props->cacheSurface)
             props->cacheSurface->MarkForFullUpdate();
     }

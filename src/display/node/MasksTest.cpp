@@ -111,4 +111,29 @@ TEST_P(Masks, InPicturesThatTheyMaskComeToRest)
     EXPECT_EQ(shown.Update(), "");
 }
 
+// Also when the picture waits to be painted because nobody sees it.
+TEST_P(Masks, BehindWhatTheyMaskInAPictureComeToRest)
+{
+    SmallMovie movie;
+    TimelineMaker single(10), holder(10);
+    const int square = movie.Square(400, 0xff0000);
+    const int clip = movie.Sprite(single.Place(square, 1).ShowFrame());
+    holder.Place(clip, 1).Place(square, 2, 0, 200).Place(clip, 3, 200, 0).ShowFrame();
+    movie.Background(0xffffff).Place(movie.Sprite(holder), 1, 700, 200).ShowFrame();
+    for (const bool isSeen : { true, false }) {
+        SCOPED_TRACE(isSeen);
+        ShownMovie shown(movie);
+        SObject* const picture = shown.Child(1);
+        Turn(picture);
+        Turn(picture->firstChild);
+        picture->firstChild->SetMask(picture->lastChild);
+        if (!isSeen)
+            picture->flags &= ~uint32_t(SObject::kVisible);
+        shown.Update();
+        EXPECT_EQ(shown.Update(), "");
+        EXPECT_EQ(shown.Update(), "");
+        EXPECT_FALSE(shown.Display().renderNeeded);
+    }
+}
+
 } // namespace

@@ -368,7 +368,10 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
         &= ~uint32_t(kOwnChange | SObject::kDescendantChanged | SObject::kInvalidateArea | SObject::kMaskChanged);
     if (node.kind == kKindEditText && node.props->editText)
         node.props->editText->LayoutIsCurrent();
-    UpdateChildren(node, toPicture, redraws ? uint32_t(SObject::kChanged) : 0, redraws);
+    // It may wait long to be painted, and masks in it would tell what they mask in each pass.
+    const bool isKnown = picture.isRedrawKnown && (!changes || (inherited & kKnownRedraw));
+    picture.isRedrawKnown = redraws;
+    UpdateChildren(node, toPicture, redraws ? SObject::kChanged | (isKnown ? kKnownRedraw : 0) : 0, redraws);
     if (!redraws)
         InvalidateAround(node, picture);
     if (!redraws && changes)
@@ -540,6 +543,7 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
         picture.ApplyFilters(areas, picture.forceRedraw ? 0 : count);
     picture.dirtyRects.Clear();
     picture.forceRedraw = PaintBreak::IsDue(); // it may be unfinished
+    picture.isRedrawKnown = false;
     if (picture.forceRedraw)
         picture.inside = {};
     return true;
