@@ -296,13 +296,11 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
 {
     if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace())
         return;
-    if ((flags & kOwnChange) || HasGrown(*this))
-        inherited &= ~kKnownRedraw;
-    if ((flags & kIsMask) && !(inherited & kKnownRedraw) && ((inherited | flags) & kOwnChange || HasGrown(*this)))
+    if ((flags & kIsMask) && (((inherited | flags) & kOwnChange) || HasGrown(*this)))
         TellMasked(*this);
     LooseMasks::Note(*this);
     if (HasGridMoved(*this)) {
-        inherited = (inherited | kChanged) & ~kKnownRedraw;
+        inherited |= kChanged;
         if (props->cacheSurface)
             props->cacheSurface->MarkForFullUpdate();
     }

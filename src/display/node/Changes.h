@@ -11,8 +11,6 @@ class DirtyRectList;
 
 // A bit of the update pass that is no node flag: nothing of what lies below is invalidated.
 constexpr uint32_t kHidden = 0x20000;
-// Likewise: the picture around it is still to be painted, and nothing has changed since the last pass.
-constexpr uint32_t kKnownRedraw = 0x80000;
 
 // While one of these is set, the last update measured with other matrices.
 constexpr uint32_t kMovedSinceUpdate

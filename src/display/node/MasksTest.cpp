@@ -111,7 +111,7 @@ TEST_P(Masks, InPicturesThatTheyMaskComeToRest)
     EXPECT_EQ(shown.Update(), "");
 }
 
-// Also when the picture waits to be painted because nobody sees it.
+// Also when the picture waits to be painted because nobody sees it, and the mask lies in another one in it.
 TEST_P(Masks, BehindWhatTheyMaskInAPictureComeToRest)
 {
     SmallMovie movie;
@@ -120,13 +120,16 @@ TEST_P(Masks, BehindWhatTheyMaskInAPictureComeToRest)
     const int clip = movie.Sprite(single.Place(square, 1).ShowFrame());
     holder.Place(clip, 1).Place(square, 2, 0, 200).Place(clip, 3, 200, 0).ShowFrame();
     movie.Background(0xffffff).Place(movie.Sprite(holder), 1, 700, 200).ShowFrame();
-    for (const bool isSeen : { true, false }) {
-        SCOPED_TRACE(isSeen);
+    for (int i = 0; i < 4; i++) {
+        const bool isSeen = i & 1, isDeeper = i & 2;
+        SCOPED_TRACE(i);
         ShownMovie shown(movie);
         SObject* const picture = shown.Child(1);
         Turn(picture);
         Turn(picture->firstChild);
-        picture->firstChild->SetMask(picture->lastChild);
+        if (isDeeper)
+            Turn(picture->lastChild);
+        picture->firstChild->SetMask(isDeeper ? picture->lastChild->firstChild : picture->lastChild);
         if (!isSeen)
             picture->flags &= ~uint32_t(SObject::kVisible);
         shown.Update();

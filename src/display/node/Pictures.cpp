@@ -368,10 +368,10 @@ void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inheri
         &= ~uint32_t(kOwnChange | SObject::kDescendantChanged | SObject::kInvalidateArea | SObject::kMaskChanged);
     if (node.kind == kKindEditText && node.props->editText)
         node.props->editText->LayoutIsCurrent();
-    // It may wait long to be painted, and masks in it would tell what they mask in each pass.
-    const bool isKnown = picture.isRedrawKnown && (!changes || (inherited & kKnownRedraw));
+    // While it waits to be painted, once is enough: masks in it tell what they mask each time.
+    const bool isKnown = picture.isRedrawKnown && !changes;
     picture.isRedrawKnown = redraws;
-    UpdateChildren(node, toPicture, redraws ? SObject::kChanged | (isKnown ? kKnownRedraw : 0) : 0, redraws);
+    UpdateChildren(node, toPicture, redraws && !isKnown ? uint32_t(SObject::kChanged) : 0, redraws);
     if (!redraws)
         InvalidateAround(node, picture);
     if (!redraws && changes)
