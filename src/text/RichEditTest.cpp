@@ -1,12 +1,14 @@
 #include "SurrogatePairs.h"
 #include "display/BreakPainting.h"
 #include "display/DeviceTextHooks.h"
+#include "display/DisplaySurface.h"
 #include "display/EditTextHooks.h"
 #include "display/KeyEventRecord.h"
 #include "display/SavedFocus.h"
 #include "display/TextHooks.h"
 #include "display/TextRenderOptions.h"
 #include "display/TextRenderTarget.h"
+#include "memory/Instead.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerView.h"
 #include "text/FieldFixture.h"
@@ -741,6 +743,27 @@ TEST(RichEdit, MarksWhatIsBeingComposed)
     field.node->SetDirty(SObject::kChanged);
     field.shown->Update();
     EXPECT_PICTURE(field.shown->picture, "composed-text");
+}
+
+// In a window of another size letters of the platform take more or less of the stage.
+TEST(RichEdit, HasItsBackgroundAllBehindItInSpace)
+{
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new TypewriterText(field, log); }
+        std::string log;
+    } hooks;
+    const Instead<TestWindow> window(TestWindow::Current(), TestWindow { 1.5, 20 });
+    ShownField field({ .text = "ab cd" }, { 0, 880, 0, 800 }, 10, false);
+    (*field.shown)->deviceText = &hooks;
+    field.node->CreateEditText();
+    auto& edit = static_cast<RichEdit&>(*field.node->GetEditText());
+    edit.SetAutoSize(RichEdit::AutoSize::left);
+    field.node->EnsureCacheSurface().current.flags |= CacheParams::kOpaqueBackground;
+    field.node->Make3D();
+    field.shown->Update();
+    IntRect bounds;
+    edit.GetBounds(bounds);
+    EXPECT_EQ(field.node->PeekDisplaySurface()->frame, bounds);
 }
 
 TEST(RichEdit, SelectsTheWordThatIsClickedTwice)

@@ -207,6 +207,16 @@ static bool IsBlended(const SObject& self)
     return node;
 }
 
+bool UpdateFrame(SObject& node, const Matrix2D& toDevice)
+{
+    DisplaySurface& picture = *node.props->cacheSurface;
+    const IntRect before = std::exchange(picture.frame, FrameOf(node, toDevice));
+    if (picture.frame == before)
+        return false;
+    picture.MarkForFullUpdate(); // also when the picture stays as large as it was
+    return true;
+}
+
 bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
 {
     DisplaySurface& picture = *self.props->cacheSurface;
@@ -230,13 +240,9 @@ bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
         inherited |= SObject::kChanged;
     const int unit = GetAntialiasScale(display, player);
     picture.pictureMatrix = ScrollMatrix(picture.current, toDevice, unit, player);
-    const IntRect oldFrame = picture.frame;
-    picture.frame = FrameOf(self, toDevice);
-    if (picture.frame != oldFrame) // also when the picture stays as large as it was
-        picture.MarkForFullUpdate();
-
     if (picture.record3D)
-        return UpdateSpatialPicture(self, picture, inherited);
+        return UpdateSpatialPicture(self, picture, toDevice, inherited);
+    const bool isFramedAnew = UpdateFrame(self, toDevice);
     const bool isWanted
         = (picture.current.flags & CacheParams::kKeepsPicture) && !self.props->clipDepth && !picture.hasFailed;
     const IntRect content = isWanted ? MeasureShown(self, toDevice, false, &self) : IntRect();
@@ -249,7 +255,7 @@ bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
     DropPicture(self, inherited);
     picture.applied = picture.current;
     picture.isCached = true;
-    if (picture.frame != oldFrame)
+    if (isFramedAnew)
         inherited |= SObject::kChanged;
     picture.frameOnDevice = MatrixTransformRect(toDevice, picture.frame);
     Matrix2D outer = toDevice;

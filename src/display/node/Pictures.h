@@ -6,6 +6,8 @@
 
 // Whether the node has one now, which then has its size and place. inherited: what changed around the node.
 bool UpdatePicture(SObject& node, Matrix2D& toDevice, uint32_t& inherited);
+// Measures the scroll rectangle, or what the background covers. Whether that is another than before.
+bool UpdateFrame(SObject& node, const Matrix2D& toDevice);
 // Notes where the placed picture must be drawn anew, and what it uncovers.
 void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inherited);
 // All that can be seen of the subtree, in the sub-pixels of what shownWith is drawn into; null: of the device. outer is
