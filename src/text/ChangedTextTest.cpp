@@ -340,7 +340,7 @@ private:
             m_outer->SetScaleOrRotation(SObject::kRotation, Below(360));
         if (Chance(20))
             m_outer->SetMask(m_shown->Child(3));
-        else if (Chance(20) && !Edit().UsesOutlines()) // letters that mask reach out of their field
+        else if (Chance(20))
             m_shown->Child(1)->SetMask(Chance(50) ? m_outer : m_node);
         else if (Chance(20))
             m_node->SetMask(m_shown->Child(3));

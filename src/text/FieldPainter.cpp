@@ -3,6 +3,7 @@
 #include "text/FieldPainter.h"
 
 #include "display/SObject.h"
+#include "display/SeenOutline.h"
 #include "display/ShapeFills.h"
 #include "display/StageCanvas.h"
 #include "display/TextRenderOptions.h"
@@ -10,6 +11,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/DrawTransform.h"
+#include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 #include "text/RichEdit.h"
@@ -32,6 +34,45 @@ void FieldPainter::Release()
 void FieldPainter::BuildShapes(const DrawTransform& transform, bool isDrawing)
 {
     Build(transform, isDrawing, nullptr, m_picture);
+    if (!isDrawing)
+        CutLetters(transform.matrix);
+}
+
+// A mask covers no more than the field shows.
+void FieldPainter::CutLetters(const Matrix2D& toDevice)
+{
+    SObject& node = *m_field.GetNode();
+    IntRect frame;
+    Matrix2D back;
+    m_field.GetBounds(frame);
+    if (!node.cachedEdges || !MatrixInvert(toDevice, back, m_field.GetPlayer()))
+        return;
+    const IntRect seen = SeenLetters(frame);
+    const auto isSeen = [&](int32_t x, int32_t y) { return seen.ContainsPoint(MatrixTransformPoint(back, { x, y })); };
+    const REdge* edge = node.cachedEdges;
+    while (edge && isSeen(edge->x0, edge->y0) && isSeen(edge->cx, edge->cy) && isSeen(edge->x1, edge->y1))
+        edge = edge->next;
+    if (!edge)
+        return;
+
+    m_part.Clear();
+    m_part.letters.edges = std::exchange(node.cachedEdges, nullptr);
+    for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
+        fill->clipGroup = fill;
+    const SeenFrame around(PlaneMatrix(toDevice), seen, nullptr);
+    if (!around.IsEmpty())
+        AddSeenOutline(
+            m_part.letters.edges, PlaneMatrix(), &around, *m_field.GetPlayer()->GetCollector(), node.cachedEdges);
+    for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
+        fill->clipGroup = nullptr;
+    m_part.Clear();
+}
+
+// Letters of embedded fonts may reach beyond the lines, but not out of the field: only that is painted again.
+IntRect FieldPainter::SeenLetters(const IntRect& box) const
+{
+    const bool isClose = !m_field.UsesOutlines() || m_field.CalcMaxScrollH() > 0;
+    return isClose ? m_field.GetTextArea() : box;
 }
 
 void FieldPainter::Build(
@@ -214,9 +255,7 @@ void FieldPainter::PaintLines(const IntRect& box, const FieldLook::Rows* rows)
     const TextRange& selected = m_field.selection.Get();
     if ((m_field.GetFlags() & RichEdit::kNoText) || area.IsEmpty())
         return;
-    // Letters of embedded fonts may reach beyond the lines, but not out of the field: only that is painted again.
-    const bool isClose = !m_field.UsesOutlines() || m_field.CalcMaxScrollH() > 0;
-    renderer.ClipTo(isClose ? area : box);
+    renderer.ClipTo(SeenLetters(box));
 
     const TextRange* const paper = m_field.GetPaper();
     if (!paper)

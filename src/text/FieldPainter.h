@@ -41,6 +41,8 @@ private:
 
     // rows: of the lines that are wanted; null: all. The picture is for text in fonts of the platform.
     void Build(const DrawTransform& transform, bool isDrawing, const FieldLook::Rows* rows, BitmapImage& picture);
+    void CutLetters(const Matrix2D& toDevice);
+    IntRect SeenLetters(const IntRect& box) const;
     void AddChanges(const FieldLook& before, const FieldLook& now, DirtyRectList& areas) const;
     bool FindRows(const DrawTransform& transform, IntRect area, FieldLook::Rows& rows) const;
     IntPoint ShiftFrom(const DrawTransform& transform) const;

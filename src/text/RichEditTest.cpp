@@ -766,6 +766,27 @@ TEST(RichEdit, HasItsBackgroundAllBehindItInSpace)
     EXPECT_EQ(field.node->PeekDisplaySurface()->frame, bounds);
 }
 
+TEST(RichEdit, MasksWithNoMoreThanItShows)
+{
+    TextServices services; // outlives the player
+    SmallMovie movie;
+    ShapeMaker block;
+    block.Fill(block.Solid(0)).Rectangle(0, -800, 500, 1000);
+    const int font = movie.Font("Letters", { { 'a', 500, block } }, 800, 200);
+    const TextField text
+        = { .flags = int(RichEdit::kUseOutlines), .font = font, .height = ShownField::kHeight, .text = "aaaa" };
+    movie.Place(movie.Square(1600, 0xff0000), 1).Place(movie.EditText({ 0, 800, 0, 1200 }, text), 2).ShowFrame();
+    ShownMovie shown(movie);
+    shown->text = &services;
+    shown.Child(2)->CreateEditText();
+    shown.Child(1)->SetMask(shown.Child(2));
+    shown.Update();
+    for (const int x : { 20, 37, 40, 60 }) {
+        EXPECT_EQ(shown.picture.At(x, 20) == 0xffff0000, x < 38) << x;
+        EXPECT_EQ(shown.Covers(shown.Child(1), x, 20), x < 38) << x;
+    }
+}
+
 TEST(RichEdit, SelectsTheWordThatIsClickedTwice)
 {
     for (const int version : { 6, 8, 10 }) {
