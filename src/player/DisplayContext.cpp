@@ -91,7 +91,9 @@ void DisplayContext::UpdateNodes()
         InvalidateStage();
     if (!renderNeeded)
         return;
-    for (int pass = 0; renderNeeded && pass < 2; pass++) { // masks may change what lies behind
+    // A mask may change what was updated before it, and in there may lie the mask of something else.
+    constexpr int kMostPasses = 4;
+    for (int pass = 0; renderNeeded && pass < kMostPasses; pass++) {
         renderNeeded = false;
         Matrix2D toSubPixels = GetScaledMatrix();
         const MeasureScope measures;

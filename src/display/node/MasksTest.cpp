@@ -139,4 +139,23 @@ TEST_P(Masks, BehindWhatTheyMaskInAPictureComeToRest)
     }
 }
 
+// What one masks may hold the mask of another, in whichever order they lie.
+TEST_P(Masks, InWhatOthersMaskAreShownAtOnce)
+{
+    SmallMovie movie;
+    TimelineMaker single(10), holder(10);
+    const int square = movie.Square(400, 0xff0000);
+    const int clip = movie.Sprite(single.Place(square, 1).ShowFrame());
+    holder.Place(clip, 1).ShowFrame();
+    movie.Background(0xffffff).Place(clip, 1).Place(movie.Sprite(holder), 2).Place(clip, 3).ShowFrame();
+    ShownMovie shown(movie);
+    Turn(shown.Child(2));
+    shown.Child(1)->SetMask(shown.Child(2)->firstChild);
+    shown.Child(2)->SetMask(shown.Child(3));
+    shown.Update();
+    shown.Child(3)->SetPosition({ 100, 0 });
+    shown.Update();
+    EXPECT_EQ(shown.Update(), "");
+}
+
 } // namespace
