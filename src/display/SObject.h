@@ -165,6 +165,10 @@ public:
     void SetVideoSource(VideoHooks* source);
     void SetVideoStream(MediaStreamHooks* stream);
     void SetDecodedFrame(uint16_t frame);
+    bool HasVideoSmoothing() const;
+    void SetVideoSmoothing(bool on);
+    int GetVideoDeblocking() const; // 0 to 7
+    void SetVideoDeblocking(int level);
     void SetClipDepth(uint16_t depth);
     void SetBlendMode(uint8_t mode);
     void SetBlendShader(ShaderProgram* shader);

@@ -63,6 +63,8 @@ public:
     TracedPointer<MediaStreamHooks> videoStream;
     VideoHooks* videoSource = nullptr; // one reference
     uint16_t decodedFrame = 0;         // that videoImage shows
+    int8_t videoSmoothing = -1;        // 0 or 1 once a script has set it; before that the film's own holds
+    int8_t videoDeblocking = -1;       // 0 to 7, likewise
     uint16_t clipDepth = 0;            // not 0: masks the siblings behind it up to this depth
     uint8_t blendMode = kBlendNormal;
     uint16_t ratio = 0; // of a morph shape

@@ -17,6 +17,7 @@
 #include "raster/ShaderProgram.h"
 #include "swf/SParser.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -103,6 +104,27 @@ void SObject::SetDecodedFrame(uint16_t frame)
 {
     Change(&SObjectProps::decodedFrame, frame);
 }
+
+bool SObject::HasVideoSmoothing() const
+{
+    return props->videoSmoothing < 0 ? character->video.flags & VideoData::kSmoothing : props->videoSmoothing > 0;
+}
+void SObject::SetVideoSmoothing(bool on)
+{
+    if (Change(&SObjectProps::videoSmoothing, int8_t(on)))
+        SetDirty(kChanged);
+}
+int SObject::GetVideoDeblocking() const
+{
+    return props->videoDeblocking < 0 ? (character->video.flags & VideoData::kDeblockingMask) >> 1
+                                      : props->videoDeblocking;
+}
+void SObject::SetVideoDeblocking(int level)
+{
+    constexpr int kMost = 7;
+    Change(&SObjectProps::videoDeblocking, int8_t(std::clamp(level, 0, kMost)));
+}
+
 void SObject::SetClipDepth(uint16_t depth)
 {
     // A scripted mask is none of the timeline's. As both it would be built twice for one

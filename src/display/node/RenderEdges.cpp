@@ -426,8 +426,7 @@ static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeFor
     picture.ty = area.ymin;
     FillMatrix placed;
     const bool visible = ComputeBitmapFillMatrix({ picture, transform.matrix, fill->GetOwner()->GetScale() }, placed);
-    fill->SetBitmapFill(
-        transform.colorTransform, visible ? image : nullptr, placed, true, video.flags & VideoData::kSmoothing);
+    fill->SetBitmapFill(transform.colorTransform, visible ? image : nullptr, placed, true, node.HasVideoSmoothing());
     AddTransformedRectToRegion(area, transform.matrix, fill, node.GetDisplay(), node.cachedEdges);
 }
 

@@ -357,7 +357,7 @@ void NetStream::AttachDisplay(SObject* node, bool replace)
     node->SetVideoStream(this);
     node->SetVideoSource(m_picture);
     m_displays.Add(m_player->collector, Collector::GetWeakHandle(node));
-    m_playback->SetDeblocking((node->character->video.flags & VideoData::kDeblockingMask) >> 1);
+    m_playback->SetDeblocking(node->GetVideoDeblocking());
     node->SetDirty(SObject::kChanged);
 }
 

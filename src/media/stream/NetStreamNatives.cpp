@@ -342,7 +342,6 @@ void ClearVideo(SObject* node)
 
 void DispatchVideoNative(NativeCallRecord* call)
 {
-    constexpr int kMostDeblocking = 7;
     ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject()
         : call->thisValue.IsClipRef()                       ? call->thisValue.GetClipRef()->Get()
                                                             : nullptr;
@@ -358,7 +357,6 @@ void DispatchVideoNative(NativeCallRecord* call)
     if (!node || node->kind != kKindVideo)
         return;
     CorePlayer& player = *call->player;
-    VideoData& video = node->character->video;
     NetStream* const stream = NetStream::ShownBy(node);
     const auto answer = [&](int number) { call->result = player.values.MakeNumberValue(number); };
     const BitmapImage* const image = node->props->videoImage;
@@ -379,23 +377,19 @@ void DispatchVideoNative(NativeCallRecord* call)
         answer(stream ? stream->VideoHeight() : image ? image->height : 0);
         break;
     case kVideoSmoothing:
-        call->result.SetBoolean(video.flags & VideoData::kSmoothing);
+        call->result.SetBoolean(node->HasVideoSmoothing());
         break;
     case kVideoSmoothing + 1:
-        video.flags = uint8_t((video.flags & ~VideoData::kSmoothing)
-            | (player.values.ToBoolean(Argument(call, 0)) ? VideoData::kSmoothing : 0));
-        node->SetDirty(SObject::kChanged);
+        node->SetVideoSmoothing(player.values.ToBoolean(Argument(call, 0)));
         break;
     case kVideoDeblocking:
-        answer((video.flags & VideoData::kDeblockingMask) >> 1);
+        answer(node->GetVideoDeblocking());
         break;
-    case kVideoDeblocking + 1: {
-        const int level = std::clamp(TruncatedArgument(call, 0), 0, kMostDeblocking);
-        video.flags = uint8_t((video.flags & ~VideoData::kDeblockingMask) | level << 1);
+    case kVideoDeblocking + 1:
+        node->SetVideoDeblocking(TruncatedArgument(call, 0));
         if (stream)
-            stream->Playback().SetDeblocking(level);
+            stream->Playback().SetDeblocking(node->GetVideoDeblocking());
         break;
-    }
     default:
         break;
     }

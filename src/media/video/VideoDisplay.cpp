@@ -203,8 +203,8 @@ bool VideoDisplay::Decode(SObject* node, const uint8_t* data, int length)
 {
     constexpr int kTwips = 20;
     const CharacterDef& character = *node->character;
-    const Wanted wanted = { character.bounds.Width() / kTwips, character.bounds.Height() / kTwips,
-        (character.video.flags & VideoData::kDeblockingMask) >> 1 };
+    const Wanted wanted
+        = { character.bounds.Width() / kTwips, character.bounds.Height() / kTwips, node->GetVideoDeblocking() };
     if (length <= 0 || !DecodeFrame(wanted, data, size_t(length)))
         return false;
     m_hasPicture = true;

@@ -170,3 +170,19 @@ TEST(VideoDisplay, StagesShowThem)
     EXPECT_NE(shown.picture.At(30, 20), first);
     EXPECT_NE(shown.picture.At(30, 20) & 0xffffff, 0xffffffu);
 }
+
+TEST(VideoDisplay, EachCopyIsSmoothedAsItsScriptWants)
+{
+    constexpr int kSmoothAndTwo = 5;
+    SmallMovie movie;
+    const int video = movie.Character(60, TagWriter().U16(0).U16(40).U16(24).U8(kSmoothAndTwo).U8(4).bytes);
+    movie.Place(video, 1).Place(video, 2).ShowFrame();
+    const ShownMovie shown(movie);
+    SObject *const changed = shown.Child(1), *const other = shown.Child(2);
+    changed->SetVideoSmoothing(false);
+    changed->SetVideoDeblocking(9);
+    EXPECT_FALSE(changed->HasVideoSmoothing());
+    EXPECT_EQ(changed->GetVideoDeblocking(), 7);
+    EXPECT_TRUE(other->HasVideoSmoothing());
+    EXPECT_EQ(other->GetVideoDeblocking(), 2);
+}

@@ -11,8 +11,6 @@
 #include "scriptapi/media/Camera.h"
 #include "scriptapi/net/NetStream.h"
 
-#include <algorithm>
-
 static constexpr int kTwips = 20;
 
 bool VideoObject::gcTrace(Collector* collector, uint32_t cursor)
@@ -69,37 +67,29 @@ void VideoObject::clear()
 
 // --- Looks
 
-void VideoObject::setFlags(int mask, int value)
-{
-    if (!node() || node()->kind != kKindVideo)
-        return;
-    VideoData& video = node()->character->video;
-    video.flags = uint8_t((video.flags & ~mask) | value);
-    node()->SetDirty(SObject::kChanged);
-}
-
 int VideoObject::get_deblocking()
 {
-    return node() ? (node()->character->video.flags & VideoData::kDeblockingMask) >> 1 : 0;
+    return node() && node()->kind == kKindVideo ? node()->GetVideoDeblocking() : 0;
 }
 
 void VideoObject::set_deblocking(int value)
 {
-    constexpr int kMost = 7;
-    const int level = std::clamp(value, 0, kMost);
-    setFlags(VideoData::kDeblockingMask, level << 1);
+    if (!node() || node()->kind != kKindVideo)
+        return;
+    node()->SetVideoDeblocking(value);
     if (NetStream* const stream = shownStream())
-        stream->Playback().SetDeblocking(level);
+        stream->Playback().SetDeblocking(node()->GetVideoDeblocking());
 }
 
 bool VideoObject::get_smoothing()
 {
-    return node() && node()->character->video.flags & VideoData::kSmoothing;
+    return node() && node()->kind == kKindVideo && node()->HasVideoSmoothing();
 }
 
 void VideoObject::set_smoothing(bool on)
 {
-    setFlags(VideoData::kSmoothing, on ? VideoData::kSmoothing : 0);
+    if (node() && node()->kind == kKindVideo)
+        node()->SetVideoSmoothing(on);
 }
 
 int VideoObject::get_videoWidth()

@@ -27,7 +27,6 @@ public:
 
 private:
     NetStream* shownStream() const;
-    void setFlags(int mask, int value);
 
     CountedRef<VMObject> m_source;
 };
