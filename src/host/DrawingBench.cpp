@@ -627,7 +627,7 @@ BENCH_DRAWING("BM_ThinLines", MakeThinLines(), 3.7);
 BENCH_DRAWING("BM_Stars", MakeStars(255), 2.8);
 BENCH_DRAWING("BM_StarsHalfTransparent", MakeStars(128), 1.8);
 BENCH_DRAWING("BM_Groups", MakeGroups(), 50);
-BENCH_DRAWING("BM_Multiply", MakeCircles("multiply", false), 0.6);
+BENCH_DRAWING("BM_Multiply", MakeCircles("multiply", false), 2.4);
 BENCH_DRAWING("BM_Masks", MakeCircles("normal", true), 1.2);
 BENCH("BM_LinearGradient", RunScript, GradientScript("linear", "1024, 768, Math.atan2(768, 1024)"), 6);
 BENCH("BM_LinearGradient/reference", DrawReferenceGradient, true);

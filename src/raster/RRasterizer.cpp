@@ -12,6 +12,7 @@
 #include "raster/GpuTarget.h"
 #include "raster/RasterPools.h"
 #include "raster/ShaderProgram.h"
+#include "raster/pixels/ArgbSpans.h"
 #include "raster/sweep/BandPainter.h"
 #include "raster/sweep/FillLayers.h"
 #include "raster/sweep/TilePainter.h"
@@ -373,13 +374,26 @@ static bool HasShader(const FillLayers* layers)
     });
 }
 
-// Whether the outermost group is more than laid over what lies below.
-static bool BlendsWithGround(const FillLayers& layers)
+// Says how a fill with groups is laid over the rest.
+static void PrepareGroup(RFillSlot& slot)
 {
-    const BlendLevel* const end = layers.levels + layers.count;
-    const BlendLevel* const group
-        = std::find_if(layers.levels, end, [](const BlendLevel& level) { return level.type != kBlendNormal; });
-    return group != end && group->type != kBlendLayer;
+    const FillLayers& layers = *slot.layers;
+    const int outermost = layers.FindBlend(0);
+    const uint8_t blend = outermost < layers.count ? layers.levels[outermost].type : uint8_t(kBlendNormal);
+    slot.flags &= ~RFillSlot::kOpaque;
+    slot.flags |= RFillSlot::kGrouped;
+    if (blend != kBlendNormal && blend != kBlendLayer)
+        slot.flags |= RFillSlot::kSpecial;
+    slot.groupBlend = kBlendModeCount;
+    if (blend == kBlendNormal)
+        return;
+    slot.groupId = layers.levels[outermost].groupId;
+    if (slot.flags & RFillSlot::kColor && blend != kBlendShader && !layers.HasMaskMode(outermost)
+        && layers.CanBlendDirectly(outermost)) {
+        slot.groupBlend = blend;
+        slot.groupColor = PackWide(slot.color);
+        layers.ApplyColors(outermost, &slot.groupColor, 1);
+    }
 }
 
 // Says of each fill what the sweep has to know. All fills are there by now, so clips and
@@ -423,10 +437,8 @@ bool RRasterizer::FinishJob()
             slot.flags |= RFillSlot::kSolid;
         if (slot.flags & RFillSlot::kColor && !HasShader(slot.layers))
             slot.flags |= RFillSlot::kSteady;
-        if (slot.layers) {
-            slot.flags &= ~RFillSlot::kOpaque;
-            slot.flags |= RFillSlot::kGrouped | (BlendsWithGround(*slot.layers) ? RFillSlot::kSpecial : 0);
-        }
+        if (slot.layers)
+            PrepareGroup(slot);
         if (slot.flags & RFillSlot::kOpaque && !clip)
             slot.flags |= RFillSlot::kHides;
     }

@@ -11,5 +11,8 @@
 void BlendSpan(BlendMode mode, const uint32_t* source, uint32_t* destination, int count);
 void BlendSpanPlain(BlendMode mode, const uint32_t* source, uint32_t* destination, int count);
 
+// The same with one colour for all.
+void BlendConstant(BlendMode mode, uint32_t source, uint32_t* destination, int count);
+
 // Whether a group in this mode changes or reads the picture below it, and so needs that as a whole.
 bool NeedsPictureBelow(BlendMode mode);

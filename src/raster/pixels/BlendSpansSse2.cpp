@@ -65,6 +65,12 @@ static inline __m128i SourceOver(__m128i s, __m128i sa, __m128i d)
     return _mm_add_epi32(s, Div255(_mm_madd_epi16(d, From255(sa))));
 }
 
+// An opaque destination stays opaque: 255 * (255 - sa) / 255 + sa.
+static inline __m128i AlphaOver(__m128i s, __m128i sa, __m128i d, __m128i)
+{
+    return SourceOver(s, sa, d);
+}
+
 static inline __m128i Lighten(__m128i s, __m128i sa, __m128i d, __m128i da)
 {
     return _mm_max_epi16(SourceOver(s, sa, d), SourceOver(d, da, s));
@@ -94,41 +100,98 @@ static inline __m128i Hardlight(__m128i s, __m128i sa, __m128i d, __m128i da)
     return LightOrDark(_mm_cmpgt_epi32(s, _mm_srai_epi32(sa, 1)), s, sa, d, da);
 }
 
-template <__m128i (*Rule)(__m128i, __m128i, __m128i, __m128i)>
-static void Blend(const uint32_t* source, uint32_t* destination, int count)
+static inline __m128i Difference(__m128i s, __m128i sa, __m128i d, __m128i da)
+{
+    const __m128i a = _mm_madd_epi16(s, da);
+    const __m128i b = _mm_madd_epi16(d, sa);
+    const __m128i least = Select(_mm_cmpgt_epi32(a, b), b, a);
+    return Div255(_mm_sub_epi32(_mm_madd_epi16(_mm_add_epi32(s, d), _mm_set1_epi32(255)), _mm_add_epi32(least, least)));
+}
+
+static inline __m128i Add(__m128i s, __m128i, __m128i d, __m128i)
+{
+    return _mm_add_epi32(s, d);
+}
+
+static inline __m128i Subtract(__m128i s, __m128i, __m128i d, __m128i)
+{
+    return _mm_sub_epi32(d, s);
+}
+
+static inline __m128i Invert(__m128i, __m128i sa, __m128i d, __m128i)
+{
+    return Div255(Products(sa, _mm_set1_epi32(255), d, _mm_sub_epi32(From255(sa), sa)));
+}
+
+static inline __m128i Alpha(__m128i, __m128i sa, __m128i d, __m128i)
+{
+    return Div255(_mm_madd_epi16(d, sa));
+}
+
+static inline __m128i Erase(__m128i, __m128i sa, __m128i d, __m128i)
+{
+    return Div255(_mm_madd_epi16(d, From255(sa)));
+}
+
+using Rule = __m128i (*)(__m128i s, __m128i sa, __m128i d, __m128i da);
+
+// Of one colour for all the step is 0.
+template <Rule kColor, Rule kAlpha>
+static void Blend(const uint32_t* source, int step, uint32_t* destination, int count)
 {
     const __m128i alphaLane = _mm_set_epi32(-1, 0, 0, 0);
     for (int i = 0; i < count; i++) {
-        const __m128i s = Load(source[i]);
+        const __m128i s = Load(source[i * step]);
         const __m128i d = Load(destination[i]);
         const __m128i sa = AlphaOf(s);
         const __m128i da = AlphaOf(d);
-        // An opaque destination stays opaque: 255 * (255 - sa) / 255 + sa.
-        destination[i] = Store(Select(alphaLane, SourceOver(s, sa, d), Rule(s, sa, d, da)));
+        destination[i] = Store(Select(alphaLane, kAlpha(s, sa, d, da), kColor(s, sa, d, da)));
     }
 }
 
-void BlendSpan(BlendMode mode, const uint32_t* source, uint32_t* destination, int count)
+static void Blend(BlendMode mode, const uint32_t* source, int step, uint32_t* destination, int count)
 {
     switch (mode) {
+    case kBlendMultiply:
+        return Blend<Multiply, AlphaOver>(source, step, destination, count);
+    case kBlendScreen:
+        return Blend<Screen, AlphaOver>(source, step, destination, count);
+    case kBlendLighten:
+        return Blend<Lighten, AlphaOver>(source, step, destination, count);
+    case kBlendDarken:
+        return Blend<Darken, AlphaOver>(source, step, destination, count);
+    case kBlendDifference:
+        return Blend<Difference, AlphaOver>(source, step, destination, count);
+    case kBlendAdd:
+        return Blend<Add, Add>(source, step, destination, count);
+    case kBlendSubtract:
+        return Blend<Subtract, Add>(source, step, destination, count);
+    case kBlendInvert:
+        return Blend<Invert, AlphaOver>(source, step, destination, count);
+    case kBlendAlpha:
+        return Blend<Alpha, Alpha>(source, step, destination, count);
+    case kBlendErase:
+        return Blend<Erase, Erase>(source, step, destination, count);
+    case kBlendOverlay:
+        return Blend<Overlay, AlphaOver>(source, step, destination, count);
+    case kBlendHardlight:
+        return Blend<Hardlight, AlphaOver>(source, step, destination, count);
     case kBlendOpaque:
     case kBlendNormal:
     case kBlendLayer:
     case kBlendShader:
-        return CompositeSpanOver(source, destination, count);
-    case kBlendMultiply:
-        return Blend<Multiply>(source, destination, count);
-    case kBlendScreen:
-        return Blend<Screen>(source, destination, count);
-    case kBlendLighten:
-        return Blend<Lighten>(source, destination, count);
-    case kBlendDarken:
-        return Blend<Darken>(source, destination, count);
-    case kBlendOverlay:
-        return Blend<Overlay>(source, destination, count);
-    case kBlendHardlight:
-        return Blend<Hardlight>(source, destination, count);
-    default:
-        return BlendSpanPlain(mode, source, destination, count);
+    case kBlendModeCount:
+        break;
     }
+    step ? CompositeSpanOver(source, destination, count) : CompositeConstantOver(*source, destination, count);
+}
+
+void BlendSpan(BlendMode mode, const uint32_t* source, uint32_t* destination, int count)
+{
+    Blend(mode, source, 1, destination, count);
+}
+
+void BlendConstant(BlendMode mode, uint32_t source, uint32_t* destination, int count)
+{
+    Blend(mode, &source, 0, destination, count);
 }

@@ -1,7 +1,9 @@
 #include "raster/sweep/FillLayers.h"
 
 #include "raster/RArena.h"
+#include "raster/pixels/BlendSpans.h"
 
+#include <algorithm>
 #include <new>
 
 const FillLayers* FillLayers::Make(const LayerList& layers, RArena& arena)
@@ -19,4 +21,31 @@ const FillLayers* FillLayers::Make(const LayerList& layers, RArena& arena)
             made->tables[i] = ColorTransformTable::MakeForGroup(layers[i].transform, table);
     }
     return made;
+}
+
+int FillLayers::FindBlend(int from) const
+{
+    return int(std::find_if(levels + from, levels + count, [](const BlendLevel& level) {
+        return level.type != kBlendNormal;
+    }) - levels);
+}
+
+bool FillLayers::HasMaskMode(int from) const
+{
+    return std::any_of(levels + from, levels + count,
+        [](const BlendLevel& level) { return level.type == kBlendAlpha || level.type == kBlendErase; });
+}
+
+bool FillLayers::CanBlendDirectly(int level) const
+{
+    return std::none_of(levels + std::min(level + 1, count), levels + count,
+        [](const BlendLevel& deeper) { return NeedsPictureBelow(BlendMode(deeper.type)); });
+}
+
+void FillLayers::ApplyColors(int from, uint32_t* pixels, int pixelCount) const
+{
+    for (int i = count - 1; i >= from; i--) {
+        if (tables[i])
+            ApplyColorTransformSpan(*tables[i], pixels, pixelCount);
+    }
 }

@@ -13,4 +13,14 @@ struct FillLayers {
 
     // Null when memory fails.
     static const FillLayers* Make(const LayerList& layers, RArena& arena);
+
+    // The first level from there on that is more than a place in the tree; count when there is none.
+    int FindBlend(int from) const;
+    // Whether anything from that level on cuts into what lies below.
+    bool HasMaskMode(int from) const;
+    // Whether a fill that is alone in its group at a level can be laid over the rest directly:
+    // deeper groups that look at what lies below them need a picture of their own.
+    bool CanBlendDirectly(int level) const;
+    // The colour transforms of that level and of the deeper ones.
+    void ApplyColors(int from, uint32_t* pixels, int pixelCount) const;
 };

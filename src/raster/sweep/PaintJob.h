@@ -15,13 +15,13 @@ struct FillLayers;
 // front of everything. Slot 0 is the ground: always open, without a colour.
 struct RFillSlot {
     enum Flag : uint8_t {
-        kHides = 1,   // opaque and not clipped: nothing below it shows
-        kSolid = 2,   // one colour that only has to be composed over what lies below
-        kClip = 4,    // limits others and paints nothing
-        kSpecial = 8, // needs the pixels below: most blend modes, subpixel text
-        kOpaque = 16, // hides what lies below wherever it shows itself
-        kColor = 32,  // has the same colour everywhere
-        kSteady = 64, // comes to the same colour wherever it lies over the same
+        kHides = 1,     // opaque and not clipped: nothing below it shows
+        kSolid = 2,     // one colour that only has to be composed over what lies below
+        kClip = 4,      // limits others and paints nothing
+        kSpecial = 8,   // needs the pixels below: most blend modes, subpixel text
+        kOpaque = 16,   // hides what lies below wherever it shows itself
+        kColor = 32,    // has the same colour everywhere
+        kSteady = 64,   // comes to the same colour wherever it lies over the same
         kGrouped = 128, // belongs to a blend group
     };
 
@@ -30,6 +30,10 @@ struct RFillSlot {
     const FillLayers* layers; // null outside of blend groups
     uint32_t clip;            // slot of the clip fill that limits this one; 0 for none
     uint32_t clipGroup;       // of a clip fill: the slot that counts the open areas
+    // Of a colour in a blend group: how it is laid over the rest where nothing else of the group shows.
+    uint32_t groupColor;
+    uint32_t groupId;
+    uint8_t groupBlend; // a BlendMode; kBlendModeCount: it takes more than that
     uint8_t flags;
 };
 

@@ -14,7 +14,7 @@ void RowRuns::Clear()
 
 // Sub-rows mostly repeat what the one above showed, so equal stacks become one: stretches
 // then compare pointers.
-void RowRuns::Record(int subRow, int x0, int x1, const uint32_t* slots, int count, uint8_t flags)
+void RowRuns::Record(int subRow, int x0, int x1, const uint32_t* slots, int count, uint8_t flags, uint64_t signature)
 {
     uint32_t hash = 0;
     for (int i = 0; i < count; i++)
@@ -30,6 +30,7 @@ void RowRuns::Record(int subRow, int x0, int x1, const uint32_t* slots, int coun
         made->previous = bucket;
         made->count = uint16_t(count);
         made->flags = flags;
+        made->signature = signature;
         std::copy(slots, slots + count, made->slots);
         stack = bucket = made;
         m_isEmpty = false;

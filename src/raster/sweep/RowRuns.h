@@ -8,7 +8,10 @@
 struct RStack {
     RStack* previous; // of the same bucket
     uint16_t count;
-    uint8_t flags; // of RFillSlot: those that any of the fills has. Only the last one may be opaque
+    // Of RFillSlot: those that any of the fills has, but kSteady only when all have it, and there are others below
+    // the stack. Only the last one may be opaque.
+    uint8_t flags;
+    uint64_t signature; // of the fills that are open there
     uint32_t slots[1];
 };
 
@@ -35,7 +38,7 @@ public:
     bool IsEmpty() const { return m_isEmpty; }
 
     // Runs of a sub-row come from left to right. Without memory nothing is recorded.
-    void Record(int subRow, int x0, int x1, const uint32_t* slots, int count, uint8_t flags);
+    void Record(int subRow, int x0, int x1, const uint32_t* slots, int count, uint8_t flags, uint64_t signature);
 
     // Calls paint(x0, x1, stacks) for each stretch over which no sub-row changes; stacks
     // holds one entry for each sub-row, null where it shows nothing of this kind.

@@ -101,7 +101,7 @@ inline __attribute__((always_inline)) void RowSweep::FinishStretch(
         return;
     const __m128i color = FindColor<kPlain>(ground);
     if (!kPlain && m_stack.count) {
-        m_runs.Record(subRow, stretch.start, end, m_stack.slots, m_stack.count, m_stack.flags);
+        m_runs.Record(subRow, stretch.start, end, m_stack.slots, m_stack.count, m_stack.flags, m_stack.signature);
         m_stack.count = 0;
     }
     m_sums.Change(stretch.start, _mm_sub_epi16(color, stretch.before));
@@ -308,7 +308,7 @@ void RowSweep::RecordFour(uint64_t starts, uint64_t ends)
     for (int subRow = 0; subRow < 4; subRow++) {
         const int start = int(starts >> 16 * subRow & 0xffff), end = int(ends >> 16 * subRow & 0xffff);
         if (start < end)
-            m_runs.Record(subRow, start, end, m_stack.slots, m_stack.count, m_stack.flags);
+            m_runs.Record(subRow, start, end, m_stack.slots, m_stack.count, m_stack.flags, m_stack.signature);
     }
     m_stack.count = 0;
 }
@@ -355,6 +355,7 @@ __m128i RowSweep::ComposeColors(uint64_t signature)
     stack.previous = nullptr;
     stack.count = uint16_t(m_stack.count);
     stack.flags = m_stack.flags;
+    stack.signature = signature;
     std::copy_n(m_stack.slots, m_stack.count, stack.slots);
     uint32_t color;
     StackPainter(m_job, m_pools, 0).GetColors(stack, 0, 1, &color);
@@ -401,8 +402,11 @@ __m128i RowSweep::ComposeStack(uint64_t signature, int seeThrough)
     const bool opaque = any & RFillSlot::kOpaque;
     if (!(all & RFillSlot::kSolid) || (!opaque && !below && !m_job.keepTarget)) {
         m_stack.count = count;
-        m_stack.flags = any;
+        m_stack.flags = any & ~RFillSlot::kSteady;
+        m_stack.signature = signature;
         const bool isAlone = opaque || (m_job.keepTarget && !(any & RFillSlot::kSpecial)); // of what lies below
+        if (!isAlone)
+            m_stack.flags |= all & RFillSlot::kSteady;
         return isAlone && all & RFillSlot::kSteady && !m_job.linearLight ? ComposeColors(signature) : none;
     }
     __m128i color = below ? LoadColor(*below) : none;

@@ -75,7 +75,8 @@ private:
     // The fills that show, where they have no colour that could be summed up.
     struct {
         int count = 0;
-        uint8_t flags; // as in RStack
+        uint8_t flags; // these as in RStack
+        uint64_t signature;
         uint32_t slots[kMaxStack];
     } m_stack;
 };

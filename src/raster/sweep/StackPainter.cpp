@@ -10,6 +10,7 @@
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/pixels/BlendSpans.h"
 #include "raster/sweep/FillLayers.h"
+#include "raster/sweep/OpenFills.h"
 
 #include <algorithm>
 
@@ -60,36 +61,38 @@ void StackPainter::ReadBackground(int x0, int x1, uint32_t* out)
         out[x - x0] = m_pixels[x] | (m_job.opaqueTarget ? 0xff000000 : 0);
 }
 
+// Lays the fills over the pixels. Plain colours come to the same wherever these are the same.
 void StackPainter::Lay(const RStack& stack, int x0, int x1, uint32_t* out)
+{
+    const uint32_t below = *out;
+    const int count = x1 - x0;
+    if (!(stack.flags & RFillSlot::kSteady) || !std::equal(out + 1, out + count, out))
+        return LayEach(stack, x0, x1, out);
+    const uint64_t signature = stack.signature ^ SignatureOf(below | uint64_t(1) << 33); // no slot has this number
+    KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
+    if (known.signature != signature) {
+        LayEach(stack, x0, x0 + 1, out);
+        known = { signature, ColorToWide(*out) };
+    }
+    FillWords32(out, PackWide(known.color), count);
+}
+
+void StackPainter::LayEach(const RStack& stack, int x0, int x1, uint32_t* out)
 {
     for (int left = stack.count; left > 0;) {
         const uint32_t slot = stack.slots[left - 1];
-        if (m_job.slots[slot].layers) {
-            left = ComposeGroup(stack, left, x0, x1, out, -1);
-        } else {
+        const RFillSlot& place = m_job.slots[slot];
+        const bool isAlone = left == 1 || m_job.slots[stack.slots[left - 2]].groupId != place.groupId;
+        if (!place.layers) {
             LayFill(slot, x0, x1, out);
             left--;
+        } else if (isAlone && place.groupBlend != kBlendModeCount) {
+            BlendConstant(BlendMode(place.groupBlend), place.groupColor, out, x1 - x0);
+            left--;
+        } else {
+            left = ComposeGroup(stack, left, x0, x1, out, -1);
         }
     }
-}
-
-static bool IsMaskMode(uint8_t type)
-{
-    return type == kBlendAlpha || type == kBlendErase;
-}
-
-static bool HasMaskMode(const FillLayers& layers, int from)
-{
-    return std::any_of(layers.levels + from, layers.levels + layers.count,
-        [](const BlendLevel& level) { return IsMaskMode(level.type); });
-}
-
-// Whether a fill that is alone in its group at a level can be laid over the rest directly:
-// deeper groups that look at what lies below them need a picture of their own.
-static bool CanBlendDirectly(const FillLayers& layers, int level)
-{
-    return std::none_of(layers.levels + std::min(level + 1, layers.count), layers.levels + layers.count,
-        [](const BlendLevel& deeper) { return NeedsPictureBelow(BlendMode(deeper.type)); });
 }
 
 static void BlendLayer(const FillLayers& layers, int level, int band, const uint32_t* source, uint32_t* out, int count)
@@ -119,16 +122,14 @@ int StackPainter::ComposeGroup(const RStack& stack, int left, int x0, int x1, ui
     const uint32_t group = layersAt(left)->levels[compared].groupId;
     while (isInGroup(left, compared, group)) {
         const FillLayers& layers = *layersAt(left);
-        int inner = level + 1;
-        while (inner < layers.count && layers.levels[inner].type == kBlendNormal)
-            inner++;
-        if (level == -1 && !m_job.targetIsLayer && HasMaskMode(layers, inner)) {
+        const int inner = layers.FindBlend(level + 1);
+        if (level == -1 && !m_job.targetIsLayer && layers.HasMaskMode(inner)) {
             left--; // nothing of its own to cut into
             continue;
         }
         const bool shared = inner < layers.count && isInGroup(left - 1, inner, layers.levels[inner].groupId);
         uint32_t pixels[kChunk];
-        if (inner < layers.count && (shared || !CanBlendDirectly(layers, inner))) {
+        if (inner < layers.count && (shared || !layers.CanBlendDirectly(inner))) {
             std::fill_n(pixels, count, 0);
             left = ComposeGroup(stack, left, x0, x1, pixels, inner);
             if (layers.tables[inner])
@@ -143,10 +144,7 @@ int StackPainter::ComposeGroup(const RStack& stack, int left, int x0, int x1, ui
         }
         std::fill_n(pixels, count, 0);
         LayFill(slot, x0, x1, pixels);
-        for (int i = layers.count - 1; i >= inner; i--) {
-            if (layers.tables[i])
-                ApplyColorTransformSpan(*layers.tables[i], pixels, count);
-        }
+        layers.ApplyColors(inner, pixels, count);
         BlendLayer(layers, inner, m_band, pixels, out, count);
     }
     return left;

@@ -44,6 +44,7 @@ private:
     bool IsComposedAlone(const RStack& stack) const;
     void ReadBackground(int x0, int x1, uint32_t* out);
     void Lay(const RStack& stack, int x0, int x1, uint32_t* out);
+    void LayEach(const RStack& stack, int x0, int x1, uint32_t* out);
     int ComposeGroup(const RStack& stack, int left, int x0, int x1, uint32_t* out, int level);
     void GetFillColors(const RFillStyle& fill, int x0, int x1, uint32_t* out);
 

@@ -166,49 +166,63 @@ TEST_F(BlendGroupTest, BlendsEdgesOverTheTargetOnce)
     EXPECT_EQ(surface.At(1, 1), 0x7f404040);
 }
 
-// Over a ground of one colour groups are composed once, and over a gradient pixel by pixel: also over one whose
-// colours are the same.
+// Plain colours are composed once where the pixels below are the same, and blended at once where they are alone in
+// their group. Gradients keep them from both: as the ground, and as a transparent one in each group.
 TEST_F(BlendGroupTest, ComposesPlainColoursOnceAsPixelByPixel)
 {
     constexpr int kSize = 40;
     std::vector<uint32_t> pictures[2];
-    for (const bool isGradient : { false, true }) {
+    for (const bool hasGradients : { false, true }) {
         std::mt19937 random(3);
         MemorySurface picture(kSize, kSize);
         rasterizer.Attach(&picture, nullptr, 4);
-        for (int round = 0; round < 60; round++) {
-            TestScene scene(rasterizer);
-            TestPath all;
-            all.AddRect(0, 0, kSize, kSize);
-            RFillStyle& ground = scene.Add(all);
+        TestPath all;
+        all.AddRect(0, 0, kSize, kSize);
+        const auto setColor = [](RFillStyle& fill, uint32_t argb, bool isGradient) {
             GradientRecord record;
-            record.count = 2;
-            record.ratios[1] = 255;
-            record.colors[0] = record.colors[1] = 0xff336699;
+            record.count = 1;
+            record.colors[0] = argb;
             if (isGradient)
-                ground.SetGradientFill(ColorTransformData(), true, kSpreadPad, 0, { .a = 1 << 15 }, record);
+                fill.SetGradientFill(ColorTransformData(), true, kSpreadPad, 0, {}, record);
             else
-                ground.SetSolidColor(nullptr, 0x33, 0x66, 0x99, 255);
+                fill.SetSolidColor(
+                    nullptr, int(argb >> 16 & 255), int(argb >> 8 & 255), int(argb & 255), int(argb >> 24));
+        };
+        for (int round = 0; round < 200; round++) {
+            for (int i = 0; i < kSize * kSize; i++)
+                picture.Set(i % kSize, i / kSize, i < kSize * kSize / 2 ? 0xff996633 : 0xff000000 | i * 0x030201);
+            const bool keepsTarget = round % 2;
+            TestScene scene(rasterizer);
             LayerList group;
-            for (int i = 0; i < 12; i++) {
+            group.Push(kBlendScreen); // black changes nothing, but all is blended with the target then
+            setColor(scene.Add(all, REdgeKind::kWinding, nullptr, keepsTarget ? &group : nullptr),
+                keepsTarget ? 0xff000000 : 0xff336699, hasGradients);
+            for (int i = 0; i < (keepsTarget ? 6 : 12); i++) {
                 if (i % 3 == 0) {
                     ColorTransformData colors;
                     colors.aMul = int16_t(random() % 257);
                     colors.UpdateFlags();
                     group = LayerList();
-                    group.Push(uint8_t(kBlendNormal + random() % (kBlendShader - kBlendNormal)), &colors);
-                    group.Innermost().groupId = uint32_t(i + 1);
-                    group.Push(kBlendNormal);
+                    // Also where it is transparent, overlay changes what lies below.
+                    const uint32_t end = keepsTarget ? kBlendOverlay : kBlendShader;
+                    group.Push(uint8_t(kBlendNormal + random() % (end - kBlendNormal)), &colors);
+                    group.Innermost().groupId = uint32_t(i + 1000000);
+                    group.Push(uint8_t(random() % 4 ? int(kBlendNormal) : int(kBlendMultiply)));
                 }
+                const LayerList* const layers = keepsTarget || random() % 4 ? &group : nullptr;
+                if (hasGradients && keepsTarget)
+                    setColor(scene.Add(all, REdgeKind::kWinding, nullptr, layers), 0, true);
                 TestPath path;
                 path.AddStar(random() % kSize, random() % kSize, 5 + random() % 30, random() % 100);
-                scene.Add(path, REdgeKind::kWinding, nullptr, random() % 4 ? &group : nullptr)
-                    .SetSolidColor(nullptr, int(random() % 256), int(random() % 256), int(random() % 256),
-                        random() % 2 ? 255 : int(random() % 256));
+                setColor(scene.Add(path, REdgeKind::kWinding, nullptr, layers),
+                    uint32_t(random()) | (random() % 2 ? 0xff000000 : 0), false);
             }
-            scene.Paint();
+            rasterizer.ResetPaint();
+            rasterizer.SetKeepTarget(keepsTarget);
+            scene.AddObjects();
+            rasterizer.PaintBits();
             for (int i = 0; i < kSize * kSize; i++)
-                pictures[isGradient].push_back(picture.At(i % kSize, i / kSize));
+                pictures[hasGradients].push_back(picture.At(i % kSize, i / kSize));
         }
     }
     const auto [once, byPixel] = std::mismatch(pictures[0].begin(), pictures[0].end(), pictures[1].begin());
