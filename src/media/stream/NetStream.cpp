@@ -53,6 +53,7 @@ void NetStream::Join()
     m_object->SetNativeObject(this);
     NetStreams::Of(*m_player)->Add(this, m_playback);
     m_connection->AddStream(this);
+    m_player->streams.Add(this, Movie());
 }
 
 NetStream* NetStream::Of(const ScriptObject* object)
@@ -73,7 +74,6 @@ NetStream::NetStream(NetConnectionCore* connection, ScriptObject* object)
     m_heldMemory.Set(kBurden);
     m_connection = connection;
     m_object = object;
-    m_player->streams.Add(this, Movie());
 }
 
 NetStream::~NetStream()
@@ -93,8 +93,7 @@ bool NetStream::IsLocal() const
 
 ScriptThread* NetStream::Movie() const
 {
-    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
-    return context && context->owner ? context->owner->Get() : nullptr;
+    return m_object->GetMovie();
 }
 
 int NetStream::SwfVersion() const

@@ -164,6 +164,7 @@ protected:
     virtual NetStream* MakeSubscriber();                 // one that has joined its peers with ""
     virtual bool AsksPeerConnect(NetStream& subscriber); // may that one play it?
     virtual bool MayTakeBytes() const { return false; }
+    virtual ScriptThread* Movie() const; // with which it ends; null once that has gone
 
     CorePlayer* const m_player;
 
@@ -179,7 +180,6 @@ private:
 
     bool IsLocal() const;
     int SwfVersion() const;
-    ScriptThread* Movie() const; // whose content made it; null once that has gone
     void CloseStream();
     void FreeUnseenPicture();
     void DropSource();

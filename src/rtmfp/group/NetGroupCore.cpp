@@ -50,8 +50,7 @@ void NetGroupCore::Join()
     m_object->SetNativeObject(this);
     m_connection->AddStream(this);
     m_connection->Keep(this);
-    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
-    m_player->streams.Add(this, context && context->owner ? context->owner->Get() : nullptr);
+    m_player->streams.Add(this, Movie());
     m_isHeard = true;
     m_player->frames.RequestImmediateTick();
 }
@@ -60,6 +59,11 @@ NetGroupCore* NetGroupCore::Of(const ScriptObject* object)
 {
     const bool isGroup = object && object->GetKind() == ScriptObject::kNetGroup;
     return isGroup ? object->NativeDataAs<NetGroupCore>() : nullptr;
+}
+
+ScriptThread* NetGroupCore::Movie() const
+{
+    return m_object->GetMovie();
 }
 
 bool NetGroupCore::IsKept(const ScriptThread*) const

@@ -64,6 +64,7 @@ public:
 protected:
     void Join();
     virtual void RaiseStatus(const ScriptValue& info);
+    virtual ScriptThread* Movie() const; // with which it ends
 
 private:
     void Enter();

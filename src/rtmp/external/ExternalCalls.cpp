@@ -56,6 +56,11 @@ ExternalCallback::ExternalCallback(CorePlayer& player, const std::string& name)
 {
 }
 
+ScriptThread* ExternalCallback::Movie() const
+{
+    return context && context->owner ? context->owner->Get() : nullptr;
+}
+
 // --- Life
 
 void ExternalCalls::Attach(CorePlayer& player)
@@ -153,8 +158,7 @@ void ExternalCalls::OnUnload(CorePlayer& player, ScriptThread* movie)
     ExternalCalls* const calls = Of(player);
     for (size_t i = calls && movie ? calls->m_callbacks.size() : 0; i-- > 0;) {
         const ExternalCallback& callback = *calls->m_callbacks[i];
-        const ScriptThread* const owner
-            = callback.context && callback.context->owner ? callback.context->owner->Get() : nullptr;
+        const ScriptThread* const owner = callback.Movie();
         if (owner == movie || (!owner && (!callback.IsSl3() || callback.IsRemoval())))
             calls->Retire(i);
     }

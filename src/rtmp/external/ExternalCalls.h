@@ -27,6 +27,7 @@ public:
     virtual bool Invoke(const std::string& request, std::string& answer) = 0;
     virtual bool IsSl3() const = 0;
     virtual bool IsRemoval() const { return false; } // made of no function
+    virtual ScriptThread* Movie() const;             // with which it ends; null once that has gone
 
     const std::string name;
     CorePlayer& player;

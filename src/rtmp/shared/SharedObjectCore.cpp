@@ -40,6 +40,11 @@ SharedObjectCore* SharedObjectCore::Of(const ScriptObject* object)
     return isShared ? object->NativeDataAs<SharedObjectCore>() : nullptr;
 }
 
+ScriptThread* SharedObjectCore::Movie() const
+{
+    return m_object->GetMovie();
+}
+
 ScriptObject* SharedObjectCore::Data()
 {
     const ScriptValue* const data = m_object->FindMemberByName("data");

@@ -19,6 +19,7 @@
 class CorePlayer;
 class NetConnectionCore;
 class ScriptObject;
+class ScriptThread;
 
 // The object behind a SharedObject: data that is kept in a file, or that a server keeps the same
 // for all its users.
@@ -33,6 +34,7 @@ public:
 
     ScriptObject* GetScriptObject() const { return m_object; }
     virtual bool ServesSl3() const { return false; }
+    virtual ScriptThread* Movie() const; // that made it; null once that has gone
     const std::string& Name() const { return m_name; }
     bool IsRemote() const { return !uri.empty(); }
 

@@ -17,6 +17,7 @@ public:
         : ExternalCallback(*toplevel->host()->player, name)
         , m_toplevel(toplevel)
         , m_codeContext(toplevel->getCurrentCodeContext())
+        , m_movie(toplevel->getAskingMovie())
         , m_function(function)
         , m_isRemoval(isRemoval)
     {
@@ -24,6 +25,7 @@ public:
 
     bool IsSl3() const override { return true; }
     bool IsRemoval() const override { return m_isRemoval; }
+    ScriptThread* Movie() const override { return m_movie; }
     bool Invoke(const std::string& request, std::string& answer) override
     {
         ScriptVmHost* const host = m_toplevel->host();
@@ -48,6 +50,7 @@ public:
 private:
     MovieToplevel* const m_toplevel; // this lies in a root
     PlayerCodeContext* const m_codeContext;
+    ScriptThread* const m_movie;
     FunctionObject* const m_function;
     const bool m_isRemoval;
 };

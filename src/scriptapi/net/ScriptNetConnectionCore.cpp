@@ -45,11 +45,9 @@ bool ScriptNetConnectionCore::RaiseStatus(const ScriptValue& info)
     return true;
 }
 
-// What came as bytes has the context of the movie that gave them.
 ScriptThread* ScriptNetConnectionCore::Movie() const
 {
-    ScriptThread* const movie = m_connection->ownerMovie();
-    return movie ? movie : NetConnectionCore::Movie();
+    return m_connection->ownerMovie();
 }
 
 // Or one of its streams does.

@@ -1,7 +1,6 @@
 #include "scriptapi/net/ScriptNetGroupCore.h"
 
 #include "player/CorePlayer.h"
-#include "player/StreamRegistry.h"
 #include "player/script/ScriptObject.h"
 #include "rtmp/NetConnectionCore.h"
 #include "scriptapi/net/NetGroup.h"
@@ -22,11 +21,12 @@ ScriptNetGroupCore* ScriptNetGroupCore::Create(
     auto* const core
         = new (connection->Player()->collector, kFlags) ScriptNetGroupCore(connection, peer, specifier, target);
     core->Join();
-    if (ScriptThread* const movie = target->ownerMovie()) { // the peer's may be the one that gave it as bytes
-        connection->Player()->streams.Remove(core);
-        connection->Player()->streams.Add(core, movie);
-    }
     return core;
+}
+
+ScriptThread* ScriptNetGroupCore::Movie() const
+{
+    return m_target->ownerMovie();
 }
 
 bool ScriptNetGroupCore::IsKept(const ScriptThread* movie) const

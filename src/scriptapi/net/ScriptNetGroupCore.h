@@ -19,6 +19,7 @@ public:
 
 private:
     void RaiseStatus(const ScriptValue& info) override;
+    ScriptThread* Movie() const override;
 
     CountedPointer<NetGroupObject> m_target;
 };

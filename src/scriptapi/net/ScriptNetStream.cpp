@@ -2,7 +2,6 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
-#include "player/StreamRegistry.h"
 #include "player/script/ScriptClasses.h"
 #include "player/script/ScriptObject.h"
 #include "scriptapi/PlayerObjects.h"
@@ -17,15 +16,16 @@ ScriptNetStream::ScriptNetStream(NetConnectionCore* connection, ScriptObject* pe
     : NetStream(connection, peer)
 {
     m_target = target;
-    if (ScriptThread* const movie = target->ownerMovie()) { // the peer's may be the one that gave it as bytes
-        m_player->streams.Remove(this);
-        m_player->streams.Add(this, movie);
-    }
 }
 
 ScriptNetStream* ScriptNetStream::Create(NetConnectionCore* connection, ScriptObject* peer, NetStreamObject* target)
 {
     return Make<ScriptNetStream>(connection, peer, target);
+}
+
+ScriptThread* ScriptNetStream::Movie() const
+{
+    return m_target->ownerMovie();
 }
 
 bool ScriptNetStream::IsKept(const ScriptThread* movie) const

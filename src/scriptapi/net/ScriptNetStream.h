@@ -30,6 +30,7 @@ private:
     void DispatchDecoder(SObject& display, const char* name) override;
     bool UsesAmf3() const override { return true; }
     bool MayTakeBytes() const override { return true; }
+    ScriptThread* Movie() const override;
     NetStream* MakeSubscriber() override;
     bool AsksPeerConnect(NetStream& subscriber) override;
 

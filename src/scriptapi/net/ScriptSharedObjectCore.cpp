@@ -23,6 +23,11 @@ ScriptSharedObjectCore::ScriptSharedObjectCore(
     m_shared = object;
 }
 
+ScriptThread* ScriptSharedObjectCore::Movie() const
+{
+    return m_shared->ownerMovie();
+}
+
 // False when script failed, which is reported, and once the machine has gone. Until then
 // data is written, also while the player shuts down.
 template <class Body> bool ScriptSharedObjectCore::Run(const Body& body)

@@ -16,6 +16,7 @@ public:
 
     SharedObjectObject* object() const { return m_shared; }
     bool ServesSl3() const override { return true; }
+    ScriptThread* Movie() const override;
     bool SuitsCaller() override;
 
 private:
