@@ -57,7 +57,6 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
     m_download = new FileDownload(m_player, m_source);
     m_download->params.url = url;
     m_download->params.context = m_object->GetEffectiveSecurityContext();
-    m_download->params.movie = Movie();
     m_download->params.listener = m_download;
     m_download->params.swfVersion = SwfVersion();
     m_download->params.kind = RequestKind::sound;

@@ -6,7 +6,7 @@
 #include <memory>
 
 // Brings a media file from a server to the source that plays it. It knows nothing of the
-// stream, which looks at it in each tick.
+// stream, which looks at it in each tick, and ends it.
 class FileDownload final : public URLStreamRequest {
 public:
     FileDownload(CorePlayer* player, std::shared_ptr<FileStreamSource> source)
