@@ -206,14 +206,17 @@ constexpr char kPlan[] = R"(
     }
 )";
 
+// More of them by hand: ENDS_SEEDS=from-to.
 TEST(ListenersThatStay, RandomMoviesEndButForWhatTheyDoForOthers)
 {
     MovieMaker page(15);
     page.Attributes(8).Abc(MoviePlayer::Compile(
         ("package { " + std::string(kImports) + kPage + "}\npackage { " + kImports + Things("Own") + "}").c_str()));
     page.SymbolClass({ { 0, "Page" } }).ShowFrame();
-    const char* const given = getenv("ENDS_SEEDS"); // how many
-    for (int seed = 1, last = given ? atoi(given) : 2; seed <= last; seed++) {
+    uint32_t from = 1, to = 2;
+    if (const char* const seeds = getenv("ENDS_SEEDS"))
+        sscanf(seeds, "%u-%u", &from, &to);
+    for (uint32_t seed = from; seed <= to; seed++) {
         SCOPED_TRACE(seed);
         MoviePlayer player;
         const std::string text = "package { " + std::string(kImports) + kShell + kPlan + "}\npackage { " + kImports
