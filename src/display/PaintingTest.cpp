@@ -518,6 +518,25 @@ TEST_P(PaintedMovie, CopiesBitmapsAsItPaintsThem)
     }
 }
 
+// What lies below a copied bitmap is painted before that, wherever the bitmap lies.
+TEST_P(PaintedMovie, LooksTheSameWhenAPartIsPainted)
+{
+    SmallMovie movie;
+    const int red = movie.Square(410, 0xff0000), blue = movie.Square(410, 0x0000ff);
+    movie.Background(0xffffff).Place(red, 1, 110, 110).Place(blue, 2, 110, 110).ShowFrame();
+    ShownMovie shown(movie);
+    BitmapNode node(shown);
+    node.Show(10, false, 0x00ff00);
+    node->matrix.tx = 1000;
+    shown.Root()->LinkChild(node, shown.Child(2));
+    shown.Display().InvalidateStage();
+    shown.Update();
+    const auto whole = Picture::FromSurface(shown.picture).pixels;
+    shown.Child(2)->SetDirty(SObject::kChanged);
+    shown.Update();
+    EXPECT_EQ(Picture::FromSurface(shown.picture).pixels, whole);
+}
+
 // A script puts a bitmap among what the timeline masks: it isn't masked, and the mask goes on.
 TEST_P(PaintedMovie, MasksGoOnBehindCopiedBitmaps)
 {

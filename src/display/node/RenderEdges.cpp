@@ -564,8 +564,12 @@ bool DrawBitmapFast(SObject& node, RRasterizer& rasterizer, const DrawTransform&
     const IntRect shown = { at.x, WrapAdd(at.x, image.width), at.y, WrapAdd(at.y, image.height) };
     const IntRect seen = { std::max(shown.xmin, area.xmin), std::min(shown.xmax, area.xmax),
         std::max(shown.ymin, area.ymin), std::min(shown.ymax, area.ymax) };
-    if (area.IsEmpty() || seen.xmin >= seen.xmax || seen.ymin >= seen.ymax)
+    if (area.IsEmpty() || seen.xmin >= seen.xmax || seen.ymin >= seen.ymax) {
+        // Edges that are painted already look a little different below others. So each part is painted as the whole.
+        if (rasterizer.HasContent() && shown.Overlaps({ 0, target->GetWidth(), 0, target->GetHeight() }))
+            rasterizer.BeginPaint();
         return true;
+    }
     if (!image.hasAlpha && seen == area) {
         rasterizer.ResetPaint(); // nothing that was drawn so far can be seen
         rasterizer.SetKeepTarget(true);

@@ -152,6 +152,8 @@ void SObject::Render(const Painting& painting)
     if (painting.rasterizer.ClipIntersects(bounds)) {
         DrawContent(*this, painting);
         flags |= kDrawn;
+    } else if (kind == kKindScriptBitmap && !GpuTargetOf(painting.rasterizer)) {
+        DrawBitmapFast(*this, painting.rasterizer, painting.transform, painting.clip);
     }
     RenderChildren(*this, painting, false);
 }
