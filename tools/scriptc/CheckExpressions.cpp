@@ -51,32 +51,60 @@ bool Checker::IsStorable(const Type* from, const Type* to) const
         || from->classInfo->MayHaveMore();
 }
 
+static bool IsNumber(std::string_view text)
+{
+    double value;
+    const char* const end = text.data() + text.size();
+    return std::from_chars(text.data(), end, value).ptr == end && !text.empty() && std::isfinite(value);
+}
+
 // What to write in place of a text in quotes: 5 for "5", and 0xff0000 for "#ff0000", as pages write colours.
 static std::string NumberFor(std::string_view text, bool mayBeColour)
 {
     constexpr const char* kHexadecimal = "0123456789abcdefABCDEF";
     if (text.size() == 7 && text[0] == '#' && text.find_first_not_of(kHexadecimal, 1) == text.npos)
         return "0x" + std::string(text.substr(1));
-    double value;
-    const char* const end = text.data() + text.size();
-    const bool isNumber = std::from_chars(text.data(), end, value).ptr == end && !text.empty();
-    return isNumber ? std::string(text) : mayBeColour ? "a number, such as 0xff0000 for red" : "a number";
+    return IsNumber(text) ? std::string(text) : mayBeColour ? "a number, such as 0xff0000 for red" : "a number";
+}
+
+// The text with which the variable begins that the expression names; empty when there is none.
+static std::string_view FirstTextOf(const Expr* expr)
+{
+    const Reference* const ref = GetReference(expr).ref;
+    const VarItem* const item = !ref ? nullptr
+        : ref->local                 ? ref->local->item
+        : ref->member                ? ref->member->item
+        : ref->definition            ? ref->definition->item
+                                     : nullptr;
+    const bool isText = item && item->value && item->value->kind == ExprKind::String;
+    return isText ? item->value->As<StringExpr>()->value : "";
+}
+
+// Whether a conversion gives more than NaN, or "[object Sprite]".
+bool Checker::IsConvertible(const Type* from, const Type* to) const
+{
+    if (from == m_types.string || from == m_types.boolean || from == m_types.date || from == m_types.xml
+        || from == m_types.xmlList)
+        return true;
+    return to == m_types.string && from->classInfo && from->classInfo->isBuiltin && from != m_types.function
+        && from != m_types.class_;
 }
 
 // What its author may have meant by a value that can't be stored so; empty when nobody knows.
 std::string Checker::Instead(const Expr* value, const Type* from, const Type* to) const
 {
     const auto make = [](const ClassInfo& info) { return "new " + std::string(info.name->text) + "(...)"; };
-    if (value && value->kind == ExprKind::String && IsNumeric(m_world, to))
-        return NumberFor(value->As<StringExpr>()->value, to == m_types.uint);
+    const bool isText = value && value->kind == ExprKind::String;
+    const std::string_view text = isText ? value->As<StringExpr>()->value : value ? FirstTextOf(value) : "";
+    if (IsNumeric(m_world, to) && (isText || (text != "" && !IsNumber(text))))
+        return NumberFor(text, to == m_types.uint);
     if (const ClassInfo* const named = value ? NamedClass(value) : nullptr; named && IsStorable(&named->type, to))
         return make(*named);
-    if (const Name name = value && from == &m_types.void_ && to == m_types.function && value->kind == ExprKind::Call
-            ? GetReference(value->As<CallExpr>()->callee).property->name
-            : nullptr)
-        return std::string(name->text) + " without (...)";
-    if (from->classInfo && (to == m_types.string || IsNumeric(m_world, to)))
-        return std::string(to->name) + "(...)";
+    if (value && to == m_types.function && value->kind == ExprKind::Call
+        && CalledFunction(value->As<CallExpr>()->callee))
+        return std::string(GetReference(value->As<CallExpr>()->callee).property->name->text) + " without (...)";
+    if (to == m_types.string || IsNumeric(m_world, to))
+        return IsConvertible(from, to) ? std::string(to->name) + "(...)" : "";
     const FunctionInfo* const constructor
         = to->classInfo && !to->classInfo->isBuiltin ? to->classInfo->constructor : nullptr;
     const Signature* const needed = constructor ? &constructor->signature : nullptr;
@@ -97,6 +125,8 @@ void Checker::ExpectStorable(uint32_t pos, const Type* from, const Type* to, con
 
 void Checker::CheckStored(Expr* expr, const Type* type)
 {
+    if (type == m_types.function)
+        m_handler = expr;
     const Type* from = Check(expr);
     ExpectStorable(expr->pos, from, type, expr);
 }
@@ -423,7 +453,10 @@ const Type* Checker::CheckCall(CallExpr& expr)
         }
     }
     const FunctionInfo* function = CalledFunction(expr.callee);
-    CheckArguments(expr.pos, expr.arguments, function ? &function->signature : nullptr);
+    // addEventListener("click", start()) means the function itself, whatever that takes.
+    const bool isMeantItself
+        = function && m_handler == &expr && !IsStorable(function->signature.result, m_types.function);
+    CheckArguments(expr.pos, expr.arguments, function && !isMeantItself ? &function->signature : nullptr);
     if (!function)
         return &m_types.any;
     if (expr.callee->kind == ExprKind::Member && expr.callee->As<MemberExpr>()->object && function->owner

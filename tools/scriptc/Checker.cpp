@@ -256,6 +256,7 @@ void Checker::DeclareVars(const List<VarStatement*>& vars)
             }
             item.local = NewLocal(item.name, type, Local::Kind::Variable);
             item.local->isConst = statement->isConst;
+            item.local->item = &item;
             Bind(item.local);
         }
     }

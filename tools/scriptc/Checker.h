@@ -82,6 +82,7 @@ private:
     void ExpectStorable(uint32_t pos, const Type* from, const Type* to, const Expr* value = nullptr);
     std::string Instead(const Expr* value, const Type* from, const Type* to) const;
     bool IsStorable(const Type* from, const Type* to) const;
+    bool IsConvertible(const Type* from, const Type* to) const;
     void CheckProperty(PropertyName& property);
     const Type* CheckFilter(FilterExpr& expr);
     const Type* CheckCall(CallExpr& expr);
@@ -131,6 +132,7 @@ private:
     std::vector<Local*> m_locals;    // the visible one by the id of its name
     int m_withDepth = 0;             // `with` and filters around the code, those around its function included
     const Expr* m_written = nullptr; // while it is looked for
+    const Expr* m_handler = nullptr; // the last expression whose value must be one
     int m_blockCount = 0;
     int m_nesting = 0;
 };

@@ -80,6 +80,7 @@ struct Local {
     bool isDeclared = false;   // the checker has passed its declaration
     bool isUsed = false;
     FunctionInfo* function = nullptr;
+    const VarItem* item = nullptr;      // that declares it
     const FunctionNode* node = nullptr; // in the plain subset: that function instead
     Local* outer = nullptr;             // of the same name, hidden by this one
     int withDepth = 0;                  // number of `with` and filters around its scope
