@@ -1,5 +1,7 @@
 #include "raster/PlayerBitmapData.h"
 
+#include "memory/PageHeap.h"
+#include "memory/PlayerEntryGuard.h"
 #include "raster/PurgeManager.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/BlurFilter.h"
@@ -576,6 +578,23 @@ TEST_F(PlayerBitmapDataTest, DrawsBitmaps)
     BitmapSurface* copy = solid->GetScaledCopy(4, 4, false);
     ASSERT_TRUE(copy);
     EXPECT_EQ(solid->GetScaledCopy(4, 4, false), copy);
+}
+
+TEST_F(PlayerBitmapDataTest, StaysLockedOnceWhenMemoryRunsOut)
+{
+    Bitmap source = MakeRandom(40, 40, true), target = Make(80, 80);
+    DrawTransform larger;
+    MatrixSetScaleFloat(2, 2, larger.matrix);
+    int cutOff = 0;
+    for (uint32_t request = 1; request < 10; request++) {
+        cutOff += !PlayerEntryGuard::Run(player.player, [&] {
+            memoryTest.failEvery = request;
+            target->DrawBitmapData(*source, larger, Whole(*target), true);
+        });
+        memoryTest.failEvery = 0;
+    }
+    EXPECT_GT(cutOff, 0);
+    EXPECT_EQ(target->GetSurface()->GetLockCount(), 1);
 }
 
 } // namespace

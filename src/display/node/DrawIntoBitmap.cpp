@@ -17,7 +17,7 @@
 #include "memory/Instead.h"
 #include "memory/Locks.h"
 #include "raster/BitmapSurface.h"
-#include "raster/RRasterizer.h"
+#include "raster/OwnRasterizer.h"
 
 // ---- What drawing changes in each node
 
@@ -256,24 +256,6 @@ private:
     }
 
     TracedList<SObject> m_nodes; // that have none of their own
-};
-
-// Goes, also when memory runs out while it draws.
-class OwnRasterizer : AbortableLock {
-public:
-    explicit OwnRasterizer(DisplayHooks* player)
-        : m_rasterizer(new RRasterizer(player, RRasterizer::Use::forOneDrawing))
-    {
-        Lock();
-    }
-    ~OwnRasterizer() override { Unlock(); }
-    RRasterizer& Get() const { return *m_rasterizer; }
-
-private:
-    void Enter() override { }
-    void Leave() override { delete m_rasterizer; }
-
-    RRasterizer* const m_rasterizer;
 };
 
 Matrix2D Scaled(Matrix2D matrix, double factor)

@@ -5,8 +5,8 @@
 #include "raster/DrawTransform.h"
 #include "raster/FillMatrices.h"
 #include "raster/GlyphHooks.h"
+#include "raster/OwnRasterizer.h"
 #include "raster/PlayerBitmapData.h"
-#include "raster/RRasterizer.h"
 #include "raster/ShapeList.h"
 #include "raster/bitmapdata/PixelCopy.h"
 
@@ -16,6 +16,27 @@ static Matrix2D ScaleBy(double factor)
     MatrixSetScaleFloat(float(factor), float(factor), out);
     return out;
 }
+
+namespace {
+
+// Ends also when memory runs out meanwhile.
+class LockedSurface : AbortableLock {
+public:
+    explicit LockedSurface(BitmapSurface& surface)
+        : m_surface(surface)
+    {
+        Lock();
+    }
+    ~LockedSurface() override { Unlock(); }
+
+private:
+    void Enter() override { }
+    void Leave() override { m_surface.Unlock(); }
+
+    BitmapSurface& m_surface;
+};
+
+} // namespace
 
 void DrawImageIntoSurface(RasterPlayer& player, BitmapSurface* surface, BitmapImage& image, DrawTransform& transform,
     const IntRect& clip, bool smoothing, int scale)
@@ -34,7 +55,9 @@ void DrawImageIntoSurface(RasterPlayer& player, BitmapSurface* surface, BitmapIm
     FillMatrix placed;
     if (!ComputeBitmapFillMatrix({ ScaleBy(20), toDevice, scale }, placed) || !surface->Lock(&clip))
         return;
-    RRasterizer rasterizer(&player);
+    const LockedSurface locked(*surface);
+    const OwnRasterizer own(&player);
+    RRasterizer& rasterizer = own.Get();
     rasterizer.SetQualityFlags(RRasterizer::kSmoothBitmaps);
     rasterizer.Attach(surface, &clip, scale);
     rasterizer.ResetPaint();
@@ -54,5 +77,4 @@ void DrawImageIntoSurface(RasterPlayer& player, BitmapSurface* surface, BitmapIm
         rasterizer.PaintBits();
     rasterizer.ResetPaint();
     quad.Clear();
-    surface->Unlock();
 }
