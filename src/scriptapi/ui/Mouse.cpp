@@ -123,13 +123,14 @@ void MouseClass::_register(String* name, ArrayObject* pictures, double hotX, dou
             toplevel()->throwArgumentErrorNamed(ScriptError::InvalidParameter, "cursorData");
     }
     constexpr double kShortest = 1000.0 / 30, kLongest = 2147483647;
-    const auto cursor = std::make_shared<DrawnCursor>();
-    cursor->name = Utf8StringCopy(name).c_str();
-    cursor->pictureTime = std::round(std::clamp(frameRate > 0 ? 1000 / frameRate : 1000, kShortest, kLongest)) + 1;
-    cursor->start = player()->frames.Now();
+    m_unfinished = std::make_shared<DrawnCursor>();
+    DrawnCursor& cursor = *m_unfinished;
+    cursor.name = Utf8StringCopy(name).c_str();
+    cursor.pictureTime = std::round(std::clamp(frameRate > 0 ? 1000 / frameRate : 1000, kShortest, kLongest)) + 1;
+    cursor.start = player()->frames.Now();
     for (uint32_t i = 0; i < count; i++)
-        cursor->handles.push_back(player()->CursorFromBitmap({ int(hotX), int(hotY) }, pictureAt(i)->bitmap()));
-    m_cursors[cursor->name] = cursor;
+        cursor.handles.push_back(player()->CursorFromBitmap({ int(hotX), int(hotY) }, pictureAt(i)->bitmap()));
+    m_cursors[cursor.name] = std::move(m_unfinished);
 }
 
 void MouseClass::unregisterCursor(String* name)

@@ -38,6 +38,7 @@ private:
     class Animation;
 
     std::map<std::string, std::shared_ptr<const DrawnCursor>> m_cursors; // by name
+    std::shared_ptr<DrawnCursor> m_unfinished;    // held here, since an error runs no destructors
     std::shared_ptr<const DrawnCursor> m_current; // which may have another of its name beside it by now
     uint32_t m_choices = 0;                       // an animation ends with the next one
 };
