@@ -134,7 +134,10 @@ void ScriptVmHost::ReportUncaughtError(ScriptException* exception, ScriptThread*
             abortScripts |= isRoot;
             player->ReportCorruptSwf(isRoot ? nullptr : movie);
         }
-        if (RunScript([&] { writeConsoleLine(toStringValue(value)); })) // else the movie is being closed
+        bool isShown = RunScript([&] { writeConsoleLine(toStringValue(value)); });
+        if (!isShown && value.isObject() && !watchdog->IsOver()) // its own text can't be made
+            isShown = RunScript([&] { writeConsoleLine(value.object()->toObjectString()); });
+        if (isShown) // else the movie is being closed
             ShowPlaces(this, exception);
     }
     m_uncaughtErrorNesting--;

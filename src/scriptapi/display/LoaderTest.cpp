@@ -94,6 +94,8 @@ TEST(Loader, ErrorsThatNobodyCatchesAreTold)
     const std::string finish = "function complete(event:Event):void { }";
     EXPECT_EQ(PlayWithInner(failing("throw new Error('inside');"), kLoad + finish),
         "Error: inside\ninit [object MovieClip]\n");
+    EXPECT_EQ(PlayWithInner(failing("throw { toString: function ():String { throw 1; } };"), kLoad + finish),
+        "[object Object]\ninit [object MovieClip]\n");
     // Such an error would end the movie.
     EXPECT_EQ(PlayWithInner(failing("throw new VerifyError('inside');"), R"(
         new Loader().contentLoaderInfo.uncaughtErrorEvents; // others don't matter
