@@ -239,6 +239,8 @@ BOOL WINAPI SetForegroundWindow(HWND window)
             return FALSE;
         if (found->IsForeign()) {
             Order({ .kind = DisplayOrder::Activate, .foreign = found->foreignId });
+            if (!HasDisplay()) // a test pretends it
+                desktop->foreignForeground = window;
             return TRUE;
         }
     }

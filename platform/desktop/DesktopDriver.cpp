@@ -250,7 +250,7 @@ HWND DesktopDriver::AddForeignWindow(const PretendedWindow& given)
     window->rect = window->normalRect = given.rect;
     window->client = { 0, given.captionHeight, window->Width(), window->Height() };
     window->style = WS_VISIBLE | WS_OVERLAPPEDWINDOW;
-    window->extendedStyle = WS_EX_WINDOWEDGE;
+    window->extendedStyle = given.extendedStyle;
     PlaceBelow(*desktop, *window, nullptr);
     desktop->windowCount++;
     FitStore(*window);

@@ -24,6 +24,7 @@ struct PretendedWindow {
     COLORREF colour = RGB(128, 128, 128); // of all its pixels, unless there are some
     std::vector<uint32_t> pixels;         // 0xAARRGGBB, rows of the rectangle's width
     int captionHeight = 0;                // of the frame around it, which is part of the rectangle
+    DWORD extendedStyle = WS_EX_WINDOWEDGE;
 };
 
 // 0xAARRGGBB, the top row first.

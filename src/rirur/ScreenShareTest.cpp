@@ -326,6 +326,24 @@ TEST_F(ScreenShares, NobodyElseWorksThereUnasked)
     EXPECT_FALSE(question()) << "for a while";
 }
 
+// A participant who has no mouse at hand can't turn from it to the window below.
+TEST_F(ScreenShares, KeysArriveBelowAPanel)
+{
+    ShareRedWindow();
+    ScreenShare& share = static_cast<ScreenShare&>(Share());
+    ShareSelection desktop;
+    desktop.mode = kShareDesktop;
+    desktop.monitor = ListMonitors()[0].handle;
+    share.Windows().Select(desktop);
+    m_desktop.AddForeignWindow({ .rect = { 0, 0, 1280, 30 }, .extendedStyle = WS_EX_TOOLWINDOW });
+    share.SetControllerName("Ben");
+    const auto question = [] { return FindWindowOf(u"Zyrel Player"); };
+    ASSERT_TRUE(PumpUntil(question));
+    ClickOn(GetDlgItem(question(), IDOK));
+    EXPECT_TRUE(PumpUntil([] { return GetForegroundWindow() == FindWindowOf(u"Green"); }));
+    EXPECT_TRUE(share.Windows().MayType());
+}
+
 TEST_F(ScreenShares, TheUserTakesTheMouseBackByMovingIt)
 {
     ShareRedWindow();
