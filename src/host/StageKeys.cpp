@@ -114,7 +114,7 @@ void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
 {
     const auto* const movie = ScriptThread::Of(target);
     const SecurityContext* const receiver = movie ? movie->GetScriptContext() : nullptr;
-    const UserEvent event(m_player, m_player.input.UsedByKey(target));
+    const UserEvent event(m_player, target);
     ImeClient::Announce(m_player, text, target);
     char* const utf8 = UTF16ToUTF8Dup(text.c_str());
     const ScriptValue told = m_player.values.MakeString(utf8);

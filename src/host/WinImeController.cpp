@@ -5,6 +5,7 @@
 #include "host/WinPlayer.h"
 #include "player/DisplayContext.h"
 #include "player/StagePoints.h"
+#include "player/input/PlayerInput.h"
 #include "text/PlainArray.h"
 #include "text/RichEdit.h"
 
@@ -99,7 +100,7 @@ RichEdit* WinImeController::Target() const
 bool WinImeController::TakesText(const RichEdit* field) const
 {
     SObject* const node = m_host.Display().focusNode;
-    return field || (node && !node->GetEditText() && ImeClient::IsWanted(node));
+    return field || (m_host.Player().input.UsedByKey(node) && !node->GetEditText() && ImeClient::IsWanted(node));
 }
 
 bool WinImeController::HandleMessage(UINT message, LPARAM what)
