@@ -640,53 +640,84 @@ TEST_F(InputTest, FiltersThatReachFartherShowWhole)
     EXPECT_NE(At(70, 50), background);
 }
 
-// Else an ad would fill the screen, or get what is pasted next, and the page's own game would hear no keys.
-TEST_F(InputTest, KeysUseAGuestOnceItWasClicked)
-{
-    MovieMaker guest(15, kWidth, kHeight);
-    guest.Attributes(8).Abc(MoviePlayer::Compile(R"(
-        package {
-            import zyrel.display.Sprite;
-            import zyrel.events.Event;
-            import zyrel.text.TextField;
+// ---- Movies of other sites
 
-            public class Guest extends Sprite {
-                public function Guest() {
-                    const game:Sprite = new Sprite();
-                    game.graphics.beginFill(0xff0000);
-                    game.graphics.drawRect(0, 0, 40, 40);
-                    game.tabEnabled = true;
-                    addChild(game);
-                    const name:TextField = new TextField();
-                    name.type = "input";
-                    name.x = 100;
-                    addChild(name);
-                    addEventListener("addedToStage", function (event:Event):void { stage.focus = game; });
-                    game.addEventListener("keyDown", function (event:Event):void {
-                        try { stage.displayState = "fullScreen"; } catch (error:Error) { trace(error.errorID); }
-                        stage.focus = name;
-                        trace(stage.focus == name);
-                    });
-                }
-            }
-        })"));
-    guest.SymbolClass({ { 0, "Guest" } }).ShowFrame();
-    const MovieServer server({ { "/guest", guest.Finish() } });
-    const std::string host = "package { import zyrel.display.*; import zyrel.net.URLRequest;"
-                             "public class Main extends Sprite { public function Main() {"
-                             "const loader:Loader = new Loader(); addChild(loader);"
-                             "stage.addEventListener('keyDown', function (event:*):void { trace('page'); });"
-                             "loader.load(new URLRequest('"
-        + server.Url("/guest") + "')); } } }";
-    MovieMaker movie(15, kWidth, kHeight, 50);
-    movie.Attributes(8 | 1).Abc(MoviePlayer::Compile(host.c_str())).SymbolClass({ { 0, "Main" } }).ShowFrame();
-    Play(movie);
-    EXPECT_TRUE(PumpUntil([&] { return Player().mainDisplay->GetFocusNode(); }));
+// With the body of its constructor.
+static Bytes Guest(const std::string& body)
+{
+    const std::string source = "package { import zyrel.display.Sprite; import zyrel.text.TextField;"
+                               "public class Guest extends Sprite { public function Guest() {"
+                               "const game:Sprite = new Sprite(); addChild(game);"
+                               "game.graphics.beginFill(0xff0000); game.graphics.drawRect(0, 0, 40, 40);"
+        + body + "} } }";
+    MovieMaker movie(15, kWidth, kHeight);
+    movie.Attributes(8).Abc(MoviePlayer::Compile(source.c_str())).SymbolClass({ { 0, "Guest" } }).ShowFrame();
+    return movie.Finish();
+}
+
+class InputOfGuests : public InputTest {
+protected:
+    // One after the other, in a page that hears keys, too. The last one takes the focus.
+    void PlayGuests(const std::string& urls)
+    {
+        const std::string page = "package { import zyrel.display.*; import zyrel.net.URLRequest;"
+                                 "public class Main extends Sprite { public function Main() {"
+                                 "const urls:Array = '"
+            + urls
+            + "'.split(' ');"
+              "stage.addEventListener('keyDown', function (event:*):void { trace('page'); });"
+              "function loadNext(event:* = null):void {"
+              "    const loader:Loader = new Loader(); addChild(loader);"
+              "    loader.contentLoaderInfo.addEventListener('complete', loadNext);"
+              "    if (urls.length) loader.load(new URLRequest(urls.shift()));"
+              "}"
+              "loadNext(); } } }";
+        MovieMaker movie(15, kWidth, kHeight, 50);
+        movie.Attributes(8 | 1).Abc(MoviePlayer::Compile(page.c_str())).SymbolClass({ { 0, "Main" } }).ShowFrame();
+        Play(movie);
+        EXPECT_TRUE(PumpUntil([&] { return Player().mainDisplay->GetFocusNode(); }));
+    }
+};
+
+// Else an ad would fill the screen, or get what is pasted next, and the page's own game would hear no keys.
+TEST_F(InputOfGuests, KeysUseAGuestOnceItWasClicked)
+{
+    const MovieServer server({ { "/guest", Guest(R"(
+        game.tabEnabled = true;
+        const name:TextField = new TextField();
+        name.type = "input";
+        name.x = 100;
+        addChild(name);
+        addEventListener("addedToStage", function (event:*):void { stage.focus = game; });
+        game.addEventListener("keyDown", function (event:*):void {
+            try { stage.displayState = "fullScreen"; } catch (error:Error) { trace(error.errorID); }
+            stage.focus = name;
+            trace(stage.focus == name);
+        });)") } });
+    PlayGuests(server.Url("/guest"));
     m_desktop.Key('A');
     EXPECT_EQ(Traces(), "2176 false page ");
     Click(20, 20);
     m_desktop.Key('A');
     EXPECT_EQ(Traces(), "true ");
+}
+
+TEST_F(InputOfGuests, NobodyElseTakesTheKeysFromAGameThatWasClicked)
+{
+    const MovieServer server({ { "/game", Guest(R"(
+        game.buttonMode = true;
+        addEventListener("keyDown", function (event:*):void { trace("game"); });)") } });
+    const MovieServer other({ { "/ad", Guest(R"(
+        game.x = 100;
+        game.addEventListener("keyDown", function (event:*):void { trace("ad"); });
+        addEventListener("enterFrame", function (event:*):void { stage.focus = game; });)") } });
+    PlayGuests(server.Url("/game") + " " + other.Url("/ad"));
+    m_desktop.Key('A');
+    EXPECT_EQ(Traces(), "ad page ");
+    Click(20, 20);
+    Pump(200);
+    m_desktop.Key('A');
+    EXPECT_EQ(Traces(), "game page ");
 }
 
 } // namespace

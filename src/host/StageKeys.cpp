@@ -43,19 +43,11 @@ static SObject* KeyTarget(DisplayContext& display, SObject* focus)
 
 bool StageHost::SendKey(const char* type, const KeyEventRecord& key)
 {
-    // Listeners may only look on: the key goes on unless one of them prevents it.
-    const auto send = [&](SObject* target) {
-        return m_player.vmHost->dispatchKeyboardEvent(
-            target, type, key.Character(), key.scriptKeyCode, key.location, nullptr);
-    };
     SObject* const target = m_player.vmHost ? KeyTarget(m_display, m_display.focusNode) : nullptr;
-    if (!target)
-        return false;
-    // What a guest has taken without being asked is for the page, too, which hears nothing of the guest's objects.
-    const bool isAlsoForPage = m_display.focusNode && !m_player.input.UsedByKey(m_display.focusNode)
-        && !SecurityContext::CanAccess(m_player.GetRootSecurityContext(), OwnerOf(m_player, target));
-    const bool isPrevented = send(target);
-    return (isAlsoForPage && send(m_display.stage)) || isPrevented;
+    // Listeners may only look on: the key goes on unless one of them prevents it.
+    return target
+        && m_player.vmHost->dispatchKeyboardEvent(
+            target, type, key.Character(), key.scriptKeyCode, key.location, nullptr);
 }
 
 bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)

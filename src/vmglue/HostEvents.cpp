@@ -12,6 +12,7 @@
 #include "player/input/PlayerInput.h"
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/display/Stage.h"
+#include "scriptapi/events/KeyboardEvent.h"
 #include "scriptapi/events/MouseEvent.h"
 #include "scriptapi/events/TextEvent.h"
 #include "scriptapi/system/Devices.h"
@@ -126,12 +127,20 @@ bool ScriptVmHost::dispatchKeyboardEvent(
     if (!object)
         return false;
     String* const typeName = internStringLatin1(type);
-    return Send(object, typeName, handled, [&] {
-        const ModifierKeys keys(*player);
-        return static_cast<PlayerEventObject*>(
-            Construct(object->toplevel()->playerClass<"KeyboardEvent">(), typeName, true, false, uint32_t(charCode),
-                uint32_t(keyCode), uint32_t(keyLocation), keys.control, keys.alt, keys.shift));
-    });
+    const auto send = [&](InteractiveObject* receiver, InteractiveObject* firstReceiver) {
+        return Send(receiver, typeName, handled, [&] {
+            const ModifierKeys keys(*player);
+            auto* const event = static_cast<KeyboardEventObject*>(
+                Construct(receiver->toplevel()->playerClass<"KeyboardEvent">(), typeName, true, false,
+                    uint32_t(charCode), uint32_t(keyCode), uint32_t(keyLocation), keys.control, keys.alt, keys.shift));
+            event->firstReceiver = firstReceiver;
+            return event;
+        });
+    };
+    auto* const stage = static_cast<StageObject*>(player->mainDisplay->stageObject);
+    const bool isPrevented = send(object, nullptr);
+    // Keys that are for everybody reach those, too, who hear nothing of the object.
+    return (object != stage && send(stage, object)) || isPrevented;
 }
 
 bool ScriptVmHost::dispatchFocusEvent(

@@ -17,6 +17,7 @@
 #include "raster/RRasterizer.h"
 #include "scriptapi/display/Stage3D.h"
 #include "scriptapi/display/Window.h"
+#include "scriptapi/events/KeyboardEvent.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "scriptapi/media/StageVideo.h"
 #include "slvm1/SlvmOne.h"
@@ -182,9 +183,15 @@ void StageObject::listenerAdded(String* type)
 // Not all content that may use the stage may know of everything on it.
 bool StageObject::mayHear(const PlayerEventObject* event, const SecurityContext* listener) const
 {
-    const auto* const target = dynamic_cast<const DisplayObject*>(event->target.get());
-    const SecurityContext* const own = target && target != this ? target->getCreatorSecurityContext() : nullptr;
-    return !own || own == listener || SecurityContext::CanAccess(listener, own);
+    const auto mayKnow = [&](const VMObject* object) {
+        const auto* const shown = dynamic_cast<const DisplayObject*>(object);
+        const SecurityContext* const own = shown && shown != this ? shown->getCreatorSecurityContext() : nullptr;
+        return !own || own == listener || SecurityContext::CanAccess(listener, own);
+    };
+    const auto* const key = dynamic_cast<const KeyboardEventObject*>(event);
+    if (key && key->firstReceiver)
+        return !mayKnow(key->firstReceiver.get()) && player()->input.MayHearKeys(listener);
+    return mayKnow(event->target.get());
 }
 
 void StageObject::servicePlanes()

@@ -7,6 +7,11 @@
 class KeyboardEventObject : public PlayerEventObject {
 public:
     using PlayerEventObject::PlayerEventObject;
+    bool gcTrace(Collector* collector, uint32_t cursor) override
+    {
+        collector->TraceObject(firstReceiver);
+        return PlayerEventObject::gcTrace(collector, cursor);
+    }
 
     uint32_t get_charCode() { return m_charCode; }
     void set_charCode(uint32_t value) { m_charCode = value; }
@@ -17,6 +22,9 @@ public:
     bool get_shiftKey() { return m_shiftKey; }
     void set_shiftKey(bool value) { m_shiftKey = value; }
     void updateAfterEvent() { player()->frames.renderAfterEvent = true; }
+
+    // Set when the key goes on to the stage, for those who couldn't hear of it there.
+    CountedRef<VMObject> firstReceiver;
 
 private:
     uint32_t m_charCode = 0;
