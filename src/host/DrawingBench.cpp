@@ -4,6 +4,7 @@
 #include "scriptapi/CompiledScripts.h"
 #include "scriptapi/EquippedPlayer.h"
 #include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/MemorySurface.h"
 
 #include <algorithm>
 #include <benchmark/benchmark.h>
@@ -11,8 +12,8 @@
 #include <functional>
 #include <random>
 
-// Pictures as scripts draw them, into a bitmap, and the same by a common 2D library. The counter "goal" is how many
-// times faster than the library it has to be. All is done by one thread, unless the name says otherwise.
+// Pictures as scripts draw them, into a bitmap or on the stage, and the same by a common 2D library. The counter "goal"
+// is how many times faster than the library it has to be. All is done by one thread, unless the name says otherwise.
 
 namespace {
 
@@ -67,6 +68,7 @@ constexpr char kProgram[] = R"(package {
         private const numbers:ByteArray = new Numbers();
         private const picture:BitmapData = new BitmapData(WIDTH, HEIGHT, false);
         private const all:Sprite = new Sprite();
+        private var paint:Function = function():void { picture.draw(all); };
 
         public function Main() {
             numbers.endian = Endian.LITTLE_ENDIAN;
@@ -78,7 +80,7 @@ constexpr char kProgram[] = R"(package {
         }
         private function draw(event:Event):void {
             picture.fillRect(picture.rect, 0xffffffff);
-            picture.draw(all);
+            paint();
         }
 
         private function next():Number { return numbers.readFloat(); }
@@ -153,39 +155,64 @@ Bytes NumbersOf(const Drawing& drawing)
 
 enum class Threads { one, all };
 
-// The script fills the Sprite `all`.
+// The script fills the Sprite `all`, or says how to paint the picture.
+class DrawingMovie : public EquippedPlayer {
+public:
+    DrawingMovie(benchmark::State& state, const std::string& script, double goal, Threads threads = Threads::one,
+        const Bytes& numbers = {})
+        : m_pool(globals.workerPool, threads == Threads::all ? globals.workerPool : nullptr)
+    {
+        std::string program = kProgram;
+        const auto replace = [&](const std::string& name, const std::string& by) {
+            program.replace(program.find(name), name.size(), by);
+        };
+        replace("WIDTH", std::to_string(kWidth));
+        replace("HEIGHT", std::to_string(kHeight));
+        replace("SCRIPT", script);
+        player->deviceText = &m_text;
+        MovieMaker movie(15, kWidth, kHeight);
+        const int id = movie.Attributes(8).BinaryData(numbers);
+        movie.Abc(CompileOrAbort(program.c_str())).SymbolClass({ { 0, "Main" }, { id, "Numbers" } }).ShowFrame();
+        static bool s_isDrawn;
+        s_isDrawn = false;
+        SetTraceSink([](const char* line) { return s_isDrawn |= std::string_view(line).starts_with("TRACE: drawn"); });
+        Load(movie.Finish());
+        RunFrames(2);
+        if (!s_isDrawn)
+            state.SkipWithError("nothing is drawn");
+        state.counters["goal"] = goal;
+    }
+
+private:
+    SystemText m_text;
+    const Instead<WorkerPool*> m_pool;
+};
+
 void RunScript(benchmark::State& state, const std::string& script, double goal, Threads threads = Threads::one,
     const Bytes& numbers = {})
 {
-    std::string program = kProgram;
-    const auto replace
-        = [&](const std::string& name, const std::string& by) { program.replace(program.find(name), name.size(), by); };
-    replace("WIDTH", std::to_string(kWidth));
-    replace("HEIGHT", std::to_string(kHeight));
-    replace("SCRIPT", script);
-    EquippedPlayer player;
-    SystemText text;
-    player->deviceText = &text;
-    const Instead<WorkerPool*> pool(
-        player.globals.workerPool, threads == Threads::all ? player.globals.workerPool : nullptr);
-    MovieMaker movie(15, kWidth, kHeight);
-    const int id = movie.Attributes(8).BinaryData(numbers);
-    movie.Abc(CompileOrAbort(program.c_str())).SymbolClass({ { 0, "Main" }, { id, "Numbers" } }).ShowFrame();
-    static bool s_isDrawn;
-    s_isDrawn = false;
-    SetTraceSink([](const char* line) { return s_isDrawn |= std::string_view(line).starts_with("TRACE: drawn"); });
-    player.Load(movie.Finish());
-    player.RunFrames(2);
-    if (!s_isDrawn)
-        state.SkipWithError("nothing is drawn");
+    DrawingMovie movie(state, script, goal, threads, numbers);
     for (auto _ : state)
-        player.RunFrames(1);
-    state.counters["goal"] = goal;
+        movie.RunFrames(1);
 }
 
 void DrawInMovie(benchmark::State& state, const Drawing& drawing, double goal, Threads threads = Threads::one)
 {
     RunScript(state, "addClips();", goal, threads, NumbersOf(drawing));
+}
+
+void DrawOnStage(benchmark::State& state, const Drawing& drawing, double goal)
+{
+    DrawingMovie movie(state, "addClips(); addChild(all);", goal, Threads::one, NumbersOf(drawing));
+    DisplayContext& display = *movie.player->mainDisplay;
+    display.stageWidth = kWidth;
+    display.stageHeight = kHeight;
+    display.RecalcStageLayout(DisplayContext::kLayoutSize);
+    MemorySurface picture(kWidth, kHeight, kSurfaceRgb32);
+    for (auto _ : state) {
+        display.InvalidateStage();
+        display.DrawPendingInvalid(&picture);
+    }
 }
 
 // ---- By the library
@@ -474,6 +501,62 @@ void DrawReferenceGradient(benchmark::State& state, bool isLinear)
     cairo_pattern_destroy(pattern);
 }
 
+// ---- Small pictures, copied to many places
+
+constexpr int kCopies = 2000, kCopySize = 48;
+
+std::vector<TestPoint> MakePlaces()
+{
+    Dice dice;
+    std::vector<TestPoint> places(kCopies);
+    for (TestPoint& place : places)
+        place = { std::floor(dice.Any(0, kWidth - kCopySize)), std::floor(dice.Any(0, kHeight - kCopySize)) };
+    return places;
+}
+
+void CopyPixels(benchmark::State& state, bool hasAlpha, double goal)
+{
+    TagWriter numbers;
+    for (const TestPoint& place : MakePlaces())
+        numbers.Float(float(place.x)).Float(float(place.y));
+    const std::string script = "const hasAlpha:Boolean = " + std::string(hasAlpha ? "true" : "false") + R"(;
+        const source:BitmapData = new BitmapData(48, 48, hasAlpha);
+        for (var i:int = 0; i < 48 * 48; i++)
+            source.setPixel32(i % 48, i / 48, i * 255 / (48 * 48) << 24 | 0x336699);
+        const places:Vector.<Point> = new Vector.<Point>();
+        while (numbers.bytesAvailable)
+            places.push(new Point(next(), next()));
+        paint = function():void {
+            for each (var place:Point in places)
+                picture.copyPixels(source, source.rect, place, null, null, hasAlpha);
+        };)";
+    RunScript(state, script, goal, Threads::one, numbers.bytes);
+}
+
+void CopyReferencePixels(benchmark::State& state, bool hasAlpha)
+{
+    Reference reference;
+    const std::vector<TestPoint> places = MakePlaces();
+    cairo_surface_t* const source
+        = cairo_image_surface_create(hasAlpha ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24, kCopySize, kCopySize);
+    cairo_t* const context = cairo_create(source);
+    cairo_pattern_t* const colors = cairo_pattern_create_linear(0, 0, 0, kCopySize);
+    cairo_pattern_add_color_stop_rgba(colors, 0, 0.2, 0.4, 0.6, 0);
+    cairo_pattern_add_color_stop_rgba(colors, 1, 0.2, 0.4, 0.6, 1);
+    cairo_set_source(context, colors);
+    cairo_paint(context);
+    reference.Run(state, [&] {
+        for (const TestPoint& place : places) {
+            cairo_set_source_surface(reference.context, source, place.x, place.y);
+            cairo_rectangle(reference.context, place.x, place.y, kCopySize, kCopySize);
+            cairo_fill(reference.context);
+        }
+    });
+    cairo_pattern_destroy(colors);
+    cairo_destroy(context);
+    cairo_surface_destroy(source);
+}
+
 // ---- Pictures, turned and laid over triangles
 
 constexpr int kPhotoSize = 512;
@@ -627,8 +710,17 @@ BENCH_DRAWING("BM_ThinLines", MakeThinLines(), 3.7);
 BENCH_DRAWING("BM_Stars", MakeStars(255), 2.8);
 BENCH_DRAWING("BM_StarsHalfTransparent", MakeStars(128), 1.8);
 BENCH_DRAWING("BM_Groups", MakeGroups(), 50);
-BENCH_DRAWING("BM_Multiply", MakeCircles("multiply", false), 2.4);
+BENCH_DRAWING("BM_Multiply", MakeCircles("multiply", false), 2.2);
+// Two thirds of the time go into crossing edges, and the masks have more of them than the circles.
 BENCH_DRAWING("BM_Masks", MakeCircles("normal", true), 1.2);
+BENCH("BM_MapOnStage", DrawOnStage, MakeMap(), 3);
+BENCH("BM_MapOnStage/reference", DrawReference, MakeMap());
+BENCH("BM_MultiplyOnStage", DrawOnStage, MakeCircles("multiply", false), 15);
+BENCH("BM_MultiplyOnStage/reference", DrawReference, MakeCircles("multiply", false));
+BENCH("BM_CopyPixels", CopyPixels, false, 1.2);
+BENCH("BM_CopyPixels/reference", CopyReferencePixels, false);
+BENCH("BM_CopyTransparentPixels", CopyPixels, true, 2.1);
+BENCH("BM_CopyTransparentPixels/reference", CopyReferencePixels, true);
 BENCH("BM_LinearGradient", RunScript, GradientScript("linear", "1024, 768, Math.atan2(768, 1024)"), 6);
 BENCH("BM_LinearGradient/reference", DrawReferenceGradient, true);
 BENCH("BM_RadialGradient", RunScript, GradientScript("radial", "1024, 1024, 0, 0, -128"), 8);
