@@ -206,16 +206,33 @@ static bool IsCounted(const SecurityContext& context)
         && context.player->settings->IsUsualStorage(SettingsManager::SiteOf(&context).Text());
 }
 
-static void Delete(SharedObjectFiles& files, const std::string& path, const SecurityContext* context)
+// Answers what was counted. No site gives back more than it has taken: files that never counted may go, too, and others
+// would find room that isn't there.
+static int64_t CountForGuests(const std::string& folder, int64_t bytes)
+{
+    const int64_t counted = std::max(bytes, -s_bytesOfGuests.Held(folder));
+    s_bytesOfGuests.Add(folder, counted);
+    return counted;
+}
+
+static bool Delete(SharedObjectFiles& files, const std::string& path)
 {
     const int64_t size = files.UsageOfFile(path);
-    if (files.Delete(path) && context && IsCounted(*context))
-        s_bytesOfGuests.Remove(path.substr(0, path.find('/')), size + kFileBytes);
+    if (!files.Delete(path))
+        return false;
+    CountForGuests(path.substr(0, path.find('/')), -size - kFileBytes);
+    return true;
+}
+
+int SharedObjectCore::DeleteAll(SharedObjectFiles& files, const std::string& folder)
+{
+    s_bytesOfGuests.Remove(folder, s_bytesOfGuests.Held(folder));
+    return files.DeleteAll(folder);
 }
 
 SharedObjectCore::NewFileRecord::~NewFileRecord()
 {
-    s_bytesOfGuests.Remove(folder, guestBytes);
+    CountForGuests(folder, -guestBytes);
 }
 
 void SharedObjectCore::Load()
@@ -283,10 +300,14 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
         if (!JoinFiles(m_written, there, joined))
             return FlushResult::kFailed;
     }
-    if (joined.empty() && !there.empty() && usage)
+    const std::string folder = path.substr(0, path.find('/'));
+    if (joined.empty() && !there.empty() && usage) {
+        if (const auto used = usage->find(folder); used != usage->end())
+            used->second -= files.UsageOfFile(path);
         return Write(minDiskSpace, ask, nullptr);
-    if (joined.empty() && !there.empty())
-        Delete(files, path, context);
+    }
+    if (joined.empty() && !there.empty() && !Delete(files, path))
+        return FlushResult::kFailed;
     if (joined.empty() && minDiskSpace <= 0) {
         m_written.clear();
         return FlushResult::kWritten;
@@ -294,7 +315,6 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
 
     const CharString site = SettingsManager::SiteOf(context);
     const int64_t limit = m_player->settings->StorageLimitBytes(site.Text());
-    const std::string folder = path.substr(0, path.find('/'));
     SiteUsage counted;
     const auto [used, isNew] = (usage ? *usage : counted).try_emplace(folder, 0);
     if (isNew)
@@ -320,8 +340,7 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
     }
     const int64_t growth = (file ? SharedObjectFiles::RoomFor(path, file->Size()) : files.UsageOfFile(path)) - before;
     used->second += growth;
-    const int64_t guestBytes = isCounted && file ? growth + (before ? 0 : kFileBytes) : 0;
-    s_bytesOfGuests.Add(folder, guestBytes);
+    const int64_t guestBytes = isCounted && file ? CountForGuests(folder, growth + (before ? 0 : kFileBytes)) : 0;
     if (usage && file)
         m_newFile.reset(new NewFileRecord { std::move(file), content, there, folder, guestBytes });
     else
@@ -356,7 +375,7 @@ void SharedObjectCore::Clear()
         return;
     const SharedFilesLock lock;
     SharedObjectFiles files(*m_player->GetFileSystem());
-    Delete(files, path, m_object->GetEffectiveSecurityContext());
+    Delete(files, path);
     m_written.clear();
 }
 

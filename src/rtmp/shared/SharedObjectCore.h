@@ -20,6 +20,7 @@ class CorePlayer;
 class NetConnectionCore;
 class ScriptObject;
 class ScriptThread;
+class SharedObjectFiles;
 
 // The object behind a SharedObject: data that is kept in a file, or that a server keeps the same
 // for all its users.
@@ -65,6 +66,7 @@ public:
     bool FinishFlush();
     bool Serialize(std::string& out); // empty: there is no data; false: it can't be written
     void Clear();                     // the data goes, here and in the file
+    static int DeleteAll(SharedObjectFiles& files, const std::string& folder); // a site's; answers how many files went
 
     // ---- A server
 

@@ -295,7 +295,8 @@ std::string SharedObjects::FolderFor(const std::string& text)
 
 int SharedObjects::DeleteAll(const std::string& url)
 {
-    return SharedObjectFiles(*m_player.GetFileSystem()).DeleteAll(FolderFor(url));
+    SharedObjectFiles files(*m_player.GetFileSystem());
+    return SharedObjectCore::DeleteAll(files, FolderFor(url));
 }
 
 int64_t SharedObjects::UsageOf(const std::string& url)
