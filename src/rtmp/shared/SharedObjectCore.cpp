@@ -297,8 +297,15 @@ SharedObjectCore::FlushResult SharedObjectCore::Write(int64_t minDiskSpace, bool
         return FlushResult::kFailed;
     if (there != m_written && !JoinSharedData(m_written, content, there, joined)) {
         const Instead<bool> joining(m_isBeingJoined, true);
+        m_isCleared = false;
         if (!JoinFiles(m_written, there, joined))
             return FlushResult::kFailed;
+        if (m_isCleared) { // by a getter, and the file has gone
+            there.clear();
+            if (!Serialize(content))
+                return FlushResult::kFailed;
+            joined = content;
+        }
     }
     const std::string folder = path.substr(0, path.find('/'));
     if (joined.empty() && !there.empty() && usage) {
