@@ -235,6 +235,26 @@ TEST_F(SharedObjectTest, AGuestThatWantsAllMemoryLosesNothingOfTheOpenedMovie)
     EXPECT_FALSE(content.empty());
 }
 
+TEST_F(SharedObjectTest, AGuestThatWantsAllMemoryAtTheEndLosesNothingOfOthers)
+{
+    Session session;
+    CorePlayer& player = *session.player.player;
+    session.player.Run("");
+    session.Visit("greedy.test",
+        "s.data.o = {}; s.data.o.addProperty('x', function () {"
+        "  trace('all'); var all = []; while (true) all.push([]); }, null);");
+    session.Visit("modest.test", "s.data.a = 1;");
+    player.shuttingDown = true;
+    SetTraceSink([](const char*) {
+        memoryTest.failEvery = 10000;
+        return true;
+    });
+    SharedObjects::Detach(player);
+    SetTraceSink(nullptr);
+    memoryTest.failEvery = 0;
+    EXPECT_EQ(SharedObjectFiles(*player.GetFileSystem()).DeleteAll("modest.test"), 1);
+}
+
 // What no file can hold stays as long as the object, which nobody else has.
 TEST_F(SharedObjectTest, ThousandsOfAGuestPushOutNobody)
 {

@@ -1,6 +1,8 @@
 #include "rtmp/shared/SharedObjects.h"
 
+#include "memory/EntryMarks.h"
 #include "memory/EveryObject.h"
+#include "memory/PlayerEntryGuard.h"
 #include "memory/SerialStream.h"
 #include "net/CrackedURL.h"
 #include "net/GuestSite.h"
@@ -160,10 +162,25 @@ void SharedObjects::WriteAll()
     for (const bool isOfGuest : { false, true }) {
         SharedObjectCore::SiteUsage usage;
         ForEach([&](SharedObjectCore* object) {
-            if (!object->IsRemote() && (SiteOf(object) != nullptr) == isOfGuest)
+            if (object->IsRemote() || (SiteOf(object) != nullptr) != isOfGuest)
+                return;
+            if (isOfGuest && m_player.shuttingDown)
+                WriteLast(object, usage);
+            else
                 Write(object, usage);
         });
         FinishFiles();
+    }
+}
+
+// The others have no later chance, so only this one ends when memory does.
+void SharedObjects::WriteLast(SharedObjectCore* object, SharedObjectCore::SiteUsage& usage)
+{
+    if (m_player.ShouldAbort()) // then it can't be entered any more
+        return Write(object, usage);
+    if (!PlayerEntryGuard::Run(&m_player, [&] { Write(object, usage); })) {
+        EndMemoryAbort();
+        m_player.collector->CollectNow();
     }
 }
 
