@@ -2,11 +2,14 @@
 
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
+#include "host/runtime/ProcessUse.h"
 #include "host/runtime/SystemTables.h"
 
 #include "windows.h"
 
 #include <atomic>
+#include <cstdio>
+#include <string_view>
 
 FileReplacement::FileReplacement(PlatformFileSystem& files, const ZyrelFileString& path)
     : m_files(files)
@@ -40,6 +43,18 @@ bool FileReplacement::Write(const void* bytes, uint32_t count)
     m_isBeside = true;
     DWORD written = 0;
     return WriteFile(file, bytes, count, &written, nullptr) && written == count;
+}
+
+bool FileReplacement::IsLeftover(const ZyrelFileString& path)
+{
+    const std::string_view text = path.GetUTF8();
+    size_t start = text.size();
+    for (int i = 0; i < 3 && start != text.npos; i++)
+        start = start ? text.rfind('.', start - 1) : text.npos;
+    uint32_t process = 0, count = 0;
+    int length = 0;
+    return start != text.npos && sscanf(text.data() + start, ".%u.%u.tmp%n", &process, &count, &length) == 2
+        && length > 0 && !IsProcessRunning(process);
 }
 
 bool FileReplacement::WaitForDisk()

@@ -25,6 +25,9 @@ public:
     bool TakePlace(); // false unless it is on the disk
     uint32_t Size() const { return m_size; }
 
+    // What a program that has crashed left beside a file. Others may be writing theirs.
+    static bool IsLeftover(const ZyrelFileString& path);
+
 private:
     PlatformFileSystem& m_files;
     const ZyrelFileString m_path;

@@ -7,3 +7,5 @@
 uint64_t GetProcessWorkingSet(); // bytes
 double GetProcessCpuMs();        // of all processors together
 double GetProcessUpTime();       // ms
+
+bool IsProcessRunning(uint32_t id); // any

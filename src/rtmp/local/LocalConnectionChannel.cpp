@@ -1,6 +1,7 @@
 #include "rtmp/local/LocalConnectionChannel.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "host/runtime/ProcessUse.h"
 
 #include <algorithm>
 #include <charconv>
@@ -79,18 +80,6 @@ int LocalConnectionChannel::Unlock()
 
 // --- Names
 
-static bool IsRunning(uint32_t processId)
-{
-    if (processId == GetCurrentProcessId())
-        return true;
-    const HANDLE process = OpenProcess(SYNCHRONIZE, false, processId);
-    if (!process)
-        return false;
-    const bool isRunning = WaitForSingleObject(process, 0) == WAIT_TIMEOUT;
-    CloseHandle(process);
-    return isRunning;
-}
-
 // The last field of an entry, which is cut off; false when it is no number.
 static bool TakeNumber(std::string_view& entry, uint32_t& number)
 {
@@ -114,7 +103,7 @@ std::vector<LocalConnectionChannel::Name> LocalConnectionChannel::ReadNames() co
         std::string_view entry(all.data() + start, end - start);
         uint32_t process = 0, sandboxType = 0, version = 0;
         if (TakeNumber(entry, process) && TakeNumber(entry, sandboxType) && TakeNumber(entry, version)
-            && IsRunning(process))
+            && IsProcessRunning(process))
             names.push_back({ std::string(entry), int(version), int(sandboxType), process });
         start = end + 1;
     }

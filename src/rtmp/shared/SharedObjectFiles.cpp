@@ -268,6 +268,17 @@ int64_t SharedObjectFiles::UsageOf(const std::string& folder)
     return total;
 }
 
+void SharedObjectFiles::DeleteLeftovers(const std::string& folder)
+{
+    ZyrelFileString root;
+    if (!FullPath(folder, root))
+        return;
+    Walk(root, 1, [&](const ZyrelFileString& file, int) {
+        if (FileReplacement::IsLeftover(file))
+            m_files.DeleteFilePath(file);
+    });
+}
+
 int SharedObjectFiles::DeleteAll(const std::string& folder)
 {
     ZyrelFileString root;

@@ -52,8 +52,9 @@ public:
     // In bytes, what counts against the room that the user gives a site.
     static int64_t RoomFor(const std::string& path, int64_t size);
     int64_t UsageOfFile(const std::string& path);
-    int64_t UsageOf(const std::string& folder); // a site's
-    int DeleteAll(const std::string& folder);   // answers how many files went
+    int64_t UsageOf(const std::string& folder);      // a site's
+    int DeleteAll(const std::string& folder);        // answers how many files went
+    void DeleteLeftovers(const std::string& folder); // of programs that have crashed
 
 private:
     template <class Visit> void Walk(const ZyrelFileString& folder, int depth, Visit visit);

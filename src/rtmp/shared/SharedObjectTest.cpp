@@ -393,8 +393,14 @@ TEST_F(SharedObjectTest, WhatACrashLeftTakesNoRoom)
     std::filesystem::path file;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(getenv("HOME")))
         file = entry.path().filename() == "left.sol" ? entry.path() : file;
-    std::filesystem::copy_file(file, file.string() + ".1.1.tmp");
+    const std::string ofRunning = file.string() + ".1.1.tmp", ofCrashed = file.string() + ".4194303.1.tmp";
+    std::filesystem::copy_file(file, ofRunning);
+    std::filesystem::copy_file(file, ofCrashed);
     EXPECT_EQ(files.UsageOf("a.test"), used);
+    session.player.Run("");
+    session.Visit("a.test", "");
+    EXPECT_TRUE(std::filesystem::exists(ofRunning));
+    EXPECT_FALSE(std::filesystem::exists(ofCrashed));
     EXPECT_EQ(files.DeleteAll("a.test"), 2);
 }
 
