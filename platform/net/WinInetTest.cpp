@@ -263,6 +263,27 @@ TEST(WinInet, SendsNothingTwiceThatChangesTheServer)
     EXPECT_EQ(seen, "POST  POST GET GET  POST POST GET GET ");
 }
 
+TEST(WinInet, BurstsGoOverTheConnectionThatAServerPromisesToKeep)
+{
+    Script script(
+        std::vector<std::string>(5, "HTTP/1.1 200 OK\r\nConnection: Keep-Alive\r\nContent-Length: 0\r\n\r\n"));
+    {
+        TestServer server([&script](int socket) { script(socket); });
+        const HINTERNET session = InternetOpenA("agent", INTERNET_OPEN_TYPE_DIRECT, nullptr, nullptr, 0);
+        const HINTERNET host
+            = InternetConnectA(session, "127.0.0.1", server.port, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
+        for (int i = 0; i < 5; i++) {
+            const HINTERNET request = HttpOpenRequestA(
+                host, "GET", "/?points=5", nullptr, nullptr, nullptr, INTERNET_FLAG_KEEP_CONNECTION, 0);
+            EXPECT_TRUE(HttpSendRequestA(request, nullptr, 0, nullptr, 0)) << i;
+            InternetCloseHandle(request);
+        }
+        InternetCloseHandle(host);
+        InternetCloseHandle(session);
+    }
+    EXPECT_EQ(script.connections, 1);
+}
+
 TEST(WinInet, SendsTheLoginWhenTheServerAsks)
 {
     const std::string asks = "HTTP/1.1 401 Who\r\nWWW-Authenticate: Basic realm=\"x\"\r\nContent-Length: 0\r\n"
