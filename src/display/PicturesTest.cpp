@@ -317,6 +317,45 @@ TEST_P(Pictures, StayInSpaceWhenWhatIsAroundThemComesThere)
     }
 }
 
+// Something with a shadow grows in a clip that turns with what is around it.
+TEST_P(Pictures, InSpaceShowNoTraceOfTheirPast)
+{
+    SmallMovie movie;
+    TimelineMaker shadows(10), plane(10), holder(10);
+    const int square = movie.Square(200, 0xff0000);
+    shadows.Place(square, 1).Place(square, 2, 100, 0).ShowFrame();
+    const Bytes shadow = FilterMaker().Shadow({}).Finish();
+    plane.Place({ .depth = 1, .character = movie.Sprite(shadows), .filters = shadow });
+    plane.Place(square, 2, 50, 410).ShowFrame();
+    holder.Place(movie.Sprite(plane), 1).ShowFrame();
+    movie.Background(0xffffff).Place(movie.Sprite(holder), 1, 800, 400).ShowFrame();
+    for (const bool isScrolled : { false, true }) {
+        ShownMovie shown(movie);
+        SObject *const outer = shown.Child(1), *const turned = outer->firstChild, *const inner = turned->firstChild;
+        turned->Enable3D();
+        turned->PeekDisplaySurface()->record3D->matrix.MakeAxisRotation(1, 0.8f, true);
+        CacheParams& params = turned->PeekDisplaySurface()->current;
+        params.flags |= isScrolled ? uint32_t(CacheParams::kScrollRect) : 0;
+        params.scrollX = params.scrollY = 27;
+        params.scrollWidth = params.scrollHeight = 500;
+        for (int step = 0; step < 10; step++) {
+            outer->SetScaleOrRotation(SObject::kRotation, step * 7.3);
+            outer->SetDirty(SObject::kChanged);
+            inner->lastChild->matrix.tx += 23;
+            inner->lastChild->SetDirty(SObject::kChanged);
+            shown.Update();
+            const auto kept = Picture::FromSurface(shown.picture).pixels;
+            for (SObject* node : { turned, inner }) {
+                node->PeekDisplaySurface()->MarkForFullUpdate();
+                node->SetDirty(SObject::kChanged);
+            }
+            shown.Display().InvalidateStage();
+            shown.Update();
+            ASSERT_EQ(kept, Picture::FromSurface(shown.picture).pixels) << isScrolled << ", " << step;
+        }
+    }
+}
+
 // Bitmaps have an end. What would be too large in a window is drawn coarser, and its shadow falls as far.
 TEST_P(Pictures, MayBeWideInSpace)
 {

@@ -58,10 +58,11 @@ DisplaySurface* FindShownOn(SObject& node)
 
 // ---- Where it lies
 
-// What the scroll rectangle moves the content by, in the node's space. On the device these are
-// whole pixels.
-static Matrix2D ScrollMatrix(const CacheParams& params, const Matrix2D& toDevice, int unit, DisplayHooks* player)
+Matrix2D ScrollMatrix(const SObject& node, const Matrix2D& toDevice)
 {
+    const CacheParams& params = node.props->cacheSurface->current;
+    DisplayHooks* const player = node.GetPlayer();
+    const int unit = GetAntialiasScale(node.GetDisplay(), player);
     Matrix2D moved;
     MatrixIdentity(moved, player);
     if (!(params.flags & CacheParams::kScrollRect))
@@ -168,7 +169,7 @@ static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
     const int unit = picture.pixelScale;
     const auto place = [&](const Matrix2D& m) { return MatrixDeltaTransformPoint(picture.nodeMatrix, { m.tx, m.ty }); };
     const IntPoint before = place(picture.pictureMatrix);
-    const IntPoint after = place(ScrollMatrix(picture.current, picture.nodeMatrix, unit, self.GetPlayer()));
+    const IntPoint after = place(ScrollMatrix(self, picture.nodeMatrix));
     const IntPoint moved = { after.x - before.x, after.y - before.y };
     SurfaceScroll(picture.GetPixels(), moved.x / unit, moved.y / unit);
     for (SObject* node = NextInSubtree(&self, &self); node; node = NextInSubtree(node, &self)) {
@@ -198,13 +199,14 @@ static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
     picture.applied = picture.current;
 }
 
-// Some blend modes darken a little also where the picture is transparent.
-static bool IsBlended(const SObject& self)
+// Some blend modes darken a little also where the picture is transparent, and how a picture in space is sampled
+// depends on its size.
+static bool MayHaveRoom(const SObject& self)
 {
     const SObject* node = &self;
-    while (node && node->props->blendMode <= kBlendNormal)
+    while (node && node->props->blendMode <= kBlendNormal && !node->Has3DTransform())
         node = node->parent;
-    return node;
+    return !node;
 }
 
 bool UpdateFrame(SObject& node, const Matrix2D& toDevice)
@@ -220,8 +222,6 @@ bool UpdateFrame(SObject& node, const Matrix2D& toDevice)
 bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
 {
     DisplaySurface& picture = *self.props->cacheSurface;
-    StageCanvas* display = self.GetDisplay();
-    DisplayHooks* player = self.GetPlayer();
     picture.frameOnDevice.SetEmpty();
     if (!self.IsCacheRequested()) {
         if (picture.isCached)
@@ -238,15 +238,14 @@ bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
         picture.hasFailed = false;
     if (isNew)
         inherited |= SObject::kChanged;
-    const int unit = GetAntialiasScale(display, player);
-    picture.pictureMatrix = ScrollMatrix(picture.current, toDevice, unit, player);
     if (picture.record3D)
         return UpdateSpatialPicture(self, picture, toDevice, inherited);
+    picture.pictureMatrix = ScrollMatrix(self, toDevice);
     const bool isFramedAnew = UpdateFrame(self, toDevice);
     const bool isWanted
         = (picture.current.flags & CacheParams::kKeepsPicture) && !self.props->clipDepth && !picture.hasFailed;
     const IntRect content = isWanted ? MeasureShown(self, toDevice, false, &self) : IntRect();
-    if (!content.IsEmpty() && picture.Place(toDevice, content, !IsBlended(self))) {
+    if (!content.IsEmpty() && picture.Place(toDevice, content, MayHaveRoom(self))) {
         UpdatePlacedPicture(self, picture, inherited);
         return true;
     }

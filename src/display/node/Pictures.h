@@ -6,6 +6,8 @@
 
 // Whether the node has one now, which then has its size and place. inherited: what changed around the node.
 bool UpdatePicture(SObject& node, Matrix2D& toDevice, uint32_t& inherited);
+// What the scroll rectangle moves the content by, in the node's space: whole pixels where the matrix leads.
+Matrix2D ScrollMatrix(const SObject& node, const Matrix2D& toDevice);
 // Measures the scroll rectangle, or what the background covers. Whether that is another than before.
 bool UpdateFrame(SObject& node, const Matrix2D& toDevice);
 // Notes where the placed picture must be drawn anew, and what it uncovers.
