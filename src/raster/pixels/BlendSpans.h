@@ -11,7 +11,7 @@
 void BlendSpan(BlendMode mode, const uint32_t* source, uint32_t* destination, int count);
 void BlendSpanPlain(BlendMode mode, const uint32_t* source, uint32_t* destination, int count);
 
-// The same with one colour for all.
+// The same with one colour for all, which is no brighter than its alpha.
 void BlendConstant(BlendMode mode, uint32_t source, uint32_t* destination, int count);
 
 // Whether a group in this mode changes or reads the picture below it, and so needs that as a whole.

@@ -191,7 +191,57 @@ void BlendSpan(BlendMode mode, const uint32_t* source, uint32_t* destination, in
     Blend(mode, source, 1, destination, count);
 }
 
+// ---- One colour for all. It is no brighter than its alpha, so the sums of the rules fit lanes of 16 bits.
+
+static inline __m128i AlphaOfWords(__m128i words)
+{
+    return _mm_shufflehi_epi16(_mm_shufflelo_epi16(words, 0xff), 0xff);
+}
+
+// What is too much gives 255.
+static inline __m128i Div255Words(__m128i a, __m128i b)
+{
+    const __m128i sum = _mm_adds_epu16(a, b);
+    return _mm_srli_epi16(_mm_adds_epu16(_mm_adds_epu16(sum, _mm_srli_epi16(sum, 8)), _mm_set1_epi16(1)), 8);
+}
+
+// rule: from two pixels to what they come to.
+template <class PixelRule> static void BlendWords(uint32_t* pixels, int count, PixelRule rule)
+{
+    const __m128i zero = _mm_setzero_si128();
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        __m128i* const place = reinterpret_cast<__m128i*>(pixels + i);
+        const __m128i four = _mm_loadu_si128(place);
+        _mm_storeu_si128(
+            place, _mm_packus_epi16(rule(_mm_unpacklo_epi8(four, zero)), rule(_mm_unpackhi_epi8(four, zero))));
+    }
+    for (; i < count; i++) {
+        const __m128i one = rule(_mm_unpacklo_epi8(_mm_cvtsi32_si128(int(pixels[i])), zero));
+        pixels[i] = uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(one, one)));
+    }
+}
+
 void BlendConstant(BlendMode mode, uint32_t source, uint32_t* destination, int count)
 {
-    Blend(mode, &source, 0, destination, count);
+    const __m128i full = _mm_set1_epi16(255);
+    const __m128i s = _mm_unpacklo_epi8(_mm_set1_epi32(int(source)), _mm_setzero_si128());
+    switch (mode) {
+    case kBlendMultiply: {
+        const __m128i factor = _mm_add_epi16(s, _mm_sub_epi16(full, AlphaOfWords(s)));
+        return BlendWords(destination, count, [&](__m128i d) {
+            return Div255Words(_mm_mullo_epi16(d, factor), _mm_mullo_epi16(s, _mm_sub_epi16(full, AlphaOfWords(d))));
+        });
+    }
+    case kBlendScreen: {
+        const __m128i factor = _mm_sub_epi16(full, s);
+        const __m128i light = _mm_mullo_epi16(s, full);
+        return BlendWords(
+            destination, count, [&](__m128i d) { return Div255Words(_mm_mullo_epi16(d, factor), light); });
+    }
+    case kBlendAdd:
+        return BlendWords(destination, count, [&](__m128i d) { return _mm_add_epi16(s, d); });
+    default:
+        return Blend(mode, &source, 0, destination, count);
+    }
 }

@@ -68,8 +68,9 @@ TEST_F(PixelsTest, FastSpansPaintTheSamePixels)
         const BlendMode mode = BlendMode(random() % kBlendModeCount);
         expectSame([&](uint32_t* d) { BlendSpan(mode, source.data(), d, count); },
             [&](uint32_t* d) { BlendSpanPlain(mode, source.data(), d, count); });
-        const std::vector<uint32_t> same(size_t(count), color);
-        expectSame([&](uint32_t* d) { BlendConstant(mode, color, d, count); },
+        const uint32_t sound = PremultiplyArgb(color);
+        const std::vector<uint32_t> same(size_t(count), sound);
+        expectSame([&](uint32_t* d) { BlendConstant(mode, sound, d, count); },
             [&](uint32_t* d) { BlendSpanPlain(mode, same.data(), d, count); });
         const uint8_t mask = uint8_t(random());
         expectSame([&](uint32_t* d) { ExtractAlphaSpan(source.data(), reinterpret_cast<uint8_t*>(d), count, mask); },
