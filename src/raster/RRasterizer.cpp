@@ -391,8 +391,9 @@ static void PrepareGroup(RFillSlot& slot)
     if (slot.flags & RFillSlot::kColor && blend != kBlendShader && !layers.HasMaskMode(outermost)
         && layers.CanBlendDirectly(outermost)) {
         slot.groupBlend = blend;
-        slot.groupColor = PackWide(slot.color);
-        layers.ApplyColors(outermost, &slot.groupColor, 1);
+        uint32_t color = PackWide(slot.color);
+        layers.ApplyColors(outermost, &color, 1);
+        slot.color = ColorToWide(color);
     }
 }
 

@@ -25,15 +25,15 @@ struct RFillSlot {
         kGrouped = 128, // belongs to a blend group
     };
 
-    WidePixel color; // of solid fills
+    WidePixel color; // of solid fills; in a blend group with its colour transforms
     RFillStyle* fill;
     const FillLayers* layers; // null outside of blend groups
     uint32_t clip;            // slot of the clip fill that limits this one; 0 for none
     uint32_t clipGroup;       // of a clip fill: the slot that counts the open areas
-    // Of a colour in a blend group: how it is laid over the rest where nothing else of the group shows.
-    uint32_t groupColor;
-    uint32_t groupId;
-    uint8_t groupBlend; // a BlendMode; kBlendModeCount: it takes more than that
+    uint32_t groupId;         // of the outermost blend group
+    // The BlendMode in which a colour is laid over the rest where nothing else of its group shows; kBlendModeCount when
+    // it takes more than that.
+    uint8_t groupBlend;
     uint8_t flags;
 };
 

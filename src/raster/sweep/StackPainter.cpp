@@ -87,7 +87,7 @@ void StackPainter::LayEach(const RStack& stack, int x0, int x1, uint32_t* out)
             LayFill(slot, x0, x1, out);
             left--;
         } else if (isAlone && place.groupBlend != kBlendModeCount) {
-            BlendConstant(BlendMode(place.groupBlend), place.groupColor, out, x1 - x0);
+            BlendConstant(BlendMode(place.groupBlend), PackWide(place.color), out, x1 - x0);
             left--;
         } else {
             left = ComposeGroup(stack, left, x0, x1, out, -1);
@@ -157,7 +157,7 @@ void StackPainter::LayFill(uint32_t slot, int x0, int x1, uint32_t* out)
     const int count = x1 - x0;
     const bool opaque = place.flags & RFillSlot::kOpaque;
     if (place.flags & RFillSlot::kColor) {
-        const uint32_t color = PackWide(place.color);
+        const uint32_t color = PackWide(fill.color);
         return opaque ? FillWords32(out, color, count) : CompositeConstantOver(color, out, count);
     }
     if (const GlyphRunList* glyphs = fill.GetGlyphs()) {
