@@ -55,17 +55,16 @@ void FieldPainter::CutLetters(const Matrix2D& toDevice)
     if (!edge)
         return;
 
-    m_part.Clear();
-    m_part.letters.edges = std::exchange(node.cachedEdges, nullptr);
+    m_uncut.Clear(); // memory may have run out here
+    m_uncut.edges = std::exchange(node.cachedEdges, nullptr);
     for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
         fill->clipGroup = fill;
     const SeenFrame around(PlaneMatrix(toDevice), seen, nullptr);
     if (!around.IsEmpty())
-        AddSeenOutline(
-            m_part.letters.edges, PlaneMatrix(), &around, *m_field.GetPlayer()->GetCollector(), node.cachedEdges);
+        AddSeenOutline(m_uncut.edges, PlaneMatrix(), &around, *m_field.GetPlayer()->GetCollector(), node.cachedEdges);
     for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
         fill->clipGroup = nullptr;
-    m_part.Clear();
+    m_uncut.Clear();
 }
 
 // Letters of embedded fonts may reach beyond the lines, but not out of the field: only that is painted again.

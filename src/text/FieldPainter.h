@@ -63,5 +63,6 @@ private:
     OwnedPtr<FieldLook> m_newLook;
     FieldShapes m_part;
     BitmapImage m_partPicture;
+    ShapeList m_uncut; // letters of a mask, while it is cut to the field
     int m_partLines = 0; // drawn for parts since the look changed
 };
