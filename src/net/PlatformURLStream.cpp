@@ -96,6 +96,7 @@ bool PlatformURLStream::Start(const URLStreamHop& hop)
 {
     Redirect(hop);
     server = (hop.secure ? "https://" : "http://") + hop.host + ":" + std::to_string(hop.port);
+    bodyBytes = hop.body.size;
     return StartWorker();
 }
 
@@ -193,6 +194,13 @@ bool PlatformURLStream::MayGiveWay() const
 {
     constexpr uint64_t kBeforeAnswerMs = 3000, kWithinAnswerMs = 15000; // the second one is lost
     return GetClockMs() - m_movedMs >= (m_mayBeginAgain ? kBeforeAnswerMs : kWithinAnswerMs);
+}
+
+bool PlatformURLStream::IsArriving() const
+{
+    // Some servers answer when there is news, or never. The system takes at once what a slow line takes long for.
+    constexpr uint64_t kPatienceMs = 500, kSlowBytesInMs = 20;
+    return GetClockMs() - m_sentMs < kPatienceMs + bodyBytes / kSlowBytesInMs;
 }
 
 // ---- On the worker's thread
@@ -312,6 +320,11 @@ void PlatformURLStream::LimitPatience()
         m_connection->SetPatience(m_hasSent ? kGoodbyeMs : kSilenceMs);
 }
 
+void PlatformURLStream::NoteSending()
+{
+    m_sentMs = GetClockMs();
+}
+
 void PlatformURLStream::NoteMove()
 {
     m_movedMs = GetClockMs();
@@ -352,6 +365,7 @@ bool PlatformURLStream::SendBody(const WaitingBytes& body)
         if (!m_connection->Write(body.bytes.get() + done, std::min(body.size - done, kSentAtOnce)))
             return false;
         NoteMove();
+        NoteSending();
     }
     return true;
 }

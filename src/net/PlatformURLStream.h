@@ -79,11 +79,15 @@ public:
     bool MayGiveWay() const; // its server has been silent for a while
     bool IsGivingWay() const { return m_givesWay; }
     uint64_t MovedMs() const { return m_movedMs; } // when something went or came last
+    void NoteSending();                            // it has begun, or got further
+    bool IsArriving() const; // what it brings to the server: nothing that is sent later may overtake it
 
     void Run(HttpConnection& connection); // the worker's part
 
     // Of URLWorkers, which have a lock for them.
     std::string server;               // "https://a.org:443"; empty for a file
+    uint64_t bodyBytes = 0;           // that it brings to that
+    uint64_t number = 0;              // the higher, the later it was made, or began to wait anew
     std::atomic<bool> isHeard = true; // else no other request waits for it
 
     // To be set before the start.
@@ -136,6 +140,7 @@ private:
     std::atomic<bool> m_givesWay = false;
     std::atomic<bool> m_mayBeginAgain = false; // nothing has changed at the server, nor come from there
     std::atomic<uint64_t> m_movedMs = 0;
+    std::atomic<uint64_t> m_sentMs = 0;
 
     CriticalSectionLock m_lock; // guards the rest
     PlatformCondition m_changed;

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <chrono>
 #include <deque>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <semaphore>
@@ -16,17 +17,24 @@
 
 static constexpr std::chrono::seconds kPatience(5); // servers hang up at about that time
 
-struct URLWorkers::Job {
-    std::shared_ptr<PlatformURLStream> stream;
-    uint64_t number = 0; // the higher, the later it began to wait
-};
+// Whose requests, and to which server.
+using Destination = std::pair<const SecurityDomain*, std::string>;
 
 // Requests that share their limits.
 struct URLWorkers::Lane {
+    using Jobs = std::deque<std::shared_ptr<PlatformURLStream>>; // by their numbers
+    // What has yet to arrive at each server, by the numbers: only the first one is under way.
+    using Sends = std::map<Destination, std::map<uint64_t, const PlatformURLStream*>>;
+
     bool HasRoomAtServer(const PlatformURLStream& stream) const
     {
         const auto found = running.find({ stream.site, stream.server });
-        return found == running.end() || found->second < mostOfServer;
+        return (found == running.end() || found->second < kMaxOfServer) && IsItsTurn(stream);
+    }
+    bool IsItsTurn(const PlatformURLStream& stream) const
+    {
+        const auto found = stream.bodyBytes ? sends->find({ stream.site, stream.server }) : sends->end();
+        return found == sends->end() || stream.number <= found->second.begin()->first;
     }
     // Servers that send a little now and then hold their turns for ever, so each site has a few that nobody can take.
     bool HasRoom(const PlatformURLStream& stream) const
@@ -50,27 +58,35 @@ struct URLWorkers::Lane {
     }
     void Wait(std::shared_ptr<PlatformURLStream> stream)
     {
-        std::deque<Job>& jobs = waiting[stream->site];
-        jobs.push_back({ std::move(stream), ++lastNumber });
+        Jobs& jobs = waiting[stream->site];
+        auto place = jobs.end();
+        while (place != jobs.begin() && place[-1]->number > stream->number)
+            place--;
+        jobs.insert(place, std::move(stream));
     }
-    std::shared_ptr<PlatformURLStream> Take(std::deque<Job>& jobs, std::deque<Job>::iterator job)
+    std::shared_ptr<PlatformURLStream> Take(Jobs& jobs, Jobs::iterator job)
     {
-        std::shared_ptr<PlatformURLStream> stream = std::move(job->stream);
+        std::shared_ptr<PlatformURLStream> stream = std::move(*job);
         jobs.erase(job);
         if (jobs.empty())
             waiting.erase(stream->site);
         return stream;
     }
+    bool LacksRoom() const
+    {
+        return std::ranges::any_of(waiting, [this](const auto& site) {
+            return std::ranges::any_of(site.second, [this](const auto& job) { return IsItsTurn(*job); });
+        });
+    }
     std::shared_ptr<PlatformURLStream> TakeWaiting(const PlatformURLStream& stream);
     std::shared_ptr<PlatformURLStream> TakeNext();
     PlatformURLStream* FindSilent() const;
 
-    int mostOfServer = kMaxOfServer;
     SiteShares<const SecurityDomain*> shares { kMaxRunning };
-    std::map<std::pair<const SecurityDomain*, std::string>, int> running; // by site and server
-    std::vector<PlatformURLStream*> streams;                              // the same ones
-    std::map<const SecurityDomain*, std::deque<Job>> waiting;
-    uint64_t lastNumber = 0;
+    std::map<Destination, int> running;
+    std::vector<PlatformURLStream*> streams; // the same ones
+    std::map<const SecurityDomain*, Jobs> waiting;
+    const Sends* sends = nullptr; // of all lanes
 };
 
 // Null: it doesn't wait here.
@@ -79,18 +95,18 @@ std::shared_ptr<PlatformURLStream> URLWorkers::Lane::TakeWaiting(const PlatformU
     const auto jobs = waiting.find(stream.site);
     if (jobs == waiting.end())
         return nullptr;
-    const auto found = std::ranges::find(jobs->second, &stream, [](const Job& job) { return job.stream.get(); });
+    const auto found = std::ranges::find(jobs->second, &stream, [](const auto& job) { return job.get(); });
     return found == jobs->second.end() ? nullptr : Take(jobs->second, found);
 }
 
 // Of the site that has least, and of several such the one that waits longest.
 std::shared_ptr<PlatformURLStream> URLWorkers::Lane::TakeNext()
 {
-    std::deque<Job>* from = nullptr;
-    std::deque<Job>::iterator next;
-    const auto order = [this](const Job& job) { return std::pair(shares.Held(job.stream->site), job.number); };
+    Jobs* from = nullptr;
+    Jobs::iterator next;
+    const auto order = [this](const auto& job) { return std::pair(shares.Held(job->site), job->number); };
     for (auto& [site, jobs] : waiting) {
-        const auto first = std::ranges::find_if(jobs, [this](const Job& job) { return HasRoom(*job.stream); });
+        const auto first = std::ranges::find_if(jobs, [this](const auto& job) { return HasRoom(*job); });
         if (first == jobs.end() || (from && order(*next) < order(*first)))
             continue;
         from = &jobs;
@@ -99,6 +115,7 @@ std::shared_ptr<PlatformURLStream> URLWorkers::Lane::TakeNext()
     if (!from)
         return nullptr;
     std::shared_ptr<PlatformURLStream> stream = Take(*from, next);
+    stream->NoteSending();
     Begin(*stream);
     return stream;
 }
@@ -111,7 +128,7 @@ PlatformURLStream* URLWorkers::Lane::FindSilent() const
     for (const auto& [site, jobs] : waiting) {
         const auto giver = shares.FindGiver(site);
         if (!giver || *giver == site
-            || std::ranges::none_of(jobs, [this](const Job& job) { return HasRoomAtServer(*job.stream); }))
+            || std::ranges::none_of(jobs, [this](const auto& job) { return HasRoomAtServer(*job); }))
             continue;
         PlatformURLStream* longest = nullptr;
         for (PlatformURLStream* const stream : streams) {
@@ -125,15 +142,33 @@ PlatformURLStream* URLWorkers::Lane::FindSilent() const
 }
 
 struct URLWorkers::Shared {
+    Shared()
+    {
+        for (Lane& lane : lanes)
+            lane.sends = &sends;
+    }
     // The opened movie never waits for guests: its site has a lane of its own.
     Lane& LaneOf(const PlatformURLStream& stream)
     {
         return stream.isHeard ? lanes[stream.isOfProgram * 2 + (stream.site != nullptr)] : unheard;
     }
+    void Await(const PlatformURLStream& stream)
+    {
+        if (stream.bodyBytes)
+            sends[{ stream.site, stream.server }].emplace(stream.number, &stream);
+    }
+    void AwaitNoMore(const PlatformURLStream& stream)
+    {
+        const auto found = sends.find({ stream.site, stream.server });
+        if (found != sends.end() && found->second.erase(stream.number) && found->second.empty())
+            sends.erase(found);
+    }
 
     CriticalSectionLock lock; // guards the rest
     Lane lanes[5];
     Lane& unheard = lanes[4];
+    Lane::Sends sends;
+    uint64_t lastNumber = 0;
     std::vector<Worker*> idle;
     bool isClosed = false;
 };
@@ -170,9 +205,18 @@ bool URLWorkers::Worker::TakeNext()
     const LockGuard guard(shared->lock);
     Lane& lane = shared->LaneOf(*done);
     lane.End(*done);
-    if (done->WantsToBeginAgain())
+    if (done->WantsToBeginAgain()) {
+        if (!done->bodyBytes)
+            done->number = ++shared->lastNumber;
         lane.Wait(done);
+    } else {
+        shared->AwaitNoMore(*done);
+    }
     stream = lane.TakeNext();
+    for (Lane& other : shared->lanes) { // where something may have waited for it, too
+        if (!stream)
+            stream = other.TakeNext();
+    }
     return stream != nullptr;
 }
 
@@ -205,13 +249,12 @@ URLWorkers::~URLWorkers()
 {
     const LockGuard guard(m_shared->lock);
     m_shared->isClosed = true;
-    // What the page has handed over goes out at once, and no server is heard out.
+    // What the page has handed over goes out soon, and no server is heard out.
+    std::ranges::for_each(m_shared->lanes, [this](Lane& lane) { RunWaiting(lane); });
     Lane& unheard = m_shared->unheard;
-    unheard.mostOfServer = kMaxRunning;
-    RunWaiting(unheard);
     std::ranges::for_each(unheard.streams, &PlatformURLStream::EndSoon);
     for (auto& [site, jobs] : unheard.waiting)
-        std::ranges::for_each(jobs, [](const Job& job) { job.stream->EndSoon(); });
+        std::ranges::for_each(jobs, [](const auto& job) { job->EndSoon(); });
     for (Worker* worker : m_shared->idle)
         worker->wake.release();
 }
@@ -254,11 +297,24 @@ void URLWorkers::RunWaiting(Lane& lane)
 bool URLWorkers::Start(const std::shared_ptr<PlatformURLStream>& stream)
 {
     const LockGuard guard(m_shared->lock);
+    stream->number = ++m_shared->lastNumber;
+    stream->NoteSending();
+    m_shared->Await(*stream);
+    if (Enter(stream))
+        return true;
+    m_shared->AwaitNoMore(*stream);
+    return false;
+}
+
+// Under the lock.
+bool URLWorkers::Enter(const std::shared_ptr<PlatformURLStream>& stream)
+{
     Lane& lane = m_shared->LaneOf(*stream);
     if (!lane.HasRoom(*stream)) {
         lane.Wait(stream);
         return true;
     }
+    stream->NoteSending();
     lane.Begin(*stream);
     if (Run(stream))
         return true;
@@ -275,7 +331,7 @@ void URLWorkers::LetLeave(PlatformURLStream& stream)
         return;
     if (const std::shared_ptr<PlatformURLStream> waiting = lane.TakeWaiting(stream)) {
         stream.isHeard = false;
-        if (!Start(waiting))
+        if (!Enter(waiting))
             unheard.Wait(waiting);
     } else if (std::ranges::find(lane.streams, &stream) != lane.streams.end()) {
         if (unheard.shares.FindGiver(stream.site)) { // else all that wait would run at once, as each makes room
@@ -294,12 +350,19 @@ void URLWorkers::Service()
     std::vector<std::shared_ptr<PlatformURLStream>> silent; // told outside the lock
     {
         const LockGuard guard(m_shared->lock);
-        const Lane& unheard = m_shared->unheard;
-        if (!unheard.waiting.empty())
-            std::ranges::for_each(unheard.streams, &PlatformURLStream::EndSoon);
-        for (const Lane& lane : m_shared->lanes) {
+        for (Lane& lane : m_shared->lanes) {
+            RunWaiting(lane);
+            if (&lane == &m_shared->unheard && lane.LacksRoom())
+                std::ranges::for_each(lane.streams, &PlatformURLStream::EndSoon);
             if (PlatformURLStream* const found = lane.FindSilent())
                 silent.push_back(found->shared_from_this());
+        }
+        // Nothing waits for ever for the one before.
+        for (auto each = m_shared->sends.begin(); each != m_shared->sends.end();) {
+            auto& streams = each->second;
+            if (!streams.begin()->second->IsArriving())
+                streams.erase(streams.begin());
+            each = streams.empty() ? m_shared->sends.erase(each) : std::next(each);
         }
     }
     for (const auto& stream : silent)
