@@ -86,7 +86,7 @@ bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPA
         return true;
     case WM_RBUTTONUP: {
         const UserEvent event(*this, input.MouseTarget(point), UserEvent::kRest);
-        calls.BroadcastEvent("Mouse", "onRightMouseUp", EventKind::userAction);
+        calls.BroadcastEvent("Mouse", "onRightMouseUp");
         releaseMouse();
         if (wantsExtraButtons)
             input.ExtraMouseEvent(kRightUp, point.x, point.y);

@@ -239,7 +239,7 @@ void StageHost::OnFullScreen(bool on)
     if (m_player.vmHost)
         m_player.vmHost->dispatchFullScreen(m_display.stageObject, on);
     const ScriptValue state = ScriptValue::FromBoolean(on);
-    m_player.calls.BroadcastEvent("Stage", "onFullScreen", EventKind::plain, &state, 1);
+    m_player.calls.BroadcastEvent("Stage", "onFullScreen", &state, 1);
 }
 
 // ---- The cursor

@@ -67,7 +67,7 @@ bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
     m_player.input.NoteKey(key, true);
     m_textTookKey = SendKey("keyDown", key);
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyDown, true);
-    handled |= m_player.calls.BroadcastEvent("Key", "onKeyDown", EventKind::plain);
+    handled |= m_player.calls.BroadcastEvent("Key", "onKeyDown");
     takenByText = m_textTookKey;
     return handled;
 }
@@ -90,7 +90,7 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
     m_player.input.keyRecord.location = location;
     SendKey("keyUp", m_player.input.keyRecord);
     bool handled = m_player.input.DispatchClipEvents(1u << kEventKeyUp, true);
-    handled |= m_player.calls.BroadcastEvent("Key", "onKeyUp", EventKind::userAction);
+    handled |= m_player.calls.BroadcastEvent("Key", "onKeyUp");
     return handled;
 }
 
@@ -119,7 +119,7 @@ void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
         if ((!receiver || SecurityContext::CanAccess(m_player.CurrentContext(), receiver))
             && m_player.variables.GetMemberByName(domain->globalObject, "System", system) && system.IsObject()
             && m_player.variables.GetMemberByName(system.GetObject(), "IME", ime) && ime.IsObject())
-            m_player.calls.BroadcastEvent(ime.GetObject(), "onIMEComposition", EventKind::userAction, &told, 1);
+            m_player.calls.BroadcastEvent(ime.GetObject(), "onIMEComposition", &told, 1);
     }
 }
 

@@ -67,7 +67,7 @@ bool StageHost::OnMouseDown(int x, int y)
         m_player.input.mousePosition = { x, y };
         const UserEvent event(m_player, m_player.input.MouseTarget({ x, y }));
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseDown, true);
-        handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseDown", EventKind::userAction);
+        handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseDown");
         handled |= UpdateButtons(x, y, true);
         handled |= m_player.input.DispatchMouseEvent(&m_display, kDown, x, y, nullptr);
         if (!HitTest(x, y) && m_display.textCursor == TextCursor::none && !m_display.panRect.IsEmpty()) {
@@ -93,7 +93,7 @@ bool StageHost::OnMouseUp(int x, int y)
         const UserEvent event(m_player, m_player.input.MouseTarget({ x, y }), UserEvent::kRest);
         m_player.input.mousePosition = { x, y };
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseUp, true);
-        handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseUp", EventKind::userAction);
+        handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseUp");
         m_player.input.UpdateDrag(x, y);
         if (SendToFocusedText(x, y, MouseStep::release))
             handled = true;
@@ -146,7 +146,7 @@ bool StageHost::OnMouseMove(int x, int y)
     bool handled = isInside && m_player.input.UpdateDrag(x, y);
     if (isInside || (m_mouseDown && m_player.GetSwfVersion() >= 6))
         handled |= m_player.input.DispatchClipEvents(1u << kEventMouseMove, true);
-    handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseMove", EventKind::plain);
+    handled |= m_player.calls.BroadcastEvent("Mouse", "onMouseMove");
     if (m_buttonPressed && SendToFocusedText(x, y, MouseStep::move)) {
         m_player.input.DispatchMouseEvent(&m_display, kMove, x, y, nullptr);
         return true;
@@ -329,7 +329,7 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
         arguments[1].InitMovieClipRef(ScriptThread::Of(clip));
     // Nobody asks a guest for anything by scrolling past it.
     const UserEvent event(m_player, static_cast<SecurityContext*>(nullptr), UserEvent::kRest);
-    return m_player.calls.BroadcastEvent("Mouse", "onMouseWheel", EventKind::userAction, arguments, 2) || handled;
+    return m_player.calls.BroadcastEvent("Mouse", "onMouseWheel", arguments, 2) || handled;
 }
 
 // ---- Touch

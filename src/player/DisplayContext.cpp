@@ -325,7 +325,7 @@ void DisplayContext::OnResize()
     GetStageSize(width, height);
     if ((width == oldWidth && height == oldHeight) || m_player->shuttingDown)
         return;
-    m_player->calls.BroadcastEvent("Stage", "onResize", EventKind::plain);
+    m_player->calls.BroadcastEvent("Stage", "onResize");
     if (m_player->vmHost)
         m_player->vmHost->dispatchResize(stageObject);
 }

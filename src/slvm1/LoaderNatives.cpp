@@ -88,7 +88,7 @@ private:
         ScriptThread* const target = m_clip ? m_clip->Clip() : player->movies.LevelFor(m_home, m_level);
         const ScriptValue arguments[] = { ScriptValue().InitMovieClipRef(target), first, second };
         const EnterSecurityContext scope(m_loader);
-        player->calls.BroadcastEvent(m_loader, event, EventKind::plain, arguments, count + 1);
+        player->calls.BroadcastEvent(m_loader, event, arguments, count + 1);
     }
 
     CountedPointer<ScriptObject> m_loader;

@@ -124,7 +124,7 @@ void ScriptScene::Play(ScriptedPlayer& player)
         player->input.UpdateDrag(x, y);
         const int event = down == isDown ? int(kEventMouseMove) : down ? int(kEventMouseDown) : int(kEventMouseUp);
         player->input.DispatchClipEvents(1u << event, true);
-        player->calls.BroadcastEvent("Mouse", ClipEventHandlerName(event), EventKind::userAction);
+        player->calls.BroadcastEvent("Mouse", ClipEventHandlerName(event));
         player->input.UpdateButton(player->mainDisplay->HitTestAtPoint({ x, y }, 0), down);
         player->machine.DoActions(false);
         isDown = down;
@@ -146,7 +146,7 @@ void ScriptScene::Play(ScriptedPlayer& player)
         } else if (what == "key") {
             player->input.keyRecord.scriptKeyCode = a;
             player->input.DispatchClipEvents(1u << kEventKeyDown, true);
-            player->calls.BroadcastEvent("Key", "onKeyDown", EventKind::plain);
+            player->calls.BroadcastEvent("Key", "onKeyDown");
         } else if (what == "frames") {
             player.RunFrames(a);
         } else if (what == "collect") {

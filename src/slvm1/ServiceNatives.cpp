@@ -33,7 +33,7 @@ void PolicyResolverDispatchProc(NativeCallRecord* call)
         const EnterSecurityContext scope(target);
         const ScriptValue address = check.player->values.MakeString(check.url.Text());
         check.player->calls.BroadcastEvent(
-            target, check.isAllowed ? "onResolveSuccess" : "onResolveFailure", EventKind::plain, &address, 1);
+            target, check.isAllowed ? "onResolveSuccess" : "onResolveFailure", &address, 1);
     };
     URLAccessCheck* check = new URLAccessCheck(&player, context, url.Text(), tell);
     check->asksPolicyFile = true;

@@ -75,7 +75,7 @@ private:
         input.mousePosition = point;
         input.mouseButtonDown[0] = down;
         input.DispatchClipEvents(1u << (down ? kEventMouseDown : kEventMouseUp), true);
-        player->calls.BroadcastEvent("Mouse", down ? "onMouseDown" : "onMouseUp", EventKind::userAction);
+        player->calls.BroadcastEvent("Mouse", down ? "onMouseDown" : "onMouseUp");
         input.UpdateDrag(point.x, point.y);
         input.UpdateButton(Display().HitTestAtPoint(point, 0), down);
         player->machine.DoActions(false);

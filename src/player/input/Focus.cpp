@@ -66,7 +66,7 @@ void DisplayContext::SetFocus(SObject* node)
     const ScriptValue values[] = { ScriptNode(old), ScriptNode(node) };
     TellNode(*m_player, old, "onKillFocus", values[1]);
     TellNode(*m_player, node, "onSetFocus", values[0]);
-    m_player->calls.BroadcastEvent("Selection", "onSetFocus", EventKind::plain, values, 2);
+    m_player->calls.BroadcastEvent("Selection", "onSetFocus", values, 2);
     if (VmHostHooks* host = m_player->vmHost) {
         if (old)
             host->dispatchFocusEvent(old, "focusOut", { .bubbles = true }, node, 0);

@@ -4,7 +4,6 @@
 #include "player/CorePlayer.h"
 #include "player/MovieLevels.h"
 #include "player/input/PlayerInput.h"
-#include "player/input/UserEvent.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/NativeCallers.h"
 #include "player/script/ScriptClasses.h"
@@ -16,7 +15,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 
 // What DefineFunction2 asks for, in the order of the registers that it fills.
 enum FunctionFlag : uint16_t {
@@ -539,8 +537,7 @@ bool ScriptCalls::TellStatus(ScriptObject* object, const ScriptValue& info, bool
 
 static constexpr int kMaxArguments = 8; // of an event
 
-bool ScriptCalls::BroadcastEvent(
-    ScriptObject* object, const char* event, EventKind kind, const ScriptValue* argumentValues, int count)
+bool ScriptCalls::BroadcastEvent(ScriptObject* object, const char* event, const ScriptValue* argumentValues, int count)
 {
     if (!object)
         return false;
@@ -549,9 +546,6 @@ bool ScriptCalls::BroadcastEvent(
     count = std::min(count, kMaxArguments);
     for (int i = 0; i < count; i++)
         all[i + 1] = argumentValues[i];
-    std::optional<UserEvent> inEvent;
-    if (kind == EventKind::userAction && !m_player.inUserEvent)
-        inEvent.emplace(m_player, static_cast<SecurityContext*>(nullptr));
     ScriptValue heard;
     CallMethodByName(object, "broadcastMessage", all, count + 1, &heard);
     return m_player.values.ToBoolean(heard);
@@ -569,7 +563,7 @@ static bool MayHear(
 }
 
 bool ScriptCalls::BroadcastEvent(
-    const char* globalName, const char* event, EventKind kind, const ScriptValue* argumentValues, int count)
+    const char* globalName, const char* event, const ScriptValue* argumentValues, int count)
 {
     bool heard = false;
     count = std::min(count, kMaxArguments);
@@ -584,7 +578,7 @@ bool ScriptCalls::BroadcastEvent(
             ? domain->globalObject->FindMemberByName(globalName, ScriptObject::Seen::all)
             : nullptr;
         if (object && object->IsObject())
-            heard |= BroadcastEvent(object->GetObject(), event, kind, known, count);
+            heard |= BroadcastEvent(object->GetObject(), event, known, count);
     }
     return heard;
 }

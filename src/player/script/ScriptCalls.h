@@ -23,9 +23,6 @@ struct CallRequest {
     bool isPlayers = false;         // the player asks for it: it knows members that older content doesn't
 };
 
-// While scripts handle what the user does, they may do what only that allows: fill the screen, write to the clipboard.
-enum class EventKind { plain, userAction };
-
 // Calls of SL1 and SL2 functions, from scripts and from natives.
 class ScriptCalls {
 public:
@@ -49,10 +46,9 @@ public:
     // The clip that a call on this object runs in: the object's own, else the current one.
     ScriptThread* TargetOfObject(const ScriptValue& thisValue);
     // True when a listener was called.
+    bool BroadcastEvent(ScriptObject* object, const char* event, const ScriptValue* arguments = nullptr, int count = 0);
     bool BroadcastEvent(
-        ScriptObject* object, const char* event, EventKind kind, const ScriptValue* arguments = nullptr, int count = 0);
-    bool BroadcastEvent(const char* globalName, const char* event, EventKind kind,
-        const ScriptValue* arguments = nullptr, int count = 0);
+        const char* globalName, const char* event, const ScriptValue* arguments = nullptr, int count = 0);
 
 private:
     CorePlayer& m_player;

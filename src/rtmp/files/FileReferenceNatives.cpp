@@ -24,7 +24,7 @@ void Tell(ScriptObject* object, const char* event, std::initializer_list<ScriptV
     int count = 1;
     for (const ScriptValue& value : more)
         arguments[count++] = value;
-    object->GetPlayer()->calls.BroadcastEvent(object, event, EventKind::plain, arguments, count);
+    object->GetPlayer()->calls.BroadcastEvent(object, event, arguments, count);
 }
 
 // Of an object of the first script machine.

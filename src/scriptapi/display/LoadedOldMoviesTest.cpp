@@ -382,8 +382,8 @@ TEST(LoadedOldMovies, OldGuestsKnowOnlyTheirOwnFocus)
         )"
         + BytesInScript(old.Finish());
     EXPECT_EQ(player.Run(text.c_str(), "Main", 6), "1\n0\n1\n");
-    player->calls.BroadcastEvent("Mouse", "onMouseDown", EventKind::plain);
-    player->calls.BroadcastEvent("Key", "onKeyDown", EventKind::plain);
+    player->calls.BroadcastEvent("Mouse", "onMouseDown");
+    player->calls.BroadcastEvent("Key", "onKeyDown");
     EXPECT_EQ(MoviePlayer::TakeOutput(), "1 null -1\n2 _level0.field 0\n2 sends\n");
 }
 
