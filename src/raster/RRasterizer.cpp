@@ -15,11 +15,13 @@
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/sweep/BandPainter.h"
 #include "raster/sweep/FillLayers.h"
+#include "raster/sweep/OpenFills.h"
 #include "raster/sweep/TilePainter.h"
 
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <random>
 #include <utility>
 
 // A picture that the host lays into a rectangle.
@@ -45,6 +47,8 @@ RRasterizer::RRasterizer(RasterPlayer* player, Use use)
     m_clear.SetKind(kFillClear);
     static const bool registered = [] {
         WorkerPool::SetJobRoutine(kJobRasterBand, PaintBand);
+        std::random_device random;
+        g_signatureKey = uint64_t(random()) << 32 | random();
         return true;
     }();
     (void)registered;

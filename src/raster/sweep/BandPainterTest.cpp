@@ -5,9 +5,12 @@
 #include "raster/GlyphRun.h"
 #include "raster/Gradient.h"
 #include "raster/TestScene.h"
+#include "raster/sweep/OpenFills.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 
+#include <bit>
+#include <bitset>
 #include <cstdio>
 #include <cstdlib>
 #include <random>
@@ -264,4 +267,53 @@ TEST_F(BandPainterTest, PaintsTheSameInEveryWay)
             }
         }
     }
+}
+
+// Sets of fills are told apart by signatures. A movie that knew how to reckon these could choose fills whose
+// signatures come to that of the mask above them.
+TEST_F(BandPainterTest, ShowsNothingBesideItsMaskByChosenFills)
+{
+    RasterPlayer player;
+    MemorySurface surface(64, 8);
+    RRasterizer rasterizer(&player);
+    rasterizer.Attach(&surface, nullptr, 2); // only the sweep knows others than 4
+
+    constexpr uint32_t kMask = 2, kFirst = 4, kCount = 100; // slots
+    struct Set {
+        uint64_t signature = 0;
+        std::bitset<kCount> fills;
+    };
+    const uint64_t key = std::exchange(g_signatureKey, 0);
+    Set known[65]; // by the length of their signatures
+    const auto reduce = [&known](Set set) {
+        for (unsigned length = 64; length > 0; length--) {
+            if (std::bit_width(set.signature) == length) {
+                set.signature ^= known[length].signature;
+                set.fills ^= known[length].fills;
+            }
+        }
+        return set;
+    };
+    for (uint32_t i = 0; i < kCount; i++) {
+        const Set set = reduce({ SignatureOf(kFirst + i), std::bitset<kCount>().set(i) });
+        known[std::bit_width(set.signature)] = set;
+    }
+    const Set chosen = reduce({ SignatureOf(kMask), {} });
+    g_signatureKey = key;
+    ASSERT_EQ(chosen.signature, 0u);
+
+    TestScene scene(rasterizer);
+    const auto rows = [](int from, int to) {
+        TestPath path;
+        path.AddRect(0, from, 64, to);
+        return path;
+    };
+    RFillStyle& mask = scene.Add(rows(0, 4));
+    mask.SetKind(kFillClip);
+    scene.AddSolid(rows(0, 8), 0x80ff0000, REdgeKind::kWinding, &mask);
+    for (uint32_t i = 0; i < kCount; i++)
+        scene.AddSolid(rows(chosen.fills[i] ? 6 : 8, 8), 0x80ff0000, REdgeKind::kWinding, &mask);
+    scene.Paint();
+    EXPECT_EQ(surface.At(4, 2), 0xffff7f7f);
+    EXPECT_EQ(surface.At(4, 6), 0xffffffff);
 }

@@ -5,11 +5,15 @@
 #include <bit>
 #include <cstdint>
 
+// Random, and the same until the program ends. A movie that could foresee signatures would choose fills that come to
+// the same as others, and show itself beside its mask.
+inline uint64_t g_signatureKey = 0;
+
 // A number for a fill, so that a set of them can be told from others by the sum or the exclusive
 // or of theirs.
 inline uint64_t SignatureOf(uint64_t fill)
 {
-    const uint64_t mixed = fill * 0x9e3779b97f4a7c15;
+    const uint64_t mixed = (fill + g_signatureKey) * 0x9e3779b97f4a7c15;
     return (mixed ^ mixed >> 29) * 0xbf58476d1ce4e5b9;
 }
 
