@@ -96,7 +96,9 @@ bool PlatformURLStream::Start(const URLStreamHop& hop)
 {
     Redirect(hop);
     server = (hop.secure ? "https://" : "http://") + hop.host + ":" + std::to_string(hop.port);
-    bodyBytes = hop.body.size;
+    m_bodyBytes = hop.body.size;
+    if (m_bodyBytes)
+        target = server + hop.path.substr(0, hop.path.find('?'));
     return StartWorker();
 }
 
@@ -199,8 +201,9 @@ bool PlatformURLStream::MayGiveWay() const
 bool PlatformURLStream::IsArriving() const
 {
     // Some servers answer when there is news, or never. The system takes at once what a slow line takes long for.
-    constexpr uint64_t kPatienceMs = 500, kSlowBytesInMs = 20;
-    return GetClockMs() - m_sentMs < kPatienceMs + bodyBytes / kSlowBytesInMs;
+    constexpr uint64_t kPatienceMs = 250, kMostMs = 5000, kSlowBytesInMs = 20;
+    const uint64_t sentMs = m_sentMs;
+    return !sentMs || GetClockMs() - sentMs < std::min(kPatienceMs + m_bodyBytes / kSlowBytesInMs, kMostMs);
 }
 
 // ---- On the worker's thread
@@ -208,6 +211,7 @@ bool PlatformURLStream::IsArriving() const
 void PlatformURLStream::Run(HttpConnection& connection)
 {
     NoteMove();
+    NoteSending();
     {
         const LockGuard guard(m_lock);
         m_connection = &connection;

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <chrono>
 #include <deque>
-#include <iterator>
 #include <map>
 #include <optional>
 #include <semaphore>
@@ -17,24 +16,17 @@
 
 static constexpr std::chrono::seconds kPatience(5); // servers hang up at about that time
 
-// Whose requests, and to which server.
-using Destination = std::pair<const SecurityDomain*, std::string>;
+struct URLWorkers::Job {
+    std::shared_ptr<PlatformURLStream> stream;
+    uint64_t number = 0; // the higher, the later it began to wait
+};
 
 // Requests that share their limits.
 struct URLWorkers::Lane {
-    using Jobs = std::deque<std::shared_ptr<PlatformURLStream>>; // by their numbers
-    // What has yet to arrive at each server, by the numbers: only the first one is under way.
-    using Sends = std::map<Destination, std::map<uint64_t, const PlatformURLStream*>>;
-
     bool HasRoomAtServer(const PlatformURLStream& stream) const
     {
         const auto found = running.find({ stream.site, stream.server });
-        return (found == running.end() || found->second < kMaxOfServer) && IsItsTurn(stream);
-    }
-    bool IsItsTurn(const PlatformURLStream& stream) const
-    {
-        const auto found = stream.bodyBytes ? sends->find({ stream.site, stream.server }) : sends->end();
-        return found == sends->end() || stream.number <= found->second.begin()->first;
+        return found == running.end() || found->second < kMaxOfServer;
     }
     // Servers that send a little now and then hold their turns for ever, so each site has a few that nobody can take.
     bool HasRoom(const PlatformURLStream& stream) const
@@ -58,35 +50,26 @@ struct URLWorkers::Lane {
     }
     void Wait(std::shared_ptr<PlatformURLStream> stream)
     {
-        Jobs& jobs = waiting[stream->site];
-        auto place = jobs.end();
-        while (place != jobs.begin() && place[-1]->number > stream->number)
-            place--;
-        jobs.insert(place, std::move(stream));
+        std::deque<Job>& jobs = waiting[stream->site];
+        jobs.push_back({ std::move(stream), ++lastNumber });
     }
-    std::shared_ptr<PlatformURLStream> Take(Jobs& jobs, Jobs::iterator job)
+    std::shared_ptr<PlatformURLStream> Take(std::deque<Job>& jobs, std::deque<Job>::iterator job)
     {
-        std::shared_ptr<PlatformURLStream> stream = std::move(*job);
+        std::shared_ptr<PlatformURLStream> stream = std::move(job->stream);
         jobs.erase(job);
         if (jobs.empty())
             waiting.erase(stream->site);
         return stream;
-    }
-    bool LacksRoom() const
-    {
-        return std::ranges::any_of(waiting, [this](const auto& site) {
-            return std::ranges::any_of(site.second, [this](const auto& job) { return IsItsTurn(*job); });
-        });
     }
     std::shared_ptr<PlatformURLStream> TakeWaiting(const PlatformURLStream& stream);
     std::shared_ptr<PlatformURLStream> TakeNext();
     PlatformURLStream* FindSilent() const;
 
     SiteShares<const SecurityDomain*> shares { kMaxRunning };
-    std::map<Destination, int> running;
-    std::vector<PlatformURLStream*> streams; // the same ones
-    std::map<const SecurityDomain*, Jobs> waiting;
-    const Sends* sends = nullptr; // of all lanes
+    std::map<std::pair<const SecurityDomain*, std::string>, int> running; // by site and server
+    std::vector<PlatformURLStream*> streams;                              // the same ones
+    std::map<const SecurityDomain*, std::deque<Job>> waiting;
+    uint64_t lastNumber = 0;
 };
 
 // Null: it doesn't wait here.
@@ -95,18 +78,18 @@ std::shared_ptr<PlatformURLStream> URLWorkers::Lane::TakeWaiting(const PlatformU
     const auto jobs = waiting.find(stream.site);
     if (jobs == waiting.end())
         return nullptr;
-    const auto found = std::ranges::find(jobs->second, &stream, [](const auto& job) { return job.get(); });
+    const auto found = std::ranges::find(jobs->second, &stream, [](const Job& job) { return job.stream.get(); });
     return found == jobs->second.end() ? nullptr : Take(jobs->second, found);
 }
 
 // Of the site that has least, and of several such the one that waits longest.
 std::shared_ptr<PlatformURLStream> URLWorkers::Lane::TakeNext()
 {
-    Jobs* from = nullptr;
-    Jobs::iterator next;
-    const auto order = [this](const auto& job) { return std::pair(shares.Held(job->site), job->number); };
+    std::deque<Job>* from = nullptr;
+    std::deque<Job>::iterator next;
+    const auto order = [this](const Job& job) { return std::pair(shares.Held(job.stream->site), job.number); };
     for (auto& [site, jobs] : waiting) {
-        const auto first = std::ranges::find_if(jobs, [this](const auto& job) { return HasRoom(*job); });
+        const auto first = std::ranges::find_if(jobs, [this](const Job& job) { return HasRoom(*job.stream); });
         if (first == jobs.end() || (from && order(*next) < order(*first)))
             continue;
         from = &jobs;
@@ -115,7 +98,6 @@ std::shared_ptr<PlatformURLStream> URLWorkers::Lane::TakeNext()
     if (!from)
         return nullptr;
     std::shared_ptr<PlatformURLStream> stream = Take(*from, next);
-    stream->NoteSending();
     Begin(*stream);
     return stream;
 }
@@ -128,7 +110,7 @@ PlatformURLStream* URLWorkers::Lane::FindSilent() const
     for (const auto& [site, jobs] : waiting) {
         const auto giver = shares.FindGiver(site);
         if (!giver || *giver == site
-            || std::ranges::none_of(jobs, [this](const auto& job) { return HasRoomAtServer(*job); }))
+            || std::ranges::none_of(jobs, [this](const Job& job) { return HasRoomAtServer(*job.stream); }))
             continue;
         PlatformURLStream* longest = nullptr;
         for (PlatformURLStream* const stream : streams) {
@@ -141,34 +123,30 @@ PlatformURLStream* URLWorkers::Lane::FindSilent() const
     return nullptr;
 }
 
-struct URLWorkers::Shared {
-    Shared()
-    {
-        for (Lane& lane : lanes)
-            lane.sends = &sends;
-    }
+struct URLWorkers::Shared : std::enable_shared_from_this<Shared> {
+    // What one site brings to one address, in order. The first one has a place, or waits for it; the others follow
+    // when it has arrived, or takes long.
+    using Line = std::deque<std::shared_ptr<PlatformURLStream>>;
+    using Lines = std::map<std::pair<const SecurityDomain*, std::string>, Line>;
+
     // The opened movie never waits for guests: its site has a lane of its own.
     Lane& LaneOf(const PlatformURLStream& stream)
     {
         return stream.isHeard ? lanes[stream.isOfProgram * 2 + (stream.site != nullptr)] : unheard;
     }
-    void Await(const PlatformURLStream& stream)
-    {
-        if (stream.bodyBytes)
-            sends[{ stream.site, stream.server }].emplace(stream.number, &stream);
-    }
-    void AwaitNoMore(const PlatformURLStream& stream)
-    {
-        const auto found = sends.find({ stream.site, stream.server });
-        if (found != sends.end() && found->second.erase(stream.number) && found->second.empty())
-            sends.erase(found);
-    }
+    bool Enter(const std::shared_ptr<PlatformURLStream>& stream);
+    bool Run(std::shared_ptr<PlatformURLStream> stream);
+    bool RunNext(Lane& lane);
+    void RunWaiting(Lane& lane);
+    void End(const std::shared_ptr<PlatformURLStream>& done);
+    void Advance(Lines::iterator line);
+    bool AdvanceLate();
+    static void AdvanceWithoutPlayer(void* shared);
 
-    CriticalSectionLock lock; // guards the rest
+    CriticalSectionLock lock; // guards the rest, and is held in all calls
     Lane lanes[5];
     Lane& unheard = lanes[4];
-    Lane::Sends sends;
-    uint64_t lastNumber = 0;
+    Lines lines;
     std::vector<Worker*> idle;
     bool isClosed = false;
 };
@@ -179,7 +157,7 @@ struct URLWorkers::Worker {
         const std::unique_ptr<Worker> self(static_cast<Worker*>(worker));
         do
             self->Work();
-        while (self->TakeNext() || self->WaitForMore());
+        while (self->WaitForMore());
     }
     void Work()
     {
@@ -188,7 +166,6 @@ struct URLWorkers::Worker {
         server = stream->server;
         stream->Run(*connection);
     }
-    bool TakeNext();
     bool WaitForMore();
 
     std::shared_ptr<Shared> shared;
@@ -198,35 +175,17 @@ struct URLWorkers::Worker {
     std::unique_ptr<HttpConnection> connection;
 };
 
-// The job is done, or has given way; another of its kind may have waited for that.
-bool URLWorkers::Worker::TakeNext()
-{
-    const std::shared_ptr<PlatformURLStream> done = std::move(stream); // may end with it, outside the lock
-    const LockGuard guard(shared->lock);
-    Lane& lane = shared->LaneOf(*done);
-    lane.End(*done);
-    if (done->WantsToBeginAgain()) {
-        if (!done->bodyBytes)
-            done->number = ++shared->lastNumber;
-        lane.Wait(done);
-    } else {
-        shared->AwaitNoMore(*done);
-    }
-    stream = lane.TakeNext();
-    for (Lane& other : shared->lanes) { // where something may have waited for it, too
-        if (!stream)
-            stream = other.TakeNext();
-    }
-    return stream != nullptr;
-}
-
 bool URLWorkers::Worker::WaitForMore()
 {
     {
+        const std::shared_ptr<PlatformURLStream> done = std::move(stream); // may end with it, outside the lock
         const LockGuard guard(shared->lock);
-        if (shared->isClosed)
+        shared->idle.insert(shared->idle.begin(), this); // what follows begins on this thread, if it can
+        shared->End(done);
+        if (shared->isClosed && !stream) {
+            std::erase(shared->idle, this);
             return false;
-        shared->idle.push_back(this);
+        }
     }
     const bool called = wake.try_acquire_for(kPatience);
     {
@@ -240,29 +199,26 @@ bool URLWorkers::Worker::WaitForMore()
     return true;
 }
 
-URLWorkers::URLWorkers()
-    : m_shared(std::make_shared<Shared>())
+// ---- Places
+
+// Begins it, or has it wait for a place. False when there is no thread to be had.
+bool URLWorkers::Shared::Enter(const std::shared_ptr<PlatformURLStream>& stream)
 {
+    Lane& lane = LaneOf(*stream);
+    if (!lane.HasRoom(*stream)) {
+        lane.Wait(stream);
+        return true;
+    }
+    lane.Begin(*stream);
+    if (Run(stream))
+        return true;
+    lane.End(*stream);
+    return false;
 }
 
-URLWorkers::~URLWorkers()
+// What has got a place.
+bool URLWorkers::Shared::Run(std::shared_ptr<PlatformURLStream> stream)
 {
-    const LockGuard guard(m_shared->lock);
-    m_shared->isClosed = true;
-    // What the page has handed over goes out soon, and no server is heard out.
-    std::ranges::for_each(m_shared->lanes, [this](Lane& lane) { RunWaiting(lane); });
-    Lane& unheard = m_shared->unheard;
-    std::ranges::for_each(unheard.streams, &PlatformURLStream::EndSoon);
-    for (auto& [site, jobs] : unheard.waiting)
-        std::ranges::for_each(jobs, [](const auto& job) { job->EndSoon(); });
-    for (Worker* worker : m_shared->idle)
-        worker->wake.release();
-}
-
-// What has got a place. Under the lock.
-bool URLWorkers::Run(std::shared_ptr<PlatformURLStream> stream)
-{
-    std::vector<Worker*>& idle = m_shared->idle;
     auto chosen = std::ranges::find(idle, stream->server, &Worker::server);
     if (chosen == idle.end() && !idle.empty())
         chosen = idle.begin();
@@ -274,7 +230,7 @@ bool URLWorkers::Run(std::shared_ptr<PlatformURLStream> stream)
         return true;
     }
     auto worker = std::make_unique<Worker>();
-    worker->shared = m_shared;
+    worker->shared = shared_from_this();
     worker->stream = std::move(stream);
     if (!StartRawThread(Worker::ThreadEntry, worker.get()))
         return false;
@@ -282,43 +238,112 @@ bool URLWorkers::Run(std::shared_ptr<PlatformURLStream> stream)
     return true;
 }
 
-// As places have become free. Under the lock.
-void URLWorkers::RunWaiting(Lane& lane)
+bool URLWorkers::Shared::RunNext(Lane& lane)
 {
-    while (const std::shared_ptr<PlatformURLStream> next = lane.TakeNext()) {
-        if (Run(next))
-            continue;
-        lane.End(*next);
-        lane.Wait(next);
+    const std::shared_ptr<PlatformURLStream> next = lane.TakeNext();
+    if (!next || Run(next))
+        return next != nullptr;
+    lane.End(*next);
+    lane.Wait(next);
+    return false;
+}
+
+// As places have become free.
+void URLWorkers::Shared::RunWaiting(Lane& lane)
+{
+    while (RunNext(lane)) { }
+}
+
+// The job is done, or has given way; others may have waited for that.
+void URLWorkers::Shared::End(const std::shared_ptr<PlatformURLStream>& done)
+{
+    Lane& lane = LaneOf(*done);
+    lane.End(*done);
+    if (done->WantsToBeginAgain()) {
+        lane.Wait(done);
+    } else if (!done->target.empty()) {
+        const auto line = lines.find({ done->site, done->target });
+        if (line != lines.end() && line->second.front() == done)
+            Advance(line);
+    }
+    RunNext(lane);
+}
+
+// ---- Lines
+
+void URLWorkers::Shared::Advance(Lines::iterator line)
+{
+    line->second.pop_front();
+    if (line->second.empty()) {
+        lines.erase(line);
         return;
     }
+    const std::shared_ptr<PlatformURLStream>& next = line->second.front();
+    if (!Enter(next))
+        LaneOf(*next).Wait(next);
+}
+
+// Nothing waits long for the one before. False: nothing waits for any.
+bool URLWorkers::Shared::AdvanceLate()
+{
+    for (auto line = lines.begin(); line != lines.end();) {
+        const auto late = line++;
+        if (!late->second.front()->IsArriving())
+            Advance(late);
+    }
+    return std::ranges::any_of(lines, [](const auto& line) { return line.second.size() > 1; });
+}
+
+// Once the player has gone, with its ticks.
+void URLWorkers::Shared::AdvanceWithoutPlayer(void* given)
+{
+    constexpr int kTickMs = 50;
+    const std::unique_ptr<std::shared_ptr<Shared>> shared(static_cast<std::shared_ptr<Shared>*>(given));
+    for (bool waits = true; waits;) {
+        PlatformSleep(kTickMs);
+        const LockGuard guard((*shared)->lock);
+        waits = (*shared)->AdvanceLate();
+    }
+}
+
+// ---- For the player
+
+URLWorkers::URLWorkers()
+    : m_shared(std::make_shared<Shared>())
+{
+}
+
+URLWorkers::~URLWorkers()
+{
+    const LockGuard guard(m_shared->lock);
+    m_shared->isClosed = true;
+    // What the page has handed over goes out soon, and no server is heard out.
+    Lane& unheard = m_shared->unheard;
+    m_shared->RunWaiting(unheard);
+    std::ranges::for_each(unheard.streams, &PlatformURLStream::EndSoon);
+    const auto endSoon = [](const auto& stream) { stream->EndSoon(); };
+    for (auto& [site, jobs] : unheard.waiting)
+        std::ranges::for_each(jobs, endSoon, &Job::stream);
+    for (auto& [target, line] : m_shared->lines)
+        std::ranges::for_each(line, endSoon);
+    for (Worker* worker : m_shared->idle)
+        worker->wake.release();
+    m_shared->idle.clear();
+    auto shared = std::make_unique<std::shared_ptr<Shared>>(m_shared);
+    if (m_shared->AdvanceLate() && StartRawThread(Shared::AdvanceWithoutPlayer, shared.get()))
+        static_cast<void>(shared.release()); // the thread's
 }
 
 bool URLWorkers::Start(const std::shared_ptr<PlatformURLStream>& stream)
 {
     const LockGuard guard(m_shared->lock);
-    stream->number = ++m_shared->lastNumber;
-    stream->NoteSending();
-    m_shared->Await(*stream);
-    if (Enter(stream))
+    if (stream->target.empty())
+        return m_shared->Enter(stream);
+    const auto line = m_shared->lines.try_emplace({ stream->site, stream->target }).first;
+    line->second.push_back(stream);
+    if (line->second.size() > 1 || m_shared->Enter(stream))
         return true;
-    m_shared->AwaitNoMore(*stream);
-    return false;
-}
-
-// Under the lock.
-bool URLWorkers::Enter(const std::shared_ptr<PlatformURLStream>& stream)
-{
-    Lane& lane = m_shared->LaneOf(*stream);
-    if (!lane.HasRoom(*stream)) {
-        lane.Wait(stream);
-        return true;
-    }
-    stream->NoteSending();
-    lane.Begin(*stream);
-    if (Run(stream))
-        return true;
-    lane.End(*stream);
+    m_shared->lines.erase(line);
     return false;
 }
 
@@ -331,7 +356,7 @@ void URLWorkers::LetLeave(PlatformURLStream& stream)
         return;
     if (const std::shared_ptr<PlatformURLStream> waiting = lane.TakeWaiting(stream)) {
         stream.isHeard = false;
-        if (!Enter(waiting))
+        if (!m_shared->Enter(waiting))
             unheard.Wait(waiting);
     } else if (std::ranges::find(lane.streams, &stream) != lane.streams.end()) {
         if (unheard.shares.FindGiver(stream.site)) { // else all that wait would run at once, as each makes room
@@ -341,7 +366,9 @@ void URLWorkers::LetLeave(PlatformURLStream& stream)
         lane.End(stream);
         stream.isHeard = false;
         unheard.Begin(stream);
-        RunWaiting(lane);
+        m_shared->RunWaiting(lane);
+    } else {
+        stream.isHeard = false; // it waits for another, or has ended
     }
 }
 
@@ -350,19 +377,13 @@ void URLWorkers::Service()
     std::vector<std::shared_ptr<PlatformURLStream>> silent; // told outside the lock
     {
         const LockGuard guard(m_shared->lock);
-        for (Lane& lane : m_shared->lanes) {
-            RunWaiting(lane);
-            if (&lane == &m_shared->unheard && lane.LacksRoom())
-                std::ranges::for_each(lane.streams, &PlatformURLStream::EndSoon);
+        m_shared->AdvanceLate();
+        const Lane& unheard = m_shared->unheard;
+        if (!unheard.waiting.empty())
+            std::ranges::for_each(unheard.streams, &PlatformURLStream::EndSoon);
+        for (const Lane& lane : m_shared->lanes) {
             if (PlatformURLStream* const found = lane.FindSilent())
                 silent.push_back(found->shared_from_this());
-        }
-        // Nothing waits for ever for the one before.
-        for (auto each = m_shared->sends.begin(); each != m_shared->sends.end();) {
-            auto& streams = each->second;
-            if (!streams.begin()->second->IsArriving())
-                streams.erase(streams.begin());
-            each = streams.empty() ? m_shared->sends.erase(each) : std::next(each);
         }
     }
     for (const auto& stream : silent)

@@ -15,7 +15,7 @@ class PlatformURLStream;
 // (SiteShares.h): where one has too little, a request of the site that has most and whose server is silent
 // gives way, and begins again later. What nobody hears has limits of its own: no page waits for that.
 //
-// What a page brings to a server arrives in the order in which the page sent it, as long as the server answers soon:
+// What a page brings to one address arrives in the order in which the page sent it, as long as the server answers soon:
 // the last one of two saves must win.
 class URLWorkers : public FixedObject {
 public:
@@ -33,13 +33,10 @@ public:
     void Service();                           // in each tick
 
 private:
+    struct Job;
     struct Lane;
     struct Worker;
     struct Shared;
-
-    bool Enter(const std::shared_ptr<PlatformURLStream>& stream);
-    bool Run(std::shared_ptr<PlatformURLStream> stream);
-    void RunWaiting(Lane& lane);
 
     std::shared_ptr<Shared> m_shared;
 };
