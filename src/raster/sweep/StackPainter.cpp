@@ -64,11 +64,10 @@ void StackPainter::ReadBackground(int x0, int x1, uint32_t* out)
 // Lays the fills over the pixels. Plain colours come to the same wherever these are the same.
 void StackPainter::Lay(const RStack& stack, int x0, int x1, uint32_t* out)
 {
-    const uint32_t below = *out;
     const int count = x1 - x0;
     if (!(stack.flags & RFillSlot::kSteady) || !std::equal(out + 1, out + count, out))
         return LayEach(stack, x0, x1, out);
-    const uint64_t signature = stack.signature ^ SignatureOf(below | uint64_t(1) << 33); // no slot has this number
+    const uint64_t signature = stack.signature ^ SignatureOf(*out | uint64_t(1) << 33); // no slot has this number
     KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
     if (known.signature != signature) {
         LayEach(stack, x0, x0 + 1, out);
