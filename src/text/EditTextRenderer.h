@@ -43,6 +43,7 @@ public:
     EditTextRenderer(const EditTextRenderer&) = delete;
     EditTextRenderer& operator=(const EditTextRenderer&) = delete;
 
+    bool IsAtWork() const { return m_locks > 0; } // and holds on to what is selected
     void SelectFormat(const TextFormatRecord& format);
     FontMetrics GetFontMetrics();
     bool HasGlyph(char16_t code) const { return !m_embedded || m_font.FindGlyph(code) >= 0; }

@@ -43,7 +43,7 @@ bool RichEdit::CheckTransform()
             MatrixGetD(twips) / kPixel, twips.tx / kPixel, twips.ty / kPixel);
     }
     const bool moved = place.tx != m_deviceMatrix.tx || place.ty != m_deviceMatrix.ty;
-    const bool scaled = m_widthsChanged || !IsSameScale(place, m_deviceMatrix);
+    const bool scaled = m_widthsChanged || HasFontCome() || !IsSameScale(place, m_deviceMatrix);
     if (!moved && !scaled && !m_frameChanged && !m_textArea.IsEmpty() && !m_wrapChanged)
         return false;
     const bool resized = std::exchange(m_frameChanged, false);
