@@ -280,11 +280,16 @@ IntRect DisplaySurface::GetShownRect() const
     return rect;
 }
 
-IntRect DisplaySurface::GetShownRectAt(const Matrix2D& toDevice, const IntRect& content) const
+IntRect DisplaySurface::GetShownRectAt(const Matrix2D& toDevice, const IntRect& content, bool withRoom) const
 {
-    if (!filters.first || !KeepsForm(toDevice) || !HasRoomFor(FromOrigin(toDevice, content)))
+    IntRect inPicture = FromOrigin(toDevice, content);
+    if (!filters.first || !KeepsForm(toDevice) || !HasRoomFor(inPicture))
         return GetFilteredRect(content);
     const IntPoint origin = OriginAt(toDevice);
+    if (!withRoom) {
+        inPicture.Offset(nodeMatrix.tx + origin.x, nodeMatrix.ty + origin.y); // as it is kept, perhaps a little beside
+        return GetFilteredRect(inPicture);
+    }
     IntRect kept = filteredRect;
     RectMultiplyByScale(kept, pixelScale);
     kept.Offset(origin.x, origin.y);

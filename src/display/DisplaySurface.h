@@ -95,7 +95,7 @@ public:
     void PlaceNothing(const Matrix2D& toDevice); // an empty picture
     // What the picture covers there, its filters included.
     IntRect GetShownRect() const;
-    IntRect GetShownRectAt(const Matrix2D& toDevice, const IntRect& content) const; // once it is placed so
+    IntRect GetShownRectAt(const Matrix2D& toDevice, const IntRect& content, bool withRoom) const; // placed so
     IntRect GetFilteredRect(const IntRect& content) const; // what filters make of a rectangle there
     IntRect ToShown(const IntRect& dirty) const;           // what a part of the content changes there
 

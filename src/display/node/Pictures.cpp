@@ -101,7 +101,8 @@ IntRect MeasureShown(
     DisplaySurface& picture = *node.props->cacheSurface;
     const IntRect shown
         = picture.measured.Get(toDevice, [&] { return MeasureContent(node, toDevice, shownWith, nullptr); });
-    return withFilters && !shown.IsEmpty() ? picture.GetShownRectAt(toDevice, shown) : shown;
+    // How a plane in space is sampled depends on its size, which isn't to tell how it has grown.
+    return withFilters && !shown.IsEmpty() ? picture.GetShownRectAt(toDevice, shown, !node.HasPerspective()) : shown;
 }
 
 static IntRect MeasureContent(SObject& node, Matrix2D& toDevice, SObject* shownWith, const Scale9Mapping* outer)
@@ -199,14 +200,13 @@ static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
     picture.applied = picture.current;
 }
 
-// Some blend modes darken a little also where the picture is transparent, and how a picture in space is sampled
-// depends on its size.
-static bool MayHaveRoom(const SObject& self)
+// Some blend modes darken a little also where the picture is transparent.
+static bool IsBlended(const SObject& self)
 {
     const SObject* node = &self;
-    while (node && node->props->blendMode <= kBlendNormal && !node->Has3DTransform())
+    while (node && node->props->blendMode <= kBlendNormal)
         node = node->parent;
-    return !node;
+    return node;
 }
 
 bool UpdateFrame(SObject& node, const Matrix2D& toDevice)
@@ -245,7 +245,7 @@ bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
     const bool isWanted
         = (picture.current.flags & CacheParams::kKeepsPicture) && !self.props->clipDepth && !picture.hasFailed;
     const IntRect content = isWanted ? MeasureShown(self, toDevice, false, &self) : IntRect();
-    if (!content.IsEmpty() && picture.Place(toDevice, content, MayHaveRoom(self))) {
+    if (!content.IsEmpty() && picture.Place(toDevice, content, !IsBlended(self))) {
         UpdatePlacedPicture(self, picture, inherited);
         return true;
     }
