@@ -107,6 +107,8 @@ bool DisplayContext::MayMoveFocus(SObject* to, bool byKey)
 
 void DisplayContext::SaveFocus()
 {
+    if (focusNode && !m_player->input.UsedByKey(focusNode)) // the user was elsewhere
+        return;
     savedFocus = SavedFocus();
     savedFocus.node = focusNode;
     if (!focusNode)
@@ -480,7 +482,7 @@ void DisplayContext::FocusNext(bool back)
         return;
     // After a click beside everything Tab goes on from the object that lost the focus then, and so it does after a
     // button was hidden by its own click.
-    SObject* const from = focusNode ? focusNode : savedFocus.node;
+    SObject* const from = m_player->input.UsedByKey(focusNode) ? focusNode : savedFocus.node;
     const int hidden = from && from != stage && from->HasAncestor(stage) && candidates.Find(from) < 0;
     const int count = candidates.Count() + hidden;
     TracedList<SObject> ordered;

@@ -86,7 +86,13 @@ bool PlayerInput::GiveFocus(const SecurityContext* caller, DisplayContext& displ
     const bool isAsked = IsAskedFor(caller, node);
     if (!IsFreeFor(caller, focus) || (!isAsked && node->GetEditText()))
         return false;
-    m_unaskedFocus = isAsked ? nullptr : node;
+    if (isAsked) {
+        m_unaskedFocus = nullptr;
+    } else if (node != display.GetFocusNode()) { // else the user may have led it there
+        if (display.GetFocusNode())
+            display.SaveFocus(); // the Tab key goes on from there
+        m_unaskedFocus = node;
+    }
     display.SetFocus(node);
     return true;
 }
