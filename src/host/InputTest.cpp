@@ -645,10 +645,11 @@ TEST_F(InputTest, FiltersThatReachFartherShowWhole)
 // With the body of its constructor.
 static Bytes Guest(const std::string& body)
 {
-    const std::string source = "package { import zyrel.display.Sprite; import zyrel.text.TextField;"
-                               "public class Guest extends Sprite { public function Guest() {"
-                               "const game:Sprite = new Sprite(); addChild(game);"
-                               "game.graphics.beginFill(0xff0000); game.graphics.drawRect(0, 0, 40, 40);"
+    const std::string source
+        = "package { import zyrel.display.*; import zyrel.net.URLRequest;"
+          "import zyrel.text.TextField; public class Guest extends Sprite { public function Guest() {"
+          "const game:Sprite = new Sprite(); addChild(game);"
+          "game.graphics.beginFill(0xff0000); game.graphics.drawRect(0, 0, 40, 40);"
         + body + "} } }";
     MovieMaker movie(15, kWidth, kHeight);
     movie.Attributes(8).Abc(MoviePlayer::Compile(source.c_str())).SymbolClass({ { 0, "Guest" } }).ShowFrame();
@@ -716,6 +717,24 @@ TEST_F(InputOfGuests, NobodyElseTakesTheKeysFromAGameThatWasClicked)
     EXPECT_EQ(Traces(), "ad page ");
     Click(20, 20);
     Pump(200);
+    m_desktop.Key('A');
+    EXPECT_EQ(Traces(), "game page ");
+}
+
+TEST_F(InputOfGuests, GamesHearKeysAfterAClickOnABoardOfAnotherSite)
+{
+    const MovieServer other({ { "/board", Guest(R"(
+        game.buttonMode = true;
+        addEventListener("addedToStage", function (event:*):void { stage.focus = game; });)") } });
+    const MovieServer server({ { "/game",
+        Guest(R"(
+        const board:Loader = new Loader();
+        addChild(board);
+        addEventListener("keyDown", function (event:*):void { trace("game"); });
+        board.load(new URLRequest(")"
+            + other.Url("/board") + "\"));") } });
+    PlayGuests(server.Url("/game"));
+    Click(20, 20);
     m_desktop.Key('A');
     EXPECT_EQ(Traces(), "game page ");
 }

@@ -139,8 +139,16 @@ bool ScriptVmHost::dispatchKeyboardEvent(
     };
     auto* const stage = static_cast<StageObject*>(player->mainDisplay->stageObject);
     const bool isPrevented = send(object, nullptr);
-    // Keys that are for everybody reach those, too, who hear nothing of the object.
-    return (object != stage && send(stage, object)) || isPrevented;
+    if (object == stage)
+        return isPrevented;
+    // Keys that are for everybody reach those, too, who hear nothing of the object: the movie that shows it, and the
+    // stage.
+    const SObject* node = object->node();
+    while (node && (!ObjectOf(node->parent) || ObjectOf(node->parent)->mayMeet(object)))
+        node = node->parent;
+    InteractiveObject* const around = node ? ObjectOf(node->parent) : stage;
+    const bool mayHear = player->input.MayHearKeys(around->getCreatorSecurityContext());
+    return send(mayHear ? around : stage, object) || isPrevented;
 }
 
 bool ScriptVmHost::dispatchFocusEvent(
