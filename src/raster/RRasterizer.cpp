@@ -166,7 +166,8 @@ void RRasterizer::AddObject(REdge* edges, RFillStyle* fills, RFillStyle* clip, L
         // What the object's node adds later belongs to the same group, and so do its children.
         if (layers->Innermost().type != kBlendNormal)
             layers->Push(kBlendNormal);
-        groups = FillLayers::Make(*layers, m_arena);
+        const FillLayers* const previous = m_job.slotCount > 0 ? m_slots[m_job.slotCount - 1].layers : nullptr;
+        groups = FillLayers::Make(*layers, previous, m_arena);
     }
     const uint32_t first = m_job.slotCount;
     for (RFillStyle* fill = fills; fill; fill = fill->next)

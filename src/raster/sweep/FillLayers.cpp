@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <new>
 
-const FillLayers* FillLayers::Make(const LayerList& layers, RArena& arena)
+const FillLayers* FillLayers::Make(const LayerList& layers, const FillLayers* previous, RArena& arena)
 {
     FillLayers* made = arena.Alloc<FillLayers>();
     if (!made)
@@ -17,7 +17,10 @@ const FillLayers* FillLayers::Make(const LayerList& layers, RArena& arena)
         made->tables[i] = nullptr;
         if (!layers[i].hasTransform || layers[i].transform.flags == 0)
             continue;
-        if (ColorTransformTable* table = arena.Alloc<ColorTransformTable>())
+        if (previous && i < previous->count && previous->levels[i].hasTransform
+            && previous->levels[i].transform == layers[i].transform)
+            made->tables[i] = previous->tables[i];
+        else if (ColorTransformTable* table = arena.Alloc<ColorTransformTable>())
             made->tables[i] = ColorTransformTable::MakeForGroup(layers[i].transform, table);
     }
     return made;

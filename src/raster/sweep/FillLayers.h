@@ -11,8 +11,9 @@ struct FillLayers {
     BlendLevel levels[LayerList::kMaxLevels];
     const ColorTransformTable* tables[LayerList::kMaxLevels]; // of levels with a colour transform; else null
 
-    // Null when memory fails.
-    static const FillLayers* Make(const LayerList& layers, RArena& arena);
+    // Null when memory fails. Neighbours have most of their groups in common: with the previous ones of the paint,
+    // which may be null, they share tables.
+    static const FillLayers* Make(const LayerList& layers, const FillLayers* previous, RArena& arena);
 
     // The first level from there on that is more than a place in the tree; count when there is none.
     int FindBlend(int from) const;

@@ -1,3 +1,4 @@
+#include "memory/PageHeap.h"
 #include "raster/Gradient.h"
 #include "raster/TestScene.h"
 #include "tools/testkit/HeapTest.h"
@@ -105,6 +106,23 @@ TEST_F(BlendGroupTest, ErasesInLayersOnly)
     EXPECT_EQ(paint(false, false), 0xffff0000); // nothing of its own to cut into
     EXPECT_EQ(paint(false, true), 0x00000000);
     EXPECT_EQ(paint(true, false), 0xff0000ff); // the layer is empty there
+}
+
+TEST_F(BlendGroupTest, TakesLittleMemoryForManyFillsInDeepGroups)
+{
+    ColorTransformData half;
+    half.aMul = 128;
+    half.UpdateFlags();
+    LayerList layers;
+    while (!layers.IsFull())
+        layers.Push(kBlendMultiply, &half);
+    TestScene scene(rasterizer);
+    for (int i = 0; i < 1000; i++)
+        Add(scene, 0xffff8000, &layers);
+    rasterizer.ResetPaint();
+    const uint32_t before = PageHeap::Get()->PagesInUse();
+    scene.AddObjects();
+    EXPECT_LT(PageHeap::Get()->PagesInUse() - before, 1000u);
 }
 
 // An eraser that is alone in its layer removes nothing, and above all paints nothing.
