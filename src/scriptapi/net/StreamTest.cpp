@@ -255,7 +255,7 @@ TEST(SL3Streams, FilmsThatOthersShowArriveWholeWithoutTheirSection)
             } else if (loader.content && film.bytesLoaded > 0) {
                 loader.unload();
                 trace("ended");
-            } else if (film && film.bytesLoaded == film.bytesTotal) {
+            } else if (film && !loader.content && film.bytesLoaded == film.bytesTotal) {
                 trace("whole");
                 removeEventListener("enterFrame", look);
             }
