@@ -666,7 +666,7 @@ protected:
                                  "const urls:Array = '"
             + urls
             + "'.split(' ');"
-              "stage.addEventListener('keyDown', function (event:*):void { trace('page'); });"
+              "stage.addEventListener('keyDown', function (event:*):void { trace(event.target && 'page'); });"
               "function loadNext(event:* = null):void {"
               "    const loader:Loader = new Loader(); addChild(loader);"
               "    loader.contentLoaderInfo.addEventListener('complete', loadNext);"

@@ -120,35 +120,46 @@ bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, EventOp
     });
 }
 
+// The innermost object around it that hears nothing of it, for it belongs to another site. Else the stage.
+static InteractiveObject* FindStranger(const InteractiveObject* object, InteractiveObject* stage)
+{
+    const SObject* node = object->node();
+    while (node && (!ObjectOf(node->parent) || ObjectOf(node->parent)->mayMeet(object)))
+        node = node->parent;
+    return node ? ObjectOf(node->parent) : stage;
+}
+
 bool ScriptVmHost::dispatchKeyboardEvent(
     SObject* target, const char* type, int charCode, int keyCode, int keyLocation, bool* handled)
 {
     InteractiveObject* const object = ObjectOf(target);
     if (!object)
         return false;
+    // Keys that are for everybody reach those, too, who hear nothing of the object: each movie around it, and the
+    // stage.
+    auto* const stage = static_cast<StageObject*>(player->mainDisplay->stageObject);
+    RCList<InteractiveObject> receivers;
+    receivers.init(player->collector, 4);
+    for (InteractiveObject* receiver = object; receiver != stage; receiver = FindStranger(receiver, stage))
+        receivers.add(receiver);
+    receivers.add(stage);
     String* const typeName = internStringLatin1(type);
-    const auto send = [&](InteractiveObject* receiver, InteractiveObject* firstReceiver) {
-        return Send(receiver, typeName, handled, [&] {
+    KeyboardEventObject* last = nullptr;
+    bool isPrevented = false;
+    for (uint32_t i = 0; i < receivers.length(); i++) {
+        InteractiveObject* const receiver = receivers.at(i);
+        if (i > 0 && receiver != stage && !player->input.MayHearKeys(receiver->getCreatorSecurityContext()))
+            continue;
+        isPrevented |= Send(receiver, typeName, handled, [&] {
             const ModifierKeys keys(*player);
             auto* const event = static_cast<KeyboardEventObject*>(
                 Construct(receiver->toplevel()->playerClass<"KeyboardEvent">(), typeName, true, false,
                     uint32_t(charCode), uint32_t(keyCode), uint32_t(keyLocation), keys.control, keys.alt, keys.shift));
-            event->firstReceiver = firstReceiver;
-            return event;
+            event->previous = last;
+            return last = event;
         });
-    };
-    auto* const stage = static_cast<StageObject*>(player->mainDisplay->stageObject);
-    const bool isPrevented = send(object, nullptr);
-    if (object == stage)
-        return isPrevented;
-    // Keys that are for everybody reach those, too, who hear nothing of the object: the movie that shows it, and the
-    // stage.
-    const SObject* node = object->node();
-    while (node && (!ObjectOf(node->parent) || ObjectOf(node->parent)->mayMeet(object)))
-        node = node->parent;
-    InteractiveObject* const around = node ? ObjectOf(node->parent) : stage;
-    const bool mayHear = player->input.MayHearKeys(around->getCreatorSecurityContext());
-    return send(mayHear ? around : stage, object) || isPrevented;
+    }
+    return isPrevented;
 }
 
 bool ScriptVmHost::dispatchFocusEvent(

@@ -189,9 +189,12 @@ bool StageObject::mayHear(const PlayerEventObject* event, const SecurityContext*
         return !own || own == listener || SecurityContext::CanAccess(listener, own);
     };
     const auto* const key = dynamic_cast<const KeyboardEventObject*>(event);
-    if (key && key->firstReceiver)
-        return !mayKnow(key->firstReceiver.get()) && player()->input.MayHearKeys(listener);
-    return mayKnow(event->target.get());
+    const KeyboardEventObject* previous = key ? key->previous.get() : nullptr;
+    if (previous && !player()->input.MayHearKeys(listener))
+        return false;
+    while (previous && !mayKnow(previous->target.get())) // else the listener has heard the key already
+        previous = previous->previous.get();
+    return !previous && mayKnow(event->target.get());
 }
 
 void StageObject::servicePlanes()

@@ -9,7 +9,7 @@ public:
     using PlayerEventObject::PlayerEventObject;
     bool gcTrace(Collector* collector, uint32_t cursor) override
     {
-        collector->TraceObject(firstReceiver);
+        collector->TraceObject(previous);
         return PlayerEventObject::gcTrace(collector, cursor);
     }
 
@@ -23,8 +23,8 @@ public:
     void set_shiftKey(bool value) { m_shiftKey = value; }
     void updateAfterEvent() { player()->frames.renderAfterEvent = true; }
 
-    // Set when the key goes on to the stage, for those who couldn't hear of it there.
-    CountedRef<VMObject> firstReceiver;
+    // Of the same key, sent farther inside. This one is for those who could hear nothing of that.
+    CountedRef<KeyboardEventObject> previous;
 
 private:
     uint32_t m_charCode = 0;
