@@ -26,12 +26,14 @@ static bool HearsKeys(SObject& button)
     return node && node->kind != kKindRootMovie && node->kind != kKindStage;
 }
 
-// Whether the movie that the node lies in hears its keys.
-static bool HasListeningMovie(const SObject* node)
+// Whether the movie that the focus lies in hears its keys, and would hear none of the next one's.
+static bool SilencesMovie(const SObject* focus, const SObject* next)
 {
-    while (node && node->kind != kKindRootMovie)
-        node = node->parent;
-    return node && CorePlayer::Of(node)->GetInteractiveFlags(const_cast<SObject&>(*node)) & kHearsKeys;
+    const SObject* movie = focus;
+    while (movie && movie->kind != kKindRootMovie)
+        movie = movie->parent;
+    return movie && !(next && next->HasAncestor(movie))
+        && CorePlayer::Of(movie)->GetInteractiveFlags(const_cast<SObject&>(*movie)) & kHearsKeys;
 }
 
 // Whether a guest has taken it by itself, and nothing of that guest was clicked since.
@@ -81,7 +83,7 @@ bool PlayerInput::IsAskedFor(const SecurityContext* caller, const SObject* node)
 bool PlayerInput::GiveFocus(const SecurityContext* caller, DisplayContext& display, SObject* node)
 {
     const SObject* const used = UsedByKey(OwnedFocus());
-    const bool isKept = !display.focusRect.IsEmpty() || HasListeningMovie(used);
+    const bool isKept = !display.focusRect.IsEmpty() || SilencesMovie(used, node);
     const SObject* const focus = isKept ? display.GetFocusNode() : KeyFocus();
     const bool isAsked = IsAskedFor(caller, node);
     if (!IsFreeFor(caller, focus) || (!isAsked && node->GetEditText()))
