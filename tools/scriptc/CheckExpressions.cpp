@@ -103,6 +103,8 @@ std::string Checker::Instead(const Expr* value, const Type* from, const Type* to
     if (value && to == m_types.function && value->kind == ExprKind::Call
         && CalledFunction(value->As<CallExpr>()->callee))
         return std::string(GetReference(value->As<CallExpr>()->callee).property->name->text) + " without (...)";
+    if (from == m_types.string && to == m_types.uint)
+        return "uint(...), but give colours as uint from the start, such as 0xff0000";
     if (to == m_types.string || IsNumeric(m_world, to))
         return IsConvertible(from, to) ? std::string(to->name) + "(...)" : "";
     const FunctionInfo* const constructor
