@@ -2,6 +2,12 @@
 
 namespace scriptc {
 
+static size_t IndentationAt(std::string_view text, uint32_t pos)
+{
+    const size_t line = text.rfind('\n', pos) + 1; // also without one
+    return text.find_first_not_of(" \t", line) - line;
+}
+
 Statement* Parser::ParseStatement()
 {
     Nest nest(*this);
@@ -27,6 +33,9 @@ Statement* Parser::ParseStatementKind()
         return statement;
     }
     case Tok::kw_function:
+        // Functions may stand within others, and code without indentation tells nothing.
+        if (!m_outerFunctionPos && IndentationAt(m_source.text, m_itemPos) > 0 && IsIndentedAsOutside())
+            m_outerFunctionPos = pos;
         m_functions->push_back(ParseFunction(true));
         return m_arena.New<Statement>(StatementKind::Empty, pos);
     case Tok::kw_if:
@@ -85,18 +94,24 @@ bool Parser::IsModifier()
     return ModifierOf(m_token) && next.name && !next.newline && (BeginsStatement(next.kind) || ModifierOf(next));
 }
 
-static size_t IndentationAt(std::string_view text, uint32_t pos)
+// Whether a line begins here, perhaps with metadata, that is no further to the right than what is defined around.
+bool Parser::IsIndentedAsOutside() const
 {
-    const size_t line = text.rfind('\n', pos) + 1; // also without one
-    return text.find_first_not_of(" \t", line) - line;
+    const std::string_view text = m_source.text;
+    const size_t indentation = IndentationAt(text, m_token.pos);
+    const bool beginsLine = m_token.newline || text[text.rfind('\n', m_token.pos) + 1 + indentation] == '[';
+    return beginsLine && indentation <= IndentationAt(text, m_itemPos);
 }
 
 // Only what a class or a package defines has modifiers. Where that goes on here, a function before it has no end.
 Statement* Parser::RefuseModifier()
 {
     const uint32_t pos = m_token.pos;
-    const bool goesOn = m_token.newline && IndentationAt(m_source.text, pos) <= IndentationAt(m_source.text, m_itemPos);
-    Fail(goesOn ? "'}' is missing before " + Found() : "leave out " + Found() + " within a function");
+    const bool goesOn = IsIndentedAsOutside();
+    if (goesOn)
+        FailWithoutEnd();
+    else
+        Fail("leave out " + Found() + " within a function");
     m_isOutsideAgain = goesOn;
     return m_arena.New<Statement>(StatementKind::Empty, pos);
 }
@@ -116,6 +131,9 @@ Statement* Parser::ParseExpressionStatement(StatementKind kind)
 {
     const uint32_t pos = m_token.pos;
     Expr* value = ParseExpression();
+    const bool isMetadata = value->kind == ExprKind::Array && !m_token.newline;
+    if (isMetadata && (At(Tok::kw_public) || At(Tok::kw_internal) || At(Tok::kw_protected) || At(Tok::kw_private)))
+        return RefuseModifier();
     EndStatement();
     return m_arena.New<ExpressionStatement>(Statement { kind, pos }, value);
 }

@@ -124,14 +124,28 @@ std::string Parser::HintKeyword(std::string_view fault) const
 // the list of statements that goes on behind it.
 void Parser::Fail(const std::string& text)
 {
+    FailAt(m_token.pos, text);
+}
+
+void Parser::FailAt(uint32_t pos, const std::string& text)
+{
     if (m_failed)
         return;
     const bool saysWhatToWrite = text.find(": write '") != std::string::npos;
-    m_messages.Error(m_source, m_token.pos, saysWhatToWrite ? text : text + HintKeyword(text));
+    m_messages.Error(m_source, pos, saysWhatToWrite ? text : text + HintKeyword(text));
     m_failed = true;
     m_failedAt = m_token.pos;
     m_token.kind = Tok::End;
     m_token.name = nullptr;
+}
+
+// A block before has no '}'. It may have taken in functions that were to follow: then the first of them tells.
+void Parser::FailWithoutEnd()
+{
+    if (const uint32_t pos = std::exchange(m_outerFunctionPos, 0))
+        FailAt(pos, "'}' is missing before 'function'");
+    else
+        Fail("'}' is missing before " + Found());
 }
 
 void Parser::Recover()
@@ -357,7 +371,10 @@ void Parser::ParseItems(ItemCollector& items, ItemPlace place)
         else
             ParseItem(items, place);
     }
-    Expect(Tok::CloseBrace);
+    if (At(Tok::End))
+        FailWithoutEnd();
+    else
+        Advance();
 }
 
 void Parser::ParseItem(ItemCollector& items, ItemPlace place)
