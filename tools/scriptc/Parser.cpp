@@ -534,6 +534,10 @@ bool Parser::IsMetadata()
     case Tok::kw_function:
     case Tok::kw_var:
     case Tok::kw_const:
+    case Tok::kw_public:
+    case Tok::kw_internal:
+    case Tok::kw_protected:
+    case Tok::kw_private:
         return true;
     default:
         return token.name && ModifierOf(token) != nullptr;
