@@ -66,7 +66,7 @@ static int Erase(int, int sa, int d, int)
 // The two halves of overlay and hardlight: one lightens, the other darkens.
 static int ScreenTwice(int s, int sa, int d, int da)
 {
-    return s + d - Div255((2 * s - sa) * d + (sa - s) * da + 254); // rounded up, since it is taken away
+    return s + d - Div255((2 * s - sa) * d + (sa - s) * da + 255);
 }
 
 static int MultiplyTwice(int s, int sa, int d, int da)

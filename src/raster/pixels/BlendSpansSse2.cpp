@@ -85,7 +85,7 @@ static inline __m128i LightOrDark(__m128i light, __m128i s, __m128i sa, __m128i 
 {
     const __m128i screened = _mm_sub_epi32(_mm_add_epi32(s, d),
         Div255(_mm_add_epi32(
-            Products(_mm_sub_epi32(_mm_add_epi32(s, s), sa), d, _mm_sub_epi32(sa, s), da), _mm_set1_epi32(254))));
+            Products(_mm_sub_epi32(_mm_add_epi32(s, s), sa), d, _mm_sub_epi32(sa, s), da), _mm_set1_epi32(255))));
     const __m128i multiplied = Div255(Products(_mm_add_epi32(_mm_add_epi32(d, d), From255(da)), s, From255(sa), d));
     return Select(light, screened, multiplied);
 }

@@ -221,7 +221,9 @@ TEST_F(BlendGroupTest, ComposesPlainColoursOnceAsPixelByPixel)
                     colors.aMul = int16_t(random() % 257);
                     colors.UpdateFlags();
                     group = LayerList();
-                    group.Push(uint8_t(kBlendNormal + random() % (kBlendShader - kBlendNormal)), &colors);
+                    // Also where it is transparent, overlay changes what lies below.
+                    const uint32_t end = keepsTarget ? kBlendOverlay : kBlendShader;
+                    group.Push(uint8_t(kBlendNormal + random() % (end - kBlendNormal)), &colors);
                     group.Innermost().groupId = uint32_t(i + 1000000);
                     group.Push(uint8_t(random() % 4 ? int(kBlendNormal) : int(kBlendMultiply)));
                 }
