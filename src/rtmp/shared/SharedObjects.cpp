@@ -298,11 +298,11 @@ bool SharedObjects::SearchWhatStays(const TracedList<SharedObjectCore>& ended)
     return true;
 }
 
-// Once for all movies that end together: there may be thousands.
+// Once for all movies that end together, or in one go of a script: there may be thousands. ForgetEnded writes the rest.
 void SharedObjects::OnUnload(CorePlayer& player, ScriptThread* movie)
 {
     SharedObjects* const objects = movie ? nullptr : Of(player);
-    if (!objects)
+    if (!objects || objects->m_hasEnded)
         return;
     objects->WriteAll();
     objects->m_hasEnded = true;
