@@ -158,6 +158,7 @@ TEST(SavedData, IsWrittenOnceForAllSectionsThatEndTogether)
                     for each (var loader:Loader in all)
                         loader.unload();
                     trace("read", Counter.reads);
+                    saved.clear();
                 }
             }
         }
@@ -170,5 +171,4 @@ TEST(SavedData, IsWrittenOnceForAllSectionsThatEndTogether)
         )"
         + BytesInScript(section.Finish());
     EXPECT_EQ(player.Run(text.c_str(), "Page", 20), "read 1\n");
-    SharedObjectFiles(*player.player->GetFileSystem()).DeleteAll("127.0.0.1");
 }
