@@ -336,7 +336,7 @@ private:
     {
         if (Chance(30))
             m_outer->SetScaleOrRotation(SObject::kXScale, 40 + Below(160));
-        if (Chance(30) && Edit().UsesOutlines()) // others aren't seen then
+        if (Chance(Edit().UsesOutlines() ? 30 : 10)) // other letters aren't seen then
             m_outer->SetScaleOrRotation(SObject::kRotation, Below(360));
         if (Chance(20))
             m_outer->SetMask(m_shown->Child(3));

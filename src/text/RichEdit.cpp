@@ -39,6 +39,7 @@ RichEdit::RichEdit(SObject* node)
     if (!m_renderer)
         m_renderer.Reset(new EditTextRenderer(*this));
     MatrixIdentity(m_deviceMatrix, m_player);
+    MatrixIdentity(m_layoutMatrix, m_player);
     MatrixIdentity(m_inverseMatrix, m_player);
     m_lines.Add({});
     GetSwfVersion();

@@ -373,7 +373,8 @@ private:
     IntRect m_frame;
     IntRect m_textArea;
     Matrix2D m_deviceMatrix;
-    Matrix2D m_inverseMatrix;
+    Matrix2D m_layoutMatrix;  // the same, unless the field is turned: its lines aren't
+    Matrix2D m_inverseMatrix; // of the layout
     bool m_inverseValid = true;
     bool m_frameChanged = false;
     bool m_widthsChanged = false; // of the same text

@@ -21,7 +21,7 @@ int32_t RichEdit::ToDevice(int32_t twips, bool vertical) const
 {
     if (twips == 0 || UsesOutlines())
         return Clamp(twips);
-    const double factor = vertical ? MatrixGetD(m_deviceMatrix) : MatrixGetA(m_deviceMatrix);
+    const double factor = vertical ? MatrixGetD(m_layoutMatrix) : MatrixGetA(m_layoutMatrix);
     constexpr int32_t kShortLength = 65534;
     const bool exact = (m_swfVersion >= 8 && m_player->IsSwf8OrLater()) || twips < 1 || twips > kShortLength;
     if (exact)
@@ -307,7 +307,7 @@ bool RichEdit::HasFontCome()
 IntPoint RichEdit::ToLayoutPoint(int x, int y) const
 {
     const IntPoint point = { Clamp(x), Clamp(y) };
-    return UsesOutlines() ? point : MatrixTransformPoint(m_deviceMatrix, point);
+    return UsesOutlines() ? point : MatrixTransformPoint(m_layoutMatrix, point);
 }
 
 IntRect RichEdit::ToTwips(const IntRect& rect) const
@@ -322,8 +322,8 @@ bool RichEdit::ToLayout(double x, double y, int32_t& outX, int32_t& outY)
     if (!UsesOutlines()) {
         // The pixel that holds the point, and no neighbour: a line begins with one, a letter behind one. Bounds that
         // scripts know may lie a twip aside.
-        const double column = MatrixGetA(m_deviceMatrix) * (x * kTwips - 1) + m_deviceMatrix.tx;
-        const double row = MatrixGetD(m_deviceMatrix) * (y * kTwips + 1) + m_deviceMatrix.ty;
+        const double column = MatrixGetA(m_layoutMatrix) * (x * kTwips - 1) + m_layoutMatrix.tx;
+        const double row = MatrixGetD(m_layoutMatrix) * (y * kTwips + 1) + m_layoutMatrix.ty;
         point = { RoundToInt(std::ceil(column)), RoundToInt(std::floor(row)) };
     }
     point = { Clamp(point.x), Clamp(point.y) };

@@ -9,6 +9,8 @@
 #include "raster/DrawTransform.h"
 #include "textengine/unicode/Characters.h"
 
+#include <cmath>
+
 namespace {
 
 constexpr int32_t kGutter = 40; // twips between frame and text
@@ -18,6 +20,17 @@ bool IsSameScale(const Matrix2D& a, const Matrix2D& b)
 {
     return MatrixGetA(a) == MatrixGetA(b) && MatrixGetB(a) == MatrixGetB(b) && MatrixGetC(a) == MatrixGetC(b)
         && MatrixGetD(a) == MatrixGetD(b);
+}
+
+// As large, with upright sides. In the box around a turned field, lines would wrap by the field's height, which may
+// depend on them.
+Matrix2D WithoutTurn(const Matrix2D& place)
+{
+    Matrix2D out = place;
+    if (!place.IsPositiveScaleOnly())
+        MatrixSet(out, std::hypot(MatrixGetA(place), MatrixGetB(place)), 0, 0,
+            std::hypot(MatrixGetC(place), MatrixGetD(place)), place.tx, place.ty);
+    return out;
 }
 
 } // namespace
@@ -51,17 +64,18 @@ bool RichEdit::CheckTransform()
     if (scaled)
         InvalidateMetrics();
     m_deviceMatrix = place;
-    m_inverseValid = MatrixInvert(place, m_inverseMatrix, m_player);
+    m_layoutMatrix = WithoutTurn(place);
+    m_inverseValid = MatrixInvert(m_layoutMatrix, m_inverseMatrix, m_player);
     if (!m_inverseValid)
         PlayerTrace("WARNING: Non-invertible matrix in RichEdit::CheckTransform\n");
     IntRect area;
     area.Set(m_frame.xmin + kGutter, m_frame.ymin + kGutter, m_frame.xmax - kGutter, m_frame.ymax - kGutter);
     if (!UsesOutlines()) {
         // The same size wherever it begins between two pixels: else moving would wrap the text anew.
-        Matrix2D scale = place;
+        Matrix2D scale = m_layoutMatrix;
         scale.tx = scale.ty = 0;
         const IntRect size = MatrixTransformRect(scale, { 0, area.Width(), 0, area.Height() });
-        area = MatrixTransformRect(place, area);
+        area = MatrixTransformRect(m_layoutMatrix, area);
         area.xmax = area.xmin + size.Width();
         area.ymax = area.ymin + size.Height();
     }
