@@ -758,12 +758,19 @@ TEST(RichEdit, HasItsBackgroundAllBehindItInSpace)
     field.node->CreateEditText();
     auto& edit = static_cast<RichEdit&>(*field.node->GetEditText());
     edit.SetAutoSize(RichEdit::AutoSize::left);
-    field.node->EnsureCacheSurface().current.flags |= CacheParams::kOpaqueBackground;
+    SObject* const clip = field.shown->Root();
+    for (SObject* node : { clip, field.node })
+        node->EnsureCacheSurface().current.flags |= CacheParams::kOpaqueBackground;
     field.node->Make3D();
-    field.shown->Update();
-    IntRect bounds;
-    edit.GetBounds(bounds);
-    EXPECT_EQ(field.node->PeekDisplaySurface()->frame, bounds);
+    for (const double zoom : { 1.0, 1.7, 0.7 }) {
+        field.shown->Display().zoomFactor = zoom;
+        field.shown->Display().RecalcStageLayout(DisplayContext::kLayoutSize);
+        field.shown->Update();
+        IntRect bounds;
+        edit.GetBounds(bounds);
+        EXPECT_EQ(field.node->PeekDisplaySurface()->frame, bounds) << zoom;
+        EXPECT_EQ(clip->PeekDisplaySurface()->frame, bounds) << zoom;
+    }
 }
 
 TEST(RichEdit, TakesAFontThatComesAfterTheText)

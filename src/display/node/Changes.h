@@ -29,7 +29,7 @@ inline bool IsMask(const SObject& node)
 }
 
 void MarkChanged(SObject& node, uint32_t bits); // SetDirty, of which no script hears
-void MarkGrown(SObject& node);                  // something was added to its drawing, and nothing else changed
+void MarkGrown(SObject& node);                  // something that was added, or lies in it, takes other room
 void ShowOn(SObject& node, DisplaySurface* surface);
 void InvalidateArea(SObject& node, const IntRect& area);
 void InvalidateSubtree(SObject& node);
