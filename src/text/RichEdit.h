@@ -27,6 +27,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <utility>
 
 class CorePlayer;
@@ -238,7 +239,7 @@ public:
     bool HasShapes() override { return !painter.boxShapes.IsEmpty() || !painter.clipShape.IsEmpty(); }
     ShapeList* GetBoxShapes() override { return &painter.boxShapes; }
     ShapeList* GetClipShape() override { return &painter.clipShape; }
-    void ReleaseCachedDrawing() override { painter.Release(); }
+    void ReleaseCachedDrawing() override;
     void BuildShapes(const DrawTransform& transform, bool isDrawing) override
     {
         painter.BuildShapes(transform, isDrawing);
@@ -335,6 +336,7 @@ private:
     // Place and size
     bool HasFontCome();
     void SetTextArea(const IntRect& area, bool scaled);
+    void RestoreScroll();
     void AutoSizeFrame();
     void TellDisplay();
 
@@ -383,6 +385,11 @@ private:
     AutoSize m_autoSize = AutoSize::none;
     bool m_autoSized = false; // since the last layout
     int m_scroll = 0;
+    struct Scrolled {
+        int line;
+        int32_t aside;
+    };
+    std::optional<Scrolled> m_scrolledOnStage; // a bitmap that it is drawn into may leave less to scroll
     TextRange m_onPaper;
     int32_t m_hscroll = 0;
     int m_layoutStart = 0;        // of the text that is being laid out

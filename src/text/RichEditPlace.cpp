@@ -3,6 +3,7 @@
 #include "text/RichEdit.h"
 
 #include "display/SObject.h"
+#include "display/StageCanvas.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -41,6 +42,12 @@ bool RichEdit::CheckTransform()
 {
     if (!m_node)
         return false;
+    if (!m_node->GetDisplay()->drawingIntoBitmap) {
+        RestoreScroll();
+        m_scrolledOnStage.reset();
+    } else if (!m_scrolledOnStage) {
+        m_scrolledOnStage = { m_scroll, m_hscroll };
+    }
     Matrix2D place;
     MatrixIdentity(place, m_player);
     DrawTransform outer;
@@ -83,6 +90,20 @@ bool RichEdit::CheckTransform()
         *edge = Clamp(*edge);
     SetTextArea(area, scaled);
     return moved || scaled || resized;
+}
+
+void RichEdit::RestoreScroll()
+{
+    if (!m_scrolledOnStage)
+        return;
+    m_scroll = m_scrolledOnStage->line;
+    m_hscroll = m_scrolledOnStage->aside;
+}
+
+void RichEdit::ReleaseCachedDrawing()
+{
+    painter.Release();
+    RestoreScroll();
 }
 
 void RichEdit::SetTextArea(const IntRect& area, bool scaled)
