@@ -204,7 +204,6 @@ void RichEdit::SetScroll(int line)
 {
     line = line > 0 ? std::min(line, CalcMaxScrollV()) : 0;
     if (line != m_scroll) {
-        m_scrolledOnStage.reset();
         m_scroll = line;
         LookChanges();
     }
@@ -215,7 +214,6 @@ void RichEdit::SetHScroll(int32_t offset)
     const bool isFixed = ((m_flags & kWordWrap) || !IsSelectable()) && !(m_flags & kHScrollByScript);
     offset = offset > 0 && !isFixed ? std::min(offset, CalcMaxScrollH()) : 0;
     if (offset != m_hscroll) {
-        m_scrolledOnStage.reset();
         m_hscroll = offset;
         LookChanges();
     }

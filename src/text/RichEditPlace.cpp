@@ -42,12 +42,10 @@ bool RichEdit::CheckTransform()
 {
     if (!m_node)
         return false;
-    if (!m_node->GetDisplay()->drawingIntoBitmap) {
-        RestoreScroll();
-        m_scrolledOnStage.reset();
-    } else if (!m_scrolledOnStage) {
+    if (!m_node->GetDisplay()->drawingIntoBitmap)
+        RestoreScroll(); // memory ran out while it was drawn
+    else if (!m_scrolledOnStage)
         m_scrolledOnStage = { m_scroll, m_hscroll };
-    }
     Matrix2D place;
     MatrixIdentity(place, m_player);
     DrawTransform outer;
@@ -96,8 +94,9 @@ void RichEdit::RestoreScroll()
 {
     if (!m_scrolledOnStage)
         return;
-    m_scroll = m_scrolledOnStage->line;
+    m_scroll = std::min(m_scrolledOnStage->line, m_lines.Count() - 1);
     m_hscroll = m_scrolledOnStage->aside;
+    m_scrolledOnStage.reset();
 }
 
 void RichEdit::ReleaseCachedDrawing()
