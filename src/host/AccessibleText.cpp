@@ -52,7 +52,10 @@ RichEdit* AccessibleStage::FindField(int64_t id) const
 {
     SObject* const node = Find(id);
     auto* const field = node ? dynamic_cast<RichEdit*>(node->GetEditText()) : nullptr;
-    return field && !(field->GetFlags() & RichEdit::kPassword) ? field : nullptr;
+    if (!field || field->GetFlags() & RichEdit::kPassword)
+        return nullptr;
+    field->LeaveBitmap();
+    return field;
 }
 
 bool AccessibleStage::SelectText(int64_t id, int start, int end)

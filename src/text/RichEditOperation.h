@@ -12,6 +12,7 @@ public:
     explicit Operation(RichEdit& field)
         : m_field(field)
     {
+        field.LeaveBitmap();
         Lock();
     }
     ~Operation() override
