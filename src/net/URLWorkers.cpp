@@ -124,11 +124,6 @@ PlatformURLStream* URLWorkers::Lane::FindSilent() const
 }
 
 struct URLWorkers::Shared : std::enable_shared_from_this<Shared> {
-    // What one site brings to one address, in order. The first one has a place, or waits for it; the others follow
-    // when it has arrived, or takes long.
-    using Line = std::deque<std::shared_ptr<PlatformURLStream>>;
-    using Lines = std::map<std::pair<const SecurityDomain*, std::string>, Line>;
-
     // The opened movie never waits for guests: its site has a lane of its own.
     Lane& LaneOf(const PlatformURLStream& stream)
     {
@@ -139,14 +134,10 @@ struct URLWorkers::Shared : std::enable_shared_from_this<Shared> {
     bool RunNext(Lane& lane);
     void RunWaiting(Lane& lane);
     void End(const std::shared_ptr<PlatformURLStream>& done);
-    void Advance(Lines::iterator line);
-    bool AdvanceLate();
-    static void AdvanceWithoutPlayer(void* shared);
 
     CriticalSectionLock lock; // guards the rest, and is held in all calls
     Lane lanes[5];
     Lane& unheard = lanes[4];
-    Lines lines;
     std::vector<Worker*> idle;
     bool isClosed = false;
 };
@@ -259,51 +250,9 @@ void URLWorkers::Shared::End(const std::shared_ptr<PlatformURLStream>& done)
 {
     Lane& lane = LaneOf(*done);
     lane.End(*done);
-    if (done->WantsToBeginAgain()) {
+    if (done->WantsToBeginAgain())
         lane.Wait(done);
-    } else if (!done->target.empty()) {
-        const auto line = lines.find({ done->site, done->target });
-        if (line != lines.end() && line->second.front() == done)
-            Advance(line);
-    }
     RunNext(lane);
-}
-
-// ---- Lines
-
-void URLWorkers::Shared::Advance(Lines::iterator line)
-{
-    line->second.pop_front();
-    if (line->second.empty()) {
-        lines.erase(line);
-        return;
-    }
-    const std::shared_ptr<PlatformURLStream>& next = line->second.front();
-    if (!Enter(next))
-        LaneOf(*next).Wait(next);
-}
-
-// Nothing waits long for the one before. False: nothing waits for any.
-bool URLWorkers::Shared::AdvanceLate()
-{
-    for (auto line = lines.begin(); line != lines.end();) {
-        const auto late = line++;
-        if (!late->second.front()->IsArriving())
-            Advance(late);
-    }
-    return std::ranges::any_of(lines, [](const auto& line) { return line.second.size() > 1; });
-}
-
-// Once the player has gone, with its ticks.
-void URLWorkers::Shared::AdvanceWithoutPlayer(void* given)
-{
-    constexpr int kTickMs = 50;
-    const std::unique_ptr<std::shared_ptr<Shared>> shared(static_cast<std::shared_ptr<Shared>*>(given));
-    for (bool waits = true; waits;) {
-        PlatformSleep(kTickMs);
-        const LockGuard guard((*shared)->lock);
-        waits = (*shared)->AdvanceLate();
-    }
 }
 
 // ---- For the player
@@ -321,30 +270,17 @@ URLWorkers::~URLWorkers()
     Lane& unheard = m_shared->unheard;
     m_shared->RunWaiting(unheard);
     std::ranges::for_each(unheard.streams, &PlatformURLStream::EndSoon);
-    const auto endSoon = [](const auto& stream) { stream->EndSoon(); };
     for (auto& [site, jobs] : unheard.waiting)
-        std::ranges::for_each(jobs, endSoon, &Job::stream);
-    for (auto& [target, line] : m_shared->lines)
-        std::ranges::for_each(line, endSoon);
+        std::ranges::for_each(jobs, [](const Job& job) { job.stream->EndSoon(); });
     for (Worker* worker : m_shared->idle)
         worker->wake.release();
     m_shared->idle.clear();
-    auto shared = std::make_unique<std::shared_ptr<Shared>>(m_shared);
-    if (m_shared->AdvanceLate() && StartRawThread(Shared::AdvanceWithoutPlayer, shared.get()))
-        static_cast<void>(shared.release()); // the thread's
 }
 
 bool URLWorkers::Start(const std::shared_ptr<PlatformURLStream>& stream)
 {
     const LockGuard guard(m_shared->lock);
-    if (stream->target.empty())
-        return m_shared->Enter(stream);
-    const auto line = m_shared->lines.try_emplace({ stream->site, stream->target }).first;
-    line->second.push_back(stream);
-    if (line->second.size() > 1 || m_shared->Enter(stream))
-        return true;
-    m_shared->lines.erase(line);
-    return false;
+    return m_shared->Enter(stream);
 }
 
 void URLWorkers::LetLeave(PlatformURLStream& stream)
@@ -367,8 +303,6 @@ void URLWorkers::LetLeave(PlatformURLStream& stream)
         stream.isHeard = false;
         unheard.Begin(stream);
         m_shared->RunWaiting(lane);
-    } else {
-        stream.isHeard = false; // it waits for another, or has ended
     }
 }
 
@@ -377,7 +311,6 @@ void URLWorkers::Service()
     std::vector<std::shared_ptr<PlatformURLStream>> silent; // told outside the lock
     {
         const LockGuard guard(m_shared->lock);
-        m_shared->AdvanceLate();
         const Lane& unheard = m_shared->unheard;
         if (!unheard.waiting.empty())
             std::ranges::for_each(unheard.streams, &PlatformURLStream::EndSoon);

@@ -14,9 +14,6 @@ class PlatformURLStream;
 // what the program itself asks for, since requests under way wait for policy files. Guests share theirs
 // (SiteShares.h): where one has too little, a request of the site that has most and whose server is silent
 // gives way, and begins again later. What nobody hears has limits of its own: no page waits for that.
-//
-// What a page brings to one address arrives in the order in which the page sent it, as long as the server answers soon:
-// the last one of two saves must win.
 class URLWorkers : public FixedObject {
 public:
     static constexpr int kMaxRunning = 32;
