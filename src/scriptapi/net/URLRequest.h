@@ -17,7 +17,6 @@ struct RequestContent {
     String* text = nullptr;           // the body, or
     ByteArrayObject* bytes = nullptr; // its bytes
     bool isPost = false;
-    bool isForm = false;       // or has data in the address
     bool hasUpload = false;    // a file is among the body's parts
     bool usesCodePage = false; // for the text
 
