@@ -100,12 +100,6 @@ bool DisplayObject::isOnStage() const
     return m_node && m_node->flags & SObject::kOnStage;
 }
 
-void DisplayObject::listenerAdded(String* type)
-{
-    if (type->matchesLatin1At("key", 3, 0) || type->matchesLatin1At("textInput", 9, 0))
-        m_flags |= kHearsKeys;
-}
-
 void DisplayObject::dispatchAdded()
 {
     dispatchSimpleEvent(host()->name("added"), { .bubbles = true });

@@ -47,7 +47,6 @@ public:
         kDoubleClickEnabled = 0x40,
         kNeedsSoftKeyboard = 0x80,
         kSimpleButton = 0x100,
-        kHearsKeys = 0x400,
     };
     LoaderInfoObject* ownLoaderInfo() const { return m_loaderInfo; } // of a movie that no Loader has
 
@@ -134,8 +133,6 @@ public:
     void set_accessibilityProperties(VMObject* properties);
 
 protected:
-    void listenerAdded(String* type) override;
-
     // As SL1 content numbers them, and those of 3D.
     enum Property : int {
         kX = 0,

@@ -177,7 +177,6 @@ String* StageObject::get_displayContextInfo()
 void StageObject::listenerAdded(String* type)
 {
     m_tellsOfVideos |= type->equalsLatin1("stageVideoAvailability");
-    ContainerObject::listenerAdded(type);
 }
 
 // Not all content that may use the stage may know of everything on it.
@@ -190,8 +189,6 @@ bool StageObject::mayHear(const PlayerEventObject* event, const SecurityContext*
     };
     const auto* const key = dynamic_cast<const KeyboardEventObject*>(event);
     const KeyboardEventObject* previous = key ? key->previous.get() : nullptr;
-    if (previous && !player()->input.MayHearKeys(listener))
-        return false;
     while (previous && !mayKnow(previous->target.get())) // else the listener has heard the key already
         previous = previous->previous.get();
     return !previous && mayKnow(event->target.get());
