@@ -50,7 +50,6 @@ public:
     WeakList<VMObject> netStreamCreateListeners;
     WeakList<VMObject> allCompleteListeners;
     WeakList<VMObject> heardByOthers;          // to which movies listen that haven't asked for them
-    RCList<VMObject> stayingListeners;         // of what the player tells, as long as they listen
     std::unique_ptr<ClipboardHooks> clipboard; // made with the first Clipboard object
 
     String* name(PlayerName name) const { return m_names.at(uint32_t(name.index)); }

@@ -93,9 +93,6 @@ private:
     void listAsHeardByOthers();
     void listenerGone(String* type, SecurityContext* owner);
     void updateBroadcasts(const String* type, SecurityContext* owner);
-    bool hearsOfPlayer() const; // and not only of its display's frames
-    void stayWhileListening();
-    void leaveToHolders();
     VMObject* eventTarget() const { return m_target ? m_target.get() : const_cast<EventDispatcherObject*>(this); }
 
     CountedRef<VMObject> m_target; // that events name in place of this object; null: itself
