@@ -387,7 +387,6 @@ void FrameLoop::PlayFrame()
     SettleNewTimelines(m_player, true);
     TellFirstFrames(m_player);
     m_player.requests.Process();
-    m_player.movies.FinishEnds();
     m_player.movies.EndLeaving();
     m_player.variables.bindings.Sync(); // variables that a server has sent wake no script
     UpdateRestingMouse(m_player);

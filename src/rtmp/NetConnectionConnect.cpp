@@ -175,10 +175,8 @@ static RtmpConnectParams ReadParameters(ScriptObject* object, const CrackedURL& 
 bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arguments, int count)
 {
     Close();
-    NetConnections* const connections = NetConnections::Of(*m_player);
-    if (!connections) // the player ends, and its threads with it
+    if (!NetConnections::Of(*m_player)) // the player ends, and its threads with it
         return false;
-    connections->Begin(this);
     if (given.IsNull() || given.IsUndefined()) {
         SetConnected(true);
         DispatchStatus("NetConnection.Connect.Success", "status");

@@ -267,8 +267,6 @@ bool NetConnectionCore::Call(const char* name, ScriptObject* responder, const Sc
                                    : SendCommand(&Outgoing(), name, id, none, arguments, count);
     if (!isSent)
         return false;
-    if (NetConnections* const connections = NetConnections::Of(*m_player); connections && m_remoting)
-        connections->Begin(this);
     if (responder)
         AddPendingCall(new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id));
     return true;

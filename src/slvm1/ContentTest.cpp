@@ -347,51 +347,6 @@ TEST_F(ScriptContent, SharedClassesWorkForWhoeverUsesThem)
         "1 1\ntrue true true\n0 0 done\n");
 }
 
-// Frameworks make their key managers and clocks once, in _global, for all pages of a site.
-TEST_F(ScriptContent, WhatIsGlobalGoesOnWithoutThePageThatMadeIt)
-{
-    Write("page.swf",
-        Movie("if (!_global.site) {"
-              "    _global.site = {clock: {tick: function () { _root.ticks++; }}, keys: function () {}, heard: [{}]};"
-              "    setInterval(site.clock, 'tick', 10);"
-              "    Key.addListener(site.keys);"
-              "    Key.addListener(site.heard[0]);" // is found nowhere by name
-              "}"));
-    EXPECT_EQ(Play("var ticks = 0, was;"
-                   "createEmptyMovieClip('page', 1).loadMovie('page.swf');"
-                   "setTimeout(function () { trace(Key._listeners.length); page.unloadMovie(); }, 300);"
-                   "setTimeout(function () { was = ticks; }, 600);"
-                   "setTimeout(function () { trace((ticks > was) + ' ' + Key._listeners.length); }, 900);"
-                   "setTimeout(function () { site.clock = {}; }, 950);"
-                   "setTimeout(function () { was = ticks; }, 1100);"
-                   "setTimeout(function () { trace((ticks == was) + ' done'); }, 1300);"),
-        "2\ntrue 1\ntrue done\n");
-}
-
-// And a login page makes the music for all others, unless it is for a clip of its own.
-TEST_F(ScriptContent, SongsInGlobalEndWithTheirPlace)
-{
-    Write("song.mp3", "a song");
-    Write("page.swf",
-        Movie("_global.site = {song: new Sound()};"
-              "_root.own = new Sound();"
-              "_global.game = new Sound(this);"
-              "game.loadSound('song.mp3');"
-              "site.song.loadSound('song.mp3');"
-              "_root.own.loadSound('song.mp3');"));
-    EXPECT_EQ(Play("createEmptyMovieClip('page', 1).loadMovie('page.swf');"
-                   "function has(song) { return song.getBytesLoaded() != undefined; }"
-                   "setTimeout(function () { trace(has(site.song) + ' ' + has(own) + ' ' + has(game)); "
-                   "page.unloadMovie(); }, 300);"
-                   "setTimeout(function () {"
-                   "    song = site.song;"
-                   "    trace(has(song) + ' ' + has(own) + ' ' + has(game));"
-                   "    site.song = null;"
-                   "}, 700);"
-                   "setTimeout(function () { trace(has(song) + ' done'); }, 1100);"),
-        "true true true\ntrue false false\nfalse done\n");
-}
-
 TEST_F(ScriptContent, MoviesFailAndClearIntervalsForThemselves)
 {
     Write("fails.swf", Movie("setInterval(function () { trace('never'); }, 10); function f() { f(); } f();"));

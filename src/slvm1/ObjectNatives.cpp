@@ -146,13 +146,8 @@ void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
             return;
         // An event of the player finds its handler by the rules of the listener's version.
         const bool isPlayers = !player.machine.RunningFrame() && !target->IsForeign();
-        SecurityContext* context = isPlayers ? target->GetEffectiveSecurityContext() : player.CurrentContext();
-        // What a page has left to its site works for the others.
-        if (isPlayers && context && !player.movies.IsThere(target->GetMovie())) {
-            if (const ScriptPlayer* const other = player.movies.FindMovieOf(*context->domain))
-                context = other->context;
-        }
-        const EnterSecurityContext own(&player, context);
+        const EnterSecurityContext own(
+            &player, isPlayers ? target->GetEffectiveSecurityContext() : player.CurrentContext());
         CallRequest request;
         request.thisValue = ScriptValue::Referring(target);
         request.function = method;

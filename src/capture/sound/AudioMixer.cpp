@@ -299,10 +299,8 @@ void AudioMixer::StopChannelsOfObject(const ScriptThread* movie)
         channels[count++] = channel;
     }
     for (int i = 0; i < count; i++) {
-        MixerChannel* const channel = channels[i];
-        if (!channel->links.ownerObject || !channel->owner->IsKept(movie))
-            StopChannel(channel);
-        channel->Release();
+        StopChannel(channels[i]);
+        channels[i]->Release();
     }
 }
 

@@ -19,7 +19,6 @@
 #include "player/script/ScriptValues.h"
 #include "raster/BitmapImage.h"
 #include "rtmp/NetConnectionCore.h"
-#include "slvm1/ScriptTimers.h"
 
 #include <algorithm>
 #include <string_view>
@@ -186,23 +185,6 @@ void NetStream::Dispose()
     m_player->streams.Remove(this);
     m_isRegistered = false;
     FreeUnseenPicture();
-}
-
-bool NetStream::IsKept(const ScriptThread*) const
-{
-    return ScriptTimerTable::GoesOn(m_object, [](ScriptObject& object) {
-        if (NetStream* const stream = Of(&object))
-            stream->Close();
-    });
-}
-
-bool NetStream::IsShownByOthers(const ScriptThread* ended) const
-{
-    for (int i = 0; i < m_displays.Count(); i++) {
-        if (m_player->movies.IsKept(static_cast<SObject*>(WeakHandle::Get(m_displays.At(i))), ended))
-            return true;
-    }
-    return false;
 }
 
 void NetStream::Close()

@@ -568,7 +568,7 @@ bool ScriptCalls::BroadcastEvent(
     bool heard = false;
     count = std::min(count, kMaxArguments);
     for (SecurityDomain* domain = m_player.securityContexts->FirstDomain(); domain; domain = domain->next) {
-        if (!domain->globalObject || !m_player.movies.HearsUser(*domain))
+        if (!domain->globalObject)
             continue;
         const EnterSecurityContext own(domain->globalObject);
         ScriptValue known[kMaxArguments];

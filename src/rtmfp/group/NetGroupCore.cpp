@@ -13,7 +13,6 @@
 #include "player/script/ScriptValues.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionCore.h"
-#include "slvm1/ScriptTimers.h"
 
 #include <utility>
 
@@ -64,14 +63,6 @@ NetGroupCore* NetGroupCore::Of(const ScriptObject* object)
 ScriptThread* NetGroupCore::Movie() const
 {
     return m_object->GetMovie();
-}
-
-bool NetGroupCore::IsKept(const ScriptThread*) const
-{
-    return ScriptTimerTable::GoesOn(m_object, [](ScriptObject& object) {
-        if (NetGroupCore* const group = Of(&object))
-            group->Leave();
-    });
 }
 
 void NetGroupCore::Leave()

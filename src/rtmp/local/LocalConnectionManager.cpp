@@ -155,12 +155,8 @@ void LocalConnectionManager::OnUnload(CorePlayer& player, ScriptThread* movie)
     if (!movie || !manager)
         return;
     for (Receiver& receiver : manager->m_receivers) {
-        if (!receiver.end || !receiver.movie || receiver.movie->Get() != movie)
-            continue;
-        if (!receiver.end->object->GoesOn())
+        if (receiver.movie && receiver.movie->Get() == movie)
             receiver.end = nullptr;
-        else if (!movie->IsSl3()) // else it keeps the movie, and is asked again when those end for which it works
-            receiver.movie = nullptr;
     }
 }
 

@@ -31,7 +31,6 @@ public:
     // Both may run scripts.
     virtual void OnCall(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size) = 0;
     virtual void OnSent(bool isDelivered) = 0;
-    virtual bool GoesOn() { return false; } // without the movie that has just gone
 };
 
 // Names that the player's content listens to, and the calls that it makes to others, also

@@ -9,7 +9,6 @@
 #include "rtmp/local/LocalConnectionManager.h"
 #include "slvm1/Amf0Serializer.h"
 #include "slvm1/NativeArguments.h"
-#include "slvm1/ScriptTimers.h"
 
 #include <vector>
 
@@ -41,7 +40,6 @@ public:
 
     void OnCall(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size) override;
     void OnSent(bool isDelivered) override;
-    bool GoesOn() override;
 
     bool isPerUser = false;
     bool isUsed = false;
@@ -60,7 +58,6 @@ bool LocalConnectionCore::Connect(const std::string& name)
     if (!context || name.empty() || name.find(':') != name.npos || !IsAllowedLocalName(name)
         || m_player->rules.networking == ContentRules::Networking::none)
         return false;
-    m_player->machine.timers->EndLost(); // the page may have come again, and replaced what has the name
     return LocalConnectionManager::Get(*m_player).Register(LocalConnectionName(*context, name), this,
         m_player->machine.runningMovie, context->GetSandboxType(), kOwnVersion);
 }
@@ -130,13 +127,6 @@ void LocalConnectionCore::OnSent(bool isDelivered)
     ScriptObject* const info = m_player->classes.NewObject();
     info->SetStringMemberByName("level", isDelivered ? "status" : "error");
     m_player->calls.TellStatus(m_object, ScriptValue::FromObject(info), !isDelivered);
-}
-
-bool LocalConnectionCore::GoesOn()
-{
-    return ScriptTimerTable::GoesOn(m_object, [](ScriptObject& object) {
-        LocalConnectionManager::Get(*object.GetPlayer()).Unregister(object.NativeDataAs<LocalConnectionCore>());
-    });
 }
 
 // Made when a method first needs it: the class is its own native constructor.

@@ -86,7 +86,6 @@ public:
         job->announce(*this, !RunCatching(job->core(), [this] { job->store(*this); }));
     }
     void Cancel() override { isCancelled = true; }
-    bool IsKept(const ScriptThread* movie) const override { return job->worksForKept(movie); }
     void Close() override { Cancel(); } // its movie ends
 
     ShaderJobObject* const job;

@@ -14,7 +14,6 @@ public:
 
     void OnCall(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size) override;
     void OnSent(bool isDelivered) override;
-    bool GoesOn() override { return worksForKept(ownerMovie()); } // which has ended
 
     // --- Natives
 

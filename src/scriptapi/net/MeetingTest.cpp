@@ -119,7 +119,7 @@ function echo(value:*):void {
 context.allowCodeImport = true;
 connection.client = { hear: function (word:String):void {
     trace(word);
-    loader.unload();
+    loader.unloadAndStop();
     connection.call("tellAll", null, "hear", "you");
     echo(null);
 } };

@@ -50,17 +50,6 @@ ScriptThread* ScriptNetConnectionCore::Movie() const
     return m_connection->ownerMovie();
 }
 
-// Or one of its streams does.
-bool ScriptNetConnectionCore::WorksForOthers(const ScriptThread* ended)
-{
-    bool works = m_connection->worksForKept(ended);
-    ForEachStream([&](ConnectionStream* stream) {
-        const auto* const own = dynamic_cast<RegisteredStream*>(stream);
-        works = works || (own && own->IsKept(ended));
-    });
-    return works;
-}
-
 // --- Values
 
 bool ScriptNetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0)

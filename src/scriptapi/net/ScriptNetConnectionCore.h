@@ -18,7 +18,6 @@ public:
     bool WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0) override;
     int ReadValues(const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, uint32_t* used) override;
     ScriptThread* Movie() const override;
-    bool WorksForOthers(const ScriptThread* ended) override;
     ScriptValue MemberOf(const ScriptValue& object, const char* name) override;
 
 protected:

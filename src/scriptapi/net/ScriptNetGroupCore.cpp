@@ -29,11 +29,6 @@ ScriptThread* ScriptNetGroupCore::Movie() const
     return m_target->ownerMovie();
 }
 
-bool ScriptNetGroupCore::IsKept(const ScriptThread* movie) const
-{
-    return m_target->worksForKept(movie);
-}
-
 void ScriptNetGroupCore::RaiseStatus(const ScriptValue& info)
 {
     m_target->dispatchNetStatus(info);

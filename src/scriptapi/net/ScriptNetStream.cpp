@@ -28,11 +28,6 @@ ScriptThread* ScriptNetStream::Movie() const
     return m_target->ownerMovie();
 }
 
-bool ScriptNetStream::IsKept(const ScriptThread* movie) const
-{
-    return IsShownByOthers(movie) || m_target->worksForKept(movie);
-}
-
 bool ScriptNetStream::DispatchStatus(const ScriptValue& info)
 {
     m_target->dispatchNetStatus(info);
