@@ -100,8 +100,6 @@ protected:
     // Of files. The first 32 bits are the version or the encoding.
     virtual bool WriteProperties(SerialStream& out); // false: there was none
     virtual void ReadProperties(const uint8_t* bytes, size_t size);
-    // Does with scripts what JoinSharedData can't without them; false: it can't be done.
-    virtual bool JoinFiles(const std::string& known, const std::string& theirs, std::string& joined);
 
     // What the content hears. A server calls functions that the content wrote, nothing else.
     virtual void CallHandler(const ScriptValue& name, const ScriptValue* arguments, int count);
@@ -152,8 +150,6 @@ private:
     std::string m_written;                    // the data as the file had them, as far as this object knows
     bool m_isUnread = false;                  // it has a file that nobody could read
     bool m_isBeingWritten = false;            // getters may run
-    bool m_isBeingJoined = false;             // with what others have written; they may run, too
-    bool m_isCleared = false;                 // meanwhile
     std::map<std::string, Change> m_changes;  // by the property; all others are in step
     bool m_waitsForReset = false;
     TracedPointer<NetConnectionCore> m_connection;

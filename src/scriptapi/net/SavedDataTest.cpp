@@ -8,37 +8,6 @@
 #include <algorithm>
 #include <string>
 
-TEST(SavedData, ObjectsThatWriteThemselvesAreJoined)
-{
-    const std::string game = R"(
-import zyrel.net.*;
-import zyrel.utils.*;
-class Purse implements IExternalizable {
-    public var coins:int;
-    public function writeExternal(output:IDataOutput):void { saved.flush(); output.writeInt(coins); }
-    public function readExternal(input:IDataInput):void { coins = input.readInt(); }
-}
-registerClassAlias("Purse", Purse);
-function purse(coins:int):Purse { const made:Purse = new Purse(); made.coins = coins; return made; }
-const saved:SharedObject = SharedObject.getLocal("joined", "/"), data:Object = saved.data;
-)";
-    const auto play = [&](const char* text, const auto& then) {
-        MoviePlayer player;
-        const std::string traces = player.Run((game + text).c_str());
-        SharedObjectFiles files(*player.player->GetFileSystem());
-        then(files, SharedObjectFiles::PathFor(*player.player->RootMovie()->context, "joined", "/", false));
-        player.player->movies.RunUnloadServices(nullptr); // which write what has changed
-        return traces;
-    };
-    std::string theirs;
-    play("data.a = purse(1); data.b = purse(6); data.c = 3; data.d = 7; saved.flush();",
-        [&](SharedObjectFiles& files, const std::string& path) { files.Read(path, theirs); });
-    play("data.b = purse(2); delete data.d; saved.flush(); data.a = purse(5); delete data.c;",
-        [&](SharedObjectFiles& files, const std::string& path) { files.Write(path, theirs); });
-    EXPECT_EQ(play("trace(data.a.coins, data.b.coins, data.c, data.d); saved.clear();", [](auto&, const auto&) {}),
-        "5 6 undefined 7\n");
-}
-
 TEST(SavedData, AGetterThatThrowsLosesNothingElse)
 {
     const std::string game = R"(
