@@ -3,7 +3,6 @@
 #include "config/SettingsManager.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/NodeDrawing.h"
 #include "player/StreamRegistry.h"
 #include "player/script/ScriptCalls.h"
 #include "player/script/ScriptClasses.h"
@@ -76,11 +75,6 @@ void DeviceInstance::SetListener(VMObject* object, DeviceEventHooks* events, Scr
     m_events = events;
     std::erase_if(m_clients, [movie](const std::unique_ptr<Client>& client) { return client->movie == movie; });
     m_clients.push_back(std::make_unique<Client>(*this, object, movie));
-}
-
-bool DeviceInstance::HasContentOfOtherSites() const
-{
-    return HasContentOfOthers(player);
 }
 
 VMObject* DeviceInstance::Listener() const

@@ -149,11 +149,6 @@ bool CameraInstance::IsMuted(bool ask) const
     return player.settings->CheckAVAccess(Object(), ask, m_device->IsScreenSource());
 }
 
-bool CameraInstance::IsForFilesOnly() const
-{
-    return m_device->Source()->virtualMode == CameraManager::kStage && HasContentOfOtherSites();
-}
-
 CameraDevice* CameraInstance::DeviceToChange()
 {
     if (m_device->IsScreenSource())
@@ -250,11 +245,8 @@ void CameraInstance::Encode(FrameBuffer* frame, bool isNewFrame, int& measure)
     m_device->settings.frameSerial = m_lastSerial;
     const VideoEncodeRequest request = { &m_device->settings, frame->width, frame->height, float(m_device->FrameRate()),
         frame, frame->bytesPerPixel };
-    const bool isForFilesOnly = IsForFilesOnly();
     bool isSent = false;
     for (CameraSender& sender : m_senders) {
-        if (isForFilesOnly && !sender.IsRecorded())
-            continue;
         isSent |= sender.WantsPictures();
         sender.Send(player, *m_device, request, isNewFrame, measure, m_sent);
     }

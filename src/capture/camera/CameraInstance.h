@@ -38,7 +38,6 @@ public:
 
     bool IsMuted(bool ask = false) const;          // the user doesn't allow it
     bool IsRefused() const { return m_isRefused; } // as IsMuted() was with the last tick; asks nobody
-    bool IsForFilesOnly() const;                   // the stage's, while it holds what others mustn't have
     bool IsCapturing() const { return m_isCapturing; }
     int ActivityLevel() const { return m_activityLevel; } // 0 to 100; -1 while it doesn't capture
     double CurrentFps() const { return m_meter.CurrentFps(); }

@@ -49,12 +49,6 @@ bool CameraSender::HasEnded() const
     return !publisher || publisher->IsDone();
 }
 
-bool CameraSender::IsRecorded() const
-{
-    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
-    return publisher && publisher->IsLocal();
-}
-
 bool CameraSender::NeedsDevice() const
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();

@@ -28,8 +28,7 @@ public:
     CameraSender& operator=(CameraSender&& other) noexcept;
 
     bool IsFor(const StreamPublisher* publisher) const;
-    bool HasEnded() const;   // the stream has gone, or wants no more
-    bool IsRecorded() const; // into a file of this machine
+    bool HasEnded() const; // the stream has gone, or wants no more
     bool NeedsDevice() const;
     bool WantsPictures() const; // it publishes, and a receiver watches
     void SetDevice(CameraDevice* device);

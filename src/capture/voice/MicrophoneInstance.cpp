@@ -222,8 +222,7 @@ void MicrophoneInstance::Service()
     if (m_isDetached.exchange(false))
         LoseUsers();
     ForgetUsers();
-    m_isForFilesOnly = m_microphone->index == Microphone::kStage && HasContentOfOtherSites();
-    m_wantsSamples = !m_isForFilesOnly && Listener() && Events().HearsSamples(Listener());
+    m_wantsSamples = Listener() && Events().HearsSamples(Listener());
     const bool isWanted
         = std::ranges::any_of(m_senders, &VoiceSender::NeedsDevice) || !m_speakers.empty() || m_wantsSamples;
     m_isListening = isWanted && !IsMuted(true);
@@ -256,7 +255,7 @@ void MicrophoneInstance::ServiceSamples()
         m_delivered.swap(m_samples);
         end = m_sampleCount;
     }
-    if (!m_delivered.empty() && Listener() && m_isListening && m_wantsSamples)
+    if (!m_delivered.empty() && Listener() && m_isListening)
         Events().DispatchSamples(Listener(), m_delivered, double(end - int64_t(m_delivered.size())));
 }
 
@@ -267,12 +266,8 @@ void MicrophoneInstance::Deliver(const VoicePacket& packet)
     if (!m_isListening)
         return;
     const LockGuard guard(m_lock);
-    for (VoiceSender& sender : m_senders) {
-        if (!m_isForFilesOnly || sender.IsRecorded())
-            sender.Send(packet);
-    }
-    if (m_isForFilesOnly)
-        return;
+    for (VoiceSender& sender : m_senders)
+        sender.Send(packet);
     for (const std::shared_ptr<IncomingAudioPlayer>& speaker : m_speakers)
         speaker->PlayPacket(packet);
 }

@@ -100,7 +100,6 @@ private:
     std::atomic<bool> m_isDetached = false;
     std::atomic<bool> m_hasActivity = false;
     std::atomic<bool> m_wantsSamples = false;
-    std::atomic<bool> m_isForFilesOnly = false; // the stage's sound, while it holds what others mustn't have
 
     CriticalSectionLock m_lock; // of the rest
     std::vector<VoiceSender> m_senders;
