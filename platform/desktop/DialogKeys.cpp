@@ -118,6 +118,18 @@ bool HasLetter(HWND control, WCHAR letter)
     return false;
 }
 
+HWND FindByLetter(HWND dialog, WCHAR letter)
+{
+    WindowHandles controls;
+    CollectControls(dialog, controls);
+    for (int i = 0; i < controls.count; i++) {
+        const HWND each = controls[i];
+        if (!(CodeOf(each) & DLGC_HASSETSEL) && CanTakeInput(each) && HasLetter(each, letter))
+            return each;
+    }
+    return nullptr;
+}
+
 // A label leads to the control behind it.
 bool FollowLetter(HWND dialog, WCHAR letter)
 {
@@ -177,18 +189,6 @@ void CollectGroup(HWND control, WindowHandles& group)
         }
         group.Add(each);
     }
-}
-
-HWND FindByLetter(HWND dialog, WCHAR letter)
-{
-    WindowHandles controls;
-    CollectControls(dialog, controls);
-    for (int i = 0; i < controls.count; i++) {
-        const HWND each = controls[i];
-        if (!(CodeOf(each) & DLGC_HASSETSEL) && CanTakeInput(each) && HasLetter(each, letter))
-            return each;
-    }
-    return nullptr;
 }
 
 HWND FirstTabStop(HWND dialog)

@@ -140,7 +140,7 @@ TEST_F(FileDialogTest, SavingAsksBeforeItReplaces)
 
     // A name that the user hasn't even seen can't be chosen.
     std::memcpy(buffer, u"n", 4);
-    m_desktop.SetPatience(10000, 0);
+    m_desktop.SetPatience(10000);
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
     m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
     EXPECT_FALSE(GetSaveFileNameW(&parameters));

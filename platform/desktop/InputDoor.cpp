@@ -125,8 +125,6 @@ void EnterButton(HWND window, POINT point, BYTE button, bool isDown, BYTE modifi
     NoteMouse(*desktop, window, point, modifiers);
     if (isDown && window && desktop->isElsewhere)
         desktop->calledAt = time | 1;
-    if (isDown)
-        desktop->typedAt = 0;
     if (MessageQueue* queue = QueueForMouse(*desktop, window)) {
         InputEvent event = MouseEvent(InputKind::Button, window, point, modifiers, time);
         event.button = button;
@@ -159,42 +157,10 @@ void EnterTouch(HWND window, POINT point, DWORD id, DWORD flags, SIZE contact, D
     Enter(*desktop, *queue, event);
 }
 
-static HWND TopLevelOf(const DesktopWindow* window)
-{
-    while (window && window->parent)
-        window = window->parent;
-    return window ? window->handle : nullptr;
-}
-
-// A line goes on behind its Return, and a button that was reached by Tab is pressed by that or Space. Letters choose
-// from an open menu.
-static void NoteTyping(Desktop& desktop, const KeyStroke& stroke, DWORD time)
-{
-    constexpr int32_t kThoughtMs = 5000;
-    const bool isModifier = stroke.key == VK_SHIFT || stroke.key == VK_CONTROL || stroke.key == VK_MENU;
-    const bool isText = !stroke.text.empty() && stroke.text[0] >= u' ';
-    const bool isForMenu = desktop.menuMode || stroke.modifiers & kHeldAlt;
-    if (isText && !isForMenu && (stroke.key != VK_SPACE || desktop.typedAt)) {
-        const HWND into = TopLevelOf(KeyTarget(desktop));
-        // The time that was noted may lie a millisecond ahead.
-        const bool goesOn
-            = desktop.typedAt && into == desktop.typedInto && int32_t(time - desktop.typedAt) < kThoughtMs;
-        desktop.typedLetters = goesOn ? desktop.typedLetters + !stroke.isRepeat : 1;
-        desktop.typedInto = into;
-        desktop.typedAt = time | 1;
-    } else if (!isModifier && stroke.key != VK_RETURN && stroke.key != VK_BACK)
-        desktop.typedAt = 0;
-}
-
 void EnterKey(const KeyStroke& stroke, DWORD time)
 {
     DesktopAccess desktop;
     desktop->modifiers = stroke.modifiers;
-    const DWORD quietMs = time - desktop->lastKey;
-    if (stroke.isDown) {
-        desktop->lastKey = time;
-        NoteTyping(*desktop, stroke, time);
-    }
     const DesktopWindow* const target = KeyTarget(*desktop);
     if (!target)
         return;
@@ -205,7 +171,6 @@ void EnterKey(const KeyStroke& stroke, DWORD time)
     event.isExtended = stroke.isExtended;
     event.isDown = stroke.isDown;
     event.isRepeat = stroke.isRepeat;
-    event.quietMs = quietMs;
     event.character = stroke.character;
     event.textLength = BYTE(std::min(stroke.text.size(), std::size(event.text)));
     std::copy_n(stroke.text.data(), event.textLength, event.text);

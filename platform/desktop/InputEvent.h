@@ -43,7 +43,6 @@ struct InputEvent {
     bool isExtended; // arrows and the like, beside the number pad
     BYTE modifiers;  // kHeld..., when the event came
     int wheel;       // 120 a notch
-    DWORD quietMs;   // of Key: since the one before went down
     BYTE textLength;
     WCHAR text[kMaxKeyText]; // what the key types; for Character the first is the only one
     WCHAR character;         // of Key: what it types where nothing was composed before; 0: nothing

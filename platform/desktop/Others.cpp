@@ -38,7 +38,6 @@ void Describe(DesktopWindow& window, const OtherWindow& other)
     window.client = other.client;
     window.title = other.title;
     window.processId = other.processId;
-    window.mayBeClear = other.hasAlpha;
     window.style = (other.hasCaption ? kFramed : WS_POPUP) | (other.isShown || other.isMinimized ? WS_VISIBLE : 0)
         | (other.isMinimized ? WS_MINIMIZE : 0);
     window.extendedStyle = (other.isPopup ? 0 : WS_EX_WINDOWEDGE) | (other.isTopmost ? WS_EX_TOPMOST : 0)

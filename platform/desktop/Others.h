@@ -25,7 +25,6 @@ struct OtherWindow {
     bool isTool = false;     // a panel, a dock or the like
     bool hasCaption = false; // of the window manager
     bool isPopup = false;    // a menu, a tooltip or the like
-    bool hasAlpha = false;
 };
 
 // All windows from the top down, and which of them is active (0: none of these).

@@ -88,7 +88,6 @@ DWORD X11Others::ProcessOf(Window id)
 void X11Others::ReadPlace(Window id, OtherWindow& window)
 {
     constexpr long kWidestEdge = 500;
-    constexpr int kDepthWithAlpha = 32;
     XWindowAttributes own {}, frame {};
     Window child;
     int x = 0, y = 0;
@@ -117,7 +116,6 @@ void X11Others::ReadPlace(Window id, OtherWindow& window)
         = { left, top, left + own.width - int(shadow[0] + shadow[1]), top + own.height - int(shadow[2] + shadow[3]) };
     window.hasCaption = around[2] > 0 && id != window.frame;
     window.isShown = own.map_state == IsViewable && own.c_class == InputOutput;
-    window.hasAlpha = own.depth == kDepthWithAlpha;
 }
 
 void X11Others::Read(Window id, OtherWindow& window)

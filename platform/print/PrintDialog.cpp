@@ -189,8 +189,6 @@ bool ChoosePrinter(HWND owner, int pages, PrintTarget& target)
     state->pages = pages;
     state->target = &target;
     FindPrinters(*state);
-    // One letter may have been the movie's key for printing.
-    const HWND window
-        = MakeDialog(nullptr, dialog, owner, Procedure, reinterpret_cast<LPARAM>(state), Writing::SeveralLetters);
+    const HWND window = MakeDialog(nullptr, dialog, owner, Procedure, reinterpret_cast<LPARAM>(state));
     return window && RunDialog(window) == IDOK;
 }

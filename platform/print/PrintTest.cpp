@@ -67,32 +67,3 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
     desktop.WhenIdle([&] { desktop.Key(VK_ESCAPE); });
     EXPECT_FALSE(ChoosePrinter(nullptr, 0, target));
 }
-
-// One letter may have been the movie's key for printing, and then Return prints. It doesn't in the middle of a line.
-TEST(Print, IsAnsweredAfterTheLetterThatOpenedTheDialog)
-{
-    setenv("CUPS_SERVER", "/nowhere", 1); // Return asks for a file
-    constexpr DWORD kLookMs = 50, kPauseMs = 50;
-    const struct {
-        std::u16string typed, answered;
-    } cases[] = { { u"p", u"Save As" }, { u"print", u"Print" } };
-    for (const auto& c : cases) {
-        DesktopDriver desktop;
-        desktop.SetPatience(kLookMs, kPauseMs);
-        desktop.Type(c.typed);
-        desktop.WhenIdle([&] {
-            Sleep(4 * (kLookMs + kPauseMs));
-            desktop.Key(VK_RETURN);
-        });
-        desktop.WhenIdle([&] {
-            WCHAR title[20] = {};
-            GetWindowTextW(GetActiveWindow(), title, int(std::size(title)));
-            EXPECT_EQ(title, c.answered);
-            if (title != std::u16string(u"Print"))
-                desktop.WhenIdle([&] { desktop.Key(VK_ESCAPE); });
-            desktop.Key(VK_ESCAPE);
-        });
-        PrintTarget target;
-        EXPECT_FALSE(ChoosePrinter(nullptr, 1, target));
-    }
-}

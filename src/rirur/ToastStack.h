@@ -46,7 +46,6 @@ private:
     HWND m_window = nullptr;                       // has the timer, which runs while there is a toast
     std::vector<std::unique_ptr<Entry>> m_entries; // the newest first
     std::bitset<256> m_takenKeys;                  // that went to a toast when they were pressed
-    uint32_t m_lookedAt = 0;                       // for what lies over them, as GetTickCount()
     bool m_hasTheme = false;                       // else each has its own colours
     ToastTheme m_theme;
 };

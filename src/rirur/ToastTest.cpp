@@ -124,21 +124,6 @@ TEST_F(Toasts, StandInACornerUntilTheyAreDoneWith)
     EXPECT_EQ(AnswerWith({ VK_TAB, VK_SPACE }), "button2\n");
     EXPECT_EQ(AnswerWith({ 'A' }), "key 65\n") << "who types is back in the movie";
     EXPECT_EQ(GetActiveWindow(), active) << "they never take the keyboard";
-    const DWORD typed = GetTickCount();
-    EXPECT_EQ(AnswerWith({ 'B' }), "key 66\n");
-    ClickSoonAfter(typed);
-    EXPECT_EQ(g_traces, "key 66\n") << "a click was meant for other words";
-
-    // A notification lay there, and goes with the first of two clicks.
-    const DWORD covered = GetTickCount();
-    const HWND notice = CreateWindowExW(WS_EX_TOPMOST | WS_EX_TOOLWINDOW | WS_EX_NOACTIVATE, u"Static", u"", WS_POPUP,
-        int(m_work.right) - ToastWidth(), int(m_work.bottom) - ToastHeight(), ToastWidth(), ToastHeight(), nullptr,
-        nullptr, nullptr, nullptr);
-    ShowWindow(notice, SW_SHOWNA);
-    Pump(500);
-    DestroyWindow(notice);
-    ClickSoonAfter(covered);
-    EXPECT_EQ(g_traces, "key 66\n");
     EXPECT_EQ(ClickAt(147, 9), "close_button\n");
     EXPECT_TRUE(PumpUntil([&] { return TitleColour(0) != 0x112233; }));
 }
