@@ -10,12 +10,16 @@
 #include "net/GuestSite.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/StagePlaneHooks.h"
 #include "player/VmHostHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/DisplacementMapFilter.h"
+
+#include <algorithm>
 
 // Where what a node shows comes from, which may be another site than that of its owner: a picture belongs to the movie
 // that has loaded it. Null: nowhere.
@@ -37,19 +41,22 @@ static SecurityContext* SourceOf(const SObject& node)
     return owner->rootMovie->context;
 }
 
+// The same, for the pictures of streams, too. isLoading: nobody may read them yet.
+static SecurityContext* SourceOfPixels(const SObject& node, bool& isLoading)
+{
+    isLoading = false;
+    const bool isStream = node.kind == kKindVideo && node.props->videoStream;
+    return isStream ? node.props->videoStream->GetPictureContext(isLoading) : SourceOf(node);
+}
+
 static bool MayDrawNode(SecurityContext* caller, const SObject& node, DrawError& error)
 {
-    SecurityContext* context = nullptr;
-    if (node.kind == kKindVideo && node.props->videoStream) {
-        bool isLoading = false;
-        context = node.props->videoStream->GetPictureContext(isLoading);
-        if (isLoading) {
-            error.code = kAccessPolicyRefuses;
-            error.url = context ? context->GetUrl() : CharString("unknown URL");
-            return false;
-        }
-    } else {
-        context = SourceOf(node);
+    bool isLoading;
+    SecurityContext* const context = SourceOfPixels(node, isLoading);
+    if (isLoading) {
+        error.code = kAccessPolicyRefuses;
+        error.url = context ? context->GetUrl() : CharString("unknown URL");
+        return false;
     }
     if (!context || context == caller)
         return true;
@@ -66,6 +73,20 @@ static bool MayDraw(SecurityContext* caller, const DrawnTrees& trees, DrawError&
 {
     error.caller = caller;
     return trees.ForEachNode([&](const SObject& node) { return MayDrawNode(caller, node, error); });
+}
+
+bool MayFilmStage(const DisplayContext& display)
+{
+    const SecurityContext* const opened = CorePlayer::Of(display.stage)->GetRootSecurityContext();
+    const auto mayAccess
+        = [&](const SecurityContext* source) { return !source || SecurityContext::CanAccess(opened, source); };
+    StagePicture below[StagePlaneHooks::kMaxPictures];
+    const int count = ListStagePictures(display, below);
+    return std::all_of(below, below + count, [&](const StagePicture& picture) { return mayAccess(picture.source); })
+        && DrawnTrees(*display.stage).ForEachNode([&](const SObject& node) {
+               bool isLoading;
+               return mayAccess(SourceOfPixels(node, isLoading));
+           });
 }
 
 static bool HasText(SObject& source)

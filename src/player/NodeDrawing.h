@@ -24,6 +24,10 @@ struct DrawError {
 bool DrawDisplayObject(PlayerBitmapData& bitmap, SecurityContext* caller, SObject* source,
     const DrawTransform& transform, const IntRect& clip, DrawError& error);
 
+// Whether the opened movie may access all that its stage shows, and so may film it. A live stream is the movie's that
+// plays it, whether or not its server lets scripts read the pictures.
+bool MayFilmStage(const DisplayContext& display);
+
 bool HasContentOfOthers(const CorePlayer& player); // of more than one site
 
 // SObject::HitTest for a script. Of content that it may not access the bounds count: a grid of questions

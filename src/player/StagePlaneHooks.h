@@ -5,12 +5,14 @@
 class BitmapImage;
 class CorePlayer;
 class DisplayContext;
+class SecurityContext;
 
 // A picture that lies below everything else on a stage: a film, or 3D content.
 struct StagePicture {
-    IntRect place;      // in pixels of the window
-    BitmapImage* image; // 32 bits a pixel
-    int version;        // another one after each change
+    IntRect place;                           // in pixels of the window
+    BitmapImage* image;                      // 32 bits a pixel
+    int version;                             // another one after each change
+    const SecurityContext* source = nullptr; // of a film; null: scripts have drawn it
 };
 
 // The script object of a stage that may have such pictures implements it (DisplayContext::stageObject).

@@ -14,11 +14,15 @@
 #include "media/playback/StreamPublisher.h"
 #include "memory/TCMessage.h"
 #include "net/SecurityContext.h"
+#include "player/DisplayContext.h"
+#include "player/MovieLevels.h"
+#include "player/NodeDrawing.h"
 #include "player/StreamRegistry.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapImage.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
+#include "tools/testkit/TestPlayer.h"
 #include "tools/testkit/VirtualScreen.h"
 
 #include "windows.h"
@@ -531,6 +535,19 @@ TEST_F(ScreenShares, TheStageIsFilmedWhileNobodySeesIt)
     // The picture keeps its size: nobody can drag the border meanwhile.
     const auto hasBorder = [&] { return (GetWindowLongPtrW(m_app->MainWindow(), GWL_STYLE) & WS_THICKFRAME) != 0; };
     EXPECT_FALSE(hasBorder());
+    // Of another site's movie nothing is filmed, and it hides nothing once it has gone.
+    ScriptPlayer* const guest = Player().movies.OpenLayer(1);
+    guest->url = "http://stranger/movie";
+    MovieMaker empty(8);
+    empty.ShowFrame();
+    TestPlayer::Push(guest, empty.Finish());
+    guest->SetDataComplete(true, 0);
+    ASSERT_TRUE(PumpUntil([&] { return !MayFilmStage(*Player().mainDisplay); }));
+    Pump(100);
+    const uint32_t last = Pixel(150, 150);
+    EXPECT_FALSE(PumpUntil([&] { return Pixel(150, 150) != last; }, 1000));
+    Player().movies.UnloadMovie(guest);
+    EXPECT_TRUE(changes());
     CameraInstance::DetachDisplay(Player().RootMovie()->node->firstChild);
     EXPECT_TRUE(PumpUntil(hasBorder));
 }

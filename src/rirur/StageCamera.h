@@ -29,10 +29,12 @@ public:
     bool IsRunning() const { return m_player; }
 
 private:
-    void AfterPresent(BitmapSurface&, const IntRect&, int) override { m_hasNews = true; }
+    void AfterPresent(BitmapSurface&, const IntRect&, int) override;
+    void CheckAccess();
 
     CorePlayer* m_player = nullptr; // while it runs
     bool m_hasNews = false;
+    bool m_mayFilm = false; // what the stage shows
     uint64_t m_takenMs = 0;
     SharedPicture m_picture;
     ScreenTiles m_tiles;

@@ -37,7 +37,9 @@ void StageVideoObject::attachNetStream(NetStreamObject* netStream)
         return;
     m_source = netStream;
     m_serial = 0;
+    m_hasPicture = false;
     m_isChanged = true;
+    takePicture();
 }
 
 void StageVideoObject::endFilmOf(const ScriptThread* movie)
@@ -218,9 +220,12 @@ void StageVideoObject::crop()
 
 bool StageVideoObject::getPicture(StagePicture& out)
 {
-    if (!m_hasPicture || m_place.IsEmpty() || !visiblePicture().HasPixels() || visiblePicture().format != kBitmap32)
+    NetStream* const stream = m_source ? m_source->stream() : nullptr;
+    if (!stream || !m_hasPicture || m_place.IsEmpty() || !visiblePicture().HasPixels()
+        || visiblePicture().format != kBitmap32)
         return false;
     crop();
-    out = { m_place, &m_shown, m_version };
+    bool isLoading;
+    out = { m_place, &m_shown, m_version, stream->GetPictureContext(isLoading) };
     return true;
 }
